@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+namespace Engine {
+
+/// A JSON value. Reading never fails: a value of another kind gives the default or an empty result. Objects keep their
+/// members in the order in which the keys first appeared.
+class JsonValue {
+public:
+    enum class Kind : std::uint8_t { Null, Bool, Number, String, Array, Object };
+
+    using Array = std::vector<JsonValue>;
+    using Member = std::pair<std::string, JsonValue>;
+    using Object = std::vector<Member>;
+
+    JsonValue() = default;
+    JsonValue(bool value) : m_Value(value) {}
+    JsonValue(double value) : m_Value(value) {}
+    JsonValue(float value) : m_Value(static_cast<double>(value)) {}
+    JsonValue(int value) : m_Value(static_cast<double>(value)) {}
+    JsonValue(std::uint32_t value) : m_Value(static_cast<double>(value)) {}
+    JsonValue(std::string value) : m_Value(std::move(value)) {}
+    JsonValue(std::string_view value) : m_Value(std::string(value)) {}
+    JsonValue(const char* value) : m_Value(std::string(value)) {}
+    static JsonValue MakeObject() { return JsonValue(Object{}); }
+    static JsonValue MakeArray() { return JsonValue(Array{}); }
+
+    Kind GetKind() const { return static_cast<Kind>(m_Value.index()); }
+    bool IsNull() const { return GetKind() == Kind::Null; }
+    bool IsBool() const { return GetKind() == Kind::Bool; }
+    bool IsNumber() const { return GetKind() == Kind::Number; }
+    bool IsString() const { return GetKind() == Kind::String; }
+    bool IsArray() const { return GetKind() == Kind::Array; }
+    bool IsObject() const { return GetKind() == Kind::Object; }
+
+    bool AsBool(bool otherwise = false) const;
+    double AsNumber(double otherwise = 0) const;
+    /// The number as a float; infinities and not-a-number give the default.
+    float AsFloat(float otherwise = 0) const;
+    /// The number without its fraction, held within the range of an int; not-a-number gives the default.
+    int AsInt(int otherwise = 0) const;
+    const std::string& AsString() const;
+    const Array& AsArray() const;
+    const Object& AsObject() const;
+
+    /// The member's value, or none; also none when this is no object.
+    const JsonValue* Find(std::string_view key) const;
+
+    /// Sets a member, replacing an earlier one in its place. A value that is no object becomes one first.
+    JsonValue& Set(std::string_view key, JsonValue value);
+    /// Adds an element. A value that is no array becomes one first.
+    JsonValue& Append(JsonValue value);
+
+    /// Nothing when the text is not JSON; the error then reads "line 3: expected a value".
+    static std::optional<JsonValue> Parse(std::string_view text, std::string* error = nullptr);
+    void Write(std::string& output, int indent) const;
+    /// The whole value as indented text with a line end.
+    std::string Dump() const;
+
+private:
+    explicit JsonValue(Array value) : m_Value(std::move(value)) {}
+    explicit JsonValue(Object value) : m_Value(std::move(value)) {}
+
+    friend class JsonParser;
+
+    std::variant<std::monostate, bool, double, std::string, Array, Object> m_Value;
+};
+
+/// Numbers from files become integers only here: held within the target's range, with a default for not-a-number.
+int SaturateToInt(double value, int otherwise = 0);
+std::uint32_t SaturateToUint(double value, std::uint32_t otherwise = 0);
+std::int64_t SaturateToInt64(double value, std::int64_t otherwise = 0);
+
+/// Member access in one line for records with many numbers. The getters leave the target alone when the member is
+/// missing or of another kind.
+void GetJsonFloat(const JsonValue& object, const char* key, float& value);
+void GetJsonInt(const JsonValue& object, const char* key, int& value);
+void GetJsonBool(const JsonValue& object, const char* key, bool& value);
+void GetJsonString(const JsonValue& object, const char* key, std::string& value);
+void SetJsonFloat(JsonValue& object, const char* key, float value);
+void JsonSetInt(JsonValue& object, const char* key, int value);
+
+struct JsonVersion {
+    int Version = 1;
+    bool Ok = true;
+};
+
+/// Whether this build reads the file: its version is a whole number from 1 to `newest`, and 1 when it has none. The
+/// label names the file in the message.
+JsonVersion CheckJsonVersion(const JsonValue& root, std::string_view label, int newest, std::string* error = nullptr,
+                             std::string_view key = "version");
+
+} // namespace Engine

@@ -1,0 +1,19 @@
+#include "Core/Paths.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+// Every test program writes into a user folder of its own, which goes when it ends.
+int main(int argc, char** argv) {
+    ::testing::InitGoogleTest(&argc, argv);
+
+    std::string folder = (std::filesystem::temp_directory_path() / "tarvek-test-XXXXXX").string();
+    if (!mkdtemp(folder.data())) return 1;
+    Engine::SetEngineFolder("Engine");
+    Engine::SetUserRoot(folder);
+    const int result = RUN_ALL_TESTS();
+    std::filesystem::remove_all(folder);
+    return result;
+}
