@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Platform/Window/Geometry.h"
+
+#include <string>
+#include <vector>
+
+namespace Platform {
+
+/// A display as the system sees it. Without any, there is one virtual monitor of 1920 x 1080 pixels at 60 Hz.
+struct Monitor {
+    std::string Device, Name; // the system's name for the output, and the display's own
+    Rect Area, WorkArea;      // whole, and without the system's bars
+    int RefreshRate = 60;     // in Hz
+    int Dpi = 96;
+    bool Primary = false;
+};
+
+/// The monitors in the system's order; never empty.
+std::vector<Monitor> ListMonitors();
+/// The monitor that shows most of the rectangle, else the one nearest to it.
+Monitor NearestMonitor(const Rect& area);
+
+/// Whether the program has a display. Without one, windows are off-screen.
+bool HasDisplay();
+
+} // namespace Platform
