@@ -1,0 +1,156 @@
+#pragma once
+
+#include "Input/InputBinding.h"
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace Engine {
+
+enum class ActionType : std::uint8_t { Button, Axis, Vector2 };
+
+/// Something the player can do, by name. The state is that of the last InputSystem::Update; it only counts while the
+/// action is active, as the operations below see to.
+struct InputAction {
+    std::string Name, DisplayName;
+    std::string Map;
+    ActionType Type = ActionType::Button;
+    std::vector<InputBinding> Bindings, DefaultBindings;
+    bool Development = false; // never bound
+
+    bool Active = false; // its map is active, and no key is being captured
+    bool Down = false, Pressed = false, Released = false;
+    float X = 0, Y = 0;
+
+    bool IsDown() const { return Active && Down; }
+    bool IsPressed() const { return Active && Pressed; }
+    bool IsReleased() const { return Active && Released; }
+    float ValueX() const { return Active ? X : 0; }
+    float ValueY() const { return Active ? Y : 0; }
+};
+
+/// A named group of actions that are active together.
+struct InputMap {
+    std::string Name, DisplayName;
+    bool Global = false; // active unless a modal context is set
+    bool Always = false; // active even then
+    int File = 0;        // which bindings file brought it, from 0: the engine's
+    std::vector<std::string> Actions;
+};
+
+/// A name under which several maps are active at once.
+struct InputContext {
+    std::string Name;
+    std::vector<std::string> Maps;
+};
+
+/// Turns keys, buttons and sticks into named actions. Which maps are active follows the top of a stack of context
+/// names.
+class InputSystem {
+public:
+    // ---- Reading actions ----
+
+    /// The action, or an empty one that is never active, with one warning for each unknown name.
+    const InputAction& GetAction(std::string_view name) const;
+    InputAction* FindAction(std::string_view name);
+    const InputAction* FindAction(std::string_view name) const;
+    /// Every action in the order of the files. Callers may change the bindings.
+    std::vector<InputAction>& Actions() { return m_Actions; }
+    const std::vector<InputAction>& Actions() const { return m_Actions; }
+    const std::vector<InputMap>& Maps() const { return m_Maps; }
+
+    // ---- Contexts: each name stands for the context so called, else for the map ----
+
+    /// Replaces the top of the stack.
+    void SetActiveMap(std::string_view name);
+    void PushContext(std::string_view name);
+    /// Takes the name off the stack; when another one is on top, warns and leaves the stack alone.
+    void PopContext(std::string_view name);
+    const std::vector<std::string>& ContextStack() const { return m_Stack; }
+    /// The maps that were active at the last update.
+    const std::vector<std::string>& ActiveMaps() const { return m_ActiveMaps; }
+    bool IsMapActive(std::string_view name) const;
+
+    /// While not empty, only this context's maps and those that are always active count.
+    std::string ModalContext;
+    /// Keys without Ctrl or Alt do nothing, because the player is typing.
+    bool KeysBlocked = false;
+    /// The pad belongs to the application and doesn't move the debug windows' focus.
+    bool PadReserved = false;
+
+    // ---- Each frame ----
+
+    void Update(const InputState& state);
+    /// Whether the last device used was a pad, and how its buttons are called.
+    bool UsingPad = false;
+    PadStyle PadLabelStyle = PadStyle::Xbox;
+
+    // ---- Texts ----
+
+    /// The action's keys (or pad controls) for the player, such as "WASD"; "-" when it has none.
+    std::string BindingText(std::string_view action, bool pad) const;
+    /// For the device in use: "[E] Enter   [F] Fire" for pairs of action and label.
+    std::string PromptText(const std::vector<std::pair<std::string, std::string>>& prompts) const;
+    /// The text with each "<key=Action>" replaced by that action's binding for the device in use.
+    std::string PromptText(std::string_view text) const;
+
+    // ---- Changing bindings ----
+
+    /// The other actions that a binding would also work.
+    std::vector<const InputAction*> FindConflicts(const InputAction& action, const InputBinding& binding) const;
+    std::vector<std::string> DescribeConflicts() const;
+    /// Gives the action its default bindings again; every action when the name is empty.
+    void ResetBindings(std::string_view action = {});
+
+    /// Waits for the next key or mouse button, or the next button (or stick) of a pad. Esc ends it without a result.
+    void StartCapture(bool pad, bool stick = false);
+    void StopCapture() { m_Capturing = false; }
+    bool IsCapturing() const { return m_Capturing; }
+    /// The captured binding, once.
+    std::optional<InputBinding> TakeCapturedBinding();
+
+    // ---- Files ----
+
+    /// Adds a bindings document's maps, actions and contexts. What is sound is kept even when the result is false.
+    bool ParseBindings(const JsonValue& root, std::string& errors);
+    bool LoadBindingsFile(const std::filesystem::path& path, std::string* error = nullptr);
+    /// The bindings that differ from the defaults, for the player's file.
+    JsonValue SaveBindings() const;
+    void ApplySavedBindings(const JsonValue& root);
+    void LoadSavedBindings(const std::filesystem::path& path);
+
+private:
+    struct Evaluation {
+        bool Down = false, Pressed = false;
+        float X = 0, Y = 0;
+    };
+
+    void CollectActiveMaps();
+    void AddMapsOf(std::string_view name);
+    Evaluation Evaluate(const InputBinding& binding, const InputState& state, std::uint8_t heldModifiers) const;
+    bool IsHiddenByModifiers(const InputBinding& binding, std::uint8_t heldModifiers) const;
+    void UpdateAction(InputAction& action, const InputState& state, std::uint8_t heldModifiers, bool blocked);
+    void StepCapture(const InputState& state, std::uint8_t heldModifiers);
+    bool CanConflict(const std::string& mapA, const std::string& mapB) const;
+    const InputMap* FindMap(std::string_view name) const;
+    void ParseMap(const JsonValue& value, std::vector<std::string>& errors);
+
+    std::vector<InputMap> m_Maps;
+    std::vector<InputAction> m_Actions;
+    std::vector<InputContext> m_Contexts;
+    std::vector<std::string> m_Stack, m_ActiveMaps;
+    int m_Files = 0;
+
+    std::uint32_t m_PreviousPadButtons = 0;
+    std::array<float, kPadAxes> m_PreviousPadAxes{};
+
+    bool m_Capturing = false, m_CapturePad = false, m_CaptureStick = false;
+    bool m_CaptureAllReleased = false; // a frame with nothing held has been seen
+    int m_CaptureModifierKey = 0;      // pressed, and captured itself when let go alone
+    std::optional<InputBinding> m_Captured;
+};
+
+} // namespace Engine
