@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Core/Json.h"
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace Engine {
+
+/// False for runs that neither read nor write the player's files: captures, benchmarks and "--default-settings".
+bool UsesSavedSettings();
+
+/// The player's settings: one JSON document, read at the start and written back, whole, when it has changed. Members
+/// that nobody knows are kept.
+class SettingsFile {
+public:
+    static constexpr int kVersion = 3;
+
+    /// Changes a document of an older version in place.
+    using Migration = std::function<void(JsonValue& document, int version)>;
+
+    /// False, with the defaults in force and the reason in the log, when there is no file or this build can't read it.
+    bool Load(const std::filesystem::path& path);
+    /// The text of the file for a document.
+    static std::string Serialize(const JsonValue& document);
+    bool Save(std::string text);
+    /// Saves a change that has rested for `delay` seconds. `elapsed` is the time since the last call.
+    void SavePeriodically(float elapsed, float delay);
+    /// At the end of the run: saves what has changed.
+    void SaveNow();
+
+    /// Whether this run uses the file at all.
+    bool Enabled = false;
+    JsonValue Document = JsonValue::MakeObject();
+    Migration Migrate;
+
+    const std::filesystem::path& GetPath() const { return m_Path; }
+    int GetLoadedVersion() const { return m_Version; }
+
+private:
+    std::filesystem::path m_Path;
+    std::string m_SavedText, m_PendingText;
+    float m_PendingTime = 0;
+    int m_Version = 0;
+};
+
+} // namespace Engine
