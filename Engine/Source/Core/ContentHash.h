@@ -24,6 +24,11 @@ private:
 };
 
 std::uint64_t ContentHash(const void* bytes, std::size_t length);
-inline std::uint64_t ContentHash(std::string_view bytes) { return ContentHash(bytes.data(), bytes.size()); }
+inline std::uint64_t ContentHash(std::string_view bytes) {
+    return ContentHash(bytes.data(), bytes.size());
+}
+
+/// A family of independent hashes, one for each seed.
+std::uint64_t SeededHash(std::string_view bytes, std::uint64_t seed);
 
 } // namespace Engine

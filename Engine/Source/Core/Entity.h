@@ -7,7 +7,8 @@
 
 namespace Engine {
 
-/// Names an entity of a scene: a slot and the generation that tells its successive owners apart. The default names none.
+/// Names an entity of a scene: a slot and the generation that tells its successive owners apart. The default names
+/// none.
 struct Entity {
     std::uint32_t Index = 0xFFFFFFFF;
     std::uint32_t Generation = 0;

@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <variant>
 #include <vector>
 
 namespace Engine {
@@ -20,19 +19,27 @@ public:
     using Member = std::pair<std::string, JsonValue>;
     using Object = std::vector<Member>;
 
-    JsonValue() = default;
-    JsonValue(bool value) : m_Value(value) {}
-    JsonValue(double value) : m_Value(value) {}
-    JsonValue(float value) : m_Value(static_cast<double>(value)) {}
-    JsonValue(int value) : m_Value(static_cast<double>(value)) {}
-    JsonValue(std::uint32_t value) : m_Value(static_cast<double>(value)) {}
-    JsonValue(std::string value) : m_Value(std::move(value)) {}
-    JsonValue(std::string_view value) : m_Value(std::string(value)) {}
-    JsonValue(const char* value) : m_Value(std::string(value)) {}
-    static JsonValue MakeObject() { return JsonValue(Object{}); }
-    static JsonValue MakeArray() { return JsonValue(Array{}); }
+    JsonValue() noexcept {}
+    JsonValue(bool value) noexcept : m_Kind(Kind::Bool), m_Bool(value) {}
+    JsonValue(double value) noexcept : m_Kind(Kind::Number), m_Number(value) {}
+    JsonValue(float value) noexcept : JsonValue(static_cast<double>(value)) {}
+    JsonValue(int value) noexcept : JsonValue(static_cast<double>(value)) {}
+    JsonValue(std::uint32_t value) noexcept : JsonValue(static_cast<double>(value)) {}
+    JsonValue(std::int64_t value) noexcept : JsonValue(static_cast<double>(value)) {}
+    JsonValue(std::uint64_t value) noexcept : JsonValue(static_cast<double>(value)) {}
+    JsonValue(std::string value) noexcept : m_Kind(Kind::String), m_String(std::move(value)) {}
+    JsonValue(std::string_view value) : JsonValue(std::string(value)) {}
+    JsonValue(const char* value) : JsonValue(std::string(value)) {}
+    JsonValue(const JsonValue& other);
+    JsonValue(JsonValue&& other) noexcept { Take(other); }
+    JsonValue& operator=(const JsonValue& other);
+    JsonValue& operator=(JsonValue&& other) noexcept;
+    ~JsonValue() { Clear(); }
 
-    Kind GetKind() const { return static_cast<Kind>(m_Value.index()); }
+    static JsonValue MakeObject() { return JsonValue(Kind::Object); }
+    static JsonValue MakeArray() { return JsonValue(Kind::Array); }
+
+    Kind GetKind() const { return m_Kind; }
     bool IsNull() const { return GetKind() == Kind::Null; }
     bool IsBool() const { return GetKind() == Kind::Bool; }
     bool IsNumber() const { return GetKind() == Kind::Number; }
@@ -65,12 +72,27 @@ public:
     std::string Dump() const;
 
 private:
-    explicit JsonValue(Array value) : m_Value(std::move(value)) {}
-    explicit JsonValue(Object value) : m_Value(std::move(value)) {}
-
     friend class JsonParser;
 
-    std::variant<std::monostate, bool, double, std::string, Array, Object> m_Value;
+    explicit JsonValue(Kind kind) { Become(kind); }
+    /// Makes this an empty value of another kind.
+    void Become(Kind kind);
+    void Clear() noexcept {
+        if (m_Kind >= Kind::String) ClearMemory();
+        m_Kind = Kind::Null;
+    }
+    void ClearMemory() noexcept;
+    /// Moves the other's contents into this empty value.
+    void Take(JsonValue& other) noexcept;
+
+    Kind m_Kind = Kind::Null;
+    union {
+        bool m_Bool;
+        double m_Number;
+        std::string m_String;
+        Array m_Array;
+        Object m_Object;
+    };
 };
 
 /// Numbers from files become integers only here: held within the target's range, with a default for not-a-number.

@@ -12,7 +12,6 @@
 #include <string>
 #include <string_view>
 #include <thread>
-#include <utility>
 #include <vector>
 
 namespace Engine {
@@ -111,18 +110,22 @@ public:
     double SecondsSinceStart() const { return std::chrono::duration<double>(Clock::now() - m_Start).count(); }
     Clock::time_point StartTime() const { return m_Start; }
 
-    /// Writes what is still queued from a crashing process: takes the locks with a bound and goes on without them.
+    /// From here on no caller waits long for a lock: the crashing thread may have died holding it.
+    void BeginCrash() { m_Crashing = true; }
+    /// Writes what is still queued, without the writer thread.
     void DrainForCrash();
 
 private:
     using TimedLock = std::unique_lock<std::timed_mutex>;
 
+    // With the queue locked.
+    void Record(LogLine line);
     void EmitRepeatSummary();
+    // With the file locked.
     void WriteToFile(const std::vector<LogLine>& lines);
-    void WriteToConsole(const LogLine& line) const;
     void ContinueInNextPart();
+
     void RunWriter();
-    std::pair<int, std::uint64_t> CleanOldLogs() const;
 
     const Clock::time_point m_Start = Clock::now();
     std::atomic<int> m_Threshold{static_cast<int>(LogLevel::Info)};
@@ -132,8 +135,8 @@ private:
     std::condition_variable_any m_Wake, m_Written;
     std::vector<LogLine> m_Queue, m_Early;
     std::int64_t m_LinesQueued = 0, m_LinesWritten = 0;
-    std::atomic<bool> m_Running{false};
-    bool m_Stop = false;
+    std::atomic<bool> m_Running{false}, m_Crashing{false};
+    bool m_Stop = false, m_WriterWaits = false;
     std::thread m_Writer;
     std::uint32_t m_MainThreadId = 0;
 
@@ -150,5 +153,12 @@ private:
     std::uint64_t m_PartBytes = 0;
     LogOptions m_Options;
 };
+
+struct RemovedLogs {
+    int Files = 0;
+    std::uint64_t Bytes = 0;
+};
+/// Removes the logs of old sessions by number, age and size; those of running programs stay.
+RemovedLogs CleanOldLogs(const LogOptions& options);
 
 } // namespace Engine

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <string_view>
 
 namespace Engine {
@@ -18,12 +19,15 @@ std::string GetProductName();
 
 std::filesystem::path GetExecutableFolder();
 const DataRoots& GetDataRoots();
+/// Where the data lies for a program in this folder: beside it when it was packaged, else up the tree.
+DataRoots FindDataRoots(const std::filesystem::path& executableFolder, const std::filesystem::path& engineFolder);
 /// Whether the program runs from its source tree, where assets may change and cooked data lies beside them.
 bool IsDevelopmentTree();
 
 /// Mounts the packaged build's pak files once and returns their number.
 int MountPaks();
 
+// These only compose paths: who writes creates the folder.
 std::filesystem::path GetUserFolder();
 std::filesystem::path GetSavedFolder();
 std::filesystem::path GetLogsFolder();

@@ -21,8 +21,8 @@ public:
 private:
     const char* m_Name;
     ProfileClock::time_point m_Start;
-    int m_Zone;
-    bool m_TraceOnly = false;
+    int m_Zone = -1; ///< -1: none.
+    bool m_IsActive = false;
 };
 
 /// Whether a trace is being recorded right now.
@@ -46,9 +46,11 @@ private:
     ProfileClock::time_point m_Start;
 };
 
-// The frame loop's side.
+// The frame loop's side. Zones belong to the thread that begins the frames.
+
+/// Whether the following frames measure their zones.
 void RequestProfileZones(bool requested);
-/// False when a capture is already on its way.
+/// Records the next frames into a trace-event file. False when a capture is already on its way.
 bool RequestTrace(int frames, const std::filesystem::path& file);
 void BeginProfileFrame();
 void EndProfileFrame();

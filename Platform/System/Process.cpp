@@ -1,0 +1,55 @@
+#include "Platform/System/Process.h"
+
+#include <fmt/format.h>
+
+#include <fstream>
+#include <iterator>
+#include <string_view>
+
+#include <unistd.h>
+
+namespace Platform {
+
+namespace {
+
+std::filesystem::path ExecutableOf(const std::string& process) {
+    std::error_code ignored;
+    std::string path = std::filesystem::read_symlink("/proc/" + process + "/exe", ignored).string();
+
+    // A program that was rebuilt while it ran still counts as the same one.
+    constexpr std::string_view kDeleted = " (deleted)";
+    if (path.ends_with(kDeleted)) path.resize(path.size() - kDeleted.size());
+    return path;
+}
+
+// The state letter follows the program's name, which may itself hold blanks and brackets.
+bool HasEnded(const std::string& process) {
+    std::ifstream file("/proc/" + process + "/stat");
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    const std::size_t name = text.rfind(')');
+    return name == std::string::npos || name + 2 >= text.size() || text[name + 2] == 'Z' || text[name + 2] == 'X';
+}
+
+} // namespace
+
+std::filesystem::path ExecutablePath() {
+    return ExecutableOf("self");
+}
+
+std::vector<std::string> CommandLineArguments() {
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    std::vector<std::string> arguments;
+    for (std::string argument; std::getline(file, argument, '\0');) arguments.push_back(argument);
+    return arguments;
+}
+
+std::uint32_t ProcessId() {
+    return static_cast<std::uint32_t>(getpid());
+}
+
+bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable) {
+    const std::string process = fmt::format("{}", processId);
+    return processId != 0 && !HasEnded(process) && ExecutableOf(process) == executable;
+}
+
+} // namespace Platform

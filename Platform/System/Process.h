@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace Platform {
+
+/// The running program's file, also when it was replaced on the disk since.
+std::filesystem::path ExecutablePath();
+/// All arguments as passed, the program's name first.
+std::vector<std::string> CommandLineArguments();
+
+std::uint32_t ProcessId();
+/// Whether a live process has this id and runs this executable.
+bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable);
+
+} // namespace Platform

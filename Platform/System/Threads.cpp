@@ -1,0 +1,25 @@
+#include "Platform/System/Threads.h"
+
+#include <string>
+
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+namespace Platform {
+
+std::uint32_t CurrentThreadId() {
+    thread_local const auto id = static_cast<std::uint32_t>(gettid());
+    return id;
+}
+
+void SetThreadName(std::string_view name) {
+    pthread_setname_np(pthread_self(), std::string(name.substr(0, 15)).c_str());
+}
+
+void SetThreadPriority(ThreadPriority priority) {
+    constexpr int kNice[] = {5, 0, -10};
+    setpriority(PRIO_PROCESS, CurrentThreadId(), kNice[static_cast<int>(priority)]);
+}
+
+} // namespace Platform

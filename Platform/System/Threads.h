@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace Platform {
+
+/// The number by which the system and the log know the calling thread.
+std::uint32_t CurrentThreadId();
+/// Names the calling thread for debuggers and traces; only the first 15 bytes are kept.
+void SetThreadName(std::string_view name);
+
+enum class ThreadPriority { Background, Normal, High };
+/// A machine that refuses leaves the thread as it is.
+void SetThreadPriority(ThreadPriority priority);
+
+/// Tells the processor that this is a spinning loop.
+inline void PauseProcessor() {
+    __builtin_ia32_pause();
+}
+
+} // namespace Platform
