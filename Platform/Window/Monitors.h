@@ -23,5 +23,7 @@ Monitor NearestMonitor(const Rect& area);
 
 /// Whether the program has a display. Without one, windows are off-screen.
 bool HasDisplay();
+/// From now on the program does as on a machine without a display, for tests and unattended runs.
+void DisableDisplay();
 
 } // namespace Platform

@@ -23,7 +23,7 @@ public:
     void SetClientArea(const Rect& area) override;
     WindowPlacement GetPlacement() const override { return {m_Normal, m_Show}; }
     void SetPlacement(const WindowPlacement& placement, bool activate) override;
-    void SetBorderless(bool) override {}
+    void SetFullscreen(bool fullscreen) override;
     bool IsForeground() const override { return m_Foreground; }
 
     bool RegisterRawMouse() override { return true; }
@@ -40,11 +40,12 @@ public:
 private:
     void Close() override;
     void Activate();
+    void Change(const Rect& area, ShowState show);
 
     std::string m_Title;
     Rect m_Area, m_Normal;
     ShowState m_Show = ShowState::Normal;
-    bool m_Foreground = false;
+    bool m_Foreground = false, m_Fullscreen = false;
 
     mutable std::mutex m_PictureMutex;
     bool m_KeepPictures = false;

@@ -35,7 +35,9 @@ struct WindowCreation {
 /// manager. Everything but PresentPixels is called on the thread that created the window.
 class Window {
 public:
-    virtual ~Window() = default;
+    virtual ~Window();
+    Window(const Window&) = delete;
+    Window& operator=(const Window&) = delete;
 
     /// A hidden window on the display, or an off-screen one that behaves the same. Nothing when the system refuses.
     static std::unique_ptr<Window> Create(WindowCreation creation);
@@ -54,8 +56,8 @@ public:
     virtual void SetClientArea(const Rect& area) = 0;
     virtual WindowPlacement GetPlacement() const = 0;
     virtual void SetPlacement(const WindowPlacement& placement, bool activate) = 0;
-    /// Without a frame, for borderless fullscreen, or with one.
-    virtual void SetBorderless(bool borderless) = 0;
+    /// Fills its monitor without a frame, or takes the frame back. Leaving it, the caller restores the placement.
+    virtual void SetFullscreen(bool fullscreen) = 0;
     virtual bool IsForeground() const = 0;
 
     /// Asks for WM_INPUT messages; false when the system can't send them.

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+
+namespace Platform {
+
+// Copy pictures of four-byte pixels between rows of different pitch, in bytes.
+void CopyRows(void* target, std::size_t targetPitch, const void* source, std::size_t sourcePitch, int width,
+              int height);
+void CopySwappingRedAndBlue(void* target, std::size_t targetPitch, const void* source, std::size_t sourcePitch,
+                            int width, int height);
+
+} // namespace Platform

@@ -1,0 +1,201 @@
+#include "Platform/Window/SdlWindow.h"
+
+#include "Platform/Window/Display.h"
+#include "Platform/Window/PixelCopy.h"
+
+#include <SDL2/SDL.h>
+
+#include <thread>
+#include <utility>
+
+namespace Platform {
+
+namespace {
+
+/// A display doesn't say when a drag of the window ends: it has, when nothing moved for so long.
+constexpr std::chrono::milliseconds kDragRest{250};
+
+const std::thread::id s_MainThread = std::this_thread::get_id();
+
+} // namespace
+
+std::unique_ptr<SdlWindow> SdlWindow::Create(WindowCreation creation) {
+    SDL_Window* window = SDL_CreateWindow(creation.Title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
+                                          creation.Width, creation.Height, SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE);
+    if (!window) return nullptr;
+    return std::unique_ptr<SdlWindow>(new SdlWindow(std::move(creation.Procedure), window));
+}
+
+SdlWindow::SdlWindow(WindowProcedure procedure, SDL_Window* window) : Window(std::move(procedure)), m_Sdl(window) {
+    SDL_SetWindowData(m_Sdl, "Window", this);
+    SDL_SetWindowMinimumSize(m_Sdl, 200, 150);
+    m_Told = m_Normal = GetClientArea();
+}
+
+SdlWindow::~SdlWindow() {
+    Destroy();
+}
+
+void SdlWindow::Close() {
+    SDL_DestroyWindow(m_Sdl);
+    m_Sdl = nullptr;
+}
+
+void SdlWindow::Show(bool activate) {
+    if (!m_Sdl) return;
+    SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, activate ? "0" : "1");
+    SDL_ShowWindow(m_Sdl);
+    // The window manager places the window and says how wide its frame is.
+    PumpDisplay();
+    TellChanges();
+}
+
+void SdlWindow::SetTitle(const std::string& title) {
+    if (m_Sdl) SDL_SetWindowTitle(m_Sdl, title.c_str());
+}
+
+Rect SdlWindow::GetClientArea() const {
+    if (!m_Sdl) return {};
+    int x = 0, y = 0, width = 0, height = 0;
+    SDL_GetWindowPosition(m_Sdl, &x, &y);
+    SDL_GetWindowSize(m_Sdl, &width, &height);
+    return {x, y, x + width, y + height};
+}
+
+Rect SdlWindow::GetVisibleFrame() const {
+    Rect frame = GetClientArea();
+    int top = 0, left = 0, bottom = 0, right = 0;
+    if (m_Sdl && !m_Fullscreen && SDL_GetWindowBordersSize(m_Sdl, &top, &left, &bottom, &right) == 0) {
+        frame.Left -= left;
+        frame.Top -= top;
+        frame.Right += right;
+        frame.Bottom += bottom;
+    }
+    return frame;
+}
+
+void SdlWindow::SetClientArea(const Rect& area) {
+    if (!m_Sdl) return;
+    const Rect now = GetClientArea();
+    if (now.Width() != area.Width() || now.Height() != area.Height())
+        SDL_SetWindowSize(m_Sdl, area.Width(), area.Height());
+    if (now.Left != area.Left || now.Top != area.Top) SDL_SetWindowPosition(m_Sdl, area.Left, area.Top);
+    TellChanges();
+}
+
+ShowState SdlWindow::GetShowState() const {
+    const std::uint32_t flags = m_Sdl ? SDL_GetWindowFlags(m_Sdl) : 0;
+    if (flags & SDL_WINDOW_MINIMIZED) return ShowState::Minimized;
+    return flags & SDL_WINDOW_MAXIMIZED && !m_Fullscreen ? ShowState::Maximized : ShowState::Normal;
+}
+
+WindowPlacement SdlWindow::GetPlacement() const {
+    return {m_Normal, GetShowState()};
+}
+
+void SdlWindow::SetPlacement(const WindowPlacement& placement, bool activate) {
+    if (!m_Sdl) return;
+    if (GetShowState() != ShowState::Normal) SDL_RestoreWindow(m_Sdl);
+    SetClientArea(placement.Normal);
+    m_Normal = placement.Normal;
+    if (placement.Show == ShowState::Maximized) SDL_MaximizeWindow(m_Sdl);
+    if (activate) SDL_RaiseWindow(m_Sdl);
+    TellChanges();
+}
+
+void SdlWindow::SetFullscreen(bool fullscreen) {
+    if (!m_Sdl) return;
+    m_Fullscreen = fullscreen;
+    SDL_SetWindowFullscreen(m_Sdl, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    TellChanges();
+}
+
+bool SdlWindow::IsForeground() const {
+    return m_Sdl && SDL_GetWindowFlags(m_Sdl) & SDL_WINDOW_INPUT_FOCUS;
+}
+
+bool SdlWindow::RegisterRawMouse() {
+    m_RawMouse = m_Sdl != nullptr;
+    return m_RawMouse;
+}
+
+void SdlWindow::TellChanges() {
+    if (!m_Sdl) return;
+    const Rect area = GetClientArea();
+    const Rect told = std::exchange(m_Told, area);
+    const ShowState show = GetShowState();
+    const ShowState toldShow = std::exchange(m_ToldShow, show);
+    if (show == ShowState::Normal && !m_Fullscreen) m_Normal = area;
+
+    if (area.Left != told.Left || area.Top != told.Top) Send(WM_MOVE, 0, MakeWords(area.Left, area.Top));
+    if (area.Width() == told.Width() && area.Height() == told.Height() && show == toldShow) return;
+    if (show == ShowState::Minimized)
+        Send(WM_SIZE, SIZE_MINIMIZED);
+    else
+        Send(WM_SIZE, show == ShowState::Maximized ? SIZE_MAXIMIZED : SIZE_RESTORED,
+             MakeWords(area.Width(), area.Height()));
+}
+
+void SdlWindow::HandleOutsideChange() {
+    const bool drag = GetShowState() == m_ToldShow && !m_Fullscreen && GetClientArea() != m_Told;
+    if (drag) {
+        m_LastDrag = Clock::now();
+        if (!std::exchange(m_Dragging, true)) Send(WM_ENTERSIZEMOVE);
+    }
+    TellChanges();
+}
+
+void SdlWindow::Tick() {
+    if (m_Dragging && Clock::now() - m_LastDrag >= kDragRest) {
+        m_Dragging = false;
+        Send(WM_EXITSIZEMOVE);
+    }
+    Picture picture;
+    {
+        const std::lock_guard lock(m_PictureMutex);
+        std::swap(picture, m_Pending);
+    }
+    if (picture.Width == 0) return;
+    ShowPicture(picture.Pixels.data(), picture.Width, picture.Height, static_cast<std::size_t>(picture.Width) * 4);
+    // Gives the memory back for the next picture.
+    const std::lock_guard lock(m_PictureMutex);
+    if (m_Pending.Width == 0) m_Pending.Pixels = std::move(picture.Pixels);
+}
+
+void SdlWindow::PresentPixels(const void* pixels, int width, int height, std::size_t pitch) {
+    if (width <= 0 || height <= 0) return;
+    if (std::this_thread::get_id() == s_MainThread) {
+        ShowPicture(pixels, width, height, pitch);
+        return;
+    }
+    const std::lock_guard lock(m_PictureMutex);
+    m_Pending.Width = width;
+    m_Pending.Height = height;
+    m_Pending.Pixels.resize(static_cast<std::size_t>(width) * height);
+    CopyRows(m_Pending.Pixels.data(), static_cast<std::size_t>(width) * 4, pixels, pitch, width, height);
+}
+
+void SdlWindow::ShowPicture(const void* pixels, int width, int height, std::size_t pitch) {
+    SDL_Surface* surface = m_Sdl ? SDL_GetWindowSurface(m_Sdl) : nullptr;
+    if (!surface || surface->format->BytesPerPixel != 4) return;
+
+    const bool blueFirst = surface->format->Bmask == 0xFF;
+    if (surface->w == width && surface->h == height && blueFirst) {
+        CopySwappingRedAndBlue(surface->pixels, static_cast<std::size_t>(surface->pitch), pixels, pitch, width, height);
+    } else {
+        SDL_Surface* source = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<void*>(pixels), width, height, 32,
+                                                                 static_cast<int>(pitch), SDL_PIXELFORMAT_XBGR8888);
+        SDL_Surface* converted = source ? SDL_ConvertSurface(source, surface->format, 0) : nullptr;
+        if (converted) SDL_SoftStretchLinear(converted, nullptr, surface, nullptr);
+        SDL_FreeSurface(converted);
+        SDL_FreeSurface(source);
+    }
+    SDL_UpdateWindowSurface(m_Sdl);
+    m_Presented = true;
+}
+
+void SdlWindow::Refresh() {
+    if (m_Sdl && m_Presented && SDL_GetWindowSurface(m_Sdl)) SDL_UpdateWindowSurface(m_Sdl);
+}
+
+} // namespace Platform
