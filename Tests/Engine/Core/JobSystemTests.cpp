@@ -1,0 +1,113 @@
+#include "Core/JobSystem.h"
+#include "Core/ParallelFor.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <thread>
+
+namespace Engine {
+namespace {
+
+struct JobSystemTest : testing::Test {
+    void TearDown() override { JobSystem::Stop(); }
+};
+
+TEST_F(JobSystemTest, WithoutWorkersEveryJobRunsAtOnce) {
+    JobSystem::Start(0);
+    EXPECT_EQ(JobSystem::ThreadCount(), 0);
+    EXPECT_EQ(JobSystem::CurrentThread(), 0);
+    int runs = 0;
+    JobCounter counter(1);
+    JobSystem::Submit(Job::Make("Test", &counter, [&runs] { ++runs; }));
+    EXPECT_EQ(runs, 1);
+    EXPECT_TRUE(counter.IsDone());
+}
+
+TEST_F(JobSystemTest, EveryJobRunsOnceAndTheContinuationFollowsTheLast) {
+    JobSystem::Start(3);
+    for (int round = 0; round < 300; ++round) {
+        std::atomic<int> runs = 0, seenByContinuation = -1;
+        JobCounter after(1);
+        {
+            JobCounter counter(100);
+            counter.AddContinuation(Job::Make("After", &after, [&] { seenByContinuation = runs.load(); }));
+            for (int i = 0; i < 100; ++i) JobSystem::Submit(Job::Make("Test", &counter, [&runs] { ++runs; }), i % 2);
+            counter.Wait();
+        }
+        after.Wait();
+        ASSERT_EQ(runs, 100);
+        ASSERT_EQ(seenByContinuation, 100);
+    }
+}
+
+TEST_F(JobSystemTest, AFullQueueAndForeignThreadsRunJobsThemselves) {
+    JobSystem::Start(1);
+    // Keep the worker busy, so that nobody empties the queue.
+    std::atomic<bool> isBusy = false, release = false;
+    JobCounter blocker(1), counter(4097);
+    JobSystem::Submit(Job::Make("Blocker", &blocker, [&] {
+        isBusy = true;
+        while (!release) std::this_thread::yield();
+    }));
+    while (!isBusy) std::this_thread::yield();
+
+    std::atomic<int> runs = 0;
+    const auto job = [&runs] { ++runs; };
+    for (int i = 0; i < 4096; ++i) JobSystem::Submit(Job::Make("Test", &counter, job), false);
+    EXPECT_EQ(runs, 0);
+    JobSystem::Submit(Job::Make("Test", &counter, job), false);
+    EXPECT_EQ(runs, 1);
+
+    std::thread([&] {
+        EXPECT_EQ(JobSystem::CurrentThread(), -1);
+        JobSystem::Submit(Job::Make("Test", nullptr, job));
+        EXPECT_EQ(runs, 2);
+    }).join();
+
+    release = true;
+    counter.Wait();
+    blocker.Wait();
+    EXPECT_EQ(runs, 4098);
+    EXPECT_EQ(JobSystem::Statistics(0).Jobs + JobSystem::Statistics(1).Jobs, 4099);
+}
+
+TEST_F(JobSystemTest, JobsMaySubmitJobsAndWaitForThem) {
+    JobSystem::Start(3);
+    struct Sum {
+        static int Of(int first, int last) {
+            if (last - first < 50) {
+                int sum = 0;
+                for (int i = first; i < last; ++i) sum += i;
+                return sum;
+            }
+            const int middle = (first + last) / 2;
+            int low = 0;
+            JobCounter counter(1);
+            JobSystem::Submit(Job::Make("Half", &counter, [=, &low] { low = Of(first, middle); }));
+            const int high = Of(middle, last);
+            counter.Wait();
+            return low + high;
+        }
+    };
+    EXPECT_EQ(Sum::Of(0, 60'000), 1'799'970'000);
+}
+
+TEST_F(JobSystemTest, ParallelForCoversTheRangeOnceWithAnyNumberOfWorkers) {
+    for (const int workers : {0, 1, 7}) {
+        JobSystem::Start(workers);
+        for (const int count : {0, 1, 10, 1001}) {
+            std::vector<int> visits(static_cast<std::size_t>(count), 0);
+            ParallelFor("Test", count, 10, [&](int first, int last) {
+                EXPECT_LE(last - first, 10);
+                for (int i = first; i < last; ++i) ++visits[static_cast<std::size_t>(i)];
+            });
+            EXPECT_EQ(std::accumulate(visits.begin(), visits.end(), 0), count);
+            EXPECT_TRUE(std::all_of(visits.begin(), visits.end(), [](int n) { return n == 1; }));
+        }
+        JobSystem::Stop();
+    }
+}
+
+} // namespace
+} // namespace Engine
