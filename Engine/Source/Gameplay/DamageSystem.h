@@ -38,7 +38,7 @@ public:
 struct ZoneHit {
     Entity Target;
     std::int32_t Zone = -1;
-    HitFacing Facing = HitFacing::Front;
+    HitArc Facing = HitArc::Front;
     ColliderId Collider;
     DirectX::XMFLOAT3 Point, Normal;
     float Distance = 0;
@@ -88,7 +88,6 @@ private:
     std::vector<const HitboxInstance*> m_ZoneBest;
 };
 
-DirectX::XMFLOAT3 NormalizeOr(const DirectX::XMFLOAT3& vector, const DirectX::XMFLOAT3& fallback);
 /// From a point to the surface of a shape; 0 inside.
 float ShapeDistance(const CollisionShape& shape, const DirectX::XMFLOAT3& position, const DirectX::XMFLOAT4& rotation,
                     const DirectX::XMFLOAT3& point);

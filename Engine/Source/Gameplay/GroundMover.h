@@ -62,7 +62,7 @@ private:
     void Depenetrate(const CollisionWorld& world);
     float StepUp(const CollisionWorld& world, float rise, MoveResult& result);
     void Slide(const CollisionWorld& world, DirectX::XMFLOAT3 displacement, SlideMode mode, MoveResult& result);
-    void SnapDown(const CollisionWorld& world, float down, float reach, MoveResult& result);
+    void SnapDown(const CollisionWorld& world, float down, float reach);
 
     std::vector<OverlapHit> m_Overlaps;
 };

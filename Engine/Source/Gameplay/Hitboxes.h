@@ -2,6 +2,7 @@
 
 #include "Gameplay/Skeleton.h"
 #include "Physics/CollisionWorld.h"
+#include "Physics/HitArc.h"
 
 #include <array>
 #include <cstdint>
@@ -9,9 +10,6 @@
 #include <vector>
 
 namespace Engine {
-
-/// The side that a zone was struck from.
-enum class HitFacing : std::uint8_t { Front, Side, Rear };
 
 /// A named part of a model that takes damage on its own.
 struct HitboxZoneDef {
@@ -101,6 +99,9 @@ public:
     DirectX::XMFLOAT3 Position; ///< Of the reference frame, in the world.
     DirectX::XMFLOAT3 Forward{0, 0, 1};
     DirectX::XMFLOAT3 Up{0, 1, 0};
+
+private:
+    void AddCollider(HitboxInstance& instance);
 };
 
 } // namespace Engine

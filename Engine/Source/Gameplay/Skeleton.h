@@ -38,8 +38,8 @@ struct LimbChain {
 /// Where the end of a limb should be, in model space.
 struct LimbTarget {
     DirectX::XMFLOAT3 Position;
-    DirectX::XMFLOAT4 Orientation{0, 0, 0, 1};
-    float Weight = 0; ///< 0 leaves the pose alone, 1 reaches the target.
+    DirectX::XMFLOAT4 Orientation{0, 0, 0, 1}; ///< A turn of the end on top of its own; none keeps it level.
+    float Weight = 0;                          ///< 0 leaves the pose alone, 1 reaches the target.
 };
 
 /// A hierarchy of joints. Built once, then only read.

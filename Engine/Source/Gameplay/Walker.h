@@ -144,7 +144,6 @@ private:
     float m_BoostAdvance = 0;
     std::size_t m_ReportedEvents = 0;
     GroundMover m_Mover;
-    bool m_MoverReady = false;
 };
 
 } // namespace Engine

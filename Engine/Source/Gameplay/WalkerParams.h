@@ -56,7 +56,7 @@ struct WalkerParams {
     float HipOffset = 1.3f;               ///< Sideways offset of a foot; also the foot travel per radian of leg turn.
     float StepHeight = 1.8f;              ///< Highest ledge climbed.
     float MaxSlope = 30.0f;               ///< Steepest walkable ground.
-    float SlopeLimitAngle = 20.0f;        ///< From here on, walking uphill is slower.
+    float SlopeLimitAngle = 20.0f;        ///< From here on, walking downhill is slower.
     float SlopeSpeedFactor = 1.0f / 3.0f; ///< Share of the top speed that is left there.
     float TopSpeed = 26.0f;
     float ReverseSpeed = 10.0f;

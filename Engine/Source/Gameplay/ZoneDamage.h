@@ -10,7 +10,7 @@ struct ShotDef;
 struct DamageReport {
     Entity Target;
     std::int32_t Zone = -1;
-    HitFacing Facing = HitFacing::Front;
+    HitArc Facing = HitArc::Front;
     std::uint8_t DamageType = 0;
     float Damage = 0; ///< As offered to the zone.
     float ArmourTaken = 0;
@@ -44,7 +44,7 @@ public:
     /// Holds each value within 0 and the zone's maximum. False when there is no such zone.
     bool Set(std::int32_t zone, const ZoneValues& values);
     /// Takes the damage off the struck side's armour, then off the structure.
-    DamageReport ApplyDamage(std::int32_t zone, float damage, std::uint8_t damageType, HitFacing facing);
+    DamageReport ApplyDamage(std::int32_t zone, float damage, std::uint8_t damageType, HitArc facing);
 
     const HitboxSetDef* Def = nullptr;
     std::int32_t Generation = 0;
