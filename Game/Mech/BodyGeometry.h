@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Mech/Hit.h"
+
+#include "Platform/Math/Storage.h"
+
+class MechController;
+
+// Points on a mech's body, from the same numbers as the drawn bodies: what is hit is what is drawn.
+
+/// The eye (0) or the muzzle of a weapon in the section (1..5).
+DirectX::XMFLOAT3 BodyPoint(const MechController& mech, int index);
+/// The pivot about which an arm (4 left, 5 right) swings.
+DirectX::XMFLOAT3 ShoulderPoint(const MechController& mech, int index);
+/// A point given across, up and ahead of the mech's feet about a heading.
+DirectX::XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward);
+
+/// One box of a body's upper part, about the torso heading and above its base, in units of height / 12 (the Bulwark's
+/// in metres).
+struct BodyBoxRow {
+    int Section;
+    DirectX::XMFLOAT3 Centre;
+    DirectX::XMFLOAT3 Size;
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Mech/Hit.h"
+#include "Mech/WeaponDef.h"
+
+#include <optional>
+
+class MechController;
+
+// What blades, claws and shields share: swings, blocks, knockback and the shield bash.
+
+/// The phases of a swing, as a mount counts them.
+namespace SwingPhase {
+inline constexpr int Idle = 0;
+inline constexpr int WindUp = 1;
+inline constexpr int Strike = 2;
+inline constexpr int Recovery = 3;
+} // namespace SwingPhase
+
+/// -1 for a body point on the left (2 and 4), else 1.
+inline float SideOfBodyPoint(int bodyPoint) {
+    return bodyPoint == 2 || bodyPoint == 4 ? -1.0f : 1.0f;
+}
+
+/// The shields of a mech as a hit meets them. The weapon set is one.
+class ShieldSet {
+public:
+    virtual ~ShieldSet() = default;
+    /// Takes the shields' part of a hit. Returns the damage left and what the shields took.
+    virtual float AbsorbWithShields(const Hit& hit, float damage, DamageType type, float torsoHeading,
+                                    const MechHealth* health, float* taken) = 0;
+};
+
+/// The arm's angle from the torso heading at a moment of a swing, in degrees.
+float SwingAngle(const WeaponDef& weapon, int bodyPoint, int phase, float timeLeft);
+
+/// The first thing that a blade of this reach meets on its way from one heading to another. A positive pitch aims down.
+std::optional<Hit> MeleeSweep(const DirectX::XMFLOAT3& origin, float fromHeading, float toHeading, float pitch,
+                              float reach, const ShotWorld& world);
+
+/// Whether a raised shield at the body point stands in the hit's way.
+bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float torsoHeading);
+
+/// Applies any hit to a mech: shields first, then the open hatch, then armour and structure.
+DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
+                           float torsoHeading, const MechController* target);
+
+/// The heat that a hit puts into its target.
+float HitHeat(const DamageResult& result, float damage, const WeaponDef& weapon);
+/// How far a melee hit pushes a mech of this mass, in metres.
+float KnockbackAmount(const WeaponDef& weapon, float targetMass);
+
+/// What a mech charging along the direction runs its shield into within the reach.
+std::optional<Hit> ShieldBash(const MechController& controller, float directionX, float directionZ, float extraReach,
+                              const ShotWorld& world);
+float BashDamage(const WeaponDef& shield, float closingSpeed, float ownMass, float targetMass);
+/// The shield as the melee weapon that its bash is.
+WeaponDef BashWeapon(const WeaponDef& shield);
