@@ -1,13 +1,13 @@
 #include "Core/Logger.h"
 
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Platform/System/Process.h"
 #include "Platform/System/Threads.h"
 
 #include <fmt/format.h>
 
 #include <iterator>
+#include <utility>
 
 #include <unistd.h>
 
@@ -195,6 +195,7 @@ void Logger::Open(const LogOptions& options) {
     const LocalTime t = LocalTime::Now();
     const std::string name = fmt::format("{}_{:04}{:02}{:02}_{:02}{:02}{:02}_{}", options.ApplicationName, t.Year,
                                          t.Month, t.Day, t.Hour, t.Minute, t.Second, Platform::ProcessId());
+    std::filesystem::path file;
     bool isOpen = false;
     {
         // The queue stays locked until the writer runs, so that no line falls between the early ones and the queue.
@@ -205,6 +206,7 @@ void Logger::Open(const LogOptions& options) {
         m_BasePath = options.Folder / FromUtf8(name);
         m_CurrentPath = m_BasePath;
         m_CurrentPath += ".log";
+        file = std::filesystem::absolute(m_CurrentPath, ignored);
         m_Part = 1;
         m_PartBytes = 0;
         m_File = std::fopen(m_CurrentPath.c_str(), "abe");
@@ -215,14 +217,17 @@ void Logger::Open(const LogOptions& options) {
         m_Writer = std::thread([this] { RunWriter(); });
     }
 
+    const auto log = [this](LogLevel level, std::string text) {
+        if (Admits(level, LogCategory::Core)) Write(level, LogCategory::Core, std::move(text));
+    };
     if (isOpen)
-        Log(LogLevel::Info, LogCategory::Core, "Log file: {}", ToUtf8(std::filesystem::absolute(FilePath(), ignored)));
+        log(LogLevel::Info, "Log file: " + ToUtf8(file));
     else
-        Log(LogLevel::Warn, LogCategory::Core, "Could not create the log file {} - logging to the console only",
-            name + ".log");
+        log(LogLevel::Warn,
+            fmt::format("Could not create the log file {} - logging to the console only", ToUtf8(file)));
     if (removed.Files > 0)
-        Log(LogLevel::Info, LogCategory::Core, "Log cleanup: removed {} old log file{} ({:.1f} MB)", removed.Files,
-            removed.Files == 1 ? "" : "s", static_cast<double>(removed.Bytes) / (1 << 20));
+        log(LogLevel::Info, fmt::format("Log cleanup: removed {} old log file{} ({:.1f} MB)", removed.Files,
+                                        removed.Files == 1 ? "" : "s", static_cast<double>(removed.Bytes) / (1 << 20)));
 }
 
 void Logger::Flush() {

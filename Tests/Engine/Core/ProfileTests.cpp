@@ -1,0 +1,97 @@
+#include "Core/JobSystem.h"
+#include "Core/Json.h"
+#include "Core/Profile.h"
+#include "Support/TemporaryFolder.h"
+
+#include <array>
+#include <thread>
+
+namespace Engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct ProfileTest : testing::Test {
+    void SetUp() override { JobSystem::Start(2); }
+    void TearDown() override { JobSystem::Stop(); }
+
+    static float Milliseconds(std::string_view name) {
+        const ProfileZones zones = PublishedProfileZones();
+        for (std::size_t i = 0; i < zones.Names.size(); ++i)
+            if (zones.Names[i] == name) return zones.Milliseconds[i];
+        return -1;
+    }
+};
+
+TEST_F(ProfileTest, AZoneExcludesWhatIsNestedInIt) {
+    RequestProfileZones(true);
+    BeginProfileFrame();
+    {
+        const ProfileScope outer("Update");
+        std::this_thread::sleep_for(2ms);
+        const ProfileScope inner("Physics");
+        std::this_thread::sleep_for(20ms);
+    }
+    std::thread([] { const ProfileScope foreign("Foreign"); }).join();
+    EndProfileFrame();
+    EXPECT_GE(Milliseconds("Physics"), 20);
+    EXPECT_GE(Milliseconds("Update"), 2);
+    EXPECT_LT(Milliseconds("Update"), 15);
+    EXPECT_EQ(Milliseconds("Foreign"), -1);
+
+    // Without a request the next frame measures nothing.
+    RequestProfileZones(false);
+    BeginProfileFrame();
+    { const ProfileScope outer("Update"); }
+    EndProfileFrame();
+    EXPECT_EQ(Milliseconds("Update"), 0);
+}
+
+TEST_F(ProfileTest, ACaptureWritesOneFileAfterItsLastFrame) {
+    const TemporaryFolder folder;
+    const std::filesystem::path file = folder / "Traces/trace.json";
+    ASSERT_TRUE(RequestTrace(2, file));
+    EXPECT_FALSE(RequestTrace(2, file));
+    for (int frame = 0; frame < 2; ++frame) {
+        EXPECT_FALSE(std::filesystem::exists(file));
+        BeginProfileFrame();
+        { const ProfileScope scope("A \"quoted\" name"); }
+        JobCounter counter(50);
+        for (int i = 0; i < 50; ++i) JobSystem::Submit(Job::Make(nullptr, &counter, [] {}));
+        counter.Wait();
+        EndProfileFrame();
+    }
+    EXPECT_FALSE(IsRecordingTrace());
+
+    const auto trace = JsonValue::Parse(TextOf(file));
+    ASSERT_TRUE(trace);
+    int jobs = 0, scopes = 0, threads = 0;
+    for (const JsonValue& event : trace->Find("traceEvents")->AsArray()) {
+        const std::string& name = event.Find("name")->AsString();
+        jobs += name == "Job";
+        scopes += name == "A \"quoted\" name";
+        threads += name == "thread_name";
+    }
+    EXPECT_EQ(jobs, 100);
+    EXPECT_EQ(scopes, 2);
+    EXPECT_EQ(threads, 3);
+}
+
+// Fills the table of zones, which lasts as long as the process: keep this test last.
+TEST_F(ProfileTest, ASeventeenthNameGetsNoZone) {
+    static const std::array<std::string, 17> kNames = [] {
+        std::array<std::string, 17> names;
+        for (std::size_t i = 0; i < names.size(); ++i) names[i] = "Zone " + std::to_string(i);
+        return names;
+    }();
+    RequestProfileZones(true);
+    BeginProfileFrame();
+    for (const std::string& name : kNames) const ProfileScope scope(name.c_str());
+    EndProfileFrame();
+    RequestProfileZones(false);
+    EXPECT_EQ(PublishedProfileZones().Names.size(), 16u);
+    EXPECT_EQ(Milliseconds("Zone 16"), -1);
+}
+
+} // namespace
+} // namespace Engine
