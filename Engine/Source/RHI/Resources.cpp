@@ -1,0 +1,92 @@
+#include "RHI/Resources.h"
+
+#include <stdexcept>
+
+namespace Engine::RHI {
+
+ComPtr<ID3D12Resource> CreateBuffer(ID3D12Device* device, std::uint64_t size, D3D12_HEAP_TYPE heapType,
+                                    D3D12_RESOURCE_FLAGS flags, D3D12_RESOURCE_STATES initialState, const char* name) {
+    D3D12_HEAP_PROPERTIES heap;
+    heap.Type = heapType;
+    D3D12_RESOURCE_DESC desc;
+    desc.Dimension = D3D12_RESOURCE_DIMENSION_BUFFER;
+    desc.Width = size;
+    desc.Height = 1;
+    desc.DepthOrArraySize = 1;
+    desc.MipLevels = 1;
+    desc.SampleDesc.Count = 1;
+    desc.Layout = D3D12_TEXTURE_LAYOUT_ROW_MAJOR;
+    desc.Flags = flags;
+
+    ComPtr<ID3D12Resource> buffer;
+    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, initialState, nullptr,
+                                              IID_PPV_ARGS(&buffer)));
+    if (name) buffer->SetName(name);
+    return buffer;
+}
+
+ComPtr<ID3D12Resource> CreateUploadBuffer(ID3D12Device* device, std::uint64_t size, const char* name) {
+    return CreateBuffer(device, size, D3D12_HEAP_TYPE_UPLOAD, D3D12_RESOURCE_FLAG_NONE,
+                        D3D12_RESOURCE_STATE_GENERIC_READ, name);
+}
+
+ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
+                                          const char* name) {
+    D3D12_HEAP_PROPERTIES heap;
+    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
+    D3D12_RESOURCE_DESC desc;
+    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
+    desc.Width = width;
+    desc.Height = height;
+    desc.DepthOrArraySize = 1;
+    desc.MipLevels = 1;
+    desc.Format = DXGI_FORMAT_R32_TYPELESS;
+    desc.SampleDesc.Count = 1;
+    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL;
+    D3D12_CLEAR_VALUE clear{};
+    clear.Format = DXGI_FORMAT_D32_FLOAT;
+    clear.DepthStencil = {0, 0};
+
+    ComPtr<ID3D12Resource> texture;
+    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, D3D12_RESOURCE_STATE_DEPTH_WRITE,
+                                              &clear, IID_PPV_ARGS(&texture)));
+    texture->SetName(name);
+    return texture;
+}
+
+void DescriptorHeap::Create(ID3D12Device* device, D3D12_DESCRIPTOR_HEAP_TYPE type, std::uint32_t capacity,
+                            bool shaderVisible, const char* name) {
+    D3D12_DESCRIPTOR_HEAP_DESC desc;
+    desc.Type = type;
+    desc.NumDescriptors = capacity;
+    desc.Flags = shaderVisible ? D3D12_DESCRIPTOR_HEAP_FLAG_SHADER_VISIBLE : D3D12_DESCRIPTOR_HEAP_FLAG_NONE;
+    D3D_CHECK(device->CreateDescriptorHeap(&desc, IID_PPV_ARGS(&m_Heap)));
+    if (name) m_Heap->SetName(name);
+
+    m_CpuStart = m_Heap->GetCPUDescriptorHandleForHeapStart();
+    m_GpuStart = shaderVisible ? m_Heap->GetGPUDescriptorHandleForHeapStart() : D3D12_GPU_DESCRIPTOR_HANDLE{};
+    m_DescriptorSize = device->GetDescriptorHandleIncrementSize(type);
+    m_Capacity = capacity;
+    m_ShaderVisible = shaderVisible;
+    m_Free.clear();
+    m_Free.reserve(capacity);
+    for (std::uint32_t i = capacity; i-- > 0;) m_Free.push_back(i);
+}
+
+Descriptor DescriptorHeap::Allocate() {
+    if (m_Free.empty()) throw std::runtime_error("Descriptor heap is full.");
+    const std::uint32_t index = m_Free.back();
+    m_Free.pop_back();
+    return At(index);
+}
+
+void DescriptorHeap::Free(D3D12_CPU_DESCRIPTOR_HANDLE descriptor) {
+    m_Free.push_back(static_cast<std::uint32_t>((descriptor.ptr - m_CpuStart.ptr) / m_DescriptorSize));
+}
+
+Descriptor DescriptorHeap::At(std::uint32_t index) const {
+    const std::uint64_t offset = std::uint64_t{index} * m_DescriptorSize;
+    return {{m_CpuStart.ptr + offset}, {m_ShaderVisible ? m_GpuStart.ptr + offset : 0}};
+}
+
+} // namespace Engine::RHI
