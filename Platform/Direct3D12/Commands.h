@@ -32,10 +32,9 @@ struct D3D12_INDEX_BUFFER_VIEW {
     DXGI_FORMAT Format = {}; ///< R32_UINT or R16_UINT
 };
 
+/// The device draws triangles only.
 enum D3D_PRIMITIVE_TOPOLOGY : UINT {
     D3D_PRIMITIVE_TOPOLOGY_UNDEFINED = 0,
-    D3D_PRIMITIVE_TOPOLOGY_LINELIST = 2,
-    D3D_PRIMITIVE_TOPOLOGY_LINESTRIP = 3,
     D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST = 4,
     D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP = 5,
 };
@@ -80,17 +79,17 @@ enum D3D12_RESOURCE_BARRIER_FLAGS : UINT {
 };
 
 struct D3D12_RESOURCE_TRANSITION_BARRIER {
-    ID3D12Resource* pResource = nullptr;
-    UINT Subresource = 0;
-    D3D12_RESOURCE_STATES StateBefore = {}, StateAfter = {};
+    ID3D12Resource* pResource;
+    UINT Subresource;
+    D3D12_RESOURCE_STATES StateBefore, StateAfter;
 };
 
 struct D3D12_RESOURCE_ALIASING_BARRIER {
-    ID3D12Resource *pResourceBefore = nullptr, *pResourceAfter = nullptr;
+    ID3D12Resource *pResourceBefore, *pResourceAfter;
 };
 
 struct D3D12_RESOURCE_UAV_BARRIER {
-    ID3D12Resource* pResource = nullptr;
+    ID3D12Resource* pResource;
 };
 
 struct D3D12_RESOURCE_BARRIER {
@@ -152,13 +151,13 @@ enum D3D12_INDIRECT_ARGUMENT_TYPE : UINT {
 
 struct D3D12_INDIRECT_ARGUMENT_DESC {
     struct VertexBufferSlot {
-        UINT Slot = 0;
+        UINT Slot;
     };
     struct ConstantRange {
-        UINT RootParameterIndex = 0, DestOffsetIn32BitValues = 0, Num32BitValuesToSet = 0;
+        UINT RootParameterIndex, DestOffsetIn32BitValues, Num32BitValuesToSet;
     };
     struct RootView {
-        UINT RootParameterIndex = 0;
+        UINT RootParameterIndex;
     };
 
     D3D12_INDIRECT_ARGUMENT_TYPE Type = {};

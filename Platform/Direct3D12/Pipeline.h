@@ -30,16 +30,16 @@ struct D3D12_DESCRIPTOR_RANGE {
 };
 
 struct D3D12_ROOT_DESCRIPTOR_TABLE {
-    UINT NumDescriptorRanges = 0;
-    const D3D12_DESCRIPTOR_RANGE* pDescriptorRanges = nullptr;
+    UINT NumDescriptorRanges;
+    const D3D12_DESCRIPTOR_RANGE* pDescriptorRanges;
 };
 
 struct D3D12_ROOT_CONSTANTS {
-    UINT ShaderRegister = 0, RegisterSpace = 0, Num32BitValues = 0;
+    UINT ShaderRegister, RegisterSpace, Num32BitValues;
 };
 
 struct D3D12_ROOT_DESCRIPTOR {
-    UINT ShaderRegister = 0, RegisterSpace = 0;
+    UINT ShaderRegister, RegisterSpace;
 };
 
 enum D3D12_ROOT_PARAMETER_TYPE : UINT {
@@ -53,8 +53,8 @@ enum D3D12_ROOT_PARAMETER_TYPE : UINT {
 struct D3D12_ROOT_PARAMETER {
     D3D12_ROOT_PARAMETER_TYPE ParameterType = {};
     union {
-        D3D12_ROOT_DESCRIPTOR_TABLE DescriptorTable = {};
-        D3D12_ROOT_CONSTANTS Constants;
+        D3D12_ROOT_DESCRIPTOR_TABLE DescriptorTable;
+        D3D12_ROOT_CONSTANTS Constants = {};
         D3D12_ROOT_DESCRIPTOR Descriptor;
     };
     D3D12_SHADER_VISIBILITY ShaderVisibility = {};
@@ -169,7 +169,7 @@ struct D3D12_BLEND_DESC {
     D3D12_RENDER_TARGET_BLEND_DESC RenderTarget[8];
 };
 
-enum D3D12_FILL_MODE : UINT { D3D12_FILL_MODE_WIREFRAME = 2, D3D12_FILL_MODE_SOLID = 3 };
+enum D3D12_FILL_MODE : UINT { D3D12_FILL_MODE_SOLID = 3 };
 enum D3D12_CULL_MODE : UINT { D3D12_CULL_MODE_NONE = 1, D3D12_CULL_MODE_FRONT = 2, D3D12_CULL_MODE_BACK = 3 };
 enum D3D12_CONSERVATIVE_RASTERIZATION_MODE : UINT { D3D12_CONSERVATIVE_RASTERIZATION_MODE_OFF = 0 };
 
@@ -229,8 +229,6 @@ struct D3D12_INPUT_LAYOUT_DESC {
 
 enum D3D12_PRIMITIVE_TOPOLOGY_TYPE : UINT {
     D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED = 0,
-    D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT = 1,
-    D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE = 2,
     D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE = 3,
 };
 

@@ -118,8 +118,8 @@ enum D3D12_RESOURCE_STATES : UINT {
 D3D12_DEFINE_FLAGS(D3D12_RESOURCE_STATES)
 
 struct D3D12_DEPTH_STENCIL_VALUE {
-    FLOAT Depth = 0;
-    UINT8 Stencil = 0;
+    FLOAT Depth;
+    UINT8 Stencil;
 };
 
 struct D3D12_CLEAR_VALUE {
@@ -144,12 +144,12 @@ struct D3D12_RESOURCE_ALLOCATION_INFO {
 
 /// How one subresource of a texture lies in a buffer: rows padded to 256 bytes.
 struct D3D12_SUBRESOURCE_FOOTPRINT {
-    DXGI_FORMAT Format = {};
-    UINT Width = 0, Height = 0, Depth = 0, RowPitch = 0;
+    DXGI_FORMAT Format;
+    UINT Width, Height, Depth, RowPitch;
 };
 
 struct D3D12_PLACED_SUBRESOURCE_FOOTPRINT {
-    UINT64 Offset = 0;
+    UINT64 Offset;
     D3D12_SUBRESOURCE_FOOTPRINT Footprint;
 };
 
@@ -232,35 +232,35 @@ enum D3D12_BUFFER_SRV_FLAGS : UINT { D3D12_BUFFER_SRV_FLAG_NONE = 0, D3D12_BUFFE
 enum D3D12_BUFFER_UAV_FLAGS : UINT { D3D12_BUFFER_UAV_FLAG_NONE = 0, D3D12_BUFFER_UAV_FLAG_RAW = 1 };
 
 struct D3D12_BUFFER_SRV {
-    UINT64 FirstElement = 0;
-    UINT NumElements = 0;
-    UINT StructureByteStride = 0;
-    D3D12_BUFFER_SRV_FLAGS Flags = {};
+    UINT64 FirstElement;
+    UINT NumElements;
+    UINT StructureByteStride;
+    D3D12_BUFFER_SRV_FLAGS Flags;
 };
 struct D3D12_TEX2D_SRV {
-    UINT MostDetailedMip = 0;
-    UINT MipLevels = 0; ///< 0xFFFFFFFF: all from the most detailed one on
-    UINT PlaneSlice = 0;
-    FLOAT ResourceMinLODClamp = 0;
+    UINT MostDetailedMip;
+    UINT MipLevels; ///< 0xFFFFFFFF: all from the most detailed one on
+    UINT PlaneSlice;
+    FLOAT ResourceMinLODClamp;
 };
 struct D3D12_TEX2D_ARRAY_SRV {
-    UINT MostDetailedMip = 0, MipLevels = 0, FirstArraySlice = 0, ArraySize = 0, PlaneSlice = 0;
-    FLOAT ResourceMinLODClamp = 0;
+    UINT MostDetailedMip, MipLevels, FirstArraySlice, ArraySize, PlaneSlice;
+    FLOAT ResourceMinLODClamp;
 };
 struct D3D12_TEX3D_SRV {
-    UINT MostDetailedMip = 0, MipLevels = 0;
-    FLOAT ResourceMinLODClamp = 0;
+    UINT MostDetailedMip, MipLevels;
+    FLOAT ResourceMinLODClamp;
 };
 struct D3D12_TEXCUBE_SRV {
-    UINT MostDetailedMip = 0, MipLevels = 0;
-    FLOAT ResourceMinLODClamp = 0;
+    UINT MostDetailedMip, MipLevels;
+    FLOAT ResourceMinLODClamp;
 };
 struct D3D12_TEXCUBE_ARRAY_SRV {
-    UINT MostDetailedMip = 0, MipLevels = 0, First2DArrayFace = 0, NumCubes = 0;
-    FLOAT ResourceMinLODClamp = 0;
+    UINT MostDetailedMip, MipLevels, First2DArrayFace, NumCubes;
+    FLOAT ResourceMinLODClamp;
 };
 struct D3D12_RAYTRACING_ACCELERATION_STRUCTURE_SRV {
-    D3D12_GPU_VIRTUAL_ADDRESS Location = 0;
+    D3D12_GPU_VIRTUAL_ADDRESS Location;
 };
 
 struct D3D12_SHADER_RESOURCE_VIEW_DESC {
@@ -268,9 +268,9 @@ struct D3D12_SHADER_RESOURCE_VIEW_DESC {
     D3D12_SRV_DIMENSION ViewDimension = {};
     UINT Shader4ComponentMapping = 0;
     union {
-        D3D12_BUFFER_SRV Buffer = {};
+        D3D12_BUFFER_SRV Buffer;
         D3D12_TEX2D_SRV Texture2D;
-        D3D12_TEX2D_ARRAY_SRV Texture2DArray;
+        D3D12_TEX2D_ARRAY_SRV Texture2DArray = {};
         D3D12_TEX3D_SRV Texture3D;
         D3D12_TEXCUBE_SRV TextureCube;
         D3D12_TEXCUBE_ARRAY_SRV TextureCubeArray;
@@ -287,21 +287,21 @@ enum D3D12_UAV_DIMENSION : UINT {
 };
 
 struct D3D12_BUFFER_UAV {
-    UINT64 FirstElement = 0;
-    UINT NumElements = 0;
-    UINT StructureByteStride = 0;
-    UINT64 CounterOffsetInBytes = 0;
-    D3D12_BUFFER_UAV_FLAGS Flags = {};
+    UINT64 FirstElement;
+    UINT NumElements;
+    UINT StructureByteStride;
+    UINT64 CounterOffsetInBytes;
+    D3D12_BUFFER_UAV_FLAGS Flags;
 };
 struct D3D12_TEX2D_UAV {
-    UINT MipSlice = 0, PlaneSlice = 0;
+    UINT MipSlice, PlaneSlice;
 };
 struct D3D12_TEX2D_ARRAY_UAV {
-    UINT MipSlice = 0, FirstArraySlice = 0, ArraySize = 0, PlaneSlice = 0;
+    UINT MipSlice, FirstArraySlice, ArraySize, PlaneSlice;
 };
 struct D3D12_TEX3D_UAV {
-    UINT MipSlice = 0, FirstWSlice = 0;
-    UINT WSize = 0; ///< 0xFFFFFFFF: all from the first one on
+    UINT MipSlice, FirstWSlice;
+    UINT WSize; ///< 0xFFFFFFFF: all from the first one on
 };
 
 struct D3D12_UNORDERED_ACCESS_VIEW_DESC {
@@ -326,17 +326,17 @@ enum D3D12_RTV_DIMENSION : UINT {
     D3D12_RTV_DIMENSION_TEXTURE2DARRAY = 5,
 };
 struct D3D12_TEX2D_RTV {
-    UINT MipSlice = 0, PlaneSlice = 0;
+    UINT MipSlice, PlaneSlice;
 };
 struct D3D12_TEX2D_ARRAY_RTV {
-    UINT MipSlice = 0, FirstArraySlice = 0, ArraySize = 0, PlaneSlice = 0;
+    UINT MipSlice, FirstArraySlice, ArraySize, PlaneSlice;
 };
 struct D3D12_RENDER_TARGET_VIEW_DESC {
     DXGI_FORMAT Format = {};
     D3D12_RTV_DIMENSION ViewDimension = {};
     union {
-        D3D12_TEX2D_RTV Texture2D = {};
-        D3D12_TEX2D_ARRAY_RTV Texture2DArray;
+        D3D12_TEX2D_RTV Texture2D;
+        D3D12_TEX2D_ARRAY_RTV Texture2DArray = {};
     };
 };
 
@@ -347,18 +347,18 @@ enum D3D12_DSV_DIMENSION : UINT {
 };
 enum D3D12_DSV_FLAGS : UINT { D3D12_DSV_FLAG_NONE = 0, D3D12_DSV_FLAG_READ_ONLY_DEPTH = 1 };
 struct D3D12_TEX2D_DSV {
-    UINT MipSlice = 0;
+    UINT MipSlice;
 };
 struct D3D12_TEX2D_ARRAY_DSV {
-    UINT MipSlice = 0, FirstArraySlice = 0, ArraySize = 0;
+    UINT MipSlice, FirstArraySlice, ArraySize;
 };
 struct D3D12_DEPTH_STENCIL_VIEW_DESC {
     DXGI_FORMAT Format = {};
     D3D12_DSV_DIMENSION ViewDimension = {};
     D3D12_DSV_FLAGS Flags = {};
     union {
-        D3D12_TEX2D_DSV Texture2D = {};
-        D3D12_TEX2D_ARRAY_DSV Texture2DArray;
+        D3D12_TEX2D_DSV Texture2D;
+        D3D12_TEX2D_ARRAY_DSV Texture2DArray = {};
     };
 };
 
