@@ -9,9 +9,9 @@ namespace Platform {
 
 /// A display as the system sees it. Without any, there is one virtual monitor of 1920 x 1080 pixels at 60 Hz.
 struct Monitor {
-    std::string Device, Name; // the system's name for the output, and the display's own
-    Rect Area, WorkArea;      // whole, and without the system's bars
-    int RefreshRate = 60;     // in Hz
+    std::string Device, Name; ///< the system's name for the output, and the display's own
+    Rect Area, WorkArea;      ///< whole, and without the system's bars
+    int RefreshRate = 60;     ///< in Hz
     int Dpi = 96;
     bool Primary = false;
 };

@@ -56,13 +56,13 @@ private:
     bool m_RawMouse = false, m_Fullscreen = false;
     bool m_Presented = false;
 
-    Rect m_Told, m_Normal; // client areas
+    Rect m_Told, m_Normal; ///< client areas
     ShowState m_ToldShow = ShowState::Normal;
     bool m_Dragging = false;
     Clock::time_point m_LastDrag;
 
     std::mutex m_PictureMutex;
-    Picture m_Pending; // from another thread
+    Picture m_Pending; ///< from another thread
 };
 
 } // namespace Platform

@@ -27,7 +27,7 @@ struct WindowPlacement {
 
 struct WindowCreation {
     std::string Title;
-    int Width = 0, Height = 0; // of the client area
+    int Width = 0, Height = 0; ///< of the client area
     WindowProcedure Procedure;
 };
 

@@ -16,7 +16,7 @@ std::optional<GamepadBackend> ParseGamepadBackend(std::string_view text);
 
 struct GamepadDesc {
     GamepadBackend Backend = GamepadBackend::Auto;
-    std::string Library = "GameInput.dll"; // what the automatic choice would rather use
+    std::string Library = "GameInput.dll"; ///< what the automatic choice would rather use
 };
 
 struct PadInfo {
@@ -24,7 +24,7 @@ struct PadInfo {
     std::string Name;
     std::uint16_t VendorId = 0, ProductId = 0;
     PadStyle Style = PadStyle::Generic;
-    std::string Backend = "none"; // "XInput", "Fake" or "none"
+    std::string Backend = "none"; ///< "XInput", "Fake" or "none"
 };
 
 /// A pad that code presses, for unattended runs and tests.
@@ -33,8 +33,8 @@ struct FakePad {
     PadStyle Style = PadStyle::Generic;
     std::string Name;
     std::uint16_t VendorId = 0, ProductId = 0;
-    std::uint32_t Held = 0;  // buttons
-    std::uint32_t Pulse = 0; // buttons that are down for the next poll only
+    std::uint32_t Held = 0;  ///< buttons
+    std::uint32_t Pulse = 0; ///< buttons that are down for the next poll only
     std::array<float, kPadAxes> Axes{};
     float RumbleLow = 0, RumbleHigh = 0;
     std::uint32_t RumbleRequests = 0;
@@ -90,9 +90,8 @@ private:
     void PollFake(bool focused);
     void Shape(GamepadState& pad) const;
     void Merge(const std::array<std::uint32_t, kSlots>& previousButtons);
-    void SetMotors(float low, float high);
 
-    GamepadBackend m_Backend = GamepadBackend::None; // never Auto
+    GamepadBackend m_Backend = GamepadBackend::None; ///< never Auto
     std::string m_Reason;
     std::array<GamepadState, kSlots> m_Slots;
     std::array<PadInfo, kSlots> m_Infos;
@@ -102,7 +101,7 @@ private:
     PadStyle m_LastStyle = PadStyle::Xbox;
     bool m_Used = false;
     float m_RumbleTime = 0;
-    float m_ProbeTime = 0; // until unconnected users are asked again
+    float m_ProbeTime = 0; ///< until unconnected users are asked again
 };
 
 } // namespace Engine

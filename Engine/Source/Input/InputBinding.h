@@ -20,11 +20,11 @@ enum BindingModifier : std::uint8_t { ModifierCtrl = 1, ModifierShift = 2, Modif
 /// One key, button, stick or movement that works an action.
 struct InputBinding {
     BindingType Type = BindingType::None;
-    int Code = 0; // virtual key, mouse button, PadButton, PadAxis, or stick: 0 left, 1 right
+    int Code = 0; ///< virtual key, mouse button, PadButton, PadAxis, or stick: 0 left, 1 right
     std::uint8_t Modifiers = 0;
     BindingPart Part = BindingPart::All;
     float ScaleX = 1, ScaleY = 1;
-    bool PerSecond = false; // the value is a speed, and the action gets its share of the frame
+    bool PerSecond = false; ///< the value is a speed, and the action gets its share of the frame
 
     bool IsPad() const { return Type >= BindingType::PadButton; }
     /// The same key or button, whatever the action makes of it.

@@ -26,10 +26,10 @@ public:
     Platform::Window* Window = nullptr;
     std::array<std::uint8_t, 256> KeyDown{}, KeyPressed{};
     std::array<std::uint8_t, 3> MouseDown{}, MousePressed{};
-    float MouseX = 0, MouseY = 0; // movement this frame, in counts
-    float Wheel = 0;              // in notches
-    bool MouseCaptured = false;   // mouse look is on
-    bool UsingPad = false;        // the last device used was a pad
+    float MouseX = 0, MouseY = 0; ///< movement this frame, in counts
+    float Wheel = 0;              ///< in notches
+    bool MouseCaptured = false;   ///< mouse look is on
+    bool UsingPad = false;        ///< the last device used was a pad
     Gamepads Pads;
 };
 

@@ -52,11 +52,11 @@ struct GamepadState {
 struct InputState {
     std::array<std::uint8_t, 256> KeyDown{}, KeyPressed{};
     std::array<std::uint8_t, 3> MouseDown{}, MousePressed{};
-    float MouseX = 0, MouseY = 0; // movement in counts
-    float Wheel = 0;              // in notches
+    float MouseX = 0, MouseY = 0; ///< movement in counts
+    float Wheel = 0;              ///< in notches
     GamepadState Pad;
-    float FrameTime = 0;   // seconds
-    bool UsingPad = false; // the last device used was a pad
+    float FrameTime = 0;   ///< seconds
+    bool UsingPad = false; ///< the last device used was a pad
     PadStyle LastPadStyle = PadStyle::Xbox;
 };
 

@@ -2,9 +2,12 @@
 
 #include "Input/InputBinding.h"
 
+#include <bitset>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -19,9 +22,9 @@ struct InputAction {
     std::string Map;
     ActionType Type = ActionType::Button;
     std::vector<InputBinding> Bindings, DefaultBindings;
-    bool Development = false; // never bound
+    bool Development = false; ///< never bound
 
-    bool Active = false; // its map is active, and no key is being captured
+    bool Active = false; ///< its map is active, and no key is being captured
     bool Down = false, Pressed = false, Released = false;
     float X = 0, Y = 0;
 
@@ -35,9 +38,9 @@ struct InputAction {
 /// A named group of actions that are active together.
 struct InputMap {
     std::string Name, DisplayName;
-    bool Global = false; // active unless a modal context is set
-    bool Always = false; // active even then
-    int File = 0;        // which bindings file brought it, from 0: the engine's
+    bool Global = false; ///< active unless a modal context is set
+    bool Always = false; ///< active even then
+    int File = 0;        ///< which bindings file brought it, from 0: the engine's
     std::vector<std::string> Actions;
 };
 
@@ -127,29 +130,39 @@ private:
         bool Down = false, Pressed = false;
         float X = 0, Y = 0;
     };
+    struct NameHash {
+        using is_transparent = void;
+        std::size_t operator()(std::string_view name) const { return std::hash<std::string_view>{}(name); }
+    };
 
     void CollectActiveMaps();
     void AddMapsOf(std::string_view name);
-    Evaluation Evaluate(const InputBinding& binding, const InputState& state, std::uint8_t heldModifiers) const;
-    bool IsHiddenByModifiers(const InputBinding& binding, std::uint8_t heldModifiers) const;
-    void UpdateAction(InputAction& action, const InputState& state, std::uint8_t heldModifiers, bool blocked);
-    void StepCapture(const InputState& state, std::uint8_t heldModifiers);
-    bool CanConflict(const std::string& mapA, const std::string& mapB) const;
-    const InputMap* FindMap(std::string_view name) const;
+    void FindHiddenInputs();
+    Evaluation Evaluate(const InputBinding& binding, const InputState& state) const;
+    void UpdateAction(InputAction& action, const InputState& state, bool blocked) const;
+    bool CanConflict(const InputAction& a, const InputAction& b) const;
     void ParseMap(const JsonValue& value, std::vector<std::string>& errors);
+
+    void StepCapture(const InputState& state);
+    std::optional<InputBinding> CapturePad(const InputState& state) const;
+    std::optional<InputBinding> CaptureKey(const InputState& state);
 
     std::vector<InputMap> m_Maps;
     std::vector<InputAction> m_Actions;
+    std::unordered_map<std::string, std::size_t, NameHash, std::equal_to<>> m_ActionIndices;
     std::vector<InputContext> m_Contexts;
     std::vector<std::string> m_Stack, m_ActiveMaps;
     int m_Files = 0;
 
+    std::uint8_t m_Modifiers = 0;   ///< Held this frame.
+    std::bitset<256> m_HiddenKeys;  ///< An active binding with the held modifiers has them.
+    std::bitset<3> m_HiddenButtons; ///< The same for mouse buttons.
     std::uint32_t m_PreviousPadButtons = 0;
     std::array<float, kPadAxes> m_PreviousPadAxes{};
 
-    bool m_Capturing = false, m_CapturePad = false, m_CaptureStick = false;
-    bool m_CaptureAllReleased = false; // a frame with nothing held has been seen
-    int m_CaptureModifierKey = 0;      // pressed, and captured itself when let go alone
+    bool m_Capturing = false, m_CapturesPad = false, m_CapturesStick = false;
+    bool m_AllReleased = false; ///< A frame with nothing held has been seen since the capture began.
+    int m_PendingModifier = 0;  ///< Captured itself when it is let go alone.
     std::optional<InputBinding> m_Captured;
 };
 

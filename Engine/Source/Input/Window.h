@@ -17,7 +17,7 @@ struct WindowPosition {
     enum class Mode : std::uint8_t { Explicit, Left, Right, Center };
 
     Mode Where = Mode::Explicit;
-    int X = 0, Y = 0; // from the work area's corner, for an explicit place
+    int X = 0, Y = 0; ///< from the work area's corner, for an explicit place
     bool Valid = false;
 };
 
@@ -38,7 +38,7 @@ WindowPositionChoice ChooseWindowPosition(const std::optional<std::string>& opti
 
 struct WindowDesc {
     std::string Title;
-    int Width = 0, Height = 0; // of the client area
+    int Width = 0, Height = 0; ///< of the client area
     WindowPosition Position;
     bool Activate = true;
 };
@@ -85,18 +85,17 @@ public:
 private:
     std::intptr_t HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
     void LogMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
-    void Resized(std::uintptr_t kind, int width, int height);
     std::string DescribeMonitor() const;
 
     std::unique_ptr<Platform::Window> m_Window;
     std::vector<MessageHandler> m_Handlers;
     int m_Width = 0, m_Height = 0;
     bool m_Minimized = false, m_Focused = true, m_Resized = false;
-    bool m_Fullscreen = false, m_Activate = true;
-    bool m_Moving = false; // the player drags or sizes it
+    bool m_Fullscreen = false, m_Activate = true, m_Closing = false;
+    bool m_Moving = false; ///< the player drags or sizes it
     int m_WidthBeforeMove = 0, m_HeightBeforeMove = 0;
     std::string m_Monitor;
-    Platform::WindowPlacement m_Windowed; // from before fullscreen
+    Platform::WindowPlacement m_Windowed; ///< from before fullscreen
 };
 
 } // namespace Engine

@@ -24,7 +24,7 @@ std::string DescribeGraphicsRecommendation(const GraphicsRecommendation& recomme
 /// The "graphics" section of the settings.
 struct GraphicsSettings {
     GraphicsPreset Preset = GraphicsPreset::Auto;
-    std::string Recommended, RecommendedFor; // the last recommendation, and the adapter that it was made for
+    std::string Recommended, RecommendedFor; ///< the last recommendation, and the adapter that it was made for
 };
 JsonValue GraphicsSettingsToJson(const GraphicsSettings& settings);
 void GraphicsSettingsFromJson(const JsonValue& object, GraphicsSettings& settings);
@@ -77,7 +77,7 @@ private:
     bool m_Ready = false;
     bool m_Raytracing = false, m_Simulated = false;
     std::string m_Adapter;
-    std::optional<RenderOptions> m_Applied; // last applied or noted
+    std::optional<RenderOptions> m_Applied; ///< last applied or noted
 };
 
 } // namespace Engine

@@ -29,9 +29,9 @@ std::optional<GraphicsPreset> ParseGraphicsPreset(std::string_view text);
 struct GraphicsPresetTable {
     struct Entry {
         JsonValue Render = JsonValue::MakeObject();
-        JsonValue WithoutRaytracing = JsonValue::MakeObject(); // on top, when there is no ray tracing
-        JsonValue Pending = JsonValue::MakeObject();           // what the preset will bring one day
-        std::uint32_t MinBudgetMB = 0;                         // of video memory
+        JsonValue WithoutRaytracing = JsonValue::MakeObject(); ///< on top, when there is no ray tracing
+        JsonValue Pending = JsonValue::MakeObject();           ///< what the preset will bring one day
+        std::uint32_t MinBudgetMB = 0;                         ///< of video memory
         std::uint32_t MinPerformanceCores = 0;
         bool Defined = false;
     };
@@ -41,7 +41,7 @@ struct GraphicsPresetTable {
     std::vector<std::pair<std::string, std::string>> PendingFeatures;
     std::array<GraphicsPreset, kGpuClasses> RaytracingPresetByClass, RasterPresetByClass;
     std::uint64_t LargeDisplayPixels = 8'000'000;
-    std::uint8_t LargeDisplayClass = 5; // weaker GPUs step down on a display of that size
+    std::uint8_t LargeDisplayClass = 5; ///< weaker GPUs step down on a display of that size
 
     GraphicsPresetTable() {
         RaytracingPresetByClass.fill(GraphicsPreset::Ultra);

@@ -23,85 +23,85 @@ UpscalerQuality UpscalerQualityOfScale(int renderScale);
 /// keeps. A default record is the Ultra preset.
 struct RenderOptions {
     bool Vsync = true;
-    int FrameRateCap = 0; // frames a second, 0 none
+    int FrameRateCap = 0; ///< frames a second, 0 none
 
     bool RaytracedShadows = true, RaytracedReflections = true, RaytracedRefraction = true;
     bool SoftShadows = true;
-    bool AmbientOcclusion = true, GlobalIllumination = true; // ray-traced
+    bool AmbientOcclusion = true, GlobalIllumination = true; ///< ray-traced
     bool GlossyReflections = true, Caustics = true;
     bool Denoise = true;
     int MaxBounces = 6;
 
-    bool ShadowMaps = true; // for the sun
+    bool ShadowMaps = true; ///< for the sun
     int ShadowCascades = 4;
-    int ShadowResolution = 2048; // pixels
-    int ShadowDistance = 2000;   // metres
+    int ShadowResolution = 2048; ///< pixels
+    int ShadowDistance = 2000;   ///< metres
     bool ShadowSnapping = true;
     int LocalShadowLights = 16;
-    int LocalShadowAtlas = 4096; // pixels
-    int LocalShadowUpdates = 96; // tiles a frame
+    int LocalShadowAtlas = 4096; ///< pixels
+    int LocalShadowUpdates = 96; ///< tiles a frame
     bool LocalShadowCache = true;
 
     bool Ssao = true, SsaoFullResolution = false;
-    float SsaoRadius = 1.5f; // metres
+    float SsaoRadius = 1.5f; ///< metres
     int SsaoSamples = 16;
     float SsaoIntensity = 1.5f;
     bool SsaoBlur = true;
 
     bool ReflectionProbes = true;
-    int ReflectionProbeResolution = 256; // pixels of a face
+    int ReflectionProbeResolution = 256; ///< pixels of a face
     int ReflectionProbeCount = 32;
     bool ReflectionProbesContinuous = false;
     bool Ssr = true, SsrFullResolution = false;
     int SsrSteps = 64;
     float SsrMaxRoughness = 0.6f;
-    float SsrThickness = 0.03f; // metres
+    float SsrThickness = 0.03f; ///< metres
     bool SsrTemporalFilter = true;
     bool IrradianceProbes = true;
-    float IrradianceProbeSpacing = 2; // metres
+    float IrradianceProbeSpacing = 2; ///< metres
     int IrradianceProbeCount = 4096;
     bool IrradianceProbesContinuous = false;
 
     int CameraFeeds = 6;
-    int CameraFeedHeight = 480; // pixels
-    int CameraFeedRate = 30;    // updates a second
+    int CameraFeedHeight = 480; ///< pixels
+    int CameraFeedRate = 30;    ///< updates a second
 
     float LodErrorPixels = 1;
-    int TextureResolution = 100; // percent
-    int TexturePoolMB = 0;       // 0: from the memory budget
+    int TextureResolution = 100; ///< percent
+    int TexturePoolMB = 0;       ///< 0: from the memory budget
     bool TextureStreaming = true;
-    bool BudgetRenderScale = true; // the memory budget may cap the render scale
+    bool BudgetRenderScale = true; ///< the memory budget may cap the render scale
 
-    float TimeOfDay = 12.5f; // hours
+    float TimeOfDay = 12.5f; ///< hours
     bool AnimateTime = false;
     float SunSize = 0.8f;
     int DebugView = 0;
     bool SplitScreen = false;
 
     bool Taa = true, Sharpen = true;
-    int RenderScale = 100; // percent
+    int RenderScale = 100; ///< percent
     std::string Upscaler = "temporal";
     Engine::UpscalerQuality UpscalerQuality = Engine::UpscalerQuality::Native;
-    bool PostFlag = false; // goes with the temporal upscaling and sharpening settings
+    bool PostFlag = false; ///< goes with the temporal upscaling and sharpening settings
     bool DynamicResolution = false;
-    int DynamicResolutionMin = 50, DynamicResolutionMax = 100; // percent
-    int DynamicResolutionTarget = 60;                          // frames a second, 0: the display's refresh rate
-    int DynamicResolutionSweepFrames = 0;                      // for measurements: a step every so many frames
-    int DynamicResolutionFixedPercent = 0;                     // for measurements: held there
+    int DynamicResolutionMin = 50, DynamicResolutionMax = 100; ///< percent
+    int DynamicResolutionTarget = 60;                          ///< frames a second, 0: the display's refresh rate
+    int DynamicResolutionSweepFrames = 0;                      ///< for measurements: a step every so many frames
+    int DynamicResolutionFixedPercent = 0;                     ///< for measurements: held there
 
     bool Bloom = true;
     bool AutoExposure = true;
-    float Exposure = 0; // EV
+    float Exposure = 0; ///< EV
     bool MotionBlur = true, DepthOfField = false;
     bool ColorGrading = true;
     float Saturation = 1, Contrast = 1, Temperature = 0;
     bool Vignette = true, FilmGrain = false;
-    int LensQuality = 3; // 0 off to 3 high
+    int LensQuality = 3; ///< 0 off to 3 high
 
     bool HdrOutput = false;
     int PaperWhiteNits = 200;
-    int PeakNits = 0;           // 0: the display's
-    bool HdrOutputFlag = false; // counts only while HDR output is active
+    int PeakNits = 0;           ///< 0: the display's
+    bool HdrOutputFlag = false; ///< counts only while HDR output is active
 
     bool operator==(const RenderOptions&) const = default;
 
