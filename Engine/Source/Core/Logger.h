@@ -98,6 +98,9 @@ public:
     /// Records one finished line, without asking Admits.
     void Write(LogLevel level, LogCategory category, std::string text);
 
+    /// The lowest level that is recorded in categories without a threshold of their own.
+    void SetDefaultLevel(LogLevel level) { m_Threshold = static_cast<int>(level); }
+
     void Open(const LogOptions& options);
     /// Waits until every line so far is written, at most 5 seconds.
     void Flush();

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace Engine {
+
+/// Keeps the results of expensive work as files, by a key of all that went into it. Safe to call from any thread.
+class AssetCache {
+public:
+    static std::filesystem::path CacheRoot();
+    /// The kind names a folder, the extension brings its dot.
+    static std::filesystem::path PathFor(std::string_view kind, std::uint64_t key, std::string_view extension);
+
+    /// Looks among the results shipped with the game first.
+    static std::optional<std::string> Read(const std::filesystem::path& path);
+    /// Readers see the whole file or none, whoever else writes it.
+    static bool Write(const std::filesystem::path& path, std::string_view bytes);
+};
+
+} // namespace Engine
