@@ -69,7 +69,7 @@ public:
     float Time = 0; ///< Into the current cycle.
     float TotalTime = 0;
     std::int32_t Cycles = 0; ///< Grows at every start and every new cycle.
-    bool RestartPending = true;
+    bool RestartPending = false;
     float GroundHeight = 0;
     std::uint32_t Seed = 1;
     const CollisionWorld* World = nullptr; ///< Null turns collisions with the scene off.
