@@ -157,12 +157,10 @@ public:
 
 private:
     bool Accepts(const QueryFilter& filter, std::uint32_t index) const;
-    template <typename Leaf>
-    void WalkOrdered(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& halfSize,
-                     const DirectX::XMFLOAT3& direction, float maxDistance, const Leaf& leaf) const;
     bool RayCastCollider(std::uint32_t index, const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction,
                          float maxDistance, QueryHit& hit) const;
-    void Record(RecordedQuery query) const;
+    void Record(RecordedQuery::Type kind, const CollisionShape& shape, const Pose& start,
+                const DirectX::XMFLOAT3& direction, float maxDistance, const std::optional<QueryHit>& hit) const;
 
     std::vector<ColliderDesc> m_Colliders;
     std::vector<std::uint32_t> m_Free;

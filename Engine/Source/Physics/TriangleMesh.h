@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Physics/CollisionShape.h"
+#include "Physics/AabbTree.h"
 
 #include <span>
 #include <vector>
@@ -59,16 +59,12 @@ private:
         std::int32_t Child;
         float Distance;
     };
-    struct Sweep {
-        Sweep(const DirectX::XMFLOAT3& center, const DirectX::XMFLOAT3& halfSize, const DirectX::XMFLOAT3& direction);
-        DirectX::XMFLOAT3 Center, HalfSize, InverseDirection;
-    };
     class Builder;
 
     /// Bit i for child i.
     static unsigned ChildrenInBox(const Node& node, const Bounds& box);
     /// Puts the children that the sweep enters on the stack, the nearest on top, and returns the new stack size.
-    static int PushChildren(const Node& node, const Sweep& sweep, float maxDistance, Pending* stack, int count);
+    static int PushChildren(const Node& node, const BoxSweep& sweep, float maxDistance, Pending* stack, int count);
 
     std::vector<Triangle> m_Triangles; ///< In the order of the leaves.
     std::vector<Node> m_Nodes;
@@ -100,7 +96,7 @@ void TriangleMesh::ForEachInBox(const Bounds& box, const Visitor& visit) const {
 template <typename Visitor>
 void TriangleMesh::ForEachAlong(const DirectX::XMFLOAT3& center, const DirectX::XMFLOAT3& halfSize,
                                 const DirectX::XMFLOAT3& direction, float maxDistance, const Visitor& visit) const {
-    const Sweep sweep(center, halfSize, direction);
+    const BoxSweep sweep(center, halfSize, direction);
     Pending stack[kStackSize] = {{0, 0}};
     for (int count = 1; count > 0;) {
         const Pending next = stack[--count];
@@ -110,7 +106,7 @@ void TriangleMesh::ForEachAlong(const DirectX::XMFLOAT3& center, const DirectX::
             continue;
         }
         const Leaf& leaf = m_Leaves[~next.Child];
-        for (std::uint32_t i = 0; i < leaf.Count; ++i) maxDistance = visit(m_Triangles[leaf.First + i]);
+        for (std::uint32_t i = 0; i < leaf.Count; ++i) maxDistance = visit(m_Triangles[leaf.First + i], maxDistance);
     }
 }
 

@@ -64,7 +64,7 @@ struct LightComponent {
 struct EffectComponent {
     std::string Effect;
     float ActiveRange = 45; ///< Metres from the camera.
-    std::int32_t Seed = 1;
+    std::uint32_t Seed = 1;
 
     // At run time.
     std::shared_ptr<SceneEffectInstance> Instance;

@@ -30,7 +30,7 @@ public:
         bool Persistent = false;
         std::uint64_t Id = 0; ///< Stays the same from load to load.
         std::string Name;
-        Entity Parent, FirstChild, NextSibling, PreviousSibling;
+        Entity Parent, FirstChild, LastChild, NextSibling, PreviousSibling;
         Transform Local;                                   ///< Change it through SetTransform.
         DirectX::XMFLOAT4X4 World = DirectX::kIdentity4x4; ///< Fresh after UpdateTransforms.
     };
@@ -45,6 +45,7 @@ public:
     const EntityRecord& Get(Entity entity) const { return m_Entities[entity.Index]; }
     std::size_t EntityCount() const { return m_Count; }
     Entity FirstRoot() const { return m_FirstRoot; }
+    bool IsIdTaken(std::uint64_t id) const;
     /// The handle of a record by its index.
     Entity GetEntity(std::uint32_t index) const { return {index, m_Entities[index].Generation}; }
 
@@ -112,7 +113,7 @@ private:
 
     std::vector<EntityRecord> m_Entities;
     std::size_t m_Count = 0;
-    Entity m_FirstRoot;
+    Entity m_FirstRoot, m_LastRoot;
     std::uint64_t m_NextId = 1;
     bool m_Dirty = false;
     std::tuple<ComponentStore<MeshComponent>, ComponentStore<LightComponent>, ComponentStore<EffectComponent>,

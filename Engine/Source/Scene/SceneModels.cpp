@@ -1,0 +1,112 @@
+#include "Scene/SceneModels.h"
+
+#include "Core/Log.h"
+#include "Core/Paths.h"
+
+#include <algorithm>
+
+namespace Engine {
+
+void SceneModels::Load(Scene& scene) {
+    for (const MeshComponent& mesh : scene.All<MeshComponent>()) {
+        if (mesh.Model.empty() || FindModel(mesh.Model)) continue;
+        ModelEntry& entry = m_Models.emplace_back(ModelEntry{mesh.Model, nullptr});
+        const std::filesystem::path path = ResolveModelPath(mesh);
+        if (path.empty()) {
+            Log(LogLevel::Info, LogCategory::Assets,
+                "Scene: model {} not found - run Tools/DownloadAssets.ps1 if it's a downloaded one", mesh.Model);
+            continue;
+        }
+        if (!LoadModel) continue;
+        if (std::optional<SceneModel> model = LoadModel(path))
+            entry.Model = std::make_unique<const SceneModel>(std::move(*model));
+    }
+    DisableIncomplete(scene);
+}
+
+const SceneModels::ModelEntry* SceneModels::FindModel(std::string_view name) const {
+    const auto found =
+        std::find_if(m_Models.begin(), m_Models.end(), [&](const ModelEntry& entry) { return entry.Name == name; });
+    return found == m_Models.end() ? nullptr : &*found;
+}
+
+std::filesystem::path SceneModels::ResolveModelPath(const MeshComponent& mesh) const {
+    if (!mesh.ModelId.empty() && FindAssetById) {
+        if (const std::optional<FoundAsset> asset = FindAssetById(mesh.ModelId)) {
+            if (asset->Name != mesh.Model)
+                Log(LogLevel::Info, LogCategory::Assets, "Scene: model {} found by its id at {}", mesh.Model,
+                    asset->Name);
+            return asset->Path;
+        }
+    }
+    return FindAssetPath(mesh.Model);
+}
+
+/// False when something that the component names is missing.
+bool SceneModels::ResolveComponent(MeshComponent& mesh) const {
+    mesh.LoadedModel = nullptr;
+    mesh.TextureIndex = -1;
+    if (!mesh.Model.empty()) {
+        const ModelEntry* entry = FindModel(mesh.Model);
+        if (!entry || !entry->Model) return false;
+        mesh.LoadedModel = entry->Model.get();
+    }
+    if (mesh.Texture.empty()) return true;
+    const auto found = std::find_if(Textures.begin(), Textures.end(),
+                                    [&](const TextureEntry& texture) { return texture.Name == mesh.Texture; });
+    if (found == Textures.end()) return false;
+    mesh.TextureIndex = found->Index;
+    return true;
+}
+
+void SceneModels::DisableIncomplete(Scene& scene) const {
+    auto& meshes = scene.All<MeshComponent>();
+    for (std::size_t i = 0; i < meshes.Size(); ++i) {
+        MeshComponent& mesh = meshes[i];
+        if (ResolveComponent(mesh)) continue;
+        const bool missesTexture = mesh.Model.empty() || mesh.LoadedModel;
+        Log(LogLevel::Info, LogCategory::Assets, "Scene: '{}' is disabled (missing {})",
+            scene.Get(meshes.Owner(i)).Name, missesTexture ? "texture " + mesh.Texture : "model " + mesh.Model);
+        scene.SetEnabled(meshes.Owner(i), false);
+    }
+    scene.UpdateTransforms();
+}
+
+void SceneModels::GatherDraws(const Scene& scene, GreyboxParts& draws) const {
+    const auto& meshes = scene.All<MeshComponent>();
+    draws.reserve(draws.size() + meshes.Size());
+    for (std::size_t i = 0; i < meshes.Size(); ++i) {
+        const MeshComponent& mesh = meshes[i];
+        const Entity owner = meshes.Owner(i);
+        if (!scene.Get(owner).VisibleInHierarchy) continue;
+        const DirectX::XMFLOAT4X4& world = scene.GetWorldMatrix(owner);
+        const bool isStatic = !scene.Find<PhysicsBodyComponent>(owner);
+
+        if (mesh.LoadedModel) {
+            for (const GreyboxPart& part : mesh.LoadedModel->Parts) {
+                GreyboxPart& draw = draws.emplace_back(part);
+                draw.World = world;
+                if (part.Material != -1) draw.Color = {1, 1, 1, 1};
+                draw.SceneStatic = isStatic;
+            }
+        } else if (mesh.Model.empty()) {
+            GreyboxPart& draw = AddGreyboxPart(draws);
+            draw.Mesh = static_cast<std::int32_t>(mesh.Shape);
+            draw.World = world;
+            draw.Color = mesh.Color;
+            draw.GridPattern = mesh.GridPattern;
+            draw.Texture = mesh.TextureIndex;
+            draw.AlphaCutoff = mesh.AlphaCutoff;
+            draw.DoubleSided = mesh.DoubleSided;
+            draw.Reflectivity = mesh.Reflectivity;
+            draw.Emission = mesh.Emission;
+            draw.Ior = mesh.Ior;
+            draw.Roughness = mesh.Roughness;
+            draw.CastsShadows = mesh.CastsShadows;
+            draw.VisibleToCamera = mesh.VisibleToCamera;
+            draw.SceneStatic = isStatic;
+        }
+    }
+}
+
+} // namespace Engine
