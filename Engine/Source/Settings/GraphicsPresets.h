@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/GpuClasses.h"
 #include "Settings/RenderOptions.h"
 
 #include <array>
@@ -35,13 +36,12 @@ struct GraphicsPresetTable {
         std::uint32_t MinPerformanceCores = 0;
         bool Defined = false;
     };
-    static constexpr int kGpuClasses = 7;
 
     std::array<Entry, kGraphicsPresets> Presets;
     std::vector<std::pair<std::string, std::string>> PendingFeatures;
-    std::array<GraphicsPreset, kGpuClasses> RaytracingPresetByClass, RasterPresetByClass;
+    std::array<GraphicsPreset, kGpuClassCount> RaytracingPresetByClass, RasterPresetByClass;
     std::uint64_t LargeDisplayPixels = 8'000'000;
-    std::uint8_t LargeDisplayClass = 5; ///< weaker GPUs step down on a display of that size
+    GpuClass LargeDisplayClass = GpuClass::DiscreteHigh; ///< weaker GPUs step down on a display of that size
 
     GraphicsPresetTable() {
         RaytracingPresetByClass.fill(GraphicsPreset::Ultra);

@@ -1,0 +1,92 @@
+#include "Settings/SettingsFile.h"
+
+#include "Core/CommandLine.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Engine {
+
+bool UsesSavedSettings() {
+    constexpr std::string_view kFresh[] = {"--capture", "--capture-ui", "--capture-video", "--benchmark",
+                                           "--default-settings"};
+    return std::none_of(std::begin(kFresh), std::end(kFresh), CommandLine::Has);
+}
+
+bool SettingsFile::Load(const std::filesystem::path& path) {
+    m_Path = path;
+    Document = JsonValue::MakeObject();
+    m_Version = 0;
+    m_SavedText.clear();
+
+    std::optional<std::string> text = ReadFile(path);
+    if (!text) {
+        Log(LogLevel::Info, LogCategory::Core, "No settings file yet ({}): using the defaults", ToUtf8(path));
+        return false;
+    }
+    m_SavedText = std::move(*text);
+
+    std::string error = "not a JSON object";
+    std::optional<JsonValue> document = JsonValue::Parse(m_SavedText, &error);
+    if (!document || !document->IsObject()) {
+        Log(LogLevel::Warn, LogCategory::Core, "The settings file {} is broken ({}): using the defaults", ToUtf8(path),
+            error);
+        return false;
+    }
+    const JsonVersion version = CheckJsonVersion(*document, "settings file", kVersion, &error);
+    if (!version.Ok) {
+        Log(LogLevel::Warn, LogCategory::Core, "The settings file {}: {}: using the defaults", ToUtf8(path), error);
+        return false;
+    }
+
+    m_Version = version.Version;
+    if (m_Version < kVersion && Migrate) {
+        Migrate(*document, m_Version);
+        document->Set("version", kVersion);
+        Log(LogLevel::Info, LogCategory::Core, "Settings file version {} migrated to {}", m_Version, kVersion);
+    }
+    Document = std::move(*document);
+    Log(LogLevel::Info, LogCategory::Core, "Loaded settings from {}", ToUtf8(path));
+    return true;
+}
+
+std::string SettingsFile::Serialize(const JsonValue& document) {
+    JsonValue root = JsonValue::MakeObject();
+    root.Set("version", kVersion);
+    for (const auto& [name, value] : document.AsObject()) root.Set(name, value);
+    return root.Dump();
+}
+
+bool SettingsFile::Save(std::string text) {
+    std::string error;
+    if (!WriteFileAtomic(m_Path, text, true, &error)) {
+        Log(LogLevel::Error, LogCategory::Core, "Could not save the settings: {}", error);
+        return false;
+    }
+    m_SavedText = std::move(text);
+    Log(LogLevel::Info, LogCategory::Core, "Saved settings to {}", ToUtf8(m_Path));
+    return true;
+}
+
+void SettingsFile::SavePeriodically(float elapsed, float delay) {
+    if (!Enabled || m_Path.empty()) return;
+    std::string text = Serialize(Document);
+    if (text == m_SavedText) {
+        m_PendingText.clear();
+    } else if (text != m_PendingText) {
+        m_PendingText = std::move(text);
+        m_PendingTime = 0;
+    } else if ((m_PendingTime += elapsed) >= delay) {
+        Save(std::exchange(m_PendingText, {}));
+    }
+}
+
+void SettingsFile::SaveNow() {
+    if (!Enabled || m_Path.empty()) return;
+    std::string text = Serialize(Document);
+    if (text != m_SavedText) Save(std::move(text));
+}
+
+} // namespace Engine

@@ -1,0 +1,86 @@
+#include "Settings/SettingsFile.h"
+
+#include "Core/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+using namespace Engine;
+
+namespace {
+
+class SettingsFileTest : public testing::Test {
+protected:
+    SettingsFileTest() {
+        std::filesystem::remove_all(Folder);
+        Settings.Enabled = true;
+    }
+    ~SettingsFileTest() override { std::filesystem::remove_all(Folder); }
+
+    bool Load(const char* text) {
+        EXPECT_TRUE(WriteFileAtomic(File, text, false));
+        return Settings.Load(File);
+    }
+
+    const std::filesystem::path Folder =
+        std::filesystem::path(testing::TempDir()) /
+        (std::string("settings-") + testing::UnitTest::GetInstance()->current_test_info()->name());
+    const std::filesystem::path File = Folder / "Settings.json";
+    SettingsFile Settings;
+};
+
+TEST_F(SettingsFileTest, FallsBackToTheDefaults) {
+    EXPECT_FALSE(Settings.Load(File));
+    for (const char* text : {"{", "[1]", R"({"version": 4})", R"({"version": 2.5})", R"({"version": "3"})"}) {
+        EXPECT_FALSE(Load(text)) << text;
+        EXPECT_TRUE(Settings.Document.AsObject().empty()) << text;
+    }
+    EXPECT_TRUE(Load(R"({"version": 3, "window": {}})"));
+}
+
+TEST_F(SettingsFileTest, MigratesOlderVersions) {
+    int told = 0;
+    Settings.Migrate = [&](JsonValue& document, int version) {
+        told = version;
+        document.Set("moved", true);
+    };
+    EXPECT_TRUE(Load(R"({"mine": 1})"));
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(SettingsFile::Serialize(Settings.Document),
+              JsonValue::Parse(R"({"version": 3, "mine": 1, "moved": true})")->Dump());
+    told = 0;
+    EXPECT_TRUE(Load(R"({"version": 3})"));
+    EXPECT_EQ(told, 0);
+}
+
+TEST_F(SettingsFileTest, SavesAChangeOnceItRests) {
+    ASSERT_TRUE(Load(R"({"version": 3, "unknown": {"kept": [1]}})"));
+    const auto text = [&] { return *ReadFile(File); };
+    const std::string original = text();
+
+    // Equal in meaning, other in form: the file is rewritten once.
+    for (int i = 0; i < 5; ++i) Settings.SavePeriodically(0.25f, 1);
+    const std::string rewritten = text();
+    EXPECT_NE(rewritten, original);
+
+    Settings.Document.Set("volume", 1);
+    for (int i = 0; i < 4; ++i) Settings.SavePeriodically(0.25f, 1);
+    Settings.Document.Set("volume", 2);
+    for (int i = 0; i < 4; ++i) Settings.SavePeriodically(0.25f, 1);
+    EXPECT_EQ(text(), rewritten) << "still changing";
+    Settings.SavePeriodically(0.25f, 1);
+    EXPECT_EQ(JsonValue::Parse(text())->Find("volume")->AsInt(), 2);
+    EXPECT_TRUE(JsonValue::Parse(text())->Find("unknown"));
+
+    Settings.Document.Set("volume", 3);
+    Settings.Enabled = false;
+    Settings.SaveNow();
+    EXPECT_EQ(JsonValue::Parse(text())->Find("volume")->AsInt(), 2);
+    Settings.Enabled = true;
+    Settings.SaveNow();
+    EXPECT_EQ(JsonValue::Parse(text())->Find("volume")->AsInt(), 3);
+    EXPECT_TRUE(std::filesystem::exists(Folder / "Settings.json.bak"));
+}
+
+} // namespace
