@@ -6,7 +6,8 @@
 
 class MechController;
 
-// Points on a mech's body, from the same numbers as the drawn bodies: what is hit is what is drawn.
+// Points on a mech's body, from the same numbers as the drawn bodies: what is hit is what is drawn. The nine hit boxes
+// and the heights of hip and cockpit are MechController's.
 
 /// The eye (0) or the muzzle of a weapon in the section (1..5).
 DirectX::XMFLOAT3 BodyPoint(const MechController& mech, int index);
@@ -14,11 +15,3 @@ DirectX::XMFLOAT3 BodyPoint(const MechController& mech, int index);
 DirectX::XMFLOAT3 ShoulderPoint(const MechController& mech, int index);
 /// A point given across, up and ahead of the mech's feet about a heading.
 DirectX::XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward);
-
-/// One box of a body's upper part, about the torso heading and above its base, in units of height / 12 (the Bulwark's
-/// in metres).
-struct BodyBoxRow {
-    int Section;
-    DirectX::XMFLOAT3 Centre;
-    DirectX::XMFLOAT3 Size;
-};

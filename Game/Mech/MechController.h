@@ -19,6 +19,7 @@
 namespace Engine {
 class CollisionWorld;
 class Walker;
+struct WalkerParams;
 } // namespace Engine
 struct Hit;
 struct SectionBox;
@@ -224,6 +225,7 @@ public:
 
 private:
     MechInput MakeWorkingInput(const MechInput& input);
+    void Recover(const DirectX::XMFLOAT3& position, float legHeading);
     void UpdateStance(float dt, const MechInput& input);
     void StepThrottle(float dt, const MechInput& input);
     void StepSpeed(float dt);
@@ -236,7 +238,8 @@ private:
     void MeasureTwist(float dt, float step, bool full);
 
     void DriveBySpeeds(float dt, const MechInput& input);
-    void StartBoost(float dt, const MechInput& input);
+    void Burn(float dt, const MechInput& input);
+    void SteerInAir(float dt, const MechInput& input);
     void StartFlight();
     void WalkIntoDrift();
     void MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent);
@@ -249,7 +252,15 @@ private:
     GroundVector FromLegs(float lateral, float forward) const;
 
     void DriveWalker(float dt, const MechInput& input, std::span<const Aabb> obstacles, float halfExtent);
+    void TakeWalkerPosition();
+    void RequestWalkerState();
+    void SlideWalker(float dt, const Engine::CollisionWorld* world);
+    void ReadWalkerStance();
+    void ReadWalkerGait();
 };
 
 /// The name of the detent that the throttle sits on ("Stop", "1/3", "Full"), empty between detents.
 std::string_view ThrottleDetentName(const MechController& mech);
+
+/// A class as the engine's walker understands it.
+Engine::WalkerParams MakeWalkerClass(const MechClass& mechClass);

@@ -54,6 +54,11 @@ public:
     float RecentClock = 0;
     std::array<float, HeatSource::Count> SourceTotals{};
     float FireFlash = 0; // 0..1, raised by explosive shots
+
+private:
+    void TripOrOverride(bool overrideHeld);
+    void StepSlots(float dt);
+    void RunController(MechController& controller) const;
 };
 
 struct StartupStageLine {

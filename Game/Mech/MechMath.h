@@ -28,6 +28,12 @@ inline float Wrap180(float degrees) {
     return (turned < 0 ? turned + 360.0f : turned) - 180.0f;
 }
 
+/// The value held within the bounds. Unlike std::clamp it also copes with crossed bounds, which files may hold;
+/// not-a-number stays one.
+inline float Limit(float value, float low, float high) {
+    return std::min(std::max(value, low), high);
+}
+
 /// The value moved toward the target by at most the step.
 inline float MoveToward(float value, float target, float step) {
     return value < target ? std::min(value + step, target) : std::max(value - step, target);

@@ -29,8 +29,7 @@ public:
     /// The systems that are up, as MechSystem bits.
     int SystemsUp() const;
     const StartupStage* Stage(int index) const;
-    float StageSeconds(int index) const;
-    float StageDuration(int index) const { return StageSeconds(index); }
+    float StageDuration(int index) const;
     /// 0..1 of the current stage; 1 when running.
     float StageProgress() const;
     /// The first stage that brings up any of the systems, or -1.
@@ -75,5 +74,4 @@ public:
 
 private:
     void Enter(StartupPhase phase);
-    float Rise(int system) const;
 };

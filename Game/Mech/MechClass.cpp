@@ -1,0 +1,155 @@
+#include "Mech/MechClass.h"
+
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+
+#include <fmt/format.h>
+
+using Engine::JsonValue;
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+
+namespace {
+
+constexpr MechClassField kFields[] = {
+    {"height", &MechClass::Height, nullptr},
+    {"mass", &MechClass::Mass, nullptr},
+    {"strideLength", &MechClass::StrideLength, nullptr},
+    {"topSpeedKmh", &MechClass::TopSpeedKmh, nullptr},
+    {"reverseSpeedKmh", &MechClass::ReverseSpeedKmh, nullptr},
+    {"accelerationSeconds", &MechClass::AccelerationSeconds, nullptr},
+    {"legTurnRate", &MechClass::LegTurnRate, nullptr},
+    {"torsoTwistRange", &MechClass::TorsoTwistRange, nullptr},
+    {"torsoTwistRate", &MechClass::TorsoTwistRate, nullptr},
+    {"maxSlope", &MechClass::MaxSlope, nullptr},
+    {"stepOverHeight", &MechClass::StepOverHeight, nullptr},
+    {"windUpSeconds", &MechClass::WindUpSeconds, nullptr},
+    {"brakeFraction", &MechClass::BrakeFraction, nullptr},
+    {"fullSpeedTurn", &MechClass::FullSpeedTurn, nullptr},
+    {"centerTorsoRate", &MechClass::CenterTorsoRate, nullptr},
+    {"braceSeconds", &MechClass::BraceSeconds, nullptr},
+    {"crouchHeight", &MechClass::CrouchHeight, nullptr},
+    {"crouchSpeedCap", &MechClass::CrouchSpeedCap, nullptr},
+    {"crouchSeconds", &MechClass::CrouchSeconds, nullptr},
+    {"footfall", &MechClass::Footfall, nullptr},
+    {"thrusterDistance", &MechClass::ThrusterDistance, nullptr},
+    {"thrusterShake", &MechClass::ThrusterShake, nullptr},
+    {"thrusterHeat", &MechClass::ThrusterHeat, nullptr},
+    {"jumpFactor", &MechClass::JumpFactor, nullptr},
+    {"headArmor", &MechClass::HeadArmor, nullptr},
+    {"headStructure", &MechClass::HeadStructure, nullptr},
+    {"centerTorsoArmor", &MechClass::CenterTorsoArmor, nullptr},
+    {"centerTorsoStructure", &MechClass::CenterTorsoStructure, nullptr},
+    {"sideTorsoArmor", &MechClass::SideTorsoArmor, nullptr},
+    {"sideTorsoStructure", &MechClass::SideTorsoStructure, nullptr},
+    {"armArmor", &MechClass::ArmArmor, nullptr},
+    {"armStructure", &MechClass::ArmStructure, nullptr},
+    {"legsArmor", &MechClass::LegsArmor, nullptr},
+    {"legsStructure", &MechClass::LegsStructure, nullptr},
+    {"sideArmorShare", &MechClass::SideArmorShare, nullptr},
+    {"rearArmorShare", &MechClass::RearArmorShare, nullptr},
+    {"heatCapacity", &MechClass::HeatCapacity, nullptr},
+    {"heatDissipationRest", &MechClass::HeatDissipationRest, nullptr},
+    {"heatDissipationFull", &MechClass::HeatDissipationFull, nullptr},
+    {"heatTwistPenalty", &MechClass::HeatTwistPenalty, nullptr},
+    {"overheatDamage", &MechClass::OverheatDamage, nullptr},
+    {"powerDownSeconds", &MechClass::PowerDownSeconds, nullptr},
+    {"minDarkSeconds", &MechClass::MinDarkSeconds, nullptr},
+    {"restartHeat", &MechClass::RestartHeat, nullptr},
+    {"darkCoolingFactor", &MechClass::DarkCoolingFactor, nullptr},
+    {"startupTimeScale", &MechClass::StartupTimeScale, nullptr},
+    {"overrideDamage", &MechClass::OverrideDamage, nullptr},
+    {"overrideEndHeat", &MechClass::OverrideEndHeat, nullptr},
+    {"coolantFlushHeat", &MechClass::CoolantFlushHeat, nullptr},
+    {"coolantCharges", nullptr, &MechClass::CoolantCharges},
+    {"powerChangeSeconds", &MechClass::PowerChangeSeconds, nullptr},
+    {"powerDamageUp", &MechClass::PowerDamageUp, nullptr},
+    {"powerShotHeatUp", &MechClass::PowerShotHeatUp, nullptr},
+    {"powerDamageDown", &MechClass::PowerDamageDown, nullptr},
+    {"powerSpeedUp", &MechClass::PowerSpeedUp, nullptr},
+    {"powerTurnUp", &MechClass::PowerTurnUp, nullptr},
+    {"powerSpeedDown", &MechClass::PowerSpeedDown, nullptr},
+    {"powerCoolingUp", &MechClass::PowerCoolingUp, nullptr},
+    {"powerCoolingDown", &MechClass::PowerCoolingDown, nullptr},
+    {"collisionRadius", &MechClass::CollisionRadius, nullptr},
+    {"groundPressure", &MechClass::GroundPressure, nullptr},
+    {"slopeUphill", &MechClass::SlopeUphill, nullptr},
+    {"slopeUphillMax", &MechClass::SlopeUphillMax, nullptr},
+    {"slopeDownhill", &MechClass::SlopeDownhill, nullptr},
+    {"slopeDownhillGrip", &MechClass::SlopeDownhillGrip, nullptr},
+    {"slopeClimbHeat", &MechClass::SlopeClimbHeat, nullptr},
+    {"tonnage", &MechClass::Tonnage, nullptr},
+    {"slots", nullptr, &MechClass::Slots},
+};
+
+constexpr const char* kRoster[] = {"Light", "Medium", "Heavy", "Paragon", "Warden", "Cyclops", "Bulwark"};
+
+} // namespace
+
+std::span<const MechClassField> MechClassFields() {
+    return kFields;
+}
+
+void ReadMechClassFields(const JsonValue& object, MechClass& mechClass) {
+    Engine::GetJsonString(object, "name", mechClass.Name);
+    for (const MechClassField& field : kFields) {
+        if (field.Float)
+            Engine::GetJsonFloat(object, field.Key, mechClass.*field.Float);
+        else
+            Engine::GetJsonInt(object, field.Key, mechClass.*field.Int);
+    }
+}
+
+void WriteMechClassFields(JsonValue& object, const MechClass& mechClass) {
+    object.Set("name", mechClass.Name);
+    for (const MechClassField& field : kFields) object.Set(field.Key, field.Get(mechClass));
+}
+
+std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
+    const std::string path = Engine::ToUtf8(file);
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    if (!text) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not read {}", path);
+        return std::nullopt;
+    }
+
+    std::string error = "not an object";
+    const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
+    if (!root || !root->IsObject()) {
+        Log(LogLevel::Error, LogCategory::Game, "{} is not a mech class: {}", path, error);
+        return std::nullopt;
+    }
+
+    MechClass mechClass;
+    ReadMechClassFields(*root, mechClass);
+    mechClass.File = file;
+    return mechClass;
+}
+
+bool SaveMechClass(const MechClass& mechClass, const std::filesystem::path& file) {
+    JsonValue object = JsonValue::MakeObject();
+    WriteMechClassFields(object, mechClass);
+    std::string error;
+    if (!Engine::WriteFileAtomic(file, object.Dump() + "\n", true, &error)) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        return false;
+    }
+    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    return true;
+}
+
+std::vector<MechClass> LoadMechClasses() {
+    std::vector<MechClass> classes;
+    for (const char* name : kRoster) {
+        const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Mechs/{}.json", name));
+        if (file.empty())
+            Log(LogLevel::Error, LogCategory::Game, "Mech class not found: Assets/Mechs/{}.json", name);
+        else if (std::optional<MechClass> mechClass = LoadMechClass(file))
+            classes.push_back(std::move(*mechClass));
+    }
+    if (classes.empty()) classes.emplace_back();
+    Log(LogLevel::Info, LogCategory::Game, "{} mech classes", classes.size());
+    return classes;
+}
