@@ -46,6 +46,9 @@ struct Crash {
 /// allocate and write files, but whatever the crashed thread holds stays locked.
 void InstallCrashHandlers(std::function<void(const Crash&)> reporter);
 
+/// Lets the calling thread report even the overflow of its stack. The installing thread has this already.
+void GuardThreadStack();
+
 /// The module, the function and the place in it, as far as they are known: "Tarvek!Walk(float)+0x12".
 std::string DescribeStackFrame(const void* address);
 /// "Tarvek+0x1234", or "0x1234" when no module holds the address.

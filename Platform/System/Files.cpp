@@ -66,13 +66,6 @@ int ExclusiveFile::Flush() {
 int ExclusiveFile::MoveTo(const std::filesystem::path& target) {
     if (std::rename(m_Path.c_str(), target.c_str()) != 0) return errno;
     m_Path = target;
-
-    // The new name must be on the disk too. A folder that can't be flushed still holds the whole file.
-    const std::filesystem::path folder = target.has_parent_path() ? target.parent_path() : ".";
-    if (const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); descriptor >= 0) {
-        fsync(descriptor);
-        close(descriptor);
-    }
     return 0;
 }
 
@@ -84,6 +77,14 @@ void ExclusiveFile::Close() {
 void ExclusiveFile::Discard() {
     if (m_Descriptor >= 0) unlink(m_Path.c_str());
     Close();
+}
+
+void FlushName(const std::filesystem::path& path) {
+    const std::filesystem::path folder = path.has_parent_path() ? path.parent_path() : ".";
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    fsync(descriptor);
+    close(descriptor);
 }
 
 int MappedFile::Open(const std::filesystem::path& path) {

@@ -34,6 +34,9 @@ private:
     std::filesystem::path m_Path;
 };
 
+/// Returns when a file's new name is on the disk, as far as the disk can tell.
+void FlushName(const std::filesystem::path& path);
+
 /// A whole file as read-only memory.
 class MappedFile {
 public:

@@ -55,6 +55,7 @@ bool WriteFileAtomic(const std::filesystem::path& path, std::string_view bytes, 
         std::filesystem::copy_file(path, backup, std::filesystem::copy_options::overwrite_existing, ignored);
     }
     if (const int moved = file.MoveTo(path)) return fail("can't replace {} (error {})", path, moved);
+    Platform::FlushName(path);
     return true;
 }
 

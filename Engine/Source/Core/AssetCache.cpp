@@ -1,0 +1,70 @@
+#include "Core/AssetCache.h"
+
+#include "Core/CommandLine.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+#include "Core/VirtualFileSystem.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Process.h"
+
+#include <atomic>
+
+namespace Engine {
+
+namespace {
+
+bool IsOn() {
+    static const bool kOn = !CommandLine::Has("--no-asset-cache");
+    return kOn;
+}
+
+std::filesystem::path CookedFolder() {
+    return GetDataRoots().Game / "Intermediate/Cooked";
+}
+
+} // namespace
+
+std::filesystem::path AssetCache::CacheRoot() {
+    static const std::filesystem::path kRoot = IsDevelopmentTree() ? CookedFolder() : GetUserFolder() / "Cache";
+    return kRoot;
+}
+
+std::filesystem::path AssetCache::PathFor(std::string_view kind, std::uint64_t key, std::string_view extension) {
+    return CacheRoot() / FromUtf8(kind) / FromUtf8(fmt::format("{:016x}{}", key, extension));
+}
+
+std::optional<std::string> AssetCache::Read(const std::filesystem::path& path) {
+    if (!IsOn()) return std::nullopt;
+    if (RunsFromPaks()) {
+        const std::filesystem::path relative = path.lexically_relative(CacheRoot());
+        if (!relative.empty() && *relative.begin() != "..")
+            if (std::optional<std::string> shipped = ReadFile(CookedFolder() / relative)) return shipped;
+    }
+    return ReadFile(path);
+}
+
+bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes) {
+    static std::atomic<std::uint32_t> s_NextNumber = 0;
+    static std::atomic<bool> s_HasFailed = false;
+    if (!IsOn()) return false;
+
+    std::error_code ignored;
+    std::filesystem::create_directories(path.parent_path(), ignored);
+    std::filesystem::path temporary = path;
+    temporary += fmt::format(".{}.{}.tmp", Platform::ProcessId(), s_NextNumber++);
+
+    Platform::ExclusiveFile file;
+    int error = file.Create(temporary);
+    if (error == 0) error = file.Write(bytes);
+    if (error == 0) error = file.MoveTo(path);
+    if (error == 0) return true;
+
+    file.Discard();
+    if (!s_HasFailed.exchange(true))
+        Log(LogLevel::Info, LogCategory::Assets,
+            "Asset cache: can't write {} (error {}); cooked data is made again next run", ToUtf8(path), error);
+    return false;
+}
+
+} // namespace Engine
