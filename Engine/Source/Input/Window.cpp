@@ -1,6 +1,7 @@
 #include "Input/Window.h"
 
 #include "Core/Log.h"
+#include "Core/SystemInfo.h"
 
 #include "Platform/Window/Monitors.h"
 
@@ -58,10 +59,7 @@ void Window::SetTitle(const std::string& title) {
 }
 
 std::string Window::DescribeMonitor() const {
-    const Monitor monitor = NearestMonitor(m_Window->GetClientArea());
-    return fmt::format("{} {} {}x{} @ {} Hz, {:.0f}%{}", monitor.Device, monitor.Name, monitor.Area.Width(),
-                       monitor.Area.Height(), monitor.RefreshRate, monitor.Dpi * 100.0 / 96,
-                       monitor.Primary ? " (primary)" : "");
+    return FormatMonitor(DescribeWindowMonitor(*m_Window));
 }
 
 // ---- Where it stands ----
@@ -144,7 +142,7 @@ void Window::RestorePlacement(const WindowPlacement& placement) {
                std::int64_t{placement.X} + placement.Width > area.Left &&
                std::int64_t{placement.Y} + placement.Height > area.Top;
     };
-    const std::vector<Monitor> monitors = ListMonitors();
+    const std::vector<Monitor> monitors = Platform::ListMonitors();
     if (std::none_of(monitors.begin(), monitors.end(), touches)) {
         const Rect now = m_Window->GetPlacement().Normal;
         corner = {now.Left, now.Top};

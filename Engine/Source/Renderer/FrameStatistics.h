@@ -39,7 +39,11 @@ struct MemoryStatistics {
     std::uint64_t TexturePool = 0;
     std::uint32_t StreamedTextures = 0, ReducedTextures = 0, TexturesBelowFull = 0, PendingTextures = 0;
     std::uint64_t Evictions = 0, Loads = 0;
-    float StreamingMilliseconds = 0;
+    std::uint64_t LoadedBytes = 0;
+    float StreamingMilliseconds = 0; ///< Of processor time, in the last frame.
+    double StreamingMillisecondsSum = 0;
+    std::uint64_t StreamingFrames = 0; ///< That the sum covers.
+    float LongestStreamingMilliseconds = 0;
     float RenderScaleCap = 1; ///< Below 1 the memory budget holds the render scale down.
 };
 
