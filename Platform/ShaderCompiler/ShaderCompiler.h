@@ -39,6 +39,9 @@ struct CompileResult {
 /// Turns a source into bytecode: native code for this machine's kind of processor. Thread-safe; takes about a second.
 CompileResult Compile(const CompileRequest& request);
 
+/// The first half of Compile: the source as C++ over eight lanes, for looking at. Empty when there are errors.
+std::string Translate(const CompileRequest& request, std::string& messages);
+
 /// Whether this machine can compile shaders. Precompiled ones run without.
 bool CanCompile();
 
