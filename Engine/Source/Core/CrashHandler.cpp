@@ -13,6 +13,8 @@
 #include <exception>
 #include <stdexcept>
 
+#include <cxxabi.h>
+
 namespace Engine {
 
 namespace {
@@ -63,16 +65,6 @@ void ReportCrash(const Platform::Crash& crash) {
     WriteSessionRecord("crashed", "Crash: " + description, dump);
     Logger::Get().DrainForCrash();
 }
-
-struct PureCaller {
-    PureCaller() { Call(); }
-    virtual ~PureCaller() = default;
-    void Call() { Missing(); }
-    virtual void Missing() = 0;
-};
-struct PureCallee : PureCaller {
-    void Missing() override {}
-};
 
 } // namespace
 
@@ -153,14 +145,14 @@ void CrashOnPurpose(TestCrash crash) {
     switch (crash) {
     case TestCrash::None:
     case TestCrash::AccessViolation: {
-        int* volatile nowhere = nullptr;
+        volatile int* volatile nowhere = nullptr;
         *nowhere = 42;
         break;
     }
     case TestCrash::Terminate:
         std::terminate();
     case TestCrash::PureCall:
-        PureCallee();
+        abi::__cxa_pure_virtual(); // Where such a call ends up.
         break;
     case TestCrash::Exception:
         throw std::runtime_error("Test exception (--test-crash=exception)");

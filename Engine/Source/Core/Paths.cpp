@@ -129,7 +129,8 @@ DataRoots FindDataRoots(const fs::path& executableFolder, const fs::path& engine
 
 bool IsDevelopmentTree() {
     std::error_code ignored;
-    return fs::is_directory(GetDataRoots().Game / "Source", ignored);
+    const DataRoots& roots = GetDataRoots();
+    return fs::is_directory(roots.Game / "Source", ignored) || fs::is_directory(roots.Engine / "Source", ignored);
 }
 
 int MountPaks() {
