@@ -78,12 +78,16 @@ public:
 private:
     struct Frame;
 
+    bool IsCockpitView() const { return View == ViewMode::Cockpit; }
     std::array<float, 3> LookLimits() const;
-    void Follow(Frame& frame);
+    void ReadMech(Frame& frame);
+    void Follow(const Frame& frame);
+    void Zoom(float dt);
     void ReturnLookAndOrbit(float dt);
     void ChooseAngles(Frame& frame);
     void Shake(Frame& frame, float shakeFactor);
-    DirectX::XMFLOAT3 CockpitEye(Frame& frame) const;
+    void Sway(Frame& frame) const;
+    DirectX::XMFLOAT3 CockpitEye(const Frame& frame) const;
     DirectX::XMFLOAT3 ChaseEye(const Frame& frame, const Engine::CollisionWorld* world);
     void PlaceCabin(const Frame& frame);
 };

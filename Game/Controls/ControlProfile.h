@@ -53,6 +53,7 @@ public:
     std::unique_ptr<ControlModel> Model;
 
 private:
+    void AddProfile(const std::string& id);
     void MergeProfileBindings(const ControlProfile& profile, Engine::InputSystem& input);
     void AddProfileMap(const ControlProfile& profile, const Engine::InputMap& map, Engine::InputSystem& input);
 

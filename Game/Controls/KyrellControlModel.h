@@ -149,38 +149,67 @@ private:
         int BashMisses = 0, BashHits = 0;
     };
 
+    /// The frame as the rules below see it.
+    struct Pilot {
+        float Dt = 0;
+        float Heat = 0;
+        MechController* Mech = nullptr;
+        bool ShutDown = false;
+        bool Able = false;           // a mech that isn't shut down or held by a claw
+        float Side = 0, Forward = 0; // the drive stick past its dead zone
+        float RawForward = 0;
+        float MoveX = 0, MoveY = 0; // the stick for boosts and hops, without a dead zone
+        float MoveLength = 0;
+        float MoveSide = 0, MoveForward = 1; // its direction
+        bool Run = false;
+        bool BoostPressed = false, BoostHeld = false;
+
+        bool IsCentred() const { return MoveLength <= 0.5f; }
+    };
+
     /// A move asked for in this frame.
     struct MoveRequest {
         KyrellMove Move = KyrellMove::None;
         float Side = 0, Forward = 0;
-        bool Held = false;
+        bool Held = false; // burns while the button is held
     };
 
-    /// The frame's sticks and buttons, and what the mech allows.
-    struct Pilot;
-
-    Pilot ReadPilot(const ControlFrame& frame) const;
     void StepTimers(float dt);
-    void WatchLandings(const ControlFrame& frame);
-    void FinishTimedActions(const ControlFrame& frame);
-    void FinishAction(const ControlFrame& frame);
-    MoveRequest ReadRequests(const Pilot& pilot, const ControlFrame& frame);
-    MoveRequest PressBoost(const Pilot& pilot, const ControlFrame& frame);
-    void ServeRequest(const MoveRequest& request, const ControlFrame& frame);
-    bool StartBackstep(const MoveRequest& request, const MechController& mech);
-    bool StartBoost(const MoveRequest& request, bool shutDown);
-    void Refuse(const MoveRequest& request, bool shutDown);
+    void WatchLandings(const MechController& mech, bool launching);
+    void FinishTimedAction(const Pilot& pilot);
+    void Hop(const Pilot& pilot);
+    void RecoverFromHop(const Pilot& pilot);
+    void Jump(const Pilot& pilot);
+
+    Pilot ReadPilot(const ControlFrame& frame);
+    GroundVector PastDeadZone(float x, float y) const;
+    MoveRequest ReadRequest(const Pilot& pilot);
+    MoveRequest PressBoost(const Pilot& pilot);
+    bool IsDoublePush(const Pilot& pilot);
+    void ServeRequest(const MoveRequest& request, const Pilot& pilot);
+    const char* WhyRefused(const MoveRequest& request, const Pilot& pilot) const;
+    float ThrusterCost(const MoveRequest& request) const;
+    void StartBackstep(const Pilot& pilot);
+    void StartBoost(const MoveRequest& request);
+
     void StepBash(const Pilot& pilot, const ControlFrame& frame);
-    void StepBurn(const Pilot& pilot, const ControlFrame& frame);
+    void StepBurn(const Pilot& pilot);
+    void SteerBurn(const Pilot& pilot);
     void EndBurn(const Pilot& pilot);
-    void RecoverFromBoost(float extraSeconds);
-    void AddBurnHeat(float dt, float heat);
-    void StepFlight(const Pilot& pilot, const ControlFrame& frame);
-    void LeadShoulder(const ControlFrame& frame);
+    bool CanHandOff(const Pilot& pilot) const;
+    void AddBurnHeat(const Pilot& pilot);
+    void StepFlight(const Pilot& pilot);
+    void StepThrust(const Pilot& pilot);
+
+    void LeadShoulder(const MechController& mech);
     void StepLunge(float dt);
-    void DriveLegs(const Pilot& pilot, const ControlFrame& frame);
+    void DriveLegs(const Pilot& pilot);
     void Aim(const ControlFrame& frame);
+    void PressButtons(const Engine::InputSystem& input);
+    void FillRequests();
+
     void Begin(KyrellAction action, float length = 0);
+    void ShakeCamera(float amount);
 
     int m_Variant;
     KyrellTuning m_Tuning;

@@ -1,0 +1,104 @@
+#include "Controls/CameraTuning.h"
+
+#include "Controls/TuningTable.h"
+
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+
+using Engine::JsonValue;
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+
+namespace {
+
+constexpr const char* kFile = "Mechs/Camera.json";
+
+constexpr TuningRow<CameraTuning> kRows[] = {
+    {"distance", &CameraTuning::Distance},
+    {"height", &CameraTuning::Height},
+    {"rightOffset", &CameraTuning::RightOffset},
+    {"followSeconds", &CameraTuning::FollowSeconds},
+    {"followAim", &CameraTuning::FollowAim},
+    {"fov", &CameraTuning::Fov},
+    {"lookAhead", &CameraTuning::LookAhead},
+    {"collisionMargin", &CameraTuning::CollisionMargin},
+    {"pullOutSeconds", &CameraTuning::PullOutSeconds},
+    {"idleOrbitDelay", &CameraTuning::IdleOrbitDelay},
+    {"idleOrbitSpeed", &CameraTuning::IdleOrbitSpeed},
+    {"idleOrbitReturn", &CameraTuning::IdleOrbitReturn},
+    {"idleOrbitMinElevation", &CameraTuning::IdleOrbitMinElevation},
+    {"idleOrbitMaxElevation", &CameraTuning::IdleOrbitMaxElevation},
+    {"cockpitFov", &CameraTuning::CockpitFov},
+    {"cockpitForward", &CameraTuning::CockpitForward},
+    {"cockpitShake", &CameraTuning::CockpitShake},
+    {"cockpitSway", &CameraTuning::CockpitSway},
+    {"cockpitHeadForward", &CameraTuning::CockpitHeadForward},
+    {"cockpitHeadUp", &CameraTuning::CockpitHeadUp},
+    {"cockpitLookCone", &CameraTuning::CockpitLookCone},
+    {"cockpitLookYaw", &CameraTuning::CockpitLookYaw},
+    {"cockpitLookUp", &CameraTuning::CockpitLookUp},
+    {"cockpitLookDown", &CameraTuning::CockpitLookDown},
+    {"cockpitNeckDown", &CameraTuning::CockpitNeckDown},
+    {"cockpitNeckBack", &CameraTuning::CockpitNeckBack},
+    {"cockpitShoulderLean", &CameraTuning::CockpitShoulderLean},
+    {"cockpitLookPadRate", &CameraTuning::CockpitLookPadRate},
+    {"freeLookHoldSeconds", &CameraTuning::FreeLookHoldSeconds},
+    {"cockpitLookReturn", &CameraTuning::CockpitLookReturn},
+    {"cockpitHeadMotion", &CameraTuning::CockpitHeadMotion},
+    {"cockpitJolt", &CameraTuning::CockpitJolt},
+    {"cockpitHitShake", &CameraTuning::CockpitHitShake},
+    {"cockpitNear", &CameraTuning::CockpitNear},
+    {"traumaPerStep", &CameraTuning::TraumaPerStep},
+    {"traumaDecay", &CameraTuning::TraumaDecay},
+    {"shakeAngle", &CameraTuning::ShakeAngle},
+    {"shakeOffset", &CameraTuning::ShakeOffset},
+    {"shakeFrequency", &CameraTuning::ShakeFrequency},
+    {"zoomSeconds", &CameraTuning::ZoomSeconds},
+};
+
+} // namespace
+
+void ReadCameraTuning(const JsonValue& object, CameraTuning& tuning) {
+    ReadTuning<CameraTuning>(kRows, object, tuning);
+}
+
+void WriteCameraTuning(JsonValue& object, const CameraTuning& tuning) {
+    WriteTuning<CameraTuning>(kRows, object, tuning);
+}
+
+CameraTuning LoadCameraTuning() {
+    CameraTuning tuning;
+    const std::filesystem::path file = Engine::FindAssetPath(kFile);
+    if (file.empty()) {
+        Log(LogLevel::Warn, LogCategory::Game, "Assets/{} not found: the camera uses its defaults", kFile);
+        return tuning;
+    }
+    std::string error = "can't open it";
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    std::optional<JsonValue> root;
+    if (text) {
+        error = "not an object";
+        root = JsonValue::Parse(*text, &error);
+    }
+    if (!root || !root->IsObject()) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file), error);
+        return tuning;
+    }
+    ReadCameraTuning(*root, tuning);
+    tuning.Source = file;
+    return tuning;
+}
+
+bool SaveCameraTuning(const CameraTuning& tuning, const std::filesystem::path& file) {
+    JsonValue object = JsonValue::MakeObject();
+    WriteCameraTuning(object, tuning);
+    std::string error;
+    if (!Engine::WriteFileAtomic(file, object.Dump(), true, &error)) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        return false;
+    }
+    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    return true;
+}

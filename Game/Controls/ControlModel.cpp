@@ -1,0 +1,52 @@
+#include "Controls/ControlModel.h"
+
+#include "Controls/ClassicControlModel.h"
+
+#include "Core/Log.h"
+
+#include <algorithm>
+#include <string>
+
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+
+namespace {
+
+struct RegisteredModel {
+    std::string Id;
+    ControlModelFactory Make;
+};
+
+std::vector<RegisteredModel>& Registry() {
+    static std::vector<RegisteredModel> models{{"classic", [] { return std::make_unique<ClassicControlModel>(); }}};
+    return models;
+}
+
+char Lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
+}
+
+RegisteredModel* Find(std::string_view id) {
+    for (RegisteredModel& model : Registry())
+        if (std::ranges::equal(model.Id, id, {}, Lower, Lower)) return &model;
+    return nullptr;
+}
+
+} // namespace
+
+void RegisterControlModel(std::string_view id, ControlModelFactory factory) {
+    if (RegisteredModel* known = Find(id))
+        known->Make = std::move(factory);
+    else
+        Registry().push_back({std::string(id), std::move(factory)});
+    Log(LogLevel::Info, LogCategory::Game, "Control model registered: {}", id);
+}
+
+std::unique_ptr<ControlModel> CreateControlModel(std::string_view id) {
+    if (const RegisteredModel* model = Find(id)) return model->Make();
+    std::string known;
+    for (const RegisteredModel& model : Registry()) known += (known.empty() ? "" : ", ") + model.Id;
+    Log(LogLevel::Warn, LogCategory::Game, "No control model '{}' (registered: {})", id, known);
+    return nullptr;
+}

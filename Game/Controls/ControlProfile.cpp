@@ -1,0 +1,95 @@
+#include "Controls/ControlProfile.h"
+
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+using Engine::JsonValue;
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+
+namespace {
+
+constexpr int kVersion = 1;
+
+void ReadNonEmpty(const JsonValue& object, const char* key, std::string& text) {
+    std::string value;
+    Engine::GetJsonString(object, key, value);
+    if (!value.empty()) text = std::move(value);
+}
+
+void ReadObject(const JsonValue& object, const char* key, JsonValue& value) {
+    if (const JsonValue* member = object.Find(key); member && member->IsObject()) value = *member;
+}
+
+} // namespace
+
+std::optional<ControlProfile> LoadControlProfile(const std::filesystem::path& file) {
+    const std::string path = Engine::ToUtf8(file);
+    std::string error = "can't open it";
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    std::optional<JsonValue> root;
+    if (text) {
+        error = "not an object";
+        root = JsonValue::Parse(*text, &error);
+    }
+    if (!root || !root->IsObject()) {
+        Log(LogLevel::Error, LogCategory::Game, "{} is not a control profile: {}", path, error);
+        return std::nullopt;
+    }
+    if (!Engine::CheckJsonVersion(*root, "control profile", kVersion, &error).Ok) {
+        Log(LogLevel::Error, LogCategory::Game, "{}: {}", path, error);
+        return std::nullopt;
+    }
+
+    ControlProfile profile;
+    const std::string name = Engine::ToUtf8(file.filename());
+    profile.Id = name.substr(0, name.find('.'));
+    profile.DisplayName = profile.Id;
+    profile.Path = file;
+    ReadNonEmpty(*root, "displayName", profile.DisplayName);
+    Engine::GetJsonString(*root, "description", profile.Description);
+    ReadNonEmpty(*root, "model", profile.Model);
+    ReadNonEmpty(*root, "hud", profile.Hud);
+    Engine::GetJsonString(*root, "defaultMech", profile.DefaultMech);
+    Engine::GetJsonString(*root, "loadoutVariant", profile.LoadoutVariant);
+    ReadObject(*root, "tuning", profile.Tuning);
+    ReadObject(*root, "bindings", profile.Bindings);
+    if (const JsonValue* camera = root->Find("camera"); camera && camera->IsObject()) {
+        ReadCameraTuning(*camera, profile.Camera);
+        profile.Camera.Source = file;
+        profile.HasOwnCamera = true;
+    }
+    return profile;
+}
+
+bool SaveControlProfile(const ControlProfile& profile, const std::filesystem::path& file) {
+    JsonValue root = JsonValue::MakeObject();
+    root.Set("version", kVersion);
+    root.Set("displayName", profile.DisplayName);
+    root.Set("description", profile.Description);
+    root.Set("model", profile.Model);
+    root.Set("hud", profile.Hud);
+    if (!profile.DefaultMech.empty()) root.Set("defaultMech", profile.DefaultMech);
+    if (!profile.LoadoutVariant.empty()) root.Set("loadoutVariant", profile.LoadoutVariant);
+    root.Set("tuning", profile.Tuning);
+    if (profile.HasOwnCamera) {
+        JsonValue camera = JsonValue::MakeObject();
+        WriteCameraTuning(camera, profile.Camera);
+        root.Set("camera", std::move(camera));
+    }
+    root.Set("bindings", profile.Bindings);
+
+    std::string error;
+    if (!Engine::WriteFileAtomic(file, root.Dump(), true, &error)) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        return false;
+    }
+    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    return true;
+}
