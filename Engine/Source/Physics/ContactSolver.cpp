@@ -1,0 +1,197 @@
+#include "Physics/ContactSolver.h"
+
+#include "Physics/MatrixMath.h"
+#include "Physics/PhysicsStep.h"
+
+#include <algorithm>
+
+namespace Engine {
+namespace {
+
+constexpr int kSubSteps = 4;
+constexpr float kSubStep = 0.004166667f; ///< Seconds.
+constexpr float kMaxLinearSpeed = 300, kMaxAngularSpeed = 200;
+
+/// Advances a rotation by an angular velocity.
+Lanes4 Turn(const Lanes4& q, const Lanes3& angular, float seconds) {
+    const Lanes half = Splat(0.5f * seconds);
+    const Lanes x = q.x + half * (angular.x * q.w + angular.y * q.z - angular.z * q.y);
+    const Lanes y = q.y + half * (angular.y * q.w + angular.z * q.x - angular.x * q.z);
+    const Lanes z = q.z + half * (angular.z * q.w + angular.x * q.y - angular.y * q.x);
+    const Lanes w = q.w - half * (angular.x * q.x + angular.y * q.y + angular.z * q.z);
+    const Lanes scale = 1.0f / SquareRoot(x * x + y * y + z * z + w * w);
+    return {x * scale, y * scale, z * scale, w * scale};
+}
+
+Lanes3 LimitLength(const Lanes3& v, float limit) {
+    const Lanes length = SquareRoot(Dot(v, v));
+    return v * Select(length > Splat(limit), limit / length, Splat(1));
+}
+
+} // namespace
+
+void SolverGroup::Clear() {
+    m_Bodies.clear();
+    m_Contacts.clear();
+}
+
+void SolverGroup::Solve(const Setup& setup) {
+    m_Rows.Clear();
+    m_Rows.Add();
+    for (const std::uint32_t body : m_Bodies) {
+        setup.Rows[body] = m_Rows.Count();
+        AddBodyRow(setup.Bodies[body], setup.Gravity);
+    }
+    m_BodyRowsEnd = m_Rows.Count();
+    MakePackets(setup);
+
+    for (int i = 0; i < kSubSteps; ++i) {
+        ApplyForces();
+        for (ContactPacket& packet : m_Packets) packet.WarmStart(m_Rows);
+        for (ContactPacket& packet : m_Packets) packet.Solve<true>(m_Rows);
+        Move();
+        for (ContactPacket& packet : m_Packets) packet.Solve<false>(m_Rows);
+    }
+    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Bounce(m_Rows, m_Notes[i]);
+    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Store(m_Rows, m_Notes[i]);
+    StoreBodies(setup);
+}
+
+void SolverGroup::AddBodyRow(const PhysicsWorld::Body& body, const XMFLOAT3& gravity) {
+    const std::uint32_t row = m_Rows.Add();
+    const XMFLOAT3 &p = body.Position, &v = body.LinearVelocity, &w = body.AngularVelocity;
+    const XMFLOAT4& q = body.Rotation;
+    const XMFLOAT3 center = CenterOfMass(body), push = gravity * (body.GravityScale * kSubStep);
+    const XMFLOAT3X3 inertia = RotateInertia(RotationMatrix(q), body.InverseInertia);
+    const float linear = 1 + body.LinearDamping * kSubStep, angular = 1 + body.AngularDamping * kSubStep;
+    m_Rows.Velocity[row].Values = Lanes{v.x, v.y, v.z, 0, w.x, w.y, w.z, 0};
+    m_Rows.Pose[row].Values = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
+    m_Rows.Mass[row].Values = Lanes{center.x,        center.y,        center.z,        1 / body.Mass,
+                                    inertia.m[0][0], inertia.m[0][1], inertia.m[0][2], inertia.m[1][1]};
+    m_Rows.Inertia[row].Values = Lanes{inertia.m[1][2], inertia.m[2][2]};
+    m_Rows.Push[row].Values = Lanes{push.x, push.y, push.z};
+    m_Rows.Damping[row].Values = Lanes{linear, linear, linear, linear, angular, angular, angular, angular};
+}
+
+/// A side that moves on its own way, whatever it meets.
+std::uint32_t SolverGroup::AddPusherRow(const Pose& pose, const XMFLOAT3& center, const XMFLOAT3& linear,
+                                        const XMFLOAT3& angular) {
+    if (linear == XMFLOAT3{} && angular == XMFLOAT3{}) return 0;
+    const std::uint32_t row = m_Rows.Add();
+    const XMFLOAT3& p = pose.Position;
+    const XMFLOAT4& q = pose.Rotation;
+    m_Rows.Pose[row].Values = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
+    m_Rows.Velocity[row].Values = Lanes{linear.x, linear.y, linear.z, 0, angular.x, angular.y, angular.z, 0};
+    m_Rows.Mass[row].Values = Lanes{center.x, center.y, center.z};
+    return row;
+}
+
+std::uint32_t SolverGroup::FindRow(const Setup& setup, std::uint32_t side) {
+    if (side == Contact::kStatic) return 0;
+    if (side == Contact::kCharacter)
+        return AddPusherRow({setup.CharacterCenter}, setup.CharacterCenter, setup.CharacterVelocity, {});
+    const PhysicsWorld::Body& body = setup.Bodies[side];
+    switch (body.Motion) {
+    case MotionType::Moving:
+        return setup.Rows[side];
+    case MotionType::Kinematic:
+        return AddPusherRow(body.GetPose(), CenterOfMass(body), body.LinearVelocity, body.AngularVelocity);
+    case MotionType::Static:
+        break;
+    }
+    return 0;
+}
+
+/// Shares the contacts out in waves. A contact comes one wave after the last earlier one that pushes the same body, so
+/// the contacts of a wave have nothing to do with each other.
+void SolverGroup::MakePackets(const Setup& setup) {
+    const auto isPushed = [this](std::uint32_t row) { return row > 0 && row < m_BodyRowsEnd; };
+    m_Placed.clear();
+    m_WaveFill.clear();
+    m_NextWave.assign(m_BodyRowsEnd, 0);
+    for (const std::uint32_t index : m_Contacts) {
+        const Contact& contact = setup.Contacts[index];
+        const std::uint32_t a = FindRow(setup, contact.A), b = FindRow(setup, contact.B);
+        const std::uint32_t wave = std::max(isPushed(a) ? m_NextWave[a] : 0, isPushed(b) ? m_NextWave[b] : 0);
+        if (isPushed(a)) m_NextWave[a] = wave + 1;
+        if (isPushed(b)) m_NextWave[b] = wave + 1;
+        if (wave == m_WaveFill.size()) m_WaveFill.push_back(0);
+        ++m_WaveFill[wave];
+        m_Placed.push_back({a, b, wave});
+    }
+
+    std::uint32_t packets = 0;
+    for (std::uint32_t& fill : m_WaveFill) {
+        const std::uint32_t first = packets;
+        packets += (fill + kLaneCount - 1) / kLaneCount;
+        fill = first * kLaneCount;
+    }
+    m_Packets.assign(packets, {});
+    m_Notes.assign(packets, {});
+
+    const std::uint32_t scratchRow = m_Rows.Add();
+    for (auto& packet : m_Packets) {
+        std::fill_n(packet.WriteA, kLaneCount, scratchRow);
+        std::fill_n(packet.WriteB, kLaneCount, scratchRow);
+    }
+    for (std::size_t i = 0; i < m_Contacts.size(); ++i) {
+        const Placed& placed = m_Placed[i];
+        const std::uint32_t slot = m_WaveFill[placed.Wave]++;
+        m_Packets[slot / kLaneCount].SetLane(static_cast<int>(slot % kLaneCount), setup.Contacts[m_Contacts[i]],
+                                             setup.Fresh[m_Contacts[i]], placed.RowA, placed.RowB, scratchRow,
+                                             isPushed(placed.RowA), isPushed(placed.RowB), m_Notes[slot / kLaneCount]);
+    }
+    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Prepare(m_Rows, m_Notes[i]);
+}
+
+void SolverGroup::ApplyForces() {
+    for (std::uint32_t row = 1; row < m_BodyRowsEnd; ++row)
+        m_Rows.Velocity[row].Values =
+            (m_Rows.Velocity[row].Values + m_Rows.Push[row].Values) / m_Rows.Damping[row].Values;
+}
+
+void SolverGroup::Move() {
+    const auto load = [](const std::vector<SolverRow>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
+        for (std::uint32_t i = 0; i < kLaneCount; ++i) v[i] = rows[first + std::min(i, count - 1)].Values;
+        Transpose(v);
+    };
+    const auto store = [](std::vector<SolverRow>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
+        Transpose(v);
+        for (std::uint32_t i = 0; i < count; ++i) rows[first + i].Values = v[i];
+    };
+
+    for (std::uint32_t first = 1; first < m_Rows.Count(); first += kLaneCount) {
+        const std::uint32_t count = std::min<std::uint32_t>(kLaneCount, m_Rows.Count() - first);
+        Lanes v[8], d[8];
+        load(m_Rows.Velocity, first, count, v);
+        load(m_Rows.Delta, first, count, d);
+        const Lanes3 linear = LimitLength({v[0], v[1], v[2]}, kMaxLinearSpeed);
+        const Lanes3 angular = LimitLength({v[4], v[5], v[6]}, kMaxAngularSpeed);
+        const Lanes4 turn = Turn({d[4], d[5], d[6], d[7]}, angular, kSubStep);
+        Lanes velocity[8] = {linear.x, linear.y, linear.z, {}, angular.x, angular.y, angular.z, {}};
+        Lanes delta[8] = {d[0] + linear.x * kSubStep,
+                          d[1] + linear.y * kSubStep,
+                          d[2] + linear.z * kSubStep,
+                          {},
+                          turn.x,
+                          turn.y,
+                          turn.z,
+                          turn.w};
+        store(m_Rows.Velocity, first, count, velocity);
+        store(m_Rows.Delta, first, count, delta);
+    }
+}
+
+void SolverGroup::StoreBodies(const Setup& setup) const {
+    for (std::size_t i = 0; i < m_Bodies.size(); ++i) {
+        PhysicsWorld::Body& body = setup.Bodies[m_Bodies[i]];
+        const Lanes v = m_Rows.Velocity[i + 1].Values, d = m_Rows.Delta[i + 1].Values;
+        const XMFLOAT3 center = CenterOfMass(body) + XMFLOAT3{d[0], d[1], d[2]};
+        body.LinearVelocity = {v[0], v[1], v[2]};
+        body.AngularVelocity = {v[4], v[5], v[6]};
+        body.Rotation = NormalizeQuaternion(MultiplyQuaternions({d[4], d[5], d[6], d[7]}, body.Rotation));
+        body.Position = center - RotateByQuaternion(body.Rotation, body.LocalCenterOfMass);
+    }
+}
+
+} // namespace Engine

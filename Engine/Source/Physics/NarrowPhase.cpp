@@ -1,0 +1,191 @@
+#include "Core/ParallelFor.h"
+#include "Core/Profile.h"
+#include "Physics/CollisionWorld.h"
+#include "Physics/PhysicsStep.h"
+
+namespace Engine {
+namespace {
+
+constexpr XMFLOAT3 kUp{0, 1, 0};
+constexpr float kGroundFriction = 0.6f;
+
+/// The mech's capsule at the start of the step, and its box for the whole of it.
+struct PlacedCapsule {
+    explicit PlacedCapsule(const PhysicsWorld::CharacterCapsule& character)
+        : Shape(CollisionShape::MakeCapsule(
+              character.Radius, std::max(0.001f, std::max(0.0f, character.Height * 0.5f - character.Radius)))),
+          Center(character.Position + XMFLOAT3{0, character.Height * 0.5f, 0} - character.Velocity * (1.0f / 60)),
+          Reach(Length(character.Velocity) * (1.0f / 60)),
+          Box(Shape.WorldBounds({Center}).Grown(Reach)) {}
+
+    CollisionShape Shape;
+    XMFLOAT3 Center;
+    float Reach;
+    Bounds Box;
+};
+
+} // namespace
+
+void StaticManifolds::Add(const ContactManifold& manifold, std::uint32_t id, std::size_t shape, int feature,
+                          float friction) {
+    int place = Count;
+    if (Count < kMax) {
+        ++Count;
+    } else {
+        place = 0;
+        for (int i = 1; i < kMax; ++i)
+            if (Manifolds[i].Deepest() > Manifolds[place].Deepest()) place = i;
+        if (Manifolds[place].Deepest() <= manifold.Deepest()) return;
+    }
+    Manifolds[place] = manifold;
+    Ids[place] = id;
+    Shapes[place] = static_cast<std::uint8_t>(shape);
+    Features[place] = static_cast<std::uint8_t>(feature);
+    Friction[place] = friction;
+}
+
+void PhysicsStep::FindContacts() {
+    const TraceScope trace("Physics narrowphase");
+    m_Work.PairContacts.resize(m_Work.Pairs.size());
+    ParallelFor("Physics pairs", static_cast<int>(m_Work.Pairs.size()), 16, [this](int first, int end) {
+        for (int i = first; i < end; ++i) FindPairContacts(m_Work.Pairs[i], m_Work.PairContacts[i]);
+    });
+
+    m_Work.StaticContacts.resize(m_World.m_Bodies.size());
+    const PlacedCapsule character(m_World.Character);
+    m_Work.CharacterCenter = character.Center;
+    ParallelFor("Physics static", static_cast<int>(m_World.m_Bodies.size()), 32, [&](int first, int end) {
+        for (int i = first; i < end; ++i) {
+            m_Work.StaticContacts[i].Count = 0;
+            const Body& body = m_World.m_Bodies[i];
+            if (body.Motion != MotionType::Moving || !body.Awake) continue;
+            FindStaticContacts(static_cast<std::uint32_t>(i));
+            if (m_World.Character.Active && body.Mask & 1u << kLayerPlayer)
+                FindCapsuleContacts(static_cast<std::uint32_t>(i), character.Shape, character.Center, character.Reach,
+                                    character.Box);
+        }
+    });
+}
+
+void PhysicsStep::FindPairContacts(const BodyPair& pair, PairManifolds& contacts) const {
+    contacts.Count = 0;
+    const float margin = m_World.m_Bodies[pair.A].BoundsMargin + m_World.m_Bodies[pair.B].BoundsMargin;
+    const auto shapesA = m_Work.ShapesOf(pair.A), shapesB = m_Work.ShapesOf(pair.B);
+    for (std::size_t j = 0; j < shapesA.size(); ++j) {
+        const auto& a = shapesA[j];
+        const Bounds box = a.Box.Grown(margin);
+        for (std::size_t k = 0; k < shapesB.size() && contacts.Count < PairManifolds::kMax; ++k) {
+            const auto& b = shapesB[k];
+            if (!box.Overlaps(b.Box)) continue;
+
+            // Only convex shapes can look for contacts with triangles, so the sides may have to swap.
+            ContactManifold* found = &contacts.Manifolds[contacts.Count];
+            const std::span<ContactManifold> room(found, PairManifolds::kMax - contacts.Count);
+            int count = 0;
+            if (a.Shape->IsConvex()) {
+                count = CollideWithCollider({a.Shape, a.Pose}, *b.Shape, b.Pose, margin, room);
+            } else if (b.Shape->IsConvex()) {
+                count = CollideWithCollider({b.Shape, b.Pose}, *a.Shape, a.Pose, margin, room);
+                for (int i = 0; i < count; ++i) found[i].Normal = -found[i].Normal;
+            }
+            for (int i = 0; i < count; ++i) {
+                contacts.Shapes[contacts.Count] = static_cast<std::uint8_t>(j);
+                contacts.Features[contacts.Count++] = static_cast<std::uint8_t>(i + 16 * k);
+            }
+        }
+    }
+}
+
+void PhysicsStep::FindStaticContacts(std::uint32_t index) {
+    const Body& body = m_World.m_Bodies[index];
+    StaticManifolds& contacts = m_Work.StaticContacts[index];
+    const float margin = body.BoundsMargin + kContactMargin;
+    const bool meetsStatics = body.Mask & 1u << kLayerWorld;
+    const auto shapes = m_Work.ShapesOf(index);
+    for (std::size_t s = 0; s < shapes.size(); ++s) {
+        const ShapePose shape{shapes[s].Shape, shapes[s].Pose};
+        const Bounds box = shapes[s].Box.Grown(margin);
+        ContactManifold manifold;
+        if (m_World.GroundPlane && meetsStatics && box.Min.y <= 0 && CollidePlane(shape, kUp, 0, margin, manifold))
+            contacts.Add(manifold, StaticManifolds::kGround, s, 0, kGroundFriction);
+
+        const auto& statics = m_World.m_StaticShapes;
+        for (std::uint32_t t = 0; meetsStatics && t < statics.size(); ++t) {
+            const XMFLOAT3 &center = statics[t].Local.Position, &half = statics[t].Shape.HalfExtents;
+            if (!box.Overlaps({center - half, center + half})) continue;
+            if (CollideConvex(shape, {&statics[t].Shape, statics[t].Local}, margin, manifold))
+                contacts.Add(manifold, t < 0x100000 ? StaticManifolds::kFirstBox + t : StaticManifolds::kGround, s, 0,
+                             kGroundFriction);
+        }
+
+        if (!m_World.Surroundings) continue;
+        m_World.Surroundings->ForEachInBox(box, [&](std::uint32_t collider, const ColliderDesc& desc) {
+            const std::uint32_t layer = 1u << (desc.Layer & 31);
+            if (!(layer & m_World.ColliderLayers & body.Mask)) return;
+            if (!desc.Shape.WorldBounds(desc.GetPose()).Overlaps(box)) return;
+            ContactManifold manifolds[StaticManifolds::kMax];
+            const int count = CollideWithCollider(shape, desc.Shape, desc.GetPose(), margin, manifolds);
+            for (int i = 0; i < count; ++i) contacts.Add(manifolds[i], collider & 0x6FFFFF, s, i, kGroundFriction);
+        });
+    }
+}
+
+void PhysicsStep::FindCapsuleContacts(std::uint32_t index, const CollisionShape& capsule, const XMFLOAT3& center,
+                                      float reach, const Bounds& capsuleBox) {
+    const float margin = m_World.m_Bodies[index].BoundsMargin + kContactMargin;
+    const auto shapes = m_Work.ShapesOf(index);
+    for (std::size_t s = 0; s < shapes.size(); ++s) {
+        ContactManifold manifold;
+        if (capsuleBox.Overlaps(shapes[s].Box.Grown(margin)) &&
+            CollideConvex({shapes[s].Shape, shapes[s].Pose}, {&capsule, {center}}, reach + margin, manifold))
+            m_Work.StaticContacts[index].Add(manifold, StaticManifolds::kCharacter, s, 0, 0);
+    }
+}
+
+/// Lists what was found as contacts for the solver, with the rough edges of both sides mixed.
+void PhysicsStep::GatherContacts() {
+    const TraceScope trace("Physics prepare");
+    constexpr float kUnlimited = FLT_MAX;
+    const auto& bodies = m_World.m_Bodies;
+    std::vector<Contact>& contacts = m_Work.Contacts;
+    contacts.clear();
+    for (std::size_t i = 0; i < m_Work.Pairs.size(); ++i) {
+        const auto [a, b] = m_Work.Pairs[i];
+        const PairManifolds& found = m_Work.PairContacts[i];
+        for (int j = 0; j < found.Count; ++j) {
+            Contact& contact = contacts.emplace_back();
+            contact.A = a;
+            contact.B = b;
+            contact.Manifold = &found.Manifolds[j];
+            contact.Key = std::uint64_t{a} << 40 | std::uint64_t{b} << 16 | found.Shapes[j] << 8 | found.Features[j];
+            contact.Friction = std::sqrt(bodies[a].Friction * bodies[b].Friction);
+            contact.Restitution = std::max(bodies[a].Restitution, bodies[b].Restitution);
+            contact.MaxImpulse = kUnlimited;
+        }
+    }
+
+    for (std::uint32_t i = 0; i < bodies.size(); ++i) {
+        const StaticManifolds& found = m_Work.StaticContacts[i];
+        for (int j = 0; j < found.Count; ++j) {
+            Contact& contact = contacts.emplace_back();
+            contact.A = i;
+            contact.B = Contact::kStatic;
+            contact.Manifold = &found.Manifolds[j];
+            contact.Key = std::uint64_t{i} << 40 | std::uint64_t{1} << 39 | std::uint64_t{found.Ids[j]} << 16 |
+                          found.Shapes[j] << 8 | found.Features[j];
+            contact.Friction = std::sqrt(bodies[i].Friction * found.Friction[j]);
+            contact.Restitution = bodies[i].Restitution;
+            contact.MaxImpulse = kUnlimited;
+            if (found.Ids[j] != StaticManifolds::kCharacter) continue;
+            contact.B = Contact::kCharacter;
+            contact.Restitution = 0;
+            contact.MaxImpulse = m_World.Character.PushLimit * 20 * 0.004166667f /
+                                 static_cast<float>(std::max(1, found.Manifolds[j].Count));
+        }
+    }
+
+    ContactCache::Cursor cursor(m_Work.Cache);
+    for (Contact& contact : contacts) contact.Cached = cursor.Find(contact.Key);
+}
+
+} // namespace Engine
