@@ -298,6 +298,14 @@ TEST(EffectLibraryTest, FindsEffectsByAnySpelling) {
         Advance(instance, *effect, 1);
         EXPECT_GT(instance.ParticleCount(), 0u) << builtIn.Effect.Name;
     }
+    for (const char* name : {"Laser Burn", "Thruster Flame", "Footstep Dust", "Footstep Sand", "Footstep Mud",
+                             "Footstep Splash", "Footstep Snow", "Footstep Rubble"}) {
+        const auto effect = LoadEffect(name);
+        ASSERT_TRUE(effect);
+        ParticleEffectInstance instance;
+        Advance(instance, *effect, 0.1f);
+        EXPECT_GT(instance.ParticleCount(), 10u) << name;
+    }
     const auto explosion = LoadEffect("EXPLOSION ");
     ASSERT_TRUE(explosion);
     EXPECT_EQ(explosion->Emitters.size(), 6u);

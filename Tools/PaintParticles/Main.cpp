@@ -1,0 +1,188 @@
+// Paints the flip-book sheets of the particle effects: PaintParticles Assets/Effects/Textures
+
+#include "Core/JobSystem.h"
+#include "Core/ParallelFor.h"
+
+#include <png.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+namespace {
+
+constexpr int kFrameSize = 128;
+constexpr int kSteps = 40; // Along each ray through the volume.
+
+struct Vector {
+    float X = 0, Y = 0, Z = 0;
+};
+
+float Smooth(float low, float high, float value) {
+    const float t = std::clamp((value - low) / (high - low), 0.0f, 1.0f);
+    return t * t * (3 - 2 * t);
+}
+
+// ---- Noise ---------------------------------------------------------------------------------------------------------
+
+std::uint32_t Hash(int x, int y, int z) {
+    std::uint32_t h = static_cast<std::uint32_t>(x) * 0x9E3779B1u ^ static_cast<std::uint32_t>(y) * 0x85EBCA77u ^
+                      static_cast<std::uint32_t>(z) * 0xC2B2AE3Du;
+    h = (h ^ h >> 15) * 0x2C1B3C6Du;
+    h = (h ^ h >> 12) * 0x297A2D39u;
+    return h ^ h >> 15;
+}
+
+/// Gradient noise, about -1..1, that repeats every `period` units of y.
+float Noise(const Vector& p, int period) {
+    const float floorX = std::floor(p.X), floorY = std::floor(p.Y), floorZ = std::floor(p.Z);
+    const float x = p.X - floorX, y = p.Y - floorY, z = p.Z - floorZ;
+    const auto corner = [&](int dx, int dy, int dz) {
+        const int row = ((static_cast<int>(floorY) + dy) % period + period) % period;
+        const std::uint32_t h = Hash(static_cast<int>(floorX) + dx, row, static_cast<int>(floorZ) + dz);
+        const auto part = [h](int shift) { return static_cast<float>(h >> shift & 1023) / 511.5f - 1; };
+        return part(0) * (x - static_cast<float>(dx)) + part(10) * (y - static_cast<float>(dy)) +
+               part(20) * (z - static_cast<float>(dz));
+    };
+    const auto fade = [](float t) { return t * t * t * (t * (t * 6 - 15) + 10); };
+    const float u = fade(x), v = fade(y), w = fade(z);
+    const auto mix = [](float a, float b, float t) { return a + (b - a) * t; };
+    const auto row = [&](int dy, int dz) { return mix(corner(0, dy, dz), corner(1, dy, dz), u); };
+    return mix(mix(row(0, 0), row(1, 0), v), mix(row(0, 1), row(1, 1), v), w);
+}
+
+float Turbulence(Vector p, int octaves, int period) {
+    float sum = 0, strength = 0.5f;
+    for (int i = 0; i < octaves; ++i) {
+        sum += strength * Noise(p, period);
+        p = {p.X * 2 + 17.3f, p.Y * 2, p.Z * 2 + 5.1f};
+        period *= 2;
+        strength *= 0.5f;
+    }
+    return sum;
+}
+
+// ---- What is painted
+// -------------------------------------------------------------------------------------------------
+
+struct Pixel {
+    float Red = 0, Green = 0, Blue = 0, Alpha = 0;
+};
+
+/// A tongue of fire, seen from the side. Frames follow each other in a ring: the noise rises by whole periods.
+Pixel PaintFire(float x, float y, float time) {
+    constexpr int kPeriod = 4;
+    const float height = (y + 1) / 2;
+    float heat = 0, thickness = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const float z = (static_cast<float>(i) + 0.5f) / kSteps * 2 - 1;
+        // The higher, the more the fire sways and tears.
+        const Vector rising{x * 1.6f, y * 1.3f - time * kPeriod, z * 1.6f};
+        const float sway = 0.55f * height;
+        const float px = x + sway * Noise({rising.X * 0.8f, rising.Y, 3.7f}, kPeriod);
+        const float pz = z + sway * Noise({9.1f, rising.Y, rising.Z * 0.8f}, kPeriod);
+        const float width = 0.72f * std::sin(3.14159f * std::pow(std::clamp(height * 0.97f + 0.02f, 0.0f, 1.0f), 0.6f));
+        const float distance = std::sqrt(px * px + pz * pz) / std::max(width, 0.01f);
+        const float tear = Turbulence({rising.X * 1.5f, rising.Y, rising.Z * 1.5f}, 4, kPeriod);
+        const float density = Smooth(0, 0.55f, 1 - distance + tear * (0.5f + 1.6f * height));
+        heat += density * density * (1.25f - height);
+        thickness += density;
+    }
+    heat *= 4.2f / kSteps;
+    thickness *= 3.6f / kSteps;
+    const float edge = Smooth(1, 0.8f, std::max(std::fabs(x), std::fabs(y)));
+    // Glowing soot: red where it is thin, yellow and white where it is thick.
+    return {std::min(1.0f, 0.55f + 0.9f * heat), std::min(1.0f, 0.1f + 0.62f * heat),
+            std::min(1.0f, 0.02f + 0.3f * heat * heat), (1 - std::exp(-1.6f * thickness)) * edge};
+}
+
+float SmokeDensity(const Vector& p, float age) {
+    constexpr int kNoPeriod = 1 << 20;
+    const float radius = 0.58f + 0.2f * std::sqrt(age);
+    const Vector drift{p.X * 1.45f + 41.3f, p.Y * 1.45f - age * 0.6f + 40.2f, p.Z * 1.45f + age * 0.5f + 40};
+    // Folded noise: round billows with creases between them.
+    float billows = 0, strength = 1.05f;
+    for (int octave = 0, scale = 1; octave < 4; ++octave, scale *= 2, strength *= 0.48f) {
+        const float s = static_cast<float>(scale);
+        billows += strength * std::fabs(Noise({drift.X * s, drift.Y * s, drift.Z * s}, kNoPeriod));
+    }
+    const float distance = std::sqrt(p.X * p.X + p.Y * p.Y + p.Z * p.Z) / radius;
+    return Smooth(0, 0.6f, 1 - distance + 1.25f * billows - 0.3f - 0.2f * age) * (1 - 0.7f * age);
+}
+
+/// A puff of smoke that swells, is lit from above and thins out with its age.
+Pixel PaintSmoke(float x, float y, float age) {
+    float through = 1, light = 0;
+    for (int i = 0; i < kSteps && through > 0.01f; ++i) {
+        const Vector p{x, y, (static_cast<float>(i) + 0.5f) / kSteps * 2 - 1};
+        const float density = SmokeDensity(p, age);
+        if (density <= 0) continue;
+        float shade = 0;
+        for (int step = 1; step <= 4; ++step) {
+            const float reach = 0.09f * static_cast<float>(step);
+            shade += SmokeDensity({p.X + 0.35f * reach, p.Y + 0.85f * reach, p.Z - 0.4f * reach}, age);
+        }
+        const float stopped = 1 - std::exp(-density * 9.0f / kSteps);
+        light += through * stopped * (0.42f + 0.58f * std::exp(-0.75f * shade));
+        through *= 1 - stopped;
+    }
+    const float alpha = 1 - through;
+    const float grey = alpha > 0.001f ? std::min(1.0f, light / alpha) : 0.7f;
+    return {grey, grey, grey, alpha * Smooth(1, 0.8f, std::max(std::fabs(x), std::fabs(y)))};
+}
+
+// ---- Sheets
+// ----------------------------------------------------------------------------------------------------------
+
+using Painter = Pixel (*)(float x, float y, float time);
+
+bool PaintSheet(const std::filesystem::path& file, int columns, int rows, Painter paint) {
+    const int width = columns * kFrameSize, height = rows * kFrameSize;
+    std::vector<std::uint8_t> pixels(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * 4);
+    Engine::ParallelFor("Paint", height, 4, [&](int first, int end) {
+        for (int row = first; row < end; ++row) {
+            for (int column = 0; column < width; ++column) {
+                const auto place = [](int pixel) {
+                    return (static_cast<float>(pixel % kFrameSize) + 0.5f) / kFrameSize * 2 - 1;
+                };
+                const int frame = row / kFrameSize * columns + column / kFrameSize;
+                const Pixel pixel =
+                    paint(place(column), -place(row), static_cast<float>(frame) / static_cast<float>(columns * rows));
+                std::uint8_t* target = &pixels[(static_cast<std::size_t>(row) * static_cast<std::size_t>(width) +
+                                                static_cast<std::size_t>(column)) *
+                                               4];
+                for (const float value : {pixel.Red, pixel.Green, pixel.Blue, pixel.Alpha})
+                    *target++ = static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0f, 1.0f) * 255));
+            }
+        }
+    });
+
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = static_cast<png_uint_32>(width);
+    image.height = static_cast<png_uint_32>(height);
+    image.format = PNG_FORMAT_RGBA;
+    if (png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr)) return true;
+    std::fprintf(stderr, "%s: %s\n", file.c_str(), image.message);
+    return false;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (argc != 2) {
+        std::fprintf(stderr, "PaintParticles <folder>\n");
+        return 2;
+    }
+    const std::filesystem::path folder = argv[1];
+    Engine::JobSystem::Start(-1);
+    const bool ok =
+        PaintSheet(folder / "fire_8x4.png", 8, 4, PaintFire) && PaintSheet(folder / "smoke_4x4.png", 4, 4, PaintSmoke);
+    Engine::JobSystem::Stop();
+    return ok ? 0 : 1;
+}
