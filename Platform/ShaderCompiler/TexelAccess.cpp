@@ -1,0 +1,180 @@
+#include "Platform/ShaderCompiler/TexelFormats.h"
+#include "Platform/ShaderCompiler/Texturing.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace Platform::Shaders {
+namespace {
+
+/// The address of one lane's texel, or null when it lies outside.
+std::byte* TexelOf(const ResourceView& view, const TexelPlace& place, int lane, std::uint32_t bytes) {
+    const auto x = std::uint32_t(place.X[lane]), y = std::uint32_t(place.Y[lane]), z = std::uint32_t(place.Z[lane]);
+    if (view.Kind == ViewKind::Buffer)
+        return std::uint64_t(x + 1) * bytes <= view.Size && x != ~0u ? view.Data + std::uint64_t(x) * bytes : nullptr;
+    const auto level = std::uint32_t(place.Level[lane]);
+    if (view.Kind < ViewKind::Texture1D || view.Kind > ViewKind::TextureCube || level >= view.LevelCount) return nullptr;
+    const TextureLevel& mip = view.Levels[level];
+    const std::uint32_t slices = view.Kind == ViewKind::Texture3D ? mip.Depth : view.SliceCount;
+    if (x >= mip.Width || y >= mip.Height || z >= slices) return nullptr;
+    return mip.Data + (view.FirstSlice + z) * mip.SlicePitch + std::uint64_t(y) * mip.RowPitch + std::uint64_t(x) * bytes;
+}
+
+float LinearToSrgb(float x) {
+    x = x > 0 ? std::min(x, 1.0f) : 0.0f;
+    return x <= 0.0031308f ? x * 12.92f : 1.055f * std::pow(x, 1 / 2.4f) - 0.055f;
+}
+
+std::uint32_t ToSmallFloat(float x, int mantissaBits) {
+    const std::uint32_t half = _cvtss_sh(x > 0 ? x : 0, 0);
+    return std::min<std::uint32_t>(half >> (10 - mantissaBits), (31u << mantissaBits) - (std::isinf(x) ? 0 : 1));
+}
+
+template <TexelFormat kFormat>
+void WriteTexel(std::byte* texel, const float value[4]) {
+    using enum TexelFormat;
+    constexpr TexelLayout kLayout = LayoutOf(kFormat);
+    const auto steps = [](float x, float most) {
+        return std::uint32_t((x > 0 ? std::min(x, 1.0f) : 0.0f) * most + 0.5f);
+    };
+    if constexpr (kLayout.Bits) {
+        for (int i = 0; i < kLayout.Components; ++i) {
+            constexpr float kMost = float((std::uint64_t(1) << kLayout.Bits) - 1);
+            std::uint32_t bits = std::bit_cast<std::uint32_t>(value[i]);
+            if constexpr (kLayout.Kind == ComponentKind::Half) bits = _cvtss_sh(value[i], 0);
+            if constexpr (kLayout.Kind == ComponentKind::Unorm) bits = steps(value[i], kMost);
+            if constexpr (kLayout.Kind == ComponentKind::Snorm) {
+                const float in = value[i] == value[i] ? std::clamp(value[i], -1.0f, 1.0f) : 0.0f;
+                bits = std::uint32_t(std::int32_t(std::lround(in * float(std::int64_t(kMost) >> 1))));
+            }
+            std::memcpy(texel + i * kLayout.Bits / 8, &bits, kLayout.Bits / 8);
+        }
+    } else if constexpr (kLayout.Bytes) {
+        std::uint32_t word = 0;
+        if constexpr (kFormat == RGB10A2Unorm)
+            for (int i = 0; i < 4; ++i) word |= steps(value[i], i < 3 ? 1023 : 3) << (10 * i);
+        else if constexpr (kFormat == RGB10A2Uint)
+            for (int i = 0; i < 4; ++i) word |= (std::bit_cast<std::uint32_t>(value[i]) & (i < 3 ? 1023 : 3)) << (10 * i);
+        else if constexpr (kFormat == RG11B10Float)
+            word = ToSmallFloat(value[0], 6) | ToSmallFloat(value[1], 6) << 11 | ToSmallFloat(value[2], 5) << 22;
+        else if constexpr (kFormat == A8Unorm)
+            word = steps(value[3], 255);
+        else {
+            constexpr bool kSwapped = kFormat != RGBA8Srgb;
+            constexpr bool kCurve = kFormat == RGBA8Srgb || kFormat == BGRA8Srgb || kFormat == BGRX8Srgb;
+            for (int i = 0; i < 3; ++i)
+                word |= steps(kCurve ? LinearToSrgb(value[i]) : value[i], 255) << 8 * (kSwapped ? 2 - i : i);
+            word |= steps(value[3], 255) << 24;
+        }
+        std::memcpy(texel, &word, kLayout.Bytes);
+    }
+}
+
+} // namespace
+
+void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* result) {
+    const bool buffer = view.Kind == ViewKind::Buffer;
+    if (!buffer && (view.Kind < ViewKind::Texture1D || view.Kind > ViewKind::TextureCube || !view.LevelCount)) {
+        std::fill_n(result, 4, Float8{});
+        return;
+    }
+    WithFormat(view.Format, [&]<TexelFormat kFormat>() {
+        constexpr std::uint32_t kBytes = LayoutOf(kFormat).Bytes;
+        if constexpr (kBytes == 0) {
+            std::fill_n(result, 4, Float8{});
+        } else if (buffer) {
+            const auto count = std::int32_t(view.Size / kBytes);
+            const Int8 there = (place.X >= 0) & (place.X < count);
+            ReadTexels<kFormat>(view.Data, (place.X & there) * std::int32_t(kBytes), result);
+            for (int i = 0; i < 4; ++i) result[i] = AsFloat(AsInt(result[i]) & there);
+        } else {
+            for (std::uint32_t rest = 0xFF; rest;) {
+                const int level = place.Level[__builtin_ctz(rest)];
+                const Int8 here = place.Level == level;
+                rest &= ~Bits(here);
+                Int8 there = here;
+                Float8 texels[4] = {};
+                if (std::uint32_t(level) < view.LevelCount) {
+                    const TextureLevel& mip = view.Levels[level];
+                    const bool solid = view.Kind == ViewKind::Texture3D;
+                    const auto slices = std::int32_t(solid ? mip.Depth : view.SliceCount);
+                    there &= (place.X >= 0) & (place.X < std::int32_t(mip.Width)) & (place.Y >= 0) &
+                             (place.Y < std::int32_t(mip.Height)) & (place.Z >= 0) & (place.Z < slices);
+                    const Int8 offset = place.X * std::int32_t(kBytes) + place.Y * std::int32_t(mip.RowPitch) +
+                                        place.Z * std::int32_t(mip.SlicePitch);
+                    ReadTexels<kFormat>(mip.Data + view.FirstSlice * mip.SlicePitch, offset & there, texels);
+                } else {
+                    there = Int8{};
+                }
+                for (int i = 0; i < 4; ++i)
+                    result[i] = Select(here, AsFloat(AsInt(texels[i]) & there), result[i]);
+            }
+        }
+    });
+}
+
+void StoreTexels(const ResourceView& view, const TexelPlace& place, const Float8* value, std::uint32_t lanes) {
+    WithFormat(view.Format, [&]<TexelFormat kFormat>() {
+        for (std::uint32_t rest = lanes; rest; rest &= rest - 1) {
+            const int lane = __builtin_ctz(rest);
+            const float texel[4] = {value[0][lane], value[1][lane], value[2][lane], value[3][lane]};
+            if (std::byte* target = TexelOf(view, place, lane, LayoutOf(kFormat).Bytes)) WriteTexel<kFormat>(target, texel);
+        }
+    });
+}
+
+Int8 ChangeTexels(const ResourceView& view, const TexelPlace& place, AtomicOperation operation, Int8 value,
+                  Int8 expected, std::uint32_t lanes) {
+    Int8 old = {};
+    for (std::uint32_t rest = lanes; rest; rest &= rest - 1) {
+        const int lane = __builtin_ctz(rest);
+        auto* target = reinterpret_cast<std::int32_t*>(TexelOf(view, place, lane, 4));
+        if (!target) continue;
+        const std::atomic_ref<std::int32_t> texel(*target);
+        const std::int32_t operand = value[lane];
+        std::int32_t before = texel.load(std::memory_order_relaxed);
+        for (;;) {
+            std::int32_t after = operand;
+            const auto unsignedBefore = std::uint32_t(before), unsignedOperand = std::uint32_t(operand);
+            switch (operation) {
+            case AtomicOperation::Add: after = std::int32_t(unsignedBefore + unsignedOperand); break;
+            case AtomicOperation::Sub: after = std::int32_t(unsignedBefore - unsignedOperand); break;
+            case AtomicOperation::And: after = before & operand; break;
+            case AtomicOperation::Or: after = before | operand; break;
+            case AtomicOperation::Xor: after = before ^ operand; break;
+            case AtomicOperation::Exchange: break;
+            case AtomicOperation::CompareExchange: after = before == expected[lane] ? operand : before; break;
+            case AtomicOperation::Min: after = std::min(before, operand); break;
+            case AtomicOperation::Max: after = std::max(before, operand); break;
+            case AtomicOperation::UMin: after = std::int32_t(std::min(unsignedBefore, unsignedOperand)); break;
+            case AtomicOperation::UMax: after = std::int32_t(std::max(unsignedBefore, unsignedOperand)); break;
+            }
+            if (after == before || texel.compare_exchange_weak(before, after, std::memory_order_relaxed)) break;
+        }
+        old[lane] = before;
+    }
+    return old;
+}
+
+void QueryTextureSize(const ResourceView& view, std::int32_t level, std::int32_t* sizes) {
+    std::fill_n(sizes, 5, 0);
+    if (view.Kind == ViewKind::Buffer) {
+        const std::uint32_t bytes =
+            WithFormat(view.Format, []<TexelFormat kFormat>() { return std::uint32_t(LayoutOf(kFormat).Bytes); });
+        sizes[0] = bytes ? std::int32_t(view.Size / bytes) : 0;
+        return;
+    }
+    if (view.Kind < ViewKind::Texture1D || view.Kind > ViewKind::TextureCube) return;
+    sizes[4] = view.LevelCount;
+    if (std::uint32_t(level) >= view.LevelCount) return;
+    const TextureLevel& mip = view.Levels[level];
+    sizes[0] = std::int32_t(mip.Width);
+    sizes[1] = std::int32_t(mip.Height);
+    sizes[2] = std::int32_t(mip.Depth);
+    sizes[3] = std::int32_t(view.Kind == ViewKind::TextureCube ? view.SliceCount / 6 : view.SliceCount);
+}
+
+} // namespace Platform::Shaders
