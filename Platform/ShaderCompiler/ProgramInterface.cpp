@@ -9,7 +9,7 @@ namespace Platform::Shaders {
 namespace {
 
 /// Platform.hlsli declares its markers in this register space.
-constexpr std::uint32_t kRayMarkerSpace = 1000;
+constexpr std::uint32_t kRayMarkerSpace = 60;
 
 bool IsScreenTarget(const Decorations& decorations, Stage stage) {
     return stage == Stage::Pixel && !decorations.BuiltIn;
