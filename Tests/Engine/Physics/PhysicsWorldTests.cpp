@@ -1,0 +1,355 @@
+#include "Core/JobSystem.h"
+#include "Physics/PhysicsWorld.h"
+#include "RandomScenes.h"
+
+#include <gmock/gmock.h>
+
+namespace Engine {
+namespace {
+
+constexpr float kFrame = 1.0f / 60;
+
+void Simulate(PhysicsWorld& world, int steps) {
+    for (int i = 0; i < steps; ++i) world.Step(kFrame);
+}
+
+// ---- Bodies -------------------------------------------------------------------------------------------------------
+
+TEST(PhysicsWorld, StepsWholeSixtiethsOfASecond) {
+    PhysicsWorld world;
+    world.Step(0);
+    world.Step(-1);
+    EXPECT_EQ(world.StepCount(), 0u);
+    world.Step(0.01f);
+    EXPECT_EQ(world.StepCount(), 0u);
+    world.Step(0.01f);
+    EXPECT_EQ(world.StepCount(), 1u);
+    world.Step(1);
+    EXPECT_EQ(world.StepCount(), 5u); // No more than four at a time.
+    for (int i = 0; i < 120; ++i) world.Step(1.0f / 120);
+    EXPECT_EQ(world.StepCount(), 65u);
+}
+
+TEST(PhysicsWorld, DrawsBetweenTheLastTwoPoses) {
+    PhysicsWorld world;
+    world.Gravity = {};
+    const std::uint32_t box = world.AddBox({0, 5, 0}, {1, 2, 3}, 0, {60, 0, 0});
+    const std::uint32_t ball = world.AddSphere({0, 9, 0}, 0.25f);
+    world.Step(1.5f * kFrame);
+    const DirectX::XMFLOAT4X4 pose = world.GetInterpolatedPose(box);
+    EXPECT_NEAR(pose(3, 0), 0.5f, 0.01f);
+    EXPECT_NEAR(pose(0, 0), 1, 1e-5f);
+    EXPECT_NEAR(pose(1, 1), 2, 1e-5f);
+    EXPECT_NEAR(pose(2, 2), 3, 1e-5f);
+    EXPECT_NEAR(world.GetInterpolatedPose(ball)(0, 0), 0.5f, 1e-6f);
+}
+
+TEST(PhysicsWorld, BodiesThatCantMoveBecomeStatic) {
+    PhysicsWorld world;
+    const std::uint32_t mesh = world.AddBody({.Shape = CollisionShape::MakeMesh(RandomScenes().Mesh(5, 1, 1))});
+    EXPECT_EQ(world.Bodies()[mesh].Motion, MotionType::Static);
+    const std::uint32_t thin = world.AddBox({0, 5, 0}, {0, 2, 0});
+    EXPECT_EQ(world.Bodies()[thin].Shapes[0].Shape.HalfExtents, (XMFLOAT3{0.0005f, 1, 0.0005f}));
+    EXPECT_EQ(world.Bodies()[thin].Motion, MotionType::Moving);
+    const std::uint32_t heavy = world.AddSphere({}, 1, {}, 77);
+    EXPECT_FLOAT_EQ(world.Bodies()[heavy].Mass, 77);
+}
+
+// ---- Falling and resting ------------------------------------------------------------------------------------------
+
+TEST(PhysicsWorld, FallsAsThingsFall) {
+    PhysicsWorld world;
+    const std::uint32_t ball = world.AddBody({.Shape = CollisionShape::MakeSphere(0.5f), .Position = {0, 100, 0}});
+    Simulate(world, 60);
+    EXPECT_NEAR(world.Bodies()[ball].LinearVelocity.y, -9.81f, 0.01f);
+    EXPECT_NEAR(world.Bodies()[ball].Position.y, 100 - 0.5f * 9.81f, 0.1f);
+}
+
+TEST(PhysicsWorld, ADroppedCrateComesToRestAndSleeps) {
+    PhysicsWorld world;
+    const std::uint32_t crate = world.AddBox({0, 2, 0}, {1, 1, 1}, 30);
+    std::vector<PhysicsWorld::ContactEvent> events;
+    for (int i = 0; i < 240; ++i) {
+        world.Step(kFrame);
+        events.insert(events.end(), world.Events().begin(), world.Events().end());
+    }
+    ASSERT_FALSE(events.empty());
+    EXPECT_EQ(events[0].Kind, PhysicsWorld::ContactEvent::Type::Impact);
+    EXPECT_EQ(events[0].BodyB, -1);
+    EXPECT_NEAR(events[0].Normal.y, 1, 1e-4f);
+    EXPECT_NEAR(events[0].Speed, 5.4f, 0.3f);
+    const PhysicsWorld::Body& body = world.Bodies()[crate];
+    EXPECT_FALSE(body.Awake);
+    EXPECT_EQ(body.LinearVelocity, XMFLOAT3{});
+    EXPECT_NEAR(body.Position.y, 0.5f, 0.002f);
+    EXPECT_EQ(world.Statistics().AwakeIslands, 0u);
+
+    world.WakeBody(crate);
+    world.Step(kFrame);
+    EXPECT_TRUE(body.Awake);
+    Simulate(world, 60);
+    EXPECT_FALSE(body.Awake);
+}
+
+TEST(PhysicsWorld, BallsBounceOnlyWhenFast) {
+    for (const bool isFast : {true, false}) {
+        PhysicsWorld world;
+        world.Gravity = {};
+        const std::uint32_t ball = world.AddSphere({0, 1, 0}, 0.5f, {0, isFast ? -2.0f : -0.9f, 0});
+        Simulate(world, 60);
+        const float speed = world.Bodies()[ball].LinearVelocity.y;
+        EXPECT_NEAR(speed, isFast ? 0.45f * 2 : 0, 0.05f);
+    }
+}
+
+TEST(PhysicsWorld, FrictionHoldsOnGentleSlopesOnly) {
+    // The ground's friction of 0.6 with the crate's 0.5 holds up to 28.7 degrees.
+    for (const float degrees : {25.0f, 33.0f}) {
+        PhysicsWorld world;
+        const float angle = degrees * 0.0174532925f;
+        world.Gravity = {9.81f * std::sin(angle), -9.81f * std::cos(angle), 0};
+        const std::uint32_t crate = world.AddBox({0, 0.5f, 0}, {1, 1, 1});
+        Simulate(world, 120);
+        const float way = world.Bodies()[crate].Position.x;
+        EXPECT_TRUE(degrees < 28 ? way < 0.05f : way > 0.5f) << degrees << ": " << way;
+    }
+}
+
+/// Runs until everything should be quiet: nothing may sink, fly off or fall over.
+void ExpectStandsStill(PhysicsWorld& world, int steps, float tolerance) {
+    std::vector<XMFLOAT3> start;
+    for (const auto& body : world.Bodies()) start.push_back(body.Position);
+    float fastest = 0;
+    for (int i = 0; i < steps; ++i) {
+        world.Step(kFrame);
+        for (const auto& body : world.Bodies()) fastest = std::max(fastest, Length(body.LinearVelocity));
+    }
+    EXPECT_LT(fastest, 0.6f);
+    for (std::size_t i = 0; i < start.size(); ++i)
+        EXPECT_LT(Length(world.Bodies()[i].Position - start[i]), tolerance) << i;
+    EXPECT_EQ(world.Statistics().AwakeBodies, 0u);
+}
+
+TEST(PhysicsWorld, PilesStayStanding) {
+    PhysicsWorld tower, wall, pyramid;
+    for (int i = 0; i < 15; ++i) tower.AddBox({0, 0.5f + static_cast<float>(i), 0}, {1, 1, 1});
+    for (int row = 0; row < 12; ++row)
+        for (int i = 0; i < 12 - row % 2; ++i)
+            wall.AddBox({1.02f * static_cast<float>(i) + 0.51f * static_cast<float>(row % 2),
+                         0.25f + 0.5f * static_cast<float>(row), 0},
+                        {1, 0.5f, 0.5f});
+    for (int storey = 0; storey < 8; ++storey)
+        for (int x = 0; x < 8 - storey; ++x)
+            for (int z = 0; z < 8 - storey; ++z)
+                pyramid.AddBox({1.25f * (static_cast<float>(x) + 0.5f * static_cast<float>(storey)),
+                                0.5f + static_cast<float>(storey),
+                                1.25f * (static_cast<float>(z) + 0.5f * static_cast<float>(storey))},
+                               {1, 1, 1});
+    ExpectStandsStill(tower, 600, 0.1f);
+    ExpectStandsStill(wall, 600, 0.1f);
+    ExpectStandsStill(pyramid, 600, 0.1f);
+}
+
+// ---- Never through, never away ------------------------------------------------------------------------------------
+
+TEST(PhysicsWorld, FastThingsDontPassThroughThinWalls) {
+    CollisionWorld surroundings;
+    surroundings.AddCollider({.Shape = CollisionShape::MakeBox({0.05f, 5, 5}), .Position = {10, 5, 0}});
+    const auto sheet = MakeTriangleMesh(std::vector<XMFLOAT3>{{0, 0, -5}, {0, 10, -5}, {0, 0, 5}, {0, 10, 5}},
+                                        std::vector<std::uint32_t>{0, 1, 2, 2, 1, 3});
+    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(sheet), .Position = {-10, 0, 0}});
+    for (const float speed : {30.0f, 120.0f, 290.0f}) {
+        PhysicsWorld world;
+        world.Surroundings = &surroundings;
+        const PhysicsWorld::StaticBox box{{-5, 0, 9.9f}, {5, 10, 10}};
+        world.SetStaticBoxes({&box, 1});
+        world.AddSphere({0, 5, 0}, 0.1f, {speed, 0, 0});
+        world.AddSphere({0, 4, 0}, 0.1f, {-speed, 0, 0});
+        world.AddBox({0, 3, 0}, {0.2f, 0.2f, 0.2f}, 20, {0, 0, speed});
+        world.AddBox({0, 6, 0}, {0.2f, 0.2f, 0.2f}, 45, {speed, 0, 0});
+        world.AddSphere({0, 50, 0}, 0.1f, {0, -speed, 0});
+        for (std::uint32_t i = 0; i < world.Bodies().size(); ++i) world.GetBody(i).Mask = 1; // Not each other.
+        for (int i = 0; i < 120; ++i) {
+            world.Step(kFrame);
+            for (const auto& body : world.Bodies()) {
+                ASSERT_LT(std::fabs(body.Position.x), 10) << speed;
+                ASSERT_LT(body.Position.z, 10) << speed;
+                ASSERT_GT(body.Position.y, 0) << speed;
+            }
+        }
+    }
+}
+
+TEST(PhysicsWorld, ThingsThatStartInsideEachOtherPartGently) {
+    PhysicsWorld world;
+    for (int i = 0; i < 30; ++i)
+        world.AddBox({0.1f * static_cast<float>(i % 3), 0.6f, 0.02f * static_cast<float>(i)}, {1, 1, 1});
+    for (int i = 0; i < 600; ++i) {
+        world.Step(kFrame);
+        for (const auto& body : world.Bodies()) {
+            ASSERT_LT(Length(body.LinearVelocity), 15);
+            ASSERT_GT(body.Position.y, 0.2f);
+        }
+    }
+}
+
+/// Everything at once: shapes of every kind fall on a mesh floor, with a blast and a mech walking through.
+void RunMixedScene(PhysicsWorld& world, CollisionWorld& surroundings, int steps) {
+    RandomScenes random;
+    std::vector<XMFLOAT3> vertices;
+    std::vector<std::uint32_t> indices;
+    for (std::uint32_t z = 0; z <= 20; ++z)
+        for (std::uint32_t x = 0; x <= 20; ++x) {
+            vertices.push_back({2.0f * x - 20, random.Number(0.1f, 0.6f), 2.0f * z - 20});
+            if (x == 20 || z == 20) continue;
+            const std::uint32_t i = z * 21 + x;
+            for (const std::uint32_t index : {i, i + 21, i + 22, i, i + 22, i + 1}) indices.push_back(index);
+        }
+    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(MakeTriangleMesh(vertices, indices))});
+    world.Surroundings = &surroundings;
+    for (int i = 0; i < 250; ++i) {
+        const Pose pose = random.MakePose(4);
+        PhysicsWorld::BodyDesc desc{.Shape = random.ConvexShape(),
+                                    .Position = pose.Position + XMFLOAT3{0, 12, 0},
+                                    .Rotation = pose.Rotation,
+                                    .Density = 200,
+                                    .Restitution = 0.2f,
+                                    .AngularDamping = 0.3f};
+        if (i % 10 == 0)
+            desc.Shapes = {{CollisionShape::MakeBox({1, 0.2f, 0.2f}), {}},
+                           {CollisionShape::MakeSphere(0.4f), {{1, 0, 0}}}};
+        world.AddBody(desc);
+    }
+    world.Character = {.Active = true, .Position = {-15, 0, 0}, .Radius = 1, .Height = 4, .PushLimit = 20000};
+    for (int i = 0; i < steps; ++i) {
+        if (i == 120) world.ApplyBlast({0, 0.5f, 0}, 5, 10);
+        world.Character.Velocity = {i < 400 ? 4.0f : 0, 0, 0};
+        world.Character.Position.x += world.Character.Velocity.x * kFrame;
+        world.Step(kFrame);
+    }
+}
+
+TEST(PhysicsWorld, AMixedHeapStaysOnItsGround) {
+    PhysicsWorld world;
+    CollisionWorld surroundings;
+    RunMixedScene(world, surroundings, 900);
+    for (const auto& body : world.Bodies()) {
+        EXPECT_LT(Length(body.LinearVelocity), 10);
+        EXPECT_GT(body.Position.y, 0.1f);
+        EXPECT_LT(body.Position.y, 12);
+    }
+}
+
+TEST(PhysicsWorld, TheSameWithAnyNumberOfWorkers) {
+    std::vector<std::vector<PhysicsWorld::Body>> results;
+    for (const int workers : {0, 1, 7, 7}) {
+        JobSystem::Start(workers);
+        PhysicsWorld world;
+        CollisionWorld surroundings;
+        RunMixedScene(world, surroundings, 300);
+        JobSystem::Stop();
+        results.push_back(world.Bodies());
+    }
+    for (std::size_t run = 1; run < results.size(); ++run)
+        for (std::size_t i = 0; i < results[0].size(); ++i) {
+            ASSERT_EQ(results[run][i].GetPose(), results[0][i].GetPose()) << "run " << run << ", body " << i;
+            ASSERT_EQ(results[run][i].AngularVelocity, results[0][i].AngularVelocity);
+        }
+}
+
+// ---- Being pushed -------------------------------------------------------------------------------------------------
+
+TEST(PhysicsWorld, KinematicBodiesCarryAndWake) {
+    PhysicsWorld world;
+    const std::uint32_t lift = world.AddBody(
+        {.Shape = CollisionShape::MakeBox({2, 0.25f, 2}), .Position = {0, 1, 0}, .Motion = MotionType::Kinematic});
+    const std::uint32_t crate = world.AddBox({0, 1.75f, 0}, {1, 1, 1});
+    Simulate(world, 120);
+    EXPECT_FALSE(world.Bodies()[crate].Awake); // A lift that stands lets things sleep.
+
+    for (int i = 1; i <= 120; ++i) {
+        world.GetBody(lift).HasTarget = true;
+        world.GetBody(lift).Target = {{0.01f * static_cast<float>(i), 1 + 0.02f * static_cast<float>(i), 0}};
+        world.Step(kFrame);
+    }
+    EXPECT_NEAR(world.Bodies()[lift].Position.y, 3.4f, 1e-4f);
+    EXPECT_NEAR(world.Bodies()[crate].Position.y, 4.15f, 0.03f);
+    EXPECT_NEAR(world.Bodies()[crate].Position.x, 1.2f, 0.05f);
+}
+
+TEST(PhysicsWorld, TheCharacterShovesCratesAside) {
+    PhysicsWorld world;
+    const std::uint32_t crate = world.AddBox({2, 0.5f, 0.2f}, {1, 1, 1});
+    Simulate(world, 120);
+    ASSERT_FALSE(world.Bodies()[crate].Awake);
+    world.Character = {.Active = true, .Velocity = {2, 0, 0}, .Radius = 0.5f, .Height = 3, .PushLimit = 5000};
+    for (int i = 0; i < 120; ++i) {
+        world.Character.Position.x += 2 * kFrame;
+        world.Step(kFrame);
+    }
+    EXPECT_GT(world.Bodies()[crate].Position.x, 3);
+    EXPECT_NEAR(world.Character.Elapsed, 2, 1e-3f);
+}
+
+TEST(PhysicsWorld, ImpulsesActWhereTheyHit) {
+    PhysicsWorld world;
+    world.Gravity = {};
+    const std::uint32_t ball = world.AddSphere({0, 5, 0}, 1, {}, 10);
+    world.ApplyImpulseAt(ball, {20, 0, 0}, {0, 6, 0});
+    EXPECT_FLOAT_EQ(world.Bodies()[ball].LinearVelocity.x, 2);
+    EXPECT_NEAR(world.Bodies()[ball].AngularVelocity.z, -5, 1e-4f); // 20 N s at 1 m over 0.4 * 10 kg m2.
+    world.ApplyImpulseAt(99, {1, 0, 0}, {});
+    world.SetBodyVelocity(99, {}, {});
+    world.WakeBody(99);
+}
+
+TEST(PhysicsWorld, BlastsThrowWhatIsNear) {
+    PhysicsWorld world;
+    const std::uint32_t near = world.AddBox({2, 0.5f, 0}, {1, 1, 1}), far = world.AddBox({9, 0.5f, 0}, {1, 1, 1});
+    const std::uint32_t hit = world.AddSphere({-20, 5, 0}, 0.5f, {}, 2);
+    Simulate(world, 60);
+    world.ApplyBlast({0, 0.5f, 0}, 3, 10);
+    world.ApplyBlast({}, 0, 10);
+    // The nearest face is 1.5 m away: half the strength, outwards and a little up.
+    EXPECT_NEAR(Length(world.Bodies()[near].LinearVelocity), 5, 0.1f);
+    EXPECT_GT(world.Bodies()[near].LinearVelocity.x, 4);
+    EXPECT_GT(world.Bodies()[near].LinearVelocity.y, 1);
+    EXPECT_EQ(world.Bodies()[far].LinearVelocity.x, 0);
+
+    world.SetBodyVelocity(hit, {}, {});
+    world.ApplyBlast(world.Bodies()[hit].Position, 3, 10);
+    EXPECT_NEAR(world.Bodies()[hit].LinearVelocity.y, 10, 0.1f);
+}
+
+TEST(PhysicsWorld, LayersDecideWhoMeets) {
+    PhysicsWorld world;
+    world.GroundPlane = true;
+    const CollisionShape box = CollisionShape::MakeBox({0.5f, 0.5f, 0.5f});
+    const std::uint32_t ghost = world.AddBody({.Shape = box, .Position = {0, 2, 0}, .Layer = 3, .Mask = ~1u});
+    const std::uint32_t floor = world.AddBody({.Shape = CollisionShape::MakeBox({2, 0.5f, 2}),
+                                               .Position = {0, 0.5f, 0},
+                                               .Motion = MotionType::Static,
+                                               .Layer = 5,
+                                               .Mask = ~(1u << 3)});
+    (void)floor;
+    Simulate(world, 120);
+    EXPECT_LT(world.Bodies()[ghost].Position.y, -5); // Neither the ground nor a body that won't meet its layer.
+}
+
+TEST(PhysicsWorld, ClearKeepsTheSurroundings) {
+    PhysicsWorld world;
+    const PhysicsWorld::StaticBox boxes[] = {{{0, 0, 0}, {1, 1, 1}}, {{0, 0, 0}, {1, 0, 1}}};
+    world.SetStaticBoxes(boxes);
+    world.AddBody({.Position = {0, 5, 0}, .StartAsleep = true});
+    Simulate(world, 3);
+    EXPECT_EQ(world.Bodies()[0].Position.y, 5); // Asleep in the air until something wakes it.
+    world.Clear();
+    EXPECT_EQ(world.StepCount(), 3u);
+    EXPECT_EQ(world.StaticShapes().size(), 1u);
+    world.AddBox({0.5f, 1.5f, 0.5f}, {0.9f, 0.9f, 0.9f});
+    Simulate(world, 120);
+    EXPECT_NEAR(world.Bodies()[0].Position.y, 1.45f, 0.01f);
+}
+
+} // namespace
+} // namespace Engine
