@@ -65,6 +65,10 @@ std::optional<GamepadBackend> ParseGamepadBackend(std::string_view text) {
     return FindName<GamepadBackend>(kBackendNames, text);
 }
 
+const char* GamepadBackendName(GamepadBackend backend) {
+    return kBackendNames[static_cast<std::size_t>(backend)].data();
+}
+
 void Gamepads::Start(const GamepadDesc& desc) {
     Stop();
     m_Backend = desc.Backend;

@@ -13,6 +13,7 @@ enum class GamepadBackend : std::uint8_t { Auto, XInput, None, Fake };
 
 /// "auto", "xinput", "none" or "fake" in any case.
 std::optional<GamepadBackend> ParseGamepadBackend(std::string_view text);
+const char* GamepadBackendName(GamepadBackend backend);
 
 struct GamepadDesc {
     GamepadBackend Backend = GamepadBackend::Auto;

@@ -1,0 +1,160 @@
+#pragma once
+
+#include "Core/HardwareProfile.h"
+#include "Core/JobSystem.h"
+#include "Input/InputDevices.h"
+#include "Input/InputSystem.h"
+#include "Input/Window.h"
+#include "Settings/GraphicsPresetSelector.h"
+#include "Settings/SettingsFile.h"
+#include "Tools/FrameLimiter.h"
+#include "Tools/FrameMonitor.h"
+#include "Tools/FrameStats.h"
+#include "Tools/OverlaySettings.h"
+#include "View/SceneView.h"
+
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace Engine {
+
+class DebugUi;
+class FileWatcher;
+struct Camera;
+enum class TestCrash;
+
+struct ApplicationDesc {
+    std::string Title;
+    int Width = 1600, Height = 900; ///< Of the window's client area.
+    Engine::RenderSize RenderSize;  ///< 0 x 0 follows the window.
+    bool DebugLayer = false;
+    bool Vsync = true;
+};
+
+/// The base of every program on the engine. Constructing it brings the engine up, Run is the frame loop, destroying it
+/// takes the engine down. A program derives from it and overrides what it wants to do.
+class Application {
+public:
+    explicit Application(ApplicationDesc desc);
+    virtual ~Application();
+    Application(const Application&) = delete;
+    Application& operator=(const Application&) = delete;
+
+    /// Runs frames until the window closes or the program asks to quit, and returns the exit code.
+    int Run();
+
+    /// The program sees this time for each frame instead of the measured one; 0 gives the measured one back.
+    void SetFixedFrameTime(float seconds);
+    /// A fixed time wins; a measured one is at most a tenth of a second.
+    static float FrameTime(float measured, float fixed);
+
+protected:
+    // ---- What a program overrides, in the order of the calls ----
+
+    /// Once, before OnStartup, in runs that use saved settings.
+    virtual void ReadSettings(const JsonValue&) {}
+    /// Once, before the first frame.
+    virtual void OnStartup() {}
+    /// Each frame.
+    virtual void Update(float /*frameTime*/) {}
+    /// Each frame, after Update: puts what is to be seen into the view.
+    virtual void RenderScene(SceneView&) {}
+    /// Adds the program's own sections; called several times a second.
+    virtual void WriteSettings(JsonValue&) {}
+    /// The program's settings for a problem report.
+    virtual JsonValue SettingsSnapshot() { return JsonValue::MakeObject(); }
+    /// Gives the pointer back to the player, for a dialog.
+    virtual void ReleaseMouse() {}
+    /// A file of the data folders was saved while the program runs.
+    virtual void OnFileChanged(const std::filesystem::path&) {}
+    /// Once, after the last frame.
+    virtual void Shutdown() {}
+
+    /// Sets the view's matrices and position from a camera.
+    void ApplyCamera(SceneView& view, const Camera& camera) const;
+
+    // ---- The engine's parts, in the order in which they start ----
+
+    ApplicationDesc m_Desc; ///< With the version in the title.
+    RenderSize m_FixedRenderSize, m_StartRenderSize;
+    std::optional<RenderSize> m_RenderSizeOverride; ///< Taken up by the next frame.
+    std::unique_ptr<Window> m_Window;
+    InputDevices m_Devices;
+    InputSystem m_Input;
+    SettingsFile m_Settings;
+    std::unique_ptr<FileWatcher> m_FileWatcher; ///< None when nothing may be reloaded.
+    std::unique_ptr<DebugUi> m_DebugUi;
+    bool m_BlockInput = false; ///< Keeps the window's input from debug windows and devices.
+
+    FrameStats m_FrameStats;
+    HardwareProfile m_Hardware;
+    GraphicsPresetTable m_PresetTable;
+    GraphicsRecommendation m_Recommendation;
+    OverlaySettings m_Overlay;
+    AdapterIdentity m_PreferredAdapter; ///< For the next start.
+
+    // ---- The run ----
+
+    bool m_QuitRequested = false; ///< Ends the loop after this frame.
+    int m_ExitCode = 0;
+    float m_Fps = 0;
+    std::int64_t m_TraceAtFrame = 0; ///< Starts a trace by itself at this frame; 0: none.
+    int m_TraceFrames = 1;           ///< That one trace covers.
+    float m_CpuLoadPercent = 0;      ///< Wastes so much of the last frame's processor time, to try out slower machines.
+    TestCrash m_TestCrash{};         ///< Happens at frame 30.
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    // Start-up, in order.
+    void CreateWindow();
+    void LoadSettings();
+    void StartInput();
+    void LoadBindings();
+    void DetectHardware();
+    void WatchFiles();
+
+    bool HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
+    bool IsInputBlocked(std::uint32_t message) const;
+
+    // A frame, in order.
+    bool RunFrame();
+    bool PumpMessages();
+    void FollowSizes();
+    void UpdateInput();
+    void HandleEngineActions();
+    void BeginDebugUi();
+    void PollChangedFiles();
+    void BurnCpuTime();
+    SceneView BuildScene();
+    void EndFrame();
+    void RecordFrame();
+    void ActOnTests();
+    void SaveSettingsNowAndThen();
+    void UpdateTitle();
+
+    float GetAspectRatio() const;
+    void CheckRenderSize() const;
+    void SaveTrace();
+    void WriteEngineSections();
+
+    Clock::time_point m_LoopStart, m_LastFrame, m_LastTitle;
+    std::int64_t m_Frames = 0;
+    int m_TitleFrames = 0;
+    float m_MeasuredTime = 0, m_FrameTime = 0; ///< Of this frame: measured, and as the program sees it.
+    float m_FixedFrameTime = 0;
+    double m_FixedTimeSum = 0;
+    float m_SettingsTime = 0; ///< Since the settings were last looked at.
+    double m_CpuLoadBase = 0, m_CpuLoadSpent = 0;
+    WindowPlacement m_Placement; ///< As last known.
+
+    std::vector<JobThreadLoad> m_JobThreads;
+    std::vector<JobThreadStatistics> m_JobStatistics; ///< At the last frame.
+    FrameMonitor m_FrameMonitor;
+    FrameLimiter m_FrameLimiter;
+};
+
+} // namespace Engine

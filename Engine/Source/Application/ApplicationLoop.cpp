@@ -1,0 +1,297 @@
+#include "Application/Application.h"
+
+#include "Application/DebugUi.h"
+#include "Application/FileWatcher.h"
+#include "Core/CrashHandler.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+#include "Core/Profile.h"
+#include "Core/Session.h"
+#include "Scene/Camera.h"
+
+#include "Platform/System/Threads.h"
+
+#include <algorithm>
+#include <cmath>
+#include <thread>
+
+// The frame loop.
+namespace Engine {
+
+namespace {
+
+template <typename... Arguments>
+void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Log(LogLevel::Info, LogCategory::Core, format, std::forward<Arguments>(arguments)...);
+}
+
+double Seconds(std::chrono::steady_clock::duration duration) {
+    return std::chrono::duration<double>(duration).count();
+}
+
+} // namespace
+
+float Application::FrameTime(float measured, float fixed) {
+    if (fixed > 0 && std::isfinite(fixed)) return fixed;
+    return std::isfinite(measured) ? std::clamp(measured, 0.0f, 0.1f) : 0;
+}
+
+void Application::SetFixedFrameTime(float seconds) {
+    if (!(seconds > 0) || !std::isfinite(seconds)) seconds = 0;
+    if (seconds == m_FixedFrameTime) return;
+    m_FixedFrameTime = seconds;
+    m_FixedTimeSum = 0;
+    if (seconds > 0)
+        LogInfo("Fixed frame time: {:.4f} s ({:.0f} fps) for the app, the UI, the audio and the views", seconds,
+                1 / seconds);
+    else
+        LogInfo("Fixed frame time off: the measured time again");
+}
+
+int Application::Run() {
+    const Clock::time_point start = Clock::now();
+    if (m_Settings.Enabled) ReadSettings(m_Settings.Document);
+    OnStartup();
+    LogInfo("App startup (OnStartup) took {:.0f} ms", Seconds(Clock::now() - start) * 1000);
+
+    m_LoopStart = m_LastFrame = m_LastTitle = Clock::now();
+    RequestProfileZones(true);
+    while (!m_QuitRequested && RunFrame()) {
+    }
+
+    LogInfo("Main loop ended after {} frames", m_Frames);
+    Shutdown();
+    WriteEngineSections();
+    m_Settings.SaveNow();
+    return m_ExitCode;
+}
+
+bool Application::RunFrame() {
+    BeginProfileFrame();
+    if (!PumpMessages()) return false;
+
+    const Clock::time_point now = Clock::now();
+    m_MeasuredTime = FrameTime(static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now))), 0);
+    m_FrameTime = FrameTime(m_MeasuredTime, m_FixedFrameTime);
+
+    FollowSizes();
+    if (m_Window->IsMinimized()) {
+        m_Devices.ClearFrame();
+        EndProfileFrame();
+        std::this_thread::sleep_for(std::chrono::milliseconds(16));
+        return true;
+    }
+    UpdateInput();
+    HandleEngineActions();
+    {
+        const ProfileScope zone("Update");
+        BeginDebugUi();
+        PollChangedFiles();
+        Update(m_FrameTime);
+        BurnCpuTime();
+    }
+    { const SceneView view = BuildScene(); }
+    m_DebugUi->EndFrame();
+    EndFrame();
+    return true;
+}
+
+// ---- Messages, sizes and input ----
+
+bool Application::PumpMessages() {
+    const ProfileScope zone("Messages");
+    Platform::Message message;
+    while (Platform::PeekMessage(message)) {
+        if (message.Id == Platform::WM_QUIT) return false;
+        Platform::DispatchMessage(message);
+    }
+    return m_Window->GetHandle() != nullptr;
+}
+
+void Application::FollowSizes() {
+    m_Window->TakeResized();
+}
+
+void Application::UpdateInput() {
+    m_Devices.PollGamepads(m_MeasuredTime, m_Window->IsFocused());
+    InputState state;
+    m_Devices.Snapshot(state, m_FrameTime);
+    m_Input.Update(state);
+    m_DebugUi->SetGamepad(state.Pad, !m_Devices.MouseCaptured && !m_Input.PadReserved && !m_BlockInput);
+}
+
+void Application::HandleEngineActions() {
+    if (m_Input.GetAction("SaveTrace").IsPressed() || (m_TraceAtFrame != 0 && m_Frames + 1 == m_TraceAtFrame))
+        SaveTrace();
+    if (m_Input.GetAction("ToggleFullscreen").IsPressed()) m_Window->SetFullscreen(!m_Window->IsFullscreen());
+}
+
+void Application::SaveTrace() {
+    const std::filesystem::path file =
+        GetReportsFolder() / "Traces" / fmt::format("{}_{}.json", SessionProductName(), FormatLocalTime(true));
+    if (m_TraceFrames > 0) RequestTrace(m_TraceFrames, file);
+    Log(LogLevel::Info, LogCategory::Perf, "Recording a trace of the next {} frame(s)", m_TraceFrames);
+}
+
+// ---- Update ----
+
+void Application::BeginDebugUi() {
+    RenderSize size = m_FixedRenderSize;
+    if (size == RenderSize{})
+        size = {static_cast<std::uint32_t>(m_Window->GetWidth()), static_cast<std::uint32_t>(m_Window->GetHeight())};
+    m_DebugUi->BeginFrame(size, m_MeasuredTime);
+}
+
+void Application::PollChangedFiles() {
+    if (!m_FileWatcher) return;
+    const std::vector<std::filesystem::path> changed = m_FileWatcher->TakeSettled();
+    if (changed.empty()) return;
+
+    const ProfileScope zone("Hot reload");
+    bool shaders = false;
+    for (const std::filesystem::path& file : changed) {
+        switch (ClassifyChangedFile(file, GetDataRoots().Engine / "Shaders")) {
+        case ChangedFile::Ignored:
+            break;
+        case ChangedFile::Shader:
+            Log(LogLevel::Info, LogCategory::Shader, "Hot reload: {} changed", ToUtf8(file.filename()));
+            shaders = true;
+            break;
+        case ChangedFile::Asset:
+            Log(LogLevel::Info, LogCategory::Assets, "Hot reload: {} changed", ToUtf8(file));
+            try {
+                OnFileChanged(file);
+            } catch (const std::exception& error) {
+                // A half-written file must not end the run in which it is being edited.
+                Log(LogLevel::Error, LogCategory::Assets, "Hot reload: {}: {}", ToUtf8(file), error.what());
+            }
+            break;
+        }
+    }
+    (void)shaders;
+}
+
+void Application::BurnCpuTime() {
+    if (!(m_CpuLoadPercent > 0)) return;
+    const Clock::time_point start = Clock::now();
+    const double wanted = m_CpuLoadBase * static_cast<double>(m_CpuLoadPercent) / 100 / 1000;
+    while (Seconds(Clock::now() - start) < wanted) Platform::PauseProcessor();
+    m_CpuLoadSpent = Seconds(Clock::now() - start) * 1000;
+}
+
+// ---- The picture ----
+
+float Application::GetAspectRatio() const {
+    return std::max(static_cast<float>(m_Window->GetWidth()) / static_cast<float>(std::max(m_Window->GetHeight(), 1)),
+                    0.01f);
+}
+
+void Application::ApplyCamera(SceneView& view, const Camera& camera) const {
+    view.View = camera.ViewMatrix();
+    view.Projection = camera.ProjectionMatrix(GetAspectRatio());
+    view.CameraPosition = camera.Position;
+}
+
+SceneView Application::BuildScene() {
+    const ProfileScope zone("Scene build");
+    SceneView view;
+    m_FixedTimeSum += m_FixedFrameTime;
+    view.Time = static_cast<float>(m_FixedFrameTime > 0 ? m_FixedTimeSum : Seconds(Clock::now() - m_LoopStart));
+    view.DeltaTime = m_FrameTime;
+    Camera camera;
+    camera.Position = {0, 3, -8};
+    camera.Pitch = std::clamp(std::atan2(-3.0f, 8.0f), -1.553343f, 1.553343f);
+    ApplyCamera(view, camera);
+    RenderScene(view);
+    return view;
+}
+
+// ---- After the frame ----
+
+void Application::EndFrame() {
+    m_Devices.ClearFrame();
+    EndProfileFrame();
+    if (m_CpuLoadPercent > 0)
+        m_CpuLoadBase = std::max(0.0, FrameCpuBusy(PublishedProfileZones()).Milliseconds - m_CpuLoadSpent);
+
+    RecordFrame();
+    if (++m_Frames == 1)
+        LogInfo("First frame done {:.2f} s after the process started", Logger::Get().SecondsSinceStart());
+    ActOnTests();
+    SaveSettingsNowAndThen();
+    UpdateTitle();
+}
+
+void Application::RecordFrame() {
+    const auto threads = static_cast<std::size_t>(JobSystem::ThreadCount());
+    m_JobThreads.resize(threads);
+    m_JobStatistics.resize(threads);
+    for (std::size_t thread = 0; thread < threads; ++thread) {
+        const JobThreadStatistics now = JobSystem::Statistics(static_cast<int>(thread));
+        const JobThreadStatistics before = std::exchange(m_JobStatistics[thread], now);
+        m_JobThreads[thread] = {static_cast<float>(now.Nanoseconds - before.Nanoseconds) * 1e-6f,
+                                now.Jobs - before.Jobs};
+    }
+
+    FrameTimings frame;
+    frame.Now = Logger::Get().SecondsSinceStart();
+    frame.FrameMs = m_MeasuredTime * 1000;
+    frame.Zones = PublishedProfileZones();
+    m_FrameStats.SetWindow(static_cast<float>(m_Overlay.HistorySeconds));
+    m_FrameStats.Record(frame, m_JobThreads, m_Overlay.Visible);
+
+    RendererReport report;
+    m_FrameMonitor.Update(frame, report);
+}
+
+void Application::ActOnTests() {
+    constexpr int kTestFrame = 30;
+    if (m_Frames == kTestFrame && m_TestCrash != TestCrash::None) CrashOnPurpose(m_TestCrash);
+}
+
+void Application::WriteEngineSections() {
+    if (const WindowPlacement now = m_Window->GetPlacement(); now.Width > 0 && now.Height > 0) m_Placement = now;
+    JsonValue window = JsonValue::MakeObject();
+    window.Set("x", m_Placement.X);
+    window.Set("y", m_Placement.Y);
+    window.Set("width", m_Placement.Width);
+    window.Set("height", m_Placement.Height);
+    window.Set("maximized", m_Placement.Maximized);
+    window.Set("fullscreen", m_Placement.Fullscreen);
+
+    JsonValue adapter;
+    if (!m_PreferredAdapter.Name.empty() || m_PreferredAdapter.VendorId != 0) {
+        adapter.Set("vendorId", m_PreferredAdapter.VendorId);
+        adapter.Set("deviceId", m_PreferredAdapter.DeviceId);
+        adapter.Set("name", m_PreferredAdapter.Name);
+    }
+    JsonValue display = JsonValue::MakeObject();
+    display.Set("adapter", std::move(adapter));
+
+    JsonValue& document = m_Settings.Document;
+    document.Set("window", std::move(window));
+    document.Set("overlay", WriteOverlaySettings(m_Overlay));
+    document.Set("display", std::move(display));
+    WriteSettings(document);
+}
+
+void Application::SaveSettingsNowAndThen() {
+    constexpr float kInterval = 0.25f, kRest = 1;
+    m_SettingsTime += m_MeasuredTime;
+    if (m_SettingsTime < kInterval || !m_Settings.Enabled) return;
+    WriteEngineSections();
+    m_Settings.SavePeriodically(std::exchange(m_SettingsTime, 0.0f), kRest);
+}
+
+void Application::UpdateTitle() {
+    ++m_TitleFrames;
+    const Clock::time_point now = Clock::now();
+    const double seconds = Seconds(now - m_LastTitle);
+    if (seconds < 1) return;
+    m_LastTitle = now;
+    m_Fps = static_cast<float>(std::exchange(m_TitleFrames, 0) / seconds);
+    m_Window->SetTitle(fmt::format("{}  |  {:.0f} FPS  ({:.2f} ms)", m_Desc.Title, m_Fps, 1000 / m_Fps));
+}
+
+} // namespace Engine

@@ -1,0 +1,100 @@
+#include "Application/Launcher.h"
+
+#include "Application/Application.h"
+#include "Application/LaunchSettings.h"
+#include "Core/CommandLine.h"
+#include "Core/Files.h"
+#include "Core/JobSystem.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+#include "Core/Session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+namespace Engine {
+
+namespace {
+
+template <typename... Arguments>
+void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Log(LogLevel::Info, LogCategory::Core, format, std::forward<Arguments>(arguments)...);
+}
+
+void LogDataFolders() {
+    const DataRoots& roots = GetDataRoots();
+    if (roots.Engine != roots.Game)
+        LogInfo("Data folders: game {}, engine {}", ToUtf8(roots.Game), ToUtf8(roots.Engine));
+    if (const int paks = MountPaks(); paks > 0)
+        LogInfo("Packaged game: {} paks in {}; the user's files in {}", paks, ToUtf8(GetExecutableFolder() / "Content"),
+                ToUtf8(GetUserFolder()));
+}
+
+void StartJobs() {
+    int workers = -1;
+    if (const std::optional<std::string> text = CommandLine::Value("--job-workers="))
+        workers = std::clamp(std::atoi(text->c_str()), 0, 1024);
+    JobSystem::Start(workers);
+    LogInfo("Job system: {} worker threads", std::max(JobSystem::ThreadCount() - 1, 0));
+}
+
+/// On this platform the box is text on the console.
+void ShowFatalError(std::string_view name, const char* error) {
+    const std::string text = fmt::format(
+        "Mirevault {} - Fatal Error\n\n{}\n\nThe log is in {}\nNext time it starts, {} offers to report this.\n", name,
+        error, ToUtf8(Logger::Get().FilePath()), name);
+    std::fputs(text.c_str(), stderr);
+}
+
+int RunGuarded(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
+               const LaunchDesc& desc) {
+    try {
+        if (desc.Headless) {
+            LogInfo("Headless: no window, no renderer");
+            return desc.Headless();
+        }
+        return factory()->Run();
+    } catch (const std::exception& error) {
+        RecordFatalError(error.what());
+        if (desc.ShowFatalErrorDialog && !IsUnattendedRun()) ShowFatalError(name, error.what());
+        return -1;
+    }
+}
+
+} // namespace
+
+LaunchSettings& GetLaunchSettings() {
+    static LaunchSettings s_Settings;
+    return s_Settings;
+}
+
+int RunApplication(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
+                   const LaunchDesc& desc) {
+    SetEngineFolder(desc.EngineFolder);
+    SetProductName(desc.ProductName);
+    if (!desc.UserRoot.empty()) SetUserRoot(desc.UserRoot);
+    StartSession(name);
+    LogDataFolders();
+
+    GetLaunchSettings() = {desc.GamepadMode, desc.SupportPage};
+    CommandLine::AddKnownOptions(ApplicationOptionNames());
+    CommandLine::AddKnownOptions(desc.KnownOptions);
+    const ArgumentCheck arguments = CheckArguments();
+    if (!arguments.Merged.empty() && IsUnattendedRun() && CommandLine::Has("--benchmark")) {
+        Log(LogLevel::Error, LogCategory::Core,
+            "Not running the benchmark: an unattended run with merged arguments (see the warnings above). Pass each "
+            "option "
+            "as its own argument, e.g. with PowerShell's & $exe @arguments.");
+        EndSession(2);
+        return 2;
+    }
+
+    StartJobs();
+    const int result = RunGuarded(name, factory, desc);
+    JobSystem::Stop();
+    EndSession(result);
+    return result;
+}
+
+} // namespace Engine

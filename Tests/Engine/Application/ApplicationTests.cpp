@@ -1,0 +1,165 @@
+#include "Application/Application.h"
+#include "Application/Launcher.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+#include "Core/Session.h"
+
+#include "Platform/Window/Monitors.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+using namespace Engine;
+
+namespace {
+
+/// A program that writes down what the engine calls, and runs a few frames.
+class TestApplication : public Application {
+public:
+    TestApplication() : Application({"Test", 800, 600}) {}
+
+    std::string Calls;
+    int FramesToRun = 2;
+    std::function<void(TestApplication&, int frame)> OnFrame;
+    std::vector<float> Times;
+
+    using Application::m_Devices;
+    using Application::m_ExitCode;
+    using Application::m_Input;
+    using Application::m_QuitRequested;
+    using Application::m_Settings;
+    using Application::m_Window;
+
+    void Post(std::uint32_t message, std::uintptr_t wParam = 0, std::intptr_t lParam = 0) {
+        Platform::PostMessage(*m_Window->GetHandle(), message, wParam, lParam);
+    }
+
+protected:
+    void ReadSettings(const JsonValue&) override { Calls += "read "; }
+    void OnStartup() override {
+        Calls += "start ";
+        m_QuitRequested = FramesToRun == 0;
+    }
+    void Update(float frameTime) override {
+        Calls += "update ";
+        Times.push_back(frameTime);
+        if (OnFrame) OnFrame(*this, static_cast<int>(Times.size()));
+        if (static_cast<int>(Times.size()) == FramesToRun) m_QuitRequested = true;
+    }
+    void RenderScene(SceneView& view) override {
+        Calls += "scene ";
+        EXPECT_EQ(view.CameraPosition.z, -8);
+    }
+    void WriteSettings(JsonValue& settings) override { settings.Set("mine", 1); }
+    void Shutdown() override { Calls += "end"; }
+};
+
+class ApplicationTest : public testing::Test {
+protected:
+    ApplicationTest() {
+        Platform::DisableDisplay();
+        std::filesystem::remove_all(GetSavedFolder());
+    }
+};
+
+TEST_F(ApplicationTest, CallsTheProgramInOrder) {
+    TestApplication application;
+    EXPECT_EQ(application.Run(), 0);
+    EXPECT_EQ(application.Calls, "read start update scene update scene end");
+
+    const JsonValue saved = *JsonValue::Parse(*ReadFile(GetSavedFolder() / "Settings.json"));
+    EXPECT_EQ(saved.AsObject()[0].first, "version");
+    EXPECT_EQ(saved.Find("window")->Find("width")->AsInt(), 800);
+    EXPECT_EQ(saved.Find("mine")->AsInt(), 1);
+    EXPECT_TRUE(saved.Find("display")->Find("adapter")->IsNull());
+}
+
+TEST_F(ApplicationTest, EndsBeforeTheFirstFrameWhenAsked) {
+    TestApplication application;
+    application.FramesToRun = 0;
+    application.m_ExitCode = 3;
+    EXPECT_EQ(application.Run(), 3);
+    EXPECT_EQ(application.Calls, "read start end");
+}
+
+TEST_F(ApplicationTest, EndsWithItsWindow) {
+    TestApplication application;
+    application.FramesToRun = 1000;
+    application.OnFrame = [](TestApplication& self, int frame) {
+        if (frame == 3) self.Post(Platform::WM_CLOSE);
+    };
+    EXPECT_EQ(application.Run(), 0);
+    EXPECT_EQ(application.Times.size(), 3u);
+}
+
+TEST_F(ApplicationTest, RemembersItsWindow) {
+    {
+        TestApplication application;
+        application.OnFrame = [](TestApplication& self, int) {
+            self.m_Window->GetHandle()->SetClientArea({20, 30, 1044, 798});
+        };
+        application.Run();
+    }
+    TestApplication application;
+    EXPECT_EQ(application.m_Window->GetHandle()->GetClientArea(), (Platform::Rect{20, 30, 1044, 798}));
+}
+
+TEST_F(ApplicationTest, TurnsMessagesIntoActions) {
+    using namespace Platform;
+    TestApplication application;
+    application.FramesToRun = 4;
+    application.OnFrame = [](TestApplication& self, int frame) {
+        if (frame == 1) {
+            self.Post(WM_SYSKEYDOWN, VK_MENU);
+            self.Post(WM_SYSKEYDOWN, VK_RETURN);
+            self.Post(WM_SYSCHAR, VK_RETURN);
+        }
+        if (frame == 2) {
+            EXPECT_TRUE(self.m_Input.GetAction("ToggleFullscreen").IsPressed());
+            EXPECT_TRUE(self.m_Window->IsFullscreen());
+            EXPECT_TRUE(self.m_Devices.KeyPressed[VK_RETURN]);
+        }
+        if (frame == 3) {
+            EXPECT_TRUE(self.m_Window->IsFullscreen()) << "held, not pressed again";
+            EXPECT_FALSE(self.m_Devices.KeyPressed[VK_RETURN]);
+        }
+    };
+    application.Run();
+}
+
+TEST_F(ApplicationTest, GivesFixedOrMeasuredTime) {
+    EXPECT_EQ(Application::FrameTime(2, 0), 0.1f);
+    EXPECT_EQ(Application::FrameTime(-1, 0), 0);
+    EXPECT_EQ(Application::FrameTime(NAN, NAN), 0);
+    EXPECT_EQ(Application::FrameTime(2, 1.0f / 60), 1.0f / 60);
+
+    TestApplication application;
+    application.SetFixedFrameTime(0.25f);
+    application.Run();
+    EXPECT_EQ(application.Times, (std::vector<float>{0.25f, 0.25f}));
+}
+
+TEST(Launcher, TurnsAnExceptionIntoTheNextStartsReport) {
+    Platform::DisableDisplay();
+    LaunchDesc desc;
+    desc.ProductName = GetProductName();
+    desc.ShowFatalErrorDialog = false;
+    desc.UserRoot = GetUserFolder();
+    const int result = RunApplication(
+        "Tarvek", []() -> std::unique_ptr<Application> { throw std::runtime_error("no luck"); }, desc);
+    EXPECT_EQ(result, -1);
+    const SessionRecord record = ReadSessionRecord(GetSessionState().SessionFile);
+    EXPECT_EQ(record.at("state"), "error");
+    EXPECT_EQ(record.at("reason"), "Fatal error: no luck");
+
+    // In one process nothing clears the error; the next run would.
+    GetSessionState().FatalError.clear();
+    desc.Headless = [] { return 17; };
+    EXPECT_EQ(RunApplication("Tarvek", nullptr, desc), 17);
+    EXPECT_FALSE(std::filesystem::exists(GetSessionState().SessionFile));
+}
+
+} // namespace

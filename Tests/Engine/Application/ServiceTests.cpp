@@ -1,0 +1,75 @@
+#include "Application/FileWatcher.h"
+#include "Application/RenderSizes.h"
+#include "Application/SunAndSky.h"
+#include "Support/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace Engine;
+
+namespace {
+
+TEST(RenderSizes, AreTwoPlainNumbers) {
+    EXPECT_EQ(ParseRenderSize("1280x720"), (RenderSize{1280, 720}));
+    EXPECT_EQ(ParseRenderSize("16X16384"), (RenderSize{16, 16384}));
+    for (const char* text :
+         {"", "x", "1280", "1280x", "15x100", "100x16385", "1280 x720", "001280x720", "-20x20", "20x20x20"})
+        EXPECT_FALSE(ParseRenderSize(text)) << text;
+}
+
+TEST(FileWatcher, ReportsSavedFilesOnceTheyRest) {
+    using namespace std::chrono_literals;
+    const TemporaryFolder folder;
+    folder.Write("Shaders/Sky.hlsl", "");
+    FileWatcher watcher({folder, folder / "missing"});
+    const auto wait = [&] {
+        std::vector<std::filesystem::path> files;
+        for (int i = 0; i < 200 && files.empty(); ++i) {
+            std::this_thread::sleep_for(10ms);
+            files = watcher.TakeSettled();
+        }
+        return files;
+    };
+    folder.Write("Shaders/Sky.hlsl", "half");
+    folder.Write("Shaders/Sky.hlsl", "whole");
+    EXPECT_TRUE(watcher.TakeSettled().empty());
+    EXPECT_EQ(wait(), (std::vector{folder / "Shaders/Sky.hlsl"}));
+
+    watcher.Add(folder / "gone.json", FileWatcher::Clock::now() - 1h);
+    watcher.Add(folder / "Shaders", FileWatcher::Clock::now() - 1h);
+    EXPECT_TRUE(watcher.TakeSettled().empty());
+}
+
+TEST(FileWatcher, KnowsWhatAFileMeans) {
+    const auto classify = [](const char* file) { return ClassifyChangedFile(file, "/game/Engine/Shaders"); };
+    EXPECT_EQ(classify("/game/Engine/Shaders/Post/Bloom.hlsl"), ChangedFile::Shader);
+    EXPECT_EQ(classify("/game/Engine/Shaders/Readme.txt"), ChangedFile::Ignored);
+    EXPECT_EQ(classify("/game/Engine/Shaders/Bloom.hlsl.tmp"), ChangedFile::Ignored);
+    EXPECT_EQ(classify("/game/Assets/Tank.json"), ChangedFile::Asset);
+    EXPECT_EQ(classify("/game/Assets/Tank.json.bak"), ChangedFile::Ignored);
+}
+
+TEST(SunAndSky, FollowTheHour) {
+    const auto at = [](float hours) {
+        SceneView view;
+        ComputeSunAndSky(hours, view);
+        return view;
+    };
+    const SceneView noon = at(12), dawn = at(6), midnight = at(0);
+    EXPECT_NEAR(noon.SunDirection.y, 0.8660f, 1e-4f);
+    EXPECT_NEAR(noon.SunDirection.z, -0.5f, 1e-4f);
+    EXPECT_NEAR(noon.SunIntensity, 1.6f, 1e-5f);
+    EXPECT_NEAR(noon.SunColor.y, 0.92f, 1e-5f);
+    EXPECT_NEAR(dawn.SunIntensity, 1.6f * 7 / 27, 1e-4f);
+    EXPECT_NEAR(dawn.SunColor.z, 0.18f, 1e-5f);
+    EXPECT_NEAR(midnight.SunDirection.y, 0.8660f, 1e-4f) << "the moon";
+    EXPECT_NEAR(midnight.SunIntensity, 0.12f, 1e-5f);
+    EXPECT_EQ(midnight.NightFactor, 1);
+    EXPECT_NEAR(midnight.Daylight, 0.06f, 1e-6f);
+    EXPECT_EQ(at(25).SunDirection.x, at(1).SunDirection.x);
+    EXPECT_NEAR(at(-1).SunDirection.x, at(23).SunDirection.x, 1e-6f);
+}
+
+} // namespace
