@@ -62,5 +62,6 @@ struct ShotWorld {
     const Engine::CollisionWorld* Collision = nullptr;
     std::span<const HitTarget> Targets;
     int OwnId = -1; // the shooter's own target, which nothing of it hits
+    std::span<const SectionBox> OwnBoxes; // its own body, which blocks its guns' fire lines
     HitHandler OnHit;
 };

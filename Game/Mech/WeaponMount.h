@@ -18,6 +18,7 @@ struct WeaponMount {
     float BeamLeft = 0;
     DirectX::XMFLOAT3 BeamStart, BeamEnd;
     bool BeamHit = false;
+    bool Fired = false;   // in this frame
     bool Blocked = false; // the fire line is blocked this frame
     bool HeatLocked = false;
     float BeamDamageScale = 1;
