@@ -26,7 +26,7 @@ bool HasLineOfSight(const CollisionWorld* world, const XMFLOAT3& start, const XM
 
 std::uint32_t Perception::AddWatcher(const WatcherSettings& settings) {
     auto slot = std::find_if(Watchers.begin(), Watchers.end(), [](const Watcher& watcher) { return !watcher.Active; });
-    if (slot == Watchers.end()) slot = Watchers.insert(slot, {});
+    if (slot == Watchers.end()) slot = Watchers.emplace(slot);
     *slot = {.Settings = settings, .Active = true};
     slot->Countdown = static_cast<float>(m_Added++ % 8) * settings.Interval * 0.125f;
     return static_cast<std::uint32_t>(slot - Watchers.begin());

@@ -19,9 +19,6 @@ void Read(const JsonValue& value, float& target) {
 void Read(const JsonValue& value, std::string& target) {
     if (value.IsString()) target = value.AsString();
 }
-void Read(const JsonValue& value, std::int32_t& target) {
-    target = value.AsInt(target);
-}
 void Read(const JsonValue& value, std::uint32_t& target) {
     if (value.IsNumber() && value.AsNumber() >= 0) target = SaturateToUint(value.AsNumber(), target);
 }

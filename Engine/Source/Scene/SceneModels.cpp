@@ -1,5 +1,6 @@
 #include "Scene/SceneModels.h"
 
+#include "Core/AssetDatabase.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
 
@@ -31,12 +32,12 @@ const SceneModels::ModelEntry* SceneModels::FindModel(std::string_view name) con
 }
 
 std::filesystem::path SceneModels::ResolveModelPath(const MeshComponent& mesh) const {
-    if (!mesh.ModelId.empty() && FindAssetById) {
-        if (const std::optional<FoundAsset> asset = FindAssetById(mesh.ModelId)) {
-            if (asset->Name != mesh.Model)
-                Log(LogLevel::Info, LogCategory::Assets, "Scene: model {} found by its id at {}", mesh.Model,
-                    asset->Name);
-            return asset->Path;
+    if (const std::optional<AssetId> id = ParseAssetId(mesh.ModelId)) {
+        AssetDatabase& assets = AssetDatabase::Get();
+        if (const std::filesystem::path path = assets.PathOfId(*id); !path.empty()) {
+            if (const std::string name = assets.RelativeName(path); name != mesh.Model)
+                Log(LogLevel::Info, LogCategory::Assets, "Scene: model {} found by its id at {}", mesh.Model, name);
+            return path;
         }
     }
     return FindAssetPath(mesh.Model);

@@ -21,14 +21,8 @@ struct SceneModel {
     std::shared_ptr<const void> Owner;             ///< Keeps the model's meshes and textures alive.
 };
 
-/// An asset file that was found by its id.
-struct FoundAsset {
-    std::filesystem::path Path;
-    std::string Name; ///< Relative to the asset folder.
-};
-
-/// Loads the models that a scene names and puts its entities on the draw list. The application fills in how files are
-/// found and loaded:
+/// Loads the models that a scene names and puts its entities on the draw list. The application fills in how a file is
+/// loaded:
 ///
 ///     models.LoadModel = [&](const std::filesystem::path& file) { return ToSceneModel(renderer, file); };
 ///     models.Load(scene);
@@ -48,7 +42,6 @@ public:
     void GatherDraws(const Scene& scene, GreyboxParts& draws) const;
 
     std::function<std::optional<SceneModel>(const std::filesystem::path& file)> LoadModel;
-    std::function<std::optional<FoundAsset>(std::string_view assetId)> FindAssetById; ///< May be empty.
     std::vector<TextureEntry> Textures; ///< What mesh components may name.
 
 private:

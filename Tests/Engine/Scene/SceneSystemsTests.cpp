@@ -1,0 +1,149 @@
+#include "Physics/VectorMath.h"
+#include "Scene/SceneEffects.h"
+#include "Scene/SceneLights.h"
+#include "Scene/SceneModels.h"
+
+#include <gmock/gmock.h>
+
+namespace Engine {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+// ---- Models and lights --------------------------------------------------------------------------------------------
+
+TEST(SceneModels, SwitchOffWhatIsIncomplete) {
+    Scene scene;
+    const Entity plain = scene.CreateEntity("plain"), lost = scene.CreateEntity("lost");
+    const Entity painted = scene.CreateEntity("painted"), bare = scene.CreateEntity("bare");
+    scene.Add(plain, MeshComponent{.Shape = MeshComponent::Primitive::Sphere, .Color = {1, 0, 0, 1}});
+    scene.Add(lost, MeshComponent{.Model = "../outside.glb"});
+    scene.Add(painted, MeshComponent{.Texture = "Brick"});
+    scene.Add(bare, MeshComponent{.Texture = "Gold"});
+
+    SceneModels models;
+    models.Textures = {{"Brick", 5}};
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    models.Load(scene);
+    const std::string log = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, HasSubstr("Scene: 'lost' is disabled (missing model ../outside.glb)"));
+    EXPECT_THAT(log, HasSubstr("Scene: 'bare' is disabled (missing texture Gold)"));
+
+    GreyboxParts draws(1);
+    models.GatherDraws(scene, draws);
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_EQ(draws[1].Mesh, 2);
+    EXPECT_EQ(draws[1].Color, (XMFLOAT4{1, 0, 0, 1}));
+    EXPECT_EQ(draws[2].Texture, 5);
+}
+
+TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
+    Scene scene;
+    const Entity crate = scene.CreateEntity("crate"), house = scene.CreateEntity("house");
+    SceneModel model;
+    model.Parts = {{.Mesh = 10, .Color = {1, 0, 0, 1}}, {.Mesh = 11, .Material = 3, .Color = {1, 0, 0, 1}}};
+    for (const Entity entity : {crate, house}) scene.Add(entity, MeshComponent{.Model = "m"}).LoadedModel = &model;
+    scene.Add(crate, PhysicsBodyComponent{});
+    scene.SetTransform(house, {.Position = {7, 0, 0}});
+    scene.UpdateTransforms();
+
+    GreyboxParts draws;
+    SceneModels().GatherDraws(scene, draws);
+    ASSERT_EQ(draws.size(), 4u);
+    EXPECT_FALSE(draws[0].SceneStatic || draws[1].SceneStatic);
+    EXPECT_TRUE(draws[2].SceneStatic);
+    EXPECT_EQ(draws[2].Color, (XMFLOAT4{1, 0, 0, 1}));
+    EXPECT_EQ(draws[3].Color, (XMFLOAT4{1, 1, 1, 1})); // Its material has the colour.
+    EXPECT_EQ(draws[3].World(3, 0), 7);
+}
+
+TEST(SceneLights, SpotsTurnWithTheirEntity) {
+    Scene scene;
+    const Entity spot = scene.CreateEntity("spot"), bulb = scene.CreateEntity("bulb"), off = scene.CreateEntity("off");
+    scene.Add(spot, LightComponent{.Direction = {0, -2, 0}, .OuterConeDegrees = 20});
+    scene.Add(bulb, LightComponent{.Direction = {0, -2, 0}});
+    scene.Add(off, LightComponent{});
+    scene.SetTransform(spot, {.Position = {1, 2, 3}, .Rotation = {90, 0, 0}});
+    scene.SetEnabled(off, false);
+    scene.UpdateTransforms();
+    std::vector<Light> lights;
+    SceneLights::Gather(scene, lights);
+    ASSERT_EQ(lights.size(), 2u);
+    EXPECT_EQ(lights[0].Position, (XMFLOAT3{1, 2, 3}));
+    EXPECT_NEAR(Length(lights[0].Direction - XMFLOAT3{0, 0, -1}), 0, 1e-5f);
+    EXPECT_EQ(lights[1].Direction, (XMFLOAT3{0, -2, 0}));
+}
+
+// ---- Effects ------------------------------------------------------------------------------------------------------
+
+struct FakeEffect : SceneEffectInstance {
+    void Reset() override { Updates = 0; }
+    void Update(const XMFLOAT3&, float, const CollisionWorld*, std::uint32_t) override { ++Updates; }
+    std::size_t ParticleCount() const override { return 1; }
+    std::int32_t CycleCount() const override { return Cycles; }
+    std::int32_t SpawnCount(std::size_t) const override { return Bursts; }
+    int Updates = 0, Cycles = 0, Bursts = 0;
+};
+
+class SceneEffectsTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        const Entity fire = Map.CreateEntity("fire");
+        Map.Add(fire, EffectComponent{.Effect = "Fire", .ActiveRange = 10});
+        Map.UpdateTransforms();
+        Effects.LoadEffect = [this](const std::string& name) -> std::optional<SceneEffect> {
+            ++Loads;
+            if (name != "Fire") return std::nullopt;
+            return SceneEffect{"Whoosh", {"", "Pop"}, [this](std::uint32_t) { return Instance; }};
+        };
+        Effects.PlaySound = [this](const std::string& sound, const XMFLOAT3&, bool) {
+            Sounds.push_back(sound);
+            return nullptr;
+        };
+    }
+    void Update(float distance) { Effects.Update(Map, 0.1f, {distance, 0, 0}); }
+
+    Scene Map;
+    SceneEffects Effects;
+    std::shared_ptr<FakeEffect> Instance = std::make_shared<FakeEffect>();
+    std::vector<std::string> Sounds;
+    int Loads = 0;
+};
+
+TEST_F(SceneEffectsTest, RunNearTheCamera) {
+    Update(10);
+    EXPECT_EQ(Instance->Updates, 0);
+    Update(9.9f);
+    EXPECT_EQ(Instance->Updates, 38 + 1); // It has burnt for a while already.
+    Update(11.9f);
+    EXPECT_EQ(Instance->Updates, 40);
+    Update(12.1f);
+    EXPECT_EQ(Instance->Updates, 0);
+}
+
+TEST_F(SceneEffectsTest, SoundWithEachCycleAndBurstButNotOnActivation) {
+    Instance->Cycles = Instance->Bursts = 3;
+    Update(1);
+    Update(1);
+    EXPECT_THAT(Sounds, IsEmpty());
+    ++Instance->Cycles;
+    Update(1);
+    ++Instance->Bursts;
+    Update(1);
+    Update(1);
+    EXPECT_THAT(Sounds, ElementsAre("Whoosh", "Pop"));
+}
+
+TEST_F(SceneEffectsTest, AskOnceForUnknownEffects) {
+    for (int i = 0; i < 3; ++i) Map.Add(Map.CreateEntity("odd"), EffectComponent{.Effect = "Nonsense"});
+    Map.UpdateTransforms();
+    Update(1);
+    Update(1);
+    EXPECT_EQ(Loads, 2);
+}
+
+} // namespace
+} // namespace Engine
