@@ -15,9 +15,6 @@ struct BlasGeometry {
     std::uint32_t IndexCount = 0;
 };
 
-/// Objects that the GPU may still use; their owner frees them once it doesn't.
-using RetireList = std::vector<ComPtr<IUnknown>>;
-
 /// Records the build of a mesh's structure. The scratch buffer must live until the list has run, and for updates as
 /// long as the structure.
 ComPtr<ID3D12Resource> BuildBlas(ID3D12Device5* device, ID3D12GraphicsCommandList4* list, const BlasGeometry& geometry,

@@ -4,11 +4,15 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 /// The one door to Direct3D 12: every call that can fail is wrapped in D3D_CHECK, which throws with the call's text.
 #define D3D_CHECK(...) ::Engine::RHI::CheckD3D12Call((__VA_ARGS__), #__VA_ARGS__, __FILE__, __LINE__)
 
 namespace Engine::RHI {
+
+/// Objects that the GPU may still use; their owner frees them once it doesn't.
+using RetireList = std::vector<ComPtr<IUnknown>>;
 
 /// Called with the result and the call's text when a call finds the device lost, before the exception is thrown.
 using DeviceLostHook = void (*)(HRESULT result, const char* call);

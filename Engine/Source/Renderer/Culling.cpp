@@ -24,7 +24,9 @@ PlaneSide SideOf(const Bounds& box, const XMFLOAT4& plane) {
             std::abs(plane.x) * box.Extent.x + std::abs(plane.y) * box.Extent.y + std::abs(plane.z) * box.Extent.z};
 }
 
-float Axis(const XMFLOAT3& v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
+float Axis(const XMFLOAT3& v, int axis) {
+    return axis == 0 ? v.x : axis == 1 ? v.y : v.z;
+}
 
 /// The smallest box around everything added.
 struct BoxBuilder {

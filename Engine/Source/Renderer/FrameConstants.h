@@ -100,6 +100,10 @@ struct SsrConstants {
     float ValueA, ValueB;
 };
 
+constexpr std::uint32_t FlagIf(bool condition, std::uint32_t flag) {
+    return condition ? flag : 0;
+}
+
 /// Bits of FrameConstants::RayTracingFlags.
 enum RayTracingFlag : std::uint32_t {
     kRayShadows = 1,

@@ -192,10 +192,11 @@ void RenderGraph::PlanUse(std::uint32_t passIndex, const Use& use, bool split) {
     // Memory that held something else must be taken over, and a render target or depth buffer there initialised.
     if (resource.Transient && last < 0 && resource.Fresh) {
         barriers.push_back({BarrierKind::Aliasing, use.Resource});
-        const std::uint32_t target =
-            resource.Desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET   ? D3D12_RESOURCE_STATE_RENDER_TARGET
-            : resource.Desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL ? D3D12_RESOURCE_STATE_DEPTH_WRITE
-                                                                            : 0;
+        std::uint32_t target = 0;
+        if (resource.Desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET)
+            target = D3D12_RESOURCE_STATE_RENDER_TARGET;
+        else if (resource.Desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL)
+            target = D3D12_RESOURCE_STATE_DEPTH_WRITE;
         if (target && !(use.Clears && use.State == target)) {
             if (state != target) barriers.push_back({BarrierKind::Transition, use.Resource, state, target});
             state = target;

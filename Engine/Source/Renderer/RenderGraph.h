@@ -234,8 +234,7 @@ private:
 /// next frame of the same layout.
 class TransientHeaps {
 public:
-    /// Objects that the GPU may still use; their owner frees them once it doesn't.
-    using RetireList = std::vector<ComPtr<IUnknown>>;
+    using RetireList = RHI::RetireList;
 
     void SetDevice(ID3D12Device* device, bool mixedHeaps);
     bool HasMixedHeaps() const { return m_MixedHeaps; }

@@ -1,0 +1,190 @@
+// Draws the scene's meshes: into the G-buffer with their light, into the depth buffer alone, and into shadow maps.
+
+#include "Decals.hlsli"
+#include "Lighting.hlsli"
+#if RAYTRACING
+#include "RayLighting.hlsli"
+#endif
+
+struct VertexInput {
+    float3 Position : POSITION;
+    float3 Normal : NORMAL;
+    float2 Uv : TEXCOORD;
+    float4 Tangent : TANGENT;
+    float3 Previous : PREVPOSITION;
+};
+
+struct VertexOutput {
+    float4 Position : SV_Position;
+    float3 World : POSITION0;
+    float3 Normal : NORMAL0;
+    float2 Uv : TEXCOORD0;
+    float4 Tangent : TANGENT0;
+    float3 Previous : TEXCOORD1; // x, y and w of last frame's clip position
+};
+
+struct GBuffer {
+    float4 Albedo : SV_Target0;      // square root of the base colour
+    float4 NormalDepth : SV_Target1; // world normal, distance along the view; 0 is the sky
+    float4 Irradiance : SV_Target2;  // light on the surface, before its albedo
+    float4 Specular : SV_Target3;    // highlights and the surface's own light
+    float4 Reflection : SV_Target4;  // mirrored light, or the reflectance while reflections are traced on the screen; roughness
+    float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across
+};
+
+VertexOutput VSMain(VertexInput input) {
+    VertexOutput output;
+    const float4 world = mul(float4(input.Position, 1), World);
+    output.Position = mul(world, ViewProjection);
+    output.World = world.xyz;
+    output.Normal = mul(input.Normal, (float3x3)World);
+    output.Tangent = float4(mul(input.Tangent.xyz, (float3x3)World), input.Tangent.w);
+    output.Uv = input.Uv;
+
+    const float4 p = float4(input.Previous, 1);
+    const float4 previous = float4(dot(PreviousWorld[0], p), dot(PreviousWorld[1], p), dot(PreviousWorld[2], p), 1);
+    output.Previous = mul(previous, PreviousUnjitteredViewProjection).xyw;
+    return output;
+}
+
+// Lines every metre along the axes that lie in the surface.
+float GridLines(float3 position, float3 normal, float halfWidth) {
+    const float3 width = max(fwidth(position), 1e-5);
+    const float3 toLine = abs(frac(position + 0.5) - 0.5);
+    const float3 lines = saturate((halfWidth + width - toLine) / width) * (abs(normal) < 0.7 ? 1.0 : 0.0);
+    return max(lines.x, max(lines.y, lines.z));
+}
+
+float4 BaseColor(Surface surface, float2 uv) {
+    float4 color = surface.Color;
+    if (surface.Textures0.x >= 0) color *= Textures[surface.Textures0.x].SampleBias(SurfaceSampler, uv, MipBias);
+    return color;
+}
+
+// The tangent map's normal, for materials that have one.
+float3 SurfaceNormal(Surface surface, VertexOutput input, float3 normal) {
+    const float2 map = Textures[surface.Textures1.x].SampleBias(SurfaceSampler, input.Uv, MipBias).xy * 2 - 1;
+    const float3 tangent = normalize(input.Tangent.xyz - normal * dot(normal, input.Tangent.xyz));
+    const float3 bitangent = cross(normal, tangent) * input.Tangent.w;
+    const float up = sqrt(saturate(1 - dot(map, map)));
+    return normalize((tangent * map.x + bitangent * map.y) * surface.NormalScale + normal * up);
+}
+
+GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
+    const float2 pixel = input.Position.xy;
+    if (FadeLevel != 0 && IsFadedOut(pixel)) discard;
+
+    const Surface surface = LoadSurface(ItemIndex);
+    const float4 base = BaseColor(surface, input.Uv);
+    if (surface.AlphaCutoff > 0 && base.a < surface.AlphaCutoff) discard;
+
+    const float3 geometryNormal = normalize(input.Normal) * (frontFace ? 1 : -1);
+    DecalTarget target;
+    target.Albedo = base.rgb;
+    target.Normal = geometryNormal;
+    target.Roughness = surface.Roughness;
+    float metallic = surface.Metallic, occlusion = 1;
+    float3 reflectance = surface.Reflectivity;
+    if (surface.HasMaterial > 0) {
+        target.Emission = surface.Emissive;
+        if (surface.Textures0.y >= 0) {
+            const float4 map = Textures[surface.Textures0.y].SampleBias(SurfaceSampler, input.Uv, MipBias);
+            target.Roughness *= map.g;
+            metallic *= map.b;
+        }
+        if (surface.Textures1.x >= 0) target.Normal = SurfaceNormal(surface, input, geometryNormal);
+        if (surface.Textures1.y >= 0) {
+            const float map = Textures[surface.Textures1.y].SampleBias(SurfaceSampler, input.Uv, MipBias).r;
+            occlusion = lerp(1, map, surface.Occlusion);
+        }
+        if (surface.Textures1.z >= 0)
+            target.Emission *= Textures[surface.Textures1.z].SampleBias(SurfaceSampler, input.Uv, MipBias).rgb;
+        reflectance = lerp(0.04, base.rgb, metallic);
+    } else {
+        target.Emission = base.rgb * surface.EmissiveStrength;
+        if (surface.Emissive.x > 0)
+            target.Albedo *= 1 - 0.45 * GridLines(input.World, geometryNormal, surface.Emissive.z);
+    }
+    ApplyDecals(input.World, geometryNormal, target);
+    if (Wetness > 0) {
+        const float wet = Wetness * saturate(target.Normal.y);
+        target.Albedo *= 1 - 0.4 * wet;
+        target.Roughness = lerp(target.Roughness, 0.12, wet);
+    }
+
+    LitPoint p;
+    p.Position = input.World;
+    p.Normal = target.Normal;
+    p.ToEye = normalize(CameraPosition - input.World);
+    p.Roughness = saturate(target.Roughness);
+    p.Reflectance = reflectance;
+
+    Lit lit = (Lit)0;
+    float3 mirrored = 0;
+#if RAYTRACING
+    LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, lit, mirrored);
+#else
+    if (SunIntensity > 0 && dot(p.Normal, SunDirection) > 0) {
+        const float sun = SunIntensity * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
+        AddLight(p, SunDirection, SunColor * sun, lit);
+    }
+    for (uint i = 0; i < surface.LightListLength; ++i)
+        AddFrameLight(Items.Load(surface.FirstLight + i * 4), p, pixel, lit);
+    lit.Diffuse += AmbientLight(p.Normal) * occlusion;
+    mirrored = EnvironmentReflectance(p) * occlusion;
+    if (SsrMode == 0) mirrored *= MirroredSky(p);
+#endif
+
+    GBuffer output;
+    output.Albedo = float4(sqrt(saturate(target.Albedo * (1 - metallic))), 1);
+    output.NormalDepth = float4(p.Normal, input.Position.w);
+    output.Irradiance = float4(lit.Diffuse, 1);
+    output.Specular = float4(lit.Specular + target.Emission, 1);
+    output.Reflection = float4(mirrored, p.Roughness);
+    const float2 now = (pixel - Jitter) * InverseRenderSize;
+    const float2 before = input.Previous.xy / input.Previous.z * float2(0.5, -0.5) + 0.5;
+    output.Motion = float4(now - before, 0, 0);
+    return output;
+}
+
+// The holes of surfaces that have some, for passes that write only depth.
+void CutHoles(uint item, float2 uv) {
+    const Surface surface = LoadSurface(item);
+    if (BaseColor(surface, uv).a < surface.AlphaCutoff) discard;
+}
+
+void PSDepth(VertexOutput input) {
+    if (FadeLevel != 0 && IsFadedOut(input.Position.xy)) discard;
+    CutHoles(ItemIndex, input.Uv);
+}
+
+// ---- Shadow maps -------------------------------------------------------------------------------------------------
+
+struct ShadowInput {
+    float3 Position : POSITION;
+    float2 Uv : TEXCOORD;
+};
+
+struct ShadowOutput {
+    float4 Position : SV_Position;
+    float2 Uv : TEXCOORD0;
+};
+
+ShadowOutput VSShadow(ShadowInput input) {
+    ShadowOutput output;
+    output.Position = mul(mul(float4(input.Position, 1), World), CascadeViewProjection[DrawValue]);
+    output.Uv = input.Uv;
+    return output;
+}
+
+ShadowOutput VSLocalShadow(ShadowInput input) {
+    const uint at = 1024 + DrawValue * 96;
+    const float4 world = mul(float4(input.Position, 1), World);
+    ShadowOutput output;
+    output.Position = world.x * LoadFloats4(LocalShadowRecords, at) + world.y * LoadFloats4(LocalShadowRecords, at + 16) +
+                      world.z * LoadFloats4(LocalShadowRecords, at + 32) + LoadFloats4(LocalShadowRecords, at + 48);
+    output.Uv = input.Uv;
+    return output;
+}
+
+void PSShadow(ShadowOutput input) { CutHoles(ItemIndex, input.Uv); }

@@ -1,0 +1,221 @@
+#include "Core/Log.h"
+#include "Core/Profile.h"
+#include "RHI/Resources.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Engine {
+
+using namespace DirectX;
+
+namespace {
+
+constexpr std::size_t kMaxLods = 7;
+constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
+constexpr D3D12_RESOURCE_STATES kMeshRead =
+    D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER | D3D12_RESOURCE_STATE_INDEX_BUFFER | kShaderRead;
+
+D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
+    D3D12_RESOURCE_BARRIER barrier{};
+    barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
+    return barrier;
+}
+
+RendererDetail::Bounds BoundsOfMesh(std::span<const MeshVertex> vertices) {
+    std::vector<XMFLOAT3> points;
+    points.reserve(vertices.size());
+    for (const MeshVertex& vertex : vertices) points.push_back(vertex.Position);
+    return RendererDetail::BoundsOf(points);
+}
+
+} // namespace
+
+MeshHandle Renderer::Impl::CreateMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                                      std::span<const MeshSkin> skin, std::string_view name, bool queued) {
+    MeshUpload upload = CreateMeshBuffers(vertices, indices, skin, name);
+    const MeshHandle mesh = upload.Mesh;
+    if (queued) {
+        m_Meshes.Uploads.push_back(std::move(upload));
+        return mesh;
+    }
+    ComPtr<ID3D12Resource> scratch;
+    RunUpload([&](ID3D12GraphicsCommandList4* list) {
+        RecordMeshUpload(list, m_Meshes.Entries[mesh], upload.Staging.Get(), scratch);
+    });
+    return mesh;
+}
+
+MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertices,
+                                             std::span<const std::uint32_t> indices, std::span<const MeshSkin> skin,
+                                             std::string_view name) {
+    const std::string debugName(name);
+    const std::uint64_t vertexBytes = vertices.size_bytes(), indexBytes = indices.size_bytes();
+    const auto createBuffer = [this](std::uint64_t size, D3D12_RESOURCE_FLAGS flags, D3D12_RESOURCE_STATES state,
+                                     const char* bufferName) {
+        return RHI::CreateBuffer(Device(), std::max<std::uint64_t>(size, 4), D3D12_HEAP_TYPE_DEFAULT, flags, state,
+                                 bufferName);
+    };
+
+    MeshEntry mesh;
+    mesh.Valid = true;
+    mesh.Skinned = !skin.empty();
+    mesh.VertexCount = static_cast<std::uint32_t>(vertices.size());
+    mesh.IndexCount = static_cast<std::uint32_t>(indices.size());
+    mesh.VertexBuffer =
+        createBuffer(vertexBytes, mesh.Skinned ? D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS : D3D12_RESOURCE_FLAG_NONE,
+                     D3D12_RESOURCE_STATE_COPY_DEST, debugName.c_str());
+    mesh.IndexBuffer =
+        createBuffer(indexBytes, D3D12_RESOURCE_FLAG_NONE, D3D12_RESOURCE_STATE_COPY_DEST, debugName.c_str());
+    mesh.VertexView = {mesh.VertexBuffer->GetGPUVirtualAddress(), static_cast<UINT>(vertexBytes), sizeof(MeshVertex)};
+    mesh.IndexView = {mesh.IndexBuffer->GetGPUVirtualAddress(), static_cast<UINT>(indexBytes), DXGI_FORMAT_R32_UINT};
+    mesh.Bytes = vertexBytes + indexBytes;
+    mesh.TexelDensity = TexelDensity(vertices, indices);
+    mesh.Box = BoundsOfMesh(vertices);
+    if (mesh.Skinned) {
+        mesh.SkinSource = createBuffer(vertexBytes + skin.size_bytes(), D3D12_RESOURCE_FLAG_NONE,
+                                       D3D12_RESOURCE_STATE_COPY_DEST, "Skin Source");
+        mesh.PreviousPose = createBuffer(vertexBytes, D3D12_RESOURCE_FLAG_NONE,
+                                         D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER, "Skin Previous Pose");
+        mesh.PreviousView = {mesh.PreviousPose->GetGPUVirtualAddress(), static_cast<UINT>(vertexBytes),
+                             sizeof(MeshVertex)};
+        mesh.Bytes += skin.size_bytes() + 2 * vertexBytes;
+    }
+
+    MeshUpload upload;
+    const std::uint64_t stagingBytes = std::max<std::uint64_t>(vertexBytes + indexBytes + skin.size_bytes(), 4);
+    ComPtr<ID3D12Resource> staging = RHI::CreateUploadBuffer(Device(), stagingBytes, "Mesh Staging");
+    const D3D12_RANGE noRead{};
+    std::byte* mapped = nullptr;
+    D3D_CHECK(staging->Map(0, &noRead, reinterpret_cast<void**>(&mapped)));
+    const auto copy = [&mapped](const void* data, std::size_t bytes) {
+        if (bytes) std::memcpy(mapped, data, bytes);
+        mapped += bytes;
+    };
+    copy(vertices.data(), vertexBytes);
+    copy(indices.data(), indexBytes);
+    copy(skin.data(), skin.size_bytes());
+    staging->Unmap(0, nullptr);
+    upload.Staging = std::move(staging);
+
+    mesh.VertexSlot = m_Bindless.Allocate();
+    mesh.IndexSlot = m_Bindless.Allocate();
+    m_Bindless.SetBuffer(mesh.VertexSlot, mesh.VertexBuffer.Get(), vertexBytes);
+    m_Bindless.SetBuffer(mesh.IndexSlot, mesh.IndexBuffer.Get(), indexBytes);
+
+    ++m_Meshes.Count;
+    m_Meshes.Bytes += mesh.Bytes;
+    if (m_Meshes.Free.empty()) {
+        upload.Mesh = static_cast<MeshHandle>(m_Meshes.Entries.size());
+        m_Meshes.Entries.push_back(std::move(mesh));
+    } else {
+        upload.Mesh = m_Meshes.Free.back();
+        m_Meshes.Free.pop_back();
+        m_Meshes.Entries[upload.Mesh] = std::move(mesh);
+    }
+    return upload;
+}
+
+void Renderer::Impl::RecordMeshUpload(ID3D12GraphicsCommandList4* list, MeshEntry& mesh, ID3D12Resource* staging,
+                                      ComPtr<ID3D12Resource>& scratch) {
+    const std::uint64_t vertexBytes = mesh.VertexView.SizeInBytes, indexBytes = mesh.IndexView.SizeInBytes;
+    std::vector<D3D12_RESOURCE_BARRIER> barriers{
+        Transition(mesh.VertexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead),
+        Transition(mesh.IndexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead)};
+    if (vertexBytes) list->CopyBufferRegion(mesh.VertexBuffer.Get(), 0, staging, 0, vertexBytes);
+    if (indexBytes) list->CopyBufferRegion(mesh.IndexBuffer.Get(), 0, staging, vertexBytes, indexBytes);
+    if (mesh.SkinSource) {
+        list->CopyBufferRegion(mesh.SkinSource.Get(), 0, staging, 0, vertexBytes);
+        list->CopyBufferRegion(mesh.SkinSource.Get(), vertexBytes, staging, vertexBytes + indexBytes,
+                               sizeof(MeshSkin) * std::uint64_t{mesh.VertexCount});
+        barriers.push_back(Transition(mesh.SkinSource.Get(), D3D12_RESOURCE_STATE_COPY_DEST,
+                                      D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE));
+    }
+    list->ResourceBarrier(static_cast<UINT>(barriers.size()), barriers.data());
+
+    if (!m_RayTracing || mesh.IndexCount == 0) return;
+    mesh.Blas =
+        RHI::BuildBlas(Device(), list, GeometryOf(mesh), scratch, mesh.Skinned ? "Skinned BLAS" : "BLAS", mesh.Skinned);
+    mesh.BlasBytes = mesh.Blas->GetDesc().Width;
+    if (mesh.Skinned) {
+        mesh.BlasBytes += scratch->GetDesc().Width;
+        mesh.BlasScratch = scratch;
+    }
+    mesh.Bytes += mesh.BlasBytes;
+    m_Meshes.Bytes += mesh.BlasBytes;
+    m_Meshes.BlasBytes += mesh.BlasBytes;
+}
+
+RHI::BlasGeometry Renderer::Impl::GeometryOf(const MeshEntry& mesh) {
+    return {mesh.VertexView.BufferLocation, mesh.VertexCount, sizeof(MeshVertex), mesh.IndexView.BufferLocation,
+            mesh.IndexCount};
+}
+
+void Renderer::Impl::UploadQueuedMeshes(FrameContext& frame) {
+    if (m_Meshes.Uploads.empty()) return;
+    TraceScope scope("Queued mesh uploads");
+    for (MeshUpload& upload : m_Meshes.Uploads) {
+        ComPtr<ID3D12Resource> scratch;
+        RecordMeshUpload(m_CommandList.Get(), m_Meshes.Entries[upload.Mesh], upload.Staging.Get(), scratch);
+        frame.Retire.push_back(std::move(upload.Staging));
+        if (scratch) frame.Retire.push_back(std::move(scratch));
+    }
+    m_Meshes.Uploads.clear();
+}
+
+void Renderer::Impl::CreateBuiltinMeshes() {
+    const auto create = [this](const MeshShape& shape, const char* name) {
+        CreateMesh(shape.Vertices, shape.Indices, {}, name, false);
+    };
+    create(MakePlane(), "Plane");
+    create(MakeCube(), "Cube");
+    create(MakeSphere(), "Sphere");
+}
+
+void Renderer::Impl::SetMeshLods(MeshHandle handle, std::span<const MeshLevel> levels) {
+    if (!m_Meshes.IsOwned(handle) || m_Meshes.Entries[handle].Skinned) return;
+    std::vector<MeshLevel>& lods = m_Meshes.Entries[handle].Lods;
+    lods.clear();
+    std::size_t number = 0;
+    for (const MeshLevel& level : levels) {
+        ++number;
+        if (lods.size() == kMaxLods || level.Mesh == handle || !m_Meshes.IsOwned(level.Mesh) ||
+            m_Meshes.Entries[level.Mesh].Skinned) {
+            Log(LogLevel::Warn, LogCategory::Renderer,
+                "SetMeshLods: level {} of mesh {} skipped (invalid, or more than {})", number, handle, kMaxLods);
+            continue;
+        }
+        lods.push_back({level.Mesh, std::max(level.Error, lods.empty() ? 0 : lods.back().Error)});
+    }
+}
+
+void Renderer::Impl::ReleaseMesh(MeshHandle handle) {
+    if (!m_Meshes.IsOwned(handle)) return;
+    std::erase_if(m_Meshes.Uploads, [handle](const MeshUpload& upload) { return upload.Mesh == handle; });
+    std::erase_if(m_SkinnedDraws, [handle](const SkinnedDraw& draw) { return draw.Mesh == handle; });
+    std::uint64_t fence = 0;
+    for (const FrameContext& frame : m_Frames) fence = std::max(fence, frame.FenceValue);
+
+    MeshEntry& mesh = m_Meshes.Entries[handle];
+    const std::vector<MeshLevel> lods = std::move(mesh.Lods);
+    --m_Meshes.Count;
+    m_Meshes.Bytes -= mesh.Bytes;
+    m_Meshes.BlasBytes -= mesh.BlasBytes;
+    m_Meshes.Retired.push_back({fence, handle, std::exchange(mesh, {})});
+    for (const MeshLevel& level : lods) ReleaseMesh(level.Mesh);
+}
+
+void Renderer::Impl::CollectRetiredMeshes() {
+    if (m_Meshes.Retired.empty()) return;
+    const std::uint64_t completed = m_Queue->GetCompletedValue();
+    std::erase_if(m_Meshes.Retired, [&](const RetiredMesh& retired) {
+        if (retired.FenceValue > completed) return false;
+        m_Bindless.Free(retired.Entry.VertexSlot);
+        m_Bindless.Free(retired.Entry.IndexSlot);
+        m_Meshes.Free.push_back(retired.Mesh);
+        return true;
+    });
+}
+
+} // namespace Engine

@@ -1,0 +1,147 @@
+#include "Renderer/Renderer.h"
+
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+
+namespace Engine {
+
+Renderer::Renderer(const RendererDesc& desc) : m_Impl(std::make_unique<Impl>(desc)) {}
+Renderer::~Renderer() = default;
+
+void Renderer::Render(const SceneView& view) {
+    m_Impl->Render(view);
+}
+void Renderer::Resize(std::uint32_t width, std::uint32_t height) {
+    m_Impl->Resize(width, height);
+}
+RenderSize Renderer::GetOutputSize() const {
+    return m_Impl->m_OutputSize;
+}
+float Renderer::GetAspectRatio() const {
+    const RenderSize size = GetOutputSize();
+    return std::max(0.01f, static_cast<float>(size.Width) / static_cast<float>(std::max(1u, size.Height)));
+}
+
+const RendererSettings& Renderer::GetSettings() const {
+    return m_Impl->m_Settings;
+}
+void Renderer::ApplySettings(const RendererSettings& settings) {
+    m_Impl->ApplySettings(settings);
+}
+void Renderer::SetBenchmarkFrameRateCap(std::optional<float> cap) {
+    m_Impl->m_BenchmarkCap = cap;
+}
+bool Renderer::ReloadShaders() {
+    return m_Impl->ReloadShaders();
+}
+bool Renderer::IsStalled() const {
+    return m_Impl->m_PresentWatch.IsStalled();
+}
+
+MeshHandle Renderer::CreateMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                                std::string_view name) {
+    return m_Impl->CreateMesh(vertices, indices, {}, name, false);
+}
+MeshHandle Renderer::QueueMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                               std::string_view name) {
+    return m_Impl->CreateMesh(vertices, indices, {}, name, true);
+}
+MeshHandle Renderer::CreateSkinnedMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                                       std::span<const MeshSkin> skin, std::string_view name) {
+    return m_Impl->CreateMesh(vertices, indices, skin, name, false);
+}
+void Renderer::SkinMesh(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints) {
+    m_Impl->SkinMesh(mesh, joints);
+}
+void Renderer::SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels) {
+    m_Impl->SetMeshLods(mesh, levels);
+}
+void Renderer::ReleaseMesh(MeshHandle mesh) {
+    m_Impl->ReleaseMesh(mesh);
+}
+
+std::int32_t Renderer::AddMaterial(const MaterialData& material) {
+    m_Impl->m_Materials.push_back(material);
+    return static_cast<std::int32_t>(m_Impl->m_Materials.size() - 1);
+}
+
+std::uint32_t Renderer::CreateTexture(const TextureData& data, std::string_view name) {
+    return m_Impl->CreateTexture(data, name, false);
+}
+std::uint32_t Renderer::CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency) {
+    return m_Impl->CreateTexture(std::move(data), name, residency, false);
+}
+std::uint32_t Renderer::QueueTexture(TextureData&& data, std::string_view name, TextureResidency residency) {
+    return m_Impl->CreateTexture(std::move(data), name, residency, true);
+}
+
+void Renderer::RequestScreenshot(const std::filesystem::path& file, bool includeUi) {
+    m_Impl->m_ScreenshotPath = file;
+    m_Impl->m_ScreenshotWithUi = includeUi;
+}
+bool Renderer::IsScreenshotPending() const {
+    return !m_Impl->m_ScreenshotPath.empty();
+}
+void Renderer::SetFrameCallback(FrameCallback callback, bool includeUi) {
+    m_Impl->m_FrameCallback = std::move(callback);
+    m_Impl->m_FrameCallbackWithUi = includeUi;
+}
+
+std::vector<GpuAdapterId> Renderer::ListAdapters() const {
+    std::vector<GpuAdapterId> adapters;
+    for (const RHI::AdapterInfo& info : m_Impl->m_Device->GetAdapters()) {
+        GpuAdapterId& adapter = adapters.emplace_back();
+        adapter.Index = info.Index;
+        adapter.Vendor = info.VendorId;
+        adapter.Device = info.DeviceId;
+        adapter.Name = info.Name;
+        adapter.VendorName = RHI::VendorName(info.VendorId);
+        adapter.DedicatedMemory = info.DedicatedVideoMemory;
+        adapter.Software = info.Software;
+        adapter.Supported = info.FeatureLevel12;
+        adapter.Current = m_Impl->m_Device->GetAdapterIndex() == info.Index;
+    }
+    return adapters;
+}
+
+VideoMemory Renderer::QueryVideoMemory() const {
+    return m_Impl->QueryVideoMemory();
+}
+std::span<const PassTiming> Renderer::GpuPassTimings() const {
+    return m_Impl->m_PassTimings;
+}
+const FrameStatistics& Renderer::GetStatistics() const {
+    return m_Impl->m_Statistics;
+}
+const MemoryStatistics& Renderer::GetMemoryStatistics() const {
+    return m_Impl->m_MemoryStatistics;
+}
+bool Renderer::IsVsyncPaced() const {
+    return m_Impl->IsVsyncPaced();
+}
+bool Renderer::SupportsTearing() const {
+    return m_Impl->m_SwapChain->AllowsTearing();
+}
+bool Renderer::SupportsRayTracing() const {
+    return m_Impl->m_RayTracing;
+}
+bool Renderer::SupportsHdrOutput() const {
+    const std::vector<RHI::DisplayInfo>& displays = m_Impl->m_Device->GetInfo().Displays;
+    return std::any_of(displays.begin(), displays.end(), [](const RHI::DisplayInfo& display) { return display.Hdr; });
+}
+const RHI::Device& Renderer::GetDevice() const {
+    return *m_Impl->m_Device;
+}
+
+void Renderer::Impl::ApplySettings(const RendererSettings& settings) {
+    const TextureSettings textures = m_Settings.Textures;
+    m_Settings = settings;
+    m_Settings.Post.RenderScale = std::clamp(settings.Post.RenderScale, 0.5f, 1.0f);
+    if (settings.Textures == textures) return;
+    if (!settings.Textures.BudgetRenderScale) m_Budget.RenderScaleCap = 1;
+    if (settings.Textures.Streaming != textures.Streaming || settings.Textures.PoolBytes != textures.PoolBytes)
+        UpdateVramBudget(SecondsSinceStart());
+}
+
+} // namespace Engine

@@ -1,0 +1,419 @@
+#pragma once
+
+#include "RHI/AccelerationStructure.h"
+#include "RHI/CommandQueue.h"
+#include "RHI/Device.h"
+#include "RHI/SwapChain.h"
+#include "Renderer/BindlessTable.h"
+#include "Renderer/Culling.h"
+#include "Renderer/DecalGrid.h"
+#include "Renderer/FrameConstants.h"
+#include "Renderer/MeshTable.h"
+#include "Renderer/PresentWatch.h"
+#include "Renderer/RenderGraph.h"
+#include "Renderer/Renderer.h"
+#include "Renderer/Targets.h"
+#include "Renderer/TextureTable.h"
+#include "Renderer/UploadBuffer.h"
+
+#include <array>
+#include <chrono>
+#include <memory>
+
+namespace Engine {
+
+class PipelineQueue;
+struct SurfaceRecord;
+
+/// Everything behind the renderer's facade. One file defines each group of operations:
+///
+///   RendererStart     start-up and shutdown          Frame          a frame from its start to its end
+///   RenderTargets     targets and sizes              FrameSetup     camera, constants and lights of a frame
+///   Pipelines         root signatures and pipelines  FramePasses    the order of the passes
+///   GraphExecution    running the graph, bindings    Draws          the G-buffer pass
+///   Meshes, Skinning, Textures, TextureStreaming, Instances, CullScene, Particles, Decals, Denoise, Capture
+///
+/// A pass is a file of its own with up to three operations, called from FrameSetup and FramePasses at its place:
+/// Create...Pipelines, Prepare... (fills its part of the frame constants) and Add...Passes (declares it in the graph).
+class Renderer::Impl {
+public:
+    using Target = Engine::Target;
+    using RetireList = RHI::RetireList;
+    static constexpr std::uint32_t kFramesInFlight = RHI::kFramesInFlight;
+    static constexpr std::uint32_t kMaxTimestamps = 64;
+    static constexpr std::uint32_t kMaxDrawLists = 8;
+    static constexpr std::uint32_t kRingDescriptors = 2048; ///< A frame's part of the pass descriptor ring.
+    static constexpr std::uint32_t kPassReads = 12, kPassWrites = 5;
+
+    /// What belongs to one of the frames that the GPU may still be working on.
+    struct FrameContext {
+        std::uint32_t Index = 0;
+        ComPtr<ID3D12CommandAllocator> CommandAllocator, PostAllocator;
+        std::array<ComPtr<ID3D12CommandAllocator>, kMaxDrawLists> DrawAllocators;
+        std::uint64_t FenceValue = 0;
+        ComPtr<ID3D12Resource> ConstantBuffer;
+        std::byte* ConstantBufferMapped = nullptr;
+        UploadBuffer Instances, Particles, Decals, SkinPalette;
+        std::uint32_t ParticleSlot = 0, DecalSlot = 0; ///< Their places in the bindless table.
+        RetireList Retire;                             ///< Released when the GPU has finished the frame.
+        std::vector<std::uint32_t> RetiredSlots;       ///< Places of the bindless table, likewise.
+        std::array<const char*, kMaxTimestamps> TimestampNames{};
+        std::uint32_t TimestampCount = 0;
+        ComPtr<ID3D12Resource> ExposureReadback, CausticReadback;
+        bool HasExposure = false;
+    };
+
+    struct TargetRecord {
+        ComPtr<ID3D12Resource> Owned;       ///< Of persistent targets.
+        ID3D12Resource* Resource = nullptr; ///< What the views show: for others the graph's texture of this frame.
+        D3D12_RESOURCE_STATES State = D3D12_RESOURCE_STATE_COMMON;
+        D3D12_CPU_DESCRIPTOR_HANDLE Rtv{}, Srv{}, Uav{};
+        std::uint32_t Width = 0, Height = 0;
+        std::uint64_t Size = 0;
+        std::uint32_t Graph = RenderGraph::kNone; ///< This frame's graph resource.
+    };
+
+    /// One mesh to draw into the G-buffer.
+    struct CameraDraw {
+        DirectX::XMFLOAT3 Center;
+        std::uint32_t Item = 0;
+        DirectX::XMFLOAT3 Extent;
+        std::uint32_t Mesh = 0;
+        std::uint32_t Fade = 0;  ///< 0 solid, else the level as the shaders take it.
+        std::uint32_t Flags = 0; ///< Of ItemFlag.
+        std::uint64_t SortKey = 0;
+    };
+    static_assert(sizeof(CameraDraw) == 48);
+
+    enum ItemFlag : std::uint32_t { kItemAlphaTested = 1, kItemDoubleSided = 2, kItemSkinned = 4 };
+
+    /// The 32 root constants of a draw.
+    struct DrawConstants {
+        DirectX::XMFLOAT4X4 World; ///< Transposed.
+        DirectX::XMFLOAT4 PreviousWorld[3];
+        std::uint32_t Item = 0, Fade = 0, Value = 0, Unused = 0;
+    };
+    static_assert(sizeof(DrawConstants) == 128);
+
+    /// The frame's camera, as passes need it beside the constants.
+    struct FrameView {
+        DirectX::XMFLOAT4X4 ViewProjection; ///< Without jitter, with ordinary depth: for frustums.
+        float Near = 0.1f, Far = 1000, FieldOfView = 1;
+        float DeltaTime = 0;
+        bool HistoryReset = false;
+        std::vector<const Light*> Lights; ///< At most 128, in the order of the constants.
+    };
+
+    explicit Impl(const RendererDesc& desc);
+    ~Impl();
+
+    // ---- What the facade calls ----
+
+    void Render(const SceneView& view);
+    void Resize(std::uint32_t width, std::uint32_t height);
+    bool ReloadShaders();
+    void ApplySettings(const RendererSettings& settings);
+    VideoMemory QueryVideoMemory() const;
+    bool IsVsyncPaced() const;
+
+    MeshHandle CreateMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                          std::span<const MeshSkin> skin, std::string_view name, bool queued);
+    void SkinMesh(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints);
+    void SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels);
+    void ReleaseMesh(MeshHandle mesh);
+    std::uint32_t CreateTexture(const TextureData& data, std::string_view name, bool queued);
+    std::uint32_t CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency, bool queued);
+
+    /// Writes the next frame's graph to this path, as text and beside it as a ".dot" file.
+    void RequestGraphDump(const std::filesystem::path& path) { m_GraphDumpPath = path; }
+
+    // ---- What passes call ----
+
+    ID3D12Device5* Device() const { return m_Device->Get(); }
+    /// Records on the upload list, runs it and waits for it.
+    void RunUpload(const std::function<void(ID3D12GraphicsCommandList4*)>& record);
+    void WaitForGpu() { m_Queue->Flush(); }
+
+    /// The heap that shaders see, unless it is the one already bound.
+    void BindHeap(ID3D12DescriptorHeap* heap);
+    /// Everything that mesh draws read: frame constants, surfaces, the bindless table, the ray-traced scene.
+    void BindMainRootSignature(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    /// The pass root signature with the frame constants, for compute passes or full-screen triangles.
+    void BindPassRootSignature(bool compute, const FrameContext& frame);
+    /// Views for t0.. and u0.. of the pass root signature; what is missing or empty reads as nothing.
+    void BindPassDescriptors(bool compute, std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> reads,
+                             std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> writes);
+    void BindTargets(bool compute, std::span<const Target> reads, std::span<const Target> writes);
+    void SetViewport(ID3D12GraphicsCommandList4* list, std::uint32_t width, std::uint32_t height);
+
+    TargetRecord& GetTarget(Target target) { return m_Targets[static_cast<std::uint32_t>(target)]; }
+    std::uint32_t GraphOf(Target target) {
+        return target == Target::None ? RenderGraph::kNone : GetTarget(target).Graph;
+    }
+    /// This frame's normals and depths; last frame's are in the other one.
+    Target CurrentNormalDepth() const { return Target::NormalDepth0 + (m_FrameNumber & 1); }
+
+    void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
+    /// Writes a GPU timestamp; the time since the last one is shown under this name.
+    void WriteTimestamp(const char* name);
+
+    // Where the frame is drawn at its own size and shown at another.
+    RenderSize m_OutputSize, m_AllocatedSize, m_RenderSize, m_PreviousRenderSize;
+
+private:
+    friend class Renderer;
+
+    // RendererStart.cpp
+    void CreateFrameContexts();
+    void CreateCommandLists();
+    void CreateDescriptorHeaps();
+    void CreateQueriesAndReadbacks();
+    void RegisterBudgetNotification();
+
+    // RenderTargets.cpp
+    void CreateRenderTargets();
+    void CreateTarget(Target target);
+    void CreateDepthBuffer(std::uint32_t width, std::uint32_t height);
+    void RefreshViews(Target target);
+    RenderSize SizeOf(const TargetInfo& info) const;
+    void UpdateRenderSize();
+
+    // Pipelines.cpp
+    void CreateAllPipelines();
+    void CreatePipelines(PipelineQueue& queue);
+    void CreateMeshPipelines(const char* vertexTarget, const char* pixelTarget, bool rayTracing);
+    void CreatePassPipelines(PipelineQueue& queue);
+
+    // Frame.cpp
+    FrameContext& BeginFrame();
+    void ReadTimings(FrameContext& frame);
+    void BeginRecording(FrameContext& frame, const RendererDetail::FrameConstants& constants);
+    void Submit(FrameContext& frame);
+    void KeepHistory(const SceneView& view, const RendererDetail::FrameConstants& constants);
+    void Present();
+
+    // FrameSetup.cpp
+    void SetUpView(const SceneView& view);
+    void FillFrameConstants(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void FillPostConstants(RendererDetail::FrameConstants& constants) const;
+    void PreparePasses(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+
+    // FramePasses.cpp
+    void DeclareResources();
+    void DeclarePasses(const SceneView& view, FrameContext& frame);
+    void AddGBufferPass(const SceneView& view, FrameContext& frame);
+    void AddParticlePass(const SceneView& view, FrameContext& frame);
+    void AddCompositePass(FrameContext& frame, Target irradiance, Target reflection);
+    void AddFinalPasses(FrameContext& frame);
+    void AddUiPasses(FrameContext& frame, Target target);
+
+    // GraphExecution.cpp
+    void ExecuteGraph(FrameContext& frame);
+    void ReportTargetMemory();
+    void DumpGraph();
+
+    // Draws.cpp
+    void RecordGBuffer(const SceneView& view, FrameContext& frame);
+    void RecordDrawJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs);
+    void BindGBuffer(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void RecordDraws(ID3D12GraphicsCommandList4* list, const SceneView& view, std::size_t first, std::size_t last);
+    std::size_t DrawJobCount() const;
+
+    // CullScene.cpp
+    struct LodState {
+        std::uint8_t Level = 0, Previous = 0;
+        bool Known = false;
+        double FadeEnd = 0;
+    };
+    struct CullJob {
+        std::vector<CameraDraw> Draws;
+        std::uint32_t Candidates = 0, Passed = 0, LowerLod = 0, Fading = 0;
+        std::uint64_t Triangles = 0;
+    };
+    void CullScene(const SceneView& view);
+    void CullStaticItems(const SceneView& view, std::uint32_t first, std::uint32_t count,
+                         const RendererDetail::Frustum& frustum);
+    template <typename Cull>
+    void RunCullJobs(std::uint32_t count, const Cull& cull);
+    void CullItem(const SceneView& view, std::uint32_t item, const RendererDetail::Bounds& box, bool visible,
+                  CullJob& job);
+    void ChooseLod(const MeshEntry& mesh, LodState& state, float scale) const;
+    std::uint32_t ItemFlags(const GreyboxPart& item) const;
+
+    // Instances.cpp, Particles.cpp, Decals.cpp
+    void BuildInstances(const SceneView& view, FrameContext& frame);
+    SurfaceRecord DescribeSurface(const GreyboxPart& item) const;
+    void BuildRayTracingScene(const SceneView& view, FrameContext& frame, ID3D12GraphicsCommandList4* list);
+    std::uint32_t UploadParticles(const SceneView& view, FrameContext& frame);
+    void DrawParticles(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    std::uint32_t UploadDecals(const SceneView& view, FrameContext& frame);
+
+    // Meshes.cpp, Skinning.cpp
+    void CreateBuiltinMeshes();
+    MeshUpload CreateMeshBuffers(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                                 std::span<const MeshSkin> skin, std::string_view name);
+    static RHI::BlasGeometry GeometryOf(const MeshEntry& mesh);
+    void RecordMeshUpload(ID3D12GraphicsCommandList4* list, MeshEntry& mesh, ID3D12Resource* staging,
+                          ComPtr<ID3D12Resource>& scratch);
+    void UploadQueuedMeshes(FrameContext& frame);
+    void CollectRetiredMeshes();
+    void CreateSkinningPipeline(PipelineQueue& queue);
+    void RecordSkinning(FrameContext& frame);
+    void RefitSkinnedMeshes();
+
+    // Textures.cpp, TextureStreaming.cpp
+    TextureEntry CreateTextureResource(const TextureData& data, std::string_view name, std::uint32_t firstLevel,
+                                       std::uint32_t uploadedLevels, TextureUpload& upload);
+    void RecordTextureUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture, const TextureUpload& upload);
+    std::uint32_t UploadNewTexture(TextureEntry&& texture, TextureUpload&& upload, bool queued);
+    void UploadQueuedTextures(FrameContext& frame);
+    void UpdateVramBudget(double now);
+    void BudgetTextures();
+    void CapRenderScale(double now);
+    void WarnOverBudget(double now);
+    void UpdateMemoryStatistics();
+    void StreamTextures(const SceneView& view, FrameContext& frame);
+    void NoteItemTextures(const SceneView& view);
+    void NoteTextureUse(std::uint32_t texture, float levelOffset, float coverage);
+    std::uint64_t ChangeResidentLevels(FrameContext& frame, std::uint32_t texture, std::uint32_t firstLevel);
+
+    // Denoise.cpp, PostProcess.cpp
+    std::pair<Target, Target> AddDenoisePasses(FrameContext& frame, bool reset);
+    void AddDenoisePass(FrameContext& frame, const char* name, ID3D12PipelineState* pipeline, bool reset,
+                        std::vector<Target> reads, std::vector<Target> writes);
+    void CreatePostPipelines(PipelineQueue& queue);
+    Target AddPostPasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles, bool cameraCut,
+                         bool& bloomProduced, bool& lutProduced);
+    void RecordFinalPass(FrameContext& frame, Target source, Target bloom, Target lut, Target ui);
+    float RenderScale() const;
+    DirectX::XMFLOAT2 FrameJitter() const; ///< Pixels.
+
+    // Capture.cpp
+    struct Readback {
+        ComPtr<ID3D12Resource> Buffer;
+        D3D12_PLACED_SUBRESOURCE_FOOTPRINT Footprint;
+        std::uint64_t Capacity = 0;
+        bool Pending = false; ///< The frame being recorded copies into it.
+    };
+    void AddCapturePasses(bool withUi);
+    void DropCaptures();
+    void CopyToReadback(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name);
+    void DeliverScreenshot();
+    void DeliverVideoFrame();
+    void AddExposureReadback(FrameContext& frame);
+    void ReadExposure(FrameContext& frame);
+
+    RendererDesc m_Desc;
+    RendererSettings m_Settings;
+    std::optional<float> m_BenchmarkCap;
+
+    std::unique_ptr<RHI::Device> m_Device;
+    std::unique_ptr<RHI::CommandQueue> m_Queue;
+    std::unique_ptr<RHI::SwapChain> m_SwapChain;
+
+    std::array<FrameContext, kFramesInFlight> m_Frames;
+    FrameContext* m_CurrentFrame = nullptr;
+    ComPtr<ID3D12GraphicsCommandList4> m_CommandList, m_PostCommandList; ///< Swapped when draws record in parallel.
+    std::array<ComPtr<ID3D12GraphicsCommandList4>, kMaxDrawLists> m_DrawLists;
+    std::vector<ID3D12CommandList*> m_SubmitLists; ///< Closed lists of this frame, in order.
+    ComPtr<ID3D12CommandAllocator> m_UploadAllocator;
+    ComPtr<ID3D12GraphicsCommandList4> m_UploadList;
+
+    BindlessTable m_Bindless;
+    RHI::DescriptorHeap m_DsvHeap, m_UiHeap, m_RtvHeap, m_StagingHeap, m_Ring;
+    ID3D12DescriptorHeap* m_BoundHeap = nullptr;
+    std::uint32_t m_RingStart = 0, m_RingCursor = 0;
+    D3D12_CPU_DESCRIPTOR_HANDLE m_NullSrv{}, m_NullUav{}, m_DepthSrv{}, m_DepthDsv{};
+
+    ComPtr<ID3D12QueryHeap> m_TimestampHeap;
+    ComPtr<ID3D12Resource> m_TimestampReadback;
+    const std::uint64_t* m_Timestamps = nullptr;
+    double m_TimestampFrequency = 1;
+    std::vector<PassTiming> m_PassTimings;
+
+    std::array<TargetRecord, kTargetCount> m_Targets;
+    ComPtr<ID3D12Resource> m_DepthBuffer, m_CausticBuffer;
+    D3D12_RESOURCE_STATES m_DepthState = D3D12_RESOURCE_STATE_DEPTH_WRITE;
+    std::uint64_t m_DepthSize = 0;
+    float m_AllocatedScale = 0; ///< The render scale that the targets were made for.
+    bool m_AllocatedDepthOfField = false, m_AllocatedHdr = false;
+
+    ComPtr<ID3D12RootSignature> m_RootSignature, m_PassRootSignature, m_SkinningRootSignature;
+    ComPtr<ID3D12PipelineState> m_MeshPipeline, m_MeshPipelineDoubleSided;
+    ComPtr<ID3D12PipelineState> m_MeshPipelineEqual, m_MeshPipelineEqualDoubleSided;
+    std::array<ComPtr<ID3D12PipelineState>, 4> m_DepthPipelines, m_CheckPipelines; ///< 2 x clipped + double-sided.
+    ComPtr<ID3D12PipelineState> m_ParticlePipeline, m_CompositePipeline, m_SkinningPipeline;
+    ComPtr<ID3D12PipelineState> m_TemporalPipeline;
+    std::array<ComPtr<ID3D12PipelineState>, 4> m_FilterPipelines;
+    ComPtr<ID3D12PipelineState> m_CausticPhotonsPipeline, m_CausticResolvePipeline;
+    ComPtr<ID3D12PipelineState> m_FinalPipeline, m_FinalHdrPipeline;
+    bool m_RayTracing = false, m_ShaderModel6 = false;
+    bool m_Reloading = false; ///< A shader that fails must not lower the tier then.
+
+    MeshTable m_Meshes;
+    std::vector<MaterialData> m_Materials;
+    TextureTable m_Textures;
+    std::vector<SkinnedDraw> m_SkinnedDraws;
+    std::vector<DirectX::XMFLOAT4X4> m_SkinPalette;
+
+    RHI::TopLevelAccelerationStructure m_Tlas;
+    std::vector<D3D12_RAYTRACING_INSTANCE_DESC> m_RayInstances;
+
+    RenderGraph m_Graph;
+    TransientHeaps m_TransientHeaps;
+    std::uint32_t m_GraphDepth = RenderGraph::kNone, m_GraphBackBuffer = RenderGraph::kNone,
+                  m_GraphTlas = RenderGraph::kNone;
+    bool m_GraphErrorsReported = false, m_MemoryReportPending = false;
+    std::uint64_t m_EveryTargetSize = 0; ///< What the targets would take without sharing.
+    std::filesystem::path m_GraphDumpPath;
+
+    FrameView m_View;
+    std::uint32_t m_FrameNumber = 0;
+    FrameStatistics m_Statistics;
+    MemoryStatistics m_MemoryStatistics;
+    void* m_UiContext = nullptr;
+
+    // Last frame, for whatever looks back.
+    struct PreviousItem {
+        std::uint32_t Mesh = kNoMesh;
+        DirectX::XMFLOAT4X4 World;
+    };
+    bool m_HasHistory = false, m_HasDenoiseHistory = false, m_HasSsrHistory = false;
+    bool m_TaaHistoryValid = false, m_PreviousDepthValid = false, m_ExposureInitialised = false;
+    DirectX::XMFLOAT3 m_PreviousCamera;
+    DirectX::XMFLOAT4X4 m_PreviousViewProjection, m_PreviousUnjittered;
+    DirectX::XMFLOAT2 m_PreviousJitter;
+    std::vector<PreviousItem> m_PreviousItems;
+
+    RendererDetail::StaticItemTree m_StaticTree;
+    std::vector<RendererDetail::Bounds> m_StaticBounds;
+    std::uint32_t m_StaticFirst = 0;
+    std::uint64_t m_StaticVersion = 0;
+    std::vector<RendererDetail::ItemRange> m_StaticRanges;
+    std::vector<std::uint32_t> m_StaticCandidates;
+    std::vector<LodState> m_LodStates;
+    std::vector<CullJob> m_CullJobs;
+    std::vector<CameraDraw> m_Draws;
+    double m_ViewTime = 0; ///< Sum of the frame times, for fades.
+
+    DecalGrid m_DecalGrid;
+    double m_LastDecalWarning = -1e9, m_LastParticleWarning = -1e9;
+    std::vector<std::uint64_t> m_ParticleKeys, m_ParticleScratch;
+
+    PresentWatch m_PresentWatch;
+    HANDLE m_BudgetEvent = nullptr;
+    DWORD m_BudgetCookie = 0;
+    VramBudget m_Budget;
+
+    std::filesystem::path m_ScreenshotPath;
+    bool m_ScreenshotWithUi = false;
+    FrameCallback m_FrameCallback;
+    bool m_FrameCallbackWithUi = false, m_HdrCaptureWarned = false;
+    Readback m_Screenshot, m_VideoFrame;
+    std::array<float, 4> m_Exposure{1, 0, 0, 0};
+};
+
+/// Seconds since the program's log began: the clock of warnings and retries.
+double SecondsSinceStart();
+
+} // namespace Engine

@@ -1,0 +1,196 @@
+#include "Core/Log.h"
+#include "Core/Profile.h"
+#include "RHI/Resources.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Engine {
+
+namespace {
+
+constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
+
+DXGI_FORMAT FormatOf(const TextureData& data) {
+    switch (data.Kind) {
+    case TextureKind::Rgba8:
+        return data.Srgb ? DXGI_FORMAT_R8G8B8A8_UNORM_SRGB : DXGI_FORMAT_R8G8B8A8_UNORM;
+    case TextureKind::Bc1:
+        return data.Srgb ? DXGI_FORMAT_BC1_UNORM_SRGB : DXGI_FORMAT_BC1_UNORM;
+    case TextureKind::Bc3:
+        return data.Srgb ? DXGI_FORMAT_BC3_UNORM_SRGB : DXGI_FORMAT_BC3_UNORM;
+    case TextureKind::Bc4:
+        return DXGI_FORMAT_BC4_UNORM;
+    case TextureKind::Bc5:
+        return DXGI_FORMAT_BC5_UNORM;
+    case TextureKind::Bc7:
+        return data.Srgb ? DXGI_FORMAT_BC7_UNORM_SRGB : DXGI_FORMAT_BC7_UNORM;
+    }
+    return DXGI_FORMAT_UNKNOWN;
+}
+
+D3D12_RESOURCE_DESC Describe(const TextureData& data, std::uint32_t firstLevel) {
+    D3D12_RESOURCE_DESC desc;
+    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
+    desc.Width = data.Levels[firstLevel].Width;
+    desc.Height = data.Levels[firstLevel].Height;
+    desc.DepthOrArraySize = 1;
+    desc.MipLevels = static_cast<UINT16>(data.Levels.size() - firstLevel);
+    desc.Format = FormatOf(data);
+    desc.SampleDesc.Count = 1;
+    return desc;
+}
+
+bool CheckTexture(const TextureData& data, std::string_view name) {
+    if (data.IsValid()) return true;
+    const std::uint32_t width = data.Levels.empty() ? 0 : data.Levels[0].Width;
+    const std::uint32_t height = data.Levels.empty() ? 0 : data.Levels[0].Height;
+    Log(LogLevel::Error, LogCategory::Renderer, "Texture {}: invalid {} data ({}x{}, {} levels)", name,
+        TextureKindName(data.Kind), width, height, data.Levels.size());
+    return false;
+}
+
+D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
+    D3D12_RESOURCE_BARRIER barrier{};
+    barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
+    return barrier;
+}
+
+D3D12_TEXTURE_COPY_LOCATION Subresource(ID3D12Resource* texture, UINT index) {
+    D3D12_TEXTURE_COPY_LOCATION location{};
+    location.pResource = texture;
+    location.Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX;
+    location.SubresourceIndex = index;
+    return location;
+}
+
+} // namespace
+
+std::uint32_t Renderer::Impl::CreateTexture(const TextureData& data, std::string_view name, bool queued) {
+    if (!CheckTexture(data, name)) return kNoTexture;
+    TextureUpload upload;
+    TextureEntry texture = CreateTextureResource(data, name, 0, static_cast<std::uint32_t>(data.Levels.size()), upload);
+    return UploadNewTexture(std::move(texture), std::move(upload), queued);
+}
+
+std::uint32_t Renderer::Impl::CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency,
+                                            bool queued) {
+    if (!CheckTexture(data, name)) return kNoTexture;
+    const RendererDetail::TextureMipPlan plan = RendererDetail::PlanTextureMips(data);
+    if (residency == TextureResidency::Resident || !m_Settings.Textures.Streaming || plan.Tail == 0)
+        return CreateTexture(data, name, queued);
+
+    // As much as the quality asks for, or only the small levels when memory is short.
+    std::uint32_t first = std::min(m_Textures.MinimumLevel, plan.Tail);
+    if (!plan.CanStartAt(first)) first = plan.Coarser(first);
+    if (m_Budget.Textures && *m_Budget.Textures * 95 / 100 < plan.BytesFrom(first) + m_Textures.Bytes)
+        first = plan.Tail;
+
+    TextureUpload upload;
+    TextureEntry texture =
+        CreateTextureResource(data, name, first, static_cast<std::uint32_t>(data.Levels.size()) - first, upload);
+    texture.Plan = plan;
+    texture.Plan.Current = first;
+    texture.Data = std::move(data);
+    const std::uint32_t index = UploadNewTexture(std::move(texture), std::move(upload), queued);
+    m_Textures.Streamed.push_back(index);
+    return index;
+}
+
+std::uint32_t Renderer::Impl::UploadNewTexture(TextureEntry&& texture, TextureUpload&& upload, bool queued) {
+    if (!queued)
+        RunUpload([&](ID3D12GraphicsCommandList4* list) { RecordTextureUpload(list, texture.Resource.Get(), upload); });
+    texture.Pending = queued;
+    texture.Slot = m_Bindless.Allocate();
+    m_Bindless.SetTexture(texture.Slot, texture.Resource.Get());
+    m_Textures.Bytes += texture.Bytes;
+    const auto index = static_cast<std::uint32_t>(m_Textures.Entries.size());
+    m_Textures.Entries.push_back(std::move(texture));
+    if (queued) {
+        upload.Texture = index;
+        m_Textures.Uploads.push_back(std::move(upload));
+    }
+    return index;
+}
+
+/// Makes a texture of the levels from `firstLevel` on, and fills a staging buffer with the first of them.
+TextureEntry Renderer::Impl::CreateTextureResource(const TextureData& data, std::string_view name,
+                                                   std::uint32_t firstLevel, std::uint32_t uploadedLevels,
+                                                   TextureUpload& upload) {
+    TextureEntry texture;
+    texture.Name = name;
+    texture.FirstLevel = firstLevel;
+    ID3D12Device5* device = Device();
+    const D3D12_RESOURCE_DESC desc = Describe(data, firstLevel);
+    D3D12_HEAP_PROPERTIES heap;
+    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
+    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, D3D12_RESOURCE_STATE_COPY_DEST,
+                                              nullptr, IID_PPV_ARGS(&texture.Resource)));
+    texture.Resource->SetName(texture.Name.c_str());
+    texture.Bytes = device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
+    if (uploadedLevels == 0) return texture;
+
+    upload.Levels.resize(uploadedLevels);
+    std::vector<UINT> rows(uploadedLevels);
+    std::vector<UINT64> rowBytes(uploadedLevels);
+    UINT64 total = 0;
+    device->GetCopyableFootprints(&desc, 0, uploadedLevels, 0, upload.Levels.data(), rows.data(), rowBytes.data(),
+                                  &total);
+    ComPtr<ID3D12Resource> staging = RHI::CreateUploadBuffer(device, total, "Texture Staging");
+    const D3D12_RANGE noRead{};
+    std::byte* mapped = nullptr;
+    D3D_CHECK(staging->Map(0, &noRead, reinterpret_cast<void**>(&mapped)));
+    for (std::uint32_t i = 0; i < uploadedLevels; ++i) {
+        const std::uint8_t* source = data.Levels[firstLevel + i].Bytes.data();
+        std::byte* target = mapped + upload.Levels[i].Offset;
+        for (UINT row = 0; row < rows[i]; ++row, source += rowBytes[i], target += upload.Levels[i].Footprint.RowPitch)
+            std::memcpy(target, source, rowBytes[i]);
+    }
+    staging->Unmap(0, nullptr);
+    upload.Staging = std::move(staging);
+    return texture;
+}
+
+void Renderer::Impl::RecordTextureUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture,
+                                         const TextureUpload& upload) {
+    for (UINT i = 0; i < upload.Levels.size(); ++i) {
+        D3D12_TEXTURE_COPY_LOCATION source{};
+        source.pResource = upload.Staging.Get();
+        source.Type = D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT;
+        source.PlacedFootprint = upload.Levels[i];
+        const D3D12_TEXTURE_COPY_LOCATION target = Subresource(texture, i);
+        list->CopyTextureRegion(&target, 0, 0, 0, &source, nullptr);
+    }
+    const D3D12_RESOURCE_BARRIER barrier = Transition(texture, D3D12_RESOURCE_STATE_COPY_DEST, kShaderRead);
+    list->ResourceBarrier(1, &barrier);
+}
+
+void Renderer::Impl::UploadQueuedTextures(FrameContext& frame) {
+    if (m_Textures.Uploads.empty()) return;
+    TraceScope scope("Queued texture uploads");
+    ID3D12GraphicsCommandList4* list = m_CommandList.Get();
+    for (TextureUpload& upload : m_Textures.Uploads) {
+        TextureEntry& texture = m_Textures.Entries[upload.Texture];
+        if (upload.Previous) {
+            // Levels that both have are copied on the GPU; they lie behind the new ones.
+            ID3D12Resource* previous = upload.Previous.Get();
+            D3D12_RESOURCE_BARRIER barrier = Transition(previous, kShaderRead, D3D12_RESOURCE_STATE_COPY_SOURCE);
+            list->ResourceBarrier(1, &barrier);
+            for (UINT i = 0; i < upload.CarriedLevels; ++i) {
+                const auto source = Subresource(previous, upload.FirstCarried + i);
+                const auto target = Subresource(texture.Resource.Get(), static_cast<UINT>(upload.Levels.size()) + i);
+                list->CopyTextureRegion(&target, 0, 0, 0, &source, nullptr);
+            }
+            barrier = Transition(previous, D3D12_RESOURCE_STATE_COPY_SOURCE, kShaderRead);
+            list->ResourceBarrier(1, &barrier);
+            frame.Retire.push_back(std::move(upload.Previous));
+        }
+        RecordTextureUpload(list, texture.Resource.Get(), upload);
+        if (upload.Staging) frame.Retire.push_back(std::move(upload.Staging));
+        texture.Pending = false;
+    }
+    m_Textures.Uploads.clear();
+}
+
+} // namespace Engine
