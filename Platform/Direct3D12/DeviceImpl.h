@@ -16,7 +16,9 @@ namespace SoftwareDevice {
 
 class AdapterObject;
 class CommandQueue;
+class DebugDevice;
 class DescriptorHeap;
+class Fence;
 class InfoQueue;
 class RemovedData;
 class Resource;
@@ -42,6 +44,9 @@ public:
     InfoQueue* GetMessages() const { return m_Messages.get(); }
     RemovedData* GetRemovedData() const { return m_RemovedData.get(); }
 
+    /// Hands a mistake of the program to the debug layer, if it is on.
+    void ReportMistake(D3D12_MESSAGE_CATEGORY category, D3D12_MESSAGE_ID id, const std::string& text);
+
     bool IsRemoved() const { return m_RemovalReason.load(std::memory_order_relaxed) != S_OK; }
     /// The first reason stays.
     void Remove(HRESULT reason);
@@ -58,6 +63,10 @@ public:
 
     void AddQueue(CommandQueue& queue);
     void RemoveQueue(CommandQueue& queue);
+    /// After a removal: waits until no queue works any more.
+    void WaitForQueuesToStop();
+    void AddFence(Fence& fence);
+    void RemoveFence(Fence& fence);
 
     /// Video memory in use goes up or down.
     void CountMemory(INT64 bytes);
@@ -156,6 +165,7 @@ private:
     std::string m_Name;
 
     std::unique_ptr<InfoQueue> m_Messages;
+    std::unique_ptr<DebugDevice> m_DebugDevice;
     std::unique_ptr<RemovedData> m_RemovedData;
     WorkerPool m_Workers;
 
@@ -169,6 +179,7 @@ private:
 
     std::mutex m_RetiredMutex;
     std::vector<CommandQueue*> m_Queues;
+    std::vector<Fence*> m_Fences;
     std::deque<Retired> m_Retired;
 };
 

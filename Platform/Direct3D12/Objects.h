@@ -1,10 +1,12 @@
 #pragma once
 
 #include "Platform/Direct3D12/Debug.h"
+#include "Platform/Direct3D12/Dxgi.h"
 
 #include <atomic>
 #include <cstring>
 #include <string>
+#include <tuple>
 #include <type_traits>
 #include <vector>
 
@@ -51,12 +53,13 @@ private:
 /// Whether an interface, or one that it extends, bears the id.
 template <typename Interface>
 bool HasInterface(REFIID id) {
-    const auto is = [&]<typename Base>(std::type_identity<Base>) {
-        return std::is_base_of_v<Base, Interface> && id == Base::kId;
+    const auto isOneOf = [&]<typename... Bases>(std::type_identity<std::tuple<Bases...>>) {
+        return ((std::is_base_of_v<Bases, Interface> && id == Bases::kId) || ...);
     };
-    return id == Interface::kId || is(std::type_identity<IUnknown>{}) || is(std::type_identity<ID3D12Object>{}) ||
-           is(std::type_identity<ID3D12DeviceChild>{}) || is(std::type_identity<ID3D12Pageable>{}) ||
-           is(std::type_identity<ID3D12CommandList>{}) || is(std::type_identity<ID3D12GraphicsCommandList>{});
+    using Extended = std::tuple<IUnknown, ID3D12Object, ID3D12DeviceChild, ID3D12Pageable, ID3D12CommandList,
+                                ID3D12GraphicsCommandList, IDXGIObject, IDXGIAdapter, IDXGIAdapter1, IDXGIOutput,
+                                IDXGISwapChain, IDXGISwapChain1>;
+    return id == Interface::kId || isOneOf(std::type_identity<Extended>{});
 }
 
 /// An object that the device makes: everything that all of them do alike.
@@ -104,7 +107,7 @@ public:
     HRESULT QueryInterface(REFIID id, void** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;
-        if (id != Interface::kId && id != IUnknown::kId) return E_NOINTERFACE;
+        if (!HasInterface<Interface>(id)) return E_NOINTERFACE;
         *object = static_cast<Interface*>(this);
         AddRef();
         return S_OK;

@@ -61,6 +61,9 @@ struct Settings {
 /// where an operation below says otherwise.
 Settings& GetSettings();
 
+/// Turns the debug layer and the removal diagnostics off again for devices made from now on.
+void ResetDebugSettings();
+
 /// Makes running devices' memory budget another one and tells those who asked for changes.
 void SetMemoryBudget(UINT64 bytes);
 

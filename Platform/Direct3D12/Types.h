@@ -3,8 +3,8 @@
 #include <cstdint>
 
 /// The basic types and result codes of the platform that the device's interfaces speak in. Texts are UTF-8 throughout,
-/// debug names and adapter descriptions included. Records start out zeroed; the few that are also members of unions (single
-/// views, barriers, footprints, root parameters) only when written with `= {}`.
+/// debug names and adapter descriptions included. Records start out zeroed; the few that are also members of unions
+/// (single views, barriers, footprints, root parameters) only when written with `= {}`.
 
 using BOOL = int;
 using BYTE = std::uint8_t;

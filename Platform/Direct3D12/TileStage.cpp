@@ -1,0 +1,370 @@
+#include "Platform/Direct3D12/Lanes.h"
+#include "Platform/Direct3D12/Rasterizer.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace SoftwareDevice {
+
+using Platform::Shaders::PixelInput;
+using Platform::Shaders::PixelOutput;
+
+namespace {
+
+constexpr UINT kMaxSlots = 128;
+constexpr int kBlock = 8; ///< pixels a side of the blocks that are rejected whole
+
+const Int8 kLaneX = {0, 1, 2, 3, 0, 1, 2, 3};
+const Int8 kLaneY = {0, 0, 0, 0, 1, 1, 1, 1};
+const Int8 kEight = {0, 1, 2, 3, 4, 5, 6, 7};
+
+/// An edge inside one tile: the value is a * x + b * y + c, negative outside.
+struct Edge {
+    INT A, B, C;
+
+    Int8 At(INT x, INT y) const { return Splat(C + A * x + B * y) + kLaneX * A + kLaneY * B; }
+};
+
+/// How many pixels of a row of eight-pixel blocks etc. a target has in memory per texel.
+struct Surface {
+    std::byte* Data = nullptr;
+    UINT RowPitch = 0, TexelBytes = 0;
+    const PipelineState::Output* Rule = nullptr;
+};
+
+class TileDrawer {
+public:
+    TileDrawer(const TargetSet& targets, UINT tileX, UINT tileY)
+        : m_Targets(targets), m_X(INT(tileX) << kTileShift), m_Y(INT(tileY) << kTileShift) {
+        if (targets.Depth.Data) {
+            m_Depth = targets.Depth.Data;
+            m_DepthPitch = targets.Depth.RowPitch;
+        }
+    }
+
+    void Draw(const Chunk& chunk, const UINT16* first, const UINT16* last) {
+        SetDraw(*chunk.Draw);
+        for (; first != last; ++first) DrawTriangle(chunk.Triangles[*first]);
+        if (m_Samples) {
+            m_Draw->SampleCounter->fetch_add(m_Samples, std::memory_order_relaxed);
+            m_Samples = 0;
+        }
+    }
+
+private:
+    enum class DepthMode : UINT8 { None, Early, TestEarlyWriteLate, Late };
+
+    void SetDraw(const DrawCall& draw) {
+        if (m_Draw == &draw) return;
+        m_Draw = &draw;
+        m_Pipeline = draw.Pipeline;
+        m_Clip = {std::max(draw.Clip.left - m_X, 0), std::max(draw.Clip.top - m_Y, 0),
+                  std::min(draw.Clip.right - m_X, kTileSize), std::min(draw.Clip.bottom - m_Y, kTileSize)};
+        const bool tests = m_Pipeline->DepthTest && m_Depth;
+        m_DepthWrite = tests && m_Pipeline->DepthWrite && !m_Targets.Depth.ReadOnly;
+        m_DepthFunction = m_Pipeline->DepthFunction;
+        m_Rejects = tests && (m_DepthFunction == D3D12_COMPARISON_FUNC_GREATER ||
+                              m_DepthFunction == D3D12_COMPARISON_FUNC_EQUAL ||
+                              m_DepthFunction == D3D12_COMPARISON_FUNC_GREATER_EQUAL);
+
+        m_Shade = m_Pipeline->Pixel ? m_Pipeline->Pixel.Code->Pixel : nullptr;
+        m_Flags = m_Shade ? m_Pipeline->Pixel.Code->Flags : 0;
+        m_Mode = !tests ? DepthMode::None : DepthMode::Early;
+        if (tests && !(m_Flags & Platform::Shaders::kForcesEarlyDepth)) {
+            if (m_Flags & (Platform::Shaders::kWritesDepth | Platform::Shaders::kWritesResources))
+                m_Mode = DepthMode::Late;
+            else if (m_Flags & Platform::Shaders::kDiscards)
+                m_Mode = DepthMode::TestEarlyWriteLate;
+        }
+        if (m_Mode == DepthMode::Late) m_Rejects = false;
+        m_Context = {draw.PixelResources};
+        m_SurfaceCount = 0;
+        for (const PipelineState::Output& output : m_Pipeline->Outputs) {
+            const TargetView& view = m_Targets.Colours[output.Target];
+            if (output.Target < m_Targets.Count && view.Data && view.Format == m_Pipeline->TargetFormats[output.Target])
+                m_Surfaces[m_SurfaceCount++] = {view.Data, view.RowPitch, GetFormatFacts(view.Format).Bytes, &output};
+        }
+    }
+
+    // ---- Coverage ----
+
+    void DrawTriangle(const Triangle& t) {
+        m_Triangle = &t;
+        m_HasPlanes = false;
+        const auto [lowX, highX] = std::minmax({t.X[0], t.X[1], t.X[2]});
+        const auto [lowY, highY] = std::minmax({t.Y[0], t.Y[1], t.Y[2]});
+        const INT left = std::max(((lowX + 127) >> 8) - m_X, m_Clip.left),
+                  right = std::min(((highX - 128) >> 8) - m_X, m_Clip.right - 1);
+        const INT top = std::max(((lowY + 127) >> 8) - m_Y, m_Clip.top),
+                  bottom = std::min(((highY - 128) >> 8) - m_Y, m_Clip.bottom - 1);
+        if (left > right || top > bottom) return;
+
+        for (int i = 0; i < 3; ++i) m_Edges[i] = MakeEdge(t, i, i == 2 ? 0 : i + 1);
+        if (right - left < 2 * kBlock && bottom - top < 2 * kBlock)
+            DrawSmall(left & ~3, top & ~1, right, bottom);
+        else
+            DrawLarge(left, top, right, bottom);
+    }
+
+    Edge MakeEdge(const Triangle& t, int from, int to) const {
+        const INT64 a = t.Y[from] - t.Y[to], b = t.X[to] - t.X[from];
+        // Pixels on a top or left edge belong to the triangle, those on its other edges to its neighbour.
+        const INT64 rule = a > 0 || (a == 0 && b > 0) ? 0 : -1;
+        const INT64 c = a * (m_X * 256 + 128 - t.X[from]) + b * (m_Y * 256 + 128 - t.Y[from]) + rule;
+        // From pixel to pixel the value changes by multiples of 256, so the bits below don't matter. Beyond the limit
+        // the whole tile lies on one side.
+        constexpr INT64 kLimit = 1 << 30;
+        return {INT(a), INT(b), INT(std::clamp(c >> 8, -kLimit, kLimit - 1))};
+    }
+
+    /// Goes through every 4 x 2 block of a small rectangle.
+    void DrawSmall(INT left, INT top, INT right, INT bottom) {
+        Int8 row[3];
+        for (int i = 0; i < 3; ++i) row[i] = m_Edges[i].At(left, top);
+        for (INT y = top; y <= bottom; y += 2) {
+            Int8 e0 = row[0], e1 = row[1], e2 = row[2];
+            for (INT x = left; x <= right; x += 4) {
+                if (const unsigned covered = ~SignBits(e0 | e1 | e2) & 0xFF) DrawPixels(x, y, covered);
+                e0 += m_Edges[0].A * 4, e1 += m_Edges[1].A * 4, e2 += m_Edges[2].A * 4;
+            }
+            for (int i = 0; i < 3; ++i) row[i] += m_Edges[i].B * 2;
+        }
+    }
+
+    /// Looks at blocks of 8 x 8 pixels first, a row of eight blocks at a time.
+    void DrawLarge(INT left, INT top, INT right, INT bottom) {
+        const unsigned columns = (0xFFu << (left / kBlock)) & (0xFFu >> (7 - right / kBlock));
+        for (INT blockY = top / kBlock; blockY <= bottom / kBlock; ++blockY) {
+            Int8 outside = Splat(0), partly = Splat(0);
+            for (const Edge& e : m_Edges) {
+                const Int8 corner = Splat(e.C + e.B * blockY * kBlock) + kEight * (e.A * kBlock);
+                outside |= corner + (std::max(e.A * 7, 0) + std::max(e.B * 7, 0));
+                partly |= corner + (std::min(e.A * 7, 0) + std::min(e.B * 7, 0));
+            }
+            const unsigned whole = ~SignBits(partly);
+            for (unsigned left_ = ~SignBits(outside) & columns; left_; left_ &= left_ - 1) {
+                const int blockX = std::countr_zero(left_);
+                if (m_Rejects && IsHidden(blockX, blockY)) continue;
+                DrawBlock(blockX * kBlock, blockY * kBlock, whole >> blockX & 1);
+            }
+        }
+    }
+
+    void DrawBlock(INT left, INT top, bool whole) {
+        if (whole) {
+            for (INT y = top; y < top + kBlock; y += 2) {
+                DrawPixels(left, y, 0xFF);
+                DrawPixels(left + 4, y, 0xFF);
+            }
+            return;
+        }
+        for (INT y = top; y < top + kBlock; y += 2)
+            for (INT x = left; x < left + kBlock; x += 4) {
+                const unsigned covered =
+                    ~SignBits(m_Edges[0].At(x, y) | m_Edges[1].At(x, y) | m_Edges[2].At(x, y)) & 0xFF;
+                if (covered) DrawPixels(x, y, covered);
+            }
+    }
+
+    // ---- Depth ----
+
+    float* GetDepth(INT x, INT y) const {
+        return reinterpret_cast<float*>(m_Depth + SIZE_T(m_Y + y) * m_DepthPitch) + m_X + x;
+    }
+    Float8 LoadDepth(const float* depth) const {
+        const auto* below = reinterpret_cast<const float*>(reinterpret_cast<const std::byte*>(depth) + m_DepthPitch);
+        return (Float8)_mm256_set_m128(_mm_loadu_ps(below), _mm_loadu_ps(depth));
+    }
+    void StoreDepth(float* depth, Float8 value) const {
+        _mm_storeu_ps(depth, _mm256_castps256_ps128(Raw(value)));
+        _mm_storeu_ps(reinterpret_cast<float*>(reinterpret_cast<std::byte*>(depth) + m_DepthPitch),
+                      _mm256_extractf128_ps(Raw(value), 1));
+    }
+
+    /// Whether everything that the triangle could show in a block lies behind what is there.
+    bool IsHidden(int blockX, int blockY) {
+        const UINT64 bit = UINT64(1) << (blockY * 8 + blockX);
+        float& least = m_LeastDepth[blockY * 8 + blockX];
+        if (m_Stale & bit) {
+            m_Stale &= ~bit;
+            const INT rows = std::min(kBlock, INT(m_Targets.Height) - m_Y - blockY * kBlock);
+            Float8 low = LoadDepth(GetDepth(blockX * kBlock, blockY * kBlock));
+            for (INT y = 0; y < rows; y += 2)
+                for (INT x = 0; x < kBlock; x += 4)
+                    low = Min(low, LoadDepth(GetDepth(blockX * kBlock + x, blockY * kBlock + y)));
+            least = low[0];
+            for (int i = 1; i < 8; ++i) least = std::min(least, low[i]);
+        }
+        const Triangle& t = *m_Triangle;
+        const float x = float((m_X + blockX * kBlock + 4) * 256 - t.X[0]),
+                    y = float((m_Y + blockY * kBlock + 4) * 256 - t.Y[0]);
+        const float reach = 3.5f * 256;
+        const float dx = t.DepthX * x, dy = t.DepthY * y;
+        const float most = t.Depth + dx + dy + reach * (std::abs(t.DepthX) + std::abs(t.DepthY));
+        // The margin covers the rounding of the depths that the pixels will get.
+        const float margin = 1e-6f * (std::abs(t.Depth) + std::abs(dx) + std::abs(dy));
+        return std::min(most + margin, m_Draw->Viewport.MaxDepth) < least;
+    }
+
+    Int8 Compare(Float8 depth, Float8 stored) const {
+        switch (m_DepthFunction) {
+        case D3D12_COMPARISON_FUNC_GREATER:
+            return depth > stored;
+        case D3D12_COMPARISON_FUNC_GREATER_EQUAL:
+            return depth >= stored;
+        case D3D12_COMPARISON_FUNC_EQUAL:
+            return depth == stored;
+        case D3D12_COMPARISON_FUNC_LESS:
+            return depth < stored;
+        case D3D12_COMPARISON_FUNC_LESS_EQUAL:
+            return depth <= stored;
+        case D3D12_COMPARISON_FUNC_NOT_EQUAL:
+            return depth != stored;
+        case D3D12_COMPARISON_FUNC_NEVER:
+            return Splat(0);
+        default:
+            return Splat(-1);
+        }
+    }
+
+    /// Tests pixels against the depth buffer and gives those that pass.
+    unsigned TestDepth(INT x, INT y, unsigned pixels, Float8 depth, bool write) {
+        float* place = GetDepth(x, y);
+        const Float8 stored = LoadDepth(place);
+        const Int8 pass = Compare(depth, stored) & MaskFromBits(pixels);
+        const unsigned passed = SignBits(pass);
+        if (write && passed) WriteDepth(x, y, place, Select(stored, depth, pass));
+        return passed;
+    }
+    void WriteDepth(INT x, INT y, float* place, Float8 depth) {
+        StoreDepth(place, depth);
+        m_Stale |= UINT64(1) << ((y / kBlock) * 8 + x / kBlock);
+    }
+
+    // ---- Pixels ----
+
+    /// Draws the covered pixels of a 4 x 2 block.
+    void DrawPixels(INT x, INT y, unsigned pixels) {
+        if (x < m_Clip.left || y < m_Clip.top || x + 4 > m_Clip.right || y + 2 > m_Clip.bottom) {
+            const Int8 px = kLaneX + x, py = kLaneY + y;
+            pixels &= SignBits((px >= m_Clip.left) & (px < m_Clip.right) & (py >= m_Clip.top) & (py < m_Clip.bottom));
+            if (!pixels) return;
+        }
+
+        const Triangle& t = *m_Triangle;
+        const Float8 dx = ToFloat(Splat((m_X + x) * 256 + 128 - t.X[0]) + kLaneX * 256);
+        const Float8 dy = ToFloat(Splat((m_Y + y) * 256 + 128 - t.Y[0]) + kLaneY * 256);
+        const ViewportTransform& viewport = m_Draw->Viewport;
+        const Float8 plane = Fma(dy, Splat(t.DepthY), Fma(dx, Splat(t.DepthX), Splat(t.Depth)));
+        const Float8 depth = Min(Max(plane, Splat(viewport.MinDepth)), Splat(viewport.MaxDepth));
+        if (m_Mode == DepthMode::Early || m_Mode == DepthMode::TestEarlyWriteLate) {
+            pixels = TestDepth(x, y, pixels, depth, m_DepthWrite && m_Mode == DepthMode::Early);
+            if (!pixels) return;
+        }
+        if (m_Shade)
+            ShadePixels(x, y, pixels, dx, dy, depth);
+        else if (m_Draw->SampleCounter)
+            m_Samples += unsigned(std::popcount(pixels));
+    }
+
+    void ShadePixels(INT x, INT y, unsigned pixels, Float8 dx, Float8 dy, Float8 depth) {
+        const Triangle& t = *m_Triangle;
+        if (!m_HasPlanes) MakePlanes();
+        const Float8 linear1 = Fma(dy, Splat(t.Weight1Y), dx * Splat(t.Weight1X));
+        const Float8 linear2 = Fma(dy, Splat(t.Weight2Y), dx * Splat(t.Weight2X));
+        const Float8 inverseW = Fma(linear2, Splat(t.InverseW[2] - t.InverseW[0]),
+                                    Fma(linear1, Splat(t.InverseW[1] - t.InverseW[0]), Splat(t.InverseW[0])));
+        m_Input.W = Splat(1.0f) / inverseW;
+        m_Input.X = m_X + x;
+        m_Input.Y = m_Y + y;
+        m_Input.Coverage = pixels;
+        m_Input.Barycentric1 = linear1 * Splat(t.InverseW[1]) * m_Input.W;
+        m_Input.Barycentric2 = linear2 * Splat(t.InverseW[2]) * m_Input.W;
+        m_Input.Linear1 = linear1;
+        m_Input.Linear2 = linear2;
+        m_Input.Depth = depth;
+        pixels &= m_Shade(m_Context, m_Input, m_Output);
+        if (!pixels) return;
+
+        if (m_Mode == DepthMode::Late) {
+            const Float8 own =
+                m_Flags & Platform::Shaders::kWritesDepth
+                    ? Min(Max(m_Output.Depth, Splat(m_Draw->Viewport.MinDepth)), Splat(m_Draw->Viewport.MaxDepth))
+                    : depth;
+            pixels = TestDepth(x, y, pixels, own, m_DepthWrite);
+            if (!pixels) return;
+        } else if (m_Mode == DepthMode::TestEarlyWriteLate && m_DepthWrite) {
+            float* place = GetDepth(x, y);
+            WriteDepth(x, y, place, Select(LoadDepth(place), depth, MaskFromBits(pixels)));
+        }
+        if (m_Draw->SampleCounter) m_Samples += unsigned(std::popcount(pixels));
+
+        const Int8 mask = MaskFromBits(pixels);
+        for (UINT i = 0; i < m_SurfaceCount; ++i) {
+            const Surface& s = m_Surfaces[i];
+            std::byte* block = s.Data + SIZE_T(m_Y + y) * s.RowPitch + SIZE_T(m_X + x) * s.TexelBytes;
+            s.Rule->Write(block, s.RowPitch, m_Output.Colour[s.Rule->Target], mask, s.Rule->Blend, m_Draw->BlendFactor);
+        }
+    }
+
+    /// Prepares the triangle's attributes for interpolation, once its first pixel is known to be visible.
+    void MakePlanes() {
+        const Triangle& t = *m_Triangle;
+        const UINT count = std::min(UINT(m_Pipeline->Attributes.size()), kMaxSlots);
+        for (UINT i = 0; i < count; ++i) {
+            const float origin = t.Rows[0][i];
+            m_Planes[i] = {origin, t.Rows[1][i] - origin, t.Rows[2][i] - origin};
+        }
+        m_Input.Attributes = m_Planes;
+        m_Input.FrontFace = t.FrontFace;
+        m_Input.PrimitiveId = t.Primitive;
+        m_HasPlanes = true;
+    }
+
+    const TargetSet& m_Targets;
+    const INT m_X, m_Y;
+    std::byte* m_Depth = nullptr;
+    UINT m_DepthPitch = 0;
+
+    // The draw at work.
+    const DrawCall* m_Draw = nullptr;
+    const PipelineState* m_Pipeline = nullptr;
+    RECT m_Clip; ///< inside the tile
+    DepthMode m_Mode = DepthMode::None;
+    bool m_DepthWrite = false, m_Rejects = false;
+    D3D12_COMPARISON_FUNC m_DepthFunction = D3D12_COMPARISON_FUNC_ALWAYS;
+    Platform::Shaders::PixelFunction m_Shade = nullptr;
+    UINT m_Flags = 0;
+    Platform::Shaders::ShaderContext m_Context;
+    Surface m_Surfaces[8];
+    UINT m_SurfaceCount = 0;
+    UINT64 m_Samples = 0;
+
+    // The triangle at work.
+    const Triangle* m_Triangle = nullptr;
+    Edge m_Edges[3];
+    bool m_HasPlanes = false;
+    AttributePlane m_Planes[kMaxSlots];
+    PixelInput m_Input;
+    PixelOutput m_Output;
+
+    /// The least depth of each 8 x 8 block, where it isn't stale.
+    float m_LeastDepth[64];
+    UINT64 m_Stale = ~UINT64(0);
+};
+
+} // namespace
+
+void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, UINT tileX, UINT tileY) {
+    TileDrawer drawer(targets, tileX, tileY);
+    for (const Chunk& chunk : chunks) {
+        if (tileX < chunk.TileLeft || tileX >= chunk.TileRight || tileY < chunk.TileTop || tileY >= chunk.TileBottom)
+            continue;
+        const UINT tile = (tileY - chunk.TileTop) * (chunk.TileRight - chunk.TileLeft) + tileX - chunk.TileLeft;
+        const UINT first = chunk.TileStarts[tile], last = chunk.TileStarts[tile + 1];
+        if (first != last) drawer.Draw(chunk, chunk.TileTriangles + first, chunk.TileTriangles + last);
+    }
+}
+
+} // namespace SoftwareDevice
