@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Combat/WeaponSystem.h"
+
+/// A single shell that flies by itself, for the guns of ground units and for probes. It flies exactly like the shells
+/// of a weapon set.
+struct WeaponSystem::Shell {
+    DirectX::XMFLOAT3 Position, Velocity;
+    float Age = 0;      ///< Seconds.
+    float Distance = 0; ///< Metres flown.
+    bool Alive = true;
+
+    /// Flies on for dt seconds and gives what it struck; then, or at the end of its range, it isn't alive any more.
+    std::optional<Hit> Step(const WeaponDef& weapon, float dt, const ShotWorld& world);
+};
+
+/// The ground under every map, for shots that fall from one point to another.
+std::optional<Hit> HitGround(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction, float distance);
+
+/// Hurts every target near a blast but the one that was struck.
+void ApplyShotBlast(const DirectX::XMFLOAT3& centre, const WeaponDef& weapon, float damageScale, const ShotWorld& world,
+                    int struckId);
+
+/// A shell flies on for half of its weapon's range.
+inline constexpr float kShellRangeFactor = 1.5f;
+inline constexpr float kShellLifetime = 600; ///< Seconds.

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Math/Storage.h"
+
+// What a weapon set tells of each frame: effects, sounds and checks read it.
+
+/// A shell that left its muzzle.
+struct ShotRecord {
+    DirectX::XMFLOAT3 Position, Velocity;
+    int Mount = 0;
+    float DamageScale = 1; ///< From the power split.
+};
+
+/// Something struck by a shell, a burning beam or a blade.
+struct ShotImpact {
+    DirectX::XMFLOAT3 Point;
+    bool Beam = false;
+    bool HitTarget = false; ///< A mech or a unit, not the level.
+    bool Melee = false;
+    bool Small = false; ///< A light round: sparks, no explosion.
+    float BlastRadius = 0;
+};
+
+/// What a blade met in its strike.
+struct MeleeHitRecord {
+    int TargetId = -1;
+    int Section = 7;
+    bool HitTarget = false;
+};

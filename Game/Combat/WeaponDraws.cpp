@@ -1,0 +1,109 @@
+#include "Combat/WeaponDraws.h"
+
+#include "Combat/WeaponFlight.h"
+
+#include "Mech/MechMath.h"
+#include "Physics/VectorMath.h"
+
+#include <cmath>
+
+using DirectX::XMFLOAT3;
+using DirectX::XMFLOAT4;
+using Engine::operator-;
+using Engine::operator+;
+using Engine::operator*;
+
+namespace {
+
+void SetRow(GreyboxPart& part, int row, const XMFLOAT3& v, float w = 0) {
+    part.World(row, 0) = v.x;
+    part.World(row, 1) = v.y;
+    part.World(row, 2) = v.z;
+    part.World(row, 3) = w;
+}
+
+void AddBlade(GreyboxParts& parts, const WeaponMount& mount) {
+    const WeaponDef& weapon = mount.Def;
+    const bool striking = mount.Phase == SwingPhase::Strike;
+    if (weapon.DamageType == static_cast<int>(DamageType::Energy)) {
+        // A beam blade exists only while it is swung.
+        if (mount.Phase != SwingPhase::Idle)
+            AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.4f, {0.55f, 0.95f, 1, 1}, striking ? 9.0f : 5.0f);
+        return;
+    }
+    if (!weapon.ShowBlade) return;
+    if (weapon.HitHeat > 0)
+        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {1, 0.45f, 0.12f, 1}, striking ? 4.0f : 1.5f);
+    else
+        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {0.7f, 0.74f, 0.8f, 1}, striking ? 4.0f : 0.0f);
+}
+
+void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
+    if (!(mount.ShieldSize.y > 0)) return;
+    GreyboxPart& part = AddGreyboxPart(parts);
+    part.Color = mount.ShieldHealth > 0 ? XMFLOAT4{0.16f, 0.18f, 0.22f, 1} : XMFLOAT4{0.02f, 0.02f, 0.02f, 1};
+    part.Roughness = 0.5f;
+    const float heading = mount.ShieldHeading * kRadiansPerDegree;
+    const float sine = std::sin(heading), cosine = std::cos(heading);
+    SetRow(part, 0, XMFLOAT3{cosine, 0, -sine} * (2 * mount.ShieldSize.x));
+    SetRow(part, 1, {0, 2 * mount.ShieldSize.y, 0});
+    SetRow(part, 2, XMFLOAT3{sine, 0, cosine} * (2 * mount.ShieldSize.z));
+    SetRow(part, 3, mount.ShieldCentre, 1);
+}
+
+void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell, const WeaponMount* mount) {
+    if (mount && mount->Def.Thrown) {
+        // A charge tumbles as it flies.
+        GreyboxPart& part = AddGreyboxPart(parts);
+        part.Color = {0.2f, 0.19f, 0.16f, 1};
+        part.Roughness = 0.7f;
+        part.CastsShadows = false;
+        const float angle = shell.Position.x + shell.Position.z;
+        SetRow(part, 0, {0.5f, 0, 0});
+        SetRow(part, 1, XMFLOAT3{0, std::cos(angle), std::sin(angle)} * 0.9f);
+        SetRow(part, 2, XMFLOAT3{0, -std::sin(angle), std::cos(angle)} * 0.5f);
+        SetRow(part, 3, shell.Position, 1);
+        return;
+    }
+    const bool light = mount && mount->Def.Damage < kHeavyDamage, blast = mount && mount->Def.BlastRadius > 0;
+    const float width = light ? 0.14f : blast ? 0.5f : 0.3f, length = blast ? 6.0f : 4.0f;
+    const XMFLOAT3 direction = Engine::NormalizeOr(shell.Velocity, {0, 0, 1});
+    AddSegmentPart(parts, shell.Position - direction * length, shell.Position, width, {1, 0.75f, 0.35f, 1}, 5);
+}
+
+} // namespace
+
+void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& end, float width, const XMFLOAT4& color,
+                    float glow) {
+    const XMFLOAT3 segment = end - start;
+    const float length = Engine::Length(segment);
+    if (!(length >= 0.001f)) return;
+    const float pitch = std::asin(Limit(segment.y / length, -1, 1)), heading = std::atan2(segment.x, segment.z);
+    const float sinePitch = std::sin(pitch), cosinePitch = std::cos(pitch);
+    const float sine = std::sin(heading), cosine = std::cos(heading);
+    GreyboxPart& part = AddGreyboxPart(parts);
+    part.Color = color;
+    part.Emission = glow;
+    part.CastsShadows = false;
+    SetRow(part, 0, XMFLOAT3{cosine, 0, -sine} * width);
+    SetRow(part, 1, XMFLOAT3{-sinePitch * sine, cosinePitch, -sinePitch * cosine} * width);
+    SetRow(part, 2, XMFLOAT3{cosinePitch * sine, sinePitch, cosinePitch * cosine} * length);
+    SetRow(part, 3, (start + end) * 0.5f, 1);
+}
+
+void WeaponSystem::CollectDrawItems(GreyboxParts& parts) const {
+    for (const WeaponMount& mount : Mounts) {
+        if (mount.BeamLeft > 0) {
+            const bool pulse = mount.Def.BeamSeconds <= 0.3f;
+            AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f,
+                           pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f);
+        }
+        if (mount.Destroyed) continue;
+        if (mount.Def.Is(WeaponKind::Melee)) AddBlade(parts, mount);
+        if (mount.Def.Is(WeaponKind::Shield)) AddShield(parts, mount);
+    }
+    if (!m_Flight) return;
+    std::vector<Flight::DrawnShell> shells;
+    m_Flight->CollectShells(shells);
+    for (const Flight::DrawnShell& shell : shells) AddShell(parts, shell, m_Flight->FindMount(shell.Shot));
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Combat/WeaponSystem.h"
+
+#include "Mech/MechController.h"
+
+/// What the steps of one update share.
+struct WeaponSystem::Frame {
+    float Dt = 0;
+    MechController& Controller;
+    const MechHealth* Health = nullptr;
+    const WeaponTriggers& Triggers;
+    const DirectX::XMFLOAT3& AimPoint;
+    const ShotWorld& World;
+    unsigned ShieldedSections = 0; ///< Bit n: a raised shield stands before section n.
+
+    bool IsShutDown() const { return Controller.Stance == MechStance::PoweredDown; }
+    bool IsShielded(int section) const { return (ShieldedSections >> section & 1) != 0; }
+    bool IsDestroyed(int section) const {
+        return Health && section >= 0 && section < MechSection::Count &&
+               Health->Structure[static_cast<std::size_t>(section)] <= 0;
+    }
+};
