@@ -42,7 +42,7 @@ ByteAddressBuffer Items : register(t0);
 
 // Every texture and mesh buffer of the scene: the same table, read as different kinds.
 Texture2D<float4> Textures[] : register(t0, space1);
-Buffer<uint> Buffers[] : register(t0, space2); // raw buffers, by words: read them with the functions below
+Buffer<uint4> Buffers[] : register(t0, space2); // raw buffers: read them with the functions below
 Texture3D<float4> Volumes[] : register(t0, space4);
 TextureCubeArray<float4> CubeArrays[] : register(t0, space5);
 
@@ -50,9 +50,16 @@ SamplerState SurfaceSampler : register(s0);
 SamplerComparisonState ShadowSampler : register(s3);
 SamplerState LinearClamp : register(s4);
 
-uint LoadWord(uint buffer, uint byte) { return Buffers[buffer].Load(int(byte >> 2)); }
-uint2 LoadWords2(uint buffer, uint byte) { return uint2(LoadWord(buffer, byte), LoadWord(buffer, byte + 4)); }
-uint4 LoadWords4(uint buffer, uint byte) { return uint4(LoadWords2(buffer, byte), LoadWords2(buffer, byte + 8)); }
+// Words of a raw buffer of the table. A pair may not straddle 16 bytes, four words begin there.
+uint4 LoadWords4(uint buffer, uint byte) { return Buffers[buffer].Load(int(byte >> 4)); }
+uint2 LoadWords2(uint buffer, uint byte) {
+    const uint4 words = LoadWords4(buffer, byte);
+    return byte & 8 ? words.zw : words.xy;
+}
+uint LoadWord(uint buffer, uint byte) {
+    const uint2 words = LoadWords2(buffer, byte);
+    return byte & 4 ? words.y : words.x;
+}
 float4 LoadFloats4(uint buffer, uint byte) { return asfloat(LoadWords4(buffer, byte)); }
 
 static const uint kSurfaceStride = 112;

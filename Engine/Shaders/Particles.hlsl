@@ -1,0 +1,85 @@
+// Draws particles as sprites that face the camera, the farthest first.
+
+#include "Lighting.hlsli"
+
+static const uint kParticleBytes = 80;
+
+// The two root constants of the pass lie where a draw has its world matrix.
+uint ParticleBuffer() { return asuint(World[0][0]); }
+
+struct Sprite {
+    float4 Position : SV_Position;
+    float3 Color : COLOR0;
+    float2 Opacity : COLOR1; // alpha, and how much of it covers what is behind
+    float2 Uv : TEXCOORD0;
+    nointerpolation uint4 Look : TEXCOORD1; // kind, texture, columns and rows, frames
+    float FrameBlend : TEXCOORD2;
+};
+
+// Two triangles: corner 0..5 of a sprite as -1 or 1 on each axis.
+float2 Corner(uint vertex) {
+    const uint corner = vertex < 3 ? vertex : (vertex == 3 ? 2 : (vertex == 4 ? 1 : 3));
+    return float2(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1);
+}
+
+Sprite VSMain(uint vertex : SV_VertexID) {
+    const uint at = (vertex / 6) * kParticleBytes;
+    const float2 corner = Corner(vertex % 6);
+    const float4 a = LoadFloats4(ParticleBuffer(), at);      // position, size
+    const float4 b = LoadFloats4(ParticleBuffer(), at + 16); // colour, alpha
+    const float4 c = LoadFloats4(ParticleBuffer(), at + 32); // velocity, rotation
+    const uint4 d = LoadWords4(ParticleBuffer(), at + 48);   // emission, stretch, random, kind and blend
+    const uint4 e = LoadWords4(ParticleBuffer(), at + 64);   // texture, columns and rows, frames, frame blend
+
+    // Along its velocity when it is stretched, else upright and turned.
+    float3 right = CameraRight, up = CameraUp;
+    const float3 stretch = c.xyz * asfloat(d.y);
+    float length = a.w;
+    const float3 across = cross(normalize(a.xyz - CameraPosition), stretch);
+    if (dot(across, across) > 1e-8) {
+        right = normalize(across);
+        up = normalize(stretch);
+        length += sqrt(dot(stretch, stretch));
+    } else {
+        const float s = sin(c.w), t = cos(c.w);
+        right = CameraRight * t + CameraUp * s;
+        up = CameraUp * t - CameraRight * s;
+    }
+    const float3 world = a.xyz + right * (corner.x * a.w * 0.5) + up * (corner.y * length * 0.5);
+
+    Sprite sprite;
+    sprite.Position = mul(float4(world, 1), ViewProjection);
+    const float emission = asfloat(d.x);
+    const float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunIntensity * 0.5);
+    sprite.Color = b.rgb * (light + emission);
+    const uint blend = d.w >> 16;
+    sprite.Opacity = float2(b.w, blend == 1 ? 0 : 1); // additive sprites cover nothing
+    sprite.Uv = float2(corner.x * 0.5 + 0.5, 0.5 - corner.y * 0.5);
+    sprite.Look = uint4(d.w & 0xFFFF, e.x, e.y, e.z);
+    sprite.FrameBlend = asfloat(e.w);
+    return sprite;
+}
+
+// A frame of a flipbook.
+float4 SampleFrame(uint picture, float2 uv, uint grid, uint frame) {
+    const float2 cells = float2(grid & 0xFFFF, grid >> 16);
+    const float2 cell = float2(frame % (grid & 0xFFFF), frame / (grid & 0xFFFF));
+    return Textures[picture].SampleLevel(LinearClamp, (cell + clamp(uv, 0.01, 0.99)) / cells, 0);
+}
+
+float4 PSMain(Sprite input) : SV_Target0 {
+    float4 color = float4(input.Color, 1);
+    if (int(input.Look.y) >= 0) {
+        float4 texel = SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w & 0xFFFF);
+        if (input.FrameBlend > 0)
+            texel = lerp(texel, SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w >> 16), input.FrameBlend);
+        color *= texel;
+    } else {
+        // The built-in sprites: a soft dot, and harder ones for sparks and streaks.
+        const float2 p = input.Uv * 2 - 1;
+        const float fade = saturate(1 - dot(p, p));
+        color.a = input.Look.x == 0 ? fade * fade : saturate(fade * 3);
+    }
+    const float alpha = color.a * input.Opacity.x;
+    return float4(color.rgb * alpha, alpha * input.Opacity.y);
+}
