@@ -225,7 +225,7 @@ public:
 
 private:
     MechInput MakeWorkingInput(const MechInput& input);
-    void Recover(const DirectX::XMFLOAT3& position, float legHeading);
+    bool KeepFinite(const DirectX::XMFLOAT3& position, float legHeading);
     void UpdateStance(float dt, const MechInput& input);
     void StepThrottle(float dt, const MechInput& input);
     void StepSpeed(float dt);

@@ -67,12 +67,7 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
         StepVertical(dt, orders, obstacles);
     }
 
-    // What a class file full of nonsense makes of the numbers must not outlive the frame.
-    const float speeds = Speed + LateralSpeed + VerticalSpeed + DriftVelocity.X + DriftVelocity.Z + Throttle;
-    if (!std::isfinite(Position.x + Position.y + Position.z + LegHeading + TorsoHeading + speeds)) {
-        Recover(before, headingBefore);
-        return;
-    }
+    if (!KeepFinite(before, headingBefore)) return;
 
     // Only ground that the legs covered makes footsteps.
     const GroundVector moved{Position.x - before.x, Position.z - before.z};
@@ -89,12 +84,19 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
     HitJolt *= std::exp(-dt / 0.15f);
 }
 
-void MechController::Recover(const DirectX::XMFLOAT3& position, float legHeading) {
+/// What a class file full of nonsense makes of the numbers must not outlive the frame: false when the mech had to be
+/// put back where it stood.
+bool MechController::KeepFinite(const DirectX::XMFLOAT3& position, float legHeading) {
+    const float places = Position.x + Position.y + Position.z + LegHeading + TorsoHeading + SightHeading;
+    const float speeds = Speed + LateralSpeed + VerticalSpeed + DriftVelocity.X + DriftVelocity.Z + Throttle;
+    if (std::isfinite(places + speeds)) return true;
+
     Position = position;
     LegHeading = TorsoHeading = SightHeading = legHeading;
     Speed = LateralSpeed = VerticalSpeed = Throttle = WindUp = StepDistance = KnockTimer = 0;
     KnockVelocity = DriftVelocity = PushVelocity = {};
     Footsteps.clear();
+    return false;
 }
 
 /// What the mech makes of its orders: a wreck and a powered-down mech hear nothing, a held one only struggles and aims,

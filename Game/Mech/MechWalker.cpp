@@ -124,6 +124,7 @@ void MechController::DriveWalker(float dt, const MechInput& input, std::span<con
     if (!Walker) PushWalkerState();
     const MechInput orders = Destroyed || Stance == MechStance::PoweredDown ? MechInput{} : input;
     const DirectX::XMFLOAT3 before = Position;
+    const float headingBefore = LegHeading;
     TakeWalkerPosition();
 
     // The class of this frame, with what power, heat and jolts do to it.
@@ -171,6 +172,10 @@ void MechController::DriveWalker(float dt, const MechInput& input, std::span<con
     Speed = Held ? 0 : walker.Speed;
     TwistLimitTimer = walker.AimLimited ? 0.6f : std::max(0.0f, TwistLimitTimer - dt);
     BumpTimer = walker.Bumped ? 0.3f : std::max(0.0f, BumpTimer - dt);
+    if (!KeepFinite(before, headingBefore)) {
+        PushWalkerState();
+        return;
+    }
     ReadWalkerStance();
     ReadWalkerGait();
 

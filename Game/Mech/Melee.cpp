@@ -97,7 +97,7 @@ std::optional<Hit> MeleeSweep(const XMFLOAT3& origin, float fromHeading, float t
 
 bool MechController::MeleeTargetInReach(int bodyPoint, const WeaponDef& weapon, const ShotWorld& world) const {
     const float half = SideOfBodyPoint(bodyPoint) * weapon.Arc * 0.5f;
-    const std::optional<Hit> hit = MeleeSweep(BodyPoint(*this, bodyPoint), TorsoHeading + half, TorsoHeading - half,
+    const std::optional<Hit> hit = MeleeSweep(ShoulderPoint(*this, bodyPoint), TorsoHeading + half, TorsoHeading - half,
                                               AimPitch, weapon.Reach, world);
     return hit && hit->TargetId >= 0;
 }

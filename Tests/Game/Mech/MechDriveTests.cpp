@@ -1,0 +1,302 @@
+#include "Mech/MechController.h"
+#include "Mech/MechHealth.h"
+#include "Mech/MechHeat.h"
+
+#include <gtest/gtest.h>
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+constexpr float kFrame = 1.0f / 60.0f;
+
+/// A mech on an empty field, or among boxes.
+struct Field {
+    explicit Field(const MechClass& mechClass = StandardClass("Medium"), float heading = 0) {
+        Mech.Reset(mechClass, {}, heading);
+    }
+
+    void Run(float seconds, const MechInput& input = {}) {
+        for (int frames = static_cast<int>(std::lround(seconds * 60)); frames > 0; --frames) {
+            Mech.Update(kFrame, input, Boxes, 10000);
+            Footsteps += Mech.Footsteps.size();
+        }
+    }
+
+    MechController Mech;
+    std::vector<Aabb> Boxes;
+    std::size_t Footsteps = 0;
+};
+
+MechInput Throttle(float axis) {
+    return {.ThrottleAxis = axis};
+}
+MechInput Walk(float forward, float lateral = 0) {
+    return {.SpeedMode = true, .RequestedSpeed = forward, .RequestedLateral = lateral, .AccelRate = 3, .BrakeRate = 3};
+}
+
+} // namespace
+
+TEST(MechDrive, ThrottleStepsThroughDetentsAndSlidesWhenHeld) {
+    Field field;
+    field.Run(kFrame, Throttle(1));
+    EXPECT_EQ(ThrottleDetentName(field.Mech), "1/3");
+    field.Run(0.1f);
+    field.Run(0.4f, Throttle(1));
+    EXPECT_GT(field.Mech.Throttle, 2.0f / 3.0f);
+    EXPECT_EQ(ThrottleDetentName(field.Mech), "");
+    field.Run(0.1f);
+    field.Run(kFrame, Throttle(-1));
+    EXPECT_EQ(ThrottleDetentName(field.Mech), "2/3");
+    field.Run(0.5f, Throttle(0.3f));
+    EXPECT_NEAR(field.Mech.Throttle, 2.0f / 3.0f + 0.075f, 0.001f);
+    field.Run(kFrame, {.FullStop = true});
+    EXPECT_EQ(ThrottleDetentName(field.Mech), "Stop");
+    field.Mech.SetThrottle(3);
+    EXPECT_EQ(field.Mech.Throttle, 1);
+}
+
+TEST(MechDrive, EveryClassReachesItsNumbers) {
+    for (const char* name : {"Light", "Medium", "Heavy", "Paragon", "Warden", "Cyclops", "Bulwark"}) {
+        SCOPED_TRACE(name);
+        const MechClass design = StandardClass(name);
+        Field field(design);
+        field.Mech.SetThrottle(1);
+        field.Run(12);
+        EXPECT_FLOAT_EQ(field.Mech.Speed, design.TopSpeed());
+        EXPECT_NEAR(field.Mech.TopSpeedSeconds, design.AccelerationSeconds, 0.05f);
+        const float walked = field.Mech.Position.z;
+        EXPECT_NEAR(static_cast<float>(field.Footsteps), walked / design.StrideLength, 1.01f);
+
+        field.Mech.SetThrottle(0);
+        field.Run(8);
+        EXPECT_EQ(field.Mech.Speed, 0);
+        EXPECT_NEAR(field.Mech.StopSeconds, design.AccelerationSeconds * design.BrakeFraction, 0.05f);
+
+        field.Run(1, {.TurnAxis = 1});
+        EXPECT_NEAR(field.Mech.LegHeading, design.LegTurnRate, 0.1f);
+        EXPECT_NEAR(field.Mech.TurnRate, design.LegTurnRate, 0.1f);
+        field.Run(kFrame, {.AimYawDelta = design.TorsoTwistRange * 0.9f});
+        field.Run(0.5f);
+        EXPECT_NEAR(field.Mech.TwistRate, design.TorsoTwistRate, 0.1f);
+    }
+}
+
+TEST(MechDrive, BracedMechsStandAndAim) {
+    Field field;
+    field.Mech.SetThrottle(1);
+    field.Run(3);
+    field.Run(kFrame, {.BraceToggle = true});
+    EXPECT_EQ(field.Mech.Stance, MechStance::Bracing);
+    field.Run(8, {.TurnAxis = 1, .AimYawDelta = 0.2f});
+    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
+    EXPECT_EQ(field.Mech.Speed, 0);
+    EXPECT_EQ(field.Mech.LegHeading, 0);
+    EXPECT_GT(field.Mech.TorsoHeading, 60);
+    field.Run(kFrame, {.BraceToggle = true});
+    EXPECT_EQ(field.Mech.Stance, MechStance::LeavingBrace);
+    field.Run(1.1f);
+    EXPECT_EQ(field.Mech.Stance, MechStance::Free);
+    EXPECT_GT(field.Mech.Speed, 0) << "the throttle still stands";
+}
+
+TEST(MechDrive, CrouchCapsTheSpeedAndTheHeight) {
+    Field field;
+    field.Mech.SetThrottle(1);
+    field.Run(kFrame, {.CrouchToggle = true});
+    field.Run(8);
+    EXPECT_NEAR(field.Mech.Speed, field.Mech.TopSpeed() / 3.0f, 0.001f);
+    EXPECT_FLOAT_EQ(field.Mech.CurrentHeight(), 9);
+}
+
+TEST(MechDrive, TorsoStaysWithinItsTwist) {
+    Field field;
+    field.Run(2, {.AimYawDelta = 5});
+    EXPECT_NEAR(field.Mech.SightHeading, 100, 0.001f);
+    EXPECT_GT(field.Mech.TwistLimitTimer, 0.5f);
+    EXPECT_NEAR(field.Mech.TorsoHeading, 100, 0.001f);
+    field.Run(kFrame, {.CentreTorso = true});
+    field.Run(2);
+    EXPECT_LT(std::abs(field.Mech.TorsoHeading), 0.5f);
+    EXPECT_FALSE(field.Mech.Centring);
+
+    field.Mech.Handling.TorsoLocked = true;
+    field.Run(1, {.TurnAxis = 1, .AimYawDelta = 1});
+    EXPECT_EQ(field.Mech.TorsoHeading, field.Mech.LegHeading);
+}
+
+TEST(MechDrive, WallsStopAndLowBoxesDoNot) {
+    Field field;
+    field.Boxes = {{{-5, 0, 10}, {5, 1.7f, 11}}, {{-20, 0, 30}, {20, 1.9f, 40}}};
+    field.Mech.SetThrottle(1);
+    field.Run(15);
+    EXPECT_NEAR(field.Mech.Position.z, 27.5f, 0.001f);
+    EXPECT_GT(field.Mech.BumpTimer, 0);
+    EXPECT_LT(field.Mech.Speed, 0.1f);
+
+    // Straight out across the nearest side, the first on a tie.
+    Field inside;
+    inside.Boxes = {{{-4, 0, -4}, {4, 9, 4}}};
+    inside.Run(kFrame);
+    EXPECT_NEAR(inside.Mech.Position.x, -6.5f, 0.001f);
+
+    Field edge;
+    edge.Mech.SetThrottle(1);
+    for (int frame = 0; frame < 1200; ++frame) edge.Mech.Update(kFrame, {}, {}, 50);
+    EXPECT_EQ(edge.Mech.Position.z, 47.5f);
+}
+
+TEST(MechDrive, FallsOffARoofAndLandsOnBothFeet) {
+    Field field;
+    field.Boxes = {{{-10, 0, -10}, {10, 5, 10}}};
+    field.Mech.Position.y = 5;
+    field.Run(4, Walk(5));
+    field.Run(2, Walk(5));
+    EXPECT_EQ(field.Mech.Landings, 1);
+    EXPECT_EQ(field.Mech.Position.y, 0);
+    EXPECT_NEAR(field.Mech.LandingDrop, 5, 0.001f);
+    EXPECT_NEAR(field.Mech.LandingSpeed, std::sqrt(2 * 9.81f * 5), 0.2f);
+}
+
+TEST(MechDrive, DashHopPushAndHold) {
+    Field field;
+    field.Run(kFrame, {.SpeedMode = true, .DashDistance = 6, .DashSeconds = 0.5f, .DashForward = 0, .DashLateral = 1});
+    field.Run(1, Walk(0));
+    EXPECT_NEAR(field.Mech.Position.x, 6, 0.001f);
+
+    EXPECT_EQ(field.Mech.Push(1, 0, 0), 0);
+    field.Mech.Push(2, 0, -3);
+    field.Run(3);
+    EXPECT_NEAR(field.Mech.Position.z, -2, 0.02f);
+
+    field.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 5});
+    EXPECT_TRUE(field.Mech.Airborne);
+    field.Run(2, Walk(0));
+    EXPECT_NEAR(field.Mech.LastRise, 25 / (2 * 9.81f), 0.05f);
+
+    field.Mech.Held = true;
+    const DirectX::XMFLOAT3 before = field.Mech.Position;
+    field.Run(1, {.ThrottleAxis = -0.7f, .TurnAxis = 0.2f, .AimYawDelta = 1});
+    EXPECT_EQ(field.Mech.Position, before);
+    EXPECT_FLOAT_EQ(field.Mech.Struggle, 0.7f);
+    EXPECT_GT(field.Mech.TorsoHeading, 0);
+}
+
+TEST(MechDrive, StaggeredAndStumblingMechsTakeNoDriveOrders) {
+    Field field;
+    field.Mech.Stagger(0.5f);
+    field.Mech.Stagger(0.2f);
+    EXPECT_EQ(field.Mech.StaggerTimer, 0.5f);
+    field.Run(0.4f, Walk(5));
+    EXPECT_EQ(field.Mech.Speed, 0);
+
+    field.Mech.Ground.StumbleChance = 1;
+    field.Run(20, Walk(field.Mech.TopSpeed()));
+    EXPECT_GT(field.Mech.Stumbles, 2);
+}
+
+TEST(MechDrive, ResetKeepsTheHandlingAndWrapsTheHeading) {
+    Field field;
+    field.Mech.Handling.TurnScale = 1.5f;
+    field.Mech.SetThrottle(1);
+    field.Run(2);
+    field.Mech.Reset(field.Mech.Class, {1, 2, 3}, -190);
+    EXPECT_EQ(field.Mech.Handling.TurnScale, 1.5f);
+    EXPECT_EQ(field.Mech.Speed, 0);
+    EXPECT_EQ(field.Mech.TorsoHeading, 170);
+    field.Mech.Reset(field.Mech.Class, {}, 540);
+    EXPECT_EQ(field.Mech.LegHeading, -180);
+}
+
+namespace {
+
+/// A frame of wild input, the same for the same generator.
+MechInput WildInput(std::mt19937& random) {
+    const auto axis = [&] { return std::uniform_real_distribution<float>(-1, 1)(random); };
+    MechInput input;
+    input.ThrottleAxis = axis();
+    input.TurnAxis = axis();
+    input.AimYawDelta = axis() * 20;
+    input.AimPitchDelta = axis() * 5;
+    input.BraceToggle = axis() > 0.98f;
+    input.CrouchToggle = axis() > 0.95f;
+    input.SpeedMode = axis() > 0;
+    input.RequestedSpeed = axis() * 20;
+    input.RequestedLateral = axis() * 20;
+    input.DashDistance = axis() > 0.9f ? 6 : 0;
+    input.DashSeconds = axis();
+    input.Boost = axis();
+    input.BoostSpeed = 16;
+    input.BoostAccel = 45;
+    input.JumpSpeed = axis() > 0.9f ? 8 : 0;
+    input.HoverThrust = axis() * 20;
+    input.AirAccel = axis() * 20;
+    input.AirForward = axis();
+    input.AirSpeed = 16;
+    return input;
+}
+
+} // namespace
+
+TEST(MechDrive, RunsRepeatToTheBit) {
+    const auto run = [] {
+        Field field;
+        field.Boxes = {{{-8, 0, 8}, {8, 4, 12}}, {{-40, 0, -12}, {40, 6, -9}}};
+        field.Mech.Ground.StumbleChance = 0.5f;
+        std::mt19937 random(7);
+        std::vector<float> trace;
+        for (int frame = 0; frame < 3600; ++frame) {
+            field.Mech.Update(kFrame, WildInput(random), field.Boxes, 60);
+            const MechController& mech = field.Mech;
+            trace.insert(trace.end(), {mech.Position.x, mech.Position.y, mech.Position.z, mech.LegHeading,
+                                       mech.TorsoHeading, mech.Speed, mech.Shake});
+        }
+        return trace;
+    };
+    EXPECT_EQ(run(), run());
+}
+
+TEST(MechDrive, NonsenseClassesNeitherHangNorLoseTheMech) {
+    // Zeros, tiny, huge and negative numbers in every key, one after the other and all together.
+    const double values[] = {0, -1, 1e-30, 1e30, -1e30, 3.4e38};
+    std::vector<MechClass> classes;
+    for (const double value : values) {
+        MechClass all;
+        for (const MechClassField& field : MechClassFields()) {
+            MechClass one;
+            one.Name = fmt::format("{} {}", field.Key, value);
+            for (MechClass* target : {&one, &all}) {
+                if (field.Float)
+                    target->*field.Float = static_cast<float>(value);
+                else
+                    target->*field.Int = Engine::SaturateToInt(value);
+            }
+            classes.push_back(one);
+        }
+        classes.push_back(all);
+    }
+    for (const MechClass& odd : classes) {
+        for (const DriveMode mode : {DriveMode::Game, DriveMode::EngineWalker}) {
+            Field field(odd);
+            field.Mech.SetWalkerMode(mode);
+            MechHeat heat;
+            heat.Reset(odd);
+            MechHealth health;
+            health.Reset(odd);
+            std::mt19937 random(3);
+            for (int frame = 0; frame < 120; ++frame) {
+                heat.AddHeat(2, HeatSource::Weapons);
+                heat.Update(field.Mech, health, kFrame, false);
+                field.Mech.Update(kFrame, WildInput(random), field.Boxes, 100);
+                ASSERT_LE(field.Mech.Footsteps.size(), 64u);
+                const MechController& mech = field.Mech;
+                ASSERT_TRUE(std::isfinite(mech.Position.x + mech.Position.y + mech.Position.z + mech.LegHeading +
+                                          mech.TorsoHeading + mech.Speed + heat.Heat))
+                    << odd.Name;
+            }
+        }
+    }
+}
