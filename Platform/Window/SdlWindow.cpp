@@ -105,6 +105,8 @@ void SdlWindow::SetPlacement(const WindowPlacement& placement, bool activate) {
 
 void SdlWindow::SetFullscreen(bool fullscreen) {
     if (!m_Sdl) return;
+    // The display may still have to tell of the last change of size; after this one it would read as a new one.
+    SDL_PumpEvents();
     m_Fullscreen = fullscreen;
     SDL_SetWindowFullscreen(m_Sdl, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     TellChanges();

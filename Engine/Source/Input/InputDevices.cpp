@@ -30,7 +30,9 @@ bool InputDevices::HandleMessage(std::uint32_t message, std::uintptr_t wParam, s
     case WM_SYSKEYDOWN:
         if (wParam >= KeyDown.size()) break;
         KeyDown[wParam] = 1;
-        if ((lParam & 1 << 30) == 0) KeyPressed[wParam] = 1;
+        if ((lParam & 1 << 30) != 0) break;
+        KeyPressed[wParam] = 1;
+        for (std::size_t i = 0; i < m_ChordModifiers.size(); ++i) m_ChordModifiers[i] |= KeyDown[VK_SHIFT + i];
         break;
     case WM_KEYUP:
     case WM_SYSKEYUP:
@@ -75,6 +77,7 @@ void InputDevices::PollGamepads(float frameTime, bool focused) {
 
 void InputDevices::Snapshot(InputState& state, float frameTime) const {
     state.KeyDown = KeyDown;
+    for (std::size_t i = 0; i < m_ChordModifiers.size(); ++i) state.KeyDown[VK_SHIFT + i] |= m_ChordModifiers[i];
     state.KeyPressed = KeyPressed;
     state.MouseDown = MouseDown;
     state.MousePressed = MousePressed;
@@ -89,6 +92,7 @@ void InputDevices::Snapshot(InputState& state, float frameTime) const {
 
 void InputDevices::ClearFrame() {
     KeyPressed.fill(0);
+    m_ChordModifiers.fill(0);
     MousePressed.fill(0);
     MouseX = MouseY = Wheel = 0;
 }

@@ -31,6 +31,11 @@ public:
     bool MouseCaptured = false;   ///< mouse look is on
     bool UsingPad = false;        ///< the last device used was a pad
     Gamepads Pads;
+
+private:
+    /// Shift, Ctrl and Alt, if one was held when a key went down this frame: a quick Alt+Enter can come and go within
+    /// one.
+    std::array<std::uint8_t, 3> m_ChordModifiers{};
 };
 
 } // namespace Engine

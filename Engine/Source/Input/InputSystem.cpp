@@ -10,7 +10,7 @@ namespace Engine {
 
 namespace {
 
-constexpr int kShift = 16, kCtrl = 17, kAlt = 18;
+constexpr std::size_t kShift = 16, kCtrl = 17, kAlt = 18;
 constexpr float kAxisDown = 0.5f;
 
 bool Contains(const std::vector<std::string>& names, std::string_view name) {

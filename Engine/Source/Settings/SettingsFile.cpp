@@ -59,19 +59,28 @@ std::string SettingsFile::Serialize(const JsonValue& document) {
     return root.Dump();
 }
 
-bool SettingsFile::Save(std::string text) {
-    std::string error;
-    if (!WriteFileAtomic(m_Path, text, true, &error)) {
-        Log(LogLevel::Error, LogCategory::Core, "Could not save the settings: {}", error);
-        return false;
-    }
-    m_SavedText = std::move(text);
-    Log(LogLevel::Info, LogCategory::Core, "Saved settings to {}", ToUtf8(m_Path));
-    return true;
+void SettingsFile::StartSave(std::string text) {
+    m_SavingText = std::move(text);
+    m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText] {
+        std::string error;
+        const bool saved = WriteFileAtomic(path, text, true, &error);
+        if (saved)
+            Log(LogLevel::Info, LogCategory::Core, "Saved settings to {}", ToUtf8(path));
+        else
+            Log(LogLevel::Error, LogCategory::Core, "Could not save the settings: {}", error);
+        return saved;
+    });
+}
+
+void SettingsFile::FinishSave() {
+    if (m_Save.valid() && m_Save.get()) m_SavedText = std::move(m_SavingText);
 }
 
 void SettingsFile::SavePeriodically(float elapsed, float delay) {
     if (!Enabled || m_Path.empty()) return;
+    if (m_Save.valid() && m_Save.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    FinishSave();
+
     std::string text = Serialize(Document);
     if (text == m_SavedText) {
         m_PendingText.clear();
@@ -79,14 +88,17 @@ void SettingsFile::SavePeriodically(float elapsed, float delay) {
         m_PendingText = std::move(text);
         m_PendingTime = 0;
     } else if ((m_PendingTime += elapsed) >= delay) {
-        Save(std::exchange(m_PendingText, {}));
+        StartSave(std::exchange(m_PendingText, {}));
     }
 }
 
 void SettingsFile::SaveNow() {
     if (!Enabled || m_Path.empty()) return;
+    FinishSave();
     std::string text = Serialize(Document);
-    if (text != m_SavedText) Save(std::move(text));
+    if (text == m_SavedText) return;
+    StartSave(std::move(text));
+    FinishSave();
 }
 
 } // namespace Engine

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <string>
 
 namespace Engine {
@@ -24,8 +25,8 @@ public:
     bool Load(const std::filesystem::path& path);
     /// The text of the file for a document.
     static std::string Serialize(const JsonValue& document);
-    bool Save(std::string text);
-    /// Saves a change that has rested for `delay` seconds. `elapsed` is the time since the last call.
+    /// Saves a change that has rested for `delay` seconds, in the background: a slow disk must not hold up a frame.
+    /// `elapsed` is the time since the last call.
     void SavePeriodically(float elapsed, float delay);
     /// At the end of the run: saves what has changed.
     void SaveNow();
@@ -39,8 +40,12 @@ public:
     int GetLoadedVersion() const { return m_Version; }
 
 private:
+    void StartSave(std::string text);
+    void FinishSave();
+
     std::filesystem::path m_Path;
-    std::string m_SavedText, m_PendingText;
+    std::string m_SavedText, m_PendingText, m_SavingText;
+    std::future<bool> m_Save; ///< Valid while a save is on its way.
     float m_PendingTime = 0;
     int m_Version = 0;
 };

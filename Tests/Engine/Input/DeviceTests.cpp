@@ -40,6 +40,20 @@ TEST(InputDevices, TurnsMessagesIntoAFrame) {
     EXPECT_FALSE(devices.KeyDown['W']);
 }
 
+TEST(InputDevices, KeepsAQuickChordTogether) {
+    InputDevices devices;
+    InputState state;
+    devices.HandleMessage(WM_SYSKEYDOWN, VK_MENU, 1);
+    devices.ClearFrame();
+    devices.HandleMessage(WM_SYSKEYDOWN, VK_RETURN, 1);
+    devices.HandleMessage(WM_KEYUP, VK_MENU, 1);
+    devices.Snapshot(state, 0);
+    EXPECT_TRUE(state.KeyDown[VK_MENU] && state.KeyPressed[VK_RETURN]);
+    devices.ClearFrame();
+    devices.Snapshot(state, 0);
+    EXPECT_FALSE(state.KeyDown[VK_MENU]);
+}
+
 class FakePads : public testing::Test {
 protected:
     FakePads() {

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 using namespace Engine;
 
@@ -59,9 +61,16 @@ TEST_F(SettingsFileTest, SavesAChangeOnceItRests) {
     const auto text = [&] { return *ReadFile(File); };
     const std::string original = text();
 
+    // Saves go on in the background.
+    const auto waitForChange = [&](const std::string& before) {
+        for (int i = 0; i < 2000 && text() == before; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        Settings.SaveNow(); // with nothing new this only waits
+        return text();
+    };
+
     // Equal in meaning, other in form: the file is rewritten once.
     for (int i = 0; i < 5; ++i) Settings.SavePeriodically(0.25f, 1);
-    const std::string rewritten = text();
+    const std::string rewritten = waitForChange(original);
     EXPECT_NE(rewritten, original);
 
     Settings.Document.Set("volume", 1);
@@ -70,8 +79,9 @@ TEST_F(SettingsFileTest, SavesAChangeOnceItRests) {
     for (int i = 0; i < 4; ++i) Settings.SavePeriodically(0.25f, 1);
     EXPECT_EQ(text(), rewritten) << "still changing";
     Settings.SavePeriodically(0.25f, 1);
-    EXPECT_EQ(JsonValue::Parse(text())->Find("volume")->AsInt(), 2);
-    EXPECT_TRUE(JsonValue::Parse(text())->Find("unknown"));
+    const JsonValue saved = *JsonValue::Parse(waitForChange(rewritten));
+    EXPECT_EQ(saved.Find("volume")->AsInt(), 2);
+    EXPECT_TRUE(saved.Find("unknown"));
 
     Settings.Document.Set("volume", 3);
     Settings.Enabled = false;
