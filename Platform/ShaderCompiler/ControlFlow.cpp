@@ -8,18 +8,23 @@ namespace {
 
 std::vector<Id> TargetsOf(const Instruction& end) {
     switch (end.Op) {
-    case spv::OpBranch: return {end.Args[0]};
-    case spv::OpBranchConditional: return {end.Args[1], end.Args[2]};
+    case spv::OpBranch:
+        return {end.Args[0]};
+    case spv::OpBranchConditional:
+        return {end.Args[1], end.Args[2]};
     case spv::OpSwitch: {
         std::vector<Id> targets = {end.Args[1]};
         for (std::size_t i = 3; i < end.Args.size(); i += 2) targets.push_back(end.Args[i]);
         return targets;
     }
-    default: return {};
+    default:
+        return {};
     }
 }
 
-bool IsKill(const Instruction& end) { return end.Op == spv::OpKill || end.Op == spv::OpTerminateInvocation; }
+bool IsKill(const Instruction& end) {
+    return end.Op == spv::OpKill || end.Op == spv::OpTerminateInvocation;
+}
 
 } // namespace
 
@@ -27,15 +32,21 @@ std::span<const Id> ValueOperands(const Instruction& instruction) {
     const std::span<const Id> args = instruction.Args;
     switch (instruction.Op) {
     case spv::OpCompositeExtract:
-    case spv::OpLoad: return args.first(1);
+    case spv::OpLoad:
+        return args.first(1);
     case spv::OpCompositeInsert:
     case spv::OpVectorShuffle:
-    case spv::OpStore: return args.first(2);
-    case spv::OpExtInst: return args.subspan(2);
-    case spv::OpBranch: return {};
+    case spv::OpStore:
+        return args.first(2);
+    case spv::OpExtInst:
+        return args.subspan(2);
+    case spv::OpBranch:
+        return {};
     case spv::OpBranchConditional:
-    case spv::OpSwitch: return args.first(1);
-    default: return args;
+    case spv::OpSwitch:
+        return args.first(1);
+    default:
+        return args;
     }
 }
 
@@ -158,6 +169,14 @@ Id ControlFlow::ConstantContents(Id variable) const {
     return found == m_ConstantVariables.end() ? 0 : found->second;
 }
 
+bool ControlFlow::LeavesLoop(int from, int to) const {
+    for (int header = 0; header <= from; ++header) {
+        const FlowBlock& loop = m_Blocks[header];
+        if (loop.LoopEnd > from && loop.LoopEnd <= to && loop.Kind == Entry::Masked) return true;
+    }
+    return false;
+}
+
 int ControlFlow::NextInOrder(int place) const {
     // A block that is only jumped to holds no waiting lanes, nor does anything that only it leads to.
     while (place < int(m_Blocks.size()) && m_Blocks[place].Kind == Entry::Jumped) place = m_Blocks[place].SubtreeEnd;
@@ -166,7 +185,8 @@ int ControlFlow::NextInOrder(int place) const {
 
 // Everything starts out as the same in all lanes; what turns out to vary can split the ways, which makes more vary.
 void ControlFlow::Solve() {
-    while (AssignOwners() | SpreadVariance() | SpreadLatches()) {}
+    while (AssignOwners() | SpreadVariance() | SpreadLatches()) {
+    }
 }
 
 bool ControlFlow::EdgeIsUniform(int from) const {
@@ -195,14 +215,21 @@ std::optional<int> ControlFlow::MeetsAgain(int place) const {
     if (m_Blocks[begin].SubtreeEnd <= place) return std::nullopt;
     for (int inside = begin; inside < place; ++inside) {
         const FlowBlock& block = m_Blocks[inside];
-        const bool goesOn = block.KillGoesOn &&
-                            (block.KillTarget == place ||
-                             (block.KillTarget < place && m_Blocks[block.KillTarget].Kind == Entry::Resumed));
+        const bool goesOn =
+            block.KillGoesOn && (block.KillTarget == place ||
+                                 (block.KillTarget < place && m_Blocks[block.KillTarget].Kind == Entry::Resumed));
         if (block.Successors.empty() && !goesOn) return std::nullopt;
         for (int to : block.Successors)
             if (to > place || to < begin || (to == begin && !m_Blocks[begin].LoopEnd)) return std::nullopt;
     }
     return owner;
+}
+
+// Whether a jump passes over nothing but blocks that lanes only reach by jumps.
+bool ControlFlow::NothingWaitsBetween(int from, int to) const {
+    int place = from + 1;
+    while (place < to && m_Blocks[place].Kind == Entry::Jumped) place = m_Blocks[place].SubtreeEnd;
+    return place == to;
 }
 
 bool ControlFlow::AssignOwners() {
@@ -217,7 +244,8 @@ bool ControlFlow::AssignOwners() {
             for (int from : block.Predecessors) {
                 if (from >= place) continue; // the back edge, see below
                 if (first < 0) first = from;
-                together &= EdgeIsUniform(from) && m_Blocks[from].Owner == m_Blocks[first].Owner;
+                together &= EdgeIsUniform(from) && m_Blocks[from].Owner == m_Blocks[first].Owner &&
+                            NothingWaitsBetween(from, place);
             }
             if (block.LoopEnd) together &= !m_PartingLoops.contains(place);
             if (together) {
@@ -247,8 +275,7 @@ bool ControlFlow::VariesByItself(const Instruction& instruction) const {
     switch (instruction.Op) {
     case spv::OpLoad: {
         const Id root = m_Roots.at(instruction.Args[0]);
-        const TypeInfo& pointer = m_Module.Type(
-            std::ranges::find(m_Module.Variables, root, &Variable::Result)->Type);
+        const TypeInfo& pointer = m_Module.Type(std::ranges::find(m_Module.Variables, root, &Variable::Result)->Type);
         if (pointer.Storage == spv::StorageClassFunction || pointer.Storage == spv::StorageClassPrivate)
             return !ConstantContents(root);
         if (pointer.Storage == spv::StorageClassOutput) return true;
@@ -262,8 +289,10 @@ bool ControlFlow::VariesByItself(const Instruction& instruction) const {
         case spv::BuiltInPrimitiveId:
         case spv::BuiltInLayer:
         case spv::BuiltInWorkgroupId:
-        case spv::BuiltInNumWorkgroups: return false;
-        default: return true;
+        case spv::BuiltInNumWorkgroups:
+            return false;
+        default:
+            return true;
         }
     }
     case spv::OpDPdx:
@@ -274,7 +303,8 @@ bool ControlFlow::VariesByItself(const Instruction& instruction) const {
     case spv::OpFwidthFine:
     case spv::OpDPdxCoarse:
     case spv::OpDPdyCoarse:
-    case spv::OpFwidthCoarse: return true;
+    case spv::OpFwidthCoarse:
+        return true;
     default:
         return (instruction.Op >= spv::OpImageSampleImplicitLod && instruction.Op <= spv::OpImageRead) ||
                instruction.Op == spv::OpImageQueryLod ||
@@ -330,15 +360,10 @@ bool ControlFlow::SpreadLatches() {
         }
         const auto found = definedAt.find(value);
         if (found == definedAt.end() || m_Latched.contains(value)) return;
-        for (int header = 0; header <= found->second; ++header) {
-            const FlowBlock& loop = m_Blocks[header];
-            if (!loop.LoopEnd || loop.Kind != Entry::Masked) continue;
-            if (found->second >= loop.LoopEnd || place < loop.LoopEnd) continue;
-            m_Latched.insert(value);
-            MarkVarying(value);
-            changed = true;
-            return;
-        }
+        if (!LeavesLoop(found->second, place)) return;
+        m_Latched.insert(value);
+        MarkVarying(value);
+        changed = true;
     };
     for (int place = 0; place < int(m_Blocks.size()); ++place) {
         const Block& source = *m_Blocks[place].Source;

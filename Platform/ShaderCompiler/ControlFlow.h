@@ -19,10 +19,10 @@ struct FlowBlock {
     int Owner = 0;                 // place of the block whose mask this one runs under
     std::vector<int> Predecessors; // places
     std::vector<int> Successors;
-    int LoopEnd = 0;               // for loop headers: the first place behind the loop; else 0
-    int Dominator = -1;            // the last block that every way here goes through
-    int SubtreeEnd = 0;            // the first place behind the blocks that only this one leads to
-    bool KillGoesOn = false;       // a discarding block whose lanes run on as helpers, for the sake of derivatives
+    int LoopEnd = 0;         // for loop headers: the first place behind the loop; else 0
+    int Dominator = -1;      // the last block that every way here goes through
+    int SubtreeEnd = 0;      // the first place behind the blocks that only this one leads to
+    bool KillGoesOn = false; // a discarding block whose lanes run on as helpers, for the sake of derivatives
     int KillTarget = -1;
 };
 
@@ -41,6 +41,8 @@ public:
     bool Varies(Id value) const { return m_Varying.contains(value); }
     /// Whether lanes that left a loop early still need the value that they saw last.
     bool IsLatched(Id value) const { return m_Latched.contains(value); }
+    /// Whether the way from one place to another leaves a loop that lanes leave at different turns.
+    bool LeavesLoop(int from, int to) const;
     /// A variable that only ever holds one constant: its initialiser; else 0.
     Id ConstantContents(Id variable) const;
     /// The next block after this place that lanes can reach by going on in order; the block count when none.
@@ -55,6 +57,7 @@ private:
     bool SpreadVariance();
     bool SpreadLatches();
     bool EdgeIsUniform(int from) const;
+    bool NothingWaitsBetween(int from, int to) const;
     std::optional<int> MeetsAgain(int place) const;
     bool VariesByItself(const Instruction& instruction) const;
     bool MarkVarying(Id value) { return m_Varying.insert(value).second; }

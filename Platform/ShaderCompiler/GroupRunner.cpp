@@ -50,7 +50,9 @@ thread_local Ring t_Ring;
 alignas(64) thread_local std::byte t_Shared[kLargestShared];
 
 /// The waves run on this thread, yet the compiler must not carry the ring's address over a switch.
-[[gnu::noinline]] Ring& CurrentRing() { return t_Ring; }
+[[gnu::noinline]] Ring& CurrentRing() {
+    return t_Ring;
+}
 
 void RunWave() {
     {

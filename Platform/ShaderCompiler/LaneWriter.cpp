@@ -21,7 +21,9 @@ const char* TypeText(TypeKind kind, bool varying) {
     return varying ? "I" : "int";
 }
 
-std::string VariableName(Id id, std::size_t part) { return fmt::format("v{}_{}", id, part); }
+std::string VariableName(Id id, std::size_t part) {
+    return fmt::format("v{}_{}", id, part);
+}
 
 } // namespace
 
@@ -185,9 +187,11 @@ void LaneWriter::WriteEdge(int from, int to, const std::string& mask, bool unifo
 void LaneWriter::WriteMoves(int from, int to, const std::string& mask) {
     const FlowBlock& target = m_Flow.Blocks()[to];
     if (target.Source->Phis.empty()) return;
-    // Lanes that haven't arrived yet will bring their own values, so the first ones to come may write all lanes.
+    // Lanes that haven't arrived yet will bring their own values, so the first ones to come may write all lanes. Behind
+    // a loop others may wait since an earlier turn.
     const bool alone = target.Kind == Entry::Jumped || to <= from ||
-                       std::ranges::all_of(target.Predecessors, [&](int other) { return other >= from; });
+                       (!m_Flow.LeavesLoop(from, to) &&
+                        std::ranges::all_of(target.Predecessors, [&](int other) { return other >= from; }));
     std::vector<std::string> moves;
     Line("{{");
     for (const Instruction& phi : target.Source->Phis) {
@@ -199,7 +203,8 @@ void LaneWriter::WriteMoves(int from, int to, const std::string& mask) {
         const bool varying = m_Flow.Varies(phi.Result);
         for (std::size_t i = 0; i < incoming.size(); ++i) {
             if (incoming[i].Varying && !varying) throw std::runtime_error("a value varies that should not");
-            const std::string name = VariableName(phi.Result, i), value = varying ? Wide(incoming[i]) : incoming[i].Text;
+            const std::string name = VariableName(phi.Result, i),
+                              value = varying ? Wide(incoming[i]) : incoming[i].Text;
             const std::string kept = fmt::format("t{}", moves.size());
             Line("const auto {} = {};", kept, value);
             moves.push_back(!alone || m_Flow.IsLatched(phi.Result)

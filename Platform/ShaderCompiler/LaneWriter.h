@@ -34,8 +34,8 @@ private:
         const Variable* Root = nullptr;
         Id Type = 0;
         bool Transposed = false;
-        std::uint32_t Step = 0;   // between components, where Type is a column of a matrix
-        std::uint32_t Offset = 0; // what is known now
+        std::uint32_t Step = 0;       // between components, where Type is a column of a matrix
+        std::uint32_t Offset = 0;     // what is known now
         std::string Uniform, Varying; // what comes on top, as sums
         Part Element{"0", false};     // of an array of resources
     };
@@ -135,7 +135,7 @@ private:
     int m_Next = 0;  // number of the next nameless variable
     std::string m_Code;
     std::map<std::string, std::string> m_Declarations; // per type, the names
-    std::unordered_map<Id, Id> m_Types; // of the function's values
+    std::unordered_map<Id, Id> m_Types;                // of the function's values
     std::unordered_map<Id, Value> m_Values;
     std::unordered_map<Id, Pointer> m_Pointers;
     std::unordered_map<Id, Handle> m_Handles;

@@ -178,7 +178,9 @@ bool LaneWriter::WriteComposite(const Instruction& instruction) {
         return true;
     }
     case spv::OpCopyObject:
-    case spv::OpCopyLogical: Alias(instruction, ValueOf(args[0])); return true;
+    case spv::OpCopyLogical:
+        Alias(instruction, ValueOf(args[0]));
+        return true;
     case spv::OpVectorExtractDynamic: {
         const Value vector = ValueOf(args[0]);
         const Part index = ValueOf(args[1])[0];
@@ -200,7 +202,9 @@ bool LaneWriter::WriteComposite(const Instruction& instruction) {
         DefineAll(instruction, vector);
         return true;
     }
-    case spv::OpSelect: ComponentWise(instruction, "sel", args); return true;
+    case spv::OpSelect:
+        ComponentWise(instruction, "sel", args);
+        return true;
     case spv::OpBitcast: {
         const char* cast = ScalarKind(instruction.Type) == TypeKind::Float ? "asfloat" : "asint";
         ComponentWise(instruction, cast, args);
@@ -215,7 +219,8 @@ bool LaneWriter::WriteComposite(const Instruction& instruction) {
         DefineAll(instruction, {result});
         return true;
     }
-    default: return false;
+    default:
+        return false;
     }
 }
 
@@ -258,10 +263,16 @@ bool LaneWriter::WriteMatrix(const Instruction& instruction) {
     };
     Value result;
     switch (instruction.Op) {
-    case spv::OpDot: result.push_back(Dot(ValueOf(args[0]), ValueOf(args[1]))); break;
+    case spv::OpDot:
+        result.push_back(Dot(ValueOf(args[0]), ValueOf(args[1])));
+        break;
     case spv::OpVectorTimesScalar:
-    case spv::OpMatrixTimesScalar: ComponentWise(instruction, "*", args); return true;
-    case spv::OpMatrixTimesVector: transform(columns(args[0]), ValueOf(args[1]), result); break;
+    case spv::OpMatrixTimesScalar:
+        ComponentWise(instruction, "*", args);
+        return true;
+    case spv::OpMatrixTimesVector:
+        transform(columns(args[0]), ValueOf(args[1]), result);
+        break;
     case spv::OpVectorTimesMatrix:
         for (const Value& column : columns(args[1])) result.push_back(Dot(ValueOf(args[0]), column));
         break;
@@ -279,7 +290,8 @@ bool LaneWriter::WriteMatrix(const Instruction& instruction) {
         Alias(instruction, std::move(result));
         return true;
     }
-    default: return false;
+    default:
+        return false;
     }
     DefineAll(instruction, result);
     return true;
@@ -314,11 +326,14 @@ void LaneWriter::WriteExtended(const Instruction& instruction) {
     case GLSLstd450NClamp:
         ComponentWise(instruction, isNumber(operands[1]) && isNumber(operands[2]) ? "clampn" : "clampf", operands);
         return;
-    case GLSLstd450Length: result.push_back(Call("sqrt", std::array{Dot(first, first)})); break;
+    case GLSLstd450Length:
+        result.push_back(Call("sqrt", std::array{Dot(first, first)}));
+        break;
     case GLSLstd450Distance: {
         const Value second = ValueOf(operands[1]);
         Value way;
-        for (std::size_t i = 0; i < first.size(); ++i) way.push_back(Stored(Call("-", std::array{first[i], second[i]})));
+        for (std::size_t i = 0; i < first.size(); ++i)
+            way.push_back(Stored(Call("-", std::array{first[i], second[i]})));
         result.push_back(Call("sqrt", std::array{Dot(way, way)}));
         break;
     }
@@ -356,7 +371,9 @@ void LaneWriter::WriteExtended(const Instruction& instruction) {
         for (const Part& part : first) result.push_back(Call("facing", std::array{part, side}));
         break;
     }
-    case GLSLstd450Determinant: result.push_back(Determinant(operands[0])); break;
+    case GLSLstd450Determinant:
+        result.push_back(Determinant(operands[0]));
+        break;
     case GLSLstd450FrexpStruct: {
         for (const Part& part : first) result.push_back(Call("mantissaof", std::array{part}));
         for (const Part& part : first) result.push_back(Call("exponentof", std::array{part}));
@@ -377,12 +394,15 @@ void LaneWriter::WriteExtended(const Instruction& instruction) {
         WriteStore(PointerTo(operands[1]), whole);
         break;
     }
-    case GLSLstd450PackHalf2x16: result.push_back(Call("packhalf", first)); break;
+    case GLSLstd450PackHalf2x16:
+        result.push_back(Call("packhalf", first));
+        break;
     case GLSLstd450UnpackHalf2x16:
         result.push_back(Call("halftof", first));
         result.push_back(Call("halftof", std::array{Call("shr", std::array{first[0], Part{"16", false}})}));
         break;
-    default: throw std::runtime_error(fmt::format("a function isn't supported (number {})", int(operation)));
+    default:
+        throw std::runtime_error(fmt::format("a function isn't supported (number {})", int(operation)));
     }
     DefineAll(instruction, result);
 }
@@ -392,7 +412,7 @@ LaneWriter::Part LaneWriter::Determinant(Id matrix) {
     const std::size_t size = m_Module.Type(TypeOf(matrix)).Count;
     // By the first column, over the rows that are left.
     const std::function<Part(std::size_t, std::vector<std::size_t>)> minor = [&](std::size_t column,
-                                                                                std::vector<std::size_t> rows) {
+                                                                                 std::vector<std::size_t> rows) {
         if (rows.size() == 1) return flat[column * size + rows[0]];
         Part sum;
         for (std::size_t i = 0; i < rows.size(); ++i) {

@@ -6,12 +6,18 @@ namespace Platform::Shaders {
 namespace {
 
 const std::unordered_map<int, const char*> kAtomics = {
-    {spv::OpAtomicIAdd, "Add"},           {spv::OpAtomicIIncrement, "Add"},
-    {spv::OpAtomicISub, "Sub"},           {spv::OpAtomicIDecrement, "Sub"},
-    {spv::OpAtomicAnd, "And"},            {spv::OpAtomicOr, "Or"},
-    {spv::OpAtomicXor, "Xor"},            {spv::OpAtomicExchange, "Exchange"},
-    {spv::OpAtomicSMin, "Min"},           {spv::OpAtomicSMax, "Max"},
-    {spv::OpAtomicUMin, "UMin"},          {spv::OpAtomicUMax, "UMax"},
+    {spv::OpAtomicIAdd, "Add"},
+    {spv::OpAtomicIIncrement, "Add"},
+    {spv::OpAtomicISub, "Sub"},
+    {spv::OpAtomicIDecrement, "Sub"},
+    {spv::OpAtomicAnd, "And"},
+    {spv::OpAtomicOr, "Or"},
+    {spv::OpAtomicXor, "Xor"},
+    {spv::OpAtomicExchange, "Exchange"},
+    {spv::OpAtomicSMin, "Min"},
+    {spv::OpAtomicSMax, "Max"},
+    {spv::OpAtomicUMin, "UMin"},
+    {spv::OpAtomicUMax, "UMax"},
     {spv::OpAtomicCompareExchange, "CompareExchange"},
 };
 
@@ -58,9 +64,8 @@ void LaneWriter::WriteAccessChain(const Instruction& instruction) {
         const std::uint32_t stride = type.Kind == TypeKind::Vector && pointer.Step
                                          ? pointer.Step
                                          : m_Layout.StrideOf(pointer.Type, packing, pointer.Transposed);
-        pointer.Step = type.Kind == TypeKind::Matrix
-                           ? m_Layout.ComponentStride(pointer.Type, packing, pointer.Transposed)
-                           : 0;
+        pointer.Step =
+            type.Kind == TypeKind::Matrix ? m_Layout.ComponentStride(pointer.Type, packing, pointer.Transposed) : 0;
         pointer.Type = type.Element;
         if (known) {
             pointer.Offset += *known * stride;
@@ -106,23 +111,34 @@ LaneWriter::Part LaneWriter::InputPart(const Variable& variable, std::uint32_t l
             static const char* const kPosition[] = {"pixelx", "pixely", "in.Depth", "in.W"};
             return {kPosition[leaf], true};
         }
-        case spv::BuiltInFrontFacing: return {"in.FrontFace", false};
-        case spv::BuiltInPrimitiveId: return {"int(in.PrimitiveId)", false};
-        case spv::BuiltInLayer: return {"int(in.RenderTargetIndex)", false};
-        case spv::BuiltInSampleId: return {"V(0)", true};
-        case spv::BuiltInSampleMask: return {"(lanes(in.Coverage) & 1)", true};
+        case spv::BuiltInFrontFacing:
+            return {"in.FrontFace", false};
+        case spv::BuiltInPrimitiveId:
+            return {"int(in.PrimitiveId)", false};
+        case spv::BuiltInLayer:
+            return {"int(in.RenderTargetIndex)", false};
+        case spv::BuiltInSampleId:
+            return {"V(0)", true};
+        case spv::BuiltInSampleMask:
+            return {"(lanes(in.Coverage) & 1)", true};
         case spv::BuiltInVertexIndex:
-        case spv::BuiltInVertexId: return {"in.VertexId", true};
+        case spv::BuiltInVertexId:
+            return {"in.VertexId", true};
         case spv::BuiltInInstanceIndex:
-        case spv::BuiltInInstanceId: return {"int(in.InstanceId)", false};
-        case spv::BuiltInWorkgroupId: return {fmt::format("int(call.Group[{}])", leaf), false};
-        case spv::BuiltInLocalInvocationId: return {kThread[leaf], varies};
-        case spv::BuiltInLocalInvocationIndex: return {"threadindex", true};
+        case spv::BuiltInInstanceId:
+            return {"int(in.InstanceId)", false};
+        case spv::BuiltInWorkgroupId:
+            return {fmt::format("int(call.Group[{}])", leaf), false};
+        case spv::BuiltInLocalInvocationId:
+            return {kThread[leaf], varies};
+        case spv::BuiltInLocalInvocationIndex:
+            return {"threadindex", true};
         case spv::BuiltInGlobalInvocationId:
-            return {fmt::format("({}(int(call.Group[{}] * {})) + {})", varies ? "V" : "", leaf, size[leaf],
-                                kThread[leaf]),
-                    varies};
-        default: throw std::runtime_error(fmt::format("{} can't be read", decorations.Semantic));
+            return {
+                fmt::format("({}(int(call.Group[{}] * {})) + {})", varies ? "V" : "", leaf, size[leaf], kThread[leaf]),
+                varies};
+        default:
+            throw std::runtime_error(fmt::format("{} can't be read", decorations.Semantic));
         }
     }
 
@@ -152,8 +168,7 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
     const std::string offset = OffsetText(pointer);
     const bool varying = !pointer.Varying.empty();
     const auto defineAll = [&](const std::function<std::string(const Leaf&)>& text, bool varies) {
-        for (std::size_t i = 0; i < leaves.size(); ++i)
-            Define(instruction, i, leaves[i].Kind, text(leaves[i]), varies);
+        for (std::size_t i = 0; i < leaves.size(); ++i) Define(instruction, i, leaves[i].Kind, text(leaves[i]), varies);
     };
 
     if (root.Storage == spv::StorageClassInput) {
@@ -174,9 +189,8 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
         defineAll(
             [&](const Leaf& leaf) {
                 const std::string value =
-                    offset.empty()
-                        ? fmt::format("a{}[{}]", root.Result, leaf.Offset)
-                        : fmt::format("pick(a{}, {} + {}, {})", root.Result, offset, leaf.Offset, size);
+                    offset.empty() ? fmt::format("a{}[{}]", root.Result, leaf.Offset)
+                                   : fmt::format("pick(a{}, {} + {}, {})", root.Result, offset, leaf.Offset, size);
                 if (leaf.Kind == TypeKind::Float) return fmt::format("asfloat({})", value);
                 if (leaf.Kind == TypeKind::Bool && table && !varying) return fmt::format("({} != 0)", value);
                 return value;
@@ -194,7 +208,8 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
     std::string base;  // where the leaf at "begin" lies
     std::string there; // with eight lanes: their offsets and which of them are inside
     if (varying) there = Fresh("I") + ", " + Fresh("I");
-    const std::string offsets = there.substr(0, there.find(',')), valid = varying ? there.substr(offsets.size() + 2) : "";
+    const std::string offsets = there.substr(0, there.find(',')),
+                      valid = varying ? there.substr(offsets.size() + 2) : "";
 
     const bool constants = PackingOf(root) == Packing::Constants;
     if (constants || root.Storage == spv::StorageClassWorkgroup) {
@@ -277,8 +292,7 @@ void LaneWriter::WriteStore(const Pointer& pointer, const Value& value) {
         Line("{} = {}; {} = {} & within({}, {}, {});", offsets, wide, lanes, WriteMask(), view, offsets, end);
     }
     for (std::size_t i = 0; i < leaves.size(); ++i) {
-        const std::string stored =
-            leaves[i].Kind == TypeKind::Bool ? "(" + Wide(value[i]) + " & 1)" : Wide(value[i]);
+        const std::string stored = leaves[i].Kind == TypeKind::Bool ? "(" + Wide(value[i]) + " & 1)" : Wide(value[i]);
         Line("scatter({} + {}, {}, {}, {});", base, leaves[i].Offset, offsets, stored, lanes);
     }
 }
@@ -287,9 +301,15 @@ bool LaneWriter::WriteMemory(const Instruction& instruction) {
     const auto& args = instruction.Args;
     switch (instruction.Op) {
     case spv::OpAccessChain:
-    case spv::OpInBoundsAccessChain: WriteAccessChain(instruction); return true;
-    case spv::OpLoad: WriteLoad(instruction); return true;
-    case spv::OpStore: WriteStore(PointerTo(args[0]), ValueOf(args[1])); return true;
+    case spv::OpInBoundsAccessChain:
+        WriteAccessChain(instruction);
+        return true;
+    case spv::OpLoad:
+        WriteLoad(instruction);
+        return true;
+    case spv::OpStore:
+        WriteStore(PointerTo(args[0]), ValueOf(args[1]));
+        return true;
     case spv::OpArrayLength: {
         const Pointer& pointer = PointerTo(args[0]);
         const Id array = m_Module.Type(pointer.Type).Members[args[1]];
@@ -303,8 +323,11 @@ bool LaneWriter::WriteMemory(const Instruction& instruction) {
         m_Barriers = true;
         Line("services->Barrier();");
         return true;
-    case spv::OpMemoryBarrier: Line("__atomic_thread_fence(__ATOMIC_SEQ_CST);"); return true;
-    default: return WriteAtomic(instruction);
+    case spv::OpMemoryBarrier:
+        Line("__atomic_thread_fence(__ATOMIC_SEQ_CST);");
+        return true;
+    default:
+        return WriteAtomic(instruction);
     }
 }
 

@@ -8,11 +8,15 @@ namespace {
 int DimensionsOf(const TypeInfo& image) {
     switch (image.Dimension) {
     case spv::Dim1D:
-    case spv::DimBuffer: return 1;
-    case spv::Dim2D: return 2;
+    case spv::DimBuffer:
+        return 1;
+    case spv::Dim2D:
+        return 2;
     case spv::Dim3D:
-    case spv::DimCube: return 3;
-    default: throw std::runtime_error("a kind of texture isn't supported");
+    case spv::DimCube:
+        return 3;
+    default:
+        throw std::runtime_error("a kind of texture isn't supported");
     }
 }
 
@@ -46,17 +50,25 @@ bool LaneWriter::WriteTexture(const Instruction& instruction) {
         m_Handles[instruction.Result] = handle;
         return true;
     }
-    case spv::OpImage: m_Handles[instruction.Result] = m_Handles.at(args[0]); return true;
+    case spv::OpImage:
+        m_Handles[instruction.Result] = m_Handles.at(args[0]);
+        return true;
     case spv::OpImageSampleImplicitLod:
     case spv::OpImageSampleExplicitLod:
     case spv::OpImageSampleDrefImplicitLod:
     case spv::OpImageSampleDrefExplicitLod:
     case spv::OpImageGather:
     case spv::OpImageDrefGather:
-    case spv::OpImageQueryLod: WriteSample(instruction); return true;
+    case spv::OpImageQueryLod:
+        WriteSample(instruction);
+        return true;
     case spv::OpImageFetch:
-    case spv::OpImageRead: WriteFetch(instruction); return true;
-    case spv::OpImageWrite: WriteTexelStore(instruction); return true;
+    case spv::OpImageRead:
+        WriteFetch(instruction);
+        return true;
+    case spv::OpImageWrite:
+        WriteTexelStore(instruction);
+        return true;
     case spv::OpImageTexelPointer: {
         const Pointer& pointer = PointerTo(args[0]);
         Handle handle;
@@ -69,8 +81,11 @@ bool LaneWriter::WriteTexture(const Instruction& instruction) {
     case spv::OpImageQuerySize:
     case spv::OpImageQuerySizeLod:
     case spv::OpImageQueryLevels:
-    case spv::OpImageQuerySamples: WriteSizeQuery(instruction); return true;
-    default: return false;
+    case spv::OpImageQuerySamples:
+        WriteSizeQuery(instruction);
+        return true;
+    default:
+        return false;
     }
 }
 
@@ -141,7 +156,8 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     std::string code = "TextureQuery q; F o[4];\n";
     for (int i = 0; i < dimensions; ++i) code += fmt::format("q.Coordinates[{}] = {}; ", i, Wide(coordinates[i]));
     if (image.Arrayed) code += fmt::format("q.Slice = {}; q.Arrayed = true; ", Wide(coordinates[dimensions]));
-    if (operands.Bias) code += fmt::format("q.Level = {}; q.Choice = LevelChoice::Bias; ", Wide(ValueOf(operands.Bias)[0]));
+    if (operands.Bias)
+        code += fmt::format("q.Level = {}; q.Choice = LevelChoice::Bias; ", Wide(ValueOf(operands.Bias)[0]));
     if (operands.Level)
         code += fmt::format("q.Level = {}; q.Choice = LevelChoice::Level; ", Wide(ValueOf(operands.Level)[0]));
     if (operands.Dx) {
@@ -153,8 +169,9 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     if (operands.Offset) {
         const Value offset = ValueOf(operands.Offset);
         for (std::size_t i = 0; i < offset.size(); ++i)
-            code += fmt::format("q.Offset[{}] = {}; ", i,
-                                offset[i].Varying ? fmt::format("first({}, {})", offset[i].Text, Mask()) : offset[i].Text);
+            code +=
+                fmt::format("q.Offset[{}] = {}; ", i,
+                            offset[i].Varying ? fmt::format("first({}, {})", offset[i].Text, Mask()) : offset[i].Text);
     }
     if (compares) code += fmt::format("q.Reference = {}; ", Wide(ValueOf(args[2])[0]));
     if (op == spv::OpImageGather) code += fmt::format("q.Component = {}; ", ValueOf(args[2])[0].Text);

@@ -91,11 +91,29 @@ std::vector<std::byte> CompileNative(const std::string& source, std::string& mes
     std::ofstream(input, std::ios::binary) << source;
 
     // No standard library: the code needs none, and linking and loading take a fraction of the time.
-    const std::vector<std::string> arguments = {
-        "g++", "-std=c++20", "-O2", "-march=x86-64-v3", "-ffp-contract=off", "-fno-math-errno", "-fno-trapping-math",
-        "-fwrapv", "-fno-exceptions", "-fno-rtti", "-fno-asynchronous-unwind-tables", "-fno-stack-protector",
-        "-fvisibility=hidden", "-fPIC", "-shared", "-nostdlib", "-Wl,-Bsymbolic,--build-id=none,-s", "-w", "-pipe",
-        "-I" + SourceRoot().string(), "-o", output.string(), input.string()};
+    const std::vector<std::string> arguments = {"g++",
+                                                "-std=c++20",
+                                                "-O2",
+                                                "-march=x86-64-v3",
+                                                "-ffp-contract=off",
+                                                "-fno-math-errno",
+                                                "-fno-trapping-math",
+                                                "-fwrapv",
+                                                "-fno-exceptions",
+                                                "-fno-rtti",
+                                                "-fno-asynchronous-unwind-tables",
+                                                "-fno-stack-protector",
+                                                "-fvisibility=hidden",
+                                                "-fPIC",
+                                                "-shared",
+                                                "-nostdlib",
+                                                "-Wl,-Bsymbolic,--build-id=none,-s",
+                                                "-w",
+                                                "-pipe",
+                                                "-I" + SourceRoot().string(),
+                                                "-o",
+                                                output.string(),
+                                                input.string()};
     if (!RunProgram(arguments, log)) {
         messages += "error: the C++ compiler refused the translated shader:\n" + ReadText(log);
         return {};

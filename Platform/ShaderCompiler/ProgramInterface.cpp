@@ -18,12 +18,18 @@ bool IsScreenTarget(const Decorations& decorations, Stage stage) {
 SystemValue SystemOf(const Decorations& decorations) {
     if (!decorations.BuiltIn) return SystemValue::None;
     switch (*decorations.BuiltIn) {
-    case spv::BuiltInPosition: return SystemValue::Position;
-    case spv::BuiltInFragDepth: return SystemValue::Depth;
-    case spv::BuiltInClipDistance: return SystemValue::ClipDistance;
-    case spv::BuiltInLayer: return SystemValue::RenderTargetIndex;
-    case spv::BuiltInViewportIndex: return SystemValue::ViewportIndex;
-    default: throw std::runtime_error(fmt::format("{} can't be written", decorations.Semantic));
+    case spv::BuiltInPosition:
+        return SystemValue::Position;
+    case spv::BuiltInFragDepth:
+        return SystemValue::Depth;
+    case spv::BuiltInClipDistance:
+        return SystemValue::ClipDistance;
+    case spv::BuiltInLayer:
+        return SystemValue::RenderTargetIndex;
+    case spv::BuiltInViewportIndex:
+        return SystemValue::ViewportIndex;
+    default:
+        throw std::runtime_error(fmt::format("{} can't be written", decorations.Semantic));
     }
 }
 
@@ -34,10 +40,15 @@ ProgramInterface::ProgramInterface(const SpirvModule& module, const TypeLayout& 
         switch (variable.Storage) {
         case spv::StorageClassUniform:
         case spv::StorageClassStorageBuffer:
-        case spv::StorageClassUniformConstant: AddResource(module, layout, variable); break;
+        case spv::StorageClassUniformConstant:
+            AddResource(module, layout, variable);
+            break;
         case spv::StorageClassInput:
-        case spv::StorageClassOutput: AddElements(module, variable, stage); break;
-        default: break;
+        case spv::StorageClassOutput:
+            AddElements(module, variable, stage);
+            break;
+        default:
+            break;
         }
     }
 }
@@ -51,14 +62,20 @@ void ProgramInterface::AddResource(const SpirvModule& module, const TypeLayout& 
     if (decorations.Set == kRayMarkerSpace) return;
     Id type = module.Type(variable.Type).Element;
     std::uint32_t count = 1;
-    if (const TypeInfo& array = module.Type(type); array.Kind == TypeKind::Array || array.Kind == TypeKind::RuntimeArray) {
+    if (const TypeInfo& array = module.Type(type);
+        array.Kind == TypeKind::Array || array.Kind == TypeKind::RuntimeArray) {
         // The front end gives an array without a length the length 1.
         count = array.Count > 1 ? array.Count : 0;
         type = array.Element;
     }
 
-    Resource resource{variable.Result, module.Names.contains(variable.Result) ? module.Names.at(variable.Result) : "",
-                      ResourceKind::ShaderResource, 0, decorations.Set.value_or(0), count, 0};
+    Resource resource{variable.Result,
+                      module.Names.contains(variable.Result) ? module.Names.at(variable.Result) : "",
+                      ResourceKind::ShaderResource,
+                      0,
+                      decorations.Set.value_or(0),
+                      count,
+                      0};
     const TypeInfo& info = module.Type(type);
     if (info.Kind == TypeKind::Sampler) {
         resource.Kind = ResourceKind::Sampler;

@@ -15,10 +15,14 @@ void AppendBits(const SpirvModule& module, const TypeLayout& layout, Id id, std:
 
 const char* NameOf(ResourceKind kind) {
     switch (kind) {
-    case ResourceKind::ConstantBuffer: return "ConstantBuffer";
-    case ResourceKind::ShaderResource: return "ShaderResource";
-    case ResourceKind::UnorderedAccess: return "UnorderedAccess";
-    case ResourceKind::Sampler: return "Sampler";
+    case ResourceKind::ConstantBuffer:
+        return "ConstantBuffer";
+    case ResourceKind::ShaderResource:
+        return "ShaderResource";
+    case ResourceKind::UnorderedAccess:
+        return "UnorderedAccess";
+    case ResourceKind::Sampler:
+        return "Sampler";
     }
     return "";
 }
@@ -56,9 +60,8 @@ std::string LaneWriter::WriteTables() const {
     if (!m_Interface.Resources.empty()) {
         text += "static const ShaderResource kResources[] = {\n";
         for (const auto& resource : m_Interface.Resources)
-            text += fmt::format("{{\"{}\", ResourceKind::{}, {}, {}, {}, {}}},\n", resource.Name,
-                                NameOf(resource.Kind), resource.Register, resource.Space, resource.Count,
-                                resource.ConstantSize);
+            text += fmt::format("{{\"{}\", ResourceKind::{}, {}, {}, {}, {}}},\n", resource.Name, NameOf(resource.Kind),
+                                resource.Register, resource.Space, resource.Count, resource.ConstantSize);
         text += "};\n";
     }
     text += ElementTable("kInputs", m_Interface.Inputs);
@@ -123,10 +126,11 @@ std::string LaneWriter::WritePrologue() const {
         const char* type = kind == ResourceKind::ConstantBuffer ? "char"
                            : kind == ResourceKind::Sampler      ? "SamplerState"
                                                                 : "ResourceView";
-        text += letter == 'c'
-                    ? fmt::format("const char* const c{0} = static_cast<const char*>(context.Resources[{0}].First);\n", i)
-                    : fmt::format("const {0}& {1}{2} = *static_cast<const {0}*>(context.Resources[{2}].First);\n", type,
-                                  letter, i);
+        text +=
+            letter == 'c'
+                ? fmt::format("const char* const c{0} = static_cast<const char*>(context.Resources[{0}].First);\n", i)
+                : fmt::format("const {0}& {1}{2} = *static_cast<const {0}*>(context.Resources[{2}].First);\n", type,
+                              letter, i);
     }
     for (const Variable& variable : m_Module.Variables) {
         const bool own = variable.Storage == spv::StorageClassFunction ||
@@ -149,9 +153,10 @@ std::string LaneWriter::WriteEntry() const {
             if (m_Stage == Stage::Pixel)
                 for (const auto& element : m_Interface.Outputs)
                     if (element.Slot <= slot + i && slot + i < element.Slot + element.Components)
-                        target = element.System == SystemValue::Depth
-                                     ? "out.Depth"
-                                     : fmt::format("out.Colour[{}][{}]", element.SemanticIndex, slot + i - element.Slot);
+                        target =
+                            element.System == SystemValue::Depth
+                                ? "out.Depth"
+                                : fmt::format("out.Colour[{}][{}]", element.SemanticIndex, slot + i - element.Slot);
             text += fmt::format("{} = asfloat(a{}[{}]);\n", target, variable.Result, i);
         }
     }
@@ -165,16 +170,17 @@ std::string LaneWriter::WriteEntry() const {
                     : "for (std::uint32_t wave = 0; wave < kWaves; ++wave) Run(call, wave);\n}\n";
     }
 
-    const std::size_t outputs = std::size_t(
-        m_Stage == Stage::Pixel ? std::ranges::count(m_Interface.Outputs, SystemValue::Target,
-                                                     &ProgramInterface::Element::System)
-                                : std::ptrdiff_t(m_Interface.Outputs.size()));
+    const std::size_t outputs =
+        std::size_t(m_Stage == Stage::Pixel ? std::ranges::count(m_Interface.Outputs, SystemValue::Target,
+                                                                 &ProgramInterface::Element::System)
+                                            : std::ptrdiff_t(m_Interface.Outputs.size()));
     text += fmt::format("static const Program kProgram = {{kAbiVersion, Stage({}), {}, {}, {}, {}, {}, {}, "
                         "{{kGroupX, kGroupY, kGroupZ}}, {}, {}, {}, {}}};\n",
                         int(m_Stage), Flags(), TableList("kResources", m_Interface.Resources.size()),
-                        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs), m_Interface.InputSlots,
-                        m_Interface.OutputSlots, m_SharedSize, m_Stage == Stage::Vertex ? "Run" : "nullptr",
-                        m_Stage == Stage::Pixel ? "Run" : "nullptr", m_Stage == Stage::Compute ? "RunGroup" : "nullptr");
+                        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs),
+                        m_Interface.InputSlots, m_Interface.OutputSlots, m_SharedSize,
+                        m_Stage == Stage::Vertex ? "Run" : "nullptr", m_Stage == Stage::Pixel ? "Run" : "nullptr",
+                        m_Stage == Stage::Compute ? "RunGroup" : "nullptr");
     text += "extern \"C\" __attribute__((visibility(\"default"
             "\"))) const Program* BindShader(const ShaderServices* provided) {\n"
             "services = provided;\nreturn &kProgram;\n}\n";

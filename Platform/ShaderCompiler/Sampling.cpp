@@ -20,14 +20,17 @@ struct Axis {
 /// Folds a coordinate into the range that the texture covers; borders and clamping come later, by texel.
 Float8 Fold(Float8 u, Address mode) {
     switch (mode) {
-    case Address::Wrap: return u - Floor(u);
+    case Address::Wrap:
+        return u - Floor(u);
     case Address::Mirror: {
         const Float8 pair = u * 0.5f;
         const Float8 t = (pair - Floor(pair)) * 2.0f;
         return Min(t, 2.0f - t);
     }
-    case Address::MirrorOnce: return Abs(u);
-    default: return u;
+    case Address::MirrorOnce:
+        return Abs(u);
+    default:
+        return u;
     }
 }
 
@@ -57,7 +60,8 @@ Axis FindTexels(Float8 u, Address mode, int size, int offset) {
     return axis;
 }
 
-// ---- One level -------------------------------------------------------------------------------------------------------
+// ---- One level
+// -------------------------------------------------------------------------------------------------------
 
 /// What all accesses to one level of a texture share.
 struct Surface {
@@ -143,7 +147,8 @@ void ReadLinear(const Surface& surface, const SamplerState& sampler, const Float
     for (int i = 0; i < 4; ++i) out[i] += (behind[i] - out[i]) * z.Weight;
 }
 
-// ---- Levels ----------------------------------------------------------------------------------------------------------
+// ---- Levels
+// ----------------------------------------------------------------------------------------------------------
 
 int DimensionsOf(const ResourceView& view) {
     return view.Kind == ViewKind::Texture1D ? 1 : view.Kind == ViewKind::Texture3D ? 3 : 2;
@@ -168,8 +173,8 @@ void FindFace(TextureQuery& query) {
 
 /// How a pixel's footprint lies on the texture.
 struct Footprint {
-    Float8 Level;                 // before bias and limits
-    int Taps = 1;                 // along the long side
+    Float8 Level;                  // before bias and limits
+    int Taps = 1;                  // along the long side
     Float8 StepU = {}, StepV = {}; // the long side
 };
 
@@ -298,14 +303,22 @@ void SampleAs(const ResourceView& view, const SamplerState& sampler, TextureQuer
 Float8 Passes(Comparison comparison, Float8 reference, Float8 texel) {
     const auto number = [](Int8 mask) { return AsFloat(mask & 0x3F800000); };
     switch (comparison) {
-    case Comparison::Less: return number(reference < texel);
-    case Comparison::Equal: return number(reference == texel);
-    case Comparison::LessEqual: return number(reference <= texel);
-    case Comparison::Greater: return number(reference > texel);
-    case Comparison::NotEqual: return number(reference != texel);
-    case Comparison::GreaterEqual: return number(reference >= texel);
-    case Comparison::Always: return Splat(1.0f);
-    default: return Float8{};
+    case Comparison::Less:
+        return number(reference < texel);
+    case Comparison::Equal:
+        return number(reference == texel);
+    case Comparison::LessEqual:
+        return number(reference <= texel);
+    case Comparison::Greater:
+        return number(reference > texel);
+    case Comparison::NotEqual:
+        return number(reference != texel);
+    case Comparison::GreaterEqual:
+        return number(reference >= texel);
+    case Comparison::Always:
+        return Splat(1.0f);
+    default:
+        return Float8{};
     }
 }
 
@@ -344,7 +357,9 @@ int FirstLevelOf(const ResourceView& view, const SamplerState& sampler, const Te
 
 } // namespace
 
-void LimitAnisotropy(int mostTaps) { g_MostTaps = std::clamp(mostTaps, 1, 16); }
+void LimitAnisotropy(int mostTaps) {
+    g_MostTaps = std::clamp(mostTaps, 1, 16);
+}
 
 void SampleTexture(const ResourceView& view, const SamplerState& sampler, const TextureQuery& given, Float8* result) {
     if (!IsTexture(view)) {

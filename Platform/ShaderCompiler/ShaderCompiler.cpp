@@ -32,6 +32,8 @@ CompileResult Compile(const CompileRequest& request) {
     return result;
 }
 
-bool CanCompile() { return HasNativeCompiler(); }
+bool CanCompile() {
+    return HasNativeCompiler();
+}
 
 } // namespace Platform::Shaders

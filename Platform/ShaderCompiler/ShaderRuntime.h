@@ -24,90 +24,206 @@ typedef std::uint32_t Uint4 __attribute__((vector_size(16)));
 
 // ---- Lanes and masks ----------------------------------------------------------------------------------------------
 
-OP F V(F x) { return x; }
-OP I V(I x) { return x; }
-OP F V(float x) { return F{x, x, x, x, x, x, x, x}; }
-OP I V(int x) { return I{x, x, x, x, x, x, x, x}; }
-OP I V(bool x) { return V(-int(x)); }
+OP F V(F x) {
+    return x;
+}
+OP I V(I x) {
+    return x;
+}
+OP F V(float x) {
+    return F{x, x, x, x, x, x, x, x};
+}
+OP I V(int x) {
+    return I{x, x, x, x, x, x, x, x};
+}
+OP I V(bool x) {
+    return V(-int(x));
+}
 
-OP std::uint32_t bits(I m) { return std::uint32_t(__builtin_ia32_movmskps256(F(m))); }
-OP bool any(I m) { return !__builtin_ia32_ptestz256(Q(m), Q(m)); }
-OP I lanes(std::uint32_t set) { return (V(int(set)) & I{1, 2, 4, 8, 16, 32, 64, 128}) != 0; }
+OP std::uint32_t bits(I m) {
+    return std::uint32_t(__builtin_ia32_movmskps256(F(m)));
+}
+OP bool any(I m) {
+    return !__builtin_ia32_ptestz256(Q(m), Q(m));
+}
+OP I lanes(std::uint32_t set) {
+    return (V(int(set)) & I{1, 2, 4, 8, 16, 32, 64, 128}) != 0;
+}
 /// All lanes of the 2 x 2 pixels that have one of the given lanes.
 OP I quads(std::uint32_t set) {
     return lanes((set & 0x33 ? 0x33 : 0) | (set & 0xCC ? 0xCC : 0));
 }
-OP int first(I x, I m) { return x[__builtin_ctz(bits(m) | 0x100) & 7]; }
+OP int first(I x, I m) {
+    return x[__builtin_ctz(bits(m) | 0x100) & 7];
+}
 
-OP F sel(I m, F a, F b) { return __builtin_ia32_blendvps256(b, a, F(m)); }
-OP I sel(I m, I a, I b) { return I(sel(m, F(a), F(b))); }
-OP float sel(bool m, float a, float b) { return m ? a : b; }
-OP int sel(bool m, int a, int b) { return m ? a : b; }
-OP bool sel(bool m, bool a, bool b) { return m ? a : b; }
+OP F sel(I m, F a, F b) {
+    return __builtin_ia32_blendvps256(b, a, F(m));
+}
+OP I sel(I m, I a, I b) {
+    return I(sel(m, F(a), F(b)));
+}
+OP float sel(bool m, float a, float b) {
+    return m ? a : b;
+}
+OP int sel(bool m, int a, int b) {
+    return m ? a : b;
+}
+OP bool sel(bool m, bool a, bool b) {
+    return m ? a : b;
+}
 
-OP F asfloat(I x) { return F(x); }
-OP F asfloat(F x) { return x; }
-OP float asfloat(int x) { return __builtin_bit_cast(float, x); }
-OP float asfloat(float x) { return x; }
-OP I asint(F x) { return I(x); }
-OP I asint(I x) { return x; }
-OP int asint(float x) { return __builtin_bit_cast(int, x); }
-OP int asint(int x) { return x; }
+OP F asfloat(I x) {
+    return F(x);
+}
+OP F asfloat(F x) {
+    return x;
+}
+OP float asfloat(int x) {
+    return __builtin_bit_cast(float, x);
+}
+OP float asfloat(float x) {
+    return x;
+}
+OP I asint(F x) {
+    return I(x);
+}
+OP I asint(I x) {
+    return x;
+}
+OP int asint(float x) {
+    return __builtin_bit_cast(int, x);
+}
+OP int asint(int x) {
+    return x;
+}
 
-OP I inverse(I m) { return ~m; }
-OP bool inverse(bool m) { return !m; }
-OP I both(I a, I b) { return a & b; }
-OP bool both(bool a, bool b) { return a && b; }
-OP I either(I a, I b) { return a | b; }
-OP bool either(bool a, bool b) { return a || b; }
-OP I differ(I a, I b) { return a ^ b; }
-OP bool differ(bool a, bool b) { return a != b; }
-OP I same(I a, I b) { return ~(a ^ b); }
-OP bool same(bool a, bool b) { return a == b; }
+OP I inverse(I m) {
+    return ~m;
+}
+OP bool inverse(bool m) {
+    return !m;
+}
+OP I both(I a, I b) {
+    return a & b;
+}
+OP bool both(bool a, bool b) {
+    return a && b;
+}
+OP I either(I a, I b) {
+    return a | b;
+}
+OP bool either(bool a, bool b) {
+    return a || b;
+}
+OP I differ(I a, I b) {
+    return a ^ b;
+}
+OP bool differ(bool a, bool b) {
+    return a != b;
+}
+OP I same(I a, I b) {
+    return ~(a ^ b);
+}
+OP bool same(bool a, bool b) {
+    return a == b;
+}
 
 /// Defines the single-value twin of an operation on eight lanes, with the same result.
 #define ALSO_SCALAR(name)                                                                                              \
-    OP float name(float x) { return name(V(x))[0]; }
+    OP float name(float x) {                                                                                           \
+        return name(V(x))[0];                                                                                          \
+    }
 #define ALSO_SCALAR2(name)                                                                                             \
-    OP float name(float x, float y) { return name(V(x), V(y))[0]; }
+    OP float name(float x, float y) {                                                                                  \
+        return name(V(x), V(y))[0];                                                                                    \
+    }
 
 // ---- Integers ------------------------------------------------------------------------------------------------------
 
 template <typename T>
-OP T shl(T x, T n) { return x << (n & 31); }
+OP T shl(T x, T n) {
+    return x << (n & 31);
+}
 template <typename T>
-OP T sar(T x, T n) { return x >> (n & 31); }
-OP I shr(I x, I n) { return I(U(x) >> U(n & 31)); }
-OP int shr(int x, int n) { return int(unsigned(x) >> (n & 31)); }
+OP T sar(T x, T n) {
+    return x >> (n & 31);
+}
+OP I shr(I x, I n) {
+    return I(U(x) >> U(n & 31));
+}
+OP int shr(int x, int n) {
+    return int(unsigned(x) >> (n & 31));
+}
 
-OP I mini(I a, I b) { return a < b ? a : b; }
-OP I maxi(I a, I b) { return a > b ? a : b; }
-OP I minu(I a, I b) { return U(a) < U(b) ? a : b; }
-OP I maxu(I a, I b) { return U(a) > U(b) ? a : b; }
-OP int mini(int a, int b) { return a < b ? a : b; }
-OP int maxi(int a, int b) { return a > b ? a : b; }
-OP int minu(int a, int b) { return unsigned(a) < unsigned(b) ? a : b; }
-OP int maxu(int a, int b) { return unsigned(a) > unsigned(b) ? a : b; }
+OP I mini(I a, I b) {
+    return a < b ? a : b;
+}
+OP I maxi(I a, I b) {
+    return a > b ? a : b;
+}
+OP I minu(I a, I b) {
+    return U(a) < U(b) ? a : b;
+}
+OP I maxu(I a, I b) {
+    return U(a) > U(b) ? a : b;
+}
+OP int mini(int a, int b) {
+    return a < b ? a : b;
+}
+OP int maxi(int a, int b) {
+    return a > b ? a : b;
+}
+OP int minu(int a, int b) {
+    return unsigned(a) < unsigned(b) ? a : b;
+}
+OP int maxu(int a, int b) {
+    return unsigned(a) > unsigned(b) ? a : b;
+}
 
-OP I ltu(I a, I b) { return U(a) < U(b); }
-OP I leu(I a, I b) { return U(a) <= U(b); }
-OP bool ltu(int a, int b) { return unsigned(a) < unsigned(b); }
-OP bool leu(int a, int b) { return unsigned(a) <= unsigned(b); }
+OP I ltu(I a, I b) {
+    return U(a) < U(b);
+}
+OP I leu(I a, I b) {
+    return U(a) <= U(b);
+}
+OP bool ltu(int a, int b) {
+    return unsigned(a) < unsigned(b);
+}
+OP bool leu(int a, int b) {
+    return unsigned(a) <= unsigned(b);
+}
 
 template <typename T>
-OP auto gtu(T a, T b) { return ltu(b, a); }
+OP auto gtu(T a, T b) {
+    return ltu(b, a);
+}
 template <typename T>
-OP auto geu(T a, T b) { return leu(b, a); }
+OP auto geu(T a, T b) {
+    return leu(b, a);
+}
 template <typename T>
-OP T clampi(T x, T low, T high) { return mini(maxi(x, low), high); }
+OP T clampi(T x, T low, T high) {
+    return mini(maxi(x, low), high);
+}
 template <typename T>
-OP T clampu(T x, T low, T high) { return minu(maxu(x, low), high); }
+OP T clampu(T x, T low, T high) {
+    return minu(maxu(x, low), high);
+}
 
 // Dividing by zero gives all ones, as the platform has it. There is no vector instruction: doubles hold every quotient.
-OP int divu(int a, int b) { return b ? int(unsigned(a) / unsigned(b)) : -1; }
-OP int remu(int a, int b) { return b ? int(unsigned(a) % unsigned(b)) : -1; }
-OP int divi(int a, int b) { return b == 0 ? -1 : b == -1 ? -a : a / b; }
-OP int remi(int a, int b) { return b == 0 ? -1 : b == -1 ? 0 : a % b; }
+OP int divu(int a, int b) {
+    return b ? int(unsigned(a) / unsigned(b)) : -1;
+}
+OP int remu(int a, int b) {
+    return b ? int(unsigned(a) % unsigned(b)) : -1;
+}
+OP int divi(int a, int b) {
+    return b == 0 ? -1 : b == -1 ? -a : a / b;
+}
+OP int remi(int a, int b) {
+    return b == 0 ? -1 : b == -1 ? 0 : a % b;
+}
 static I divu(I a, I b) {
     I result;
     for (int i = 0; i < kLanes; ++i) {
@@ -124,10 +240,16 @@ static I divi(I a, I b) {
     }
     return result;
 }
-OP I remu(I a, I b) { return sel(b == 0, V(-1), a - divu(a, b) * b); }
-OP I remi(I a, I b) { return sel(b == 0, V(-1), a - divi(a, b) * b); }
+OP I remu(I a, I b) {
+    return sel(b == 0, V(-1), a - divu(a, b) * b);
+}
+OP I remi(I a, I b) {
+    return sel(b == 0, V(-1), a - divi(a, b) * b);
+}
 
-OP int countbits(int x) { return __builtin_popcount(unsigned(x)); }
+OP int countbits(int x) {
+    return __builtin_popcount(unsigned(x));
+}
 OP I countbits(I x) {
     x = x - (shr(x, V(1)) & 0x55555555);
     x = (x & 0x33333333) + (shr(x, V(2)) & 0x33333333);
@@ -142,8 +264,12 @@ OP T reversebits(T x) {
     x = (shr(x, T{} + 8) & 0x00FF00FF) | ((x & 0x00FF00FF) << 8);
     return shr(x, T{} + 16) | (x << 16);
 }
-OP int lowbit(int x) { return x ? __builtin_ctz(unsigned(x)) : -1; }
-OP int highbit(int x) { return x ? 31 - __builtin_clz(unsigned(x)) : -1; }
+OP int lowbit(int x) {
+    return x ? __builtin_ctz(unsigned(x)) : -1;
+}
+OP int highbit(int x) {
+    return x ? 31 - __builtin_clz(unsigned(x)) : -1;
+}
 static I lowbit(I x) {
     for (int i = 0; i < kLanes; ++i) x[i] = lowbit(x[i]);
     return x;
@@ -153,12 +279,18 @@ static I highbit(I x) {
     return x;
 }
 template <typename T>
-OP T highbits(T x) { return highbit(x ^ (x >> 31)); } // of signed values: the first bit that differs from the sign
+OP T highbits(T x) {
+    return highbit(x ^ (x >> 31));
+} // of signed values: the first bit that differs from the sign
 
 template <typename T>
-OP T fieldmask(T count) { return sel(count == 32, T{} - 1, (T{} + 1 << (count & 31)) - 1); }
+OP T fieldmask(T count) {
+    return sel(count == 32, T{} - 1, (T{} + 1 << (count & 31)) - 1);
+}
 template <typename T>
-OP T fieldu(T x, T offset, T count) { return shr(x, offset) & fieldmask(count); }
+OP T fieldu(T x, T offset, T count) {
+    return shr(x, offset) & fieldmask(count);
+}
 template <typename T>
 OP T fieldi(T x, T offset, T count) {
     const T left = T{} + 32 - count;
@@ -170,80 +302,166 @@ OP T fieldinsert(T x, T insert, T offset, T count) {
     return (x & ~mask) | (shl(insert, offset) & mask);
 }
 
-// ---- Conversions -----------------------------------------------------------------------------------------------------
+// ---- Conversions
+// -----------------------------------------------------------------------------------------------------
 
-OP F itof(I x) { return __builtin_convertvector(x, F); }
-OP float itof(int x) { return float(x); }
-OP F utof(I x) { return itof(shr(x, V(16))) * 65536.0f + itof(x & 0xFFFF); }
-OP float utof(int x) { return float(unsigned(x)); }
+OP F itof(I x) {
+    return __builtin_convertvector(x, F);
+}
+OP float itof(int x) {
+    return float(x);
+}
+OP F utof(I x) {
+    return itof(shr(x, V(16))) * 65536.0f + itof(x & 0xFFFF);
+}
+OP float utof(int x) {
+    return float(unsigned(x));
+}
 
-OP I truncate(F x) { return __builtin_ia32_cvttps2dq256(x); }
+OP I truncate(F x) {
+    return __builtin_ia32_cvttps2dq256(x);
+}
 /// Saturates, and turns what is no number into 0.
-OP I ftoi(F x) { return sel(x >= 2147483648.0f, V(0x7FFFFFFF), truncate(x)) & (x == x); }
+OP I ftoi(F x) {
+    return sel(x >= 2147483648.0f, V(0x7FFFFFFF), truncate(x)) & (x == x);
+}
 OP I ftou(F x) {
     const I high = truncate(x - 2147483648.0f) ^ V(int(0x80000000));
     const I whole = sel(x >= 2147483648.0f, high, truncate(x));
     return sel(x >= 4294967296.0f, V(-1), whole) & (x > 0.0f);
 }
-OP int ftoi(float x) { return ftoi(V(x))[0]; }
-OP int ftou(float x) { return ftou(V(x))[0]; }
+OP int ftoi(float x) {
+    return ftoi(V(x))[0];
+}
+OP int ftou(float x) {
+    return ftou(V(x))[0];
+}
 
-OP F btof(I x) { return F(x & 0x3F800000); }
+OP F btof(I x) {
+    return F(x & 0x3F800000);
+}
 
 OP F halftof(I x) {
     return __builtin_ia32_vcvtph2ps256(__builtin_convertvector(x & 0xFFFF, Half8));
 }
-OP I ftohalf(F x) { return __builtin_convertvector(__builtin_ia32_vcvtps2ph256(x, 0), I) & 0xFFFF; }
-OP float halftof(int x) { return halftof(V(x))[0]; }
-OP int ftohalf(float x) { return ftohalf(V(x))[0]; }
+OP I ftohalf(F x) {
+    return __builtin_convertvector(__builtin_ia32_vcvtps2ph256(x, 0), I) & 0xFFFF;
+}
+OP float halftof(int x) {
+    return halftof(V(x))[0];
+}
+OP int ftohalf(float x) {
+    return ftohalf(V(x))[0];
+}
 
-// ---- Floating point ----------------------------------------------------------------------------------------------------
+// ---- Floating point
+// ----------------------------------------------------------------------------------------------------
 
 // The smaller or larger one; of a number and a not-a-number, the number. The processor's instruction gives its second
 // operand when one is no number, so that a second operand known to be a number needs no more.
-OP F minn(F a, F b) { return __builtin_ia32_minps256(a, b); }
-OP F maxn(F a, F b) { return __builtin_ia32_maxps256(a, b); }
-OP F minf(F a, F b) { return sel(b == b, minn(a, b), a); }
-OP F maxf(F a, F b) { return sel(b == b, maxn(a, b), a); }
-OP float minn(float a, float b) { return a < b ? a : b; }
-OP float maxn(float a, float b) { return a > b ? a : b; }
-OP float minf(float a, float b) { return b == b ? minn(a, b) : a; }
-OP float maxf(float a, float b) { return b == b ? maxn(a, b) : a; }
+OP F minn(F a, F b) {
+    return __builtin_ia32_minps256(a, b);
+}
+OP F maxn(F a, F b) {
+    return __builtin_ia32_maxps256(a, b);
+}
+OP F minf(F a, F b) {
+    return sel(b == b, minn(a, b), a);
+}
+OP F maxf(F a, F b) {
+    return sel(b == b, maxn(a, b), a);
+}
+OP float minn(float a, float b) {
+    return a < b ? a : b;
+}
+OP float maxn(float a, float b) {
+    return a > b ? a : b;
+}
+OP float minf(float a, float b) {
+    return b == b ? minn(a, b) : a;
+}
+OP float maxf(float a, float b) {
+    return b == b ? maxn(a, b) : a;
+}
 
 template <typename T>
-OP T clampn(T x, T low, T high) { return minn(maxn(x, low), high); }
+OP T clampn(T x, T low, T high) {
+    return minn(maxn(x, low), high);
+}
 template <typename T>
-OP T clampf(T x, T low, T high) { return minf(maxf(x, low), high); }
+OP T clampf(T x, T low, T high) {
+    return minf(maxf(x, low), high);
+}
 
 template <typename T>
-OP auto equalornan(T a, T b) { return inverse((a < b) | (a > b)); }
+OP auto equalornan(T a, T b) {
+    return inverse((a < b) | (a > b));
+}
 template <typename T>
-OP auto lessornan(T a, T b) { return inverse(a >= b); }
+OP auto lessornan(T a, T b) {
+    return inverse(a >= b);
+}
 template <typename T>
-OP auto lessequalornan(T a, T b) { return inverse(a > b); }
+OP auto lessequalornan(T a, T b) {
+    return inverse(a > b);
+}
 template <typename T>
-OP auto greaterornan(T a, T b) { return inverse(a <= b); }
+OP auto greaterornan(T a, T b) {
+    return inverse(a <= b);
+}
 template <typename T>
-OP auto greaterequalornan(T a, T b) { return inverse(a < b); }
+OP auto greaterequalornan(T a, T b) {
+    return inverse(a < b);
+}
 template <typename T>
-OP auto isnan(T x) { return x != x; }
+OP auto isnan(T x) {
+    return x != x;
+}
 
-OP F absf(F x) { return F(I(x) & 0x7FFFFFFF); }
-OP float absf(float x) { return __builtin_fabsf(x); }
+OP F absf(F x) {
+    return F(I(x) & 0x7FFFFFFF);
+}
+OP float absf(float x) {
+    return __builtin_fabsf(x);
+}
 template <typename T>
-OP T absi(T x) { return sel(x < 0, -x, x); }
-OP F sign(F x) { return btof(x > 0.0f) - btof(x < 0.0f); }
-OP float sign(float x) { return float(x > 0) - float(x < 0); }
-OP I signi(I x) { return (x < 0) - (x > 0); }
-OP int signi(int x) { return int(x > 0) - int(x < 0); }
+OP T absi(T x) {
+    return sel(x < 0, -x, x);
+}
+OP F sign(F x) {
+    return btof(x > 0.0f) - btof(x < 0.0f);
+}
+OP float sign(float x) {
+    return float(x > 0) - float(x < 0);
+}
+OP I signi(I x) {
+    return (x < 0) - (x > 0);
+}
+OP int signi(int x) {
+    return int(x > 0) - int(x < 0);
+}
 
-OP F sqrt(F x) { return __builtin_ia32_sqrtps256(x); }
-OP F rsqrt(F x) { return 1.0f / sqrt(x); }
-OP F round(F x) { return __builtin_ia32_roundps256(x, 8); }
-OP F floor(F x) { return __builtin_ia32_roundps256(x, 9); }
-OP F ceil(F x) { return __builtin_ia32_roundps256(x, 10); }
-OP F trunc(F x) { return __builtin_ia32_roundps256(x, 11); }
-OP F frac(F x) { return x - floor(x); }
+OP F sqrt(F x) {
+    return __builtin_ia32_sqrtps256(x);
+}
+OP F rsqrt(F x) {
+    return 1.0f / sqrt(x);
+}
+OP F round(F x) {
+    return __builtin_ia32_roundps256(x, 8);
+}
+OP F floor(F x) {
+    return __builtin_ia32_roundps256(x, 9);
+}
+OP F ceil(F x) {
+    return __builtin_ia32_roundps256(x, 10);
+}
+OP F trunc(F x) {
+    return __builtin_ia32_roundps256(x, 11);
+}
+OP F frac(F x) {
+    return x - floor(x);
+}
 ALSO_SCALAR(sqrt)
 ALSO_SCALAR(rsqrt)
 ALSO_SCALAR(round)
@@ -253,40 +471,66 @@ ALSO_SCALAR(trunc)
 ALSO_SCALAR(frac)
 
 template <typename T>
-OP auto isinf(T x) { return absf(x) == T{} + __builtin_inff(); }
+OP auto isinf(T x) {
+    return absf(x) == T{} + __builtin_inff();
+}
 template <typename T>
-OP T modf(T x) { return x - trunc(x); }
+OP T modf(T x) {
+    return x - trunc(x);
+}
 template <typename T>
-OP T mad(T a, T b, T c) { return a * b + c; }
+OP T mad(T a, T b, T c) {
+    return a * b + c;
+}
 template <typename T>
-OP T radians(T x) { return x * 0.0174532925199432958f; }
+OP T radians(T x) {
+    return x * 0.0174532925199432958f;
+}
 template <typename T>
-OP T degrees(T x) { return x * 57.2957795130823209f; }
+OP T degrees(T x) {
+    return x * 57.2957795130823209f;
+}
 template <typename T>
-OP T step(T edge, T x) { return sel(x >= edge, T{} + 1, T{}); }
+OP T step(T edge, T x) {
+    return sel(x >= edge, T{} + 1, T{});
+}
 template <typename T>
 OP T smoothstep(T low, T high, T x) {
     const T t = clampn((x - low) / (high - low), T{}, T{} + 1);
     return t * t * (3.0f - 2.0f * t);
 }
 template <typename T>
-OP T refractk(T eta, T cosine) { return 1.0f - eta * eta * (1.0f - cosine * cosine); }
+OP T refractk(T eta, T cosine) {
+    return 1.0f - eta * eta * (1.0f - cosine * cosine);
+}
 template <typename T>
 OP T refract(T in, T normal, T eta, T cosine, T k) {
     return sel(k < 0.0f, T{}, eta * in - (eta * cosine + sqrt(maxn(k, T{}))) * normal);
 }
 template <typename T>
-OP T facing(T x, T side) { return sel(side < 0.0f, x, -x); }
+OP T facing(T x, T side) {
+    return sel(side < 0.0f, x, -x);
+}
 template <typename T>
-OP T quantize(T x) { return halftof(ftohalf(x)); }
+OP T quantize(T x) {
+    return halftof(ftohalf(x));
+}
 template <typename T>
-OP auto packhalf(T x, T y) { return ftohalf(x) | (ftohalf(y) << 16); }
+OP auto packhalf(T x, T y) {
+    return ftohalf(x) | (ftohalf(y) << 16);
+}
 template <typename T>
-OP T fmod(T a, T b) { return a - b * trunc(a / b); }
+OP T fmod(T a, T b) {
+    return a - b * trunc(a / b);
+}
 template <typename T>
-OP T mod(T a, T b) { return a - b * floor(a / b); }
+OP T mod(T a, T b) {
+    return a - b * floor(a / b);
+}
 template <typename T>
-OP T lerp(T a, T b, T t) { return a + (b - a) * t; }
+OP T lerp(T a, T b, T t) {
+    return a + (b - a) * t;
+}
 
 OP F exp2(F x) {
     // Two to the whole part through the exponent's bits, the rest through a polynomial.
@@ -323,9 +567,15 @@ OP F log2(F x) {
     const F edge = sel(x == 0.0f, -infinity, sel(x < 0.0f, V(__builtin_nanf("")), x));
     return sel((x < 1.17549435e-38f) | (x >= infinity) | (x != x), edge, result);
 }
-OP F exp(F x) { return exp2(x * 1.44269504088896341f); }
-OP F log(F x) { return log2(x) * 0.693147180559945309f; }
-static F pow(F x, F y) { return sel(y == 0.0f, V(1.0f), exp2(log2(x) * y)); }
+OP F exp(F x) {
+    return exp2(x * 1.44269504088896341f);
+}
+OP F log(F x) {
+    return log2(x) * 0.693147180559945309f;
+}
+static F pow(F x, F y) {
+    return sel(y == 0.0f, V(1.0f), exp2(log2(x) * y));
+}
 ALSO_SCALAR(exp2)
 ALSO_SCALAR(log2)
 ALSO_SCALAR(exp)
@@ -339,8 +589,8 @@ static void sincos(F x, F& sine, F& cosine) {
     const F y = itof(octant);
     const F r = ((magnitude - y * 0.78515625f) - y * 2.4187564849853515625e-4f) - y * 3.77489497744594108e-8f;
     const F z = r * r;
-    const F c = ((2.443315711809948e-5f * z - 1.388731625493765e-3f) * z + 4.166664568298827e-2f) * z * z - 0.5f * z +
-                1.0f;
+    const F c =
+        ((2.443315711809948e-5f * z - 1.388731625493765e-3f) * z + 4.166664568298827e-2f) * z * z - 0.5f * z + 1.0f;
     const F s = ((-1.9515295891e-4f * z + 8.3321608736e-3f) * z - 1.6666654611e-1f) * z * r + r;
     const I swapped = (octant & 2) != 0;
     const I sineSign = (I(x) ^ (octant << 29)) & int(0x80000000);
@@ -393,9 +643,15 @@ static F asin(F x) {
     const F s = p * z * r + r;
     return F(I(sel(big, 1.5707963267948966f - (s + s), s)) ^ (I(x) & int(0x80000000)));
 }
-OP F acos(F x) { return 1.5707963267948966f - asin(x); }
-OP F sinh(F x) { return 0.5f * (exp(x) - exp(-x)); }
-OP F cosh(F x) { return 0.5f * (exp(x) + exp(-x)); }
+OP F acos(F x) {
+    return 1.5707963267948966f - asin(x);
+}
+OP F sinh(F x) {
+    return 0.5f * (exp(x) - exp(-x));
+}
+OP F cosh(F x) {
+    return 0.5f * (exp(x) + exp(-x));
+}
 OP F tanh(F x) {
     const F e = exp(2.0f * minn(maxn(x, V(-10.0f)), V(10.0f)));
     return (e - 1.0f) / (e + 1.0f);
@@ -411,14 +667,23 @@ ALSO_SCALAR(cosh)
 ALSO_SCALAR(tanh)
 ALSO_SCALAR2(atan2)
 
-OP I exponentof(F x) { return sel(x == 0.0f, I{}, ((I(x) >> 23) & 255) - 126); }
-OP F mantissaof(F x) { return sel(x == 0.0f, x, F((I(x) & int(0x807FFFFF)) | 0x3F000000)); }
-OP int exponentof(float x) { return exponentof(V(x))[0]; }
+OP I exponentof(F x) {
+    return sel(x == 0.0f, I{}, ((I(x) >> 23) & 255) - 126);
+}
+OP F mantissaof(F x) {
+    return sel(x == 0.0f, x, F((I(x) & int(0x807FFFFF)) | 0x3F000000));
+}
+OP int exponentof(float x) {
+    return exponentof(V(x))[0];
+}
 ALSO_SCALAR(mantissaof)
 template <typename T, typename N>
-OP T ldexp(T x, N n) { return x * exp2(itof(n)); }
+OP T ldexp(T x, N n) {
+    return x * exp2(itof(n));
+}
 
-// ---- Pixels ------------------------------------------------------------------------------------------------------------
+// ---- Pixels
+// ------------------------------------------------------------------------------------------------------------
 
 // The lanes of a block: 0 1 2 3 above 4 5 6 7.
 OP F ddx(F x) {
@@ -427,13 +692,24 @@ OP F ddx(F x) {
 OP F ddy(F x) {
     return __builtin_shuffle(x, I{4, 5, 6, 7, 4, 5, 6, 7}) - __builtin_shuffle(x, I{0, 1, 2, 3, 0, 1, 2, 3});
 }
-OP F fwidth(F x) { return absf(ddx(x)) + absf(ddy(x)); }
-OP float ddx(float) { return 0; }
-OP float ddy(float) { return 0; }
-OP float fwidth(float) { return 0; }
-OP F interpolate(const AttributePlane& a, F b1, F b2) { return a.Origin + b1 * a.ToVertex1 + b2 * a.ToVertex2; }
+OP F fwidth(F x) {
+    return absf(ddx(x)) + absf(ddy(x));
+}
+OP float ddx(float) {
+    return 0;
+}
+OP float ddy(float) {
+    return 0;
+}
+OP float fwidth(float) {
+    return 0;
+}
+OP F interpolate(const AttributePlane& a, F b1, F b2) {
+    return a.Origin + b1 * a.ToVertex1 + b2 * a.ToVertex2;
+}
 
-// ---- Memory ------------------------------------------------------------------------------------------------------------
+// ---- Memory
+// ------------------------------------------------------------------------------------------------------------
 
 alignas(64) const char kZeros[4096] = {};
 const ResourceView kNullView;
@@ -446,12 +722,20 @@ OP const SamplerState& samplerof(const ResourceRange& range, int index) {
     return unsigned(index) < range.Count ? static_cast<const SamplerState*>(range.First)[index] : kNullSampler;
 }
 
-OP float loadf(const char* p) { return *reinterpret_cast<const float*>(p); }
-OP int loadi(const char* p) { return *reinterpret_cast<const int*>(p); }
+OP float loadf(const char* p) {
+    return *reinterpret_cast<const float*>(p);
+}
+OP int loadi(const char* p) {
+    return *reinterpret_cast<const int*>(p);
+}
 
 /// An offset into constants, kept inside them.
-OP int inside(int offset, int bytes, int size) { return unsigned(offset) <= unsigned(size - bytes) ? offset : 0; }
-OP I inside(I offset, int bytes, int size) { return sel(leu(offset, V(size - bytes)), offset, I{}); }
+OP int inside(int offset, int bytes, int size) {
+    return unsigned(offset) <= unsigned(size - bytes) ? offset : 0;
+}
+OP I inside(I offset, int bytes, int size) {
+    return sel(leu(offset, V(size - bytes)), offset, I{});
+}
 
 /// Where bytes of a buffer lie, or zeros when they lie outside.
 OP const char* at(const ResourceView& v, int offset, unsigned bytes) {
@@ -467,7 +751,9 @@ OP F gatherf(const char* base, I offset, I m) {
 OP I gatheri(const char* base, I offset, I m) {
     return __builtin_ia32_gathersiv8si(I{}, reinterpret_cast<const int*>(base), offset, m, 1);
 }
-OP char* data(const ResourceView& v) { return reinterpret_cast<char*>(v.Data); }
+OP char* data(const ResourceView& v) {
+    return reinterpret_cast<char*>(v.Data);
+}
 
 OP void scatter(char* base, I offset, I value, I m) {
     for (unsigned set = bits(m); set; set &= set - 1) {
@@ -475,7 +761,9 @@ OP void scatter(char* base, I offset, I value, I m) {
         *reinterpret_cast<int*>(base + unsigned(offset[i])) = value[i];
     }
 }
-OP void scatter(char* base, I offset, F value, I m) { scatter(base, offset, I(value), m); }
+OP void scatter(char* base, I offset, F value, I m) {
+    scatter(base, offset, I(value), m);
+}
 
 template <AtomicOperation kOperation>
 OP int atomic(int* p, int value, int expected) {
@@ -515,7 +803,9 @@ OP I pick(const I* array, I index, int size) {
     const I in = sel(ltu(index, V(size)), index, I{});
     return gatheri(reinterpret_cast<const char*>(array), in * 32 + I{0, 4, 8, 12, 16, 20, 24, 28}, V(true));
 }
-OP I pick(const I* array, int index, int size) { return array[unsigned(index) < unsigned(size) ? index : 0]; }
+OP I pick(const I* array, int index, int size) {
+    return array[unsigned(index) < unsigned(size) ? index : 0];
+}
 OP void put(I* array, I index, int size, I value, I m) {
     scatter(reinterpret_cast<char*>(array), index * 32 + I{0, 4, 8, 12, 16, 20, 24, 28}, value,
             m & ltu(index, V(size)));
@@ -528,7 +818,9 @@ OP I pick(const int* table, I index, int size) {
     const I in = sel(ltu(index, V(size)), index, I{});
     return gatheri(reinterpret_cast<const char*>(table), in * 4, V(true));
 }
-OP int pick(const int* table, int index, int size) { return table[unsigned(index) < unsigned(size) ? index : 0]; }
+OP int pick(const int* table, int index, int size) {
+    return table[unsigned(index) < unsigned(size) ? index : 0];
+}
 
 OP TexelPlace moved(TexelPlace place, int x, int y, int z) {
     return {place.X + x, place.Y + y, place.Z + z, place.Level};

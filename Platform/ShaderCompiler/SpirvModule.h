@@ -16,7 +16,7 @@ using Id = std::uint32_t;
 
 struct Instruction {
     spv::Op Op = spv::OpNop;
-    Id Type = 0, Result = 0;        // 0: none
+    Id Type = 0, Result = 0;         // 0: none
     std::vector<std::uint32_t> Args; // the operands after type and result
 };
 
@@ -39,11 +39,11 @@ enum class TypeKind : std::uint8_t {
 struct TypeInfo {
     TypeKind Kind = TypeKind::Void;
     bool Signed = false;
-    Id Element = 0;                                  // of vectors, matrices, arrays and pointers; an image's sampled type
-    std::uint32_t Count = 0;                         // components, columns or elements
-    std::vector<Id> Members;                         // of structures
+    Id Element = 0;          // of vectors, matrices, arrays and pointers; an image's sampled type
+    std::uint32_t Count = 0; // components, columns or elements
+    std::vector<Id> Members; // of structures
     spv::StorageClass Storage = spv::StorageClassMax; // of pointers
-    spv::Dim Dimension = spv::Dim2D;                 // of images
+    spv::Dim Dimension = spv::Dim2D;                  // of images
     bool Arrayed = false, Writable = false;
 };
 

@@ -16,11 +16,13 @@ std::byte* TexelOf(const ResourceView& view, const TexelPlace& place, int lane, 
     if (view.Kind == ViewKind::Buffer)
         return std::uint64_t(x + 1) * bytes <= view.Size && x != ~0u ? view.Data + std::uint64_t(x) * bytes : nullptr;
     const auto level = std::uint32_t(place.Level[lane]);
-    if (view.Kind < ViewKind::Texture1D || view.Kind > ViewKind::TextureCube || level >= view.LevelCount) return nullptr;
+    if (view.Kind < ViewKind::Texture1D || view.Kind > ViewKind::TextureCube || level >= view.LevelCount)
+        return nullptr;
     const TextureLevel& mip = view.Levels[level];
     const std::uint32_t slices = view.Kind == ViewKind::Texture3D ? mip.Depth : view.SliceCount;
     if (x >= mip.Width || y >= mip.Height || z >= slices) return nullptr;
-    return mip.Data + (view.FirstSlice + z) * mip.SlicePitch + std::uint64_t(y) * mip.RowPitch + std::uint64_t(x) * bytes;
+    return mip.Data + (view.FirstSlice + z) * mip.SlicePitch + std::uint64_t(y) * mip.RowPitch +
+           std::uint64_t(x) * bytes;
 }
 
 float LinearToSrgb(float x) {
@@ -57,7 +59,8 @@ void WriteTexel(std::byte* texel, const float value[4]) {
         if constexpr (kFormat == RGB10A2Unorm)
             for (int i = 0; i < 4; ++i) word |= steps(value[i], i < 3 ? 1023 : 3) << (10 * i);
         else if constexpr (kFormat == RGB10A2Uint)
-            for (int i = 0; i < 4; ++i) word |= (std::bit_cast<std::uint32_t>(value[i]) & (i < 3 ? 1023 : 3)) << (10 * i);
+            for (int i = 0; i < 4; ++i)
+                word |= (std::bit_cast<std::uint32_t>(value[i]) & (i < 3 ? 1023 : 3)) << (10 * i);
         else if constexpr (kFormat == RG11B10Float)
             word = ToSmallFloat(value[0], 6) | ToSmallFloat(value[1], 6) << 11 | ToSmallFloat(value[2], 5) << 22;
         else if constexpr (kFormat == A8Unorm)
@@ -109,8 +112,7 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
                 } else {
                     there = Int8{};
                 }
-                for (int i = 0; i < 4; ++i)
-                    result[i] = Select(here, AsFloat(AsInt(texels[i]) & there), result[i]);
+                for (int i = 0; i < 4; ++i) result[i] = Select(here, AsFloat(AsInt(texels[i]) & there), result[i]);
             }
         }
     });
@@ -121,7 +123,8 @@ void StoreTexels(const ResourceView& view, const TexelPlace& place, const Float8
         for (std::uint32_t rest = lanes; rest; rest &= rest - 1) {
             const int lane = __builtin_ctz(rest);
             const float texel[4] = {value[0][lane], value[1][lane], value[2][lane], value[3][lane]};
-            if (std::byte* target = TexelOf(view, place, lane, LayoutOf(kFormat).Bytes)) WriteTexel<kFormat>(target, texel);
+            if (std::byte* target = TexelOf(view, place, lane, LayoutOf(kFormat).Bytes))
+                WriteTexel<kFormat>(target, texel);
         }
     });
 }
@@ -140,17 +143,38 @@ Int8 ChangeTexels(const ResourceView& view, const TexelPlace& place, AtomicOpera
             std::int32_t after = operand;
             const auto unsignedBefore = std::uint32_t(before), unsignedOperand = std::uint32_t(operand);
             switch (operation) {
-            case AtomicOperation::Add: after = std::int32_t(unsignedBefore + unsignedOperand); break;
-            case AtomicOperation::Sub: after = std::int32_t(unsignedBefore - unsignedOperand); break;
-            case AtomicOperation::And: after = before & operand; break;
-            case AtomicOperation::Or: after = before | operand; break;
-            case AtomicOperation::Xor: after = before ^ operand; break;
-            case AtomicOperation::Exchange: break;
-            case AtomicOperation::CompareExchange: after = before == expected[lane] ? operand : before; break;
-            case AtomicOperation::Min: after = std::min(before, operand); break;
-            case AtomicOperation::Max: after = std::max(before, operand); break;
-            case AtomicOperation::UMin: after = std::int32_t(std::min(unsignedBefore, unsignedOperand)); break;
-            case AtomicOperation::UMax: after = std::int32_t(std::max(unsignedBefore, unsignedOperand)); break;
+            case AtomicOperation::Add:
+                after = std::int32_t(unsignedBefore + unsignedOperand);
+                break;
+            case AtomicOperation::Sub:
+                after = std::int32_t(unsignedBefore - unsignedOperand);
+                break;
+            case AtomicOperation::And:
+                after = before & operand;
+                break;
+            case AtomicOperation::Or:
+                after = before | operand;
+                break;
+            case AtomicOperation::Xor:
+                after = before ^ operand;
+                break;
+            case AtomicOperation::Exchange:
+                break;
+            case AtomicOperation::CompareExchange:
+                after = before == expected[lane] ? operand : before;
+                break;
+            case AtomicOperation::Min:
+                after = std::min(before, operand);
+                break;
+            case AtomicOperation::Max:
+                after = std::max(before, operand);
+                break;
+            case AtomicOperation::UMin:
+                after = std::int32_t(std::min(unsignedBefore, unsignedOperand));
+                break;
+            case AtomicOperation::UMax:
+                after = std::int32_t(std::max(unsignedBefore, unsignedOperand));
+                break;
             }
             if (after == before || texel.compare_exchange_weak(before, after, std::memory_order_relaxed)) break;
         }

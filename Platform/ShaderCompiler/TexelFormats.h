@@ -76,51 +76,86 @@ constexpr TexelLayout LayoutOf(TexelFormat format) {
     using enum TexelFormat;
     using enum ComponentKind;
     switch (format) {
-    case RGBA32Float: return {32, 4, Float, 16};
+    case RGBA32Float:
+        return {32, 4, Float, 16};
     case RGBA32Typeless:
     case RGBA32Uint:
-    case RGBA32Sint: return {32, 4, Uint, 16};
-    case RGB32Float: return {32, 3, Float, 12};
+    case RGBA32Sint:
+        return {32, 4, Uint, 16};
+    case RGB32Float:
+        return {32, 3, Float, 12};
     case RGB32Typeless:
     case RGB32Uint:
-    case RGB32Sint: return {32, 3, Uint, 12};
-    case RGBA16Float: return {16, 4, Half, 8};
-    case RGBA16Unorm: return {16, 4, Unorm, 8};
-    case RGBA16Uint: return {16, 4, Uint, 8};
-    case RGBA16Snorm: return {16, 4, Snorm, 8};
-    case RGBA16Sint: return {16, 4, Sint, 8};
-    case RG32Float: return {32, 2, Float, 8};
+    case RGB32Sint:
+        return {32, 3, Uint, 12};
+    case RGBA16Float:
+        return {16, 4, Half, 8};
+    case RGBA16Unorm:
+        return {16, 4, Unorm, 8};
+    case RGBA16Uint:
+        return {16, 4, Uint, 8};
+    case RGBA16Snorm:
+        return {16, 4, Snorm, 8};
+    case RGBA16Sint:
+        return {16, 4, Sint, 8};
+    case RG32Float:
+        return {32, 2, Float, 8};
     case RG32Typeless:
     case RG32Uint:
-    case RG32Sint: return {32, 2, Uint, 8};
-    case RGBA8Unorm: return {8, 4, Unorm, 4};
-    case RGBA8Uint: return {8, 4, Uint, 4};
-    case RGBA8Snorm: return {8, 4, Snorm, 4};
-    case RGBA8Sint: return {8, 4, Sint, 4};
-    case RG16Float: return {16, 2, Half, 4};
-    case RG16Unorm: return {16, 2, Unorm, 4};
-    case RG16Uint: return {16, 2, Uint, 4};
-    case RG16Snorm: return {16, 2, Snorm, 4};
-    case RG16Sint: return {16, 2, Sint, 4};
+    case RG32Sint:
+        return {32, 2, Uint, 8};
+    case RGBA8Unorm:
+        return {8, 4, Unorm, 4};
+    case RGBA8Uint:
+        return {8, 4, Uint, 4};
+    case RGBA8Snorm:
+        return {8, 4, Snorm, 4};
+    case RGBA8Sint:
+        return {8, 4, Sint, 4};
+    case RG16Float:
+        return {16, 2, Half, 4};
+    case RG16Unorm:
+        return {16, 2, Unorm, 4};
+    case RG16Uint:
+        return {16, 2, Uint, 4};
+    case RG16Snorm:
+        return {16, 2, Snorm, 4};
+    case RG16Sint:
+        return {16, 2, Sint, 4};
     case D32Float:
-    case R32Float: return {32, 1, Float, 4};
+    case R32Float:
+        return {32, 1, Float, 4};
     case R32Typeless:
     case R32Uint:
-    case R32Sint: return {32, 1, Uint, 4};
-    case RG8Unorm: return {8, 2, Unorm, 2};
-    case RG8Uint: return {8, 2, Uint, 2};
-    case RG8Snorm: return {8, 2, Snorm, 2};
-    case RG8Sint: return {8, 2, Sint, 2};
-    case R16Float: return {16, 1, Half, 2};
+    case R32Sint:
+        return {32, 1, Uint, 4};
+    case RG8Unorm:
+        return {8, 2, Unorm, 2};
+    case RG8Uint:
+        return {8, 2, Uint, 2};
+    case RG8Snorm:
+        return {8, 2, Snorm, 2};
+    case RG8Sint:
+        return {8, 2, Sint, 2};
+    case R16Float:
+        return {16, 1, Half, 2};
     case D16Unorm:
-    case R16Unorm: return {16, 1, Unorm, 2};
-    case R16Uint: return {16, 1, Uint, 2};
-    case R16Snorm: return {16, 1, Snorm, 2};
-    case R16Sint: return {16, 1, Sint, 2};
-    case R8Unorm: return {8, 1, Unorm, 1};
-    case R8Uint: return {8, 1, Uint, 1};
-    case R8Snorm: return {8, 1, Snorm, 1};
-    case R8Sint: return {8, 1, Sint, 1};
+    case R16Unorm:
+        return {16, 1, Unorm, 2};
+    case R16Uint:
+        return {16, 1, Uint, 2};
+    case R16Snorm:
+        return {16, 1, Snorm, 2};
+    case R16Sint:
+        return {16, 1, Sint, 2};
+    case R8Unorm:
+        return {8, 1, Unorm, 1};
+    case R8Uint:
+        return {8, 1, Uint, 1};
+    case R8Snorm:
+        return {8, 1, Snorm, 1};
+    case R8Sint:
+        return {8, 1, Sint, 1};
     case RGB10A2Unorm:
     case RGB10A2Uint:
     case RG11B10Float:
@@ -129,8 +164,10 @@ constexpr TexelLayout LayoutOf(TexelFormat format) {
     case BGRA8Unorm:
     case BGRX8Unorm:
     case BGRA8Srgb:
-    case BGRX8Srgb: return {0, 4, Unorm, std::uint8_t(format == A8Unorm ? 1 : 4)};
-    default: return {0, 0, Uint, 0};
+    case BGRX8Srgb:
+        return {0, 4, Unorm, std::uint8_t(format == A8Unorm ? 1 : 4)};
+    default:
+        return {0, 0, Uint, 0};
     }
 }
 
@@ -187,8 +224,8 @@ inline void ReadTexels(const std::byte* base, Int8 offset, Float8 out[4]) {
             else
                 out[i] = AsFloat(kLayout.Kind == ComponentKind::Sint ? extended : plain);
         }
-    } else if constexpr (kFormat == RGBA8Srgb || kFormat == BGRA8Srgb || kFormat == BGRX8Srgb || kFormat == BGRA8Unorm ||
-                         kFormat == BGRX8Unorm) {
+    } else if constexpr (kFormat == RGBA8Srgb || kFormat == BGRA8Srgb || kFormat == BGRX8Srgb ||
+                         kFormat == BGRA8Unorm || kFormat == BGRX8Unorm) {
         constexpr bool kSwapped = kFormat != RGBA8Srgb, kOpaque = kFormat == BGRX8Srgb || kFormat == BGRX8Unorm;
         const Int8 word = GatherWords(base, offset);
         for (int i = 0; i < 3; ++i) {
@@ -223,7 +260,8 @@ inline decltype(auto) WithFormat(std::uint16_t format, Function&& function) {
     using enum TexelFormat;
     switch (TexelFormat(format)) {
 #define FORMAT(name)                                                                                                   \
-    case name: return function.template operator()<name>();
+    case name:                                                                                                         \
+        return function.template operator()<name>();
         FORMAT(RGBA32Typeless)
         FORMAT(RGBA32Float)
         FORMAT(RGBA32Uint)
@@ -279,7 +317,8 @@ inline decltype(auto) WithFormat(std::uint16_t format, Function&& function) {
         FORMAT(BGRA8Srgb)
         FORMAT(BGRX8Srgb)
 #undef FORMAT
-    default: return function.template operator()<Unknown>();
+    default:
+        return function.template operator()<Unknown>();
     }
 }
 

@@ -7,7 +7,9 @@ namespace {
 
 constexpr std::uint32_t kRow = 16; // bytes in a row of constants
 
-std::uint32_t ToRow(std::uint32_t offset) { return (offset + kRow - 1) / kRow * kRow; }
+std::uint32_t ToRow(std::uint32_t offset) {
+    return (offset + kRow - 1) / kRow * kRow;
+}
 
 } // namespace
 
@@ -16,8 +18,10 @@ std::uint32_t TypeLayout::SizeOf(Id id, Packing packing, bool transposed) const 
     switch (type.Kind) {
     case TypeKind::Bool:
     case TypeKind::Int:
-    case TypeKind::Float: return packing == Packing::Slots ? 1 : 4;
-    case TypeKind::Vector: return type.Count * SizeOf(type.Element, packing);
+    case TypeKind::Float:
+        return packing == Packing::Slots ? 1 : 4;
+    case TypeKind::Vector:
+        return type.Count * SizeOf(type.Element, packing);
     case TypeKind::Matrix: {
         const std::uint32_t rows = m_Module.Type(type.Element).Count, unit = packing == Packing::Slots ? 1 : 4;
         if (packing != Packing::Constants) return type.Count * rows * unit;
@@ -25,14 +29,16 @@ std::uint32_t TypeLayout::SizeOf(Id id, Packing packing, bool transposed) const 
     }
     case TypeKind::Array:
         return (type.Count - 1) * StrideOf(id, packing, transposed) + SizeOf(type.Element, packing, transposed);
-    case TypeKind::RuntimeArray: return 0;
+    case TypeKind::RuntimeArray:
+        return 0;
     case TypeKind::Struct: {
         if (type.Members.empty()) return 0;
         const auto last = std::uint32_t(type.Members.size() - 1);
         return MemberOffset(id, last, packing) +
                SizeOf(type.Members[last], packing, m_Module.DecorationsOf(id, last).Transposed);
     }
-    default: throw std::runtime_error("a resource can't be stored in memory");
+    default:
+        throw std::runtime_error("a resource can't be stored in memory");
     }
 }
 
@@ -80,7 +86,9 @@ void TypeLayout::AppendLeaves(Id id, Packing packing, bool transposed, std::uint
     switch (type.Kind) {
     case TypeKind::Bool:
     case TypeKind::Int:
-    case TypeKind::Float: leaves.push_back({offset, type.Kind}); break;
+    case TypeKind::Float:
+        leaves.push_back({offset, type.Kind});
+        break;
     case TypeKind::Vector:
     case TypeKind::Array: {
         const std::uint32_t stride = StrideOf(id, packing, transposed);
@@ -102,7 +110,8 @@ void TypeLayout::AppendLeaves(Id id, Packing packing, bool transposed, std::uint
             AppendLeaves(type.Members[i], packing, m_Module.DecorationsOf(id, i).Transposed,
                          offset + MemberOffset(id, i, packing), leaves);
         break;
-    default: throw std::runtime_error("a resource can't be stored in memory");
+    default:
+        throw std::runtime_error("a resource can't be stored in memory");
     }
 }
 
