@@ -91,8 +91,10 @@ bool Application::RunFrame() {
         Update(m_FrameTime);
         BurnCpuTime();
     }
-    { const SceneView view = BuildScene(); }
-    m_DebugUi->EndFrame();
+    {
+        const SceneView view = BuildScene();
+        m_DebugUi->EndFrame();
+    }
     EndFrame();
     return true;
 }

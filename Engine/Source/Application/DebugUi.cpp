@@ -211,7 +211,7 @@ void DebugUi::BeginFrame(RenderSize size, float frameTime) {
 }
 
 void DebugUi::EndFrame() {
-    ImGui::EndFrame();
+    ImGui::Render();
 }
 
 } // namespace Engine

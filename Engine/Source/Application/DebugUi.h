@@ -12,8 +12,8 @@ class Window;
 
 namespace Engine {
 
-/// Feeds the debug windows (Dear ImGui) with the main window's input. Between BeginFrame and the renderer's drawing any
-/// code may open windows.
+/// Feeds the debug windows (Dear ImGui) with the main window's input. Between BeginFrame and EndFrame any code may
+/// open windows.
 class DebugUi {
 public:
     explicit DebugUi(Platform::Window& window);
@@ -27,6 +27,7 @@ public:
     void SetGamepad(const GamepadState& pad, bool free);
 
     void BeginFrame(RenderSize size, float frameTime);
+    /// The windows are complete: ImGui::GetDrawData has them for the renderer.
     void EndFrame();
 
 private:

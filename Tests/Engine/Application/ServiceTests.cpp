@@ -1,4 +1,5 @@
 #include "Application/FileWatcher.h"
+#include "Application/RenderOptionsApply.h"
 #include "Application/RenderSizes.h"
 #include "Application/SunAndSky.h"
 #include "Support/TemporaryFolder.h"
@@ -70,6 +71,34 @@ TEST(SunAndSky, FollowTheHour) {
     EXPECT_NEAR(midnight.Daylight, 0.06f, 1e-6f);
     EXPECT_EQ(at(25).SunDirection.x, at(1).SunDirection.x);
     EXPECT_NEAR(at(-1).SunDirection.x, at(23).SunDirection.x, 1e-6f);
+}
+
+TEST(RenderOptionsApply, SpeaksTheRenderersLanguage) {
+    // The defaults of both records mean the same, but for the target that only options know.
+    const RendererSettings defaults = ToRendererSettings({}, {}, 0);
+    EXPECT_EQ(defaults.Post.PeakBrightness, 1000);
+    EXPECT_EQ(defaults.Ssao.Samples, SsaoSettings{}.Samples);
+    EXPECT_EQ(defaults.RayTracing.MaxBounces, 6u);
+    EXPECT_EQ(defaults.DynamicResolution.TargetFps, 60);
+
+    RenderOptions options;
+    options.AutoExposure = false;
+    options.Exposure = 1.5f;
+    options.RenderScale = 67;
+    options.CameraFeeds = 0;
+    options.TexturePoolMB = 512;
+    options.RaytracedRefraction = false;
+    RendererSettings current;
+    current.ReflectionProbes.CapturesPerFrame = 7;
+    const RendererSettings settings = ToRendererSettings(options, current, 600);
+    EXPECT_EQ(settings.Post.ManualExposure, 1.5f);
+    EXPECT_EQ(settings.Post.ExposureCompensation, 0);
+    EXPECT_FLOAT_EQ(settings.Post.RenderScale, 0.67f);
+    EXPECT_EQ(settings.Post.PeakBrightness, 600);
+    EXPECT_FALSE(settings.CameraFeeds.Enabled || settings.RayTracing.Refraction);
+    EXPECT_TRUE(settings.RayTracing.Reflections);
+    EXPECT_EQ(settings.Textures.PoolBytes, 512u << 20);
+    EXPECT_EQ(settings.ReflectionProbes.CapturesPerFrame, 7u) << "not the player's to choose";
 }
 
 } // namespace
