@@ -169,6 +169,7 @@ void HandleSignal(int signal, siginfo_t* info, void* userContext) {
 
     const mcontext_t& context = static_cast<const ucontext_t*>(userContext)->uc_mcontext;
     s_Crash.ThreadId = CurrentThreadId();
+    s_Crash.Signal = signal;
     SaveRegisters(s_Crash, context);
     if (signal == SIGABRT)
         s_Crash.Cause = FatalCause::Abort;

@@ -35,6 +35,7 @@ enum class FatalCause { None, Terminate, PureCall, Abort };
 struct Crash {
     FatalCause Cause = FatalCause::None; ///< None: the exception below.
     ExceptionRecord Exception;
+    int Signal = 0; ///< By which the system told of the exception.
     std::uint32_t ThreadId = 0;
     std::array<const void*, 64> Stack{}; ///< Innermost first.
     int StackSize = 0;

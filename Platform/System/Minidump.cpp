@@ -1,5 +1,6 @@
 #include "Platform/System/Crash.h"
 #include "Platform/System/Files.h"
+#include "Platform/System/Process.h"
 #include "Platform/System/Processor.h"
 #include "Platform/System/SafeMemory.h"
 
@@ -85,7 +86,19 @@ struct Context {
 static_assert(sizeof(Header) == 32 && sizeof(ThreadRecord) == 48 && sizeof(ModuleRecord) == 108);
 static_assert(sizeof(ExceptionStream) == 168 && sizeof(SystemStream) == 56 && sizeof(Context) == 1232);
 
-enum StreamType { kThreads = 3, kModules = 4, kMemory = 5, kException = 6, kSystem = 7, kThreadNames = 24 };
+struct ProcessStream {
+    std::uint32_t Size = 24, Known = 1; ///< 1: only the id is known.
+    std::uint32_t ProcessId = 0, Times[3] = {};
+};
+enum StreamType {
+    kThreads = 3,
+    kModules = 4,
+    kMemory = 5,
+    kException = 6,
+    kSystem = 7,
+    kProcess = 15,
+    kThreadNames = 24
+};
 
 /// The file as it grows. What is added gets its place, which other records then name.
 class DumpFile {
@@ -242,6 +255,9 @@ int WriteMinidump(const std::filesystem::path& path, const Crash& crash) {
     SystemStream system;
     system.Processors = static_cast<std::uint8_t>(std::min(LogicalProcessorCount(), 255));
     dump.AddStream(kSystem, dump.Add(system));
+    ProcessStream process;
+    process.ProcessId = ProcessId();
+    dump.AddStream(kProcess, dump.Add(process));
 
     Context context;
     std::copy(crash.Registers.begin(), crash.Registers.end(), context.Registers);
@@ -252,7 +268,7 @@ int WriteMinidump(const std::filesystem::path& path, const Crash& crash) {
     if (crash.Cause == FatalCause::None) {
         ExceptionStream exception;
         exception.ThreadId = crash.ThreadId;
-        exception.Code = crash.Exception.Code;
+        exception.Code = static_cast<std::uint32_t>(crash.Signal); // What debuggers expect in this system's dumps.
         exception.Address = reinterpret_cast<std::uint64_t>(crash.Exception.Address);
         exception.InformationCount = static_cast<std::uint32_t>(crash.Exception.InformationCount);
         std::copy(crash.Exception.Information.begin(), crash.Exception.Information.end(), exception.Information);

@@ -1,6 +1,7 @@
 #include "Core/JobSystem.h"
 
 #include "Core/Profile.h"
+#include "Platform/System/Crash.h"
 #include "Platform/System/Processor.h"
 #include "Platform/System/Threads.h"
 
@@ -144,6 +145,7 @@ bool WaitForWork() {
 void RunWorker(int thread) {
     t_Thread = t_LastVictim = thread;
     Platform::SetThreadName(fmt::format("Job worker {}", thread));
+    Platform::GuardThreadStack();
     do {
         while (JobSystem::RunOneJob(thread)) {
         }
