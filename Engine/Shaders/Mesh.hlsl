@@ -37,8 +37,9 @@ VertexOutput VSMain(VertexInput input) {
     const float4 world = mul(float4(input.Position, 1), World);
     output.Position = mul(world, ViewProjection);
     output.World = world.xyz;
-    output.Normal = mul(input.Normal, (float3x3)World);
-    output.Tangent = float4(mul(input.Tangent.xyz, (float3x3)World), input.Tangent.w);
+    const float3x3 axes = (float3x3)World;
+    output.Normal = TransformNormal(input.Normal, axes[0], axes[1], axes[2]);
+    output.Tangent = float4(mul(input.Tangent.xyz, axes), input.Tangent.w);
     output.Uv = input.Uv;
 
     const float4 p = float4(input.Previous, 1);

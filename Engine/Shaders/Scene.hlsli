@@ -32,8 +32,9 @@ struct Surface {
     int IndexBuffer;
     int2 Textures0; // base colour, metallic and roughness
     int3 Textures1; // normal, occlusion, emissive
+    uint Transform; // byte offset of the item's axes in the same buffer
     uint Flags;
-    uint FirstLight; // byte offset into the same buffer
+    uint FirstLight; // byte offset in the same buffer
     uint LightListLength;
     uint Unused;
 };
@@ -89,12 +90,20 @@ Surface LoadSurface(uint item) {
     s.Textures0 = d.zw;
     const uint4 e = Items.Load4(at + 80);
     s.Textures1 = asint(e.xyz);
+    s.Transform = e.w;
     const uint4 f = Items.Load4(at + 96);
     s.Flags = f.x;
     s.FirstLight = f.y;
     s.LightListLength = f.z;
     s.Unused = f.w;
     return s;
+}
+
+// A normal under a transform that may stretch or mirror.
+float3 TransformNormal(float3 normal, float3 x, float3 y, float3 z) {
+    const float3 yz = cross(y, z);
+    const float side = dot(x, yz) < 0 ? -1 : 1;
+    return (normal.x * yz + normal.y * cross(z, x) + normal.z * cross(x, y)) * side;
 }
 
 // 0..63, spread evenly over each 8 x 8 pixels.

@@ -19,7 +19,7 @@ struct SurfaceRecord {
     float Occlusion;
     std::int32_t VertexBuffer, IndexBuffer;
     std::int32_t Textures[5];
-    std::uint32_t Padding;
+    std::uint32_t Transform; ///< Byte offset of the item's axes, for rays that hit it.
     std::uint32_t Flags;
     std::uint32_t FirstLight, LightCount; ///< Byte offset behind the records, and length of the item's light list.
     std::uint32_t Unused;
@@ -50,16 +50,21 @@ void Renderer::Impl::BuildInstances(const SceneView& view, FrameContext& frame) 
     const std::size_t count = view.Items.size();
     const std::size_t lightBytes = m_View.Lights.size() * sizeof(std::uint32_t);
 
-    // Behind the records lies one list of lights an item, at its full length: jobs then need no common counter.
-    frame.Instances.Reserve(Device(), std::max<std::size_t>(count, 1) * (sizeof(SurfaceRecord) + lightBytes),
+    // Behind the records lie the items' axes and one list of lights each, at its full length: jobs then need no common
+    // counter.
+    constexpr std::size_t kAxesBytes = 3 * sizeof(XMFLOAT4);
+    frame.Instances.Reserve(Device(),
+                            std::max<std::size_t>(count, 1) * (sizeof(SurfaceRecord) + kAxesBytes + lightBytes),
                             "Instance Data", frame.Retire);
     std::byte* data = frame.Instances.Data();
     ParallelFor("Instances", static_cast<int>(count), 256, [&](int first, int end) {
         for (int i = first; i < end; ++i) {
             const GreyboxPart& item = view.Items[i];
             SurfaceRecord record = DescribeSurface(item);
+            record.Transform = static_cast<std::uint32_t>(count * sizeof record + i * kAxesBytes);
+            std::memcpy(data + record.Transform, item.World.m, kAxesBytes);
             if (m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && lightBytes) {
-                record.FirstLight = static_cast<std::uint32_t>(count * sizeof record + i * lightBytes);
+                record.FirstLight = static_cast<std::uint32_t>(count * (sizeof record + kAxesBytes) + i * lightBytes);
                 auto* list = reinterpret_cast<std::uint32_t*>(data + record.FirstLight);
                 const Bounds box = TransformBounds(item.World, m_Meshes.Entries[item.Mesh].Box);
                 for (std::uint32_t light = 0; light < m_View.Lights.size(); ++light)

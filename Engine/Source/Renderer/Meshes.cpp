@@ -17,6 +17,11 @@ constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RE
 constexpr D3D12_RESOURCE_STATES kMeshRead =
     D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER | D3D12_RESOURCE_STATE_INDEX_BUFFER | kShaderRead;
 
+/// Shaders read raw buffers 16 bytes at a time, so the last ones must be whole.
+std::uint64_t ViewBytes(std::uint64_t bytes) {
+    return std::max<std::uint64_t>(RHI::AlignUp(bytes, 16), 16);
+}
+
 D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
     D3D12_RESOURCE_BARRIER barrier{};
     barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
@@ -54,8 +59,7 @@ MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertice
     const std::uint64_t vertexBytes = vertices.size_bytes(), indexBytes = indices.size_bytes();
     const auto createBuffer = [this](std::uint64_t size, D3D12_RESOURCE_FLAGS flags, D3D12_RESOURCE_STATES state,
                                      const char* bufferName) {
-        return RHI::CreateBuffer(Device(), std::max<std::uint64_t>(size, 4), D3D12_HEAP_TYPE_DEFAULT, flags, state,
-                                 bufferName);
+        return RHI::CreateBuffer(Device(), ViewBytes(size), D3D12_HEAP_TYPE_DEFAULT, flags, state, bufferName);
     };
 
     MeshEntry mesh;
@@ -101,8 +105,8 @@ MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertice
 
     mesh.VertexSlot = m_Bindless.Allocate();
     mesh.IndexSlot = m_Bindless.Allocate();
-    m_Bindless.SetBuffer(mesh.VertexSlot, mesh.VertexBuffer.Get(), vertexBytes);
-    m_Bindless.SetBuffer(mesh.IndexSlot, mesh.IndexBuffer.Get(), indexBytes);
+    m_Bindless.SetBuffer(mesh.VertexSlot, mesh.VertexBuffer.Get(), ViewBytes(vertexBytes));
+    m_Bindless.SetBuffer(mesh.IndexSlot, mesh.IndexBuffer.Get(), ViewBytes(indexBytes));
 
     ++m_Meshes.Count;
     m_Meshes.Bytes += mesh.Bytes;
