@@ -120,7 +120,9 @@ private:
     }
     /// Leaves a breadcrumb for the device-lost report.
     void Note(D3D12_AUTO_BREADCRUMB_OP operation) {
-        if (m_NoteOperations && m_Recording && !m_Closed) m_Recording->Operations.push_back(operation);
+        if (!m_NoteOperations || !m_Recording || m_Closed) return;
+        m_Recording->Operations.push_back(operation);
+        m_Recording->Add(Command::Marker{operation});
     }
 
     void SetSignature(ID3D12RootSignature* signature, bool compute);

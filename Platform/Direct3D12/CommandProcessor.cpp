@@ -440,7 +440,7 @@ std::optional<DrawCall> CommandProcessor::PrepareDraw(UINT count, bool indexed) 
                                "a draw");
         if (const TargetView& view = targets.Depth; view.Target && m_Pipeline->DepthTest)
             m_Checker->Use(*view.Target, view.Level, 1, view.FirstSlice, 1,
-                           m_Pipeline->DepthWrite ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_COMMON,
+                           m_Pipeline->DepthWrite ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_DEPTH_READ,
                            "a draw");
     }
 

@@ -165,6 +165,7 @@ bool IsRead(UINT state) {
 /// Whether a resource in one state may be used as if it were in another.
 bool Allows(const Resource& resource, UINT state, UINT needed) {
     if ((state & needed) == needed && (needed || !state)) return true;
+    if (needed == D3D12_RESOURCE_STATE_DEPTH_READ && state == D3D12_RESOURCE_STATE_DEPTH_WRITE) return true;
     if (state != D3D12_RESOURCE_STATE_COMMON) return resource.IsBuffer() && IsRead(state) && IsRead(needed);
     // From the common state buffers go anywhere by themselves, textures to what only reads and to copies.
     return resource.IsBuffer() || IsRead(needed) || needed == D3D12_RESOURCE_STATE_COPY_DEST;

@@ -19,6 +19,9 @@ namespace {
 constexpr INT kForceOpaque = 0x1, kForceNonOpaque = 0x2, kAcceptFirstHit = 0x4, kSkipClosestHit = 0x8;
 constexpr INT kCullBack = 0x10, kCullFront = 0x20, kCullOpaque = 0x40, kCullNonOpaque = 0x80, kSkipTriangles = 0x100;
 
+/// Lets traces bring a function that judges hits.
+constexpr RTCSceneFlags kJudged = RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION;
+
 RTCDevice GetEmbree() {
     static const RTCDevice device = rtcNewDevice(nullptr);
     return device;
@@ -161,7 +164,7 @@ const char* SceneStructure::BuildMesh(Device& device,
         return "an update has other geometries than its source";
     auto part = update ? m_Part : std::make_shared<Part>();
     if (!update) {
-        rtcSetSceneFlags(part->Scene, dynamic ? RTC_SCENE_FLAG_DYNAMIC : RTC_SCENE_FLAG_NONE);
+        rtcSetSceneFlags(part->Scene, dynamic ? kJudged | RTC_SCENE_FLAG_DYNAMIC : kJudged);
         rtcSetSceneBuildQuality(part->Scene, dynamic ? RTC_BUILD_QUALITY_LOW : RTC_BUILD_QUALITY_MEDIUM);
     }
     for (UINT i = 0; i < geometries.size(); ++i) {
@@ -198,7 +201,7 @@ const char* SceneStructure::BuildInstances(Device& device,
         return "an update has another number of instances than its source";
 
     auto part = update ? m_Part : std::make_shared<Part>();
-    if (!update) rtcSetSceneFlags(part->Scene, RTC_SCENE_FLAG_DYNAMIC);
+    if (!update) rtcSetSceneFlags(part->Scene, kJudged | RTC_SCENE_FLAG_DYNAMIC);
     part->Instances.resize(inputs.NumDescs);
     part->Plain = true;
     for (UINT i = 0; i < inputs.NumDescs; ++i) {
