@@ -1,5 +1,6 @@
 #include "Core/ParallelFor.h"
 #include "Core/Profile.h"
+#include "Physics/BoxContacts.h"
 #include "Physics/CollisionWorld.h"
 #include "Physics/PhysicsStep.h"
 
@@ -47,9 +48,8 @@ void StaticManifolds::Add(const ContactManifold& manifold, std::uint32_t id, std
 void PhysicsStep::FindContacts() {
     const TraceScope trace("Physics narrowphase");
     m_Work.PairContacts.resize(m_Work.Pairs.size());
-    ParallelFor("Physics pairs", static_cast<int>(m_Work.Pairs.size()), 16, [this](int first, int end) {
-        for (int i = first; i < end; ++i) FindPairContacts(m_Work.Pairs[i], m_Work.PairContacts[i]);
-    });
+    ParallelFor("Physics pairs", static_cast<int>(m_Work.Pairs.size()), 16,
+                [this](int first, int end) { FindPairContacts(first, end); });
 
     m_Work.StaticContacts.resize(m_World.m_Bodies.size());
     const PlacedCapsule character(m_World.Character);
@@ -65,6 +65,25 @@ void PhysicsStep::FindContacts() {
                                     character.Box);
         }
     });
+}
+
+void PhysicsStep::FindPairContacts(int first, int end) {
+    BoxContacts boxes;
+    for (int i = first; i < end; ++i) {
+        const BodyPair& pair = m_Work.Pairs[i];
+        PairManifolds& contacts = m_Work.PairContacts[i];
+        const auto shapesA = m_Work.ShapesOf(pair.A), shapesB = m_Work.ShapesOf(pair.B);
+        if (shapesA.size() != 1 || shapesB.size() != 1 || shapesA[0].Shape->Kind != ShapeKind::Box ||
+            shapesB[0].Shape->Kind != ShapeKind::Box) {
+            FindPairContacts(pair, contacts);
+            continue;
+        }
+        contacts.Shapes[0] = contacts.Features[0] = 0;
+        boxes.Add({&shapesA[0], &shapesB[0],
+                   m_World.m_Bodies[pair.A].BoundsMargin + m_World.m_Bodies[pair.B].BoundsMargin,
+                   &contacts.Manifolds[0], &contacts.Count});
+    }
+    boxes.Finish();
 }
 
 void PhysicsStep::FindPairContacts(const BodyPair& pair, PairManifolds& contacts) const {
@@ -83,9 +102,9 @@ void PhysicsStep::FindPairContacts(const BodyPair& pair, PairManifolds& contacts
             const std::span<ContactManifold> room(found, PairManifolds::kMax - contacts.Count);
             int count = 0;
             if (a.Shape->IsConvex()) {
-                count = CollideWithCollider({a.Shape, a.Pose}, *b.Shape, b.Pose, margin, room);
+                count = CollideWithCollider(a, *b.Shape, b.Pose, margin, room);
             } else if (b.Shape->IsConvex()) {
-                count = CollideWithCollider({b.Shape, b.Pose}, *a.Shape, a.Pose, margin, room);
+                count = CollideWithCollider(b, *a.Shape, a.Pose, margin, room);
                 for (int i = 0; i < count; ++i) found[i].Normal = -found[i].Normal;
             }
             for (int i = 0; i < count; ++i) {
@@ -103,7 +122,7 @@ void PhysicsStep::FindStaticContacts(std::uint32_t index) {
     const bool meetsStatics = body.Mask & 1u << kLayerWorld;
     const auto shapes = m_Work.ShapesOf(index);
     for (std::size_t s = 0; s < shapes.size(); ++s) {
-        const ShapePose shape{shapes[s].Shape, shapes[s].Pose};
+        const ShapePose& shape = shapes[s];
         const Bounds box = shapes[s].Box.Grown(margin);
         ContactManifold manifold;
         if (m_World.GroundPlane && meetsStatics && box.Min.y <= 0 && CollidePlane(shape, kUp, 0, margin, manifold))
@@ -137,7 +156,7 @@ void PhysicsStep::FindCapsuleContacts(std::uint32_t index, const CollisionShape&
     for (std::size_t s = 0; s < shapes.size(); ++s) {
         ContactManifold manifold;
         if (capsuleBox.Overlaps(shapes[s].Box.Grown(margin)) &&
-            CollideConvex({shapes[s].Shape, shapes[s].Pose}, {&capsule, {center}}, reach + margin, manifold))
+            CollideConvex(shapes[s], {&capsule, {center}}, reach + margin, manifold))
             m_Work.StaticContacts[index].Add(manifold, StaticManifolds::kCharacter, s, 0, 0);
     }
 }

@@ -45,7 +45,7 @@ void AimAtTarget(PhysicsWorld::Body& body) {
 void PhysicsWorld::Work::AddShapes(const Body& body) {
     for (const BodyShape& part : body.Shapes) {
         const Engine::Pose pose = Compose(body.GetPose(), part.Local);
-        Shapes.push_back({&part.Shape, pose, part.Shape.WorldBounds(pose)});
+        Shapes.push_back({{&part.Shape, pose}, part.Shape.WorldBounds(pose)});
     }
     FirstShape.push_back(static_cast<std::uint32_t>(Shapes.size()));
 }

@@ -70,9 +70,7 @@ struct Island {
 
 struct PhysicsWorld::Work {
     /// A body's shape in the world, as of the start of the step.
-    struct PlacedShape {
-        const CollisionShape* Shape;
-        Engine::Pose Pose;
+    struct PlacedShape : ShapePose {
         Bounds Box;
     };
 
@@ -125,6 +123,7 @@ private:
     void WakeTouchedIslands();
 
     void FindContacts();
+    void FindPairContacts(int first, int end);
     void FindPairContacts(const BodyPair& pair, PairManifolds& contacts) const;
     void FindStaticContacts(std::uint32_t body);
     void FindCapsuleContacts(std::uint32_t body, const CollisionShape& capsule, const DirectX::XMFLOAT3& center,
