@@ -20,7 +20,7 @@ const std::unordered_map<int, const char*> kComponentWise = {
     {spv::OpISub, "-"},
     {spv::OpIMul, "*"},
     {spv::OpFRem, "fmod"},
-    {spv::OpFMod, "mod"},
+    {spv::OpFMod, "fmod"},
     {spv::OpUDiv, "divu"},
     {spv::OpUMod, "remu"},
     {spv::OpSDiv, "divi"},

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <stdexcept>
 
 namespace Platform::Shaders {
@@ -108,7 +109,11 @@ void ProgramInterface::AddElements(const SpirvModule& module, const Variable& va
 
     std::uint32_t& next = isInput ? InputSlots : OutputSlots;
     Slots[variable.Result] = next;
+    // The front end passes the elements of an array one by one, all with the semantic of the first.
     std::uint32_t semanticIndex = 0;
+    if (const auto name = module.Names.find(variable.Result); name != module.Names.end())
+        if (const std::size_t bracket = name->second.rfind('['); bracket != std::string::npos)
+            semanticIndex = std::uint32_t(std::strtoul(name->second.c_str() + bracket + 1, nullptr, 10));
     AddElement(module, module.Type(variable.Type).Element, decorations, stage, isInput, semanticIndex);
 }
 

@@ -524,10 +524,6 @@ OP T fmod(T a, T b) {
     return a - b * trunc(a / b);
 }
 template <typename T>
-OP T mod(T a, T b) {
-    return a - b * floor(a / b);
-}
-template <typename T>
 OP T lerp(T a, T b, T t) {
     return a + (b - a) * t;
 }

@@ -84,7 +84,9 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
         std::fill_n(result, 4, Float8{});
         return;
     }
-    WithFormat(view.Format, [&]<TexelFormat kFormat>() {
+    // Raw and structured buffers have no texels of their own: Platform.hlsli reads them as four words each.
+    const bool raw = buffer && (view.Format == 0 || TexelFormat(view.Format) == TexelFormat::R32Typeless);
+    WithFormat(raw ? std::uint16_t(TexelFormat::RGBA32Uint) : view.Format, [&]<TexelFormat kFormat>() {
         constexpr std::uint32_t kBytes = LayoutOf(kFormat).Bytes;
         if constexpr (kBytes == 0) {
             std::fill_n(result, 4, Float8{});

@@ -2,8 +2,10 @@
 
 #include "Platform/ShaderCompiler/ShaderCompiler.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <map>
 #include <tuple>

@@ -1,0 +1,261 @@
+#include "ShaderFixture.h"
+
+#include <bit>
+#include <cmath>
+#include <random>
+
+namespace Platform::Shaders {
+namespace {
+
+/// A texture of R32G32B32A32_FLOAT texels with random contents, its levels one after the other.
+struct RandomTexture {
+    std::vector<float> Texels;
+    std::vector<TextureLevel> Levels;
+    ResourceView View;
+
+    RandomTexture(ViewKind kind, std::uint32_t width, std::uint32_t height, std::uint32_t depth, std::uint32_t slices,
+                  std::uint32_t levels) {
+        std::size_t size = 0;
+        std::vector<std::size_t> places;
+        for (std::uint32_t i = 0; i < levels; ++i) {
+            TextureLevel level;
+            level.Width = std::max(width >> i, 1u);
+            level.Height = std::max(height >> i, 1u);
+            level.Depth = std::max(depth >> i, 1u);
+            level.RowPitch = level.Width * 16 + 64;
+            level.SlicePitch = std::uint64_t(level.RowPitch) * level.Height;
+            places.push_back(size);
+            size += level.SlicePitch / 4 * std::max(level.Depth, slices);
+            Levels.push_back(level);
+        }
+        Texels.resize(size);
+        std::mt19937 random(5);
+        for (float& texel : Texels) texel = float(random() % 1000) / 1000;
+        for (std::uint32_t i = 0; i < levels; ++i) Levels[i].Data = reinterpret_cast<std::byte*>(&Texels[places[i]]);
+        View.Kind = kind;
+        View.Format = 2;
+        View.Levels = Levels.data();
+        View.LevelCount = std::uint8_t(levels);
+        View.SliceCount = slices;
+    }
+
+    float At(int level, int x, int y, int z, int component) const {
+        const TextureLevel& mip = Levels[level];
+        return reinterpret_cast<const float*>(mip.Data + z * mip.SlicePitch + y * mip.RowPitch + x * 16)[component];
+    }
+};
+
+// The slow reference: one place, in doubles, by the book.
+int Wrapped(int texel, int size, Address mode) {
+    switch (mode) {
+    case Address::Wrap:
+        return ((texel % size) + size) % size;
+    case Address::Mirror: {
+        const int turn = ((texel % (2 * size)) + 2 * size) % (2 * size);
+        return turn < size ? turn : 2 * size - 1 - turn;
+    }
+    case Address::MirrorOnce:
+        return std::min(texel < 0 ? -1 - texel : texel, size - 1);
+    case Address::Border:
+        return texel < 0 || texel >= size ? -1 : texel;
+    default:
+        return std::clamp(texel, 0, size - 1);
+    }
+}
+
+double ReadSlowly(const RandomTexture& texture, const SamplerState& sampler, int level, std::array<double, 3> place,
+                  int slice, int component, Filter filter) {
+    const TextureLevel& mip = texture.Levels[level];
+    const int size[3] = {int(mip.Width), int(mip.Height), int(mip.Depth)};
+    const Address modes[3] = {sampler.U, sampler.V, sampler.W};
+    const int count = texture.View.Kind == ViewKind::Texture3D ? 3 : 2;
+    double sum = 0;
+    for (int corner = 0; corner < 8; ++corner) {
+        double weight = 1;
+        int texel[3] = {0, 0, slice};
+        bool border = false;
+        for (int i = 0; i < 3; ++i) {
+            const int side = corner >> i & 1;
+            if (i >= count || filter == Filter::Point) {
+                weight *= side ? 0 : 1;
+                if (i < count) texel[i] = Wrapped(int(std::floor(place[i] * size[i])), size[i], modes[i]);
+            } else {
+                const double x = place[i] * size[i] - 0.5, whole = std::floor(x);
+                weight *= side ? x - whole : 1 - (x - whole);
+                texel[i] = Wrapped(int(whole) + side, size[i], modes[i]);
+            }
+            border |= texel[i] < 0;
+        }
+        if (weight > 0)
+            sum += weight *
+                   (border ? sampler.Border[component] : texture.At(level, texel[0], texel[1], texel[2], component));
+    }
+    return sum;
+}
+
+TEST(ShaderTextureTest, SamplesLikeTheSlowReference) {
+    TestShader flat("cs_5_1", R"(
+        Texture2DArray<float4> image : register(t0); SamplerState state : register(s0);
+        StructuredBuffer<float4> places : register(t1); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(64, 1, 1)] void Main(uint id : SV_GroupIndex)
+        { results[id] = image.SampleLevel(state, places[id].xyz, places[id].w); })");
+    TestShader solid("cs_5_1", R"(
+        Texture3D image : register(t0); SamplerState state : register(s0);
+        StructuredBuffer<float4> places : register(t1); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(64, 1, 1)] void Main(uint id : SV_GroupIndex)
+        { results[id] = image.SampleLevel(state, places[id].xyz, places[id].w); })");
+    const RandomTexture array(ViewKind::Texture2D, 16, 11, 1, 3, 4), volume(ViewKind::Texture3D, 8, 5, 6, 1, 3);
+
+    for (Address mode : {Address::Wrap, Address::Mirror, Address::Clamp, Address::Border, Address::MirrorOnce})
+        for (Filter filter : {Filter::Point, Filter::Linear})
+            for (const bool is3D : {false, true}) {
+                const RandomTexture& texture = is3D ? volume : array;
+                TestShader& shader = is3D ? solid : flat;
+                SamplerState sampler;
+                sampler.U = sampler.V = sampler.W = mode;
+                sampler.Minify = sampler.Magnify = sampler.Mip = filter;
+                sampler.Border[1] = 0.5f;
+                std::vector<std::array<float, 4>> places(64), results(64);
+                std::mt19937 random(9);
+                const auto next = [&](float from, float to) {
+                    return from + (to - from) * float(random() % 4096 + 0.37f) / 4096;
+                };
+                for (auto& place : places)
+                    place = {next(-1.6f, 2.5f), next(-1.6f, 2.5f), is3D ? next(-1.5f, 2.5f) : float(random() % 4),
+                             next(-1, 4)};
+                shader.Bind(ResourceKind::ShaderResource, 0, &texture.View);
+                shader.Bind(ResourceKind::Sampler, 0, &sampler);
+                shader.BindBuffer(ResourceKind::ShaderResource, 1, places);
+                shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+                shader.Dispatch();
+
+                for (std::size_t i = 0; i < places.size(); ++i) {
+                    const auto& p = places[i];
+                    const int last = int(texture.Levels.size()) - 1;
+                    const double level = std::clamp<double>(p[3], 0, last);
+                    const int lower = filter == Filter::Point ? int(level + 0.5) : int(level);
+                    const int slice = is3D ? 0 : std::min(int(p[2]), 2);
+                    const auto read = [&](int at) {
+                        return ReadSlowly(texture, sampler, at, {p[0], p[1], p[2]}, slice, 1, filter);
+                    };
+                    double expected = read(lower);
+                    if (filter == Filter::Linear && lower < last)
+                        expected += (read(lower + 1) - expected) * (level - lower);
+                    ASSERT_NEAR(results[i][1], expected, 2e-4)
+                        << "at " << p[0] << ", " << p[1] << ", " << p[2] << " level " << p[3] << ", mode " << int(mode)
+                        << ", filter " << int(filter) << (is3D ? " (3D)" : "");
+                }
+            }
+}
+
+TEST(ShaderTextureTest, GathersComparesLoadsAndMeasures) {
+    RandomTexture texture(ViewKind::Texture2D, 8, 8, 1, 1, 2);
+    SamplerState linear, compare;
+    linear.Minify = linear.Magnify = Filter::Linear;
+    compare.Compare = Comparison::GreaterEqual;
+    TestShader shader("cs_5_1", R"(
+        Texture2D<float4> image : register(t0); SamplerState state : register(s0);
+        SamplerComparisonState shadow : register(s3); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(1, 1, 1)] void Main()
+        {
+            float2 place = float2(3.25, 5.75) / 8;
+            results[0] = image.GatherGreen(state, place);
+            results[1] = image.SampleCmpLevelZero(shadow, place, 0.5);
+            results[2] = image.Load(int3(2, 3, 1)) + image.Load(int3(2, 9, 0)) + image.Load(int3(1, 1, 5));
+            uint width, height, levels;
+            image.GetDimensions(1, width, height, levels);
+            results[3] = float4(width, height, levels, image[uint2(7, 6)].z);
+            results[4] = image.SampleLevel(state, place, 0, int2(1, -2));
+        })");
+    std::vector<std::array<float, 4>> results(5);
+    shader.Bind(ResourceKind::ShaderResource, 0, &texture.View);
+    shader.Bind(ResourceKind::Sampler, 0, &linear);
+    shader.Bind(ResourceKind::Sampler, 3, &compare);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch();
+
+    const auto at = [&](int x, int y, int component) { return texture.At(0, x, y, 0, component); };
+    EXPECT_EQ(results[0], (std::array{at(2, 6, 1), at(3, 6, 1), at(3, 5, 1), at(2, 5, 1)}));
+    const auto lit = [&](int x, int y) { return 0.5f >= at(x, y, 0) ? 1.0f : 0.0f; };
+    const float above = lit(2, 5) * .25f + lit(3, 5) * .75f, below = lit(2, 6) * .25f + lit(3, 6) * .75f;
+    EXPECT_NEAR(results[1][0], above * .75f + below * .25f, 1e-5);
+    EXPECT_EQ(results[2][3], texture.At(1, 2, 3, 0, 3));
+    EXPECT_EQ(results[3], (std::array{4.f, 4.f, 2.f, at(7, 6, 2)}));
+    EXPECT_NEAR(results[4][0], ReadSlowly(texture, linear, 0, {4.25 / 8, 3.75 / 8, 0}, 0, 0, Filter::Linear), 1e-5);
+}
+
+TEST(ShaderTextureTest, CubesShowTheFaceThatTheDirectionMeets) {
+    RandomTexture cube(ViewKind::TextureCube, 4, 4, 1, 6, 1);
+    for (int face = 0; face < 6; ++face)
+        for (int i = 0; i < 16; ++i) {
+            auto* texel = reinterpret_cast<float*>(cube.Levels[0].Data + face * cube.Levels[0].SlicePitch +
+                                                   i / 4 * cube.Levels[0].RowPitch + i % 4 * 16);
+            texel[0] = float(face);
+            texel[1] = float(i % 4);
+            texel[2] = float(i / 4);
+        }
+    SamplerState point;
+    point.Minify = point.Magnify = Filter::Point;
+    std::vector<std::array<float, 3>> directions = {{1, .6f, -.6f},  {-1, .6f, -.6f}, {.6f, 1, -.6f},
+                                                    {.6f, -1, -.6f}, {.6f, -.6f, 1},  {.6f, -.6f, -1}};
+    std::vector<std::array<float, 4>> results(6);
+    TestShader shader("cs_5_1", R"(
+        TextureCube<float4> image : register(t0); SamplerState state : register(s0);
+        StructuredBuffer<float3> directions : register(t1); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(6, 1, 1)] void Main(uint id : SV_GroupIndex)
+        { results[id] = image.SampleLevel(state, directions[id], 0); })");
+    shader.Bind(ResourceKind::ShaderResource, 0, &cube.View);
+    shader.Bind(ResourceKind::Sampler, 0, &point);
+    shader.BindBuffer(ResourceKind::ShaderResource, 1, directions);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch();
+    // Right along (0, 0, -1), (0, 0, 1), x, x, x, -x; down along -y, but z and -z on the faces above and below.
+    const float expected[6][3] = {{0, 3, 0}, {1, 0, 0}, {2, 3, 0}, {3, 3, 3}, {4, 3, 3}, {5, 0, 3}};
+    for (int i = 0; i < 6; ++i)
+        for (int j = 0; j < 3; ++j) EXPECT_EQ(results[i][j], expected[i][j]) << "face " << i;
+}
+
+TEST(ShaderTextureTest, EveryFormatComesBackAsStored) {
+    TestShader shader("cs_5_1", R"(
+        RWTexture2D<float4> target : register(u0); Texture2D<float4> source : register(t0);
+        RWStructuredBuffer<float4> results : register(u1); cbuffer Values : register(b0) { float4 value; uint read; };
+        [numthreads(3, 2, 1)] void Main(uint2 id : SV_GroupThreadID, uint index : SV_GroupIndex)
+        {
+            if (read) results[index] = source[id];
+            else target[id] = id.x == 1 ? value.wzyx : value;
+        })");
+    // The format, its texel's bytes and components, and the largest step between its values below 1.
+    const struct {
+        std::uint16_t Format, Bytes;
+        int Components;
+        float Step;
+    } formats[] = {{2, 16, 4, 0},       {10, 8, 4, 1e-3f}, {11, 8, 4, 2e-5f}, {16, 8, 2, 0},     {24, 4, 3, 1e-3f},
+                   {26, 4, 3, 1.6e-2f}, {28, 4, 4, 2e-3f}, {29, 4, 4, 6e-3f}, {31, 4, 4, 4e-3f}, {34, 4, 2, 1e-3f},
+                   {41, 4, 1, 0},       {49, 2, 2, 2e-3f}, {54, 2, 1, 1e-3f}, {56, 2, 1, 1e-4f}, {61, 1, 1, 2e-3f},
+                   {87, 4, 4, 2e-3f},   {91, 4, 4, 6e-3f}};
+    for (const auto& format : formats) {
+        alignas(16) std::byte texels[256] = {};
+        TextureLevel level{texels, 3, 2, 1, format.Bytes * 4u, 128};
+        ResourceView view;
+        view.Kind = ViewKind::Texture2D;
+        view.Levels = &level;
+        view.LevelCount = 1;
+        view.Format = format.Format;
+        std::vector<std::array<float, 4>> results(6);
+        float values[8] = {.25f, .6f, .9f, .4f, 0};
+        shader.Bind(ResourceKind::UnorderedAccess, 0, &view);
+        shader.Bind(ResourceKind::ShaderResource, 0, &view);
+        shader.Bind(ResourceKind::ConstantBuffer, 0, values);
+        shader.BindBuffer(ResourceKind::UnorderedAccess, 1, results);
+        shader.Dispatch();
+        values[4] = std::bit_cast<float>(1);
+        shader.Dispatch();
+        for (int texel = 0; texel < 6; ++texel)
+            for (int i = 0; i < format.Components; ++i)
+                EXPECT_NEAR(results[texel][i], values[texel % 3 == 1 ? 3 - i : i], format.Step + 1e-7f)
+                    << "format " << format.Format << ", texel " << texel << ", component " << i;
+    }
+}
+
+} // namespace
+} // namespace Platform::Shaders
