@@ -88,6 +88,10 @@ void Renderer::SetFrameCallback(FrameCallback callback, bool includeUi) {
     m_Impl->m_FrameCallbackWithUi = includeUi;
 }
 
+void Renderer::RequestGraphDump(const std::filesystem::path& file) {
+    m_Impl->m_GraphDumpPath = file;
+}
+
 std::vector<GpuAdapterId> Renderer::ListAdapters() const {
     std::vector<GpuAdapterId> adapters;
     for (const RHI::AdapterInfo& info : m_Impl->m_Device->GetAdapters()) {

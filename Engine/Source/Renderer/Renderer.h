@@ -133,6 +133,9 @@ public:
     /// Every frame from the next one on; an empty function ends it.
     void SetFrameCallback(FrameCallback callback, bool includeUi);
 
+    /// Writes the next frame's passes, barriers and memory to a text file, and beside it a ".dot" drawing of them.
+    void RequestGraphDump(const std::filesystem::path& file);
+
     // ---- What the overlay, the options and the reports show ----
 
     std::vector<GpuAdapterId> ListAdapters() const;

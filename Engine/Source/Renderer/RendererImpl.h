@@ -124,9 +124,6 @@ public:
     std::uint32_t CreateTexture(const TextureData& data, std::string_view name, bool queued);
     std::uint32_t CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency, bool queued);
 
-    /// Writes the next frame's graph to this path, as text and beside it as a ".dot" file.
-    void RequestGraphDump(const std::filesystem::path& path) { m_GraphDumpPath = path; }
-
     // ---- What passes call ----
 
     ID3D12Device5* Device() const { return m_Device->Get(); }

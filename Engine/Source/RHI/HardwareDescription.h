@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Core/HardwareProfile.h"
+#include "RHI/Device.h"
+
+/// The device in the terms of the hardware profile.
+namespace Engine::RHI {
+
+/// The GPU in use, with its memory budgets as they are now.
+Engine::GpuInfo DescribeDeviceForProfile(const Device& device);
+std::vector<Engine::AdapterInfo> ListAdapters(const Device& device);
+
+} // namespace Engine::RHI
