@@ -32,6 +32,9 @@ void Renderer::ApplySettings(const RendererSettings& settings) {
 void Renderer::SetBenchmarkFrameRateCap(std::optional<float> cap) {
     m_Impl->m_BenchmarkCap = cap;
 }
+float Renderer::GetFrameRateCap() const {
+    return m_Impl->m_BenchmarkCap.value_or(m_Impl->m_Settings.FrameRateCap);
+}
 bool Renderer::ReloadShaders() {
     return m_Impl->ReloadShaders();
 }

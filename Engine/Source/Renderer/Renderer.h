@@ -92,6 +92,8 @@ public:
     void ApplySettings(const RendererSettings& settings);
     /// Takes the place of the user's cap during a measurement; 0 is uncapped, nothing gives the user's cap back.
     void SetBenchmarkFrameRateCap(std::optional<float> cap);
+    /// The cap in force, in frames a second; 0 is none.
+    float GetFrameRateCap() const;
 
     /// Builds every pipeline again from its source. Throws on a mistake in one; the old pipelines then stay.
     bool ReloadShaders();
