@@ -1,0 +1,53 @@
+#include "Combat/ContactSensing.h"
+
+#include "Physics/VectorMath.h"
+
+#include <cmath>
+
+using Engine::operator-;
+
+void ContactMemory::BeginFrame(float dt, double clock) {
+    m_Dt = dt;
+    m_Clock = clock;
+    for (auto& [id, spotted] : m_Spotted)
+        if (!std::exchange(spotted.InThisFrame, false)) spotted.Seconds = 0;
+}
+
+void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const DirectX::XMFLOAT3& eye,
+                          const SensorState& sensors, const Engine::CollisionWorld* world,
+                          const KyrellSensorTuning& tuning) {
+    const SensorSight sight = SensorLineOfSight(world, eye, contact.Position, tuning.ThermalBlockHeight);
+    contact.InSmoke = sensors.InSmoke(contact.Position) || SmokeBlocksLine(eye, contact.Position, sensors.SmokeClouds);
+    if (contact.InSmoke) contact.InSight = false;
+
+    const SensorResult result = ::Sense({.Id = contact.Id,
+                                         .Distance = Engine::Length(contact.Position - eye),
+                                         .Visible = contact.InSight,
+                                         .HiddenFromRadar = sight.AnythingHit,
+                                         .ThermalBlocked = sight.Blocked,
+                                         .SpeedShare = facts.SpeedShare,
+                                         .SecondsSinceShot = facts.SecondsSinceShot,
+                                         .Heat = facts.Heat},
+                                        sensors, tuning);
+    contact.Detected = result.Detected;
+    contact.OnSensor = result.Detected && !result.SeenDirectly;
+    contact.Sensor = contact.OnSensor ? sensors.Mode : SensorMode::Off;
+
+    if (result.Detected && contact.Id >= 0) {
+        Spotted& spotted = m_Spotted[contact.Id];
+        spotted.Seconds += m_Dt;
+        spotted.LastSeen = m_Clock;
+        spotted.InThisFrame = true;
+    }
+    const auto spotted = m_Spotted.find(contact.Id);
+    contact.Unidentified = spotted == m_Spotted.end() || spotted->second.Seconds < tuning.FeedIdentifySeconds;
+}
+
+float ContactMemory::SecondsSinceSpotted(int id) const {
+    const auto spotted = m_Spotted.find(id);
+    return spotted == m_Spotted.end() ? 1e9f : static_cast<float>(m_Clock - spotted->second.LastSeen);
+}
+
+bool IsShownFriendly(bool hostile, bool provoked, double clock) {
+    return !hostile && (!provoked || std::fmod(clock, 0.5) < 0.25);
+}

@@ -1,0 +1,107 @@
+#include "Combat/MechHits.h"
+
+#include "Combat/Targeting.h"
+
+#include "Mech/WorldCast.h"
+#include "Physics/VectorMath.h"
+
+#include "Core/Log.h"
+
+#include <algorithm>
+
+using DirectX::XMFLOAT3;
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+using Engine::operator-;
+
+namespace {
+
+float HeatOf(const IncomingHit& hit, const DamageResult& result) {
+    if (hit.Weapon) return HitHeat(result, hit.Damage, *hit.Weapon);
+    const float through = (1 - result.ShieldShare) * hit.Damage;
+    const float reference = hit.FullDamage > 0 ? hit.FullDamage : hit.Damage;
+    return result.ExtraHeat > 0 && through > 0 ? result.ExtraHeat * std::min(1.0f, through / reference) : 0.0f;
+}
+
+} // namespace
+
+DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
+                     const IncomingHit& hit) {
+    const DamageResult result =
+        ApplyMeleeHit(health, shields, hit.Where, hit.Damage, hit.Type, mech.TorsoHeading, &mech);
+    heat.AddHeat(HeatOf(hit, result), HeatSource::Hits);
+    if (hit.Weapon) mech.Knockback(hit.Where, *hit.Weapon);
+    return result;
+}
+
+void LogPlayerHit(const IncomingHit& hit, const DamageResult& result) {
+    if (result.ShieldAbsorbed > 0 && hit.IsWhole())
+        Log(LogLevel::Info, LogCategory::Game, "Your shield took {:.0f} ({:.0f}% of the hit)", result.ShieldAbsorbed,
+            result.ShieldShare * 100);
+    if (hit.IsWhole() || result.SectionDestroyed)
+        Log(LogLevel::Info, LogCategory::Game, "You were hit: {} ({}), armor -{:.0f}, structure -{:.0f}",
+            SectionName(hit.Where.Section), FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken);
+}
+
+void DummyHitMarker::Mark(int facing, int level) {
+    Facing = facing;
+    const bool stays = Visible && Age < 0.5f && Strength > level;
+    if (!stays) Strength = level;
+    Age = 0;
+    Visible = true;
+}
+
+DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOAT3& player, RangeRecord& range) {
+    const WeaponDef& weapon = *hit.Weapon;
+    const int number = TargetDummies::NumberOf(hit.Where.TargetId);
+    DummyHitReport report;
+    report.Result = TakeHit(dummy.Controller, dummy.Health, dummy.Heat, nullptr, hit);
+    const DamageResult& result = report.Result;
+
+    HitLine line;
+    line.Weapon = weapon.Name;
+    line.Dummy = number;
+    line.Motion = DummyMotionName(dummy.Motion);
+    line.Section = hit.Where.Section;
+    line.Facing = hit.Where.Facing;
+    line.Distance = GroundDistance(player, hit.Where.Point);
+    line.Armour = result.ArmourTaken;
+    line.Structure = result.StructureTaken;
+    line.SectionDestroyed = result.SectionDestroyed;
+    line.Destroyed = result.MechDestroyed;
+    range.Log.Add(line, range.Clock);
+    range.Marker.Mark(hit.Where.Facing, result.MechDestroyed      ? DummyHitMarker::Destroyed
+                                        : result.SectionDestroyed ? DummyHitMarker::SectionDestroyed
+                                                                  : DummyHitMarker::Struck);
+
+    const bool notable = !weapon.Is(WeaponKind::Beam) || result.SectionDestroyed;
+    report.Confirm = notable;
+    report.Status = fmt::format("{} hit dummy {}: {} ({}){}{}", weapon.Name, number, SectionName(hit.Where.Section),
+                                FacingName(hit.Where.Facing), result.SectionDestroyed ? ", section destroyed" : "",
+                                result.PilotKilled     ? ", PILOT KILLED"
+                                : result.MechDestroyed ? ", DESTROYED"
+                                                       : "");
+    if (notable)
+        Log(LogLevel::Info, LogCategory::Game, "{}: armor -{:.0f}, structure -{:.0f}", report.Status,
+            result.ArmourTaken, result.StructureTaken);
+    return report;
+}
+
+std::optional<Hit> CastTestShot(const TargetDummies& dummies, const HitTarget& player, const XMFLOAT3& playerPosition,
+                                const Engine::CollisionWorld* world, XMFLOAT3* muzzle) {
+    const TargetDummy* nearest = nullptr;
+    for (const TargetDummy& dummy : dummies.Dummies) {
+        if (!dummy.IsAlive()) continue;
+        if (!nearest || GroundDistance(dummy.Controller.Position, playerPosition) <
+                            GroundDistance(nearest->Controller.Position, playerPosition))
+            nearest = &dummy;
+    }
+    if (!nearest) return std::nullopt;
+    const XMFLOAT3 eye = PilotEye(nearest->Controller);
+    const XMFLOAT3 way = TargetPoint(player.SectionBoxes(), playerPosition) - eye;
+    if (muzzle) *muzzle = eye;
+    const std::optional<Hit> hit =
+        CastRay(eye, Engine::NormalizeOr(way, {0, 0, 1}), Engine::Length(way) + 10, world, {&player, 1});
+    return hit && hit->TargetId == player.Id ? hit : std::nullopt;
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Combat/TargetDummies.h"
+#include "Combat/WeaponSystem.h"
+
+#include "Mech/HitLog.h"
+
+#include <string>
+
+// What a hit does to a mech, and how the player learns of it.
+
+/// A hit as it reaches a mech. A beam or a blast deals its damage in shares; FullDamage then is the whole of it.
+struct IncomingHit {
+    const Hit& Where;
+    float Damage = 0;
+    DamageType Type = DamageType::Ballistic;
+    float FullDamage = 0;              ///< 0: this isn't a share.
+    const WeaponDef* Weapon = nullptr; ///< None for test shots.
+
+    /// Shares make no messages of their own.
+    bool IsWhole() const { return !(FullDamage > 0) || Damage >= FullDamage; }
+};
+
+/// Applies a hit through the mech's shields to its armour, structure, heat and balance.
+DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
+                     const IncomingHit& hit);
+
+/// Logs what a hit took from the player.
+void LogPlayerHit(const IncomingHit& hit, const DamageResult& result);
+
+/// The mark at the sight after a hit on a dummy. A strong one isn't replaced by a weaker at once.
+struct DummyHitMarker {
+    enum Level { Struck, SectionDestroyed, Destroyed };
+
+    void Mark(int facing, int level);
+    void Hide() { *this = {}; }
+
+    int Facing = MechFacing::Front;
+    int Strength = Struck;
+    float Age = 0;
+    bool Visible = false;
+};
+
+/// The proving ground's books.
+struct RangeRecord {
+    HitLog Log;
+    DummyHitMarker Marker;
+    float Clock = 0; ///< Seconds.
+};
+
+/// What the game shows of a hit on a dummy.
+struct DummyHitReport {
+    DamageResult Result;
+    std::string Status;   ///< "Cannon hit dummy 2: Center torso (front)"
+    bool Confirm = false; ///< Flash the cockpit's hit confirmation.
+};
+/// Applies a player's hit to a dummy, books and logs it. A beam's shares are only logged when they destroy something.
+DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const DirectX::XMFLOAT3& player,
+                        RangeRecord& range);
+
+/// A shot of the nearest living dummy at the player, for tests of the player's armour.
+std::optional<Hit> CastTestShot(const TargetDummies& dummies, const HitTarget& player,
+                                const DirectX::XMFLOAT3& playerPosition, const Engine::CollisionWorld* world,
+                                DirectX::XMFLOAT3* muzzle = nullptr);
