@@ -244,10 +244,10 @@ KyrellControlModel::Pilot KyrellControlModel::ReadPilot(const ControlFrame& fram
         pilot.MoveForward = pilot.MoveY / pilot.MoveLength;
     }
 
-    const bool scriptPressed = frame.ScriptedBoost && !std::exchange(m_State.ScriptHeldLast, frame.ScriptedBoost);
-    pilot.BoostPressed = pressed || (IsModern() && scriptPressed);
-    pilot.BoostHeld = held || (IsModern() && frame.ScriptedBoost);
-    if (!frame.ScriptedBoost) m_State.ScriptHeldLast = false;
+    const bool scriptHeld = IsModern() && frame.ScriptedBoost;
+    pilot.BoostPressed = pressed || (scriptHeld && !m_State.ScriptHeldLast);
+    pilot.BoostHeld = held || scriptHeld;
+    m_State.ScriptHeldLast = scriptHeld;
     return pilot;
 }
 

@@ -300,3 +300,57 @@ TEST(MechDrive, NonsenseClassesNeitherHangNorLoseTheMech) {
         }
     }
 }
+
+TEST(MechWalker, DrivesTheSameMembers) {
+    Field field;
+    field.Mech.SetThrottle(1);
+    field.Run(3);
+    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
+    const float before = field.Mech.Speed;
+    field.Run(10);
+    EXPECT_GT(before, 2) << "the walker takes over in stride";
+    EXPECT_NEAR(field.Mech.Speed, field.Mech.TopSpeed(), 0.001f);
+    EXPECT_GT(field.Footsteps, 10u);
+
+    field.Run(kFrame, {.BraceToggle = true});
+    EXPECT_EQ(field.Mech.Stance, MechStance::Bracing);
+    field.Run(1.1f);
+    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
+    field.Run(1, {.AimYawDelta = 0.5f});
+    EXPECT_GT(field.Mech.TorsoHeading, 20);
+
+    // A copy walks on its own.
+    MechController copy = field.Mech;
+    copy.Update(kFrame, {.BraceToggle = true}, {}, 10000);
+    EXPECT_EQ(copy.Stance, MechStance::LeavingBrace);
+    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
+}
+
+TEST(MechWalker, PowersDownHoldsAndComesBack) {
+    Field field;
+    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
+    field.Mech.SetThrottle(1);
+    field.Run(3);
+    field.Mech.Stance = MechStance::PoweredDown;
+    field.Run(5, {.TurnAxis = 1});
+    EXPECT_EQ(field.Mech.Speed, 0);
+    EXPECT_EQ(field.Mech.LegHeading, 0);
+    EXPECT_EQ(field.Mech.Slump, 1);
+    field.Mech.Stance = MechStance::Free;
+    field.Mech.Throttle = 0;
+    field.Run(1, {.TurnAxis = 1});
+    EXPECT_GT(field.Mech.LegHeading, 20);
+
+    field.Mech.Held = true;
+    const DirectX::XMFLOAT3 held = field.Mech.Position;
+    field.Run(1, {.ThrottleAxis = 1});
+    EXPECT_EQ(field.Mech.Position, held);
+    EXPECT_EQ(field.Mech.Struggle, 1);
+    field.Mech.Held = false;
+
+    // Pushed against a wall, it stops in front of it.
+    field.Boxes = {{{held.x + 3.5f, 0, held.z - 20}, {held.x + 6, 30, held.z + 20}}};
+    field.Mech.Push(4, 1, 0);
+    field.Run(3);
+    EXPECT_NEAR(field.Mech.Position.x, held.x + 1, 0.05f);
+}
