@@ -1,37 +1,54 @@
 #include "Physics/ContactCache.h"
 
 #include <algorithm>
-#include <iterator>
+#include <numeric>
 
 namespace Engine {
-namespace {
 
-bool ComesFirst(const CachedContact& a, const CachedContact& b) {
-    return a.Key < b.Key;
+void ContactCache::Clear() {
+    m_Keys.clear();
+    m_Contacts.clear();
 }
 
-} // namespace
+CachedContact* ContactCache::MakeRoom() {
+    m_Next.resize(m_NextKeys.size());
+    return m_Next.data();
+}
 
 const CachedContact* ContactCache::Cursor::Find(std::uint64_t key) {
-    if (m_Next > 0 && m_Contacts[m_Next - 1].Key >= key) { // Out of order.
-        const auto found =
-            std::lower_bound(m_Contacts.begin(), m_Contacts.end(), CachedContact{.Key = key}, ComesFirst);
-        m_Next = static_cast<std::size_t>(found - m_Contacts.begin());
-    }
-    while (m_Next < m_Contacts.size() && m_Contacts[m_Next].Key < key) ++m_Next;
-    return m_Next < m_Contacts.size() && m_Contacts[m_Next].Key == key ? &m_Contacts[m_Next] : nullptr;
+    const auto& keys = m_Cache.m_Keys;
+    if (m_Position > 0 && keys[m_Position - 1] >= key) // Out of order.
+        m_Position = static_cast<std::size_t>(std::lower_bound(keys.begin(), keys.end(), key) - keys.begin());
+    while (m_Position < keys.size() && keys[m_Position] < key) ++m_Position;
+    if (m_Position == keys.size() || keys[m_Position] != key) return nullptr;
+    const CachedContact& contact = m_Cache.m_Contacts[m_Position];
+    return contact.CarriedSomething() ? &contact : nullptr;
 }
 
-void ContactCache::Merge(std::vector<CachedContact>& fresh) {
-    if (!std::is_sorted(fresh.begin(), fresh.end(), ComesFirst))
-        std::stable_sort(fresh.begin(), fresh.end(), ComesFirst);
-    if (m_Contacts.empty()) {
-        m_Contacts.swap(fresh);
+void ContactCache::MergeNext() {
+    if (m_Kept.empty() && std::is_sorted(m_NextKeys.begin(), m_NextKeys.end())) {
+        m_Keys.swap(m_NextKeys);
+        m_Contacts.swap(m_Next);
+        m_NextKeys.clear();
         return;
     }
-    const auto kept = static_cast<std::ptrdiff_t>(m_Contacts.size());
-    m_Contacts.insert(m_Contacts.end(), fresh.begin(), fresh.end());
-    std::inplace_merge(m_Contacts.begin(), m_Contacts.begin() + kept, m_Contacts.end(), ComesFirst);
+
+    std::vector<std::pair<std::uint64_t, const CachedContact*>> all;
+    for (const std::size_t i : m_Kept) all.emplace_back(m_Keys[i], &m_Contacts[i]);
+    for (std::size_t i = 0; i < m_NextKeys.size(); ++i)
+        if (m_Next[i].CarriedSomething()) all.emplace_back(m_NextKeys[i], &m_Next[i]);
+    std::stable_sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+
+    std::vector<CachedContact> contacts;
+    contacts.reserve(all.size());
+    m_NextKeys.clear();
+    for (const auto& [key, contact] : all) {
+        m_NextKeys.push_back(key);
+        contacts.push_back(*contact);
+    }
+    m_Keys.swap(m_NextKeys);
+    m_Contacts.swap(contacts);
+    m_NextKeys.clear();
 }
 
 } // namespace Engine

@@ -1,52 +1,63 @@
 #pragma once
 
-#include "Platform/Math/Storage.h"
+#include "Physics/Lanes.h"
 
 #include <cstdint>
 #include <vector>
 
 namespace Engine {
 
-/// The impulses that held a contact in the last step, from which the next step starts.
-struct CachedContact {
-    struct Point {
-        DirectX::XMFLOAT3 LocalA; ///< In the frame of the first body.
-        float NormalImpulse;
-        DirectX::XMFLOAT3 FrictionImpulse;
-    };
+/// The impulses that held a contact in the last step, from which the next step starts. The solver reads and writes
+/// eight contacts at a time, so the numbers stand in four rows of eight.
+struct alignas(32) CachedContact {
+    static constexpr float kNowhere = 1e15f; ///< Where points are that carried nothing.
 
-    std::uint64_t Key = 0; ///< Names the two sides, see PhysicsStep::GatherContacts.
-    DirectX::XMFLOAT3 Normal;
-    int Count = 0; ///< Points that carried something.
-    Point Points[4];
+    bool CarriedSomething() const { return Rows[0][3] > 0; }
+
+    /// Normal and whether it carried something, then by point: the normal impulse; x and y of its place in the first
+    /// body's frame; z, and x of the friction impulse; its y and z.
+    Lanes Rows[4]{};
 };
 
-/// Contacts of the last step, sorted by key.
+/// Contacts by key, from one step to the next.
 class ContactCache {
 public:
-    /// Finds contacts in turn. Asking in the order of the keys costs next to nothing.
+    void Clear();
+
+    /// Names the next contact of this step. Keys mostly come in order.
+    void Add(std::uint64_t key) { m_NextKeys.push_back(key); }
+    /// Room for the contacts that were added, in their order. They hold anything until they are written.
+    CachedContact* MakeRoom();
+
+    /// Finds contacts of the last step. Asking in the order of the keys costs next to nothing.
     class Cursor {
     public:
-        explicit Cursor(const ContactCache& cache) : m_Contacts(cache.m_Contacts) {}
-        /// The contact, or null. It stays until the next Refresh.
+        explicit Cursor(const ContactCache& cache) : m_Cache(cache) {}
+        /// The contact, or null when it didn't exist or carried nothing.
         const CachedContact* Find(std::uint64_t key);
 
     private:
-        const std::vector<CachedContact>& m_Contacts;
-        std::size_t m_Next = 0;
+        const ContactCache& m_Cache;
+        std::size_t m_Position = 0;
     };
 
-    /// Takes in new contacts and keeps the old ones whose key `keep` accepts. The vector is left with anything.
+    /// Ends the step: its contacts take the place of the old ones, but for those that `keep` accepts by their key.
     template <typename Keep>
-    void Refresh(std::vector<CachedContact>& fresh, const Keep& keep) {
-        std::erase_if(m_Contacts, [&](const CachedContact& contact) { return !keep(contact.Key); });
-        Merge(fresh);
+    void EndStep(const Keep& keep) {
+        m_Kept.clear();
+        for (std::size_t i = 0; i < m_Keys.size(); ++i)
+            if (m_Contacts[i].CarriedSomething() && keep(m_Keys[i])) m_Kept.push_back(i);
+        MergeNext();
     }
 
 private:
-    void Merge(std::vector<CachedContact>& fresh);
+    void MergeNext();
 
+    std::vector<std::uint64_t> m_Keys; ///< Sorted.
     std::vector<CachedContact> m_Contacts;
+    std::vector<std::uint64_t> m_NextKeys;
+    std::vector<CachedContact> m_Next;
+    std::vector<std::size_t> m_Kept;
 };
 
 } // namespace Engine

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Physics/ContactCache.h"
+#include "Physics/Contacts.h"
 #include "Physics/Lanes.h"
 
 #include <cstdint>
@@ -8,26 +9,40 @@
 
 namespace Engine {
 
-struct Contact;
+/// Two sides that touch or may touch within the step, and what the solver made of it.
+struct Contact {
+    static constexpr std::uint32_t kStatic = 0xFFFFFFFF, kCharacter = 0xFFFFFFFE; ///< For B.
 
-/// Eight numbers of one body.
-struct alignas(32) SolverRow {
-    Lanes Values{};
+    std::uint32_t A = 0; ///< A body.
+    std::uint32_t B = 0; ///< A body, kStatic or kCharacter.
+    const ContactManifold* Manifold = nullptr;
+    const CachedContact* Cached = nullptr; ///< The same contact in the last step, or null.
+    CachedContact* Next = nullptr;         ///< Where it goes for the next step.
+    float Friction = 0;
+    float Restitution = 0;
+    float MaxImpulse = 0;
+
+    float Impulse = 0;       ///< Over the whole step.
+    float ApproachSpeed = 0; ///< Before it.
+    float SlideSpeed = 0;    ///< After it.
 };
 
-/// What the solver knows of bodies, each by row. Row 0 stands for everything that stands still.
+/// What the solver knows of bodies, in rows of eight numbers. Row 0 stands for everything that stands still.
 struct SolverRows {
-    void Clear();
-    std::uint32_t Add();
+    struct alignas(32) Row {
+        Lanes Values{};
+    };
+
+    void Resize(std::uint32_t count);
     std::uint32_t Count() const { return static_cast<std::uint32_t>(Velocity.size()); }
 
-    std::vector<SolverRow> Velocity; ///< Linear, 0, angular, 0.
-    std::vector<SolverRow> Delta;    ///< Way since the step's start, 0, then the turn as a quaternion.
-    std::vector<SolverRow> Pose;     ///< At the step's start: position, 0, rotation.
-    std::vector<SolverRow> Mass;     ///< Centre of mass, inverse mass; xx, xy, xz and yy of the inverse inertia.
-    std::vector<SolverRow> Inertia;  ///< Its yz and zz.
-    std::vector<SolverRow> Push;     ///< Added to the velocity in every sub-step ...
-    std::vector<SolverRow> Damping;  ///< ... which is then divided by this.
+    std::vector<Row> Velocity; ///< Linear, 0, angular, 0.
+    std::vector<Row> Delta;    ///< Way since the step's start, 0, then the turn as a quaternion.
+    std::vector<Row> Pose;     ///< At the step's start: position, 0, rotation.
+    std::vector<Row> Mass;     ///< Centre of mass, inverse mass; xx, xy, xz and yy of the inverse inertia.
+    std::vector<Row> Inertia;  ///< Its yz and zz.
+    std::vector<Row> Push;     ///< Added to the velocity in every sub-step ...
+    std::vector<Row> Damping;  ///< ... which is then divided by this.
 };
 
 /// A symmetric matrix.
@@ -39,55 +54,64 @@ struct LanesSymmetric {
     }
 };
 
-/// What is only needed before and after the sub-steps.
-struct ContactPacketNotes {
-    Contact* Contacts[kLaneCount] = {};
-    CachedContact* Fresh[kLaneCount] = {};
-    Lanes PointCount{};
-    Lanes Restitution{};
-    Lanes3 LocalA[4];
-    Lanes ApproachVelocity[4]{};
-};
-
 /// Eight contacts that share no body that they could push. Normals point from A to B.
-struct ContactPacket {
-    void SetLane(int lane, Contact& contact, CachedContact& fresh, std::uint32_t rowA, std::uint32_t rowB,
-                 std::uint32_t scratchRow, bool pushesA, bool pushesB, ContactPacketNotes& notes);
-    void Prepare(const SolverRows& rows, ContactPacketNotes& notes);
+class ContactPacket {
+public:
+    /// Empty lanes stand for contacts that carry nothing. Sides that can't be pushed write to a row that nobody reads.
+    void Clear(std::uint32_t scratchRow);
+    void SetLane(int lane, Contact& contact, std::uint32_t rowA, std::uint32_t rowB, bool pushesA, bool pushesB);
+    void Prepare(const SolverRows& rows);
 
     void WarmStart(SolverRows& rows);
     /// Softly, contacts push bodies apart that penetrate; else they only stop them.
-    template <bool kSoft>
-    void Solve(SolverRows& rows);
-    void Bounce(SolverRows& rows, const ContactPacketNotes& notes);
-    void Store(const SolverRows& rows, const ContactPacketNotes& notes) const;
+    void Solve(SolverRows& rows, bool isSoft);
+    void Bounce(SolverRows& rows);
+    void Store(const SolverRows& rows) const;
+
+private:
+    static constexpr int kPoints = ContactManifold::kMaxPoints;
 
     struct Velocities {
         Lanes3 LinearA, AngularA, LinearB, AngularB;
     };
     struct Point {
-        Lanes3 ArmA, ArmB;  ///< From the centres of mass.
-        Lanes Separation{}; ///< Less what the arms contribute.
-        Lanes NormalMass{}, TangentMass1{}, TangentMass2{};
-        Lanes NormalImpulse{}, TangentImpulse1{}, TangentImpulse2{}, TotalImpulse{};
+        Lanes3 ArmA, ArmB; ///< From the centres of mass.
+        Lanes Separation;  ///< Less what the arms contribute.
+        Lanes NormalMass, TangentMass1, TangentMass2;
+        Lanes NormalImpulse, TangentImpulse1, TangentImpulse2, TotalImpulse;
     };
 
+    void LoadManifolds();
+    void LoadCachedImpulses();
     Velocities Load(const SolverRows& rows) const;
     void Save(SolverRows& rows, const Velocities& velocities) const;
-    void LoadCachedImpulses(const ContactPacketNotes& notes);
-    void FindNormalVelocities(const Velocities& velocities, Lanes (&normalVelocity)[4]) const;
-    void ApplyNormalImpulses(Velocities& velocities, const Lanes (&impulses)[4]);
+    template <int kCount>
+    void FindNormalVelocities(const Velocities& velocities, Lanes (&normalVelocity)[kPoints]) const;
+    template <int kCount>
+    void ApplyNormalImpulses(Velocities& velocities, const Lanes (&impulses)[kPoints]);
+    template <int kCount>
+    void ApplyFriction(Velocities& velocities);
+    template <int kCount>
+    void WarmStartPoints(SolverRows& rows);
+    template <bool kSoft, int kCount>
+    void SolvePoints(SolverRows& rows);
 
-    std::uint32_t ReadA[kLaneCount] = {}, ReadB[kLaneCount] = {};
-    std::uint32_t WriteA[kLaneCount], WriteB[kLaneCount]; ///< A row that nobody reads for sides that can't be pushed.
-    int MaxPoints = 0;
-    LaneMask HasSeveralPoints{};
-    Lanes3 Normal, Tangent1, Tangent2;
-    Lanes Friction{}, MaxImpulse{};
-    Lanes InverseMassA{}, InverseMassB{};
-    LanesSymmetric InverseInertiaA, InverseInertiaB;
-    Lanes Coupling[4][4]{}; ///< Velocity at a point for an impulse at another, along the normal.
-    Point Points[4];
+    std::uint32_t m_ReadA[kLaneCount], m_ReadB[kLaneCount];
+    std::uint32_t m_WriteA[kLaneCount], m_WriteB[kLaneCount];
+    int m_MaxPoints;
+    LaneMask m_HasSeveralPoints;
+    Lanes3 m_Normal, m_Tangent1, m_Tangent2;
+    Lanes m_Friction, m_MaxImpulse;
+    Lanes m_InverseMassA, m_InverseMassB;
+    LanesSymmetric m_InverseInertiaA, m_InverseInertiaB;
+    Lanes m_Coupling[kPoints][kPoints]; ///< Velocity at a point for an impulse at another, along the normal.
+    Point m_Points[kPoints];
+
+    // Only needed before and after the sub-steps.
+    Contact* m_Contacts[kLaneCount]; ///< Null for empty lanes.
+    Lanes m_PointCount, m_Restitution;
+    Lanes3 m_LocalA[kPoints];
+    Lanes m_ApproachVelocity[kPoints];
 };
 
 } // namespace Engine

@@ -36,29 +36,29 @@ void SolverGroup::Clear() {
 }
 
 void SolverGroup::Solve(const Setup& setup) {
-    m_Rows.Clear();
-    m_Rows.Add();
-    for (const std::uint32_t body : m_Bodies) {
-        setup.Rows[body] = m_Rows.Count();
-        AddBodyRow(setup.Bodies[body], setup.Gravity);
+    m_BodyRowsEnd = static_cast<std::uint32_t>(m_Bodies.size()) + 1;
+    m_Rows.Resize(0);
+    m_Rows.Resize(m_BodyRowsEnd);
+    for (std::uint32_t row = 1; row < m_BodyRowsEnd; ++row) {
+        setup.Rows[m_Bodies[row - 1]] = row;
+        SetBodyRow(row, setup.Bodies[m_Bodies[row - 1]], setup.Gravity);
     }
-    m_BodyRowsEnd = m_Rows.Count();
     MakePackets(setup);
 
+    const std::span packets(m_Packets.data(), m_PacketCount);
     for (int i = 0; i < kSubSteps; ++i) {
         ApplyForces();
-        for (ContactPacket& packet : m_Packets) packet.WarmStart(m_Rows);
-        for (ContactPacket& packet : m_Packets) packet.Solve<true>(m_Rows);
+        for (ContactPacket& packet : packets) packet.WarmStart(m_Rows);
+        for (ContactPacket& packet : packets) packet.Solve(m_Rows, true);
         Move();
-        for (ContactPacket& packet : m_Packets) packet.Solve<false>(m_Rows);
+        for (ContactPacket& packet : packets) packet.Solve(m_Rows, false);
     }
-    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Bounce(m_Rows, m_Notes[i]);
-    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Store(m_Rows, m_Notes[i]);
+    for (ContactPacket& packet : packets) packet.Bounce(m_Rows);
+    for (const ContactPacket& packet : packets) packet.Store(m_Rows);
     StoreBodies(setup);
 }
 
-void SolverGroup::AddBodyRow(const PhysicsWorld::Body& body, const XMFLOAT3& gravity) {
-    const std::uint32_t row = m_Rows.Add();
+void SolverGroup::SetBodyRow(std::uint32_t row, const PhysicsWorld::Body& body, const XMFLOAT3& gravity) {
     const XMFLOAT3 &p = body.Position, &v = body.LinearVelocity, &w = body.AngularVelocity;
     const XMFLOAT4& q = body.Rotation;
     const XMFLOAT3 center = CenterOfMass(body), push = gravity * (body.GravityScale * kSubStep);
@@ -77,7 +77,8 @@ void SolverGroup::AddBodyRow(const PhysicsWorld::Body& body, const XMFLOAT3& gra
 std::uint32_t SolverGroup::AddPusherRow(const Pose& pose, const XMFLOAT3& center, const XMFLOAT3& linear,
                                         const XMFLOAT3& angular) {
     if (linear == XMFLOAT3{} && angular == XMFLOAT3{}) return 0;
-    const std::uint32_t row = m_Rows.Add();
+    const std::uint32_t row = m_Rows.Count();
+    m_Rows.Resize(row + 1);
     const XMFLOAT3& p = pose.Position;
     const XMFLOAT4& q = pose.Rotation;
     m_Rows.Pose[row].Values = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
@@ -126,22 +127,19 @@ void SolverGroup::MakePackets(const Setup& setup) {
         packets += (fill + kLaneCount - 1) / kLaneCount;
         fill = first * kLaneCount;
     }
-    m_Packets.assign(packets, {});
-    m_Notes.assign(packets, {});
+    m_PacketCount = packets;
+    if (m_Packets.size() < packets) m_Packets.resize(packets);
 
-    const std::uint32_t scratchRow = m_Rows.Add();
-    for (auto& packet : m_Packets) {
-        std::fill_n(packet.WriteA, kLaneCount, scratchRow);
-        std::fill_n(packet.WriteB, kLaneCount, scratchRow);
-    }
+    const std::uint32_t scratchRow = m_Rows.Count();
+    m_Rows.Resize(scratchRow + 1);
+    for (std::uint32_t i = 0; i < packets; ++i) m_Packets[i].Clear(scratchRow);
     for (std::size_t i = 0; i < m_Contacts.size(); ++i) {
         const Placed& placed = m_Placed[i];
         const std::uint32_t slot = m_WaveFill[placed.Wave]++;
         m_Packets[slot / kLaneCount].SetLane(static_cast<int>(slot % kLaneCount), setup.Contacts[m_Contacts[i]],
-                                             setup.Fresh[m_Contacts[i]], placed.RowA, placed.RowB, scratchRow,
-                                             isPushed(placed.RowA), isPushed(placed.RowB), m_Notes[slot / kLaneCount]);
+                                             placed.RowA, placed.RowB, isPushed(placed.RowA), isPushed(placed.RowB));
     }
-    for (std::size_t i = 0; i < m_Packets.size(); ++i) m_Packets[i].Prepare(m_Rows, m_Notes[i]);
+    for (std::uint32_t i = 0; i < packets; ++i) m_Packets[i].Prepare(m_Rows);
 }
 
 void SolverGroup::ApplyForces() {
@@ -151,11 +149,12 @@ void SolverGroup::ApplyForces() {
 }
 
 void SolverGroup::Move() {
-    const auto load = [](const std::vector<SolverRow>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
+    const auto load = [](const std::vector<SolverRows::Row>& rows, std::uint32_t first, std::uint32_t count,
+                         Lanes(&v)[8]) {
         for (std::uint32_t i = 0; i < kLaneCount; ++i) v[i] = rows[first + std::min(i, count - 1)].Values;
         Transpose(v);
     };
-    const auto store = [](std::vector<SolverRow>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
+    const auto store = [](std::vector<SolverRows::Row>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
         Transpose(v);
         for (std::uint32_t i = 0; i < count; ++i) rows[first + i].Values = v[i];
     };

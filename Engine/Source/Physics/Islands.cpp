@@ -138,18 +138,19 @@ void PhysicsStep::SolveIslands() {
             m_Work.Groups[m_Work.Islands[m_Work.IslandOf[i]].Group].AddBody(i);
     for (std::uint32_t i = 0; i < m_Work.Contacts.size(); ++i) {
         const Island& island = m_Work.Islands[IslandOfContact(m_Work.Contacts[i])];
-        if (island.Awake) m_Work.Groups[island.Group].AddContact(i);
+        if (island.Awake) {
+            m_Work.Groups[island.Group].AddContact(i);
+        } else {
+            *m_Work.Contacts[i].Next = {}; // The contact of the last step is kept.
+        }
     }
 
-    m_Work.Fresh.assign(m_Work.Contacts.size(), {});
     m_Work.Rows.resize(m_World.m_Bodies.size());
-    const SolverGroup::Setup setup{
-        m_World.m_Bodies,       m_Work.Contacts,           m_Work.Fresh, m_Work.Rows, m_World.Gravity,
-        m_Work.CharacterCenter, m_World.Character.Velocity};
+    const SolverGroup::Setup setup{m_World.m_Bodies, m_Work.Contacts,        m_Work.Rows,
+                                   m_World.Gravity,  m_Work.CharacterCenter, m_World.Character.Velocity};
     ParallelFor("Physics islands", static_cast<int>(groupCount), 1, [&](int first, int end) {
         for (int i = first; i < end; ++i) m_Work.Groups[i].Solve(setup);
     });
-    std::erase_if(m_Work.Fresh, [](const CachedContact& contact) { return contact.Count == 0; });
 }
 
 } // namespace Engine

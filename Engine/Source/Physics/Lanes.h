@@ -46,6 +46,10 @@ inline Lanes3 Cross(const Lanes3& a, const Lanes3& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
+inline Lanes3 Select(LaneMask mask, const Lanes3& yes, const Lanes3& no) {
+    return {Select(mask, yes.x, no.x), Select(mask, yes.y, no.y), Select(mask, yes.z, no.z)};
+}
+
 struct Lanes4 {
     Lanes x{}, y{}, z{}, w{};
 };

@@ -25,6 +25,11 @@ struct PlacedCapsule {
     Bounds Box;
 };
 
+/// Names a contact from step to step. Keys sort by their first body.
+std::uint64_t MakeContactKey(std::uint32_t body, std::uint32_t other, std::uint8_t shape, std::uint8_t feature) {
+    return std::uint64_t{body} << 40 | std::uint64_t{other} << 16 | std::uint64_t{shape} << 8 | feature;
+}
+
 } // namespace
 
 void StaticManifolds::Add(const ContactManifold& manifold, std::uint32_t id, std::size_t shape, int feature,
@@ -164,37 +169,59 @@ void PhysicsStep::FindCapsuleContacts(std::uint32_t index, const CollisionShape&
 /// Lists what was found as contacts for the solver, with the rough edges of both sides mixed.
 void PhysicsStep::GatherContacts() {
     const TraceScope trace("Physics prepare");
-    constexpr float kUnlimited = FLT_MAX;
+    m_Work.Contacts.clear();
+    GatherPairContacts();
+    const std::size_t pairContacts = m_Work.Contacts.size();
+    GatherStaticContacts();
+
+    CachedContact *nextPair = m_Work.PairCache.MakeRoom(), *nextStatic = m_Work.StaticCache.MakeRoom();
+    for (std::size_t i = 0; i < m_Work.Contacts.size(); ++i)
+        m_Work.Contacts[i].Next = i < pairContacts ? nextPair++ : nextStatic++;
+}
+
+void PhysicsStep::GatherPairContacts() {
     const auto& bodies = m_World.m_Bodies;
-    std::vector<Contact>& contacts = m_Work.Contacts;
-    contacts.clear();
+    ContactCache::Cursor cursor(m_Work.PairCache);
     for (std::size_t i = 0; i < m_Work.Pairs.size(); ++i) {
         const auto [a, b] = m_Work.Pairs[i];
         const PairManifolds& found = m_Work.PairContacts[i];
         for (int j = 0; j < found.Count; ++j) {
-            Contact& contact = contacts.emplace_back();
+            const std::uint64_t key = MakeContactKey(a, b, found.Shapes[j], found.Features[j]);
+            m_Work.PairCache.Add(key);
+            Contact& contact = m_Work.Contacts.emplace_back();
             contact.A = a;
             contact.B = b;
             contact.Manifold = &found.Manifolds[j];
-            contact.Key = std::uint64_t{a} << 40 | std::uint64_t{b} << 16 | found.Shapes[j] << 8 | found.Features[j];
+            contact.Cached = cursor.Find(key);
             contact.Friction = std::sqrt(bodies[a].Friction * bodies[b].Friction);
             contact.Restitution = std::max(bodies[a].Restitution, bodies[b].Restitution);
-            contact.MaxImpulse = kUnlimited;
+            contact.MaxImpulse = FLT_MAX;
         }
     }
+}
 
+void PhysicsStep::GatherStaticContacts() {
+    const auto& bodies = m_World.m_Bodies;
+    ContactCache::Cursor cursor(m_Work.StaticCache);
     for (std::uint32_t i = 0; i < bodies.size(); ++i) {
+        // In the order of their keys, which is how the cache likes them.
         const StaticManifolds& found = m_Work.StaticContacts[i];
-        for (int j = 0; j < found.Count; ++j) {
-            Contact& contact = contacts.emplace_back();
+        std::pair<std::uint64_t, int> order[StaticManifolds::kMax];
+        for (int j = 0; j < found.Count; ++j)
+            order[j] = {MakeContactKey(i, found.Ids[j], found.Shapes[j], found.Features[j]), j};
+        std::sort(order, order + found.Count);
+
+        for (int k = 0; k < found.Count; ++k) {
+            const auto [key, j] = order[k];
+            m_Work.StaticCache.Add(key);
+            Contact& contact = m_Work.Contacts.emplace_back();
             contact.A = i;
             contact.B = Contact::kStatic;
             contact.Manifold = &found.Manifolds[j];
-            contact.Key = std::uint64_t{i} << 40 | std::uint64_t{1} << 39 | std::uint64_t{found.Ids[j]} << 16 |
-                          found.Shapes[j] << 8 | found.Features[j];
+            contact.Cached = cursor.Find(key);
             contact.Friction = std::sqrt(bodies[i].Friction * found.Friction[j]);
             contact.Restitution = bodies[i].Restitution;
-            contact.MaxImpulse = kUnlimited;
+            contact.MaxImpulse = FLT_MAX;
             if (found.Ids[j] != StaticManifolds::kCharacter) continue;
             contact.B = Contact::kCharacter;
             contact.Restitution = 0;
@@ -202,9 +229,6 @@ void PhysicsStep::GatherContacts() {
                                  static_cast<float>(std::max(1, found.Manifolds[j].Count));
         }
     }
-
-    ContactCache::Cursor cursor(m_Work.Cache);
-    for (Contact& contact : contacts) contact.Cached = cursor.Find(contact.Key);
 }
 
 } // namespace Engine

@@ -165,13 +165,13 @@ void PhysicsStep::FinishContacts() {
 
     // Sleeping bodies keep what held them, so that they wake into a pile that stands.
     const auto& bodies = m_World.m_Bodies;
-    m_Work.Cache.Refresh(m_Work.Fresh, [&](std::uint64_t key) {
-        const auto a = static_cast<std::uint32_t>(key >> 40), b = static_cast<std::uint32_t>(key >> 16 & 0x7FFFFF);
-        const bool isPair = !(key >> 39 & 1);
-        const auto isAwake = [&](std::uint32_t i) { return IsMoving(i) && bodies[i].Awake; };
-        if (isAwake(a) || (isPair && isAwake(b))) return false;
-        return IsMoving(a) || (isPair && IsMoving(b));
+    const auto sleeps = [&](std::uint64_t body) { return IsMoving(body) && !bodies[body].Awake; };
+    const auto isAwake = [&](std::uint64_t body) { return IsMoving(body) && bodies[body].Awake; };
+    m_Work.PairCache.EndStep([&](std::uint64_t key) {
+        const std::uint64_t a = key >> 40, b = key >> 16 & 0xFFFFFF;
+        return !isAwake(a) && !isAwake(b) && (sleeps(a) || sleeps(b));
     });
+    m_Work.StaticCache.EndStep([&](std::uint64_t key) { return sleeps(key >> 40); });
 }
 
 } // namespace Engine

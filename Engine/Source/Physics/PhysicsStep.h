@@ -95,9 +95,8 @@ struct PhysicsWorld::Work {
     std::vector<PairManifolds> PairContacts;     ///< By pair.
     std::vector<StaticManifolds> StaticContacts; ///< By body.
     DirectX::XMFLOAT3 CharacterCenter;
-    std::vector<Contact> Contacts; ///< Of pairs in their order, then of bodies in theirs.
-    ContactCache Cache;
-    std::vector<CachedContact> Fresh; ///< For the cache, by contact.
+    std::vector<Contact> Contacts; ///< Of pairs in their order, then of bodies with their surroundings in theirs.
+    ContactCache PairCache, StaticCache;
 
     std::vector<std::uint32_t> IslandOf; ///< By body; kNoBody for those that don't move.
     std::vector<Island> Islands;
@@ -129,6 +128,8 @@ private:
     void FindCapsuleContacts(std::uint32_t body, const CollisionShape& capsule, const DirectX::XMFLOAT3& center,
                              float reach, const Bounds& capsuleBox);
     void GatherContacts();
+    void GatherPairContacts();
+    void GatherStaticContacts();
 
     void BuildIslands();
     bool IsPusher(std::uint32_t side) const;
@@ -139,7 +140,7 @@ private:
     void FinishBodies();
     void FinishContacts();
 
-    bool IsMoving(std::uint32_t body) const {
+    bool IsMoving(std::uint64_t body) const {
         return body < m_World.m_Bodies.size() && m_World.m_Bodies[body].Motion == MotionType::Moving;
     }
 
