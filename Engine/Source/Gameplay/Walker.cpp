@@ -313,7 +313,8 @@ bool Walker::LoadState(const JsonValue& saved) {
     VisitState(*this, StateReader{saved});
     LegYaw = WrapDegrees(LegYaw);
     AimYaw = WrapDegrees(AimYaw);
-    TorsoTwist = std::clamp(TorsoTwist, -Params.TwistLimit, Params.TwistLimit);
+    const float limit = std::max(0.0f, Params.TwistLimit);
+    TorsoTwist = std::clamp(TorsoTwist, -limit, limit);
     Footfalls.clear();
     Events.clear();
     m_ReportedEvents = 0;

@@ -49,7 +49,7 @@ void Walker::UpdateAim(float dt, const WalkerInput& input) {
     if (std::fabs(input.TorsoAxis) > 0.01f) Centering = false;
     if (input.Centre) Centering = true;
 
-    const float limit = Params.TwistLimit;
+    const float limit = std::max(0.0f, Params.TwistLimit);
     if (Centering) {
         AimYaw = LegYaw;
     } else {
@@ -58,7 +58,7 @@ void Walker::UpdateAim(float dt, const WalkerInput& input) {
         AimLimited = std::fabs(wanted - allowed) > 1e-4f;
         AimYaw = WrapDegrees(LegYaw + allowed);
     }
-    AimPitch = std::clamp(AimPitch + input.PitchAxis, -Params.PitchDown, Params.PitchUp);
+    AimPitch = std::min(std::max(AimPitch + input.PitchAxis, -Params.PitchDown), Params.PitchUp);
 
     const float target = std::clamp(WrapDegrees(AimYaw - LegYaw), -limit, limit);
     const float step =
