@@ -1,0 +1,207 @@
+#include "Engine/Renderer/SceneFixture.h"
+
+#include "Core/Files.h"
+#include "Platform/Direct3D12/SoftwareDevice.h"
+#include "RHI/Device.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace Engine {
+namespace {
+
+using DirectX::XMFLOAT3;
+using DirectX::XMFLOAT4;
+
+constexpr XMFLOAT4 kRed{0.8f, 0.02f, 0.02f, 1}, kGreen{0.02f, 0.7f, 0.02f, 1}, kBlue{0.02f, 0.02f, 0.8f, 1};
+
+bool IsRed(Pixel p) {
+    return p.R > 2 * p.G && p.R > 2 * p.B;
+}
+bool IsGreen(Pixel p) {
+    return p.G > 2 * p.R && p.G > 2 * p.B;
+}
+bool IsBlue(Pixel p) {
+    return p.B > 1.5 * p.R && p.B > 1.5 * p.G;
+}
+
+RendererDesc WithoutRays() {
+    RendererDesc desc;
+    desc.NoRayTracing = true;
+    return desc;
+}
+
+/// What the device's debug layer has to say.
+std::string DebugMessages(Renderer& renderer) {
+    ComPtr<ID3D12InfoQueue> queue;
+    if (FAILED(renderer.GetDevice().Get()->QueryInterface(IID_PPV_ARGS(&queue)))) return "no debug layer";
+    std::string all;
+    for (UINT64 i = 0; i < queue->GetNumStoredMessages(); ++i) {
+        SIZE_T size = 0;
+        queue->GetMessage(i, nullptr, &size);
+        std::vector<std::max_align_t> memory(size / sizeof(std::max_align_t) + 1);
+        auto* message = reinterpret_cast<D3D12_MESSAGE*>(memory.data());
+        if (SUCCEEDED(queue->GetMessage(i, message, &size))) all += std::string(message->pDescription) + "\n";
+    }
+    return all;
+}
+
+TEST(Scene, ShowsNearThingsBeforeFarOnesInTheirColours) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    SceneView view = LookAt({0, 1, -5}, {0, 1, 0});
+    AddPart(view, kCubeMesh, {0, 1, 8}, {6, 6, 0.5f}, kGreen);
+    AddPart(view, kCubeMesh, {0, 1, 0}, {1, 1, 1}, kRed);
+    AddPart(view, kSphereMesh, {3, 1, 2}, {2, 2, 2}, kBlue);
+    AddPart(view, kPlaneMesh, {0, -2, 0}, {100, 1, 100}, {0.3f, 0.3f, 0.3f, 1});
+    AddPart(view, kCubeMesh, {0, 1, -3}, {1, 1, 1}, kGreen).VisibleToCamera = false;
+    const Picture picture = renderer.Draw(view);
+    ASSERT_EQ(picture.Width, 320u);
+    EXPECT_TRUE(IsRed(picture.At(0.5f, 0.5f)));
+    EXPECT_TRUE(IsGreen(picture.At(0.5f, 0.37f)));
+    EXPECT_TRUE(IsBlue(picture.At(0.72f, 0.5f)));
+    const Pixel sky = picture.At(0.05f, 0.05f);
+    EXPECT_GT(sky.B, 1.2 * sky.R);
+    const Pixel ground = picture.At(0.1f, 0.95f);
+    EXPECT_LT(ground.B, 1.4 * ground.R);
+    EXPECT_EQ(renderer->GetStatistics().Drawn, 4u);
+}
+
+TEST(Scene, IsTheSameForAnyNumberOfThreads) {
+    std::vector<std::uint8_t> first;
+    for (const int threads : {1, 3, 8}) {
+        SoftwareDevice::GetSettings().Threads = static_cast<UINT>(threads);
+        if (threads > 1) JobSystem::Start(threads - 1);
+        {
+            SceneRenderer renderer(320, 180, WithoutRays());
+            SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+            AddProvingGround(view);
+            for (int i = 0; i < 200; ++i)
+                view.Particles.push_back({{static_cast<float>(i % 20) - 10, 3, 5}, 1, {1, 1, 1}, 0.3f});
+            renderer.Draw(view);
+            const Picture picture = renderer.Draw(view);
+            if (first.empty()) first = picture.Rgba;
+            EXPECT_TRUE(picture.Rgba == first) << threads;
+        }
+        if (threads > 1) JobSystem::Stop();
+    }
+    SoftwareDevice::GetSettings().Threads = 0;
+}
+
+// Every feature at once, over enough frames to come round to the first frame's memory.
+TEST(Scene, GivesTheDebugLayerNothingToSay) {
+    for (const bool rays : {false, true}) {
+        RendererDesc desc;
+        desc.DebugLayer = true;
+        desc.NoRayTracing = !rays;
+        SceneRenderer renderer(160, 90, desc);
+        SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+        AddProvingGround(view);
+        view.Particles.resize(50, {{0, 5, 5}, 1, {1, 0.5f, 0}, 0.5f});
+        Decal& decal = view.Decals.emplace_back();
+        decal.Width = decal.Height = 4;
+        const std::uint8_t pixels[16] = {255, 255, 255, 255};
+        view.Items[0].Texture = static_cast<std::int32_t>(renderer->QueueTexture(
+            {TextureKind::Rgba8, true, BuildMipChain(pixels, 2, 2, true)}, "White", TextureResidency::Resident));
+        for (int frame = 0; frame < 6; ++frame) {
+            if (frame == 3) renderer->Resize(200, 120);
+            if (frame == 4) view.Particles.clear();
+            renderer.Draw(view);
+        }
+        EXPECT_EQ(DebugMessages(*renderer), "");
+        EXPECT_EQ(renderer->SupportsRayTracing(), rays);
+    }
+}
+
+TEST(Scene, RaysCastShadowsAndFindMirrors) {
+    SceneRenderer renderer(320, 180);
+    ASSERT_TRUE(renderer->SupportsRayTracing());
+    SceneView view = LookAt({0, 8, -8}, {0, 0, 0});
+    view.SunDirection = {0, 1, 0};
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.5f, 0.5f, 0.5f, 1});
+    const Picture open = renderer.Draw(view);
+    AddPart(view, kCubeMesh, {0, 30, 0}, {6, 1, 6}, kRed);
+    view.CameraCut = true;
+    const Picture shaded = renderer.Draw(view);
+    EXPECT_LT(shaded.At(0.5f, 0.5f).G, open.At(0.5f, 0.5f).G * 0.8);
+    EXPECT_NEAR(shaded.At(0.05f, 0.5f).G, open.At(0.05f, 0.5f).G, 8);
+}
+
+TEST(Scene, BendsSkinnedMeshes) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const MeshVertex corners[] = {
+        {{-1, -1, 0}, {0, 0, -1}}, {{-1, 1, 0}, {0, 0, -1}}, {{1, 1, 0}, {0, 0, -1}}, {{1, -1, 0}, {0, 0, -1}}};
+    const std::uint32_t indices[] = {0, 1, 2, 0, 2, 3};
+    const std::vector<MeshSkin> skin(4, {{1, 0, 0, 0}, {1, 0, 0, 0}});
+    const MeshHandle mesh = renderer->CreateSkinnedMesh(corners, indices, skin, "Flag");
+    SceneView view = LookAt({0, 0, -5}, {0, 0, 0});
+    AddPart(view, static_cast<std::int32_t>(mesh), {0, 0, 0}, {1, 1, 1}, kRed);
+    EXPECT_TRUE(IsRed(renderer.Draw(view).At(0.5f, 0.5f)));
+
+    DirectX::XMFLOAT4X4 joints[2];
+    DirectX::XMStoreFloat4x4(&joints[0], DirectX::XMMatrixIdentity());
+    DirectX::XMStoreFloat4x4(&joints[1], DirectX::XMMatrixTranslation(3, 0, 0));
+    renderer->SkinMesh(mesh, joints);
+    const Picture moved = renderer.Draw(view);
+    EXPECT_FALSE(IsRed(moved.At(0.5f, 0.5f)));
+    EXPECT_TRUE(IsRed(moved.At(0.72f, 0.5f)));
+}
+
+TEST(Scene, DrawsCoarserMeshesFarAway) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const MeshVertex corners[] = {{{-1, -1, 0}, {0, 0, -1}}, {{-1, 1, 0}, {0, 0, -1}}, {{1, 1, 0}, {0, 0, -1}}};
+    const std::uint32_t fine[] = {0, 1, 2, 0, 1, 2}, coarse[] = {0, 1, 2};
+    const MeshHandle mesh = renderer->CreateMesh(corners, fine, "Fine"),
+                     low = renderer->CreateMesh(corners, coarse, "Coarse");
+    const MeshLevel levels[] = {{low, 0.05f}, {kCubeMesh, 1}, {mesh, 1}};
+    renderer->SetMeshLods(mesh, levels);
+    for (const float distance : {3.0f, 60.0f}) {
+        SceneView view = LookAt({0, 0, -distance}, {0, 0, 0});
+        view.CameraCut = true;
+        AddPart(view, static_cast<std::int32_t>(mesh), {0, 0, 0}, {1, 1, 1}, kRed);
+        for (int i = 0; i < 40; ++i) renderer->Render(view);
+        EXPECT_EQ(renderer->GetStatistics().Triangles, distance < 10 ? 2u : 1u);
+        EXPECT_EQ(renderer->GetStatistics().LowerLod, distance < 10 ? 0u : 1u);
+    }
+
+    // Its handle comes back once no frame needs the mesh, and the built-in ones never go.
+    renderer->ReleaseMesh(mesh);
+    renderer->ReleaseMesh(mesh);
+    renderer->ReleaseMesh(kCubeMesh);
+    SceneView view = LookAt({0, 0, -3}, {0, 0, 0});
+    AddPart(view, kCubeMesh, {0, 0, 0}, {1, 1, 1}, kRed);
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(IsRed(renderer.Draw(view).At(0.5f, 0.5f)));
+    EXPECT_LE(renderer->CreateMesh(corners, fine, "Next"), low);
+}
+
+TEST(Scene, SavesScreenshotsAndGraphDumps) {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "renderer-captures";
+    std::filesystem::remove_all(folder);
+    SceneRenderer renderer(64, 32, WithoutRays());
+    renderer->RequestScreenshot(folder / "a" / "shot.png", false);
+    renderer->RequestGraphDump(folder / "b" / "frame.txt");
+    renderer->Render(LookAt({0, 1, -5}, {0, 1, 0}));
+    EXPECT_FALSE(renderer->IsScreenshotPending());
+    EXPECT_THAT(ReadFile(folder / "a" / "shot.png").value_or(""), testing::StartsWith("\x89PNG"));
+    EXPECT_THAT(ReadFile(folder / "b" / "frame.txt").value_or(""), testing::HasSubstr("Tonemap + final [timed]"));
+    EXPECT_THAT(ReadFile(folder / "b" / "frame.dot").value_or(""), testing::StartsWith("digraph RenderGraph"));
+
+    // A file that can't be written is reported, not thrown.
+    renderer->RequestScreenshot("/dev/null/shot.png", false);
+    renderer->Render(LookAt({0, 1, -5}, {0, 1, 0}));
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Scene, ALostDeviceEndsTheFrameWithAnError) {
+    SceneRenderer renderer(64, 32, WithoutRays());
+    const SceneView view = LookAt({0, 1, -5}, {0, 1, 0});
+    renderer->Render(view);
+    SoftwareDevice::RemoveDevices(DXGI_ERROR_DEVICE_HUNG);
+    EXPECT_THROW(
+        {
+            for (int i = 0; i < 4; ++i) renderer->Render(view);
+        },
+        std::runtime_error);
+}
+
+} // namespace
+} // namespace Engine
