@@ -33,11 +33,15 @@ JsonValue::JsonValue(const JsonValue& other) {
 }
 
 JsonValue& JsonValue::operator=(const JsonValue& other) {
-    // The other may live inside this value, and goes with it.
     return *this = JsonValue(other);
 }
 
 JsonValue& JsonValue::operator=(JsonValue&& other) noexcept {
+    if (m_Kind < Kind::String) {
+        if (this != &other) Take(other);
+        return *this;
+    }
+    // The other may live inside this value.
     JsonValue value(std::move(other));
     Clear();
     Take(value);
@@ -77,27 +81,14 @@ void JsonValue::ClearMemory() noexcept {
         std::destroy_at(&m_Object);
 }
 
-void JsonValue::Take(JsonValue& other) noexcept {
-    switch (other.m_Kind) {
-    case Kind::Null:
-        break;
-    case Kind::Bool:
-        m_Bool = other.m_Bool;
-        break;
-    case Kind::Number:
-        m_Number = other.m_Number;
-        break;
-    case Kind::String:
-        std::construct_at(&m_String, std::move(other.m_String));
-        break;
-    case Kind::Array:
-        std::construct_at(&m_Array, std::move(other.m_Array));
-        break;
-    case Kind::Object:
-        std::construct_at(&m_Object, std::move(other.m_Object));
-        break;
-    }
+void JsonValue::TakeMemory(JsonValue& other) noexcept {
     m_Kind = other.m_Kind;
+    if (m_Kind == Kind::String)
+        std::construct_at(&m_String, std::move(other.m_String));
+    else if (m_Kind == Kind::Array)
+        std::construct_at(&m_Array, std::move(other.m_Array));
+    else
+        std::construct_at(&m_Object, std::move(other.m_Object));
     other.Clear();
 }
 

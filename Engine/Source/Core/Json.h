@@ -83,7 +83,14 @@ private:
     }
     void ClearMemory() noexcept;
     /// Moves the other's contents into this empty value.
-    void Take(JsonValue& other) noexcept;
+    void Take(JsonValue& other) noexcept {
+        if (other.m_Kind >= Kind::String) return TakeMemory(other);
+        m_Kind = other.m_Kind;
+        if (m_Kind == Kind::Number) m_Number = other.m_Number;
+        if (m_Kind == Kind::Bool) m_Bool = other.m_Bool;
+        other.m_Kind = Kind::Null;
+    }
+    void TakeMemory(JsonValue& other) noexcept;
 
     Kind m_Kind = Kind::Null;
     union {

@@ -3,9 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
-#include <cstring>
+#include <memory>
+#include <tuple>
 #include <unordered_map>
+
+#include <immintrin.h>
 
 namespace Engine {
 
@@ -55,19 +59,43 @@ public:
     const char* Message() const { return m_Message; }
 
 private:
+    using Kind = JsonValue::Kind;
+
     bool Fail(const char* message) {
         m_Message = message;
         return false;
     }
 
+    // ---- White space -------------------------------------------------------------------------------------------
+
     void SkipSpace() {
+        if (m_At != m_End && *m_At > ' ' && *m_At != '/') return;
+        SkipLongSpace();
+    }
+
+    void SkipLongSpace() {
         for (; m_At != m_End; ++m_At) {
             const char c = *m_At;
-            if (c == ' ' || c == '\n' || c == '\t' || c == '\r') continue;
-            if (c != '/' || m_End - m_At < 2 || m_At[1] != '/') return;
-            // A comment runs to the end of its line.
-            m_At = std::find(m_At, m_End, '\n');
-            if (m_At == m_End) return;
+            if (c == '\n') {
+                SkipIndentation();
+            } else if (c == '/' && m_End - m_At >= 2 && m_At[1] == '/') {
+                m_At = std::find(m_At, m_End, '\n');
+                if (m_At == m_End) return;
+                SkipIndentation();
+            } else if (c != ' ' && c != '\t' && c != '\r') {
+                return;
+            }
+        }
+    }
+
+    // Indentation makes up much of a file: it goes 16 blanks at a time. Stops before the first other character.
+    void SkipIndentation() {
+        while (m_End - m_At > 16) {
+            const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(m_At + 1));
+            const auto blanks = static_cast<std::uint16_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(text, _mm_set1_epi8(' '))));
+            const int count = std::countr_one(blanks);
+            m_At += count;
+            if (count < 16) return;
         }
     }
 
@@ -78,6 +106,15 @@ private:
         return true;
     }
 
+    bool TakeWord(std::string_view word) {
+        if (!std::string_view(m_At, static_cast<std::size_t>(m_End - m_At)).starts_with(word)) return false;
+        m_At += word.size();
+        return true;
+    }
+
+    // ---- Values ------------------------------------------------------------------------------------------------
+
+    // The value is null before.
     bool ReadValue(JsonValue& value) {
         if (m_Depth == kMaximumDepth) return Fail("nested too deeply");
         SkipSpace();
@@ -85,45 +122,32 @@ private:
 
         switch (*m_At) {
         case '{':
-            value.Become(JsonValue::Kind::Object);
+            value.Become(Kind::Object);
             return ReadObject(value.m_Object);
         case '[':
-            value.Become(JsonValue::Kind::Array);
+            value.Become(Kind::Array);
             return ReadArray(value.m_Array);
-        case '"':
-            value.Become(JsonValue::Kind::String);
-            return ReadString(value.m_String);
+        case '"': {
+            std::string_view text;
+            if (!ReadText(text)) return false;
+            std::construct_at(&value.m_String, text);
+            value.m_Kind = Kind::String;
+            return true;
+        }
         case '+':
             return Fail("unexpected '+'");
         case 't':
-            if (TakeWord("true")) return Store(value, true);
-            break;
         case 'f':
-            if (TakeWord("false")) return Store(value, false);
-            break;
+            value.m_Bool = *m_At == 't';
+            if (!TakeWord(value.m_Bool ? "true" : "false")) return Fail("expected a value");
+            value.m_Kind = Kind::Bool;
+            return true;
         case 'n':
-            if (TakeWord("null")) return Store(value, {});
-            break;
+            if (TakeWord("null")) return true;
+            break; // Or not-a-number.
         }
-        double number = 0;
-        return ReadNumber(number) && Store(value, number);
-    }
-
-    static bool Store(JsonValue& target, JsonValue value) {
-        target = std::move(value);
-        return true;
-    }
-
-    bool TakeWord(std::string_view word) {
-        if (!std::string_view(m_At, static_cast<std::size_t>(m_End - m_At)).starts_with(word)) return false;
-        m_At += word.size();
-        return true;
-    }
-
-    bool ReadNumber(double& number) {
-        const auto [end, error] = std::from_chars(m_At, m_End, number);
-        if (error != std::errc()) return Fail("expected a value");
-        m_At = end;
+        if (!ReadNumber(value.m_Number)) return false;
+        value.m_Kind = Kind::Number;
         return true;
     }
 
@@ -132,11 +156,15 @@ private:
         ++m_Depth;
         SkipSpace();
         if (!Take(']')) {
+            const std::size_t first = m_Elements.size();
             do {
-                if (!ReadValue(elements.emplace_back())) return false;
+                JsonValue value;
+                if (!ReadValue(value)) return false;
+                m_Elements.push_back(std::move(value));
                 SkipSpace();
             } while (Take(','));
             if (!Take(']')) return Fail("expected ',' or ']'");
+            MoveTail(m_Elements, first, elements);
         }
         --m_Depth;
         return true;
@@ -147,82 +175,142 @@ private:
         ++m_Depth;
         SkipSpace();
         if (!Take('}')) {
-            std::unordered_map<std::string, std::size_t> places;
-            std::string key;
+            const std::size_t first = m_Members.size();
+            KeyPlaces places;
             do {
                 SkipSpace();
                 if (m_At == m_End || *m_At != '"') return Fail("expected a key in quotes");
-                key.clear();
-                if (!ReadString(key)) return false;
+                std::string_view key;
+                if (!ReadText(key)) return false;
+                const std::size_t place = PlaceFor(key, first, places);
                 SkipSpace();
                 if (!Take(':')) return Fail("expected ':' after a key");
-                if (!ReadValue(MemberFor(members, places, key))) return false;
+                JsonValue value;
+                if (!ReadValue(value)) return false;
+                m_Members[place].second = std::move(value);
                 SkipSpace();
             } while (Take(','));
             if (!Take('}')) return Fail("expected ',' or '}'");
+            MoveTail(m_Members, first, members);
         }
         --m_Depth;
         return true;
     }
 
-    // A repeated key keeps its first place and takes the later value.
-    JsonValue& MemberFor(JsonValue::Object& members, std::unordered_map<std::string, std::size_t>& places,
-                         std::string& key) {
-        if (members.size() < kHashedMembers) {
-            for (JsonValue::Member& member : members)
-                if (member.first == key) return member.second;
+    // What an open array or object holds so far lies at the end of a common list, and moves into memory of its own, of
+    // just the right size, when it closes.
+    template <typename Element>
+    static void MoveTail(std::vector<Element>& from, std::size_t first, std::vector<Element>& to) {
+        const auto begin = from.begin() + static_cast<std::ptrdiff_t>(first);
+        to.assign(std::move_iterator(begin), std::move_iterator(from.end()));
+        from.erase(begin, from.end());
+    }
+
+    using KeyPlaces = std::unordered_map<std::string, std::size_t>;
+
+    // Where the member of this key goes: a repeated key keeps its first place and takes the later value.
+    std::size_t PlaceFor(std::string_view key, std::size_t first, KeyPlaces& places) {
+        const std::size_t end = m_Members.size();
+        if (end - first < kHashedMembers) {
+            for (std::size_t i = first; i < end; ++i)
+                if (m_Members[i].first == key) return i;
         } else {
             if (places.empty())
-                for (std::size_t i = 0; i < members.size(); ++i) places.emplace(members[i].first, i);
-            const auto [place, isNew] = places.emplace(key, members.size());
-            if (!isNew) return members[place->second].second;
+                for (std::size_t i = first; i < end; ++i) places.emplace(m_Members[i].first, i);
+            const auto [place, isNew] = places.emplace(key, end);
+            if (!isNew) return place->second;
         }
-        return members.emplace_back(std::move(key), JsonValue()).second;
+        m_Members.emplace_back(std::piecewise_construct, std::forward_as_tuple(key), std::tuple());
+        return end;
     }
 
-    bool ReadString(std::string& text) {
-        ++m_At;
-        for (;;) {
-            const char* plain = m_At;
-            while (m_At != m_End && *m_At != '"' && *m_At != '\\') ++m_At;
-            text.append(plain, m_At);
-            if (Take('"')) return true;
+    // ---- Numbers -----------------------------------------------------------------------------------------------
+
+    bool ReadNumber(double& number) {
+        if (ReadShortNumber(number)) return true;
+        const auto [end, error] = std::from_chars(m_At, m_End, number);
+        if (error != std::errc()) return Fail("expected a value");
+        m_At = end;
+        return true;
+    }
+
+    // Numbers of up to 15 digits without an exponent: the digits and the power of ten are both exact, so one division
+    // rounds correctly.
+    bool ReadShortNumber(double& number) {
+        static constexpr double kPowers[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                             1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+        const char* at = m_At;
+        const bool isNegative = *at == '-';
+        at += isNegative;
+
+        std::uint64_t digits = 0;
+        std::ptrdiff_t count = 0, decimals = 0;
+        const auto readDigits = [&] {
+            const char* first = at;
+            for (; at != m_End && *at >= '0' && *at <= '9'; ++at)
+                digits = digits * 10 + static_cast<std::uint64_t>(*at - '0');
+            return at - first;
+        };
+        count = readDigits();
+        if (at != m_End && *at == '.') {
+            ++at;
+            decimals = readDigits();
+            count += decimals;
+        }
+        if (count == 0 || count > 15 || (at != m_End && (*at == 'e' || *at == 'E'))) return false;
+
+        number = static_cast<double>(digits);
+        if (decimals > 0) number /= kPowers[decimals];
+        if (isNegative) number = -number;
+        m_At = at;
+        return true;
+    }
+
+    // ---- Strings -----------------------------------------------------------------------------------------------
+
+    // The text lies in the document itself or, with escapes, in a buffer that the next string takes over.
+    bool ReadText(std::string_view& text) {
+        const char* begin = ++m_At;
+        SkipPlainText();
+        if (m_At != m_End && *m_At == '"') {
+            text = {begin, m_At++};
+            return true;
+        }
+
+        for (m_Decoded.clear();; SkipPlainText()) {
+            m_Decoded.append(begin, m_At);
+            if (Take('"')) break;
             if (m_At == m_End || ++m_At == m_End) return Fail("unterminated string");
-            if (!ReadEscape(text)) return false;
+            if (!ReadEscape()) return false;
+            begin = m_At;
         }
+        text = m_Decoded;
+        return true;
     }
 
-    bool ReadEscape(std::string& text) {
-        switch (*m_At++) {
-        case '"':
-            text += '"';
-            return true;
-        case '/':
-            text += '/';
-            return true;
-        case '\\':
-            text += '\\';
-            return true;
-        case 'b':
-            text += '\b';
-            return true;
-        case 'f':
-            text += '\f';
-            return true;
-        case 'n':
-            text += '\n';
-            return true;
-        case 'r':
-            text += '\r';
-            return true;
-        case 't':
-            text += '\t';
-            return true;
-        case 'u':
-            break;
-        default:
-            return Fail("unknown escape in a string");
+    // Stops at a quote, at a backslash, or at the end.
+    void SkipPlainText() {
+        while (m_End - m_At >= 16) {
+            const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(m_At));
+            const __m128i special =
+                _mm_or_si128(_mm_cmpeq_epi8(text, _mm_set1_epi8('"')), _mm_cmpeq_epi8(text, _mm_set1_epi8('\\')));
+            if (const auto found = static_cast<std::uint16_t>(_mm_movemask_epi8(special))) {
+                m_At += std::countr_zero(found);
+                return;
+            }
+            m_At += 16;
         }
+        while (m_At != m_End && *m_At != '"' && *m_At != '\\') ++m_At;
+    }
+
+    bool ReadEscape() {
+        constexpr std::string_view kLetters = "\"/\\bfnrt", kMeanings = "\"/\\\b\f\n\r\t";
+        const char letter = *m_At++;
+        if (const std::size_t place = kLetters.find(letter); place != std::string_view::npos) {
+            m_Decoded += kMeanings[place];
+            return true;
+        }
+        if (letter != 'u') return Fail("unknown escape in a string");
 
         unsigned int code = 0;
         for (int i = 0; i < 4; ++i, ++m_At) {
@@ -230,7 +318,7 @@ private:
             if (digit < 0) return Fail("bad \\u escape");
             code = code << 4 | static_cast<unsigned int>(digit);
         }
-        AppendUtf8(text, code);
+        AppendUtf8(m_Decoded, code);
         return true;
     }
 
@@ -238,6 +326,9 @@ private:
     const char* m_End;
     const char* m_Message = "";
     int m_Depth = 0;
+    std::string m_Decoded;
+    std::vector<JsonValue> m_Elements;
+    std::vector<JsonValue::Member> m_Members;
 };
 
 std::optional<JsonValue> JsonValue::Parse(std::string_view text, std::string* error) {
