@@ -1,220 +1,17 @@
 #include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Gameplay/EffectLibrary.h"
+#include "Gameplay/EmitterFamilies.h"
 
 #include <utility>
 
-// The effects that need no file. Most emitters come from one of six families and change a few values.
+// The effects that need no file.
 
 namespace Engine {
 
 namespace {
 
-using DirectX::XMFLOAT3;
-
-void SetColor(ParticleEmitter& emitter, const XMFLOAT3& start, const XMFLOAT3& mid, const XMFLOAT3& end) {
-    emitter.ColorStart = start;
-    emitter.ColorMid = mid;
-    emitter.ColorEnd = end;
-}
-void SetColor(ParticleEmitter& emitter, const XMFLOAT3& color) {
-    SetColor(emitter, color, color, color);
-}
-
-void SetRange(float& low, float& high, float newLow, float newHigh) {
-    low = newLow;
-    high = newHigh;
-}
-void SetSpeed(ParticleEmitter& emitter, float min, float max) {
-    SetRange(emitter.SpeedMin, emitter.SpeedMax, min, max);
-}
-void SetLife(ParticleEmitter& emitter, float min, float max) {
-    SetRange(emitter.LifeMin, emitter.LifeMax, min, max);
-}
-void SetSize(ParticleEmitter& emitter, float start, float end) {
-    SetRange(emitter.SizeStart, emitter.SizeEnd, start, end);
-}
-void SetEmission(ParticleEmitter& emitter, float start, float end) {
-    SetRange(emitter.EmissionStart, emitter.EmissionEnd, start, end);
-}
-void SetTurbulence(ParticleEmitter& emitter, float strength, float scale) {
-    emitter.Turbulence = strength;
-    emitter.TurbulenceScale = scale;
-}
-void SetSheet(ParticleEmitter& emitter, const char* texture, int columns, int rows) {
-    emitter.Texture = texture;
-    emitter.FlipbookColumns = columns;
-    emitter.FlipbookRows = rows;
-}
-constexpr const char* kFireSheet = "fire_8x4.png";
-constexpr const char* kSmokeSheet = "smoke_4x4.png";
-
-struct LightValues {
-    XMFLOAT3 Color;
-    float Intensity, Range, Radius = 0.1f, Flicker = 0, Height = 0, Fade = 0;
-};
-void SetLight(ParticleEmitter& emitter, const LightValues& light) {
-    emitter.EmitLight = true;
-    emitter.LightColor = light.Color;
-    emitter.LightIntensity = light.Intensity;
-    emitter.LightRange = light.Range;
-    emitter.LightRadius = light.Radius;
-    emitter.LightFlicker = light.Flicker;
-    emitter.LightOffset = {0, light.Height, 0};
-    emitter.LightFade = light.Fade;
-}
-constexpr XMFLOAT3 kFireLight{1, 0.55f, 0.2f};
-
-// ---- Families ----------------------------------------------------------------------------------------------------
-
-ParticleEmitter Plain(const char* name) {
-    ParticleEmitter emitter;
-    emitter.Name = name;
-    return emitter;
-}
-
-ParticleEmitter Flame(const char* name, float radius, float rate, float size, float life) {
-    ParticleEmitter emitter = Plain(name);
-    emitter.Rate = rate;
-    emitter.MaxParticles = 600;
-    emitter.Shape = EmitterShape::Disc;
-    emitter.Extent = {radius, 0, radius};
-    emitter.Spread = 10;
-    SetSpeed(emitter, 0.5f, 1.1f);
-    emitter.Gravity = -1.6f;
-    emitter.Drag = 0.6f;
-    SetTurbulence(emitter, 1.5f, 0.4f);
-    SetLife(emitter, 0.7f * life, life);
-    SetSize(emitter, size, 0.3f * size);
-    emitter.SizeRandom = 0.3f;
-    emitter.Spin = 1.5f;
-    SetColor(emitter, {1, 0.68f, 0.32f}, {1, 0.38f, 0.07f}, {0.45f, 0.07f, 0.02f});
-    emitter.ColorMidPoint = 0.35f;
-    emitter.Opacity = 0.9f;
-    emitter.FadeIn = 0.1f;
-    emitter.FadeOut = 0.5f;
-    SetEmission(emitter, 2, 0.8f);
-    emitter.Blend = ParticleBlend::Additive;
-    return emitter;
-}
-
-ParticleEmitter Smoke(const char* name, float height, float radius, float rate, float sizeStart, float sizeEnd,
-                      float grey) {
-    ParticleEmitter emitter = Plain(name);
-    emitter.Rate = rate;
-    emitter.MaxParticles = 500;
-    emitter.Shape = EmitterShape::Disc;
-    emitter.Offset = {0, height, 0};
-    emitter.Extent = {radius, 0, radius};
-    emitter.Spread = 12;
-    SetSpeed(emitter, 0.4f, 0.8f);
-    emitter.Gravity = -0.4f;
-    emitter.Wind = {0.25f, 0, 0.05f};
-    emitter.Drag = 0.3f;
-    SetTurbulence(emitter, 0.8f, 1);
-    SetLife(emitter, 3, 5);
-    SetSize(emitter, sizeStart, sizeEnd);
-    emitter.SizeRandom = 0.25f;
-    emitter.Spin = 0.5f;
-    const float mid = 1.3f * grey, end = 1.7f * grey;
-    SetColor(emitter, {grey, grey, grey}, {mid, mid, mid}, {end, end, end});
-    emitter.Opacity = 0.45f;
-    emitter.FadeIn = 0.15f;
-    emitter.FadeOut = 0.5f;
-    emitter.Sprite = ParticleSprite::Smoke;
-    return emitter;
-}
-
-ParticleEmitter Embers(float radius, float rate) {
-    ParticleEmitter emitter = Plain("Embers");
-    emitter.Rate = rate;
-    emitter.MaxParticles = 300;
-    emitter.Shape = EmitterShape::Disc;
-    emitter.Extent = {radius, 0, radius};
-    emitter.Spread = 25;
-    SetSpeed(emitter, 1, 2.5f);
-    emitter.Gravity = -0.5f;
-    emitter.Drag = 0.4f;
-    SetTurbulence(emitter, 2.5f, 0.4f);
-    SetLife(emitter, 1.2f, 2.5f);
-    SetSize(emitter, 0.035f, 0.02f);
-    SetColor(emitter, {1, 0.6f, 0.2f}, {1, 0.3f, 0.05f}, {0.6f, 0.1f, 0.02f});
-    emitter.FadeIn = 0.05f;
-    emitter.FadeOut = 0.4f;
-    SetEmission(emitter, 6, 2);
-    emitter.Sprite = ParticleSprite::Spark;
-    emitter.Blend = ParticleBlend::Additive;
-    emitter.Stretch = 0.03f;
-    return emitter;
-}
-
-ParticleEmitter Sparks(const char* name, float speedMin, float speedMax, float spread) {
-    ParticleEmitter emitter = Plain(name);
-    emitter.MaxParticles = 2000;
-    emitter.Spread = spread;
-    SetSpeed(emitter, speedMin, speedMax);
-    emitter.Gravity = 9.8f;
-    emitter.Drag = 0.3f;
-    emitter.Collide = true;
-    emitter.Bounce = 0.35f;
-    SetLife(emitter, 1.2f, 2.2f);
-    SetSize(emitter, 0.035f, 0.02f);
-    emitter.SizeRandom = 0.3f;
-    SetColor(emitter, {1, 0.85f, 0.5f}, {1, 0.5f, 0.12f}, {0.8f, 0.2f, 0.04f});
-    emitter.FadeIn = 0;
-    emitter.FadeOut = 0.3f;
-    SetEmission(emitter, 8, 2.5f);
-    emitter.Sprite = ParticleSprite::Spark;
-    emitter.Blend = ParticleBlend::Additive;
-    emitter.Stretch = 0.035f;
-    return emitter;
-}
-
-ParticleEmitter Shell(const char* name, float x, float y, float startDelay, const XMFLOAT3& color) {
-    ParticleEmitter emitter = Plain(name);
-    emitter.Offset = {x, y, 0};
-    emitter.Rate = 0;
-    emitter.BurstCount = 150;
-    emitter.StartDelay = startDelay;
-    emitter.MaxParticles = 400;
-    emitter.Spread = 180;
-    emitter.Gravity = 2;
-    SetLife(emitter, 1.5f, 2.2f);
-    SetSize(emitter, 0.06f, 0.03f);
-    SetColor(emitter, {1, 1, 1}, color, color);
-    emitter.Sprite = ParticleSprite::Spark;
-    emitter.Blend = ParticleBlend::Additive;
-    // The shells' own choice: fast enough to spread like fireworks, and bright.
-    SetSpeed(emitter, 3, 6);
-    emitter.Drag = 1.2f;
-    emitter.FadeIn = 0;
-    emitter.FadeOut = 0.5f;
-    SetEmission(emitter, 6, 2);
-    emitter.Stretch = 0.03f;
-    SetLight(emitter, {.Color = color, .Intensity = 40, .Range = 30, .Fade = 0.6f});
-    return emitter;
-}
-
-ParticleEmitter Orb(const char* name, float pathRadius, const XMFLOAT3& a, const XMFLOAT3& b) {
-    ParticleEmitter emitter = Plain(name);
-    emitter.Offset = {0, 1.2f, 0};
-    emitter.PathRadius = pathRadius;
-    emitter.PathSpeed = 0.35f;
-    emitter.PathBob = 0.3f;
-    emitter.Rate = 120;
-    emitter.MaxParticles = 300;
-    emitter.Spread = 180;
-    SetSpeed(emitter, 0.05f, 0.25f);
-    SetLife(emitter, 0.8f, 1.2f);
-    SetSize(emitter, 0.18f, 0.04f);
-    SetColor(emitter, a, {(a.x + b.x) / 2, (a.y + b.y) / 2, (a.z + b.z) / 2}, b);
-    SetEmission(emitter, 4, 1);
-    emitter.Blend = ParticleBlend::Additive;
-    SetLight(emitter, {.Color = a, .Intensity = 3, .Range = 5});
-    return emitter;
-}
-
-// ---- Effects -----------------------------------------------------------------------------------------------------
+using namespace Emitters;
 
 ParticleEffect Campfire() {
     ParticleEmitter flames = Flame("Flames", 0.25f, 22, 0.55f, 0.9f);
@@ -456,7 +253,7 @@ ParticleEffect SummoningCircle() {
 }
 
 ParticleEffect HealingAura() {
-    constexpr XMFLOAT3 kGreen{0.3f, 1, 0.4f};
+    constexpr DirectX::XMFLOAT3 kGreen{0.3f, 1, 0.4f};
     ParticleEmitter ring = Plain("Ground ring");
     ring.Rate = 80;
     ring.Shape = EmitterShape::Ring;
