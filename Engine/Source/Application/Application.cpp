@@ -4,6 +4,7 @@
 #include "Application/FileWatcher.h"
 #include "Application/LaunchSettings.h"
 #include "Application/RenderSizes.h"
+#include "Application/RendererFacts.h"
 #include "Application/SimulatedLimits.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
@@ -12,6 +13,7 @@
 #include "Core/Paths.h"
 #include "Core/Session.h"
 #include "Core/SystemInfo.h"
+#include "Gameplay/ParticleTextureRegistry.h"
 
 #include "Platform/Window/Cursor.h"
 #include "Platform/Window/Monitors.h"
@@ -76,7 +78,9 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
         [this](Platform::Window&, std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam) {
             return !IsInputBlocked(message) && m_Devices.HandleMessage(message, wParam, lParam);
         });
+    CreateRenderer();
     DetectHardware();
+    if (m_FixedRenderSize != RenderSize{}) CheckRenderSize();
     const Clock::time_point rendererDone = Clock::now();
 
     WatchFiles();
@@ -181,10 +185,33 @@ void Application::LoadBindings() {
             m_Input.Maps().size(), m_Devices.Pads.BackendName());
 }
 
+void Application::CreateRenderer() {
+    RendererDesc desc;
+    desc.Window = m_Window->GetHandle();
+    desc.Width = m_FixedRenderSize.Width ? m_FixedRenderSize.Width : static_cast<std::uint32_t>(m_Window->GetWidth());
+    desc.Height =
+        m_FixedRenderSize.Height ? m_FixedRenderSize.Height : static_cast<std::uint32_t>(m_Window->GetHeight());
+    desc.DebugLayer = m_Desc.DebugLayer;
+    desc.VSync = m_Desc.Vsync;
+    desc.Unattended = IsUnattendedRun();
+    desc.Warp = CommandLine::Has("--warp");
+    desc.Adapter = CommandLine::Value("--adapter=").value_or("");
+    desc.PreferredVendor = m_PreferredAdapter.VendorId;
+    desc.PreferredDevice = m_PreferredAdapter.DeviceId;
+    desc.PreferredName = m_PreferredAdapter.Name;
+
+    const SimulatedLimits limits = ReadSimulatedLimits();
+    desc.NoRayTracing = limits.NoRaytracing;
+    if (limits.FeatureLevel) desc.FeatureLevel = static_cast<std::uint8_t>((*limits.FeatureLevel - 0xC000) / 0x100 + 1);
+    if (limits.VramBudget) desc.VramBudgetMB = static_cast<std::uint32_t>(*limits.VramBudget >> 20);
+    m_Renderer = std::make_unique<Renderer>(desc);
+}
+
 void Application::DetectHardware() {
     const Clock::time_point start = Clock::now();
     const std::vector<GpuClassRow> classes = LoadGpuClassTable();
     m_Hardware = BuildHardwareProfile(SystemInfo());
+    DescribeRenderer(*m_Renderer, m_Hardware);
     const SimulatedLimits limits = ReadSimulatedLimits();
     ApplySimulatedLimits(m_Hardware, limits);
     m_Hardware.Gpu.Class = ClassifyGpu(m_Hardware, classes, !limits.Any(), &m_Hardware.Gpu.ClassSource);
@@ -241,6 +268,8 @@ bool Application::HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wPa
 Application::~Application() {
     m_Devices.ReleaseMouse();
     m_Devices.Pads.Stop();
+    ParticleTextureRegistry::Instance().SetLoader({});
+    m_Renderer.reset();
     m_DebugUi.reset();
     m_Devices.Window = nullptr;
     m_Window.reset();

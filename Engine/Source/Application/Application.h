@@ -85,6 +85,7 @@ protected:
     InputDevices m_Devices;
     InputSystem m_Input;
     SettingsFile m_Settings;
+    std::unique_ptr<Renderer> m_Renderer;
     std::unique_ptr<FileWatcher> m_FileWatcher; ///< None when nothing may be reloaded.
     std::unique_ptr<DebugUi> m_DebugUi;
     bool m_BlockInput = false; ///< Keeps the window's input from debug windows and devices.
@@ -114,6 +115,7 @@ private:
     void LoadSettings();
     void StartInput();
     void LoadBindings();
+    void CreateRenderer();
     void DetectHardware();
     void WatchFiles();
 

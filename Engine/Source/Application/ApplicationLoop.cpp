@@ -94,6 +94,16 @@ bool Application::RunFrame() {
     {
         const SceneView view = BuildScene();
         m_DebugUi->EndFrame();
+        const ProfileScope zone("Render submit");
+        m_Renderer->Render(view);
+    }
+    if (m_Renderer->IsStalled() && !m_QuitRequested) {
+        m_QuitRequested = true;
+        m_ExitCode = 4;
+    }
+    {
+        const ProfileScope zone("Frame cap wait");
+        m_FrameLimiter.Wait(m_Renderer->GetFrameRateCap());
     }
     EndFrame();
     return true;
@@ -112,7 +122,37 @@ bool Application::PumpMessages() {
 }
 
 void Application::FollowSizes() {
-    m_Window->TakeResized();
+    const auto windowWidth = static_cast<std::uint32_t>(m_Window->GetWidth());
+    const auto windowHeight = static_cast<std::uint32_t>(m_Window->GetHeight());
+    if (m_Window->TakeResized()) {
+        if (m_FixedRenderSize != RenderSize{})
+            CheckRenderSize();
+        else
+            m_Renderer->Resize(windowWidth, windowHeight);
+    }
+    const std::optional<RenderSize> size = std::exchange(m_RenderSizeOverride, std::nullopt);
+    if (!size || *size == m_FixedRenderSize) return;
+    m_FixedRenderSize = *size;
+    if (size->Width > 0 && size->Height > 0) {
+        m_Renderer->Resize(size->Width, size->Height);
+        CheckRenderSize();
+    } else {
+        m_Renderer->Resize(windowWidth, windowHeight);
+        LogInfo("Render size follows the window again ({}x{})", windowWidth, windowHeight);
+    }
+}
+
+void Application::CheckRenderSize() const {
+    const auto [width, height] = m_FixedRenderSize;
+    const int windowWidth = m_Window->GetWidth(), windowHeight = m_Window->GetHeight();
+    if (windowWidth < static_cast<int>(width) || windowHeight < static_cast<int>(height))
+        Log(LogLevel::Warn, LogCategory::Core,
+            "The window is {}x{}, smaller than the fixed render size {}x{} (the display is too small for it?): the "
+            "image is "
+            "scaled down on screen, screenshots stay {}x{}",
+            windowWidth, windowHeight, width, height, width, height);
+    else
+        LogInfo("Render size {}x{} (fixed), window {}x{}", width, height, windowWidth, windowHeight);
 }
 
 void Application::UpdateInput() {
@@ -171,7 +211,13 @@ void Application::PollChangedFiles() {
             break;
         }
     }
-    (void)shaders;
+    if (!shaders) return;
+    try {
+        m_Renderer->ReloadShaders();
+    } catch (const std::exception& error) {
+        // The old pipelines draw on until the mistake is mended.
+        Log(LogLevel::Error, LogCategory::Shader, "{}", error.what());
+    }
 }
 
 void Application::BurnCpuTime() {
@@ -185,8 +231,7 @@ void Application::BurnCpuTime() {
 // ---- The picture ----
 
 float Application::GetAspectRatio() const {
-    return std::max(static_cast<float>(m_Window->GetWidth()) / static_cast<float>(std::max(m_Window->GetHeight(), 1)),
-                    0.01f);
+    return m_Renderer->GetAspectRatio();
 }
 
 void Application::ApplyCamera(SceneView& view, const Camera& camera) const {
@@ -240,10 +285,15 @@ void Application::RecordFrame() {
     frame.Now = Logger::Get().SecondsSinceStart();
     frame.FrameMs = m_MeasuredTime * 1000;
     frame.Zones = PublishedProfileZones();
+    frame.GpuPasses = m_Renderer->GpuPassTimings();
     m_FrameStats.SetWindow(static_cast<float>(m_Overlay.HistorySeconds));
     m_FrameStats.Record(frame, m_JobThreads, m_Overlay.Visible);
 
     RendererReport report;
+    report.Frame = m_Renderer->GetStatistics();
+    report.Memory = m_Renderer->GetMemoryStatistics();
+    report.VsyncPaced = m_Renderer->IsVsyncPaced();
+    report.QueryVideoMemory = [this] { return m_Renderer->QueryVideoMemory(); };
     m_FrameMonitor.Update(frame, report);
 }
 

@@ -106,4 +106,12 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     return settings;
 }
 
+void ApplyRenderOptions(const RenderOptions& options, Renderer& renderer) {
+    LogRenderOptionChanges(options);
+    float peak = 0;
+    for (const RHI::DisplayInfo& display : renderer.GetDevice().GetInfo().Displays)
+        peak = std::max(peak, display.MaxLuminance);
+    renderer.ApplySettings(ToRendererSettings(options, renderer.GetSettings(), peak));
+}
+
 } // namespace Engine
