@@ -51,6 +51,7 @@ Renderer::Impl::FrameContext& Renderer::Impl::BeginFrame() {
 
     ReadTimings(frame);
     ReadExposure(frame);
+    ReadCaustics(frame);
     return frame;
 }
 

@@ -18,12 +18,10 @@ void Renderer::Impl::DeclareResources() {
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
         const TargetInfo& info = kTargetInfos[i];
         TargetRecord& target = m_Targets[i];
-        const auto flags =
-            info.RenderTarget ? D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET : D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
         target.Graph =
             info.Persistent
                 ? m_Graph.ImportResource(info.Name, target.Resource, &target.State, target.Size)
-                : m_Graph.CreateTransientTexture(info.Name, {target.Width, target.Height, info.Format, flags});
+                : m_Graph.CreateTransientTexture(info.Name, {target.Width, target.Height, info.Format, info.Flags()});
     }
     m_GraphBackBuffer =
         m_Graph.ImportWithStates("Back buffer", m_SwapChain->GetBackBuffer(m_SwapChain->GetCurrentIndex()),
@@ -59,6 +57,8 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     AddGBufferPass(view, frame);
     AddParticlePass(view, frame);
 
+    if (m_RayTracing && m_Settings.RayTracing.Caustics && m_Settings.RayTracing.Refraction)
+        AddCausticPasses(view, frame);
     Target irradiance = Target::Irradiance, reflection = Target::Reflection;
     if (m_RayTracing && m_Settings.RayTracing.Denoise)
         std::tie(irradiance, reflection) = AddDenoisePasses(frame, m_View.HistoryReset || !m_HasDenoiseHistory);

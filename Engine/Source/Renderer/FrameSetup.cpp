@@ -97,6 +97,7 @@ void Renderer::Impl::SetUpView(const SceneView& view) {
     m_Statistics.LightsUsed = static_cast<std::uint32_t>(m_View.Lights.size());
     m_Statistics.Particles = static_cast<std::uint32_t>(view.Particles.size());
     m_Statistics.RayTracedItems = m_RayTracing ? m_Statistics.DrawItems : 0;
+    m_Statistics.CausticPhotons = m_CausticHits;
     m_Statistics.RenderWidth = m_RenderSize.Width;
     m_Statistics.RenderHeight = m_RenderSize.Height;
     m_Statistics.RenderPercent =

@@ -16,6 +16,7 @@ struct FrameStatistics {
     std::uint32_t Particles = 0, ParticlesDrawn = 0;
     std::uint32_t DecalsDrawn = 0;
     std::uint32_t RayTracedItems = 0;
+    std::uint32_t CausticPhotons = 0; ///< That came through glass into the picture.
     std::uint32_t RenderWidth = 0, RenderHeight = 0, RenderPercent = 100;
     std::uint32_t SkinnedMeshes = 0;
     std::uint64_t SkinnedVertices = 0;

@@ -83,6 +83,7 @@ void Renderer::Impl::CreateAllPipelines() {
     PipelineQueue queue(Device());
     CreatePipelines(queue);
     CreatePassPipelines(queue);
+    if (m_RayTracing) CreateCausticPipelines(queue);
     CreatePostPipelines(queue);
     CreateSkinningPipeline(queue);
     queue.Run();

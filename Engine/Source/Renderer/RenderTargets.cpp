@@ -57,9 +57,8 @@ void Renderer::Impl::CreateRenderTargets() {
         TargetRecord& record = m_Targets[i];
         record = {};
         record.Srv = m_StagingHeap.Cpu(2 * i);
-        if (kTargetInfos[i].RenderTarget)
-            record.Rtv = m_RtvHeap.Cpu(renderTargets++);
-        else
+        if (kTargetInfos[i].RenderTarget) record.Rtv = m_RtvHeap.Cpu(renderTargets++);
+        if (kTargetInfos[i].Flags() & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)
             record.Uav = m_StagingHeap.Cpu(2 * i + 1);
         CreateTarget(static_cast<Target>(i));
     }
@@ -68,6 +67,7 @@ void Renderer::Impl::CreateRenderTargets() {
     m_CausticBuffer =
         RHI::CreateBuffer(Device(), causticBytes, D3D12_HEAP_TYPE_DEFAULT, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS,
                           D3D12_RESOURCE_STATE_UNORDERED_ACCESS, "Caustic Buffer");
+    m_CausticState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
 
     m_TaaHistoryValid = m_PreviousDepthValid = m_ExposureInitialised = false;
     m_HasDenoiseHistory = m_HasSsrHistory = false;
@@ -80,9 +80,7 @@ void Renderer::Impl::CreateTarget(Target target) {
     const RenderSize size = SizeOf(info);
     record.Width = size.Width;
     record.Height = size.Height;
-    const auto flags =
-        info.RenderTarget ? D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET : D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
-    record.Size = m_TransientHeaps.AllocationInfo({size.Width, size.Height, info.Format, flags}).SizeInBytes;
+    record.Size = m_TransientHeaps.AllocationInfo({size.Width, size.Height, info.Format, info.Flags()}).SizeInBytes;
     m_EveryTargetSize += record.Size;
     if (!info.Persistent) return;
 
@@ -96,7 +94,7 @@ void Renderer::Impl::CreateTarget(Target target) {
     desc.MipLevels = 1;
     desc.Format = info.Format;
     desc.SampleDesc.Count = 1;
-    desc.Flags = flags;
+    desc.Flags = info.Flags();
     D3D12_CLEAR_VALUE clear{};
     clear.Format = info.Format;
     D3D_CHECK(Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, kShaderRead,

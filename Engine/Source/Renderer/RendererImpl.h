@@ -60,7 +60,7 @@ public:
         std::array<const char*, kMaxTimestamps> TimestampNames{};
         std::uint32_t TimestampCount = 0;
         ComPtr<ID3D12Resource> ExposureReadback, CausticReadback;
-        bool HasExposure = false;
+        bool HasExposure = false, HasCaustics = false;
     };
 
     struct TargetRecord {
@@ -274,6 +274,12 @@ private:
     void NoteTextureUse(std::uint32_t texture, float levelOffset, float coverage);
     std::uint64_t ChangeResidentLevels(FrameContext& frame, std::uint32_t texture, std::uint32_t firstLevel);
 
+    // Caustics.cpp
+    void CreateCausticPipelines(PipelineQueue& queue);
+    void AddCausticPasses(const SceneView& view, FrameContext& frame);
+    void BindCausticPass(FrameContext& frame, ID3D12GraphicsCommandList4* list, ID3D12PipelineState* pipeline);
+    void ReadCaustics(FrameContext& frame);
+
     // Denoise.cpp, PostProcess.cpp
     std::pair<Target, Target> AddDenoisePasses(FrameContext& frame, bool reset);
     void AddDenoisePass(FrameContext& frame, const char* name, ID3D12PipelineState* pipeline, bool reset,
@@ -332,6 +338,9 @@ private:
     ComPtr<ID3D12Resource> m_DepthBuffer, m_CausticBuffer;
     D3D12_RESOURCE_STATES m_DepthState = D3D12_RESOURCE_STATE_DEPTH_WRITE;
     std::uint64_t m_DepthSize = 0;
+    D3D12_RESOURCE_STATES m_CausticState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
+    std::uint32_t m_CausticSlots = 0; ///< Three places a frame in flight in the bindless table.
+    std::uint32_t m_CausticHits = 0, m_CausticTotal = 0;
     float m_AllocatedScale = 0; ///< The render scale that the targets were made for.
     bool m_AllocatedDepthOfField = false, m_AllocatedHdr = false;
 

@@ -129,6 +129,7 @@ void Renderer::Impl::CreateDescriptorHeaps() {
     // Neighbouring places, so that the constants name one and the frame's index does the rest.
     const std::uint32_t decals = m_Bindless.AllocateRange(kFramesInFlight);
     const std::uint32_t particles = m_Bindless.AllocateRange(kFramesInFlight);
+    m_CausticSlots = m_Bindless.AllocateRange(3 * kFramesInFlight);
     for (std::uint32_t i = 0; i < kFramesInFlight; ++i) {
         m_Frames[i].Index = i;
         m_Frames[i].DecalSlot = decals + i;

@@ -13,7 +13,7 @@ using Size = TargetSize;
 
 const std::array<TargetInfo, kTargetCount> kTargetInfos = {{
     {"G-Buffer Albedo", kBytes, true, Size::Render, false},
-    {"G-Buffer Irradiance", kColor, true, Size::Render, false},
+    {"G-Buffer Irradiance", kColor, true, Size::Render, false, 0, 0, true},
     {"G-Buffer Specular", kColor, true, Size::Render, false},
     {"G-Buffer Reflection", kColor, true, Size::Render, false},
     {"G-Buffer NormalDepth 0", kColor, true, Size::Render, true},

@@ -87,6 +87,13 @@ struct TargetInfo {
     TargetSize Size;
     bool Persistent; ///< Lives across frames.
     std::uint32_t Value = 0, Height = 0;
+    bool ComputeWrites = false; ///< A render target that compute passes write as well.
+
+    D3D12_RESOURCE_FLAGS Flags() const {
+        if (!RenderTarget) return D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
+        return ComputeWrites ? D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET | D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS
+                             : D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
+    }
 };
 extern const std::array<TargetInfo, kTargetCount> kTargetInfos;
 

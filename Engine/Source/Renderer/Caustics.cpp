@@ -1,0 +1,135 @@
+#include "Renderer/PipelineQueue.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace Engine {
+
+using namespace RendererDetail;
+
+namespace {
+
+constexpr std::uint32_t kPhotons = 16384; ///< A frame, shared by all glass items.
+constexpr std::size_t kMaxGlassItems = 8;
+constexpr std::uint32_t kCounterBytes = 128;
+
+/// The root constants of a dispatch; CausticPhotons.hlsl declares the same record.
+struct PhotonConstants {
+    DirectX::XMFLOAT3 Center;
+    float Radius;
+    std::uint32_t Item, Count, Seed;
+    float PixelScale;
+    std::uint32_t CounterOffset;
+};
+
+float RadiusOf(const Bounds& box) {
+    return std::sqrt(box.Extent.x * box.Extent.x + box.Extent.y * box.Extent.y + box.Extent.z * box.Extent.z);
+}
+
+} // namespace
+
+void Renderer::Impl::CreateCausticPipelines(PipelineQueue& queue) {
+    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", "1"}};
+    queue.Add(m_CausticPhotonsPipeline,
+              ComputePipelineDesc{"Caustic Photons PSO",
+                                  {"Caustics/CausticPhotons.hlsl", "CSMain", "cs_6_5", defines},
+                                  m_RootSignature.Get()});
+    queue.Add(m_CausticResolvePipeline,
+              ComputePipelineDesc{"Caustic Resolve PSO",
+                                  {"Caustics/CausticResolve.hlsl", "CSMain", "cs_6_5", defines},
+                                  m_RootSignature.Get()});
+}
+
+/// Sunlight that glass gathers on the surfaces behind it. Without glass in the scene there are no passes.
+void Renderer::Impl::AddCausticPasses(const SceneView& view, FrameContext& frame) {
+    const std::uint32_t counters = m_RenderSize.Width * m_RenderSize.Height * 12;
+    std::vector<PhotonConstants> items;
+    for (std::size_t i = 0; i < view.Items.size() && items.size() < kMaxGlassItems; ++i) {
+        const GreyboxPart& part = view.Items[i];
+        if (part.Ior <= 0 || !part.InRayTracing || !m_Meshes.IsValid(static_cast<MeshHandle>(part.Mesh))) continue;
+        const Bounds box = TransformBounds(part.World, m_Meshes.Entries[part.Mesh].Box);
+        const float pixels = 0.5f * static_cast<float>(m_RenderSize.Height) * view.Projection(1, 1);
+        items.push_back({box.Center, RadiusOf(box), static_cast<std::uint32_t>(i), 0, m_FrameNumber, pixels, counters});
+    }
+    if (items.empty() || view.SunIntensity <= 0) return;
+    for (PhotonConstants& item : items) item.Count = kPhotons / static_cast<std::uint32_t>(items.size());
+
+    const std::uint32_t buffer = m_Graph.ImportResource("Caustics", m_CausticBuffer.Get(), &m_CausticState, 0);
+    m_Graph
+        .AddPass(
+            "Caustic photons",
+            [this, &frame, items](ID3D12GraphicsCommandList4* list) {
+                BindCausticPass(frame, list, m_CausticPhotonsPipeline.Get());
+                for (const PhotonConstants& item : items) {
+                    list->SetComputeRoot32BitConstants(1, sizeof item / 4, &item, 0);
+                    list->Dispatch((item.Count + 63) / 64, 1, 1);
+                }
+            },
+            RenderGraph::Timed)
+        .Use(buffer, D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::ReadWrite)
+        .Use(GraphOf(CurrentNormalDepth()), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(m_GraphTlas, D3D12_RESOURCE_STATE_RAYTRACING_ACCELERATION_STRUCTURE, RenderGraph::Read);
+    m_Graph
+        .AddPass(
+            "Caustic resolve",
+            [this, &frame](ID3D12GraphicsCommandList4* list) {
+                BindCausticPass(frame, list, m_CausticResolvePipeline.Get());
+                list->Dispatch((m_RenderSize.Width + 7) / 8, (m_RenderSize.Height + 7) / 8, 1);
+            },
+            RenderGraph::Timed)
+        .Use(buffer, D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::ReadWrite)
+        .Use(GraphOf(Target::Irradiance), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::ReadWrite);
+    m_Graph
+        .AddPass(
+            "Caustic readback",
+            [this, &frame, counters](ID3D12GraphicsCommandList4* list) {
+                list->CopyBufferRegion(frame.CausticReadback.Get(), 0, m_CausticBuffer.Get(), counters, kCounterBytes);
+                frame.HasCaustics = true;
+            },
+            0)
+        .Use(buffer, D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
+}
+
+void Renderer::Impl::BindCausticPass(FrameContext& frame, ID3D12GraphicsCommandList4* list,
+                                     ID3D12PipelineState* pipeline) {
+    // A table of its own in the bindless heap: normals and depths, the notes, the light they are added to.
+    const std::uint32_t table = m_CausticSlots + frame.Index * 3;
+    Device()->CreateShaderResourceView(GetTarget(CurrentNormalDepth()).Resource, nullptr, m_Bindless.Cpu(table));
+    D3D12_UNORDERED_ACCESS_VIEW_DESC uav{};
+    uav.Format = DXGI_FORMAT_R32_TYPELESS;
+    uav.ViewDimension = D3D12_UAV_DIMENSION_BUFFER;
+    uav.Buffer.NumElements = static_cast<UINT>(m_CausticBuffer->GetDesc().Width / 4);
+    uav.Buffer.Flags = D3D12_BUFFER_UAV_FLAG_RAW;
+    Device()->CreateUnorderedAccessView(m_CausticBuffer.Get(), nullptr, &uav, m_Bindless.Cpu(table + 1));
+    Device()->CreateUnorderedAccessView(GetTarget(Target::Irradiance).Resource, nullptr, nullptr,
+                                        m_Bindless.Cpu(table + 2));
+
+    BindHeap(m_Bindless.GetHeap());
+    list->SetComputeRootSignature(m_RootSignature.Get());
+    list->SetPipelineState(pipeline);
+    list->SetComputeRootConstantBufferView(0, frame.ConstantBuffer->GetGPUVirtualAddress());
+    list->SetComputeRootShaderResourceView(2, m_Tlas.GetAddress());
+    list->SetComputeRootShaderResourceView(3, frame.Instances.Address());
+    list->SetComputeRootDescriptorTable(4, m_Bindless.GetStart());
+    list->SetComputeRootDescriptorTable(5, m_Bindless.At(table).Gpu);
+}
+
+/// The number of photons that fell into the picture, some frames ago.
+void Renderer::Impl::ReadCaustics(FrameContext& frame) {
+    if (!frame.HasCaustics) return;
+    frame.HasCaustics = false;
+    const D3D12_RANGE readRange{0, sizeof m_CausticHits};
+    void* mapped = nullptr;
+    D3D_CHECK(frame.CausticReadback->Map(0, &readRange, &mapped));
+    std::uint32_t total = 0;
+    std::memcpy(&total, mapped, sizeof total);
+    const D3D12_RANGE nothingWritten{};
+    frame.CausticReadback->Unmap(0, &nothingWritten);
+    // The counter only grows, until the buffer is made anew.
+    m_CausticHits = total >= m_CausticTotal ? total - m_CausticTotal : total;
+    m_CausticTotal = total;
+}
+
+} // namespace Engine
