@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string_view>
 
+#include <malloc.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -50,6 +51,12 @@ std::uint32_t ProcessId() {
 bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable) {
     const std::string process = fmt::format("{}", processId);
     return processId != 0 && !HasEnded(process) && ExecutableOf(process) == executable;
+}
+
+void KeepFreedMemory() {
+    constexpr int kKept = 256 << 20, kFromSystem = 32 << 20;
+    mallopt(M_TRIM_THRESHOLD, kKept);
+    mallopt(M_MMAP_THRESHOLD, kFromSystem);
 }
 
 } // namespace Platform

@@ -16,4 +16,7 @@ std::uint32_t ProcessId();
 /// Whether a live process has this id and runs this executable.
 bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable);
 
+/// From now on freed memory stays with the process: taking it from the system again costs more than most of its uses.
+void KeepFreedMemory();
+
 } // namespace Platform

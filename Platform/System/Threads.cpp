@@ -2,8 +2,10 @@
 
 #include <string>
 
+#include <linux/membarrier.h>
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -20,6 +22,11 @@ void SetThreadName(std::string_view name) {
 void SetThreadPriority(ThreadPriority priority) {
     constexpr int kNice[] = {5, 0, -10};
     setpriority(PRIO_PROCESS, CurrentThreadId(), kNice[static_cast<int>(priority)]);
+}
+
+bool FlushProcessWriteBuffers() {
+    static const bool kIsRegistered = syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) == 0;
+    return kIsRegistered && syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0) == 0;
 }
 
 } // namespace Platform

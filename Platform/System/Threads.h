@@ -14,6 +14,10 @@ enum class ThreadPriority { Background, Normal, High };
 /// A machine that refuses leaves the thread as it is.
 void SetThreadPriority(ThreadPriority priority);
 
+/// Completes the pending writes of all the process's threads, so that the others need no barriers of their own. False
+/// when the system can't.
+bool FlushProcessWriteBuffers();
+
 /// Tells the processor that this is a spinning loop.
 inline void PauseProcessor() {
     __builtin_ia32_pause();

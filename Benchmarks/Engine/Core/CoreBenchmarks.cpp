@@ -1,6 +1,7 @@
 #include "Core/Json.h"
 #include "Core/Log.h"
 #include "Core/ParallelFor.h"
+#include "Platform/System/Process.h"
 
 #include <benchmark/benchmark.h>
 
@@ -33,6 +34,7 @@ const std::string& SceneText() {
             collider.Set("friction", 0.6);
         }
         root.Set("entities", std::move(entities));
+        Platform::KeepFreedMemory(); // As in the game.
         return root.Dump();
     }();
     return kText;

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <array>
 #include <memory>
-#include <optional>
 #include <thread>
 
 namespace Engine {
@@ -19,7 +18,9 @@ namespace {
 
 constexpr std::int64_t kRingSize = 4096;
 constexpr int kSpinRounds = 4000;
-constexpr std::uint64_t kOneRunning = 1ull << 32; ///< One decrement in progress, in a counter's word.
+constexpr ProfileClock::duration kTinyJob = std::chrono::nanoseconds(200);
+constexpr int kTinyJobPauses = 256;
+constexpr std::uint64_t kHasContinuations = 1ull << 32; ///< In a counter's word.
 
 /// One thread's jobs. The owner adds and takes at the bottom, thieves take at the top.
 class JobQueue {
@@ -28,34 +29,38 @@ public:
 
     bool Push(const Job& job) {
         const std::int64_t bottom = m_Bottom.load(std::memory_order_relaxed);
-        if (bottom - m_Top.load(std::memory_order_acquire) >= kRingSize) return false;
+        // Thieves keep the top busy, so it is looked up again only when the queue seems full.
+        if (bottom - m_KnownTop >= kRingSize) {
+            m_KnownTop = m_Top.load(std::memory_order_acquire);
+            if (bottom - m_KnownTop >= kRingSize) return false;
+        }
         m_Slots[bottom % kRingSize].Store(job);
-        m_Bottom.store(bottom + 1);
+        m_Bottom.store(bottom + 1, std::memory_order_release);
         return true;
     }
 
-    std::optional<Job> Pop() {
+    bool Pop(Job& job) {
         const std::int64_t bottom = m_Bottom.load(std::memory_order_relaxed) - 1;
         m_Bottom.store(bottom);
         std::int64_t top = m_Top.load();
         if (bottom < top) {
             m_Bottom.store(bottom + 1, std::memory_order_relaxed);
-            return std::nullopt;
+            return false;
         }
-        const Job job = m_Slots[bottom % kRingSize].Load();
-        if (bottom > top) return job;
+        job = m_Slots[bottom % kRingSize].Load();
+        if (bottom > top) return true;
 
         // The last job may go to a thief at this moment.
         const bool isOurs = m_Top.compare_exchange_strong(top, top + 1);
         m_Bottom.store(bottom + 1, std::memory_order_relaxed);
-        return isOurs ? std::optional(job) : std::nullopt;
+        return isOurs;
     }
 
-    std::optional<Job> Steal() {
+    bool Steal(Job& job) {
         std::int64_t top = m_Top.load();
-        if (top >= m_Bottom.load()) return std::nullopt;
-        const Job job = m_Slots[top % kRingSize].Load();
-        return m_Top.compare_exchange_strong(top, top + 1) ? std::optional(job) : std::nullopt;
+        if (top >= m_Bottom.load()) return false;
+        job = m_Slots[top % kRingSize].Load();
+        return m_Top.compare_exchange_strong(top, top + 1);
     }
 
 private:
@@ -82,12 +87,24 @@ private:
 
     alignas(64) std::atomic<std::int64_t> m_Top = 0;
     alignas(64) std::atomic<std::int64_t> m_Bottom = 0;
+    std::int64_t m_KnownTop = 0; ///< The owner's last look at the top.
     alignas(64) std::array<Slot, kRingSize> m_Slots;
 };
 
 struct alignas(64) ThreadTotals {
     std::atomic<std::int64_t> Nanoseconds = 0;
     std::atomic<std::int32_t> Jobs = 0;
+
+    void Add(std::int64_t nanoseconds, bool isAlone) {
+        constexpr auto kOrder = std::memory_order_relaxed;
+        if (isAlone) {
+            Nanoseconds.store(Nanoseconds.load(kOrder) + nanoseconds, kOrder);
+            Jobs.store(Jobs.load(kOrder) + 1, kOrder);
+        } else {
+            Nanoseconds.fetch_add(nanoseconds, kOrder);
+            Jobs.fetch_add(1, kOrder);
+        }
+    }
 };
 
 struct System {
@@ -99,6 +116,7 @@ struct System {
     alignas(64) std::atomic<int> Sleeping = 0;
     std::atomic<int> WakeCounter = 0; ///< What sleeping workers wait on.
     std::atomic<bool> Stop = false;
+    std::atomic<bool> NeedsBarriers = false; ///< The system can't flush the writes of all threads.
 
     ~System() { JobSystem::Stop(); }
 };
@@ -106,24 +124,46 @@ struct System {
 System s_System;
 thread_local int t_Thread = -1;
 thread_local int t_LastVictim = 0;
+thread_local bool t_StoleTinyJob = false;
 
 bool AnyWork() {
     return std::any_of(s_System.Queues.get(), s_System.Queues.get() + s_System.Threads,
                        [](const JobQueue& queue) { return queue.HasWork(); });
 }
 
-std::optional<Job> FindJob(int thread) {
-    if (thread >= 0 && thread < s_System.Threads)
-        if (std::optional<Job> job = s_System.Queues[thread].Pop()) return job;
-    for (int i = 0; i < s_System.Threads; ++i) {
-        const int victim = (i + t_LastVictim) % s_System.Threads;
-        if (victim == thread) continue;
-        if (std::optional<Job> job = s_System.Queues[victim].Steal()) {
-            t_LastVictim = victim;
-            return job;
-        }
+bool FindJob(int thread, Job& job, bool& isStolen) {
+    const int threads = s_System.Threads;
+    if (thread >= 0 && thread < threads && s_System.Queues[thread].Pop(job)) return true;
+    for (int i = 0; i < threads; ++i) {
+        const int victim = (i + t_LastVictim) % threads;
+        if (victim == thread || !s_System.Queues[victim].Steal(job)) continue;
+        t_LastVictim = victim;
+        return isStolen = true;
     }
-    return std::nullopt;
+    return false;
+}
+
+// The function may change the payload.
+ProfileClock::duration Run(Job& job) {
+    const ProfileClock::time_point start = ProfileClock::now();
+    job.Function(job.Payload);
+    const ProfileClock::time_point end = ProfileClock::now();
+
+    // A thread of the job system is alone with its totals; all others share one more.
+    if (const int threads = s_System.Threads; threads > 0) {
+        ThreadTotals& totals = s_System.Totals[t_Thread >= 0 && t_Thread < threads ? t_Thread : threads];
+        totals.Add((end - start).count(), t_Thread >= 0);
+    }
+    if (IsRecordingTrace()) RecordTraceEvent(job.Name ? job.Name : "Job", start, end);
+    if (job.Counter) job.Counter->Decrement();
+    return end - start;
+}
+
+// Called after submitting.
+bool AnySleeping() {
+    if (s_System.NeedsBarriers.load(std::memory_order_relaxed)) return s_System.Sleeping.fetch_add(0) > 0;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    return s_System.Sleeping.load(std::memory_order_relaxed) > 0;
 }
 
 // Spins for a while, then sleeps until someone submits a job. False when the system stops.
@@ -134,8 +174,10 @@ bool WaitForWork() {
     }
     if (s_System.Stop) return false;
 
-    // A job submitted after the last look finds this worker counted as sleeping and changes the counter.
+    // Whoever submits a job after the last look finds this worker counted as sleeping and changes the counter.
+    // Submitting has no barrier between the two, for it must be quick: the one here serves all threads.
     ++s_System.Sleeping;
+    if (!s_System.NeedsBarriers) Platform::FlushProcessWriteBuffers();
     const int counter = s_System.WakeCounter;
     if (!AnyWork() && !s_System.Stop) s_System.WakeCounter.wait(counter);
     --s_System.Sleeping;
@@ -148,6 +190,8 @@ void RunWorker(int thread) {
     Platform::GuardThreadStack();
     do {
         while (JobSystem::RunOneJob(thread)) {
+            // A job that takes less time than its theft is done sooner by its owner, whom every thief delays.
+            for (int i = 0; t_StoleTinyJob && i < kTinyJobPauses; ++i) Platform::PauseProcessor();
         }
     } while (WaitForWork());
 }
@@ -155,18 +199,8 @@ void RunWorker(int thread) {
 } // namespace
 
 void Job::RunInline() const {
-    Job job = *this; // The function may change its payload.
-    const ProfileClock::time_point start = ProfileClock::now();
-    job.Function(job.Payload);
-    const ProfileClock::time_point end = ProfileClock::now();
-
-    if (s_System.Threads > 0) {
-        ThreadTotals& totals = s_System.Totals[std::max(t_Thread, 0)];
-        totals.Nanoseconds.fetch_add((end - start).count(), std::memory_order_relaxed);
-        totals.Jobs.fetch_add(1, std::memory_order_relaxed);
-    }
-    if (IsRecordingTrace()) RecordTraceEvent(job.Name ? job.Name : "Job", start, end);
-    if (job.Counter) job.Counter->Decrement();
+    Job job = *this;
+    Run(job);
 }
 
 JobCounter::~JobCounter() {
@@ -174,14 +208,16 @@ JobCounter::~JobCounter() {
 }
 
 void JobCounter::Decrement() {
-    // One job less, and a decrement in progress, which keeps a waiter from destroying the counter under us.
-    const std::uint64_t before = m_Word.fetch_add(kOneRunning - 1, std::memory_order_acq_rel);
+    // Without continuations the counter may be gone from this moment on.
+    if (m_Word.fetch_sub(1, std::memory_order_acq_rel) != kHasContinuations + 1) return;
+
+    // The bit keeps a waiter from destroying the counter until it is cleared.
     std::vector<Job> continuations;
-    if (static_cast<std::uint32_t>(before) == 1) {
+    {
         const std::scoped_lock lock(m_Mutex);
         continuations.swap(m_Continuations);
     }
-    m_Word.fetch_sub(kOneRunning, std::memory_order_release);
+    m_Word.fetch_sub(kHasContinuations, std::memory_order_release);
     for (const Job& job : continuations) JobSystem::Submit(job);
 }
 
@@ -200,10 +236,13 @@ void JobCounter::Wait() {
 void JobCounter::AddContinuation(const Job& job) {
     {
         const std::scoped_lock lock(m_Mutex);
-        if (static_cast<std::uint32_t>(m_Word.load(std::memory_order_acquire)) != 0) {
+        const std::uint64_t before = m_Word.fetch_or(kHasContinuations, std::memory_order_acq_rel);
+        if (before % kHasContinuations != 0) {
             m_Continuations.push_back(job);
             return;
         }
+        // The batch is done already. A bit that was set belongs to the thread that finished it.
+        if (before == 0) m_Word.fetch_sub(kHasContinuations, std::memory_order_release);
     }
     JobSystem::Submit(job);
 }
@@ -216,7 +255,8 @@ void JobSystem::Start(int workers) {
     if (workers == 0) return;
 
     s_System.Queues = std::make_unique<JobQueue[]>(static_cast<std::size_t>(workers) + 1);
-    s_System.Totals = std::make_unique<ThreadTotals[]>(static_cast<std::size_t>(workers) + 1);
+    s_System.Totals = std::make_unique<ThreadTotals[]>(static_cast<std::size_t>(workers) + 2);
+    s_System.NeedsBarriers = !Platform::FlushProcessWriteBuffers();
     s_System.Threads = workers + 1;
     for (int thread = 1; thread <= workers; ++thread) s_System.Workers.emplace_back(RunWorker, thread);
 }
@@ -242,22 +282,24 @@ void JobSystem::Submit(const Job& job, bool wake) {
         job.RunInline();
         return;
     }
-    if (wake && s_System.Sleeping > 0) {
+    if (wake && AnySleeping()) {
         ++s_System.WakeCounter;
         s_System.WakeCounter.notify_one();
     }
 }
 
 void JobSystem::WakeAll() {
-    if (s_System.Sleeping == 0) return;
+    if (!AnySleeping()) return;
     ++s_System.WakeCounter;
     s_System.WakeCounter.notify_all();
 }
 
 bool JobSystem::RunOneJob(int thread) {
-    const std::optional<Job> job = FindJob(thread);
-    if (job) job->RunInline();
-    return job.has_value();
+    Job job;
+    bool isStolen = false;
+    if (!FindJob(thread, job, isStolen)) return false;
+    t_StoleTinyJob = Run(job) < kTinyJob && isStolen;
+    return true;
 }
 
 int JobSystem::ThreadCount() {
@@ -270,8 +312,15 @@ int JobSystem::CurrentThread() {
 
 JobThreadStatistics JobSystem::Statistics(int thread) {
     if (thread < 0 || thread >= s_System.Threads) return {};
-    const ThreadTotals& totals = s_System.Totals[thread];
-    return {totals.Nanoseconds.load(std::memory_order_relaxed), totals.Jobs.load(std::memory_order_relaxed)};
+    // Jobs on threads outside the job system count for the starting thread.
+    JobThreadStatistics statistics;
+    for (const int index : {thread, thread == 0 ? s_System.Threads.load() : thread}) {
+        const ThreadTotals& totals = s_System.Totals[index];
+        statistics.Nanoseconds += totals.Nanoseconds.load(std::memory_order_relaxed);
+        statistics.Jobs += totals.Jobs.load(std::memory_order_relaxed);
+        if (thread != 0) break;
+    }
+    return statistics;
 }
 
 int DefaultWorkerCount() {

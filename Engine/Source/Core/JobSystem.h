@@ -55,7 +55,7 @@ public:
     void AddContinuation(const Job& job);
 
 private:
-    std::atomic<std::uint64_t> m_Word; ///< Low half: unfinished jobs. High half: decrements in progress.
+    std::atomic<std::uint64_t> m_Word; ///< The unfinished jobs, and a high bit while continuations wait for the last.
     std::mutex m_Mutex;
     std::vector<Job> m_Continuations;
 };

@@ -81,6 +81,7 @@ void StartSession(std::string_view productName) {
     SessionState& state = GetSessionState();
     if (state.Started) return;
     state.Started = true;
+    Platform::KeepFreedMemory();
     state.ProductName = productName;
     state.StartTime = FormatLocalTime(false);
 
