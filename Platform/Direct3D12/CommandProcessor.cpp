@@ -209,11 +209,15 @@ void CommandProcessor::Run(Command::Op op, const std::byte* record) {
     case Op::ClearTarget: {
         const auto clear = Read<Command::ClearTarget>(record);
         if (!clear.View.Data) break;
-        m_Rasterizer.Flush();
         if (m_Checker)
             m_Checker->Use(*clear.View.Target, clear.View.Level, 1, clear.View.FirstSlice, clear.View.SliceCount,
                            clear.Depth ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_RENDER_TARGET,
                            "a clear");
+        if (clear.Rects == 0 && clear.View.SliceCount == 1) {
+            m_Rasterizer.Clear(clear.View, clear.Bits);
+            break;
+        }
+        m_Rasterizer.Flush();
         SoftwareDevice::ClearTarget(clear, GetTail<Command::ClearTarget, D3D12_RECT>(record), workers);
         break;
     }

@@ -89,7 +89,7 @@ public:
           m_RowFloats((UINT(m_Pipeline.Attributes.size()) + 7) / 8 * 8) {}
 
     void Build() {
-        m_Chunk.TileLeft = m_Chunk.TileRight = 0;
+        m_Chunk.Tiles = {};
         m_Room = m_Chunk.TriangleCount * m_Chunk.Instances;
         m_Triangles = m_Scratch.Memory.Allocate<Triangle>(m_Room);
         m_Scratch.Tiles.clear();
@@ -466,8 +466,7 @@ private:
         m_Scratch.TileCounts.assign(starts, starts + tiles);
         for (const TileEntry& entry : m_Scratch.Tiles) triangles[m_Scratch.TileCounts[place(entry)]++] = entry.Triangle;
 
-        m_Chunk.TileLeft = UINT16(m_Left), m_Chunk.TileRight = UINT16(m_Right);
-        m_Chunk.TileTop = UINT16(m_Top), m_Chunk.TileBottom = UINT16(m_Bottom);
+        m_Chunk.Tiles = {UINT16(m_Left), UINT16(m_Top), UINT16(m_Right), UINT16(m_Bottom)};
         m_Chunk.Triangles = m_Triangles;
         m_Chunk.TileStarts = starts;
         m_Chunk.TileTriangles = triangles;

@@ -6,6 +6,7 @@
 #include "Platform/Direct3D12/WorkerPool.h"
 
 #include <memory>
+#include <span>
 
 namespace SoftwareDevice {
 
@@ -55,12 +56,17 @@ struct Triangle {
 
 inline constexpr int kTileShift = 6, kTileSize = 1 << kTileShift;
 
+/// Tiles; right and bottom lie outside.
+struct TileRect {
+    UINT16 Left = 0, Top = 0, Right = 0, Bottom = 0;
+};
+
 /// A piece of a draw that one worker prepares, and what comes of it: triangles sorted into the tiles they touch.
 struct Chunk {
     const DrawCall* Draw = nullptr;
     UINT FirstInstance = 0, Instances = 0, FirstTriangle = 0, TriangleCount = 0;
 
-    UINT16 TileLeft = 0, TileTop = 0, TileRight = 0, TileBottom = 0; ///< right and bottom lie outside
+    TileRect Tiles;
     const Triangle* Triangles = nullptr;
     const UINT* TileStarts = nullptr; ///< for each tile of the rectangle, and one more
     const UINT16* TileTriangles = nullptr;
@@ -73,6 +79,13 @@ struct TargetSet {
     UINT Width = 0, Height = 0; ///< what all of them have
 
     bool operator==(const TargetSet&) const = default;
+};
+
+/// A whole view filled with one value, before anything is drawn to it.
+struct PendingClear {
+    TargetView View;
+    UINT Bits[4];
+    alignas(64) std::byte Pattern[64]; ///< texels in a row
 };
 
 struct GeometryScratch;
@@ -88,6 +101,10 @@ public:
     void SetTargets(const TargetSet& targets);
     const TargetSet& GetTargets() const { return m_Targets; }
 
+    /// Takes a clear of a whole view. If draws to the view follow, each tile is cleared just before it is drawn, while
+    /// it is in the cache anyway.
+    void Clear(const TargetView& view, const UINT bits[4]);
+
     /// Takes a draw, to be drawn later together with its neighbours.
     void Add(const DrawCall& draw);
 
@@ -95,9 +112,13 @@ public:
     void Flush();
 
 private:
+    void DrawChunks();
+
     WorkerPool& m_Workers;
     TargetSet m_Targets;
+    std::vector<PendingClear> m_Clears;
     std::vector<Chunk> m_Chunks;
+    std::vector<TileRect> m_Rects; ///< the chunks' tiles once more: every tile looks through all of them
     UINT64 m_Triangles = 0;
     std::vector<std::shared_ptr<GeometryScratch>> m_Scratch; ///< one a worker
 };
@@ -108,6 +129,10 @@ std::shared_ptr<GeometryScratch> MakeGeometryScratch();
 Arena& GetArena(GeometryScratch& scratch);
 
 /// Draws one tile (TileStage.cpp).
-void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, UINT tileX, UINT tileY);
+void DrawTile(const TargetSet& targets, std::span<const PendingClear> clears, const std::vector<Chunk>& chunks,
+              const std::vector<TileRect>& rects, UINT tileX, UINT tileY);
+
+/// Fills a stretch of a target's rows.
+void FillRows(const PendingClear& clear, UINT left, UINT top, UINT right, UINT bottom);
 
 } // namespace SoftwareDevice

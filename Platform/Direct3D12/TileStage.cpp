@@ -43,6 +43,17 @@ public:
         }
     }
 
+    void Clear(const PendingClear& clear) {
+        const UINT left = UINT(m_X), top = UINT(m_Y);
+        if (left >= clear.View.Width || top >= clear.View.Height) return;
+        FillRows(clear, left, top, std::min(left + kTileSize, clear.View.Width),
+                 std::min(top + kTileSize, clear.View.Height));
+        if (clear.View.Data == m_Depth) {
+            std::fill_n(m_LeastDepth, 64, std::bit_cast<float>(clear.Bits[0]));
+            m_Stale = 0;
+        }
+    }
+
     void Draw(const Chunk& chunk, const UINT16* first, const UINT16* last) {
         SetDraw(*chunk.Draw);
         for (; first != last; ++first) DrawTriangle(chunk.Triangles[*first]);
@@ -78,6 +89,7 @@ private:
                 m_Mode = DepthMode::TestEarlyWriteLate;
         }
         if (m_Mode == DepthMode::Late) m_Rejects = false;
+        m_DepthOnly = m_Mode == DepthMode::Early && !m_Shade && !draw.SampleCounter;
         m_Context = {draw.PixelResources};
         m_SurfaceCount = 0;
         for (const PipelineState::Output& output : m_Pipeline->Outputs) {
@@ -101,10 +113,18 @@ private:
         if (left > right || top > bottom) return;
 
         for (int i = 0; i < 3; ++i) m_Edges[i] = MakeEdge(t, i, i == 2 ? 0 : i + 1);
-        if (right - left < 2 * kBlock && bottom - top < 2 * kBlock)
-            DrawSmall(left & ~3, top & ~1, right, bottom);
-        else
-            DrawLarge(left, top, right, bottom);
+        const bool small = right - left < 2 * kBlock && bottom - top < 2 * kBlock;
+        if (m_DepthOnly) {
+            if (small)
+                DrawBlocks<true>(left & ~3, top & ~1, right, bottom);
+            else
+                DrawLarge<true>(left, top, right, bottom);
+        } else {
+            if (small)
+                DrawBlocks<false>(left & ~3, top & ~1, right, bottom);
+            else
+                DrawLarge<false>(left, top, right, bottom);
+        }
     }
 
     Edge MakeEdge(const Triangle& t, int from, int to) const {
@@ -119,20 +139,23 @@ private:
     }
 
     /// Goes through every 4 x 2 block of a small rectangle.
-    void DrawSmall(INT left, INT top, INT right, INT bottom) {
-        Int8 row[3];
-        for (int i = 0; i < 3; ++i) row[i] = m_Edges[i].At(left, top);
+    template <bool DepthOnly>
+    void DrawBlocks(INT left, INT top, INT right, INT bottom) {
+        const Int8 right0 = Splat(m_Edges[0].A * 4), right1 = Splat(m_Edges[1].A * 4), right2 = Splat(m_Edges[2].A * 4);
+        const Int8 down0 = Splat(m_Edges[0].B * 2), down1 = Splat(m_Edges[1].B * 2), down2 = Splat(m_Edges[2].B * 2);
+        Int8 row0 = m_Edges[0].At(left, top), row1 = m_Edges[1].At(left, top), row2 = m_Edges[2].At(left, top);
         for (INT y = top; y <= bottom; y += 2) {
-            Int8 e0 = row[0], e1 = row[1], e2 = row[2];
+            Int8 e0 = row0, e1 = row1, e2 = row2;
             for (INT x = left; x <= right; x += 4) {
-                if (const unsigned covered = ~SignBits(e0 | e1 | e2) & 0xFF) DrawPixels(x, y, covered);
-                e0 += m_Edges[0].A * 4, e1 += m_Edges[1].A * 4, e2 += m_Edges[2].A * 4;
+                if (const unsigned covered = ~SignBits(e0 | e1 | e2) & 0xFF) DrawPixels<DepthOnly>(x, y, covered);
+                e0 += right0, e1 += right1, e2 += right2;
             }
-            for (int i = 0; i < 3; ++i) row[i] += m_Edges[i].B * 2;
+            row0 += down0, row1 += down1, row2 += down2;
         }
     }
 
     /// Looks at blocks of 8 x 8 pixels first, a row of eight blocks at a time.
+    template <bool DepthOnly>
     void DrawLarge(INT left, INT top, INT right, INT bottom) {
         const unsigned columns = (0xFFu << (left / kBlock)) & (0xFFu >> (7 - right / kBlock));
         for (INT blockY = top / kBlock; blockY <= bottom / kBlock; ++blockY) {
@@ -143,28 +166,20 @@ private:
                 partly |= corner + (std::min(e.A * 7, 0) + std::min(e.B * 7, 0));
             }
             const unsigned whole = ~SignBits(partly);
-            for (unsigned left_ = ~SignBits(outside) & columns; left_; left_ &= left_ - 1) {
-                const int blockX = std::countr_zero(left_);
+            for (unsigned open = ~SignBits(outside) & columns; open; open &= open - 1) {
+                const int blockX = std::countr_zero(open);
                 if (m_Rejects && IsHidden(blockX, blockY)) continue;
-                DrawBlock(blockX * kBlock, blockY * kBlock, whole >> blockX & 1);
+                const INT x = blockX * kBlock, y = blockY * kBlock;
+                if (!(whole >> blockX & 1)) {
+                    DrawBlocks<DepthOnly>(x, y, x + kBlock - 1, y + kBlock - 1);
+                    continue;
+                }
+                for (INT i = 0; i < kBlock; i += 2) {
+                    DrawPixels<DepthOnly>(x, y + i, 0xFF);
+                    DrawPixels<DepthOnly>(x + 4, y + i, 0xFF);
+                }
             }
         }
-    }
-
-    void DrawBlock(INT left, INT top, bool whole) {
-        if (whole) {
-            for (INT y = top; y < top + kBlock; y += 2) {
-                DrawPixels(left, y, 0xFF);
-                DrawPixels(left + 4, y, 0xFF);
-            }
-            return;
-        }
-        for (INT y = top; y < top + kBlock; y += 2)
-            for (INT x = left; x < left + kBlock; x += 4) {
-                const unsigned covered =
-                    ~SignBits(m_Edges[0].At(x, y) | m_Edges[1].At(x, y) | m_Edges[2].At(x, y)) & 0xFF;
-                if (covered) DrawPixels(x, y, covered);
-            }
     }
 
     // ---- Depth ----
@@ -245,6 +260,7 @@ private:
     // ---- Pixels ----
 
     /// Draws the covered pixels of a 4 x 2 block.
+    template <bool DepthOnly>
     void DrawPixels(INT x, INT y, unsigned pixels) {
         if (x < m_Clip.left || y < m_Clip.top || x + 4 > m_Clip.right || y + 2 > m_Clip.bottom) {
             const Int8 px = kLaneX + x, py = kLaneY + y;
@@ -258,6 +274,10 @@ private:
         const ViewportTransform& viewport = m_Draw->Viewport;
         const Float8 plane = Fma(dy, Splat(t.DepthY), Fma(dx, Splat(t.DepthX), Splat(t.Depth)));
         const Float8 depth = Min(Max(plane, Splat(viewport.MinDepth)), Splat(viewport.MaxDepth));
+        if constexpr (DepthOnly) {
+            TestDepth(x, y, pixels, depth, m_DepthWrite);
+            return;
+        }
         if (m_Mode == DepthMode::Early || m_Mode == DepthMode::TestEarlyWriteLate) {
             pixels = TestDepth(x, y, pixels, depth, m_DepthWrite && m_Mode == DepthMode::Early);
             if (!pixels) return;
@@ -332,7 +352,7 @@ private:
     const PipelineState* m_Pipeline = nullptr;
     RECT m_Clip; ///< inside the tile
     DepthMode m_Mode = DepthMode::None;
-    bool m_DepthWrite = false, m_Rejects = false;
+    bool m_DepthWrite = false, m_Rejects = false, m_DepthOnly = false;
     D3D12_COMPARISON_FUNC m_DepthFunction = D3D12_COMPARISON_FUNC_ALWAYS;
     Platform::Shaders::PixelFunction m_Shade = nullptr;
     UINT m_Flags = 0;
@@ -356,12 +376,15 @@ private:
 
 } // namespace
 
-void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, UINT tileX, UINT tileY) {
+void DrawTile(const TargetSet& targets, std::span<const PendingClear> clears, const std::vector<Chunk>& chunks,
+              const std::vector<TileRect>& rects, UINT tileX, UINT tileY) {
     TileDrawer drawer(targets, tileX, tileY);
-    for (const Chunk& chunk : chunks) {
-        if (tileX < chunk.TileLeft || tileX >= chunk.TileRight || tileY < chunk.TileTop || tileY >= chunk.TileBottom)
-            continue;
-        const UINT tile = (tileY - chunk.TileTop) * (chunk.TileRight - chunk.TileLeft) + tileX - chunk.TileLeft;
+    for (const PendingClear& clear : clears) drawer.Clear(clear);
+    for (SIZE_T i = 0; i < rects.size(); ++i) {
+        const TileRect& rect = rects[i];
+        if (tileX < rect.Left || tileX >= rect.Right || tileY < rect.Top || tileY >= rect.Bottom) continue;
+        const Chunk& chunk = chunks[i];
+        const UINT tile = (tileY - rect.Top) * (rect.Right - rect.Left) + tileX - rect.Left;
         const UINT first = chunk.TileStarts[tile], last = chunk.TileStarts[tile + 1];
         if (first != last) drawer.Draw(chunk, chunk.TileTriangles + first, chunk.TileTriangles + last);
     }
