@@ -1,4 +1,4 @@
-#include "Platform/ShaderCompiler/TexelFormats.h"
+#include "Platform/ShaderCompiler/FastSampling.h"
 #include "Platform/ShaderCompiler/Texturing.h"
 
 #include <algorithm>
@@ -300,6 +300,62 @@ void SampleAs(const ResourceView& view, const SamplerState& sampler, TextureQuer
     for (int j = 0; j < 4; ++j) result[j] = sum[j] * share;
 }
 
+// The pixels of a block lie close together, so one level and one footprint serve all eight.
+bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, Float8 u, Float8 v, Float8 out[4]) {
+    const bool nearest = sampler.Magnify == Filter::Point;
+    if (view.LevelCount == 1 && nearest) ReadNearest(view, sampler, 0, u, v, out);
+    if (nearest) return view.LevelCount == 1;
+    if (view.LevelCount == 1) return ReadBilinear(view, sampler, 0, u, v, out);
+
+    const TextureLevel& top = view.Levels[0];
+    const auto width = float(top.Width), height = float(top.Height);
+    const Float8 ux = DifferenceX(u) * width, vx = DifferenceX(v) * height;
+    const Float8 uy = DifferenceY(u) * width, vy = DifferenceY(v) * height;
+    const Float8 alongX = ux * ux + vx * vx, alongY = uy * uy + vy * vy;
+    // A 2 x 2 that the triangle doesn't touch may lie far out: the smaller footprint is the true one.
+    const int at = alongX[0] + alongY[0] <= alongX[2] + alongY[2] ? 0 : 2;
+    const float longest = std::max(alongX[at], alongY[at]), shortest = std::min(alongX[at], alongY[at]);
+
+    int taps = 1;
+    float area = longest;
+    if (sampler.MaxAnisotropy > 1 && longest > 1) {
+        const int limit = std::min<int>(sampler.MaxAnisotropy, g_MostTaps.load(std::memory_order_relaxed));
+        while (taps < limit && float(taps * taps) * shortest * 1.5f < longest) ++taps;
+        area = std::max(longest / float(taps * taps), shortest);
+    }
+    const float least = std::max({sampler.MinLod, view.MinLod, 0.0f});
+    const float most = std::min(sampler.MaxLod, float(view.LevelCount - 1));
+    const float wanted = 0.5f * RoughLog2(Splat(std::max(1e-12f, area)))[0] + sampler.LodBias;
+    const float level = std::max(std::min(wanted, most), std::min(least, most));
+    if (taps == 1) {
+        const int lower = sampler.Mip == Filter::Linear ? int(level) : int(level + 0.5f);
+        const float weight = sampler.Mip == Filter::Linear ? level - float(lower) : 0;
+        if (!ReadBilinear(view, sampler, lower, u, v, out)) return false;
+        if (weight == 0) return true;
+        Float8 next[4];
+        if (!ReadBilinear(view, sampler, lower + 1, u, v, next)) return false;
+        for (int i = 0; i < 4; ++i) out[i] += (next[i] - out[i]) * weight;
+        return true;
+    }
+
+    // Along the long side of the footprint. The taps share out the two levels between them instead of reading both.
+    const bool isX = alongX[at] >= alongY[at];
+    const float stepU = (isX ? ux : uy)[at] / width, stepV = (isX ? vx : vy)[at] / height;
+    const float share = 1 / float(taps);
+    Float8 sum[4] = {};
+    for (int i = 0; i < taps; ++i) {
+        const float along = (float(i) + 0.5f) * share;
+        const float shift = sampler.Mip == Filter::Linear ? along : 0.5f;
+        const int tapLevel = std::min(int(level + shift), int(most));
+        Float8 texel[4];
+        if (!ReadBilinear(view, sampler, tapLevel, u + stepU * (along - 0.5f), v + stepV * (along - 0.5f), texel))
+            return false;
+        for (int j = 0; j < 4; ++j) sum[j] += texel[j];
+    }
+    for (int j = 0; j < 4; ++j) out[j] = sum[j] * share;
+    return true;
+}
+
 Float8 Passes(Comparison comparison, Float8 reference, Float8 texel) {
     const auto number = [](Int8 mask) { return AsFloat(mask & 0x3F800000); };
     switch (comparison) {
@@ -350,6 +406,7 @@ void ReadCorners(const ResourceView& view, const SamplerState& sampler, const Te
 }
 
 int FirstLevelOf(const ResourceView& view, const SamplerState& sampler, const TextureQuery& query) {
+    if (view.LevelCount == 1) return 0;
     if (query.Choice == LevelChoice::Level)
         return int(LimitLevel(view, sampler, query.Level + sampler.LodBias + 0.5f)[0]);
     return int(LimitLevel(view, sampler, FindFootprint(view, sampler, query).Level + sampler.LodBias + 0.5f)[0]);
@@ -373,6 +430,10 @@ void SampleTexture(const ResourceView& view, const SamplerState& sampler, const 
 }
 
 void SampleTexture2D(const ResourceView& view, const SamplerState& sampler, Float8 u, Float8 v, Float8* result) {
+    if (IsQuickToSample(view, sampler) && SampleQuickly(view, sampler, u, v, result)) {
+        Reorder(view, result);
+        return;
+    }
     TextureQuery query;
     query.Coordinates[0] = u;
     query.Coordinates[1] = v;
@@ -381,6 +442,17 @@ void SampleTexture2D(const ResourceView& view, const SamplerState& sampler, Floa
 
 void SampleTextureLevel2D(const ResourceView& view, const SamplerState& sampler, Float8 u, Float8 v, Float8 level,
                           Float8* result) {
+    // Nearly always all lanes want the whole level 0.
+    const Float8 wanted = level + sampler.LodBias;
+    const bool top = view.LevelCount == 1 || (Bits(wanted <= 0.0f) == 0xFF && sampler.MinLod <= 0 && view.MinLod <= 0);
+    if (top && IsQuickToSample(view, sampler)) {
+        const bool nearest = sampler.Magnify == Filter::Point;
+        if (nearest) ReadNearest(view, sampler, 0, u, v, result);
+        if (nearest || ReadBilinear(view, sampler, 0, u, v, result)) {
+            Reorder(view, result);
+            return;
+        }
+    }
     TextureQuery query;
     query.Coordinates[0] = u;
     query.Coordinates[1] = v;
@@ -401,6 +473,18 @@ Float8 CompareTexture(const ResourceView& view, const SamplerState& sampler, con
         return Passes(sampler.Compare, query.Reference, texel[0]);
     }
     Float8 corners[4], right, lower;
+    if (view.Kind != ViewKind::Texture3D) {
+        const TextureLevel& mip = view.Levels[level];
+        const Float8 u = query.Coordinates[0] + float(query.Offset[0]) / float(mip.Width);
+        const Float8 v = query.Coordinates[1] + float(query.Offset[1]) / float(mip.Height);
+        Float8 depths[4];
+        if (ReadDepths(view, sampler, level, u, v, SurfaceOf(view, level, query).SliceOffset, depths, right, lower)) {
+            for (Float8& depth : depths) depth = Passes(sampler.Compare, query.Reference, depth);
+            const Float8 above = depths[0] + (depths[1] - depths[0]) * right;
+            const Float8 below = depths[2] + (depths[3] - depths[2]) * right;
+            return above + (below - above) * lower;
+        }
+    }
     ReadCorners(view, sampler, query, level, 0, corners, right, lower);
     for (Float8& corner : corners) corner = Passes(sampler.Compare, query.Reference, corner);
     const Float8 below = corners[0] + (corners[1] - corners[0]) * right;

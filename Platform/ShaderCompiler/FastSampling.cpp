@@ -1,0 +1,231 @@
+#include "Platform/ShaderCompiler/FastSampling.h"
+
+namespace Platform::Shaders {
+namespace {
+
+using enum TexelFormat;
+
+// Neighbouring texels are loaded in pairs, which takes half as many loads. The lanes 0, 1, 4, 5 go into one register
+// and 2, 3, 6, 7 into the other: a shuffle of both then brings one half of each pair back into order.
+struct Halves {
+    __m256i Outer, Inner;
+};
+
+__m256i Interleave(Int8 x) {
+    return _mm256_permute4x64_epi64(Raw(x), 0b11'01'10'00);
+}
+
+Halves LoadPairs(const std::byte* base, Int8 offset) {
+    const __m256i order = Interleave(offset);
+    const auto* address = reinterpret_cast<const long long*>(base);
+    return {_mm256_i32gather_epi64(address, _mm256_castsi256_si128(order), 1),
+            _mm256_i32gather_epi64(address, _mm256_extracti128_si256(order, 1), 1)};
+}
+
+Int8 LowWords(const Halves& pairs) {
+    return Int8(_mm256_castps_si256(
+        _mm256_shuffle_ps(_mm256_castsi256_ps(pairs.Outer), _mm256_castsi256_ps(pairs.Inner), 0b10'00'10'00)));
+}
+Int8 HighWords(const Halves& pairs) {
+    return Int8(_mm256_castps_si256(
+        _mm256_shuffle_ps(_mm256_castsi256_ps(pairs.Outer), _mm256_castsi256_ps(pairs.Inner), 0b11'01'11'01)));
+}
+
+/// The corner texels' places and the weights of the second ones.
+struct Corners {
+    Int8 Left, Upper, Lower; // bytes for the rows
+    Float8 Right, Down;
+};
+
+template <int kBytes>
+bool FindCorners(const TextureLevel& mip, const SamplerState& sampler, Float8 u, Float8 v, Corners& corners) {
+    const auto width = std::int32_t(mip.Width), height = std::int32_t(mip.Height);
+    if (width < 2 || height < 2) return false;
+    if (sampler.U == Address::Wrap) {
+        const Float8 x = (u - Floor(u)) * float(width) - 0.5f;
+        const Float8 whole = Floor(x);
+        corners.Right = x - whole;
+        corners.Left = Truncate(whole);
+        if (Any((corners.Left < 0) | (corners.Left > width - 2))) return false;
+    } else {
+        const Float8 x = Max(Min(u * float(width) - 0.5f, Splat(float(width - 1))), Float8{});
+        corners.Left = Min(Truncate(x), Splat(width - 2));
+        corners.Right = x - ToFloat(corners.Left);
+    }
+    Int8 upper, lower;
+    if (sampler.V == Address::Wrap) {
+        const Float8 y = Max(Min((v - Floor(v)) * float(height) - 0.5f, Splat(float(height) - 0.5f)), Splat(-0.5f));
+        const Float8 whole = Floor(y);
+        corners.Down = y - whole;
+        upper = Truncate(whole);
+        lower = upper + 1;
+        upper += (upper < 0) & height;
+        lower &= lower < height;
+    } else {
+        const Float8 y = Max(Min(v * float(height) - 0.5f, Splat(float(height - 1))), Float8{});
+        upper = Min(Truncate(y), Splat(height - 2));
+        corners.Down = y - ToFloat(upper);
+        lower = upper + 1;
+    }
+    const auto pitch = std::int32_t(mip.RowPitch);
+    corners.Left *= kBytes;
+    corners.Upper = upper * pitch + corners.Left;
+    corners.Lower = lower * pitch + corners.Left;
+    return true;
+}
+
+Float8 Blend(Float8 a, Float8 b, Float8 weight) {
+    return a + (b - a) * weight;
+}
+
+/// One word per texel, seen as a float.
+void ReadFloats(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    const Halves upper = LoadPairs(mip.Data, corners.Upper), lower = LoadPairs(mip.Data, corners.Lower);
+    const Float8 above = Blend(AsFloat(LowWords(upper)), AsFloat(HighWords(upper)), corners.Right);
+    const Float8 below = Blend(AsFloat(LowWords(lower)), AsFloat(HighWords(lower)), corners.Right);
+    out[0] = Blend(above, below, corners.Down);
+    out[1] = out[2] = Float8{};
+    out[3] = Splat(1.0f);
+}
+
+/// Four bytes per texel, filtered as fractions of 16 bits. Colours on the sRGB curve are squared before they are mixed,
+/// which brings them close enough to light, and get the exact curve afterwards.
+template <bool kCurve>
+void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    const auto spread = [](Float8 weight) {
+        const __m256i order = Interleave(Truncate(weight * 65535.0f));
+        const __m256i repeat = _mm256_setr_epi8(0, 1, 0, 1, 0, 1, 0, 1, 8, 9, 8, 9, 8, 9, 8, 9, 0, 1, 0, 1, 0, 1, 0, 1,
+                                                8, 9, 8, 9, 8, 9, 8, 9);
+        return Halves{_mm256_shuffle_epi8(_mm256_cvtepu32_epi64(_mm256_castsi256_si128(order)), repeat),
+                      _mm256_shuffle_epi8(_mm256_cvtepu32_epi64(_mm256_extracti128_si256(order, 1)), repeat)};
+    };
+    const __m256i all = _mm256_set1_epi16(-1);
+    const auto mix = [&](__m256i a, __m256i b, __m256i weight) {
+        return _mm256_add_epi16(_mm256_mulhi_epu16(a, _mm256_xor_si256(weight, all)), _mm256_mulhi_epu16(b, weight));
+    };
+    // Each byte twice is the byte as a fraction of 16 bits; alpha is never on the curve.
+    const auto widen = [](__m256i pair, int shift) {
+        const __m256i twice = _mm256_add_epi8(_mm256_setr_epi8(0, 0, 1, 1, 2, 2, 3, 3, 8, 8, 9, 9, 10, 10, 11, 11, 0, 0,
+                                                               1, 1, 2, 2, 3, 3, 8, 8, 9, 9, 10, 10, 11, 11),
+                                              _mm256_set1_epi8(char(shift)));
+        const __m256i fraction = _mm256_shuffle_epi8(pair, twice);
+        if constexpr (!kCurve) return fraction;
+        const __m256i squared = _mm256_mulhi_epu16(fraction, fraction);
+        return _mm256_blend_epi16(squared, fraction, 0b1000'1000);
+    };
+    const auto filter = [&](__m256i upper, __m256i lower, __m256i right, __m256i down) {
+        return mix(mix(widen(upper, 0), widen(upper, 4), right), mix(widen(lower, 0), widen(lower, 4), right), down);
+    };
+
+    const Halves upper = LoadPairs(mip.Data, corners.Upper), lower = LoadPairs(mip.Data, corners.Lower);
+    const Halves right = spread(corners.Right), down = spread(corners.Down);
+    const Halves mixed = {filter(upper.Outer, lower.Outer, right.Outer, down.Outer),
+                          filter(upper.Inner, lower.Inner, right.Inner, down.Inner)};
+    const Int8 redGreen = LowWords(mixed), blueAlpha = HighWords(mixed);
+    // Every mix drops a fraction: full white would come out as 65531 at worst.
+    const auto number = [](Int8 word) { return Min(ToFloat(word) * (1 / 65531.0f), Splat(1.0f)); };
+    out[0] = number(redGreen & 0xFFFF);
+    out[1] = number(Int8(_mm256_srli_epi32(Raw(redGreen), 16)));
+    out[2] = number(blueAlpha & 0xFFFF);
+    out[3] = number(Int8(_mm256_srli_epi32(Raw(blueAlpha), 16)));
+    if constexpr (kCurve)
+        for (int i = 0; i < 3; ++i) out[i] = SrgbToLinear(Sqrt(out[i]));
+}
+
+/// Four halves per texel: a pair fills half a register, and all lanes are turned over at the end.
+void ReadHalves(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    alignas(32) std::int32_t upper[8], lower[8];
+    _mm256_store_si256(reinterpret_cast<__m256i*>(upper), Raw(corners.Upper));
+    _mm256_store_si256(reinterpret_cast<__m256i*>(lower), Raw(corners.Lower));
+    __m128 lane[8];
+    for (int i = 0; i < kLanes; ++i) {
+        const auto load = [&](std::int32_t offset) {
+            return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(mip.Data + offset)));
+        };
+        const __m256 above = load(upper[i]), below = load(lower[i]);
+        const __m256 column =
+            _mm256_add_ps(above, _mm256_mul_ps(_mm256_sub_ps(below, above), _mm256_set1_ps(corners.Down[i])));
+        const __m128 left = _mm256_castps256_ps128(column), right = _mm256_extractf128_ps(column, 1);
+        lane[i] = _mm_add_ps(left, _mm_mul_ps(_mm_sub_ps(right, left), _mm_set1_ps(corners.Right[i])));
+    }
+    const auto join = [&](int i) { return _mm256_insertf128_ps(_mm256_castps128_ps256(lane[i]), lane[i + 4], 1); };
+    const __m256 a = join(0), b = join(1), c = join(2), d = join(3);
+    const __m256 lowAB = _mm256_unpacklo_ps(a, b), lowCD = _mm256_unpacklo_ps(c, d);
+    const __m256 highAB = _mm256_unpackhi_ps(a, b), highCD = _mm256_unpackhi_ps(c, d);
+    out[0] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b01'00'01'00));
+    out[1] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b11'10'11'10));
+    out[2] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b01'00'01'00));
+    out[3] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b11'10'11'10));
+}
+
+} // namespace
+
+bool IsQuickToSample(const ResourceView& view, const SamplerState& sampler) {
+    const auto format = TexelFormat(view.Format);
+    const auto quick = [](Address mode) { return mode == Address::Wrap || mode == Address::Clamp; };
+    return view.Kind == ViewKind::Texture2D && sampler.Minify == sampler.Magnify && quick(sampler.U) &&
+           quick(sampler.V) && view.FirstSlice == 0 &&
+           (format == RGBA8Unorm || format == RGBA8Srgb || format == RGBA16Float || format == R32Float ||
+            format == D32Float);
+}
+
+void ReadNearest(const ResourceView& view, const SamplerState& sampler, int level, Float8 u, Float8 v, Float8 out[4]) {
+    const TextureLevel& mip = view.Levels[level];
+    const auto texel = [](Float8 coordinate, Address mode, std::uint32_t size) {
+        if (mode == Address::Wrap) coordinate -= Floor(coordinate);
+        return Truncate(Max(Min(coordinate * float(size), Splat(float(size - 1))), Float8{}));
+    };
+    const Int8 x = texel(u, sampler.U, mip.Width);
+    const Int8 row = texel(v, sampler.V, mip.Height) * std::int32_t(mip.RowPitch);
+    switch (TexelFormat(view.Format)) {
+    case RGBA8Unorm:
+        return ReadTexels<RGBA8Unorm>(mip.Data, row + x * 4, out);
+    case RGBA8Srgb:
+        return ReadTexels<RGBA8Srgb>(mip.Data, row + x * 4, out);
+    case RGBA16Float:
+        return ReadTexels<RGBA16Float>(mip.Data, row + x * 8, out);
+    default:
+        return ReadTexels<R32Float>(mip.Data, row + x * 4, out);
+    }
+}
+
+bool ReadDepths(const ResourceView& view, const SamplerState& sampler, int level, Float8 u, Float8 v, Int8 slice,
+                Float8 depths[4], Float8& right, Float8& lower) {
+    const TextureLevel& mip = view.Levels[level];
+    const auto format = TexelFormat(view.Format);
+    const auto quick = [](Address mode) { return mode == Address::Wrap || mode == Address::Clamp; };
+    Corners corners;
+    if ((format != R32Float && format != D32Float) || !quick(sampler.U) || !quick(sampler.V) ||
+        !FindCorners<4>(mip, sampler, u, v, corners))
+        return false;
+    const std::byte* base = mip.Data + view.FirstSlice * mip.SlicePitch;
+    const Halves above = LoadPairs(base, corners.Upper + slice), below = LoadPairs(base, corners.Lower + slice);
+    depths[0] = AsFloat(LowWords(above));
+    depths[1] = AsFloat(HighWords(above));
+    depths[2] = AsFloat(LowWords(below));
+    depths[3] = AsFloat(HighWords(below));
+    right = corners.Right;
+    lower = corners.Down;
+    return true;
+}
+
+bool ReadBilinear(const ResourceView& view, const SamplerState& sampler, int level, Float8 u, Float8 v, Float8 out[4]) {
+    const TextureLevel& mip = view.Levels[level];
+    const auto format = TexelFormat(view.Format);
+    Corners corners;
+    if (format == RGBA16Float) {
+        if (!FindCorners<8>(mip, sampler, u, v, corners)) return false;
+        ReadHalves(mip, corners, out);
+        return true;
+    }
+    if (!FindCorners<4>(mip, sampler, u, v, corners)) return false;
+    if (format == RGBA8Unorm)
+        ReadBytes<false>(mip, corners, out);
+    else if (format == RGBA8Srgb)
+        ReadBytes<true>(mip, corners, out);
+    else
+        ReadFloats(mip, corners, out);
+    return true;
+}
+
+} // namespace Platform::Shaders
