@@ -76,6 +76,69 @@ void WriteTexel(std::byte* texel, const float value[4]) {
     }
 }
 
+/// Texels that aren't scattered need no gathering. False when these are, or some lie outside.
+template <TexelFormat kFormat>
+bool FetchRuns(const ResourceView& view, const TexelPlace& place, Float8* result) {
+    constexpr int kBytes = LayoutOf(kFormat).Bytes;
+    if constexpr (kBytes != 4 && kBytes != 8 && kBytes != 16) {
+        return false;
+    } else {
+        const Int8 z = place.Z, level = place.Level;
+        const Int8 same = (z == Splat(z[0])) & (level == Splat(level[0]));
+        if (std::uint32_t(level[0]) >= view.LevelCount ||
+            std::uint32_t(z[0]) >= (view.Kind == ViewKind::Texture3D ? view.Levels[level[0]].Depth : view.SliceCount))
+            return false;
+        const TextureLevel& mip = view.Levels[level[0]];
+        const Int8 inside = (place.X >= 0) & (place.X < std::int32_t(mip.Width)) & (place.Y >= 0) &
+                            (place.Y < std::int32_t(mip.Height)) & same;
+        const Int8 offset = place.X * kBytes + place.Y * std::int32_t(mip.RowPitch);
+        if (Bits(inside) != 0xFF || !AreAdjacent<kBytes>(offset)) return false;
+        const std::byte* base = mip.Data + (view.FirstSlice + std::uint32_t(z[0])) * mip.SlicePitch;
+        DecodeTexels<kFormat>(AdjacentWords<kBytes>{base + offset[0], base + offset[4]}, result);
+        return true;
+    }
+}
+
+/// Packs eight texels and writes them as two runs. False for formats that are written one by one.
+template <TexelFormat kFormat>
+bool StoreRuns(std::byte* upper, std::byte* lower, const Float8* value) {
+    using enum TexelFormat;
+    const auto put = [](std::byte* target, __m128i texels) {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(target), texels);
+    };
+    const auto putWords = [&](Int8 words) {
+        put(upper, _mm256_castsi256_si128(Raw(words)));
+        put(lower, _mm256_extracti128_si256(Raw(words), 1));
+    };
+    if constexpr (kFormat == RGBA16Float) {
+        __m128i half[4];
+        for (int i = 0; i < 4; ++i) half[i] = _mm256_cvtps_ph(Raw(value[i]), 0);
+        const __m128i redGreen[] = {_mm_unpacklo_epi16(half[0], half[1]), _mm_unpackhi_epi16(half[0], half[1])};
+        const __m128i blueAlpha[] = {_mm_unpacklo_epi16(half[2], half[3]), _mm_unpackhi_epi16(half[2], half[3])};
+        put(upper, _mm_unpacklo_epi32(redGreen[0], blueAlpha[0]));
+        put(upper + 16, _mm_unpackhi_epi32(redGreen[0], blueAlpha[0]));
+        put(lower, _mm_unpacklo_epi32(redGreen[1], blueAlpha[1]));
+        put(lower + 16, _mm_unpackhi_epi32(redGreen[1], blueAlpha[1]));
+        return true;
+    } else if constexpr (kFormat == RG16Float) {
+        const __m128i red = _mm256_cvtps_ph(Raw(value[0]), 0), green = _mm256_cvtps_ph(Raw(value[1]), 0);
+        put(upper, _mm_unpacklo_epi16(red, green));
+        put(lower, _mm_unpackhi_epi16(red, green));
+        return true;
+    } else if constexpr (kFormat == R32Float || kFormat == R32Uint || kFormat == R32Sint) {
+        putWords(AsInt(value[0]));
+        return true;
+    } else if constexpr (kFormat == RGBA8Unorm) {
+        Int8 words = {};
+        for (int i = 0; i < 4; ++i)
+            words |= Truncate(Min(Max(value[i], Float8{}), Splat(1.0f)) * 255.0f + 0.5f) << (8 * i);
+        putWords(words);
+        return true;
+    } else {
+        return false;
+    }
+}
+
 } // namespace
 
 void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* result) {
@@ -95,7 +158,7 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
             const Int8 there = (place.X >= 0) & (place.X < count);
             ReadTexels<kFormat>(view.Data, (place.X & there) * std::int32_t(kBytes), result);
             for (int i = 0; i < 4; ++i) result[i] = AsFloat(AsInt(result[i]) & there);
-        } else {
+        } else if (!FetchRuns<kFormat>(view, place, result)) {
             for (std::uint32_t rest = 0xFF; rest;) {
                 const int level = place.Level[__builtin_ctz(rest)];
                 const Int8 here = place.Level == level;
@@ -122,6 +185,19 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
 
 void StoreTexels(const ResourceView& view, const TexelPlace& place, const Float8* value, std::uint32_t lanes) {
     WithFormat(view.Format, [&]<TexelFormat kFormat>() {
+        if (lanes == 0xFF) {
+            constexpr std::uint32_t kBytes = LayoutOf(kFormat).Bytes;
+            const Int8 steps = place.X - Int8(_mm256_shuffle_epi32(Raw(place.X), 0));
+            const Int8 rows = (place.Y ^ Int8(_mm256_shuffle_epi32(Raw(place.Y), 0))) |
+                              (place.Z ^ Int8(_mm256_shuffle_epi32(Raw(place.Z), 0)));
+            // With both ends of a run inside, all of it is.
+            if (Bits((steps == Int8{0, 1, 2, 3, 0, 1, 2, 3}) & (rows == 0)) == 0xFF &&
+                TexelOf(view, place, 3, kBytes) && TexelOf(view, place, 7, kBytes)) {
+                std::byte* upper = TexelOf(view, place, 0, kBytes);
+                std::byte* lower = TexelOf(view, place, 4, kBytes);
+                if (upper && lower && StoreRuns<kFormat>(upper, lower, value)) return;
+            }
+        }
         for (std::uint32_t rest = lanes; rest; rest &= rest - 1) {
             const int lane = __builtin_ctz(rest);
             const float texel[4] = {value[0][lane], value[1][lane], value[2][lane], value[3][lane]};

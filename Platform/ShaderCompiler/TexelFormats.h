@@ -190,27 +190,68 @@ inline Int8 GatherSmall(const std::byte* base, Int8 offset) {
     }
 }
 
+/// The 32-bit words that eight texels consist of, wherever they lie.
+template <int kBytes>
+struct GatheredWords {
+    const std::byte* Base;
+    Int8 Offset;
+
+    Int8 operator()(int word) const { return GatherSmall<kBytes>(Base, Offset + word * 4); }
+};
+
+/// The same for texels that lie side by side, four and four.
+template <int kBytes>
+struct AdjacentWords {
+    const std::byte *Upper, *Lower;
+
+    Int8 operator()(int word) const {
+        const auto load = [&](int place) {
+            const auto at = [&](const std::byte* run) {
+                return _mm_loadu_ps(reinterpret_cast<const float*>(run + place * 16));
+            };
+            return _mm256_insertf128_ps(_mm256_castps128_ps256(at(Upper)), at(Lower), 1);
+        };
+        if constexpr (kBytes == 4) return Int8(_mm256_castps_si256(load(0)));
+        if constexpr (kBytes == 8) {
+            const __m256 outer = load(0), inner = load(1);
+            return Int8(_mm256_castps_si256(word == 0 ? _mm256_shuffle_ps(outer, inner, 0b10'00'10'00)
+                                                      : _mm256_shuffle_ps(outer, inner, 0b11'01'11'01)));
+        }
+        const __m256 a = load(0), b = load(1), c = load(2), d = load(3);
+        const __m256 ab = word < 2 ? _mm256_unpacklo_ps(a, b) : _mm256_unpackhi_ps(a, b);
+        const __m256 cd = word < 2 ? _mm256_unpacklo_ps(c, d) : _mm256_unpackhi_ps(c, d);
+        return Int8(_mm256_castps_si256(word % 2 == 0 ? _mm256_shuffle_ps(ab, cd, 0b01'00'01'00)
+                                                      : _mm256_shuffle_ps(ab, cd, 0b11'10'11'10)));
+    }
+};
+
+/// Whether offsets are those of two runs of four neighbours, as in a row of threads or a block of pixels.
+template <int kBytes>
+inline bool AreAdjacent(Int8 offset) {
+    const Int8 first = Int8(_mm256_shuffle_epi32(Raw(offset), 0));
+    return Bits(offset - first == Int8{0, 1, 2, 3, 0, 1, 2, 3} * kBytes) == 0xFF;
+}
+
 /// Eight texels, each in its lane; integers as their bits. Components that the format lacks read as 0, 0, 0, 1.
-template <TexelFormat kFormat>
-inline void ReadTexels(const std::byte* base, Int8 offset, Float8 out[4]) {
+template <TexelFormat kFormat, typename Words>
+inline void DecodeTexels(const Words& words, Float8 out[4]) {
     using enum TexelFormat;
     constexpr TexelLayout kLayout = LayoutOf(kFormat);
     constexpr bool kIntegers = kLayout.Kind == ComponentKind::Uint || kLayout.Kind == ComponentKind::Sint;
     const auto byteOf = [](Int8 word, int shift) { return ToFloat((word >> shift) & 255) * (1 / 255.0f); };
 
     if constexpr (kLayout.Bits) {
-        for (int i = 0; i < 4; ++i) out[i] = i < 3 ? Float8{} : kIntegers ? AsFloat(Splat(1)) : Splat(1.0f);
-        for (int i = 0; i < kLayout.Components; ++i) {
-            constexpr int kPerWord = 32 / kLayout.Bits;
-            static_assert(kPerWord > 0);
-            Int8 word = {};
-            if (i % kPerWord == 0 || kLayout.Bits == 32)
-                word = GatherSmall<kLayout.Bytes>(base, offset + i * kLayout.Bits / 8);
-            // The compiler merges the gathers of components that share a word.
-            else
-                word = GatherSmall<kLayout.Bytes>(base, offset + i / kPerWord * 4);
-            const int shift = kLayout.Bits == 32 ? 0 : i % kPerWord * kLayout.Bits;
-            constexpr std::int32_t kMask = kLayout.Bits == 32 ? -1 : (1 << (kLayout.Bits % 32)) - 1;
+        constexpr int kPerWord = 32 / kLayout.Bits;
+        constexpr std::int32_t kMask = kLayout.Bits == 32 ? -1 : (1 << (kLayout.Bits % 32)) - 1;
+        Int8 word = {};
+#pragma GCC unroll 4
+        for (int i = 0; i < 4; ++i) {
+            if (i >= kLayout.Components) {
+                out[i] = i < 3 ? Float8{} : kIntegers ? AsFloat(Splat(1)) : Splat(1.0f);
+                continue;
+            }
+            if (i % kPerWord == 0) word = words(i / kPerWord);
+            const int shift = i % kPerWord * kLayout.Bits;
             const Int8 plain = Int8(_mm256_srli_epi32(Raw(word), shift)) & kMask;
             const Int8 extended = (plain << (32 - kLayout.Bits)) >> (32 - kLayout.Bits);
             if constexpr (kLayout.Kind == ComponentKind::Float)
@@ -227,31 +268,36 @@ inline void ReadTexels(const std::byte* base, Int8 offset, Float8 out[4]) {
     } else if constexpr (kFormat == RGBA8Srgb || kFormat == BGRA8Srgb || kFormat == BGRX8Srgb ||
                          kFormat == BGRA8Unorm || kFormat == BGRX8Unorm) {
         constexpr bool kSwapped = kFormat != RGBA8Srgb, kOpaque = kFormat == BGRX8Srgb || kFormat == BGRX8Unorm;
-        const Int8 word = GatherWords(base, offset);
+        const Int8 word = words(0);
         for (int i = 0; i < 3; ++i) {
             const Float8 value = byteOf(word, 8 * (kSwapped ? 2 - i : i));
             out[i] = kFormat == BGRA8Unorm || kFormat == BGRX8Unorm ? value : SrgbToLinear(value);
         }
         out[3] = kOpaque ? Splat(1.0f) : byteOf(word, 24);
     } else if constexpr (kFormat == RGB10A2Unorm || kFormat == RGB10A2Uint) {
-        const Int8 word = GatherWords(base, offset);
+        const Int8 word = words(0);
         for (int i = 0; i < 4; ++i) {
             const Int8 value = (word >> (10 * i)) & (i < 3 ? 1023 : 3);
             out[i] = kFormat == RGB10A2Uint ? AsFloat(value) : ToFloat(value) * (i < 3 ? 1 / 1023.0f : 1 / 3.0f);
         }
     } else if constexpr (kFormat == RG11B10Float) {
         // The bits of halves without their sign and with a shorter end.
-        const Int8 word = GatherWords(base, offset);
+        const Int8 word = words(0);
         out[0] = HalfToFloat(Narrow((word & 0x7FF) << 4));
         out[1] = HalfToFloat(Narrow(((word >> 11) & 0x7FF) << 4));
         out[2] = HalfToFloat(Narrow(((word >> 22) & 0x3FF) << 5));
         out[3] = Splat(1.0f);
     } else if constexpr (kFormat == A8Unorm) {
         out[0] = out[1] = out[2] = Float8{};
-        out[3] = ToFloat(GatherSmall<1>(base, offset) & 255) * (1 / 255.0f);
+        out[3] = ToFloat(words(0) & 255) * (1 / 255.0f);
     } else {
         out[0] = out[1] = out[2] = out[3] = Float8{};
     }
+}
+
+template <TexelFormat kFormat>
+inline void ReadTexels(const std::byte* base, Int8 offset, Float8 out[4]) {
+    DecodeTexels<kFormat>(GatheredWords<LayoutOf(kFormat).Bytes>{base, offset}, out);
 }
 
 /// Calls a function template with the format as a constant.

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <random>
 
 namespace Platform::Shaders {
@@ -148,6 +149,58 @@ TEST(ShaderTextureTest, SamplesLikeTheSlowReference) {
             }
 }
 
+// The common cases have ways of their own, which must agree with the general one.
+TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
+    TestShader shader("cs_5_1", R"(
+        Texture2D<float4> image : register(t0); Texture2DArray<float4> slow : register(t2); SamplerState state : register(s0);
+        StructuredBuffer<float2> places : register(t1); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(256, 1, 1)] void Main(uint id : SV_GroupIndex)
+        {
+            results[id] = image.SampleLevel(state, places[id], 0);
+            results[id + 256] = slow.SampleLevel(state, float3(places[id], 0), 0);
+        })");
+    std::mt19937 random(3);
+    for (const std::uint16_t format : {10, 28, 29, 41}) {
+        const std::uint32_t bytes = format == 10 ? 8 : 4;
+        std::vector<std::uint16_t> texels(32 * 16 * bytes / 2);
+        for (std::size_t i = 0; i < texels.size(); ++i) {
+            texels[i] = std::uint16_t(random());
+            if (format == 10) texels[i] = std::uint16_t(0x3800 | (texels[i] & 0x3FF)); // 0.5 to 1
+            if (format == 41 && i % 2) texels[i] = std::uint16_t(0x3F00 | (texels[i] & 0x7F));
+        }
+        TextureLevel level{reinterpret_cast<std::byte*>(texels.data()), 32, 16, 1, 32 * bytes, 32 * 16 * bytes};
+        ResourceView view;
+        view.Kind = ViewKind::Texture2D;
+        view.Levels = &level;
+        view.LevelCount = 1;
+        view.Format = format;
+        ResourceView arrayView = view;
+        arrayView.Swizzle[3] = 3;
+        std::vector<std::array<float, 2>> places(256);
+        for (auto& place : places)
+            for (float& x : place) x = float(random() % 3000) / 1000 - 1;
+        places[5] = {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()};
+        for (const Address mode : {Address::Wrap, Address::Clamp})
+            for (const Filter filter : {Filter::Point, Filter::Linear}) {
+                SamplerState sampler;
+                sampler.U = sampler.V = mode;
+                sampler.Minify = sampler.Magnify = filter;
+                std::vector<std::array<float, 4>> results(512);
+                shader.Bind(ResourceKind::ShaderResource, 0, &view);
+                shader.Bind(ResourceKind::ShaderResource, 2, &arrayView);
+                shader.Bind(ResourceKind::Sampler, 0, &sampler);
+                shader.BindBuffer(ResourceKind::ShaderResource, 1, places);
+                shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+                shader.Dispatch();
+                for (int i = 8; i < 256; ++i)
+                    for (int j = 0; j < 4; ++j)
+                        ASSERT_NEAR(results[i][j], results[i + 256][j], format == 29 ? 0.05 : 3e-4)
+                            << "format " << format << ", component " << j << " at " << places[i][0] << ", "
+                            << places[i][1];
+            }
+    }
+}
+
 TEST(ShaderTextureTest, GathersComparesLoadsAndMeasures) {
     RandomTexture texture(ViewKind::Texture2D, 8, 8, 1, 1, 2);
     SamplerState linear, compare;
@@ -219,10 +272,10 @@ TEST(ShaderTextureTest, EveryFormatComesBackAsStored) {
     TestShader shader("cs_5_1", R"(
         RWTexture2D<float4> target : register(u0); Texture2D<float4> source : register(t0);
         RWStructuredBuffer<float4> results : register(u1); cbuffer Values : register(b0) { float4 value; uint read; };
-        [numthreads(3, 2, 1)] void Main(uint2 id : SV_GroupThreadID, uint index : SV_GroupIndex)
+        [numthreads(9, 2, 1)] void Main(uint2 id : SV_GroupThreadID, uint index : SV_GroupIndex)
         {
             if (read) results[index] = source[id];
-            else target[id] = id.x == 1 ? value.wzyx : value;
+            else target[id] = id.x % 3 == 1 ? value.wzyx : value;
         })");
     // The format, its texel's bytes and components, and the largest step between its values below 1.
     const struct {
@@ -234,14 +287,14 @@ TEST(ShaderTextureTest, EveryFormatComesBackAsStored) {
                    {41, 4, 1, 0},       {49, 2, 2, 2e-3f}, {54, 2, 1, 1e-3f}, {56, 2, 1, 1e-4f}, {61, 1, 1, 2e-3f},
                    {87, 4, 4, 2e-3f},   {91, 4, 4, 6e-3f}};
     for (const auto& format : formats) {
-        alignas(16) std::byte texels[256] = {};
-        TextureLevel level{texels, 3, 2, 1, format.Bytes * 4u, 128};
+        alignas(16) std::byte texels[512] = {};
+        TextureLevel level{texels, 9, 2, 1, format.Bytes * 10u, 512};
         ResourceView view;
         view.Kind = ViewKind::Texture2D;
         view.Levels = &level;
         view.LevelCount = 1;
         view.Format = format.Format;
-        std::vector<std::array<float, 4>> results(6);
+        std::vector<std::array<float, 4>> results(18);
         float values[8] = {.25f, .6f, .9f, .4f, 0};
         shader.Bind(ResourceKind::UnorderedAccess, 0, &view);
         shader.Bind(ResourceKind::ShaderResource, 0, &view);
@@ -250,9 +303,9 @@ TEST(ShaderTextureTest, EveryFormatComesBackAsStored) {
         shader.Dispatch();
         values[4] = std::bit_cast<float>(1);
         shader.Dispatch();
-        for (int texel = 0; texel < 6; ++texel)
+        for (int texel = 0; texel < 18; ++texel)
             for (int i = 0; i < format.Components; ++i)
-                EXPECT_NEAR(results[texel][i], values[texel % 3 == 1 ? 3 - i : i], format.Step + 1e-7f)
+                EXPECT_NEAR(results[texel][i], values[texel % 9 % 3 == 1 ? 3 - i : i], format.Step + 1e-7f)
                     << "format " << format.Format << ", texel " << texel << ", component " << i;
     }
 }
