@@ -1,5 +1,7 @@
 #include "Application/Application.h"
 #include "Core/JobSystem.h"
+#include "Core/Paths.h"
+#include "Core/Profile.h"
 #include "Tools/FrameLimiter.h"
 
 #include "Platform/Window/Monitors.h"
@@ -8,30 +10,61 @@
 
 #include <algorithm>
 #include <chrono>
+#include <string_view>
 #include <vector>
 
 using namespace Engine;
 
 namespace {
 
-/// An empty program: one iteration of the benchmark is one frame.
+double Percentile(std::vector<double>& values, std::size_t percent) {
+    std::sort(values.begin(), values.end());
+    return values[values.size() * percent / 100];
+}
+
+/// An empty program: one iteration of the benchmark is one frame, without what the renderer takes of it.
 class EmptyApplication : public Application {
 public:
-    explicit EmptyApplication(benchmark::State& state) : Application({"Benchmark", 800, 600}), m_State(state) {}
+    explicit EmptyApplication(benchmark::State& state) : Application({"Benchmark", 320, 180}), m_State(state) {}
 
 private:
-    void Update(float) override { m_QuitRequested = !m_State.KeepRunning(); }
+    using Clock = std::chrono::steady_clock;
+
+    void Update(float) override {
+        if (m_Last != Clock::time_point{}) {
+            const double seconds = std::chrono::duration<double>(Clock::now() - m_Last).count() - m_Drawing;
+            m_State.SetIterationTime(seconds);
+            m_Times.push_back(seconds * 1e6);
+        }
+        m_QuitRequested = !m_State.KeepRunning();
+        m_Last = Clock::now();
+    }
+    void Shutdown() override { m_State.counters["median_us"] = Percentile(m_Times, 50); }
+    void RenderScene(SceneView&) override {
+        // The zones are those of the frame before: in the long run it comes to the same.
+        constexpr std::string_view kLoop[] = {"Messages", "Update", "Hot reload", "Scene build", "Overlay"};
+        const ProfileZones zones = PublishedProfileZones();
+        m_Drawing = 0;
+        for (std::size_t i = 0; i < zones.Names.size(); ++i)
+            if (std::find(std::begin(kLoop), std::end(kLoop), zones.Names[i]) == std::end(kLoop))
+                m_Drawing += static_cast<double>(zones.Milliseconds[i]) / 1000;
+    }
 
     benchmark::State& m_State;
+    std::vector<double> m_Times;
+    double m_Drawing = 0; ///< Seconds.
+    Clock::time_point m_Last;
 };
 
 void FrameLoop(benchmark::State& state) {
     Platform::DisableDisplay();
+    SetEngineFolder("Engine");
+    SetUserRoot(std::filesystem::temp_directory_path() / "tarvek-benchmark");
     JobSystem::Start(-1);
     EmptyApplication(state).Run();
     JobSystem::Stop();
 }
-BENCHMARK(FrameLoop)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameLoop)->Unit(benchmark::kMicrosecond)->UseManualTime()->Iterations(300);
 
 /// How far frames stray from a cap of 60, with 5 ms of work in each.
 void FrameCap(benchmark::State& state) {
@@ -48,9 +81,8 @@ void FrameCap(benchmark::State& state) {
         errors.push_back(std::abs(std::chrono::duration<double, std::micro>(now - last).count() - 1e6 / 60));
         last = now;
     }
-    std::sort(errors.begin(), errors.end());
-    state.counters["median_error_us"] = errors[errors.size() / 2];
-    state.counters["p95_error_us"] = errors[errors.size() * 95 / 100];
+    state.counters["median_error_us"] = Percentile(errors, 50);
+    state.counters["p95_error_us"] = Percentile(errors, 95);
 }
 BENCHMARK(FrameCap)->Unit(benchmark::kMillisecond)->Iterations(120);
 

@@ -24,7 +24,6 @@ namespace Engine {
 class DebugUi;
 class FileWatcher;
 struct Camera;
-enum class TestCrash;
 
 struct ApplicationDesc {
     std::string Title;
@@ -105,7 +104,7 @@ protected:
     std::int64_t m_TraceAtFrame = 0; ///< Starts a trace by itself at this frame; 0: none.
     int m_TraceFrames = 1;           ///< That one trace covers.
     float m_CpuLoadPercent = 0;      ///< Wastes so much of the last frame's processor time, to try out slower machines.
-    TestCrash m_TestCrash{};         ///< Happens at frame 30.
+    bool m_TestDeviceRemoved = false; ///< Loses the GPU at frame 30.
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -146,7 +145,8 @@ private:
     Clock::time_point m_LoopStart, m_LastFrame, m_LastTitle;
     std::int64_t m_Frames = 0;
     int m_TitleFrames = 0;
-    float m_MeasuredTime = 0, m_FrameTime = 0; ///< Of this frame: measured, and as the program sees it.
+    float m_ElapsedTime = 0;                   ///< Since the frame before, however long.
+    float m_MeasuredTime = 0, m_FrameTime = 0; ///< The same within bounds, and as the program sees it.
     float m_FixedFrameTime = 0;
     double m_FixedTimeSum = 0;
     float m_SettingsTime = 0; ///< Since the settings were last looked at.

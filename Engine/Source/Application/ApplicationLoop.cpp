@@ -8,6 +8,8 @@
 #include "Core/Paths.h"
 #include "Core/Profile.h"
 #include "Core/Session.h"
+#include "Gameplay/ParticleTextureRegistry.h"
+#include "RHI/Device.h"
 #include "Scene/Camera.h"
 
 #include "Platform/System/Threads.h"
@@ -72,7 +74,8 @@ bool Application::RunFrame() {
     if (!PumpMessages()) return false;
 
     const Clock::time_point now = Clock::now();
-    m_MeasuredTime = FrameTime(static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now))), 0);
+    m_ElapsedTime = static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now)));
+    m_MeasuredTime = FrameTime(m_ElapsedTime, 0);
     m_FrameTime = FrameTime(m_MeasuredTime, m_FixedFrameTime);
 
     FollowSizes();
@@ -87,6 +90,7 @@ bool Application::RunFrame() {
     {
         const ProfileScope zone("Update");
         BeginDebugUi();
+        ParticleTextureRegistry::Instance().LoadPending();
         PollChangedFiles();
         Update(m_FrameTime);
         BurnCpuTime();
@@ -283,7 +287,7 @@ void Application::RecordFrame() {
 
     FrameTimings frame;
     frame.Now = Logger::Get().SecondsSinceStart();
-    frame.FrameMs = m_MeasuredTime * 1000;
+    frame.FrameMs = m_ElapsedTime * 1000;
     frame.Zones = PublishedProfileZones();
     frame.GpuPasses = m_Renderer->GpuPassTimings();
     m_FrameStats.SetWindow(static_cast<float>(m_Overlay.HistorySeconds));
@@ -299,7 +303,12 @@ void Application::RecordFrame() {
 
 void Application::ActOnTests() {
     constexpr int kTestFrame = 30;
-    if (m_Frames == kTestFrame && m_TestCrash != TestCrash::None) CrashOnPurpose(m_TestCrash);
+    if (m_Frames != kTestFrame) return;
+    if (const TestCrash crash = RequestedTestCrash(); crash != TestCrash::None) CrashOnPurpose(crash);
+    if (m_TestDeviceRemoved) {
+        Log(LogLevel::Warn, LogCategory::Renderer, "Removing the GPU device on purpose (--test-device-removed)");
+        m_Renderer->GetDevice().Get()->RemoveDevice();
+    }
 }
 
 void Application::WriteEngineSections() {
