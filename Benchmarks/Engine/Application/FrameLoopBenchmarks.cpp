@@ -32,7 +32,7 @@ private:
 
     void Update(float) override {
         if (m_Last != Clock::time_point{}) {
-            const double seconds = std::chrono::duration<double>(Clock::now() - m_Last).count() - m_Drawing;
+            const double seconds = std::chrono::duration<double>(Clock::now() - m_Last).count() - RendererSeconds();
             m_State.SetIterationTime(seconds);
             m_Times.push_back(seconds * 1e6);
         }
@@ -40,19 +40,20 @@ private:
         m_Last = Clock::now();
     }
     void Shutdown() override { m_State.counters["median_us"] = Percentile(m_Times, 50); }
-    void RenderScene(SceneView&) override {
-        // The zones are those of the frame before: in the long run it comes to the same.
+
+    /// Of the last frame: every zone that isn't the loop's own.
+    static double RendererSeconds() {
         constexpr std::string_view kLoop[] = {"Messages", "Update", "Hot reload", "Scene build", "Overlay"};
         const ProfileZones zones = PublishedProfileZones();
-        m_Drawing = 0;
+        double milliseconds = 0;
         for (std::size_t i = 0; i < zones.Names.size(); ++i)
             if (std::find(std::begin(kLoop), std::end(kLoop), zones.Names[i]) == std::end(kLoop))
-                m_Drawing += static_cast<double>(zones.Milliseconds[i]) / 1000;
+                milliseconds += static_cast<double>(zones.Milliseconds[i]);
+        return milliseconds / 1000;
     }
 
     benchmark::State& m_State;
     std::vector<double> m_Times;
-    double m_Drawing = 0; ///< Seconds.
     Clock::time_point m_Last;
 };
 
