@@ -301,7 +301,8 @@ void SampleAs(const ResourceView& view, const SamplerState& sampler, TextureQuer
 }
 
 // The pixels of a block lie close together, so one level and one footprint serve all eight.
-bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, Float8 u, Float8 v, Float8 out[4]) {
+bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, const TextureQuery& query, Float8 out[4]) {
+    const Float8 u = query.Coordinates[0], v = query.Coordinates[1];
     const bool nearest = sampler.Magnify == Filter::Point;
     if (view.LevelCount == 1 && nearest) ReadNearest(view, sampler, 0, u, v, out);
     if (nearest) return view.LevelCount == 1;
@@ -309,8 +310,11 @@ bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, Float8
 
     const TextureLevel& top = view.Levels[0];
     const auto width = float(top.Width), height = float(top.Height);
-    const Float8 ux = DifferenceX(u) * width, vx = DifferenceX(v) * height;
-    const Float8 uy = DifferenceY(u) * width, vy = DifferenceY(v) * height;
+    const bool given = query.Choice == LevelChoice::Gradients;
+    const Float8 ux = (given ? query.Dx[0] : DifferenceX(u)) * width,
+                 vx = (given ? query.Dx[1] : DifferenceX(v)) * height;
+    const Float8 uy = (given ? query.Dy[0] : DifferenceY(u)) * width,
+                 vy = (given ? query.Dy[1] : DifferenceY(v)) * height;
     const Float8 alongX = ux * ux + vx * vx, alongY = uy * uy + vy * vy;
     // A 2 x 2 that the triangle doesn't touch may lie far out: the smaller footprint is the true one.
     const int at = alongX[0] + alongY[0] <= alongX[2] + alongY[2] ? 0 : 2;
@@ -325,8 +329,9 @@ bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, Float8
     }
     const float least = std::max({sampler.MinLod, view.MinLod, 0.0f});
     const float most = std::min(sampler.MaxLod, float(view.LevelCount - 1));
-    const float wanted = 0.5f * RoughLog2(Splat(std::max(1e-12f, area)))[0] + sampler.LodBias;
-    const float level = std::max(std::min(wanted, most), std::min(least, most));
+    const float bias = sampler.LodBias + (query.Choice == LevelChoice::Bias ? query.Level[at] : 0);
+    const float wanted = 0.5f * RoughLog2(Splat(std::max(1e-12f, area)))[0] + bias;
+    const float level = std::max(std::min(least, most), std::min(most, wanted));
     if (taps == 1) {
         const int lower = sampler.Mip == Filter::Linear ? int(level) : int(level + 0.5f);
         const float weight = sampler.Mip == Filter::Linear ? level - float(lower) : 0;
@@ -423,6 +428,12 @@ void SampleTexture(const ResourceView& view, const SamplerState& sampler, const 
         std::fill_n(result, 4, Float8{});
         return;
     }
+    const bool moved = given.Offset[0] || given.Offset[1];
+    if (given.Choice != LevelChoice::Level && !given.Arrayed && !moved && IsQuickToSample(view, sampler) &&
+        SampleQuickly(view, sampler, given, result)) {
+        Reorder(view, result);
+        return;
+    }
     TextureQuery query = given;
     if (view.Kind == ViewKind::TextureCube) FindFace(query);
     WithFormat(view.Format, [&]<TexelFormat kFormat>() { SampleAs<kFormat>(view, sampler, query, result); });
@@ -430,10 +441,6 @@ void SampleTexture(const ResourceView& view, const SamplerState& sampler, const 
 }
 
 void SampleTexture2D(const ResourceView& view, const SamplerState& sampler, Float8 u, Float8 v, Float8* result) {
-    if (IsQuickToSample(view, sampler) && SampleQuickly(view, sampler, u, v, result)) {
-        Reorder(view, result);
-        return;
-    }
     TextureQuery query;
     query.Coordinates[0] = u;
     query.Coordinates[1] = v;
