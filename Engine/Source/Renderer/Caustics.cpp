@@ -50,8 +50,8 @@ void Renderer::Impl::AddCausticPasses(const SceneView& view, FrameContext& frame
         const GreyboxPart& part = view.Items[i];
         if (part.Ior <= 0 || !part.InRayTracing || !m_Meshes.IsValid(static_cast<MeshHandle>(part.Mesh))) continue;
         const Bounds box = TransformBounds(part.World, m_Meshes.Entries[part.Mesh].Box);
-        const float pixels = 0.5f * static_cast<float>(m_RenderSize.Height) * view.Projection(1, 1);
-        items.push_back({box.Center, RadiusOf(box), static_cast<std::uint32_t>(i), 0, m_FrameNumber, pixels, counters});
+        items.push_back({box.Center, RadiusOf(box), static_cast<std::uint32_t>(i), 0, m_FrameNumber,
+                         PixelsPerMetre(view), counters});
     }
     if (items.empty() || view.SunIntensity <= 0) return;
     for (PhotonConstants& item : items) item.Count = kPhotons / static_cast<std::uint32_t>(items.size());

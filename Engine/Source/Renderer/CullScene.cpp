@@ -14,6 +14,7 @@ using namespace RendererDetail;
 namespace {
 
 constexpr int kChunk = 512;
+constexpr std::size_t kRefreshedItems = 1024;
 constexpr std::uint32_t kInsideBit = 1u << 31; ///< Marks candidates that need no test.
 constexpr double kFadeSeconds = 0.25;
 constexpr float kHysteresis = 0.1f; ///< Share of the error threshold that keeps a level from flickering.
@@ -27,6 +28,11 @@ std::uint32_t Renderer::Impl::ItemFlags(const GreyboxPart& item) const {
     const bool doubleSided = material ? material->DoubleSided : item.DoubleSided;
     return FlagIf(clipped, kItemAlphaTested) | FlagIf(doubleSided, kItemDoubleSided) |
            FlagIf(m_Meshes.Entries[item.Mesh].Skinned, kItemSkinned);
+}
+
+/// How many pixels a metre covers at a distance of one.
+float Renderer::Impl::PixelsPerMetre(const SceneView& view) const {
+    return static_cast<float>(std::max(1u, m_RenderSize.Height)) * 0.5f * view.Projection(1, 1);
 }
 
 void Renderer::Impl::CullScene(const SceneView& view) {
@@ -97,6 +103,25 @@ void Renderer::Impl::CullStaticItems(const SceneView& view, std::uint32_t first,
         const bool inside = candidate & kInsideBit || !m_Settings.Culling || BoxInFrustum(box, frustum);
         CullItem(view, first + index, box, inside, job);
     });
+    RefreshStaticLods(view);
+}
+
+/// Keeps the levels of items out of sight current, some each frame, so that they don't change when they come into view.
+void Renderer::Impl::RefreshStaticLods(const SceneView& view) {
+    const std::size_t count = m_StaticBounds.size();
+    const float pixels = PixelsPerMetre(view);
+    for (std::size_t i = 0; i < std::min(count, kRefreshedItems); ++i) {
+        m_StaticCursor = (m_StaticCursor + 1) % static_cast<std::uint32_t>(count);
+        const std::uint32_t item = m_StaticFirst + m_StaticCursor;
+        const GreyboxPart& part = view.Items[item];
+        LodState& state = m_LodStates[item];
+        if (state.Frame == m_FrameNumber + 1 || !m_Meshes.IsValid(static_cast<MeshHandle>(part.Mesh))) continue;
+        const MeshEntry& mesh = m_Meshes.Entries[part.Mesh];
+        if (mesh.Lods.empty()) continue;
+        const float distance = std::max(DistanceToBox(view.CameraPosition, m_StaticBounds[m_StaticCursor]), 0.001f);
+        state.Known = false;
+        ChooseLod(mesh, state, MaxScale(part.World) * pixels / distance);
+    }
 }
 
 /// Calls cull(i, job) for each index, spread over the workers; the draws join the list in index order.
@@ -128,10 +153,8 @@ void Renderer::Impl::CullItem(const SceneView& view, std::uint32_t index, const 
     const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
     const float distance = std::max(DistanceToBox(view.CameraPosition, box), 0.001f);
     LodState& state = m_LodStates[index];
-    if (!mesh.Lods.empty()) {
-        const float pixels = static_cast<float>(m_RenderSize.Height) * 0.5f * view.Projection(1, 1);
-        ChooseLod(mesh, state, MaxScale(item.World) * pixels / distance);
-    }
+    state.Frame = m_FrameNumber + 1;
+    if (!mesh.Lods.empty()) ChooseLod(mesh, state, MaxScale(item.World) * PixelsPerMetre(view) / distance);
     if (!visible) return;
     ++job.Passed;
     job.LowerLod += state.Level > 0 && !mesh.Lods.empty();

@@ -221,15 +221,18 @@ private:
         std::uint8_t Level = 0, Previous = 0;
         bool Known = false;
         double FadeEnd = 0;
+        std::uint32_t Frame = 0; ///< The last one that looked at the item.
     };
     struct CullJob {
         std::vector<CameraDraw> Draws;
         std::uint32_t Candidates = 0, Passed = 0, LowerLod = 0, Fading = 0;
         std::uint64_t Triangles = 0;
     };
+    float PixelsPerMetre(const SceneView& view) const;
     void CullScene(const SceneView& view);
     void CullStaticItems(const SceneView& view, std::uint32_t first, std::uint32_t count,
                          const RendererDetail::Frustum& frustum);
+    void RefreshStaticLods(const SceneView& view);
     template <typename Cull>
     void RunCullJobs(std::uint32_t count, const Cull& cull);
     void CullItem(const SceneView& view, std::uint32_t item, const RendererDetail::Bounds& box, bool visible,
@@ -393,7 +396,7 @@ private:
 
     RendererDetail::StaticItemTree m_StaticTree;
     std::vector<RendererDetail::Bounds> m_StaticBounds;
-    std::uint32_t m_StaticFirst = 0;
+    std::uint32_t m_StaticFirst = 0, m_StaticCursor = 0;
     std::uint64_t m_StaticVersion = 0;
     std::vector<RendererDetail::ItemRange> m_StaticRanges;
     std::vector<std::uint32_t> m_StaticCandidates;

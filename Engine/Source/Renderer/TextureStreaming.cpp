@@ -81,7 +81,7 @@ void Renderer::Impl::StreamTextures(const SceneView& view, FrameContext& frame) 
 /// Finds out how fine each texture of the drawn items must be.
 void Renderer::Impl::NoteItemTextures(const SceneView& view) {
     const float height = static_cast<float>(std::max(1u, m_RenderSize.Height));
-    const float pixels = 0.5f * height * view.Projection(1, 1); // a metre at a distance of one
+    const float pixels = PixelsPerMetre(view);
     for (const CameraDraw& draw : m_Draws) {
         const GreyboxPart& item = view.Items[draw.Item];
         if (item.StreamingHidden) continue;

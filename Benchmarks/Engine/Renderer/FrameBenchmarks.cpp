@@ -1,0 +1,72 @@
+#include "Tests/Engine/Renderer/SceneFixture.h"
+
+#include "Core/Paths.h"
+
+#include <benchmark/benchmark.h>
+
+namespace Engine {
+namespace {
+
+constexpr std::uint32_t kWidth = 1280, kHeight = 720;
+
+void Prepare() {
+    static const bool kReady = [] {
+        SetEngineFolder("Engine");
+        JobSystem::Start(-1);
+        return true;
+    }();
+    benchmark::DoNotOptimize(kReady);
+}
+
+/// What the presets Minimum and Medium ask of a machine without a GPU.
+RendererSettings MinimumSettings(RendererSettings settings) {
+    settings.Post.RenderScale = 0.5f;
+    settings.ShadowMaps.Cascades = 1;
+    settings.LocalShadows.Lights = 0;
+    settings.Ssao.Enabled = settings.Ssr.Enabled = false;
+    return settings;
+}
+
+void DrawFrames(benchmark::State& state, bool minimum, bool rays) {
+    Prepare();
+    RendererDesc desc;
+    desc.NoRayTracing = !rays;
+    SceneRenderer renderer(kWidth, kHeight, desc);
+    if (minimum) renderer->ApplySettings(MinimumSettings(renderer->GetSettings()));
+    SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(view);
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+    float gpu = 0;
+    for (auto _ : state) {
+        renderer->Render(view);
+        gpu += renderer->GetStatistics().GpuMilliseconds;
+    }
+    state.counters["GPU ms"] = benchmark::Counter(gpu, benchmark::Counter::kAvgIterations);
+}
+
+void FrameMinimum(benchmark::State& state) {
+    DrawFrames(state, true, false);
+}
+void FrameMedium(benchmark::State& state) {
+    DrawFrames(state, false, false);
+}
+void FrameWithRays(benchmark::State& state) {
+    DrawFrames(state, false, true);
+}
+BENCHMARK(FrameMinimum)->Unit(benchmark::kMillisecond)->UseRealTime()->MinTime(2);
+BENCHMARK(FrameMedium)->Unit(benchmark::kMillisecond)->UseRealTime()->MinTime(2);
+BENCHMARK(FrameWithRays)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(5);
+
+/// From nothing to the first frame on the screen, with the shaders in the cache.
+void FirstFrame(benchmark::State& state) {
+    Prepare();
+    const SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    for (auto _ : state) {
+        SceneRenderer renderer(kWidth, kHeight);
+        benchmark::DoNotOptimize(renderer.Draw(view).Rgba.data());
+    }
+}
+BENCHMARK(FirstFrame)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+} // namespace
+} // namespace Engine
