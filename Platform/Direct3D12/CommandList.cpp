@@ -128,6 +128,10 @@ void CommandList::CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION* destinati
     Command::CopyTexture copy = {place(*destination), place(*source), x, y, z, sourceBox != nullptr, {}};
     if (sourceBox) copy.Box = *sourceBox;
     if (!valid(copy.To) || !valid(copy.From)) return Reject("CopyTextureRegion names a subresource that isn't there");
+    for (const auto* p : {&copy.To, &copy.From})
+        if (p->IsBuffer && (p->Footprint.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT ||
+                            p->Footprint.Footprint.RowPitch % D3D12_TEXTURE_DATA_PITCH_ALIGNMENT))
+            return Reject("CopyTextureRegion wants offsets of 512 and row pitches of 256 bytes");
     Note(D3D12_AUTO_BREADCRUMB_OP_COPYTEXTUREREGION);
     Record(copy);
 }
@@ -228,10 +232,15 @@ void CommandList::ResourceBarrier(UINT count, const D3D12_RESOURCE_BARRIER* barr
 // ---- Root arguments ----------------------------------------------------------------------------------------------
 
 void CommandList::SetDescriptorHeaps(UINT count, ID3D12DescriptorHeap* const* heaps) {
-    // Tables are bound by address, so the heaps need no binding of their own; they only have to be the right kind.
-    for (UINT i = 0; i < count; ++i)
-        if (auto* heap = Use<DescriptorHeap>(heaps[i]); heap && !heap->GetGPUDescriptorHandleForHeapStart().ptr)
-            Reject(fmt::format("descriptor heap '{}' isn't shader visible", heap->GetName()));
+    if (count > 2) return Reject("there is one descriptor heap of views and one of samplers");
+    Command::SetHeaps set = {};
+    for (UINT i = 0; i < count; ++i) {
+        set.Heaps[i] = Use<DescriptorHeap>(heaps[i]);
+        if (!set.Heaps[i]) return Reject("SetDescriptorHeaps got none");
+        if (!set.Heaps[i]->GetGPUDescriptorHandleForHeapStart().ptr)
+            return Reject(fmt::format("descriptor heap '{}' isn't shader visible", set.Heaps[i]->GetName()));
+    }
+    if (m_NoteUse) Record(set);
 }
 
 void CommandList::SetSignature(ID3D12RootSignature* signature, bool compute) {

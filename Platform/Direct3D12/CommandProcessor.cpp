@@ -206,6 +206,12 @@ void CommandProcessor::Run(Command::Op op, const std::byte* record) {
         break;
     }
 
+    case Op::SetHeaps: {
+        const auto set = Read<Command::SetHeaps>(record);
+        if (m_Checker) m_Checker->SetHeaps(set.Heaps[0], set.Heaps[1]);
+        break;
+    }
+
     case Op::ClearTarget: {
         const auto clear = Read<Command::ClearTarget>(record);
         if (!clear.View.Data) break;
@@ -296,7 +302,9 @@ void CommandProcessor::SetConstants(RootArguments& arguments, UINT parameter, UI
 void CommandProcessor::SetView(const Command::SetRootView& set) {
     RootArguments& arguments = set.Compute ? m_Compute : m_Graphics;
     auto& argument = arguments.Arguments[set.Parameter];
-    if (argument.Address == set.Address && argument.View) return;
+    const auto type = arguments.Signature->GetParameters()[set.Parameter].ParameterType;
+    // Behind an address of a shader resource there may be an acceleration structure by now.
+    if (argument.Address == set.Address && argument.View && type != D3D12_ROOT_PARAMETER_TYPE_SRV) return;
     arguments.Changed = true;
     const AddressPlace place = m_Device.FindAddress(set.Address);
     auto* view = new (m_Arena.Allocate(sizeof(ResourceView) + 64)) ResourceView;
@@ -304,7 +312,6 @@ void CommandProcessor::SetView(const Command::SetRootView& set) {
         m_Checker->Report(D3D12_MESSAGE_ID_ROOT_ARGUMENT_MISSING,
                           fmt::format("no buffer lies at the address of root parameter {}", set.Parameter));
 
-    const auto type = arguments.Signature->GetParameters()[set.Parameter].ParameterType;
     const bool holdsStructure =
         type == D3D12_ROOT_PARAMETER_TYPE_SRV && place.Buffer && !place.Buffer->GetStructures().empty();
     if (holdsStructure) {
@@ -407,6 +414,28 @@ bool CommandProcessor::CheckDraw() {
     return false;
 }
 
+void CommandProcessor::CheckTargets() {
+    const TargetSet& targets = m_Rasterizer.GetTargets();
+    const auto check = [&](const TargetView& view, DXGI_FORMAT format, const char* what) {
+        if (view.Data && format != view.Format)
+            m_Checker->Report(D3D12_MESSAGE_ID_COMMAND_LIST_DRAW_INCOMPLETE,
+                              fmt::format("pipeline '{}' draws to another format than '{}' has ({})",
+                                          m_Pipeline->GetName(), view.Target->GetName(), what));
+    };
+    for (UINT i = 0; i < targets.Count; ++i) {
+        const TargetView& view = targets.Colours[i];
+        if (!view.Target) continue;
+        if (i < m_Pipeline->TargetCount) check(view, m_Pipeline->TargetFormats[i], "a render target");
+        m_Checker->Use(*view.Target, view.Level, 1, view.FirstSlice, 1, D3D12_RESOURCE_STATE_RENDER_TARGET, "a draw");
+    }
+    if (const TargetView& view = targets.Depth; view.Target && m_Pipeline->DepthTest) {
+        check(view, m_Pipeline->DepthFormat, "the depth buffer");
+        m_Checker->Use(*view.Target, view.Level, 1, view.FirstSlice, 1,
+                       m_Pipeline->DepthWrite ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_DEPTH_READ,
+                       "a draw");
+    }
+}
+
 void CommandProcessor::CheckProgram(const BoundProgram& program, const RootArguments& arguments,
                                     D3D12_RESOURCE_STATES readState) {
     for (UINT i = 0; i < program.Entries.size(); ++i) {
@@ -422,6 +451,10 @@ void CommandProcessor::CheckProgram(const BoundProgram& program, const RootArgum
         } else if (entry.Source.From == RegisterSource::Kind::View && argument.Address) {
             const AddressPlace place = m_Device.FindAddress(argument.Address);
             if (!place.Buffer) continue;
+            if (entry.Kind == ResourceKind::ConstantBuffer &&
+                argument.Address % D3D12_CONSTANT_BUFFER_DATA_PLACEMENT_ALIGNMENT)
+                m_Checker->Report(D3D12_MESSAGE_ID_ROOT_ARGUMENT_MISSING,
+                                  fmt::format("the constants of {} don't start at a multiple of 256", name));
             const auto state = entry.Kind == ResourceKind::UnorderedAccess ? D3D12_RESOURCE_STATE_UNORDERED_ACCESS
                                : entry.Kind == ResourceKind::ConstantBuffer
                                    ? D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER
@@ -438,14 +471,7 @@ std::optional<DrawCall> CommandProcessor::PrepareDraw(UINT count, bool indexed) 
     if (m_Checker) {
         CheckProgram(m_Pipeline->Vertex, m_Graphics, D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
         if (m_Pipeline->Pixel) CheckProgram(m_Pipeline->Pixel, m_Graphics, D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
-        for (UINT i = 0; i < targets.Count; ++i)
-            if (const TargetView& view = targets.Colours[i]; view.Target)
-                m_Checker->Use(*view.Target, view.Level, 1, view.FirstSlice, 1, D3D12_RESOURCE_STATE_RENDER_TARGET,
-                               "a draw");
-        if (const TargetView& view = targets.Depth; view.Target && m_Pipeline->DepthTest)
-            m_Checker->Use(*view.Target, view.Level, 1, view.FirstSlice, 1,
-                           m_Pipeline->DepthWrite ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_DEPTH_READ,
-                           "a draw");
+        CheckTargets();
     }
 
     if (m_PipelineChanged || m_Graphics.Changed) {

@@ -54,6 +54,7 @@ private:
 
     std::optional<DrawCall> PrepareDraw(UINT count, bool indexed);
     bool CheckDraw();
+    void CheckTargets();
     void CheckProgram(const BoundProgram& program, const RootArguments& arguments, D3D12_RESOURCE_STATES readState);
 
     Device& m_Device;

@@ -38,6 +38,7 @@ enum class Op : UINT16 {
     SetRootConstants,
     SetRootView,
     SetRootTable,
+    SetHeaps,
     ClearTarget,
     ClearWritable,
     Discard,
@@ -152,6 +153,11 @@ struct SetRootTable {
     UINT8 Parameter;
     bool Compute;
     D3D12_GPU_DESCRIPTOR_HANDLE Table;
+};
+/// Only the debug layer asks which heaps are bound: tables are found by their addresses.
+struct SetHeaps {
+    static constexpr Op kOp = Op::SetHeaps;
+    DescriptorHeap* Heaps[2];
 };
 /// The rectangles lie behind the record; without any, the whole view is cleared.
 struct ClearTarget {

@@ -182,6 +182,13 @@ void StateChecker::Apply(const D3D12_RESOURCE_BARRIER& barrier) {
     auto& resource = *static_cast<Resource*>(barrier.Transition.pResource);
     const D3D12_RESOURCE_STATES before = barrier.Transition.StateBefore, after = barrier.Transition.StateAfter;
     const bool all = barrier.Transition.Subresource == D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES;
+    const auto tell = [&](const char* why) {
+        Report(D3D12_MESSAGE_ID_RESOURCE_BARRIER_BEFORE_AFTER_MISMATCH,
+               fmt::format("a barrier takes '{}' from {} to {}, but {}", resource.GetName(), DescribeState(before),
+                           DescribeState(after), why));
+    };
+    if (before == after) return tell("these are the same");
+    if (resource.GetHeapType() != D3D12_HEAP_TYPE_DEFAULT) return tell("upload and readback buffers keep their state");
     bool told = false;
     if (resource.IsBuffer())
         m_Promoted.emplace_back(&resource);
@@ -242,6 +249,9 @@ void StateChecker::UseTable(SIZE_T table, const BoundProgram& program, UINT entr
     if (!heap)
         return Report(D3D12_MESSAGE_ID_DESCRIPTOR_INVALID,
                       fmt::format("the table of {} lies in no descriptor heap", named.Name));
+    if (heap != m_Heaps[0] && heap != m_Heaps[1])
+        Report(D3D12_MESSAGE_ID_DESCRIPTOR_INVALID,
+               fmt::format("the table of {} lies in '{}', which isn't bound", named.Name, heap->GetName()));
     // Which descriptors of an array without a length the shader reads can't be told.
     if (named.Count == 0) return;
 

@@ -84,7 +84,13 @@ class StateChecker {
 public:
     explicit StateChecker(Device& device) : m_Device(device) {}
 
-    void SetList(const std::string& name) { m_List = name; }
+    void SetList(const std::string& name) {
+        m_List = name;
+        SetHeaps(nullptr, nullptr);
+    }
+    void SetHeaps(const DescriptorHeap* first, const DescriptorHeap* second) {
+        m_Heaps[0] = first, m_Heaps[1] = second;
+    }
     void Apply(const D3D12_RESOURCE_BARRIER& barrier);
 
     /// Checks that subresources are in a state that allows the use. Buffers, and textures in the common state, take on
@@ -105,6 +111,7 @@ public:
 private:
     Device& m_Device;
     std::string m_List;
+    const DescriptorHeap* m_Heaps[2] = {};
     std::vector<ComPtr<ID3D12Resource>> m_Promoted;
 };
 

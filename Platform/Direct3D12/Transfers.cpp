@@ -136,6 +136,24 @@ void Fill(WorkerPool& workers, std::byte* data, UINT64 rowPitch, D3D12_RECT rect
     });
 }
 
+/// The format of unsigned integers with as many components of the same size.
+DXGI_FORMAT GetIntegerFormat(const FormatFacts& facts) {
+    switch (facts.Bytes / std::max<UINT>(facts.Components, 1)) {
+    case 1:
+        return facts.Components == 1   ? DXGI_FORMAT_R8_UINT
+               : facts.Components == 2 ? DXGI_FORMAT_R8G8_UINT
+                                       : DXGI_FORMAT_R8G8B8A8_UINT;
+    case 2:
+        return facts.Components == 1   ? DXGI_FORMAT_R16_UINT
+               : facts.Components == 2 ? DXGI_FORMAT_R16G16_UINT
+                                       : DXGI_FORMAT_R16G16B16A16_UINT;
+    default:
+        return facts.Components == 1   ? DXGI_FORMAT_R32_UINT
+               : facts.Components == 2 ? DXGI_FORMAT_R32G32_UINT
+                                       : DXGI_FORMAT_R32G32B32A32_UINT;
+    }
+}
+
 } // namespace
 
 void ClearTarget(const Command::ClearTarget& clear, const D3D12_RECT* rects, WorkerPool& workers) {
@@ -169,14 +187,8 @@ void ClearWritable(const Command::ClearWritable& clear, const D3D12_RECT* rects,
     std::byte texel[16];
     const FormatFacts& facts = GetFormatFacts(format);
     // Integers clear a target of floats bit by bit.
-    const bool raw = clear.Integer && facts.Kind != ComponentKind::Uint && facts.Kind != ComponentKind::Sint;
-    const DXGI_FORMAT integers = facts.Components == 1 ? DXGI_FORMAT_R32_UINT
-                                 : facts.Bytes / facts.Components == 2
-                                     ? (facts.Components == 2 ? DXGI_FORMAT_R16G16_UINT : DXGI_FORMAT_R16G16B16A16_UINT)
-                                 : facts.Bytes / facts.Components == 1
-                                     ? (facts.Components == 2 ? DXGI_FORMAT_R8G8_UINT : DXGI_FORMAT_R8G8B8A8_UINT)
-                                     : DXGI_FORMAT_R32G32B32A32_UINT;
-    EncodeTexel(raw ? integers : format, clear.Bits, texel);
+    const bool isInteger = facts.Kind == ComponentKind::Uint || facts.Kind == ComponentKind::Sint;
+    EncodeTexel(clear.Integer && !isInteger ? GetIntegerFormat(facts) : format, clear.Bits, texel);
     const D3D12_RECT whole = {0, 0, INT(level.Width), INT(level.Height)};
     for (UINT slice = 0; slice < view.SliceCount; ++slice)
         for (UINT i = 0; i < std::max(clear.Rects, 1u); ++i)

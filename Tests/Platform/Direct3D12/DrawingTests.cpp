@@ -315,6 +315,56 @@ TEST_F(Drawing, CountsVisiblePixels) {
     EXPECT_EQ(static_cast<UINT64*>(data)[1], 200u);
 }
 
+// The commands that culling on the device writes: constants, vertex and index buffers and the draw itself.
+TEST_F(Drawing, DrawsFromCommandsInABuffer) {
+    D3D12_ROOT_PARAMETER constants;
+    constants.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS;
+    constants.Constants = {0, 0, 1};
+    const auto first = Signature; // Begin has recorded it
+    Signature = MakeSignature({constants});
+    D3D12_INDIRECT_ARGUMENT_DESC arguments[4];
+    arguments[0].Type = D3D12_INDIRECT_ARGUMENT_TYPE_CONSTANT;
+    arguments[0].Constant = {0, 0, 1};
+    arguments[1].Type = D3D12_INDIRECT_ARGUMENT_TYPE_VERTEX_BUFFER_VIEW;
+    arguments[1].VertexBuffer.Slot = 0;
+    arguments[2].Type = D3D12_INDIRECT_ARGUMENT_TYPE_INDEX_BUFFER_VIEW;
+    arguments[3].Type = D3D12_INDIRECT_ARGUMENT_TYPE_DRAW_INDEXED;
+    const D3D12_COMMAND_SIGNATURE_DESC d = {64, 4, arguments};
+    ComPtr<ID3D12CommandSignature> signature;
+    ASSERT_EQ(Device->CreateCommandSignature(&d, Signature.Get(), IID_PPV_ARGS(&signature)), S_OK);
+
+    const auto vertices = MakeBuffer(
+        std::vector<Vertex>{{-1, 3, 0.5f, 1, 1, 0, 0, 1}, {3, -1, 0.5f, 1, 1, 0, 0, 1}, {-1, -1, 0.5f, 1, 1, 0, 0, 1}});
+    const auto indices = MakeBuffer(std::vector<UINT>{0, 1, 2});
+    struct {
+        UINT Constant;
+        UINT VertexBuffer[4], IndexBuffer[4]; ///< as the views lie in memory, without their alignment
+        D3D12_DRAW_INDEXED_ARGUMENTS Draw;
+        UINT Rest[2];
+    } command = {7, {}, {}, {3, 1, 0, 0, 0}, {}};
+    static_assert(sizeof(command) == 64);
+    const D3D12_VERTEX_BUFFER_VIEW vertexView = {vertices->GetGPUVirtualAddress(), 3 * sizeof(Vertex), sizeof(Vertex)};
+    const D3D12_INDEX_BUFFER_VIEW indexView = {indices->GetGPUVirtualAddress(), 12, DXGI_FORMAT_R32_UINT};
+    std::memcpy(command.VertexBuffer, &vertexView, 16);
+    std::memcpy(command.IndexBuffer, &indexView, 16);
+    const auto commands = MakeBuffer(std::vector{command});
+
+    List->SetGraphicsRootSignature(Signature.Get());
+    SetPipeline(Describe());
+    List->ExecuteIndirect(signature.Get(), 1, commands.Get(), 0, nullptr, 0);
+    EXPECT_EQ(std::ranges::count(Finish(), kRed), kWidth * kHeight);
+}
+
+TEST_F(Drawing, ReportsPipelinesForOtherTargets) {
+    auto d = Describe();
+    d.RTVFormats[0] = DXGI_FORMAT_R16G16B16A16_FLOAT;
+    SetPipeline(d);
+    Target->SetName("Screen");
+    DrawRect(0, 0, 10, 10, 0.5f, {1, 1, 1, 1});
+    EXPECT_EQ(At(Finish(), 5, 5), kBlack);
+    EXPECT_NE(TakeMessages().find("another format than 'Screen'"), std::string::npos);
+}
+
 // Shadow maps draw casters in front of the near plane onto it, and push surfaces back by their slope.
 TEST_F(Drawing, ClampsAndBiasesDepth) {
     auto d = Describe();
