@@ -12,6 +12,8 @@
 #include <charconv>
 #include <chrono>
 #include <cstring>
+#include <mutex>
+#include <set>
 #include <stdexcept>
 
 namespace Engine::RHI {
@@ -109,6 +111,31 @@ bool HasCompiler() {
     return available;
 }
 
+/// Shaders on their way into a precompiled set.
+struct ShaderExport {
+    std::mutex Mutex;
+    std::filesystem::path Folder; ///< Empty: nothing is exported.
+    std::set<std::string> Lines;  ///< Of the index, in order.
+};
+
+ShaderExport& GetExport() {
+    static ShaderExport shaders;
+    return shaders;
+}
+
+void ExportShader(std::uint64_t key, std::string_view line, ID3DBlob* blob) {
+    ShaderExport& shaders = GetExport();
+    const std::scoped_lock lock(shaders.Mutex);
+    if (shaders.Folder.empty() || !shaders.Lines.insert(fmt::format("{:016x}\t{}\n", key, line)).second) return;
+    std::string index;
+    for (const std::string& text : shaders.Lines) index += text;
+    const std::string_view bytes(static_cast<const char*>(blob->GetBufferPointer()), blob->GetBufferSize());
+    std::string error;
+    if (!WriteFileAtomic(shaders.Folder / fmt::format("{:016x}.bin", key), bytes, false, &error) ||
+        !WriteFileAtomic(shaders.Folder / "index.txt", index, false, &error))
+        throw std::runtime_error(error);
+}
+
 ComPtr<ID3DBlob> CompileSource(const std::filesystem::path& file, std::string_view entry, std::string_view target,
                                std::span<const ShaderDefine> defines) {
     const std::string name = ToUtf8(file);
@@ -135,17 +162,14 @@ ComPtr<ID3DBlob> CompileSource(const std::filesystem::path& file, std::string_vi
     return BlobFromBytes(result.Bytecode);
 }
 
-} // namespace
-
-ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
-                               std::span<const ShaderDefine> defines) {
+ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t key, std::string_view entry,
+                            std::string_view target, std::span<const ShaderDefine> defines) {
     const Clock::time_point start = Clock::now();
     const std::filesystem::path file = GetShaderDirectory() / source;
     const std::string name = ToUtf8(source), definesText = DefinesText(defines);
 
     // Shipped ready to run.
     const PrecompiledShaders& precompiled = GetPrecompiledShaders();
-    const std::uint64_t key = PrecompiledKey(name, entry, target, defines);
     if (precompiled.Keys.contains(key)) {
         const auto bytes = ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key));
         if (bytes && !bytes->empty()) {
@@ -183,6 +207,25 @@ ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_
     Log(LogLevel::Info, LogCategory::Shader, "Compiled {} {} {}{} with {} in {:.0f} ms ({} bytes)", name, entry, target,
         definesText, UsesShaderModel6(target) ? "DXC" : "FXC", MillisecondsSince(start), blob->GetBufferSize());
     return blob;
+}
+
+} // namespace
+
+ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
+                               std::span<const ShaderDefine> defines) {
+    const std::string name = ToUtf8(source);
+    const std::uint64_t key = PrecompiledKey(name, entry, target, defines);
+    ComPtr<ID3DBlob> blob = FindShader(source, key, entry, target, defines);
+    ExportShader(key, fmt::format("{}\t{}\t{}\t{}", target, name, entry, DefinesText(defines)), blob.Get());
+    return blob;
+}
+
+void ExportShaders(const std::filesystem::path& folder) {
+    std::filesystem::create_directories(folder);
+    ShaderExport& shaders = GetExport();
+    const std::scoped_lock lock(shaders.Mutex);
+    shaders.Folder = folder;
+    shaders.Lines.clear();
 }
 
 const std::filesystem::path& GetShaderDirectory() {
