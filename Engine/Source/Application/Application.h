@@ -72,6 +72,8 @@ protected:
     /// Once, after the last frame.
     virtual void Shutdown() {}
 
+    /// Renders at this size from the next frame on, whatever the window's; 0 x 0 goes back to the size of the start.
+    void ChangeRenderSize(RenderSize size);
     /// Sets the view's matrices and position from a camera.
     void ApplyCamera(SceneView& view, const Camera& camera) const;
 
@@ -79,7 +81,6 @@ protected:
 
     ApplicationDesc m_Desc; ///< With the version in the title.
     RenderSize m_FixedRenderSize, m_StartRenderSize;
-    std::optional<RenderSize> m_RenderSizeOverride; ///< Taken up by the next frame.
     std::unique_ptr<Window> m_Window;
     InputDevices m_Devices;
     InputSystem m_Input;
@@ -142,6 +143,7 @@ private:
     void SaveTrace();
     void WriteEngineSections();
 
+    std::optional<RenderSize> m_RenderSizeChange; ///< For the next frame.
     Clock::time_point m_LoopStart, m_LastFrame, m_LastTitle;
     std::int64_t m_Frames = 0;
     int m_TitleFrames = 0;

@@ -134,7 +134,7 @@ void Application::FollowSizes() {
         else
             m_Renderer->Resize(windowWidth, windowHeight);
     }
-    const std::optional<RenderSize> size = std::exchange(m_RenderSizeOverride, std::nullopt);
+    const std::optional<RenderSize> size = std::exchange(m_RenderSizeChange, std::nullopt);
     if (!size || *size == m_FixedRenderSize) return;
     m_FixedRenderSize = *size;
     if (size->Width > 0 && size->Height > 0) {
@@ -144,6 +144,10 @@ void Application::FollowSizes() {
         m_Renderer->Resize(windowWidth, windowHeight);
         LogInfo("Render size follows the window again ({}x{})", windowWidth, windowHeight);
     }
+}
+
+void Application::ChangeRenderSize(RenderSize size) {
+    m_RenderSizeChange = size.Width == 0 || size.Height == 0 ? m_StartRenderSize : size;
 }
 
 void Application::CheckRenderSize() const {

@@ -1,5 +1,6 @@
 #include "Application/DebugUi.h"
 
+#include "Platform/Fonts/FontFiles.h"
 #include "Platform/Window/Clipboard.h"
 #include "Platform/Window/Cursor.h"
 #include "Platform/Window/Monitors.h"
@@ -81,6 +82,15 @@ CursorShape ShapeOf(ImGuiMouseCursor cursor) {
     }
 }
 
+void LoadFont(float size) {
+    ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+    ImFontConfig config;
+    config.SizePixels = size;
+    const FontFile file = FindFontFile("Open Sans");
+    config.FontNo = file.Index;
+    if (file.Path.empty() || !fonts.AddFontFromFileTTF(file.Path.c_str(), size, &config)) fonts.AddFontDefault(&config);
+}
+
 } // namespace
 
 DebugUi::DebugUi(Platform::Window& window) {
@@ -100,9 +110,7 @@ DebugUi::DebugUi(Platform::Window& window) {
     const float scale = static_cast<float>(NearestMonitor(window.GetClientArea()).Dpi) / 96;
     ImGui::StyleColorsDark();
     ImGui::GetStyle().ScaleAllSizes(scale);
-    ImFontConfig font;
-    font.SizePixels = kFontSize * scale;
-    io.Fonts->AddFontDefault(&font);
+    LoadFont(kFontSize * scale);
     io.Fonts->Build();
 }
 

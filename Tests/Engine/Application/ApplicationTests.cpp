@@ -19,17 +19,19 @@ namespace {
 /// A program that writes down what the engine calls, and runs a few frames.
 class TestApplication : public Application {
 public:
-    TestApplication() : Application({"Test", 800, 600}) {}
+    explicit TestApplication(RenderSize size = {}) : Application({"Test", 800, 600, size}) {}
 
     std::string Calls;
     int FramesToRun = 2;
     std::function<void(TestApplication&, int frame)> OnFrame;
     std::vector<float> Times;
 
+    using Application::ChangeRenderSize;
     using Application::m_Devices;
     using Application::m_ExitCode;
     using Application::m_Input;
     using Application::m_QuitRequested;
+    using Application::m_Renderer;
     using Application::m_Settings;
     using Application::m_Window;
 
@@ -128,6 +130,24 @@ TEST_F(ApplicationTest, TurnsMessagesIntoActions) {
         }
     };
     application.Run();
+}
+
+TEST_F(ApplicationTest, DrawsAtItsOwnSizeOrTheWindows) {
+    const auto drawn = [](RenderSize start, RenderSize changed) {
+        TestApplication application(start);
+        std::vector<RenderSize> sizes;
+        application.FramesToRun = 4;
+        application.OnFrame = [&](TestApplication& self, int frame) {
+            sizes.push_back(self.m_Renderer->GetOutputSize());
+            if (frame == 1) self.m_Window->GetHandle()->SetClientArea({0, 0, 400, 300});
+            if (frame == 2) self.ChangeRenderSize(changed);
+            if (frame == 3) self.ChangeRenderSize({});
+        };
+        application.Run();
+        return sizes;
+    };
+    EXPECT_EQ(drawn({}, {64, 32}), (std::vector<RenderSize>{{800, 600}, {400, 300}, {64, 32}, {400, 300}}));
+    EXPECT_EQ(drawn({320, 180}, {64, 32}), (std::vector<RenderSize>{{320, 180}, {320, 180}, {64, 32}, {320, 180}}));
 }
 
 TEST_F(ApplicationTest, GivesFixedOrMeasuredTime) {
