@@ -6,11 +6,11 @@
 
 namespace SoftwareDevice {
 
-/// Memory that is handed out piece by piece and taken back all at once.
+/// Memory that is handed out in pieces, each at the start of a cache line, and taken back all at once.
 class Arena {
 public:
     void* Allocate(std::size_t bytes) {
-        bytes = (bytes + 31) & ~std::size_t(31);
+        bytes = (bytes + 63) & ~std::size_t(63);
         if (m_Used + bytes > m_Size) NextBlock(bytes);
         void* result = m_Block + m_Used;
         m_Used += bytes;

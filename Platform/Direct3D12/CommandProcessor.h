@@ -3,6 +3,7 @@
 #include "Platform/Direct3D12/CommandStream.h"
 #include "Platform/Direct3D12/DebugLayer.h"
 #include "Platform/Direct3D12/Rasterizer.h"
+#include "Platform/Direct3D12/RootArguments.h"
 
 #include <optional>
 
@@ -22,35 +23,17 @@ public:
     void Finish();
 
 private:
-    /// What the shaders of a draw or dispatch see through the root signature.
-    struct RootArguments {
-        const RootSignature* Signature = nullptr;
-        UINT Constants[RootSignature::kMaxConstants] = {};
-        const UINT* Snapshot = nullptr; ///< of the constants, as long as none changes
-        struct Argument {
-            UINT64 Address = 0;                 ///< of a view or a table
-            UINT64 BytesLeft = 0;               ///< behind a view's address
-            const ResourceView* View = nullptr; ///< the descriptor that stands for a root view
-        } Arguments[RootSignature::kMaxParameters];
-        bool Changed = true;
-    };
-
     void ResetState();
     void Run(Command::Op op, const std::byte* record);
 
     void Draw(const Command::Draw& draw);
     void Dispatch(const Command::Dispatch& dispatch);
     void ExecuteIndirect(const Command::ExecuteIndirect& command);
-    void SetView(const Command::SetRootView& set);
+    RootArguments& GetArguments(bool compute) { return compute ? m_Compute : m_Graphics; }
+    void SetView(RootArguments& arguments, UINT parameter, UINT64 address);
     void SetVertexBuffer(UINT slot, const D3D12_VERTEX_BUFFER_VIEW& view);
     void SetIndexBuffer(const D3D12_INDEX_BUFFER_VIEW& view);
-    void SetConstants(RootArguments& arguments, UINT parameter, UINT offset, UINT count, const void* values);
     void BuildStructure(const Command::BuildStructure& build, const std::byte* geometries);
-
-    /// Finds the data of every register of a program.
-    const ResourceRange* Resolve(const BoundProgram& program, RootArguments& arguments);
-    /// Gives memory in which a whole constant buffer can be read, even if the program bound less.
-    const void* EnsureReadable(const void* data, UINT64 bytes, UINT wanted);
 
     std::optional<DrawCall> PrepareDraw(UINT count, bool indexed);
     bool CheckDraw();

@@ -218,6 +218,14 @@ struct CopyStructure {
 
 } // namespace Command
 
+/// A record as it lies in memory, at whatever address.
+template <typename T>
+T Read(const std::byte* record) {
+    T value;
+    std::memcpy(&value, record, sizeof(T));
+    return value;
+}
+
 /// One object that a recording refers to, for the debug layer's check of lifetimes.
 struct UsedObject {
     const ObjectBase* Object;
