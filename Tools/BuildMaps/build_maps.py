@@ -1,0 +1,191 @@
+#!/usr/bin/env python3
+"""Writes the game's training maps, Assets/Maps/*.scene.json. Run it after changing a layout and commit both.
+
+Rules that the layouts keep, for the game and its checks:
+- Solid things are unturned boxes whose collider is as large as the entity. The ground has no collider.
+- Solid things and dummies stay near the middle, so that stray shots have something to hit.
+- Walls that give cover near the enemy's start are lower than a mech's shoulders: both sides see each other.
+- Names that begin like those of units ("Tank", "Turret", "Car", ...) give an entity their function.
+"""
+
+from pathlib import Path
+
+from scene import Scene
+
+MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
+
+CONCRETE = (0.44, 0.43, 0.4)
+PLASTER = (0.55, 0.48, 0.36)
+BRICK = (0.36, 0.17, 0.11)
+STEEL = (0.3, 0.34, 0.36)
+OLIVE = (0.2, 0.23, 0.11)
+RUST = (0.38, 0.15, 0.06)
+BLUE = (0.08, 0.17, 0.28)
+WHITE = (0.75, 0.74, 0.7)
+YELLOW = (0.72, 0.47, 0.06)
+
+
+def dummy(scene, name, x, z, heading=180, track=0):
+    scene.place(name, x, z, (1, 1, track) if track else (1, 1, 1), yaw=heading)
+
+
+def proving_ground():
+    """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it."""
+    scene = Scene(seed=4)
+    line = -600  # z of the firing line
+    scene.ground(1400, (0.3, 0.26, 0.17))
+    scene.place("Mech Spawn", 0, line)
+    for k, x in enumerate((-14, 14)):
+        scene.place(f"Wingman spawn {k + 1}", x, line - 12)
+
+    # Targets at 100, 300, 600 and 1,200 m. None stands right behind another, as seen from the firing line.
+    dummy(scene, "Target dummy 100 m", 0.7, line + 100)
+    dummy(scene, "Target dummy (rotating) 100 m", -30, line + 100)
+    dummy(scene, "Target dummy (moving) 100 m", 40, line + 100, 90, 60)
+    dummy(scene, "Target dummy 300 m", 18, line + 300)
+    dummy(scene, "Target dummy (rotating) 300 m", -30, line + 300)
+    dummy(scene, "Target dummy (moving) 300 m", 62, line + 300, 90, 60)
+    dummy(scene, "Target dummy 600 m", -38, line + 600)
+    dummy(scene, "Target dummy (rotating) 600 m", 70, line + 600)
+    dummy(scene, "Target dummy (moving) 600 m", -92, line + 600, 90, 60)
+    dummy(scene, "Target dummy 1200 m", -62, line + 1200)
+    dummy(scene, "Target dummy (rotating) 1200 m", 100, line + 1200)
+    dummy(scene, "Target dummy (moving) 1200 m", -104, line + 1200, 90, 40)
+
+    # Bars across the range tell the distance: one for each row.
+    for count, distance in enumerate((100, 300, 600, 1200), 1):
+        for bar in range(count):
+            scene.pad("Distance bar", 0, line + distance - 9 - bar * 3, 150, 1, WHITE, height=0.1 + distance / 4000)
+
+    # The firing line, with cover to both sides.
+    scene.pad("Firing line", 0, line - 2, 90, 18, CONCRETE, height=0.08)
+    for x in (-36, -12, 12, 36):
+        scene.pad("Firing bay edge", x, line - 2, 0.5, 18, YELLOW, height=0.12)
+    scene.building("House", -37, line + 12, (8, 7, 8), PLASTER, lit=1.5, storeys=2)
+    scene.lamp(-32, 6, line + 6)
+    scene.gabions("Berm", 38, line + 10, (9, 9, 6))
+    scene.gabions("Berm 300 m", -28, line + 280, (12, 9, 4))
+
+    # The lane: every ground that the mech has to know, then a car to step on.
+    scene.pad("Ground: mud", 0, line + 20.5, 16, 15, (0.12, 0.08, 0.045), roughness=0.45, reflectivity=0.15)
+    scene.pad("Ground: sand", 0, line + 35, 16, 12, (0.62, 0.5, 0.3))
+    scene.pad("Ground: water", 0, line + 47.5, 16, 11, (0.03, 0.08, 0.1), roughness=0.05, reflectivity=0.6)
+    scene.pad("Debris field", 0, line + 60, 16, 8, (0.3, 0.29, 0.28))
+    for k in range(22):
+        x, z = scene.random.uniform(-7, 7), scene.random.uniform(57, 63)
+        size = scene.random.uniform(0.2, 0.5)
+        scene.decor("Rubble", x, line + z, (size * 1.8, size, size), (0.4, 0.38, 0.36), bottom=0,
+                    yaw=scene.random.uniform(0, 180))
+    scene.car("Car", 0, line + 77, (0.45, 0.07, 0.05))
+
+    # Where enemies start: walls that hide the legs, and taller ones beside them.
+    scene.cover("Cover wall west", -94, line + 232, (16, 6.5, 4))
+    scene.cover("Cover wall east", 88, line + 222, (16, 6.5, 4))
+    scene.building("Range office west", -132, line + 262, (14, 12, 12), BRICK)
+    scene.building("Range office east", 134, line + 256, (14, 12, 12), BRICK)
+    for x, z in ((-70, 196), (-118, 205), (62, 262), (116, 200)):
+        scene.container("Container", x, line + z, True, (OLIVE, RUST, BLUE)[z % 3])
+
+    # The village on the east side and the depot on the west side, beside the lines of fire.
+    for x, z, size, color in ((104, -215, (12, 7, 10), PLASTER), (126, -212, (11, 10, 12), BRICK),
+                              (106, -172, (10, 10, 14), WHITE), (130, -170, (12, 6, 9), PLASTER),
+                              (112, -128, (16, 13, 11), CONCRETE), (136, -126, (10, 7, 10), BRICK)):
+        scene.building("Village house", x, z, size, color)
+    scene.pad("Village street", 117, -170, 7, 110, (0.2, 0.19, 0.18), height=0.16)
+    scene.building("Depot", -122, -190, (24, 9, 34), STEEL)
+    for x, z, along, color in ((-100, -222, False, RUST), (-104, -222, False, BLUE), (-96, -160, False, OLIVE),
+                               (-118, -150, True, RUST), (-118, -146, True, OLIVE)):
+        scene.container("Container", x, z, along, color)
+    scene.container("Container", -118, -148, True, BLUE, level=1)
+
+    # The far half: cover for long duels.
+    for x, z, width in ((-112, 80, 14), (108, 96, 14), (-14, 150, 12), (64, 214, 12), (-66, 268, 14), (18, 330, 12),
+                        (112, 352, 14), (-116, 410, 14), (-6, 470, 12)):
+        scene.cover("Cover wall", x, z, (width, 6, 4))
+    for x, z, along in ((20, 84, True), (-58, 120, False), (100, 246, False), (-110, 306, True), (56, 424, True),
+                        (-50, 470, False)):
+        scene.container("Container", x, z, along, (OLIVE, RUST, BLUE)[x % 3])
+    scene.gabions("Berm north", 30, 520, (18, 6, 5))
+
+    # More ground of its own, off the lanes.
+    scene.pad("Ground: water (pond)", 230, -330, 90, 70, (0.03, 0.08, 0.1), height=0.2, roughness=0.05, reflectivity=0.6)
+    scene.pad("Ground: mud (shore)", 230, -330, 112, 92, (0.13, 0.09, 0.05), height=0.12)
+    scene.pad("Ground: sand (dunes)", -300, -120, 180, 240, (0.56, 0.45, 0.27), height=0.2)
+    scene.pad("Ground: snow (trials)", -330, 420, 200, 160, (0.8, 0.83, 0.88), height=0.25)
+    scene.pad("Track", -185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
+    scene.pad("Track", 185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
+
+    scene.rocks(150, 0, 660, lambda x, z: abs(x) < 28 or (abs(x) < 80 and z < -380) or
+                (abs(x) < 150 and -240 < z < -100))
+    for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
+        scene.mast(x, z, 64)
+    scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
+    scene.place("Reflections of the firing line", 0, line + 30, bottom=None,
+                reflectionProbe={"size": [120, 40, 140], "blendDistance": 20})
+    scene.write(MAPS / "ProvingGround.scene.json")
+
+
+def test_ground():
+    """The yard of a motor works: close quarters around the start, open ground and a few walls before it."""
+    scene = Scene(seed=9)
+    start = -150  # z of the spawn
+    scene.ground(900, (0.27, 0.26, 0.23))
+    scene.place("Mech Spawn", 0, start)
+    for k, x in enumerate((-14, 14)):
+        scene.place(f"Wingman spawn {k + 1}", x, start - 12)
+
+    dummy(scene, "Target dummy 60 m", -12, start + 60)
+    dummy(scene, "Target dummy 100 m", 14, start + 100)
+    dummy(scene, "Target dummy (rotating) 100 m", -40, start + 100)
+    dummy(scene, "Target dummy (moving) 130 m", 52, start + 130, 90, 50)
+    dummy(scene, "Target dummy 160 m", -10, start + 160)
+    dummy(scene, "Target dummy (rotating) 220 m", -46, start + 220)
+    dummy(scene, "Target dummy 240 m", 78, start + 240)
+    dummy(scene, "Target dummy (moving) 260 m", 0, start + 260, 90, 60)
+    dummy(scene, "Target dummy 300 m", -84, start + 300)
+    dummy(scene, "Target dummy (rotating) 300 m", 36, start + 300)
+
+    # The yard behind and beside the start.
+    scene.pad("Yard", 0, start - 12, 150, 84, CONCRETE, height=0.08)
+    for x in range(-60, 61, 20):
+        scene.pad("Yard line", x, start - 12, 0.4, 84, YELLOW, height=0.12)
+    scene.building("Assembly hall", -62, start - 34, (30, 15, 36), STEEL, storeys=2)
+    scene.building("Paint shop", 60, start - 38, (26, 11, 30), BRICK, lit=1.5, storeys=2)
+    scene.building("Gatehouse", -34, start - 62, (12, 6, 8), PLASTER, lit=1.5, storeys=1)
+    scene.lamp(-44, 10, start - 14)
+    scene.lamp(44, 8, start - 22)
+    for x, z, color in ((-74, 6, RUST), (-70, 6, BLUE), (72, 2, OLIVE)):
+        scene.container("Container", x, start + z, False, color)
+    scene.container("Container", -72, start + 6, False, OLIVE, level=1)
+
+    # The wall that the enemy starts behind stands 181 m out, and no other is nearly as far.
+    scene.cover("Cover wall", 34, start + 178, (16, 6.5, 4))
+    scene.cover("Cover wall", -74, start + 96, (14, 6.5, 4))
+    scene.cover("Cover wall", 84, start + 92, (14, 6.5, 4))
+    scene.building("Test stand", -70, start + 150, (14, 12, 12), CONCRETE)
+    for x, z, along in ((10, 140, True), (-32, 186, True), (62, 200, False), (-92, 226, False), (20, 236, True)):
+        scene.container("Container", x, start + z, along, (OLIVE, RUST, BLUE)[x % 3])
+    for x, z, color in ((-20, 34, (0.45, 0.07, 0.05)), (26, 46, (0.1, 0.16, 0.25)), (30, 46, WHITE)):
+        scene.car("Car", x, start + z, color)
+
+    # The far side.
+    scene.building("Foundry", -40, start + 352, (34, 16, 18), BRICK, storeys=3)
+    scene.building("Store", 44, start + 350, (26, 9, 16), STEEL, storeys=2)
+    scene.gabions("Berm", 92, start + 334, (15, 6, 5))
+
+    scene.pad("Ground: mud (ditch)", -150, start + 170, 40, 190, (0.12, 0.08, 0.045), height=0.14, roughness=0.45,
+              reflectivity=0.15)
+    scene.pad("Ground: sand (pit)", 170, start + 120, 80, 110, (0.6, 0.48, 0.29), height=0.14)
+    scene.pad("Debris field", 150, start + 270, 60, 50, (0.3, 0.29, 0.28), height=0.16)
+    scene.pad("Road", 0, start - 150, 9, 300 - 84, (0.16, 0.16, 0.16), height=0.14)
+    scene.rocks(90, 0, 420, lambda x, z: abs(x) < 110 and -240 < z < 230)
+    for x, z in ((-460, -300), (465, 0), (-465, 330)):
+        scene.mast(x, z, 56)
+    scene.hills(620, 26, 120, (0.27, 0.25, 0.2))
+    scene.place("Reflections of the yard", 0, start, reflectionProbe={"size": [150, 40, 120], "blendDistance": 20})
+    scene.write(MAPS / "TestGround.scene.json")
+
+
+if __name__ == "__main__":
+    proving_ground()
+    test_ground()

@@ -1,0 +1,206 @@
+"""Puts scene files together: a small vocabulary of solid and decorative things over the three primitives.
+
+Sizes are metres as (width, height, depth) along x, y, z; a thing stands on the ground unless a bottom is given.
+"""
+
+import json
+import math
+import random
+
+
+def rounded(values):
+    return [int(v) if float(v).is_integer() else round(v, 3) for v in values]
+
+
+def surface(color, mesh="cube", **more):
+    """The mesh component of a coloured primitive."""
+    component = {} if mesh == "cube" else {"mesh": mesh}
+    component["color"] = rounded([*color, 1])
+    component.update({"roughness": 0.9, **more})
+    return component
+
+
+def shade(color, factor):
+    return [min(1.0, channel * factor) for channel in color]
+
+
+class Scene:
+    def __init__(self, seed):
+        self.entities = []
+        self.random = random.Random(seed)
+
+    # ---- Building blocks ----
+
+    def place(self, name, x, z, size=(1, 1, 1), bottom=None, yaw=0, rotation=None, parent=None, **components):
+        """An entity whose box stands on the ground; without a bottom its origin lies at y = 0."""
+        y = 0 if bottom is None else bottom + size[1] / 2
+        transform = {"position": rounded([x, y, z])}
+        if rotation or yaw:
+            transform["rotation"] = rounded(rotation or [0, yaw, 0])
+        if tuple(size) != (1, 1, 1):
+            transform["scale"] = rounded(size)
+        entity = {"name": name, "transform": transform}
+        if components:
+            entity["components"] = components
+        if parent is None:
+            self.entities.append(entity)
+        else:
+            parent.setdefault("children", []).append(entity)
+        return entity
+
+    def solid(self, name, x, z, size, color, bottom=0, **more):
+        """A box that stops mechs and shots."""
+        return self.place(name, x, z, size, bottom, mesh=surface(color, **more), collider={"size": rounded(size)})
+
+    def decor(self, name, x, z, size, color, bottom=0, yaw=0, rotation=None, **more):
+        """Something to look at only."""
+        return self.place(name, x, z, size, bottom, yaw, rotation, mesh=surface(color, **more))
+
+    def part(self, owner, name, offset, size, color, **more):
+        """A box on an unturned owner, from the middle of the owner's underside, in metres. It moves with its owner."""
+        scale = owner["transform"].get("scale", [1, 1, 1])
+        center = (offset[0], offset[1] + size[1] / 2 - scale[1] / 2, offset[2])
+        entity = {"name": name,
+                  "transform": {"position": rounded(c / s for c, s in zip(center, scale)),
+                                "scale": rounded(e / s for e, s in zip(size, scale))},
+                  "components": {"mesh": surface(color, **more)}}
+        owner.setdefault("children", []).append(entity)
+        return entity
+
+    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=40, reach=22, name="Lamp"):
+        entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach,
+                                               "castsShadows": False})
+        entity["transform"]["position"][1] = y
+
+    # ---- Things that a training area is made of ----
+
+    def gabions(self, name, x, z, size):
+        """A wall of earth-filled wire baskets, a metre and a half each."""
+        earth = (0.36, 0.29, 0.19)
+        wall = self.solid(name, x, z, size, earth)
+        rows = max(1, round(size[1] / 1.5))
+        for row in range(rows):
+            height = size[1] / rows
+            self.part(wall, "Basket rim", (0, row * height + height - 0.18, 0), (size[0] + 0.16, 0.14, size[2] + 0.16),
+                      shade(earth, 0.62))
+        for edge in range(1, round(size[0] / 1.5)):
+            along = -size[0] / 2 + edge * size[0] / round(size[0] / 1.5)
+            self.part(wall, "Basket seam", (along, 0, 0), (0.12, size[1] - 0.05, size[2] + 0.12), shade(earth, 0.7))
+        return wall
+
+    def cover(self, name, x, z, size, color=(0.44, 0.43, 0.4)):
+        """A concrete block with a foot and a warning edge, tall enough to hide a mech's legs."""
+        block = self.solid(name, x, z, size, color)
+        self.part(block, "Foot", (0, 0, 0), (size[0] + 0.8, 0.7, size[2] + 0.8), shade(color, 0.8))
+        self.part(block, "Warning edge", (0, size[1] - 0.55, 0), (size[0] + 0.06, 0.4, size[2] + 0.06),
+                  (0.72, 0.47, 0.06))
+        for side in (-1, 1):
+            self.part(block, "Buttress", (side * size[0] * 0.3, 0, 0), (0.7, size[1] * 0.75, size[2] + 1.1),
+                      shade(color, 0.9))
+        return block
+
+    def building(self, name, x, z, size, color, lit=0, storeys=None):
+        """Walls, a roof with an edge, a band of windows for each storey and a gate."""
+        width, height, depth = size
+        house = self.solid(name, x, z, size, color)
+        self.part(house, "Plinth", (0, 0, 0), (width + 0.2, 0.6, depth + 0.2), shade(color, 0.6))
+        self.part(house, "Roof edge", (0, height - 0.35, 0), (width + 0.6, 0.5, depth + 0.6), shade(color, 0.5))
+        storeys = storeys or max(1, int(height / 3.6))
+        for storey in range(storeys):
+            sill = (storey + 0.45) * (height - 0.6) / storeys
+            self.part(house, "Windows", (0, sill, 0), (width * 0.82, 1.1, depth + 0.1), (0.05, 0.07, 0.09),
+                      roughness=0.15, reflectivity=0.5)
+            self.part(house, "Windows", (0, sill, 0), (width + 0.1, 1.1, depth * 0.76), (0.05, 0.07, 0.09),
+                      roughness=0.15, reflectivity=0.5)
+            for pillar in range(1, max(2, int(width / 3))):
+                along = -width * 0.41 + pillar * width * 0.82 / max(2, int(width / 3))
+                self.part(house, "Pillar", (along, sill - 0.1, 0), (0.5, 1.3, depth + 0.16), color)
+        self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
+        if lit:
+            self.part(house, "Lit window", (-width * 0.24, 0.45 * (height - 0.6) / storeys, 0), (1.6, 1.1, depth + 0.14),
+                      (1, 0.75, 0.4), emission=lit)
+        return house
+
+    def container(self, name, x, z, along_x, color, level=0, solid=True):
+        """A freight container, 12 m long and 2.5 m tall; level 1 stands on another."""
+        size = (12, 2.5, 2.5) if along_x else (2.5, 2.5, 12)
+        box = (self.solid if solid else self.decor)(name, x, z, size, color, bottom=level * 2.5, roughness=0.6)
+        for rib in range(8):
+            offset = -5.2 + rib * 10.4 / 7
+            where = (offset, 0.2, 0) if along_x else (0, 0.2, offset)
+            self.part(box, "Rib", where, (0.5, 2.1, 2.62) if along_x else (2.62, 2.1, 0.5), shade(color, 0.8),
+                      roughness=0.6)
+        return box
+
+    def car(self, name, x, z, color):
+        """A parked car, two metres wide; a mech that steps on it flattens the whole of it."""
+        size = (2, 1.5, 4.5)
+        car = self.place(name, x, z, size, 0, collider={"size": rounded(size)})
+        self.part(car, "Body", (0, 0.35, 0), (1.9, 0.6, 4.5), color, roughness=0.3, reflectivity=0.3)
+        self.part(car, "Cabin", (0, 0.95, -0.3), (1.6, 0.55, 2.1), (0.05, 0.06, 0.08), roughness=0.1, reflectivity=0.5)
+        for end in (-1.4, 1.4):
+            self.part(car, "Wheels", (0, 0, end), (2, 0.7, 0.7), (0.03, 0.03, 0.03))
+        return car
+
+    def mast(self, x, z, height, name="Radio mast"):
+        """A lattice mast with a red light, seen from afar."""
+        for k in range(4):
+            self.decor(name, x, z, (2.6 - k * 0.6, height / 4, 2.6 - k * 0.6), (0.55, 0.16, 0.1) if k % 2 else
+                       (0.7, 0.7, 0.68), bottom=k * height / 4)
+        self.decor(name + " light", x, z, (0.9, 0.9, 0.9), (1, 0.1, 0.05), bottom=height, mesh="sphere", emission=6)
+
+    # ---- Ground ----
+
+    def ground(self, size, color):
+        self.place("Ground", 0, 0, (size, 1, size), mesh=surface(color, "plane", gridPattern=True))
+        self.decor("Land beyond", 0, 0, (size * 4, 1, size * 4), shade(color, 0.92), bottom=-1.7, mesh="plane",
+                   castsShadows=False)
+
+    def pad(self, name, x, z, width, depth, color, height=0.1, **more):
+        """A flat patch of ground; its name may give it a surface."""
+        return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
+
+    def rocks(self, count, inner, outer, keep_clear, color=(0.33, 0.29, 0.23)):
+        """Low stones for mechs to walk over, none where keep_clear(x, z) holds."""
+        placed = 0
+        while placed < count:
+            x, z = (self.random.uniform(-outer, outer) for _ in range(2))
+            if max(abs(x), abs(z)) < inner or keep_clear(x, z):
+                continue
+            size = self.random.uniform(0.5, 1.5)
+            self.decor("Rock", x, z, (size * self.random.uniform(1, 1.9), size, size * 1.3),
+                       shade(color, self.random.uniform(0.75, 1.15)), bottom=-size * 0.45,
+                       rotation=[self.random.uniform(-25, 25), self.random.uniform(0, 360), self.random.uniform(-25, 25)])
+            placed += 1
+
+    def hills(self, radius, count, height, color):
+        """A ring of ridges around the map, flattened through their common parent."""
+        rim = self.place("Hills", 0, 0, (1, 0.5, 1))
+        for k in range(count):
+            angle = 2 * math.pi * (k + self.random.uniform(-0.3, 0.3)) / count
+            distance = radius * self.random.uniform(1.0, 1.22)
+            size = height * self.random.uniform(0.75, 1.5)
+            length = 2 * math.pi * radius / count * self.random.uniform(1.3, 2.1)
+            tone = shade(color, self.random.uniform(0.8, 1.1))
+            yaw = math.degrees(angle) + self.random.uniform(-18, 18)
+            ridge = self.place("Ridge", math.sin(angle) * distance, math.cos(angle) * distance,
+                               (length, size * 1.9, size * 1.9), rotation=[45, yaw, 0], parent=rim,
+                               mesh=surface(tone, castsShadows=False))
+            ridge["transform"]["position"][1] = round(-size * 0.3, 1)
+
+    # ---- The file ----
+
+    def write(self, path, **members):
+        compact = {"separators": (", ", ": "), "ensure_ascii": False}
+
+        def text(entity, indent):
+            children = entity.pop("children", None)
+            line = indent + json.dumps(entity, **compact)
+            if children:
+                inner = ",\n".join(text(child, indent + "\t") for child in children)
+                line = f'{line[:-1]}, "children": [\n{inner}\n{indent}]}}'
+            return line
+
+        entities = ",\n".join(text(entity, "\t\t") for entity in self.entities)
+        head = "".join(f"\t{json.dumps(key)}: {json.dumps(value, **compact)},\n" for key, value in members.items())
+        path.write_text(f'{{\n\t"schemaVersion": 1,\n{head}\t"entities": [\n{entities}\n\t]\n}}\n', encoding="utf-8")
