@@ -48,6 +48,13 @@ void WriteToConsole(const std::vector<LogLine>& lines) {
     std::fflush(stdout);
 }
 
+// For a crashing process, where the lock's owner may be gone.
+bool LockWithin(std::unique_lock<std::mutex>& lock, std::chrono::milliseconds limit) {
+    for (; !lock.try_lock(); std::this_thread::sleep_for(1ms))
+        if (limit-- == 0ms) return false;
+    return true;
+}
+
 } // namespace
 
 Logger& Logger::Get() {
@@ -76,10 +83,10 @@ void Logger::Write(LogLevel level, LogCategory category, std::string text) {
                  Platform::CurrentThreadId(),
                  std::move(text)};
 
-    TimedLock lock(m_QueueMutex, std::defer_lock);
+    Lock lock(m_QueueMutex, std::defer_lock);
     if (!m_Crashing) {
         lock.lock();
-    } else if (!lock.try_lock_for(250ms)) {
+    } else if (!LockWithin(lock, 250ms)) {
         WriteToConsole({std::move(line)});
         return;
     }
@@ -154,7 +161,7 @@ void Logger::ContinueInNextPart() {
 
 void Logger::RunWriter() {
     Platform::SetThreadName("Log writer");
-    TimedLock lock(m_QueueMutex);
+    Lock lock(m_QueueMutex);
     for (;;) {
         const Clock::time_point deadline = Clock::now() + 1s;
         m_WriterWaits = true;
@@ -172,7 +179,7 @@ void Logger::RunWriter() {
         lines.swap(m_Queue);
         lock.unlock();
         {
-            const TimedLock fileLock(m_FileMutex);
+            const Lock fileLock(m_FileMutex);
             WriteToFile(lines);
         }
         WriteToConsole(lines);
@@ -199,8 +206,8 @@ void Logger::Open(const LogOptions& options) {
     bool isOpen = false;
     {
         // The queue stays locked until the writer runs, so that no line falls between the early ones and the queue.
-        const TimedLock lock(m_QueueMutex);
-        const TimedLock fileLock(m_FileMutex);
+        const Lock lock(m_QueueMutex);
+        const Lock fileLock(m_FileMutex);
         m_Options = options;
         m_MainThreadId = Platform::CurrentThreadId();
         m_BasePath = options.Folder / FromUtf8(name);
@@ -231,7 +238,7 @@ void Logger::Open(const LogOptions& options) {
 }
 
 void Logger::Flush() {
-    TimedLock lock(m_QueueMutex);
+    Lock lock(m_QueueMutex);
     if (!m_Running) return;
     EmitRepeatSummary();
     const std::int64_t target = m_LinesQueued;
@@ -241,7 +248,7 @@ void Logger::Flush() {
 
 void Logger::Shutdown() {
     {
-        const TimedLock lock(m_QueueMutex);
+        const Lock lock(m_QueueMutex);
         if (!m_Running) return;
         EmitRepeatSummary();
         m_Stop = true;
@@ -250,9 +257,9 @@ void Logger::Shutdown() {
     m_Writer.join();
 
     // Lines that came while the writer ended go to the console, like all later ones.
-    const TimedLock lock(m_QueueMutex);
+    const Lock lock(m_QueueMutex);
     m_Running = false;
-    const TimedLock fileLock(m_FileMutex);
+    const Lock fileLock(m_FileMutex);
     if (!m_Queue.empty()) {
         WriteToFile(m_Queue);
         WriteToConsole(m_Queue);
@@ -264,21 +271,21 @@ void Logger::Shutdown() {
 }
 
 std::filesystem::path Logger::FilePath() const {
-    const TimedLock lock(m_FileMutex);
+    const Lock lock(m_FileMutex);
     return m_File ? m_CurrentPath : std::filesystem::path();
 }
 
 void Logger::DrainForCrash() {
     std::vector<LogLine> lines;
     {
-        TimedLock lock(m_QueueMutex, std::defer_lock);
-        if (!lock.try_lock_for(250ms)) return;
+        Lock lock(m_QueueMutex, std::defer_lock);
+        if (!LockWithin(lock, 250ms)) return;
         EmitRepeatSummary();
         lines.swap(m_Queue);
     }
     {
-        TimedLock lock(m_FileMutex, std::defer_lock);
-        if (lock.try_lock_for(500ms)) WriteToFile(lines);
+        Lock lock(m_FileMutex, std::defer_lock);
+        if (LockWithin(lock, 500ms)) WriteToFile(lines);
     }
     if (!lines.empty()) WriteToConsole(lines);
 }

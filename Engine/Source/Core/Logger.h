@@ -119,7 +119,7 @@ public:
     void DrainForCrash();
 
 private:
-    using TimedLock = std::unique_lock<std::timed_mutex>;
+    using Lock = std::unique_lock<std::mutex>;
 
     // With the queue locked.
     void Record(LogLine line);
@@ -134,8 +134,8 @@ private:
     std::atomic<int> m_Threshold{static_cast<int>(LogLevel::Info)};
     std::array<std::atomic<int>, kLogCategoryCount> m_CategoryThresholds; ///< -1: the global threshold applies.
 
-    mutable std::timed_mutex m_QueueMutex;
-    std::condition_variable_any m_Wake, m_Written;
+    mutable std::mutex m_QueueMutex;
+    std::condition_variable m_Wake, m_Written;
     std::vector<LogLine> m_Queue, m_Early;
     std::int64_t m_LinesQueued = 0, m_LinesWritten = 0;
     std::atomic<bool> m_Running{false}, m_Crashing{false};
@@ -149,7 +149,7 @@ private:
     int m_Repeats = 0;
     Clock::time_point m_LastRepeat;
 
-    mutable std::timed_mutex m_FileMutex;
+    mutable std::mutex m_FileMutex;
     std::FILE* m_File = nullptr;
     std::filesystem::path m_BasePath, m_CurrentPath;
     int m_Part = 1;
