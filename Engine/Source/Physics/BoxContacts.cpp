@@ -3,48 +3,43 @@
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
+#include <cstddef>
 
 namespace Engine {
 namespace {
 
-constexpr float kTieBreak = 1e-4f; ///< Metres by which an axis must be better to win against one that comes later.
+constexpr float kFaceAlignment = 0.85f; ///< How squarely a face must look along an axis to carry the contact.
+constexpr float kTieBreak = 1e-4f;      ///< Metres by which an axis must be better to win against one that comes later.
 
-/// The axis along which two boxes are farthest apart, or leave each other soonest, for eight pairs.
+/// The axis along which two boxes are farthest apart, or leave each other soonest, for many pairs.
 struct BoxAxes {
     BoxAxes(const BoxContacts::Pair* pairs, int count);
 
     Lanes3 AxesA[3], AxesB[3];
     Lanes3 HalfA, HalfB;
-    Lanes3 Way;         ///< From A's centre to B's.
-    Lanes Separation{}; ///< Along the best face normal; negative when the boxes penetrate.
-    LaneMask Face{};    ///< 0 to 2: an axis of A; 3 to 5: of B; -1: two edges are better.
+    Lanes3 Way;       ///< From A's centre to B's.
+    Lanes Separation; ///< Along the best face normal; negative when the boxes penetrate.
+    Lanes Face{};     ///< 0 to 2: an axis of A; 3 to 5: of B; -1: two edges are better.
 };
 
 void LoadBoxes(const BoxContacts::Pair* pairs, int count, const ShapePose* BoxContacts::Pair::*side, Lanes3& center,
                Lanes3 (&axes)[3], Lanes3& half) {
-    Lanes rows[8];
-    for (int i = 0; i < kLaneCount; ++i) {
-        const ShapePose& box = *(pairs[std::min(i, count - 1)].*side);
-        const XMFLOAT3 &p = box.Pose.Position, &h = box.Shape->HalfExtents;
-        const XMFLOAT4& q = box.Pose.Rotation;
-        rows[i] = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
-        half.x[i] = h.x;
-        half.y[i] = h.y;
-        half.z[i] = h.z;
-    }
-    Transpose(rows);
-    center = {rows[0], rows[1], rows[2]};
-    const Lanes x = rows[4], y = rows[5], z = rows[6], w = rows[7];
-    const Lanes xx = 2.0f * x * x, yy = 2.0f * y * y, zz = 2.0f * z * z;
-    const Lanes xy = 2.0f * x * y, xz = 2.0f * x * z, yz = 2.0f * y * z;
-    const Lanes xw = 2.0f * x * w, yw = 2.0f * y * w, zw = 2.0f * z * w;
-    axes[0] = {1.0f - yy - zz, xy + zw, xz - yw};
-    axes[1] = {xy - zw, 1.0f - xx - zz, yz + xw};
-    axes[2] = {xz + yw, yz - xw, 1.0f - xx - yy};
-}
-
-Lanes Absolute(Lanes v) {
-    return Max(v, -v);
+    // Both records hold more than is asked for: eight numbers are read from where these begin.
+    static_assert(offsetof(CollisionShape, HalfExtents) + 32 <= sizeof(CollisionShape));
+    static_assert(offsetof(Pose, Rotation) == 12 && offsetof(ShapePose, Pose) + 32 <= sizeof(ShapePose));
+    const auto boxOf = [&](int lane) -> const ShapePose& { return *(pairs[std::min(lane, count - 1)].*side); };
+    Lanes size[8], pose[8];
+    LoadRecords(size, [&](int lane) { return &boxOf(lane).Shape->HalfExtents.x; });
+    LoadRecords(pose, [&](int lane) { return &boxOf(lane).Pose.Position.x; });
+    half = {size[0], size[1], size[2]};
+    center = {pose[0], pose[1], pose[2]};
+    const Lanes x = pose[3], y = pose[4], z = pose[5], w = pose[6];
+    const Lanes xx = 2 * x * x, yy = 2 * y * y, zz = 2 * z * z;
+    const Lanes xy = 2 * x * y, xz = 2 * x * z, yz = 2 * y * z;
+    const Lanes xw = 2 * x * w, yw = 2 * y * w, zw = 2 * z * w;
+    axes[0] = {1 - yy - zz, xy + zw, xz - yw};
+    axes[1] = {xy - zw, 1 - xx - zz, yz + xw};
+    axes[2] = {xz + yw, yz - xw, 1 - xx - yy};
 }
 
 BoxAxes::BoxAxes(const BoxContacts::Pair* pairs, int count) {
@@ -64,11 +59,11 @@ BoxAxes::BoxAxes(const BoxContacts::Pair* pairs, int count) {
     }
     const Lanes halfA[3] = {HalfA.x, HalfA.y, HalfA.z}, halfB[3] = {HalfB.x, HalfB.y, HalfB.z};
 
-    Separation = Splat(-1e30f);
+    Separation = -1e30f;
     const auto tryFace = [&](int face, Lanes separation) {
         const LaneMask isBetter = separation > Separation + (face == 3 ? -kTieBreak : kTieBreak);
         Separation = Select(isBetter, separation, Separation);
-        Face = isBetter ? LaneMask{} + face : Face;
+        Face = Select(isBetter, static_cast<float>(face), Face);
     };
     for (int i = 0; i < 3; ++i)
         tryFace(i, Absolute(wayA[i]) - halfA[i] - absolute[i][0] * halfB[0] - absolute[i][1] * halfB[1] -
@@ -77,19 +72,19 @@ BoxAxes::BoxAxes(const BoxContacts::Pair* pairs, int count) {
         tryFace(3 + j, Absolute(wayB[j]) - halfB[j] - absolute[0][j] * halfA[0] - absolute[1][j] * halfA[1] -
                            absolute[2][j] * halfA[2]);
 
-    // Two edges that cross. Nearly parallel ones have no axis of their own.
+    // Two edges that cross. Their axis only counts when no face looks along it: then the face carries the contact.
     for (int i = 0; i < 3; ++i) {
         const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
         for (int j = 0; j < 3; ++j) {
             const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
-            const Lanes lengthSquared = 1.0f - cosine[i][j] * cosine[i][j];
+            const Lanes length = SquareRoot(Max(1 - cosine[i][j] * cosine[i][j], 1e-12f));
+            const Lanes alignment = Max(Max(absolute[i1][j], absolute[i2][j]), Max(absolute[i][j1], absolute[i][j2]));
             const Lanes reach = halfA[i1] * absolute[i2][j] + halfA[i2] * absolute[i1][j] +
                                 halfB[j1] * absolute[i][j2] + halfB[j2] * absolute[i][j1];
-            const Lanes along = Absolute(wayA[i2] * cosine[i1][j] - wayA[i1] * cosine[i2][j]) - reach;
-            const Lanes separation = along / SquareRoot(Max(lengthSquared, Splat(1e-12f)));
-            const LaneMask isBetter = (lengthSquared > Splat(1e-4f)) & (separation > Separation + kTieBreak);
+            const Lanes separation = (Absolute(wayA[i2] * cosine[i1][j] - wayA[i1] * cosine[i2][j]) - reach) / length;
+            const LaneMask isBetter = (alignment < kFaceAlignment * length) & (separation > Separation + kTieBreak);
             Separation = Select(isBetter, separation, Separation);
-            Face = isBetter ? LaneMask{} - 1 : Face;
+            Face = Select(isBetter, -1, Face);
         }
     }
 }
@@ -126,7 +121,7 @@ int ClipAtLine(const FacePoint* points, int count, float FacePoint::*axis, float
 /// Cuts the other box's face down to what lies over the reference face. False when that finds no contact, or when the
 /// boxes meet somewhere else than the axis says.
 bool ClipFaces(const BoxContacts::Pair& pair, const BoxAxes& axes, int lane) {
-    const int face = axes.Face[lane];
+    const int face = static_cast<int>(axes.Face[lane]);
     const bool referenceIsB = face >= 3;
     const int axis = face % 3, uAxis = (axis + 1) % 3, vAxis = (axis + 2) % 3;
     const Lanes3(&reference)[3] = referenceIsB ? axes.AxesB : axes.AxesA;
@@ -187,9 +182,9 @@ bool ClipFaces(const BoxContacts::Pair& pair, const BoxAxes& axes, int lane) {
     if (contactCount == 0) return false;
 
     // When the boxes are apart, the nearest points may lie elsewhere, and then the normal isn't this one.
-    constexpr float kNearEnough = 0.001f, kSameWay = 0.85f;
+    constexpr float kNearEnough = 0.001f;
     const float separation = axes.Separation[lane];
-    if (separation > 0 && deepest - separation > kNearEnough && separation < kSameWay * deepest) return false;
+    if (separation > 0 && deepest - separation > kNearEnough && separation < kFaceAlignment * deepest) return false;
 
     ContactManifold& manifold = *pair.Manifold;
     manifold.Normal = referenceIsB ? normal : -normal;

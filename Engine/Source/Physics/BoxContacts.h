@@ -5,7 +5,7 @@
 
 namespace Engine {
 
-/// Finds the contacts of many pairs of boxes, eight pairs at a time. Boxes that meet with a face are done here: that is
+/// Finds the contacts of many pairs of boxes at a time. Boxes that meet with a face are done here: that is
 /// how piles stand. The few others go through CollideConvex.
 class BoxContacts {
 public:

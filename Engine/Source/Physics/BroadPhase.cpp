@@ -45,13 +45,13 @@ void PhysicsStep::FindPairs() {
     m_Work.Pairs.clear();
     for (std::size_t i = 0; i < count; ++i) {
         const auto a = static_cast<std::uint32_t>(sweep.Order[i]);
-        const Lanes maxX = Splat(sweep.MaxX[i]), minY = Splat(sweep.MinY[i]), maxY = Splat(sweep.MaxY[i]);
-        const Lanes minZ = Splat(sweep.MinZ[i]), maxZ = Splat(sweep.MaxZ[i]);
+        const Lanes maxX = sweep.MaxX[i], minY = sweep.MinY[i], maxY = sweep.MaxY[i];
+        const Lanes minZ = sweep.MinZ[i], maxZ = sweep.MaxZ[i];
         for (std::size_t j = i + 1; sweep.MinX[j] <= sweep.MaxX[i]; j += kLaneCount) {
-            const auto load = [j](const std::vector<float>& column) { return Lanes(_mm256_loadu_ps(&column[j])); };
+            const auto load = [j](const std::vector<float>& column) { return Lanes::Load(&column[j]); };
             const LaneMask touch = (load(sweep.MinX) <= maxX) & (load(sweep.MinY) <= maxY) &
                                    (load(sweep.MaxY) >= minY) & (load(sweep.MinZ) <= maxZ) & (load(sweep.MaxZ) >= minZ);
-            for (int hits = _mm256_movemask_ps(reinterpret_cast<__m256>(touch)); hits; hits &= hits - 1) {
+            for (unsigned hits = touch.Bits(); hits; hits &= hits - 1) {
                 const auto b = static_cast<std::uint32_t>(sweep.Order[j + __builtin_ctz(hits)]);
                 const Body &first = bodies[a], &second = bodies[b];
                 if (first.Motion != MotionType::Moving && second.Motion != MotionType::Moving) continue;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Physics/Lanes.h"
-
 #include <cstdint>
 #include <vector>
 
@@ -16,7 +14,7 @@ struct alignas(32) CachedContact {
 
     /// Normal and whether it carried something, then by point: the normal impulse; x and y of its place in the first
     /// body's frame; z, and x of the friction impulse; its y and z.
-    Lanes Rows[4]{};
+    float Rows[4][8]{};
 };
 
 /// Contacts by key, from one step to the next.

@@ -1,6 +1,7 @@
 #include "Physics/ContactPacket.h"
 
 #include <algorithm>
+#include <cstddef>
 
 namespace Engine {
 namespace {
@@ -15,25 +16,20 @@ constexpr float kSubStepRate = 239.99998f;
 constexpr float kBiasRate = 17.476921f, kMassScale = 0.97133297f, kImpulseScale = 0.028666986f;
 
 const ContactManifold kNoManifold;
+const Contact kNoContact;
+const CachedContact kNotCached;
 
-using Rows = std::vector<SolverRows::Row>;
-
-void Gather(const Rows& source, const std::uint32_t (&rows)[kLaneCount], Lanes (&values)[8]) {
+void LoadRows(const std::vector<SolverRows::Row>& source, const std::uint32_t (&rows)[kLaneCount], Lanes (&values)[8]) {
     const SolverRows::Row* first = source.data();
-    for (int i = 0; i < kLaneCount; ++i) values[i] = first[rows[i]].Values;
-    Transpose(values);
-}
-
-bool IsAnySet(LaneMask mask) {
-    return _mm256_movemask_ps(reinterpret_cast<__m256>(mask)) != 0;
+    LoadRecords(values, [&](int lane) { return first[rows[lane]].Values; });
 }
 
 } // namespace
 
 void SolverRows::Resize(std::uint32_t count) {
     for (auto* rows : {&Velocity, &Pose, &Mass, &Inertia, &Push}) rows->resize(count);
-    Delta.resize(count, {Lanes{0, 0, 0, 0, 0, 0, 0, 1}});
-    Damping.resize(count, {Splat(1)});
+    Delta.resize(count, {{0, 0, 0, 0, 0, 0, 0, 1}});
+    Damping.resize(count, {{1, 1, 1, 1, 1, 1, 1, 1}});
 }
 
 // ---- Before the sub-steps -----------------------------------------------------------------------------------------
@@ -57,39 +53,34 @@ void ContactPacket::SetLane(int lane, Contact& contact, std::uint32_t rowA, std:
 
 /// Leaves the places of the points in their arms.
 void ContactPacket::LoadManifolds() {
-    static_assert(sizeof(ContactManifold::Point) == 16);
-    Lanes normals[8], points[2][8];
-    m_MaxPoints = 0;
+    // Points of four numbers, then the normal and the count. The last row begins with the fourth point.
+    static_assert(offsetof(ContactManifold, Points) == 0 && sizeof(ContactManifold::Point) == 16);
+    static_assert(offsetof(ContactManifold, Normal) == 64 && offsetof(ContactManifold, Count) == 76);
+    static_assert(offsetof(Contact, Friction) == 0 && sizeof(Contact) >= 32);
+    const ContactManifold* manifolds[kLaneCount];
+    m_MaxPoints = 1;
     for (int lane = 0; lane < kLaneCount; ++lane) {
-        const Contact* contact = m_Contacts[lane];
-        const ContactManifold& manifold = contact ? *contact->Manifold : kNoManifold;
-        normals[lane] = Lanes{manifold.Normal.x,
-                              manifold.Normal.y,
-                              manifold.Normal.z,
-                              contact ? contact->Friction : 0,
-                              contact ? contact->Restitution : 0,
-                              contact ? contact->MaxImpulse : 0,
-                              static_cast<float>(manifold.Count)};
-        points[0][lane] = _mm256_loadu_ps(&manifold.Points[0].Position.x);
-        points[1][lane] = _mm256_loadu_ps(&manifold.Points[2].Position.x);
-        m_MaxPoints = std::max(m_MaxPoints, manifold.Count);
+        manifolds[lane] = m_Contacts[lane] ? m_Contacts[lane]->Manifold : &kNoManifold;
+        m_MaxPoints = std::max(m_MaxPoints, manifolds[lane]->Count);
     }
-    Transpose(normals);
-    m_Normal = {-normals[0], -normals[1], -normals[2]};
-    m_Friction = normals[3];
-    m_Restitution = normals[4];
-    m_MaxImpulse = normals[5];
-    m_PointCount = normals[6];
-    m_HasSeveralPoints = m_PointCount > Splat(1);
     if (m_MaxPoints == 3) m_MaxPoints = 4; // The loops over points come for 1, 2 and 4.
-    Transpose(points[0]);
-    Transpose(points[1]);
+
+    Lanes first[8], second[8], last[8], contact[8];
+    LoadRecords(first, [&](int lane) { return &manifolds[lane]->Points[0].Position.x; });
+    LoadRecords(second, [&](int lane) { return &manifolds[lane]->Points[2].Position.x; });
+    LoadRecords(last, [&](int lane) { return &manifolds[lane]->Points[3].Position.x; });
+    LoadRecords(contact, [&](int lane) { return &(m_Contacts[lane] ? m_Contacts[lane] : &kNoContact)->Friction; });
+    m_Normal = {-last[4], -last[5], -last[6]};
+    m_PointCount = _mm256_cvtepi32_ps(_mm256_castps_si256(last[7].Register));
+    m_HasSeveralPoints = Select(m_PointCount > 1, 1, 0);
+    m_Friction = contact[0];
+    m_Restitution = contact[1];
+    m_MaxImpulse = contact[2];
     for (int i = 0; i < kPoints; ++i) {
-        const Lanes* values = &points[i / 2][4 * (i % 2)];
-        const LaneMask exists = m_PointCount > Splat(static_cast<float>(i));
-        m_Points[i].ArmA = Select(exists, Lanes3{values[0], values[1], values[2]}, Lanes3{});
-        m_Points[i].Separation = Select(exists, values[3], Lanes{});
-        m_Points[i].ArmB = {};
+        const Lanes* point = &(i < 2 ? first : second)[4 * (i % 2)];
+        const LaneMask exists = m_PointCount > static_cast<float>(i);
+        m_Points[i].Arm = Select(exists, Lanes3{point[0], point[1], point[2]}, {});
+        m_Points[i].Separation = Select(exists, point[3], 0);
     }
 }
 
@@ -97,57 +88,69 @@ void ContactPacket::Prepare(const SolverRows& rows) {
     LoadManifolds();
 
     // Two directions across the normal, as TangentBasis chooses them.
-    const LaneMask isSideways = Max(m_Normal.x, -m_Normal.x) >= Splat(0.57735f);
-    const Lanes3 across = Select(isSideways, Lanes3{m_Normal.y, -m_Normal.x, {}}, Lanes3{{}, m_Normal.z, -m_Normal.y});
-    m_Tangent1 = across * (1.0f / SquareRoot(Dot(across, across)));
-    m_Tangent2 = Cross(m_Normal, m_Tangent1);
+    const Lanes3 across = Select(Absolute(m_Normal.x) >= 0.57735f, Lanes3{m_Normal.y, -m_Normal.x, {}},
+                                 Lanes3{{}, m_Normal.z, -m_Normal.y});
+    m_Tangent1 = across * (1 / SquareRoot(Max(Dot(across, across), 1e-12f)));
+    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
 
     Lanes massA[8], massB[8], inertiaA[8], inertiaB[8], poseA[8];
-    Gather(rows.Mass, m_ReadA, massA);
-    Gather(rows.Mass, m_ReadB, massB);
-    Gather(rows.Inertia, m_ReadA, inertiaA);
-    Gather(rows.Inertia, m_ReadB, inertiaB);
-    Gather(rows.Pose, m_ReadA, poseA);
+    LoadRows(rows.Mass, m_ReadA, massA);
+    LoadRows(rows.Mass, m_ReadB, massB);
+    LoadRows(rows.Inertia, m_ReadA, inertiaA);
+    LoadRows(rows.Inertia, m_ReadB, inertiaB);
+    LoadRows(rows.Pose, m_ReadA, poseA);
     m_InverseMassA = massA[3];
     m_InverseMassB = massB[3];
     m_InverseInertiaA = {massA[4], massA[5], massA[6], massA[7], inertiaA[0], inertiaA[1]};
     m_InverseInertiaB = {massB[4], massB[5], massB[6], massB[7], inertiaB[0], inertiaB[1]};
     const Lanes3 positionA{poseA[0], poseA[1], poseA[2]};
     const Lanes4 unturnA{-poseA[4], -poseA[5], -poseA[6], poseA[7]};
-    const Lanes3 centerA{massA[0], massA[1], massA[2]}, centerB{massB[0], massB[1], massB[2]};
-    const LaneMask movesA = reinterpret_cast<const LaneMask&>(m_ReadA) != 0;
-    const LaneMask movesB = reinterpret_cast<const LaneMask&>(m_ReadB) != 0;
+    float moves[2][kLaneCount];
+    for (int lane = 0; lane < kLaneCount; ++lane) {
+        moves[0][lane] = m_ReadA[lane] ? 1 : 0;
+        moves[1][lane] = m_ReadB[lane] ? 1 : 0;
+    }
+    // What stands still has no centre of its own to measure from: it shares the other's.
+    const LaneMask movesA = Lanes::Load(moves[0]) > 0, movesB = Lanes::Load(moves[1]) > 0;
+    const Lanes3 massCenterA{massA[0], massA[1], massA[2]}, massCenterB{massB[0], massB[1], massB[2]};
+    const Lanes3 centerA = Select(movesA, massCenterA, massCenterB), centerB = Select(movesB, massCenterB, massCenterA);
+    m_CenterOffset = centerA - centerB;
 
     const Lanes bothMasses = m_InverseMassA + m_InverseMassB;
-    Lanes3 turnA[kPoints], turnB[kPoints], responseA[kPoints], responseB[kPoints];
+    // By direction (the normal and the tangents) and point: how an impulse there turns the sides.
+    const Lanes3 directions[3] = {m_Normal, m_Tangent1, tangent2};
+    Lanes3 turnA[3][kPoints], turnB[3][kPoints], responseA[3][kPoints], responseB[3][kPoints];
+    const auto couple = [&](int direction, int i, int otherDirection, int j) {
+        return Dot(turnA[direction][i], responseA[otherDirection][j]) +
+               Dot(turnB[direction][i], responseB[otherDirection][j]);
+    };
     for (int i = 0; i < m_MaxPoints; ++i) {
         Point& point = m_Points[i];
-        const LaneMask exists = m_PointCount > Splat(static_cast<float>(i));
-        const Lanes3 position = point.ArmA;
+        const LaneMask exists = m_PointCount > static_cast<float>(i);
+        const Lanes3 position = point.Arm;
         m_LocalA[i] = Rotate(unturnA, position - positionA);
-        // What stands still has no centre to measure from: an arm of 0 keeps contacts far from the origin exact.
-        point.ArmA = Select(movesA & exists, position - centerA, Lanes3{});
-        point.ArmB = Select(movesB & exists, position - centerB, Lanes3{});
-        point.Separation = point.Separation - Dot(point.ArmB - point.ArmA, m_Normal);
+        point.Arm = Select(exists, position - centerA, {});
+        point.Separation = point.Separation - Dot(m_CenterOffset, m_Normal);
 
-        turnA[i] = Cross(point.ArmA, m_Normal);
-        turnB[i] = Cross(point.ArmB, m_Normal);
-        responseA[i] = m_InverseInertiaA * turnA[i];
-        responseB[i] = m_InverseInertiaB * turnB[i];
-        const auto inverseOf = [&](Lanes sum) { return Select(exists & (sum > Splat(1e-12f)), 1.0f / sum, Lanes{}); };
-        const auto massAlong = [&](const Lanes3& direction) {
-            const Lanes3 a = Cross(point.ArmA, direction), b = Cross(point.ArmB, direction);
-            return inverseOf(bothMasses + Dot(a, m_InverseInertiaA * a) + Dot(b, m_InverseInertiaB * b));
-        };
-        point.NormalMass = inverseOf(bothMasses + Dot(turnA[i], responseA[i]) + Dot(turnB[i], responseB[i]));
-        point.TangentMass1 = massAlong(m_Tangent1);
-        point.TangentMass2 = massAlong(m_Tangent2);
+        const Lanes3 armB = point.Arm + m_CenterOffset;
+        Lanes masses[3];
+        for (int direction = 0; direction < 3; ++direction) {
+            turnA[direction][i] = Cross(point.Arm, directions[direction]);
+            turnB[direction][i] = Cross(armB, directions[direction]);
+            responseA[direction][i] = m_InverseInertiaA * turnA[direction][i];
+            responseB[direction][i] = m_InverseInertiaB * turnB[direction][i];
+            const Lanes inverseMass = bothMasses + couple(direction, i, direction, i);
+            masses[direction] = Select(exists & (inverseMass > 1e-12f), 1 / inverseMass, 0);
+        }
+        point.NormalMass = masses[0];
+        point.TangentMass1 = masses[1];
+        point.TangentMass2 = masses[2];
+        for (int j = 0; j <= i; ++j) Coupling(i, j) = bothMasses + couple(0, i, 0, j);
+        for (int j = 0; j < i; ++j)
+            SlipCoupling(j, i) = {bothMasses + couple(1, i, 1, j), couple(1, i, 2, j), couple(2, i, 1, j),
+                                  bothMasses + couple(2, i, 2, j)};
     }
-    for (int i = 0; i < m_MaxPoints; ++i)
-        for (int j = i; j < m_MaxPoints; ++j)
-            m_Coupling[i][j] = m_Coupling[j][i] =
-                bothMasses + Dot(turnA[i], responseA[j]) + Dot(turnB[i], responseB[j]);
-    FindNormalVelocities<kPoints>(Load(rows), m_ApproachVelocity);
+    FindNormalVelocities<kPoints>(LoadVelocities(rows), m_ApproachVelocity);
     LoadCachedImpulses();
 }
 
@@ -155,20 +158,18 @@ void ContactPacket::Prepare(const SolverRows& rows) {
 void ContactPacket::LoadCachedImpulses() {
     constexpr float kSamePlace = 0.0025f; // 5 cm, squared.
     constexpr float kSameNormal = 0.9f;
-    static const CachedContact s_Nothing;
     Lanes rows[4][8];
-    for (int lane = 0; lane < kLaneCount; ++lane) {
-        const CachedContact* cached = m_Contacts[lane] ? m_Contacts[lane]->Cached : nullptr;
-        if (!cached) cached = &s_Nothing;
-        for (int row = 0; row < 4; ++row) rows[row][lane] = cached->Rows[row];
-    }
-    for (auto& row : rows) Transpose(row);
+    for (int row = 0; row < 4; ++row)
+        LoadRecords(rows[row], [&](int lane) {
+            const CachedContact* cached = m_Contacts[lane] ? m_Contacts[lane]->Cached : nullptr;
+            return (cached ? cached : &kNotCached)->Rows[row];
+        });
 
-    const Lanes3 normal{rows[0][0], rows[0][1], rows[0][2]};
-    const Lanes reach = Select(Dot(normal, m_Normal) > Splat(kSameNormal), Splat(kSamePlace), Splat(-1));
+    const Lanes3 normal{rows[0][0], rows[0][1], rows[0][2]}, tangent2 = Cross(m_Normal, m_Tangent1);
+    const Lanes reach = Select(Dot(normal, m_Normal) > kSameNormal, kSamePlace, -1);
     for (int i = 0; i < m_MaxPoints; ++i) {
         Lanes nearest = reach, impulse{};
-        Lanes3 friction;
+        Lanes3 friction{};
         for (int j = 0; j < kPoints; ++j) {
             const Lanes3 way = Lanes3{rows[1][j], rows[1][4 + j], rows[2][j]} - m_LocalA[i];
             const Lanes distance = Dot(way, way);
@@ -177,164 +178,190 @@ void ContactPacket::LoadCachedImpulses() {
             impulse = Select(isNearer, rows[0][4 + j], impulse);
             friction = Select(isNearer, Lanes3{rows[2][4 + j], rows[3][j], rows[3][4 + j]}, friction);
         }
-        const LaneMask exists = m_PointCount > Splat(static_cast<float>(i));
-        m_Points[i].NormalImpulse = Select(exists, Min(impulse, m_MaxImpulse), Lanes{});
-        m_Points[i].TangentImpulse1 = Select(exists, Dot(friction, m_Tangent1), Lanes{});
-        m_Points[i].TangentImpulse2 = Select(exists, Dot(friction, m_Tangent2), Lanes{});
-        m_Points[i].TotalImpulse = Lanes{};
+        const LaneMask exists = m_PointCount > static_cast<float>(i);
+        m_Points[i].NormalImpulse = Select(exists, Min(impulse, m_MaxImpulse), 0);
+        m_Points[i].TangentImpulse1 = Select(exists, Dot(friction, m_Tangent1), 0);
+        m_Points[i].TangentImpulse2 = Select(exists, Dot(friction, tangent2), 0);
+        m_TotalImpulse[i] = 0;
     }
 }
 
 // ---- In every sub-step --------------------------------------------------------------------------------------------
 
-ContactPacket::Velocities ContactPacket::Load(const SolverRows& rows) const {
+ContactPacket::Velocities ContactPacket::LoadVelocities(const SolverRows& rows) const {
     Lanes a[8], b[8];
-    Gather(rows.Velocity, m_ReadA, a);
-    Gather(rows.Velocity, m_ReadB, b);
+    LoadRows(rows.Velocity, m_ReadA, a);
+    LoadRows(rows.Velocity, m_ReadB, b);
     return {{a[0], a[1], a[2]}, {a[4], a[5], a[6]}, {b[0], b[1], b[2]}, {b[4], b[5], b[6]}};
 }
 
-void ContactPacket::Save(SolverRows& rows, const Velocities& v) const {
-    Lanes a[8] = {v.LinearA.x, v.LinearA.y, v.LinearA.z, {}, v.AngularA.x, v.AngularA.y, v.AngularA.z, {}};
-    Lanes b[8] = {v.LinearB.x, v.LinearB.y, v.LinearB.z, {}, v.AngularB.x, v.AngularB.y, v.AngularB.z, {}};
-    Transpose(a);
-    Transpose(b);
+void ContactPacket::StoreVelocities(SolverRows& rows, const Velocities& v) const {
     SolverRows::Row* first = rows.Velocity.data();
-    for (int i = 0; i < kLaneCount; ++i) {
-        first[m_WriteA[i]].Values = a[i];
-        first[m_WriteB[i]].Values = b[i];
-    }
+    StoreRecords({v.LinearA.x, v.LinearA.y, v.LinearA.z, {}, v.AngularA.x, v.AngularA.y, v.AngularA.z, {}},
+                 [&](int lane) { return first[m_WriteA[lane]].Values; });
+    StoreRecords({v.LinearB.x, v.LinearB.y, v.LinearB.z, {}, v.AngularB.x, v.AngularB.y, v.AngularB.z, {}},
+                 [&](int lane) { return first[m_WriteB[lane]].Values; });
 }
 
 template <int kCount>
 void ContactPacket::FindNormalVelocities(const Velocities& v, Lanes (&normalVelocity)[kPoints]) const {
-    const Lanes between = Dot(v.LinearB - v.LinearA, m_Normal);
-    const Lanes3 turnA = Cross(m_Normal, v.AngularA), turnB = Cross(m_Normal, v.AngularB);
+    const Lanes3 turnB = Cross(m_Normal, v.AngularB), turn = turnB - Cross(m_Normal, v.AngularA);
+    const Lanes between = Dot(v.LinearB - v.LinearA, m_Normal) + Dot(m_CenterOffset, turnB);
 #pragma GCC unroll 4
-    for (int i = 0; i < kCount; ++i)
-        normalVelocity[i] = between + Dot(m_Points[i].ArmB, turnB) - Dot(m_Points[i].ArmA, turnA);
+    for (int i = 0; i < kCount; ++i) normalVelocity[i] = between + Dot(m_Points[i].Arm, turn);
 }
 
 template <int kCount>
 void ContactPacket::ApplyNormalImpulses(Velocities& v, const Lanes (&impulses)[kPoints]) {
     Lanes sum{};
-    Lanes3 armA, armB;
+    Lanes3 arm{};
+#pragma GCC unroll 4
+    for (int i = 0; i < kCount; ++i) {
+        sum += impulses[i];
+        arm = MultiplyAdd(m_Points[i].Arm, impulses[i], arm);
+    }
+    v.LinearA = MultiplySubtract(m_Normal, sum * m_InverseMassA, v.LinearA);
+    v.LinearB = MultiplyAdd(m_Normal, sum * m_InverseMassB, v.LinearB);
+    v.AngularA = v.AngularA - m_InverseInertiaA * Cross(arm, m_Normal);
+    v.AngularB = v.AngularB + m_InverseInertiaB * Cross(MultiplyAdd(m_CenterOffset, sum, arm), m_Normal);
+}
+
+/// Friction stays within a cone around the normal impulse. Each point slides as the points before it leave it.
+template <int kCount>
+void ContactPacket::ApplyFriction(Velocities& v) {
+    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1), between = v.LinearB - v.LinearA;
+    const Lanes3 turnB1 = Cross(m_Tangent1, v.AngularB), turn1 = turnB1 - Cross(m_Tangent1, v.AngularA);
+    const Lanes3 turnB2 = Cross(tangent2, v.AngularB), turn2 = turnB2 - Cross(tangent2, v.AngularA);
+    const Lanes base1 = Dot(between, m_Tangent1) + Dot(m_CenterOffset, turnB1);
+    const Lanes base2 = Dot(between, tangent2) + Dot(m_CenterOffset, turnB2);
+    Lanes slide1[kCount], slide2[kCount];
+#pragma GCC unroll 4
+    for (int i = 0; i < kCount; ++i) {
+        slide1[i] = base1 + Dot(m_Points[i].Arm, turn1);
+        slide2[i] = base2 + Dot(m_Points[i].Arm, turn2);
+    }
+
+    Lanes sum1{}, sum2{};
+    Lanes3 arm1{}, arm2{};
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
         Point& point = m_Points[i];
-        point.NormalImpulse += impulses[i];
-        point.TotalImpulse += impulses[i];
-        sum += impulses[i];
-        armA = armA + point.ArmA * impulses[i];
-        armB = armB + point.ArmB * impulses[i];
+        const Lanes limit = m_Friction * point.NormalImpulse;
+        const LaneMask holds = limit > 0;
+        Lanes wanted1 = Select(holds, MultiplySubtract(slide1[i], point.TangentMass1, point.TangentImpulse1), 0);
+        Lanes wanted2 = Select(holds, MultiplySubtract(slide2[i], point.TangentMass2, point.TangentImpulse2), 0);
+        const Lanes squared = MultiplyAdd(wanted1, wanted1, wanted2 * wanted2);
+        if (const LaneMask slips = squared > limit * limit; slips.Bits()) {
+            const Lanes scale = Select(slips, limit / SquareRoot(squared), 1);
+            wanted1 *= scale;
+            wanted2 *= scale;
+        }
+        const Lanes change1 = wanted1 - point.TangentImpulse1, change2 = wanted2 - point.TangentImpulse2;
+        point.TangentImpulse1 = wanted1;
+        point.TangentImpulse2 = wanted2;
+        sum1 += change1;
+        sum2 += change2;
+        arm1 = MultiplyAdd(point.Arm, change1, arm1);
+        arm2 = MultiplyAdd(point.Arm, change2, arm2);
+#pragma GCC unroll 4
+        for (int j = i + 1; j < kCount; ++j) {
+            const Slip& slip = SlipCoupling(i, j);
+            slide1[j] = MultiplyAdd(slip.FirstByFirst, change1, MultiplyAdd(slip.FirstBySecond, change2, slide1[j]));
+            slide2[j] = MultiplyAdd(slip.SecondByFirst, change1, MultiplyAdd(slip.SecondBySecond, change2, slide2[j]));
+        }
     }
-    v.LinearA = v.LinearA - m_Normal * (sum * m_InverseMassA);
-    v.LinearB = v.LinearB + m_Normal * (sum * m_InverseMassB);
-    v.AngularA = v.AngularA - m_InverseInertiaA * Cross(armA, m_Normal);
-    v.AngularB = v.AngularB + m_InverseInertiaB * Cross(armB, m_Normal);
+
+    const Lanes3 impulse = MultiplyAdd(m_Tangent1, sum1, tangent2 * sum2);
+    const Lanes3 torque = Cross(arm1, m_Tangent1) + Cross(arm2, tangent2);
+    v.LinearA = MultiplySubtract(impulse, m_InverseMassA, v.LinearA);
+    v.LinearB = MultiplyAdd(impulse, m_InverseMassB, v.LinearB);
+    v.AngularA = v.AngularA - m_InverseInertiaA * torque;
+    v.AngularB = v.AngularB + m_InverseInertiaB * (torque + Cross(m_CenterOffset, impulse));
 }
 
 template <int kCount>
 [[gnu::flatten]] void ContactPacket::WarmStartPoints(SolverRows& rows) {
-    Velocities v = Load(rows);
-    Lanes3 sum, torqueA, torqueB;
+    Velocities v = LoadVelocities(rows);
+    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
+    Lanes3 sum{}, torque{};
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
-        Point& point = m_Points[i];
-        point.TotalImpulse += point.NormalImpulse;
+        const Point& point = m_Points[i];
         const Lanes3 impulse =
-            m_Normal * point.NormalImpulse + m_Tangent1 * point.TangentImpulse1 + m_Tangent2 * point.TangentImpulse2;
+            MultiplyAdd(m_Normal, point.NormalImpulse,
+                        MultiplyAdd(m_Tangent1, point.TangentImpulse1, tangent2 * point.TangentImpulse2));
         sum = sum + impulse;
-        torqueA = torqueA + Cross(point.ArmA, impulse);
-        torqueB = torqueB + Cross(point.ArmB, impulse);
+        torque = torque + Cross(point.Arm, impulse);
     }
-    v.LinearA = v.LinearA - sum * m_InverseMassA;
-    v.LinearB = v.LinearB + sum * m_InverseMassB;
-    v.AngularA = v.AngularA - m_InverseInertiaA * torqueA;
-    v.AngularB = v.AngularB + m_InverseInertiaB * torqueB;
-    Save(rows, v);
+    v.LinearA = MultiplySubtract(sum, m_InverseMassA, v.LinearA);
+    v.LinearB = MultiplyAdd(sum, m_InverseMassB, v.LinearB);
+    v.AngularA = v.AngularA - m_InverseInertiaA * torque;
+    v.AngularB = v.AngularB + m_InverseInertiaB * (torque + Cross(m_CenterOffset, sum));
+    StoreVelocities(rows, v);
 }
 
 template <bool kSoft, int kCount>
 [[gnu::flatten]] void ContactPacket::SolvePoints(SolverRows& rows) {
-    Velocities v = Load(rows);
+    Velocities v = LoadVelocities(rows);
     Lanes deltaA[8], deltaB[8];
-    Gather(rows.Delta, m_ReadA, deltaA);
-    Gather(rows.Delta, m_ReadB, deltaB);
+    LoadRows(rows.Delta, m_ReadA, deltaA);
+    LoadRows(rows.Delta, m_ReadB, deltaB);
 
     // How far apart the surfaces are by now. Turning the normal back saves turning every arm.
-    const Lanes apart =
-        Dot(Lanes3{deltaB[0], deltaB[1], deltaB[2]} - Lanes3{deltaA[0], deltaA[1], deltaA[2]}, m_Normal);
     const Lanes3 normalInA = Rotate({-deltaA[4], -deltaA[5], -deltaA[6], deltaA[7]}, m_Normal);
     const Lanes3 normalInB = Rotate({-deltaB[4], -deltaB[5], -deltaB[6], deltaB[7]}, m_Normal);
+    const Lanes3 turned = normalInB - normalInA;
+    const Lanes apart = Dot(Lanes3{deltaB[0] - deltaA[0], deltaB[1] - deltaA[1], deltaB[2] - deltaA[2]}, m_Normal) +
+                        Dot(m_CenterOffset, normalInB);
 
-    Lanes velocity[kPoints], massScale[kPoints], keptShare[kPoints], total[kPoints], impulses[kPoints];
+    Lanes velocity[kPoints], mass[kPoints], keptShare[kPoints], total[kPoints], impulses[kPoints];
     FindNormalVelocities<kCount>(v, velocity);
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
         const Point& point = m_Points[i];
-        const Lanes separation = point.Separation + apart + Dot(point.ArmB, normalInB) - Dot(point.ArmA, normalInA);
-        const LaneMask isApart = separation > Lanes{};
+        const Lanes separation = point.Separation + apart + Dot(point.Arm, turned);
+        const LaneMask isApart = separation > 0;
         const Lanes closing = separation * kSubStepRate;
         total[i] = point.NormalImpulse;
         if constexpr (kSoft) {
-            const Lanes pushOut = Max(Splat(-kMaxPushOut), Min(Lanes{}, separation + kSlop) * kBiasRate);
+            const Lanes pushOut = Max(-kMaxPushOut, Min(0, separation + kSlop) * kBiasRate);
             velocity[i] += Select(isApart, closing, pushOut);
-            massScale[i] = point.NormalMass * Select(isApart, Splat(1), Splat(kMassScale));
-            keptShare[i] = Select(isApart, Splat(1), Splat(1 - kImpulseScale));
+            mass[i] = point.NormalMass * Select(isApart, 1, kMassScale);
+            keptShare[i] = Select(isApart, 1, 1 - kImpulseScale);
         } else {
-            velocity[i] += Select(isApart, closing, Lanes{});
-            massScale[i] = point.NormalMass;
+            velocity[i] += Max(closing, 0);
+            mass[i] = point.NormalMass;
         }
     }
 
     // Normal impulses, each with regard to what the others have become.
+    for (int iteration = 0; iteration < (kCount == 1 ? 1 : kNormalIterations); ++iteration) {
+        if (iteration == 1) { // A contact with one point is done.
 #pragma GCC unroll 4
-    for (int iteration = 0; iteration < kNormalIterations; ++iteration) {
+            for (int i = 0; i < kCount; ++i) {
+                mass[i] *= m_HasSeveralPoints;
+                if constexpr (kSoft) keptShare[i] = Select(m_HasSeveralPoints > 0, keptShare[i], 1);
+            }
+        }
 #pragma GCC unroll 4
         for (int i = 0; i < kCount; ++i) {
             const Lanes kept = kSoft ? total[i] * keptShare[i] : total[i];
-            const Lanes wanted = Min(Max(kept - massScale[i] * velocity[i], Lanes{}), m_MaxImpulse);
-            const Lanes change =
-                iteration == 0 ? wanted - total[i] : Select(m_HasSeveralPoints, wanted - total[i], Lanes{});
-            total[i] += change;
+            const Lanes wanted = Min(Max(MultiplySubtract(mass[i], velocity[i], kept), 0), m_MaxImpulse);
+            const Lanes change = wanted - total[i];
+            total[i] = wanted;
 #pragma GCC unroll 4
-            for (int j = 0; j < kCount; ++j) velocity[j] += m_Coupling[i][j] * change;
+            for (int j = 0; j < kCount; ++j) velocity[j] = MultiplyAdd(Coupling(i, j), change, velocity[j]);
         }
-        if (kCount == 1) break;
     }
-#pragma GCC unroll 4
-    for (int i = 0; i < kCount; ++i) impulses[i] = total[i] - m_Points[i].NormalImpulse;
-    ApplyNormalImpulses<kCount>(v, impulses);
-    ApplyFriction<kCount>(v);
-    Save(rows, v);
-}
-
-/// Friction stays within a cone around the normal impulse.
-template <int kCount>
-void ContactPacket::ApplyFriction(Velocities& v) {
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
-        Point& point = m_Points[i];
-        const Lanes3 slide = (v.LinearB - v.LinearA) + (Cross(v.AngularB, point.ArmB) - Cross(v.AngularA, point.ArmA));
-        Lanes wanted1 = point.TangentImpulse1 - Dot(slide, m_Tangent1) * point.TangentMass1;
-        Lanes wanted2 = point.TangentImpulse2 - Dot(slide, m_Tangent2) * point.TangentMass2;
-        const Lanes limit = m_Friction * point.NormalImpulse;
-        const Lanes squared = wanted1 * wanted1 + wanted2 * wanted2;
-        if (const LaneMask slips = squared > limit * limit; IsAnySet(slips)) {
-            const Lanes scale = Select(slips, limit / SquareRoot(squared), Splat(1));
-            wanted1 *= scale;
-            wanted2 *= scale;
-        }
-        const Lanes3 impulse =
-            m_Tangent1 * (wanted1 - point.TangentImpulse1) + m_Tangent2 * (wanted2 - point.TangentImpulse2);
-        point.TangentImpulse1 = wanted1;
-        point.TangentImpulse2 = wanted2;
-        v.LinearA = v.LinearA - impulse * m_InverseMassA;
-        v.LinearB = v.LinearB + impulse * m_InverseMassB;
-        v.AngularA = v.AngularA - m_InverseInertiaA * Cross(point.ArmA, impulse);
-        v.AngularB = v.AngularB + m_InverseInertiaB * Cross(point.ArmB, impulse);
+        impulses[i] = total[i] - m_Points[i].NormalImpulse;
+        m_Points[i].NormalImpulse = total[i];
+        if constexpr (!kSoft) m_TotalImpulse[i] += total[i];
     }
+    ApplyNormalImpulses<kCount>(v, impulses);
+    ApplyFriction<kCount>(v);
+    StoreVelocities(rows, v);
 }
 
 void ContactPacket::WarmStart(SolverRows& rows) {
@@ -362,66 +389,77 @@ void ContactPacket::Solve(SolverRows& rows, bool isSoft) {
 // ---- After the sub-steps ------------------------------------------------------------------------------------------
 
 void ContactPacket::Bounce(SolverRows& rows) {
-    LaneMask bounces[kPoints], any{};
+    LaneMask bounces[kPoints];
+    unsigned any = 0;
     for (int i = 0; i < m_MaxPoints; ++i) {
-        bounces[i] = (m_Restitution > Lanes{}) & (m_ApproachVelocity[i] < Splat(-kBounceSpeed)) &
-                     (m_Points[i].TotalImpulse > Lanes{});
-        any |= bounces[i];
+        bounces[i] = (m_Restitution > 0) & (m_ApproachVelocity[i] < -kBounceSpeed) & (m_TotalImpulse[i] > 0);
+        any |= bounces[i].Bits();
     }
-    if (!IsAnySet(any)) return;
+    if (!any) return;
 
-    Velocities v = Load(rows);
+    Velocities v = LoadVelocities(rows);
     Lanes normalVelocity[kPoints], impulses[kPoints]{};
     FindNormalVelocities<kPoints>(v, normalVelocity);
     for (int iteration = 0; iteration < kNormalIterations; ++iteration) {
         for (int i = 0; i < m_MaxPoints; ++i) {
             const Point& point = m_Points[i];
             Lanes velocity = normalVelocity[i] + m_Restitution * m_ApproachVelocity[i];
-            for (int j = 0; j < m_MaxPoints; ++j) velocity += m_Coupling[i][j] * impulses[j];
-            const Lanes wanted = Max(point.NormalImpulse + impulses[i] - point.NormalMass * velocity, Lanes{});
-            const LaneMask changes = iteration == 0 ? bounces[i] : bounces[i] & m_HasSeveralPoints;
+            for (int j = 0; j < m_MaxPoints; ++j) velocity += Coupling(i, j) * impulses[j];
+            const Lanes wanted = Max(point.NormalImpulse + impulses[i] - point.NormalMass * velocity, 0);
+            const LaneMask changes = iteration == 0 ? bounces[i] : bounces[i] & (m_HasSeveralPoints > 0);
             impulses[i] = Select(changes, wanted - point.NormalImpulse, impulses[i]);
         }
     }
+    for (int i = 0; i < m_MaxPoints; ++i) {
+        m_Points[i].NormalImpulse += impulses[i];
+        m_TotalImpulse[i] += impulses[i];
+    }
     ApplyNormalImpulses<kPoints>(v, impulses);
-    Save(rows, v);
+    StoreVelocities(rows, v);
 }
 
 void ContactPacket::Store(const SolverRows& rows) const {
-    const Velocities v = Load(rows);
-    const Lanes3 between =
-        v.LinearB + Cross(v.AngularB, m_Points[0].ArmB) - v.LinearA - Cross(v.AngularA, m_Points[0].ArmA);
+    const Velocities v = LoadVelocities(rows);
+    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
+    const Lanes3 between = v.LinearB + Cross(v.AngularB, m_Points[0].Arm + m_CenterOffset) - v.LinearA -
+                           Cross(v.AngularA, m_Points[0].Arm);
     const Lanes3 slide = between - m_Normal * Dot(between, m_Normal);
-    const Lanes slideSpeed = SquareRoot(Dot(slide, slide));
 
-    Lanes impulse{}, approach{}, next[4][8]{};
-    next[0][0] = m_Normal.x;
-    next[0][1] = m_Normal.y;
-    next[0][2] = m_Normal.z;
+    Lanes impulse{}, approach{}, carriedSomething{}, next[4][8];
     for (int i = 0; i < kPoints; ++i) {
-        next[1][i] = Splat(CachedContact::kNowhere);
+        next[0][4 + i] = next[1][4 + i] = next[2][i] = next[2][4 + i] = next[3][i] = next[3][4 + i] = 0;
+        next[1][i] = CachedContact::kNowhere;
         if (i >= m_MaxPoints) continue;
         const Point& point = m_Points[i];
-        impulse += point.TotalImpulse;
-        approach = Max(approach, Select(m_PointCount > Splat(static_cast<float>(i)), -m_ApproachVelocity[i], Lanes{}));
-        const LaneMask carried = (point.NormalImpulse > Lanes{}) | (point.TotalImpulse > Lanes{});
-        const Lanes3 friction = m_Tangent1 * point.TangentImpulse1 + m_Tangent2 * point.TangentImpulse2;
-        next[0][3] = Select(carried, Splat(1), next[0][3]);
+        const LaneMask carried = (point.NormalImpulse > 0) | (m_TotalImpulse[i] > 0);
+        const Lanes3 friction = MultiplyAdd(m_Tangent1, point.TangentImpulse1, tangent2 * point.TangentImpulse2);
+        carriedSomething = Select(carried, 1, carriedSomething);
         next[0][4 + i] = point.NormalImpulse;
-        next[1][i] = Select(carried, m_LocalA[i].x, Splat(CachedContact::kNowhere));
+        next[1][i] = Select(carried, m_LocalA[i].x, CachedContact::kNowhere);
         next[1][4 + i] = m_LocalA[i].y;
         next[2][i] = m_LocalA[i].z;
         next[2][4 + i] = friction.x;
         next[3][i] = friction.y;
         next[3][4 + i] = friction.z;
+        impulse += m_TotalImpulse[i];
+        approach = Max(approach, Select(m_PointCount > static_cast<float>(i), -m_ApproachVelocity[i], 0));
     }
-    for (auto& row : next) Transpose(row);
+    next[0][0] = m_Normal.x;
+    next[0][1] = m_Normal.y;
+    next[0][2] = m_Normal.z;
+    next[0][3] = carriedSomething;
+    for (int row = 0; row < 4; ++row)
+        StoreRecords(next[row],
+                     [&](int lane) { return m_Contacts[lane] ? m_Contacts[lane]->Next->Rows[row] : nullptr; });
+
+    float results[3][kLaneCount];
+    impulse.Store(results[0]);
+    approach.Store(results[1]);
+    SquareRoot(Dot(slide, slide)).Store(results[2]);
     for (int lane = 0; lane < kLaneCount && m_Contacts[lane]; ++lane) {
-        Contact& contact = *m_Contacts[lane];
-        contact.Impulse = impulse[lane];
-        contact.ApproachSpeed = approach[lane];
-        contact.SlideSpeed = slideSpeed[lane];
-        for (int row = 0; row < 4; ++row) contact.Next->Rows[row] = next[row][lane];
+        m_Contacts[lane]->Impulse = results[0][lane];
+        m_Contacts[lane]->ApproachSpeed = results[1][lane];
+        m_Contacts[lane]->SlideSpeed = results[2][lane];
     }
 }
 

@@ -13,24 +13,24 @@ namespace Engine {
 struct Contact {
     static constexpr std::uint32_t kStatic = 0xFFFFFFFF, kCharacter = 0xFFFFFFFE; ///< For B.
 
+    float Friction = 0; ///< Reading starts here, see ContactPacket::LoadManifolds.
+    float Restitution = 0;
+    float MaxImpulse = 0;
+    float Impulse = 0;       ///< Over the whole step.
+    float ApproachSpeed = 0; ///< Before it.
+    float SlideSpeed = 0;    ///< After it.
+
     std::uint32_t A = 0; ///< A body.
     std::uint32_t B = 0; ///< A body, kStatic or kCharacter.
     const ContactManifold* Manifold = nullptr;
     const CachedContact* Cached = nullptr; ///< The same contact in the last step, or null.
     CachedContact* Next = nullptr;         ///< Where it goes for the next step.
-    float Friction = 0;
-    float Restitution = 0;
-    float MaxImpulse = 0;
-
-    float Impulse = 0;       ///< Over the whole step.
-    float ApproachSpeed = 0; ///< Before it.
-    float SlideSpeed = 0;    ///< After it.
 };
 
 /// What the solver knows of bodies, in rows of eight numbers. Row 0 stands for everything that stands still.
 struct SolverRows {
     struct alignas(32) Row {
-        Lanes Values{};
+        float Values[8] = {};
     };
 
     void Resize(std::uint32_t count);
@@ -47,14 +47,14 @@ struct SolverRows {
 
 /// A symmetric matrix.
 struct LanesSymmetric {
-    Lanes xx{}, xy{}, xz{}, yy{}, yz{}, zz{};
+    Lanes xx, xy, xz, yy, yz, zz;
 
     Lanes3 operator*(const Lanes3& v) const {
-        return {xx * v.x + xy * v.y + xz * v.z, xy * v.x + yy * v.y + yz * v.z, xz * v.x + yz * v.y + zz * v.z};
+        return {Dot({xx, xy, xz}, v), Dot({xy, yy, yz}, v), Dot({xz, yz, zz}, v)};
     }
 };
 
-/// Eight contacts that share no body that they could push. Normals point from A to B.
+/// Contacts that share no body that they could push, one in each lane. Normals point from A to B.
 class ContactPacket {
 public:
     /// Empty lanes stand for contacts that carry nothing. Sides that can't be pushed write to a row that nobody reads.
@@ -75,16 +75,26 @@ private:
         Lanes3 LinearA, AngularA, LinearB, AngularB;
     };
     struct Point {
-        Lanes3 ArmA, ArmB; ///< From the centres of mass.
-        Lanes Separation;  ///< Less what the arms contribute.
+        Lanes3 Arm;       ///< From A's centre of mass.
+        Lanes Separation; ///< Less what the arms contribute.
         Lanes NormalMass, TangentMass1, TangentMass2;
-        Lanes NormalImpulse, TangentImpulse1, TangentImpulse2, TotalImpulse;
+        Lanes NormalImpulse, TangentImpulse1, TangentImpulse2;
     };
+
+    /// The velocity at a point for an impulse at another, both along the normal.
+    Lanes& Coupling(int i, int j) { return m_Coupling[i < j ? j * (j + 1) / 2 + i : i * (i + 1) / 2 + j]; }
+
+    /// Likewise across it, of a later point for an impulse at an earlier one: along the first tangent for one along the
+    /// first and the second, then along the second.
+    struct Slip {
+        Lanes FirstByFirst, FirstBySecond, SecondByFirst, SecondBySecond;
+    };
+    Slip& SlipCoupling(int earlier, int later) { return m_SlipCoupling[later * (later - 1) / 2 + earlier]; }
 
     void LoadManifolds();
     void LoadCachedImpulses();
-    Velocities Load(const SolverRows& rows) const;
-    void Save(SolverRows& rows, const Velocities& velocities) const;
+    Velocities LoadVelocities(const SolverRows& rows) const;
+    void StoreVelocities(SolverRows& rows, const Velocities& velocities) const;
     template <int kCount>
     void FindNormalVelocities(const Velocities& velocities, Lanes (&normalVelocity)[kPoints]) const;
     template <int kCount>
@@ -99,13 +109,16 @@ private:
     std::uint32_t m_ReadA[kLaneCount], m_ReadB[kLaneCount];
     std::uint32_t m_WriteA[kLaneCount], m_WriteB[kLaneCount];
     int m_MaxPoints;
-    LaneMask m_HasSeveralPoints;
-    Lanes3 m_Normal, m_Tangent1, m_Tangent2;
+    Lanes3 m_Normal, m_Tangent1;
     Lanes m_Friction, m_MaxImpulse;
+    Lanes m_HasSeveralPoints; ///< 1 or 0.
     Lanes m_InverseMassA, m_InverseMassB;
     LanesSymmetric m_InverseInertiaA, m_InverseInertiaB;
-    Lanes m_Coupling[kPoints][kPoints]; ///< Velocity at a point for an impulse at another, along the normal.
+    Lanes3 m_CenterOffset;                         ///< Added to an arm, it is the arm from B's centre of mass.
+    Lanes m_Coupling[kPoints * (kPoints + 1) / 2]; ///< See Coupling.
+    Slip m_SlipCoupling[kPoints * (kPoints - 1) / 2];
     Point m_Points[kPoints];
+    Lanes m_TotalImpulse[kPoints]; ///< Along the normal, of all sub-steps so far.
 
     // Only needed before and after the sub-steps.
     Contact* m_Contacts[kLaneCount]; ///< Null for empty lanes.

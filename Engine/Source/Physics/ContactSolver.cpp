@@ -1,5 +1,6 @@
 #include "Physics/ContactSolver.h"
 
+#include "Core/ParallelFor.h"
 #include "Physics/MatrixMath.h"
 #include "Physics/PhysicsStep.h"
 
@@ -14,21 +15,29 @@ constexpr float kMaxLinearSpeed = 300, kMaxAngularSpeed = 200;
 
 /// Advances a rotation by an angular velocity.
 Lanes4 Turn(const Lanes4& q, const Lanes3& angular, float seconds) {
-    const Lanes half = Splat(0.5f * seconds);
+    const Lanes half = 0.5f * seconds;
     const Lanes x = q.x + half * (angular.x * q.w + angular.y * q.z - angular.z * q.y);
     const Lanes y = q.y + half * (angular.y * q.w + angular.z * q.x - angular.x * q.z);
     const Lanes z = q.z + half * (angular.z * q.w + angular.x * q.y - angular.y * q.x);
     const Lanes w = q.w - half * (angular.x * q.x + angular.y * q.y + angular.z * q.z);
-    const Lanes scale = 1.0f / SquareRoot(x * x + y * y + z * z + w * w);
+    const Lanes scale = 1 / SquareRoot(x * x + y * y + z * z + w * w);
     return {x * scale, y * scale, z * scale, w * scale};
 }
 
 Lanes3 LimitLength(const Lanes3& v, float limit) {
     const Lanes length = SquareRoot(Dot(v, v));
-    return v * Select(length > Splat(limit), limit / length, Splat(1));
+    return v * Select(length > limit, limit / length, 1);
 }
 
 } // namespace
+
+/// In no particular order, on all workers: a large island keeps only one of them busy otherwise.
+template <typename Body>
+void SolverGroup::ForEachPacket(const Body& body) {
+    ParallelFor("Physics packets", static_cast<int>(m_PacketCount), 16, [&](int first, int end) {
+        for (int i = first; i < end; ++i) body(m_Packets[i]);
+    });
+}
 
 void SolverGroup::Clear() {
     m_Bodies.clear();
@@ -54,7 +63,7 @@ void SolverGroup::Solve(const Setup& setup) {
         for (ContactPacket& packet : packets) packet.Solve(m_Rows, false);
     }
     for (ContactPacket& packet : packets) packet.Bounce(m_Rows);
-    for (const ContactPacket& packet : packets) packet.Store(m_Rows);
+    ForEachPacket([this](const ContactPacket& packet) { packet.Store(m_Rows); });
     StoreBodies(setup);
 }
 
@@ -64,13 +73,13 @@ void SolverGroup::SetBodyRow(std::uint32_t row, const PhysicsWorld::Body& body, 
     const XMFLOAT3 center = CenterOfMass(body), push = gravity * (body.GravityScale * kSubStep);
     const XMFLOAT3X3 inertia = RotateInertia(RotationMatrix(q), body.InverseInertia);
     const float linear = 1 + body.LinearDamping * kSubStep, angular = 1 + body.AngularDamping * kSubStep;
-    m_Rows.Velocity[row].Values = Lanes{v.x, v.y, v.z, 0, w.x, w.y, w.z, 0};
-    m_Rows.Pose[row].Values = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
-    m_Rows.Mass[row].Values = Lanes{center.x,        center.y,        center.z,        1 / body.Mass,
-                                    inertia.m[0][0], inertia.m[0][1], inertia.m[0][2], inertia.m[1][1]};
-    m_Rows.Inertia[row].Values = Lanes{inertia.m[1][2], inertia.m[2][2]};
-    m_Rows.Push[row].Values = Lanes{push.x, push.y, push.z};
-    m_Rows.Damping[row].Values = Lanes{linear, linear, linear, linear, angular, angular, angular, angular};
+    m_Rows.Velocity[row] = {{v.x, v.y, v.z, 0, w.x, w.y, w.z, 0}};
+    m_Rows.Pose[row] = {{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w}};
+    m_Rows.Mass[row] = {{center.x, center.y, center.z, 1 / body.Mass, inertia.m[0][0], inertia.m[0][1], inertia.m[0][2],
+                         inertia.m[1][1]}};
+    m_Rows.Inertia[row] = {{inertia.m[1][2], inertia.m[2][2]}};
+    m_Rows.Push[row] = {{push.x, push.y, push.z}};
+    m_Rows.Damping[row] = {{linear, linear, linear, linear, angular, angular, angular, angular}};
 }
 
 /// A side that moves on its own way, whatever it meets.
@@ -81,9 +90,9 @@ std::uint32_t SolverGroup::AddPusherRow(const Pose& pose, const XMFLOAT3& center
     m_Rows.Resize(row + 1);
     const XMFLOAT3& p = pose.Position;
     const XMFLOAT4& q = pose.Rotation;
-    m_Rows.Pose[row].Values = Lanes{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w};
-    m_Rows.Velocity[row].Values = Lanes{linear.x, linear.y, linear.z, 0, angular.x, angular.y, angular.z, 0};
-    m_Rows.Mass[row].Values = Lanes{center.x, center.y, center.z};
+    m_Rows.Pose[row] = {{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w}};
+    m_Rows.Velocity[row] = {{linear.x, linear.y, linear.z, 0, angular.x, angular.y, angular.z, 0}};
+    m_Rows.Mass[row] = {{center.x, center.y, center.z}};
     return row;
 }
 
@@ -139,52 +148,50 @@ void SolverGroup::MakePackets(const Setup& setup) {
         m_Packets[slot / kLaneCount].SetLane(static_cast<int>(slot % kLaneCount), setup.Contacts[m_Contacts[i]],
                                              placed.RowA, placed.RowB, isPushed(placed.RowA), isPushed(placed.RowB));
     }
-    for (std::uint32_t i = 0; i < packets; ++i) m_Packets[i].Prepare(m_Rows);
+    ForEachPacket([this](ContactPacket& packet) { packet.Prepare(m_Rows); });
 }
 
 void SolverGroup::ApplyForces() {
-    for (std::uint32_t row = 1; row < m_BodyRowsEnd; ++row)
-        m_Rows.Velocity[row].Values =
-            (m_Rows.Velocity[row].Values + m_Rows.Push[row].Values) / m_Rows.Damping[row].Values;
+    for (std::uint32_t row = 1; row < m_BodyRowsEnd; ++row) {
+        float* velocity = m_Rows.Velocity[row].Values;
+        const Lanes pushed = Lanes::Load(velocity) + Lanes::Load(m_Rows.Push[row].Values);
+        (pushed / Lanes::Load(m_Rows.Damping[row].Values)).Store(velocity);
+    }
 }
 
 void SolverGroup::Move() {
-    const auto load = [](const std::vector<SolverRows::Row>& rows, std::uint32_t first, std::uint32_t count,
-                         Lanes(&v)[8]) {
-        for (std::uint32_t i = 0; i < kLaneCount; ++i) v[i] = rows[first + std::min(i, count - 1)].Values;
-        Transpose(v);
-    };
-    const auto store = [](std::vector<SolverRows::Row>& rows, std::uint32_t first, std::uint32_t count, Lanes(&v)[8]) {
-        Transpose(v);
-        for (std::uint32_t i = 0; i < count; ++i) rows[first + i].Values = v[i];
-    };
-
     for (std::uint32_t first = 1; first < m_Rows.Count(); first += kLaneCount) {
-        const std::uint32_t count = std::min<std::uint32_t>(kLaneCount, m_Rows.Count() - first);
+        const auto rowIn = [&](std::vector<SolverRows::Row>& rows) {
+            return
+                [&rows, first](int lane) { return first + lane < rows.size() ? rows[first + lane].Values : nullptr; };
+        };
+        const auto read = [&](std::vector<SolverRows::Row>& rows, Lanes(&values)[8]) {
+            LoadRecords(values,
+                        [&](int lane) { return rows[std::min<std::size_t>(first + lane, rows.size() - 1)].Values; });
+        };
         Lanes v[8], d[8];
-        load(m_Rows.Velocity, first, count, v);
-        load(m_Rows.Delta, first, count, d);
+        read(m_Rows.Velocity, v);
+        read(m_Rows.Delta, d);
         const Lanes3 linear = LimitLength({v[0], v[1], v[2]}, kMaxLinearSpeed);
         const Lanes3 angular = LimitLength({v[4], v[5], v[6]}, kMaxAngularSpeed);
         const Lanes4 turn = Turn({d[4], d[5], d[6], d[7]}, angular, kSubStep);
-        Lanes velocity[8] = {linear.x, linear.y, linear.z, {}, angular.x, angular.y, angular.z, {}};
-        Lanes delta[8] = {d[0] + linear.x * kSubStep,
-                          d[1] + linear.y * kSubStep,
-                          d[2] + linear.z * kSubStep,
-                          {},
-                          turn.x,
-                          turn.y,
-                          turn.z,
-                          turn.w};
-        store(m_Rows.Velocity, first, count, velocity);
-        store(m_Rows.Delta, first, count, delta);
+        StoreRecords({linear.x, linear.y, linear.z, {}, angular.x, angular.y, angular.z, {}}, rowIn(m_Rows.Velocity));
+        StoreRecords({d[0] + linear.x * kSubStep,
+                      d[1] + linear.y * kSubStep,
+                      d[2] + linear.z * kSubStep,
+                      {},
+                      turn.x,
+                      turn.y,
+                      turn.z,
+                      turn.w},
+                     rowIn(m_Rows.Delta));
     }
 }
 
 void SolverGroup::StoreBodies(const Setup& setup) const {
     for (std::size_t i = 0; i < m_Bodies.size(); ++i) {
         PhysicsWorld::Body& body = setup.Bodies[m_Bodies[i]];
-        const Lanes v = m_Rows.Velocity[i + 1].Values, d = m_Rows.Delta[i + 1].Values;
+        const float *v = m_Rows.Velocity[i + 1].Values, *d = m_Rows.Delta[i + 1].Values;
         const XMFLOAT3 center = CenterOfMass(body) + XMFLOAT3{d[0], d[1], d[2]};
         body.LinearVelocity = {v[0], v[1], v[2]};
         body.AngularVelocity = {v[4], v[5], v[6]};

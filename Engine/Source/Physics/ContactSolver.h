@@ -37,6 +37,8 @@ private:
                                const DirectX::XMFLOAT3& angular);
     std::uint32_t FindRow(const Setup& setup, std::uint32_t side);
     void MakePackets(const Setup& setup);
+    template <typename Body>
+    void ForEachPacket(const Body& body);
     void ApplyForces();
     void Move();
     void StoreBodies(const Setup& setup) const;

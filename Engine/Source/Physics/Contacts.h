@@ -19,8 +19,9 @@ struct ContactManifold {
     /// The smallest separation; the largest float without points.
     float Deepest() const;
 
-    DirectX::XMFLOAT3 Normal{0, 1, 0};
+    // The solver reads this as rows of numbers, see ContactPacket::LoadManifolds.
     Point Points[kMaxPoints];
+    DirectX::XMFLOAT3 Normal{0, 1, 0};
     int Count = 0;
 };
 

@@ -206,13 +206,18 @@ void PhysicsStep::GatherStaticContacts() {
     for (std::uint32_t i = 0; i < bodies.size(); ++i) {
         // In the order of their keys, which is how the cache likes them.
         const StaticManifolds& found = m_Work.StaticContacts[i];
-        std::pair<std::uint64_t, int> order[StaticManifolds::kMax];
-        for (int j = 0; j < found.Count; ++j)
-            order[j] = {MakeContactKey(i, found.Ids[j], found.Shapes[j], found.Features[j]), j};
-        std::sort(order, order + found.Count);
+        std::uint64_t keys[StaticManifolds::kMax];
+        int order[StaticManifolds::kMax];
+        for (int j = 0; j < found.Count; ++j) {
+            keys[j] = MakeContactKey(i, found.Ids[j], found.Shapes[j], found.Features[j]);
+            int place = j;
+            for (; place > 0 && keys[order[place - 1]] > keys[j]; --place) order[place] = order[place - 1];
+            order[place] = j;
+        }
 
         for (int k = 0; k < found.Count; ++k) {
-            const auto [key, j] = order[k];
+            const int j = order[k];
+            const std::uint64_t key = keys[j];
             m_Work.StaticCache.Add(key);
             Contact& contact = m_Work.Contacts.emplace_back();
             contact.A = i;
