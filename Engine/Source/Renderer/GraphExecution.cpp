@@ -48,7 +48,7 @@ void Renderer::Impl::ExecuteGraph(FrameContext& frame) {
     }
     if (m_MemoryReportPending) ReportTargetMemory();
     if (!m_GraphDumpPath.empty()) DumpGraph();
-    m_Graph.Execute(m_CommandList.Get(), [this](const char* name) { WriteTimestamp(name); });
+    m_Graph.Execute(m_CommandList, [this](const char* name) { WriteTimestamp(name); });
 }
 
 void Renderer::Impl::ReportTargetMemory() {

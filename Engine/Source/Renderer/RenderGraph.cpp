@@ -226,29 +226,29 @@ void RenderGraph::PlanUse(std::uint32_t passIndex, const Use& use, bool split) {
 
 // ---- Recording ---------------------------------------------------------------------------------------------------
 
-void RenderGraph::Execute(ID3D12GraphicsCommandList4* list, const TimestampCallback& timestamp) {
+void RenderGraph::Execute(const ComPtr<ID3D12GraphicsCommandList4>& list, const TimestampCallback& timestamp) {
     for (std::uint32_t i = 0; i < m_Passes.size(); ++i) {
         const Pass& pass = m_Passes[i];
         const Group* group = pass.Group >= 0 ? &m_Groups[pass.Group] : nullptr;
-        if (group && group->First == i) RHI::BeginEvent(list, group->Name);
-        IssueBarriers(list, pass.Barriers);
+        if (group && group->First == i) RHI::BeginEvent(list.Get(), group->Name);
+        IssueBarriers(list.Get(), pass.Barriers);
 
         const bool ownLists = pass.Flags & ParallelCommandLists;
-        if (!ownLists) RHI::BeginEvent(list, pass.Name);
+        if (!ownLists) RHI::BeginEvent(list.Get(), pass.Name);
         if (pass.Record) {
             TraceScope scope(pass.Name);
-            pass.Record(list);
+            pass.Record(list.Get());
         }
-        if (!ownLists) RHI::EndEvent(list);
+        if (!ownLists) RHI::EndEvent(list.Get());
 
         if (group && group->Last == i) {
-            RHI::EndEvent(list);
+            RHI::EndEvent(list.Get());
             if (group->IsTimed) timestamp(group->Name);
         } else if (!group && (pass.Flags & Timed)) {
             timestamp(pass.Name);
         }
     }
-    IssueBarriers(list, m_EndBarriers);
+    IssueBarriers(list.Get(), m_EndBarriers);
 
     for (std::size_t i = 0; i < m_Resources.size(); ++i)
         if (m_Resources[i].Tracker) *m_Resources[i].Tracker = static_cast<D3D12_RESOURCE_STATES>(m_States[i]);

@@ -137,7 +137,8 @@ public:
     bool Compile(const AllocationInfoCallback& allocationInfo, bool mixedHeaps, bool aliasing);
     /// Runs after the transient textures have their resources.
     void PlanBarriers(bool split);
-    void Execute(ID3D12GraphicsCommandList4* list, const TimestampCallback& timestamp);
+    /// A pass may close the list and put another in its place, where recording goes on.
+    void Execute(const ComPtr<ID3D12GraphicsCommandList4>& list, const TimestampCallback& timestamp);
     /// Frames shaped like a recent one skip the work of the two steps above.
     void EnableCaches(bool enabled) { m_CachesEnabled = enabled; }
 

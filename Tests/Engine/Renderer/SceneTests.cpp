@@ -87,8 +87,10 @@ TEST(Scene, IsTheSameForAnyNumberOfThreads) {
     SoftwareDevice::GetSettings().Threads = 0;
 }
 
-// Every feature at once, over enough frames to come round to the first frame's memory.
+// Every feature at once, over enough frames to come round to the first frame's memory. There are enough items to record
+// them on several lists.
 TEST(Scene, GivesTheDebugLayerNothingToSay) {
+    JobSystem::Start(2);
     for (const bool rays : {false, true}) {
         RendererDesc desc;
         desc.DebugLayer = true;
@@ -96,6 +98,12 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
         SceneRenderer renderer(160, 90, desc);
         SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
         AddProvingGround(view);
+        AddPart(view, kSphereMesh, {0, 3, 0}, {2, 2, 2}, {1, 1, 1, 1}).Ior = 1.5f;
+        for (int i = 0; i < 400; ++i)
+            AddPart(view, kCubeMesh, {static_cast<float>(i % 20) - 10, 1, 20 + static_cast<float>(i) * 0.1f}, {1, 1, 1},
+                    kRed);
+        view.StaticFirst = 1;
+        view.StaticCount = 200;
         view.Particles.resize(50, {{0, 5, 5}, 1, {1, 0.5f, 0}, 0.5f});
         Decal& decal = view.Decals.emplace_back();
         decal.Width = decal.Height = 4;
@@ -109,7 +117,34 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
         }
         EXPECT_EQ(DebugMessages(*renderer), "");
         EXPECT_EQ(renderer->SupportsRayTracing(), rays);
+        EXPECT_GT(renderer->GetStatistics().Drawn, 400u);
     }
+    JobSystem::Stop();
+}
+
+TEST(Scene, StreamsTexturesWithinTheMemoryBudget) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const std::vector<std::uint8_t> pixels(std::size_t{2048} * 2048 * 4, 200);
+    const TextureData data{TextureKind::Rgba8, false, BuildMipChain(pixels, 2048, 2048, false)};
+    SceneView view = LookAt({0, 0, -0.1f}, {0, 0, 1});
+    for (int i = 0; i < 6; ++i)
+        AddPart(view, kCubeMesh, {static_cast<float>(i) * 0.1f, 0, 0.401f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
+            static_cast<std::int32_t>(renderer->CreateTexture(TextureData(data), "Wall", TextureResidency::Streamed));
+
+    // Each budget is told to the renderer, which follows within some frames.
+    const auto settle = [&](std::uint64_t budget) {
+        SoftwareDevice::SetMemoryBudget(budget);
+        for (int i = 0; i < 12; ++i) renderer->Render(view);
+        return renderer->GetMemoryStatistics();
+    };
+    const MemoryStatistics ample = settle(4ull << 30);
+    EXPECT_EQ(ample.StreamedTextures, 6u);
+    EXPECT_EQ(ample.TexturesBelowFull, 0u);
+    const MemoryStatistics tight = settle(200ull << 20);
+    EXPECT_GT(tight.TexturesBelowFull, 0u);
+    EXPECT_LT(tight.Textures, ample.Textures * 3 / 4);
+    EXPECT_EQ(settle(4ull << 30).TexturesBelowFull, 0u);
+    SoftwareDevice::SetMemoryBudget(0);
 }
 
 TEST(Scene, RaysCastShadowsAndFindMirrors) {
