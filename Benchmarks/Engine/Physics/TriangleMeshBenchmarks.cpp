@@ -68,8 +68,8 @@ void RayCastMesh(benchmark::State& state) {
     std::size_t i = 0, hits = 0;
     for (auto _ : state) {
         const Ray& ray = rays[i++ % rays.size()];
-        float distance;
-        hits += mesh->RayCast(ray.Origin, ray.Direction, 100, distance) != nullptr;
+        RayHit hit;
+        hits += mesh->RayCast(ray.Origin, ray.Direction, 100, hit);
     }
     state.SetItemsProcessed(state.iterations());
     state.counters["hits"] = static_cast<double>(hits) / static_cast<double>(state.iterations());

@@ -169,15 +169,8 @@ bool CollisionShape::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, 
         return Hull && RayHull(origin, direction, *Hull, maxDistance, hit);
     case ShapeKind::HeightField:
         return Heights && Heights->RayCast(origin, direction, maxDistance, hit);
-    case ShapeKind::Mesh: {
-        const TriangleMesh::Triangle* triangle =
-            Mesh ? Mesh->RayCast(origin, direction, maxDistance, hit.Distance) : nullptr;
-        if (!triangle) return false;
-        const XMFLOAT3 normal = Normalize(Cross(triangle->B - triangle->A, triangle->C - triangle->A));
-        hit.Normal = Dot(normal, direction) > 0 ? -normal : normal;
-        hit.Feature = triangle->Source;
-        return true;
-    }
+    case ShapeKind::Mesh:
+        return Mesh && Mesh->RayCast(origin, direction, maxDistance, hit);
     }
     return false;
 }

@@ -1,10 +1,10 @@
 #include "Physics/TriangleMesh.h"
 
+#include "Physics/Lanes.h"
 #include "Physics/VectorMath.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
-#include <immintrin.h>
 #include <limits>
 
 namespace Engine {
@@ -118,6 +118,7 @@ private:
         for (std::uint32_t i = 0; i < leaf.Count; ++i) {
             const Triangle& triangle = (*m_Source)[m_Items[part.First + i].Triangle];
             m_Mesh.m_Triangles.push_back(triangle);
+            leaf.Sources[i] = triangle.Source;
             for (int axis = 0; axis < 3; ++axis) {
                 leaf.Corner[axis][i] = At(triangle.A, axis);
                 leaf.Edge1[axis][i] = At(triangle.B, axis) - At(triangle.A, axis);
@@ -218,60 +219,48 @@ std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const XMFLOAT3> v
 }
 
 unsigned TriangleMesh::ChildrenInBox(const Node& node, const Bounds& box) {
-    __m256 inside = _mm256_castsi256_ps(_mm256_set1_epi32(-1));
-    for (int axis = 0; axis < 3; ++axis) {
-        const __m256 low = _mm256_load_ps(node.Min[axis]), high = _mm256_load_ps(node.Max[axis]);
-        inside = _mm256_and_ps(inside, _mm256_cmp_ps(low, _mm256_set1_ps(At(box.Max, axis)), _CMP_LE_OQ));
-        inside = _mm256_and_ps(inside, _mm256_cmp_ps(high, _mm256_set1_ps(At(box.Min, axis)), _CMP_GE_OQ));
-    }
-    return static_cast<unsigned>(_mm256_movemask_ps(inside));
+    const auto overlaps = [&](int axis) {
+        return (Lanes::Load(node.Min[axis]) <= At(box.Max, axis)) & (Lanes::Load(node.Max[axis]) >= At(box.Min, axis));
+    };
+    return (overlaps(0) & overlaps(1) & overlaps(2)).Bits();
 }
 
 int TriangleMesh::PushChildren(const Node& node, const BoxSweep& sweep, float maxDistance, Pending* stack, int count) {
-    __m256 entry = _mm256_setzero_ps(), exit = _mm256_set1_ps(maxDistance);
+    Lanes entry = 0, exit = maxDistance;
     for (int axis = 0; axis < 3; ++axis) {
         const float inverse = At(sweep.InverseDirection, axis), center = At(sweep.Center, axis);
-        const float half = At(sweep.HalfSize, axis);
-        const bool forwards = inverse > 0;
-        const __m256 near = _mm256_load_ps(forwards ? node.Min[axis] : node.Max[axis]);
-        const __m256 far = _mm256_load_ps(forwards ? node.Max[axis] : node.Min[axis]);
-        const __m256 scale = _mm256_set1_ps(inverse);
-        const __m256 nearOrigin = _mm256_set1_ps(forwards ? center + half : center - half);
-        const __m256 farOrigin = _mm256_set1_ps(forwards ? center - half : center + half);
-        entry = _mm256_max_ps(entry, _mm256_mul_ps(_mm256_sub_ps(near, nearOrigin), scale));
-        exit = _mm256_min_ps(exit, _mm256_mul_ps(_mm256_sub_ps(far, farOrigin), scale));
+        const float half = inverse > 0 ? At(sweep.HalfSize, axis) : -At(sweep.HalfSize, axis);
+        const Lanes near = Lanes::Load(inverse > 0 ? node.Min[axis] : node.Max[axis]);
+        const Lanes far = Lanes::Load(inverse > 0 ? node.Max[axis] : node.Min[axis]);
+        entry = Max(entry, (near - (center + half)) * inverse);
+        exit = Min(exit, (far - (center - half)) * inverse);
     }
     // A hair longer, so that rounding never lets a ray slip through between two boxes.
-    exit = _mm256_mul_ps(exit, _mm256_set1_ps(1.000001f));
+    unsigned hits = (entry <= exit * 1.000001f).Bits();
+    if (!hits) return count;
 
     alignas(32) float distances[kWidth];
-    _mm256_store_ps(distances, entry);
+    entry.Store(distances);
     const int bottom = count;
-    for (int hits = _mm256_movemask_ps(_mm256_cmp_ps(entry, exit, _CMP_LE_OQ)); hits; hits &= hits - 1) {
+    do {
         const int child = __builtin_ctz(hits);
+        const float distance = distances[child];
         int at = count++;
-        for (; at > bottom && stack[at - 1].Distance < distances[child]; --at) stack[at] = stack[at - 1];
-        stack[at] = {node.Children[child], distances[child]};
-    }
+        for (; at > bottom && stack[at - 1].Distance < distance; --at) stack[at] = stack[at - 1];
+        stack[at] = {node.Children[child], distance};
+        hits &= hits - 1;
+    } while (hits);
     return count;
 }
 
-const TriangleMesh::Triangle* TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction,
-                                                    float maxDistance, float& distance) const {
-    const auto dot = [](const __m256(&a)[3], const __m256(&b)[3]) {
-        return _mm256_add_ps(_mm256_add_ps(_mm256_mul_ps(a[0], b[0]), _mm256_mul_ps(a[1], b[1])),
-                             _mm256_mul_ps(a[2], b[2]));
+bool TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance, RayHit& hit) const {
+    const auto load = [](const float(&v)[3][kWidth]) {
+        return Lanes3{Lanes::Load(v[0]), Lanes::Load(v[1]), Lanes::Load(v[2])};
     };
-    const auto cross = [](const __m256(&a)[3], const __m256(&b)[3], __m256(&result)[3]) {
-        for (int i = 0, j = 1, k = 2; i < 3; ++i, j = k, k = 3 - i - j)
-            result[i] = _mm256_sub_ps(_mm256_mul_ps(a[j], b[k]), _mm256_mul_ps(a[k], b[j]));
-    };
-
-    const __m256 from[3] = {_mm256_set1_ps(origin.x), _mm256_set1_ps(origin.y), _mm256_set1_ps(origin.z)};
-    const __m256 along[3] = {_mm256_set1_ps(direction.x), _mm256_set1_ps(direction.y), _mm256_set1_ps(direction.z)};
-    const __m256 zero = _mm256_setzero_ps(), one = _mm256_set1_ps(1);
+    const Lanes3 from{origin.x, origin.y, origin.z}, along{direction.x, direction.y, direction.z};
     const BoxSweep sweep(origin, {}, direction);
-    const Triangle* nearest = nullptr;
+    const Leaf* nearestLeaf = nullptr;
+    int nearest = 0;
 
     Pending stack[kStackSize];
     stack[0] = {0, 0};
@@ -283,38 +272,35 @@ const TriangleMesh::Triangle* TriangleMesh::RayCast(const XMFLOAT3& origin, cons
             continue;
         }
 
-        // RayTriangle, for eight triangles at once.
+        // RayTriangle for eight triangles at once, without a division before there is a hit. They are a hair wider than
+        // they look, so that no ray slips through between two of them.
         const Leaf& leaf = m_Leaves[~next.Child];
-        __m256 edge1[3], edge2[3], s[3], p[3], q[3];
-        for (int axis = 0; axis < 3; ++axis) {
-            edge1[axis] = _mm256_load_ps(leaf.Edge1[axis]);
-            edge2[axis] = _mm256_load_ps(leaf.Edge2[axis]);
-            s[axis] = _mm256_sub_ps(from[axis], _mm256_load_ps(leaf.Corner[axis]));
-        }
-        cross(along, edge2, p);
-        cross(s, edge1, q);
-        const __m256 determinant = dot(edge1, p);
-        const __m256 u = _mm256_div_ps(dot(s, p), determinant), v = _mm256_div_ps(dot(along, q), determinant);
-        const __m256 t = _mm256_div_ps(dot(edge2, q), determinant);
-        __m256 met =
-            _mm256_cmp_ps(_mm256_andnot_ps(_mm256_set1_ps(-0.0f), determinant), _mm256_set1_ps(1e-20f), _CMP_GE_OQ);
-        met = _mm256_and_ps(met, _mm256_cmp_ps(_mm256_min_ps(u, v), zero, _CMP_GE_OQ));
-        met = _mm256_and_ps(met, _mm256_cmp_ps(_mm256_add_ps(u, v), one, _CMP_LE_OQ));
-        met = _mm256_and_ps(met, _mm256_cmp_ps(t, zero, _CMP_GE_OQ));
-        met = _mm256_and_ps(met, _mm256_cmp_ps(t, _mm256_set1_ps(maxDistance), _CMP_LE_OQ));
-        int hits = _mm256_movemask_ps(met);
+        const Lanes3 edge1 = load(leaf.Edge1), edge2 = load(leaf.Edge2), way = from - load(leaf.Corner);
+        const Lanes3 p = Cross(along, edge2), q = Cross(way, edge1);
+        const Lanes determinant = Dot(edge1, p), size = Absolute(determinant);
+        const Lanes side = Select(determinant < 0, -1, 1);
+        const Lanes u = Dot(way, p) * side, v = Dot(along, q) * side, t = Dot(edge2, q) * side;
+        const Lanes hair = size * 1e-6f;
+        unsigned hits =
+            ((Min(u, v) >= -hair) & (u + v <= size + hair) & (t >= 0) & (t <= size * maxDistance) & (size >= 1e-20f))
+                .Bits();
         if (!hits) continue;
         alignas(32) float distances[kWidth];
-        _mm256_store_ps(distances, t);
+        (t / size).Store(distances);
         for (; hits; hits &= hits - 1) {
             const int i = __builtin_ctz(hits);
             if (distances[i] > maxDistance) continue;
             maxDistance = distances[i];
-            nearest = &m_Triangles[leaf.First + i];
+            nearestLeaf = &leaf;
+            nearest = i;
         }
     }
-    if (nearest) distance = maxDistance;
-    return nearest;
+    if (!nearestLeaf) return false;
+
+    const auto edge = [&](const float(&v)[3][kWidth]) { return XMFLOAT3{v[0][nearest], v[1][nearest], v[2][nearest]}; };
+    const XMFLOAT3 normal = Normalize(Cross(edge(nearestLeaf->Edge1), edge(nearestLeaf->Edge2)));
+    hit = {maxDistance, Dot(normal, direction) > 0 ? -normal : normal, nearestLeaf->Sources[nearest]};
+    return true;
 }
 
 } // namespace Engine

@@ -25,9 +25,9 @@ public:
     const std::vector<Triangle>& Triangles() const { return m_Triangles; }
     const Bounds& GetBounds() const { return m_Bounds; }
 
-    /// The nearest triangle that the ray meets from either side, or null. The distance is in lengths of the direction.
-    const Triangle* RayCast(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction, float maxDistance,
-                            float& distance) const;
+    /// The nearest triangle that the ray meets from either side, with the normal towards the ray.
+    bool RayCast(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction, float maxDistance,
+                 RayHit& hit) const;
 
     /// Calls visit(triangle) for every triangle whose leaf touches the box: all that touch it themselves, and some of
     /// their neighbours.
@@ -52,6 +52,7 @@ private:
     /// Its triangles side by side: a corner and the edges to the others. They stand together in m_Triangles too.
     struct alignas(32) Leaf {
         float Corner[3][kWidth], Edge1[3][kWidth], Edge2[3][kWidth];
+        std::uint32_t Sources[kWidth];
         std::uint32_t First = 0, Count = 0;
     };
     /// A child on its way to be visited.

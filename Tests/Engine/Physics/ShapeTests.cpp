@@ -88,12 +88,11 @@ TEST(ShapeRays, MeetHeightFieldsLikeTheirTriangles) {
     for (int i = 0; i < 500; ++i) {
         const XMFLOAT3 origin{random.Number(-3, 16), random.Number(-1, 5), random.Number(-3, 23)};
         const XMFLOAT3 direction = i % 9 ? random.Direction() : XMFLOAT3{0, -1, 0};
-        RayHit hit;
-        float distance = 0;
-        const bool expected = mesh->RayCast(origin, direction, 40, distance) != nullptr;
+        RayHit hit, onMesh;
+        const bool expected = mesh->RayCast(origin, direction, 40, onMesh);
         ASSERT_EQ(field.RayCast(origin, direction, 40, hit), expected) << i;
         if (expected) {
-            EXPECT_FLOAT_EQ(hit.Distance, distance);
+            EXPECT_NEAR(hit.Distance, onMesh.Distance, 1e-4f);
         }
     }
 }

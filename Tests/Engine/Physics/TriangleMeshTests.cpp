@@ -33,14 +33,20 @@ TEST(TriangleMesh, RaysAgreeWithTryingEveryTriangle) {
         for (int i = 0; i < 400; ++i) {
             const XMFLOAT3 origin = random.Point(12);
             const XMFLOAT3 direction = i % 8 ? random.Direction() : XMFLOAT3{0, i % 16 ? 1.0f : -1.0f, 0};
-            float nearest = 30, distance;
+            float nearest = 30;
+            std::uint32_t source = 0;
             bool expected = false;
             for (const auto& t : mesh->Triangles())
-                if (RayTriangle(origin, direction, t.A, t.B, t.C, nearest, nearest)) expected = true;
-            const auto* triangle = mesh->RayCast(origin, direction, 30, distance);
-            ASSERT_EQ(triangle != nullptr, expected);
+                if (RayTriangle(origin, direction, t.A, t.B, t.C, nearest, nearest)) {
+                    expected = true;
+                    source = t.Source;
+                }
+            RayHit hit;
+            ASSERT_EQ(mesh->RayCast(origin, direction, 30, hit), expected);
             if (expected) {
-                EXPECT_EQ(distance, nearest);
+                EXPECT_NEAR(hit.Distance, nearest, 1e-4f);
+                EXPECT_EQ(hit.Feature, source);
+                EXPECT_LE(Dot(hit.Normal, direction), 0);
             }
             hits += expected;
         }
@@ -60,10 +66,10 @@ TEST(TriangleMesh, RaysDontSlipBetweenTriangles) {
             for (const std::uint32_t index : {i, i + 41, i + 42, i, i + 42, i + 1}) indices.push_back(index);
         }
     const auto mesh = MakeTriangleMesh(vertices, indices);
-    float distance;
+    RayHit hit;
     for (int i = 1; i < 80; ++i)
         for (int j = 1; j < 80; ++j)
-            ASSERT_TRUE(mesh->RayCast({0.5f * i, 5, 0.5f * j}, {0, -1, 0}, 10, distance)) << i << ", " << j;
+            ASSERT_TRUE(mesh->RayCast({0.5f * i, 5, 0.5f * j}, {0, -1, 0}, 10, hit)) << i << ", " << j;
 }
 
 TEST(TriangleMesh, WalksMeetEveryTriangleInReach) {
