@@ -218,6 +218,10 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
         mirrored *= MirroredSky(p);
     }
 
+    // Highlights of shadowed lights are as noisy as the shadows: they are filtered with the mirrored light.
+    mirrored += lit.Specular;
+    lit.Specular = 0;
+
     // Glass shows what is behind it.
     if (surface.Ior > 0 && (RayTracingFlags & kRayRefraction) != 0) {
         const float3 into = refract(-p.ToEye, p.Normal, 1 / surface.Ior);

@@ -33,5 +33,5 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
         color = Scene.SampleLevel(LinearClamp, input.Position.xy * InverseOutputSize * AllocatedScale, 0).rgb;
     }
     if (IsDebugView != 0) return float4(EncodeSrgb(saturate(color)), 1);
-    return float4(EncodeSrgb(ToneMap(color * exp2(ExposureValue) * 0.8)), 1);
+    return float4(EncodeSrgb(ToneMap(color * exp2(ExposureValue) * 0.55)), 1);
 }

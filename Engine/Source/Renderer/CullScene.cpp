@@ -56,7 +56,9 @@ void Renderer::Impl::CullScene(const SceneView& view) {
         if (!part.VisibleToCamera || !m_Meshes.IsValid(static_cast<MeshHandle>(part.Mesh))) return;
         const Bounds box = TransformBounds(part.World, m_Meshes.Entries[part.Mesh].Box);
         ++job.Candidates;
-        CullItem(view, item, box, !m_Settings.Culling || BoxInFrustum(box, frustum), job);
+        // A skinned mesh may reach out of its box.
+        const bool always = !m_Settings.Culling || m_Meshes.Entries[part.Mesh].Skinned;
+        CullItem(view, item, box, always || BoxInFrustum(box, frustum), job);
     });
 
     // Near things first: what they cover is rejected before it is shaded.
