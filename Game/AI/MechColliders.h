@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Physics/CollisionWorld.h"
+
+#include <unordered_map>
+
+class MechController;
+
+/// One capsule for every mech in the collision world, so that sight lines, shots and other mechs meet it.
+class MechColliders {
+public:
+    /// Adds the mech's capsule, moves it, or builds it anew when the mech's size changed.
+    Engine::ColliderId Sync(Engine::CollisionWorld& world, int id, const MechController& mech);
+    void Remove(Engine::CollisionWorld& world, int id);
+    /// None for a mech without a capsule.
+    Engine::ColliderId Find(int id) const;
+    /// Forgets all capsules, after their world was cleared.
+    void Clear() { m_Proxies.clear(); }
+
+private:
+    struct Proxy {
+        Engine::ColliderId Collider;
+        float Height = 0, Radius = 0;
+    };
+
+    std::unordered_map<int, Proxy> m_Proxies;
+};

@@ -1,0 +1,74 @@
+#include "App/BootSequence.h"
+
+#include "Core/Log.h"
+
+namespace {
+
+template <typename... Arguments>
+void LogBoot(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
+}
+
+} // namespace
+
+BootEvents BootSequence::Start(BootStage first, const BootTimings& timings, bool unattended) {
+    Timings = timings;
+    Unattended = unattended;
+    DemoPlayedThrough = false;
+    Stage = BootStage::Game;
+    return Enter(first);
+}
+
+BootEvents BootSequence::Enter(BootStage stage) {
+    const BootStage before = Stage;
+    Stage = stage;
+    StageTime = IdleTime = 0;
+
+    BootEvents events;
+    events.Studio = stage == BootStage::Studio;
+    events.Title = stage == BootStage::Title;
+    events.Attract = stage == BootStage::Attract;
+    events.Menu = stage == BootStage::Menu;
+    events.BackFromDemo = events.Title && before == BootStage::Attract;
+    events.LoopDone = events.BackFromDemo && Unattended && DemoPlayedThrough;
+    LogBoot("Boot: {}{}", BootStageName(stage), events.BackFromDemo ? " (back from the demo)" : "");
+    return events;
+}
+
+float BootSequence::CardSeconds() const {
+    return Stage == BootStage::Studio ? Timings.Studio : Stage == BootStage::Engine ? Timings.Engine : Timings.Notice;
+}
+
+BootEvents BootSequence::Update(float dt, bool key) {
+    if (Stage == BootStage::Game) return {};
+    StageTime += dt;
+    BadgeTime += dt;
+    key = key && !Unattended;
+
+    switch (Stage) {
+    case BootStage::Studio:
+    case BootStage::Engine:
+    case BootStage::Notice:
+        if (!key && StageTime < CardSeconds()) return {};
+        if (key) LogBoot("Boot: {} card skipped", BootStageName(Stage));
+        return Enter(static_cast<BootStage>(static_cast<int>(Stage) + 1));
+    case BootStage::Title:
+        if (key) return Enter(BootStage::Menu);
+        IdleTime += dt;
+        if (IdleTime < Timings.TitleIdle || (Unattended && DemoPlayedThrough)) return {};
+        return Enter(BootStage::Attract);
+    case BootStage::Attract: {
+        const bool through = StageTime >= Timings.Attract;
+        if (!key && !through) return {};
+        DemoPlayedThrough = DemoPlayedThrough || through;
+        return Enter(BootStage::Title);
+    }
+    default:
+        return {};
+    }
+}
+
+void BootSequence::Finish() {
+    Stage = BootStage::Game;
+    StageTime = IdleTime = 0;
+}

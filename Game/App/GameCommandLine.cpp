@@ -1,0 +1,462 @@
+#include "App/GameOptions.h"
+
+#include "Core/CommandLine.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/NameTable.h"
+#include "Core/Paths.h"
+#include "Hud/HudPalette.h"
+#include "Menus/GameSettingsFile.h"
+#include "Missions/MissionStartMode.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+constexpr std::array<std::string_view, 7> kBootStages{"studio", "engine", "notice", "title", "attract", "menu", "game"};
+
+constexpr std::string_view kKnownOptions[] = {
+    "--after",
+    "--frames",
+    "--mech",
+    "--handling-report",
+    "--cockpit",
+    "--tuning",
+    "--planner",
+    "--sections",
+    "--shoot",
+    "--aim",
+    "--pitch",
+    "--map",
+    "--power",
+    "--power-menu",
+    "--heat",
+    "--lock",
+    "--hit-me",
+    "--enemy",
+    "--difficulty",
+    "--ai-debug",
+    "--melee",
+    "--controller",
+    "--enemy-mech",
+    "--dummy-mech",
+    "--enemies",
+    "--grab",
+    "--options",
+    "--pause-menu",
+    "--wingmen",
+    "--halvorne",
+    "--briefing",
+    "--play",
+    "--boot",
+    "--boot-stage",
+    "--skip-intros",
+    "--attract-idle",
+    "--attract-seconds",
+    "--pad-prompt",
+    "--pad-style",
+    "--capture-video",
+    "--video-size",
+    "--video-bitrate",
+    "--record-controls-golden",
+    "--classic-hidden",
+    "--showcase",
+    "--clip-seconds",
+    "--profile",
+    "--time",
+    "--no-gamepad",
+    "--no-gameinput",
+    "--hud-palette",
+    "--menu",
+    "--unlock-all",
+    "--campaign-done",
+    "--mission",
+    "--units-debug",
+    "--course",
+    "--debrief",
+    "--station",
+    "--course-pilot",
+    "--hatch-open",
+    "--unit-editor",
+    "--look",
+    "--player-faction",
+    "--enemy-faction",
+    "--third-faction",
+    "--third-relation",
+    "--provoke",
+    "--faction-lineup",
+    "--game-clip",
+    "--boost",
+    "--jump",
+    "--walk",
+    "--bash",
+    "--weather",
+    "--temperature",
+    "--lens-effects",
+    "--mud-splash",
+    "--camera-damage",
+    "--startup",
+    "--cockpit-action",
+    "--hangar-view",
+    "--hangar-facing",
+    "--hangar-motion",
+    "--hangar-hide-panel",
+    "--hangar-tour",
+    "--flat-screens",
+    "--coverage",
+    "--orbit",
+    "--view-camera",
+    "--side-screens",
+    "--tank-ahead",
+    "--write-cyclops-model",
+};
+static_assert(std::size(kKnownOptions) == 93);
+
+/// Options that only make sense in play: with one of them the run skips boot and menus.
+constexpr std::string_view kPlayOptions[] = {
+    "--play",           "--mech",           "--cockpit",        "--tuning",        "--planner",        "--aim",
+    "--pitch",          "--shoot",          "--sections",       "--map",           "--power",          "--power-menu",
+    "--enemy",          "--enemy-mech",     "--dummy-mech",     "--enemies",       "--difficulty",     "--ai-debug",
+    "--heat",           "--lock",           "--hit-me",         "--melee",         "--grab",           "--controller",
+    "--options",        "--pause-menu",     "--wingmen",        "--halvorne",      "--briefing",       "--showcase",
+    "--clip-seconds",   "--profile",        "--time",           "--mission",       "--units-debug",    "--course",
+    "--debrief",        "--station",        "--course-pilot",   "--hatch-open",    "--unit-editor",    "--look",
+    "--orbit",          "--player-faction", "--enemy-faction",  "--third-faction", "--third-relation", "--provoke",
+    "--faction-lineup", "--game-clip",      "--boost",          "--jump",          "--walk",           "--bash",
+    "--coverage",       "--view-camera",    "--weather",        "--temperature",   "--lens-effects",   "--mud-splash",
+    "--camera-damage",  "--startup",        "--cockpit-action", "--flat-screens",
+};
+static_assert(std::size(kPlayOptions) == 64);
+
+/// Text that is no number reads as 0.
+float ReadNumber(const std::string& text) {
+    const double value = std::strtod(text.c_str(), nullptr);
+    return std::isfinite(value) ? static_cast<float>(value) : 0;
+}
+
+int ReadInteger(const std::string& text) {
+    return static_cast<int>(std::clamp(std::strtoll(text.c_str(), nullptr, 10), -2147483647ll, 2147483647ll));
+}
+
+std::vector<std::string> SplitAtCommas(std::string_view text) {
+    std::vector<std::string> pieces;
+    while (!text.empty()) {
+        const std::size_t comma = std::min(text.find(','), text.size());
+        if (comma > 0) pieces.emplace_back(text.substr(0, comma));
+        text.remove_prefix(std::min(comma + 1, text.size()));
+    }
+    return pieces;
+}
+
+class Reader {
+public:
+    explicit Reader(std::span<const std::string> arguments) : m_Arguments(arguments) {}
+
+    GameOptions Read();
+
+private:
+    /// Alone or with a value.
+    bool Has(std::string_view name) const {
+        return std::ranges::any_of(m_Arguments, [&](const std::string& argument) {
+            return argument.starts_with(name) && (argument.size() == name.size() || argument[name.size()] == '=');
+        });
+    }
+    /// What follows "name=" in the first argument that begins so.
+    std::optional<std::string> Value(std::string_view name) const {
+        for (const std::string& argument : m_Arguments)
+            if (argument.size() > name.size() && argument.starts_with(name) && argument[name.size()] == '=')
+                return argument.substr(name.size() + 1);
+        return std::nullopt;
+    }
+
+    template <typename... Arguments>
+    static void Warn(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+        Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
+    }
+
+    bool Text(std::string_view name, std::string& target) const {
+        const std::optional<std::string> value = Value(name);
+        if (value) target = *value;
+        return value.has_value();
+    }
+    void Path(std::string_view name, std::filesystem::path& target) const {
+        if (const std::optional<std::string> value = Value(name)) target = Engine::FromUtf8(*value);
+    }
+    template <typename Target>
+    bool Number(std::string_view name, Target& target, float min = -1e30f, float max = 1e30f) const {
+        const std::optional<std::string> value = Value(name);
+        if (value) target = std::clamp(ReadNumber(*value), min, max);
+        return value.has_value();
+    }
+    template <typename Target>
+    bool Integer(std::string_view name, Target& target, int min, int max = 2147483647) const {
+        const std::optional<std::string> value = Value(name);
+        if (value) target = std::clamp(ReadInteger(*value), min, max);
+        return value.has_value();
+    }
+    /// The value if the parser knows it, else a warning with the names that it knows.
+    template <typename Target, typename Parser>
+    void Name(std::string_view name, Target& target, const Parser& parse, std::string_view known) const {
+        const std::optional<std::string> value = Value(name);
+        if (!value) return;
+        if (const auto parsed = parse(*value))
+            target = *parsed;
+        else
+            Warn("{}: '{}' isn't {}", name, *value, known);
+    }
+    void Angles(std::string_view name, std::optional<ViewAngles>& target, std::string_view example) const;
+
+    void ReadCapture();
+    void ReadPlayer();
+    void ReadWorld();
+    void ReadMenus();
+    void ReadHangar();
+    void ReadBoot();
+    void ReadVideo();
+
+    std::span<const std::string> m_Arguments;
+    GameOptions m_Options;
+};
+
+void Reader::Angles(std::string_view name, std::optional<ViewAngles>& target, std::string_view example) const {
+    const std::optional<std::string> value = Value(name);
+    if (!value) return;
+    ViewAngles angles;
+    if (std::sscanf(value->c_str(), "%f,%f", &angles.Yaw, &angles.Pitch) == 2)
+        target = angles;
+    else
+        Warn("{}: '{}' isn't YAW,PITCH in degrees (like {})", name, *value, example);
+}
+
+void Reader::ReadCapture() {
+    GameOptions& o = m_Options;
+    Path("--capture", o.CapturePath);
+    o.CaptureAfterGiven = Number("--after", o.CaptureAfterSeconds, 0);
+    Integer("--frames", o.FrameLimit, 0);
+    o.HandlingReport = Has("--handling-report");
+    o.RecordControlsGolden = Has("--record-controls-golden");
+    Path("--write-cyclops-model", o.CyclopsModelPath);
+}
+
+void Reader::ReadPlayer() {
+    GameOptions& o = m_Options;
+    o.MechClassGiven = Text("--mech", o.MechClass);
+    o.MechClassGiven = Text("--unit-editor", o.MechClass) || o.MechClassGiven;
+    o.CockpitView = Has("--cockpit");
+    o.ShowTuning = Has("--tuning");
+    o.HatchOpen = Has("--hatch-open");
+    o.FlatScreens = Has("--flat-screens");
+    Text("--camera-damage", o.CameraDamage);
+    Text("--view-camera", o.ViewCamera);
+    Angles("--look", o.Look, "0,75");
+    Angles("--orbit", o.Orbit, "150,20");
+    o.SideScreensData = Value("--side-screens") == "data";
+
+    o.Boost = Has("--boost");
+    o.Jump = Has("--jump");
+    o.Walk = Has("--walk");
+    o.Bash = Has("--bash");
+    if (const auto beats = Value("--cockpit-action")) o.CockpitActions = SplitAtCommas(*beats);
+    o.Shoot = Has("--shoot");
+    for (const char trigger : Value("--shoot").value_or(""))
+        if (trigger == '1' || trigger == '2' || trigger == '4') o.ShootTriggers.push_back(trigger - '0');
+    Number("--aim", o.AimYaw);
+    Number("--pitch", o.AimPitch);
+
+    if (const auto split = Value("--power")) {
+        PowerSplit pips{};
+        if (std::sscanf(split->c_str(), "%d/%d/%d", &pips[0], &pips[1], &pips[2]) == 3 && IsValidPowerSplit(pips))
+            o.Power = pips;
+        else
+            Warn("--power: '{}' isn't a split of 6 pips, 0-4 each (like 4/1/1)", *split);
+    }
+    o.PowerMenu = Has("--power-menu");
+    Number("--heat", o.Heat, 0, 100);
+    o.LockOn = Has("--lock");
+    o.HitMe = Has("--hit-me");
+    o.Melee = Has("--melee");
+    o.Grab = Has("--grab");
+    Name("--controller", o.Controller, ParseControllerKind, "tarvek or engine");
+    o.ClassicHidden = Has("--classic-hidden");
+    Text("--profile", o.ControlProfile);
+}
+
+void Reader::ReadWorld() {
+    GameOptions& o = m_Options;
+    Text("--map", o.MapName);
+    Number("--time", o.TimeOfDay, 0, 24);
+    Text("--weather", o.Weather);
+    Number("--temperature", o.Temperature, -60, 60);
+    if (const auto level = Value("--lens-effects")) o.LensEffects = *level == "off" ? 2 : *level == "reduced" ? 1 : 0;
+    if (!Number("--mud-splash", o.MudSplash, 2, 60) && Has("--mud-splash")) o.MudSplash = 15.0f;
+    if (!Number("--tank-ahead", o.TankAhead, 4, 200) && Has("--tank-ahead")) o.TankAhead = 10.0f;
+
+    o.Enemy = Has("--enemy");
+    o.Enemy = Text("--enemy-mech", o.EnemyMech) || o.Enemy;
+    o.Enemy = Integer("--enemies", o.EnemyCount, 1, 8) || o.Enemy;
+    o.Enemy = Text("--enemy-faction", o.EnemyFaction) || o.Enemy;
+    o.Enemy = Text("--third-faction", o.ThirdFaction) || o.Enemy;
+    Text("--dummy-mech", o.DummyMech);
+    o.UnitsDebug = Has("--units-debug");
+    Text("--player-faction", o.PlayerFaction);
+    Text("--third-relation", o.ThirdRelation);
+    o.Provoke = Has("--provoke");
+    o.FactionLineup = Has("--faction-lineup");
+    Number("--faction-lineup", o.LineupDistance, 30, 300);
+    Integer("--wingmen", o.Wingmen, 0, 4);
+    if (Number("--halvorne", o.HalvorneDensity, 0, 100)) *o.HalvorneDensity /= 100;
+    Name("--difficulty", o.Difficulty, ParseDifficulty, "easy, normal or hard");
+
+    o.Briefing = Has("--briefing");
+    if (Value("--startup"))
+        Name("--startup", o.MissionStart, ParseMissionStart, "full, short or off");
+    else if (Has("--startup"))
+        o.MissionStart = 0;
+    Text("--mission", o.Mission);
+    Text("--course", o.Course);
+    o.Debrief = Has("--debrief");
+    Integer("--station", o.Station, 0);
+    if (!Text("--course-pilot", o.CoursePilot) && Has("--course-pilot")) o.CoursePilot = "walk";
+    o.UnlockAll = Has("--unlock-all");
+    Integer("--campaign-done", o.CampaignDone, 0);
+}
+
+void Reader::ReadMenus() {
+    GameOptions& o = m_Options;
+    constexpr int kGraphicsTab = 10;
+    if (const auto tab = Value("--options")) {
+        o.OptionsTab = ParseOptionsTab(*tab);
+        if (o.OptionsTab < 0) {
+            Warn("--options: '{}' isn't game, gameplay, controls, keybindings, controller, camera, hud, accessibility, "
+                 "audio, display, graphics or ai",
+                 *tab);
+            o.OptionsTab = kGraphicsTab;
+        }
+    } else if (Has("--options")) {
+        o.OptionsTab = kGraphicsTab;
+    }
+    o.PauseMenu = Has("--pause-menu");
+    Name("--hud-palette", o.HudPalette, ParseHudPalette, "standard, red-green or blue-yellow");
+
+    const auto padStyle = [](std::string_view text) {
+        const std::optional<int> style = ParsePadStyle(text);
+        return !style && Engine::EqualsIgnoringCase(text, "none") ? std::optional<int>(-1) : style;
+    };
+    Name("--pad-style", o.PadStyle, padStyle, "xbox, playstation, generic or none");
+    o.NoGamepad = Has("--no-gamepad");
+    o.NoGameInput = Has("--no-gameinput");
+    o.PadPrompt = Has("--pad-prompt");
+}
+
+void Reader::ReadHangar() {
+    GameOptions& o = m_Options;
+    if (const auto menu = Value("--menu")) {
+        const std::size_t colon = menu->find(':');
+        o.HangarMenu = Engine::EqualsIgnoringCase(std::string_view(*menu).substr(0, colon), "hangar");
+        if (o.HangarMenu && colon != std::string::npos) {
+            const std::string tab = menu->substr(colon + 1);
+            o.HangarTab = ParseHangarTab(tab);
+            if (o.HangarTab < 0) Warn("--menu=hangar: '{}' isn't mechs, loadout, armour, paint, pilot or motions", tab);
+        }
+    }
+    if (const auto text = Value("--hangar-view")) {
+        ::HangarView view;
+        if (std::sscanf(text->c_str(), "%f,%f,%f", &view.Yaw, &view.Pitch, &view.Zoom) >= 1)
+            o.HangarView = ClampHangarView(view);
+        else
+            Warn("--hangar-view: '{}' isn't YAW[,PITCH[,ZOOM]]", *text);
+    }
+    const auto facing = [](const std::string& text) -> std::optional<float> {
+        constexpr std::string_view kNames[] = {"front", "right", "back", "left"};
+        if (const std::optional<int> side = Engine::FindName<int>(kNames, text)) return static_cast<float>(*side) * 90;
+        float degrees = 0;
+        return std::sscanf(text.c_str(), "%f", &degrees) == 1 ? std::optional(degrees) : std::nullopt;
+    };
+    Name("--hangar-facing", o.HangarFacing, facing, "front, back, left, right or degrees");
+    if (const auto motion = Value("--hangar-motion")) {
+        const std::size_t at = motion->find('@');
+        o.HangarMotion = motion->substr(0, at);
+        float seconds = 0;
+        if (at != std::string::npos && std::sscanf(motion->c_str() + at + 1, "%f", &seconds) == 1)
+            o.HangarMotionTime = seconds;
+    }
+    o.HangarHidePanel = Has("--hangar-hide-panel");
+    o.HangarTour = Has("--hangar-tour");
+}
+
+void Reader::ReadBoot() {
+    GameOptions& o = m_Options;
+    o.PlayDirectly = std::ranges::any_of(kPlayOptions, [&](std::string_view name) { return Has(name); });
+    o.Boot = Has("--boot");
+    o.SkipIntros = Has("--skip-intros");
+    const auto stage = [](std::string_view text) { return Engine::FindName<BootStage>(kBootStages, text); };
+    Name("--boot-stage", o.FirstStage, stage, "studio, engine, notice, title, attract or menu");
+    Number("--attract-idle", o.AttractIdleSeconds, 0.5f, 3600);
+    Number("--attract-seconds", o.AttractSeconds, 1, 600);
+    if (Text("--menu", o.Menu) && !o.FirstStage) o.FirstStage = BootStage::Menu;
+}
+
+void Reader::ReadVideo() {
+    GameOptions& o = m_Options;
+    o.GameClip = Has("--game-clip");
+    if (Value("--capture-video"))
+        Path("--capture-video", o.CaptureVideoPath);
+    else if (Has("--capture-video"))
+        o.CaptureVideoPath = Engine::GetScreenshotsFolder() / "Video" / "attract.mp4";
+
+    const std::optional<std::string> size = Value("--video-size");
+    if (size) {
+        unsigned width = 0, height = 0;
+        if (std::sscanf(size->c_str(), "%ux%u", &width, &height) == 2 && width >= 16 && width <= 4096 && height >= 16 &&
+            height <= 2304) {
+            o.VideoWidth = static_cast<int>(width & ~1u);
+            o.VideoHeight = static_cast<int>(height & ~1u);
+        } else {
+            Warn("--video-size: '{}' isn't WxH (16-4096 x 16-2304)", *size);
+        }
+    }
+    if (Integer("--video-bitrate", o.VideoBitrate, 300, 50000)) o.VideoBitrate *= 1000;
+
+    o.Showcase = Has("--showcase");
+    if (const auto profiles = Value("--showcase")) o.ShowcaseMechs = SplitAtCommas(*profiles);
+    if (o.Showcase) {
+        if (o.CaptureVideoPath.empty()) o.CaptureVideoPath = Engine::GetScreenshotsFolder() / "Video";
+        if (!size) {
+            o.VideoWidth = 1280;
+            o.VideoHeight = 720;
+        }
+    }
+    Number("--clip-seconds", o.ClipSeconds, 5, 120);
+}
+
+GameOptions Reader::Read() {
+    ReadCapture();
+    ReadPlayer();
+    ReadWorld();
+    ReadMenus();
+    ReadHangar();
+    ReadBoot();
+    ReadVideo();
+    return std::move(m_Options);
+}
+
+} // namespace
+
+std::string_view BootStageName(BootStage stage) {
+    return kBootStages[std::min<std::size_t>(static_cast<std::size_t>(stage), kBootStages.size() - 1)];
+}
+
+GameOptions ParseGameCommandLine() {
+    return ParseGameCommandLine(Engine::CommandLine::Arguments());
+}
+
+GameOptions ParseGameCommandLine(std::span<const std::string> arguments) {
+    return Reader(arguments).Read();
+}
+
+std::span<const std::string_view> GameOptionNames() {
+    return kKnownOptions;
+}

@@ -1,0 +1,317 @@
+#include "Menus/GameSettingsFile.h"
+
+#include "Core/Log.h"
+#include "Core/NameTable.h"
+#include "Hud/HudPalette.h"
+#include "Missions/MissionStartMode.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace {
+
+using Engine::JsonValue;
+
+constexpr int kOptionsVersion = 1;
+constexpr std::array<std::string_view, 5> kAiTiers{"auto", "off", "low", "medium", "high"};
+constexpr std::array<std::string_view, 3> kDifficulties{"easy", "normal", "hard"};
+
+/// One camera number that the player may set over the tuning's own.
+struct CameraOverride {
+    const char* Key;
+    std::optional<float> CameraOptions::*Option;
+    float CameraTuning::*Target;
+    float Min, Max;
+};
+constexpr CameraOverride kOverrides[] = {
+    {"chaseFov", &CameraOptions::ChaseFov, &CameraTuning::Fov, 50, 100},
+    {"cockpitFov", &CameraOptions::CockpitFov, &CameraTuning::CockpitFov, 60, 110},
+    {"distance", &CameraOptions::Distance, &CameraTuning::Distance, 8, 40},
+    {"height", &CameraOptions::Height, &CameraTuning::Height, 2, 15},
+    {"headForward", &CameraOptions::HeadForward, &CameraTuning::CockpitHeadForward, -0.3f, 0.3f},
+    {"headUp", &CameraOptions::HeadUp, &CameraTuning::CockpitHeadUp, -0.2f, 0.2f},
+    {"lookCone", &CameraOptions::LookCone, &CameraTuning::CockpitLookCone, 10, 90},
+    {"lookYaw", &CameraOptions::LookYaw, &CameraTuning::CockpitLookYaw, 60, 150},
+    {"lookUp", &CameraOptions::LookUp, &CameraTuning::CockpitLookUp, 20, 80},
+    {"lookDown", &CameraOptions::LookDown, &CameraTuning::CockpitLookDown, 30, 85},
+};
+
+/// The finite number of a member, or nothing.
+std::optional<float> FiniteNumber(const JsonValue& object, const char* key) {
+    const JsonValue* value = object.Find(key);
+    if (!value || !value->IsNumber() || !std::isfinite(value->AsNumber())) return std::nullopt;
+    return static_cast<float>(value->AsNumber());
+}
+
+void ReadChoice(const JsonValue& object, const char* key, int& choice) {
+    if (const std::optional<float> number = FiniteNumber(object, key))
+        choice = std::clamp(Engine::SaturateToInt(static_cast<double>(*number)), 0, 2);
+}
+
+void ReadClamped(const JsonValue& object, const char* key, float& value, float min, float max) {
+    if (const std::optional<float> number = FiniteNumber(object, key)) value = std::clamp(*number, min, max);
+}
+
+/// The text of a member, or null when it is none.
+const std::string* Text(const JsonValue& object, const char* key) {
+    const JsonValue* value = object.Find(key);
+    return value && value->IsString() ? &value->AsString() : nullptr;
+}
+
+/// The member when it is an object, else an empty one.
+const JsonValue& Section(const JsonValue& object, const char* key) {
+    static const JsonValue s_None = JsonValue::MakeObject();
+    const JsonValue* section = object.Find(key);
+    return section && section->IsObject() ? *section : s_None;
+}
+
+void ReadCameraShake(const JsonValue& object, float& shake) {
+    const JsonValue* value = object.Find("cameraShake");
+    if (value && value->IsNumber())
+        shake = std::isfinite(value->AsNumber()) ? static_cast<float>(std::clamp(value->AsNumber(), 0.0, 1.0)) : 1;
+    shake = std::clamp(shake, 0.0f, 1.0f);
+}
+
+// ---- Hangar ----
+
+int RoundedInt(const JsonValue& value, int otherwise, int min, int max) {
+    return value.IsNumber() ? std::clamp(Engine::SaturateToInt(std::round(value.AsNumber()), otherwise), min, max)
+                            : otherwise;
+}
+
+void ReadHangar(const JsonValue& object, HangarState& hangar) {
+    Engine::GetJsonString(object, "mech", hangar.Mech);
+    if (const JsonValue* groups = object.Find("groups"); groups && groups->IsObject()) {
+        hangar.Groups.clear();
+        for (const auto& [key, list] : groups->AsObject()) {
+            if (!list.IsArray()) continue;
+            std::vector<int>& mounts = hangar.Groups[key];
+            mounts.clear();
+            for (const JsonValue& group : list.AsArray()) mounts.push_back(RoundedInt(group, 1, 0, 4));
+        }
+    }
+    if (const JsonValue* armor = object.Find("armor"); armor && armor->IsObject()) {
+        hangar.Armor.clear();
+        for (const auto& [mechClass, sections] : armor->AsObject()) {
+            if (!sections.IsObject()) continue;
+            std::map<std::string, int>& shares = hangar.Armor[mechClass];
+            for (const auto& [section, share] : sections.AsObject())
+                if (share.IsNumber()) shares[section] = RoundedInt(share, 60, 20, 80);
+        }
+    }
+    if (const std::string* paint = Text(object, "paint"); paint && !paint->empty()) hangar.Paint = *paint;
+    Engine::GetJsonString(Section(object, "pilot"), "name", hangar.PilotName);
+    if (const JsonValue* missions = object.Find("missionsCompleted"); missions && missions->IsNumber())
+        hangar.MissionsCompleted = RoundedInt(*missions, 0, 0, 1 << 30);
+}
+
+JsonValue WriteHangar(const HangarState& hangar) {
+    JsonValue groups = JsonValue::MakeObject();
+    for (const auto& [key, mounts] : hangar.Groups) {
+        JsonValue list = JsonValue::MakeArray();
+        for (const int group : mounts) list.Append(group);
+        groups.Set(key, std::move(list));
+    }
+    JsonValue armor = JsonValue::MakeObject();
+    for (const auto& [mechClass, sections] : hangar.Armor) {
+        JsonValue shares = JsonValue::MakeObject();
+        for (const auto& [section, share] : sections) shares.Set(section, share);
+        armor.Set(mechClass, std::move(shares));
+    }
+    JsonValue pilot = JsonValue::MakeObject();
+    pilot.Set("name", hangar.PilotName);
+
+    JsonValue object = JsonValue::MakeObject();
+    object.Set("mech", hangar.Mech);
+    object.Set("groups", std::move(groups));
+    object.Set("armor", std::move(armor));
+    object.Set("paint", hangar.Paint);
+    object.Set("pilot", std::move(pilot));
+    object.Set("missionsCompleted", hangar.MissionsCompleted);
+    return object;
+}
+
+// ---- Options ----
+
+void ReadCamera(const JsonValue& object, CameraOptions& camera) {
+    for (const CameraOverride& entry : kOverrides) {
+        const JsonValue* value = object.Find(entry.Key);
+        if (value && value->IsNull()) (camera.*entry.Option).reset();
+        if (const std::optional<float> number = FiniteNumber(object, entry.Key)) camera.*entry.Option = *number;
+    }
+    ReadChoice(object, "freeLook", camera.FreeLook);
+    ReadChoice(object, "padFreeLook", camera.PadFreeLook);
+    ReadChoice(object, "lensEffects", camera.LensEffects);
+    Engine::GetJsonBool(object, "idleOrbit", camera.IdleOrbit);
+    Engine::GetJsonBool(object, "invertMouse", camera.InvertMouse);
+    Engine::GetJsonBool(object, "invertPad", camera.InvertPad);
+    ReadClamped(object, "mouseSensitivity", camera.MouseSensitivity, 0.25f, 3);
+    ReadClamped(object, "padSensitivity", camera.PadSensitivity, 0.25f, 3);
+    ReadClamped(object, "padDeadZone", camera.PadDeadZone, 0.05f, 0.4f);
+}
+
+void ReadHud(const JsonValue& object, HudOptions& hud) {
+    ReadClamped(object, "scale", hud.Scale, 0.75f, 1.25f);
+    ReadClamped(object, "opacity", hud.Opacity, 0.4f, 1);
+    Engine::GetJsonBool(object, "hints", hud.Hints);
+    Engine::GetJsonBool(object, "hitMarkers", hud.HitMarkers);
+    Engine::GetJsonBool(object, "damageNumbers", hud.DamageNumbers);
+    if (const std::string* name = Text(object, "palette")) hud.Palette = ParseHudPalette(*name).value_or(0);
+    Engine::GetJsonBool(object, "diegetic", hud.Diegetic);
+    ReadChoice(object, "reticle", hud.Reticle);
+}
+
+void ReadAccessibility(const JsonValue& object, AccessibilityOptions& options) {
+    Engine::GetJsonBool(object, "flashReduction", options.FlashReduction);
+    Engine::GetJsonBool(object, "holdBrace", options.HoldBrace);
+    Engine::GetJsonBool(object, "holdCrouch", options.HoldCrouch);
+    Engine::GetJsonBool(object, "holdZoom", options.HoldZoom);
+    ReadChoice(object, "textSize", options.TextSize);
+    Engine::GetJsonBool(object, "subtitles", options.Subtitles);
+}
+
+void ReadGameplay(const JsonValue& object, GameplayOptions& gameplay) {
+    if (const std::string* name = Text(object, "difficulty")) gameplay.Difficulty = ParseDifficulty(*name).value_or(1);
+    Engine::GetJsonBool(object, "aimAssist", gameplay.AimAssist);
+    Engine::GetJsonBool(object, "autoReload", gameplay.AutoReload);
+    ReadChoice(object, "fireOnlyWhenLocked", gameplay.FireOnlyWhenLocked);
+    Engine::GetJsonBool(object, "tutorialHints", gameplay.TutorialHints);
+    if (const std::string* name = Text(object, "missionStart"))
+        gameplay.MissionStart = ParseMissionStart(*name).value_or(0);
+}
+
+void ReadOptions(const JsonValue& object, PlayerOptions& options) {
+    std::string error;
+    if (!Engine::CheckJsonVersion(object, "the options block of the settings", kOptionsVersion, &error).Ok)
+        return Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game,
+                           "Settings: {}: the Camera, HUD, Accessibility and Gameplay options are at their defaults",
+                           error);
+    ReadCamera(Section(object, "camera"), options.Camera);
+    ReadHud(Section(object, "hud"), options.Hud);
+    ReadAccessibility(Section(object, "accessibility"), options.Accessibility);
+    ReadGameplay(Section(object, "gameplay"), options.Gameplay);
+}
+
+JsonValue WriteCamera(const CameraOptions& camera) {
+    JsonValue object = JsonValue::MakeObject();
+    for (const CameraOverride& entry : kOverrides)
+        if (const std::optional<float>& value = camera.*entry.Option) Engine::SetJsonFloat(object, entry.Key, *value);
+    object.Set("freeLook", camera.FreeLook);
+    object.Set("padFreeLook", camera.PadFreeLook);
+    object.Set("lensEffects", camera.LensEffects);
+    object.Set("idleOrbit", camera.IdleOrbit);
+    object.Set("invertMouse", camera.InvertMouse);
+    object.Set("invertPad", camera.InvertPad);
+    Engine::SetJsonFloat(object, "mouseSensitivity", camera.MouseSensitivity);
+    Engine::SetJsonFloat(object, "padSensitivity", camera.PadSensitivity);
+    Engine::SetJsonFloat(object, "padDeadZone", camera.PadDeadZone);
+    return object;
+}
+
+JsonValue WriteHud(const HudOptions& hud) {
+    JsonValue object = JsonValue::MakeObject();
+    Engine::SetJsonFloat(object, "scale", hud.Scale);
+    Engine::SetJsonFloat(object, "opacity", hud.Opacity);
+    object.Set("hints", hud.Hints);
+    object.Set("hitMarkers", hud.HitMarkers);
+    object.Set("damageNumbers", hud.DamageNumbers);
+    object.Set("palette", HudPaletteName(hud.Palette));
+    object.Set("diegetic", hud.Diegetic);
+    object.Set("reticle", hud.Reticle);
+    return object;
+}
+
+JsonValue WriteOptions(const PlayerOptions& options) {
+    JsonValue accessibility = JsonValue::MakeObject();
+    accessibility.Set("flashReduction", options.Accessibility.FlashReduction);
+    accessibility.Set("holdBrace", options.Accessibility.HoldBrace);
+    accessibility.Set("holdCrouch", options.Accessibility.HoldCrouch);
+    accessibility.Set("holdZoom", options.Accessibility.HoldZoom);
+    accessibility.Set("textSize", options.Accessibility.TextSize);
+    accessibility.Set("subtitles", options.Accessibility.Subtitles);
+
+    JsonValue gameplay = JsonValue::MakeObject();
+    gameplay.Set("difficulty", DifficultyName(options.Gameplay.Difficulty));
+    gameplay.Set("aimAssist", options.Gameplay.AimAssist);
+    gameplay.Set("autoReload", options.Gameplay.AutoReload);
+    gameplay.Set("fireOnlyWhenLocked", options.Gameplay.FireOnlyWhenLocked);
+    gameplay.Set("tutorialHints", options.Gameplay.TutorialHints);
+    gameplay.Set("missionStart", MissionStartName(options.Gameplay.MissionStart));
+
+    JsonValue object = JsonValue::MakeObject();
+    object.Set("version", kOptionsVersion);
+    object.Set("camera", WriteCamera(options.Camera));
+    object.Set("hud", WriteHud(options.Hud));
+    object.Set("accessibility", std::move(accessibility));
+    object.Set("gameplay", std::move(gameplay));
+    return object;
+}
+
+} // namespace
+
+void ReadGameSettings(const JsonValue& root, GameSettings& settings) {
+    const JsonValue& game = Section(root, "game");
+    ReadCameraShake(root, settings.CameraShake); // where older files keep it
+    ReadCameraShake(game, settings.CameraShake);
+    Engine::GetJsonBool(game, "skipIntros", settings.SkipIntros);
+    if (const std::string* profile = Text(game, "controlProfile"); profile && !profile->empty())
+        settings.ControlProfile = *profile;
+    Engine::GetJsonBool(Section(root, "controls"), "classicUnlocked", settings.ClassicUnlocked);
+    if (const JsonValue* tier = Section(root, "ai").Find("tier"))
+        settings.Ai = ParseAiTier(tier->AsString()).value_or(AiTier::Auto);
+    if (const JsonValue* render = root.Find("render")) settings.Render.FromJson(*render);
+    if (const JsonValue* graphics = root.Find("graphics"))
+        Engine::GraphicsSettingsFromJson(*graphics, settings.Graphics);
+    ReadHangar(Section(root, "hangar"), settings.Hangar);
+    if (const JsonValue* options = root.Find("options"); options && options->IsObject())
+        ReadOptions(*options, settings.Options);
+}
+
+void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,
+                       const Engine::RenderOptions& render, JsonValue& root) {
+    JsonValue game = JsonValue::MakeObject();
+    Engine::SetJsonFloat(game, "cameraShake", settings.CameraShake);
+    game.Set("skipIntros", settings.SkipIntros);
+    game.Set("controlProfile", settings.ControlProfile);
+    JsonValue controls = JsonValue::MakeObject();
+    controls.Set("classicUnlocked", settings.ClassicUnlocked);
+    JsonValue ai = JsonValue::MakeObject();
+    ai.Set("tier", AiTierName(static_cast<int>(settings.Ai)));
+
+    root.Set("game", std::move(game));
+    root.Set("controls", std::move(controls));
+    root.Set("ai", std::move(ai));
+    root.Set("graphics", Engine::GraphicsSettingsToJson(graphics));
+    root.Set("render", render.ToJson());
+    root.Set("hangar", WriteHangar(settings.Hangar));
+    root.Set("options", WriteOptions(settings.Options));
+}
+
+CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base) {
+    for (const CameraOverride& entry : kOverrides)
+        if (const std::optional<float>& value = options.*entry.Option; value && std::isfinite(*value))
+            base.*entry.Target = std::clamp(*value, entry.Min, entry.Max);
+    return base;
+}
+
+std::string_view AiTierName(int tier) {
+    return kAiTiers[static_cast<std::size_t>(tier < 0 ? 4 : std::min(tier, 4))];
+}
+
+std::optional<AiTier> ParseAiTier(std::string_view name) {
+    return Engine::FindName<AiTier>(kAiTiers, name);
+}
+
+std::string_view DifficultyName(int difficulty) {
+    return kDifficulties[static_cast<std::size_t>(std::clamp(difficulty, 0, 2))];
+}
+
+std::optional<int> ParseDifficulty(std::string_view name) {
+    return Engine::FindName<int>(kDifficulties, name);
+}
+
+float TextSizeScale(int textSize) {
+    constexpr float kScales[] = {0.85f, 1, 1.2f};
+    return kScales[std::clamp(textSize, 0, 2)];
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Controls/CameraTuning.h"
+#include "Controls/GameSettings.h"
+#include "Core/Json.h"
+
+#include <optional>
+#include <string_view>
+
+// The game's sections of the settings file.
+
+/// Takes what the document holds; the rest of the record stays as it is.
+void ReadGameSettings(const Engine::JsonValue& root, GameSettings& settings);
+/// Writes the sections. Graphics and render options are handed in apart: a run may play with others than it saves.
+void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,
+                       const Engine::RenderOptions& render, Engine::JsonValue& root);
+
+/// Lays the player's choices over a camera tuning, each within its limits.
+CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base);
+
+/// "auto", "off", "low", "medium" or "high".
+std::string_view AiTierName(int tier);
+std::optional<AiTier> ParseAiTier(std::string_view name);
+/// "easy", "normal" or "hard".
+std::string_view DifficultyName(int difficulty);
+std::optional<int> ParseDifficulty(std::string_view name);
+/// 0.85, 1 or 1.2.
+float TextSizeScale(int textSize);

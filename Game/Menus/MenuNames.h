@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+// The names by which files and the command line call the pages of the menus.
+
+/// The options page of a name in any letter case, such as "audio"; -1 when there is none.
+int ParseOptionsTab(std::string_view name);
+/// The hangar page of a name in any letter case, such as "loadout"; -1 when there is none.
+int ParseHangarTab(std::string_view name);
+/// 0 "xbox", 1 "playstation", 2 "generic", in any letter case.
+std::optional<int> ParsePadStyle(std::string_view text);
+
+/// How the hangar's camera stands about the mech. Angles are degrees.
+struct HangarView {
+    float Yaw = 0;
+    float Pitch = 0;
+    float Zoom = 1;
+
+    bool operator==(const HangarView&) const = default;
+};
+/// Within the turntable's limits.
+HangarView ClampHangarView(HangarView view);
