@@ -225,6 +225,9 @@ void CommandProcessor::Run(Command::Op op, const std::byte* record) {
 
     case Op::BeginQuery: {
         const auto query = Read<Command::BeginQuery>(record);
+        // Draws that still count for the same query have to be done with it.
+        if (query.Heap->Batches[query.Index] == m_Rasterizer.GetBatch()) m_Rasterizer.Flush();
+        query.Heap->Batches[query.Index] = m_Rasterizer.GetBatch();
         m_SampleCounter = &query.Heap->Results[query.Index];
         *m_SampleCounter = 0;
         break;

@@ -178,7 +178,7 @@ void CommandProcessor::Dispatch(const Command::Dispatch& dispatch) {
     const auto run = m_Pipeline->Compute.Code->Group;
     const UINT64 groups = UINT64(dispatch.X) * dispatch.Y * dispatch.Z;
     // A worker takes neighbouring groups, so that they share their texels.
-    const UINT grain = UINT(std::clamp<UINT64>(groups / (m_Device.GetWorkers().GetWorkerCount() * 8), 1, 64));
+    const UINT grain = UINT(std::clamp<UINT64>(groups / (m_Device.GetWorkers().GetWorkerCount() * 16), 1, 32));
     m_Device.GetWorkers().Run(UINT(groups), grain, [&](UINT i, unsigned) {
         run(context, i % dispatch.X, i / dispatch.X % dispatch.Y, i / dispatch.X / dispatch.Y);
     });

@@ -11,7 +11,6 @@ namespace {
 
 constexpr UINT kMaxTriangles = 256;
 constexpr UINT kMaxVertices = kMaxTriangles * 3 + 8; ///< whole groups of eight
-constexpr UINT kMaxInputs = 64;
 constexpr float kLeastW = 1e-6f;
 
 /// On which sides of the view a vertex lies outside. A triangle with all vertices outside one side is invisible.
@@ -141,7 +140,7 @@ private:
     }
 
     void ShadeVertices(UINT instance) {
-        alignas(32) Float8 inputs[kMaxInputs];
+        alignas(32) Float8 inputs[kMaxStageSlots];
         Platform::Shaders::VertexInput input;
         input.Inputs = inputs;
         input.InstanceId = instance;

@@ -24,6 +24,7 @@ public:
     static MemoryBlock Allocate(UINT64 size);
 
     std::byte* GetData() const { return m_Data; }
+    /// The bytes asked for, rounded up to 64 KiB.
     UINT64 GetSize() const { return m_Size; }
 
 private:

@@ -36,6 +36,7 @@ std::string BoundProgram::Bind(const D3D12_SHADER_BYTECODE& bytecode, Stage stag
     if (!Code) Code = Platform::Shaders::Load(bytes);
     if (!Code) return "the bytecode is no shader of this device";
     if (Code->Kind != stage) return "the bytecode is a shader of another stage";
+    if (Code->InputSlots > kMaxStageSlots) return "the shader has more than 32 input registers";
 
     const auto visibility = stage == Stage::Vertex  ? D3D12_SHADER_VISIBILITY_VERTEX
                             : stage == Stage::Pixel ? D3D12_SHADER_VISIBILITY_PIXEL

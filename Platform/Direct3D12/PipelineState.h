@@ -9,6 +9,9 @@ namespace SoftwareDevice {
 
 using Platform::Shaders::Program;
 
+/// Components that a stage takes in at most: 32 registers.
+inline constexpr UINT kMaxStageSlots = 128;
+
 /// One compiled shader with the places that its registers read from.
 struct BoundProgram {
     struct Entry {

@@ -10,7 +10,8 @@ public:
     QueryHeap(Device* device, const D3D12_QUERY_HEAP_DESC& description)
         : DeviceChild(device, D3D12_DRED_ALLOCATION_TYPE_QUERY_HEAP),
           m_Type(description.Type),
-          Results(description.Count) {}
+          Results(description.Count),
+          Batches(description.Count) {}
 
     bool IsTimestamps() const { return m_Type == D3D12_QUERY_HEAP_TYPE_TIMESTAMP; }
 
@@ -25,6 +26,7 @@ private:
 
 public:
     std::vector<std::atomic<UINT64>> Results;
+    std::vector<UINT64> Batches; ///< the batch of draws in which each query began last
 };
 
 /// What one indirect command does, checked against its root signature.

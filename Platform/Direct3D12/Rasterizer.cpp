@@ -126,6 +126,7 @@ void Rasterizer::DrawChunks() {
     m_Clears.erase(m_Clears.begin(), others);
     m_Chunks.clear();
     m_Triangles = 0;
+    ++m_Batch;
     for (const auto& scratch : m_Scratch) GetArena(*scratch).Reset();
 }
 

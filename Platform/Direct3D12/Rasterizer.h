@@ -101,6 +101,9 @@ public:
     void SetTargets(const TargetSet& targets);
     const TargetSet& GetTargets() const { return m_Targets; }
 
+    /// Counts up whenever what was added has been drawn.
+    UINT64 GetBatch() const { return m_Batch; }
+
     /// Takes a clear of a whole view. If draws to the view follow, each tile is cleared just before it is drawn, while
     /// it is in the cache anyway.
     void Clear(const TargetView& view, const UINT bits[4]);
@@ -119,7 +122,7 @@ private:
     std::vector<PendingClear> m_Clears;
     std::vector<Chunk> m_Chunks;
     std::vector<TileRect> m_Rects; ///< the chunks' tiles once more: every tile looks through all of them
-    UINT64 m_Triangles = 0;
+    UINT64 m_Triangles = 0, m_Batch = 1;
     std::vector<std::shared_ptr<GeometryScratch>> m_Scratch; ///< one a worker
 };
 

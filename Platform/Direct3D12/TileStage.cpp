@@ -12,7 +12,6 @@ using Platform::Shaders::PixelOutput;
 
 namespace {
 
-constexpr UINT kMaxSlots = 128;
 constexpr int kBlock = 8; ///< pixels a side of the blocks that are rejected whole
 
 const Int8 kLaneX = {0, 1, 2, 3, 0, 1, 2, 3};
@@ -331,7 +330,7 @@ private:
     /// Prepares the triangle's attributes for interpolation, once its first pixel is known to be visible.
     void MakePlanes() {
         const Triangle& t = *m_Triangle;
-        const UINT count = std::min(UINT(m_Pipeline->Attributes.size()), kMaxSlots);
+        const UINT count = UINT(m_Pipeline->Attributes.size());
         for (UINT i = 0; i < count; ++i) {
             const float origin = t.Rows[0][i];
             m_Planes[i] = {origin, t.Rows[1][i] - origin, t.Rows[2][i] - origin};
@@ -365,7 +364,7 @@ private:
     const Triangle* m_Triangle = nullptr;
     Edge m_Edges[3];
     bool m_HasPlanes = false;
-    AttributePlane m_Planes[kMaxSlots];
+    AttributePlane m_Planes[kMaxStageSlots];
     PixelInput m_Input;
     PixelOutput m_Output;
 
