@@ -56,7 +56,8 @@ public:
 
 private:
     static constexpr int kBins = 16;
-    static constexpr int kMaxClevernessDepth = 12; ///< Below it parts are halved, which ends after 10 more levels.
+    static constexpr std::uint32_t kSmall = 4096;
+    static constexpr int kMaxClevernessDepth = 12; ///< Cuts that come below halve their part, so 10 more levels do.
 
     struct Item {
         Bounds Box;
@@ -79,16 +80,24 @@ private:
     }
 
     std::int32_t BuildNode(const Part& whole, int depth) {
+        // Small parts are cut so that everything below them is full.
+        const bool isSmall = whole.Count() <= kSmall || depth >= kMaxClevernessDepth;
+        std::uint32_t childSize = kWidth;
+        while (isSmall && childSize * kWidth < whole.Count()) childSize *= kWidth;
+
         Part parts[kWidth] = {whole};
         int count = 1;
         while (count < kWidth) {
             int largest = -1;
-            for (int i = 0; i < count; ++i)
-                if (parts[i].Count() > kWidth && (largest < 0 || Area(parts[i].Box) > Area(parts[largest].Box)))
-                    largest = i;
+            float largestArea = -1;
+            for (int i = 0; i < count; ++i) {
+                if (parts[i].Count() <= childSize || Area(parts[i].Box) <= largestArea) continue;
+                largest = i;
+                largestArea = Area(parts[i].Box);
+            }
             if (largest < 0) break;
             const Part part = parts[largest];
-            const std::uint32_t middle = Split(part, depth);
+            const std::uint32_t middle = isSmall ? SplitEvenly(part, childSize) : SplitCleverly(part);
             parts[largest] = MakePart(part.First, middle);
             parts[count++] = MakePart(middle, part.Last);
         }
@@ -128,25 +137,38 @@ private:
         return static_cast<std::int32_t>(m_Mesh.m_Leaves.size()) - 1;
     }
 
-    /// Reorders the part's items and returns where its second half begins.
-    std::uint32_t Split(const Part& part, int depth) {
+    static int WidestAxis(const Part& part) {
         const XMFLOAT3 extent = part.Middles.Max - part.Middles.Min;
-        const int axis = extent.x >= extent.y && extent.x >= extent.z ? 0 : extent.y < extent.z ? 2 : 1;
-        const auto begin = m_Items.begin() + part.First, end = m_Items.begin() + part.Last;
-        if (depth < kMaxClevernessDepth && At(extent, axis) > 0) {
-            const float start = At(part.Middles.Min, axis), scale = kBins * 0.9999f / At(extent, axis);
-            const auto binOf = [&](const Item& item) {
-                return std::clamp(static_cast<int>((At(item.Middle, axis) - start) * scale), 0, kBins - 1);
-            };
-            if (const int bin = FindCheapestBin(part, binOf); bin > 0) {
-                const auto middle = std::partition(begin, end, [&](const Item& item) { return binOf(item) < bin; });
-                return static_cast<std::uint32_t>(middle - m_Items.begin());
-            }
-        }
-        const auto middle = begin + (end - begin) / 2;
-        std::nth_element(begin, middle, end,
-                         [axis](const Item& a, const Item& b) { return At(a.Middle, axis) < At(b.Middle, axis); });
-        return static_cast<std::uint32_t>(middle - m_Items.begin());
+        return extent.x >= extent.y && extent.x >= extent.z ? 0 : extent.y < extent.z ? 2 : 1;
+    }
+
+    /// Both reorder the part's items and return where its second half begins. This one leaves a multiple of the unit in
+    /// the first half.
+    std::uint32_t SplitEvenly(const Part& part, std::uint32_t unit) {
+        const std::uint32_t units = (part.Count() + unit - 1) / unit;
+        const std::uint32_t middle = part.First + units / 2 * unit;
+        const auto begin = m_Items.begin();
+        std::nth_element(begin + part.First, begin + middle, begin + part.Last,
+                         [axis = WidestAxis(part)](const Item& a, const Item& b) {
+                             return At(a.Middle, axis) < At(b.Middle, axis);
+                         });
+        return middle;
+    }
+
+    /// This one cuts where a ray is least likely to meet both halves.
+    std::uint32_t SplitCleverly(const Part& part) {
+        const int axis = WidestAxis(part);
+        const float start = At(part.Middles.Min, axis), extent = At(part.Middles.Max, axis) - start;
+        const auto binOf = [&](const Item& item) {
+            return std::clamp(static_cast<int>((At(item.Middle, axis) - start) * (kBins * 0.9999f / extent)), 0,
+                              kBins - 1);
+        };
+        const int bin = extent > 0 ? FindCheapestBin(part, binOf) : 0;
+        if (bin == 0) return SplitEvenly(part, kWidth);
+        const auto begin = m_Items.begin();
+        const auto middle =
+            std::partition(begin + part.First, begin + part.Last, [&](const Item& item) { return binOf(item) < bin; });
+        return static_cast<std::uint32_t>(middle - begin);
     }
 
     /// The bin before which a cut leaves the least area times triangles; 0 when there is none.
@@ -253,7 +275,8 @@ int TriangleMesh::PushChildren(const Node& node, const BoxSweep& sweep, float ma
     return count;
 }
 
-bool TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance, RayHit& hit) const {
+[[gnu::flatten]] bool TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance,
+                                            RayHit& hit) const {
     const auto load = [](const float(&v)[3][kWidth]) {
         return Lanes3{Lanes::Load(v[0]), Lanes::Load(v[1]), Lanes::Load(v[2])};
     };
