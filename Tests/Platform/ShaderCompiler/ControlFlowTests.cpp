@@ -96,7 +96,7 @@ BOTH_WAYS(
                     b--;
                 } while (b % 4 != 0);
             }
-        } while (b < 60 && a != 8);
+        } while (b < 60 && b > -60 && a != 8);
         return a * 1000 + b;
     })
 
