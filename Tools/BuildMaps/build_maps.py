@@ -14,8 +14,8 @@ from scene import Scene
 
 MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
 
-CONCRETE = (0.44, 0.43, 0.4)
-PLASTER = (0.55, 0.48, 0.36)
+CONCRETE = (0.27, 0.26, 0.235)
+PLASTER = (0.42, 0.35, 0.25)
 BRICK = (0.36, 0.17, 0.11)
 STEEL = (0.3, 0.34, 0.36)
 OLIVE = (0.2, 0.23, 0.11)
@@ -33,7 +33,8 @@ def proving_ground():
     """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it."""
     scene = Scene(seed=4)
     line = -600  # z of the firing line
-    scene.ground(1400, (0.3, 0.26, 0.17))
+    scene.ground(1400, (0.215, 0.17, 0.1))
+    scene.blotches(130, 690, (0.19, 0.165, 0.085))
     scene.place("Mech Spawn", 0, line)
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, line - 12)
@@ -48,7 +49,7 @@ def proving_ground():
     dummy(scene, "Target dummy 600 m", -38, line + 600)
     dummy(scene, "Target dummy (rotating) 600 m", 70, line + 600)
     dummy(scene, "Target dummy (moving) 600 m", -92, line + 600, 90, 60)
-    dummy(scene, "Target dummy 1200 m", -62, line + 1200)
+    dummy(scene, "Target dummy 1200 m", -71, line + 1200)
     dummy(scene, "Target dummy (rotating) 1200 m", 100, line + 1200)
     dummy(scene, "Target dummy (moving) 1200 m", -104, line + 1200, 90, 40)
 
@@ -115,8 +116,9 @@ def proving_ground():
     scene.pad("Track", -185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
     scene.pad("Track", 185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
 
-    scene.rocks(150, 0, 660, lambda x, z: abs(x) < 28 or (abs(x) < 80 and z < -380) or
-                (abs(x) < 150 and -240 < z < -100))
+    clear = lambda x, z: abs(x) < 12 or (abs(x) < 50 and z < -520) or (90 < abs(x) < 150 and -240 < z < -100)
+    scene.rocks(110, 660, clear)
+    scene.shrubs(260, 660, clear)
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
@@ -129,7 +131,8 @@ def test_ground():
     """The yard of a motor works: close quarters around the start, open ground and a few walls before it."""
     scene = Scene(seed=9)
     start = -150  # z of the spawn
-    scene.ground(900, (0.27, 0.26, 0.23))
+    scene.ground(900, (0.19, 0.175, 0.14))
+    scene.blotches(80, 440, (0.165, 0.16, 0.11))
     scene.place("Mech Spawn", 0, start)
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, start - 12)
@@ -177,8 +180,10 @@ def test_ground():
               reflectivity=0.15)
     scene.pad("Ground: sand (pit)", 170, start + 120, 80, 110, (0.6, 0.48, 0.29), height=0.14)
     scene.pad("Debris field", 150, start + 270, 60, 50, (0.3, 0.29, 0.28), height=0.16)
-    scene.pad("Road", 0, start - 150, 9, 300 - 84, (0.16, 0.16, 0.16), height=0.14)
-    scene.rocks(90, 0, 420, lambda x, z: abs(x) < 110 and -240 < z < 230)
+    scene.pad("Road", 0, start + 200, 9, 340, (0.12, 0.12, 0.12), height=0.14)
+    clear = lambda x, z: abs(x) < 80 and -240 < z < -110
+    scene.rocks(60, 420, clear)
+    scene.shrubs(150, 420, clear)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
     scene.hills(620, 26, 120, (0.27, 0.25, 0.2))

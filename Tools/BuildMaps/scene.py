@@ -88,7 +88,7 @@ class Scene:
             self.part(wall, "Basket seam", (along, 0, 0), (0.12, size[1] - 0.05, size[2] + 0.12), shade(earth, 0.7))
         return wall
 
-    def cover(self, name, x, z, size, color=(0.44, 0.43, 0.4)):
+    def cover(self, name, x, z, size, color=(0.27, 0.26, 0.235)):
         """A concrete block with a foot and a warning edge, tall enough to hide a mech's legs."""
         block = self.solid(name, x, z, size, color)
         self.part(block, "Foot", (0, 0, 0), (size[0] + 0.8, 0.7, size[2] + 0.8), shade(color, 0.8))
@@ -152,7 +152,7 @@ class Scene:
     # ---- Ground ----
 
     def ground(self, size, color):
-        self.place("Ground", 0, 0, (size, 1, size), mesh=surface(color, "plane", gridPattern=True))
+        self.place("Ground", 0, 0, (size, 1, size), mesh=surface(color, "plane"))
         self.decor("Land beyond", 0, 0, (size * 4, 1, size * 4), shade(color, 0.92), bottom=-1.7, mesh="plane",
                    castsShadows=False)
 
@@ -160,18 +160,37 @@ class Scene:
         """A flat patch of ground; its name may give it a surface."""
         return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
 
-    def rocks(self, count, inner, outer, keep_clear, color=(0.33, 0.29, 0.23)):
+    def rocks(self, count, reach, keep_clear, color=(0.24, 0.2, 0.15)):
         """Low stones for mechs to walk over, none where keep_clear(x, z) holds."""
-        placed = 0
-        while placed < count:
-            x, z = (self.random.uniform(-outer, outer) for _ in range(2))
-            if max(abs(x), abs(z)) < inner or keep_clear(x, z):
+        for _ in range(count):
+            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            if keep_clear(x, z):
                 continue
             size = self.random.uniform(0.5, 1.5)
             self.decor("Rock", x, z, (size * self.random.uniform(1, 1.9), size, size * 1.3),
                        shade(color, self.random.uniform(0.75, 1.15)), bottom=-size * 0.45,
                        rotation=[self.random.uniform(-25, 25), self.random.uniform(0, 360), self.random.uniform(-25, 25)])
-            placed += 1
+
+    def blotches(self, count, reach, color, sizes=(10, 34)):
+        """Patches of grass and bare soil, which show how fast one walks. Turned squares make each roughly round."""
+        for k in range(count):
+            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            size, yaw = self.random.uniform(*sizes), self.random.uniform(0, 90)
+            tone = shade(color, self.random.uniform(0.78, 1.2))
+            for turn in (0, 30, 60):
+                self.place("Soil", x, z, (size, 1, size * 0.9), yaw=yaw + turn,
+                           mesh=surface(tone, "plane", castsShadows=False))["transform"]["position"][1] = 0.02 + k % 5 * 0.01
+
+    def shrubs(self, count, reach, keep_clear, color=(0.13, 0.14, 0.05)):
+        """Knee-high bushes for a mech to walk through."""
+        for _ in range(count):
+            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            if keep_clear(x, z):
+                continue
+            size = self.random.uniform(0.8, 1.9)
+            self.decor("Shrub", x, z, (size * 1.4, size, size * 1.2), shade(color, self.random.uniform(0.7, 1.3)),
+                       bottom=-0.2, rotation=[self.random.uniform(-20, 20), self.random.uniform(0, 360), 35],
+                       castsShadows=False)
 
     def hills(self, radius, count, height, color):
         """A ring of ridges around the map, flattened through their common parent."""
