@@ -1,0 +1,73 @@
+#include "Platform/System/Crash.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Process.h"
+#include "Platform/System/Processor.h"
+#include "Support/TemporaryFolder.h"
+
+#include <cerrno>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace Platform {
+namespace {
+
+TEST(Process, KnowsItselfAndWhoHasEnded) {
+    const std::filesystem::path executable = ExecutablePath();
+    EXPECT_TRUE(IsProcessRunning(ProcessId(), executable));
+    EXPECT_FALSE(IsProcessRunning(ProcessId(), "/bin/other"));
+    EXPECT_FALSE(IsProcessRunning(0, executable));
+
+    // A process that has ended but that nobody has asked for still has its number.
+    const pid_t child = fork();
+    if (child == 0) _exit(0);
+    siginfo_t ignored;
+    waitid(P_PID, static_cast<id_t>(child), &ignored, WEXITED | WNOWAIT);
+    EXPECT_FALSE(IsProcessRunning(static_cast<std::uint32_t>(child), executable));
+    waitpid(child, nullptr, 0);
+}
+
+TEST(ExclusiveFile, LetsOneWriterIn) {
+    const TemporaryFolder folder;
+    const std::filesystem::path path = folder.Write("file", "old contents");
+    ExclusiveFile first, second;
+    ASSERT_EQ(first.Create(path), 0);
+    EXPECT_EQ(second.Create(path), EWOULDBLOCK);
+    EXPECT_EQ(first.Write("new"), 0);
+    EXPECT_EQ(first.Rewrite(0, "N"), 0);
+    EXPECT_EQ(first.MoveTo(folder / "target"), 0);
+    EXPECT_EQ(TextOf(folder / "target"), "New");
+
+    // The name is free again, though the file that had it is still open.
+    EXPECT_EQ(second.Create(path), 0);
+    second.Discard();
+    EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST(MappedFile, OpensFilesOnly) {
+    const TemporaryFolder folder;
+    MappedFile file;
+    EXPECT_EQ(file.Open(folder), EISDIR);
+    EXPECT_EQ(file.Open(folder / "missing"), ENOENT);
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(file.Open(folder.Write("empty", "")), 0);
+    EXPECT_TRUE(file.IsOpen());
+    EXPECT_EQ(file.Size(), 0u);
+}
+
+TEST(Processor, CountsItsCores) {
+    int threads = 0;
+    for (const ProcessorCore& core : ListProcessorCores()) threads += core.Threads;
+    EXPECT_TRUE(threads == 0 || threads == LogicalProcessorCount());
+}
+
+TEST(Crash, NamesFunctionsInStacks) {
+    const auto function = reinterpret_cast<const char*>(&ExecutablePath);
+    EXPECT_TRUE(DescribeStackFrame(function + 1).ends_with("!Platform::ExecutablePath[abi:cxx11]()+0x1"))
+        << DescribeStackFrame(function + 1);
+    EXPECT_EQ(DescribeCodeAddress(reinterpret_cast<const void*>(16)), "0x10");
+    EXPECT_EQ(DescribeStackFrame(reinterpret_cast<const void*>(16)), "? 0x10");
+}
+
+} // namespace
+} // namespace Platform
