@@ -42,6 +42,10 @@ void FillRows(const PendingClear& clear, UINT left, UINT top, UINT right, UINT b
     const SIZE_T bytes = SIZE_T(right - left) * texel;
     for (UINT y = top; y < bottom; ++y) {
         std::byte* row = clear.View.Data + SIZE_T(y) * clear.View.RowPitch + SIZE_T(left) * texel;
+        // A tile's rows lie far apart, which no processor foresees.
+        constexpr UINT kAhead = 8;
+        for (SIZE_T i = 0; i < bytes && y + kAhead < bottom; i += 64)
+            __builtin_prefetch(row + kAhead * clear.View.RowPitch + i, 1);
         SIZE_T done = 0;
         for (; done + 64 <= bytes; done += 64) std::memcpy(row + done, clear.Pattern, 64);
         std::memcpy(row + done, clear.Pattern, bytes - done);

@@ -331,14 +331,33 @@ private:
     void MakePlanes() {
         const Triangle& t = *m_Triangle;
         const UINT count = UINT(m_Pipeline->Attributes.size());
-        for (UINT i = 0; i < count; ++i) {
-            const float origin = t.Rows[0][i];
-            m_Planes[i] = {origin, t.Rows[1][i] - origin, t.Rows[2][i] - origin};
+        for (UINT i = 0; i < count; i += 8) {
+            const __m256 origin = _mm256_load_ps(t.Rows[0] + i);
+            StorePlanes(m_Planes + i, origin, _mm256_sub_ps(_mm256_load_ps(t.Rows[1] + i), origin),
+                        _mm256_sub_ps(_mm256_load_ps(t.Rows[2] + i), origin));
         }
         m_Input.Attributes = m_Planes;
         m_Input.FrontFace = t.FrontFace;
         m_Input.PrimitiveId = t.Primitive;
         m_HasPlanes = true;
+    }
+
+    /// Eight of the floats that three vectors give when they take turns: the masks say where the second and third come
+    /// in.
+    template <int Second, int Third>
+    static __m256 Weave(__m256 a, __m256 b, __m256 c, __m256i places) {
+        const __m256 two =
+            _mm256_blend_ps(_mm256_permutevar8x32_ps(a, places), _mm256_permutevar8x32_ps(b, places), Second);
+        return _mm256_blend_ps(two, _mm256_permutevar8x32_ps(c, places), Third);
+    }
+    static void StorePlanes(AttributePlane* planes, __m256 origin, __m256 toVertex1, __m256 toVertex2) {
+        float* to = &planes->Origin;
+        _mm256_storeu_ps(to,
+                         Weave<0x92, 0x24>(origin, toVertex1, toVertex2, _mm256_setr_epi32(0, 0, 0, 1, 1, 1, 2, 2)));
+        _mm256_storeu_ps(to + 8,
+                         Weave<0x24, 0x49>(origin, toVertex1, toVertex2, _mm256_setr_epi32(2, 3, 3, 3, 4, 4, 4, 5)));
+        _mm256_storeu_ps(to + 16,
+                         Weave<0x49, 0x92>(origin, toVertex1, toVertex2, _mm256_setr_epi32(5, 5, 6, 6, 6, 7, 7, 7)));
     }
 
     const TargetSet& m_Targets;
