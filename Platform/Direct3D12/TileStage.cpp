@@ -25,7 +25,7 @@ struct Edge {
     Int8 At(INT x, INT y) const { return Splat(C + A * x + B * y) + kLaneX * A + kLaneY * B; }
 };
 
-/// How many pixels of a row of eight-pixel blocks etc. a target has in memory per texel.
+/// A target that the pixel shader writes.
 struct Surface {
     std::byte* Data = nullptr;
     UINT RowPitch = 0, TexelBytes = 0;
@@ -55,7 +55,10 @@ public:
 
     void Draw(const Chunk& chunk, const UINT16* first, const UINT16* last) {
         SetDraw(*chunk.Draw);
-        for (; first != last; ++first) DrawTriangle(chunk.Triangles[*first]);
+        if (m_DepthOnly)
+            for (; first != last; ++first) DrawTriangle<true>(chunk.Triangles[*first]);
+        else
+            for (; first != last; ++first) DrawTriangle<false>(chunk.Triangles[*first]);
         if (m_Samples) {
             m_Draw->SampleCounter->fetch_add(m_Samples, std::memory_order_relaxed);
             m_Samples = 0;
@@ -100,6 +103,7 @@ private:
 
     // ---- Coverage ----
 
+    template <bool DepthOnly>
     void DrawTriangle(const Triangle& t) {
         m_Triangle = &t;
         m_HasPlanes = false;
@@ -112,18 +116,10 @@ private:
         if (left > right || top > bottom) return;
 
         for (int i = 0; i < 3; ++i) m_Edges[i] = MakeEdge(t, i, i == 2 ? 0 : i + 1);
-        const bool small = right - left < 2 * kBlock && bottom - top < 2 * kBlock;
-        if (m_DepthOnly) {
-            if (small)
-                DrawBlocks<true>(left & ~3, top & ~1, right, bottom);
-            else
-                DrawLarge<true>(left, top, right, bottom);
-        } else {
-            if (small)
-                DrawBlocks<false>(left & ~3, top & ~1, right, bottom);
-            else
-                DrawLarge<false>(left, top, right, bottom);
-        }
+        if (right - left < 2 * kBlock && bottom - top < 2 * kBlock)
+            DrawBlocks<DepthOnly>(left & ~3, top & ~1, right, bottom);
+        else
+            DrawLarge<DepthOnly>(left, top, right, bottom);
     }
 
     Edge MakeEdge(const Triangle& t, int from, int to) const {
@@ -218,7 +214,7 @@ private:
         const float most = t.Depth + dx + dy + reach * (std::abs(t.DepthX) + std::abs(t.DepthY));
         // The margin covers the rounding of the depths that the pixels will get.
         const float margin = 1e-6f * (std::abs(t.Depth) + std::abs(dx) + std::abs(dy));
-        return std::min(most + margin, m_Draw->Viewport.MaxDepth) < least;
+        return std::clamp(most + margin, m_Draw->Viewport.MinDepth, m_Draw->Viewport.MaxDepth) < least;
     }
 
     Int8 Compare(Float8 depth, Float8 stored) const {
@@ -342,8 +338,7 @@ private:
         m_HasPlanes = true;
     }
 
-    /// Eight of the floats that three vectors give when they take turns: the masks say where the second and third come
-    /// in.
+    /// Eight floats of three vectors that take turns; the masks say where the second and the third come in.
     template <int Second, int Third>
     static __m256 Weave(__m256 a, __m256 b, __m256 c, __m256i places) {
         const __m256 two =
