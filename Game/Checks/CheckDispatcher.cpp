@@ -2,9 +2,50 @@
 
 #include "Core/Log.h"
 
-int RunAllChecks(std::span<const MechClass> /*classes*/, const CameraTuning& /*classicCamera*/, bool /*recordGolden*/) {
-    const int failures = 0;
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+/// One step of the run. Its number is its place: a suite that joins takes the place that is kept for it.
+struct CheckStep {
+    int Place;
+    int (*Run)(const CheckRun&); ///< Gives the number of failures; a step that only measures gives 0.
+};
+
+// 1 classes, 2 damage, weapons and heat, 3 power, 4 range, 5 collision, 6 HUD, 7 melee, 8 projectiles, 9 Warden, 10 AI,
+// 11 audio, 12 Paragon, 13 Cyclops, 14 cockpit, 15 cockpit files, 16 cameras, 17 camera damage, 18 pilot, 19 grips,
+// 20 pad layer, 21 cockpit actions, 22 lens, 23 feeds, 24 orbit, 25 Cyclops kit, 26 Cyclops feel, 27 Bulwark,
+// 28 hitboxes, 29 options, 30 hangar, 31 heat, 32 reactor, 33 front end, 34 boot, 35 controls, 36 Classic unlock,
+// 37 Kyrell controls, 38 Kyrell targeting, 39 Kyrell squad, 40 Kyrell missions, 41 mission start, 42 units, 43 courses,
+// 44 factions, 45 ground, 46 walker trial, 47 cost of the ground.
+const std::vector<CheckStep>& Steps() {
+    static const std::vector<CheckStep> s_Steps{};
+    return s_Steps;
+}
+
+} // namespace
+
+MechClass CheckRun::Medium() const {
+    const auto medium = std::ranges::find(Classes, "Medium", &MechClass::Name);
+    return medium != Classes.end() ? *medium : StandardClass("Medium");
+}
+
+MechClass CheckRun::MediumAs(std::string_view name) const {
+    MechClass mechClass = Medium();
+    mechClass.Name = name;
+    return mechClass;
+}
+
+int RunAllChecks(std::span<const MechClass> classes, const CameraTuning& classicCamera, bool recordGolden) {
+    const CheckRun run{classes, classicCamera, recordGolden};
+    int failures = 0;
+    for (const CheckStep& step : Steps()) failures += step.Run(run);
+
+    using enum Engine::LogLevel;
     if (failures == 0)
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Handling report: every class matches the spec");
+        Engine::Log(Info, Engine::LogCategory::Game, "Handling report: every class matches the spec");
+    else
+        Engine::Log(Error, Engine::LogCategory::Game, "Handling report: {} checks off the spec", failures);
     return failures;
 }
