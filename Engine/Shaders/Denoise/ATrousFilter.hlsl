@@ -12,8 +12,8 @@ Texture2D<uint> GlossyTiles : register(t6);
 RWTexture2D<float4> DiffuseResult : register(u0);
 RWTexture2D<float4> MirroredResult : register(u1);
 
-// How far luminance may differ before it counts as an edge: as far as the noise goes.
-float Tolerance(float2 moments) { return 4 * sqrt(max(0, moments.y - moments.x * moments.x)) + 0.02; }
+// How much a pixel's luminance varies from frame to frame.
+float Noise(float2 moments) { return sqrt(max(0, moments.y - moments.x * moments.x)); }
 
 [numthreads(16, 16, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
@@ -21,7 +21,11 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const int3 at = int3(thread.xy, 0);
     const float4 surface = NormalDepth.Load(at);
     const float4 diffuse = Diffuse.Load(at), mirrored = Mirrored.Load(at);
-    if (surface.w <= 0) {
+    const float lightNoise = Noise(DiffuseMoments.Load(at)), shineNoise = Noise(MirroredMoments.Load(at));
+
+    // Most of a picture has settled: only what still flickers is worth its neighbours. New pixels have no past to tell.
+    const bool settled = lightNoise < 0.004 && shineNoise < 0.004 && diffuse.w > 3;
+    if (surface.w <= 0 || settled) {
         DiffuseResult[thread.xy] = diffuse;
         MirroredResult[thread.xy] = mirrored;
         return;
@@ -30,8 +34,8 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const bool glossy = GlossyTiles.Load(int3(thread.xy / 16, 0)) != 0;
     const float roughness = saturate(Reflection.Load(at).w * 2);
     const float light = Luminance(diffuse.rgb), shine = Luminance(mirrored.rgb);
-    const float lightScale = 1 / Tolerance(DiffuseMoments.Load(at));
-    const float shineScale = 1 / Tolerance(MirroredMoments.Load(at));
+    // Luminance may differ as far as the noise goes before it counts as an edge.
+    const float lightScale = 1 / (4 * lightNoise + 0.02), shineScale = 1 / (4 * shineNoise + 0.02);
     float4 diffuseSum = float4(diffuse.rgb, 1), mirroredSum = float4(mirrored.rgb, 1);
     for (int y = -1; y <= 1; ++y) {
         for (int x = -1; x <= 1; ++x) {

@@ -10,6 +10,14 @@ constexpr const char* kFilterNames[] = {"Denoise: a-trous 1", "Denoise: a-trous 
 
 } // namespace
 
+/// Hard shadows and perfect mirrors come out clean: then there is nothing to filter.
+bool Renderer::Impl::NeedsDenoising() const {
+    const RayTracingSettings& rays = m_Settings.RayTracing;
+    const bool noisy = (rays.Shadows && rays.SoftShadows) || rays.AmbientOcclusion || rays.GlobalIllumination ||
+                       (rays.Reflections && rays.GlossyReflections);
+    return m_RayTracing && rays.Denoise && noisy;
+}
+
 /// Smooths what few rays a pixel leave noisy: over time first, then over ever wider neighbourhoods. Gives the targets
 /// that hold the light on the surfaces and the mirrored light.
 std::pair<Target, Target> Renderer::Impl::AddDenoisePasses(FrameContext& frame, bool reset) {

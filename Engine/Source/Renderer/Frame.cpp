@@ -119,7 +119,7 @@ void Renderer::Impl::KeepHistory(const SceneView& view, const FrameConstants& co
     m_PreviousRenderSize = m_RenderSize;
     m_PreviousCamera = view.CameraPosition;
     m_HasHistory = m_PreviousDepthValid = true;
-    m_HasDenoiseHistory = m_RayTracing && m_Settings.RayTracing.Denoise;
+    m_HasDenoiseHistory = NeedsDenoising();
     m_HasSsrHistory = constants.Ssr.Mode != 0;
 
     m_PreviousItems.resize(view.Items.size());

@@ -60,7 +60,7 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     if (m_RayTracing && m_Settings.RayTracing.Caustics && m_Settings.RayTracing.Refraction)
         AddCausticPasses(view, frame);
     Target irradiance = Target::Irradiance, reflection = Target::Reflection;
-    if (m_RayTracing && m_Settings.RayTracing.Denoise)
+    if (NeedsDenoising())
         std::tie(irradiance, reflection) = AddDenoisePasses(frame, m_View.HistoryReset || !m_HasDenoiseHistory);
     AddCompositePass(frame, irradiance, reflection);
     AddFinalPasses(frame);

@@ -284,6 +284,7 @@ private:
     void ReadCaustics(FrameContext& frame);
 
     // Denoise.cpp, PostProcess.cpp
+    bool NeedsDenoising() const;
     std::pair<Target, Target> AddDenoisePasses(FrameContext& frame, bool reset);
     void AddDenoisePass(FrameContext& frame, const char* name, ID3D12PipelineState* pipeline, bool reset,
                         std::vector<Target> reads, std::vector<Target> writes);
