@@ -93,7 +93,7 @@ std::vector<std::byte> CompileNative(const std::string& source, std::string& mes
     // No standard library: the code needs none, and linking and loading take a fraction of the time.
     const std::vector<std::string> arguments = {"g++",
                                                 "-std=c++20",
-                                                "-O2",
+                                                "-O3",
                                                 "-march=x86-64-v3",
                                                 "-ffp-contract=off",
                                                 "-fno-math-errno",
