@@ -66,6 +66,12 @@ void ReportCrash(const Platform::Crash& crash) {
     Logger::Get().DrainForCrash();
 }
 
+// The sanitizers would catch it first.
+[[gnu::no_sanitize("undefined", "address")]] void WriteNowhere() {
+    volatile int* volatile nowhere = nullptr;
+    *nowhere = 42;
+}
+
 } // namespace
 
 void InstallCrashHandler() {
@@ -144,11 +150,9 @@ void CrashOnPurpose(TestCrash crash) {
     Logger::Get().Flush();
     switch (crash) {
     case TestCrash::None:
-    case TestCrash::AccessViolation: {
-        volatile int* volatile nowhere = nullptr;
-        *nowhere = 42;
+    case TestCrash::AccessViolation:
+        WriteNowhere();
         break;
-    }
     case TestCrash::Terminate:
         std::terminate();
     case TestCrash::PureCall:

@@ -95,6 +95,9 @@ struct alignas(64) ThreadTotals {
     std::atomic<std::int64_t> Nanoseconds = 0;
     std::atomic<std::int32_t> Jobs = 0;
 
+    JobThreadStatistics Read() const {
+        return {Nanoseconds.load(std::memory_order_relaxed), Jobs.load(std::memory_order_relaxed)};
+    }
     void Add(std::int64_t nanoseconds, bool isAlone) {
         constexpr auto kOrder = std::memory_order_relaxed;
         if (isAlone) {
@@ -312,13 +315,12 @@ int JobSystem::CurrentThread() {
 
 JobThreadStatistics JobSystem::Statistics(int thread) {
     if (thread < 0 || thread >= s_System.Threads) return {};
-    // Jobs on threads outside the job system count for the starting thread.
-    JobThreadStatistics statistics;
-    for (const int index : {thread, thread == 0 ? s_System.Threads.load() : thread}) {
-        const ThreadTotals& totals = s_System.Totals[index];
-        statistics.Nanoseconds += totals.Nanoseconds.load(std::memory_order_relaxed);
-        statistics.Jobs += totals.Jobs.load(std::memory_order_relaxed);
-        if (thread != 0) break;
+    JobThreadStatistics statistics = s_System.Totals[thread].Read();
+    if (thread == 0) {
+        // Jobs on threads outside the job system count here.
+        const JobThreadStatistics others = s_System.Totals[s_System.Threads].Read();
+        statistics.Nanoseconds += others.Nanoseconds;
+        statistics.Jobs += others.Jobs;
     }
     return statistics;
 }

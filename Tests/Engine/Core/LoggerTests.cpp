@@ -112,6 +112,29 @@ TEST(LogNames, AreFoundInAnyCase) {
     EXPECT_EQ(ParseLogCategory("bogus"), std::nullopt);
 }
 
+// Runs in a process of its own, which has the options on its command line.
+TEST(LogOptions, DISABLED_OfThisProcess) {
+    LogOptions options;
+    ReadLogOptions(options);
+    EXPECT_EQ(options.DefaultLevel, LogLevel::Warn);
+    EXPECT_EQ(options.CategoryLevels[static_cast<int>(LogCategory::Physics)], LogLevel::Trace);
+    EXPECT_EQ(options.CategoryLevels[static_cast<int>(LogCategory::UI)], LogLevel::Error);
+    EXPECT_EQ(options.CategoryLevels[static_cast<int>(LogCategory::Game)], std::nullopt);
+    EXPECT_EQ(options.SessionsKept, 0);
+    EXPECT_EQ(options.MaximumTotalBytes, 2u << 20);
+    EXPECT_EQ(options.MaximumAgeDays, 0);
+}
+
+TEST(LogOptions, ComeFromTheCommandLine) {
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
+    EXPECT_EQ(std::system(("'" + program +
+                           "' --gtest_also_run_disabled_tests --gtest_filter=LogOptions.DISABLED_OfThisProcess"
+                           " --log-level=Warning --log-level=info --log=physics:trace,ui:error,bogus:info,game"
+                           " --log-keep=-3 --log-max-mb=2x --log-max-days=soon")
+                              .c_str()),
+              0);
+}
+
 TEST(CommandLine, SortsOutUnknownAndMergedArguments) {
     using Texts = std::vector<std::string>;
     const Texts arguments = {"--log=x",     "--log-levels", "--log-level=info", "--volume=1 --mute", "--volume,--mute",
