@@ -205,12 +205,14 @@ void CommandProcessor::Run(Command::Op op, const std::byte* record) {
             m_Checker->Use(*clear.View.Target, clear.View.Level, 1, clear.View.FirstSlice, clear.View.SliceCount,
                            clear.Depth ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_RENDER_TARGET,
                            "a clear");
-        if (clear.Rects == 0 && clear.View.SliceCount == 1) {
-            m_Rasterizer.Clear(clear.View, clear.Bits);
-            break;
+        const auto* rects = GetTail<Command::ClearTarget, D3D12_RECT>(record);
+        const D3D12_RECT whole = {0, 0, INT(clear.View.Width), INT(clear.View.Height)};
+        for (UINT slice = 0; slice < clear.View.SliceCount; ++slice) {
+            TargetView view = clear.View;
+            view.Data += slice * view.SlicePitch;
+            for (UINT i = 0; i < std::max(clear.Rects, 1u); ++i)
+                m_Rasterizer.Clear(view, clear.Rects ? rects[i] : whole, clear.Bits);
         }
-        m_Rasterizer.Flush();
-        SoftwareDevice::ClearTarget(clear, GetTail<Command::ClearTarget, D3D12_RECT>(record), workers);
         break;
     }
     case Op::ClearWritable: {

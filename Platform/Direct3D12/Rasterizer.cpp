@@ -26,36 +26,61 @@ void Rasterizer::SetTargets(const TargetSet& targets) {
     m_Targets = targets;
 }
 
-void Rasterizer::Clear(const TargetView& view, const UINT bits[4]) {
-    if (!m_Chunks.empty()) DrawChunks();
-    std::erase_if(m_Clears, [&](const PendingClear& clear) { return clear.View.Data == view.Data; });
-    PendingClear& clear = m_Clears.emplace_back();
-    clear.View = view;
+void Rasterizer::Clear(const TargetView& view, const RECT& rect, const UINT bits[4]) {
+    TargetClear clear = {view, {}, {}, {}};
+    clear.Rect = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, INT(view.Width)),
+                  std::min(rect.bottom, INT(view.Height))};
+    if (clear.Rect.left >= clear.Rect.right || clear.Rect.top >= clear.Rect.bottom) return;
     std::copy_n(bits, 4, clear.Bits);
-    const UINT bytes = GetFormatFacts(view.Format).Bytes;
     EncodeTexel(view.Format, bits, clear.Pattern);
+    const UINT bytes = GetFormatFacts(view.Format).Bytes;
     for (UINT i = bytes; i < sizeof(clear.Pattern); ++i) clear.Pattern[i] = clear.Pattern[i - bytes];
+    m_Clears.push_back(clear);
 }
 
-void FillRows(const PendingClear& clear, UINT left, UINT top, UINT right, UINT bottom) {
+bool Fill(const TargetClear& clear, const RECT& inside) {
+    const RECT rect = {std::max(clear.Rect.left, inside.left), std::max(clear.Rect.top, inside.top),
+                       std::min(clear.Rect.right, inside.right), std::min(clear.Rect.bottom, inside.bottom)};
+    if (rect.left >= rect.right || rect.top >= rect.bottom) return false;
     const UINT texel = GetFormatFacts(clear.View.Format).Bytes;
-    const SIZE_T bytes = SIZE_T(right - left) * texel;
-    for (UINT y = top; y < bottom; ++y) {
-        std::byte* row = clear.View.Data + SIZE_T(y) * clear.View.RowPitch + SIZE_T(left) * texel;
+    const SIZE_T bytes = SIZE_T(rect.right - rect.left) * texel;
+    for (INT y = rect.top; y < rect.bottom; ++y) {
+        std::byte* row = clear.View.Data + SIZE_T(y) * clear.View.RowPitch + SIZE_T(rect.left) * texel;
         // A tile's rows lie far apart, which no processor foresees.
-        constexpr UINT kAhead = 8;
-        for (SIZE_T i = 0; i < bytes && y + kAhead < bottom; i += 64)
-            __builtin_prefetch(row + kAhead * clear.View.RowPitch + i, 1);
+        constexpr INT kAhead = 8;
+        for (SIZE_T i = 0; i < bytes && y + kAhead < rect.bottom; i += 64)
+            __builtin_prefetch(row + SIZE_T(kAhead) * clear.View.RowPitch + i, 1);
         SIZE_T done = 0;
         for (; done + 64 <= bytes; done += 64) std::memcpy(row + done, clear.Pattern, 64);
         std::memcpy(row + done, clear.Pattern, bytes - done);
     }
+    return true;
+}
+
+void Rasterizer::TakeClears() {
+    const auto isTarget = [&](const TargetClear& clear) {
+        if (clear.View.Data == m_Targets.Depth.Data) return true;
+        for (UINT i = 0; i < m_Targets.Count; ++i)
+            if (clear.View.Data == m_Targets.Colours[i].Data) return true;
+        return false;
+    };
+    for (const TargetClear& clear : m_Clears) {
+        if (!isTarget(clear)) continue;
+        Chunk chunk;
+        chunk.Clear = &m_ClearsInLine.emplace_back(clear);
+        const auto last = [](INT end) { return UINT16((end + kTileSize - 1) >> kTileShift); };
+        chunk.Tiles = {UINT16(clear.Rect.left >> kTileShift), UINT16(clear.Rect.top >> kTileShift),
+                       last(clear.Rect.right), last(clear.Rect.bottom)};
+        m_Chunks.push_back(chunk);
+    }
+    std::erase_if(m_Clears, isTarget);
 }
 
 void Rasterizer::Add(const DrawCall& draw) {
     if (draw.Triangles == 0 || draw.Instances == 0 || draw.Clip.left >= draw.Clip.right ||
         draw.Clip.top >= draw.Clip.bottom)
         return;
+    if (!m_Clears.empty()) TakeClears();
     Chunk chunk;
     chunk.Draw = &draw;
     if (draw.Triangles >= kChunkTriangles) {
@@ -83,20 +108,23 @@ void Rasterizer::Add(const DrawCall& draw) {
 
 void Rasterizer::Flush() {
     if (!m_Chunks.empty()) DrawChunks();
-    for (const PendingClear& clear : m_Clears) {
+    for (const TargetClear& clear : m_Clears) {
         constexpr UINT kRows = 16;
-        m_Workers.Run((clear.View.Height + kRows - 1) / kRows, 4, [&](UINT i, unsigned) {
-            FillRows(clear, 0, i * kRows, clear.View.Width, std::min((i + 1) * kRows, clear.View.Height));
+        const UINT height = UINT(clear.Rect.bottom - clear.Rect.top);
+        m_Workers.Run((height + kRows - 1) / kRows, 4, [&](UINT i, unsigned) {
+            const INT top = clear.Rect.top + INT(i * kRows);
+            Fill(clear, {clear.Rect.left, top, clear.Rect.right, top + INT(kRows)});
         });
     }
     m_Clears.clear();
 }
 
 void Rasterizer::DrawChunks() {
-    m_Workers.Run(UINT(m_Chunks.size()), 1,
-                  [&](UINT i, unsigned worker) { PrepareChunk(m_Chunks[i], *m_Scratch[worker]); });
+    m_Workers.Run(UINT(m_Chunks.size()), 1, [&](UINT i, unsigned worker) {
+        if (m_Chunks[i].Draw) PrepareChunk(m_Chunks[i], *m_Scratch[worker]);
+    });
 
-    // Only tiles that some chunk touches are worth a look, unless all have to be cleared.
+    // Only tiles that some chunk touches are worth a look.
     std::erase_if(m_Chunks, [](const Chunk& chunk) { return chunk.Tiles.Left >= chunk.Tiles.Right; });
     UINT left = UINT(-1), top = UINT(-1), right = 0, bottom = 0;
     m_Rects.clear();
@@ -107,27 +135,14 @@ void Rasterizer::DrawChunks() {
         right = std::max<UINT>(right, chunk.Tiles.Right);
         bottom = std::max<UINT>(bottom, chunk.Tiles.Bottom);
     }
-    const auto isTarget = [&](const PendingClear& clear) {
-        if (clear.View.Data == m_Targets.Depth.Data) return true;
-        for (UINT i = 0; i < m_Targets.Count; ++i)
-            if (clear.View.Data == m_Targets.Colours[i].Data) return true;
-        return false;
-    };
-    const auto others = std::stable_partition(m_Clears.begin(), m_Clears.end(), isTarget);
-    const std::span clears(m_Clears.begin(), others);
-    for (const PendingClear& clear : clears) {
-        left = top = 0;
-        right = std::max(right, (clear.View.Width + kTileSize - 1) / kTileSize);
-        bottom = std::max(bottom, (clear.View.Height + kTileSize - 1) / kTileSize);
-    }
     if (left < right) {
         const UINT columns = right - left;
         m_Workers.Run(columns * (bottom - top), 1, [&](UINT i, unsigned) {
-            DrawTile(m_Targets, clears, m_Chunks, m_Rects, left + i % columns, top + i / columns);
+            DrawTile(m_Targets, m_Chunks, m_Rects, left + i % columns, top + i / columns);
         });
     }
 
-    m_Clears.erase(m_Clears.begin(), others);
+    m_ClearsInLine.clear();
     m_Chunks.clear();
     m_Triangles = 0;
     ++m_Batch;

@@ -5,8 +5,8 @@
 #include "Platform/Direct3D12/PipelineState.h"
 #include "Platform/Direct3D12/WorkerPool.h"
 
+#include <deque>
 #include <memory>
-#include <span>
 
 namespace SoftwareDevice {
 
@@ -61,9 +61,18 @@ struct TileRect {
     UINT16 Left = 0, Top = 0, Right = 0, Bottom = 0;
 };
 
+/// A rectangle of a target filled with one value.
+struct TargetClear {
+    TargetView View;
+    RECT Rect;
+    UINT Bits[4];
+    alignas(64) std::byte Pattern[64]; ///< texels in a row
+};
+
 /// A piece of a draw that one worker prepares, and what comes of it: triangles sorted into the tiles they touch.
 struct Chunk {
     const DrawCall* Draw = nullptr;
+    const TargetClear* Clear = nullptr; ///< in place of a draw
     UINT FirstInstance = 0, Instances = 0, FirstTriangle = 0, TriangleCount = 0;
 
     TileRect Tiles;
@@ -79,13 +88,6 @@ struct TargetSet {
     UINT Width = 0, Height = 0; ///< what all of them have
 
     bool operator==(const TargetSet&) const = default;
-};
-
-/// A whole view filled with one value, before anything is drawn to it.
-struct PendingClear {
-    TargetView View;
-    UINT Bits[4];
-    alignas(64) std::byte Pattern[64]; ///< texels in a row
 };
 
 struct GeometryScratch;
@@ -104,9 +106,9 @@ public:
     /// Counts up whenever what was added has been drawn.
     UINT64 GetBatch() const { return m_Batch; }
 
-    /// Takes a clear of a whole view. If draws to the view follow, each tile is cleared just before it is drawn, while
+    /// Takes a clear of a rectangle. If draws to the view follow, each tile is cleared just before it is drawn, while
     /// it is in the cache anyway.
-    void Clear(const TargetView& view, const UINT bits[4]);
+    void Clear(const TargetView& view, const RECT& rect, const UINT bits[4]);
 
     /// Takes a draw, to be drawn later together with its neighbours.
     void Add(const DrawCall& draw);
@@ -115,11 +117,14 @@ public:
     void Flush();
 
 private:
+    /// Puts the clears of the current targets in line with their draws.
+    void TakeClears();
     void DrawChunks();
 
     WorkerPool& m_Workers;
     TargetSet m_Targets;
-    std::vector<PendingClear> m_Clears;
+    std::vector<TargetClear> m_Clears;      ///< that no draw has followed yet
+    std::deque<TargetClear> m_ClearsInLine; ///< what chunks point to
     std::vector<Chunk> m_Chunks;
     std::vector<TileRect> m_Rects; ///< the chunks' tiles once more: every tile looks through all of them
     UINT64 m_Triangles = 0, m_Batch = 1;
@@ -132,10 +137,10 @@ std::shared_ptr<GeometryScratch> MakeGeometryScratch();
 Arena& GetArena(GeometryScratch& scratch);
 
 /// Draws one tile (TileStage.cpp).
-void DrawTile(const TargetSet& targets, std::span<const PendingClear> clears, const std::vector<Chunk>& chunks,
-              const std::vector<TileRect>& rects, UINT tileX, UINT tileY);
+void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
+              UINT tileX, UINT tileY);
 
-/// Fills a stretch of a target's rows.
-void FillRows(const PendingClear& clear, UINT left, UINT top, UINT right, UINT bottom);
+/// Fills the part of the clear that lies inside the rectangle; false when there is none.
+bool Fill(const TargetClear& clear, const RECT& inside);
 
 } // namespace SoftwareDevice

@@ -42,15 +42,14 @@ public:
         }
     }
 
-    void Clear(const PendingClear& clear) {
-        const UINT left = UINT(m_X), top = UINT(m_Y);
-        if (left >= clear.View.Width || top >= clear.View.Height) return;
-        FillRows(clear, left, top, std::min(left + kTileSize, clear.View.Width),
-                 std::min(top + kTileSize, clear.View.Height));
-        if (clear.View.Data == m_Depth) {
-            std::fill_n(m_LeastDepth, 64, std::bit_cast<float>(clear.Bits[0]));
-            m_Stale = 0;
-        }
+    void Clear(const TargetClear& clear) {
+        const RECT tile = {m_X, m_Y, m_X + kTileSize, m_Y + kTileSize};
+        if (!Fill(clear, tile) || clear.View.Data != m_Depth) return;
+        const bool whole = clear.Rect.left <= tile.left && clear.Rect.top <= tile.top &&
+                           clear.Rect.right >= std::min(tile.right, INT(clear.View.Width)) &&
+                           clear.Rect.bottom >= std::min(tile.bottom, INT(clear.View.Height));
+        std::fill_n(m_LeastDepth, 64, std::bit_cast<float>(clear.Bits[0]));
+        m_Stale = whole ? 0 : ~UINT64(0);
     }
 
     void Draw(const Chunk& chunk, const UINT16* first, const UINT16* last) {
@@ -389,14 +388,17 @@ private:
 
 } // namespace
 
-void DrawTile(const TargetSet& targets, std::span<const PendingClear> clears, const std::vector<Chunk>& chunks,
-              const std::vector<TileRect>& rects, UINT tileX, UINT tileY) {
+void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
+              UINT tileX, UINT tileY) {
     TileDrawer drawer(targets, tileX, tileY);
-    for (const PendingClear& clear : clears) drawer.Clear(clear);
     for (SIZE_T i = 0; i < rects.size(); ++i) {
         const TileRect& rect = rects[i];
         if (tileX < rect.Left || tileX >= rect.Right || tileY < rect.Top || tileY >= rect.Bottom) continue;
         const Chunk& chunk = chunks[i];
+        if (chunk.Clear) {
+            drawer.Clear(*chunk.Clear);
+            continue;
+        }
         const UINT tile = (tileY - rect.Top) * (rect.Right - rect.Left) + tileX - rect.Left;
         const UINT first = chunk.TileStarts[tile], last = chunk.TileStarts[tile + 1];
         if (first != last) drawer.Draw(chunk, chunk.TileTriangles + first, chunk.TileTriangles + last);

@@ -156,17 +156,6 @@ DXGI_FORMAT GetIntegerFormat(const FormatFacts& facts) {
 
 } // namespace
 
-void ClearTarget(const Command::ClearTarget& clear, const D3D12_RECT* rects, WorkerPool& workers) {
-    const TargetView& view = clear.View;
-    const D3D12_RECT whole = {0, 0, INT(view.Width), INT(view.Height)};
-    std::byte texel[16];
-    EncodeTexel(view.Format, clear.Bits, texel);
-    for (UINT slice = 0; slice < view.SliceCount; ++slice)
-        for (UINT i = 0; i < std::max(clear.Rects, 1u); ++i)
-            Fill(workers, view.Data + slice * view.SlicePitch, view.RowPitch, clear.Rects ? rects[i] : whole,
-                 view.Width, view.Height, texel, GetFormatFacts(view.Format).Bytes);
-}
-
 void ClearWritable(const Command::ClearWritable& clear, const D3D12_RECT* rects, WorkerPool& workers) {
     const ResourceView& view = clear.View;
     const auto format = DXGI_FORMAT(view.Format);

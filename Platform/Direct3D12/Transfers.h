@@ -11,7 +11,6 @@ void CopyWhole(const Resource& to, const Resource& from, WorkerPool& workers);
 void CopyBytes(std::byte* to, const std::byte* from, UINT64 bytes, WorkerPool& workers);
 
 /// Without rectangles the whole view is filled.
-void ClearTarget(const Command::ClearTarget& clear, const D3D12_RECT* rects, WorkerPool& workers);
 void ClearWritable(const Command::ClearWritable& clear, const D3D12_RECT* rects, WorkerPool& workers);
 
 } // namespace SoftwareDevice

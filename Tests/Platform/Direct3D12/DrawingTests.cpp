@@ -242,6 +242,25 @@ TEST_F(Drawing, CullsAndCutsAsTold) {
     }
 }
 
+// As shadow atlases are drawn: each part is cleared and filled on its own, one after the other.
+TEST_F(Drawing, ClearsPartsBetweenDraws) {
+    SetPipeline(Describe());
+    const auto colour = GetHandle(Targets), depth = GetHandle(Depths);
+    DrawRect(0, 0, 200, 100, 0.9f, {1, 0, 0, 1});
+    const D3D12_RECT parts[] = {{30, 10, 130, 70}, {180, 90, 300, 300}};
+    const float black[4] = {};
+    List->ClearRenderTargetView(colour, black, 2, parts);
+    List->ClearDepthStencilView(depth, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 1, parts);
+    DrawRect(0, 0, 100, 100, 0.5f, {0, 1, 0, 1});
+    const auto pixels = Finish();
+    EXPECT_EQ(At(pixels, 29, 10), kRed);
+    EXPECT_EQ(At(pixels, 30, 10), kGreen);
+    EXPECT_EQ(At(pixels, 99, 69), kGreen);
+    EXPECT_EQ(At(pixels, 100, 69), kBlack);
+    EXPECT_EQ(At(pixels, 99, 70), kRed);
+    EXPECT_EQ(At(pixels, 199, 99), kBlack);
+}
+
 TEST_F(Drawing, BlendsAndMasksColours) {
     auto d = Describe();
     d.DepthStencilState = {};
