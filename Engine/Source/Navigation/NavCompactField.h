@@ -53,8 +53,6 @@ public:
 
 private:
     void LinkSpans(const NavTileFrame& frame);
-    /// Lowers the span's distance to what its neighbour in a direction, and the one across the corner, allow.
-    void Relax(NavCompactSpan& span, std::uint32_t cell, int direction, int turn) const;
 
     int m_Size = 0;
     std::vector<std::uint32_t> m_First;

@@ -35,8 +35,9 @@ NavTileFrame::NavTileFrame(const NavMesh& mesh, std::uint32_t column, std::uint3
     HeightCells = Steps(std::ceil(settings.AgentHeight / CellHeight), 65535);
     WalkableCosine = std::cos(std::clamp(settings.MaxSlopeDegrees, 0.0f, 89.9f) * 0.017453292f);
 
-    const float border = static_cast<float>(BorderCells) * CellSize, width = static_cast<float>(TileSize) * CellSize,
-                x = mesh.TileOriginX(column), z = mesh.TileOriginZ(row);
+    const float border = static_cast<float>(BorderCells) * CellSize, width = static_cast<float>(TileSize) * CellSize;
+    const NavTile& tile = mesh.Tiles[row * mesh.TilesX + column];
+    const float x = tile.OriginX, z = tile.OriginZ;
     Box = {{x - border, BoundsMin.y, z - border}, {x + width + border, BoundsMax.y, z + width + border}};
 }
 

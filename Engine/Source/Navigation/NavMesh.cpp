@@ -40,24 +40,13 @@ void NavMesh::InitTileGrid(const NavMeshSettings& settings) {
     TilesZ = static_cast<std::uint32_t>(tilesZ);
     Tiles.clear();
     Tiles.resize(tilesX * tilesZ);
+    for (std::uint32_t row = 0, i = 0; row < TilesZ; ++row) {
+        for (std::uint32_t column = 0; column < TilesX; ++column, ++i) {
+            Tiles[i].OriginX = static_cast<float>(column) * tileWidth + Settings.BoundsMin.x;
+            Tiles[i].OriginZ = static_cast<float>(row) * tileWidth + Settings.BoundsMin.z;
+        }
+    }
     OffMeshLinks.clear();
-}
-
-float NavMesh::TileOriginX(std::uint32_t column) const {
-    return static_cast<float>(column) * (static_cast<float>(Settings.TileSize) * Settings.CellSize) +
-           Settings.BoundsMin.x;
-}
-
-float NavMesh::TileOriginZ(std::uint32_t row) const {
-    return static_cast<float>(row) * (static_cast<float>(Settings.TileSize) * Settings.CellSize) + Settings.BoundsMin.z;
-}
-
-NavMesh::Rect NavMesh::PolyRect(NavPolyRef ref) const {
-    const std::uint32_t tile = ref >> kNavPolyBits;
-    const NavPoly& poly = GetPoly(ref);
-    const float x = TileOriginX(tile % TilesX), z = TileOriginZ(tile / TilesX), cell = Settings.CellSize;
-    return {x + static_cast<float>(poly.MinX) * cell, z + static_cast<float>(poly.MinZ) * cell,
-            x + static_cast<float>(poly.MaxX) * cell, z + static_cast<float>(poly.MaxZ) * cell};
 }
 
 namespace {
@@ -251,7 +240,7 @@ void NavMesh::ConnectTile(std::uint32_t tileIndex) {
                                Neighbour{NavSide::MaxZ, NavSide::MinZ, row + 1 < TilesZ, tileIndex + TilesX}}) {
         if (!n.Exists || !Tiles[n.Tile].IsBuilt) continue;
         const bool alongZ = n.Side == NavSide::MinX || n.Side == NavSide::MaxX;
-        const float origin = alongZ ? TileOriginZ(row) : TileOriginX(column);
+        const float origin = alongZ ? tile.OriginZ : tile.OriginX;
         for (const SharedEdge& edge : MatchBorders(tile, n.Side, Tiles[n.Tile], n.Opposite))
             entries.push_back({edge.Poly,
                                {.Ref = n.Tile << kNavPolyBits | edge.Other,

@@ -66,6 +66,7 @@ struct NavTile {
     std::vector<NavLink> InternalLinks; ///< Between polygons of the tile, polygon by polygon.
     std::vector<NavLink> ExternalLinks; ///< To other tiles and through off-mesh links; see NavMesh::ConnectTile.
     std::vector<NavBoundaryEdge> BoundaryEdges;
+    float OriginX = 0, OriginZ = 0; ///< World coordinates of its lowest corner.
     bool IsBuilt = false;
 };
 
@@ -124,11 +125,14 @@ public:
     struct Rect {
         float MinX, MinZ, MaxX, MaxZ;
     };
-    Rect PolyRect(NavPolyRef ref) const;
+    Rect PolyRect(NavPolyRef ref) const {
+        const NavTile& tile = Tiles[ref >> kNavPolyBits];
+        const NavPoly& poly = tile.Polys[ref & kMaxNavTilePolys];
+        const float x = tile.OriginX, z = tile.OriginZ, cell = Settings.CellSize;
+        return {x + static_cast<float>(poly.MinX) * cell, z + static_cast<float>(poly.MinZ) * cell,
+                x + static_cast<float>(poly.MaxX) * cell, z + static_cast<float>(poly.MaxZ) * cell};
+    }
     const NavPoly& GetPoly(NavPolyRef ref) const { return Tiles[ref >> kNavPolyBits].Polys[ref & kMaxNavTilePolys]; }
-    /// World coordinates of a tile's lowest corner.
-    float TileOriginX(std::uint32_t column) const;
-    float TileOriginZ(std::uint32_t row) const;
 
     NavMeshSettings Settings; ///< As the grid was made with.
     std::uint32_t TilesX = 0, TilesZ = 0;

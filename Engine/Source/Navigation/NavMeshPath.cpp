@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace Engine {
 
@@ -12,6 +13,7 @@ namespace Engine {
 NavNodePool::NavNodePool(std::uint32_t maxNodes) : m_MaxNodes(std::max(maxNodes, 16u)) {
     Nodes.reserve(m_MaxNodes);
     m_Slots.resize(std::bit_ceil(2 * m_MaxNodes));
+    m_SlotShift = 32 - std::countr_zero(m_Slots.size());
 }
 
 void NavNodePool::Clear() {
@@ -127,13 +129,7 @@ private:
             position = forward ? jump.End : jump.Start;
             step = Length(node.Position - entry) + Length(entry - position) * jump.CostScale;
         } else {
-            // The nearest point of the shared edge.
-            XMFLOAT3 left, right;
-            m_Mesh.LinkPortal(node.Ref, link, left, right);
-            const float dx = right.x - left.x, dz = right.z - left.z, square = dx * dx + dz * dz;
-            float t = square == 0 ? 0 : ((node.Position.x - left.x) * dx + (node.Position.z - left.z) * dz) / square;
-            t = std::clamp(t, 0.0f, 1.0f);
-            position = left + (right - left) * t;
+            position = CrossEdge(node, link);
             step = Length(node.Position - position);
         }
 
@@ -160,6 +156,25 @@ private:
             m_BestEstimate = estimate;
             Best = next;
         }
+    }
+
+    /// The point of the shared edge over which the way to the end is shortest, as far as this edge knows. Over open
+    /// ground that is the straight line; a walk to the nearest point of each edge would go around corners instead, and
+    /// make the search look at far more ground.
+    XMFLOAT3 CrossEdge(const NavNode& node, const NavLink& link) const {
+        const NavMesh::Rect rect = m_Mesh.PolyRect(node.Ref);
+        const bool alongZ = link.Side == NavSide::MinX || link.Side == NavSide::MaxX;
+        const float line = link.Side == NavSide::MinX   ? rect.MinX
+                           : link.Side == NavSide::MaxX ? rect.MaxX
+                           : link.Side == NavSide::MinZ ? rect.MinZ
+                                                        : rect.MaxZ;
+        const XMFLOAT3 &from = node.Position, &to = m_EndPosition;
+        const float before = std::fabs((alongZ ? from.x : from.z) - line),
+                    after = std::fabs((alongZ ? to.x : to.z) - line), both = before + after;
+        const float start = alongZ ? from.z : from.x, end = alongZ ? to.z : to.x;
+        const float along = std::clamp(both > 0 ? start + (end - start) * (before / both) : start, link.Min, link.Max);
+        const float x = alongZ ? line : along, z = alongZ ? along : line;
+        return {x, 0.5f * (m_Mesh.PolyHeight(node.Ref, x, z) + m_Mesh.PolyHeight(link.Ref, x, z)), z};
     }
 
     NavNodePool& m_Pool;

@@ -40,11 +40,11 @@ public:
     std::vector<NavNode> Nodes; ///< In the order they were reached.
 
 private:
-    std::uint32_t HomeSlot(NavPolyRef ref) const {
-        return (ref * 0x9E3779B1u) & static_cast<std::uint32_t>(m_Slots.size() - 1);
-    }
+    /// From the product's high bits: its low ones know only the polygon's own number, which is 0 on all open tiles.
+    std::uint32_t HomeSlot(NavPolyRef ref) const { return (ref * 0x9E3779B1u) >> m_SlotShift; }
 
     std::uint32_t m_MaxNodes;
+    int m_SlotShift;                    ///< 32 less the bits of a slot's number.
     std::vector<std::uint32_t> m_Slots; ///< Hash table: node + 1, 0 where free.
     std::vector<OpenEntry> m_Open;
 };

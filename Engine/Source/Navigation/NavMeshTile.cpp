@@ -137,8 +137,8 @@ private:
 /// Walks around every polygon: what lies across becomes a link, or an edge for the neighbour tile to match.
 class PolyLinker {
 public:
-    PolyLinker(const NavTileFrame& frame, const NavCompactField& field, float originX, float originZ, NavTile& tile)
-        : m_Frame(frame), m_Field(field), m_OriginX(originX), m_OriginZ(originZ), m_Tile(tile) {}
+    PolyLinker(const NavTileFrame& frame, const NavCompactField& field, NavTile& tile)
+        : m_Frame(frame), m_Field(field), m_Tile(tile) {}
 
     void Run() {
         for (std::size_t i = 0; i < m_Tile.Polys.size(); ++i) {
@@ -158,7 +158,7 @@ private:
                           : side == NavSide::MaxX ? poly.MaxX - 1
                           : side == NavSide::MinZ ? poly.MinZ
                                                   : poly.MaxZ - 1;
-        const float base = (alongZ ? m_OriginZ : m_OriginX) + static_cast<float>(first) * m_Frame.CellSize;
+        const float base = (alongZ ? m_Tile.OriginZ : m_Tile.OriginX) + static_cast<float>(first) * m_Frame.CellSize;
 
         std::uint16_t run = NavCompactSpan::kNoPoly;
         int runStart = 0;
@@ -212,7 +212,6 @@ private:
 
     const NavTileFrame& m_Frame;
     const NavCompactField& m_Field;
-    const float m_OriginX, m_OriginZ;
     NavTile& m_Tile;
 };
 
@@ -250,7 +249,8 @@ NavTile BuildNavMeshTile(const NavMesh& mesh, const NavBuildInput& input, std::u
     const auto start = std::chrono::steady_clock::now();
     const NavTileFrame frame(mesh, column, row);
     TileScratch& scratch = GetTileScratch();
-    NavTile tile;
+    const NavTile& place = mesh.Tiles[row * mesh.TilesX + column];
+    NavTile tile{.OriginX = place.OriginX, .OriginZ = place.OriginZ, .IsBuilt = true};
     NavTileStats count;
 
     scratch.Colliders.clear();
@@ -272,12 +272,11 @@ NavTile BuildNavMeshTile(const NavMesh& mesh, const NavBuildInput& input, std::u
         scratch.Field.Build(scratch.Heights, frame);
         scratch.Field.Erode(frame.RadiusCells);
         if (!RectangleGrower(frame, mesh.Settings, scratch, tile).Run())
-            Log(LogLevel::Warn, LogCategory::AI,
-                "Navmesh tile ({}, {}): more than {} polygons; the rest is left out", column, row, kMaxNavTilePolys);
-        PolyLinker(frame, scratch.Field, mesh.TileOriginX(column), mesh.TileOriginZ(row), tile).Run();
+            Log(LogLevel::Warn, LogCategory::AI, "Navmesh tile ({}, {}): more than {} polygons; the rest is left out",
+                column, row, kMaxNavTilePolys);
+        PolyLinker(frame, scratch.Field, tile).Run();
         count = {rasterizer.TriangleCount(), scratch.Heights.SpanCount(), scratch.Field.Spans.size(), 0, 0};
     }
-    tile.IsBuilt = true;
 
     if (stats) {
         count.Polygons = tile.Polys.size();
