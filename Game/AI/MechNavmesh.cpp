@@ -1,0 +1,31 @@
+#include "AI/MechNavmesh.h"
+
+#include "Core/Log.h"
+#include "Mech/MechClass.h"
+
+void MechNavmesh::Build(const Engine::CollisionWorld& world, float halfExtent, const MechClass& mechClass) {
+    constexpr float kBorder = 20; // metres: the last tiles reach past the map
+    m_Navigation = {};
+    Engine::NavMeshSettings& settings = m_Navigation.Settings;
+    const float extent = halfExtent + kBorder;
+    settings.BoundsMin = {-extent, -2, -extent};
+    settings.BoundsMax = {extent, mechClass.Height + 8, extent};
+    settings.GroundHeight = 0;
+    settings.CellSize = 1; // A mech doesn't thread needles, and maps are large.
+    settings.AgentRadius = mechClass.Radius() + 1.5f;
+    settings.AgentHeight = mechClass.Height;
+    settings.AgentClimb = mechClass.StepOverHeight;
+    settings.MaxSlopeDegrees = mechClass.MaxSlope;
+
+    const Engine::NavBuildSummary summary = m_Navigation.Build(world);
+    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
+                "Navmesh for the {} mech: {} tiles, {} polygons, {:.1f} ms (agent radius {:.1f} m, climb {:.1f} m)",
+                mechClass.Name, summary.Tiles, summary.Polygons, summary.Milliseconds, settings.AgentRadius,
+                settings.AgentClimb);
+}
+
+std::optional<DirectX::XMFLOAT3> MechNavmesh::NearestPoint(const DirectX::XMFLOAT3& point) const {
+    DirectX::XMFLOAT3 nearest = point;
+    if (m_Navigation.Mesh.FindNearestPoly(point, {12, 2, 12}, &nearest) == Engine::kNoNavPoly) return std::nullopt;
+    return nearest;
+}

@@ -1,0 +1,149 @@
+#include "AI/GameWorld.h"
+#include "AI/GroundSurfaces.h"
+#include "AI/MechColliders.h"
+#include "AI/MechNavmesh.h"
+#include "AI/Weather.h"
+#include "Mech/MechController.h"
+#include "Scene/SceneFile.h"
+#include "Support/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::string_view kScene = R"json({
+    "schemaVersion": 1,
+    "ground": {"surface": "sand"},
+    "weather": {"preset": "rain", "temperature": 3},
+    "entities": [
+        {"name": "Ground", "transform": {"scale": [300, 1, 200]}},
+        {"name": "Mech Spawn", "transform": {"position": [5, 2, -40], "rotation": [0, 90, 0]}},
+        {"name": "Ground: mud (deep)",
+                           "transform" : {
+    "position" : [ 0, 0, 20 ], "scale" : [ 10, 0.2, 20 ]
+}
+},
+        {"name": "Ground: lava", "transform": {"position": [0, 0, 60]}},
+        {"name": "Target dummy 1", "transform": {"position": [10, 0, 50], "rotation": [0, 180, 0]}},
+        {"name": "Target dummy 2 (moving)", "transform": {"position": [30, 0, 50], "scale": [1, 1, 40]}},
+        {"name": "Car 1", "transform": {"position": [-20, 0.75, 0], "scale": [2, 1.5, 4]},
+         "components": {"mesh": {"shape": "cube"}, "collider": {"shape": "box", "size": [2, 1.5, 4]}}},
+        {"name": "Wall", "transform": {"position": [-40, 3, 0], "scale": [2, 6, 20]},
+         "components": {"collider": {"shape": "box", "size": [2, 6, 20]}}}
+    ]
+})json";
+
+class GameWorldTest : public testing::Test {
+protected:
+    TemporaryFolder m_Folder;
+    GameWorld m_World;
+    std::filesystem::path m_Path = m_Folder.Write("Test.scene.json", kScene);
+};
+
+} // namespace
+
+TEST_F(GameWorldTest, NamesGiveEntitiesTheirFunction) {
+    ASSERT_TRUE(m_World.LoadMap(m_Path));
+    EXPECT_EQ(m_World.HalfExtent, 100);
+    EXPECT_EQ(m_World.Spawn, (DirectX::XMFLOAT3{5, 0, -40}));
+    EXPECT_NEAR(m_World.SpawnHeading, 90, 0.01f);
+    EXPECT_EQ(m_World.Obstacles.size(), 2u);
+
+    ASSERT_EQ(m_World.Dummies.size(), 2u);
+    EXPECT_EQ(m_World.Dummies[0].Motion, DummyMotion::Static);
+    EXPECT_EQ(m_World.Dummies[1].Motion, DummyMotion::Moving);
+    EXPECT_NEAR(m_World.Dummies[1].PatrolLength, 40, 0.01f);
+
+    EXPECT_EQ(SurfaceAt(m_World.SurfaceUnder({2, 0, 25})).Name, "mud");
+    EXPECT_EQ(SurfaceAt(m_World.SurfaceUnder({8, 0, 25})).Name, "sand");
+    EXPECT_EQ(m_World.Patches.size(), 1u) << "an unknown surface gives no patch";
+}
+
+TEST_F(GameWorldTest, AMechCrushesACarOnceAndLeavesRubble) {
+    ASSERT_TRUE(m_World.LoadMap(m_Path));
+    MechController mech;
+    mech.Reset(StandardClass("Medium"), {-20, 0, 0}, 0);
+    m_World.StepOnProps(mech);
+    ASSERT_EQ(m_World.CrushEvents.size(), 1u);
+    EXPECT_TRUE(m_World.CrushEvents[0].Crushed);
+    EXPECT_NEAR(m_World.Obstacles[0].Max.y, 0.35f, 0.01f);
+    EXPECT_EQ(SurfaceAt(m_World.SurfaceUnder({-18, 0, 3})).Name, "rubble");
+    const std::optional<Engine::QueryHit> top = m_World.Collision.RayCast({-20, 10, 0}, {0, -1, 0}, 20);
+    ASSERT_TRUE(top);
+    EXPECT_NEAR(top->Point.y, 0.35f, 0.02f) << "its collider sank with it";
+
+    m_World.StepOnProps(mech);
+    EXPECT_TRUE(m_World.CrushEvents.empty()) << "it stands on it still";
+}
+
+TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
+    ASSERT_TRUE(m_World.LoadMap(m_Path));
+    EXPECT_FALSE(m_World.LoadMap(m_Folder / "None.scene.json"));
+    EXPECT_FALSE(m_World.LoadMap({}));
+    EXPECT_EQ(m_World.HalfExtent, 500);
+    EXPECT_TRUE(m_World.Obstacles.empty() && m_World.Dummies.empty());
+    EXPECT_EQ(m_World.Collision.ColliderCount(), 0u);
+}
+
+TEST_F(GameWorldTest, WaysLeadAroundWhatAMechCannotStepOver) {
+    ASSERT_TRUE(m_World.LoadMap(m_Path));
+    MechNavmesh navmesh;
+    navmesh.Build(m_World.Collision, m_World.HalfExtent, StandardClass("Medium"));
+    ASSERT_TRUE(navmesh.IsBuilt());
+    const auto beside = navmesh.NearestPoint({-40, 0, 0});
+    ASSERT_TRUE(beside);
+    EXPECT_GT(std::abs(beside->x + 40), 3) << "not in the wall";
+
+    std::vector<DirectX::XMFLOAT3> path;
+    ASSERT_TRUE(navmesh.GetNavigation().FindPath({-60, 0, 0}, {-20, 0, 0}, path));
+    EXPECT_GT(path.size(), 1u) << "the wall is in the way";
+}
+
+TEST_F(GameWorldTest, WeatherComesFromThePresetAndTheMap) {
+    const WeatherPreset weather = LoadWeatherPreset(m_Path);
+    EXPECT_EQ(weather.Rain, 0.8f);
+    EXPECT_EQ(weather.Temperature, 3);
+    EXPECT_TRUE(LoadWeatherPreset(m_Folder / "None.json").IsClear());
+    EXPECT_EQ(MakeWeatherPreset("FOG")->Fog, 1);
+    EXPECT_FALSE(MakeWeatherPreset("hail"));
+}
+
+TEST(GroundSurfaces, HeavyMechsSufferMoreOnSoftGround) {
+    ASSERT_GE(Surfaces().size(), 7u);
+    const GroundSurface& mud = SurfaceAt(FindSurface("Mud", 0));
+    EXPECT_EQ(FindSurface("Snow", 0), 5);
+    EXPECT_EQ(FindSurface("lava", 2), 2);
+    const GroundFactors heavy = SurfaceFactors(mud, StandardClass("Heavy"), 0, 0);
+    const GroundFactors light = SurfaceFactors(mud, StandardClass("Light"), 0, 0);
+    EXPECT_LT(heavy.Speed, light.Speed);
+    EXPECT_LT(SurfaceFactors(mud, StandardClass("Heavy"), 0, 1).Traction, heavy.Traction) << "rain makes it slippery";
+    EXPECT_LT(SurfaceFactors(mud, StandardClass("Heavy"), 25, 0).Speed, heavy.Speed) << "uphill";
+
+    const GroundFactors hard = SurfaceFactors(SurfaceAt(0), StandardClass("Heavy"), 0, 1);
+    EXPECT_EQ(hard.Speed, 1);
+    EXPECT_EQ(hard.Traction, 1);
+    EXPECT_EQ(Surfaces(), StandardSurfaces()) << "the shipped file and the design agree";
+}
+
+TEST(MechColliders, ProxiesFollowAndAreRebuiltWhenTheMechChanges) {
+    Engine::CollisionWorld world;
+    MechColliders colliders;
+    MechController mech;
+    mech.Reset(StandardClass("Medium"), {0, 0, 0}, 0);
+    const Engine::ColliderId first = colliders.Sync(world, 7, mech);
+    mech.Position = {10, 0, 0};
+    mech.CrouchAmount = 0.05f;
+    EXPECT_EQ(colliders.Sync(world, 7, mech), first) << "a small change moves it";
+    EXPECT_EQ(world.FindCollider(first)->Position.x, 10);
+
+    mech.CrouchAmount = 1;
+    const Engine::ColliderId crouched = colliders.Sync(world, 7, mech);
+    EXPECT_NE(crouched, first);
+    world.RemoveCollider(crouched);
+    EXPECT_TRUE(world.FindCollider(colliders.Sync(world, 7, mech))) << "one that was taken away comes back";
+
+    colliders.Remove(world, 7);
+    colliders.Remove(world, 8);
+    EXPECT_FALSE(colliders.Find(7));
+    EXPECT_EQ(world.ColliderCount(), 0u);
+}
