@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Audio/SoundTypes.h"
+
+#include <array>
+#include <string>
+
+namespace Engine {
+
+class JsonValue;
+
+enum class SpatialOutput : std::uint8_t { Auto, Speakers, Headphones };
+std::string_view SpatialOutputName(SpatialOutput output);
+
+/// The player's choices for sound, by bus.
+struct AudioSettings {
+    std::array<float, kAudioBusCount> Volume{1.0f, 0.8f, 1.0f, 1.0f, 1.0f};
+    std::array<bool, kAudioBusCount> Muted{};
+    SpatialOutput Output = SpatialOutput::Auto;
+
+    void Read(const JsonValue& json);
+    void Write(JsonValue& json) const;
+    /// Takes --volume= (a percentage) for this run.
+    void ApplyCommandLine();
+    /// "Master 100%, Music 80%, ..."
+    std::string Describe() const;
+};
+
+/// "Music 80% -> 50%, UI muted"; empty when nothing audible changed.
+std::string DescribeAudioChange(const AudioSettings& before, const AudioSettings& after);
+
+} // namespace Engine
