@@ -1,5 +1,7 @@
 #include "Platform/Direct3D12/Rasterizer.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -44,6 +46,8 @@ bool Fill(const TargetClear& clear, const RECT& inside) {
     if (rect.left >= rect.right || rect.top >= rect.bottom) return false;
     const UINT texel = GetFormatFacts(clear.View.Format).Bytes;
     const SIZE_T bytes = SIZE_T(rect.right - rect.left) * texel;
+    const __m256i first = _mm256_load_si256(reinterpret_cast<const __m256i*>(clear.Pattern));
+    const __m256i second = _mm256_load_si256(reinterpret_cast<const __m256i*>(clear.Pattern) + 1);
     for (INT y = rect.top; y < rect.bottom; ++y) {
         std::byte* row = clear.View.Data + SIZE_T(y) * clear.View.RowPitch + SIZE_T(rect.left) * texel;
         // A tile's rows lie far apart, which no processor foresees.
@@ -51,7 +55,10 @@ bool Fill(const TargetClear& clear, const RECT& inside) {
         for (SIZE_T i = 0; i < bytes && y + kAhead < rect.bottom; i += 64)
             __builtin_prefetch(row + SIZE_T(kAhead) * clear.View.RowPitch + i, 1);
         SIZE_T done = 0;
-        for (; done + 64 <= bytes; done += 64) std::memcpy(row + done, clear.Pattern, 64);
+        for (; done + 64 <= bytes; done += 64) {
+            _mm256_storeu_si256(reinterpret_cast<__m256i*>(row + done), first);
+            _mm256_storeu_si256(reinterpret_cast<__m256i*>(row + done + 32), second);
+        }
         std::memcpy(row + done, clear.Pattern, bytes - done);
     }
     return true;
