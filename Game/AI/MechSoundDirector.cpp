@@ -1,0 +1,376 @@
+#include "AI/MechSoundDirector.h"
+
+#include "AI/GroundSurfaces.h"
+#include "Audio/Audio.h"
+#include "Combat/WeaponSystem.h"
+#include "Core/Log.h"
+#include "Mech/BodyGeometry.h"
+#include "Mech/EyeTracker.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
+#include "Mech/MechMath.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using DirectX::XMFLOAT3;
+
+constexpr float kServoMotion = 2; // degrees per second that set the servo going
+constexpr float kDangerRepeatSeconds = 2.5f;
+
+/// Light mechs sound higher, heavy ones lower.
+float WeightPitch(float mass, float exponent) {
+    return std::clamp(std::pow(75 / std::max(1.0f, mass), exponent), 0.75f, 1.3f);
+}
+
+/// A point of the mech's axis, as a share of its height now.
+XMFLOAT3 Above(const MechController& mech, float share) {
+    return {mech.Position.x, mech.Position.y + mech.CurrentHeight() * share, mech.Position.z};
+}
+
+bool IsCyclops(const MechController& mech) {
+    return mech.Class.Name == "Cyclops";
+}
+
+std::string SoundName(const WeaponDef& weapon, std::string_view suffix) {
+    std::string name = weapon.Name;
+    std::erase(name, ' ');
+    return name.append(suffix);
+}
+
+} // namespace
+
+std::string WeaponFireSound(const WeaponDef& weapon, const Engine::SoundSystem* system) {
+    if (system) {
+        std::string own = SoundName(weapon, "Fire");
+        if (system->Bank.Find(own)) return own;
+    }
+    return weapon.Kind == static_cast<int>(WeaponKind::Beam) ? "LaserFire" : "CannonFire";
+}
+
+std::string WeaponIgniteSound(const WeaponDef& weapon, const Engine::SoundSystem* system) {
+    if (weapon.Kind != static_cast<int>(WeaponKind::Melee)) return {};
+    std::string own = SoundName(weapon, "Ignite");
+    const bool known = system ? system->Bank.Find(own) != nullptr : own == "HeatAxeIgnite";
+    return known ? own : std::string();
+}
+
+MechSoundDirector::MechSoundDirector(std::string name, bool cockpit) : m_Name(std::move(name)), m_Cockpit(cockpit) {}
+
+// ---- Playing -------------------------------------------------------------------------------------------------------
+
+Engine::SoundSystem* MechSoundDirector::FindSystem() const {
+    return System ? System : Engine::Audio::Get().System.get();
+}
+
+Engine::SoundHandle MechSoundDirector::Play(std::string_view name, const std::optional<XMFLOAT3>& position,
+                                            float volume, float pitch, bool loop) {
+    if (EventLog)
+        EventLog->push_back(
+            {std::string(name), position.has_value(), position.value_or(XMFLOAT3{}), volume, pitch, loop});
+    auto count = m_PlayCounts.find(name);
+    if (count == m_PlayCounts.end()) {
+        count = m_PlayCounts.emplace(name, 0).first;
+        m_FirstPlayOrder.emplace_back(name);
+        if (!m_Name.empty())
+            Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Sound event: {} ({}, {}, first time)", name,
+                        m_Name, position ? "3D" : "cockpit");
+    }
+    ++count->second;
+
+    Engine::SoundSystem* system = FindSystem();
+    if (!system) return {};
+    Engine::SoundParams params;
+    params.Volume = volume;
+    params.Pitch = pitch;
+    if (loop) params.Loop = true;
+    return position ? system->Play3D(name, {*position, {}, {0, 0, 1}}, params) : system->Play(name, params);
+}
+
+void MechSoundDirector::Start(Loop& loop, std::string_view name, const std::optional<XMFLOAT3>& position, float volume,
+                              float pitch) {
+    if (loop.Playing) return;
+    loop.Handle = Play(name, position, volume, pitch, true);
+    loop.Playing = true;
+    loop.StartVolume = volume;
+    loop.StartPitch = pitch;
+}
+
+// A handle's factors stand on the values that the sound began with.
+void MechSoundDirector::Loop::Set(float volume, float rampSeconds, float pitch) const {
+    Handle.SetVolume(volume / StartVolume, rampSeconds);
+    Handle.SetPitch(pitch / StartPitch);
+}
+
+void MechSoundDirector::Stop(Loop& loop, float fadeSeconds) {
+    if (!loop.Playing) return;
+    loop.Handle.Stop(fadeSeconds);
+    loop.Playing = false;
+}
+
+void MechSoundDirector::StopAll() {
+    for (Loop* loop : {&Servo, &Beam, &Hum, &Klaxon, &Ambience, &EyeServo, &Thrust, &CameraStatic}) Stop(*loop, 0.1f);
+    m_Cooldowns.clear();
+    m_Twist.reset();
+    m_MeleeEngagement = -1;
+    m_HopSeen = false;
+}
+
+std::string MechSoundDirector::EventSummary() const {
+    std::string text;
+    for (const std::string& name : m_FirstPlayOrder)
+        text += fmt::format("{}{} {}", text.empty() ? "" : ", ", name, m_PlayCounts.find(name)->second);
+    return text.empty() ? "none" : text;
+}
+
+// ---- The mech in the world
+// -------------------------------------------------------------------------------------------
+
+void MechSoundDirector::Update(float dt, const MechController& mech, const WeaponSystem& weapons, const MechHeat* heat,
+                               const EyeTracker* eye) {
+    m_BurnImpactTimer = std::max(0.0f, m_BurnImpactTimer - dt);
+    m_BurnOnYouTimer = std::max(0.0f, m_BurnOnYouTimer - dt);
+    UpdateFootsteps(mech);
+    if (m_Cockpit || IsCyclops(mech)) UpdateTorsoServo(dt, mech);
+    UpdateThrusters(mech);
+    if (m_Cockpit) UpdateAmbience(mech);
+    if (eye) UpdateMonoEye(mech, *eye);
+    UpdateWeapons(mech, weapons);
+    PlayImpacts(weapons.Impacts);
+    if (m_Cockpit && heat) UpdateReactor(dt, *heat);
+}
+
+void MechSoundDirector::UpdateFootsteps(const MechController& mech) {
+    const float mass = std::max(1.0f, mech.Class.Mass), load = mass * mech.Class.Footfall;
+    const float pitch = WeightPitch(mass, 0.35f), loudness = std::clamp(load / 75, 0.0f, 1.0f);
+    for (const FootstepEvent& step : mech.Footsteps) {
+        const GroundSurface& surface = SurfaceAt(step.Surface);
+        const bool isPlain =
+            &surface == &SurfaceAt(0) || surface.Footstep.empty() || surface.Footstep == "MechFootstep";
+        const float volume = 0.65f * step.Strength + 0.35f;
+        if (IsCyclops(mech)) {
+            Play("CyclopsFootstep", step.Position, isPlain ? volume : volume * 0.6f, pitch);
+            Play("GroundThud", step.Position, (0.7f * step.Strength + 0.3f) * loudness, WeightPitch(load, 0.25f));
+            if (!isPlain) Play(surface.Footstep, step.Position, volume, pitch);
+        } else {
+            Play(isPlain ? "MechFootstep" : surface.Footstep, step.Position, volume, pitch);
+        }
+        Play("MechHiss", XMFLOAT3{step.Position.x, step.Position.y + 3, step.Position.z}, 0.5f * step.Strength + 0.5f);
+    }
+    if (m_Stumbles >= 0 && mech.Stumbles > m_Stumbles)
+        Play("Stagger", mech.Position, 1, WeightPitch(mech.Class.Mass, 0.25f));
+    m_Stumbles = mech.Stumbles;
+}
+
+void MechSoundDirector::UpdateTorsoServo(float dt, const MechController& mech) {
+    const float twist = Wrap180(mech.TorsoHeading - mech.LegHeading);
+    const float rate = m_Twist && dt > 0 ? std::abs(twist - *m_Twist) / dt : 0;
+    m_Twist = twist;
+    const bool isTurning = rate > kServoMotion;
+    m_ServoIdle = isTurning ? 0 : m_ServoIdle + dt;
+
+    // The servo strains near the end of its travel.
+    const float strain =
+        std::clamp((std::abs(twist) / std::max(1.0f, mech.Class.TorsoTwistRange) - 0.6f) / 0.4f, 0.0f, 1.0f);
+    ServoPitch = 0.9f + 0.45f * SmoothStep(strain);
+    const float volume = std::clamp(rate / std::max(1.0f, mech.Class.TorsoTwistRate), 0.3f, 1.0f);
+    const std::optional<XMFLOAT3> point = m_Cockpit ? std::nullopt : std::optional(Above(mech, 0.6f));
+    if (!isTurning) {
+        if (!Servo.Playing) return;
+        if (m_ServoIdle > (m_Cockpit ? 0.08f : 0.3f)) {
+            Stop(Servo, 0.12f);
+            return;
+        }
+    } else {
+        Start(Servo, IsCyclops(mech) ? "CyclopsServo" : "TorsoServo", point, volume, ServoPitch);
+    }
+    if (point) Servo.Handle.SetPosition(*point);
+    if (isTurning) m_ServoVolume = volume;
+    Servo.Set(m_ServoVolume, 0.05f, ServoPitch);
+}
+
+void MechSoundDirector::UpdateThrusters(const MechController& mech) {
+    const float heading = DirectX::XMConvertToRadians(mech.TorsoHeading), back = mech.Class.Height / 12 * 2.4f;
+    XMFLOAT3 point = Above(mech, 0.72f);
+    point.x -= std::sin(heading) * back;
+    point.z -= std::cos(heading) * back;
+    const float pitch = WeightPitch(mech.Class.Mass, 0.25f);
+    const bool hearsCabin = m_Cockpit && InCockpitView;
+
+    const bool isHopping = mech.KnockTimer > 0;
+    if (isHopping && !m_HopSeen) {
+        Play("VernierThrust", point, 1, pitch);
+        if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
+    }
+    m_HopSeen = isHopping;
+
+    const float level = std::max(mech.ThrustShare, mech.Boosting ? mech.BoostAmount : 0);
+    if (level > 0 && !Thrust.Playing) {
+        Start(Thrust, "VernierThrust", point, 1, pitch);
+        if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
+    } else if (level <= 0) {
+        Stop(Thrust, 0.15f);
+    }
+    if (Thrust.Playing) {
+        Thrust.Handle.SetPosition(point);
+        Thrust.Set(0.55f + 0.45f * level, 0.05f, 0.9f + 0.1f * level);
+    }
+
+    if (m_Landings >= 0 && mech.Landings != m_Landings) {
+        const float impact = std::clamp(mech.LandingSpeed / 14, 0.15f, 1.0f);
+        const float thud = pitch * (1.05f - 0.15f * impact);
+        Play("GroundThud", mech.Position, 0.65f * impact + 0.35f, thud);
+        if (hearsCabin && impact > 0.3f) Play("CabinRumble", {}, impact, thud);
+    }
+    m_Landings = mech.Landings;
+}
+
+void MechSoundDirector::UpdateAmbience(const MechController& mech) {
+    if (InCockpitView && IsCyclops(mech))
+        Start(Ambience, "CabinAmbience", {});
+    else
+        Stop(Ambience, 0.3f);
+}
+
+void MechSoundDirector::UpdateMonoEye(const MechController& mech, const EyeTracker& eye) {
+    if (eye.JustLocked) {
+        if (m_Cockpit)
+            Play("MonoEyeSnap", {}, 0.6f);
+        else
+            Play("MonoEyeSnap", Above(mech, 0.92f));
+    }
+    if (m_Cockpit && InCockpitView && eye.TurnSpeed > 15) {
+        Start(EyeServo, "MonoEyeServo", {});
+        EyeServo.Set(1, 0, eye.Snapping ? 1.35f : 1.0f);
+    } else {
+        Stop(EyeServo, 0.08f);
+    }
+}
+
+void MechSoundDirector::UpdateWeapons(const MechController& mech, const WeaponSystem& weapons) {
+    const auto muzzle = [&](const WeaponMount& mount) { return BodyPoint(mech, mount.Slot); };
+    m_Cooldowns.resize(weapons.Mounts.size());
+    std::optional<XMFLOAT3> beam;
+    for (std::size_t i = 0; i < weapons.Mounts.size(); ++i) {
+        const WeaponMount& mount = weapons.Mounts[i];
+        if (mount.Cooldown > m_Cooldowns[i] + 0.0001f) Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
+        m_Cooldowns[i] = mount.Cooldown;
+        if (!beam && mount.BeamLeft > 0) beam = muzzle(mount);
+    }
+
+    if (weapons.MeleeEngagement >= 0 && m_MeleeEngagement < 0) {
+        const auto blade = std::find_if(weapons.Mounts.begin(), weapons.Mounts.end(), [](const WeaponMount& mount) {
+            return mount.Def.Kind == static_cast<int>(WeaponKind::Melee) && !mount.Destroyed;
+        });
+        if (blade != weapons.Mounts.end())
+            if (const std::string name = WeaponIgniteSound(blade->Def, FindSystem()); !name.empty())
+                Play(name, muzzle(*blade));
+    }
+    m_MeleeEngagement = weapons.MeleeEngagement;
+
+    if (beam) {
+        Start(Beam, "LaserBeam", beam);
+        Beam.Handle.SetPosition(*beam);
+    } else {
+        Stop(Beam, 0.06f);
+    }
+}
+
+void MechSoundDirector::PlayImpacts(std::span<const ShotImpact> impacts) {
+    for (const ShotImpact& impact : impacts) {
+        if (!impact.Beam) {
+            Play(impact.HitTarget ? "ImpactShellArmor" : "ImpactShellGround", impact.Point, impact.Small ? 0.3f : 1,
+                 impact.Small ? 1.8f : 1);
+        } else if (m_BurnImpactTimer <= 0) {
+            Play(impact.HitTarget ? "LaserBurnArmor" : "LaserBurnGround", impact.Point);
+            m_BurnImpactTimer = 0.12f;
+        }
+    }
+}
+
+void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole) {
+    if (type != DamageType::Energy || whole) {
+        Play("HitOnYou");
+    } else if (m_BurnOnYouTimer <= 0) {
+        Play("BurnOnYou");
+        m_BurnOnYouTimer = 0.24f;
+    }
+}
+
+void MechSoundDirector::PlayClawGrab(const XMFLOAT3& point) {
+    Play("ClawGrab", point);
+}
+
+void MechSoundDirector::PlayShieldBash(const XMFLOAT3& point) {
+    Play("ShieldBash", point);
+}
+
+void MechSoundDirector::PlayRadioBlip() {
+    if (m_Cockpit) Play("RadioBlip");
+}
+
+// ---- The reactor around the pilot
+// --------------------------------------------------------------------------------------
+
+void MechSoundDirector::UpdateReactor(float dt, const MechHeat& heat) {
+    const float warmth = heat.Heat / 100;
+    if (heat.Startup.SystemsUp() & MechSystem::Reactor) {
+        const float volume = 0.4f + 0.6f * warmth, pitch = 0.85f + 0.45f * warmth;
+        Start(Hum, "ReactorHum", {}, volume, pitch);
+        Hum.Set(volume, 0.1f, pitch);
+    } else {
+        Stop(Hum, 0.8f);
+    }
+
+    PlayStartupChange(heat.Startup);
+    const bool notRunning = !heat.IsRunning();
+    if (notRunning && !m_NotRunning) Stop(Servo, 0.2f);
+    m_NotRunning = notRunning;
+    PlayHeatAlarms(dt, heat);
+
+    if (heat.Override)
+        Start(Klaxon, "OverrideAlarm", {});
+    else
+        Stop(Klaxon, 0.15f);
+
+    if (m_Coolant && heat.CoolantCharges < *m_Coolant) Play("CoolantFlush");
+    m_Coolant = heat.CoolantCharges;
+}
+
+void MechSoundDirector::PlayStartupChange(const StartupState& startup) {
+    const StartupPhase phase = startup.Phase;
+    const int stage = phase == StartupPhase::Starting ? startup.CurrentStage : -1;
+    if (phase == m_Phase && stage == m_Stage) return;
+    const bool wasStarting = m_Phase == StartupPhase::Starting;
+    const float pitch = startup.CurrentStyle().SoundPitch;
+    if (phase == StartupPhase::PoweringDown) {
+        Play("ReactorTrip");
+        Play("Shutdown");
+    }
+    if (wasStarting && stage != m_Stage) Play("RelayClick", {}, 1, pitch);
+    if (phase == StartupPhase::Starting) {
+        if (stage == 0 && !wasStarting) Play("ReactorSpoolUp", {}, 1, pitch);
+        if (stage == startup.StageUnlocking(MechSystem::Lamps)) Play("LampTest", {}, 1, pitch);
+        if (stage == startup.StageUnlocking(MechSystem::Actuators)) Play("Startup", {}, 1, pitch);
+    }
+    if (phase == StartupPhase::Running && wasStarting) Play("SystemsOnline", {}, 1, pitch);
+    m_Phase = phase;
+    m_Stage = stage;
+}
+
+void MechSoundDirector::PlayHeatAlarms(float dt, const MechHeat& heat) {
+    const int level = heat.Heat >= 100 ? 3 : heat.Heat >= 80 ? 2 : heat.Heat >= 60 ? 1 : 0;
+    if (level > m_HeatLevel && heat.IsRunning()) {
+        Play(level >= 2 ? "HeatDanger" : "HeatWarning");
+        if (level >= 2) m_DangerRepeat = kDangerRepeatSeconds;
+    } else if (level >= 2 && heat.IsRunning()) {
+        m_DangerRepeat -= dt;
+        if (m_DangerRepeat <= 0) {
+            Play("HeatDanger");
+            m_DangerRepeat = kDangerRepeatSeconds;
+        }
+    }
+    m_HeatLevel = level;
+}
