@@ -295,6 +295,9 @@ bool ControlFlow::VariesByItself(const Instruction& instruction) const {
             return true;
         }
     }
+    case spv::OpImageFetch:
+    case spv::OpImageRead:
+        return false;
     case spv::OpDPdx:
     case spv::OpDPdy:
     case spv::OpFwidth:

@@ -71,7 +71,8 @@ private:
     std::unordered_set<int> m_PartingLoops; // headers of loops that lanes leave at different turns
 };
 
-/// The operands of an instruction that are values, without its literals.
+/// The operands of an instruction that are values, without its literals. Texture accesses keep their word of flags: as
+/// a value's number it is too small to be one that varies.
 std::span<const Id> ValueOperands(const Instruction& instruction);
 
 } // namespace Platform::Shaders

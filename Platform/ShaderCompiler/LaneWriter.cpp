@@ -271,15 +271,19 @@ std::string LaneWriter::Fresh(const char* type) {
 void LaneWriter::Define(const Instruction& instruction, std::size_t part, TypeKind kind, const std::string& text,
                         bool varying) {
     const std::string name = VariableName(instruction.Result, part);
-    const bool latched = m_Flow.IsLatched(instruction.Result);
-    m_Declarations[TypeText(kind, varying || latched)] += name + ", ";
-    if (latched)
-        Line("{0} = sel({1}, {2}, {0});", name, Mask(), varying ? text : "V(" + text + ")");
-    else
-        Line("{} = {};", name, text);
+    const bool wide = varying || m_Flow.IsLatched(instruction.Result);
+    m_Declarations[TypeText(kind, wide)] += name + ", ";
+    Line("{}", Assignment(instruction, part, text, varying));
     Value& value = m_Values[instruction.Result];
     if (value.size() <= part) value.resize(part + 1);
-    value[part] = {name, varying || latched};
+    value[part] = {name, wide};
+}
+
+std::string LaneWriter::Assignment(const Instruction& instruction, std::size_t part, const std::string& text,
+                                   bool varying) const {
+    const std::string name = VariableName(instruction.Result, part);
+    if (!m_Flow.IsLatched(instruction.Result)) return fmt::format("{} = {};", name, text);
+    return fmt::format("{0} = sel({1}, {2}, {0});", name, Mask(), varying ? text : "V(" + text + ")");
 }
 
 void LaneWriter::DefineAll(const Instruction& instruction, const Value& value) {

@@ -74,6 +74,9 @@ private:
     std::vector<TypeKind> PartKinds(Id type) const;
     /// Gives a component of a result its variable. An expression of eight lanes must say so.
     void Define(const Instruction& instruction, std::size_t part, TypeKind kind, const std::string& text, bool varying);
+    /// The statement that gives it its value.
+    std::string Assignment(const Instruction& instruction, std::size_t part, const std::string& text,
+                           bool varying) const;
     void Alias(const Instruction& instruction, Value value);
     static std::string Wide(const Part& part) { return part.Varying ? part.Text : "V(" + part.Text + ")"; }
     /// Calls an operation on single components; all of them become eight lanes if one is.

@@ -205,11 +205,10 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
         end = std::max(end, leaf.Offset + 4);
     }
     const std::uint32_t bytes = end - begin;
-    std::string base;  // where the leaf at "begin" lies
-    std::string there; // with eight lanes: their offsets and which of them are inside
-    if (varying) there = Fresh("I") + ", " + Fresh("I");
-    const std::string offsets = there.substr(0, there.find(',')),
-                      valid = varying ? there.substr(offsets.size() + 2) : "";
+    std::string base;                                      // where the leaf at "begin" lies
+    std::string shared;                                    // the same for lanes that agree
+    const std::string offsets = varying ? Fresh("I") : ""; // of the lanes, from the base on
+    const std::string valid = varying ? Fresh("I") : "";   // the lanes whose bytes lie inside
 
     const bool constants = PackingOf(root) == Packing::Constants;
     if (constants || root.Storage == spv::StorageClassWorkgroup) {
@@ -220,6 +219,7 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
         if (first) base += fmt::format(" + {}", first);
         if (varying) {
             Line("{} = inside({}, {}, {}); {} = V(true);", offsets, offset, bytes, size - first, valid);
+            shared = fmt::format("{} + first({}, {})", base, offsets, Mask());
         } else if (!offset.empty()) {
             const std::string place = Fresh("Bytes");
             Line("{} = {} + inside({}, {}, {});", place, base, offset, bytes, size - first);
@@ -230,20 +230,29 @@ void LaneWriter::WriteLoad(const Instruction& instruction) {
         if (varying) {
             Line("{} = {} + {}; {} = within({}, {}, {});", offsets, offset, begin, valid, view, offsets, bytes);
             base = fmt::format("data({})", view);
+            shared = fmt::format("at({}, first({}, {}), {})", view, offsets, Mask(), bytes);
         } else {
             base = Fresh("Bytes");
             Line("{} = at({}, {}{}{}, {});", base, view, offset, offset.empty() ? "" : " + ", begin, bytes);
         }
     }
-    defineAll(
-        [&](const Leaf& leaf) {
-            const char type = leaf.Kind == TypeKind::Float ? 'f' : 'i';
-            const std::string from = leaf.Offset == begin ? base : fmt::format("{} + {}", base, leaf.Offset - begin);
-            const std::string value = varying ? fmt::format("gather{}({}, {}, {})", type, from, offsets, valid)
-                                              : fmt::format("load{}({})", type, from);
-            return leaf.Kind == TypeKind::Bool ? fmt::format("({} != 0)", value) : value;
-        },
-        varying);
+    const auto valueText = [&](const Leaf& leaf, const std::string& from, bool gathers) {
+        const char type = leaf.Kind == TypeKind::Float ? 'f' : 'i';
+        const std::string place = leaf.Offset == begin ? from : fmt::format("{} + {}", from, leaf.Offset - begin);
+        const std::string value = gathers ? fmt::format("gather{}({}, {}, {})", type, place, offsets, valid)
+                                          : fmt::format("load{}({})", type, place);
+        return leaf.Kind == TypeKind::Bool ? fmt::format("({} != 0)", value) : value;
+    };
+    // Neighbouring pixels mostly look at the same record, such as a light of their part of the screen.
+    const bool mayAgree = varying && leaves.size() > 1;
+    if (mayAgree) {
+        Line("if (agree({}, {})) {{ const Bytes one = {};", offsets, Mask(), shared);
+        for (std::size_t i = 0; i < leaves.size(); ++i)
+            Line("{}", Assignment(instruction, i, "V(" + valueText(leaves[i], "one", false) + ")", true));
+        Line("}} else {{");
+    }
+    defineAll([&](const Leaf& leaf) { return valueText(leaf, base, varying); }, varying);
+    if (mayAgree) Line("}}");
 }
 
 std::string LaneWriter::ViewText(const Variable& variable, const Part& element) {

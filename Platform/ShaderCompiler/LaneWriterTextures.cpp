@@ -207,8 +207,25 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
         for (std::size_t i = 0; i < offset.size(); ++i) offsets[i] = offset[i].Text;
         place = fmt::format("moved({}, {}, {}, {})", place, offsets[0], offsets[1], offsets[2]);
     }
-    const auto [value, results] = Results(instruction);
-    ForEachView(handle, fmt::format("F o[4]; services->Fetch(view, {}, o); {}", place, results));
+    const std::string call =
+        m_Module.Type(handle.Image).Dimension == spv::DimBuffer
+            ? fmt::format("F o[4]; fetch(view, {}, {}, o); ", Wide(ValueOf(instruction.Args[1])[0]), Mask())
+            : fmt::format("F o[4]; services->Fetch(view, {}, o); ", place);
+    if (m_Flow.Varies(instruction.Result)) {
+        const auto [value, results] = Results(instruction);
+        ForEachView(handle, call + results);
+        DefineAll(instruction, value);
+        return;
+    }
+    const std::vector<TypeKind> kinds = PartKinds(instruction.Type);
+    std::string results;
+    Value value;
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        const std::string name = Fresh("float");
+        results += fmt::format("{} = o[{}][0]; ", name, i);
+        value.push_back({kinds[i] == TypeKind::Float ? name : fmt::format("asint({})", name), false});
+    }
+    ForEachView(handle, call + results);
     DefineAll(instruction, value);
 }
 

@@ -57,6 +57,11 @@ OP int first(I x, I m) {
     return x[__builtin_ctz(bits(m) | 0x100) & 7];
 }
 
+/// Whether the lanes of a mask hold the same value.
+OP bool agree(I x, I m) {
+    return !any((x ^ V(first(x, m))) & m);
+}
+
 OP F sel(I m, F a, F b) {
     return __builtin_ia32_blendvps256(b, a, F(m));
 }
@@ -839,3 +844,14 @@ static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, Ra
 
 /// Set when the shader is loaded.
 static const Platform::Shaders::ShaderServices* services;
+
+/// Four words of a raw buffer, or a texel of a typed one.
+static inline void fetch(const ResourceView& view, I index, I m, F o[4]) {
+    constexpr int kTypeless = 39;
+    if (view.Kind != ViewKind::Buffer || (view.Format != 0 && view.Format != kTypeless) || !agree(index, m)) {
+        services->Fetch(view, TexelPlace{index, V(0), V(0), V(0)}, o);
+        return;
+    }
+    const Bytes words = at(view, first(index, m) * 16, 16);
+    for (int i = 0; i < 4; ++i) o[i] = V(loadf(words + i * 4));
+}
