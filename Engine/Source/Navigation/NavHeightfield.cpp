@@ -201,33 +201,23 @@ Range Extent(const Polygon& polygon) {
 } // namespace
 
 void CutIntoCells(const NavTileFrame& frame, std::span<const XMFLOAT3, 3> triangle, std::vector<NavCellPiece>& pieces) {
-    const float startX = frame.BoundsMin.x + static_cast<float>(frame.OriginCellX) * frame.CellSize,
-                startZ = frame.BoundsMin.z + static_cast<float>(frame.OriginCellZ) * frame.CellSize,
-                width = static_cast<float>(frame.Size) * frame.CellSize, perCell = 1 / frame.CellSize;
     Polygon rest;
     for (const XMFLOAT3& vertex : triangle) rest.Add(vertex);
     const Range wholeX = Extent<&XMFLOAT3::x>(rest), wholeY = Extent<&XMFLOAT3::y>(rest),
                 wholeZ = Extent<&XMFLOAT3::z>(rest);
-    if (!(wholeX.Max >= startX && wholeX.Min <= startX + width && wholeZ.Max >= startZ &&
-          wholeZ.Min <= startZ + width && wholeY.Max >= frame.BoundsMin.y && wholeY.Min <= frame.BoundsMax.y))
-        return;
+    if (!Bounds{{wholeX.Min, wholeY.Min, wholeZ.Min}, {wholeX.Max, wholeY.Max, wholeZ.Max}}.Overlaps(frame.Box)) return;
 
-    // Cell -1 takes what lies before the field.
-    const auto cellAt = [&](float along, float start) {
-        return static_cast<int>(
-            std::clamp(std::floor((along - start) * perCell), -1.0f, static_cast<float>(frame.Size - 1)));
-    };
     Polygon row, restOfRow, cell, scratch;
-    const int lastZ = cellAt(wholeZ.Max, startZ);
-    for (int z = cellAt(wholeZ.Min, startZ); z <= lastZ; ++z) {
+    const int lastZ = frame.CellAtZ(wholeZ.Max);
+    for (int z = frame.CellAtZ(wholeZ.Min); z <= lastZ; ++z) {
         Cut<&XMFLOAT3::z>(rest, frame.LineZ(z), row, scratch);
         std::swap(rest, scratch);
         if (row.Count < 3 || z < 0) continue;
 
         const Range rowX = Extent<&XMFLOAT3::x>(row);
-        const int lastX = cellAt(rowX.Max, startX);
+        const int lastX = frame.CellAtX(rowX.Max);
         restOfRow = row;
-        for (int x = cellAt(rowX.Min, startX); x <= lastX; ++x) {
+        for (int x = frame.CellAtX(rowX.Min); x <= lastX; ++x) {
             Cut<&XMFLOAT3::x>(restOfRow, frame.LineX(x), cell, scratch);
             std::swap(restOfRow, scratch);
             if (cell.Count < 3 || x < 0) continue;

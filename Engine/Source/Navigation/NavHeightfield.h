@@ -2,6 +2,8 @@
 
 #include "Navigation/NavMesh.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -16,6 +18,11 @@ struct NavTileFrame {
     float LineX(int cell) const { return static_cast<float>(OriginCellX + cell + 1) * CellSize + BoundsMin.x; }
     float LineZ(int cell) const { return static_cast<float>(OriginCellZ + cell + 1) * CellSize + BoundsMin.z; }
 
+    /// The cell at a world coordinate; -1 takes all before the field and the last cell all behind it. Counted from the
+    /// region's corner, so that neighbouring tiles agree about what lies on a line.
+    int CellAtX(float x) const { return CellAt(x - BoundsMin.x, OriginCellX); }
+    int CellAtZ(float z) const { return CellAt(z - BoundsMin.z, OriginCellZ); }
+
     float CellSize, CellHeight;
     DirectX::XMFLOAT3 BoundsMin, BoundsMax;
     int TileSize;
@@ -26,6 +33,12 @@ struct NavTileFrame {
     int ClimbCells, HeightCells; ///< In cell heights.
     float WalkableCosine;        ///< Of the steepest slope.
     Bounds Box;                  ///< The field in the world.
+
+private:
+    int CellAt(float along, int origin) const {
+        const float cell = std::floor(along * (1 / CellSize)) - static_cast<float>(origin);
+        return static_cast<int>(std::clamp(cell, -1.0f, static_cast<float>(Size - 1)));
+    }
 };
 
 /// A solid stretch of a column, in cell heights above the region's floor.

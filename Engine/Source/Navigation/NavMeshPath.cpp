@@ -142,7 +142,8 @@ private:
         }
         const float cost = node.Cost + step;
         std::int32_t next = m_Pool.Find(link.Ref);
-        if (next >= 0 && cost >= m_Pool.Nodes[next].Cost) return;
+        // The totals decide, not the costs: a way may be shorter so far and enter at a worse place.
+        if (next >= 0 && cost + estimate >= m_Pool.Nodes[next].Total) return;
         if (next < 0 && (next = m_Pool.AddNode(link.Ref)) < 0) return;
 
         NavNode& reached = m_Pool.Nodes[next];

@@ -101,15 +101,15 @@ private:
     }
 
     /// Fits a plane through the covered spans: over a full rectangle the offsets from its middle are independent.
+    /// Heights count from the first span, so that flat ground comes out exactly flat.
     void AddPoly(int x, int z, int width, int depth) {
-        const double cellSize = m_Frame.CellSize, cellHeight = m_Frame.CellHeight;
-        double sumY = 0, sumYX = 0, sumXX = 0, sumYZ = 0, sumZZ = 0;
+        const int base = m_Field.Spans[m_Covered[0]].Y;
+        double sumY = 0, sumYX = 0, sumXX = 0, sumYZ = 0, sumZZ = 0; // In cells and cell heights.
         for (int i = 0; i < depth; ++i) {
             for (int j = 0; j < width; ++j) {
                 NavCompactSpan& span = m_Field.Spans[m_Covered[static_cast<std::size_t>(i) * width + j]];
                 span.Poly = static_cast<std::uint16_t>(m_Tile.Polys.size());
-                const double height = m_Frame.BoundsMin.y + cellHeight * span.Y,
-                             alongX = cellSize * (j - 0.5 * (width - 1)), alongZ = cellSize * (i - 0.5 * (depth - 1));
+                const double height = span.Y - base, alongX = j - 0.5 * (width - 1), alongZ = i - 0.5 * (depth - 1);
                 sumY += height;
                 sumYX += height * alongX;
                 sumXX += alongX * alongX;
@@ -117,14 +117,16 @@ private:
                 sumZZ += alongZ * alongZ;
             }
         }
+        const double cellHeight = m_Frame.CellHeight, steepness = cellHeight / m_Frame.CellSize;
         const int minX = x - m_Frame.BorderCells, minZ = z - m_Frame.BorderCells;
-        m_Tile.Polys.push_back({.MinX = static_cast<std::uint8_t>(minX),
-                                .MinZ = static_cast<std::uint8_t>(minZ),
-                                .MaxX = static_cast<std::uint8_t>(minX + width),
-                                .MaxZ = static_cast<std::uint8_t>(minZ + depth),
-                                .CenterY = static_cast<float>(sumY / (static_cast<double>(width) * depth)),
-                                .SlopeX = width > 1 ? static_cast<float>(sumYX / sumXX) : 0,
-                                .SlopeZ = depth > 1 ? static_cast<float>(sumYZ / sumZZ) : 0});
+        m_Tile.Polys.push_back(
+            {.MinX = static_cast<std::uint8_t>(minX),
+             .MinZ = static_cast<std::uint8_t>(minZ),
+             .MaxX = static_cast<std::uint8_t>(minX + width),
+             .MaxZ = static_cast<std::uint8_t>(minZ + depth),
+             .CenterY = static_cast<float>(m_Frame.BoundsMin.y + cellHeight * (base + sumY / (width * depth))),
+             .SlopeX = width > 1 ? static_cast<float>(steepness * sumYX / sumXX) : 0,
+             .SlopeZ = depth > 1 ? static_cast<float>(steepness * sumYZ / sumZZ) : 0});
     }
 
     const NavTileFrame& m_Frame;

@@ -181,44 +181,45 @@ enum Cover : std::uint8_t {
     kFace = 2,   ///< One of its two faces across the axis touches the cell.
 };
 
-/// Marks the cells that a stretch reaches, as cutting it at their lines would: a line belongs to both its cells.
-template <typename Line>
-void MarkCells(float low, float high, float start, float cellSize, const Line& line, std::uint8_t mark,
-               std::vector<std::uint8_t>& cells) {
-    const auto cellAt = [&](float along) {
-        return static_cast<int>(
-            std::clamp(std::floor((along - start) * (1 / cellSize)), -1.0f, static_cast<float>(cells.size()) - 1));
-    };
-    const bool isPoint = low == high;
-    for (int i = cellAt(low), last = cellAt(high); i <= last; ++i) {
-        const float end = line(i);
-        if (low <= end && i >= 0 && (isPoint || low < std::min(high, end))) cells[i] |= mark;
-        if (high < end) return;
-        low = std::max(low, end);
+/// One axis of the field: which cell a coordinate lies in, and where a cell ends.
+template <typename CellAt, typename Line>
+struct CellAxis {
+    /// Marks what a box reaches, as cutting it along the lines would: a line belongs to both its cells.
+    void Cover(float low, float high, std::vector<std::uint8_t>& cells) const {
+        std::fill(cells.begin(), cells.end(), std::uint8_t{0});
+        Mark(low, high, kInside, cells);
+        Mark(low, low, kFace, cells);
+        Mark(high, high, kFace, cells);
     }
-}
 
-template <typename Line>
-void CoverAxis(float low, float high, float start, float cellSize, const Line& line, int size,
-               std::vector<std::uint8_t>& cells) {
-    cells.assign(static_cast<std::size_t>(size), 0);
-    MarkCells(low, high, start, cellSize, line, kInside, cells);
-    MarkCells(low, low, start, cellSize, line, kFace, cells);
-    MarkCells(high, high, start, cellSize, line, kFace, cells);
-}
+    void Mark(float low, float high, std::uint8_t mark, std::vector<std::uint8_t>& cells) const {
+        const bool isPoint = low == high;
+        for (int i = Cell(low), last = Cell(high); i <= last; ++i) {
+            const float end = End(i);
+            if (low <= end && i >= 0 && (isPoint || low < std::min(high, end))) cells[i] |= mark;
+            if (high < end) return;
+            low = std::max(low, end);
+        }
+    }
+
+    CellAt Cell;
+    Line End;
+};
+template <typename CellAt, typename Line>
+CellAxis(CellAt, Line) -> CellAxis<CellAt, Line>;
 
 } // namespace
 
 void NavRasterizer::AddUprightBox(const Bounds& box) {
     m_TriangleCount += kBoxTriangles;
-    const float cell = m_Frame.CellSize;
-    CoverAxis(
-        box.Min.x, box.Max.x, m_Frame.BoundsMin.x + static_cast<float>(m_Frame.OriginCellX) * cell, cell,
-        [&](int i) { return m_Frame.LineX(i); }, m_Frame.Size, m_Scratch.CoverX);
-    CoverAxis(
-        box.Min.z, box.Max.z, m_Frame.BoundsMin.z + static_cast<float>(m_Frame.OriginCellZ) * cell, cell,
-        [&](int i) { return m_Frame.LineZ(i); }, m_Frame.Size, m_Scratch.CoverZ);
+    m_Scratch.CoverX.resize(m_Frame.Size);
+    m_Scratch.CoverZ.resize(m_Frame.Size);
+    const CellAxis alongX{[&](float x) { return m_Frame.CellAtX(x); }, [&](int cell) { return m_Frame.LineX(cell); }};
+    const CellAxis alongZ{[&](float z) { return m_Frame.CellAtZ(z); }, [&](int cell) { return m_Frame.LineZ(cell); }};
+    alongX.Cover(box.Min.x, box.Max.x, m_Scratch.CoverX);
+    alongZ.Cover(box.Min.z, box.Max.z, m_Scratch.CoverZ);
 
+    // The inside is known by its flat top and bottom, the rim by the sides as well.
     const NavCellHeights sides(m_Frame, box.Min.y, box.Max.y), inside = FlatBoxHeights(m_Frame, box);
     for (int z = 0; z < m_Frame.Size; ++z) {
         const std::uint8_t coverZ = m_Scratch.CoverZ[z];

@@ -1,0 +1,207 @@
+#include "Level.h"
+
+#include "Core/JobSystem.h"
+#include "Physics/TriangleMesh.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+namespace Engine {
+namespace {
+
+TEST(NavMesh, BringsItsGridIntoRange) {
+    struct Case {
+        std::int32_t TileSize;
+        float CellSize, Width;
+        std::int32_t GotTileSize;
+        float GotCellSize;
+        std::uint32_t Tiles;
+    };
+    for (const Case& c :
+         {Case{64, 0.2f, 100, 64, 0.2f, 8}, Case{4, 0.2f, 16, 8, 0.2f, 10}, Case{300, 0.2f, 100, 250, 0.2f, 2},
+          Case{100, 0, 10, 100, 0.01f, 10}, Case{64, 0.2f, 0, 64, 0.2f, 1}, Case{64, 0.2f, -5, 64, 0.2f, 1},
+          Case{8, 0.01f, 1000, 8, 0.01f, 0}, // More tiles than references can name.
+          Case{8, 0.01f, 1e9f, 8, 0.01f, 0}}) {
+        NavMesh mesh;
+        NavMeshSettings settings{.BoundsMin = {0, 0, 0}, .BoundsMax = {c.Width, 10, c.Width}};
+        settings.TileSize = c.TileSize;
+        settings.CellSize = c.CellSize;
+        mesh.InitTileGrid(settings);
+        EXPECT_EQ(mesh.Settings.TileSize, c.GotTileSize);
+        EXPECT_EQ(mesh.Settings.CellSize, c.GotCellSize);
+        EXPECT_EQ(mesh.TilesX, c.Tiles) << c.Width;
+        EXPECT_EQ(mesh.Tiles.size(), c.Tiles * c.Tiles);
+    }
+}
+
+TEST(NavMesh, OpenGroundIsOnePolygonATile) {
+    Level level;
+    const NavBuildSummary summary = level.Build();
+    EXPECT_EQ(summary.Tiles, 16u);
+    EXPECT_EQ(summary.Polygons, 16u);
+    const NavPoly& poly = level.Nav.Mesh.Tiles[5].Polys.at(0);
+    EXPECT_EQ(poly.MaxX, 64);
+    EXPECT_NEAR(poly.CenterY, 0, 0.051f);
+    EXPECT_EQ(poly.ExternalLinkCount, 4);
+    // The edge of the ground is an edge like any other.
+    EXPECT_TRUE(level.IsOnMesh({0.41f, 0, 20}));
+    EXPECT_FALSE(level.IsOnMesh({0.3f, 0, 20}));
+}
+
+TEST(NavMesh, KeepsTheAgentOffWalls) {
+    Level level;
+    level.AddBox({20, 0, 10}, {21, 3, 30});
+    level.AddBox({5, 0, 5}, {8, 3, 8}, kLayerCharacters); // Doesn't count.
+    level.Build();
+    EXPECT_TRUE(level.IsOnMesh({19.35f, 0, 20}));
+    EXPECT_FALSE(level.IsOnMesh({19.75f, 0, 20}));
+    EXPECT_FALSE(level.IsOnMesh({21.25f, 0, 20}));
+    EXPECT_TRUE(level.IsOnMesh({21.65f, 0, 20}));
+    EXPECT_TRUE(level.IsOnMesh({6, 0, 6}));
+}
+
+TEST(NavMesh, WalksUpWhatTheAgentCanClimb) {
+    struct Case {
+        float Step; ///< Height of each of four steps, a metre and a half deep.
+        bool Climbs;
+    };
+    for (const Case& c : {Case{0.3f, true}, Case{0.5f, false}}) {
+        Level level;
+        for (int i = 0; i < 4; ++i) {
+            const float start = 10 + 1.5f * static_cast<float>(i);
+            level.AddBox({start, 0, 0}, {i == 3 ? 40 : start + 1.5f, c.Step * static_cast<float>(i + 1), 40});
+        }
+        level.Build();
+        const std::vector<XMFLOAT3> path = level.Path({5, 0, 20}, {30, 4 * c.Step, 20});
+        EXPECT_EQ(!path.empty(), c.Climbs);
+        EXPECT_NEAR(path.empty() ? 4 * c.Step : path.back().y, 4 * c.Step, 0.1f);
+    }
+}
+
+/// A slope of triangles across the level, from x = 10 to 20.
+std::shared_ptr<const TriangleMesh> MakeRamp(float degrees, bool faceDown) {
+    const float height = 10 * std::tan(degrees * 0.017453292f);
+    const std::vector<XMFLOAT3> corners{{10, 0, 0}, {20, height, 0}, {20, height, 40}, {10, 0, 40}};
+    return MakeTriangleMesh(corners, faceDown ? std::vector<std::uint32_t>{0, 1, 2, 0, 2, 3}
+                                              : std::vector<std::uint32_t>{0, 2, 1, 0, 3, 2});
+}
+
+TEST(NavMesh, FollowsSlopesUpToTheSteepest) {
+    for (const auto& [degrees, walkable] : {std::pair{30.0f, true}, {40.0f, true}, {50.0f, false}}) {
+        for (const bool faceDown : {false, true}) {
+            Level level;
+            level.Nav.Settings.AgentClimb = 0.5f;
+            level.World.AddCollider({.Shape = CollisionShape::MakeMesh(MakeRamp(degrees, faceDown))});
+            level.Build();
+            XMFLOAT3 point;
+            const float y = 5 * std::tan(degrees * 0.017453292f);
+            const NavPolyRef ref = level.Nav.Mesh.FindNearestPoly({15, y, 20}, {0.1f, 0.3f, 0.1f}, &point);
+            ASSERT_EQ(ref != kNoNavPoly, walkable) << degrees;
+            if (!walkable) continue;
+            EXPECT_NEAR(point.y, y, 0.2f);
+            EXPECT_NEAR(level.Nav.Mesh.GetPoly(ref).SlopeX, std::tan(degrees * 0.017453292f), 0.08f);
+        }
+    }
+}
+
+TEST(NavMesh, NeedsRoomAboveTheAgent) {
+    Level level;
+    level.AddBox({10, 1.5f, 0}, {20, 2, 40}); // Too low to walk under, and a roof to walk on.
+    level.AddBox({30, 2.0f, 0}, {35, 2.5f, 40});
+    level.Build();
+    EXPECT_FALSE(level.IsOnMesh({15, 0, 20}));
+    EXPECT_TRUE(level.IsOnMesh({15, 2, 20}));
+    EXPECT_TRUE(level.IsOnMesh({32, 0, 20}));
+    EXPECT_TRUE(level.IsOnMesh({32, 2.5f, 20}));
+    EXPECT_TRUE(level.Path({5, 0, 20}, {25, 0, 20}).empty());
+    EXPECT_FALSE(level.Path({25, 0, 20}, {38, 0, 20}).empty());
+}
+
+void ExpectSameMesh(const NavMesh& a, const NavMesh& b) {
+    ASSERT_EQ(a.Tiles.size(), b.Tiles.size());
+    for (std::size_t i = 0; i < a.Tiles.size(); ++i) {
+        const NavTile &s = a.Tiles[i], &t = b.Tiles[i];
+        ASSERT_EQ(s.Polys.size(), t.Polys.size()) << "tile " << i;
+        for (std::size_t k = 0; k < s.Polys.size(); ++k) {
+            const NavPoly &p = s.Polys[k], &q = t.Polys[k];
+            ASSERT_EQ(std::tie(p.MinX, p.MinZ, p.MaxX, p.MaxZ, p.CenterY, p.SlopeX, p.SlopeZ),
+                      std::tie(q.MinX, q.MinZ, q.MaxX, q.MaxZ, q.CenterY, q.SlopeX, q.SlopeZ))
+                << "tile " << i << ", polygon " << k;
+        }
+        for (const auto links : {&NavTile::InternalLinks, &NavTile::ExternalLinks}) {
+            ASSERT_EQ((s.*links).size(), (t.*links).size()) << "tile " << i;
+            for (std::size_t k = 0; k < (s.*links).size(); ++k) {
+                const NavLink &p = (s.*links)[k], &q = (t.*links)[k];
+                ASSERT_EQ(std::tie(p.Ref, p.Min, p.Max, p.Side), std::tie(q.Ref, q.Min, q.Max, q.Side));
+            }
+        }
+    }
+}
+
+/// Boxes of all sizes, some of them on the lines between cells.
+void AddRandomBoxes(Level& level, std::uint32_t seed, int count, const XMFLOAT4& rotation) {
+    std::mt19937 random(seed);
+    const auto number = [&](float low, float high) {
+        const float value = low + (high - low) * static_cast<float>(random() >> 8) * 0x1p-24f;
+        return random() % 3 ? value : std::round(value * 5) * 0.2f;
+    };
+    for (int i = 0; i < count; ++i) {
+        const XMFLOAT3 half{number(0.1f, 3), number(0.05f, 2), number(0.1f, 3)};
+        const XMFLOAT3 center{number(-2, 42), number(-1.5f, 3), number(-2, 42)};
+        level.World.AddCollider({.Shape = CollisionShape::MakeBox(half), .Position = center, .Rotation = rotation});
+    }
+}
+
+// Upright boxes skip most of the work, and tiles of nothing else nearly all of it. Turned by half a circle they are the
+// same boxes and take the long way.
+TEST(NavMesh, UprightBoxesGiveWhatCuttingThemWould) {
+    for (std::uint32_t seed = 0; seed < 30; ++seed) {
+        Level quick, thorough;
+        AddRandomBoxes(quick, seed, static_cast<int>(seed), {0, 0, 0, 1});
+        AddRandomBoxes(thorough, seed, static_cast<int>(seed), {0, 1, 0, 0});
+        // The ground comes last in both.
+        thorough.Nav.Settings.GroundHeight.reset();
+        thorough.Nav.Mesh.InitTileGrid(thorough.Nav.Settings);
+        NavBuildInput input = GatherNavColliders(thorough.World, thorough.Nav.Settings);
+        const XMFLOAT3 half{20, 1, 20};
+        input.Colliders.push_back(
+            {CollisionShape::MakeBox(half), {{20, -1, 20}, {0, 1, 0, 0}}, {{0, -2, 0}, {40, 0, 40}}});
+        BuildNavMeshTiles(thorough.Nav.Mesh, input, false);
+        quick.Build();
+        SCOPED_TRACE(seed);
+        ASSERT_NO_FATAL_FAILURE(ExpectSameMesh(quick.Nav.Mesh, thorough.Nav.Mesh));
+    }
+}
+
+TEST(NavMesh, IsTheSameForAnyNumberOfWorkers) {
+    Level alone, shared;
+    for (Level* level : {&alone, &shared}) AddRandomBoxes(*level, 5, 60, {0, 0.38268343f, 0, 0.92387953f});
+    JobSystem::Stop();
+    alone.Build();
+    JobSystem::Start(7);
+    shared.Build();
+    JobSystem::Stop();
+    ExpectSameMesh(alone.Nav.Mesh, shared.Nav.Mesh);
+    EXPECT_EQ(alone.Path({1, 0, 1}, {39, 0, 39}).size(), shared.Path({1, 0, 1}, {39, 0, 39}).size());
+}
+
+TEST(NavMesh, FindsTheNearestPointInTheBox) {
+    Level level;
+    level.AddBox({10, 0, 10}, {20, 4, 20});
+    level.Build();
+    XMFLOAT3 point{7, 7, 7};
+    EXPECT_EQ(level.Nav.Mesh.FindNearestPoly({15, 1.5f, 15}, {2, 0.5f, 2}, &point), kNoNavPoly);
+    EXPECT_EQ(point.x, 7);
+    EXPECT_EQ(level.Nav.Mesh.FindNearestPoly({-9, 0, 5}, {5, 5, 5}), kNoNavPoly);
+    EXPECT_EQ(level.Nav.Mesh.FindNearestPoly({NAN, 0, 5}, {5, 5, 5}), kNoNavPoly);
+    ASSERT_NE(level.Nav.Mesh.FindNearestPoly({11, 0, 15}, {3, 2, 3}, &point), kNoNavPoly);
+    EXPECT_NEAR(point.x, 9.6f, 0.21f);
+    EXPECT_FLOAT_EQ(point.z, 15);
+    EXPECT_FALSE(level.Nav.Mesh.IsValidPolyRef(kNoNavPoly));
+    EXPECT_FALSE(level.Nav.Mesh.IsValidPolyRef(0x3FFF));
+}
+
+} // namespace
+} // namespace Engine
