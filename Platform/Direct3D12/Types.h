@@ -16,6 +16,7 @@ using UINT = std::uint32_t;
 using UINT32 = std::uint32_t;
 using UINT64 = std::uint64_t;
 using INT64 = std::int64_t;
+using LONG = std::int32_t;
 using ULONG = std::uint32_t;
 using DWORD = std::uint32_t;
 using FLOAT = float;
@@ -48,7 +49,7 @@ struct LUID {
 };
 
 struct RECT {
-    INT left = 0, top = 0, right = 0, bottom = 0;
+    LONG left = 0, top = 0, right = 0, bottom = 0;
     bool operator==(const RECT&) const = default;
 };
 
