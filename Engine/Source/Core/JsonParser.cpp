@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <charconv>
 #include <memory>
@@ -153,18 +154,16 @@ private:
 
     bool ReadArray(JsonValue::Array& elements) {
         ++m_At;
-        ++m_Depth;
+        std::uint8_t& expectedSize = m_ArraySizes[m_Depth++];
         SkipSpace();
         if (!Take(']')) {
-            const std::size_t first = m_Elements.size();
+            elements.reserve(expectedSize);
             do {
-                JsonValue value;
-                if (!ReadValue(value)) return false;
-                m_Elements.push_back(std::move(value));
+                if (!ReadValue(elements.emplace_back())) return false;
                 SkipSpace();
             } while (Take(','));
             if (!Take(']')) return Fail("expected ',' or ']'");
-            MoveTail(m_Elements, first, elements);
+            expectedSize = Expect(elements.size());
         }
         --m_Depth;
         return true;
@@ -172,56 +171,51 @@ private:
 
     bool ReadObject(JsonValue::Object& members) {
         ++m_At;
-        ++m_Depth;
+        std::uint8_t& expectedSize = m_ObjectSizes[m_Depth++];
         SkipSpace();
         if (!Take('}')) {
-            const std::size_t first = m_Members.size();
+            members.reserve(expectedSize);
             KeyPlaces places;
             do {
                 SkipSpace();
                 if (m_At == m_End || *m_At != '"') return Fail("expected a key in quotes");
                 std::string_view key;
                 if (!ReadText(key)) return false;
-                const std::size_t place = PlaceFor(key, first, places);
+                JsonValue& value = MemberFor(members, places, key);
                 SkipSpace();
                 if (!Take(':')) return Fail("expected ':' after a key");
-                JsonValue value;
                 if (!ReadValue(value)) return false;
-                m_Members[place].second = std::move(value);
                 SkipSpace();
             } while (Take(','));
             if (!Take('}')) return Fail("expected ',' or '}'");
-            MoveTail(m_Members, first, members);
+            expectedSize = Expect(members.size());
         }
         --m_Depth;
         return true;
     }
 
-    // What an open array or object holds so far lies at the end of a common list, and moves into memory of its own, of
-    // just the right size, when it closes.
-    template <typename Element>
-    static void MoveTail(std::vector<Element>& from, std::size_t first, std::vector<Element>& to) {
-        const auto begin = from.begin() + static_cast<std::ptrdiff_t>(first);
-        to.assign(std::move_iterator(begin), std::move_iterator(from.end()));
-        from.erase(begin, from.end());
+    // What stands side by side is mostly alike: room is made for as many elements as the last one had. The limit keeps
+    // a hostile file from taking much memory with few bytes.
+    static std::uint8_t Expect(std::size_t size) {
+        constexpr std::size_t kMost = 16;
+        return static_cast<std::uint8_t>(std::min(size, kMost));
     }
 
     using KeyPlaces = std::unordered_map<std::string, std::size_t>;
 
-    // Where the member of this key goes: a repeated key keeps its first place and takes the later value.
-    std::size_t PlaceFor(std::string_view key, std::size_t first, KeyPlaces& places) {
-        const std::size_t end = m_Members.size();
-        if (end - first < kHashedMembers) {
-            for (std::size_t i = first; i < end; ++i)
-                if (m_Members[i].first == key) return i;
+    // A repeated key keeps its first place and takes the later value.
+    static JsonValue& MemberFor(JsonValue::Object& members, KeyPlaces& places, std::string_view key) {
+        const auto again = [](JsonValue& value) -> JsonValue& { return value = JsonValue(); };
+        if (members.size() < kHashedMembers) {
+            for (JsonValue::Member& member : members)
+                if (member.first == key) return again(member.second);
         } else {
             if (places.empty())
-                for (std::size_t i = first; i < end; ++i) places.emplace(m_Members[i].first, i);
-            const auto [place, isNew] = places.emplace(key, end);
-            if (!isNew) return place->second;
+                for (std::size_t i = 0; i < members.size(); ++i) places.emplace(members[i].first, i);
+            const auto [place, isNew] = places.emplace(key, members.size());
+            if (!isNew) return again(members[place->second].second);
         }
-        m_Members.emplace_back(std::piecewise_construct, std::forward_as_tuple(key), std::tuple());
-        return end;
+        return members.emplace_back(std::piecewise_construct, std::forward_as_tuple(key), std::tuple()).second;
     }
 
     // ---- Numbers -----------------------------------------------------------------------------------------------
@@ -327,8 +321,7 @@ private:
     const char* m_Message = "";
     int m_Depth = 0;
     std::string m_Decoded;
-    std::vector<JsonValue> m_Elements;
-    std::vector<JsonValue::Member> m_Members;
+    std::array<std::uint8_t, kMaximumDepth> m_ArraySizes{}, m_ObjectSizes{}; ///< Of the last one at each depth.
 };
 
 std::optional<JsonValue> JsonValue::Parse(std::string_view text, std::string* error) {
