@@ -1,0 +1,126 @@
+#include "Recipes.h"
+
+#include <cmath>
+
+using namespace Synth;
+
+// A slow march in D minor: the machines come over the ridge. Sixteen bars of drone and drums, a brass line that enters
+// with the second half, and a bell that marks each phrase. The end runs into the start.
+
+namespace {
+
+constexpr float kBeat = 60.0f / 76, kBar = 4 * kBeat;
+constexpr int kBars = 24;
+
+float Note(int semitonesFromD) {
+    return 73.416f * std::pow(2.0f, static_cast<float>(semitonesFromD) / 12);
+}
+
+struct Stereo {
+    Samples Left, Right;
+
+    void Add(const Samples& part, float level, float at, float pan) {
+        // Late parts wrap to the beginning, so that the loop has no edge.
+        const std::size_t length = static_cast<std::size_t>(kBars * kBar * kRate);
+        if (Left.empty()) Left.resize(length), Right.resize(length);
+        const std::size_t first = static_cast<std::size_t>(at * kRate);
+        for (std::size_t i = 0; i < part.size(); ++i) {
+            Left[(first + i) % length] += part[i] * level * std::min(1.0f, 1 - pan);
+            Right[(first + i) % length] += part[i] * level * std::min(1.0f, 1 + pan);
+        }
+    }
+};
+
+Curve Swell(float seconds, float attack, float release) {
+    return [=](float t) { return std::min({1.0f, t / attack, std::max(0.0f, (seconds - t) / release)}); };
+}
+
+Samples Pad(float frequency, float seconds, float bright, std::uint32_t seed) {
+    Samples sound = Buzz(
+        seconds, [=](float) { return frequency * 1.003f; }, 0.8f);
+    Synth::Add(sound, Buzz(
+                          seconds, [=](float) { return frequency * 0.997f; }, 0.8f));
+    Synth::Add(sound, Pass(Filter::Bandpass, WhiteNoise(seconds, seed), frequency * 4, 3), 0.1f);
+    return Shape(Pass(Filter::Lowpass, sound, [=](float t) { return bright * (0.7f + 0.3f * std::sin(0.8f * t)); }),
+                 Swell(seconds, 0.9f, 1.1f));
+}
+
+Samples Brass(float frequency, float seconds) {
+    Samples sound = Buzz(
+        seconds, [=](float t) { return frequency * (1 + 0.004f * std::sin(32 * t) * std::min(1.0f, t)); }, 0.93f);
+    sound = Pass(
+        Filter::Lowpass, sound, [=](float t) { return 300 + 1500 * std::min(1.0f, t / 0.15f) * std::exp(-0.4f * t); },
+        1.1f);
+    return Shape(sound, Swell(seconds, 0.07f, 0.25f));
+}
+
+Samples WarDrum(float low, std::uint32_t seed) {
+    Samples sound = Shape(Sweep(1.1f, Glide(low * 2.2f, low, 0.07f)), Burst(0.002f, 1.0f));
+    Synth::Add(sound, Shape(Pass(Filter::Lowpass, WhiteNoise(0.3f, seed), 900), Burst(0.001f, 0.12f)), 0.7f);
+    return Echoes(Drive(sound, 1.5f), 0.9f, 0.07f, 0.16f, seed);
+}
+
+Samples Anvil(std::uint32_t seed) {
+    return Echoes(Strike(0.9f, MetalModes(520, 10, 0.7f, seed)), 0.8f, 0.08f, 0.2f, seed + 1);
+}
+
+} // namespace
+
+Samples ComposeTitleTheme() {
+    Stereo mix;
+    // i - VI - iv - V, two bars each.
+    const int roots[] = {0, -4, 5, -5};
+    const int chords[4][3] = {{12, 15, 19}, {8, 12, 15}, {5, 8, 12}, {7, 11, 14}};
+    for (int bar = 0; bar < kBars; bar += 2) {
+        const int step = bar / 2 % 4;
+        const float at = static_cast<float>(bar) * kBar, length = 2 * kBar + 1;
+        const bool isFull = bar >= 8 && bar < 20;
+        mix.Add(Pad(Note(roots[step] - (roots[step] > 0 ? 12 : 0)), length, isFull ? 500 : 320, 301), 0.2f, at, 0);
+        for (int voice = 0; voice < 3; ++voice)
+            mix.Add(
+                Pad(Note(chords[step][voice]), length, isFull ? 1500 : 800, 302 + static_cast<std::uint32_t>(voice)),
+                isFull ? 0.075f : 0.05f, at, 0.5f * static_cast<float>(voice - 1));
+    }
+
+    const Samples low = WarDrum(43, 311), high = WarDrum(64, 312), anvil = Anvil(313);
+    for (int bar = 0; bar < kBars; ++bar) {
+        const float at = static_cast<float>(bar) * kBar;
+        const float level = bar < 4 ? 0.45f : 0.62f;
+        mix.Add(low, level, at, 0);
+        mix.Add(low, level * 0.7f, at + 2.5f * kBeat, 0.1f);
+        if (bar >= 4) {
+            mix.Add(high, level * 0.5f, at + 1.5f * kBeat, -0.35f);
+            mix.Add(high, level * 0.6f, at + 3 * kBeat, 0.35f);
+            if (bar % 4 == 3)
+                for (int i = 0; i < 4; ++i)
+                    mix.Add(high, level * (0.3f + 0.08f * static_cast<float>(i)),
+                            at + (3 + 0.25f * static_cast<float>(i)) * kBeat, -0.3f + 0.2f * static_cast<float>(i));
+        }
+        if (bar % 2 == 0) mix.Add(anvil, bar >= 8 ? 0.1f : 0.06f, at + kBeat, 0.6f);
+    }
+
+    struct Tone {
+        int Pitch;
+        float Beats;
+    };
+    const Tone melody[] = {{12, 3}, {14, 1}, {15, 4}, {12, 3}, {10, 1}, {8, 4},
+                           {17, 3}, {15, 1}, {12, 4}, {14, 2}, {11, 2}, {7, 4}};
+    for (const int start : {8, 16}) {
+        float at = static_cast<float>(start) * kBar;
+        for (const Tone& tone : melody) {
+            const float seconds = tone.Beats * kBeat + 0.15f;
+            mix.Add(Echoes(Brass(Note(tone.Pitch), seconds), 0.7f, 0.09f, 0.14f, 321), 0.2f, at, -0.15f);
+            mix.Add(Brass(Note(tone.Pitch - 12), seconds), 0.13f, at, 0.2f);
+            at += tone.Beats * kBeat;
+        }
+    }
+
+    float peak = 0;
+    for (std::size_t i = 0; i < mix.Left.size(); ++i)
+        peak = std::max({peak, std::abs(mix.Left[i]), std::abs(mix.Right[i])});
+    Samples result;
+    for (std::size_t i = 0; i < mix.Left.size(); ++i)
+        for (const float side : {mix.Left[i], mix.Right[i]})
+            result.push_back(0.85f * std::tanh(1.6f * side / peak) / std::tanh(1.6f));
+    return result;
+}

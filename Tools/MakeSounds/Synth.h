@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+// A small synthesiser. Every sound is a list of samples at kRate; functions of time take seconds.
+
+namespace Synth {
+
+inline constexpr int kRate = 44100;
+
+using Samples = std::vector<float>;
+using Curve = std::function<float(float seconds)>;
+
+/// White noise from a fixed seed: the same sounds on every run.
+class Noise {
+public:
+    explicit Noise(std::uint32_t seed) : m_State(seed * 2654435761u + 1) {}
+    float operator()();
+
+private:
+    std::uint32_t m_State;
+};
+
+// ---- Sources -------------------------------------------------------------------------------------------------------
+
+Samples Silence(float seconds);
+Samples WhiteNoise(float seconds, std::uint32_t seed);
+/// Sine whose frequency follows a curve.
+Samples Sweep(float seconds, const Curve& frequency);
+/// A bright tone with many partials, kept free of aliasing; `shape` from 0 (sine) to 1 (saw).
+Samples Buzz(float seconds, const Curve& frequency, float shape);
+/// A struck body: every mode is a frequency, a level and the seconds until it has died away.
+struct Mode {
+    float Frequency, Level, Seconds;
+};
+Samples Strike(float seconds, const std::vector<Mode>& modes);
+/// The modes of a metal plate or beam, higher ones weaker and shorter.
+std::vector<Mode> MetalModes(float lowest, int count, float ring, std::uint32_t seed);
+
+// ---- Shaping -------------------------------------------------------------------------------------------------------
+
+enum class Filter { Lowpass, Highpass, Bandpass };
+Samples Pass(Filter filter, const Samples& input, const Curve& frequency, float resonance = 0.7f);
+Samples Pass(Filter filter, const Samples& input, float frequency, float resonance = 0.7f);
+
+/// Multiplies by a curve of time.
+Samples Shape(Samples input, const Curve& gain);
+/// Rises over `attack`, then falls to a thousandth over `fall` seconds.
+Curve Burst(float attack, float fall);
+/// From one value to another over some seconds, quickly first.
+Curve Glide(float from, float to, float seconds);
+
+Samples Drive(Samples input, float amount);
+/// Adds `other`, begun at a time.
+Samples& Add(Samples& target, const Samples& other, float level = 1, float at = 0);
+/// Reflections of an open place: they arrive later, duller and weaker the farther they come from.
+Samples Echoes(const Samples& input, float tailSeconds, float spread, float level, std::uint32_t seed);
+
+/// Cuts the sound so that its end runs into its start.
+Samples MakeLoop(const Samples& input, float overlap);
+/// Fades the last moments, removes a constant part and sets the highest peak.
+Samples Finish(Samples input, float peak, float fadeOut = 0.02f);
+Samples FinishLoop(Samples input, float peak);
+
+/// Fewer samples a second, filtered first.
+Samples Resample(const Samples& input, int rate);
+
+} // namespace Synth
