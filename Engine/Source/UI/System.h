@@ -1,0 +1,138 @@
+#pragma once
+
+#include "Input/InputDevices.h"
+#include "Input/InputSystem.h"
+#include "UI/Context.h"
+#include "UI/Screen.h"
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Engine::UI {
+
+/// The pointer as the window last reported it, in pixels of the view.
+struct PointerState {
+    bool Valid = false; ///< Over the view, and not over a debug window.
+    float X = 0, Y = 0;
+    bool PrimaryDown = false, PrimaryClicked = false, PrimaryReleased = false;
+    bool SecondaryClicked = false;
+    float Wheel = 0; ///< Notches.
+};
+
+struct FrameDesc {
+    const InputDevices& Devices;
+    const InputSystem& Input;
+    PointerState Pointer;
+    float FrameTime = 0; ///< Seconds.
+    float Width = 0, Height = 0;
+    // False while one of the engine's own windows is open.
+    bool PointerAllowed = true, NavigationAllowed = true;
+};
+
+struct FrameStatistics {
+    std::size_t Vertices = 0, Indices = 0, Commands = 0;
+    int Screens = 0, Reloads = 0;
+};
+
+/// The game's user interface: fonts, theme, texts and the frame's draw list. Each frame, in this order: BeginFrame;
+/// UpdateScreen for what is shown, and whatever else draws through the context; Render. Main thread only.
+class System {
+public:
+    /// The output must outlive the system. Without a window, a layout unit is a pixel of a 1080-line picture. Throws
+    /// std::runtime_error when the machine has no fonts.
+    explicit System(Output& output, Platform::Window* window = nullptr);
+    ~System();
+    System(const System&) = delete;
+    System& operator=(const System&) = delete;
+
+    void BeginFrame(const FrameDesc& frame);
+    bool LoadLayout(Screen& screen);
+    /// Screens cover those updated before them; only the topmost one should be interactive.
+    void UpdateScreen(Screen& screen, bool interactive);
+    /// Hands the frame to the output.
+    void Render();
+
+    /// "en", "pseudo" or a language of the string tables. False when there were problems; English fills the gaps.
+    bool SelectLanguage(std::string_view code);
+    /// Another variant of the theme's colours, such as "colorblind". False when the theme has none of that name.
+    bool SetPalette(std::string_view name);
+    /// After the theme's palette was changed behind the system's back.
+    void RefreshKeyColors();
+    /// Has every screen bound and every text laid out again.
+    void RequestRebind() { ++m_Context.TextRevision; }
+
+    Context& GetContext() { return m_Context; }
+    FontSet& GetFonts() { return m_Fonts; }
+    Theme& GetTheme() { return m_Theme; }
+    TextTables& GetTexts() { return m_Texts; }
+    DrawList& GetDrawList() { return m_DrawList; }
+    const KeyColors& GetKeyColors() const { return m_Context.Hooks.Keys; }
+    const FrameStatistics& GetStatistics() const { return m_Statistics; }
+
+    std::function<void(std::string_view sound)> PlaySound; ///< "MenuClick" and "MenuTick".
+    float UserScale = 1;                                   ///< The player's text size, for the whole UI.
+    float DpiScaleOverride = 0;                            ///< 0: the window's.
+    bool HotReload = true;                                 ///< Follow changes of theme, texts and layouts.
+
+private:
+    /// What the devices ask of the interactive screen this frame.
+    struct InputRecord {
+        PointerState Pointer;
+        bool PointerMoved = false;
+        int Horizontal = 0, Vertical = 0; ///< -1 is left and up.
+        bool Activate = false, Clear = false;
+        int Tab = 0;
+    };
+    struct Repeat {
+        bool Held = false;
+        float Timer = 0;
+    };
+
+    float ComputeScale(float width, float height) const;
+    void LoadTheme();
+    void PollChangedFiles(float frameTime);
+    std::vector<std::filesystem::file_time_type> TextFileTimes() const;
+    void PollLayout(Screen& screen);
+
+    void GatherInput(const FrameDesc& frame);
+    void GatherNavigation(const FrameDesc& frame);
+    bool StepRepeat(Repeat& repeat, bool held, float frameTime);
+
+    void HandleInput(Screen& screen);
+    /// True when the frame's input is used up.
+    bool HandlePointer(Screen& screen);
+    bool HandleStep(Screen& screen, const std::vector<Widget*>& widgets);
+    Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets) const;
+    void HandleButtons(Screen& screen);
+    void Animate(Widget& widget, bool interactive);
+
+    Output& m_Output;
+    Platform::Window* m_Window;
+    FontSet m_Fonts;
+    Theme m_Theme;
+    TextTables m_Texts;
+    DrawList m_DrawList;
+    Context m_Context;
+
+    std::filesystem::path m_ThemePath, m_LayoutsFolder;
+    std::vector<std::filesystem::path> m_TextFolders;
+    std::filesystem::file_time_type m_ThemeTime{};
+    std::vector<std::filesystem::file_time_type> m_TextTimes;
+    float m_ReloadTime = 0;
+
+    const InputSystem* m_Input = nullptr; ///< Of the frame.
+    InputRecord m_Record;
+    std::array<Repeat, 4> m_Repeats{}; ///< Up, down, left, right.
+    std::uint32_t m_PadButtons = 0;    ///< Of the last frame.
+    Point m_PointerPlace{-1, -1};
+    int m_LastUsingPad = -1, m_LastPadStyle = -1;
+    bool m_WasCapturing = false;
+    FrameStatistics m_Statistics;
+};
+
+} // namespace Engine::UI
