@@ -34,7 +34,10 @@ def proving_ground():
     scene = Scene(seed=4)
     line = -600  # z of the firing line
     scene.ground(1400, (0.215, 0.17, 0.1))
-    scene.blotches(130, 690, (0.19, 0.165, 0.085))
+    everywhere, range_floor = (-680, -680, 680, 680), (-130, -660, 130, 60)
+    scene.blotches(90, everywhere, (0.19, 0.165, 0.085), sizes=(14, 36))
+    scene.blotches(170, range_floor, (0.185, 0.148, 0.086), sizes=(3, 10))
+    scene.ruts(46, range_floor, (0.2, 0.16, 0.094))
     scene.place("Mech Spawn", 0, line)
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, line - 12)
@@ -117,8 +120,9 @@ def proving_ground():
     scene.pad("Track", 185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
 
     clear = lambda x, z: abs(x) < 12 or (abs(x) < 50 and z < -520) or (90 < abs(x) < 150 and -240 < z < -100)
-    scene.rocks(110, 660, clear)
-    scene.shrubs(260, 660, clear)
+    scene.rocks(110, everywhere, clear)
+    scene.rocks(50, range_floor, clear)
+    scene.shrubs(230, everywhere, clear)
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
@@ -132,7 +136,10 @@ def test_ground():
     scene = Scene(seed=9)
     start = -150  # z of the spawn
     scene.ground(900, (0.19, 0.175, 0.14))
-    scene.blotches(80, 440, (0.165, 0.16, 0.11))
+    everywhere, yard = (-440, -440, 440, 440), (-120, -120, 120, 180)
+    scene.blotches(60, everywhere, (0.165, 0.16, 0.11), sizes=(12, 32))
+    scene.blotches(110, yard, (0.165, 0.152, 0.122), sizes=(3, 10))
+    scene.ruts(26, yard, (0.178, 0.165, 0.13))
     scene.place("Mech Spawn", 0, start)
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, start - 12)
@@ -182,8 +189,8 @@ def test_ground():
     scene.pad("Debris field", 150, start + 270, 60, 50, (0.3, 0.29, 0.28), height=0.16)
     scene.pad("Road", 0, start + 200, 9, 340, (0.12, 0.12, 0.12), height=0.14)
     clear = lambda x, z: abs(x) < 80 and -240 < z < -110
-    scene.rocks(60, 420, clear)
-    scene.shrubs(150, 420, clear)
+    scene.rocks(60, everywhere, clear)
+    scene.shrubs(150, everywhere, clear)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
     scene.hills(620, 26, 120, (0.27, 0.25, 0.2))

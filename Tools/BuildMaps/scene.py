@@ -67,7 +67,7 @@ class Scene:
         owner.setdefault("children", []).append(entity)
         return entity
 
-    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=40, reach=22, name="Lamp"):
+    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=14, reach=22, name="Lamp"):
         entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach,
                                                "castsShadows": False})
         entity["transform"]["position"][1] = y
@@ -160,10 +160,14 @@ class Scene:
         """A flat patch of ground; its name may give it a surface."""
         return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
 
-    def rocks(self, count, reach, keep_clear, color=(0.24, 0.2, 0.15)):
+    def spot(self, region):
+        """Somewhere in a region: the lowest x and z, then the highest."""
+        return self.random.uniform(region[0], region[2]), self.random.uniform(region[1], region[3])
+
+    def rocks(self, count, region, keep_clear, color=(0.24, 0.2, 0.15)):
         """Low stones for mechs to walk over, none where keep_clear(x, z) holds."""
         for _ in range(count):
-            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            x, z = self.spot(region)
             if keep_clear(x, z):
                 continue
             size = self.random.uniform(0.5, 1.5)
@@ -171,20 +175,31 @@ class Scene:
                        shade(color, self.random.uniform(0.75, 1.15)), bottom=-size * 0.45,
                        rotation=[self.random.uniform(-25, 25), self.random.uniform(0, 360), self.random.uniform(-25, 25)])
 
-    def blotches(self, count, reach, color, sizes=(10, 34)):
+    def blotches(self, count, region, color, sizes):
         """Patches of grass and bare soil, which show how fast one walks. Turned squares make each roughly round."""
         for k in range(count):
-            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            x, z = self.spot(region)
             size, yaw = self.random.uniform(*sizes), self.random.uniform(0, 90)
-            tone = shade(color, self.random.uniform(0.78, 1.2))
-            for turn in (0, 30, 60):
+            tone = shade(color, self.random.uniform(0.85, 1.15))
+            for turn in (0, 30, 60) if size > 12 else (0, 45):
                 self.place("Soil", x, z, (size, 1, size * 0.9), yaw=yaw + turn,
                            mesh=surface(tone, "plane", castsShadows=False))["transform"]["position"][1] = 0.02 + k % 5 * 0.01
 
-    def shrubs(self, count, reach, keep_clear, color=(0.13, 0.14, 0.05)):
+    def ruts(self, count, region, color):
+        """Pairs of wheel tracks across the country."""
+        for k in range(count):
+            x, z = self.spot(region)
+            yaw, length = self.random.gauss(0, 30), self.random.uniform(50, 190)
+            for side in (-1.1, 1.1):
+                turn = math.radians(yaw)
+                self.place("Rut", x + side * math.cos(turn), z - side * math.sin(turn), (0.7, 1, length), yaw=yaw,
+                           mesh=surface(shade(color, 0.82 + k % 3 * 0.04), "plane",
+                                        castsShadows=False))["transform"]["position"][1] = 0.07
+
+    def shrubs(self, count, region, keep_clear, color=(0.13, 0.14, 0.05)):
         """Knee-high bushes for a mech to walk through."""
         for _ in range(count):
-            x, z = (self.random.uniform(-reach, reach) for _ in range(2))
+            x, z = self.spot(region)
             if keep_clear(x, z):
                 continue
             size = self.random.uniform(0.8, 1.9)
