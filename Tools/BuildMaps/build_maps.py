@@ -52,9 +52,9 @@ def proving_ground():
     dummy(scene, "Target dummy 600 m", -38, line + 600)
     dummy(scene, "Target dummy (rotating) 600 m", 70, line + 600)
     dummy(scene, "Target dummy (moving) 600 m", -92, line + 600, 90, 60)
-    dummy(scene, "Target dummy 1200 m", -71, line + 1200)
+    dummy(scene, "Target dummy 1200 m", -100, line + 1200)
     dummy(scene, "Target dummy (rotating) 1200 m", 100, line + 1200)
-    dummy(scene, "Target dummy (moving) 1200 m", -104, line + 1200, 90, 40)
+    dummy(scene, "Target dummy (moving) 1200 m", 30, line + 1200, 90, 40)
 
     # Bars across the range tell the distance: one for each row.
     for count, distance in enumerate((100, 300, 600, 1200), 1):
@@ -144,9 +144,9 @@ def test_ground():
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, start - 12)
 
-    dummy(scene, "Target dummy 60 m", -12, start + 60)
-    dummy(scene, "Target dummy 100 m", 14, start + 100)
-    dummy(scene, "Target dummy (rotating) 100 m", -40, start + 100)
+    dummy(scene, "Target dummy 60 m", -22, start + 60)
+    dummy(scene, "Target dummy 100 m", 22, start + 100)
+    dummy(scene, "Target dummy (rotating) 100 m", -55, start + 100)
     dummy(scene, "Target dummy (moving) 130 m", 52, start + 130, 90, 50)
     dummy(scene, "Target dummy 160 m", -10, start + 160)
     dummy(scene, "Target dummy (rotating) 220 m", -46, start + 220)
