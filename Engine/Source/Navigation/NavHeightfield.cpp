@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace Engine {
 
@@ -24,8 +23,7 @@ NavTileFrame::NavTileFrame(const NavMesh& mesh, std::uint32_t column, std::uint3
       BoundsMax(mesh.Settings.BoundsMax),
       TileSize(mesh.Settings.TileSize) {
     const NavMeshSettings& settings = mesh.Settings;
-    // Distances to an edge are counted up to 127 cells: a wider agent fits nowhere.
-    RadiusCells = Steps(std::ceil(settings.AgentRadius / CellSize), 128);
+    RadiusCells = Steps(std::ceil(settings.AgentRadius / CellSize), kMaxRadiusCells);
     BorderCells = RadiusCells + 3;
     Size = TileSize + 2 * BorderCells;
     OriginCellX = TileSize * static_cast<int>(column) - BorderCells;

@@ -12,6 +12,9 @@ namespace Engine {
 
 /// The sizes that the build of one tile works with. It looks at a square of cells: the tile and a border around it.
 struct NavTileFrame {
+    /// Distances to an edge are counted up to one cell less: so wide an agent fits nowhere.
+    static constexpr int kMaxRadiusCells = 128;
+
     NavTileFrame(const NavMesh& mesh, std::uint32_t column, std::uint32_t row);
 
     /// World coordinate of the line between a cell and the next, on the x or the z axis.

@@ -256,7 +256,7 @@ NavTile BuildNavMeshTile(const NavMesh& mesh, const NavBuildInput& input, std::u
     NavTileStats count;
 
     scratch.Colliders.clear();
-    bool uniform = true;
+    bool uniform = frame.RadiusCells < NavTileFrame::kMaxRadiusCells;
     for (const NavBuildInput::Collider& collider : input.Colliders) {
         if (!collider.Box.Overlaps(frame.Box)) continue;
         scratch.Colliders.push_back(&collider);
