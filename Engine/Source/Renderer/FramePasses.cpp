@@ -149,7 +149,4 @@ void Renderer::Impl::AddFinalPasses(FrameContext& frame) {
     AddExposureReadback(frame);
 }
 
-/// The game's UI and the debug windows, over the back buffer or into a target of their own.
-void Renderer::Impl::AddUiPasses(FrameContext&, Target) {}
-
 } // namespace Engine

@@ -2,6 +2,7 @@
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
 #include "Renderer/RootSignature.h"
+#include "Renderer/UIRenderer.h"
 
 namespace Engine {
 
@@ -206,6 +207,7 @@ bool Renderer::Impl::ReloadShaders() {
     m_Reloading = true;
     try {
         CreateAllPipelines();
+        m_Ui->CreatePipeline();
     } catch (...) {
         m_Reloading = false;
         m_RayTracing = rayTracing;

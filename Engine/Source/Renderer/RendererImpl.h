@@ -23,6 +23,7 @@
 namespace Engine {
 
 class PipelineQueue;
+class UIRenderer;
 struct SurfaceRecord;
 
 /// Everything behind the renderer's facade. One file defines each group of operations:
@@ -202,6 +203,8 @@ private:
     void AddParticlePass(const SceneView& view, FrameContext& frame);
     void AddCompositePass(FrameContext& frame, Target irradiance, Target reflection);
     void AddFinalPasses(FrameContext& frame);
+
+    // UiPasses.cpp
     void AddUiPasses(FrameContext& frame, Target target);
 
     // GraphExecution.cpp
@@ -382,6 +385,7 @@ private:
     FrameStatistics m_Statistics;
     MemoryStatistics m_MemoryStatistics;
     void* m_UiContext = nullptr;
+    std::unique_ptr<UIRenderer> m_Ui;
 
     // Last frame, for whatever looks back.
     struct PreviousItem {

@@ -1,6 +1,7 @@
 #include "RHI/Events.h"
 #include "RHI/Resources.h"
 #include "Renderer/RendererImpl.h"
+#include "Renderer/UIRenderer.h"
 
 #include "Core/Log.h"
 
@@ -69,6 +70,7 @@ Renderer::Impl::Impl(const RendererDesc& desc) : m_Desc(desc), m_PresentWatch(de
     const Clock::time_point afterResources = Clock::now();
 
     CreateAllPipelines();
+    m_Ui = std::make_unique<UIRenderer>(Device(), m_UiHeap, RHI::SwapChain::kFormat);
     const Clock::time_point afterPipelines = Clock::now();
     CreateBuiltinMeshes();
     const Clock::time_point afterMeshes = Clock::now();

@@ -1,0 +1,78 @@
+#include "Core/Profile.h"
+#include "Renderer/RendererImpl.h"
+#include "Renderer/UIRenderer.h"
+
+#include <cmath>
+#include <imgui.h>
+
+namespace Engine {
+
+namespace {
+
+/// The debug windows' triangles in the form of the game's UI.
+void AppendDebugWindows(UIRenderer& ui, const ImDrawData& data) {
+    std::vector<UiVertex> vertices;
+    std::vector<std::uint32_t> indices;
+    std::vector<UiCommand> commands;
+    for (int i = 0; i < data.CmdListsCount; ++i) {
+        const ImDrawList& list = *data.CmdLists[i];
+        const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
+        const auto firstIndex = static_cast<std::uint32_t>(indices.size());
+        for (const ImDrawVert& vertex : list.VtxBuffer)
+            vertices.push_back({vertex.pos.x - data.DisplayPos.x, vertex.pos.y - data.DisplayPos.y, vertex.uv.x,
+                                vertex.uv.y, vertex.col});
+        for (const ImDrawIdx index : list.IdxBuffer) indices.push_back(firstVertex + index);
+        for (const ImDrawCmd& command : list.CmdBuffer) {
+            const ImVec4& clip = command.ClipRect;
+            const auto left = static_cast<std::int32_t>(clip.x - data.DisplayPos.x);
+            const auto top = static_cast<std::int32_t>(clip.y - data.DisplayPos.y);
+            const auto right = static_cast<std::int32_t>(std::ceil(clip.z - data.DisplayPos.x));
+            const auto bottom = static_cast<std::int32_t>(std::ceil(clip.w - data.DisplayPos.y));
+            if (left >= right || top >= bottom || command.UserCallback) continue;
+            commands.push_back({reinterpret_cast<std::uint64_t>(command.GetTexID()), firstIndex + command.IdxOffset,
+                                command.ElemCount, left, top, right, bottom});
+        }
+    }
+    ui.Append(vertices, indices, commands);
+}
+
+void UploadDebugFont(UIRenderer& ui) {
+    ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+    if (fonts.TexID) return;
+    unsigned char* pixels = nullptr;
+    int width = 0, height = 0;
+    fonts.GetTexDataAsAlpha8(&pixels, &width, &height);
+    const std::span bytes(reinterpret_cast<const std::byte*>(pixels), static_cast<std::size_t>(width) * height);
+    fonts.SetTexID(reinterpret_cast<ImTextureID>(ui.CreateTexture(static_cast<std::uint32_t>(width),
+                                                                  static_cast<std::uint32_t>(height),
+                                                                  UiTextureFormat::Coverage8, bytes, "Debug font")));
+}
+
+} // namespace
+
+/// The game's UI and the debug windows, over the back buffer or into a target of their own.
+void Renderer::Impl::AddUiPasses(FrameContext& frame, Target target) {
+    if (ImGui::GetCurrentContext()) {
+        UploadDebugFont(*m_Ui);
+        if (const ImDrawData* windows = ImGui::GetDrawData(); windows && windows->Valid)
+            AppendDebugWindows(*m_Ui, *windows);
+    }
+    const bool overlay = target != Target::None;
+    if (!m_Ui->HasWork() && !overlay) return;
+
+    m_Graph
+        .AddPass(
+            "Game UI",
+            [this, &frame, target, overlay](ID3D12GraphicsCommandList4* list) {
+                const D3D12_CPU_DESCRIPTOR_HANDLE view =
+                    overlay ? GetTarget(target).Rtv : m_SwapChain->GetView(m_SwapChain->GetCurrentIndex());
+                list->OMSetRenderTargets(1, &view, FALSE, nullptr);
+                BindHeap(m_UiHeap.Get());
+                m_Ui->Record(list, frame.Index, m_OutputSize.Width, m_OutputSize.Height);
+            },
+            RenderGraph::Timed)
+        .Use(overlay ? GraphOf(target) : m_GraphBackBuffer, D3D12_RESOURCE_STATE_RENDER_TARGET,
+             overlay ? RenderGraph::Clear : RenderGraph::ReadWrite);
+}
+
+} // namespace Engine
