@@ -13,25 +13,43 @@ struct PatternDeleter {
 };
 using Pattern = std::unique_ptr<FcPattern, PatternDeleter>;
 
-} // namespace
+const FcChar8* ToFontconfig(const std::string& text) {
+    return reinterpret_cast<const FcChar8*>(text.c_str());
+}
 
-FontFile FindFontFile(const std::string& family, int weight, bool italic) {
+Pattern FindFont(const std::string& family, int weight, bool italic) {
     const Pattern wanted(FcPatternCreate());
-    FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family.c_str()));
+    FcPatternAddString(wanted.get(), FC_FAMILY, ToFontconfig(family));
     FcPatternAddInteger(wanted.get(), FC_WEIGHT, FcWeightFromOpenType(weight));
     FcPatternAddInteger(wanted.get(), FC_SLANT, italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
     FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
     FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
-
     FcResult result = FcResultNoMatch;
-    const Pattern found(FcFontMatch(nullptr, wanted.get(), &result));
-    FontFile font;
+    return Pattern(FcFontMatch(nullptr, wanted.get(), &result));
+}
+
+FontFile FileOf(const Pattern& font) {
+    FontFile file;
     FcChar8* path = nullptr;
-    if (!found || FcPatternGetString(found.get(), FC_FILE, 0, &path) != FcResultMatch) return font;
-    font.Path = reinterpret_cast<const char*>(path);
-    FcPatternGetInteger(found.get(), FC_INDEX, 0, &font.Index);
-    return font;
+    if (!font || FcPatternGetString(font.get(), FC_FILE, 0, &path) != FcResultMatch) return file;
+    file.Path = reinterpret_cast<const char*>(path);
+    FcPatternGetInteger(font.get(), FC_INDEX, 0, &file.Index);
+    return file;
+}
+
+} // namespace
+
+FontFile FindFontFile(const std::string& family, int weight, bool italic) {
+    return FileOf(FindFont(family, weight, italic));
+}
+
+FontFile FindInstalledFont(const std::string& family, int weight, bool italic) {
+    const Pattern font = FindFont(family, weight, italic);
+    FcChar8* name = nullptr;
+    for (int i = 0; font && FcPatternGetString(font.get(), FC_FAMILY, i, &name) == FcResultMatch; ++i)
+        if (FcStrCmpIgnoreCase(name, ToFontconfig(family)) == 0) return FileOf(font);
+    return {};
 }
 
 } // namespace Platform

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Fonts/FontFace.h"
 #include "UI/GlyphAtlas.h"
 
 #include <array>
@@ -9,10 +10,6 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
-
-namespace Platform {
-class FontFace;
-}
 
 namespace Engine::UI {
 
@@ -84,7 +81,7 @@ private:
     std::vector<Font> m_Fonts;
     std::unordered_map<std::uint64_t, GlyphInfo> m_Glyphs;
     std::unordered_map<std::uint64_t, std::int32_t> m_Kerning; ///< In the face's own units.
-    std::vector<std::uint8_t> m_Coverage;
+    Platform::FontFace::Bitmap m_Bitmap;                       ///< Reused.
     std::uint32_t m_Generation = 1;
     std::uint32_t m_FallbackHits = 0;
 };

@@ -37,20 +37,19 @@ public:
         return dynamic_cast<Type*>(Find(id));
     }
 
-    /// Focuses the widget with this id, or nothing when there is none.
+    /// Focuses the widget with this id, or nothing, not even later, when there is none.
     void SetFocus(std::string_view id) { SetFocus(Find(id)); }
     void SetFocus(Widget* widget);
     Widget* GetFocus() const { return m_Focused.Get(); }
     const std::string& GetFocusId() const { return m_FocusId; }
     /// Focuses the first widget that can have it, unless one has it already.
     void EnsureFocus();
+    /// After the tree was changed: the focus goes back to the widget with the same id.
+    void RestoreFocus();
 
 private:
     friend class System;
     friend bool LoadLayoutFile(Screen& screen, const std::filesystem::path& path, std::string* error);
-
-    /// Gives the focus back after the tree was changed.
-    void RestoreFocus();
 
     std::unique_ptr<Widget> m_Root;
     WidgetPointer m_Focused, m_Hovered, m_Pressed;

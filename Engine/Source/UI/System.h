@@ -34,6 +34,14 @@ struct FrameDesc {
     bool PointerAllowed = true, NavigationAllowed = true;
 };
 
+/// Where the UI's data lies. What is missing is empty.
+struct UiFolders {
+    std::filesystem::path Theme;             ///< The file; layouts lie beside it, in the folder "Layouts".
+    std::vector<std::filesystem::path> Text; ///< The engine's first, so that the game's texts override them.
+
+    static UiFolders Find();
+};
+
 struct FrameStatistics {
     std::size_t Vertices = 0, Indices = 0, Commands = 0;
     int Screens = 0, Reloads = 0;
@@ -45,7 +53,7 @@ class System {
 public:
     /// The output must outlive the system. Without a window, a layout unit is a pixel of a 1080-line picture. Throws
     /// std::runtime_error when the machine has no fonts.
-    explicit System(Output& output, Platform::Window* window = nullptr);
+    explicit System(Output& output, Platform::Window* window = nullptr, UiFolders folders = UiFolders::Find());
     ~System();
     System(const System&) = delete;
     System& operator=(const System&) = delete;
@@ -72,6 +80,8 @@ public:
     TextTables& GetTexts() { return m_Texts; }
     DrawList& GetDrawList() { return m_DrawList; }
     const KeyColors& GetKeyColors() const { return m_Context.Hooks.Keys; }
+    /// Of this frame, as the screens see it.
+    const PointerState& GetPointer() const { return m_Record.Pointer; }
     const FrameStatistics& GetStatistics() const { return m_Statistics; }
 
     std::function<void(std::string_view sound)> PlaySound; ///< "MenuClick" and "MenuTick".
@@ -93,7 +103,7 @@ private:
         float Timer = 0;
     };
 
-    float ComputeScale(float width, float height) const;
+    float ComputeScale(float width, float height);
     void LoadTheme();
     void PollChangedFiles(float frameTime);
     std::vector<std::filesystem::file_time_type> TextFileTimes() const;
@@ -101,15 +111,13 @@ private:
 
     void GatherInput(const FrameDesc& frame);
     void GatherNavigation(const FrameDesc& frame);
-    bool StepRepeat(Repeat& repeat, bool held, float frameTime);
 
     void HandleInput(Screen& screen);
     /// True when the frame's input is used up.
     bool HandlePointer(Screen& screen);
-    bool HandleStep(Screen& screen, const std::vector<Widget*>& widgets);
-    Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets) const;
+    bool HandleStep(Screen& screen);
     void HandleButtons(Screen& screen);
-    void Animate(Widget& widget, bool interactive);
+    void Animate(Widget& widget);
 
     Output& m_Output;
     Platform::Window* m_Window;
@@ -119,11 +127,13 @@ private:
     DrawList m_DrawList;
     Context m_Context;
 
-    std::filesystem::path m_ThemePath, m_LayoutsFolder;
-    std::vector<std::filesystem::path> m_TextFolders;
+    UiFolders m_Folders;
     std::filesystem::file_time_type m_ThemeTime{};
     std::vector<std::filesystem::file_time_type> m_TextTimes;
     float m_ReloadTime = 0;
+
+    Platform::Rect m_WindowArea; ///< For which the scale was asked.
+    float m_DpiScale = 1;
 
     const InputSystem* m_Input = nullptr; ///< Of the frame.
     InputRecord m_Record;

@@ -5,7 +5,7 @@
 namespace Engine::UI {
 
 /// Keeps the layouts of texts that are drawn frame after frame by code without widgets. It empties itself when fonts,
-/// language or scale change, and when it has grown too large.
+/// language or scale change, and when it has grown too large. A layout lives on until that has happened twice.
 class TextCache {
 public:
     explicit TextCache(std::size_t capacity = 256) : m_Capacity(capacity) {}
@@ -21,7 +21,7 @@ private:
     const TextLayout* Find(const Context& context);
 
     std::size_t m_Capacity;
-    NameMap<TextLayout> m_Layouts;
+    NameMap<TextLayout> m_Layouts, m_Retired;
     std::string m_Key;
     std::uint32_t m_Generation = 0;
     int m_TextRevision = 0;

@@ -35,10 +35,10 @@ public:
     int GetRevision() const { return m_Revision; }
 
 private:
-    struct Layer;
-
-    void LoadLayer(const Layer& layer, std::string_view language, NameMap<std::string>& target, std::string* name,
-                   std::vector<std::string>& problems);
+    /// Whether any folder has a table of the language; its texts go into the target.
+    bool LoadTables(std::span<const std::filesystem::path> folders, std::string_view code, std::string_view label,
+                    NameMap<std::string>& target, std::string* name, std::vector<std::string>& problems);
+    const std::string& Missing(std::string_view id);
 
     NameMap<std::string> m_English, m_Current; ///< The second is empty for English.
     NameMap<std::string> m_Placeholders;       ///< Ids that no table has, as their own texts.

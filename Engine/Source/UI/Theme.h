@@ -21,8 +21,8 @@ struct Insets {
 };
 
 /// A number sets all four sides, [horizontal, vertical] two each, [left, top, right, bottom] each; anything else leaves
-/// the insets alone.
-void ReadInsets(const JsonValue& value, Insets& insets);
+/// the insets alone and gives false.
+bool ReadInsets(const JsonValue& value, Insets& insets);
 
 /// How a widget looks in one state. Lengths are in layout units.
 struct StyleState {
@@ -76,7 +76,7 @@ private:
     void ParsePalettes(std::vector<std::string>& problems);
     void ParseFonts(FontSet& fonts);
     UI::Style BuildStyle(const JsonValue& styles, const std::string& name, std::vector<std::string>& problems) const;
-    void ApplyFields(const JsonValue& fields, StyleState& state, std::vector<std::string>& problems) const;
+    void ApplyFields(const JsonValue& fields, StyleState& state, std::vector<std::string>* problems) const;
 
     JsonValue m_Document; ///< Kept for changes of the palette.
     std::string m_Palette = "default";

@@ -134,12 +134,14 @@ public:
     Widget* HitTest(float x, float y);
     /// The topmost scrolling widget under a point.
     Widget* FindScrollable(float x, float y);
-    void ScrollBy(float pixels) { m_ScrollOffset += pixels; }
+    /// In pixels; the next Arrange keeps it within the content.
+    void SetScrollOffset(float offset) { m_ScrollOffset = offset; }
     /// Moves the scrolling widgets above this one until it can be seen.
     void ScrollIntoView();
 
     /// The look of this moment, between the styles of its states.
     StyleState ResolveStyle(const Context& context) const;
+    const Style& GetStyle(const Context& context) const;
 
     /// From 0 to 1: how much of the state shows. The screen moves them.
     float HoverAmount = 0, PressAmount = 0, FocusAmount = 0;
@@ -152,7 +154,6 @@ protected:
     /// The natural size of what the widget shows inside its padding.
     virtual Size ContentSize(Context& context, float innerWidth, float innerHeight);
 
-    const Style& GetStyle(const Context& context) const;
     Insets PaddingInPixels(const Context& context, const StyleState& style) const;
     Rect InnerRect(const Context& context, const StyleState& style) const;
     /// Background and border.
@@ -162,7 +163,6 @@ protected:
 
 private:
     friend class WidgetPointer;
-    friend class System;
 
     Size MeasurePanel(Context& context, float width, float height);
     Size MeasureStack(Context& context, float width, float height, float gap);

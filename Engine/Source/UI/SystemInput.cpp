@@ -1,0 +1,224 @@
+#include "UI/System.h"
+
+#include "Platform/Window/Messages.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+// How pointer, keys and pad move through a screen. Any callback may rebuild the screen's tree, so widgets are held by
+// pointers that know when they are gone, and what a callback followed ends there.
+
+namespace Engine::UI {
+
+using namespace Platform;
+
+namespace {
+
+/// In its tree, with nothing above it hidden.
+bool CanBeUsed(const Screen& screen, const Widget* widget) {
+    if (!widget || !widget->IsFocusable()) return false;
+    for (; widget != screen.GetRoot(); widget = widget->GetParent())
+        if (!widget || !widget->Visible) return false;
+    return widget->Visible;
+}
+
+/// The next widget in a direction: near, and preferably straight ahead. Past the end, up and down go round.
+Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, int horizontal, int vertical) {
+    const Rect& origin = from.GetRect();
+    const bool isVertical = vertical != 0;
+    const bool isForward = (isVertical ? vertical : horizontal) > 0;
+    const auto along = [isVertical](const Rect& rect) { return isVertical ? rect.CentreY() : rect.CentreX(); };
+    const auto across = [isVertical](const Rect& rect) { return isVertical ? rect.CentreX() : rect.CentreY(); };
+    const auto first = [isVertical](const Rect& rect) { return isVertical ? rect.Y : rect.X; };
+    const auto last = [isVertical](const Rect& rect) { return isVertical ? rect.Bottom() : rect.Right(); };
+
+    Widget* best = nullptr;
+    float bestScore = FLT_MAX;
+    for (Widget* widget : widgets) {
+        const Rect& rect = widget->GetRect();
+        const float distance = along(rect) - along(origin);
+        if (widget == &from || (isForward ? distance <= 1 : distance >= -1)) continue;
+        const float gap = isForward ? first(rect) - last(origin) : first(origin) - last(rect);
+        const float overlap = isVertical ? std::min(rect.Right(), origin.Right()) - std::max(rect.X, origin.X)
+                                         : std::min(rect.Bottom(), origin.Bottom()) - std::max(rect.Y, origin.Y);
+        const float lateral = overlap > 0 ? 0 : std::abs(across(rect) - across(origin));
+        const float score = 3 * lateral + std::max(0.0f, gap);
+        if (score < bestScore) {
+            bestScore = score;
+            best = widget;
+        }
+    }
+    if (best || !isVertical || widgets.empty()) return best;
+    const auto byEdge = [&](const Widget* a, const Widget* b) {
+        return isForward ? a->GetRect().Y < b->GetRect().Y : a->GetRect().Bottom() > b->GetRect().Bottom();
+    };
+    return *std::ranges::min_element(widgets, byEdge);
+}
+
+} // namespace
+
+// ---- What the devices ask for ----
+
+void System::GatherInput(const FrameDesc& frame) {
+    const bool isCapturing = frame.Input.IsCapturing();
+    m_Record = {};
+    if (frame.PointerAllowed && !isCapturing && !frame.Devices.MouseCaptured) {
+        m_Record.Pointer = frame.Pointer;
+        if (frame.Pointer.Valid) {
+            m_Record.PointerMoved =
+                std::abs(frame.Pointer.X - m_PointerPlace.X) + std::abs(frame.Pointer.Y - m_PointerPlace.Y) > 0.5f;
+            m_PointerPlace = {frame.Pointer.X, frame.Pointer.Y};
+        }
+    }
+    // The key that ends a capture mustn't act on the menu as well.
+    if (frame.NavigationAllowed && !isCapturing && !m_WasCapturing) {
+        GatherNavigation(frame);
+    } else {
+        m_Repeats = {};
+        m_PadButtons = 0;
+    }
+    m_WasCapturing = isCapturing;
+}
+
+void System::GatherNavigation(const FrameDesc& frame) {
+    const InputDevices& devices = frame.Devices;
+    const GamepadState& pad = devices.Pads.Merged();
+    const float stickX = pad.Axes[PadLeftStickX], stickY = pad.Axes[PadLeftStickY];
+    constexpr float kTilted = 0.55f;
+
+    /// Again and again while it is held.
+    const auto steps = [&](Repeat& repeat, bool held) {
+        const bool isNew = held && !repeat.Held;
+        repeat.Held = held;
+        if (isNew) repeat.Timer = 0.38f;
+        if (isNew || !held) return isNew;
+        repeat.Timer -= frame.FrameTime;
+        if (repeat.Timer > 0) return false;
+        repeat.Timer += 0.085f;
+        return true;
+    };
+    const auto down = [&](int key) { return devices.KeyDown[static_cast<std::size_t>(key)] != 0; };
+    if (steps(m_Repeats[0], down(VK_UP) || pad.IsDown(PadUp) || stickY > kTilted)) m_Record.Vertical = -1;
+    if (steps(m_Repeats[1], down(VK_DOWN) || pad.IsDown(PadDown) || stickY < -kTilted)) m_Record.Vertical = 1;
+    if (steps(m_Repeats[2], down(VK_LEFT) || pad.IsDown(PadLeft) || stickX < -kTilted)) m_Record.Horizontal = -1;
+    if (steps(m_Repeats[3], down(VK_RIGHT) || pad.IsDown(PadRight) || stickX > kTilted)) m_Record.Horizontal = 1;
+
+    const bool hasModifier = down(VK_CONTROL) || down(VK_MENU);
+    const auto pressed = [&](int key) { return devices.KeyPressed[static_cast<std::size_t>(key)] != 0; };
+    const auto typed = [&](int key) { return !hasModifier && pressed(key); };
+    const std::uint32_t newButtons = pad.Buttons & ~m_PadButtons;
+    m_PadButtons = pad.Buttons;
+    const auto padPressed = [&](PadButton button) { return (newButtons >> button & 1) != 0; };
+
+    m_Record.Activate = typed(VK_RETURN) || typed(VK_SPACE) || padPressed(PadA);
+    m_Record.Clear = pressed(VK_DELETE) || padPressed(PadX);
+    if (padPressed(PadRightShoulder) || pressed(VK_NEXT) || typed('E')) {
+        m_Record.Tab = 1;
+    } else if (padPressed(PadLeftShoulder) || pressed(VK_PRIOR) || typed('Q')) {
+        m_Record.Tab = -1;
+    }
+}
+
+// ---- What the screen does with it ----
+
+void System::HandleInput(Screen& screen) {
+    if (!screen.GetRoot()) return;
+    if (!CanBeUsed(screen, screen.m_Hovered.Get())) screen.m_Hovered = {};
+    if (!CanBeUsed(screen, screen.m_Pressed.Get())) screen.m_Pressed = {};
+    if (!CanBeUsed(screen, screen.GetFocus())) {
+        screen.m_Focused = {};
+        screen.EnsureFocus();
+    }
+    if (!HandlePointer(screen) && !HandleStep(screen)) HandleButtons(screen);
+}
+
+bool System::HandlePointer(Screen& screen) {
+    const PointerState& pointer = m_Record.Pointer;
+    if (!pointer.Valid) {
+        screen.m_Hovered = {};
+        if (!pointer.PrimaryDown) screen.m_Pressed = {};
+        return false;
+    }
+    Widget* root = screen.GetRoot();
+    screen.m_Hovered = root ? root->HitTest(pointer.X, pointer.Y) : nullptr;
+    if (pointer.Wheel != 0 && root) {
+        // Turning the wheel away from the player shows what lies above.
+        if (Widget* view = root->FindScrollable(pointer.X, pointer.Y))
+            view->SetScrollOffset(view->GetScrollOffset() - m_Context.Scale * 90 * pointer.Wheel);
+    }
+    if (m_Record.PointerMoved && screen.m_Hovered.Get() && screen.m_Hovered.Get() != screen.GetFocus() &&
+        !screen.m_Pressed.Get()) {
+        m_Context.ShowFocus = false;
+        screen.SetFocus(screen.m_Hovered.Get());
+    }
+
+    if (pointer.PrimaryClicked && screen.m_Hovered.Get()) {
+        m_Context.ShowFocus = false;
+        screen.m_Pressed = screen.m_Hovered;
+        screen.SetFocus(screen.m_Hovered.Get());
+        Widget* widget = screen.m_Pressed.Get();
+        if (!widget) return true;
+        widget->PressAmount = 1;
+        if (widget->TakesPointer()) widget->PointerDown(m_Context, pointer.X, pointer.Y);
+        return true;
+    }
+    if (Widget* pressed = screen.m_Pressed.Get()) {
+        if (pointer.PrimaryDown) {
+            pressed->PressAmount = 1;
+            pressed->PointerDrag(m_Context, pointer.X, pointer.Y);
+        } else {
+            screen.m_Pressed = {};
+            if (pressed == screen.m_Hovered.Get() && !pressed->TakesPointer()) {
+                pressed->Activate(m_Context);
+                return true;
+            }
+        }
+    }
+    Widget* hovered = screen.m_Hovered.Get();
+    if (!pointer.SecondaryClicked || !hovered || !hovered->OnSecondary) return false;
+    const std::function<void()> action = hovered->OnSecondary;
+    action();
+    return true;
+}
+
+/// True when there was a step, whoever took it.
+bool System::HandleStep(Screen& screen) {
+    if (m_Record.Horizontal == 0 && m_Record.Vertical == 0) return false;
+    m_Context.ShowFocus = true;
+    Widget* focused = screen.GetFocus();
+    if (!focused) {
+        screen.EnsureFocus();
+        return true;
+    }
+    if (m_Record.Horizontal != 0) {
+        const WidgetPointer before = focused;
+        if (focused->Step(m_Context, m_Record.Horizontal) || !before.Get()) return true;
+    }
+
+    std::vector<Widget*> widgets;
+    screen.GetRoot()->CollectFocusable(widgets);
+    Widget* next = FindNeighbour(*focused, widgets, m_Record.Horizontal, m_Record.Vertical);
+    if (!next || next == focused) return true;
+    m_Context.Sound("MenuTick");
+    next->ScrollIntoView();
+    screen.SetFocus(next);
+    return true;
+}
+
+void System::HandleButtons(Screen& screen) {
+    Widget* focused = screen.GetFocus();
+    if (m_Record.Activate && focused) {
+        m_Context.ShowFocus = true;
+        focused->PressAmount = 1;
+        focused->Activate(m_Context);
+    } else if (m_Record.Clear && focused && focused->OnSecondary) {
+        const std::function<void()> action = focused->OnSecondary;
+        action();
+    } else if (m_Record.Tab != 0 && screen.OnTabStep) {
+        const std::function<void(int)> step = screen.OnTabStep;
+        step(m_Record.Tab);
+    }
+}
+
+} // namespace Engine::UI
