@@ -124,8 +124,8 @@ bool ClipFaces(const BoxContacts::Pair& pair, const BoxAxes& axes, int lane) {
     const int face = static_cast<int>(axes.Face[lane]);
     const bool referenceIsB = face >= 3;
     const int axis = face % 3, uAxis = (axis + 1) % 3, vAxis = (axis + 2) % 3;
-    const Lanes3(&reference)[3] = referenceIsB ? axes.AxesB : axes.AxesA;
-    const Lanes3(&incident)[3] = referenceIsB ? axes.AxesA : axes.AxesB;
+    const Lanes3* reference = referenceIsB ? axes.AxesB : axes.AxesA;
+    const Lanes3* incident = referenceIsB ? axes.AxesA : axes.AxesB;
     const XMFLOAT3 half = Lift(referenceIsB ? axes.HalfB : axes.HalfA, lane);
     const XMFLOAT3 otherHalf = Lift(referenceIsB ? axes.HalfA : axes.HalfB, lane);
     const XMFLOAT3 way = referenceIsB ? -Lift(axes.Way, lane) : Lift(axes.Way, lane);

@@ -77,7 +77,7 @@ void ContactPacket::LoadManifolds() {
     m_Restitution = contact[1];
     m_MaxImpulse = contact[2];
     for (int i = 0; i < kPoints; ++i) {
-        const Lanes* point = &(i < 2 ? first : second)[4 * (i % 2)];
+        const Lanes* point = (i < 2 ? &first[0] : &second[0]) + 4 * (i % 2);
         const LaneMask exists = m_PointCount > static_cast<float>(i);
         m_Points[i].Arm = Select(exists, Lanes3{point[0], point[1], point[2]}, {});
         m_Points[i].Separation = Select(exists, point[3], 0);

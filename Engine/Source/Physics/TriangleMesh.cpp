@@ -28,6 +28,44 @@ bool IsFinite(const XMFLOAT3& v) {
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
+Lanes3 LoadLanes3(const float (&values)[3][kLaneCount]) {
+    return {Lanes::Load(values[0]), Lanes::Load(values[1]), Lanes::Load(values[2])};
+}
+
+/// Eight boxes side by side.
+struct LaneBoxes {
+    unsigned Overlaps(const Bounds& box) const {
+        return ((Low.x <= box.Max.x) & (High.x >= box.Min.x) & (Low.y <= box.Max.y) & (High.y >= box.Min.y) &
+                (Low.z <= box.Max.z) & (High.z >= box.Min.z))
+            .Bits();
+    }
+
+    /// Which boxes the sweep enters within the distance, and where.
+    unsigned Enters(const BoxSweep& sweep, float maxDistance, Lanes& entry) const {
+        Lanes exit = maxDistance;
+        entry = 0;
+        const auto clip = [&](Lanes low, Lanes high, float from, float half, float inverse) {
+            const bool forwards = inverse > 0;
+            entry = Max(entry, (forwards ? low - (from + half) : high - (from - half)) * inverse);
+            exit = Min(exit, (forwards ? high - (from - half) : low - (from + half)) * inverse);
+        };
+        clip(Low.x, High.x, sweep.Center.x, sweep.HalfSize.x, sweep.InverseDirection.x);
+        clip(Low.y, High.y, sweep.Center.y, sweep.HalfSize.y, sweep.InverseDirection.y);
+        clip(Low.z, High.z, sweep.Center.z, sweep.HalfSize.z, sweep.InverseDirection.z);
+        // A hair longer, so that rounding never lets a ray slip through between two boxes.
+        return (entry <= exit * 1.000001f).Bits();
+    }
+
+    Lanes3 Low, High;
+};
+
+template <typename Leaf>
+LaneBoxes TriangleBoxes(const Leaf& leaf) {
+    const Lanes3 a = LoadLanes3(leaf.Corner), b = a + LoadLanes3(leaf.Edge1), c = a + LoadLanes3(leaf.Edge2);
+    return {{Min(a.x, Min(b.x, c.x)), Min(a.y, Min(b.y, c.y)), Min(a.z, Min(b.z, c.z))},
+            {Max(a.x, Max(b.x, c.x)), Max(a.y, Max(b.y, c.y)), Max(a.z, Max(b.z, c.z))}};
+}
+
 } // namespace
 
 /// Splits the triangles where a ray is likely to meet only one side, and keeps eight parts at a time.
@@ -123,8 +161,8 @@ private:
         Leaf& leaf = m_Mesh.m_Leaves.emplace_back();
         leaf = {};
         leaf.First = static_cast<std::uint32_t>(m_Mesh.m_Triangles.size());
-        leaf.Count = part.Count();
-        for (std::uint32_t i = 0; i < leaf.Count; ++i) {
+        leaf.Used = (1u << part.Count()) - 1;
+        for (std::uint32_t i = 0; i < part.Count(); ++i) {
             const Triangle& triangle = (*m_Source)[m_Items[part.First + i].Triangle];
             m_Mesh.m_Triangles.push_back(triangle);
             leaf.Sources[i] = triangle.Source;
@@ -240,25 +278,22 @@ std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const XMFLOAT3> v
     return triangles.empty() ? nullptr : std::make_shared<const TriangleMesh>(std::move(triangles));
 }
 
-unsigned TriangleMesh::ChildrenInBox(const Node& node, const Bounds& box) {
-    const auto overlaps = [&](int axis) {
-        return (Lanes::Load(node.Min[axis]) <= At(box.Max, axis)) & (Lanes::Load(node.Max[axis]) >= At(box.Min, axis));
-    };
-    return (overlaps(0) & overlaps(1) & overlaps(2)).Bits();
+unsigned TriangleMesh::FindInBox(const Node& node, const Bounds& box) {
+    return LaneBoxes{LoadLanes3(node.Min), LoadLanes3(node.Max)}.Overlaps(box);
+}
+
+unsigned TriangleMesh::FindInBox(const Leaf& leaf, const Bounds& box) {
+    return TriangleBoxes(leaf).Overlaps(box) & leaf.Used;
+}
+
+unsigned TriangleMesh::FindAlong(const Leaf& leaf, const BoxSweep& sweep, float maxDistance) {
+    Lanes entry;
+    return TriangleBoxes(leaf).Enters(sweep, maxDistance, entry) & leaf.Used;
 }
 
 int TriangleMesh::PushChildren(const Node& node, const BoxSweep& sweep, float maxDistance, Pending* stack, int count) {
-    Lanes entry = 0, exit = maxDistance;
-    for (int axis = 0; axis < 3; ++axis) {
-        const float inverse = At(sweep.InverseDirection, axis), center = At(sweep.Center, axis);
-        const float half = inverse > 0 ? At(sweep.HalfSize, axis) : -At(sweep.HalfSize, axis);
-        const Lanes near = Lanes::Load(inverse > 0 ? node.Min[axis] : node.Max[axis]);
-        const Lanes far = Lanes::Load(inverse > 0 ? node.Max[axis] : node.Min[axis]);
-        entry = Max(entry, (near - (center + half)) * inverse);
-        exit = Min(exit, (far - (center - half)) * inverse);
-    }
-    // A hair longer, so that rounding never lets a ray slip through between two boxes.
-    unsigned hits = (entry <= exit * 1.000001f).Bits();
+    Lanes entry;
+    unsigned hits = LaneBoxes{LoadLanes3(node.Min), LoadLanes3(node.Max)}.Enters(sweep, maxDistance, entry);
     if (!hits) return count;
 
     alignas(32) float distances[kWidth];
@@ -276,54 +311,52 @@ int TriangleMesh::PushChildren(const Node& node, const BoxSweep& sweep, float ma
 }
 
 [[gnu::flatten]] bool TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance,
-                                            RayHit& hit) const {
-    const auto load = [](const float(&v)[3][kWidth]) {
-        return Lanes3{Lanes::Load(v[0]), Lanes::Load(v[1]), Lanes::Load(v[2])};
-    };
-    const Lanes3 from{origin.x, origin.y, origin.z}, along{direction.x, direction.y, direction.z};
-    const BoxSweep sweep(origin, {}, direction);
-    const Leaf* nearestLeaf = nullptr;
-    int nearest = 0;
+                                            RayHit& hit) const {};
+const Lanes3 from{origin.x, origin.y, origin.z}, along{direction.x, direction.y, direction.z};
+const BoxSweep sweep(origin, {}, direction);
+const Leaf* nearestLeaf = nullptr;
+int nearest = 0;
 
-    Pending stack[kStackSize];
-    stack[0] = {0, 0};
-    for (int count = 1; count > 0;) {
-        const Pending next = stack[--count];
-        if (next.Distance > maxDistance) continue;
-        if (next.Child >= 0) {
-            count = PushChildren(m_Nodes[next.Child], sweep, maxDistance, stack, count);
-            continue;
-        }
-
-        // RayTriangle for eight triangles at once, without a division before there is a hit. They are a hair wider than
-        // they look, so that no ray slips through between two of them.
-        const Leaf& leaf = m_Leaves[~next.Child];
-        const Lanes3 edge1 = load(leaf.Edge1), edge2 = load(leaf.Edge2), way = from - load(leaf.Corner);
-        const Lanes3 p = Cross(along, edge2), q = Cross(way, edge1);
-        const Lanes determinant = Dot(edge1, p), size = Absolute(determinant);
-        const Lanes side = Select(determinant < 0, -1, 1);
-        const Lanes u = Dot(way, p) * side, v = Dot(along, q) * side, t = Dot(edge2, q) * side;
-        const Lanes hair = size * 1e-6f;
-        unsigned hits =
-            ((Min(u, v) >= -hair) & (u + v <= size + hair) & (t >= 0) & (t <= size * maxDistance) & (size >= 1e-20f))
-                .Bits();
-        if (!hits) continue;
-        alignas(32) float distances[kWidth];
-        (t / size).Store(distances);
-        for (; hits; hits &= hits - 1) {
-            const int i = __builtin_ctz(hits);
-            if (distances[i] > maxDistance) continue;
-            maxDistance = distances[i];
-            nearestLeaf = &leaf;
-            nearest = i;
-        }
+Pending stack[kStackSize];
+stack[0] = {0, 0};
+for (int count = 1; count > 0;) {
+    const Pending next = stack[--count];
+    if (next.Distance > maxDistance) continue;
+    if (next.Child >= 0) {
+        count = PushChildren(m_Nodes[next.Child], sweep, maxDistance, stack, count);
+        continue;
     }
-    if (!nearestLeaf) return false;
 
-    const auto edge = [&](const float(&v)[3][kWidth]) { return XMFLOAT3{v[0][nearest], v[1][nearest], v[2][nearest]}; };
-    const XMFLOAT3 normal = Normalize(Cross(edge(nearestLeaf->Edge1), edge(nearestLeaf->Edge2)));
-    hit = {maxDistance, Dot(normal, direction) > 0 ? -normal : normal, nearestLeaf->Sources[nearest]};
-    return true;
+    // RayTriangle for eight triangles at once, without a division before there is a hit. They are a hair wider than
+    // they look, so that no ray slips through between two of them.
+    const Leaf& leaf = m_Leaves[~next.Child];
+    const Lanes3 edge1 = LoadLanes3(leaf.Edge1), edge2 = LoadLanes3(leaf.Edge2);
+    const Lanes3 way = from - LoadLanes3(leaf.Corner);
+    const Lanes3 p = Cross(along, edge2), q = Cross(way, edge1);
+    const Lanes determinant = Dot(edge1, p), size = Absolute(determinant);
+    const Lanes side = Select(determinant < 0, -1, 1);
+    const Lanes u = Dot(way, p) * side, v = Dot(along, q) * side, t = Dot(edge2, q) * side;
+    const Lanes hair = size * 1e-6f;
+    unsigned hits =
+        ((Min(u, v) >= -hair) & (u + v <= size + hair) & (t >= 0) & (t <= size * maxDistance) & (size >= 1e-20f))
+            .Bits();
+    if (!hits) continue;
+    alignas(32) float distances[kWidth];
+    (t / size).Store(distances);
+    for (; hits; hits &= hits - 1) {
+        const int i = __builtin_ctz(hits);
+        if (distances[i] > maxDistance) continue;
+        maxDistance = distances[i];
+        nearestLeaf = &leaf;
+        nearest = i;
+    }
+}
+if (!nearestLeaf) return false;
+
+const auto edge = [&](const float (&v)[3][kWidth]) { return XMFLOAT3{v[0][nearest], v[1][nearest], v[2][nearest]}; };
+const XMFLOAT3 normal = Normalize(Cross(edge(nearestLeaf->Edge1), edge(nearestLeaf->Edge2)));
+hit = {maxDistance, Dot(normal, direction) > 0 ? -normal : normal, nearestLeaf->Sources[nearest]};
+return true;
 }
 
 } // namespace Engine

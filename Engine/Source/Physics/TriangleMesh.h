@@ -29,13 +29,12 @@ public:
     bool RayCast(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction, float maxDistance,
                  RayHit& hit) const;
 
-    /// Calls visit(triangle) for every triangle whose leaf touches the box: all that touch it themselves, and some of
-    /// their neighbours.
+    /// Calls visit(triangle) for every triangle whose own box touches the box.
     template <typename Visitor>
     void ForEachInBox(const Bounds& box, const Visitor& visit) const;
 
-    /// Calls visit(triangle) for every triangle whose leaf a moving box may meet, nearer leaves first. The visitor
-    /// returns the distance, in lengths of the direction, beyond which it no longer cares.
+    /// Calls visit(triangle, maxDistance) for every triangle whose own box a moving box may meet, roughly the nearest
+    /// first. The visitor returns how far the walk still has to look, in lengths of the direction.
     template <typename Visitor>
     void ForEachAlong(const DirectX::XMFLOAT3& center, const DirectX::XMFLOAT3& halfSize,
                       const DirectX::XMFLOAT3& direction, float maxDistance, const Visitor& visit) const;
@@ -53,7 +52,8 @@ private:
     struct alignas(32) Leaf {
         float Corner[3][kWidth], Edge1[3][kWidth], Edge2[3][kWidth];
         std::uint32_t Sources[kWidth];
-        std::uint32_t First = 0, Count = 0;
+        std::uint32_t First = 0;
+        std::uint32_t Used = 0; ///< Bit i for triangle i.
     };
     /// A child on its way to be visited.
     struct Pending {
@@ -62,8 +62,10 @@ private:
     };
     class Builder;
 
-    /// Bit i for child i.
-    static unsigned ChildrenInBox(const Node& node, const Bounds& box);
+    // Bit i for child i or triangle i.
+    static unsigned FindInBox(const Node& node, const Bounds& box);
+    static unsigned FindInBox(const Leaf& leaf, const Bounds& box);
+    static unsigned FindAlong(const Leaf& leaf, const BoxSweep& sweep, float maxDistance);
     /// Puts the children that the sweep enters on the stack, the nearest on top, and returns the new stack size.
     static int PushChildren(const Node& node, const BoxSweep& sweep, float maxDistance, Pending* stack, int count);
 
@@ -85,11 +87,12 @@ void TriangleMesh::ForEachInBox(const Bounds& box, const Visitor& visit) const {
         const std::int32_t child = stack[--count];
         if (child < 0) {
             const Leaf& leaf = m_Leaves[~child];
-            for (std::uint32_t i = 0; i < leaf.Count; ++i) visit(m_Triangles[leaf.First + i]);
+            for (unsigned hits = FindInBox(leaf, box); hits; hits &= hits - 1)
+                visit(m_Triangles[leaf.First + __builtin_ctz(hits)]);
             continue;
         }
         const Node& node = m_Nodes[child];
-        for (unsigned hits = ChildrenInBox(node, box); hits; hits &= hits - 1)
+        for (unsigned hits = FindInBox(node, box); hits; hits &= hits - 1)
             stack[count++] = node.Children[__builtin_ctz(hits)];
     }
 }
@@ -107,7 +110,8 @@ void TriangleMesh::ForEachAlong(const DirectX::XMFLOAT3& center, const DirectX::
             continue;
         }
         const Leaf& leaf = m_Leaves[~next.Child];
-        for (std::uint32_t i = 0; i < leaf.Count; ++i) maxDistance = visit(m_Triangles[leaf.First + i], maxDistance);
+        for (unsigned hits = FindAlong(leaf, sweep, maxDistance); hits; hits &= hits - 1)
+            maxDistance = visit(m_Triangles[leaf.First + __builtin_ctz(hits)], maxDistance);
     }
 }
 

@@ -257,6 +257,27 @@ TEST(PhysicsWorld, TheSameWithAnyNumberOfWorkers) {
         }
 }
 
+TEST(PhysicsWorld, PilesDontChangeEachOther) {
+    // Contacts are solved side by side in groups: who else is in a group must not show in the last bit.
+    const auto addPile = [](PhysicsWorld& world, float x) {
+        RandomScenes random;
+        for (int i = 0; i < 40; ++i)
+            world.AddBody({.Shape = random.ConvexShape(),
+                           .Position = XMFLOAT3{x, 4 + 0.4f * static_cast<float>(i), 0} + random.Point(1),
+                           .Rotation = random.MakePose(1).Rotation});
+    };
+    PhysicsWorld alone, crowded;
+    addPile(alone, 0);
+    for (int i = 0; i < 300; ++i)
+        crowded.AddBox({-60.0f + 2 * (i % 10), 0.5f + i / 30, 2.0f * (i / 10 % 3)}, {1, 1, 1});
+    addPile(crowded, 0);
+    addPile(crowded, 64);
+    Simulate(alone, 300);
+    Simulate(crowded, 300);
+    for (std::size_t i = 0; i < 40; ++i)
+        EXPECT_EQ(alone.Bodies()[i].GetPose(), crowded.Bodies()[300 + i].GetPose()) << i;
+}
+
 // ---- Being pushed -------------------------------------------------------------------------------------------------
 
 TEST(PhysicsWorld, KinematicBodiesCarryAndWake) {
