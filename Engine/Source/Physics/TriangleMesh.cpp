@@ -311,52 +311,52 @@ int TriangleMesh::PushChildren(const Node& node, const BoxSweep& sweep, float ma
 }
 
 [[gnu::flatten]] bool TriangleMesh::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance,
-                                            RayHit& hit) const {};
-const Lanes3 from{origin.x, origin.y, origin.z}, along{direction.x, direction.y, direction.z};
-const BoxSweep sweep(origin, {}, direction);
-const Leaf* nearestLeaf = nullptr;
-int nearest = 0;
+                                            RayHit& hit) const {
+    const Lanes3 from{origin.x, origin.y, origin.z}, along{direction.x, direction.y, direction.z};
+    const BoxSweep sweep(origin, {}, direction);
+    const Leaf* nearestLeaf = nullptr;
+    int nearest = 0;
 
-Pending stack[kStackSize];
-stack[0] = {0, 0};
-for (int count = 1; count > 0;) {
-    const Pending next = stack[--count];
-    if (next.Distance > maxDistance) continue;
-    if (next.Child >= 0) {
-        count = PushChildren(m_Nodes[next.Child], sweep, maxDistance, stack, count);
-        continue;
+    Pending stack[kStackSize];
+    stack[0] = {0, 0};
+    for (int count = 1; count > 0;) {
+        const Pending next = stack[--count];
+        if (next.Distance > maxDistance) continue;
+        if (next.Child >= 0) {
+            count = PushChildren(m_Nodes[next.Child], sweep, maxDistance, stack, count);
+            continue;
+        }
+
+        // RayTriangle for eight triangles at once, without a division before there is a hit. They are a hair wider than
+        // they look, so that no ray slips through between two of them.
+        const Leaf& leaf = m_Leaves[~next.Child];
+        const Lanes3 edge1 = LoadLanes3(leaf.Edge1), edge2 = LoadLanes3(leaf.Edge2);
+        const Lanes3 way = from - LoadLanes3(leaf.Corner);
+        const Lanes3 p = Cross(along, edge2), q = Cross(way, edge1);
+        const Lanes determinant = Dot(edge1, p), size = Absolute(determinant);
+        const Lanes side = Select(determinant < 0, -1, 1);
+        const Lanes u = Dot(way, p) * side, v = Dot(along, q) * side, t = Dot(edge2, q) * side;
+        const Lanes hair = size * 1e-6f;
+        unsigned hits =
+            ((Min(u, v) >= -hair) & (u + v <= size + hair) & (t >= 0) & (t <= size * maxDistance) & (size >= 1e-20f))
+                .Bits();
+        if (!hits) continue;
+        alignas(32) float distances[kWidth];
+        (t / size).Store(distances);
+        for (; hits; hits &= hits - 1) {
+            const int i = __builtin_ctz(hits);
+            if (distances[i] > maxDistance) continue;
+            maxDistance = distances[i];
+            nearestLeaf = &leaf;
+            nearest = i;
+        }
     }
+    if (!nearestLeaf) return false;
 
-    // RayTriangle for eight triangles at once, without a division before there is a hit. They are a hair wider than
-    // they look, so that no ray slips through between two of them.
-    const Leaf& leaf = m_Leaves[~next.Child];
-    const Lanes3 edge1 = LoadLanes3(leaf.Edge1), edge2 = LoadLanes3(leaf.Edge2);
-    const Lanes3 way = from - LoadLanes3(leaf.Corner);
-    const Lanes3 p = Cross(along, edge2), q = Cross(way, edge1);
-    const Lanes determinant = Dot(edge1, p), size = Absolute(determinant);
-    const Lanes side = Select(determinant < 0, -1, 1);
-    const Lanes u = Dot(way, p) * side, v = Dot(along, q) * side, t = Dot(edge2, q) * side;
-    const Lanes hair = size * 1e-6f;
-    unsigned hits =
-        ((Min(u, v) >= -hair) & (u + v <= size + hair) & (t >= 0) & (t <= size * maxDistance) & (size >= 1e-20f))
-            .Bits();
-    if (!hits) continue;
-    alignas(32) float distances[kWidth];
-    (t / size).Store(distances);
-    for (; hits; hits &= hits - 1) {
-        const int i = __builtin_ctz(hits);
-        if (distances[i] > maxDistance) continue;
-        maxDistance = distances[i];
-        nearestLeaf = &leaf;
-        nearest = i;
-    }
-}
-if (!nearestLeaf) return false;
-
-const auto edge = [&](const float (&v)[3][kWidth]) { return XMFLOAT3{v[0][nearest], v[1][nearest], v[2][nearest]}; };
-const XMFLOAT3 normal = Normalize(Cross(edge(nearestLeaf->Edge1), edge(nearestLeaf->Edge2)));
-hit = {maxDistance, Dot(normal, direction) > 0 ? -normal : normal, nearestLeaf->Sources[nearest]};
-return true;
+    const auto edge = [&](const float(&v)[3][kWidth]) { return XMFLOAT3{v[0][nearest], v[1][nearest], v[2][nearest]}; };
+    const XMFLOAT3 normal = Normalize(Cross(edge(nearestLeaf->Edge1), edge(nearestLeaf->Edge2)));
+    hit = {maxDistance, Dot(normal, direction) > 0 ? -normal : normal, nearestLeaf->Sources[nearest]};
+    return true;
 }
 
 } // namespace Engine
