@@ -198,19 +198,27 @@ std::string LaneWriter::TexelPlaceOf(Id imageType, Id coordinates, const std::st
 
 void LaneWriter::WriteFetch(const Instruction& instruction) {
     const Handle& handle = m_Handles.at(instruction.Args[0]);
+    const TypeInfo& image = m_Module.Type(handle.Image);
     const ImageOperands operands(std::span<const std::uint32_t>(instruction.Args).subspan(2));
-    const std::string level = operands.Level ? Wide(ValueOf(operands.Level)[0]) : "V(0)";
-    std::string place = TexelPlaceOf(handle.Image, instruction.Args[1], level);
-    if (operands.Offset) {
-        std::string offsets[3] = {"0", "0", "0"};
-        const Value offset = ValueOf(operands.Offset);
-        for (std::size_t i = 0; i < offset.size(); ++i) offsets[i] = offset[i].Text;
-        place = fmt::format("moved({}, {}, {}, {})", place, offsets[0], offsets[1], offsets[2]);
+    const Value coordinates = ValueOf(instruction.Args[1]);
+    const Part level = operands.Level ? ValueOf(operands.Level)[0] : Part{"0", false};
+
+    std::string call;
+    if (image.Dimension == spv::DimBuffer) {
+        call = fmt::format("F o[4]; fetch(view, {}, {}, o); ", Wide(coordinates[0]), Mask());
+    } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && !level.Varying) {
+        call = fmt::format("F o[4]; services->Fetch2D(view, {}, {}, {}, o); ", Wide(coordinates[0]),
+                           Wide(coordinates[1]), level.Text);
+    } else {
+        std::string place = TexelPlaceOf(handle.Image, instruction.Args[1], Wide(level));
+        if (operands.Offset) {
+            std::string offsets[3] = {"0", "0", "0"};
+            const Value offset = ValueOf(operands.Offset);
+            for (std::size_t i = 0; i < offset.size(); ++i) offsets[i] = offset[i].Text;
+            place = fmt::format("moved({}, {}, {}, {})", place, offsets[0], offsets[1], offsets[2]);
+        }
+        call = fmt::format("F o[4]; services->Fetch(view, {}, o); ", place);
     }
-    const std::string call =
-        m_Module.Type(handle.Image).Dimension == spv::DimBuffer
-            ? fmt::format("F o[4]; fetch(view, {}, {}, o); ", Wide(ValueOf(instruction.Args[1])[0]), Mask())
-            : fmt::format("F o[4]; services->Fetch(view, {}, o); ", place);
     if (m_Flow.Varies(instruction.Result)) {
         const auto [value, results] = Results(instruction);
         ForEachView(handle, call + results);

@@ -13,7 +13,7 @@
 namespace Platform::Shaders {
 
 /// Counts up whenever a record below changes: bytecode of another version is refused and compiled again.
-inline constexpr std::uint32_t kAbiVersion = 1;
+inline constexpr std::uint32_t kAbiVersion = 2;
 
 inline constexpr int kLanes = 8;
 typedef float Float8 __attribute__((vector_size(32)));

@@ -23,6 +23,7 @@ constexpr ShaderServices kServices = {
     .GatherCompare = GatherCompareTexture,
     .QueryLevel = QueryTextureLevel,
     .Fetch = FetchTexels,
+    .Fetch2D = FetchTexels2D,
     .Store = StoreTexels,
     .TexelAtomic = ChangeTexels,
     .QuerySize = QueryTextureSize,

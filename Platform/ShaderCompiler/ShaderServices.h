@@ -46,6 +46,7 @@ struct ShaderServices {
     void (*GatherCompare)(const ResourceView&, const SamplerState&, const TextureQuery&, Float8* result);
     void (*QueryLevel)(const ResourceView&, const SamplerState&, const TextureQuery&, Float8* clampedAndRaw);
     void (*Fetch)(const ResourceView&, const TexelPlace&, Float8* result);
+    void (*Fetch2D)(const ResourceView&, Int8 x, Int8 y, std::int32_t level, Float8* result);
     void (*Store)(const ResourceView&, const TexelPlace&, const Float8* value, std::uint32_t lanes);
     Int8 (*TexelAtomic)(const ResourceView&, const TexelPlace&, AtomicOperation, Int8 value, Int8 expected,
                         std::uint32_t lanes);

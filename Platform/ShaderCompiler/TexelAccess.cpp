@@ -183,6 +183,51 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
     });
 }
 
+// Passes over the screen read their neighbourhood texel by texel, dozens of times a pixel: rows of a known format go
+// the shortest way.
+void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level, Float8* result) {
+    using enum TexelFormat;
+    const auto format = TexelFormat(view.Format);
+    if (view.Kind == ViewKind::Texture2D && std::uint32_t(level) < view.LevelCount && view.FirstSlice == 0) {
+        const TextureLevel& mip = view.Levels[level];
+        // Unsigned, so that what lies before the first texel lies far behind the last.
+        const auto within = [](Int8 place, std::uint32_t size) {
+            return Int8(_mm256_min_epu32(Raw(place), Raw(Splat(std::int32_t(size) - 1)))) == place;
+        };
+        const Int8 inside = within(x, mip.Width) & within(y, mip.Height);
+        const Int8 row = y * std::int32_t(mip.RowPitch);
+        const auto runs = [&](int bytes) {
+            const Int8 offset = row + x * bytes;
+            const Int8 steps = offset - Int8(_mm256_shuffle_epi32(Raw(offset), 0));
+            return Bits(inside & (steps == Int8{0, 1, 2, 3, 0, 1, 2, 3} * bytes)) == 0xFF;
+        };
+        const auto address = [&](int lane, int bytes) {
+            return mip.Data + std::ptrdiff_t(row[lane]) + std::ptrdiff_t(x[lane]) * bytes;
+        };
+        if (format == RGBA16Float && runs(8)) {
+            const auto* upper = reinterpret_cast<const __m128i*>(address(0, 8));
+            const auto* lower = reinterpret_cast<const __m128i*>(address(4, 8));
+            const __m256i a = _mm256_loadu2_m128i(lower, upper), b = _mm256_loadu2_m128i(lower + 1, upper + 1);
+            const __m256i even = _mm256_unpacklo_epi16(a, b), odd = _mm256_unpackhi_epi16(a, b);
+            const __m256i redGreen = _mm256_permute4x64_epi64(_mm256_unpacklo_epi16(even, odd), 0b11'01'10'00);
+            const __m256i blueAlpha = _mm256_permute4x64_epi64(_mm256_unpackhi_epi16(even, odd), 0b11'01'10'00);
+            result[0] = HalfToFloat(_mm256_castsi256_si128(redGreen));
+            result[1] = HalfToFloat(_mm256_extracti128_si256(redGreen, 1));
+            result[2] = HalfToFloat(_mm256_castsi256_si128(blueAlpha));
+            result[3] = HalfToFloat(_mm256_extracti128_si256(blueAlpha, 1));
+            return;
+        }
+        if ((format == R32Float || format == D32Float) && runs(4)) {
+            result[0] = Float8(_mm256_loadu2_m128(reinterpret_cast<const float*>(address(4, 4)),
+                                                  reinterpret_cast<const float*>(address(0, 4))));
+            result[1] = result[2] = Float8{};
+            result[3] = Splat(1.0f);
+            return;
+        }
+    }
+    FetchTexels(view, TexelPlace{x, y, Int8{}, Splat(level)}, result);
+}
+
 void StoreTexels(const ResourceView& view, const TexelPlace& place, const Float8* value, std::uint32_t lanes) {
     WithFormat(view.Format, [&]<TexelFormat kFormat>() {
         if (lanes == 0xFF) {

@@ -18,6 +18,7 @@ void QueryTextureLevel(const ResourceView& view, const SamplerState& sampler, co
                        Float8* clampedAndRaw);
 
 void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* result);
+void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level, Float8* result);
 void StoreTexels(const ResourceView& view, const TexelPlace& place, const Float8* value, std::uint32_t lanes);
 Int8 ChangeTexels(const ResourceView& view, const TexelPlace& place, AtomicOperation operation, Int8 value,
                   Int8 expected, std::uint32_t lanes);
