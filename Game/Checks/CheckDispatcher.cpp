@@ -1,5 +1,7 @@
 #include "Checks/CheckDispatcher.h"
 
+#include "Checks/AudioChecks.h"
+
 #include "Core/Log.h"
 
 #include <algorithm>
@@ -20,7 +22,9 @@ struct CheckStep {
 // 37 Kyrell controls, 38 Kyrell targeting, 39 Kyrell squad, 40 Kyrell missions, 41 mission start, 42 units, 43 courses,
 // 44 factions, 45 ground, 46 walker trial, 47 cost of the ground.
 const std::vector<CheckStep>& Steps() {
-    static const std::vector<CheckStep> s_Steps{};
+    static const std::vector<CheckStep> s_Steps{
+        {11, RunAudioChecks},
+    };
     return s_Steps;
 }
 

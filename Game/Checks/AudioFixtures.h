@@ -1,0 +1,78 @@
+#pragma once
+
+#include "AI/MechSoundDirector.h"
+#include "Audio/SoundSystem.h"
+#include "Checks/Checker.h"
+#include "Combat/WeaponSystem.h"
+#include "Mech/MechController.h"
+#include "Mech/WeaponDef.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+// What the audio checks share: the list of sounds, a firing range, and a meter on the mixed sound.
+
+inline constexpr float kAudioStep = 1 / 120.0f;
+
+/// Every sound event that the game's mechs and cockpits play.
+extern const std::array<const char*, 53> kSoundEvents;
+
+struct LevelReading {
+    float Peak = 0;
+    float Rms = 0, RmsLeft = 0, RmsRight = 0;
+    std::uint64_t Clipped = 0;
+};
+LevelReading MeasureLevels(const std::vector<float>& capture);
+float ToDecibels(float level);
+
+/// Sound pulled from a system's mixer step by step, as interleaved stereo.
+class Capture {
+public:
+    explicit Capture(Engine::SoundSystem& system);
+    void Step();
+    const std::vector<float>& Samples() const { return m_Samples; }
+
+private:
+    Engine::SoundSystem& m_System;
+    std::vector<float> m_Samples;
+};
+void PlaceListener(Engine::SoundSystem& system, const DirectX::XMFLOAT3& position);
+
+/// A shooter and a target of one class, 100 m apart and facing each other.
+class FiringRange {
+public:
+    explicit FiringRange(const MechClass& mechClass);
+    FiringRange(const FiringRange&) = delete;
+
+    ShotWorld World() const;
+
+    MechController Shooter, Target;
+
+private:
+    std::array<SectionBox, 9> m_Boxes;
+    HitTarget m_Target;
+};
+
+WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
+int CountEvents(const std::vector<SoundEventRecord>& events, std::string_view name);
+
+struct AudioWeapons {
+    WeaponDef Cannon, Laser;
+};
+
+// SoundDirectorChecks.cpp: which sounds the director chooses.
+void CheckFootsteps(Checker& checker, std::span<const MechClass> classes);
+void CheckTorsoServo(Checker& checker, const MechClass& medium);
+void CheckHitsOnYou(Checker& checker, const MechClass& medium);
+void CheckReactorSounds(Checker& checker, const MechClass& medium);
+void CheckWeaponSounds(Checker& checker, const MechClass& medium, const AudioWeapons& weapons);
+void CheckEnemySounds(Checker& checker, const MechClass& medium, const AudioWeapons& weapons);
+
+// MixedSoundChecks.cpp: what of them can be heard.
+void CheckFireSoundFallback(Checker& checker, const Engine::SoundSystem& system);
+void CheckLoudness(Checker& checker, Engine::SoundSystem& system);
+void CheckFiringSequence(Checker& checker, Engine::SoundSystem& system, const MechClass& medium,
+                         const AudioWeapons& weapons);
+void CheckPanAndDistance(Checker& checker, Engine::SoundSystem& system, const MechClass& medium,
+                         const WeaponDef& cannon);
