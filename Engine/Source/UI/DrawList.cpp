@@ -85,8 +85,11 @@ void DrawList::SetTexture(std::uint64_t texture) {
     m_ClipChanged = false;
 }
 
-void DrawList::AddQuadIndices(std::uint32_t first) {
-    Indices.insert(Indices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+void DrawList::AddQuad(const std::array<DrawVertex, 4>& corners) {
+    const auto first = static_cast<std::uint32_t>(Vertices.size());
+    Vertices.insert(Vertices.end(), corners.begin(), corners.end());
+    const std::array<std::uint32_t, 6> indices{first, first + 1, first + 2, first, first + 2, first + 3};
+    Indices.insert(Indices.end(), indices.begin(), indices.end());
     Commands.back().IndexCount += 6;
 }
 
@@ -106,15 +109,24 @@ void DrawList::AddShape(float centreX, float centreY, float cosine, float sine, 
 
     SetTexture(solid ? m_WhiteTexture : texture);
     const std::uint32_t packed = PackColor({color.R, color.G, color.B, alpha});
-    const auto first = static_cast<std::uint32_t>(Vertices.size());
-    constexpr float kCorners[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
-    for (const auto& [sideX, sideY] : kCorners) {
+    std::array<DrawVertex, 4> corners;
+    constexpr float kSides[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+    for (std::size_t i = 0; i < 4; ++i) {
+        const auto [sideX, sideY] = kSides[i];
         const float x = sideX * width, y = sideY * height;
-        Vertices.push_back({centreX + x * cosine - y * sine, centreY + x * sine + y * cosine,
-                            solid ? m_WhiteU : (sideX < 0 ? u0 : u1), solid ? m_WhiteV : (sideY < 0 ? v0 : v1), packed,
-                            x, y, halfWidth, halfHeight, cornerRadius, borderWidth});
+        corners[i] = {centreX + x * cosine - y * sine,
+                      centreY + x * sine + y * cosine,
+                      solid ? m_WhiteU : (sideX < 0 ? u0 : u1),
+                      solid ? m_WhiteV : (sideY < 0 ? v0 : v1),
+                      packed,
+                      x,
+                      y,
+                      halfWidth,
+                      halfHeight,
+                      cornerRadius,
+                      borderWidth};
     }
-    AddQuadIndices(first);
+    AddQuad(corners);
 }
 
 void DrawList::FillRect(const Rect& rect, const Color& color, float cornerRadius) {
@@ -202,22 +214,29 @@ void DrawList::AddText(const TextLayout& text, float x, float y, float opacity, 
 
     const std::uint32_t recoloured = recolour ? PackColor(*recolour) : text.BaseColor;
     const Rect clip = GetClip();
+    std::array<DrawVertex, 4> quad{}; // Only what differs between glyphs is written again.
     for (const TextLayout::Glyph& glyph : text.Glyphs) {
         const float x0 = left + glyph.X, y0 = top + glyph.Y;
         const float x1 = x0 + glyph.Width, y1 = y0 + glyph.Height;
         if (x0 >= clip.Right() || y0 >= clip.Bottom() || x1 <= clip.X || y1 <= clip.Y) continue;
-        SetTexture(glyph.Texture);
         std::uint32_t color = glyph.Color == text.BaseColor ? recoloured : glyph.Color;
         if (alpha < 1) {
             const auto faded = static_cast<std::uint32_t>(static_cast<float>(color >> 24) * alpha + 0.5f);
             color = (color & 0xFFFFFF) | faded << 24;
         }
-        const auto first = static_cast<std::uint32_t>(Vertices.size());
-        Vertices.insert(Vertices.end(), {{x0, y0, glyph.U0, glyph.V0, color},
-                                         {x1, y0, glyph.U1, glyph.V0, color},
-                                         {x1, y1, glyph.U1, glyph.V1, color},
-                                         {x0, y1, glyph.U0, glyph.V1, color}});
-        AddQuadIndices(first);
+        const auto place = [color](DrawVertex& corner, float x, float y, float u, float v) {
+            corner.X = x;
+            corner.Y = y;
+            corner.U = u;
+            corner.V = v;
+            corner.Color = color;
+        };
+        place(quad[0], x0, y0, glyph.U0, glyph.V0);
+        place(quad[1], x1, y0, glyph.U1, glyph.V0);
+        place(quad[2], x1, y1, glyph.U1, glyph.V1);
+        place(quad[3], x0, y1, glyph.U0, glyph.V1);
+        SetTexture(glyph.Texture);
+        AddQuad(quad);
     }
 }
 

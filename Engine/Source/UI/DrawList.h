@@ -2,6 +2,7 @@
 
 #include "UI/Color.h"
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -96,7 +97,8 @@ public:
 
 private:
     void SetTexture(std::uint64_t texture);
-    void AddQuadIndices(std::uint32_t first);
+    /// To the last command.
+    void AddQuad(const std::array<DrawVertex, 4>& corners);
     bool IsOutsideClip(float left, float top, float right, float bottom) const;
 
     float m_Width = 0, m_Height = 0;
