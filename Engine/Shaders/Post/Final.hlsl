@@ -1,7 +1,8 @@
-// Turns the finished scene into the picture on the screen: exposure, tone curve, encoding.
+// Turns the finished scene into the picture on the screen: sharpness, glow, exposure, grading, tone curve, encoding.
 
 #include "../Frame.hlsli"
 #include "../FullScreen.hlsli"
+#include "Grading.hlsli"
 
 cbuffer Pass : register(b2) {
     uint IsDebugView;
@@ -10,6 +11,10 @@ cbuffer Pass : register(b2) {
     uint Unused;
 };
 Texture2D<float4> Scene : register(t0);
+Texture2D<float4> Bloom : register(t1);
+Texture2D<float4> Exposure : register(t2);
+Texture2D<float4> GradingTable : register(t3);
+Texture2D<float4> Ui : register(t4);
 SamplerState LinearClamp : register(s1);
 
 FullScreenOutput VSMain(uint vertex : SV_VertexID) { return FullScreenTriangle(vertex); }
@@ -25,13 +30,60 @@ float3 EncodeSrgb(float3 color) {
     return saturate(0.662002687 * second + 0.684122060 * fourth - 0.323583601 * eighth - 0.0225411470 * color);
 }
 
+float3 DecodeSrgb(float3 color) { return color * (color * (color * 0.305306011 + 0.682171111) + 0.012522878); }
+
+// Raises the difference to the neighbours, but not past the brightest or darkest of them.
+float3 Sharpen(int2 at, float3 color) {
+    const int2 last = int2(OutputSize) - 1;
+    const float left = Luminance(Scene.Load(int3(max(at.x - 1, 0), at.y, 0)).rgb);
+    const float right = Luminance(Scene.Load(int3(min(at.x + 1, last.x), at.y, 0)).rgb);
+    const float above = Luminance(Scene.Load(int3(at.x, max(at.y - 1, 0), 0)).rgb);
+    const float below = Luminance(Scene.Load(int3(at.x, min(at.y + 1, last.y), 0)).rgb);
+    const float here = Luminance(color);
+    const float least = min(here, min(min(left, right), min(above, below)));
+    const float most = max(here, max(max(left, right), max(above, below)));
+    const float sharper = here + (here - 0.25 * (left + right + above + below)) * SharpenAmount;
+    return color * (clamp(sharper, least, most) / max(here, 1e-4));
+}
+
+float3 Grade(float3 color) {
+    const float3 at = FoldColor(color) * 31;
+    const float slice = floor(at.z);
+    const float2 uv = float2((slice * 32 + at.x + 0.5) / 1024, (at.y + 0.5) / 32);
+    const float3 low = GradingTable.SampleLevel(LinearClamp, uv, 0).rgb;
+    const float3 high = GradingTable.SampleLevel(LinearClamp, uv + float2(slice < 31 ? 1.0 / 32 : 0, 0), 0).rgb;
+    return UnfoldColor(lerp(low, high, at.z - slice));
+}
+
 float4 PSMain(FullScreenOutput input) : SV_Target0 {
-    float3 color;
-    if (all(AllocatedSize == OutputSize)) {
-        color = Scene.Load(int3(input.Position.xy, 0)).rgb;
-    } else {
-        color = Scene.SampleLevel(LinearClamp, input.Position.xy * InverseOutputSize * AllocatedScale, 0).rgb;
+    const float2 pixel = input.Position.xy, uv = pixel * InverseOutputSize;
+    if (IsDebugView != 0) return float4(EncodeSrgb(saturate(Scene.Load(int3(uv * RenderSize, 0)).rgb)), 1);
+
+    float3 color = Scene.Load(int3(pixel, 0)).rgb;
+    if (SharpenAmount > 0) color = Sharpen(int2(pixel), color);
+    if (PostFlags & kPostBloom) color += Bloom.SampleLevel(LinearClamp, uv, 0).rgb * BloomStrength;
+    color *= Exposure.Load(int3(0, 0, 0)).x;
+    if (PostFlags & kPostVignette) {
+        const float2 fromCenter = uv - 0.5;
+        color *= 1 - VignetteStrength * Square(saturate(dot(fromCenter, fromCenter) * 2));
     }
-    if (IsDebugView != 0) return float4(EncodeSrgb(saturate(color)), 1);
-    return float4(EncodeSrgb(ToneMap(color * exp2(ExposureValue) * 0.55)), 1);
+    // At its neutral values the table changes nothing.
+    if ((PostFlags & kPostColorGrading) && (Saturation != 1 || Contrast != 1 || Temperature != 0)) color = Grade(color);
+    if (PostFlags & kPostFilmGrain) {
+        const float grain = PixelNoise(pixel, FrameNumber) - 0.5;
+        color *= 1 + grain * FilmGrainStrength * 4 / (1 + Luminance(color) * 4);
+    }
+
+    if (PostFlags & kPostHdr) {
+        // Linear light, 1 being 80 nits: up to paper white as it is, then gently towards the display's peak.
+        float3 light = color * PaperWhite;
+        const float3 room = max(1e-3, PeakBrightness - PaperWhite), above = max(0, light - PaperWhite);
+        light = min(light, PaperWhite) + above * room / (above + room);
+        if (HasUi != 0) {
+            const float4 ui = Ui.Load(int3(pixel, 0));
+            light = light * (1 - ui.a) + DecodeSrgb(ui.rgb) * PaperWhite;
+        }
+        return float4(light, 1);
+    }
+    return float4(EncodeSrgb(ToneMap(color)), 1);
 }

@@ -45,6 +45,7 @@ Renderer::Impl::FrameContext& Renderer::Impl::BeginFrame() {
         m_Queue->WaitForFence(frame.FenceValue);
     }
     frame.Retire.clear();
+    frame.LensUsed = frame.LensUploads = 0;
     for (const std::uint32_t slot : frame.RetiredSlots) m_Bindless.Free(slot);
     frame.RetiredSlots.clear();
     CollectRetiredMeshes();

@@ -53,8 +53,10 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
             "TLAS build", [&](ID3D12GraphicsCommandList4* list) { BuildRayTracingScene(view, frame, list); },
             Graph::Timed)
         .Use(m_GraphTlas, kRayScene, Graph::Write);
+    AddShadowPasses(frame, view);
 
     AddGBufferPass(view, frame);
+    if (m_SsaoActive) AddSsaoPasses(frame, m_GraphDepth);
     AddParticlePass(view, frame);
 
     if (m_RayTracing && m_Settings.RayTracing.Caustics && m_Settings.RayTracing.Refraction)
@@ -76,6 +78,7 @@ void Renderer::Impl::AddGBufferPass(const SceneView& view, FrameContext& frame) 
         pass.Use(GraphOf(target), kRenderTarget, Graph::Clear);
     pass.Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_WRITE, Graph::Clear);
     pass.Use(m_GraphTlas, kRayScene, Graph::Read);
+    pass.Use(m_Shadow.Graph, kShaderRead, Graph::Read);
 }
 
 void Renderer::Impl::AddParticlePass(const SceneView& view, FrameContext& frame) {
@@ -90,14 +93,19 @@ void Renderer::Impl::AddParticlePass(const SceneView& view, FrameContext& frame)
         .Use(GraphOf(Target::Particles), kRenderTarget, Graph::Clear)
         .Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_READ, Graph::Read)
         .Use(GraphOf(CurrentNormalDepth()), kShaderRead, Graph::Read)
+        .Use(m_Shadow.Graph, kShaderRead, Graph::Read)
         .Use(m_GraphTlas, kRayScene, Graph::Read);
 }
 
 void Renderer::Impl::AddCompositePass(FrameContext& frame, Target irradiance, Target reflection) {
     const bool particles = m_Statistics.ParticlesDrawn > 0;
-    const std::array<Target, 7> reads{Target::Albedo,       irradiance, Target::Specular,
-                                      CurrentNormalDepth(), reflection, particles ? Target::Particles : Target::None,
-                                      Target::None};
+    const std::array<Target, 7> reads{Target::Albedo,
+                                      irradiance,
+                                      Target::Specular,
+                                      CurrentNormalDepth(),
+                                      reflection,
+                                      particles ? Target::Particles : Target::None,
+                                      m_SsaoActive ? Target::Ssao : Target::None};
     Graph::PassHandle pass = m_Graph.AddPass(
         "Composite",
         [this, &frame, reads, particles](ID3D12GraphicsCommandList4* list) {

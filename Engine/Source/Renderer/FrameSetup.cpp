@@ -72,6 +72,8 @@ void Renderer::Impl::SetUpView(const SceneView& view) {
 
     m_View.HistoryReset = view.CameraCut || !m_HasHistory ||
                           SquaredDistance(view.CameraPosition, m_PreviousCamera) > kCameraJump * kCameraJump;
+    const bool uploads = !m_Meshes.Uploads.empty() || !m_Textures.Uploads.empty();
+    UpdateDynamicResolution(m_CurrentFrame->Index, m_Statistics.GpuMilliseconds, m_View.HistoryReset, uploads);
     if (m_View.HistoryReset) {
         m_PreviousRenderSize = m_RenderSize;
         m_PreviousItems.clear();
@@ -102,6 +104,15 @@ void Renderer::Impl::SetUpView(const SceneView& view) {
     m_Statistics.RenderHeight = m_RenderSize.Height;
     m_Statistics.RenderPercent =
         static_cast<std::uint32_t>(std::lround(100.0 * m_RenderSize.Width / std::max(1u, m_OutputSize.Width)));
+    if (m_DynamicResolution.Active) {
+        const RendererDetail::DynamicResolutionController& controller = m_DynamicResolution.Controller;
+        m_Statistics.DynamicResolution = true;
+        m_Statistics.DynamicMinPercent = static_cast<std::uint32_t>(controller.MinimumPercent());
+        m_Statistics.DynamicMaxPercent = static_cast<std::uint32_t>(controller.MaximumPercent());
+        m_Statistics.GpuP90Milliseconds = controller.Percentile90();
+        m_Statistics.GpuTargetMilliseconds = 0.9f * controller.Budget();
+    }
+    ChooseUpscaler(m_Settings.DebugView == 0);
 }
 
 void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& frame, FrameConstants& c) {
@@ -117,7 +128,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.PreviousScale = {c.PreviousRenderSize.x / c.RenderSize.x, c.PreviousRenderSize.y / c.RenderSize.y};
 
     // The jitter moves the picture by parts of a pixel.
-    c.Jitter = FrameJitter();
+    c.Jitter = UpscalerJitter(m_FrameNumber);
     XMFLOAT4X4 projection = ReverseDepth(view.Projection);
     const XMMATRIX viewMatrix = XMLoadFloat4x4(&view.View);
     c.UnjitteredViewProjection = Transposed(viewMatrix * XMLoadFloat4x4(&projection));
@@ -209,6 +220,10 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
 
 /// The passes that need a part of the frame constants fill it here, in this order: sun shadows, local shadows, ambient
 /// occlusion, irradiance probes, reflection probes, screen-space reflections, camera feeds.
-void Renderer::Impl::PreparePasses(const SceneView&, FrameContext&, FrameConstants&) {}
+void Renderer::Impl::PreparePasses(const SceneView& view, FrameContext&, FrameConstants& constants) {
+    PrepareShadowCascades(view, constants);
+    PrepareSsao(view, constants);
+    m_Lens.Layers = view.Lens;
+}
 
 } // namespace Engine

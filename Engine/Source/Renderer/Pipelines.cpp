@@ -1,8 +1,8 @@
 #include "Core/Log.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
-#include "Renderer/RootSignature.h"
 #include "Renderer/UIRenderer.h"
+#include "Renderer/RootSignature.h"
 
 namespace Engine {
 
@@ -83,7 +83,9 @@ void Renderer::Impl::CreateAllPipelines() {
 
     PipelineQueue queue(Device());
     CreatePipelines(queue);
+    CreateShadowPipelines(queue);
     CreatePassPipelines(queue);
+    CreateSsaoPipelines(queue);
     if (m_RayTracing) CreateCausticPipelines(queue);
     CreatePostPipelines(queue);
     CreateSkinningPipeline(queue);

@@ -32,8 +32,11 @@ RenderSize Renderer::Impl::SizeOf(const TargetInfo& info) const {
         return m_AllocatedDepthOfField ? output : RenderSize{1, 1};
     case TargetSize::UiOverlay:
         return m_AllocatedHdr ? output : RenderSize{1, 1};
+    case TargetSize::Ssao: {
+        const RendererDetail::SsaoLayout layout = SsaoTargetLayout();
+        return {std::max(1u, layout.Width), std::max(1u, layout.Height)};
+    }
     // A texel each until their passes say how large they work.
-    case TargetSize::Ssao:
     case TargetSize::Ssr:
     case TargetSize::SsrResult:
         break;
@@ -63,6 +66,7 @@ void Renderer::Impl::CreateRenderTargets() {
         CreateTarget(static_cast<Target>(i));
     }
     CreateDepthBuffer(m_AllocatedSize.Width, m_AllocatedSize.Height);
+    m_Bindless.SetTexture(m_SsaoSlot, GetTarget(Target::Ssao).Resource);
     const std::uint64_t causticBytes = std::uint64_t{m_AllocatedSize.Width} * m_AllocatedSize.Height * 12 + 128;
     m_CausticBuffer =
         RHI::CreateBuffer(Device(), causticBytes, D3D12_HEAP_TYPE_DEFAULT, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS,
@@ -145,7 +149,9 @@ void Renderer::Impl::Resize(std::uint32_t width, std::uint32_t height) {
 void Renderer::Impl::UpdateRenderSize() {
     const float scale = RenderScale();
     const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
-    if (scale == m_AllocatedScale && m_Settings.Post.DepthOfField == m_AllocatedDepthOfField && hdr == m_AllocatedHdr)
+    const bool sameSsao = std::max(1u, SsaoTargetLayout().Width) == GetTarget(Target::Ssao).Width;
+    if (scale == m_AllocatedScale && m_Settings.Post.DepthOfField == m_AllocatedDepthOfField && hdr == m_AllocatedHdr &&
+        sameSsao)
         return;
     WaitForGpu();
     CreateRenderTargets();

@@ -143,8 +143,10 @@ const RHI::Device& Renderer::GetDevice() const {
 
 void Renderer::Impl::ApplySettings(const RendererSettings& settings) {
     const TextureSettings textures = m_Settings.Textures;
+    const bool hdrOutput = m_Settings.Post.HdrOutput;
     m_Settings = settings;
     m_Settings.Post.RenderScale = std::clamp(settings.Post.RenderScale, 0.5f, 1.0f);
+    if (settings.Post.HdrOutput != hdrOutput) ApplyOutputMode();
     if (settings.Textures == textures) return;
     if (!settings.Textures.BudgetRenderScale) m_Budget.RenderScaleCap = 1;
     if (settings.Textures.Streaming != textures.Streaming || settings.Textures.PoolBytes != textures.PoolBytes)

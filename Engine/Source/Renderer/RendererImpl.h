@@ -4,14 +4,19 @@
 #include "RHI/CommandQueue.h"
 #include "RHI/Device.h"
 #include "RHI/SwapChain.h"
+#include "Renderer/AmbientOcclusion.h"
 #include "Renderer/BindlessTable.h"
 #include "Renderer/Culling.h"
 #include "Renderer/DecalGrid.h"
+#include "Renderer/DynamicResolution.h"
 #include "Renderer/FrameConstants.h"
+#include "Renderer/LensPass.h"
 #include "Renderer/MeshTable.h"
+#include "Renderer/PostProcess.h"
 #include "Renderer/PresentWatch.h"
 #include "Renderer/RenderGraph.h"
 #include "Renderer/Renderer.h"
+#include "Renderer/SunShadows.h"
 #include "Renderer/Targets.h"
 #include "Renderer/TextureTable.h"
 #include "Renderer/UploadBuffer.h"
@@ -62,6 +67,9 @@ public:
         std::uint32_t TimestampCount = 0;
         ComPtr<ID3D12Resource> ExposureReadback, CausticReadback;
         bool HasExposure = false, HasCaustics = false;
+        UploadBuffer Lens;
+        std::uint64_t LensUsed = 0; ///< Bytes of this frame.
+        std::uint32_t LensUploads = 0;
     };
 
     struct TargetRecord {
@@ -286,17 +294,75 @@ private:
     void BindCausticPass(FrameContext& frame, ID3D12GraphicsCommandList4* list, ID3D12PipelineState* pipeline);
     void ReadCaustics(FrameContext& frame);
 
-    // Denoise.cpp, PostProcess.cpp
+    // Denoise.cpp
     bool NeedsDenoising() const;
     std::pair<Target, Target> AddDenoisePasses(FrameContext& frame, bool reset);
     void AddDenoisePass(FrameContext& frame, const char* name, ID3D12PipelineState* pipeline, bool reset,
                         std::vector<Target> reads, std::vector<Target> writes);
+
+    // SunShadows.cpp
+    void CreateShadowPipelines(PipelineQueue& queue);
+    void PrepareShadowCascades(const SceneView& view, RendererDetail::FrameConstants& constants);
+    void CreateShadowTexture(std::uint32_t resolution, std::uint32_t count);
+    void AddShadowPasses(FrameContext& frame, const SceneView& view);
+    void RecordShadowMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
+                         std::uint32_t cascade);
+    void CollectShadowCasters(const SceneView& view);
+    void CollectCascadeCasters(const SceneView& view, const RendererDetail::Frustum& planes,
+                               const DirectX::XMFLOAT3& center, float texelSize,
+                               std::vector<ShadowCaster>& casters) const;
+    void DrawShadowCasters(ID3D12GraphicsCommandList4* list, const SceneView& view,
+                           std::span<const ShadowCaster> casters, ID3D12PipelineState* plain,
+                           ID3D12PipelineState* clipped) const;
+
+    // AmbientOcclusion.cpp
+    void CreateSsaoPipelines(PipelineQueue& queue);
+    RendererDetail::SsaoLayout SsaoTargetLayout() const;
+    void PrepareSsao(const SceneView& view, RendererDetail::FrameConstants& constants);
+    void AddSsaoPasses(FrameContext& frame, std::uint32_t depth);
+
+    // DynamicResolution.cpp
+    float RenderScale() const;
+    void UpdateDynamicResolution(std::uint32_t frameSlot, float gpuMilliseconds, bool cameraCut, bool uploads);
+    void ApplyOutputMode();
+
+    // UpscalePasses.cpp
+    void LoadUpscalerModules();
+    void AddUpscalerModule(const std::filesystem::path& file);
+    void ChooseUpscaler(bool postEnabled);
+    DirectX::XMFLOAT2 UpscalerJitter(std::uint32_t frame) const; ///< Pixels.
+    Target AddUpscalePasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles,
+                            bool cameraCut);
+    bool AddModuleUpscalePass(std::uint32_t index, Target normalDepth, std::uint32_t depth, bool particles,
+                              bool cameraCut, Target output);
+    UpscalerInterface::FrameRecord DescribeModuleFrame(Target normalDepth, Target particles, bool cameraCut, bool reset,
+                                                       Target output);
+
+    // LensPass.cpp
+    D3D12_CPU_DESCRIPTOR_HANDLE CreateLensResources(FrameContext& frame, const LensLayers& layers, std::uint32_t width,
+                                                    std::uint32_t height, float exposure);
+    void RecordLensPass(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
+                        D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure,
+                        std::uint32_t width, std::uint32_t height);
+    bool AddMainLensPass(FrameContext& frame, Target source);
+
+    // PostProcess.cpp
+    struct PostPass {
+        const char* Name = nullptr;
+        ID3D12PipelineState* Pipeline = nullptr;
+        std::vector<Target> Reads, Writes;
+        std::array<std::uint32_t, 4> Constants{};
+        std::uint32_t Columns = 0, Rows = 0; ///< Thread groups; 0 for as many as the first written target needs.
+        bool KeepsWritten = false;           ///< What it writes holds something that it reads.
+        std::uint32_t Flags = RenderGraph::Timed;
+    };
     void CreatePostPipelines(PipelineQueue& queue);
+    void AddPostPass(FrameContext& frame, PostPass pass);
+    void AddExposurePasses(FrameContext& frame, Target measured);
+    void AddBloomPasses(FrameContext& frame, Target source);
     Target AddPostPasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles, bool cameraCut,
                          bool& bloomProduced, bool& lutProduced);
     void RecordFinalPass(FrameContext& frame, Target source, Target bloom, Target lut, Target ui);
-    float RenderScale() const;
-    DirectX::XMFLOAT2 FrameJitter() const; ///< Pixels.
 
     // Capture.cpp
     struct Readback {
@@ -359,7 +425,8 @@ private:
     ComPtr<ID3D12PipelineState> m_TemporalPipeline;
     std::array<ComPtr<ID3D12PipelineState>, 4> m_FilterPipelines;
     ComPtr<ID3D12PipelineState> m_CausticPhotonsPipeline, m_CausticResolvePipeline;
-    ComPtr<ID3D12PipelineState> m_FinalPipeline, m_FinalHdrPipeline;
+    PostPipelines m_Post;
+    ComPtr<ID3D12PipelineState> m_SsaoPipeline, m_SsaoBlurPipeline;
     bool m_RayTracing = false, m_ShaderModel6 = false;
     bool m_Reloading = false; ///< A shader that fails must not lower the tier then.
 
@@ -409,6 +476,14 @@ private:
     std::vector<CullJob> m_CullJobs;
     std::vector<CameraDraw> m_Draws;
     double m_ViewTime = 0; ///< Sum of the frame times, for fades.
+
+    SunShadows m_Shadow;
+    bool m_SsaoActive = false;
+    std::uint32_t m_SsaoSlot = 0; ///< In the bindless table.
+    RendererDetail::DynamicResolution m_DynamicResolution;
+    Upscalers m_Upscalers;
+    float m_SharpenAmount = 0; ///< Of this frame's final pass.
+    LensState m_Lens;
 
     DecalGrid m_DecalGrid;
     double m_LastDecalWarning = -1e9, m_LastParticleWarning = -1e9;

@@ -66,10 +66,12 @@ Renderer::Impl::Impl(const RendererDesc& desc) : m_Desc(desc), m_PresentWatch(de
     m_Graph.EnableCaches(true);
     m_TransientHeaps.SetDevice(Device(), SupportsMixedHeaps(Device()));
     m_OutputSize = {desc.Width, desc.Height};
+    ApplyOutputMode();
     CreateRenderTargets();
     const Clock::time_point afterResources = Clock::now();
 
     CreateAllPipelines();
+    LoadUpscalerModules();
     m_Ui = std::make_unique<UIRenderer>(Device(), m_UiHeap, RHI::SwapChain::kFormat);
     const Clock::time_point afterPipelines = Clock::now();
     CreateBuiltinMeshes();
@@ -131,6 +133,9 @@ void Renderer::Impl::CreateDescriptorHeaps() {
     // Neighbouring places, so that the constants name one and the frame's index does the rest.
     const std::uint32_t decals = m_Bindless.AllocateRange(kFramesInFlight);
     const std::uint32_t particles = m_Bindless.AllocateRange(kFramesInFlight);
+    m_Shadow.DsvHeap.Create(Device(), D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1, false, "Shadow Map DSV Heap");
+    m_Shadow.Slot = m_Bindless.AllocateRange(1);
+    m_SsaoSlot = m_Bindless.AllocateRange(1);
     m_CausticSlots = m_Bindless.AllocateRange(3 * kFramesInFlight);
     for (std::uint32_t i = 0; i < kFramesInFlight; ++i) {
         m_Frames[i].Index = i;

@@ -1,0 +1,66 @@
+// Measures how bright the picture is and lets the eye follow.
+//
+// The exposure's texel: the factor for the scene's light, the same in stops, the measured mean, and 1 once it has
+// measured anything.
+
+#include "../Frame.hlsli"
+
+Texture2D<float4> Image : register(t0);
+RWTexture2D<uint> Histogram : register(u0);
+RWTexture2D<float4> Exposure : register(u1);
+
+static const uint kBins = 64;
+static const float kLowest = -12, kBinsPerStop = 3.2; // 20 stops in all
+static const float kNeutral = 0.55;                   // the factor at 0 stops
+static const float kNeutralMean = 0.28;               // the scene's mean that asks for it
+static const float kAdaptation = 0.75;                // a night stays darker than a day
+
+groupshared uint g_Counts[kBins];
+
+[numthreads(16, 16, 1)]
+void CSHistogram(uint3 thread : SV_DispatchThreadID, uint index : SV_GroupIndex) {
+    if (index < kBins) g_Counts[index] = 0;
+    GroupMemoryBarrierWithGroupSync();
+    uint width, height;
+    Image.GetDimensions(width, height);
+    const uint2 at = thread.xy * 2;
+    if (at.x < width && at.y < height) {
+        const float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
+        const uint bin = uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1));
+        InterlockedAdd(g_Counts[bin], 1);
+    }
+    GroupMemoryBarrierWithGroupSync();
+    if (index < kBins && g_Counts[index] > 0) InterlockedAdd(Histogram[uint2(index, 0)], g_Counts[index]);
+}
+
+[numthreads(1, 1, 1)]
+void CSAdapt() {
+    uint total = 0;
+    for (uint i = 0; i < kBins; ++i) total += Histogram[uint2(i, 0)];
+
+    // The mean without the darkest tenth and the brightest twentieth: neither a cockpit's frame nor the sun decides.
+    const float darkest = float(total) * 0.1, brightest = float(total) * 0.95;
+    float passed = 0, sum = 0, weight = 0;
+    for (uint bin = 0; bin < kBins; ++bin) {
+        const float count = float(Histogram[uint2(bin, 0)]);
+        const float counted = max(0, min(passed + count, brightest) - max(passed, darkest));
+        sum += counted * ((float(bin) + 0.5) / kBinsPerStop + kLowest);
+        weight += counted;
+        passed += count;
+        Histogram[uint2(bin, 0)] = 0;
+    }
+
+    float4 exposure = Exposure[uint2(0, 0)];
+    const bool isSound = exposure.x > 0 && exposure.x < 1e6 && exposure.w > 0;
+    float stops = 0, mean = 0;
+    if (PostFlags & kPostAutoExposure) {
+        stops = isSound ? exposure.y : 0;
+        if (weight > 0) {
+            mean = sum / weight;
+            const float wanted = clamp(kAdaptation * (log2(kNeutralMean) - mean), ExposureLimits.x, ExposureLimits.y);
+            stops = isSound ? lerp(stops, wanted, 1 - exp(-DeltaTime * AdaptationSpeed)) : wanted;
+        }
+    }
+    const float known = weight > 0 || (isSound && total > 0) ? 1 : 0;
+    Exposure[uint2(0, 0)] = float4(kNeutral * exp2(stops + ExposureValue), stops, mean, known);
+}

@@ -1,0 +1,142 @@
+// Gathers the picture over frames, each drawn a part of a pixel aside: edges become smooth, and with TAA_UPSCALER the
+// result is larger than the frames. The fourth channel of the history counts what a pixel has gathered.
+
+#include "Reprojection.hlsli"
+
+cbuffer Pass : register(b2) {
+    uint Reset;
+    uint Flags; // 1: there are particles, 2: last frame's depth is known
+    uint2 Unused;
+};
+Texture2D<float4> Scene : register(t0);
+Texture2D<float4> Motion : register(t1);
+Texture2D<float4> NormalDepth : register(t2);
+Texture2D<float4> History : register(t3);
+Texture2D<float4> PreviousNormalDepth : register(t4);
+Texture2D<float4> Particles : register(t5);
+RWTexture2D<float4> Result : register(u0);
+SamplerState LinearClamp : register(s1);
+
+#ifdef TAA_UPSCALER
+static const float kMostGathered = 6;
+#else
+static const float kMostGathered = 12;
+#endif
+
+// Bright pixels would outshine their neighbours in every mean.
+float3 Compress(float3 color) { return color * rcp(1 + max(color.r, max(color.g, color.b))); }
+float3 Expand(float3 color) { return color * rcp(max(0.001, 1 - max(color.r, max(color.g, color.b)))); }
+
+// A soft hat: 1 in the middle, 0 from one and a half on.
+float2 Hat(float2 distance) {
+    const float2 height = saturate(1 - abs(distance) * 0.66);
+    return height * height;
+}
+
+// The history between its pixels. A plain mean of four would blur it more with every frame.
+float4 SampleHistory(float2 uv) {
+    const float2 place = uv * OutputSize, middle = floor(place - 0.5) + 0.5, f = place - middle;
+    if (max(abs(f.x), abs(f.y)) < 0.02) return History.Load(int3(middle, 0));
+    const float2 first = f * (-0.5 + f * (1 - 0.5 * f)), last = f * f * (-0.5 + 0.5 * f);
+    const float2 inner = 1 - first - last, offset = f * (0.5 + f * (2 - 1.5 * f)) / inner;
+    const float2 low = (middle - 1) * InverseOutputSize, high = (middle + 2) * InverseOutputSize;
+    const float2 between = (middle + offset) * InverseOutputSize;
+    const float4 center = History.SampleLevel(LinearClamp, between, 0);
+    float3 sum = center.rgb * (inner.x * inner.y);
+    sum += History.SampleLevel(LinearClamp, float2(between.x, low.y), 0).rgb * (inner.x * first.y);
+    sum += History.SampleLevel(LinearClamp, float2(between.x, high.y), 0).rgb * (inner.x * last.y);
+    sum += History.SampleLevel(LinearClamp, float2(low.x, between.y), 0).rgb * (first.x * inner.y);
+    sum += History.SampleLevel(LinearClamp, float2(high.x, between.y), 0).rgb * (last.x * inner.y);
+    const float weight = inner.x * inner.y + inner.x * (first.y + last.y) + inner.y * (first.x + last.x);
+    return float4(max(0, sum / weight), center.a);
+}
+
+[numthreads(8, 8, 1)]
+void CSMain(uint3 thread : SV_DispatchThreadID) {
+    if (any(float2(thread.xy) >= OutputSize)) return;
+    const float2 uv = (float2(thread.xy) + 0.5) * InverseOutputSize;
+    const float2 place = uv * RenderSize + Jitter;
+    const int2 last = int2(RenderSize) - 1;
+    const int2 center = clamp(int2(place), 0, last);
+
+    // This frame's pixels around the place: their mean by nearness, and the colours that may lie here.
+    float3 mean = 0, square = 0, sum = 0;
+    float weights = 0, best = 0;
+#ifdef TAA_UPSCALER
+    float3 smoothSum = 0;
+    float smoothWeights = 0;
+#endif
+    [unroll] for (int y = -1; y <= 1; ++y) {
+        [unroll] for (int x = -1; x <= 1; ++x) {
+            const int2 at = center + int2(x, y);
+            const float3 color = Compress(Scene.Load(int3(clamp(at, 0, last), 0)).rgb);
+            mean += color;
+            square += color * color;
+            const float2 offset = float2(at) + 0.5 - place;
+#ifdef TAA_UPSCALER
+            const float2 wide = Hat(offset);
+            smoothSum += color * (wide.x * wide.y);
+            smoothWeights += wide.x * wide.y;
+            const float2 hat = Hat(offset / RenderScale);
+#else
+            const float2 hat = Hat(offset);
+#endif
+            const float weight = hat.x * hat.y;
+            sum += color * weight;
+            weights += weight;
+            best = max(best, weight);
+        }
+    }
+    mean /= 9;
+    const float3 deviation = sqrt(max(0, square / 9 - mean * mean));
+
+    // The nearest surface around decides the motion, so that edges move with the thing that they belong to.
+    int2 nearest = center;
+    float depth = NormalDepth.Load(int3(center, 0)).w;
+    depth = depth > 0 ? depth : 1e9;
+    [unroll] for (int i = 0; i < 4; ++i) {
+        const int2 at = clamp(center + int2(i & 1 ? 1 : -1, i & 2 ? 1 : -1), 0, last);
+        const float other = NormalDepth.Load(int3(at, 0)).w;
+        if (other > 0 && other < depth) {
+            depth = other;
+            nearest = at;
+        }
+    }
+    float2 motion = Motion.Load(int3(nearest, 0)).xy;
+    if (depth >= 1e9) motion = SkyMotion(uv);
+
+    const float2 before = uv - motion;
+    float gathered = 0;
+    float3 history = 0;
+    if (Reset == 0 && all(before > 0) && all(before < 1)) {
+        const float4 known = SampleHistory(before);
+        gathered = min(known.a, kMostGathered);
+        // What stands still may flicker within wider bounds than what moves.
+        const float speed = length(motion * OutputSize);
+        const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.002;
+        const float3 color = Compress(known.rgb);
+        history = clamp(color, mean - bounds, mean + bounds);
+#ifdef TAA_UPSCALER
+        if (Flags & 2) {
+            // Something nearer was here: its colour tells nothing about what it uncovered.
+            const float there = PreviousNormalDepth.Load(int3(before * PreviousRenderSize, 0)).w;
+            const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
+            if (there > 0 && there < expected * 0.85 - 0.1) gathered = 0;
+        }
+        if (Flags & 1) gathered *= 1 - 0.8 * saturate(Particles.Load(int3(center, 0)).a);
+#endif
+    }
+
+#ifdef TAA_UPSCALER
+    // A frame that drew nothing close to this pixel says little about it, unless there is nothing else.
+    const float3 smooth = smoothSum / smoothWeights;
+    const float3 sharp = weights > 0.001 ? sum / weights : smooth;
+    const float3 now = lerp(smooth, sharp, saturate(gathered) * saturate(best * 4));
+    const float confidence = max(best, gathered > 0 ? 0.02 : 0.25);
+#else
+    const float3 now = sum / weights;
+    const float confidence = 1;
+#endif
+    const float total = gathered + confidence;
+    Result[thread.xy] = float4(Expand(lerp(history, now, confidence / total)), total);
+}

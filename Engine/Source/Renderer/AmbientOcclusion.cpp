@@ -1,0 +1,120 @@
+#include "Renderer/AmbientOcclusion.h"
+
+#include "Renderer/PipelineQueue.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Engine {
+
+using namespace RendererDetail;
+
+SsaoLayout::SsaoLayout(std::uint32_t renderWidth, std::uint32_t renderHeight, bool half, std::int32_t samples) {
+    const auto side = [half](std::uint32_t size) { return std::max(half ? (size + 1) / 2 : size, 1u); };
+    const auto budget = static_cast<std::uint32_t>(std::clamp(samples, 4, 32));
+    Width = side(renderWidth);
+    Height = side(renderHeight);
+    Slices = std::clamp(budget / 8, 1u, 4u);
+    Steps = std::clamp(budget / (2 * Slices), 2u, 8u);
+}
+
+std::array<DirectX::XMFLOAT2, 16> RendererDetail::SsaoSamplePattern(std::uint32_t frame, bool jittered) {
+    // Each number once along either axis, and far from its neighbours in the 4 x 4 pixels.
+    constexpr float kPlaces[16][2] = {{0, 5},  {8, 13}, {2, 3},  {10, 11}, {12, 9},  {4, 1}, {14, 7}, {6, 15},
+                                      {3, 10}, {11, 2}, {1, 12}, {9, 4},   {15, 14}, {7, 6}, {13, 0}, {5, 8}};
+    double x = 0.5, y = 0.5;
+    if (jittered) {
+        const double k = frame % 64;
+        x = std::fmod(k * 0.6180339887498949 + 0.5, 1.0);
+        y = std::fmod(k * 0.7548776662466927 + 0.5, 1.0);
+    }
+    std::array<DirectX::XMFLOAT2, 16> pattern;
+    for (std::size_t i = 0; i < pattern.size(); ++i)
+        pattern[i] = {(static_cast<float>(x) + kPlaces[i][0]) / 16, (static_cast<float>(y) + kPlaces[i][1]) / 16};
+    return pattern;
+}
+
+void Renderer::Impl::CreateSsaoPipelines(PipelineQueue& queue) {
+    ID3D12RootSignature* pass = m_PassRootSignature.Get();
+    queue.Add(m_SsaoPipeline, ComputePipelineDesc{"SSAO PSO", {"Ssao/Ssao.hlsl", "CSMain", "cs_5_1", {}}, pass});
+    queue.Add(m_SsaoBlurPipeline,
+              ComputePipelineDesc{"SSAO Blur PSO", {"Ssao/SsaoBlur.hlsl", "CSMain", "cs_5_1", {}}, pass});
+}
+
+SsaoLayout Renderer::Impl::SsaoTargetLayout() const {
+    const SsaoSettings& settings = m_Settings.Ssao;
+    if (!settings.Enabled) return {};
+    return {m_AllocatedSize.Width, m_AllocatedSize.Height, !settings.FullResolution,
+            static_cast<std::int32_t>(std::min(settings.Samples, 32u))};
+}
+
+void Renderer::Impl::PrepareSsao(const SceneView& view, FrameConstants& constants) {
+    AmbientOcclusionConstants& block = constants.AmbientOcclusion; // Its camera axes are there already.
+    block.Mode = 0;
+    m_SsaoActive = false;
+    const SsaoSettings& settings = m_Settings.Ssao;
+    const RayTracingSettings& rays = m_Settings.RayTracing;
+    const bool raysInstead =
+        m_RayTracing && (rays.AmbientOcclusion || rays.GlobalIllumination) && m_Settings.SplitScreen <= 0;
+    const bool perspective = view.Projection(2, 3) == 1 && view.Projection(1, 1) > 0;
+    if (!settings.Enabled || GetTarget(Target::Ssao).Width <= 1 || raysInstead || !perspective) return;
+
+    const SsaoLayout layout(m_RenderSize.Width, m_RenderSize.Height, !settings.FullResolution,
+                            static_cast<std::int32_t>(std::min(settings.Samples, 32u)));
+    const auto width = static_cast<float>(layout.Width), height = static_cast<float>(layout.Height);
+    const auto renderHeight = static_cast<float>(m_RenderSize.Height);
+    block.TextureIndex = m_SsaoSlot;
+    block.Mode = settings.FullResolution ? 2 : 1;
+    block.Size = {width, height};
+    block.InverseSize = {1 / width, 1 / height};
+    block.Radius = std::clamp(settings.Radius, 0.1f, 10.0f);
+    block.Intensity = std::clamp(settings.Intensity, 0.25f, 4.0f);
+    block.RadiusScale = renderHeight * 0.5f * view.Projection(1, 1);
+    block.RadiusLimit = renderHeight * 0.1f;
+    block.Slices = layout.Slices;
+    block.Steps = layout.Steps;
+    block.Pattern = SsaoSamplePattern(m_FrameNumber, m_Settings.Post.Taa && m_Settings.DebugView == 0);
+    m_SsaoActive = true;
+}
+
+/// Darkens creases and contacts. It reads what the G-buffer pass leaves, and the composite applies it to the light that
+/// comes from everywhere, so that sunlit surfaces stay as bright as they are.
+void Renderer::Impl::AddSsaoPasses(FrameContext& frame, std::uint32_t depth) {
+    const SsaoLayout layout(m_RenderSize.Width, m_RenderSize.Height, !m_Settings.Ssao.FullResolution, 16);
+    const std::uint32_t columns = (layout.Width + 7) / 8, rows = (layout.Height + 7) / 8;
+    const Target normalDepth = CurrentNormalDepth();
+    m_Graph.BeginGroup("SSAO", true);
+    m_Graph
+        .AddPass(
+            "SSAO search",
+            [=, this, &frame](ID3D12GraphicsCommandList4* list) {
+                BindPassRootSignature(true, frame);
+                list->SetPipelineState(m_SsaoPipeline.Get());
+                const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {m_DepthSrv, GetTarget(normalDepth).Srv};
+                BindPassDescriptors(true, reads, {&GetTarget(Target::SsaoRaw).Uav, 1});
+                list->Dispatch(columns, rows, 1);
+            },
+            RenderGraph::Timed)
+        .Use(depth, D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(GraphOf(normalDepth), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+    m_Graph
+        .AddPass(
+            "SSAO blur",
+            [=, this, &frame](ID3D12GraphicsCommandList4* list) {
+                BindPassRootSignature(true, frame);
+                list->SetPipelineState(m_SsaoBlurPipeline.Get());
+                const std::uint32_t constants[] = {m_Settings.Ssao.Blur, 0, 0, 0};
+                list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
+                const Target read = Target::SsaoRaw, write = Target::Ssao;
+                BindTargets(true, {&read, 1}, {&write, 1});
+                list->Dispatch(columns, rows, 1);
+            },
+            RenderGraph::Timed)
+        .Use(GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(GraphOf(Target::Ssao), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+    m_Graph.EndGroup();
+}
+
+} // namespace Engine

@@ -1,0 +1,264 @@
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Engine {
+
+namespace {
+
+constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
+
+void LogFromModule(std::int32_t level, const char* text) {
+    const LogLevel severity = level >= 2 ? LogLevel::Error : level == 1 ? LogLevel::Warn : LogLevel::Info;
+    Log(severity, LogCategory::Renderer, "Upscaler module: {}", text ? text : "");
+}
+
+} // namespace
+
+// ---- Modules -----------------------------------------------------------------------------------------------------
+
+void Renderer::Impl::LoadUpscalerModules() {
+    m_Upscalers.Modules.clear();
+    m_Upscalers.Entries = BuiltInUpscalers();
+    const std::filesystem::path folder = GetExecutableFolder() / "Upscalers";
+    std::vector<std::filesystem::path> files;
+    try {
+        files = ListUpscalerModuleFiles(folder);
+    } catch (const std::filesystem::filesystem_error& error) {
+        Log(LogLevel::Warn, LogCategory::Renderer, "Upscaler modules not listed: {}", error.what());
+    }
+    for (const std::filesystem::path& file : files) AddUpscalerModule(file);
+
+    std::string names;
+    for (const UpscalerEntry& entry : m_Upscalers.Entries) names += (names.empty() ? "" : ", ") + entry.Id;
+    const std::size_t count = m_Upscalers.Modules.size();
+    Log(LogLevel::Info, LogCategory::Renderer, "Upscalers: {} ({} module{} from {})", names, count,
+        count == 1 ? "" : "s", ToUtf8(folder));
+}
+
+void Renderer::Impl::AddUpscalerModule(const std::filesystem::path& file) {
+    std::string reason;
+    std::unique_ptr<UpscalerModule> module = LoadUpscalerModule(file, reason);
+    if (module) {
+        const UpscalerEntry& entry = module->Entry;
+        const auto isSame = [&](const UpscalerEntry& other) { return other.Id == entry.Id; };
+        if (std::any_of(m_Upscalers.Entries.begin(), m_Upscalers.Entries.end(), isSame)) {
+            reason = fmt::format("another module is called '{}'", entry.Id);
+        } else {
+            UpscalerInterface::CreateArgs arguments;
+            arguments.Device = Device();
+            arguments.Log = LogFromModule;
+            module->Instance = module->Api->Create(&arguments);
+            if (!module->Instance) reason = fmt::format("'{}' failed to create its instance", entry.Id);
+        }
+    }
+    if (!reason.empty()) {
+        Log(LogLevel::Warn, LogCategory::Renderer, "Upscaler module {} not used: {}", ToUtf8(file.filename()), reason);
+        return;
+    }
+    const UpscalerEntry& entry = module->Entry;
+    Log(LogLevel::Info, LogCategory::Renderer, "Upscaler module {}: '{}' ({}), render scales {:.0f}-{:.0f}%{}{}{}",
+        ToUtf8(file.filename()), entry.Id, entry.DisplayName, 100 * entry.MinScale, 100 * entry.MaxScale,
+        entry.Temporal ? ", temporal" : ", spatial", entry.AntiAliasesAtNative ? ", anti-aliases at 100%" : "",
+        entry.SharpensItself ? ", sharpens itself" : "");
+    m_Upscalers.Entries.push_back(entry);
+    m_Upscalers.Modules.push_back(std::move(module));
+}
+
+// ---- The frame's upscaler ----------------------------------------------------------------------------------------
+
+void Renderer::Impl::ChooseUpscaler(bool postEnabled) {
+    const RenderSettings& post = m_Settings.Post;
+    m_Upscalers.Upscaling = m_OutputSize != m_RenderSize || m_DynamicResolution.Active;
+    UpscalerChoice& choice = m_Upscalers.Choice;
+    choice = {};
+    if (postEnabled) {
+        const float scale = static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width);
+        const auto select = [&](const std::string& requested) {
+            return SelectUpscaler(m_Upscalers.Entries, requested, post.Taa, m_Upscalers.Upscaling, scale);
+        };
+        choice = select(post.Upscaler);
+        if (const UpscalerModule* module = m_Upscalers.ChosenModule(); module && module->Failed) {
+            choice = select("temporal");
+            choice.Reason = fmt::format("'{}' failed", module->Entry.Id);
+        }
+    }
+
+    const std::string id = choice.InUse ? m_Upscalers.Entries[choice.Index].Id : "";
+    std::string state = fmt::format("{}\n{}\n{}", id, m_Upscalers.Upscaling, choice.Reason);
+    if (m_Upscalers.LastLogged == state) return;
+    m_Upscalers.LastLogged = std::move(state);
+    std::string description = "none (native size, TAA off)";
+    if (choice.InUse) {
+        description = m_Upscalers.Entries[choice.Index].DisplayName + " ";
+        if (m_Upscalers.Upscaling)
+            description +=
+                fmt::format("from {}x{} to {}x{}{}", m_RenderSize.Width, m_RenderSize.Height, m_OutputSize.Width,
+                            m_OutputSize.Height, m_DynamicResolution.Active ? " (dynamic resolution)" : "");
+        else
+            description += "at native size (anti-aliasing)";
+    }
+    if (!choice.Reason.empty())
+        Log(LogLevel::Warn, LogCategory::Renderer, "Upscaler '{}' not used ({}): {} instead", post.Upscaler,
+            choice.Reason, description);
+    else
+        Log(LogLevel::Info, LogCategory::Renderer, "Upscaler: {}", description);
+}
+
+DirectX::XMFLOAT2 Renderer::Impl::UpscalerJitter(std::uint32_t frame) const {
+    if (!m_Upscalers.IsTemporal()) return {};
+    const float scale = static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width);
+    if (const UpscalerModule* module = m_Upscalers.ChosenModule(); module && module->Api->Jitter) {
+        float x = 0, y = 0;
+        module->Api->Jitter(module->Instance, frame, scale, &x, &y);
+        if (std::isfinite(x) && std::isfinite(y)) return {std::clamp(x, -0.5f, 0.5f), std::clamp(y, -0.5f, 0.5f)};
+    }
+    return TemporalJitter(frame, 1 / scale);
+}
+
+/// From the scene's size to the picture's, or smoother edges at the same size. Also settles how much the final pass
+/// sharpens what this blurs.
+Target Renderer::Impl::AddUpscalePasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles,
+                                        bool cameraCut) {
+    const UpscalerChoice& choice = m_Upscalers.Choice;
+    if (!choice.InUse) {
+        m_TaaHistoryValid = false;
+        return Target::SceneColor;
+    }
+    const RenderSettings& settings = m_Settings.Post;
+    const Target output = Target::TaaHistory0 + (m_FrameNumber & 1),
+                 history = Target::TaaHistory0 + (~m_FrameNumber & 1);
+    const PostPass spatial{"Spatial upscale", m_Post.SpatialUpscale.Get(), {Target::SceneColor}, {output}};
+    bool sharpensItself = false;
+
+    if (choice.Index == Upscalers::kTemporal) {
+        const std::uint32_t reset = !m_TaaHistoryValid || cameraCut;
+        PostPass pass{"TAA", m_Post.Taa.Get(), {Target::SceneColor, Target::Motion, normalDepth, history}, {output}};
+        pass.Constants[0] = reset;
+        if (m_RenderSize != m_OutputSize && !settings.PlainTaaWhenUpscaling) {
+            const bool testDepth = m_PreviousDepthValid && !cameraCut;
+            const Target previousDepth =
+                normalDepth == Target::NormalDepth0 ? Target::NormalDepth1 : Target::NormalDepth0;
+            pass.Name = "Temporal upscale";
+            pass.Pipeline = m_Post.TemporalUpscale.Get();
+            pass.Reads.push_back(testDepth ? previousDepth : Target::None);
+            pass.Reads.push_back(particles ? Target::Particles : Target::None);
+            pass.Constants[1] = (particles ? 1u : 0u) | (testDepth ? 2u : 0u);
+        }
+        AddPostPass(frame, pass);
+        m_TaaHistoryValid = true;
+    } else {
+        m_TaaHistoryValid = false;
+        const bool module = choice.Index >= Upscalers::kFirstModule &&
+                            AddModuleUpscalePass(choice.Index - Upscalers::kFirstModule, normalDepth, depth, particles,
+                                                 cameraCut, output);
+        sharpensItself = module && m_Upscalers.Entries[choice.Index].SharpensItself;
+        if (!module) AddPostPass(frame, spatial);
+    }
+
+    if (settings.Sharpen && !sharpensItself) {
+        const float scale = m_Upscalers.Upscaling && !settings.PlainTaaWhenUpscaling
+                                ? static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width)
+                                : 1;
+        m_SharpenAmount = std::clamp(settings.SharpenStrength, 0.0f, 1.0f);
+        if (m_SharpenAmount > 0 && scale < 1)
+            m_SharpenAmount = std::min(1.0f, m_SharpenAmount + 0.3f * (1 - std::clamp(scale, 0.5f, 1.0f)));
+    }
+    return output;
+}
+
+bool Renderer::Impl::AddModuleUpscalePass(std::uint32_t index, Target normalDepth, std::uint32_t depth, bool particles,
+                                          bool cameraCut, Target output) {
+    UpscalerModule& module = *m_Upscalers.Modules[index];
+    const RenderSize input = m_AllocatedSize;
+    bool reset = cameraCut || module.LastFrame != std::int64_t{m_FrameNumber} - 1;
+    if (input != RenderSize{module.InputWidth, module.InputHeight} ||
+        m_OutputSize != RenderSize{module.OutputWidth, module.OutputHeight}) {
+        if (module.LastFrame >= 0) WaitForGpu();
+        if (!module.Instance ||
+            !module.Api->Resize(module.Instance, input.Width, input.Height, m_OutputSize.Width, m_OutputSize.Height)) {
+            module.Failed = true;
+            Log(LogLevel::Warn, LogCategory::Renderer,
+                "Upscaler module '{}' failed to resize to {}x{} -> {}x{}: not used again", module.Entry.Id, input.Width,
+                input.Height, m_OutputSize.Width, m_OutputSize.Height);
+            return false;
+        }
+        module.InputWidth = input.Width;
+        module.InputHeight = input.Height;
+        module.OutputWidth = m_OutputSize.Width;
+        module.OutputHeight = m_OutputSize.Height;
+        reset = true;
+    }
+    if (reset && module.Api->Reset) module.Api->Reset(module.Instance);
+    module.LastFrame = m_FrameNumber;
+
+    const Target color = Target::SceneColor, particleTarget = particles ? Target::Particles : Target::None;
+    m_Graph
+        .AddPass(
+            module.PassName.c_str(),
+            [=, this, &module](ID3D12GraphicsCommandList4* list) {
+                if (module.Failed) return;
+                const UpscalerInterface::FrameRecord record =
+                    DescribeModuleFrame(normalDepth, particleTarget, cameraCut, reset, output);
+                if (!module.Instance || !module.Api->Record(module.Instance, list, &record)) {
+                    module.Failed = true;
+                    Log(LogLevel::Warn, LogCategory::Renderer,
+                        "Upscaler module '{}' failed to record a frame: not used again", module.Entry.Id);
+                }
+                m_BoundHeap = nullptr; // The module may have bound its own.
+            },
+            RenderGraph::Timed)
+        .Use(GraphOf(color), kShaderRead, RenderGraph::Read)
+        .Use(depth, kShaderRead, RenderGraph::Read)
+        .Use(GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
+        .Use(GraphOf(Target::Motion), kShaderRead, RenderGraph::Read)
+        .Use(GraphOf(particleTarget), kShaderRead, RenderGraph::Read)
+        .Use(GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
+        .Use(GraphOf(output), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+    return true;
+}
+
+UpscalerInterface::FrameRecord Renderer::Impl::DescribeModuleFrame(Target normalDepth, Target particles, bool cameraCut,
+                                                                   bool reset, Target output) {
+    const auto describe = [this](Target target, std::uint32_t state = kShaderRead) {
+        if (target == Target::None) return UpscalerInterface::FrameResource{};
+        return UpscalerInterface::FrameResource{
+            GetTarget(target).Resource, state,
+            static_cast<std::uint32_t>(kTargetInfos[static_cast<std::uint32_t>(target)].Format)};
+    };
+    const RenderSize previous = cameraCut ? m_RenderSize : m_PreviousRenderSize;
+    const DirectX::XMFLOAT2 jitter = UpscalerJitter(m_FrameNumber);
+    UpscalerInterface::FrameRecord record;
+    record.Frame = m_FrameNumber;
+    record.RenderWidth = m_RenderSize.Width;
+    record.RenderHeight = m_RenderSize.Height;
+    record.InputWidth = m_AllocatedSize.Width;
+    record.InputHeight = m_AllocatedSize.Height;
+    record.PreviousRenderWidth = previous.Width;
+    record.PreviousRenderHeight = previous.Height;
+    record.OutputWidth = m_OutputSize.Width;
+    record.OutputHeight = m_OutputSize.Height;
+    record.JitterX = jitter.x;
+    record.JitterY = jitter.y;
+    record.Exposure = m_Exposure[0];
+    record.Near = m_View.Near;
+    record.Far = m_View.Far;
+    record.FieldOfView = m_View.FieldOfView;
+    record.DeltaTime = m_View.DeltaTime;
+    record.ResetHistory = reset;
+    record.Sharpness = m_Settings.Post.Sharpen ? std::clamp(m_Settings.Post.SharpenStrength, 0.0f, 1.0f) : 0;
+    record.Color = describe(Target::SceneColor);
+    record.Depth = {m_DepthBuffer.Get(), kShaderRead, DXGI_FORMAT_R32_FLOAT};
+    record.NormalDepth = describe(normalDepth);
+    record.Motion = describe(Target::Motion);
+    record.Particles = describe(particles);
+    record.ExposureTexture = describe(Target::Exposure);
+    record.Output = describe(output, D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+    return record;
+}
+
+} // namespace Engine
