@@ -57,15 +57,6 @@ ShotWorld FiringRange::World() const {
     return world;
 }
 
-WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group) {
-    WeaponMount mount;
-    mount.Def = weapon;
-    mount.Slot = slot;
-    mount.Group = group;
-    mount.AmmoLeft = 1000000;
-    return mount;
-}
-
 int CountEvents(const std::vector<SoundEventRecord>& events, std::string_view name) {
     return static_cast<int>(std::ranges::count(events, name, &SoundEventRecord::Name));
 }

@@ -3,8 +3,7 @@
 #include "AI/MechSoundDirector.h"
 #include "Audio/SoundSystem.h"
 #include "Checks/Checker.h"
-#include "Combat/WeaponSystem.h"
-#include "Mech/MechController.h"
+#include "Checks/MechFixtures.h"
 #include "Mech/WeaponDef.h"
 
 #include <array>
@@ -54,7 +53,6 @@ private:
     HitTarget m_Target;
 };
 
-WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
 int CountEvents(const std::vector<SoundEventRecord>& events, std::string_view name);
 
 struct AudioWeapons {

@@ -1,6 +1,7 @@
 #include "Checks/CheckDispatcher.h"
 
 #include "Checks/AudioChecks.h"
+#include "Checks/CombatChecks.h"
 
 #include "Core/Log.h"
 
@@ -24,6 +25,7 @@ struct CheckStep {
 const std::vector<CheckStep>& Steps() {
     static const std::vector<CheckStep> s_Steps{
         {11, RunAudioChecks},
+        {27, RunBulwarkChecks},
     };
     return s_Steps;
 }

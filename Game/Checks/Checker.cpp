@@ -28,3 +28,8 @@ void CheckNear(Checker& checker, std::string_view label, float measured, float e
         Report(checker, false, "{}: {} {:.2f} {}, spec {:.2f} (off by more than {:.0f}%)", checker.Prefix, label,
                measured, unit, expected, 100 * kTolerance);
 }
+
+void CheckExpected(Checker& checker, std::string_view label, float measured, float expected, float slack) {
+    CheckReport(checker, fmt::format("{}: {:.3f} (expected {:.3f})", label, measured, expected),
+                std::abs(measured - expected) <= std::abs(expected) * kTolerance + slack);
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/format.h> // for the labels
+
 #include <string>
 #include <string_view>
 
@@ -17,3 +19,5 @@ struct Checker {
 void CheckReport(Checker& checker, std::string_view label, bool ok);
 /// The same for a number that should be within 3 % of its design value.
 void CheckNear(Checker& checker, std::string_view label, float measured, float expected, std::string_view unit);
+/// "{label}: {measured} (expected {expected})": holds within 3 % of the expected value and the slack.
+void CheckExpected(Checker& checker, std::string_view label, float measured, float expected, float slack);

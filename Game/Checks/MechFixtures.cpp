@@ -1,0 +1,56 @@
+#include "Checks/MechFixtures.h"
+
+#include <algorithm>
+
+const MechClass* FindClass(std::span<const MechClass> classes, std::string_view name) {
+    const auto found = std::ranges::find(classes, name, &MechClass::Name);
+    return found != classes.end() ? &*found : nullptr;
+}
+
+MechClass ClassOrDesign(std::span<const MechClass> classes, std::string_view name) {
+    const MechClass* found = FindClass(classes, name);
+    return found ? *found : StandardClass(name);
+}
+
+MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading) {
+    MechController mech;
+    mech.Reset(mechClass, position, heading);
+    return mech;
+}
+
+void DriveFor(MechController& mech, float seconds, const MechInput& input) {
+    for (float time = 0; time < seconds; time += kCheckStep) mech.Update(kCheckStep, input, {}, kOpenGround);
+}
+
+void PowerDown(MechController& mech) {
+    if (mech.Stance == MechStance::PoweredDown) return;
+    mech.Stance = MechStance::PoweredDown;
+    mech.StanceTimer = 0;
+    mech.Centring = false;
+}
+
+WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group) {
+    WeaponMount mount;
+    mount.Def = weapon;
+    mount.Slot = slot;
+    mount.Group = group;
+    return mount;
+}
+
+TargetMech::TargetMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading, int id)
+    : Mech(PlaceMech(mechClass, position, heading)) {
+    Target.Id = id;
+    Refresh();
+}
+
+void TargetMech::Refresh() {
+    Mech.SectionBoxes(Boxes);
+    Target.Boxes = Boxes.data();
+    Target.BoxCount = Boxes.size();
+    Target.Heading = Mech.TorsoHeading;
+}
+
+DirectX::XMFLOAT3 PointAt(float distance, float bearing) {
+    const GroundVector way = ForwardOf(bearing) * distance;
+    return {way.X, 0, way.Z};
+}

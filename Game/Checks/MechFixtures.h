@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Combat/WeaponSystem.h"
+#include "Mech/MechController.h"
+
+#include <array>
+#include <random>
+#include <span>
+#include <string_view>
+
+// What the checks of mechs and weapons share.
+
+/// Seconds of a step. Times are summed up from it in single precision, as the expectations count on.
+inline constexpr float kCheckStep = 1 / 120.0f;
+/// The side of the square on which mechs without a map walk about, less a half.
+inline constexpr float kOpenGround = 10000;
+
+/// The first class of that name, or null.
+const MechClass* FindClass(std::span<const MechClass> classes, std::string_view name);
+/// The first class of that name, the built-in one when there is none.
+MechClass ClassOrDesign(std::span<const MechClass> classes, std::string_view name);
+
+MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position = {}, float heading = 0);
+/// Drives a mech over open ground with the same input in every step.
+void DriveFor(MechController& mech, float seconds, const MechInput& input = {});
+/// Shuts a mech down as a tripped reactor does.
+void PowerDown(MechController& mech);
+
+WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
+
+/// A mech that can be hit. It has no hitboxes of its own: shots meet its nine section boxes.
+struct TargetMech {
+    TargetMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading, int id = 7);
+    TargetMech(const TargetMech&) = delete;
+    /// Brings boxes and target to where the mech is now.
+    void Refresh();
+
+    MechController Mech;
+    std::array<SectionBox, 9> Boxes;
+    HitTarget Target;
+};
+
+/// A point on the ground, seen from the origin: a heading of 90 degrees lies toward +x.
+DirectX::XMFLOAT3 PointAt(float distance, float bearing);
+
+/// Random numbers that are the same on every run. Draw them one by one: arguments of one call have no order.
+class CheckRandom {
+public:
+    explicit CheckRandom(std::uint32_t seed) : m_Generator(seed) {}
+    /// From 0 to below 1.
+    float Share() { return static_cast<float>(m_Generator() >> 8) * 0x1p-24f; }
+    float Between(float low, float high) { return Share() * (high - low) + low; }
+    std::size_t Index(std::size_t count) { return m_Generator() % count; }
+
+private:
+    std::mt19937 m_Generator;
+};
