@@ -10,12 +10,6 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-/// One hit box of an upper body, about the torso heading and above its base.
-struct BodyBox {
-    int Section;
-    XMFLOAT3 Centre, Size;
-};
-
 using namespace MechSection;
 
 // In units of height / 12.
@@ -52,13 +46,6 @@ float Unit(const MechController& mech) {
     return mech.Class.Height / 12.0f;
 }
 
-std::span<const BodyBox> BoxesOf(const MechController& mech) {
-    if (IsBulwark(mech)) return kBulwarkBoxes;
-    if (mech.Class.Name == "Paragon") return kParagonBoxes;
-    if (mech.Class.Name == "Warden") return kWardenBoxes;
-    return kStandardBoxes;
-}
-
 /// How far the legs are bent by the brace or by hanging powered down, 0..1.
 float StanceBend(const MechController& mech) {
     switch (mech.Stance) {
@@ -84,6 +71,13 @@ float CrouchDrop(const MechController& mech) {
 }
 
 } // namespace
+
+std::span<const BodyBox> BodyBoxes(const MechController& mech) {
+    if (IsBulwark(mech)) return kBulwarkBoxes;
+    if (mech.Class.Name == "Paragon") return kParagonBoxes;
+    if (mech.Class.Name == "Warden") return kWardenBoxes;
+    return kStandardBoxes;
+}
 
 float MechController::BodyHeight() const {
     return 2.5f - 0.5f * CrouchDrop(*this) - 0.3f * StanceBend(*this) - 0.1f * WalkingBob(*this);
@@ -115,7 +109,7 @@ void MechController::SectionBoxes(std::array<SectionBox, 9>& boxes) const {
 
     const float scale = bulwark ? 1.0f : unit;
     std::size_t index = 1;
-    for (const BodyBox& row : BoxesOf(*this)) {
+    for (const BodyBox& row : BodyBoxes(*this)) {
         SectionBox& box = boxes[index++];
         box.Centre =
             PlaceOnBody(*this, TorsoHeading, row.Centre.x * scale, base + row.Centre.y * scale, row.Centre.z * scale);

@@ -4,6 +4,8 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <span>
+
 class MechController;
 
 // Points on a mech's body, from the same numbers as the drawn bodies: what is hit is what is drawn. The nine hit boxes
@@ -15,3 +17,12 @@ DirectX::XMFLOAT3 BodyPoint(const MechController& mech, int index);
 DirectX::XMFLOAT3 ShoulderPoint(const MechController& mech, int index);
 /// A point given across, up and ahead of the mech's feet about a heading.
 DirectX::XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward);
+
+/// One hit box of an upper body, about the torso heading and above its base, in units of height / 12 (the Bulwark's in
+/// metres).
+struct BodyBox {
+    int Section;
+    DirectX::XMFLOAT3 Centre, Size;
+};
+/// The boxes of the mech's class; its drawn body is made of the same ones.
+std::span<const BodyBox> BodyBoxes(const MechController& mech);

@@ -3,6 +3,7 @@
 #include "Mech/Hit.h"
 
 #include "Platform/Math/Storage.h"
+#include "View/GreyboxPart.h"
 
 #include <array>
 #include <functional>
@@ -44,6 +45,8 @@ struct CockpitLink {
     /// From the cabin's space into the world.
     std::function<DirectX::XMFLOAT4X4(const MechController&)> CabinTransform;
     std::function<DirectX::XMFLOAT3(const MechController&, int camera, std::span<const SectionBox>)> CameraPosition;
+    /// Appends the open hatch to a mech's body.
+    std::function<void(const MechController&, GreyboxParts&, bool visible)> HatchHullParts;
     /// The pilot's eye within a monitor cockpit's cabin.
     DirectX::XMFLOAT3 EyeInCabin;
 };

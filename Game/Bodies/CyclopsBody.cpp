@@ -1,0 +1,204 @@
+#include "Bodies/BodyParts.h"
+#include "Bodies/CyclopsLegs.h"
+#include "Bodies/CyclopsModel.h"
+
+#include "Mech/MechController.h"
+
+#include <algorithm>
+
+using namespace DirectX;
+
+namespace {
+
+using namespace MechSection;
+using Part = CyclopsPartId;
+
+// Materials: hull plates, joints, frame, polished metal and rubber.
+constexpr BodySurface Hull(const XMFLOAT4& color) {
+    return {color, 0, 0.5f, 0.07f};
+}
+constexpr XMFLOAT4 kBrown{0.085f, 0.07f, 0.05f, 1}, kBlackGrey{0.04f, 0.04f, 0.045f, 1};
+constexpr BodySurface kJoint{kBlackGrey, 0, 0.7f, 0.04f};
+constexpr BodySurface kFrame{kBrown, 0, 0.6f, 0.05f};
+constexpr BodySurface kThruster{kBlackGrey, 0, 0.4f, 0.12f};
+constexpr BodySurface kTrack{{0.012f, 0.012f, 0.014f, 1}, 0, 0.7f, 0.04f};
+constexpr BodySurface kHose{{0.06f, 0.06f, 0.055f, 1}, 0, 0.85f, 0.03f};
+constexpr BodySurface kShield{{0.16f, 0.18f, 0.22f, 1}, 0, 0.4f, 0.12f};
+constexpr BodySurface kGun{{0.07f, 0.075f, 0.08f, 1}, 0, 0.4f, 0.12f};
+constexpr BodySurface kHotBlade{{1, 0.38f, 0.08f, 1}, 2.5f, 0.4f, 0.12f};
+
+/// Turned by degrees about x, then moved; in the units of the frame that follows.
+XMMATRIX Placed(const XMFLOAT3& place, float pitch = 0, float roll = 0) {
+    return XMMatrixRotationX(XMConvertToRadians(pitch)) * XMMatrixRotationZ(XMConvertToRadians(roll)) *
+           XMMatrixTranslation(place.x, place.y, place.z);
+}
+
+class CyclopsBody {
+public:
+    CyclopsBody(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options)
+        : m_Mech(mech),
+          m_Parts(parts),
+          m_Options(options),
+          m_Damage(options.Health),
+          m_Pose(CyclopsLegPose(mech)),
+          m_Paint(Hull(options.Paint ? *options.Paint : XMFLOAT4{0.25f, 0.21f, 0.125f, 1})),
+          m_Scale(XMMatrixScaling(m_Pose.Unit, m_Pose.Unit, m_Pose.Unit)),
+          m_Upper(m_Scale * XMMatrixTranslation(0, m_Pose.Base, 0) * m_Pose.Torso),
+          m_Pelvis(m_Scale * XMMatrixTranslation(0, m_Pose.Hip, 0) * m_Pose.Legs) {}
+
+    void AddAll() {
+        for (const CyclopsLeg& leg : m_Pose.Feet) AddLeg(leg);
+        AddTorso();
+        AddSkirt();
+        AddHoses();
+        AddHead();
+        AddShoulders();
+        for (const int section : {LeftArm, RightArm})
+            if (!m_Damage.IsLost(section)) AddArm(section);
+    }
+
+private:
+    /// A part of the model in a frame of its units; without the model, the ball or box that it fits into.
+    void Add(int section, Part id, FXMMATRIX frame, const BodySurface& surface) {
+        const BodySurface shown = m_Damage.Show(section, surface);
+        if (const Engine::MeshHandle mesh = CyclopsMesh(id); mesh != Engine::kNoMesh) {
+            AddBodyPart(m_Parts, mesh, frame, shown);
+            return;
+        }
+        const CyclopsPart& part = CachedCyclopsModel()[id];
+        const XMFLOAT3 &low = part.BoundsMin, &high = part.BoundsMax;
+        AddBodyPart(m_Parts, part.Rounded ? Engine::kSphereMesh : Engine::kCubeMesh,
+                    XMMatrixScaling(high.x - low.x, high.y - low.y, high.z - low.z) *
+                        XMMatrixTranslation((low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2) * frame,
+                    shown);
+    }
+    void AddBall(int section, FXMMATRIX frame, const XMFLOAT3& centre, float size, const BodySurface& surface) {
+        AddBodyPart(m_Parts, Engine::kSphereMesh, XMMatrixScaling(size, size, size) * Placed(centre) * frame,
+                    m_Damage.Show(section, surface));
+    }
+
+    void AddLeg(const CyclopsLeg& leg) {
+        const GroundVector side = RightOf(m_Mech.LegHeading);
+        const XMFLOAT3 right{side.X, 0, side.Z};
+        const XMMATRIX thigh = m_Scale * BoneFrame(leg.Knee, leg.Hip, right);
+        const XMMATRIX calf = m_Scale * BoneFrame(leg.Ankle, leg.Knee, right);
+        const auto at = [&](const XMFLOAT3& point, float heading) { return m_Scale * HeadingFrame(heading, point); };
+
+        AddBall(Legs, at(leg.Hip, m_Mech.LegHeading), {}, 1.5f, kJoint);
+        Add(Legs, Part::Thigh, thigh, m_Paint);
+        Add(Legs, Part::JointRoll, at(leg.Knee, m_Mech.LegHeading), kJoint);
+        Add(Legs, Part::Calf, calf, m_Paint);
+        AddBall(Legs, at(leg.Ankle, leg.Heading), {}, 0.95f, kJoint);
+        // The sole follows the slope; in the air the toes hang.
+        const float pitch = 20 * Limit(leg.Lift / (0.8f * m_Pose.Unit), 0, 1) - m_Mech.Ground.Slope;
+        Add(Legs, Part::Foot, Placed({}, pitch) * at(leg.Foot, leg.Heading), kFrame);
+    }
+
+    void AddTorso() {
+        Add(Legs, Part::Pelvis, m_Pelvis, kFrame);
+        Add(CenterTorso, Part::Chest, Placed({0, 1.9f, 0.15f}) * m_Upper, m_Paint);
+        Add(LeftTorso, Part::FlankLeft, Placed({-1.55f, 2, -0.05f}) * m_Upper, m_Paint);
+        Add(RightTorso, Part::FlankRight, Placed({1.55f, 2, -0.05f}) * m_Upper, m_Paint);
+        Add(CenterTorso, Part::Collar, Placed({0, 3.5f, 0.05f}) * m_Upper, kFrame);
+        Add(CenterTorso, Part::Pack, Placed({0, 2.1f, -1.95f}) * m_Upper, kFrame);
+        Add(CenterTorso, Part::Thruster, Placed({0, 0.95f, -2.35f}, -50) * m_Upper, kThruster);
+    }
+
+    void AddSkirt() {
+        Add(Legs, Part::FrontSkirt, Placed({0, -0.55f, 1.35f}, -14) * m_Pelvis, m_Paint);
+        Add(Legs, Part::RearSkirt, Placed({0, -0.5f, -1.3f}, 14) * m_Pelvis, m_Paint);
+        Add(Legs, Part::SideSkirtLeft, Placed({-1.85f, -0.4f, 0.1f}, 0, -12) * m_Pelvis, m_Paint);
+        Add(Legs, Part::SideSkirtRight, Placed({1.85f, -0.4f, 0.1f}, 0, 12) * m_Pelvis, m_Paint);
+    }
+
+    void AddHoses() {
+        for (const Part hose : {Part::ChinHoseLeft, Part::ChinHoseRight}) Add(Head, hose, m_Upper, kHose);
+        for (const Part hose : {Part::ChestHoseLeft, Part::ChestHoseRight, Part::WaistHoseLeft, Part::WaistHoseRight})
+            Add(CenterTorso, hose, m_Upper, kHose);
+    }
+
+    void AddHead() {
+        Add(Head, Part::Head, Placed({0, 4.35f, 0.45f}) * m_Upper, m_Paint);
+        Add(Head, Part::HeadTrack, Placed({0, 4.4f, 0.45f}) * m_Upper, kTrack);
+        // The eye rides on the track.
+        const float yaw = XMConvertToRadians(Limit(m_Options.EyeYaw, -90, 90));
+        AddBall(Head, m_Upper, {0.9f * std::sin(yaw), 4.4f, 0.9f * std::cos(yaw) + 0.45f}, 0.5f,
+                {{1, 0.42f, 0.06f, 1}, m_Options.EyeGlow, 0.4f, 0.12f});
+    }
+
+    void AddShoulders() {
+        Add(LeftTorso, Part::SpikedPauldron, Placed({-3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
+        Add(RightTorso, Part::ShieldPauldron, Placed({3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
+        Add(RightTorso, Part::ShieldPlate, ShieldFrame(), kShield);
+    }
+
+    /// The plate is a metre each way; the shield that the mech carries gives its size and place.
+    XMMATRIX ShieldFrame() const {
+        const auto shield = std::ranges::find_if(m_Options.Weapons, [](const WeaponMount& mount) {
+            return mount.Def.Is(WeaponKind::Shield) && mount.ShieldHealth > 0 && mount.ShieldSize.y > 0;
+        });
+        if (shield == m_Options.Weapons.end())
+            return XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper;
+        const XMFLOAT3& half = shield->ShieldSize;
+        return XMMatrixScaling(2 * half.x, 2 * half.y, 2 * half.z) *
+               HeadingFrame(shield->ShieldHeading, shield->ShieldCentre);
+    }
+
+    /// Degrees that an arm hangs down: it swings against the legs, follows the aim and drops without power.
+    float ArmPitch(float side) const {
+        const float swing = std::cos(XM_PI * (m_Pose.Phase + (m_Mech.LeftNext ? 0.0f : 1.0f))) *
+                            (10 * m_Pose.WalkBlend + 8) * m_Pose.WalkShare * m_Mech.GaitDirection * -side;
+        const float aim = (1 - 0.6f * m_Pose.WalkShare * m_Pose.WalkBlend) * Limit(m_Mech.AimPitch, -15, 20);
+        return swing + aim + 45 * SmoothStep(m_Mech.Slump);
+    }
+
+    void AddArm(int section) {
+        const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
+        const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
+        const XMFLOAT3 pivot{side * 3.1f, 1.7f, -1};
+        const XMMATRIX arm = XMMatrixTranslation(-pivot.x, -pivot.y, -pivot.z) *
+                             XMMatrixRotationX(XMConvertToRadians(ArmPitch(side))) *
+                             XMMatrixRotationY(XMConvertToRadians(yaw)) * Placed(pivot) * m_Upper;
+
+        AddBall(section, arm, {x, 1.85f, -0.6f}, 1.35f, kJoint);
+        Add(section, Part::UpperArm, Placed({x, 1.6f, 0.2f}, 17) * arm, m_Paint);
+        Add(section, Part::JointRoll, Placed({x, 1.35f, 1.1f}) * arm, kJoint);
+        Add(section, Part::Forearm, Placed({x, 1.1f, 2.05f}, 13) * arm, m_Paint);
+        Add(section, Part::Fist, Placed({x, 0.85f, 3.2f}) * arm, kJoint);
+        section == LeftArm ? AddAxe(arm) : AddGun(arm);
+    }
+
+    bool Carries(int section, std::initializer_list<WeaponKind> kinds) const {
+        return std::ranges::any_of(m_Options.Weapons, [&](const WeaponMount& mount) {
+            return mount.Slot == section && !mount.Destroyed &&
+                   std::ranges::any_of(kinds, [&](WeaponKind kind) { return mount.Def.Is(kind); });
+        });
+    }
+
+    void AddGun(FXMMATRIX arm) {
+        if (!Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) return;
+        Add(RightArm, Part::MachineGun, Placed({3.15f, 1.2f, 3.55f}) * arm, kGun);
+        Add(RightArm, Part::Drum, Placed({3.6f, 1.15f, 3.35f}) * arm, kFrame);
+    }
+
+    void AddAxe(FXMMATRIX arm) {
+        if (!Carries(LeftArm, {WeaponKind::Melee})) return;
+        Add(LeftArm, Part::AxeBlade, Placed({-2.4f, 0.85f, 4.4f}) * arm, kHotBlade);
+        Add(LeftArm, Part::AxeBack, Placed({-3.3f, 0.85f, 4.4f}) * arm, kJoint);
+    }
+
+    const MechController& m_Mech;
+    GreyboxParts& m_Parts;
+    const BodyDrawOptions& m_Options;
+    BodyDamage m_Damage;
+    CyclopsPose m_Pose;
+    BodySurface m_Paint;
+    XMMATRIX m_Scale;
+    XMMATRIX m_Upper, m_Pelvis; ///< In units, about the base of the upper body and the hip.
+};
+
+} // namespace
+
+void BuildCyclopsGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+    CyclopsBody(mech, parts, options).AddAll();
+}

@@ -1,0 +1,32 @@
+#include "Bodies/MechBody.h"
+
+#include "Bodies/BodyParts.h"
+
+#include "Mech/CockpitLink.h"
+#include "Mech/MechController.h"
+
+namespace {
+
+using namespace MechSection;
+using BodyBuilder = void (*)(const MechController&, GreyboxParts&, const BodyDrawOptions&);
+
+BodyBuilder BuilderFor(std::string_view className) {
+    if (className == "Paragon") return BuildParagonGreybox;
+    if (className == "Warden") return BuildWardenGreybox;
+    if (className == "Bulwark") return BuildBulwarkGreybox;
+    if (className == "Cyclops") return BuildCyclopsGreybox;
+    return BuildStandardBody;
+}
+
+} // namespace
+
+void BuildGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+    const std::size_t first = parts.size();
+    BuilderFor(mech.Class.Name)(mech, parts, options);
+    for (std::size_t i = first; i < parts.size(); ++i) parts[i].VisibleToCamera = options.Visible;
+}
+
+void BuildGreyboxWithHatch(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+    BuildGreybox(mech, parts, options);
+    if (const auto& addHatch = GetCockpitLink().HatchHullParts) addHatch(mech, parts, options.Visible);
+}
