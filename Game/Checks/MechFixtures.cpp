@@ -54,3 +54,7 @@ DirectX::XMFLOAT3 PointAt(float distance, float bearing) {
     const GroundVector way = ForwardOf(bearing) * distance;
     return {way.X, 0, way.Z};
 }
+
+TargetMech MakeDummy(const MechClass& mechClass, float distance, float bearing, float turned, int id) {
+    return {mechClass, PointAt(distance, bearing), bearing + 180 + turned, id};
+}

@@ -26,6 +26,17 @@ void DriveFor(MechController& mech, float seconds, const MechInput& input = {});
 /// Shuts a mech down as a tripped reactor does.
 void PowerDown(MechController& mech);
 
+/// Mechs made during its life move by the game's own drive, whatever the run chose.
+class GameDriveScope {
+public:
+    GameDriveScope() { SetDefaultDriveMode(DriveMode::Game); }
+    ~GameDriveScope() { SetDefaultDriveMode(m_Before); }
+    GameDriveScope(const GameDriveScope&) = delete;
+
+private:
+    DriveMode m_Before = GetDefaultDriveMode();
+};
+
 WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
 
 /// A mech that can be hit. It has no hitboxes of its own: shots meet its nine section boxes.
@@ -39,6 +50,9 @@ struct TargetMech {
     std::array<SectionBox, 9> Boxes;
     HitTarget Target;
 };
+
+/// A mech at a bearing from the origin that looks back at it, or turned by so many degrees.
+TargetMech MakeDummy(const MechClass& mechClass, float distance, float bearing = 0, float turned = 0, int id = 7);
 
 /// A point on the ground, seen from the origin: a heading of 90 degrees lies toward +x.
 DirectX::XMFLOAT3 PointAt(float distance, float bearing);
