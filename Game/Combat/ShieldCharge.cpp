@@ -21,6 +21,11 @@ float ClosingSpeed(const ShieldCharge::Contact& contact, const BashTarget& targe
     return (contact.Velocity - target.Velocity).Dot(contact.Direction);
 }
 
+/// Ends the boost too: it would carry the mech on through what it struck.
+void Stop(MechController& mech) {
+    mech.PushVelocity = mech.DriftVelocity = {};
+}
+
 } // namespace
 
 std::optional<std::size_t> FindBashShield(const WeaponSystem& weapons) {
@@ -63,7 +68,7 @@ std::optional<ShieldCharge::Contact> ShieldCharge::Update(float dt, bool wanted,
 }
 
 void BashLevel(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, MechController& mech) {
-    mech.PushVelocity = {};
+    Stop(mech);
     mech.Stagger(weapons.Mounts[contact.Shield].Def.BashStaggerSeconds * 0.5f);
     Log(LogLevel::Info, LogCategory::Game, "Shield bash: into the level at {:.1f} m/s, stopped (no damage)",
         contact.Velocity.Length());
@@ -80,7 +85,7 @@ void SettleBash(const ShieldCharge::Contact& contact, WeaponSystem& weapons, Mec
                 const BashTarget& target, float damage) {
     WeaponMount& mount = weapons.Mounts[contact.Shield];
     const WeaponDef& shield = mount.Def;
-    mech.PushVelocity = {};
+    Stop(mech);
     mech.Push(1, -contact.Direction.X, -contact.Direction.Z);
     if (shield.BashHeat > 0 && weapons.Heat) weapons.Heat->AddHeat(shield.BashHeat, HeatSource::Boost);
     mount.ShieldHealth = std::max(0.0f, mount.ShieldHealth - std::max(0.0f, damage) * shield.BashSelfShieldShare);

@@ -191,7 +191,8 @@ void WeaponSystem::SweepBlade(WeaponMount& mount, const Frame& frame, float from
     Impacts.push_back({.Point = hit->Point, .HitTarget = onTarget, .Melee = true});
     if (!onTarget) return;
     ++MeleeHitsThisFrame;
-    if (frame.World.OnHit)
-        frame.World.OnHit(*hit, mount.Def.Damage * mount.SwingDamageScale,
-                          static_cast<DamageType>(Limit(static_cast<float>(mount.Def.DamageType), 0, 3)), mount.Def);
+    if (!frame.World.OnHit) return;
+    WeaponDef powered = mount.Def; // as the power split made it: a strike's heat goes by its share of the whole damage
+    powered.Damage *= mount.SwingDamageScale;
+    frame.World.OnHit(*hit, powered.Damage, static_cast<DamageType>(std::clamp(powered.DamageType, 0, 3)), powered);
 }
