@@ -14,10 +14,13 @@
 #include "Core/Session.h"
 #include "Core/SystemInfo.h"
 #include "Gameplay/ParticleTextureRegistry.h"
+#include "Renderer/UiOutput.h"
+#include "UI/System.h"
 
 #include "Platform/Window/Cursor.h"
 #include "Platform/Window/Monitors.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -84,6 +87,7 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
     const Clock::time_point rendererDone = Clock::now();
 
     WatchFiles();
+    StartUi();
     const Clock::time_point uiDone = Clock::now();
 
     const Clock::time_point end = Clock::now();
@@ -235,6 +239,19 @@ void Application::WatchFiles() {
         std::vector{roots.Engine / "Shaders", roots.Engine / "Assets", roots.Game / "Assets"});
 }
 
+void Application::StartUi() {
+    m_UiOutput = std::make_unique<UiOutput>(*m_Renderer);
+    m_Ui = std::make_unique<UI::System>(*m_UiOutput, m_Window->GetHandle());
+    m_Ui->HotReload = m_FileWatcher != nullptr;
+    if (const auto language = CommandLine::Value("--language=")) m_Ui->SelectLanguage(*language);
+    const auto percent = [](const char* option, float smallest, float largest, float& value) {
+        if (const auto text = CommandLine::Value(option))
+            value = std::clamp(std::strtof(text->c_str(), nullptr) / 100, smallest, largest);
+    };
+    percent("--ui-scale=", 0.5f, 2, m_Ui->UserScale);
+    percent("--ui-dpi=", 0.5f, 4, m_Ui->DpiScaleOverride);
+}
+
 // ---- Window messages ----
 
 bool Application::IsInputBlocked(std::uint32_t message) const {
@@ -268,6 +285,8 @@ bool Application::HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wPa
 Application::~Application() {
     m_Devices.ReleaseMouse();
     m_Devices.Pads.Stop();
+    m_Ui.reset();
+    m_UiOutput.reset();
     ParticleTextureRegistry::Instance().SetLoader({});
     m_Renderer.reset();
     m_DebugUi.reset();

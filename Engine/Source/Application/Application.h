@@ -23,7 +23,11 @@ namespace Engine {
 
 class DebugUi;
 class FileWatcher;
+class UiOutput;
 struct Camera;
+namespace UI {
+class System;
+}
 
 struct ApplicationDesc {
     std::string Title;
@@ -88,7 +92,9 @@ protected:
     std::unique_ptr<Renderer> m_Renderer;
     std::unique_ptr<FileWatcher> m_FileWatcher; ///< None when nothing may be reloaded.
     std::unique_ptr<DebugUi> m_DebugUi;
-    bool m_BlockInput = false; ///< Keeps the window's input from debug windows and devices.
+    std::unique_ptr<UiOutput> m_UiOutput;
+    std::unique_ptr<UI::System> m_Ui; ///< The game's own. Programs update their screens in Update.
+    bool m_BlockInput = false;        ///< Keeps the window's input from debug windows and devices.
 
     FrameStats m_FrameStats;
     HardwareProfile m_Hardware;
@@ -118,6 +124,7 @@ private:
     void CreateRenderer();
     void DetectHardware();
     void WatchFiles();
+    void StartUi();
 
     bool HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
     bool IsInputBlocked(std::uint32_t message) const;
@@ -129,6 +136,7 @@ private:
     void UpdateInput();
     void HandleEngineActions();
     void BeginDebugUi();
+    void BeginUi();
     void PollChangedFiles();
     void BurnCpuTime();
     SceneView BuildScene();

@@ -11,6 +11,7 @@
 #include "Gameplay/ParticleTextureRegistry.h"
 #include "RHI/Device.h"
 #include "Scene/Camera.h"
+#include "UI/System.h"
 
 #include "Platform/System/Threads.h"
 
@@ -90,6 +91,7 @@ bool Application::RunFrame() {
     {
         const ProfileScope zone("Update");
         BeginDebugUi();
+        BeginUi();
         ParticleTextureRegistry::Instance().LoadPending();
         PollChangedFiles();
         Update(m_FrameTime);
@@ -97,6 +99,7 @@ bool Application::RunFrame() {
     }
     {
         const SceneView view = BuildScene();
+        m_Ui->Render();
         m_DebugUi->EndFrame();
         const ProfileScope zone("Render submit");
         m_Renderer->Render(view);
@@ -191,6 +194,16 @@ void Application::BeginDebugUi() {
     if (size == RenderSize{})
         size = {static_cast<std::uint32_t>(m_Window->GetWidth()), static_cast<std::uint32_t>(m_Window->GetHeight())};
     m_DebugUi->BeginFrame(size, m_MeasuredTime);
+}
+
+void Application::BeginUi() {
+    const RenderSize size = m_Renderer->GetOutputSize();
+    UI::FrameDesc frame{m_Devices, m_Input};
+    frame.Pointer = m_DebugUi->GetPointer();
+    frame.FrameTime = m_FrameTime;
+    frame.Width = static_cast<float>(size.Width);
+    frame.Height = static_cast<float>(size.Height);
+    m_Ui->BeginFrame(frame);
 }
 
 void Application::PollChangedFiles() {

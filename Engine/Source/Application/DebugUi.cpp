@@ -218,6 +218,20 @@ void DebugUi::BeginFrame(RenderSize size, float frameTime) {
     ImGui::NewFrame();
 }
 
+UI::PointerState DebugUi::GetPointer() const {
+    const ImGuiIO& io = ImGui::GetIO();
+    UI::PointerState pointer;
+    pointer.Valid = !io.WantCaptureMouse && io.MousePos.x > -1'000'000;
+    pointer.X = io.MousePos.x;
+    pointer.Y = io.MousePos.y;
+    pointer.PrimaryDown = io.MouseDown[0];
+    pointer.PrimaryClicked = io.MouseClicked[0];
+    pointer.PrimaryReleased = io.MouseReleased[0];
+    pointer.SecondaryClicked = io.MouseClicked[1];
+    pointer.Wheel = io.MouseWheel;
+    return pointer;
+}
+
 void DebugUi::EndFrame() {
     ImGui::Render();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Input/InputState.h"
+#include "UI/System.h"
 #include "View/SceneView.h"
 
 #include <array>
@@ -27,6 +28,8 @@ public:
     void SetGamepad(const GamepadState& pad, bool free);
 
     void BeginFrame(RenderSize size, float frameTime);
+    /// For the game's UI: not valid while a debug window has the pointer.
+    UI::PointerState GetPointer() const;
     /// The windows are complete: ImGui::GetDrawData has them for the renderer.
     void EndFrame();
 

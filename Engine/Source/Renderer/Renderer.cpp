@@ -137,6 +137,10 @@ bool Renderer::SupportsHdrOutput() const {
     const std::vector<RHI::DisplayInfo>& displays = m_Impl->m_Device->GetInfo().Displays;
     return std::any_of(displays.begin(), displays.end(), [](const RHI::DisplayInfo& display) { return display.Hdr; });
 }
+UIRenderer& Renderer::GetUi() {
+    return *m_Impl->m_Ui;
+}
+
 const RHI::Device& Renderer::GetDevice() const {
     return *m_Impl->m_Device;
 }

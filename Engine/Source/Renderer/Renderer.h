@@ -25,6 +25,8 @@ namespace RHI {
 class Device;
 }
 
+class UIRenderer;
+
 /// What a renderer is started with.
 struct RendererDesc {
     Platform::Window* Window = nullptr;
@@ -153,6 +155,8 @@ public:
     bool SupportsHdrOutput() const;
 
     const RHI::Device& GetDevice() const;
+    /// Draws over the picture, and keeps the pictures that the game's UI shows.
+    UIRenderer& GetUi();
     Impl& GetImpl() { return *m_Impl; }
 
 private:

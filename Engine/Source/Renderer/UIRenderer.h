@@ -3,6 +3,7 @@
 #include "RHI/Resources.h"
 #include "RHI/SwapChain.h"
 #include "Renderer/UploadBuffer.h"
+#include "UI/DrawList.h"
 
 #include <array>
 #include <cstddef>
@@ -14,23 +15,9 @@
 
 namespace Engine {
 
-/// A corner of a flat shape, in pixels from the top left. A half size of 0 is a plain textured corner; otherwise the
-/// shader cuts a rounded rectangle, or its border, out of the quad.
-struct UiVertex {
-    float X = 0, Y = 0, U = 0, V = 0;
-    std::uint32_t Color = 0xFFFFFFFF; ///< Red in the lowest byte.
-    float OffsetX = 0, OffsetY = 0;   ///< From the shape's centre, along its own axes.
-    float HalfWidth = 0, HalfHeight = 0;
-    float CornerRadius = 0, BorderWidth = 0;
-};
-static_assert(sizeof(UiVertex) == 44);
-
-/// Triangles of one texture within one rectangle; an empty rectangle doesn't cut.
-struct UiCommand {
-    std::uint64_t Texture = 0; ///< 0 is plain white.
-    std::uint32_t FirstIndex = 0, IndexCount = 0;
-    std::int32_t Left = 0, Top = 0, Right = 0, Bottom = 0;
-};
+using UiVertex = UI::DrawVertex;
+/// An empty rectangle doesn't cut.
+using UiCommand = UI::DrawCommand;
 
 enum class UiTextureFormat : std::uint8_t { Rgba8, Coverage8 };
 
