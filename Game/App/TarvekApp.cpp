@@ -1,5 +1,6 @@
 #include "App/TarvekApp.h"
 
+#include "Bodies/CyclopsModel.h"
 #include "Core/Log.h"
 #include "Menus/GameSettingsFile.h"
 
@@ -85,4 +86,6 @@ void TarvekApp::ShowStatus(std::string text, float seconds) {
     m_StatusSeconds = seconds;
 }
 
-void TarvekApp::Shutdown() {}
+void TarvekApp::Shutdown() {
+    ReleaseCyclopsModel(*m_Renderer);
+}

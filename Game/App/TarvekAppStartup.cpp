@@ -1,6 +1,7 @@
 #include "App/TarvekApp.h"
 
 #include "AI/GroundSurfaces.h"
+#include "Bodies/CyclopsModel.h"
 #include "Core/CommandLine.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
@@ -28,6 +29,8 @@ void TarvekApp::OnStartup() {
     SetRunFlags();
     const BootStage first = ChooseFirstStage();
     LoadStartMap(first);
+    UploadCyclopsModel(*m_Renderer);
+    if (!m_Options.CyclopsModelPath.empty()) WriteCyclopsModel(m_Options.CyclopsModelPath);
     LoadMechs();
     ChooseController();
     LoadControls();

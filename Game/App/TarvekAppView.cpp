@@ -1,9 +1,9 @@
 #include "App/TarvekApp.h"
 
 #include "Application/SunAndSky.h"
+#include "Bodies/CyclopsLegs.h"
+#include "Bodies/MechBody.h"
 #include "Combat/WeaponDraws.h"
-
-#include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
 
@@ -27,25 +27,23 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     DrawEffects(view);
 }
 
-namespace {
-
-void DrawBoxes(Engine::SceneView& view, const std::array<SectionBox, 9>& boxes, const DirectX::XMFLOAT4& color) {
-    for (const SectionBox& box : boxes) {
-        GreyboxPart& part = AddGreyboxPart(view.Items);
-        part.Color = color;
-        part.SceneStatic = false;
-        DirectX::XMStoreFloat4x4(
-            &part.World, DirectX::XMMatrixScaling(box.HalfExtents.x * 2, box.HalfExtents.y * 2, box.HalfExtents.z * 2) *
-                             DirectX::XMMatrixRotationY(box.YawDegrees * 0.017453292f) *
-                             DirectX::XMMatrixTranslation(box.Centre.x, box.Centre.y, box.Centre.z));
-    }
-}
-
-} // namespace
-
 void TarvekApp::DrawMechs(Engine::SceneView& view) const {
-    for (const TargetDummy& dummy : m_Dummies.Dummies) DrawBoxes(view, dummy.Boxes, {0.75f, 0.3f, 0.12f, 1});
-    DrawBoxes(view, m_SectionBoxes, {0.32f, 0.38f, 0.42f, 1});
+    SetAnimationClock(m_GameClock);
+    constexpr DirectX::XMFLOAT4 kDummyPaint{0.75f, 0.3f, 0.12f, 1};
+    for (const TargetDummy& dummy : m_Dummies.Dummies)
+        BuildGreyboxWithHatch(dummy.Controller, view.Items, {.Paint = &kDummyPaint, .Health = &dummy.Health});
+
+    const auto spinning =
+        std::ranges::find_if(m_Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
+    BuildGreyboxWithHatch(m_Player, view.Items,
+                          {.Visible = !IsPlaying() || m_ChaseCamera.View != ViewMode::Cockpit,
+                           .Health = &m_Health,
+                           .LeftArmYaw = m_Weapons.ArmAngle(MechSection::LeftArm),
+                           .RightArmYaw = m_Weapons.ArmAngle(MechSection::RightArm),
+                           .WardenValue = m_Weapons.MeleeEngagement,
+                           .Weapons = m_Weapons.Mounts,
+                           .BulwarkValueA = m_Claw.ClawClose,
+                           .BulwarkValueB = spinning != m_Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
 }
 
 void TarvekApp::DrawEffects(Engine::SceneView& view) const {

@@ -1,0 +1,165 @@
+#include "Bodies/MechBody.h"
+
+#include "Mech/BodyGeometry.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHealth.h"
+#include "Platform/Math/DirectXMath.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DirectX;
+
+namespace {
+
+using namespace MechSection;
+
+/// A mech of a class, standing at the origin, and its body.
+struct Body {
+    explicit Body(std::string_view name) {
+        Mech.Reset(StandardClass(name), {}, 0);
+        Health.Reset(Mech.Class);
+    }
+
+    GreyboxParts Build(BodyDrawOptions options = {}) const {
+        if (!options.Health) options.Health = &Health;
+        GreyboxParts parts;
+        BuildGreybox(Mech, parts, options);
+        return parts;
+    }
+
+    MechController Mech;
+    MechHealth Health;
+};
+
+XMFLOAT3 PlaceOf(const GreyboxPart& part) {
+    return {part.World(3, 0), part.World(3, 1), part.World(3, 2)};
+}
+bool IsBlack(const GreyboxPart& part) {
+    return std::max({part.Color.x, part.Color.y, part.Color.z}) < 0.02f && part.Emission == 0;
+}
+float TopOf(const GreyboxPart& part) {
+    return part.World(3, 1) +
+           0.5f * (std::abs(part.World(0, 1)) + std::abs(part.World(1, 1)) + std::abs(part.World(2, 1)));
+}
+
+constexpr const char* kClasses[] = {"Light", "Medium", "Heavy", "Paragon", "Warden", "Cyclops", "Bulwark"};
+
+TEST(MechBody, EveryClassIsWholeAndStandsOnTheGround) {
+    struct Expected {
+        const char* Name;
+        std::size_t Parts;
+    };
+    for (const auto& [name, count] : {Expected{"Medium", 16}, {"Paragon", 51}, {"Warden", 36}, {"Bulwark", 44}})
+        EXPECT_EQ(Body(name).Build().size(), count) << name;
+
+    for (const char* name : kClasses) {
+        const Body body(name);
+        float lowest = 100;
+        for (const GreyboxPart& part : body.Build()) {
+            lowest = std::min(lowest, 2 * part.World(3, 1) - TopOf(part));
+            // Inside out, a part would show its back faces.
+            EXPECT_GT(XMVectorGetX(XMMatrixDeterminant(XMLoadFloat4x4(&part.World))), 0) << name;
+            EXPECT_TRUE(part.VisibleToCamera && part.CastsShadows);
+        }
+        EXPECT_NEAR(lowest, 0, 0.2f) << name;
+    }
+}
+
+TEST(MechBody, WhatIsHitIsWhatIsDrawn) {
+    for (const char* name : {"Medium", "Paragon", "Warden"}) {
+        Body body(name);
+        body.Mech.LegHeading = 20;
+        body.Mech.TorsoHeading = 65;
+        std::array<SectionBox, 9> boxes;
+        body.Mech.SectionBoxes(boxes);
+        const GreyboxParts parts = body.Build();
+        for (std::size_t i = 1; i < boxes.size(); ++i) {
+            const SectionBox& box = boxes[i];
+            EXPECT_TRUE(std::ranges::any_of(parts,
+                                            [&](const GreyboxPart& part) {
+                                                const XMFLOAT3 place = PlaceOf(part);
+                                                const float width = std::hypot(part.World(0, 0), part.World(0, 2));
+                                                return std::hypot(place.x - box.Centre.x, place.y - box.Centre.y,
+                                                                  place.z - box.Centre.z) < 0.001f &&
+                                                       std::abs(width - 2 * box.HalfExtents.x) < 0.001f;
+                                            }))
+                << name << " box " << i;
+        }
+    }
+}
+
+TEST(MechBody, DamageShows) {
+    for (const char* name : kClasses) {
+        Body body(name);
+        const std::size_t whole = body.Build().size();
+        const auto blackWhenWhole = std::ranges::count_if(body.Build(), IsBlack); // the track of the Cyclops's eye
+        body.Health.Structure[LeftArm] = 0;
+        EXPECT_LT(body.Build().size(), whole) << name;
+        EXPECT_EQ(std::ranges::count_if(body.Build(), IsBlack), blackWhenWhole) << name;
+
+        body.Health.Structure[Legs] = 0;
+        const GreyboxParts lame = body.Build();
+        const auto black = std::ranges::count_if(lame, IsBlack);
+        EXPECT_TRUE(black >= 7 && black < static_cast<std::ptrdiff_t>(lame.size()) - 6) << name;
+
+        body.Health.Structure[CenterTorso] = 0;
+        EXPECT_TRUE(std::ranges::all_of(body.Build({.EyeGlow = 6}), IsBlack)) << name;
+
+        // A pilot killed in the open hatch leaves the body as it was.
+        Body open(name);
+        open.Health.Destroyed = true;
+        EXPECT_EQ(std::ranges::count_if(open.Build(), IsBlack), blackWhenWhole) << name;
+    }
+}
+
+TEST(MechBody, LegsWalk) {
+    Body body("Medium");
+    body.Mech.StepDistance = body.Mech.Class.StrideLength / 2;
+    const GreyboxParts parts = body.Build();
+    EXPECT_NEAR(parts[2].World(3, 1), 0.8f + 0.25f, 0.001f); // the left foot swings first
+    EXPECT_NEAR(parts[5].World(3, 1), 0.25f, 0.001f);
+
+    // On soft ground the standing foot sinks in, the lifted one doesn't.
+    body.Mech.Ground.Sink = 0.2f;
+    EXPECT_NEAR(body.Build()[2].World(3, 1), 0.8f + 0.25f, 0.001f);
+    EXPECT_NEAR(body.Build()[5].World(3, 1), 0.05f, 0.001f);
+}
+
+TEST(MechBody, ArmsSwingAboutTheirShoulders) {
+    for (const char* name : {"Medium", "Paragon", "Warden", "Bulwark"}) {
+        const Body body(name);
+        const XMFLOAT3 shoulder = ShoulderPoint(body.Mech, RightArm);
+        const auto moved = [&] {
+            const GreyboxParts still = body.Build(), swung = body.Build({.RightArmYaw = 90});
+            int count = 0;
+            for (std::size_t i = 0; i < still.size(); ++i) {
+                const XMFLOAT3 from = PlaceOf(still[i]), to = PlaceOf(swung[i]);
+                if (std::hypot(from.x - to.x, from.z - to.z) < 0.001f) continue;
+                ++count;
+                // Ahead becomes right, right becomes back.
+                EXPECT_NEAR(to.x - shoulder.x, from.z - shoulder.z, 0.001f) << name;
+                EXPECT_NEAR(to.z - shoulder.z, shoulder.x - from.x, 0.001f) << name;
+            }
+            return count;
+        };
+        EXPECT_GE(moved(), 1) << name;
+    }
+}
+
+TEST(MechBody, TheWardensLampsFlashInTurn) {
+    const Body body("Warden");
+    const auto litSide = [&](float seconds) {
+        float side = 0;
+        for (const GreyboxPart& part : body.Build({.WardenValue = seconds}))
+            if (part.Emission >= 5) side += part.World(3, 0) < 0 ? -1.0f : 1.0f;
+        return side;
+    };
+    EXPECT_EQ(litSide(-1), 0);
+    EXPECT_EQ(litSide(0.1f), -1);
+    EXPECT_EQ(litSide(0.3f), 1);
+}
+
+} // namespace
