@@ -46,6 +46,8 @@ void TarvekApp::StepGame(float dt, const MechInput& input, bool capturedThisFram
     // Whoever else acts does it here, between the two poses of the hitboxes.
     PoseHitboxes(0);
     UpdatePlayerWeapons(dt, capturedThisFrame);
+    m_Sounds.InCockpitView = IsPlaying() && m_ChaseCamera.View == ViewMode::Cockpit;
+    m_Sounds.Update(dt, m_Player, m_Weapons, &m_Heat, &m_Eye);
     RumbleFootsteps();
 }
 
@@ -57,9 +59,7 @@ void TarvekApp::CollectObstacles() {
 // ---- Reactor ----
 
 void TarvekApp::FlushCoolant() {
-    if (!m_Input.GetAction("CoolantFlush").IsPressed() || m_Heat.CoolantCharges <= 0 || m_Heat.Heat <= 0) return;
-    --m_Heat.CoolantCharges;
-    m_Heat.AddHeat(-m_Heat.Class.CoolantFlushHeat, HeatSource::Movement);
+    if (!m_Input.GetAction("CoolantFlush").IsPressed() || !m_Heat.FlushCoolant()) return;
     LogGame("Coolant flush: heat {:.0f}, {} left", m_Heat.Heat, m_Heat.CoolantCharges);
 }
 

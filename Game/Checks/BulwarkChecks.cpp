@@ -1,3 +1,4 @@
+#include "Checks/Checker.h"
 #include "Checks/ClawGrabChecks.h"
 #include "Checks/CombatChecks.h"
 #include "Checks/MechFixtures.h"
@@ -5,7 +6,6 @@
 #include "Combat/WeaponState.h"
 #include "Core/Log.h"
 #include "Mech/Loadout.h"
-#include "Mech/MechHeat.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,26 +91,6 @@ void CheckArmor(Checker& checker, const MechClass& bulwark, const MechClass& hea
     CheckReport(checker, "a hit travelling -Z on a Bulwark facing +Z is front, one travelling +Z rear",
                 FacingFromBearing(0, -1, 0) == Front && FacingFromBearing(0, 1, 0) == Rear);
 }
-
-/// The Bulwark firing one gun over open ground.
-struct GunStand {
-    GunStand(const MechClass& mechClass, const WeaponDef& gun) : Mech(PlaceMech(mechClass)) {
-        Heat.Reset(mechClass);
-        Weapons.Heat = &Heat;
-        Weapons.SetMounts({MakeMount(gun, MechSection::RightArm, 1)});
-    }
-    GunStand(const GunStand&) = delete;
-
-    /// One step; gives the shots fired.
-    int Step(bool trigger) {
-        Weapons.Update(kCheckStep, Mech, nullptr, {.Group1 = trigger}, {0, 5, 500}, {});
-        return Weapons.ShotsThisFrame;
-    }
-
-    MechController Mech;
-    MechHeat Heat;
-    WeaponSystem Weapons;
-};
 
 void CheckRotaryCannon(Checker& checker, const MechClass& bulwark, const WeaponDef& cannon) {
     constexpr float kSlack = 0.02f;

@@ -27,6 +27,8 @@ const std::vector<CheckStep>& Steps() {
         {7, RunMeleeChecks},
         {11, RunAudioChecks},
         {27, RunBulwarkChecks},
+        {31, RunHeatChecks},
+        {32, RunReactorChecks},
     };
     return s_Steps;
 }

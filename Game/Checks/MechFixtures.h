@@ -2,8 +2,10 @@
 
 #include "Combat/WeaponSystem.h"
 #include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
 
 #include <array>
+#include <cmath>
 #include <random>
 #include <span>
 #include <string_view>
@@ -14,6 +16,10 @@
 inline constexpr float kCheckStep = 1 / 120.0f;
 /// The side of the square on which mechs without a map walk about, less a half.
 inline constexpr float kOpenGround = 10000;
+
+inline bool IsNear(float a, float b, float slack = 0.001f) {
+    return std::abs(a - b) <= slack;
+}
 
 /// The first class of that name, or null.
 const MechClass* FindClass(std::span<const MechClass> classes, std::string_view name);
@@ -38,6 +44,29 @@ private:
 };
 
 WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
+
+/// A mech that fires one gun from its right arm over open ground, at the cost of its heat.
+struct GunStand {
+    GunStand(const MechClass& mechClass, const WeaponDef& gun);
+    GunStand(const GunStand&) = delete;
+    /// One step; gives the shots fired.
+    int Step(bool trigger);
+
+    MechController Mech;
+    MechHeat Heat;
+    WeaponSystem Weapons;
+};
+
+/// A mech with its sections and its reactor.
+struct ReactorMech {
+    explicit ReactorMech(const MechClass& mechClass);
+    /// One step of the reactor, then one of the drive.
+    void Step(const MechInput& input = {}, bool overrideHeld = false);
+
+    MechController Mech;
+    MechHealth Health;
+    MechHeat Heat;
+};
 
 /// A mech that can be hit. It has no hitboxes of its own: shots meet its nine section boxes.
 struct TargetMech {

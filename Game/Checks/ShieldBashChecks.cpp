@@ -97,10 +97,6 @@ BashRun Bash(const MechClass& attacker, const MechClass& target, const WeaponDef
 const char* YesNo(bool yes) {
     return yes ? "yes" : "no";
 }
-bool IsNear(float a, float b, float slack = 0.001f) {
-    return std::abs(a - b) <= slack;
-}
-
 void CheckNumbers(Checker& checker, const WeaponDef& shoulder, const WeaponDef& arm, const WeaponDef& testShield,
                   const WeaponDef& testShoulder) {
     CheckReport(checker,

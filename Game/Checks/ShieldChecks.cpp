@@ -8,10 +8,6 @@ namespace {
 
 using namespace MechSection;
 
-bool IsNear(float a, float b) {
-    return std::abs(a - b) <= 0.001f;
-}
-
 // ---- A shield that is raised ---------------------------------------------------------------------------------------
 
 void CheckRaising(Checker& checker, const MechClass& mechClass, const WeaponMount& shield) {

@@ -38,6 +38,13 @@ void MechHeat::AddHeat(float amount, int source) {
     }
 }
 
+bool MechHeat::FlushCoolant() {
+    if (CoolantCharges <= 0 || Heat <= 0) return false;
+    --CoolantCharges;
+    AddHeat(-Class.CoolantFlushHeat, HeatSource::Weapons);
+    return true;
+}
+
 float MechHeat::SourceTotal(int source) const {
     return source >= 0 && source < HeatSource::Count ? SourceTotals[source] : 0;
 }

@@ -30,6 +30,8 @@ public:
 
     /// Adds heat, scaled to the class's capacity; a negative amount cools by so many points. Only rises are booked.
     void AddHeat(float amount, int source);
+    /// Spends a coolant charge on the heat. False when there is no charge or nothing to cool.
+    bool FlushCoolant();
     /// Heat booked by a source since the last reset.
     float SourceTotal(int source) const;
 
