@@ -6,6 +6,7 @@
 #include "Application/RenderSizes.h"
 #include "Application/RendererFacts.h"
 #include "Application/SimulatedLimits.h"
+#include "Audio/Audio.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
 #include "Core/Files.h"
@@ -89,6 +90,7 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
     WatchFiles();
     StartUi();
     const Clock::time_point uiDone = Clock::now();
+    StartSound();
 
     const Clock::time_point end = Clock::now();
     const auto between = [](Clock::time_point from, Clock::time_point to) { return Milliseconds(to - from).count(); };
@@ -153,6 +155,7 @@ void Application::LoadSettings() {
         m_Window->RestorePlacement(m_Placement);
     }
     ReadOverlaySettings(Section(document, "overlay"), m_Overlay);
+    m_Audio.Read(Section(document, "audio"));
     m_PreferredAdapter = ReadAdapterIdentity(Section(Section(document, "display"), "adapter"));
 }
 
@@ -283,6 +286,7 @@ bool Application::HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wPa
 // ---- End ----
 
 Application::~Application() {
+    ShutdownAudio();
     m_Devices.ReleaseMouse();
     m_Devices.Pads.Stop();
     m_Ui.reset();

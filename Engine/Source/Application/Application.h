@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Audio/AudioSettings.h"
 #include "Core/HardwareProfile.h"
 #include "Core/JobSystem.h"
 #include "Input/InputDevices.h"
@@ -102,6 +103,7 @@ protected:
     GraphicsRecommendation m_Recommendation;
     OverlaySettings m_Overlay;
     AdapterIdentity m_PreferredAdapter; ///< For the next start.
+    AudioSettings m_Audio;              ///< Changes are heard from the next frame on.
 
     // ---- The run ----
 
@@ -125,6 +127,7 @@ private:
     void DetectHardware();
     void WatchFiles();
     void StartUi();
+    void StartSound();
 
     bool HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
     bool IsInputBlocked(std::uint32_t message) const;
@@ -139,6 +142,7 @@ private:
     void BeginUi();
     void PollChangedFiles();
     void BurnCpuTime();
+    void UpdateSound();
     SceneView BuildScene();
     void EndFrame();
     void RecordFrame();
@@ -165,6 +169,8 @@ private:
 
     std::vector<JobThreadLoad> m_JobThreads;
     std::vector<JobThreadStatistics> m_JobStatistics; ///< At the last frame.
+    AudioSettings m_AppliedAudio, m_LoggedAudio;
+    float m_AudioChangeTime = 0; ///< Since the last change.
     FrameMonitor m_FrameMonitor;
     FrameLimiter m_FrameLimiter;
 };

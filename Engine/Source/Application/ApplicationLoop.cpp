@@ -96,6 +96,7 @@ bool Application::RunFrame() {
         PollChangedFiles();
         Update(m_FrameTime);
         BurnCpuTime();
+        UpdateSound();
     }
     {
         const SceneView view = BuildScene();
@@ -347,10 +348,14 @@ void Application::WriteEngineSections() {
     JsonValue display = JsonValue::MakeObject();
     display.Set("adapter", std::move(adapter));
 
+    JsonValue audio = JsonValue::MakeObject();
+    m_Audio.Write(audio);
+
     JsonValue& document = m_Settings.Document;
     document.Set("window", std::move(window));
     document.Set("overlay", WriteOverlaySettings(m_Overlay));
     document.Set("display", std::move(display));
+    document.Set("audio", std::move(audio));
     WriteSettings(document);
 }
 
