@@ -24,11 +24,7 @@ struct CheckStep {
 // 44 factions, 45 ground, 46 walker trial, 47 cost of the ground.
 const std::vector<CheckStep>& Steps() {
     static const std::vector<CheckStep> s_Steps{
-        {7, RunMeleeChecks},
-        {11, RunAudioChecks},
-        {27, RunBulwarkChecks},
-        {31, RunHeatChecks},
-        {32, RunReactorChecks},
+        {7, RunMeleeChecks}, {11, RunAudioChecks}, {27, RunBulwarkChecks}, {31, RunHeatChecks}, {32, RunReactorChecks},
     };
     return s_Steps;
 }
