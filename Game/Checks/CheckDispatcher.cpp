@@ -23,9 +23,16 @@ struct CheckStep {
 // 37 Kyrell controls, 38 Kyrell targeting, 39 Kyrell squad, 40 Kyrell missions, 41 mission start, 42 units, 43 courses,
 // 44 factions, 45 ground, 46 walker trial, 47 cost of the ground.
 const std::vector<CheckStep>& Steps() {
+    // clang-format off
     static const std::vector<CheckStep> s_Steps{
-        {7, RunMeleeChecks}, {11, RunAudioChecks}, {27, RunBulwarkChecks}, {31, RunHeatChecks}, {32, RunReactorChecks},
+        {7, RunMeleeChecks},
+        {11, RunAudioChecks},
+        {27, RunBulwarkChecks},
+        {31, RunHeatChecks},
+        {32, RunReactorChecks},
+        {38, RunKyrellTargetingChecks},
     };
+    // clang-format on
     return s_Steps;
 }
 
