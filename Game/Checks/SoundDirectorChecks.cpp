@@ -67,11 +67,6 @@ FootstepRun RunFootsteps(const MechClass& mechClass, float seconds) {
     return result;
 }
 
-MechClass FindClass(std::span<const MechClass> classes, std::string_view name) {
-    const auto found = std::ranges::find(classes, name, &MechClass::Name);
-    return found != classes.end() ? *found : StandardClass(name);
-}
-
 } // namespace
 
 void CheckFootsteps(Checker& checker, std::span<const MechClass> classes) {
@@ -82,8 +77,8 @@ void CheckFootsteps(Checker& checker, std::span<const MechClass> classes) {
                                 mechClass.Name, run.Steps, run.Thuds, run.Hisses),
                     run.Steps > 0 && run.Thuds == run.Steps && run.Hisses == run.Steps && run.AllInWorld);
     }
-    const FootstepRun light = RunFootsteps(FindClass(classes, "Light"), 20);
-    const FootstepRun heavy = RunFootsteps(FindClass(classes, "Heavy"), 20);
+    const FootstepRun light = RunFootsteps(ClassOrDesign(classes, "Light"), 20);
+    const FootstepRun heavy = RunFootsteps(ClassOrDesign(classes, "Heavy"), 20);
     CheckReport(
         checker,
         fmt::format("a heavy's steps are louder and lower than a light's at top speed (volume {:.2f} vs {:.2f}, "
