@@ -78,24 +78,24 @@ Samples Hatch(bool opens) {
 
 std::vector<Recipe> CockpitRecipes() {
     return {
-        {"ReactorHum", Hum, "reactor_hum_loop.wav", true, "SFX", 0.28f, 0, 0, 75, 1},
+        {"ReactorHum", Hum, "reactor_hum_loop.wav", true, "SFX", 0.2f, 0, 0, 75, 1},
         {"HeatWarning",
          [] {
              return Alarm({740, 740}, 0.16f, 0.09f);
          },
-         "", false, "SFX", 0.6f, 0, 0, 92, 1},
+         "", false, "SFX", 0.43f, 0, 0, 92, 1},
         {"HeatDanger",
          [] {
              return Alarm({980, 740, 980, 740}, 0.13f, 0.02f);
          },
-         "", false, "SFX", 0.8f, 0, 0, 94, 1},
+         "", false, "SFX", 0.58f, 0, 0, 94, 1},
         {"OverrideAlarm",
          [] {
              Samples sound = Buzz(
                  0.9f, [](float t) { return t < 0.45f ? 520 + 700 * t : 835 - 700 * (t - 0.45f); }, 0.8f);
              return FinishLoop(MakeLoop(Drive(Pass(Filter::Bandpass, sound, 1100, 0.8f), 1.6f), 0.05f), 0.75f);
          },
-         "override_alarm_loop.wav", true, "SFX", 0.6f, 0, 0, 95, 1},
+         "override_alarm_loop.wav", true, "SFX", 0.43f, 0, 0, 95, 1},
         {"ReactorTrip",
          [] {
              Samples sound = Relay(202);
@@ -103,18 +103,18 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Strike(0.6f, MetalModes(130, 8, 0.5f, 203)), 0.4f, 0.03f);
              return Finish(Drive(sound, 1.7f), 0.9f, 0.1f);
          },
-         "", false, "SFX", 0.95f, 0, 0, 93, 1},
-        {"Shutdown", [] { return Finish(Rise(420, 32, 1.3f, 204), 0.75f, 0.2f); }, "", false, "SFX", 0.7f, 0, 0, 90, 1},
+         "", false, "SFX", 0.68f, 0, 0, 93, 1},
+        {"Shutdown", [] { return Finish(Rise(420, 32, 1.3f, 204), 0.75f, 0.2f); }, "", false, "SFX", 0.5f, 0, 0, 90, 1},
         {"Startup",
          [] {
              Samples sound = Rise(38, 190, 1.1f, 205);
              Add(sound, Strike(0.4f, MetalModes(88, 7, 0.35f, 206)), 0.6f, 0.95f);
              return Finish(sound, 0.85f, 0.1f);
          },
-         "", false, "SFX", 0.8f, 0, 0, 90, 1},
-        {"ReactorSpoolUp", [] { return Finish(Rise(26, 340, 1.4f, 207), 0.8f, 0.1f); }, "", false, "SFX", 0.75f, 0, 0,
+         "", false, "SFX", 0.58f, 0, 0, 90, 1},
+        {"ReactorSpoolUp", [] { return Finish(Rise(26, 340, 1.4f, 207), 0.8f, 0.1f); }, "", false, "SFX", 0.54f, 0, 0,
          90, 1},
-        {"RelayClick", [] { return Finish(Relay(208), 0.8f); }, "", false, "SFX", 0.7f, 0.05f, 0.05f, 85, 3},
+        {"RelayClick", [] { return Finish(Relay(208), 0.8f); }, "", false, "SFX", 0.5f, 0.05f, 0.05f, 85, 3},
         {"LampTest",
          [] {
              Samples sound;
@@ -124,7 +124,7 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Beep(1250, 0.18f), 0.5f, 0.56f);
              return Finish(sound, 0.6f);
          },
-         "", false, "SFX", 0.6f, 0, 0, 85, 1},
+         "", false, "SFX", 0.43f, 0, 0, 85, 1},
         {"SystemsOnline",
          [] {
              Samples sound = Beep(523, 0.14f);
@@ -132,7 +132,7 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Beep(1047, 0.34f), 1, 0.3f);
              return Finish(sound, 0.6f, 0.06f);
          },
-         "", false, "SFX", 0.65f, 0, 0, 92, 1},
+         "", false, "SFX", 0.47f, 0, 0, 92, 1},
         {"CoolantFlush",
          [] {
              Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(1.3f, 220), Glide(5200, 1100, 0.9f), 0.8f),
@@ -140,7 +140,7 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Relay(221), 0.5f);
              return Finish(sound, 0.8f, 0.15f);
          },
-         "", false, "SFX", 0.75f, 0, 0, 84, 2},
+         "", false, "SFX", 0.54f, 0, 0, 84, 2},
         {"CabinRumble",
          [] {
              Samples sound = Pass(Filter::Lowpass, WhiteNoise(0.9f, 222), 140, 1.2f);
@@ -150,7 +150,7 @@ std::vector<Recipe> CockpitRecipes() {
                  0.08f);
              return Finish(Drive(Shape(sound, Burst(0.03f, 0.9f)), 3), 0.85f, 0.15f);
          },
-         "", false, "SFX", 0.7f, 0, 0.05f, 70, 3},
+         "", false, "SFX", 0.5f, 0, 0.05f, 70, 3},
         {"CabinAmbience",
          [] {
              const float overlap = 0.3f, length = 1.15f + overlap;
@@ -159,7 +159,7 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, 225), 2300, 1), 0.12f);
              return FinishLoop(MakeLoop(sound, overlap), 0.5f);
          },
-         "cabin_ambience_loop.wav", true, "Ambience", 0.3f, 0, 0, 60, 1},
+         "cabin_ambience_loop.wav", true, "Ambience", 0.22f, 0, 0, 60, 1},
         {"MonoEyeServo",
          [] {
              const float overlap = 0.08f, length = 0.45f + overlap;
@@ -167,14 +167,14 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, 226), 2600, 4), 0.3f);
              return FinishLoop(MakeLoop(sound, overlap), 0.5f);
          },
-         "mono_eye_servo_loop.wav", true, "SFX", 0.25f, 0, 0, 60, 1},
+         "mono_eye_servo_loop.wav", true, "SFX", 0.18f, 0, 0, 60, 1},
         {"MonoEyeSnap",
          [] {
              Samples sound = Shape(Buzz(0.3f, Glide(300, 1150, 0.09f), 0.5f), Burst(0.004f, 0.28f));
              Add(sound, Click(1900, 0.08f, 227), 0.7f, 0.08f);
              return Finish(sound, 0.7f, 0.05f);
          },
-         "", false, "SFX", 0.6f, 0.05f, 0.03f, 55, 4, 8, 220},
+         "", false, "SFX", 0.43f, 0.05f, 0.03f, 55, 4, 8, 220},
         {"CameraLost",
          [] {
              Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.7f, 228), 1400), [](float t) {
@@ -183,7 +183,7 @@ std::vector<Recipe> CockpitRecipes() {
              Add(sound, Shape(Buzz(0.5f, Glide(1600, 90, 0.3f), 0.8f), Burst(0.002f, 0.45f)), 0.5f);
              return Finish(sound, 0.75f, 0.08f);
          },
-         "", false, "SFX", 0.7f, 0, 0.03f, 82, 2},
+         "", false, "SFX", 0.5f, 0, 0.03f, 82, 2},
         {"CameraStatic",
          [] {
              const float overlap = 0.1f, length = 0.8f + overlap;
@@ -192,9 +192,9 @@ std::vector<Recipe> CockpitRecipes() {
              for (float& sample : sound) sample *= crackle() > 0.9f ? 1.6f : 0.6f;
              return FinishLoop(MakeLoop(sound, overlap), 0.6f);
          },
-         "camera_static_loop.wav", true, "SFX", 0.3f, 0, 0, 66, 1},
-        {"HatchOpen", [] { return Hatch(true); }, "", false, "SFX", 0.8f, 0, 0, 86, 1},
-        {"HatchClose", [] { return Hatch(false); }, "", false, "SFX", 0.8f, 0, 0, 86, 1},
+         "camera_static_loop.wav", true, "SFX", 0.22f, 0, 0, 66, 1},
+        {"HatchOpen", [] { return Hatch(true); }, "", false, "SFX", 0.58f, 0, 0, 86, 1},
+        {"HatchClose", [] { return Hatch(false); }, "", false, "SFX", 0.58f, 0, 0, 86, 1},
         {"RadioBlip",
          [] {
              Samples sound = Beep(1320, 0.06f);

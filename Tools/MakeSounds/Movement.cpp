@@ -65,10 +65,10 @@ Samples Thruster(float seconds) {
 std::vector<Recipe> MovementRecipes() {
     const float steps = 0.12f;
     return {
-        {"MechFootstep", [] { return Finish(Thud(46, 0.5f, 0.11f, 11), 0.9f, 0.08f); }, "", false, "SFX", 0.8f, steps,
+        {"MechFootstep", [] { return Finish(Thud(46, 0.5f, 0.11f, 11), 0.9f, 0.08f); }, "", false, "SFX", 0.56f, steps,
          0.05f, 45, 12, 10, 350},
         {"CyclopsFootstep", [] { return Finish(Thud(39, 0.55f, 0.2f, 12), 0.92f, 0.08f); }, "cyclops_footstep.wav",
-         false, "SFX", 0.8f, steps, 0.05f, 48, 12, 12, 450},
+         false, "SFX", 0.56f, steps, 0.05f, 48, 12, 12, 450},
         {"GroundThud",
          [] {
              Samples sound = Shape(Sweep(0.8f, Glide(70, 27, 0.2f)), Burst(0.006f, 0.8f));
@@ -76,7 +76,7 @@ std::vector<Recipe> MovementRecipes() {
                  0.6f);
              return Finish(Drive(sound, 1.6f), 0.9f, 0.1f);
          },
-         "", false, "SFX", 0.8f, steps, 0.04f, 44, 10, 14, 450},
+         "", false, "SFX", 0.56f, steps, 0.04f, 44, 10, 14, 450},
         {"MechHiss",
          [] {
              Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(0.5f, 14), Glide(5200, 2400, 0.3f), 0.9f),
@@ -84,8 +84,8 @@ std::vector<Recipe> MovementRecipes() {
              Add(sound, Shape(Pass(Filter::Highpass, WhiteNoise(0.06f, 15), 3000), Burst(0.002f, 0.05f)), 0.5f);
              return Finish(sound, 0.5f, 0.08f);
          },
-         "", false, "SFX", 0.35f, 0.2f, 0.12f, 30, 8, 6, 90},
-        {"FootstepDirt", [] { return Step(Grains(0.4f, 400, 1800, 130, 21), 0.9f, 44, 21); }, "", false, "SFX", 0.85f,
+         "", false, "SFX", 0.25f, 0.2f, 0.12f, 30, 8, 6, 90},
+        {"FootstepDirt", [] { return Step(Grains(0.4f, 400, 1800, 130, 21), 0.9f, 44, 21); }, "", false, "SFX", 0.6f,
          steps, 0.06f, 45, 12, 10, 320},
         {"FootstepSand",
          [] {
@@ -93,7 +93,7 @@ std::vector<Recipe> MovementRecipes() {
                  Shape(Pass(Filter::Bandpass, WhiteNoise(0.5f, 22), Glide(3600, 900, 0.3f), 0.7f), Burst(0.03f, 0.4f)),
                  0.9f, 42, 22);
          },
-         "", false, "SFX", 0.75f, steps, 0.06f, 45, 12, 8, 260},
+         "", false, "SFX", 0.53f, steps, 0.06f, 45, 12, 8, 260},
         {"FootstepMud",
          [] {
              Samples mud = Shape(Pass(
@@ -103,7 +103,7 @@ std::vector<Recipe> MovementRecipes() {
              Add(mud, Shape(Sweep(0.18f, Glide(160, 420, 0.15f)), Burst(0.02f, 0.15f)), 0.4f, 0.3f);
              return Step(mud, 1.1f, 41, 23);
          },
-         "", false, "SFX", 0.8f, steps, 0.06f, 45, 12, 8, 260},
+         "", false, "SFX", 0.56f, steps, 0.06f, 45, 12, 8, 260},
         {"FootstepWater",
          [] {
              Samples splash =
@@ -111,16 +111,16 @@ std::vector<Recipe> MovementRecipes() {
              Add(splash, Grains(0.6f, 900, 3600, 90, 25), 0.8f);
              return Step(splash, 0.8f, 43, 24);
          },
-         "", false, "SFX", 0.8f, steps, 0.06f, 45, 12, 10, 320},
+         "", false, "SFX", 0.56f, steps, 0.06f, 45, 12, 10, 320},
         {"FootstepRubble",
          [] {
              Samples stones = Grains(0.55f, 700, 4200, 110, 26);
              Add(stones, Strike(0.3f, MetalModes(310, 5, 0.12f, 27)), 0.2f, 0.05f);
              return Step(stones, 1.2f, 45, 26);
          },
-         "", false, "SFX", 0.85f, steps, 0.06f, 45, 12, 10, 350},
+         "", false, "SFX", 0.6f, steps, 0.06f, 45, 12, 10, 350},
         {"StepOverCrunch", [] { return Finish(Drive(Grains(0.5f, 500, 3000, 150, 28), 2), 0.85f, 0.06f); }, "", false,
-         "SFX", 0.7f, 0.1f, 0.08f, 45, 4, 8, 200},
+         "SFX", 0.49f, 0.1f, 0.08f, 45, 4, 8, 200},
         {"CarCrush",
          [] {
              Samples sound = Thud(60, 0.8f, 0.1f, 29);
@@ -128,7 +128,7 @@ std::vector<Recipe> MovementRecipes() {
              Add(sound, Grains(0.8f, 1800, 7000, 140, 31), 0.8f, 0.05f);
              return Finish(Drive(sound, 2), 0.92f, 0.1f);
          },
-         "", false, "SFX", 0.85f, 0.05f, 0.06f, 55, 3, 12, 350},
+         "", false, "SFX", 0.6f, 0.05f, 0.06f, 55, 3, 12, 350},
         {"Stagger",
          [] {
              Samples sound = Thud(40, 0.6f, 0.16f, 32);
@@ -137,12 +137,12 @@ std::vector<Recipe> MovementRecipes() {
                  0.5f, 0.04f);
              return Finish(sound, 0.9f, 0.1f);
          },
-         "", false, "SFX", 0.9f, 0.05f, 0.05f, 55, 3, 10, 300},
-        {"TorsoServo", [] { return Servo(0.8f, 230, 37, 0.5f, 33); }, "torso_servo_loop.wav", true, "SFX", 0.4f, 0, 0,
+         "", false, "SFX", 0.63f, 0.05f, 0.05f, 55, 3, 10, 300},
+        {"TorsoServo", [] { return Servo(0.8f, 230, 37, 0.5f, 33); }, "torso_servo_loop.wav", true, "SFX", 0.28f, 0, 0,
          40, 4, 6, 120},
-        {"CyclopsServo", [] { return Servo(0.9f, 168, 29, 0.8f, 34); }, "cyclops_servo_loop.wav", true, "SFX", 0.5f, 0,
+        {"CyclopsServo", [] { return Servo(0.9f, 168, 29, 0.8f, 34); }, "cyclops_servo_loop.wav", true, "SFX", 0.35f, 0,
          0, 40, 4, 8, 160},
-        {"VernierThrust", [] { return Thruster(1.1f); }, "vernier_thrust.wav", false, "SFX", 0.85f, 0, 0.02f, 55, 8, 14,
+        {"VernierThrust", [] { return Thruster(1.1f); }, "vernier_thrust.wav", false, "SFX", 0.6f, 0, 0.02f, 55, 8, 14,
          500},
         {"ClawGrab",
          [] {
@@ -151,6 +151,6 @@ std::vector<Recipe> MovementRecipes() {
              Add(sound, Shape(Buzz(0.4f, Glide(420, 130, 0.3f), 0.8f), Burst(0.1f, 0.3f)), 0.6f, 0.1f);
              return Finish(Drive(sound, 1.6f), 0.9f, 0.08f);
          },
-         "", false, "SFX", 0.9f, 0, 0.04f, 58, 3, 10, 300},
+         "", false, "SFX", 0.63f, 0, 0.04f, 58, 3, 10, 300},
     };
 }

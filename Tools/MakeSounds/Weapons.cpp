@@ -76,21 +76,22 @@ std::vector<Recipe> WeaponRecipes() {
     const auto gun = [](Gun g) { return [=] { return Fire(g); }; };
     const float vary = 0.05f, pitch = 0.04f;
     return {
-        {"CannonFire", gun({36, 1.6f, 0.55f, 0.85f, 0.3f, 101}), "", false, "SFX", 0.85f, vary, pitch, 70, 10, 25,
+        {"CannonFire", gun({36, 1.6f, 0.55f, 0.85f, 0.3f, 101}), "", false, "SFX", 0.47f, vary, pitch, 70, 10, 25,
          3000},
-        {"LaserFire", [] { return Zap(1500, 220, 0.5f, 102); }, "", false, "SFX", 0.8f, vary, pitch, 66, 10, 18, 1500},
-        {"LaserBeam", BeamLoop, "laser_beam_loop.wav", true, "SFX", 0.45f, 0, 0, 62, 8, 12, 600},
-        {"MachineGunFire", gun({95, 1.4f, 0.14f, 0.22f, 0.5f, 103}), "", false, "SFX", 0.6f, 0.1f, 0.06f, 52, 8, 14,
+        {"LaserFire", [] { return Zap(1500, 220, 0.5f, 102); }, "", false, "SFX", 0.45f, vary, pitch, 66, 10, 18, 1500},
+        {"LaserBeam", BeamLoop, "laser_beam_loop.wav", true, "SFX", 0.25f, 0, 0, 62, 8, 12, 600},
+        {"MachineGunFire", gun({95, 1.4f, 0.14f, 0.22f, 0.5f, 103}), "", false, "SFX", 0.34f, 0.1f, 0.06f, 52, 8, 14,
          900},
-        {"RotaryCannonFire", gun({78, 1.5f, 0.16f, 0.2f, 0.45f, 104}), "", false, "SFX", 0.65f, 0.1f, 0.05f, 54, 8, 16,
+        {"RotaryCannonFire", gun({78, 1.5f, 0.16f, 0.2f, 0.45f, 104}), "", false, "SFX", 0.36f, 0.1f, 0.05f, 54, 8, 16,
          1200},
-        {"RevolverCannonFire", gun({52, 1.7f, 0.32f, 0.5f, 0.6f, 105}), "", false, "SFX", 0.82f, vary, pitch, 66, 8, 20,
+        {"RevolverCannonFire", gun({52, 1.7f, 0.32f, 0.5f, 0.6f, 105}), "", false, "SFX", 0.45f, vary, pitch, 66, 8, 20,
          2000},
-        {"TankGunFire", gun({44, 1.8f, 0.42f, 0.75f, 0.25f, 106}), "", false, "SFX", 0.85f, vary, pitch, 66, 6, 22,
+        {"TankGunFire", gun({44, 1.8f, 0.42f, 0.75f, 0.25f, 106}), "", false, "SFX", 0.47f, vary, pitch, 66, 6, 22,
          2400},
-        {"TurretCannonFire", gun({58, 1.6f, 0.3f, 0.5f, 0.5f, 107}), "", false, "SFX", 0.85f, vary, pitch, 62, 6, 18,
+        {"TurretCannonFire", gun({58, 1.6f, 0.3f, 0.5f, 0.5f, 107}), "", false, "SFX", 0.47f, vary, pitch, 62, 6, 18,
          1800},
-        {"LightGunFire", gun({120, 1.3f, 0.1f, 0.18f, 0.4f, 108}), "", false, "SFX", 0.5f, 0.1f, 0.06f, 46, 6, 10, 700},
+        {"LightGunFire", gun({120, 1.3f, 0.1f, 0.18f, 0.4f, 108}), "", false, "SFX", 0.28f, 0.1f, 0.06f, 46, 6, 10,
+         700},
         {"HeatAxeFire",
          [] {
              Samples sound =
@@ -105,7 +106,7 @@ std::vector<Recipe> WeaponRecipes() {
                  0.35f);
              return Finish(sound, 0.8f, 0.06f);
          },
-         "", false, "SFX", 0.85f, vary, pitch, 60, 4, 10, 300},
+         "", false, "SFX", 0.47f, vary, pitch, 60, 4, 10, 300},
         {"HeatAxeIgnite",
          [] {
              Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(0.8f, 112), Glide(600, 3400, 0.4f), 1.5f),
@@ -116,14 +117,14 @@ std::vector<Recipe> WeaponRecipes() {
                  0.5f);
              return Finish(Drive(sound, 1.7f), 0.8f, 0.15f);
          },
-         "heat_axe_ignite.wav", false, "SFX", 0.8f, 0, 0.03f, 60, 4, 10, 250},
+         "heat_axe_ignite.wav", false, "SFX", 0.45f, 0, 0.03f, 60, 4, 10, 250},
         {"PowerClawFire",
          [] {
              Samples sound = Shape(Buzz(0.45f, Glide(90, 480, 0.25f), 0.8f), Burst(0.03f, 0.4f));
              Add(sound, Strike(0.4f, MetalModes(260, 9, 0.25f, 113)), 0.8f, 0.16f);
              return Finish(Drive(sound, 1.5f), 0.85f, 0.06f);
          },
-         "", false, "SFX", 0.85f, vary, pitch, 60, 4, 10, 260},
+         "", false, "SFX", 0.47f, vary, pitch, 60, 4, 10, 260},
         {"StunBatonFire",
          [] {
              Samples sound = Sizzle(0.5f, 1800, 114);
@@ -134,9 +135,9 @@ std::vector<Recipe> WeaponRecipes() {
                  0.35f);
              return Finish(Drive(sound, 2), 0.85f, 0.05f);
          },
-         "", false, "SFX", 0.85f, vary, pitch, 60, 4, 10, 260},
-        {"ShieldBash", [] { return Clang(74, 0.9f, 3.2f, 115); }, "", false, "SFX", 0.82f, vary, pitch, 66, 4, 14, 450},
-        {"ImpactShellArmor", [] { return Clang(142, 0.7f, 2.6f, 121); }, "", false, "SFX", 0.8f, 0.1f, 0.08f, 56, 10,
+         "", false, "SFX", 0.47f, vary, pitch, 60, 4, 10, 260},
+        {"ShieldBash", [] { return Clang(74, 0.9f, 3.2f, 115); }, "", false, "SFX", 0.45f, vary, pitch, 66, 4, 14, 450},
+        {"ImpactShellArmor", [] { return Clang(142, 0.7f, 2.6f, 121); }, "", false, "SFX", 0.45f, 0.1f, 0.08f, 56, 10,
          14, 900},
         {"ImpactShellGround",
          [] {
@@ -145,25 +146,26 @@ std::vector<Recipe> WeaponRecipes() {
              Add(sound, Shape(Sweep(0.5f, Glide(150, 34, 0.1f)), Burst(0.002f, 0.45f)), 0.9f);
              return Finish(Drive(sound, 2.4f), 0.9f, 0.12f);
          },
-         "", false, "SFX", 0.78f, 0.1f, 0.08f, 52, 10, 14, 900},
-        {"LaserBurnArmor", [] { return Sizzle(0.28f, 3200, 123); }, "", false, "SFX", 0.6f, 0.1f, 0.08f, 44, 6, 10,
+         "", false, "SFX", 0.43f, 0.1f, 0.08f, 52, 10, 14, 900},
+        {"LaserBurnArmor", [] { return Sizzle(0.28f, 3200, 123); }, "", false, "SFX", 0.34f, 0.1f, 0.08f, 44, 6, 10,
          300},
-        {"LaserBurnGround", [] { return Sizzle(0.3f, 1500, 124); }, "", false, "SFX", 0.5f, 0.1f, 0.08f, 42, 6, 8, 250},
+        {"LaserBurnGround", [] { return Sizzle(0.3f, 1500, 124); }, "", false, "SFX", 0.28f, 0.1f, 0.08f, 42, 6, 8,
+         250},
         {"HitOnYou",
          [] {
              Samples sound = Clang(58, 0.8f, 3.4f, 125);
              Add(sound, Strike(0.3f, MetalModes(900, 8, 0.2f, 126)), 0.05f, 0.05f);
              return Finish(sound, 0.93f, 0.08f);
          },
-         "", false, "SFX", 0.85f, 0.05f, 0.06f, 90, 4},
-        {"BurnOnYou", [] { return Sizzle(0.4f, 900, 127); }, "", false, "SFX", 0.8f, 0.1f, 0.06f, 80, 3},
-        {"UnitHit", [] { return Clang(230, 0.4f, 1.8f, 128); }, "", false, "SFX", 0.8f, 0.1f, 0.08f, 50, 6, 10, 500},
+         "", false, "SFX", 0.47f, 0.05f, 0.06f, 90, 4},
+        {"BurnOnYou", [] { return Sizzle(0.4f, 900, 127); }, "", false, "SFX", 0.45f, 0.1f, 0.06f, 80, 3},
+        {"UnitHit", [] { return Clang(230, 0.4f, 1.8f, 128); }, "", false, "SFX", 0.45f, 0.1f, 0.08f, 50, 6, 10, 500},
         {"UnitWreck",
          [] {
              Samples sound = Fire({32, 1.2f, 0.7f, 0.5f, 0.3f, 129});
              Add(sound, Strike(0.8f, MetalModes(120, 12, 0.6f, 130)), 0.12f, 0.12f);
              return Finish(sound, 0.93f, 0.15f);
          },
-         "", false, "SFX", 0.85f, 0.05f, 0.06f, 64, 4, 20, 1500},
+         "", false, "SFX", 0.47f, 0.05f, 0.06f, 64, 4, 20, 1500},
     };
 }
