@@ -28,6 +28,7 @@ const std::vector<CheckStep>& Steps() {
         {7, RunMeleeChecks},
         {11, RunAudioChecks},
         {27, RunBulwarkChecks},
+        {28, RunHitboxChecks},
         {31, RunHeatChecks},
         {32, RunReactorChecks},
         {38, RunKyrellTargetingChecks},

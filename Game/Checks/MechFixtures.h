@@ -4,11 +4,14 @@
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 
+#include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <random>
 #include <span>
 #include <string_view>
+#include <vector>
 
 // What the checks of mechs and weapons share.
 
@@ -28,7 +31,7 @@ MechClass ClassOrDesign(std::span<const MechClass> classes, std::string_view nam
 
 MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position = {}, float heading = 0);
 /// Drives a mech over open ground with the same input in every step.
-void DriveFor(MechController& mech, float seconds, const MechInput& input = {});
+void DriveFor(MechController& mech, float seconds, const MechInput& input = {}, std::span<const Aabb> obstacles = {});
 /// Shuts a mech down as a tripped reactor does.
 void PowerDown(MechController& mech);
 
@@ -97,4 +100,23 @@ public:
 
 private:
     std::mt19937 m_Generator;
+};
+
+/// Times the same work several times over. The median stays true when the machine has other things to do.
+class Stopwatch {
+public:
+    template <typename Work>
+    void Time(const Work& work) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        m_Passes.push_back(std::chrono::duration<float, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    float Milliseconds() {
+        const auto middle = m_Passes.begin() + static_cast<std::ptrdiff_t>(m_Passes.size() / 2);
+        std::nth_element(m_Passes.begin(), middle, m_Passes.end());
+        return *middle;
+    }
+
+private:
+    std::vector<float> m_Passes;
 };
