@@ -14,6 +14,12 @@ float LowpassShare(float cutoff, float rate) {
     return 1 - std::exp(-2 * std::numbers::pi_v<float> * cutoff / rate);
 }
 
+/// Samples that lie `fraction` of the way back to their predecessors.
+void ReadBetween(const float* __restrict source, float fraction, float* __restrict output, std::uint32_t count) {
+    for (std::uint32_t i = 0; i < count; ++i)
+        output[i] = source[i] + (source[static_cast<std::ptrdiff_t>(i) - 1] - source[i]) * fraction;
+}
+
 void Transpose(__m256 rows[8]) {
     __m256 a[8], b[8];
     for (int i = 0; i < 8; i += 2) {
@@ -128,9 +134,7 @@ void AudioMixer::MixChunk(float* output, std::uint32_t offset, std::uint32_t fra
                 if (delay == delayEnd) {
                     const int whole = static_cast<int>(delay);
                     const float fraction = delay - static_cast<float>(whole);
-                    const float* source = line - whole;
-                    for (std::uint32_t i = 0; i < frames; ++i)
-                        heard[i] = source[i] + (source[static_cast<int>(i) - 1] - source[i]) * fraction;
+                    ReadBetween(line - whole, fraction, heard, frames);
                 } else {
                     const float delayStep = (delayEnd - delay) / static_cast<float>(frames);
                     for (std::uint32_t i = 0; i < frames; ++i) {
@@ -144,8 +148,15 @@ void AudioMixer::MixChunk(float* output, std::uint32_t offset, std::uint32_t fra
                 batch.State[lane] = voice.Lowpass[ear];
                 batch.Gain[lane] = at(kGains[ear], begin);
                 batch.GainStep[lane] = (at(kGains[ear], end) - batch.Gain[lane]) * perFrame;
-                batch.Share[lane] = LowpassShare(at(kCutoffs[ear], begin), rate);
-                batch.ShareStep[lane] = (LowpassShare(at(kCutoffs[ear], end), rate) - batch.Share[lane]) * perFrame;
+                const auto share = [&](float cutoff) {
+                    if (cutoff != voice.LastCutoff[ear]) {
+                        voice.LastCutoff[ear] = cutoff;
+                        voice.LastShare[ear] = LowpassShare(cutoff, rate);
+                    }
+                    return voice.LastShare[ear];
+                };
+                batch.Share[lane] = share(at(kCutoffs[ear], begin));
+                batch.ShareStep[lane] = (share(at(kCutoffs[ear], end)) - batch.Share[lane]) * perFrame;
             }
             batch.Voices[batch.Count++] = &voice;
             if (batch.Count == Batch::kVoices) FilterBatch(batch, output, frames);

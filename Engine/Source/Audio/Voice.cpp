@@ -2,8 +2,36 @@
 
 #include <algorithm>
 #include <cmath>
+#include <immintrin.h>
 
 namespace Engine {
+namespace {
+
+/// Reads between the samples at `place`, a position with 32 binary places, four frames at a time.
+void ResampleMono(const float* source, std::uint64_t place, std::uint64_t stride, float* output, std::uint32_t count) {
+    const std::uint32_t low = static_cast<std::uint32_t>(place), step = static_cast<std::uint32_t>(stride);
+    __m128i fractions = _mm_setr_epi32(static_cast<int>(low), static_cast<int>(low + step),
+                                       static_cast<int>(low + 2 * step), static_cast<int>(low + 3 * step));
+    const __m128i advance = _mm_set1_epi32(static_cast<int>(4 * step));
+    const auto pair = [&](std::uint64_t at) { return reinterpret_cast<const __m64*>(source + (at >> 32)); };
+    std::uint32_t i = 0;
+    for (; i + 4 <= count; i += 4, place += 4 * stride) {
+        const __m128 first = _mm_loadh_pi(_mm_loadl_pi(_mm_setzero_ps(), pair(place)), pair(place + stride));
+        const __m128 second =
+            _mm_loadh_pi(_mm_loadl_pi(_mm_setzero_ps(), pair(place + 2 * stride)), pair(place + 3 * stride));
+        const __m128 near = _mm_shuffle_ps(first, second, _MM_SHUFFLE(2, 0, 2, 0));
+        const __m128 far = _mm_shuffle_ps(first, second, _MM_SHUFFLE(3, 1, 3, 1));
+        const __m128 share = _mm_mul_ps(_mm_cvtepi32_ps(_mm_srli_epi32(fractions, 1)), _mm_set1_ps(1 / 2147483648.0f));
+        _mm_storeu_ps(output + i, _mm_add_ps(near, _mm_mul_ps(_mm_sub_ps(far, near), share)));
+        fractions = _mm_add_epi32(fractions, advance);
+    }
+    for (; i < count; ++i, place += stride) {
+        const float* at = source + (place >> 32);
+        output[i] = at[0] + (at[1] - at[0]) * static_cast<float>((place & 0xFFFFFFFF) >> 1) * (1 / 2147483648.0f);
+    }
+}
+
+} // namespace
 
 bool AudioMixer::Voice::ReadSourceFrame() {
     if (Position >= Available) {
@@ -59,12 +87,8 @@ std::uint32_t AudioMixer::Voice::Resample(float* left, float* right, std::uint32
                 const float* source = Samples + (Position - 2) * Channels;
                 constexpr float kToFraction = 1 / 4294967296.0f;
                 if (!right) {
-                    for (std::uint32_t i = 0; i < count; ++i, place += stride) {
-                        const float* pair = source + (place >> 32);
-                        const float fraction =
-                            static_cast<float>(static_cast<std::int64_t>(place & 0xFFFFFFFF)) * kToFraction;
-                        left[done + i] = pair[0] + (pair[1] - pair[0]) * fraction;
-                    }
+                    ResampleMono(source, place, stride, left + done, count);
+                    place += stride * count;
                 } else {
                     for (std::uint32_t i = 0; i < count; ++i, place += stride) {
                         const float* pair = source + (place >> 32) * 2;

@@ -33,7 +33,8 @@ struct AudioMixer::Voice {
 
     SpatialMix Current, Target;
     float Lowpass[2] = {};
-    float History[kVoiceHistory] = {}; ///< The last mono frames, oldest first.
+    float LastCutoff[2] = {-1, -1}, LastShare[2] = {}; ///< The last answers of a costly function.
+    float History[kVoiceHistory] = {};                 ///< The last mono frames, oldest first.
 
     /// Reads one frame into Next; false at the end.
     bool ReadSourceFrame();
