@@ -1,6 +1,7 @@
 #include "Checks/CheckDispatcher.h"
 
 #include "Checks/AudioChecks.h"
+#include "Checks/ClassChecks.h"
 #include "Checks/CombatChecks.h"
 
 #include "Core/Log.h"
@@ -25,6 +26,9 @@ struct CheckStep {
 const std::vector<CheckStep>& Steps() {
     // clang-format off
     static const std::vector<CheckStep> s_Steps{
+        {1, RunClassChecks},
+        {2, RunDamageChecks},
+        {3, RunPowerSplitChecks},
         {7, RunMeleeChecks},
         {11, RunAudioChecks},
         {27, RunBulwarkChecks},

@@ -18,8 +18,8 @@ MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& po
     return mech;
 }
 
-void DriveFor(MechController& mech, float seconds, const MechInput& input) {
-    for (float time = 0; time < seconds; time += kCheckStep) mech.Update(kCheckStep, input, {}, kOpenGround);
+void DriveFor(MechController& mech, float seconds, const MechInput& input, std::span<const Aabb> obstacles) {
+    for (float time = 0; time < seconds; time += kCheckStep) mech.Update(kCheckStep, input, obstacles, kOpenGround);
 }
 
 void PowerDown(MechController& mech) {

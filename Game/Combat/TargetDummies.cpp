@@ -3,16 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-constexpr float kLeglessSpeed = 1.0f / 3;
-
-float SpeedFactorOf(const MechHealth& health) {
-    return health.Structure[MechSection::Legs] <= 0 ? kLeglessSpeed : 1.0f;
-}
-
-} // namespace
-
 std::string_view DummyMotionName(DummyMotion motion) {
     return motion == DummyMotion::Moving ? "moving" : motion == DummyMotion::Rotating ? "rotating" : "static";
 }
@@ -57,7 +47,7 @@ void TargetDummies::SetFacing(DummyFacing facing, const DirectX::XMFLOAT3& faceP
         if (dummy.Motion != DummyMotion::Static || !dummy.IsAlive()) continue;
         const DirectX::XMFLOAT3 position = dummy.Controller.Position;
         dummy.Controller.Reset(Class, position, HeadingOf(Placements[i]));
-        dummy.Controller.SpeedFactor = SpeedFactorOf(dummy.Health);
+        dummy.Controller.SpeedFactor = dummy.Health.SpeedCap();
         dummy.Controller.SectionBoxes(dummy.Boxes);
     }
 }
@@ -96,7 +86,7 @@ MechInput TargetDummies::Drive(TargetDummy& dummy, const DummyPlacement& placeme
 void TargetDummies::Update(float dt, std::span<const Aabb> obstacles, float halfExtent) {
     for (std::size_t i = 0; i < std::min(Dummies.size(), Placements.size()); ++i) {
         TargetDummy& dummy = Dummies[i];
-        dummy.Controller.SpeedFactor = SpeedFactorOf(dummy.Health);
+        dummy.Controller.SpeedFactor = dummy.Health.SpeedCap();
         dummy.Heat.Update(dummy.Controller, dummy.Health, dt, false);
         const MechInput input = Drive(dummy, Placements[i]);
         dummy.Controller.Update(dt, input, obstacles, halfExtent);

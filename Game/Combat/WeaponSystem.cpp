@@ -213,13 +213,15 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
     if (m_Flight) m_Flight->Step(dt, world);
 }
 
+float MotionSpreadOf(const MechController& mech) {
+    const float spread = std::abs(mech.Speed) > mech.TopSpeed() / 3 + 0.001f ? 1.5f : 1.0f;
+    return mech.Stance == MechStance::Braced ? spread * 0.75f : spread;
+}
+
 void WeaponSystem::UpdateStance(float dt, const MechController& controller) {
-    const bool braced = controller.Stance == MechStance::Braced;
-    float target = std::abs(controller.Speed) > controller.TopSpeed() / 3 + 0.001f ? 1.5f : 1.0f;
-    if (braced) target *= 0.75f;
     const float share = BlendShare(dt, 0.3f);
-    MotionSpread += (target - MotionSpread) * share;
-    Brace += ((braced ? 1.0f : 0.0f) - Brace) * share;
+    MotionSpread += (MotionSpreadOf(controller) - MotionSpread) * share;
+    Brace += ((controller.Stance == MechStance::Braced ? 1.0f : 0.0f) - Brace) * share;
 }
 
 void WeaponSystem::UpdateGun(WeaponMount& mount, std::size_t index, const Frame& frame) {

@@ -137,6 +137,9 @@ private:
     std::unique_ptr<Flight> m_Flight;
 };
 
+/// What a mech's pace and stance make of its guns' spread, once they have settled.
+float MotionSpreadOf(const MechController& mech);
+
 /// Whether the mech's own body, or the level close by, stands between a muzzle and its aim.
 bool IsFireLineBlocked(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, const ShotWorld& world);
 

@@ -64,6 +64,8 @@ public:
     DamageResult DamageStructure(int section, float amount);
 
     bool IsDestroyed() const;
+    /// The share of its top speed that the mech's legs still allow.
+    float SpeedCap() const { return Structure[MechSection::Legs] <= 0 ? 1.0f / 3 : 1.0f; }
 
     /// Gives every section a new rear armour share; the damaged fraction stays.
     void RescaleArmour(float rearShare);
