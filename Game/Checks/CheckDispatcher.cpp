@@ -30,6 +30,7 @@ const std::vector<CheckStep>& Steps() {
         {2, RunDamageChecks},
         {3, RunPowerSplitChecks},
         {4, RunRangeChecks},
+        {5, RunCollisionChecks},
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
         {11, RunAudioChecks},

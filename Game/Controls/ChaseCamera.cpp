@@ -377,7 +377,8 @@ XMFLOAT3 ChaseCamera::HeadOffsetFor(float lookYaw, float lookPitch) const {
 float ChaseCamera::Clearance(const Engine::CollisionWorld& world, const XMFLOAT3& from, const XMFLOAT3& direction,
                              float length, float margin) {
     if (!(length > 0)) return 0;
-    const Engine::CollisionShape probe = Engine::CollisionShape::MakeSphere(std::max(0.001f, margin));
+    margin = std::max(0.001f, margin);
+    const Engine::CollisionShape probe = Engine::CollisionShape::MakeBox({margin, margin, margin});
 
     // A body that the probe starts inside isn't in the way: the mech stands against it.
     std::vector<Engine::ColliderId> passed;
