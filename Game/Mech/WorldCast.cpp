@@ -4,12 +4,15 @@
 
 #include "Gameplay/WalkerCollision.h"
 #include "Physics/CollisionWorld.h"
+#include "Physics/VectorMath.h"
 
 #include <algorithm>
 #include <cmath>
 
 using DirectX::XMFLOAT3;
 using Engine::CollisionWorld;
+using Engine::operator-;
+using Engine::operator*;
 
 namespace {
 
@@ -24,6 +27,13 @@ XMFLOAT3 Along(const XMFLOAT3& origin, const XMFLOAT3& direction, float distance
 /// Whether the target can be hit through hitbox colliders of this world, by someone else than itself.
 bool HasHitboxesIn(const HitTarget& target, const CollisionWorld& world, int selfId) {
     return target.Id != selfId && target.HasHitboxes() && target.Hitboxes->World == &world;
+}
+
+/// Whether the ray comes near the box at all: most don't, and turning it into the box's frame costs more than this.
+bool PassesNear(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance, const SectionBox& box) {
+    const XMFLOAT3 offset = box.Centre - origin;
+    const XMFLOAT3 apart = offset - direction * std::min(std::max(Engine::Dot(offset, direction), 0.0f), maxDistance);
+    return Engine::LengthSquared(apart) <= Engine::LengthSquared(box.HalfExtents) * 1.001f;
 }
 
 const HitTarget* FindOwner(const CollisionWorld& world, std::span<const HitTarget> targets, int selfId,
@@ -106,6 +116,7 @@ std::optional<BoxHit> RayAabb(const XMFLOAT3& origin, const XMFLOAT3& direction,
 
 std::optional<BoxHit> RaySectionBox(const XMFLOAT3& origin, const XMFLOAT3& direction, float maxDistance,
                                     const SectionBox& box) {
+    if (!PassesNear(origin, direction, maxDistance, box)) return std::nullopt;
     const float radians = box.YawDegrees * kRadiansPerDegree;
     const float c = std::cos(radians), s = std::sin(radians);
     const auto intoBox = [c, s](float x, float y, float z) { return XMFLOAT3{x * c - z * s, y, x * s + z * c}; };
