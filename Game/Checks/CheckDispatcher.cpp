@@ -39,6 +39,8 @@ const std::vector<CheckStep>& Steps() {
         {31, RunHeatChecks},
         {32, RunReactorChecks},
         {38, RunKyrellTargetingChecks},
+        {46, RunWalkerTrial},
+        {47, MeasureTestGround},
     };
     // clang-format on
     return s_Steps;
