@@ -310,6 +310,10 @@ void GameWorld::StepOnProps(const MechController& mech) {
     if (crushed) RebuildSolids();
 }
 
+std::size_t GameWorld::CrushedCount() const {
+    return static_cast<std::size_t>(std::ranges::count(m_Debris, true, &Debris::Crushed));
+}
+
 /// Flattens a car under a foot and spreads its rubble.
 void GameWorld::Crush(Debris& debris) {
     debris.Crushed = true;

@@ -60,6 +60,8 @@ public:
     void Update(float dt, const MechController& player, const DirectX::XMFLOAT3& camera);
     /// Notes what the mech steps on, and crushes what gives way.
     void StepOnProps(const MechController& mech);
+    /// How much has been crushed since the map was built.
+    std::size_t CrushedCount() const;
 
     /// The surface under a point.
     int SurfaceUnder(const DirectX::XMFLOAT3& position) const;

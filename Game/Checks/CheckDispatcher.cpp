@@ -34,11 +34,13 @@ const std::vector<CheckStep>& Steps() {
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
         {11, RunAudioChecks},
+        {24, RunOrbitChecks},
         {27, RunBulwarkChecks},
         {28, RunHitboxChecks},
         {31, RunHeatChecks},
         {32, RunReactorChecks},
         {38, RunKyrellTargetingChecks},
+        {45, RunGroundChecks},
         {46, RunWalkerTrial},
         {47, MeasureTestGround},
     };

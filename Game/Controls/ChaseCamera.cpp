@@ -310,6 +310,18 @@ void ChaseCamera::MakeCamera(Engine::Camera& camera) const {
     camera.LookAt(Position, Target);
 }
 
+bool ChaseCamera::IsInView(const XMFLOAT3& point) const {
+    Engine::Camera camera;
+    MakeCamera(camera);
+    const auto transform = [](const DirectX::XMFLOAT4& p, const DirectX::XMFLOAT4X4& m) {
+        const auto column = [&](int c) { return p.x * m(0, c) + p.y * m(1, c) + p.z * m(2, c) + p.w * m(3, c); };
+        return DirectX::XMFLOAT4{column(0), column(1), column(2), column(3)};
+    };
+    const DirectX::XMFLOAT4 seen = transform({point.x, point.y, point.z, 1}, camera.ViewMatrix());
+    const DirectX::XMFLOAT4 drawn = transform(seen, camera.ProjectionMatrix(16.0f / 9));
+    return drawn.w > 0 && std::abs(drawn.x / drawn.w) <= 1 && std::abs(drawn.y / drawn.w) <= 1;
+}
+
 bool ChaseCamera::IsInCabin() const {
     if (!IsCockpitView()) return false;
     return Cockpit == CockpitKind::Monitor || (Cockpit != CockpitKind::Plain && CockpitCamera < 0);
@@ -329,6 +341,11 @@ void ChaseCamera::AddLook(float yaw, float pitch) {
     const std::array<float, 3> limits = LookLimits();
     LookYaw = Limit(LookYaw + yaw, -limits[0], limits[0]);
     LookPitch = Limit(LookPitch + pitch, -limits[1], limits[2]);
+}
+
+void ChaseCamera::CountIdle(float dt, bool idle) {
+    IdleTime = idle && !IsCockpitView() ? IdleTime + dt : 0;
+    Orbiting = IdleTime > 0 && IdleTime >= Tuning.IdleOrbitDelay;
 }
 
 void ChaseCamera::Orbit(float yaw, float pitch) {

@@ -26,10 +26,14 @@ public:
     /// The vertical field of view after the zoom, in degrees.
     float EffectiveFov() const;
     void MakeCamera(Engine::Camera& camera) const;
+    /// Whether a point of the world lies within a wide screen's picture.
+    bool IsInView(const DirectX::XMFLOAT3& point) const;
 
     /// Turns the pilot's head, within the cockpit's limits.
     void AddLook(float yaw, float pitch);
     float LookYawLimit() const { return LookLimits()[0]; }
+    /// Counts how long the mech stands. After the tuning's delay the orbit begins; a step that isn't idle ends it.
+    void CountIdle(float dt, bool idle);
     /// Turns the camera about a standing mech, while Orbiting.
     void Orbit(float yaw, float pitch);
     /// Between chase and cockpit; the next update places the camera at once.

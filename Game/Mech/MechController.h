@@ -105,6 +105,11 @@ public:
     void SetThrottle(float value);
     /// Slides the mech by about `amount` metres along the direction. Returns the direction's length.
     float Push(float amount, float directionX, float directionZ);
+    /// Slows the mech for the stride that takes it over something low.
+    void StepOver() {
+        SlowDistance = Class.StrideLength;
+        SlowFactor = 0.7f;
+    }
     /// Takes the orders away for a time.
     void Stagger(float seconds);
     /// A dash or knock of a distance over a time.
