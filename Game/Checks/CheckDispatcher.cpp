@@ -3,6 +3,7 @@
 #include "Checks/AudioChecks.h"
 #include "Checks/ClassChecks.h"
 #include "Checks/CombatChecks.h"
+#include "Checks/ControlChecks.h"
 
 #include "Core/Log.h"
 
@@ -34,11 +35,14 @@ const std::vector<CheckStep>& Steps() {
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
         {11, RunAudioChecks},
+        {20, RunPadLayerChecks},
         {24, RunOrbitChecks},
         {27, RunBulwarkChecks},
         {28, RunHitboxChecks},
         {31, RunHeatChecks},
         {32, RunReactorChecks},
+        {35, RunControlsChecks},
+        {36, RunClassicUnlockChecks},
         {38, RunKyrellTargetingChecks},
         {45, RunGroundChecks},
         {46, RunWalkerTrial},
