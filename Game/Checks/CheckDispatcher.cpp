@@ -43,6 +43,7 @@ const std::vector<CheckStep>& Steps() {
         {32, RunReactorChecks},
         {35, RunControlsChecks},
         {36, RunClassicUnlockChecks},
+        {37, RunKyrellControlsChecks},
         {38, RunKyrellTargetingChecks},
         {45, RunGroundChecks},
         {46, RunWalkerTrial},

@@ -10,3 +10,5 @@ int RunPadLayerChecks(const CheckRun& run);
 int RunControlsChecks(const CheckRun& run);
 /// The code that unlocks the Classic controls, and what the unlock shows.
 int RunClassicUnlockChecks(const CheckRun& run);
+/// Both Kyrell schemes: walking, hops, boosts, jumps, and the way back to Classic.
+int RunKyrellControlsChecks(const CheckRun& run);

@@ -47,6 +47,7 @@ public:
     ScriptedPlayer(const ScriptedPlayer&) = delete;
 
     void Play(const PlayerInput& held);
+    Engine::InputSystem& Input() { return m_Input; }
 
 private:
     Engine::InputSystem& m_Input;

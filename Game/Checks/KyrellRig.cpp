@@ -1,0 +1,99 @@
+#include "Checks/KyrellRig.h"
+
+#include <algorithm>
+
+KyrellScene::KyrellScene(std::span<const MechClass> classes) : Classes(classes), Mech(Class("Medium")) {
+    BindingsLoaded = LoadPlayingBindings(Input);
+    RegisterKyrellControlModels();
+    Profiles.Load();
+}
+
+KyrellControlModel* KyrellScene::Select(std::string_view profile) {
+    if (!Profiles.ApplyControlProfile(Profiles.Find(profile), Input)) return nullptr;
+    const ControlProfile& current = *Profiles.CurrentProfile();
+    Camera = current.HasOwnCamera ? current.Camera : CameraTuning{};
+    return dynamic_cast<KyrellControlModel*>(Profiles.Model.get());
+}
+
+const ControlProfile& KyrellScene::Profile(std::string_view name) const {
+    return Profiles.Profiles[static_cast<std::size_t>(Profiles.Find(name))];
+}
+
+KyrellRig::KyrellRig(KyrellScene& scene, std::string_view profile, const MechClass& mechClass)
+    : Mech(PlaceMech(mechClass)), Model(scene.Select(profile)), m_Player(scene.Input, "Kyrell") {
+    scene.Profiles.Model.release(); // it is the rig's own now
+    Heat.Reset(mechClass);
+    Model->Apply(Mech);
+    Camera.Tuning = scene.Camera;
+}
+
+void KyrellRig::Step(const PlayerInput& held) {
+    m_Player.Play(held);
+    const KyrellAction before = Action();
+    const ControlFrame frame{.Input = &m_Player.Input(),
+                             .Dt = kPlayStep,
+                             .AimEnabled = true,
+                             .Mech = &Mech,
+                             .Heat = ForcedHeat.value_or(Heat.Heat),
+                             .ShieldCanBash = ShieldCanBash,
+                             .ShieldLeadAngle = ShieldLeadAngle};
+    Model->Update(frame);
+    const MechInput input = Model->MakeInput(frame);
+    StepReactor(Model->Requests());
+    Mech.Update(kPlayStep, input, Obstacles, kOpenGround);
+    Camera.Update(kPlayStep, Mech, nullptr, 1);
+    Watch(before);
+}
+
+void KyrellRig::Run(float seconds, const PlayerInput& held) {
+    for (long frames = std::max(1L, std::lround(seconds / kPlayStep)); frames > 0; --frames) Step(held);
+}
+
+void KyrellRig::RunToLanding(const PlayerInput& held, int frames) {
+    for (const int landings = Mech.Landings; Mech.Landings == landings && frames > 0; --frames) Step(held);
+}
+
+void KyrellRig::StepReactor(const ControlRequests& requests) {
+    HopHeat += requests.HopHeat;
+    BoostHeat += requests.ThrusterHeat;
+    Shake += requests.CameraShake;
+    HighestDetectability = std::max(HighestDetectability, requests.Detectability);
+    WasInvulnerable |= requests.Invulnerable;
+    AskedBash |= requests.BashArmed;
+
+    Heat.AddHeat(requests.HopHeat, HeatSource::Hop);
+    Heat.AddHeat(requests.ThrusterHeat, HeatSource::Boost);
+    const float activity = CombinedSpeed() / std::max(0.1f, Mech.TopSpeed());
+    Heat.StepShutdown(kPlayStep, std::min(activity, 1.0f), 1, OverrideHeld);
+    HighestHeat = std::max(HighestHeat, Heat.Heat);
+    if (!Heat.IsRunning()) {
+        PowerDown(Mech);
+    } else if (Mech.Stance == MechStance::PoweredDown) {
+        Mech.Stance = MechStance::Free;
+        Mech.StanceTimer = 0;
+        Mech.Crouching = false;
+    }
+}
+
+void KyrellRig::Watch(KyrellAction before) {
+    const KyrellAction action = Action();
+    const int steps = static_cast<int>(Mech.Footsteps.size());
+    Footfalls += steps;
+    if (action == KyrellAction::Hop || action == KyrellAction::Boost) BurnFootfalls += steps;
+    if (Mech.Airborne) AirFootfalls += steps;
+    WasAirborne |= Mech.Airborne;
+    if (action == KyrellAction::Boost && before != action) ++Bursts;
+    HighestThrust = std::max(HighestThrust, Mech.DriftSpeed());
+    if (Model->IsSputtering() && SputterHeat < 0) SputterHeat = Heat.Heat;
+    if (Mech.Speed >= 0.99f * Mech.TopSpeed() * Model->Tuning().WalkShare && WalkReachedAt < 0) WalkReachedAt = Time;
+    Time += kPlayStep;
+    Samples.insert(Samples.end(),
+                   {Mech.Position.x, Mech.Position.z, Mech.LegHeading, Mech.TorsoHeading, Mech.SightHeading, Mech.Speed,
+                    Mech.LateralSpeed, Camera.Position.x, Camera.Position.z, Camera.FollowYaw});
+}
+
+bool HasBinding(const Engine::InputSystem& input, std::string_view action, bool pad) {
+    const Engine::InputAction* found = input.FindAction(action);
+    return found && !found->Bindings.empty() &&
+           (!pad || std::ranges::any_of(found->Bindings, &Engine::InputBinding::IsPad));
+}
