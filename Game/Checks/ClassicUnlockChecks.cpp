@@ -23,10 +23,6 @@ constexpr const char* kButtonText = "Down Down Right Up Left Right A";
 
 constexpr float kTimeout = 3;
 
-constexpr std::array<const char*, 3> kUnlockBannerTexts{
-    "CLASSIC", "The original 2026 walking tank.",
-    "Throttle detents, legs and torso steered apart, the chase camera as first approved."};
-
 using Presses = std::span<const int>;
 
 /// What the detector made of some presses.
@@ -220,7 +216,7 @@ void CheckTitle(Checker& checker) {
                 boot.ClassicBadge && boot.Stage == BootStage::Title && boot.BadgeTime > 0);
 }
 
-/// The card goes by the time that it has left, as the game counts it down.
+/// Here the fades run by the time that the card has left.
 void CheckCard(Checker& checker) {
     constexpr float kCardSeconds = 5;
     CheckReport(checker, "the card is not showing until Classic mode is entered", UnlockBannerAlpha(0) == 0);
@@ -237,7 +233,7 @@ void CheckCard(Checker& checker) {
                             start, shown, ending, kCardSeconds),
                 start == 0 && shown > 0.99f && ending > 0 && ending < 0.5f && left == 0);
 
-    const std::string text = Join({kUnlockBannerTexts.begin(), kUnlockBannerTexts.end()}, " ");
+    const std::string text = Join({kUnlockBadgeText, kUnlockTitleText, kUnlockLineText}, " ");
     CheckReport(checker, "the card says it is the original 2026 walking tank",
                 text.find("CLASSIC") != std::string::npos && text.find("2026") != std::string::npos &&
                     text.find("walking tank") != std::string::npos);

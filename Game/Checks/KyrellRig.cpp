@@ -15,13 +15,17 @@ KyrellControlModel* KyrellScene::Select(std::string_view profile) {
     return dynamic_cast<KyrellControlModel*>(Profiles.Model.get());
 }
 
+std::unique_ptr<KyrellControlModel> KyrellScene::TakeModel(std::string_view profile) {
+    Select(profile);
+    return std::unique_ptr<KyrellControlModel>(static_cast<KyrellControlModel*>(Profiles.Model.release()));
+}
+
 const ControlProfile& KyrellScene::Profile(std::string_view name) const {
     return Profiles.Profiles[static_cast<std::size_t>(Profiles.Find(name))];
 }
 
 KyrellRig::KyrellRig(KyrellScene& scene, std::string_view profile, const MechClass& mechClass)
-    : Mech(PlaceMech(mechClass)), Model(scene.Select(profile)), m_Player(scene.Input, "Kyrell") {
-    scene.Profiles.Model.release(); // it is the rig's own now
+    : Mech(PlaceMech(mechClass)), Model(scene.TakeModel(profile)), m_Player(scene.Input, "Kyrell") {
     Heat.Reset(mechClass);
     Model->Apply(Mech);
     Camera.Tuning = scene.Camera;

@@ -26,6 +26,8 @@ struct KyrellScene {
 
     /// Makes a profile current. Gives its model when that is a Kyrell one.
     KyrellControlModel* Select(std::string_view profile);
+    /// The same for a Kyrell profile, with the model handed over, so that several can drive at a time.
+    std::unique_ptr<KyrellControlModel> TakeModel(std::string_view profile);
     const ControlProfile& Profile(std::string_view name) const;
     MechClass Class(std::string_view name) const { return ClassOrDesign(Classes, name); }
     float TopSpeed() const { return Mech.TopSpeed(); }

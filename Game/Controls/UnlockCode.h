@@ -35,5 +35,11 @@ private:
     void StartOver();
 };
 
+// What the unlock banner says; the first word is the badge's.
+inline constexpr const char* kUnlockBadgeText = "CLASSIC";
+inline constexpr const char* kUnlockTitleText = "The original 2026 walking tank.";
+inline constexpr const char* kUnlockLineText =
+    "Throttle detents, legs and torso steered apart, the chase camera as first approved.";
+
 /// How visible the unlock banner is at a time: it fades in, holds and is gone at 5 s.
 float UnlockBannerAlpha(float seconds);
