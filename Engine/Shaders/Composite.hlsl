@@ -19,6 +19,24 @@ Texture2D<float4> Occlusion : register(t6);
 
 FullScreenOutput VSMain(uint vertex : SV_VertexID) { return FullScreenTriangle(vertex); }
 
+// How open a pixel's surroundings are, from the occlusion's own pixels on the same surface.
+float Openness(float2 pixel, float depth) {
+    if (OcclusionMode == 2) return Occlusion.Load(int3(pixel, 0)).r;
+    const float2 place = pixel * OcclusionSize * InverseRenderSize - 0.5, f = frac(place);
+    const int2 first = int2(floor(place)), last = int2(OcclusionSize) - 1;
+    const float sharpness = 1 / (0.05 * depth);
+    float sum = 0, weights = 0;
+    [unroll] for (int i = 0; i < 4; ++i) {
+        const int2 corner = int2(i & 1, i >> 1);
+        const float2 there = Occlusion.Load(int3(clamp(first + corner, 0, last), 0)).rg;
+        const float2 near = lerp(1 - f, f, float2(corner));
+        const float weight = near.x * near.y * (saturate(1 - abs(there.g - depth) * sharpness) + 1e-3);
+        sum += there.r * weight;
+        weights += weight;
+    }
+    return sum / max(1e-6, weights);
+}
+
 float3 ShowPart(uint view, int3 at, float4 normalDepth, float occlusion) {
     switch (view) {
     case 1: return Albedo.Load(at).rgb * Albedo.Load(at).rgb;
@@ -39,7 +57,15 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
     float3 color;
     if (normalDepth.w > 0) {
         const float3 albedo = Albedo.Load(at).rgb;
-        color = albedo * albedo * Irradiance.Load(at).rgb + Specular.Load(at).rgb + Reflection.Load(at).rgb;
+        const float4 specular = Specular.Load(at);
+        float3 irradiance = Irradiance.Load(at).rgb, reflection = Reflection.Load(at).rgb;
+        if (OcclusionMode != 0) {
+            // Only light from everywhere is kept out; what the sun and the lamps reach has its shadows.
+            const float open = Openness(input.Position.xy, normalDepth.w);
+            irradiance *= 1 - specular.a * (1 - open);
+            if (!(RayTracingFlags & kRayReflections)) reflection *= open;
+        }
+        color = albedo * albedo * irradiance + specular.rgb + reflection;
         color = ApplyHaze(color, ray, normalDepth.w / max(0.05, dot(ray, CameraForward)));
     } else {
         color = SkyColor(ray);
@@ -49,7 +75,7 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
         color = color * (1 - particles.a) + particles.rgb;
     }
     if (DebugView != 0) {
-        const float occlusion = OcclusionMode != 0 ? Occlusion.Load(at / int(3 - OcclusionMode)).r : 1;
+        const float occlusion = OcclusionMode != 0 && normalDepth.w > 0 ? Openness(input.Position.xy, normalDepth.w) : 1;
         color = ShowPart(DebugView, at, normalDepth, occlusion);
     }
     return float4(color, 1);

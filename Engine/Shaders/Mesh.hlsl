@@ -27,7 +27,7 @@ struct GBuffer {
     float4 Albedo : SV_Target0;      // square root of the base colour
     float4 NormalDepth : SV_Target1; // world normal, distance along the view; 0 is the sky
     float4 Irradiance : SV_Target2;  // light on the surface, before its albedo
-    float4 Specular : SV_Target3;    // highlights and the surface's own light
+    float4 Specular : SV_Target3;    // highlights and the surface's own light; how much of the irradiance is ambient
     float4 Reflection : SV_Target4;  // mirrored light, or the reflectance while reflections are traced on the screen; roughness
     float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across
 };
@@ -140,7 +140,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     output.Albedo = float4(sqrt(saturate(target.Albedo * (1 - metallic))), 1);
     output.NormalDepth = float4(p.Normal, input.Position.w);
     output.Irradiance = float4(lit.Diffuse, 1);
-    output.Specular = float4(lit.Specular + target.Emission, 1);
+    const float ambient = Luminance(AmbientLight(p.Normal)) / max(1e-5, Luminance(lit.Diffuse));
+    output.Specular = float4(lit.Specular + target.Emission, saturate(ambient));
     output.Reflection = float4(mirrored, p.Roughness);
     const float2 now = (pixel - Jitter) * InverseRenderSize;
     const float2 before = input.Previous.xy / input.Previous.z * float2(0.5, -0.5) + 0.5;

@@ -11,34 +11,42 @@ float2 DiscPoint(uint index, uint count, float angle) {
     return float2(cos(turn), sin(turn)) * sqrt((float(index) + 0.5) / float(count));
 }
 
+// How much of the sun one cascade's map lets through around a place of it.
+float FilteredSun(uint cascade, float3 place, float2 pixel) {
+    const float width = 1.0 / float(CascadeCount), texel = 1 / ShadowMapResolution;
+    const float2 uv = float2((place.x * 0.5 + 0.5 + float(cascade)) * width, 0.5 - place.y * 0.5);
+    const float2 radius = float2(width, 1) * (ShadowFilterRadius * texel);
+
+    // Four places at the rim first: where they agree, which is nearly everywhere, so do those between.
+    float light = 0;
+    [unroll] for (uint corner = 0; corner < 4; ++corner) {
+        const float2 offset = float2(corner & 1 ? 0.7 : -0.7, corner & 2 ? 0.7 : -0.7);
+        light += Textures[ShadowMapIndex].SampleCmpLevelZero(ShadowSampler, uv + offset * radius, place.z);
+    }
+    if (light < 0.001 || light > 3.999 || ShadowFilterSamples <= 4) return light * 0.25;
+
+    const float angle = PixelNoise(pixel, PostFlags & kPostTaa ? FrameNumber : 0) * 6.2831853;
+    for (uint s = 4; s < ShadowFilterSamples; ++s) {
+        const float2 at = uv + DiscPoint(s - 4, ShadowFilterSamples - 4, angle) * radius;
+        light += Textures[ShadowMapIndex].SampleCmpLevelZero(ShadowSampler, at, place.z);
+    }
+    return light / float(ShadowFilterSamples);
+}
+
 // How much of the sun reaches a point: 0 in full shadow, 1 in the open. `depth` is the point's view depth.
 float SunShadow(float3 position, float3 normal, float depth, float2 pixel) {
     if (CascadeCount == 0 || depth >= ShadowDistance) return 1;
 
-    // The finest cascade that holds the point with room for the filter.
+    // Towards its edge a cascade gives way to the next one, pixel by pixel, so that no line shows where it ends.
+    const float edge = 1 - ShadowBias;
+    const float given = edge - ShadowConstant * PixelNoise(pixel + 17, PostFlags & kPostTaa ? FrameNumber : 0);
+    const float slope = sqrt(saturate(1 - Square(dot(normal, SunDirection))));
     for (uint i = 0; i < CascadeCount; ++i) {
-        const float texel = CascadeTexelSize[i];
-        const float slope = 1 - saturate(dot(normal, SunDirection));
-        const float3 shifted = position + normal * (texel * (0.5 + 1.5 * slope));
-        const float4 clip = mul(float4(shifted, 1), CascadeViewProjection[i]);
-        const float margin = 1 - 2 * (ShadowFilterRadius + 2) / ShadowMapResolution;
-        if (max(abs(clip.x), abs(clip.y)) > margin) continue;
-
-        const float width = 1.0 / float(CascadeCount);
-        const float2 uv = float2((clip.x * 0.5 + 0.5 + float(i)) * width, 0.5 - clip.y * 0.5);
-        const float reference = clip.z + ShadowBias * texel * 0.02;
-        const float2 radius = float2(width, 1) * (ShadowFilterRadius / ShadowMapResolution);
-        float light = 0;
-        if (ShadowFilterSamples <= 1) {
-            light = Textures[ShadowMapIndex].SampleCmpLevelZero(ShadowSampler, uv, reference);
-        } else {
-            const float angle = PixelNoise(pixel, FrameNumber) * 6.2831853;
-            for (uint s = 0; s < ShadowFilterSamples; ++s) {
-                const float2 at = uv + DiscPoint(s, ShadowFilterSamples, angle) * radius;
-                light += Textures[ShadowMapIndex].SampleCmpLevelZero(ShadowSampler, at, reference);
-            }
-            light /= float(ShadowFilterSamples);
-        }
+        // Off the surface by what a texel of the map may hide of it.
+        const float3 shifted = position + normal * (CascadeTexelSize[i] * (0.4 + 2.2 * slope));
+        const float4 place = mul(float4(shifted, 1), CascadeViewProjection[i]);
+        if (max(abs(place.x), abs(place.y)) > (i + 1 < CascadeCount ? given : edge)) continue;
+        const float light = FilteredSun(i, place.xyz, pixel);
         return lerp(light, 1, saturate((depth - ShadowFadeStart) / max(0.01, ShadowDistance - ShadowFadeStart)));
     }
     return 1;

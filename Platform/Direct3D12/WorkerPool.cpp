@@ -52,12 +52,14 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
     }
 
     std::lock_guard lock(m_Caller);
+    const std::uint32_t job = m_Job.load(std::memory_order_relaxed) + 1;
+    // A worker that is late in the last job may not take the new count for its own: its share is gone first.
+    m_Next.store(std::uint64_t(job) << 32 | 0xFFFFFFFF, std::memory_order_release);
     m_Done.store(0, std::memory_order_relaxed);
-    m_Count.store(count, std::memory_order_relaxed);
+    m_Count.store(count, std::memory_order_release);
     m_Grain.store(grain, std::memory_order_relaxed);
     m_Context.store(context, std::memory_order_relaxed);
     m_Function.store(function, std::memory_order_relaxed);
-    const std::uint32_t job = m_Job.load(std::memory_order_relaxed) + 1;
     m_Next.store(std::uint64_t(job) << 32, std::memory_order_release);
     m_Job.store(job, std::memory_order_release);
     m_Job.notify_all();
@@ -73,7 +75,7 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
 void WorkerPool::Help(std::uint32_t job, unsigned worker) {
     std::uint64_t next = m_Next.load(std::memory_order_acquire);
     while (true) {
-        const std::uint32_t count = m_Count.load(std::memory_order_relaxed);
+        const std::uint32_t count = m_Count.load(std::memory_order_acquire);
         const std::uint32_t grain = m_Grain.load(std::memory_order_relaxed);
         const std::uint32_t first = std::uint32_t(next);
         if (std::uint32_t(next >> 32) != job || first >= count) return;
