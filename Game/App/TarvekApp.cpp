@@ -87,5 +87,7 @@ void TarvekApp::ShowStatus(std::string text, float seconds) {
 }
 
 void TarvekApp::Shutdown() {
+    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Sounds played: you: {}; the enemy: none",
+                m_Sounds.EventSummary());
     ReleaseCyclopsModel(*m_Renderer);
 }

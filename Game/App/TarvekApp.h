@@ -2,10 +2,13 @@
 
 #include "AI/GameWorld.h"
 #include "AI/MechColliders.h"
+#include "AI/MechSoundDirector.h"
 #include "AI/Weather.h"
+#include "App/BootCards.h"
 #include "App/BootSequence.h"
 #include "App/GameOptions.h"
 #include "Application/Application.h"
+#include "Bodies/ThrusterFlame.h"
 #include "Combat/ContactSensing.h"
 #include "Combat/KyrellLock.h"
 #include "Combat/MechHitboxes.h"
@@ -24,6 +27,7 @@
 #include "Controls/PadLayer.h"
 #include "Controls/UnlockCode.h"
 #include "Mech/ClawGrab.h"
+#include "Mech/EyeTracker.h"
 #include "Mech/HitEffectPool.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
@@ -90,6 +94,10 @@ private:
     void DragAim(float dt, MechInput& input) const;
     void ApplyControlRequests();
     void UpdateView(float dt);
+    void TrackMechEye(float dt);
+    void UpdateListener(const Engine::Camera& camera);
+    void PlayWorldSounds();
+    void DrawOverlay(float dt);
     /// Ends every frame that counts: times the screenshot and the end of unattended runs.
     void CountFrame(float dt);
 
@@ -182,6 +190,7 @@ private:
     bool FeedUnlockCode();
     void UnlockClassic();
     void HandleBootEvents(const BootEvents& events);
+    void PlayTitleMusic();
     void ResetFrontEndScene();
     void UpdateTitleScene(float dt);
     void UpdateBootCamera(float dt);
@@ -226,6 +235,8 @@ private:
     ShieldCharge m_ShieldCharge;
     DirectX::XMFLOAT3 m_AimPoint;
     HitEffectPool m_Explosions, m_LaserBurns;
+    ThrusterFlame m_ThrusterFlame;
+    MechSoundDirector m_Sounds{"you", true};
     WeatherState m_Weather;
     std::array<SectionBox, 9> m_SectionBoxes{};
     PowerMenu m_PowerMenu;
@@ -242,6 +253,7 @@ private:
     bool m_WeaponsReady = false;
     std::vector<WeaponMount> m_DefaultMounts;
     MechController m_Player;
+    EyeTracker m_Eye;
     int m_StumblesSeen = 0;
     int m_SurfaceSeen = 0;
     ChaseCamera m_ChaseCamera;
@@ -260,6 +272,7 @@ private:
     int m_Difficulty = 1; ///< Of the enemy pilots.
     std::string m_StatusText;
     float m_StatusSeconds = 0;
+    Engine::UI::TextCache m_HudTexts;
     Engine::Camera m_Camera;
     bool m_MouseCaptured = false;
     float m_AimYawOffset = 0, m_AimPitchOffset = 0; ///< Still to be fed into the aim, degrees.
@@ -279,9 +292,11 @@ private:
     // ---- Boot and title ----
 
     BootSequence m_Boot;
+    BootCards m_BootCards;
     std::optional<BootEvents> m_PendingEvents; ///< Of the start, for the first frame.
     bool m_SceneReady = false;                 ///< Nothing has moved behind the title since its last reset.
     bool m_CameraCut = false;
+    bool m_TitleMusic = false;
     Engine::Camera m_BootCamera; ///< In use until the game is played.
     float m_BootClock = 0;
     float m_TitleClock = 0;

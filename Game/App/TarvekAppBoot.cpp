@@ -1,7 +1,9 @@
 #include "App/TarvekApp.h"
 
+#include "Audio/Audio.h"
 #include "Core/Log.h"
 #include "Mech/MechMath.h"
+#include "UI/System.h"
 
 #include <algorithm>
 #include <cmath>
@@ -51,6 +53,7 @@ void TarvekApp::UpdateBoot(float dt) {
     if (IsPlaying()) return;
 
     UpdateTitleScene(dt);
+    m_BootCards.Draw(m_Ui->GetContext(), m_Boot, m_Options.PadPrompt || m_Input.UsingPad);
     EndUnattendedLoop();
     CountFrame(dt);
 }
@@ -83,14 +86,22 @@ void TarvekApp::UnlockClassic() {
     m_Profiles.ClassicUnlocked = true;
     m_Boot.ClassicBadge = true;
     m_Boot.BadgeTime = 0;
+    Engine::PlaySound("ClassicUnlock");
 }
 
 // ---- Events ----
 
+void TarvekApp::PlayTitleMusic() {
+    if (std::exchange(m_TitleMusic, true)) return;
+    Engine::PlayMusic("TitleMusic", 1);
+}
+
 void TarvekApp::HandleBootEvents(const BootEvents& events) {
+    if (events.Studio) Engine::PlaySound("StudioSting");
     if (events.Title) {
         ResetFrontEndScene();
         m_TitleClock = 0;
+        PlayTitleMusic();
     }
     // The main menu isn't there yet: the title leads straight onto the proving ground.
     if (events.Menu) EnterGame("ProvingGround");
@@ -115,6 +126,7 @@ void TarvekApp::EnterGame(std::string_view map) {
     m_Boot.Finish();
     LogGame("Boot: done, playing");
     m_SceneReady = false;
+    if (std::exchange(m_TitleMusic, false)) Engine::StopMusic(1.5f);
     LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
     ResetPlayerMech();
     ResetTargetRange();
@@ -129,6 +141,7 @@ void TarvekApp::ResetFrontEndScene() {
     ResetPlayerMech();
     ResetTargetRange();
     RearmPlayer();
+    m_Sounds.StopAll();
     m_SceneReady = m_CameraCut = true;
 }
 
@@ -159,5 +172,7 @@ void TarvekApp::UpdateBootCamera(float dt) {
     m_BootCamera.NearZ = 0.3f;
     m_BootCamera.FarZ = 2500;
     m_BootCamera.LookAt(eye, target);
+    UpdateListener(m_BootCamera);
     m_World.Update(dt, m_Player, eye);
+    PlayWorldSounds();
 }

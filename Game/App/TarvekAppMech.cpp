@@ -2,6 +2,7 @@
 
 #include "Core/Log.h"
 #include "Core/NameTable.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/Loadout.h"
 #include "Mech/MechMath.h"
 
@@ -96,6 +97,7 @@ void TarvekApp::SetupPlayerWeapons() {
     RearmPlayer();
     m_Explosions.Init("Explosion", 6, 3.5f);
     m_LaserBurns.Init("Laser Burn", 16, 0.6f);
+    m_ThrusterFlame.Load();
     m_WeaponsReady = true;
 }
 
@@ -204,6 +206,7 @@ void TarvekApp::GrabOrDrop(std::span<const GrabTarget> targets, bool armBlocked)
     if (result != GrabResult::Grabbed) return ShowStatus(fmt::format("Grab: {}", GrabRefusalText(result)));
     ShowStatus(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", GrabTargetLabel(m_Claw.HeldId),
                            m_Claw.HeldMass, m_Claw.HoldTotal));
+    m_Sounds.PlayClawGrab(BodyPoint(m_Player, m_Claw.BodyPoint));
     m_Devices.Pads.Rumble(0.8f, 0.5f, 0.25f);
 }
 

@@ -3,6 +3,7 @@
 #include "AI/GroundSurfaces.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
+#include "Hud/RangeHud.h"
 
 #include <algorithm>
 
@@ -40,6 +41,16 @@ void TarvekApp::UpdateProvingGround(float dt) {
     if (m_Input.GetAction("ResetDummies").IsPressed()) ResetDummies();
     if (m_Input.GetAction("TurnDummies").IsPressed()) TurnDummies();
     if (m_Input.GetAction("ProvingGround").IsPressed()) LoadProvingGround();
+
+    RangeHudInputs hud;
+    hud.Log = &m_Range.Log;
+    hud.Dummies = static_cast<int>(m_Dummies.Dummies.size());
+    hud.Destroyed = static_cast<int>(
+        std::ranges::count_if(m_Dummies.Dummies, [](const TargetDummy& dummy) { return !dummy.IsAlive(); }));
+    hud.Facing = DummyFacingName(m_Dummies.Facing);
+    hud.ProvingGround = m_World.Path.filename().string().starts_with("ProvingGround");
+    hud.Now = m_Range.Clock;
+    DrawRangeHud(hud);
 }
 
 void TarvekApp::ResetDummies() {
@@ -62,7 +73,8 @@ void TarvekApp::TurnDummies() {
 }
 
 void TarvekApp::LoadProvingGround() {
-    LoadMap("ProvingGround");
+    // The key leads from one ground to the other.
+    LoadMap(m_World.Path.filename().string().starts_with("ProvingGround") ? "TestGround" : "ProvingGround");
     ResetPlayerMech();
     ResetTargetRange();
 }

@@ -46,6 +46,8 @@ void TarvekApp::StepGame(float dt, const MechInput& input, bool capturedThisFram
     // Whoever else acts does it here, between the two poses of the hitboxes.
     PoseHitboxes(0);
     UpdatePlayerWeapons(dt, capturedThisFrame);
+    m_Sounds.InCockpitView = IsPlaying() && m_ChaseCamera.View == ViewMode::Cockpit;
+    m_Sounds.Update(dt, m_Player, m_Weapons, &m_Heat, &m_Eye);
     RumbleFootsteps();
 }
 

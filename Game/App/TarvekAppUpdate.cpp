@@ -1,9 +1,14 @@
 #include "App/TarvekApp.h"
 
 #include "Application/RenderOptionsApply.h"
+#include "Audio/Audio.h"
 #include "Core/Log.h"
+#include "Hud/ClassicBadge.h"
+#include "Hud/ControlHints.h"
+#include "Hud/StatusLine.h"
 #include "Mech/CockpitLink.h"
 #include "Renderer/Renderer.h"
+#include "UI/System.h"
 
 #include <imgui.h>
 
@@ -161,12 +166,15 @@ void TarvekApp::UpdateView(float dt) {
 
     m_ChaseCamera.Update(dt, m_Player, &m_World.Collision, m_GameSettings.CameraShake);
     m_ChaseCamera.MakeCamera(m_Camera);
+    UpdateListener(m_Camera);
     m_World.Update(dt, m_Player, m_Camera.Position);
+    PlayWorldSounds();
     const float flat = std::cos(m_Camera.Pitch);
     m_Weather.Update(dt, m_Camera.Position,
                      {std::sin(m_Camera.Yaw) * flat, std::sin(m_Camera.Pitch), std::cos(m_Camera.Yaw) * flat},
                      m_Player.Position.y);
     UpdateTargetCycling(dt);
+    TrackMechEye(dt);
 
     if (m_Options.HitMe && IsScripted() && m_CaptureClock >= 1) {
         m_HitMeTimer -= dt;
@@ -175,9 +183,41 @@ void TarvekApp::UpdateView(float dt) {
             m_HitMeTimer = 1.5f;
         }
     }
-    m_UnlockBanner = std::max(0.0f, m_UnlockBanner - dt);
-    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - dt);
+    DrawOverlay(dt);
     UpdateProvingGround(dt);
+}
+
+/// The mech's own eye looks at what its pilot has picked.
+void TarvekApp::TrackMechEye(float dt) {
+    const int target = m_Kyrell ? m_Lock.TargetId : m_Target.Id;
+    std::optional<DirectX::XMFLOAT3> point;
+    if (const TargetDummy* dummy = m_Dummies.Find(target))
+        point = TargetPoint(dummy->Boxes, dummy->Controller.Position);
+    TrackEye(m_Eye, dt, m_Player.TorsoHeading, PilotEye(m_Player), point);
+}
+
+void TarvekApp::UpdateListener(const Engine::Camera& camera) {
+    Engine::SoundSystem* sound = Engine::Audio::Get().System.get();
+    if (!sound) return;
+    const float flat = std::cos(camera.Pitch);
+    sound->Spatial().SetListener(
+        camera.Position, {std::sin(camera.Yaw) * flat, std::sin(camera.Pitch), std::cos(camera.Yaw) * flat}, {0, 1, 0});
+}
+
+void TarvekApp::PlayWorldSounds() {
+    for (const GameWorld::CrushEvent& event : m_World.CrushEvents)
+        m_Sounds.Play(event.Crushed ? "CarCrush" : "StepOverCrunch", event.Point);
+}
+
+void TarvekApp::DrawOverlay(float dt) {
+    DrawControlHints(m_Input, PlayerClass().Name, m_GameSettings.Options.Hud.Hints, m_MouseCaptured);
+    Engine::UI::Context& context = m_Ui->GetContext();
+    if (m_UnlockBanner > 0) {
+        m_UnlockBanner = std::max(0.0f, m_UnlockBanner - dt);
+        DrawUnlockBanner(5 - m_UnlockBanner, context, m_HudTexts);
+    }
+    if (m_StatusSeconds > 0) DrawStatusLine(m_StatusText, context, m_HudTexts);
+    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - dt);
 }
 
 void TarvekApp::CountFrame(float dt) {

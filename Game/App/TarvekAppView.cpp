@@ -27,6 +27,15 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     DrawEffects(view);
 }
 
+namespace {
+
+/// Brighter while it follows something, and flashing as it lands on it.
+float EyeGlow(const EyeTracker& eye) {
+    return eye.Locked ? 6 + 4 * eye.LockPulse : eye.Tracking ? 4.5f : 3.0f;
+}
+
+} // namespace
+
 void TarvekApp::DrawMechs(Engine::SceneView& view) const {
     SetAnimationClock(m_GameClock);
     constexpr DirectX::XMFLOAT4 kDummyPaint{0.75f, 0.3f, 0.12f, 1};
@@ -41,6 +50,8 @@ void TarvekApp::DrawMechs(Engine::SceneView& view) const {
                            .LeftArmYaw = m_Weapons.ArmAngle(MechSection::LeftArm),
                            .RightArmYaw = m_Weapons.ArmAngle(MechSection::RightArm),
                            .WardenValue = m_Weapons.MeleeEngagement,
+                           .EyeYaw = m_Eye.Yaw,
+                           .EyeGlow = m_Heat.Startup.SensorLevel() * EyeGlow(m_Eye),
                            .Weapons = m_Weapons.Mounts,
                            .BulwarkValueA = m_Claw.ClawClose,
                            .BulwarkValueB = spinning != m_Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
@@ -50,4 +61,5 @@ void TarvekApp::DrawEffects(Engine::SceneView& view) const {
     m_Weapons.CollectDrawItems(view.Items);
     m_Explosions.AppendDraws(view.Particles, view.Lights);
     m_LaserBurns.AppendDraws(view.Particles, view.Lights);
+    m_ThrusterFlame.AppendDraws(view.Particles, view.Lights);
 }

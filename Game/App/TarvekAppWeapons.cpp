@@ -74,6 +74,8 @@ void TarvekApp::UpdatePlayerWeapons(float dt, bool capturedThisFrame) {
     m_Weapons.Update(dt, m_Player, &m_Health, triggers, m_AimPoint, world);
     UpdatePlayerClaw(dt, throwPressed, world.OnHit);
     PlayImpacts(dt);
+    const bool sputters = m_Kyrell && m_Kyrell->IsSputtering();
+    m_ThrusterFlame.Emit(m_Player, std::max(m_Player.BoostAmount, m_Player.ThrustShare), sputters, dt);
     if (const std::optional<PadRumble> rumble = WeaponRumble(m_Weapons); rumble && IsPlaying())
         m_Devices.Pads.Rumble(rumble->Low, rumble->High, rumble->Seconds);
 }
@@ -115,6 +117,7 @@ void TarvekApp::PlayImpacts(float dt) {
             break;
         }
     }
+    m_Sounds.PlayImpacts(m_Weapons.Impacts);
     m_Explosions.Update(dt);
     m_LaserBurns.Update(dt);
 }
@@ -155,6 +158,7 @@ DamageResult TarvekApp::OnPlayerHit(const Hit& hit, const DirectX::XMFLOAT3& /*a
     }
     const DamageResult result = TakeHit(m_Player, m_Health, m_Heat, &m_Weapons, incoming);
     m_ChaseCamera.AddHitShake(std::clamp(incoming.Damage / 40, 0.0f, 1.0f) * m_GameSettings.CameraShake);
+    m_Sounds.PlayHitOnYou(type, incoming.IsWhole());
     LogPlayerHit(incoming, result);
     return result;
 }
@@ -202,4 +206,5 @@ void TarvekApp::UpdateShieldBash(float dt, MechInput& input) {
     input.DashDistance = 0;
     ShakeCamera(0.6f);
     m_LaserBurns.Spawn(contact->Where.Point);
+    m_Sounds.PlayShieldBash(contact->Where.Point);
 }

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "App/BootSequence.h"
+#include "UI/TextCache.h"
+
+#include <string>
+
+/// Paints the boot's screens: each is a short animation over the clock of its stage, drawn by code alone.
+class BootCards {
+public:
+    /// With a pad in the player's hands the title asks for a button, else for a key.
+    void Draw(Engine::UI::Context& context, const BootSequence& boot, bool padPrompt);
+
+private:
+    struct Canvas;
+
+    void DrawStudio(Canvas& canvas);
+    void DrawMonogram(Canvas& canvas, float centreX, float centreY, float size);
+    void DrawEngine(Canvas& canvas);
+    void DrawNotice(Canvas& canvas);
+    void DrawTitle(Canvas& canvas, const BootSequence& boot, bool behindMenu, bool padPrompt);
+    void DrawDemoFrame(Canvas& canvas, bool padPrompt);
+    void DrawPrompt(Canvas& canvas, float y, float brightness, bool padPrompt);
+
+    Engine::UI::TextCache m_Texts;
+};
+
+/// "© 2026 ...": the studio with the year of today.
+std::string MakeStudioLine();

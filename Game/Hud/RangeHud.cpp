@@ -1,0 +1,77 @@
+#include "Hud/RangeHud.h"
+
+#include "Mech/MechHealth.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <imgui.h>
+
+namespace {
+
+const ImVec4 kGreen{0.59f, 0.92f, 0.63f, 0.9f};
+
+/// A hit is bright when it is new and settles within a second.
+ImVec4 ColorOf(const HitLine& line, float now) {
+    if (line.Destroyed) return {1, 0.35f, 0.25f, 1};
+    if (line.SectionDestroyed) return {1, 0.7f, 0.3f, 1};
+    const float fresh = std::clamp(1 - (now - line.Time), 0.0f, 1.0f);
+    return {0.75f + 0.25f * fresh, 0.82f + 0.18f * fresh, 0.72f + 0.28f * fresh, 0.95f};
+}
+
+void DrawCell(const ImVec4& color, const std::string& text) {
+    ImGui::TableNextColumn();
+    ImGui::PushStyleColor(ImGuiCol_Text, color);
+    ImGui::TextUnformatted(text.c_str());
+    ImGui::PopStyleColor();
+}
+
+void DrawLog(const HitLog& log, float now) {
+    ImGui::Spacing();
+    if (!ImGui::BeginTable("##DamageLog", 5, ImGuiTableFlags_SizingFixedFit | ImGuiTableFlags_NoHostExtendX)) return;
+    for (const char* title : {"Weapon", "Dummy", "Hit", "Armor", "Structure"}) DrawCell(kGreen, title);
+    for (std::size_t i = log.Lines.size(); i-- > 0;) {
+        const HitLine& line = log.Lines[i];
+        const ImVec4 color = ColorOf(line, now);
+        DrawCell(color, line.Count >= 2 ? fmt::format("{} x{}", line.Weapon, line.Count) : line.Weapon);
+        DrawCell(color, fmt::format("{} {}, {:.0f} m", line.Dummy, line.Motion, line.Distance));
+        DrawCell(color, fmt::format("{} ({}){}", SectionName(line.Section), FacingName(line.Facing),
+                                    line.Destroyed          ? ": destroyed"
+                                    : line.SectionDestroyed ? ": section off"
+                                                            : ""));
+        DrawCell(color, fmt::format("-{:.0f}", line.Armour));
+        DrawCell(color, fmt::format("-{:.0f}", line.Structure));
+    }
+    ImGui::EndTable();
+}
+
+} // namespace
+
+HudRect DrawRangeHud(const RangeHudInputs& inputs) {
+    if (inputs.Dummies == 0 && !inputs.ProvingGround) return {};
+    constexpr float kMargin = 12;
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    const float top = inputs.Top > 0 ? inputs.Top : 0.16f * display.y;
+    const float height = inputs.BottomLimit > top ? inputs.BottomLimit - top : display.y - kMargin - top;
+    ImGui::SetNextWindowPos({display.x - kMargin, top}, ImGuiCond_Always, {1, 0});
+    ImGui::SetNextWindowSizeConstraints({0, 0}, {display.x, std::max(height, 1.0f)});
+    ImGui::SetNextWindowBgAlpha(0.45f);
+    ImGui::Begin("##RangeHud", nullptr,
+                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoSavedSettings |
+                     ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoFocusOnAppearing |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
+    ImGui::SetWindowFontScale(0.7f);
+
+    ImGui::TextColored(kGreen, "%s: %d dummies, %d destroyed",
+                       inputs.ProvingGround ? "Proving ground" : "Target dummies", inputs.Dummies, inputs.Destroyed);
+    const std::string keys = fmt::format("[F7] reset  [F8] turn static ({})  [F9] {}", inputs.Facing,
+                                         inputs.ProvingGround ? "test ground" : "proving ground");
+    ImGui::TextUnformatted(keys.c_str());
+    if (inputs.Log && !inputs.Log->Lines.empty())
+        DrawLog(*inputs.Log, inputs.Now);
+    else
+        ImGui::TextUnformatted("Damage log: no hits yet");
+
+    const ImVec2 position = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
+    ImGui::End();
+    return {position.x, position.y, size.x, size.y};
+}
