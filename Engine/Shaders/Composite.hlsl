@@ -78,5 +78,5 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
         const float occlusion = OcclusionMode != 0 && normalDepth.w > 0 ? Openness(input.Position.xy, normalDepth.w) : 1;
         color = ShowPart(DebugView, at, normalDepth, occlusion);
     }
-    return float4(color, 1);
+    return float4(color, normalDepth.w); // The distance comes along for the passes that gather neighbours.
 }

@@ -8,7 +8,7 @@ cbuffer Pass : register(b2) {
     uint Flags; // 1: there are particles, 2: last frame's depth is known
     uint2 Unused;
 };
-Texture2D<float4> Scene : register(t0);
+Texture2D<float4> Scene : register(t0); // colour and distance
 Texture2D<float4> Motion : register(t1);
 Texture2D<float4> NormalDepth : register(t2);
 Texture2D<float4> History : register(t3);
@@ -60,8 +60,10 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const int2 center = clamp(int2(place), 0, last);
 
     // This frame's pixels around the place: their mean by nearness, and the colours that may lie here.
+    // The nearest surface among them decides the motion, so that edges move with the thing that they belong to.
     float3 mean = 0, square = 0, sum = 0;
-    float weights = 0, best = 0;
+    float weights = 0, best = 0, depth = 1e9;
+    int2 nearest = center;
 #ifdef TAA_UPSCALER
     float3 smoothSum = 0;
     float smoothWeights = 0;
@@ -69,7 +71,12 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     [unroll] for (int y = -1; y <= 1; ++y) {
         [unroll] for (int x = -1; x <= 1; ++x) {
             const int2 at = center + int2(x, y);
-            const float3 color = Compress(Scene.Load(int3(clamp(at, 0, last), 0)).rgb);
+            const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
+            const float3 color = Compress(sampled.rgb);
+            if (sampled.a > 0 && sampled.a < depth) {
+                depth = sampled.a;
+                nearest = at;
+            }
             mean += color;
             square += color * color;
             const float2 offset = float2(at) + 0.5 - place;
@@ -90,19 +97,7 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     mean /= 9;
     const float3 deviation = sqrt(max(0, square / 9 - mean * mean));
 
-    // The nearest surface around decides the motion, so that edges move with the thing that they belong to.
-    int2 nearest = center;
-    float depth = NormalDepth.Load(int3(center, 0)).w;
-    depth = depth > 0 ? depth : 1e9;
-    [unroll] for (int i = 0; i < 4; ++i) {
-        const int2 at = clamp(center + int2(i & 1 ? 1 : -1, i & 2 ? 1 : -1), 0, last);
-        const float other = NormalDepth.Load(int3(at, 0)).w;
-        if (other > 0 && other < depth) {
-            depth = other;
-            nearest = at;
-        }
-    }
-    float2 motion = Motion.Load(int3(nearest, 0)).xy;
+    float2 motion = Motion.Load(int3(clamp(nearest, 0, last), 0)).xy;
     if (depth >= 1e9) motion = SkyMotion(uv);
 
     const float2 before = uv - motion;

@@ -49,7 +49,7 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const uint cell = (thread.x & 3) + (thread.y & 3) * 4;
     const float4 pair = OcclusionPattern[cell >> 1];
     const float2 random = cell & 1 ? pair.zw : pair.xy;
-    float open = 0;
+    float open = 0, whole = 0;
     for (uint slice = 0; slice < OcclusionSlices; ++slice) {
         const float angle = (float(slice) + random.x) / float(OcclusionSlices) * kPi;
         const float2 way = float2(cos(angle), sin(angle));
@@ -75,14 +75,18 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
                 const float3 rise = there - position;
                 const float squared = dot(rise, rise);
                 const float cosine = dot(rise, toEye) * rsqrt(squared + 1e-8);
-                const float counts = saturate(1 - squared * falloff);
+                // What lies in the surface's own plane hides nothing, however coarsely it was drawn.
+                const float above = dot(rise, normal) * rsqrt(squared + 1e-8);
+                const float counts = saturate(1 - squared * falloff) * saturate(above * 12 - 0.6);
                 if (side == 0) horizon.x = max(horizon.x, lerp(flat.x, cosine, counts));
                 else horizon.y = max(horizon.y, lerp(flat.y, cosine, counts));
             }
         }
         const float h1 = FastAcos(clamp(horizon.x, -1, 1)), h2 = -FastAcos(clamp(horizon.y, -1, 1));
-        open += size * 0.25 * (2 * tilt + 2 * (h1 + h2) * sin(n) - cos(2 * h1 - n) - cos(2 * h2 - n));
+        const float sine = sin(n);
+        open += size * 0.25 * (2 * tilt + 2 * (h1 + h2) * sine - cos(2 * h1 - n) - cos(2 * h2 - n));
+        whole += size * (tilt + n * sine); // of a slice with nothing in the way
     }
-    open = saturate(open / float(OcclusionSlices));
+    open = saturate(open / max(1e-4, whole));
     Result[thread.xy] = float2(pow(open, OcclusionIntensity), depth);
 }
