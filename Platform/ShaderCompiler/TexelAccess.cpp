@@ -204,10 +204,19 @@ void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level,
         const auto address = [&](int lane, int bytes) {
             return mip.Data + std::ptrdiff_t(row[lane]) + std::ptrdiff_t(x[lane]) * bytes;
         };
-        if (format == RGBA16Float && runs(8)) {
-            const auto* upper = reinterpret_cast<const __m128i*>(address(0, 8));
-            const auto* lower = reinterpret_cast<const __m128i*>(address(4, 8));
-            const __m256i a = _mm256_loadu2_m128i(lower, upper), b = _mm256_loadu2_m128i(lower + 1, upper + 1);
+        if (format == RGBA16Float && Bits(inside) == 0xFF) {
+            __m256i a, b; // the texels 0, 1, 4, 5 and 2, 3, 6, 7
+            if (runs(8)) {
+                const auto* upper = reinterpret_cast<const __m128i*>(address(0, 8));
+                const auto* lower = reinterpret_cast<const __m128i*>(address(4, 8));
+                a = _mm256_loadu2_m128i(lower, upper);
+                b = _mm256_loadu2_m128i(lower + 1, upper + 1);
+            } else {
+                const __m256i order = _mm256_permute4x64_epi64(Raw(row + x * 8), 0b11'01'10'00);
+                const auto* base = reinterpret_cast<const long long*>(mip.Data);
+                a = _mm256_i32gather_epi64(base, _mm256_castsi256_si128(order), 1);
+                b = _mm256_i32gather_epi64(base, _mm256_extracti128_si256(order, 1), 1);
+            }
             const __m256i even = _mm256_unpacklo_epi16(a, b), odd = _mm256_unpackhi_epi16(a, b);
             const __m256i redGreen = _mm256_permute4x64_epi64(_mm256_unpacklo_epi16(even, odd), 0b11'01'10'00);
             const __m256i blueAlpha = _mm256_permute4x64_epi64(_mm256_unpackhi_epi16(even, odd), 0b11'01'10'00);
