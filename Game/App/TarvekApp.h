@@ -270,6 +270,7 @@ private:
     Engine::JsonValue m_HeldSettings = Engine::JsonValue::MakeObject(); ///< Written back unread by check runs.
     Engine::GraphicsPresetSelector m_PresetSelector;
     int m_Difficulty = 1; ///< Of the enemy pilots.
+    int m_TextSize = 1;   ///< As last given to the UI, whose own scale may come from the command line.
     std::string m_StatusText;
     float m_StatusSeconds = 0;
     Engine::UI::TextCache m_HudTexts;

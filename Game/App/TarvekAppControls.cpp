@@ -4,7 +4,9 @@
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
 #include "Hud/HudPalette.h"
+#include "Hud/HudStyle.h"
 #include "Menus/GameSettingsFile.h"
+#include "UI/System.h"
 
 #include <algorithm>
 
@@ -86,6 +88,22 @@ int TarvekApp::EffectiveDifficulty() const {
 void TarvekApp::ApplyOptions() {
     const PlayerOptions& options = m_GameSettings.Options;
     ApplyCameraSettings();
+    HudStyle& hud = GetHudStyle();
+    hud = {std::clamp(options.Hud.Scale, 0.5f, 1.5f),
+           std::clamp(options.Hud.Opacity, 0.2f, 1.0f),
+           options.Hud.Hints,
+           options.Hud.HitMarkers,
+           options.Hud.DamageNumbers,
+           std::clamp(options.Hud.Palette, 0, 2),
+           options.Accessibility.FlashReduction};
+    // The UI's own colours follow the HUD's.
+    const char* palette = hud.Palette == 0 ? "default" : "colorblind";
+    if (m_Ui->GetTheme().GetPalette() != palette && m_Ui->SetPalette(palette))
+        Engine::Log(Info, Engine::LogCategory::UI, "UI palette: {}", palette);
+    if (const int size = options.Accessibility.TextSize; size != m_TextSize) {
+        m_TextSize = size;
+        m_Ui->UserScale = std::clamp(TextSizeScale(size), 0.5f, 2.0f);
+    }
     m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
     if (!m_Options.Difficulty && Engine::UsesSavedSettings() && !m_Options.HandlingReport)
         m_Difficulty = EffectiveDifficulty();

@@ -5,6 +5,7 @@
 #include "Core/Log.h"
 #include "Hud/ClassicBadge.h"
 #include "Hud/ControlHints.h"
+#include "Hud/Reticle.h"
 #include "Hud/StatusLine.h"
 #include "Mech/CockpitLink.h"
 #include "Renderer/Renderer.h"
@@ -212,6 +213,17 @@ void TarvekApp::PlayWorldSounds() {
 void TarvekApp::DrawOverlay(float dt) {
     DrawControlHints(m_Input, PlayerClass().Name, m_GameSettings.Options.Hud.Hints, m_MouseCaptured);
     Engine::UI::Context& context = m_Ui->GetContext();
+    float spread = 0;
+    for (const WeaponMount& mount : m_Weapons.Mounts)
+        if (mount.Def.Is(WeaponKind::Shell)) spread = std::max(spread, m_Weapons.Spread(mount));
+    DrawReticle({.Mech = m_Player,
+                 .Mounts = m_Weapons.Mounts,
+                 .Camera = m_Camera,
+                 .AimPoint = m_AimPoint,
+                 .Spread = spread,
+                 .ShutDown = !m_Heat.IsRunning(),
+                 .Marker = m_Range.Marker},
+                context, m_HudTexts);
     if (m_UnlockBanner > 0) {
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_HudTexts);

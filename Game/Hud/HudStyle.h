@@ -1,0 +1,17 @@
+#pragma once
+
+/// How the player wants the HUD, for everything that draws it. The options write it.
+struct HudStyle {
+    float Scale = 1;   ///< 0.5..1.5.
+    float Opacity = 1; ///< 0.2..1.
+    bool Hints = true;
+    bool HitMarkers = true;
+    bool DamageNumbers = true;
+    int Palette = 0; ///< Of the HUD's palettes, 0..2.
+    bool FlashReduction = false;
+};
+
+inline HudStyle& GetHudStyle() {
+    static HudStyle s_Style;
+    return s_Style;
+}
