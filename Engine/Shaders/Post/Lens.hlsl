@@ -134,14 +134,14 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const float2 place = uv + cover.Shift;
     float3 color = Image.SampleLevel(LinearClamp, place, 0).rgb;
     const float blur = max(cover.Blur, fog);
-    if (blur > 0.02) {
-        const float2 reach = blur * 0.008 * float2(1 / aspect, 1);
+    if (blur > 0.1) {
+        const float2 reach = blur * 0.007 * float2(1 / aspect, 1);
         float3 sum = color;
-        for (uint i = 0; i < 8; ++i) {
-            const float angle = float(i) * 2.39996323, distance = sqrt((float(i) + 0.5) / 8);
-            sum += Image.SampleLevel(LinearClamp, place + float2(cos(angle), sin(angle)) * distance * reach, 0).rgb;
+        [unroll] for (uint i = 0; i < 4; ++i) {
+            const float2 corner = float2(i & 1 ? 1 : -1, i & 2 ? 1 : -1) * float2(i & 1 ? 1 : 0.6, i & 1 ? 0.6 : 1);
+            sum += Image.SampleLevel(LinearClamp, place + corner * reach, 0).rgb;
         }
-        color = sum / 9;
+        color = sum / 5;
     }
     color = lerp(color, cover.Paint * white, saturate(cover.PaintAmount));
     color += cover.Shine * white * 0.35;

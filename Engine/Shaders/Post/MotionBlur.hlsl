@@ -7,7 +7,7 @@ Texture2D<float4> Motion : register(t1);
 Texture2D<float4> NormalDepth : register(t2);
 RWTexture2D<float4> Result : register(u0);
 
-static const uint kSamples = 6;
+static const float kMostSamples = 6;
 
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
@@ -26,10 +26,12 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
         return;
     }
     way *= min(1, longest / distance);
-    const float start = PixelNoise(float2(thread.xy), FrameNumber) - 0.5;
+    // A sample every two pixels; only where they lie farther apart must noise fill the gaps.
+    const float spaces = min(distance, longest) * 0.5, samples = clamp(ceil(spaces), 2, kMostSamples);
+    const float start = (PixelNoise(float2(thread.xy), FrameNumber) - 0.5) * saturate(spaces / kMostSamples - 1);
     float4 sum = float4(color.rgb, 1);
-    for (uint i = 0; i < kSamples; ++i) {
-        const float2 at = float2(thread.xy) + 0.5 + way * ((float(i) + 0.5 + start) / float(kSamples) - 0.5);
+    for (float i = 0; i < samples; ++i) {
+        const float2 at = float2(thread.xy) + 0.5 + way * ((i + 0.5 + start) / samples - 0.5);
         if (any(at < 0) || any(at >= OutputSize)) continue;
         // Near things that stand still before a moving scene, such as a cockpit, stay out of it.
         const float there = NormalDepth.Load(int3(at * InverseOutputSize * RenderSize, 0)).w;
