@@ -1,0 +1,163 @@
+#include "Engine/Renderer/SceneFixture.h"
+
+#include "Platform/Direct3D12/SoftwareDevice.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace Engine {
+namespace {
+
+using DirectX::XMFLOAT3;
+
+RendererDesc WithoutRays() {
+    RendererDesc desc;
+    desc.NoRayTracing = true;
+    return desc;
+}
+
+/// Nothing but the light on the surfaces: no exposure that follows it, no glow, no darker corners.
+RendererSettings PlainPost(RendererSettings settings) {
+    RenderSettings& post = settings.Post;
+    post.Taa = post.Bloom = post.AutoExposure = post.MotionBlur = post.Vignette = post.Sharpen = false;
+    settings.Ssao.Enabled = false;
+    return settings;
+}
+
+double MeanDifference(const Picture& a, const Picture& b) {
+    double sum = 0;
+    for (std::size_t i = 0; i < a.Rgba.size(); ++i) sum += std::abs(int{a.Rgba[i]} - int{b.Rgba[i]});
+    return sum / static_cast<double>(a.Rgba.size());
+}
+
+SceneView GroundFromAbove() {
+    SceneView view = LookAt({0, 20, -0.01f}, {0, 0, 0});
+    view.SunDirection = {1, 1, 0};
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.4f, 0.4f, 0.4f, 1});
+    return view;
+}
+
+TEST(Pictures, ShadowsLieWhereTheSunCantReach) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = GroundFromAbove();
+    const Picture open = renderer.Draw(view);
+    // A slab 4 m up, shone on at 45 degrees: its shadow lies 4 m towards -x, which is on the left.
+    AddPart(view, kCubeMesh, {0, 4, 0}, {2, 0.2f, 2}, {0.4f, 0.4f, 0.4f, 1}).VisibleToCamera = false;
+    const Picture picture = renderer.Draw(view);
+    const float metre = 1 / (2 * 20 * std::tan(1.2217305f / 2) * 16 / 9);
+    const float shaded = 0.5f - 4 * metre;
+    EXPECT_LT(picture.At(shaded, 0.5f).G, open.At(shaded, 0.5f).G * 0.75);
+    // No acne on the open ground, and no gap under the slab's edge.
+    for (const float x : {-8.0f, -5.6f, -2.4f, 0.0f, 6.0f})
+        EXPECT_NEAR(picture.At(0.5f + x * metre, 0.5f).G, open.At(0.5f + x * metre, 0.5f).G, 2) << x;
+
+    view.Items.back().CastsShadows = false;
+    EXPECT_NEAR(renderer.Draw(view).At(shaded, 0.5f).G, open.At(shaded, 0.5f).G, 2);
+}
+
+TEST(Pictures, CornersGetLessOfTheLightFromEverywhere) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    SceneView view = LookAt({0, 2, -6}, {0, 0.5f, 0});
+    view.SunIntensity = 0;
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.4f, 0.4f, 0.4f, 1});
+    AddPart(view, kCubeMesh, {0, 5, 5.5f}, {40, 10, 10}, {0.4f, 0.4f, 0.4f, 1});
+    renderer->ApplySettings(settings);
+    const Picture open = renderer.Draw(view);
+    settings.Ssao.Enabled = true;
+    renderer->ApplySettings(settings);
+    const Picture occluded = renderer.Draw(view);
+    const auto lost = [&](float y) { return 1 - static_cast<double>(occluded.At(0.5f, y).G) / open.At(0.5f, y).G; };
+    float darkest = 0;
+    for (float y = 0.4f; y < 0.75f; y += 0.01f) darkest = std::max(darkest, static_cast<float>(lost(y)));
+    EXPECT_GT(darkest, 0.08f);
+    EXPECT_LT(lost(0.95f), 0.02);
+    EXPECT_LT(lost(0.05f), 0.02);
+}
+
+TEST(Pictures, ExposureSettlesOnDarkScenes) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    SceneView day = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(day);
+    day.Lights.clear();
+    SceneView dusk = day;
+    dusk.SunIntensity *= 0.1f;
+    dusk.Daylight *= 0.1f;
+    for (XMFLOAT3& color : dusk.SkyColors) color = {color.x * 0.1f, color.y * 0.1f, color.z * 0.1f};
+    renderer.Draw(day);
+    const int before = renderer.Draw(dusk).At(0.5f, 0.9f).G;
+    int last = before;
+    for (int i = 0; i < 300; ++i) renderer->Render(dusk);
+    last = renderer.Draw(dusk).At(0.5f, 0.9f).G;
+    EXPECT_GT(last, before * 1.5);
+    for (int i = 0; i < 20; ++i) renderer->Render(dusk);
+    EXPECT_NEAR(renderer.Draw(dusk).At(0.5f, 0.9f).G, last, 2);
+}
+
+// Two scales: plain anti-aliasing and upscaling. What was before the cut must not show after it.
+TEST(Pictures, NothingSmearsAfterACameraCut) {
+    for (const float scale : {1.0f, 0.5f}) {
+        SceneRenderer renderer(320, 180, WithoutRays());
+        RendererSettings settings = renderer->GetSettings();
+        settings.Post.RenderScale = scale;
+        settings.Post.AutoExposure = false;
+        renderer->ApplySettings(settings);
+        SceneView there = LookAt({60, 10, 40}, {0, 5, 10}), here = LookAt({0, 6, -12}, {0, 5, 10});
+        AddProvingGround(there);
+        AddProvingGround(here);
+        for (int i = 0; i < 7; ++i) renderer->Render(there);
+        const Picture afterCut = renderer.Draw(here);
+        for (int i = 0; i < 31; ++i) renderer->Render(here);
+        EXPECT_LT(MeanDifference(afterCut, renderer.Draw(here)), 3) << scale;
+    }
+}
+
+TEST(Pictures, ThinThingsStayCalmWhileTheCameraStands) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
+    for (int i = 0; i < 30; ++i)
+        AddPart(view, kCubeMesh, {static_cast<float>(i) * 0.5f - 7.5f, 2, 0}, {0.02f, 6, 0.02f},
+                {0.02f, 0.02f, 0.02f, 1});
+    for (int i = 0; i < 40; ++i) renderer->Render(view);
+    Picture last = renderer.Draw(view);
+    for (int i = 0; i < 8; ++i) {
+        const Picture next = renderer.Draw(view);
+        EXPECT_LT(MeanDifference(last, next), 0.6);
+        last = next;
+    }
+}
+
+TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
+    RendererDesc desc = WithoutRays();
+    desc.DebugLayer = true;
+    SceneRenderer renderer(160, 90, desc);
+    SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(view);
+    const Picture clean = renderer.Draw(view);
+    LensLayers lens;
+    lens.EffectC = 1; // Whiteout.
+    view.Lens = &lens;
+    const Pixel white = renderer.Draw(view).At(0.5f, 0.5f);
+    EXPECT_GT(white.R, 225);
+    EXPECT_GT(white.B, 225);
+    EXPECT_EQ(renderer->GetStatistics().LensUploads, 1u);
+    lens.EffectC = 0;
+    EXPECT_LT(MeanDifference(renderer.Draw(view), clean), 6);
+
+    RendererSettings settings = renderer->GetSettings();
+    settings.Post.DepthOfField = settings.Post.FilmGrain = true;
+    settings.Post.Saturation = 0;
+    settings.Ssao.FullResolution = true;
+    settings.ShadowMaps.Cascades = 2;
+    settings.DynamicResolution.Enabled = true;
+    settings.DynamicResolution.FixedScale = 0.7f;
+    renderer->ApplySettings(settings);
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+    const Pixel grey = renderer.Draw(view).At(0.5f, 0.2f);
+    EXPECT_NEAR(grey.R, grey.B, 3);
+    EXPECT_EQ(renderer->GetStatistics().RenderPercent, 70u);
+}
+
+} // namespace
+} // namespace Engine
