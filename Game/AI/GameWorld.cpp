@@ -225,6 +225,7 @@ void GameWorld::FindSpawn(std::string_view mapName) {
 
 /// Brings the solid copies of the scene up to date.
 void GameWorld::RebuildSolids() {
+    ++m_SolidVersion;
     Scene.UpdateTransforms();
     m_Colliders.Sync(Scene, Collision);
     std::vector<Engine::PhysicsWorld::StaticBox> boxes;
@@ -368,7 +369,14 @@ void GameWorld::RaiseDust(const DirectX::XMFLOAT3& point, float strength, int su
 // ---- The picture ----
 
 void GameWorld::AppendDraws(Engine::SceneView& view) const {
+    view.StaticFirst = static_cast<std::uint32_t>(view.Items.size());
     Models.GatherDraws(Scene, view.Items);
+    const auto first = view.Items.begin() + view.StaticFirst;
+    const auto last = Props.empty() ? view.Items.end()
+                                    : std::stable_partition(first, view.Items.end(),
+                                                            [](const GreyboxPart& part) { return part.SceneStatic; });
+    view.StaticCount = static_cast<std::uint32_t>(last - first);
+    view.StaticVersion = m_SolidVersion;
     Engine::SceneLights::Gather(Scene, view.Lights);
     for (const Engine::EffectComponent& effect : Scene.All<Engine::EffectComponent>())
         if (effect.Active && effect.Instance) static_cast<const SceneParticles&>(*effect.Instance).AppendDraws(view);

@@ -116,6 +116,7 @@ private:
     const Engine::ParticleEffect* FindDust(const std::string& name);
 
     Engine::SceneColliders m_Colliders;
+    std::uint64_t m_SolidVersion = 0; ///< Changes with everything that otherwise stands still.
     std::vector<Debris> m_Debris;
     std::map<std::string, std::optional<Engine::ParticleEffect>> m_DustEffects;
     std::array<DustSlot, 8> m_Dust;

@@ -122,6 +122,7 @@ void TarvekApp::ScriptDrive(ControlFrame& frame) {
         const bool held = t >= 1.5f && t < 2.5f;
         frame.ScriptedMelee = held && !m_BashPressed;
         m_BashPressed = m_BashPressed || held;
+        frame.ScriptedBoost = frame.ScriptedBoost || held; // a bash is the end of a charge
     }
 }
 
