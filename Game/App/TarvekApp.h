@@ -81,6 +81,7 @@ private:
     void PrepareMech();
     void ChooseStartView();
     void RunChecks();
+    void RefuseToFilm();
     void ChooseGraphics();
     void TakeOpeningPose();
 
@@ -164,6 +165,7 @@ private:
     // ---- The proving ground (TarvekAppRange.cpp) ----
 
     void LoadMap(std::string_view name);
+    void ApplyWeather();
     void ResetTargetRange();
     void UpdateProvingGround(float dt);
     void ResetDummies();

@@ -14,14 +14,25 @@ void TarvekApp::LoadMap(std::string_view name) {
     m_Hitboxes.Sets.clear();
     m_Colliders.Clear();
     m_World.LoadMap(name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name));
-    m_Weather.Apply(LoadWeatherPreset(m_World.Path));
+    ApplyWeather();
+}
+
+/// The map's weather, or what the command line makes of it.
+void TarvekApp::ApplyWeather() {
+    using enum Engine::LogLevel;
+    WeatherPreset weather = LoadWeatherPreset(m_World.Path);
     if (!m_Options.Weather.empty()) {
         if (const std::optional<WeatherPreset> preset = MakeWeatherPreset(m_Options.Weather))
-            m_Weather.Apply(*preset);
+            weather = *preset;
         else
-            Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game,
-                        "--weather={}: not clear, mist, rain, snow or fog: ignored", m_Options.Weather);
+            Engine::Log(Warn, Engine::LogCategory::Game, "--weather={}: not clear, mist, rain, snow or fog: ignored",
+                        m_Options.Weather);
     }
+    weather.Temperature = m_Options.Temperature.value_or(weather.Temperature);
+    m_Weather.Apply(weather);
+    Engine::Log(Info, Engine::LogCategory::Game,
+                "Weather: {} (rain {:.2f}, snow {:.2f}, fog {:.2f}, {:.0f} C, humidity {:.2f})", weather.Name,
+                weather.Rain, weather.Snow, weather.Fog, weather.Temperature, weather.Humidity);
 }
 
 void TarvekApp::ResetTargetRange() {

@@ -45,6 +45,7 @@ void TarvekApp::OnStartup() {
     if (m_Options.HudPalette) m_GameSettings.Options.Hud.Palette = *m_Options.HudPalette;
     ApplyOptions();
 
+    if (m_ShowcaseRun || m_GameClipRun || m_BootRecording) RefuseToFilm();
     if (first == BootStage::Game && !m_ShowcaseRun) TakeOpeningPose();
     if (first != BootStage::Game) StartBoot(first);
 }
@@ -189,6 +190,13 @@ void TarvekApp::RunChecks() {
     SetDefaultDriveMode(DriveMode::Game);
     m_QuitRequested = true;
     m_ExitCode = std::min(failures, 255); // all that the system keeps of an exit code; 256 would read as success
+}
+
+/// Nothing records films yet. Such a run would never end by itself.
+void TarvekApp::RefuseToFilm() {
+    LogGame(Error, "{} was not filmed: this build has no video recorder", m_Options.CaptureVideoPath.string());
+    m_QuitRequested = true;
+    m_ExitCode = 1;
 }
 
 void TarvekApp::ChooseGraphics() {
