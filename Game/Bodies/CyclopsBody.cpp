@@ -95,7 +95,7 @@ private:
     }
 
     void AddTorso() {
-        Add(Legs, Part::Pelvis, m_Pelvis, kFrame);
+        Add(Legs, Part::Pelvis, Placed({0, 0.42f, 0}) * m_Pelvis, kFrame);
         Add(CenterTorso, Part::Chest, Placed({0, 1.9f, 0.15f}) * m_Upper, m_Paint);
         Add(LeftTorso, Part::FlankLeft, Placed({-1.55f, 2, -0.05f}) * m_Upper, m_Paint);
         Add(RightTorso, Part::FlankRight, Placed({1.55f, 2, -0.05f}) * m_Upper, m_Paint);
@@ -105,8 +105,8 @@ private:
     }
 
     void AddSkirt() {
-        Add(Legs, Part::FrontSkirt, Placed({0, -0.55f, 1.35f}, -14) * m_Pelvis, m_Paint);
-        Add(Legs, Part::RearSkirt, Placed({0, -0.5f, -1.3f}, 14) * m_Pelvis, m_Paint);
+        Add(Legs, Part::FrontSkirt, Placed({0, -0.2f, 1.4f}, -14) * m_Pelvis, m_Paint);
+        Add(Legs, Part::RearSkirt, Placed({0, -0.15f, -1.35f}, 14) * m_Pelvis, m_Paint);
         Add(Legs, Part::SideSkirtLeft, Placed({-1.85f, -0.4f, 0.1f}, 0, -12) * m_Pelvis, m_Paint);
         Add(Legs, Part::SideSkirtRight, Placed({1.85f, -0.4f, 0.1f}, 0, 12) * m_Pelvis, m_Paint);
     }
@@ -144,30 +144,6 @@ private:
                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre);
     }
 
-    /// Degrees that an arm hangs down: it swings against the legs, follows the aim and drops without power.
-    float ArmPitch(float side) const {
-        const float swing = std::cos(XM_PI * (m_Pose.Phase + (m_Mech.LeftNext ? 0.0f : 1.0f))) *
-                            (10 * m_Pose.WalkBlend + 8) * m_Pose.WalkShare * m_Mech.GaitDirection * -side;
-        const float aim = (1 - 0.6f * m_Pose.WalkShare * m_Pose.WalkBlend) * Limit(m_Mech.AimPitch, -15, 20);
-        return swing + aim + 45 * SmoothStep(m_Mech.Slump);
-    }
-
-    void AddArm(int section) {
-        const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
-        const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
-        const XMFLOAT3 pivot{side * 3.1f, 1.7f, -1};
-        const XMMATRIX arm = XMMatrixTranslation(-pivot.x, -pivot.y, -pivot.z) *
-                             XMMatrixRotationX(XMConvertToRadians(ArmPitch(side))) *
-                             XMMatrixRotationY(XMConvertToRadians(yaw)) * Placed(pivot) * m_Upper;
-
-        AddBall(section, arm, {x, 1.85f, -0.6f}, 1.35f, kJoint);
-        Add(section, Part::UpperArm, Placed({x, 1.6f, 0.2f}, 17) * arm, m_Paint);
-        Add(section, Part::JointRoll, Placed({x, 1.35f, 1.1f}) * arm, kJoint);
-        Add(section, Part::Forearm, Placed({x, 1.1f, 2.05f}, 13) * arm, m_Paint);
-        Add(section, Part::Fist, Placed({x, 0.85f, 3.2f}) * arm, kJoint);
-        section == LeftArm ? AddAxe(arm) : AddGun(arm);
-    }
-
     bool Carries(int section, std::initializer_list<WeaponKind> kinds) const {
         return std::ranges::any_of(m_Options.Weapons, [&](const WeaponMount& mount) {
             return mount.Slot == section && !mount.Destroyed &&
@@ -175,16 +151,56 @@ private:
         });
     }
 
+    /// Degrees that an arm hangs down: it swings against the legs, follows the aim and drops without power.
+    float ArmPitch(float side) const {
+        const float swing = std::cos(XM_PI * (m_Pose.Phase + (m_Mech.LeftNext ? 0.0f : 1.0f))) *
+                            (10 * m_Pose.WalkBlend + 8) * m_Pose.WalkShare * m_Mech.GaitDirection * -side;
+        const float aim = (1 - 0.6f * m_Pose.WalkShare * m_Pose.WalkBlend) * Limit(m_Mech.AimPitch, -15, 20);
+        return swing + aim + 45 * SmoothStep(m_Mech.Slump);
+    }
+    /// An arm with a blade holds it where it strikes, whatever the body does.
+    float BladePitch() const { return Limit(m_Mech.AimPitch, -25, 25) - m_Pose.Lean + 45 * SmoothStep(m_Mech.Slump); }
+
+    void AddArm(int section) {
+        const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
+        const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
+        const bool blade = section == LeftArm && Carries(LeftArm, {WeaponKind::Melee});
+        const XMFLOAT3 pivot{side * 3.1f, 1.7f, -1};
+        const XMMATRIX arm = Placed({-pivot.x, -pivot.y, -pivot.z}) *
+                             XMMatrixRotationX(XMConvertToRadians(blade ? BladePitch() : ArmPitch(side))) *
+                             XMMatrixRotationY(XMConvertToRadians(yaw)) * Placed(pivot) * m_Upper;
+
+        // The hand is where its weapon wants it; the elbow hangs.
+        const XMFLOAT3 shoulder{x, 1.85f, -0.6f}, hand{x, blade ? 1.7f : 0.75f, 3.15f};
+        const XMFLOAT3 elbow = BendKnee(shoulder, hand, 2.05f, {0, -1, 0});
+        AddBall(section, arm, shoulder, 1.35f, kJoint);
+        AddAlong(section, Part::UpperArm, arm, shoulder, elbow, m_Paint);
+        Add(section, Part::JointRoll, Placed(elbow) * arm, kJoint);
+        AddAlong(section, Part::Forearm, arm, elbow, hand, m_Paint);
+        Add(section, Part::Fist, Placed(hand) * arm, kJoint);
+        if (blade) AddAxe(arm);
+        if (section == RightArm && Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) AddGun(arm);
+    }
+    /// A part whose length is its z axis, halfway between two joints of an arm.
+    void AddAlong(int section, Part id, FXMMATRIX arm, const XMFLOAT3& from, const XMFLOAT3& to,
+                  const BodySurface& surface) {
+        const float pitch = XMConvertToDegrees(std::atan2(from.y - to.y, to.z - from.z));
+        Add(section, id, Placed({from.x, (from.y + to.y) / 2, (from.z + to.z) / 2}, pitch) * arm, surface);
+    }
+
     void AddGun(FXMMATRIX arm) {
-        if (!Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) return;
         Add(RightArm, Part::MachineGun, Placed({3.15f, 1.2f, 3.55f}) * arm, kGun);
         Add(RightArm, Part::Drum, Placed({3.6f, 1.15f, 3.35f}) * arm, kFrame);
     }
 
+    /// The head of the axe, at the end of the shaft that the weapon draws. Its edge leads the stroke.
     void AddAxe(FXMMATRIX arm) {
-        if (!Carries(LeftArm, {WeaponKind::Melee})) return;
-        Add(LeftArm, Part::AxeBlade, Placed({-2.4f, 0.85f, 4.4f}) * arm, kHotBlade);
-        Add(LeftArm, Part::AxeBack, Placed({-3.3f, 0.85f, 4.4f}) * arm, kJoint);
+        const auto axe = std::ranges::find_if(m_Options.Weapons, [](const WeaponMount& mount) {
+            return mount.Slot == LeftArm && mount.Def.Is(WeaponKind::Melee);
+        });
+        const float end = std::max(4.5f, axe->Def.Reach / m_Pose.Unit) - 1 - 0.75f;
+        Add(LeftArm, Part::AxeBlade, Placed({-3.1f + 0.75f, 1.7f, end}) * arm, kHotBlade);
+        Add(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * arm, kJoint);
     }
 
     const MechController& m_Mech;
