@@ -45,8 +45,10 @@ float SunShadow(float3 position, float3 normal, float depth, float2 pixel) {
         // Off the surface by what a texel of the map may hide of it.
         const float3 shifted = position + normal * (CascadeTexelSize[i] * (0.4 + 2.2 * slope));
         const float4 place = mul(float4(shifted, 1), CascadeViewProjection[i]);
-        if (max(abs(place.x), abs(place.y)) > (i + 1 < CascadeCount ? given : edge)) continue;
-        const float light = FilteredSun(i, place.xyz, pixel);
+        // Below its far side a map knows nothing: the next one reaches deeper.
+        const bool isLast = i + 1 == CascadeCount;
+        if (max(abs(place.x), abs(place.y)) > (isLast ? edge : given) || (place.z < 0 && !isLast)) continue;
+        const float light = FilteredSun(i, float3(place.xy, max(0, place.z)), pixel);
         return lerp(light, 1, saturate((depth - ShadowFadeStart) / max(0.01, ShadowDistance - ShadowFadeStart)));
     }
     return 1;

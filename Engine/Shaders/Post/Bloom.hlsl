@@ -25,16 +25,15 @@ void CSDown(uint3 thread : SV_DispatchThreadID) {
     Source.GetDimensions(sourceWidth, sourceHeight);
     const float2 texel = 1 / float2(sourceWidth, sourceHeight);
     const float2 uv = (float2(thread.xy) + 0.5) / float2(width, height);
-    float3 a = Source.SampleLevel(LinearClamp, uv + texel * float2(-1, -1), 0).rgb;
-    float3 b = Source.SampleLevel(LinearClamp, uv + texel * float2(1, -1), 0).rgb;
-    float3 c = Source.SampleLevel(LinearClamp, uv + texel * float2(-1, 1), 0).rgb;
-    float3 d = Source.SampleLevel(LinearClamp, uv + texel * float2(1, 1), 0).rgb;
     if (IsFirst != 0) {
-        a = Glowing(a);
-        b = Glowing(b);
-        c = Glowing(c);
-        d = Glowing(d);
+        // The largest level is the dearest, and four pixels in one sample are enough for it.
+        Result[thread.xy] = float4(Glowing(Source.SampleLevel(LinearClamp, uv, 0).rgb), 1);
+        return;
     }
+    const float3 a = Source.SampleLevel(LinearClamp, uv + texel * float2(-1, -1), 0).rgb;
+    const float3 b = Source.SampleLevel(LinearClamp, uv + texel * float2(1, -1), 0).rgb;
+    const float3 c = Source.SampleLevel(LinearClamp, uv + texel * float2(-1, 1), 0).rgb;
+    const float3 d = Source.SampleLevel(LinearClamp, uv + texel * float2(1, 1), 0).rgb;
     Result[thread.xy] = float4((a + b + c + d) * 0.25, 1);
 }
 

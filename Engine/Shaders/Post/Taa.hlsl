@@ -18,9 +18,9 @@ RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
 #ifdef TAA_UPSCALER
-static const float kMostGathered = 6;
+static const float kMostGathered = 6, kNeighbours = 5;
 #else
-static const float kMostGathered = 12;
+static const float kMostGathered = 12, kNeighbours = 9;
 #endif
 
 // Bright pixels would outshine their neighbours in every mean.
@@ -70,6 +70,9 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
 #endif
     [unroll] for (int y = -1; y <= 1; ++y) {
         [unroll] for (int x = -1; x <= 1; ++x) {
+#ifdef TAA_UPSCALER
+            if (x != 0 && y != 0) continue; // The corners are too far away to be worth their time.
+#endif
             const int2 at = center + int2(x, y);
             const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
             const float3 color = Compress(sampled.rgb);
@@ -94,8 +97,8 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
             best = max(best, weight);
         }
     }
-    mean /= 9;
-    const float3 deviation = sqrt(max(0, square / 9 - mean * mean));
+    mean /= kNeighbours;
+    const float3 deviation = sqrt(max(0, square / kNeighbours - mean * mean));
 
     float2 motion = Motion.Load(int3(clamp(nearest, 0, last), 0)).xy;
     if (depth >= 1e9) motion = SkyMotion(uv);

@@ -56,6 +56,24 @@ TEST(Pictures, ShadowsLieWhereTheSunCantReach) {
     EXPECT_NEAR(renderer.Draw(view).At(shaded, 0.5f).G, open.At(shaded, 0.5f).G, 2);
 }
 
+// Each cascade knows only its own part of the world: none may darken what lies outside.
+TEST(Pictures, OpenGroundIsLitInEveryCascade) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    SceneView view = LookAt({0, 8, 0}, {0, 4, 30});
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {900, 1, 900}, {0.4f, 0.4f, 0.4f, 1});
+    for (const XMFLOAT3 sun : {XMFLOAT3{0.5f, 0.4f, -0.6f}, XMFLOAT3{-0.3f, 0.8f, 0.9f}}) {
+        view.SunDirection = sun;
+        settings.ShadowMaps.Enabled = true;
+        renderer->ApplySettings(settings);
+        const Picture mapped = renderer.Draw(view);
+        EXPECT_EQ(renderer->GetStatistics().SunCascades, 4u);
+        settings.ShadowMaps.Enabled = false;
+        renderer->ApplySettings(settings);
+        EXPECT_LT(MeanDifference(mapped, renderer.Draw(view)), 0.01);
+    }
+}
+
 TEST(Pictures, CornersGetLessOfTheLightFromEverywhere) {
     SceneRenderer renderer(320, 180, WithoutRays());
     RendererSettings settings = PlainPost(renderer->GetSettings());
