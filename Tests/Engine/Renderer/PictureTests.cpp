@@ -146,6 +146,25 @@ TEST(Pictures, ThinThingsStayCalmWhileTheCameraStands) {
     }
 }
 
+TEST(Pictures, GoBeyondWhiteOnDisplaysThatCan) {
+    SoftwareDevice::Settings& device = SoftwareDevice::GetSettings();
+    DXGI_FORMAT format = DXGI_FORMAT_UNKNOWN;
+    device.HdrSupported = true;
+    device.OnPresent = [&](const SoftwareDevice::Picture& picture) { format = picture.Format; };
+    {
+        SceneRenderer renderer(64, 36, WithoutRays());
+        RendererSettings settings = renderer->GetSettings();
+        for (const bool hdr : {true, false}) {
+            settings.Post.HdrOutput = hdr;
+            renderer->ApplySettings(settings);
+            for (int i = 0; i < 4; ++i) renderer->Render(LookAt({0, 2, -5}, {0, 2, 0}));
+            EXPECT_EQ(format, hdr ? DXGI_FORMAT_R16G16B16A16_FLOAT : DXGI_FORMAT_R8G8B8A8_UNORM);
+        }
+    }
+    device.HdrSupported = false;
+    device.OnPresent = {};
+}
+
 TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
     RendererDesc desc = WithoutRays();
     desc.DebugLayer = true;
