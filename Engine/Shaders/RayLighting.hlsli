@@ -189,7 +189,8 @@ void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout R
 void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, inout Lit lit,
                    out float3 mirrored) {
     RandomState random = SeedRandom(pixel);
-    const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0004);
+    // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
+    const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0016);
     const float sun = SunLight(p, origin, geometryNormal, depth, pixel, random);
     if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);
     for (uint i = 0; i < surface.LightListLength; ++i)
