@@ -10,7 +10,7 @@ void DrawStatusLine(std::string_view text, Engine::UI::Context& context, Engine:
     if (text.empty()) return;
     const float s = context.Scale;
     const Engine::UI::TextLayout& line = texts.GetInFamily(context, text, "Bahnschrift", 600, 24);
-    const float left = std::round((context.ViewWidth - line.Width) / 2), top = std::round(0.7f * context.ViewHeight);
+    const float left = std::round((context.ViewWidth - line.Width) / 2), top = std::round(0.17f * context.ViewHeight);
     context.Draw.FillRect({left - 14 * s, top - 6 * s, line.Width + 28 * s, line.Height + 12 * s}, {0, 0, 0, 0.45f},
                           6 * s);
     context.Draw.AddText(line, left, top);

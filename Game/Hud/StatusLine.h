@@ -7,5 +7,5 @@ struct Context;
 class TextCache;
 } // namespace Engine::UI
 
-/// Shows what has just happened, in one line low in the middle of the picture.
+/// Shows what has just happened, in one line high in the middle of the picture.
 void DrawStatusLine(std::string_view text, Engine::UI::Context& context, Engine::UI::TextCache& texts);

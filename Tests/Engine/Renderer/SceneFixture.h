@@ -45,7 +45,7 @@ public:
     Renderer& operator*() { return *m_Renderer; }
 
     /// Draws a frame and gives its picture.
-    Picture Draw(const SceneView& view) {
+    Picture Draw(const SceneView& view, bool withUi = false) {
         Picture picture;
         m_Renderer->SetFrameCallback(
             [&](std::uint32_t width, std::uint32_t height, const std::uint8_t* pixels, std::uint32_t pitch) {
@@ -54,7 +54,7 @@ public:
                 for (std::uint32_t y = 0; y < height; ++y)
                     picture.Rgba.insert(picture.Rgba.end(), pixels + y * pitch, pixels + y * pitch + width * 4);
             },
-            false);
+            withUi);
         m_Renderer->Render(view);
         m_Renderer->SetFrameCallback({}, false);
         return picture;
