@@ -226,10 +226,15 @@ void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level,
             result[3] = HalfToFloat(_mm256_extracti128_si256(blueAlpha, 1));
             return;
         }
-        if ((format == R32Float || format == D32Float) && runs(4)) {
-            result[0] = Float8(_mm256_loadu2_m128(reinterpret_cast<const float*>(address(4, 4)),
-                                                  reinterpret_cast<const float*>(address(0, 4))));
-            result[1] = result[2] = Float8{};
+        const bool isPair = format == RG16Float;
+        if ((isPair || format == R32Float || format == D32Float) && Bits(inside) == 0xFF) {
+            const Int8 words =
+                runs(4) ? Int8(_mm256_loadu2_m128i(reinterpret_cast<const __m128i*>(address(4, 4)),
+                                                   reinterpret_cast<const __m128i*>(address(0, 4))))
+                        : Int8(_mm256_i32gather_epi32(reinterpret_cast<const int*>(mip.Data), Raw(row + x * 4), 1));
+            result[0] = isPair ? HalfToFloat(Narrow(words & 0xFFFF)) : AsFloat(words);
+            result[1] = isPair ? HalfToFloat(Narrow(Int8(_mm256_srli_epi32(Raw(words), 16)))) : Float8{};
+            result[2] = Float8{};
             result[3] = Splat(1.0f);
             return;
         }
