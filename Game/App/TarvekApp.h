@@ -167,6 +167,7 @@ private:
     void LoadMap(std::string_view name);
     void ApplyWeather();
     void ResetTargetRange();
+    bool IsProvingGround() const;
     void UpdateProvingGround(float dt);
     void ResetDummies();
     void TurnDummies();
@@ -189,7 +190,6 @@ private:
     void StartBoot(BootStage first);
     void UpdateBoot(float dt);
     bool ReadBootKey();
-    bool FeedUnlockCode();
     void UnlockClassic();
     void HandleBootEvents(const BootEvents& events);
     void PlayTitleMusic();
@@ -297,7 +297,6 @@ private:
     BootSequence m_Boot;
     BootCards m_BootCards;
     std::optional<BootEvents> m_PendingEvents; ///< Of the start, for the first frame.
-    bool m_SceneReady = false;                 ///< Nothing has moved behind the title since its last reset.
     bool m_CameraCut = false;
     bool m_TitleMusic = false;
     Engine::Camera m_BootCamera; ///< In use until the game is played.

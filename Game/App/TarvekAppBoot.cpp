@@ -112,6 +112,9 @@ void TarvekApp::HandleBootEvents(const BootEvents& events) {
 }
 
 void TarvekApp::EndUnattendedLoop() {
+    // Without a demo the loop is over when it would have begun.
+    if (m_EndCountdown < 0 && m_UnattendedRun && m_Boot.IdleTime >= m_Options.AttractIdleSeconds)
+        m_EndCountdown = 0.25f;
     if (m_EndCountdown < 0) return;
     m_EndCountdown -= kUnattendedStep;
     if (m_EndCountdown > 0) return;
@@ -125,7 +128,6 @@ void TarvekApp::EndUnattendedLoop() {
 void TarvekApp::EnterGame(std::string_view map) {
     m_Boot.Finish();
     LogGame("Boot: done, playing");
-    m_SceneReady = false;
     if (std::exchange(m_TitleMusic, false)) Engine::StopMusic(1.5f);
     LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
     ResetPlayerMech();
@@ -142,7 +144,7 @@ void TarvekApp::ResetFrontEndScene() {
     ResetTargetRange();
     RearmPlayer();
     m_Sounds.StopAll();
-    m_SceneReady = m_CameraCut = true;
+    m_CameraCut = true;
 }
 
 /// The mech stands and looks about while the camera circles it.

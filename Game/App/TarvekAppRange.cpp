@@ -46,6 +46,10 @@ void TarvekApp::ResetTargetRange() {
     m_LockContacts.clear();
 }
 
+bool TarvekApp::IsProvingGround() const {
+    return m_World.Path.filename().string().starts_with("ProvingGround");
+}
+
 void TarvekApp::UpdateProvingGround(float dt) {
     m_Range.Clock += dt;
     m_Range.Marker.Age += dt;
@@ -59,7 +63,7 @@ void TarvekApp::UpdateProvingGround(float dt) {
     hud.Destroyed = static_cast<int>(
         std::ranges::count_if(m_Dummies.Dummies, [](const TargetDummy& dummy) { return !dummy.IsAlive(); }));
     hud.Facing = DummyFacingName(m_Dummies.Facing);
-    hud.ProvingGround = m_World.Path.filename().string().starts_with("ProvingGround");
+    hud.ProvingGround = IsProvingGround();
     hud.Now = m_Range.Clock;
     DrawRangeHud(hud);
 }
@@ -85,7 +89,7 @@ void TarvekApp::TurnDummies() {
 
 void TarvekApp::LoadProvingGround() {
     // The key leads from one ground to the other.
-    LoadMap(m_World.Path.filename().string().starts_with("ProvingGround") ? "TestGround" : "ProvingGround");
+    LoadMap(IsProvingGround() ? "TestGround" : "ProvingGround");
     ResetPlayerMech();
     ResetTargetRange();
 }

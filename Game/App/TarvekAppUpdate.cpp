@@ -243,6 +243,8 @@ void TarvekApp::CountFrame(float dt) {
     m_CaptureClock += dt;
     if (m_FramesSinceCapture < 0) {
         if (m_CaptureClock < m_Options.CaptureAfterSeconds) return;
+        std::error_code ignored;
+        std::filesystem::remove(m_Options.CapturePath, ignored); // an old picture must not pass for the new one
         m_Renderer->RequestScreenshot(m_Options.CapturePath, true);
         m_FramesSinceCapture = 0;
     } else if (++m_FramesSinceCapture > kFramesToWrite && !m_QuitRequested) {
