@@ -17,7 +17,6 @@ struct UpscalerEntry {
     bool ReservedFlag = false;
     bool SharpensItself = false;
     float MinScale = 0.5f, MaxScale = 1;
-    bool Available = true;
 };
 
 /// "temporal" and "spatial": always the first two of the list.

@@ -161,7 +161,7 @@ TEST(DynamicResolution, KnowsBudgetsAndSizes) {
 
 TEST(Upscalers, AreChosenByWhatTheyCanDo) {
     std::vector<UpscalerEntry> entries = BuiltInUpscalers();
-    entries.push_back({"module", "Module", true, false, false, false, 0.67f, 1, true});
+    entries.push_back({"module", "Module", true, false, false, false, 0.67f, 1});
     struct Case {
         const char* Requested;
         bool Taa, Upscaling;
