@@ -1,6 +1,7 @@
 #include "AI/GameWorld.h"
 
 #include "AI/GroundSurfaces.h"
+#include "Audio/Audio.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
@@ -64,6 +65,32 @@ std::optional<Engine::SceneEffect> LoadSceneEffect(const std::string& name) {
     return result;
 }
 
+/// A sound of the bank as scenes hold it.
+class PlayingSound : public Engine::SceneSound {
+public:
+    explicit PlayingSound(Engine::SoundHandle handle) : m_Handle(std::move(handle)) {}
+
+    bool IsPlaying() const override { return m_Handle.IsPlaying(); }
+    void Stop(float fadeSeconds) override { m_Handle.Stop(fadeSeconds); }
+    void SetPosition(const DirectX::XMFLOAT3& position) override { m_Handle.SetPosition(position); }
+
+private:
+    Engine::SoundHandle m_Handle;
+};
+
+std::shared_ptr<Engine::SceneSound> PlaySceneSound(const std::string& name, const DirectX::XMFLOAT3& position,
+                                                   bool loop) {
+    Engine::SoundParams params;
+    params.Loop = loop;
+    return std::make_shared<PlayingSound>(Engine::PlaySound3D(name, position, params));
+}
+
+std::optional<bool> IsLoopingSound(const std::string& name) {
+    const Engine::SoundSystem* system = Engine::Audio::Get().System.get();
+    const Engine::SoundDef* sound = system ? system->Bank.Find(name) : nullptr;
+    return sound ? std::optional(sound->Loop) : std::nullopt;
+}
+
 /// The surface that an entity's name asks for: "Ground: mud (deep)" gives "mud".
 std::string_view PatchSurface(std::string_view name) {
     constexpr std::string_view kPrefix = "Ground: ";
@@ -112,6 +139,8 @@ std::vector<DummyPlacement> FindTargetDummies(const Engine::Scene& scene) {
 
 GameWorld::GameWorld() {
     Effects.LoadEffect = LoadSceneEffect;
+    Effects.PlaySound = PlaySceneSound;
+    Effects.IsLoopingSound = IsLoopingSound;
     Effects.World = &Collision;
 }
 

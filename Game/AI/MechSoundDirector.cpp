@@ -215,7 +215,7 @@ void MechSoundDirector::UpdateThrusters(const MechController& mech) {
     }
     if (Thrust.Playing) {
         Thrust.Handle.SetPosition(point);
-        Thrust.Set(0.55f + 0.45f * level, 0.05f, 0.9f + 0.1f * level);
+        Thrust.Set(0.55f + 0.45f * level, 0.05f, pitch * (0.9f + 0.1f * level));
     }
 
     if (m_Landings >= 0 && mech.Landings != m_Landings) {

@@ -117,7 +117,6 @@ void TarvekApp::PlayImpacts(float dt) {
             break;
         }
     }
-    m_Sounds.PlayImpacts(m_Weapons.Impacts);
     m_Explosions.Update(dt);
     m_LaserBurns.Update(dt);
 }

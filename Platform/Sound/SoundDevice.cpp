@@ -70,7 +70,10 @@ public:
     std::uint32_t Submit(const float* samples, std::uint32_t frames) override {
         if (m_Device == 0) return kInvalidCall;
         // An unplugged device stops by itself.
-        if (m_Started && SDL_GetAudioDeviceStatus(m_Device) == SDL_AUDIO_STOPPED) return kDeviceInvalidated;
+        if (m_Started && SDL_GetAudioDeviceStatus(m_Device) == SDL_AUDIO_STOPPED) {
+            if (m_Events.CriticalError) m_Events.CriticalError(kDeviceInvalidated);
+            return kDeviceInvalidated;
+        }
         std::lock_guard lock(m_Mutex);
         m_Queue.push_back({reinterpret_cast<const std::byte*>(samples), frames * 2 * sizeof(float)});
         return 0;

@@ -4,6 +4,7 @@
 #include "Core/CommandLine.h"
 #include "Core/Log.h"
 #include "Core/Profile.h"
+#include "UI/System.h"
 
 // Sound from the application's side: when it is silent, and how the player's choices reach the mixer.
 namespace Engine {
@@ -23,13 +24,14 @@ void Application::StartSound() {
     m_Audio.ApplyCommandLine();
     StartAudio({.SilentReason = ReasonToBeSilent(), .BankPath = {}});
     ApplyAudioSettings(m_Audio);
+    m_Ui->PlaySound = [](std::string_view sound) { PlaySound(sound); };
     m_AppliedAudio = m_LoggedAudio = m_Audio;
     Log(LogLevel::Info, LogCategory::Audio, "Audio settings: {}", m_Audio.Describe());
 }
 
 void Application::UpdateSound() {
     constexpr float kRest = 0.5f; // seconds: a slider's way isn't worth a line for each step
-    if (!DescribeAudioChange(m_AppliedAudio, m_Audio).empty()) {
+    if (m_Audio != m_AppliedAudio) {
         ApplyAudioSettings(m_Audio);
         m_AppliedAudio = m_Audio;
         m_AudioChangeTime = 0;

@@ -2,6 +2,8 @@
 
 #include "Application/DebugUi.h"
 #include "Application/FileWatcher.h"
+#include "Audio/Audio.h"
+#include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
@@ -323,7 +325,11 @@ void Application::ActOnTests() {
     constexpr int kTestFrame = 30;
     if (m_Frames != kTestFrame) return;
     if (const TestCrash crash = RequestedTestCrash(); crash != TestCrash::None) CrashOnPurpose(crash);
-    if (m_TestDeviceRemoved) {
+    if (AudioOutput* output = Audio::Get().Output.get(); output && CommandLine::Has("--test-audio-device-lost")) {
+        Log(LogLevel::Info, LogCategory::Audio, "Audio output: simulating a lost device (--test-audio-device-lost)");
+        output->LoseDevice();
+    }
+    if (m_TestDeviceRemoved || CommandLine::Has("--test-device-removed")) {
         Log(LogLevel::Warn, LogCategory::Renderer, "Removing the GPU device on purpose (--test-device-removed)");
         m_Renderer->GetDevice().Get()->RemoveDevice();
     }

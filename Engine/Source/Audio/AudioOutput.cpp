@@ -120,11 +120,13 @@ bool AudioOutput::Open() {
     Close();
     Platform::SoundDeviceEvents events;
     events.BufferEnd = [this] { Wake(); };
-    events.CriticalError = [this](std::uint32_t error) { ReportDeviceLost(error); };
+    events.CriticalError = [this](std::uint32_t error) {
+        Log(LogLevel::Info, LogCategory::Audio, "Audio output: device lost ({}), reopening", CodeText(error));
+        LoseDevice();
+    };
     events.VoiceError = [this](std::uint32_t error) {
         Log(LogLevel::Info, LogCategory::Audio, "Audio output: voice error ({}), reopening", CodeText(error));
-        m_DeviceLost = true;
-        Wake();
+        LoseDevice();
     };
     events.DefaultDeviceChanged = [this] {
         Log(LogLevel::Info, LogCategory::Audio, "Audio output: Windows changed the default output device");
@@ -168,8 +170,7 @@ void AudioOutput::Close() {
     m_IsOpen = false;
 }
 
-void AudioOutput::ReportDeviceLost(std::uint32_t error) {
-    Log(LogLevel::Info, LogCategory::Audio, "Audio output: device lost ({}), reopening", CodeText(error));
+void AudioOutput::LoseDevice() {
     m_DeviceLost = true;
     Wake();
 }

@@ -29,8 +29,8 @@ public:
     std::string Status() const;
     bool IsHeadphones() const { return m_Headphones; }
     int ReopenCount() const { return m_Reopened; }
-    /// As if the device had been unplugged.
-    void ReportDeviceLost(std::uint32_t error);
+    /// As if the device had been unplugged: it is opened anew.
+    void LoseDevice();
 
     /// One round of the audio thread, which loops over it. Returns how long it may sleep until something happens.
     std::chrono::milliseconds Step(Clock::time_point now);

@@ -24,6 +24,8 @@ struct AudioSettings {
     void ApplyCommandLine();
     /// "Master 100%, Music 80%, ..."
     std::string Describe() const;
+
+    bool operator==(const AudioSettings&) const = default;
 };
 
 /// "Music 80% -> 50%, UI muted"; empty when nothing audible changed.
