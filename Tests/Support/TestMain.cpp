@@ -5,6 +5,11 @@
 #include <cstdlib>
 #include <filesystem>
 
+/// For the leak sanitizer: Fontconfig never frees what it sets up once.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig";
+}
+
 // Every test program writes into a user folder of its own, which goes when it ends.
 int main(int argc, char** argv) {
     ::testing::InitGoogleTest(&argc, argv);
