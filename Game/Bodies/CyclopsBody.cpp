@@ -139,8 +139,9 @@ private:
         });
         if (shield == m_Options.Weapons.end())
             return XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper;
+        // A little larger than the plain shield that the weapon draws.
         const XMFLOAT3& half = shield->ShieldSize;
-        return XMMatrixScaling(2 * half.x, 2 * half.y, 2 * half.z) *
+        return XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre);
     }
 
@@ -159,7 +160,7 @@ private:
         return swing + aim + 45 * SmoothStep(m_Mech.Slump);
     }
     /// An arm with a blade holds it where it strikes, whatever the body does.
-    float BladePitch() const { return Limit(m_Mech.AimPitch, -25, 25) - m_Pose.Lean + 45 * SmoothStep(m_Mech.Slump); }
+    float BladePitch() const { return Limit(m_Mech.AimPitch, -25, 25) - m_Pose.Lean; }
 
     void AddArm(int section) {
         const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
