@@ -61,7 +61,8 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
     m_Context.store(context, std::memory_order_relaxed);
     m_Function.store(function, std::memory_order_relaxed);
     m_Next.store(std::uint64_t(job) << 32, std::memory_order_release);
-    m_Job.store(job, std::memory_order_release);
+    // Not a plain release: notify_all looks for sleepers, and must not do so before the new number can be seen.
+    m_Job.store(job, std::memory_order_seq_cst);
     m_Job.notify_all();
 
     Help(job, 0);
