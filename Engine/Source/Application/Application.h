@@ -144,6 +144,7 @@ private:
     void BurnCpuTime();
     void UpdateSound();
     SceneView BuildScene();
+    void RenderFrame(const SceneView& view);
     void EndFrame();
     void RecordFrame();
     void ActOnTests();

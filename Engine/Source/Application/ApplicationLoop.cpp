@@ -97,19 +97,15 @@ bool Application::RunFrame() {
         ParticleTextureRegistry::Instance().LoadPending();
         PollChangedFiles();
         Update(m_FrameTime);
-        BurnCpuTime();
         UpdateSound();
+        BurnCpuTime();
     }
     {
         const SceneView view = BuildScene();
         m_Ui->Render();
         m_DebugUi->EndFrame();
         const ProfileScope zone("Render submit");
-        m_Renderer->Render(view);
-    }
-    if (m_Renderer->IsStalled() && !m_QuitRequested) {
-        m_QuitRequested = true;
-        m_ExitCode = 4;
+        RenderFrame(view);
     }
     {
         const ProfileScope zone("Frame cap wait");
@@ -278,6 +274,19 @@ SceneView Application::BuildScene() {
     return view;
 }
 
+void Application::RenderFrame(const SceneView& view) {
+    const RHI::Device& device = m_Renderer->GetDevice();
+    try {
+        m_Renderer->Render(view);
+    } catch (const std::exception&) {
+        // A lost GPU is explained in the log by now. The run still ends in good order and keeps the settings.
+        if (!device.IsLost()) throw;
+    }
+    if (m_QuitRequested || !(device.IsLost() || m_Renderer->IsStalled())) return;
+    m_QuitRequested = true;
+    m_ExitCode = 4;
+}
+
 // ---- After the frame ----
 
 void Application::EndFrame() {
@@ -360,8 +369,8 @@ void Application::WriteEngineSections() {
     JsonValue& document = m_Settings.Document;
     document.Set("window", std::move(window));
     document.Set("overlay", WriteOverlaySettings(m_Overlay));
-    document.Set("display", std::move(display));
     document.Set("audio", std::move(audio));
+    document.Set("display", std::move(display));
     WriteSettings(document);
 }
 

@@ -84,14 +84,15 @@ int RunApplication(std::string_view name, const std::function<std::unique_ptr<Ap
     if (!arguments.Merged.empty() && IsUnattendedRun() && CommandLine::Has("--benchmark")) {
         Log(LogLevel::Error, LogCategory::Core,
             "Not running the benchmark: an unattended run with merged arguments (see the warnings above). Pass each "
-            "option "
-            "as its own argument, e.g. with PowerShell's & $exe @arguments.");
+            "option as its own argument, e.g. with PowerShell's & $exe @arguments.");
         EndSession(2);
         return 2;
     }
 
     StartJobs();
     const int result = RunGuarded(name, factory, desc);
+    while (JobSystem::RunOneJob(0)) {
+    }
     JobSystem::Stop();
     EndSession(result);
     return result;

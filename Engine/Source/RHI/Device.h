@@ -30,6 +30,8 @@ public:
     const GpuInfo& GetInfo() const { return m_Info; }
     const SimulatedLimits& GetLimits() const { return m_Limits; }
     bool IsRaytracingSimulatedAway() const { return m_RaytracingSimulatedAway; }
+    /// Whether a call failed because the GPU was removed or hung; the log says why.
+    bool IsLost() const { return m_LostReported; }
 
     const std::vector<AdapterInfo>& GetAdapters() const { return m_Adapters; }
     /// The chosen adapter's place in that list; nothing for the platform's software adapter.

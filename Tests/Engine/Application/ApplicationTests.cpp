@@ -4,6 +4,7 @@
 #include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
+#include "RHI/Device.h"
 
 #include "Platform/Window/Monitors.h"
 
@@ -95,6 +96,20 @@ TEST_F(ApplicationTest, EndsWithItsWindow) {
     };
     EXPECT_EQ(application.Run(), 0);
     EXPECT_EQ(application.Times.size(), 3u);
+}
+
+TEST_F(ApplicationTest, EndsInGoodOrderWhenTheGpuIsLost) {
+    {
+        TestApplication application;
+        application.FramesToRun = 1000;
+        application.OnFrame = [](TestApplication& self, int frame) {
+            if (frame == 3) self.m_Renderer->GetDevice().Get()->RemoveDevice();
+        };
+        EXPECT_EQ(application.Run(), 4);
+        EXPECT_LT(application.Times.size(), 10u);
+        EXPECT_TRUE(application.Calls.ends_with("end"));
+    }
+    EXPECT_TRUE(ReadFile(GetSavedFolder() / "Settings.json"));
 }
 
 TEST_F(ApplicationTest, RemembersItsWindow) {
