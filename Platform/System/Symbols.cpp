@@ -60,17 +60,21 @@ public:
 
     // "Walk(float)+0x12", or nothing.
     std::string Describe(std::uint64_t offset) const {
+        // A call that never returns may be the last thing in its function: the return address then lies right behind.
+        const Elf64_Sym* found = nullptr;
         for (std::size_t i = 0; i < m_Count; ++i) {
             const Elf64_Sym& symbol = m_Symbols[i];
             if (ELF64_ST_TYPE(symbol.st_info) != STT_FUNC || offset < symbol.st_value ||
-                offset >= symbol.st_value + symbol.st_size || !Holds(m_Names + symbol.st_name, 1))
+                offset > symbol.st_value + symbol.st_size || !Holds(m_Names + symbol.st_name, 1))
                 continue;
-            const char* name = &At<char>(m_Names + symbol.st_name);
-            const std::unique_ptr<char, decltype(&std::free)> readable(
-                abi::__cxa_demangle(name, nullptr, nullptr, nullptr), &std::free);
-            return fmt::format("{}+0x{:X}", readable ? readable.get() : name, offset - symbol.st_value);
+            found = &symbol;
+            if (offset < symbol.st_value + symbol.st_size) break;
         }
-        return {};
+        if (!found) return {};
+        const char* name = &At<char>(m_Names + found->st_name);
+        const std::unique_ptr<char, decltype(&std::free)> readable(abi::__cxa_demangle(name, nullptr, nullptr, nullptr),
+                                                                   &std::free);
+        return fmt::format("{}+0x{:X}", readable ? readable.get() : name, offset - found->st_value);
     }
 
     bool IsFixed() const { return m_IsFixed; }

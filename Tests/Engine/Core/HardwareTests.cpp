@@ -75,6 +75,9 @@ TEST(GpuClasses, TheShippedTableHasNoBadRow) {
                 for (const std::string& part : rows[earlier].Names)
                     EXPECT_FALSE(rows[earlier].Vendor == rows[later].Vendor && name.find(part) != std::string::npos)
                         << name << " is hidden by " << part;
+    for (const GpuClassRow& row : rows)
+        for (const std::string& name : row.Names)
+            EXPECT_EQ(name.find_first_of("\n\t"), std::string::npos) << name << " is broken over two lines";
 }
 
 TEST(HardwareProfile, TellsFastCoresFromSlowOnes) {
