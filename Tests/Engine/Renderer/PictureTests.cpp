@@ -99,6 +99,7 @@ TEST(Pictures, ExposureSettlesOnDarkScenes) {
     SceneView day = LookAt({0, 6, -12}, {0, 5, 10});
     AddProvingGround(day);
     day.Lights.clear();
+    day.DeltaTime = 0.2f;
     SceneView dusk = day;
     dusk.SunIntensity *= 0.1f;
     dusk.Daylight *= 0.1f;
@@ -106,10 +107,10 @@ TEST(Pictures, ExposureSettlesOnDarkScenes) {
     renderer.Draw(day);
     const int before = renderer.Draw(dusk).At(0.5f, 0.9f).G;
     int last = before;
-    for (int i = 0; i < 300; ++i) renderer->Render(dusk);
+    for (int i = 0; i < 40; ++i) renderer->Render(dusk);
     last = renderer.Draw(dusk).At(0.5f, 0.9f).G;
     EXPECT_GT(last, before * 1.5);
-    for (int i = 0; i < 20; ++i) renderer->Render(dusk);
+    for (int i = 0; i < 5; ++i) renderer->Render(dusk);
     EXPECT_NEAR(renderer.Draw(dusk).At(0.5f, 0.9f).G, last, 2);
 }
 
