@@ -201,7 +201,8 @@ void MechSoundDirector::UpdateThrusters(const MechController& mech) {
 
     const bool isHopping = mech.KnockTimer > 0;
     if (isHopping && !m_HopSeen) {
-        Play("VernierThrust", point, 1, pitch);
+        // The sound is made to loop: a single burst has to die away by itself.
+        Play("VernierThrust", point, 1, pitch).Stop(0.9f);
         if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
     }
     m_HopSeen = isHopping;

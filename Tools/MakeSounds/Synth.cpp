@@ -176,6 +176,15 @@ Samples Finish(Samples input, float peak, float fadeOut) {
 Samples FinishLoop(Samples input, float peak) {
     RemoveConstant(input);
     SetPeak(input, peak);
+    // A loop may begin anywhere: where it passes zero most gently, it starts without a click.
+    const auto step = [&](std::size_t i) {
+        const float before = input[(i + input.size() - 1) % input.size()], after = input[(i + 1) % input.size()];
+        return std::abs(before) + std::abs(input[i]) + std::abs(after);
+    };
+    std::size_t quietest = 0;
+    for (std::size_t i = 1; i < input.size(); ++i)
+        if (step(i) < step(quietest)) quietest = i;
+    std::rotate(input.begin(), input.begin() + static_cast<std::ptrdiff_t>(quietest), input.end());
     return input;
 }
 

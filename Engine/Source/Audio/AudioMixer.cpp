@@ -9,6 +9,7 @@ namespace Engine {
 namespace {
 
 constexpr float kShortestRamp = 0.005f; // seconds; anything quicker clicks
+constexpr std::size_t kPlacesAside = 8;
 
 constexpr VoiceId MakeVoiceId(std::size_t index, std::uint32_t generation) {
     return static_cast<VoiceId>(generation) << 32 | index;
@@ -30,8 +31,8 @@ VoiceStart Sanitise(const VoiceStart& start) {
 // ---- Starting ------------------------------------------------------------------------------------------------------
 
 AudioMixer::AudioMixer(std::uint32_t sampleRate, std::uint32_t voices)
-    : m_Rate(std::max(sampleRate, 1000u)), m_Reverb(m_Rate) {
-    m_Voices.resize(std::max(voices, 1u));
+    : m_Rate(std::max(sampleRate, 1000u)), m_PoolSize(std::max(voices, 1u)), m_Reverb(m_Rate) {
+    m_Voices.resize(m_PoolSize + kPlacesAside);
     for (auto& voice : m_Voices) voice = std::make_unique<Voice>();
     m_Batch = std::make_unique<Batch>();
     m_BusVolume.fill(1);
@@ -60,7 +61,7 @@ AudioMixer::Voice* AudioMixer::PickVictim(int soundId) const {
         return a.Sequence < b.Sequence;
     };
     Voice* victim = nullptr;
-    for (const auto& voice : m_Voices)
+    for (const auto& voice : Pool())
         if (voice->Active && (soundId == 0 || voice->Start.SoundId == soundId) && (!victim || isLess(*voice, *victim)))
             victim = voice.get();
     return victim;
@@ -79,15 +80,13 @@ VoiceId AudioMixer::Start(const VoiceStart& start, std::shared_ptr<const SoundBu
     Voice* voice = nullptr;
     bool mustSteal = false;
     if (wanted.SoundId != 0 && wanted.MaxInstances > 0) {
-        const auto instances = std::count_if(m_Voices.begin(), m_Voices.end(), [&](const auto& other) {
-            return other->Active && other->Start.SoundId == wanted.SoundId;
-        });
+        const auto instances = std::ranges::count_if(
+            Pool(), [&](const auto& other) { return other->Active && other->Start.SoundId == wanted.SoundId; });
         mustSteal = instances >= wanted.MaxInstances;
     }
     if (!mustSteal) {
-        const auto free =
-            std::find_if(m_Voices.begin(), m_Voices.end(), [](const auto& other) { return !other->Active; });
-        if (free != m_Voices.end()) voice = free->get();
+        const auto free = std::ranges::find_if(Pool(), [](const auto& other) { return !other->Active; });
+        if (free != Pool().end()) voice = free->get();
     }
     if (!voice) {
         voice = PickVictim(mustSteal ? wanted.SoundId : 0);
@@ -95,11 +94,13 @@ VoiceId AudioMixer::Start(const VoiceStart& start, std::shared_ptr<const SoundBu
             ++m_Stats.Refused;
             return 0;
         }
+        MoveAside(*voice);
         Release(*voice);
         ++m_Stats.Stolen;
     }
 
     const std::uint32_t generation = voice->Generation + 1 == 0 ? 1 : voice->Generation + 1;
+    m_Stats.SeekFailures += voice->SeekFailures;
     *voice = Voice();
     voice->Generation = generation;
     voice->Active = true;
@@ -142,13 +143,24 @@ VoiceId AudioMixer::Start(const VoiceStart& start, std::shared_ptr<const SoundBu
     ++m_Stats.ActiveVoices;
     ++m_Stats.Played;
     m_Stats.PeakVoices = std::max(m_Stats.PeakVoices, m_Stats.ActiveVoices);
-    const auto place = std::find_if(m_Voices.begin(), m_Voices.end(), [&](const auto& v) { return v.get() == voice; });
-    return MakeVoiceId(static_cast<std::size_t>(place - m_Voices.begin()), generation);
+    const auto place = std::ranges::find(Pool(), voice, &std::unique_ptr<Voice>::get);
+    return MakeVoiceId(static_cast<std::size_t>(place - Pool().begin()), generation);
+}
+
+void AudioMixer::MoveAside(Voice& voice) {
+    const auto places = std::span(m_Voices).subspan(m_PoolSize);
+    const auto free = std::ranges::find_if(places, [](const auto& other) { return !other->Active; });
+    if (free == places.end()) return;
+    Voice& aside = **free;
+    aside = std::move(voice);
+    aside.MadeRoom = true;
+    aside.SeekFailures = 0;
+    StopVoice(aside, 0);
 }
 
 void AudioMixer::Release(Voice& voice) {
     voice.Active = false;
-    --m_Stats.ActiveVoices;
+    if (!voice.MadeRoom) --m_Stats.ActiveVoices;
 }
 
 // The audio thread only marks voices as ended: closing their files is left to the threads that start new ones.
@@ -166,7 +178,7 @@ void AudioMixer::FreeReleasedSources() {
 AudioMixer::Voice* AudioMixer::Find(VoiceId id) const {
     const std::size_t index = id & 0xFFFFFFFF;
     const std::uint32_t generation = static_cast<std::uint32_t>(id >> 32);
-    if (generation == 0 || index >= m_Voices.size()) return nullptr;
+    if (generation == 0 || index >= m_PoolSize) return nullptr;
     Voice* voice = m_Voices[index].get();
     return voice->Active && voice->Generation == generation ? voice : nullptr;
 }
@@ -240,7 +252,7 @@ AudioStats AudioMixer::GetStats() const {
     AudioStats stats = m_Stats;
     for (const auto& voice : m_Voices) {
         stats.SeekFailures += voice->SeekFailures;
-        if (voice->Active && voice->Start.Is3D) ++stats.Active3DVoices;
+        if (voice->Active && voice->Start.Is3D && !voice->MadeRoom) ++stats.Active3DVoices;
     }
     stats.ReverbRunning = !m_Reverb.IsIdle();
     return stats;

@@ -54,7 +54,7 @@ public:
     ~AudioMixer();
 
     std::uint32_t SampleRate() const { return m_Rate; }
-    std::uint32_t VoiceCount() const { return static_cast<std::uint32_t>(m_Voices.size()); }
+    std::uint32_t VoiceCount() const { return static_cast<std::uint32_t>(m_PoolSize); }
 
     /// 0 when every voice is more important than this one. The source must have 1 or 2 channels and a rate.
     VoiceId StartVoice(const VoiceStart& start, std::shared_ptr<const SoundBuffer> buffer);
@@ -82,7 +82,10 @@ private:
     VoiceId Start(const VoiceStart& start, std::shared_ptr<const SoundBuffer> buffer,
                   std::unique_ptr<AudioStream> stream);
     Voice* Find(VoiceId voice) const;
+    std::span<const std::unique_ptr<Voice>> Pool() const { return {m_Voices.data(), m_PoolSize}; }
     Voice* PickVictim(int soundId) const;
+    /// Lets a voice that made room fade out beside the pool: a sound cut short would click.
+    void MoveAside(Voice& voice);
     void Ramp(Voice& voice, float target, float seconds) const;
     void StopVoice(Voice& voice, float fadeSeconds);
     void Release(Voice& voice);
@@ -93,7 +96,8 @@ private:
 
     const std::uint32_t m_Rate;
     mutable std::mutex m_Mutex;
-    std::vector<std::unique_ptr<Voice>> m_Voices;
+    const std::size_t m_PoolSize;
+    std::vector<std::unique_ptr<Voice>> m_Voices; ///< The pool, then the places for those that made room.
     std::unique_ptr<Batch> m_Batch;
     std::array<float, kAudioBusCount> m_BusVolume, m_BusGain, m_NextBusGain;
     std::array<bool, kAudioBusCount> m_BusMuted{};

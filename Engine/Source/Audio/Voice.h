@@ -11,6 +11,7 @@ inline constexpr std::uint32_t kStreamBlock = 2048; ///< Frames read from a stre
 struct AudioMixer::Voice {
     std::uint32_t Generation = 0;
     bool Active = false;
+    bool MadeRoom = false; ///< Fades out beside the pool and no longer counts.
     VoiceStart Start;
     std::uint64_t Sequence = 0;
 

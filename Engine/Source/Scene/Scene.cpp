@@ -56,6 +56,8 @@ bool Scene::IsIdTaken(std::uint64_t id) const {
 void Scene::Clear() {
     for (SoundSourceComponent& source : All<SoundSourceComponent>())
         if (source.Voice) source.Voice->Stop(0.2f);
+    for (EffectComponent& effect : All<EffectComponent>())
+        if (effect.Sound) effect.Sound->Stop(0.2f);
     std::apply([](auto&... stores) { (stores.Clear(), ...); }, m_Components);
     m_Entities.clear();
     m_Count = 0;

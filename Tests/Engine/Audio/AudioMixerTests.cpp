@@ -131,6 +131,19 @@ TEST(AudioMixer, TheLeastImportantVoiceMakesRoom) {
     EXPECT_EQ(mixer.GetStats().Refused, 1u);
 }
 
+TEST(AudioMixer, WhoMakesRoomFadesOut) {
+    AudioMixer mixer(48000, 1);
+    mixer.StartVoice({}, MakeConstant(48000, 0.5f));
+    Mix(mixer, 480);
+    mixer.StartVoice({}, MakeConstant(48000, 0));
+    EXPECT_EQ(mixer.GetStats().ActiveVoices, 1);
+    const std::vector<float> output = Mix(mixer, 480);
+    EXPECT_NEAR(output[0], 0.5f, 0.01f);
+    for (std::size_t i = 2; i < output.size(); i += 2) ASSERT_NEAR(output[i], output[i - 2], 0.01f) << i;
+    EXPECT_EQ(output[2 * 300], 0);
+    EXPECT_EQ(mixer.GetStats().ActiveVoices, 1);
+}
+
 TEST(AudioMixer, VolumesRampInsteadOfClicking) {
     AudioMixer mixer(48000, 2);
     VoiceStart start;
