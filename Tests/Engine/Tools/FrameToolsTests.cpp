@@ -116,11 +116,10 @@ TEST_F(MonitorTest, SummarisesHalfMinutes) {
 TEST(FrameLimiter, KeepsItsSteps) {
     using Clock = std::chrono::steady_clock;
     FrameLimiter limiter;
-    limiter.Wait(200);
     const Clock::time_point start = Clock::now();
     for (int i = 0; i < 20; ++i) limiter.Wait(200);
     const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
-    EXPECT_GT(seconds, 0.099);
+    EXPECT_GE(seconds, 0.0999) << "late frames catch up, but never run ahead";
     limiter.Wait(0);
 }
 
