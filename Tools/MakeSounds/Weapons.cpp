@@ -76,9 +76,8 @@ std::vector<Recipe> WeaponRecipes() {
     const auto gun = [](Gun g) { return [=] { return Fire(g); }; };
     const float vary = 0.05f, pitch = 0.04f;
     return {
-        {"CannonFire", gun({36, 1.6f, 0.55f, 0.85f, 0.3f, 101}), "", false, "SFX", 0.47f, vary, pitch, 70, 10, 25,
-         3000},
-        {"LaserFire", [] { return Zap(1500, 220, 0.5f, 102); }, "", false, "SFX", 0.45f, vary, pitch, 66, 10, 18, 1500},
+        {"CannonFire", gun({36, 1.6f, 0.55f, 0.85f, 0.3f, 101}), "", false, "SFX", 0.4f, vary, pitch, 70, 10, 25, 3000},
+        {"LaserFire", [] { return Zap(1500, 220, 0.5f, 102); }, "", false, "SFX", 0.39f, vary, pitch, 66, 10, 18, 1500},
         {"LaserBeam", BeamLoop, "laser_beam_loop.wav", true, "SFX", 0.25f, 0, 0, 62, 8, 12, 600},
         {"MachineGunFire", gun({95, 1.4f, 0.14f, 0.22f, 0.5f, 103}), "", false, "SFX", 0.34f, 0.1f, 0.06f, 52, 8, 14,
          900},

@@ -32,7 +32,7 @@ constexpr std::string_view kApplicationOptions[] = {
     // Switches for development.
     "--no-hot-reload", "--no-asset-cache", "--camera-feeds", "--camera-feed-height", "--camera-feed-rate",
     "--texture-resolution", "--texture-pool-mb", "--feature-level", "--no-raytracing", "--vram-budget-mb",
-    "--cpu-cores", "--warp", "--test-crash"};
+    "--cpu-cores", "--warp", "--test-crash", "--test-device-removed", "--test-audio-device-lost"};
 
 constexpr const char* kUnattendedVariable = "MIREVAULT_UNATTENDED";
 
