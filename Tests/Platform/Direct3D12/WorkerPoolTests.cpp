@@ -1,0 +1,25 @@
+#include "Platform/Direct3D12/WorkerPool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+namespace SoftwareDevice {
+
+// A worker that is late in a short job meets the next, longer one. Should it take a share of that for its own, an index
+// is left out or done twice, and the caller waits for ever.
+TEST(WorkerPool, DoesEveryIndexOnceWhenJobsFollowEachOtherClosely) {
+    WorkerPool pool(8);
+    for (std::uint32_t job = 0; job < 50'000; ++job) {
+        const std::uint32_t count = job % 2 ? 100 : 2;
+        std::atomic<std::uint32_t> calls = 0, sum = 0;
+        pool.Run(count, 1, [&](std::uint32_t index, unsigned) {
+            ++calls;
+            sum += index;
+        });
+        ASSERT_EQ(calls, count) << "job " << job;
+        ASSERT_EQ(sum, count * (count - 1) / 2) << "job " << job;
+    }
+}
+
+} // namespace SoftwareDevice
