@@ -92,12 +92,12 @@ StridePlace PlaceInStride(const MechController& mech, float side, float stepHeig
     return swings ? StridePlace{stepHeight * std::sin(XM_PI * phase), ahead} : StridePlace{0, -ahead};
 }
 
-XMFLOAT3 BendKnee(const XMFLOAT3& hip, const XMFLOAT3& ankle, float bone, const XMFLOAT3& forward) {
-    const XMFLOAT3 direction = Normalize(ankle - hip);
-    const float reach = std::min(Length(ankle - hip), 2 * bone * 0.999f);
+XMFLOAT3 BendJoint(const XMFLOAT3& start, const XMFLOAT3& end, float bone, const XMFLOAT3& towards) {
+    const XMFLOAT3 direction = Normalize(end - start);
+    const float reach = std::min(Length(end - start), 2 * bone * 0.999f);
     const float bend = std::sqrt(std::max(0.0f, bone * bone - reach * reach / 4));
-    const XMFLOAT3 outward = Normalize(forward - direction * Dot(forward, direction));
-    return hip + direction * (reach / 2) + outward * bend;
+    const XMFLOAT3 outward = Normalize(towards - direction * Dot(towards, direction));
+    return start + direction * (reach / 2) + outward * bend;
 }
 
 XMMATRIX BoneFrame(const XMFLOAT3& start, const XMFLOAT3& end, const XMFLOAT3& right) {
@@ -122,7 +122,7 @@ StridePlace AddLeg(GreyboxParts& parts, const BodyFrames& frames, float hip, flo
     const XMFLOAT3 joint = Through({side * design.HipOut * unit, hip, 0}, frames.Legs);
     const XMFLOAT3 ankle =
         Through({side * design.FootOut * unit, foot.Lift + design.AnkleHeight * unit, foot.Forward}, frames.Legs);
-    const XMFLOAT3 knee = BendKnee(joint, ankle, design.Bone * unit, forward);
+    const XMFLOAT3 knee = BendJoint(joint, ankle, design.Bone * unit, forward);
     AddBone(parts, joint, knee, right, design.Thigh.x * unit, design.Thigh.y * unit, surfaces.Thigh);
     AddBone(parts, knee, ankle, right, design.Shin.x * unit, design.Shin.y * unit, surfaces.Shin);
 

@@ -78,9 +78,9 @@ struct StridePlace {
 /// The side is -1 for the left foot and 1 for the right one.
 StridePlace PlaceInStride(const MechController& mech, float side, float stepHeight);
 
-/// The knee of a leg with two equal bones, bent towards a direction. Legs out of reach are straight.
-DirectX::XMFLOAT3 BendKnee(const DirectX::XMFLOAT3& hip, const DirectX::XMFLOAT3& ankle, float bone,
-                           const DirectX::XMFLOAT3& forward);
+/// The knee or elbow of a limb with two equal bones, bent towards a direction. Limbs out of reach are straight.
+DirectX::XMFLOAT3 BendJoint(const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end, float bone,
+                            const DirectX::XMFLOAT3& towards);
 /// The frame of a bone: y runs from `start` to `end`, x is across, the origin is in the middle.
 DirectX::XMMATRIX BoneFrame(const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end,
                             const DirectX::XMFLOAT3& right);

@@ -159,27 +159,33 @@ private:
         const float aim = (1 - 0.6f * m_Pose.WalkShare * m_Pose.WalkBlend) * Limit(m_Mech.AimPitch, -15, 20);
         return swing + aim + 45 * SmoothStep(m_Mech.Slump);
     }
-    /// An arm with a blade holds it where it strikes, whatever the body does.
-    float BladePitch() const { return Limit(m_Mech.AimPitch, -25, 25) - m_Pose.Lean; }
+    /// An arm turned about its shoulder, on a body's frame.
+    static XMMATRIX ArmFrame(float side, float pitch, float yaw, FXMMATRIX body) {
+        const XMFLOAT3 pivot{side * 3.1f, 1.7f, -1};
+        return Placed({-pivot.x, -pivot.y, -pivot.z}) * XMMatrixRotationX(XMConvertToRadians(pitch)) *
+               XMMatrixRotationY(XMConvertToRadians(yaw)) * Placed(pivot) * body;
+    }
 
     void AddArm(int section) {
         const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
         const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
+        // An arm with a blade holds it where it strikes, whatever the body does.
         const bool blade = section == LeftArm && Carries(LeftArm, {WeaponKind::Melee});
-        const XMFLOAT3 pivot{side * 3.1f, 1.7f, -1};
-        const XMMATRIX arm = Placed({-pivot.x, -pivot.y, -pivot.z}) *
-                             XMMatrixRotationX(XMConvertToRadians(blade ? BladePitch() : ArmPitch(side))) *
-                             XMMatrixRotationY(XMConvertToRadians(yaw)) * Placed(pivot) * m_Upper;
+        const float bladePitch = Limit(m_Mech.AimPitch, -25, 25);
+        const XMMATRIX arm = ArmFrame(side, blade ? bladePitch - m_Pose.Lean : ArmPitch(side), yaw, m_Upper);
 
         // The hand is where its weapon wants it; the elbow hangs.
         const XMFLOAT3 shoulder{x, 1.85f, -0.6f}, hand{x, blade ? 1.7f : 0.75f, 3.15f};
-        const XMFLOAT3 elbow = BendKnee(shoulder, hand, 2.05f, {0, -1, 0});
+        const XMFLOAT3 elbow = BendJoint(shoulder, hand, 2.05f, {0, -1, 0});
         AddBall(section, arm, shoulder, 1.35f, kJoint);
         AddAlong(section, Part::UpperArm, arm, shoulder, elbow, m_Paint);
         Add(section, Part::JointRoll, Placed(elbow) * arm, kJoint);
         AddAlong(section, Part::Forearm, arm, elbow, hand, m_Paint);
         Add(section, Part::Fist, Placed(hand) * arm, kJoint);
-        if (blade) AddAxe(arm);
+        if (blade)
+            AddAxe(ArmFrame(side, bladePitch, yaw,
+                            m_Scale * XMMatrixTranslation(0, m_Pose.Base, 0) *
+                                HeadingFrame(m_Mech.TorsoHeading, m_Mech.Position)));
         if (section == RightArm && Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) AddGun(arm);
     }
     /// A part whose length is its z axis, halfway between two joints of an arm.
@@ -195,13 +201,13 @@ private:
     }
 
     /// The head of the axe, at the end of the shaft that the weapon draws. Its edge leads the stroke.
-    void AddAxe(FXMMATRIX arm) {
+    void AddAxe(FXMMATRIX shaft) {
         const auto axe = std::ranges::find_if(m_Options.Weapons, [](const WeaponMount& mount) {
             return mount.Slot == LeftArm && mount.Def.Is(WeaponKind::Melee);
         });
         const float end = std::max(4.5f, axe->Def.Reach / m_Pose.Unit) - 1 - 0.75f;
-        Add(LeftArm, Part::AxeBlade, Placed({-3.1f + 0.75f, 1.7f, end}) * arm, kHotBlade);
-        Add(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * arm, kJoint);
+        Add(LeftArm, Part::AxeBlade, Placed({-3.1f + 0.75f, 1.7f, end}) * shaft, kHotBlade);
+        Add(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * shaft, kJoint);
     }
 
     const MechController& m_Mech;

@@ -225,7 +225,7 @@ CyclopsPose CyclopsLegPose(const MechController& mech) {
         const float out = (foot == 0 ? -1.0f : 1.0f) * kHipOut * pose.Unit;
         leg.Hip = {mech.Position.x + right.X * out, mech.Position.y + pose.Hip, mech.Position.z + right.Z * out};
         leg.Ankle = {leg.Foot.x, leg.Foot.y + kAnkleHeight * pose.Unit, leg.Foot.z};
-        leg.Knee = BendKnee(leg.Hip, leg.Ankle, kBone * pose.Unit, {forward.X, 0, forward.Z});
+        leg.Knee = BendJoint(leg.Hip, leg.Ankle, kBone * pose.Unit, {forward.X, 0, forward.Z});
     }
     return pose;
 }
