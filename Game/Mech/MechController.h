@@ -152,8 +152,9 @@ public:
     float Throttle = 0; // -1..1
     float NudgeTimer = 0;
     float LastThrottleInput = 0;
-    float Speed = 0;  // m/s forward, negative backward
-    float WindUp = 0; // seconds since the mech started moving
+    float Speed = 0;       // m/s forward, negative backward
+    float WantedSpeed = 0; // what throttle, ground and stance ask of it
+    float WindUp = 0;      // seconds since the mech started moving
     MechStance Stance = MechStance::Free;
     float StanceTimer = 0;
     bool Crouching = false;

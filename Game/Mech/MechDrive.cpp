@@ -176,6 +176,7 @@ void MechController::StepSpeed(float dt) {
     if (Crouching) target = Limit(target, -Class.CrouchSpeedCap * top, Class.CrouchSpeedCap * top);
     target = Limit(target, -SpeedCap * top, SpeedCap * top);
     if (Stance != MechStance::Free || Destroyed) target = 0;
+    WantedSpeed = target;
 
     StartClocks(target, top);
     WindUp = std::abs(Speed) < 0.01f && std::abs(target) < 0.01f ? 0 : WindUp + dt;

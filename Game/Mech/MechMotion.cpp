@@ -114,6 +114,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
         lateral *= factor;
     }
     if (!canMove || KnockTimer > 0 || Boosting || Airborne) forward = lateral = 0;
+    WantedSpeed = forward;
     Throttle = top > 0 ? Limit(forward / top, -1, 1) : 0;
     NudgeTimer = LastThrottleInput = 0;
 
@@ -210,11 +211,14 @@ void MechController::CollideWithBox(const Aabb& box) {
     Position.x += normal.X * depth;
     Position.z += normal.Z * depth;
 
-    // The squarer it is met, the more of the speed a wall takes.
+    // The squarer it is met, the more of the speed a wall takes. What it leaves of the wanted speed stays for as long
+    // as the mech leans on it, so that it slides along the wall.
     const float squareness = -ForwardOf(LegHeading).Dot(normal) * (Speed > 0 ? 1.0f : -1.0f);
     if (squareness > 0 && std::abs(Speed) > 0.01f) {
         BumpTimer = kBumpSeconds;
-        Speed *= 1.0f - std::min(1.0f, squareness);
+        const float left = 1.0f - std::min(1.0f, squareness);
+        const float sliding = Speed * WantedSpeed > 0 ? std::min(std::abs(Speed), std::abs(WantedSpeed) * left) : 0;
+        Speed = std::copysign(std::max(std::abs(Speed) * left, sliding), Speed);
     }
     if (const float into = DriftVelocity.Dot(normal); into < 0) {
         BumpTimer = kBumpSeconds;

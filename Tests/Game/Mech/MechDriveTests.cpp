@@ -149,6 +149,29 @@ TEST(MechDrive, WallsStopAndLowBoxesDoNot) {
     EXPECT_EQ(edge.Mech.Position.z, 47.5f);
 }
 
+TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
+    const float top = StandardClass("Medium").TopSpeed();
+    for (const bool speedMode : {false, true}) {
+        SCOPED_TRACE(speedMode);
+        for (const float angle : {30.0f, 60.0f}) {
+            Field field(StandardClass("Medium"), angle);
+            field.Boxes = {{{20, 0, -500}, {22, 15, 500}}};
+            field.Mech.SetThrottle(1);
+            const MechInput input = speedMode ? Walk(top) : MechInput{};
+            field.Run(25, input);
+            EXPECT_GT(field.Mech.BumpTimer, 0);
+            const float before = field.Mech.Position.z;
+            field.Run(3, input);
+
+            // The wall takes its share of the speed once, however long the mech leans on it.
+            const float share = 1 - std::sin(angle * kRadiansPerDegree);
+            EXPECT_NEAR(field.Mech.Speed, share * top, 0.01f);
+            EXPECT_NEAR(field.Mech.Position.z - before, 3 * share * top * std::cos(angle * kRadiansPerDegree), 0.2f);
+            EXPECT_NEAR(field.Mech.Position.x, 17.5f, 0.001f);
+        }
+    }
+}
+
 TEST(MechDrive, FallsOffARoofAndLandsOnBothFeet) {
     Field field;
     field.Boxes = {{{-10, 0, -10}, {10, 5, 10}}};
