@@ -125,6 +125,7 @@ private:
     ShotWorld MakeShotWorld(std::span<const HitTarget> targets);
     HitHandler PlayerHitHandler();
     void OnHitByPlayer(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon);
+    void ReloadByHand();
     void PlayImpacts(float dt);
     /// Every attacker's hits on the player come through here. Shares of a beam or a blast name the whole damage.
     DamageResult OnPlayerHit(const Hit& hit, const DirectX::XMFLOAT3& attacker, float damage, DamageType type,

@@ -57,7 +57,7 @@ void TarvekApp::ApplyKyrellRules(float dt, WeaponTriggers& triggers) {
         LogGame("Auto-melee: a lunge of {:.1f} m at {}", m_Lock.LungeDistance,
                 m_Lock.Locked ? m_Lock.Locked->Label : std::string("the target"));
     }
-    if (m_Lock.ManualReload && m_Weapons.ManualReload()) LogGame("Manual reload: the magazine's rounds discarded");
+    if (m_Lock.ManualReload) ReloadByHand();
     m_Weapons.SpreadScale = std::max(0.0f, m_Lock.SpreadFactor);
 }
 

@@ -67,6 +67,7 @@ void TarvekApp::UpdatePlayerWeapons(float dt, bool capturedThisFrame) {
         ApplyKyrellRules(dt, triggers);
     else if (m_KyrellRules)
         KyrellRulesOff();
+    if (!m_Kyrell && m_Input.GetAction("ManualReload").IsPressed()) ReloadByHand();
 
     const ShotWorld world = MakeShotWorld(targets);
     const Engine::Camera& camera = IsPlaying() ? m_Camera : m_BootCamera;
@@ -100,6 +101,10 @@ WeaponTriggers TarvekApp::ReadTriggers(float dt, bool capturedThisFrame) {
     }
     if (m_Requests.BashArmed) triggers.Melee = false;
     return triggers;
+}
+
+void TarvekApp::ReloadByHand() {
+    if (m_Weapons.ManualReload()) LogGame("Manual reload: the magazine's rounds discarded");
 }
 
 void TarvekApp::PlayImpacts(float dt) {

@@ -14,7 +14,8 @@ struct WeaponSystem::Frame {
     const ShotWorld& World;
     unsigned ShieldedSections = 0; ///< Bit n: a raised shield stands before section n.
 
-    bool IsShutDown() const { return Controller.Stance == MechStance::PoweredDown; }
+    /// Without power, or a wreck: nothing fires, swings or blocks.
+    bool IsShutDown() const { return Controller.Stance == MechStance::PoweredDown || Controller.Destroyed; }
     bool IsShielded(int section) const { return (ShieldedSections >> section & 1) != 0; }
     bool IsDestroyed(int section) const {
         return Health && section >= 0 && section < MechSection::Count &&

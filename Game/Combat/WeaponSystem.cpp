@@ -229,7 +229,7 @@ void WeaponSystem::UpdateGun(WeaponMount& mount, std::size_t index, const Frame&
     mount.Blocked = frame.IsShielded(mount.Slot) ||
                     IsFireLineBlocked(BodyPoint(frame.Controller, mount.Slot), frame.AimPoint, frame.World);
     const bool trigger = frame.Triggers.Holds(mount.Group);
-    const bool weaponsOn = !frame.Controller.WeaponsOff;
+    const bool weaponsOn = !frame.Controller.WeaponsOff && !frame.IsShutDown();
 
     if (weapon.Magazine > 0 && mount.Loaded < 1 && mount.Cooldown <= 0 && (AutoReload || mount.Reload > 0)) {
         mount.Loaded = FullMagazine(weapon, mount.AmmoLeft);

@@ -296,6 +296,70 @@ TEST(WeaponSystemTest, TheSameSeedGivesTheSameBattle) {
     EXPECT_NE(fight(3), fight(4));
 }
 
+TEST(WeaponSystemTest, NonsenseWeaponsNeitherHangNorHurtTheirMech) {
+    // Zeros, tiny, huge and negative numbers in every key, for every kind of weapon.
+    const char* keys[] = {"damageType",
+                          "damage",
+                          "cooldownSeconds",
+                          "range",
+                          "heatPerShot",
+                          "ammo",
+                          "beamSeconds",
+                          "shellSpeed",
+                          "gravity",
+                          "baseSpread",
+                          "recoilDegrees",
+                          "recoilSeconds",
+                          "magazine",
+                          "reloadSeconds",
+                          "bracedSpread",
+                          "blastRadius",
+                          "blastDamage",
+                          "spinUpSeconds",
+                          "spinDownSeconds",
+                          "spinHeat",
+                          "sustainedHeatGrowth",
+                          "reach",
+                          "arc",
+                          "windUpSeconds",
+                          "strikeSeconds",
+                          "recoverySeconds",
+                          "knockback",
+                          "shieldArmor",
+                          "blockArc",
+                          "raiseSeconds"};
+    const TargetMech target(7, {0, 0, 10}, 180);
+    for (int kind = 0; kind < 4; ++kind)
+        for (const char* key : keys)
+            for (const double value : {0.0, -1.0, 1e-30, 1e30, -1e30}) {
+                WeaponDef weapon;
+                weapon.Kind = kind;
+                weapon.Reach = 12;
+                Engine::JsonValue object = Engine::JsonValue::MakeObject();
+                object.Set(key, value);
+                ParseWeaponDef(object, weapon);
+                Shooter shooter;
+                shooter.World.Targets = {&target.Target, 1};
+                shooter.Aim = {0, 8, 12};
+                shooter.Arm(MakeMount(weapon, 5, 1));
+                shooter.Run(0.7f, kFire);
+                const MechController& mech = shooter.Mech;
+                ASSERT_TRUE(std::isfinite(mech.HitJolt + mech.JoltTimer + shooter.Heat.Heat + shooter.Mount().Cooldown))
+                    << kind << " " << key << " " << value;
+            }
+}
+
+TEST(WeaponSystemTest, WrecksHoldTheirFire) {
+    Shooter shooter;
+    shooter.Weapons.SetMounts({LoadMount("MachineGun", 5, 1), LoadMount("Laser", 4, 1), LoadMount("HeatAxe", 4, 3)});
+    EXPECT_GT(shooter.Run(0.5f, kFire), 1);
+    EXPECT_GT(shooter.Weapons.Mounts[1].BeamLeft, 0);
+    shooter.Mech.Destroyed = true;
+    EXPECT_EQ(shooter.Run(1, {.Group1 = true, .Melee = true}), 0);
+    EXPECT_EQ(shooter.Weapons.Mounts[1].BeamLeft, 0);
+    EXPECT_EQ(shooter.Weapons.Mounts[2].Phase, SwingPhase::Idle);
+}
+
 // ---- Blades and shields
 // ----------------------------------------------------------------------------------------------
 
