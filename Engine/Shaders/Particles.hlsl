@@ -67,6 +67,27 @@ float4 SampleFrame(uint picture, float2 uv, uint grid, uint frame) {
     return Textures[picture].SampleLevel(LinearClamp, (cell + clamp(uv, 0.01, 0.99)) / cells, 0);
 }
 
+// How much a built-in sprite covers at a point of its square from -1 to 1.
+float BuiltInSprite(uint kind, float2 p) {
+    const float fade = saturate(1 - dot(p, p));
+    if (kind == 0) return fade * fade; // glow
+    if (kind == 1) {                   // smoke: a puff with an uneven edge
+        const float2 bent = p + 0.14 * sin(p.yx * 5 + float2(1, 4));
+        const float puff = saturate(1 - dot(bent, bent) * 1.15);
+        return puff * sqrt(puff) * 0.9;
+    }
+    if (kind == 2) return saturate(fade * 3); // spark
+    if (kind == 3) {                          // ring
+        const float band = saturate(1 - abs(sqrt(dot(p, p)) - 0.84) * 6.5);
+        return band * band;
+    }
+    if (kind == 4) { // star
+        const float rays = saturate(1 - 9 * abs(p.x * p.y));
+        return rays * rays * fade;
+    }
+    return saturate(fade * 1.7); // flake
+}
+
 float4 PSMain(Sprite input) : SV_Target0 {
     float4 color = float4(input.Color, 1);
     if (int(input.Look.y) >= 0) {
@@ -75,10 +96,7 @@ float4 PSMain(Sprite input) : SV_Target0 {
             texel = lerp(texel, SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w >> 16), input.FrameBlend);
         color *= texel;
     } else {
-        // The built-in sprites: a soft dot, and harder ones for sparks and streaks.
-        const float2 p = input.Uv * 2 - 1;
-        const float fade = saturate(1 - dot(p, p));
-        color.a = input.Look.x == 0 ? fade * fade : saturate(fade * 3);
+        color.a = BuiltInSprite(input.Look.x, input.Uv * 2 - 1);
     }
     const float alpha = color.a * input.Opacity.x;
     return float4(color.rgb * alpha, alpha * input.Opacity.y);
