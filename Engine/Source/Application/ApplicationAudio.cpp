@@ -37,7 +37,7 @@ void Application::UpdateSound() {
         m_AudioChangeTime = 0;
     }
     m_AudioChangeTime += m_FrameTime;
-    if (m_AudioChangeTime >= kRest) {
+    if (m_AudioChangeTime >= kRest && m_Audio != m_LoggedAudio) {
         const std::string change = DescribeAudioChange(m_LoggedAudio, m_Audio);
         if (!change.empty()) Log(LogLevel::Info, LogCategory::Audio, "Audio settings changed: {}", change);
         m_LoggedAudio = m_Audio;
