@@ -48,6 +48,11 @@ float3 AmbientLight(float3 normal) {
     return lerp(GroundAmbient.rgb, SkyAmbient.rgb, normal.y * 0.5 + 0.5) * Daylight;
 }
 
+// The share of that light which comes from one direction.
+float3 AmbientFrom(float3 direction) {
+    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, saturate(direction.y * 8 + 0.5)) * Daylight;
+}
+
 // What a surface mirrors of the sky; rough ones mirror it blurred.
 float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);

@@ -199,7 +199,9 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     // Light from around: off the nearest surface in a chance direction, or from the sky.
     float distance;
     if ((RayTracingFlags & kRayGlobalIllumination) != 0) {
-        lit.Diffuse += TraceLight(origin, OverSurface(p.Normal, random), 1, distance);
+        const float3 direction = OverSurface(p.Normal, random);
+        const float3 around = TraceLight(origin, direction, 1, distance);
+        lit.Diffuse += distance < kFarAway ? around : AmbientFrom(direction);
     } else {
         float open = 1;
         if ((RayTracingFlags & kRayAmbientOcclusion) != 0)

@@ -12,8 +12,10 @@ Texture2D<uint> GlossyTiles : register(t6);
 RWTexture2D<float4> DiffuseResult : register(u0);
 RWTexture2D<float4> MirroredResult : register(u1);
 
-// How much a pixel's luminance varies from frame to frame.
-float Noise(float2 moments) { return sqrt(max(0, moments.y - moments.x * moments.x)); }
+// How far a pixel's luminance, the mean of some frames, may be off.
+float Noise(float2 moments, float frames) {
+    return sqrt(max(0, moments.y - moments.x * moments.x) / max(1, frames));
+}
 
 [numthreads(16, 16, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
@@ -21,10 +23,13 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const int3 at = int3(thread.xy, 0);
     const float4 surface = NormalDepth.Load(at);
     const float4 diffuse = Diffuse.Load(at), mirrored = Mirrored.Load(at);
-    const float lightNoise = Noise(DiffuseMoments.Load(at)), shineNoise = Noise(MirroredMoments.Load(at));
+    const float2 moments = DiffuseMoments.Load(at);
+    // The first frames of a pixel don't tell yet how noisy it is.
+    const float lightNoise = diffuse.w > 3 ? Noise(moments, diffuse.w) : 0.5 * moments.x;
+    const float shineNoise = Noise(MirroredMoments.Load(at), mirrored.w);
 
-    // Most of a picture has settled: only what still flickers is worth its neighbours. New pixels have no past to tell.
-    const bool settled = lightNoise < 0.004 && shineNoise < 0.004 && diffuse.w > 3;
+    // Most of a picture has settled: only what still flickers is worth its neighbours.
+    const bool settled = lightNoise < 0.002 && shineNoise < 0.002 && diffuse.w > 3;
     if (surface.w <= 0 || settled) {
         DiffuseResult[thread.xy] = diffuse;
         MirroredResult[thread.xy] = mirrored;

@@ -32,6 +32,21 @@ bool IsSameSurface(int2 at, float4 here) {
     return there.w > 0 && abs(there.w - here.w) < 0.1 * here.w + 0.05 && dot(there.xyz, here.xyz) > 0.85;
 }
 
+// Whether the light here has changed since the history was gathered, as where a shadow moves: the pixels around say so
+// together, however noisy each is.
+bool HasChanged(int2 at, float history) {
+    float sum = 0, squares = 0;
+    for (int y = -1; y <= 1; ++y) {
+        for (int x = -1; x <= 1; ++x) {
+            const float light = Luminance(Diffuse.Load(int3(clamp(at + int2(x, y), 0, int2(RenderSize) - 1), 0)).rgb);
+            sum += light;
+            squares += light * light;
+        }
+    }
+    const float mean = sum / 9, deviation = sqrt(max(0, squares / 9 - mean * mean));
+    return abs(mean - history) > 1.5 * deviation + 0.05 * mean + 0.01;
+}
+
 [numthreads(16, 16, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
     if (index == 0) g_Glossy = 0;
@@ -52,6 +67,7 @@ void CSMain(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID, uint i
             history = DiffuseHistory.Load(int3(before, 0));
             mirroredHistory = MirroredHistory.Load(int3(before, 0));
             moments = DiffuseMomentHistory.Load(int3(before, 0));
+            if (HasChanged(at.xy, Luminance(history.rgb))) history.w = min(history.w, 1);
             mirroredMoments = MirroredMomentHistory.Load(int3(before, 0));
         }
         const float frames = min(history.w + 1, kDiffuseFrames);

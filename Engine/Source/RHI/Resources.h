@@ -32,6 +32,7 @@ public:
     /// Throws when every place is taken.
     Descriptor Allocate();
     void Free(D3D12_CPU_DESCRIPTOR_HANDLE descriptor);
+    bool IsFull() const { return m_Free.empty(); }
 
     /// A place by its number, for heaps whose owner lays them out.
     Descriptor At(std::uint32_t index) const;

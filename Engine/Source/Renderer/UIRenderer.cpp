@@ -92,7 +92,7 @@ void UIRenderer::CreatePipeline() {
 std::uint64_t UIRenderer::CreateTexture(std::uint32_t width, std::uint32_t height, UiTextureFormat format,
                                         std::span<const std::byte> pixels, std::string_view name) {
     if (width == 0 || height == 0) return 0;
-    if (m_Textures.size() + m_Released.size() >= m_Heap.GetCapacity()) {
+    if (m_Heap.IsFull()) {
         Log(LogLevel::Warn, LogCategory::Renderer, "No room for another UI texture (the UI descriptor heap is full)");
         return 0;
     }
