@@ -48,7 +48,8 @@ void AudioSettings::Read(const JsonValue& json) {
 
 void AudioSettings::Write(JsonValue& json) const {
     for (int bus = 0; bus < kAudioBusCount; ++bus) {
-        json.Set(BusKey(bus, "Volume"), Volume[bus]);
+        const bool isForRun = bus == 0 && MasterForRun && Volume[0] == MasterForRun->Given;
+        json.Set(BusKey(bus, "Volume"), isForRun ? MasterForRun->Saved : Volume[bus]);
         json.Set(BusKey(bus, "Muted"), static_cast<bool>(Muted[bus]));
     }
     json.Set("spatialOutput", SpatialOutputName(Output));
@@ -57,8 +58,10 @@ void AudioSettings::Write(JsonValue& json) const {
 void AudioSettings::ApplyCommandLine() {
     const std::optional<std::string> text = CommandLine::Value("--volume=");
     float percent = 0;
-    if (text && std::from_chars(text->data(), text->data() + text->size(), percent).ec == std::errc())
-        Volume[0] = ClampFinite(percent / 100, 0, 1, Volume[0]);
+    if (!text || std::from_chars(text->data(), text->data() + text->size(), percent).ec != std::errc()) return;
+    const float saved = Volume[0];
+    Volume[0] = ClampFinite(percent / 100, 0, 1, saved);
+    MasterForRun = {Volume[0], saved};
 }
 
 std::string AudioSettings::Describe() const {

@@ -3,6 +3,7 @@
 #include "Audio/SoundTypes.h"
 
 #include <array>
+#include <optional>
 #include <string>
 
 namespace Engine {
@@ -17,6 +18,13 @@ struct AudioSettings {
     std::array<float, kAudioBusCount> Volume{1.0f, 0.8f, 1.0f, 1.0f, 1.0f};
     std::array<bool, kAudioBusCount> Muted{};
     SpatialOutput Output = SpatialOutput::Auto;
+
+    /// A master volume given for one run. Unless the player changes it, the file keeps its own.
+    struct RunVolume {
+        float Given = 1, Saved = 1;
+        bool operator==(const RunVolume&) const = default;
+    };
+    std::optional<RunVolume> MasterForRun;
 
     void Read(const JsonValue& json);
     void Write(JsonValue& json) const;

@@ -86,4 +86,11 @@ TEST(AudioSettings, KeepsWhatTheFileGetsWrong) {
     AudioSettings again;
     again.Read(json);
     EXPECT_EQ(DescribeAudioChange(changed, again), "");
+
+    // What the command line gave for one run stays out of the file.
+    changed.Volume[0] = 0.25f;
+    changed.MasterForRun = {0.25f, 0.75f};
+    changed.Write(json);
+    again.Read(json);
+    EXPECT_EQ(again.Volume[0], 0.75f);
 }
