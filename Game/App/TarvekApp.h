@@ -93,6 +93,7 @@ private:
     void ScriptDrive(ControlFrame& frame);
     void FeedAimOffsets(float dt, MechInput& input);
     void DragAim(float dt, MechInput& input) const;
+    void OrbitStandingMech(float dt, MechInput& input);
     void ApplyControlRequests();
     void UpdateView(float dt);
     void TrackMechEye(float dt);

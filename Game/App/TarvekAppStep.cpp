@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr float kLeglessSpeed = 1.0f / 3;
-
 template <typename... Arguments>
 void LogGame(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
     Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
@@ -31,7 +29,7 @@ void TarvekApp::StepGame(float dt, const MechInput& input, bool capturedThisFram
     FlushCoolant();
     StepPower(dt);
     StepReactor(dt);
-    m_Player.SpeedCap = m_Health.Structure[MechSection::Legs] <= 0 ? kLeglessSpeed : 1.0f;
+    m_Player.SpeedCap = m_Health.SpeedCap();
     UpdateGround();
 
     MechInput drive = input;

@@ -20,6 +20,7 @@ namespace {
 
 constexpr float kLongestStep = 0.1f;                  // seconds
 constexpr float kAimYawRate = 60, kAimPitchRate = 30; // of the opening pose, degrees per second
+constexpr float kOrbitRate = 90;                      // toward the command line's view, degrees per second
 
 /// Takes at most a step off what is left of an angle.
 float TakeStep(float& left, float largest) {
@@ -57,6 +58,7 @@ void TarvekApp::Update(float frameTime) {
     MechInput input = m_Profiles.Model->MakeInput(frame);
     m_Requests = m_Profiles.Model->Requests();
     ApplyInputOptions(input);
+    OrbitStandingMech(dt, input);
     m_Kyrell = dynamic_cast<KyrellControlModel*>(m_Profiles.Model.get());
     if (m_Kyrell) DragAim(dt, input);
     ApplyControlRequests();
@@ -124,6 +126,21 @@ void TarvekApp::ScriptDrive(ControlFrame& frame) {
         m_BashPressed = m_BashPressed || held;
         frame.ScriptedBoost = frame.ScriptedBoost || held; // a bash is the end of a charge
     }
+}
+
+/// About a mech that stands, the look turns the camera instead of the torso.
+void TarvekApp::OrbitStandingMech(float dt, MechInput& input) {
+    const bool idle = m_GameSettings.Options.Camera.IdleOrbit && ShouldIdleOrbit(input, m_Player, m_ChaseCamera.Tuning);
+    m_ChaseCamera.CountIdle(dt, idle);
+    if (!m_ChaseCamera.Orbiting) return;
+    if (m_Options.Orbit) {
+        const float step = kOrbitRate * dt;
+        input.AimYawDelta =
+            std::clamp(std::remainder(m_Options.Orbit->Yaw - m_ChaseCamera.OrbitYaw, 360.0f), -step, step);
+        input.AimPitchDelta = std::clamp(m_Options.Orbit->Pitch - m_ChaseCamera.OrbitPitch, -step, step);
+    }
+    m_ChaseCamera.Orbit(input.AimYawDelta, input.AimPitchDelta);
+    input.AimYawDelta = input.AimPitchDelta = 0;
 }
 
 /// A lock under the sight slows the aim down.
@@ -207,8 +224,10 @@ void TarvekApp::UpdateListener(const Engine::Camera& camera) {
 }
 
 void TarvekApp::PlayWorldSounds() {
-    for (const GameWorld::CrushEvent& event : m_World.CrushEvents)
+    for (const GameWorld::CrushEvent& event : m_World.CrushEvents) {
         m_Sounds.Play(event.Crushed ? "CarCrush" : "StepOverCrunch", event.Point);
+        m_Player.StepOver();
+    }
 }
 
 void TarvekApp::DrawOverlay(float dt) {

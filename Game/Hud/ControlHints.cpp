@@ -1,5 +1,6 @@
 #include "Hud/ControlHints.h"
 
+#include "Hud/NoteText.h"
 #include "Input/InputSystem.h"
 
 #include <imgui.h>
@@ -34,15 +35,13 @@ void DrawControlHints(const Engine::InputSystem& input, std::string_view mechCla
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
-    constexpr float kTextSize = 12;
-
     ImGui::SetNextWindowBgAlpha(0.45f);
     ImGui::PushStyleColor(ImGuiCol_Text, {1, 1, 1, 0.8f});
     ImGui::Begin("##MechHud", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
                      ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoInputs |
                      ImGuiWindowFlags_NoFocusOnAppearing);
-    ImGui::SetWindowFontScale(kTextSize / ImGui::GetFont()->FontSize);
+    UseNoteTextSize();
     if (showHints) {
         ImGui::TextUnformatted(input.PromptText(WeaponHints(mechClass)).c_str());
         for (const Hints& line : kLines) ImGui::TextUnformatted(input.PromptText(line).c_str());

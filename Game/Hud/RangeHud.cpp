@@ -1,5 +1,6 @@
 #include "Hud/RangeHud.h"
 
+#include "Hud/NoteText.h"
 #include "Mech/MechHealth.h"
 
 #include <algorithm>
@@ -59,7 +60,7 @@ HudRect DrawRangeHud(const RangeHudInputs& inputs) {
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoSavedSettings |
                      ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
-    ImGui::SetWindowFontScale(0.7f);
+    UseNoteTextSize();
 
     ImGui::TextColored(kGreen, "%s: %d dummies, %d destroyed",
                        inputs.ProvingGround ? "Proving ground" : "Target dummies", inputs.Dummies, inputs.Destroyed);
