@@ -198,7 +198,8 @@ void Application::CreateRenderer() {
     desc.Width = m_FixedRenderSize.Width ? m_FixedRenderSize.Width : static_cast<std::uint32_t>(m_Window->GetWidth());
     desc.Height =
         m_FixedRenderSize.Height ? m_FixedRenderSize.Height : static_cast<std::uint32_t>(m_Window->GetHeight());
-    desc.DebugLayer = m_Desc.DebugLayer;
+    // From outside any build can be watched, as the platform's own control panel allows.
+    desc.DebugLayer = m_Desc.DebugLayer || std::getenv("MIREVAULT_DEBUG_LAYER");
     desc.VSync = m_Desc.Vsync;
     desc.Unattended = IsUnattendedRun();
     desc.Warp = CommandLine::Has("--warp");
