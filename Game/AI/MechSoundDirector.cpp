@@ -256,7 +256,10 @@ void MechSoundDirector::UpdateWeapons(const MechController& mech, const WeaponSy
     std::optional<XMFLOAT3> beam;
     for (std::size_t i = 0; i < weapons.Mounts.size(); ++i) {
         const WeaponMount& mount = weapons.Mounts[i];
-        if (mount.Cooldown > m_Cooldowns[i] + 0.0001f) Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
+        // A reload by hand makes the weapon wait too, without a shot.
+        const bool reloadsByHand = mount.Reload > 0 && !mount.Fired;
+        if (mount.Cooldown > m_Cooldowns[i] + 0.0001f && !reloadsByHand)
+            Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
         m_Cooldowns[i] = mount.Cooldown;
         if (!beam && mount.BeamLeft > 0) beam = muzzle(mount);
     }

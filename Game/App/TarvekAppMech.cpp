@@ -187,12 +187,8 @@ void TarvekApp::UpdatePlayerClaw(float dt, bool throwPressed, const HitHandler& 
     m_Claw.Update(dt, m_Player, targets, &m_World.Physics, onHit);
     ReportClaw();
 
-    // A full claw doesn't swing, whichever trigger its group has.
-    constexpr float kBusySeconds = 0.2f; // longer than any frame
-    if (m_Claw.IsHolding())
-        for (WeaponMount& mount : m_Weapons.Mounts)
-            if (mount.Slot == m_Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee))
-                mount.Cooldown = std::max(mount.Cooldown, kBusySeconds);
+    for (WeaponMount& mount : m_Weapons.Mounts)
+        mount.HandFull = m_Claw.IsHolding() && mount.Slot == m_Claw.BodyPoint;
 }
 
 void TarvekApp::ThrowHeld(std::span<const GrabTarget> targets) {

@@ -203,7 +203,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
         mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
         mount.HeatLocked = IsHeatLocked(mount, controller);
         if (mount.Def.Is(WeaponKind::Melee)) {
-            if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot);
+            if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot) || mount.HandFull;
             Swing(mount, frame);
         } else if (IsGun(mount.Def)) {
             UpdateGun(mount, i, frame);

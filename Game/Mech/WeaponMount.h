@@ -35,6 +35,7 @@ struct WeaponMount {
     float SwingDamageScale = 1;
     bool SwingHit = false;
     bool TargetInReach = false;
+    bool HandFull = false; // set by the owner: a claw that holds something doesn't swing
     DirectX::XMFLOAT3 BladeBase, BladeTip;
 
     float ShieldHealth = 0;

@@ -382,6 +382,11 @@ TEST(WeaponSystemTest, ABladeStrikesOnceInItsSwing) {
     EXPECT_GE(shooter.Weapons.MeleeEngagement, 0);
     shooter.Run(6.5f);
     EXPECT_EQ(shooter.Weapons.MeleeEngagement, -1);
+
+    shooter.Mount().HandFull = true;
+    shooter.Run(1, {.Melee = true});
+    EXPECT_TRUE(shooter.Mount().Blocked);
+    EXPECT_EQ(shooter.Hits.size(), 1u) << "a claw that holds something doesn't swing";
 }
 
 TEST(WeaponSystemTest, ShieldsTakeWhatTheyCover) {
