@@ -69,7 +69,7 @@ void TarvekApp::CaptureMouse() {
         m_Devices.MouseCaptured = true;
     }
     ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NoMouse | ImGuiConfigFlags_NoMouseCursorChange;
-    m_MouseCaptured = true;
+    m_MouseCaptured = m_CaptureClick = true;
 }
 
 void TarvekApp::ReleaseMouse() {

@@ -105,8 +105,8 @@ private:
 
     // ---- The game step (TarvekAppStep.cpp) ----
 
-    /// Moves the world by one step. The click that captured the mouse doesn't fire.
-    void StepGame(float dt, const MechInput& input, bool capturedThisFrame);
+    /// Moves the world by one step.
+    void StepGame(float dt, const MechInput& input);
     void CollectObstacles();
     void FlushCoolant();
     void StepPower(float dt);
@@ -120,8 +120,8 @@ private:
 
     // ---- The player's combat (TarvekAppWeapons.cpp) ----
 
-    void UpdatePlayerWeapons(float dt, bool capturedThisFrame);
-    WeaponTriggers ReadTriggers(float dt, bool capturedThisFrame);
+    void UpdatePlayerWeapons(float dt);
+    WeaponTriggers ReadTriggers(float dt);
     std::vector<HitTarget> CollectHitTargets();
     ShotWorld MakeShotWorld(std::span<const HitTarget> targets);
     HitHandler PlayerHitHandler();
@@ -280,6 +280,7 @@ private:
     Engine::UI::TextCache m_HudTexts;
     Engine::Camera m_Camera;
     bool m_MouseCaptured = false;
+    bool m_CaptureClick = false; ///< The click that captured the mouse is still held. It doesn't fire.
     float m_AimYawOffset = 0, m_AimPitchOffset = 0; ///< Still to be fed into the aim, degrees.
 
     // ---- The run ----

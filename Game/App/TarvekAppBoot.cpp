@@ -154,7 +154,7 @@ void TarvekApp::UpdateTitleScene(float dt) {
     constexpr float kRate = 6.2831855f / kSwaySeconds;
     MechInput input;
     input.AimYawDelta = kSwayDegrees * kRate * std::cos(kRate * m_TitleClock) * dt;
-    StepGame(dt, input, false);
+    StepGame(dt, input);
     UpdateBootCamera(dt);
 }
 

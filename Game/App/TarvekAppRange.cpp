@@ -10,6 +10,7 @@
 // The map, its target range and the keys of the proving ground.
 
 void TarvekApp::LoadMap(std::string_view name) {
+    m_Claw.Drop(GrabTargets(0), &m_World.Physics);
     // Hitboxes and proxies live in the old map's collision world.
     m_Hitboxes.Sets.clear();
     m_Colliders.Clear();

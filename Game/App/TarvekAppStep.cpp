@@ -20,7 +20,7 @@ std::string_view PhaseName(StartupPhase phase) {
 
 } // namespace
 
-void TarvekApp::StepGame(float dt, const MechInput& input, bool capturedThisFrame) {
+void TarvekApp::StepGame(float dt, const MechInput& input) {
     m_StepClock += dt;
     if (m_Kyrell) m_Sensors.Tick(dt, m_Kyrell->IsRunning());
     CollectObstacles();
@@ -43,7 +43,7 @@ void TarvekApp::StepGame(float dt, const MechInput& input, bool capturedThisFram
 
     // Whoever else acts does it here, between the two poses of the hitboxes.
     PoseHitboxes(0);
-    UpdatePlayerWeapons(dt, capturedThisFrame);
+    UpdatePlayerWeapons(dt);
     m_Sounds.InCockpitView = IsPlaying() && m_ChaseCamera.View == ViewMode::Cockpit;
     m_Sounds.Update(dt, m_Player, m_Weapons, &m_Heat, &m_Eye);
     RumbleFootsteps();
@@ -58,14 +58,15 @@ void TarvekApp::CollectObstacles() {
 
 void TarvekApp::FlushCoolant() {
     if (!m_Input.GetAction("CoolantFlush").IsPressed() || !m_Heat.FlushCoolant()) return;
-    LogGame("Coolant flush: heat {:.0f}, {} left", m_Heat.Heat, m_Heat.CoolantCharges);
+    ShowStatus(fmt::format("Coolant flush: heat {:.0f}, {} left", m_Heat.Heat, m_Heat.CoolantCharges));
 }
 
 void TarvekApp::StepPower(float dt) {
     const PowerSplit before = m_Power.Split;
     m_Power.Update(m_Player, m_Heat, dt);
     if (m_Power.Split != before)
-        LogGame("Power: weapons {}, legs {}, systems {}", m_Power.Split[0], m_Power.Split[1], m_Power.Split[2]);
+        ShowStatus(fmt::format("Power: weapons {}, legs {}, systems {}", m_Power.Split[0], m_Power.Split[1],
+                               m_Power.Split[2]));
 }
 
 void TarvekApp::StepReactor(float dt) {
@@ -74,7 +75,8 @@ void TarvekApp::StepReactor(float dt) {
     if (startup.Phase == StartupPhase::Starting && override.IsPressed()) {
         const int stage = startup.CurrentStage + 1;
         const bool onTime = startup.PressRestart() == RestartPress::OnTime;
-        LogGame("Restart pressed in stage {}: {}", stage, onTime ? "on time, the stage completes" : "mistimed, +0.5 s");
+        ShowStatus(fmt::format("Restart pressed in stage {}: {}", stage,
+                               onTime ? "on time, the stage completes" : "mistimed, +0.5 s"));
     }
 
     const StartupPhase phase = startup.Phase;
@@ -82,8 +84,8 @@ void TarvekApp::StepReactor(float dt) {
     m_Heat.Update(m_Player, m_Health, dt, override.IsDown() && phase == StartupPhase::Running);
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
-    LogGame("Power: {}{} (heat {:.0f})", PhaseName(startup.Phase), now ? ": " + now->Label : std::string(),
-            m_Heat.Heat);
+    ShowStatus(fmt::format("Power: {}{} (heat {:.0f})", PhaseName(startup.Phase),
+                           now ? ": " + now->Label : std::string(), m_Heat.Heat));
 }
 
 // ---- Ground ----

@@ -44,9 +44,9 @@ void TarvekApp::Update(float frameTime) {
 
     // Until there is a pause menu, its key gives the pointer back and a click takes it again.
     if (m_Input.GetAction("Pause").IsPressed() && !IsScripted()) ReleaseMouse();
-    const bool captures = !m_MouseCaptured && !IsScripted() && m_Input.GetAction("CaptureMouse").IsPressed() &&
-                          !ImGui::GetIO().WantCaptureMouse;
-    if (captures) CaptureMouse();
+    const Engine::InputAction& click = m_Input.GetAction("CaptureMouse");
+    m_CaptureClick = m_CaptureClick && click.IsDown();
+    if (!m_MouseCaptured && !IsScripted() && click.IsPressed() && !ImGui::GetIO().WantCaptureMouse) CaptureMouse();
 
     UpdatePowerMenu();
     SwitchMech();
@@ -64,7 +64,7 @@ void TarvekApp::Update(float frameTime) {
     ApplyControlRequests();
     FeedAimOffsets(dt, input);
 
-    StepGame(dt, input, captures);
+    StepGame(dt, input);
     UpdateView(dt);
     CountFrame(dt);
 }

@@ -58,8 +58,8 @@ void TarvekApp::UpdateTargetCycling(float dt) {
 
 // ---- Shots ----
 
-void TarvekApp::UpdatePlayerWeapons(float dt, bool capturedThisFrame) {
-    WeaponTriggers triggers = ReadTriggers(dt, capturedThisFrame);
+void TarvekApp::UpdatePlayerWeapons(float dt) {
+    WeaponTriggers triggers = ReadTriggers(dt);
     const bool throwPressed = m_Triggers.ThrowPressed();
 
     const std::vector<HitTarget> targets = CollectHitTargets();
@@ -81,11 +81,11 @@ void TarvekApp::UpdatePlayerWeapons(float dt, bool capturedThisFrame) {
         m_Devices.Pads.Rumble(rumble->Low, rumble->High, rumble->Seconds);
 }
 
-WeaponTriggers TarvekApp::ReadTriggers(float dt, bool capturedThisFrame) {
+WeaponTriggers TarvekApp::ReadTriggers(float dt) {
     const auto held = [&](const char* action) { return m_Input.GetAction(action).IsDown(); };
     const Engine::InputAction* group4 = m_Input.FindAction("FireGroup4");
     TriggerKeys keys;
-    keys.MouseOwned = m_MouseCaptured && !capturedThisFrame;
+    keys.MouseOwned = m_MouseCaptured && !m_CaptureClick;
     keys.PadUsed = m_Input.UsingPad;
     keys.Group1 = held("FireGroup1");
     keys.Group2 = held("FireGroup2");
