@@ -8,6 +8,7 @@
 #include "Mech/WorldCast.h"
 
 #include "Core/JobSystem.h"
+#include "Core/Paths.h"
 
 #include <benchmark/benchmark.h>
 
@@ -78,6 +79,7 @@ struct Battle {
 
 /// One frame of eight mechs that fire everything they can carry.
 void EightMechsFiring(benchmark::State& state) {
+    Engine::SetEngineFolder("Engine"); // next to it are the weapons' files
     Engine::JobSystem::Start(static_cast<int>(state.range(0)) - 1);
     Battle battle(8);
     for (auto& mech : battle.Mechs) {
