@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include <stb_vorbis.h>
 
@@ -18,12 +20,84 @@ struct VorbisCloser {
 };
 using VorbisDecoder = std::unique_ptr<stb_vorbis, VorbisCloser>;
 
+constexpr std::array<std::uint32_t, 256> kChecksumTable = [] {
+    std::array<std::uint32_t, 256> table{};
+    for (std::uint32_t i = 0; i < 256; ++i) {
+        std::uint32_t value = i << 24;
+        for (int bit = 0; bit < 8; ++bit) value = value << 1 ^ (value >> 31 ? 0x04C11DB7 : 0);
+        table[i] = value;
+    }
+    return table;
+}();
+
+std::uint32_t ReadWord(std::string_view bytes, std::size_t at) {
+    std::uint32_t value;
+    std::memcpy(&value, bytes.data() + at, sizeof value);
+    return value;
+}
+
+bool HasRightChecksum(std::string_view page) {
+    constexpr std::size_t kChecksum = 22;
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < page.size(); ++i) {
+        const bool isChecksum = i >= kChecksum && i < kChecksum + 4; // counts as zeros
+        sum = sum << 8 ^ kChecksumTable[(sum >> 24 ^ (isChecksum ? 0 : static_cast<unsigned char>(page[i]))) & 0xFF];
+    }
+    return sum == ReadWord(page, kChecksum);
+}
+
+/// Whether the texts of a comment header lie within it.
+bool AreCommentsWhole(std::string_view packet) {
+    std::size_t at = 7; // its kind and "vorbis"
+    const auto skipText = [&] {
+        if (at + 4 > packet.size()) return false;
+        const std::size_t length = ReadWord(packet, at);
+        at += 4;
+        if (length > packet.size() - at) return false;
+        at += length;
+        return true;
+    };
+    if (!skipText() || at + 4 > packet.size()) return false;
+    std::uint32_t count = ReadWord(packet, at);
+    at += 4;
+    while (count > 0 && skipText()) --count;
+    return count == 0;
+}
+
+/// The decoder trusts what it reads and ignores checksums: a damaged header could make it write anywhere. So it only
+/// gets the whole pages at the beginning of a file, and none when the headers aren't among them or a page is damaged.
+std::string_view FindWholePages(std::string_view bytes) {
+    constexpr std::size_t kHeader = 27;
+    constexpr int kHeaderPackets = 3;
+    std::size_t at = 0;
+    int packets = 0;
+    std::string comments;
+    while (at + kHeader <= bytes.size() && bytes.substr(at, 4) == "OggS") {
+        const std::string_view lengths = bytes.substr(at + kHeader, static_cast<unsigned char>(bytes[at + 26]));
+        std::size_t size = kHeader + static_cast<unsigned char>(bytes[at + 26]);
+        for (const unsigned char length : lengths) size += length;
+        if (size > bytes.size() - at) break;
+        const std::string_view page = bytes.substr(at, size);
+        if (!HasRightChecksum(page)) return {};
+
+        std::size_t segment = kHeader + lengths.size();
+        for (const unsigned char length : lengths) {
+            if (packets == 1) comments.append(page.substr(segment, length));
+            if (length < 255) ++packets;
+            segment += length;
+        }
+        at += size;
+    }
+    return packets >= kHeaderPackets && AreCommentsWhole(comments) ? bytes.substr(0, at) : std::string_view();
+}
+
 VorbisDecoder OpenVorbis(std::string_view bytes, std::string* error) {
     const auto fail = [&](std::string text) {
         if (error) *error = std::move(text);
         return VorbisDecoder();
     };
     if (bytes.size() >= 1ull << 31) return fail("Ogg file too large");
+    if (bytes.starts_with("OggS")) bytes = FindWholePages(bytes);
     int code = 0;
     VorbisDecoder decoder(stb_vorbis_open_memory(reinterpret_cast<const unsigned char*>(bytes.data()),
                                                  static_cast<int>(bytes.size()), &code, nullptr));

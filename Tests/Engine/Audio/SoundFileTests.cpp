@@ -92,13 +92,32 @@ TEST(SoundFile, RefusesBadFilesWithTheReason) {
           Case{"a.wav", MakeWav({1, 9, 48000, 16}, ""), "bad WAV format (9 channels, 48000 Hz, block 18)"},
           Case{"a.wav", MakeWav({1, 1, 999, 16}, ""), "bad WAV format (1 channels, 999 Hz, block 2)"},
           Case{"a.wav", MakeWav({1, 1, 48000, 16, 0}, ""), "bad WAV format (1 channels, 48000 Hz, block 0)"},
-          Case{"a.ogg", "OggS?", "not a readable Ogg Vorbis file (stb_vorbis error 31)"}}) {
+          Case{"a.ogg", "Ogg?", "not a readable Ogg Vorbis file (stb_vorbis error 30)"},
+          Case{"a.ogg", "OggS?", "not a readable Ogg Vorbis file (stb_vorbis error 10)"}}) {
         std::string decoded, opened;
         const std::filesystem::path path = Save(c.File, c.Bytes);
         EXPECT_FALSE(DecodeSoundFile(path, &decoded));
         EXPECT_FALSE(OpenSoundStream(path, &opened));
         EXPECT_EQ(decoded, c.Error);
         EXPECT_EQ(opened, c.Error);
+    }
+}
+
+TEST(SoundFile, PlaysWhatIsLeftOfAnOggFileButNoDamage) {
+    const std::string whole = ReadFile("Assets/Sounds/cannon_fire.ogg").value();
+    const std::optional<SoundBuffer> sound = DecodeOgg(whole, nullptr);
+    ASSERT_TRUE(sound);
+    const std::optional<SoundBuffer> cut = DecodeOgg(whole.substr(0, whole.size() - 100), nullptr);
+    ASSERT_TRUE(cut);
+    EXPECT_LE(cut->FrameCount(), sound->FrameCount());
+
+    std::string error;
+    EXPECT_FALSE(DecodeOgg(whole.substr(0, 3000), &error)); // in the middle of the headers
+    EXPECT_EQ(error, "not a readable Ogg Vorbis file (stb_vorbis error 10)");
+    for (const std::size_t at : {std::size_t{40}, std::size_t{120}, std::size_t{2000}, whole.size() - 200}) {
+        std::string damaged = whole;
+        damaged[at] ^= 0x10;
+        EXPECT_FALSE(DecodeOgg(damaged, nullptr)) << at;
     }
 }
 
