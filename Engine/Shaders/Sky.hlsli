@@ -20,11 +20,13 @@ float3 SkyLight(float3 direction) {
     return lerp(sky, GroundAmbient.rgb + SkyHorizon * 0.25, below);
 }
 
-// Stars of a clear night.
+// Stars of a clear night: round points, few of them bright.
 float3 Stars(float3 direction) {
+    if (direction.y <= 0) return 0;
     const float3 cell = floor(direction * 180);
     const float chance = frac(sin(dot(cell, float3(12.9898, 78.233, 37.719))) * 43758.5453);
-    return (chance > 0.9985 && direction.y > 0 ? (chance - 0.9985) * 500 : 0).xxx;
+    const float distance = length(cross(direction, normalize(cell + 0.5))) * 180;
+    return (Square(saturate((chance - 0.993) * 143)) * 0.2 * saturate(1 - distance * 2.5)).xxx;
 }
 
 // What the eye sees where nothing is in the way.

@@ -109,9 +109,10 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     if (Reset == 0 && all(before > 0) && all(before < 1)) {
         const float4 known = SampleHistory(before);
         gathered = min(known.a, kMostGathered);
-        // What stands still may flicker within wider bounds than what moves.
+        // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds
+        // must follow, or all that passes leaves its trace.
         const float speed = length(motion * OutputSize);
-        const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.002;
+        const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
         const float3 color = Compress(known.rgb);
         history = clamp(color, mean - bounds, mean + bounds);
 #ifdef TAA_UPSCALER
