@@ -5,6 +5,7 @@
 #include "Core/Log.h"
 #include "Hud/ClassicBadge.h"
 #include "Hud/ControlHints.h"
+#include "Hud/HeatWarning.h"
 #include "Hud/Reticle.h"
 #include "Hud/StatusLine.h"
 #include "Mech/CockpitLink.h"
@@ -244,6 +245,7 @@ void TarvekApp::DrawOverlay(float dt) {
                  .ShutDown = !m_Heat.IsRunning(),
                  .Marker = m_Range.Marker},
                 context, m_HudTexts);
+    DrawHeatWarning(m_Heat, m_GameClock, context, m_HudTexts);
     if (m_UnlockBanner > 0) {
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_HudTexts);

@@ -1,0 +1,29 @@
+#include "Hud/HeatWarning.h"
+
+#include "Hud/HudStyle.h"
+#include "Mech/MechHeat.h"
+#include "UI/Context.h"
+#include "UI/TextCache.h"
+#include "UI/TextLayout.h"
+#include "UI/Theme.h"
+
+#include <cmath>
+#include <fmt/format.h>
+
+void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+    constexpr float kWarm = 60, kDangerous = 80;
+    if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return;
+    const bool danger = heat.Override || heat.Heat >= kDangerous;
+    const std::string text = heat.Override ? fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat.Heat)
+                             : danger      ? fmt::format("HEAT {:.0f}  DANGER", heat.Heat)
+                                           : fmt::format("HEAT {:.0f}", heat.Heat);
+
+    const HudStyle& style = GetHudStyle();
+    const bool pulses = heat.Override && !style.FlashReduction;
+    const float alpha = pulses ? std::abs(std::sin(5 * clock)) * 0.35f + 0.65f : 1.0f;
+    const Engine::Color color = context.Theme.ColorOrWhite(danger ? "danger" : "warn").WithAlpha(alpha * style.Opacity);
+    const Engine::UI::TextLayout& line =
+        texts.Get(context, text, "hudLarge", context.Theme.FontSize("hudLarge") * style.Scale);
+    context.Draw.AddText(line, (context.ViewWidth - line.Width) / 2, 0.33f * context.ViewHeight - line.Height / 2,
+                         color);
+}
