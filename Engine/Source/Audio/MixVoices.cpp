@@ -1,3 +1,4 @@
+#include "Audio/Transpose.h"
 #include "Audio/Voice.h"
 
 #include <algorithm>
@@ -20,28 +21,14 @@ void ReadBetween(const float* __restrict source, float fraction, float* __restri
         output[i] = source[i] + (source[static_cast<std::ptrdiff_t>(i) - 1] - source[i]) * fraction;
 }
 
-void Transpose(__m256 rows[8]) {
-    __m256 a[8], b[8];
-    for (int i = 0; i < 8; i += 2) {
-        a[i] = _mm256_unpacklo_ps(rows[i], rows[i + 1]);
-        a[i + 1] = _mm256_unpackhi_ps(rows[i], rows[i + 1]);
-    }
-    for (int i = 0; i < 8; i += 4) {
-        b[i] = _mm256_shuffle_ps(a[i], a[i + 2], 0x44);
-        b[i + 1] = _mm256_shuffle_ps(a[i], a[i + 2], 0xEE);
-        b[i + 2] = _mm256_shuffle_ps(a[i + 1], a[i + 3], 0x44);
-        b[i + 3] = _mm256_shuffle_ps(a[i + 1], a[i + 3], 0xEE);
-    }
-    for (int i = 0; i < 4; ++i) {
-        rows[i] = _mm256_permute2f128_ps(b[i], b[i + 4], 0x20);
-        rows[i + 4] = _mm256_permute2f128_ps(b[i], b[i + 4], 0x31);
-    }
-}
-
 } // namespace
 
 void AudioMixer::FilterBatch(Batch& batch, float* output, std::uint32_t frames) {
     if (batch.Count == 0) return;
+    for (int lane = 2 * batch.Count; lane < 2 * Batch::kVoices; ++lane) {
+        std::fill_n(batch.Ears[lane], frames, 0.0f);
+        batch.State[lane] = 0;
+    }
     __m256 state = _mm256_load_ps(batch.State);
     __m256 gain = _mm256_load_ps(batch.Gain), share = _mm256_load_ps(batch.Share);
     const __m256 gainStep = _mm256_load_ps(batch.GainStep), shareStep = _mm256_load_ps(batch.ShareStep);
@@ -68,9 +55,6 @@ void AudioMixer::FilterBatch(Batch& batch, float* output, std::uint32_t frames) 
             const float kept = batch.State[2 * i + ear];
             batch.Voices[i]->Lowpass[ear] = std::abs(kept) < 1e-20f ? 0 : kept;
         }
-    // Places that the next batch leaves empty must be silent.
-    std::fill_n(&batch.Ears[0][0], 2 * Batch::kVoices * kMixChunk, 0.0f);
-    std::fill_n(batch.State, 2 * Batch::kVoices, 0.0f);
     batch.Count = 0;
 }
 

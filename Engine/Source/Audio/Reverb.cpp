@@ -1,6 +1,7 @@
 #include "Audio/Reverb.h"
 
 #include "Audio/SoundTypes.h"
+#include "Audio/Transpose.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,7 +26,7 @@ Reverb::Reverb(std::uint32_t sampleRate) : m_Rate(static_cast<float>(std::max(sa
         return static_cast<std::size_t>(std::max(1L, std::lround(tuning * m_Rate / 44100.0f)));
     };
     for (int ear = 0; ear < 2; ++ear) {
-        for (int i = 0; i < 8; ++i) m_Ears[ear].Combs[i].Buffer.resize(length(kCombLengths[i] + ear * kEarSpread));
+        for (int i = 0; i < 8; ++i) m_Ears[ear].Combs[i].resize(length(kCombLengths[i] + ear * kEarSpread));
         for (int i = 0; i < 4; ++i)
             m_Ears[ear].Allpasses[i].Buffer.resize(length(kAllpassLengths[i] + ear * kEarSpread));
     }
@@ -48,22 +49,64 @@ void Reverb::SetParams(const ReverbParams& params, bool immediate) {
 void Reverb::UpdateFeedback() {
     m_Damping = m_Current.Damping * 0.4f;
     for (Ear& ear : m_Ears)
-        for (Comb& comb : ear.Combs)
-            comb.Feedback = std::min(
-                0.98f, std::pow(10.0f, -3 * static_cast<float>(comb.Buffer.size()) / m_Rate / m_Current.Decay));
+        for (std::size_t i = 0; i < ear.Combs.size(); ++i)
+            ear.Feedback[i] = std::min(
+                0.98f, std::pow(10.0f, -3 * static_cast<float>(ear.Combs[i].size()) / m_Rate / m_Current.Decay));
 }
 
 void Reverb::Clear() {
     for (Ear& ear : m_Ears) {
-        for (Comb& comb : ear.Combs) {
-            std::fill(comb.Buffer.begin(), comb.Buffer.end(), 0.0f);
-            comb.State = 0;
-        }
+        for (std::vector<float>& comb : ear.Combs) std::fill(comb.begin(), comb.end(), 0.0f);
+        ear.State = {};
         for (Allpass& allpass : ear.Allpasses) std::fill(allpass.Buffer.begin(), allpass.Buffer.end(), 0.0f);
     }
     std::fill(m_PreDelay.begin(), m_PreDelay.end(), 0.0f);
     m_Idle = true;
     m_SilentFrames = 0;
+}
+
+/// Up to eight frames, fewer than the shortest comb is long. Gives the sum of the combs for each.
+void Reverb::RunCombs(Ear& ear, const float* input, std::uint32_t frames, float* sums) const {
+    __m256 rows[8];
+    __m256 sum = _mm256_setzero_ps();
+    for (std::size_t i = 0; i < 8; ++i) {
+        const std::vector<float>& comb = ear.Combs[i];
+        const std::uint32_t position = ear.Positions[i], size = static_cast<std::uint32_t>(comb.size());
+        if (position + 8 <= size) {
+            rows[i] = _mm256_loadu_ps(comb.data() + position);
+        } else {
+            float samples[8];
+            for (std::uint32_t k = 0; k < 8; ++k) samples[k] = comb[(position + k) % size];
+            rows[i] = _mm256_loadu_ps(samples);
+        }
+        sum = _mm256_add_ps(sum, rows[i]);
+    }
+    _mm256_storeu_ps(sums, sum);
+
+    Transpose(rows);
+    const __m256 feedback = _mm256_loadu_ps(ear.Feedback.data());
+    const __m256 damping = _mm256_set1_ps(m_Damping), fresh = _mm256_set1_ps(1 - m_Damping);
+    __m256 state = _mm256_loadu_ps(ear.State.data());
+    for (std::uint32_t k = 0; k < frames; ++k) {
+        state = _mm256_add_ps(_mm256_mul_ps(fresh, rows[k]), _mm256_mul_ps(damping, state));
+        rows[k] = _mm256_add_ps(_mm256_mul_ps(state, feedback), _mm256_set1_ps(input[k]));
+    }
+    _mm256_storeu_ps(ear.State.data(), state);
+
+    Transpose(rows);
+    for (std::size_t i = 0; i < 8; ++i) {
+        std::vector<float>& comb = ear.Combs[i];
+        std::uint32_t& position = ear.Positions[i];
+        const std::uint32_t size = static_cast<std::uint32_t>(comb.size());
+        if (frames == 8 && position + 8 <= size) {
+            _mm256_storeu_ps(comb.data() + position, rows[i]);
+        } else {
+            float samples[8];
+            _mm256_storeu_ps(samples, rows[i]);
+            for (std::uint32_t k = 0; k < frames; ++k) comb[(position + k) % size] = samples[k];
+        }
+        position = (position + frames) % size;
+    }
 }
 
 void Reverb::Process(const float* input, float* stereo, std::uint32_t frames) {
@@ -93,39 +136,38 @@ void Reverb::Process(const float* input, float* stereo, std::uint32_t frames) {
     const float wetStep = (wetEnd - m_WetGain) / static_cast<float>(frames);
     const float preDelayStep = (preDelayEnd - m_PreDelaySamples) / static_cast<float>(frames);
     float loudest = 0;
-    for (std::uint32_t i = 0; i < frames; ++i) {
-        m_WetGain += wetStep;
-        m_PreDelaySamples += preDelayStep;
-
-        m_PreDelay[m_PreDelayPosition] = input ? input[i] : 0;
-        const float delay = std::clamp(m_PreDelaySamples, 0.0f, static_cast<float>(ringSize - 2));
-        const std::uint32_t whole = static_cast<std::uint32_t>(delay);
-        const std::uint32_t near = (m_PreDelayPosition + ringSize - whole) % ringSize;
-        const std::uint32_t far = near == 0 ? ringSize - 1 : near - 1;
-        const float fraction = delay - static_cast<float>(whole);
-        const float sample = (m_PreDelay[near] + (m_PreDelay[far] - m_PreDelay[near]) * fraction) * kInputGain;
-        if (++m_PreDelayPosition == ringSize) m_PreDelayPosition = 0;
-
+    for (std::uint32_t first = 0; first < frames; first += 8) {
+        const std::uint32_t count = std::min(frames - first, 8u);
+        float samples[8] = {}, wet[8];
+        for (std::uint32_t k = 0; k < count; ++k) {
+            wet[k] = m_WetGain += wetStep;
+            m_PreDelaySamples += preDelayStep;
+            m_PreDelay[m_PreDelayPosition] = input ? input[first + k] : 0;
+            const float delay = std::clamp(m_PreDelaySamples, 0.0f, static_cast<float>(ringSize - 2));
+            const std::uint32_t whole = static_cast<std::uint32_t>(delay);
+            const std::uint32_t near =
+                m_PreDelayPosition >= whole ? m_PreDelayPosition - whole : m_PreDelayPosition + ringSize - whole;
+            const std::uint32_t far = near == 0 ? ringSize - 1 : near - 1;
+            const float fraction = delay - static_cast<float>(whole);
+            samples[k] = (m_PreDelay[near] + (m_PreDelay[far] - m_PreDelay[near]) * fraction) * kInputGain;
+            if (++m_PreDelayPosition == ringSize) m_PreDelayPosition = 0;
+        }
         for (int ear = 0; ear < 2; ++ear) {
-            float sum = 0;
-            for (Comb& comb : m_Ears[ear].Combs) {
-                float& stored = comb.Buffer[comb.Position];
-                const float out = stored;
-                comb.State = (1 - m_Damping) * out + m_Damping * comb.State;
-                stored = comb.State * comb.Feedback + sample;
-                sum += out;
-                if (++comb.Position == comb.Buffer.size()) comb.Position = 0;
+            float sums[8];
+            RunCombs(m_Ears[ear], samples, count, sums);
+            for (std::uint32_t k = 0; k < count; ++k) {
+                float sum = sums[k];
+                for (Allpass& allpass : m_Ears[ear].Allpasses) {
+                    float& stored = allpass.Buffer[allpass.Position];
+                    const float out = stored;
+                    stored = out * 0.5f + sum;
+                    sum = out - sum;
+                    if (++allpass.Position == allpass.Buffer.size()) allpass.Position = 0;
+                }
+                const float heard = sum * wet[k];
+                loudest = std::max(loudest, std::abs(heard));
+                stereo[2 * (first + k) + ear] += heard;
             }
-            for (Allpass& allpass : m_Ears[ear].Allpasses) {
-                float& stored = allpass.Buffer[allpass.Position];
-                const float out = stored;
-                stored = out * 0.5f + sum;
-                sum = out - sum;
-                if (++allpass.Position == allpass.Buffer.size()) allpass.Position = 0;
-            }
-            const float wet = sum * m_WetGain;
-            loudest = std::max(loudest, std::abs(wet));
-            stereo[2 * i + ear] += wet;
         }
     }
 

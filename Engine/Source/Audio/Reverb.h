@@ -27,21 +27,20 @@ public:
     bool IsIdle() const { return m_Idle; }
 
 private:
-    struct Comb {
-        std::vector<float> Buffer;
-        std::uint32_t Position = 0;
-        float State = 0, Feedback = 0;
-    };
     struct Allpass {
         std::vector<float> Buffer;
         std::uint32_t Position = 0;
     };
+    /// The combs run side by side, one in each lane.
     struct Ear {
-        std::array<Comb, 8> Combs;
+        std::array<std::vector<float>, 8> Combs;
+        std::array<std::uint32_t, 8> Positions{};
+        std::array<float, 8> State{}, Feedback{};
         std::array<Allpass, 4> Allpasses;
     };
 
     void UpdateFeedback();
+    void RunCombs(Ear& ear, const float* input, std::uint32_t frames, float* sums) const;
 
     float m_Rate;
     ReverbParams m_Target, m_Current;
