@@ -122,9 +122,11 @@ SurfaceRecord Renderer::Impl::DescribeSurface(const GreyboxPart& item) const {
 
 void Renderer::Impl::BuildRayTracingScene(const SceneView& view, FrameContext& frame,
                                           ID3D12GraphicsCommandList4* list) {
-    if (!m_RayTracing) return;
-    ProfileScope scope("Instances + TLAS");
     const RayTracingSettings& rays = m_Settings.RayTracing;
+    const bool sendsRays =
+        rays.Shadows || rays.Reflections || rays.Refraction || rays.AmbientOcclusion || rays.GlobalIllumination;
+    if (!m_RayTracing || !sendsRays) return;
+    ProfileScope scope("Instances + TLAS");
     const bool glassCastsShadows = rays.Shadows && rays.SoftShadows;
     m_RayInstances.clear();
     for (std::size_t i = 0; i < view.Items.size(); ++i) {
