@@ -28,8 +28,11 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const float lightNoise = diffuse.w > 3 ? Noise(moments, diffuse.w) : 0.5 * moments.x;
     const float shineNoise = Noise(MirroredMoments.Load(at), mirrored.w);
 
-    // Most of a picture has settled: only what still flickers is worth its neighbours.
-    const bool settled = lightNoise < 0.002 && shineNoise < 0.002 && diffuse.w > 3;
+    // Most of a picture has settled: only what still flickers is worth its neighbours. What counts as flicker depends on
+    // how bright it is here.
+    const float light = Luminance(diffuse.rgb), shine = Luminance(mirrored.rgb);
+    const float visible = 0.002 * (light + shine);
+    const bool settled = lightNoise <= visible && shineNoise <= visible && diffuse.w > 3;
     if (surface.w <= 0 || settled) {
         DiffuseResult[thread.xy] = diffuse;
         MirroredResult[thread.xy] = mirrored;
@@ -38,9 +41,9 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
 
     const bool glossy = GlossyTiles.Load(int3(thread.xy / 16, 0)) != 0;
     const float roughness = saturate(Reflection.Load(at).w * 2);
-    const float light = Luminance(diffuse.rgb), shine = Luminance(mirrored.rgb);
     // Luminance may differ as far as the noise goes before it counts as an edge.
-    const float lightScale = 1 / (4 * lightNoise + 0.02), shineScale = 1 / (4 * shineNoise + 0.02);
+    const float least = 10 * visible + 1e-6;
+    const float lightScale = 1 / (4 * lightNoise + least), shineScale = 1 / (4 * shineNoise + least);
     float4 diffuseSum = float4(diffuse.rgb, 1), mirroredSum = float4(mirrored.rgb, 1);
     for (int y = -1; y <= 1; ++y) {
         for (int x = -1; x <= 1; ++x) {

@@ -44,7 +44,7 @@ bool HasChanged(int2 at, float history) {
         }
     }
     const float mean = sum / 9, deviation = sqrt(max(0, squares / 9 - mean * mean));
-    return abs(mean - history) > 1.5 * deviation + 0.05 * mean + 0.01;
+    return abs(mean - history) > 1.5 * deviation + 0.05 * mean + 1e-5;
 }
 
 [numthreads(16, 16, 1)]

@@ -132,6 +132,30 @@ TEST(Pictures, NothingSmearsAfterACameraCut) {
     }
 }
 
+// By day and by night, with shadows that are traced and gathered over frames.
+TEST(Pictures, MovingShadowsLeaveNoTrace) {
+    for (const float light : {1.0f, 0.01f}) {
+        SceneRenderer renderer(320, 180);
+        RendererSettings settings = PlainPost(renderer->GetSettings());
+        settings.Post.Taa = true;
+        settings.Post.ManualExposure = -std::log2(light);
+        renderer->ApplySettings(settings);
+        SceneView view = GroundFromAbove();
+        view.SunIntensity *= light;
+        for (XMFLOAT3& color : view.SkyColors) color = {color.x * light, color.y * light, color.z * light};
+        const float metre = 1 / (2 * 20 * std::tan(1.2217305f / 2) * 16 / 9);
+        const auto drawWithSlabAt = [&](float x) {
+            view.Items.resize(1);
+            AddPart(view, kCubeMesh, {x, 4, 0}, {3, 0.2f, 3}, {0.4f, 0.4f, 0.4f, 1}).VisibleToCamera = false;
+            for (int i = 0; i < 7; ++i) renderer->Render(view);
+            return renderer.Draw(view).At(0.5f - 4 * metre, 0.5f).G;
+        };
+        const int open = drawWithSlabAt(12);
+        EXPECT_LT(drawWithSlabAt(0), open * 0.75) << light;
+        EXPECT_NEAR(drawWithSlabAt(12), open, 6) << light;
+    }
+}
+
 TEST(Pictures, ThinThingsStayCalmWhileTheCameraStands) {
     SceneRenderer renderer(320, 180, WithoutRays());
     SceneView view = LookAt({0, 2, -10}, {0, 2, 0});

@@ -71,6 +71,22 @@ TEST_F(UIRendererTest, TexturesTakeUpdatesAndRefuseBadOnes) {
     EXPECT_EQ(ui.CreateTexture(1, 1, UiTextureFormat::Rgba8, {}, "Next"), texture) << "its place is free again";
 }
 
+TEST_F(UIRendererTest, AFullHeapRefusesTextures) {
+    UIRenderer& ui = m_Renderer->GetUi();
+    const auto fill = [&ui] {
+        std::vector<std::uint64_t> textures;
+        while (const std::uint64_t texture = ui.CreateTexture(1, 1, UiTextureFormat::Rgba8, {}, "Filler"))
+            textures.push_back(texture);
+        return textures;
+    };
+    const std::vector<std::uint64_t> textures = fill();
+    EXPECT_GT(textures.size(), 200u);
+    for (const std::uint64_t texture : textures) ui.ReleaseTexture(texture);
+    UI::DrawList nothing = Begin();
+    Show(nothing);
+    EXPECT_TRUE(fill().empty()) << "frames in flight still use their places";
+}
+
 TEST_F(UIRendererTest, CommandsBeyondTheirIndicesAreLeftOut) {
     UI::DrawList list = Begin();
     list.FillRect({0, 0, 320, 180}, {1, 0, 0});
