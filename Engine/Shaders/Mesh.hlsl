@@ -123,7 +123,7 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     Lit lit = (Lit)0;
     float3 mirrored = 0;
 #if RAYTRACING
-    LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, lit, mirrored);
+    LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, occlusion, lit, mirrored);
 #else
     if (SunIntensity > 0 && dot(p.Normal, SunDirection) > 0) {
         const float sun = SunIntensity * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);

@@ -185,9 +185,10 @@ void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout R
     AddLight(p, towards, light.Color * strength, lit);
 }
 
-// All the light of a pixel. `mirrored` is what the surface reflects, already weighted.
-void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, inout Lit lit,
-                   out float3 mirrored) {
+// All the light of a pixel. `occlusion` is how much of the light from around reaches into the surface's own creases;
+// `mirrored` is what the surface reflects, already weighted.
+void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, float occlusion,
+                   inout Lit lit, out float3 mirrored) {
     RandomState random = SeedRandom(pixel);
     // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
     const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0016);
@@ -201,15 +202,15 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     if ((RayTracingFlags & kRayGlobalIllumination) != 0) {
         const float3 direction = OverSurface(p.Normal, random);
         const float3 around = TraceLight(origin, direction, 1, distance);
-        lit.Diffuse += distance < kFarAway ? around : AmbientFrom(direction);
+        lit.Diffuse += (distance < kFarAway ? around : AmbientFrom(direction)) * occlusion;
     } else {
-        float open = 1;
+        float open = occlusion;
         if ((RayTracingFlags & kRayAmbientOcclusion) != 0)
-            open = IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
+            open *= IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
         lit.Diffuse += AmbientLight(p.Normal) * open;
     }
 
-    mirrored = EnvironmentReflectance(p);
+    mirrored = EnvironmentReflectance(p) * occlusion;
     const bool worthTracing = Luminance(mirrored) > 0.02 && p.Roughness < 0.7;
     if ((RayTracingFlags & kRayReflections) != 0 && worthTracing) {
         float3 direction = reflect(-p.ToEye, p.Normal);
