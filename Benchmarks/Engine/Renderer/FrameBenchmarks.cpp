@@ -18,21 +18,32 @@ void Prepare() {
     benchmark::DoNotOptimize(kReady);
 }
 
-/// What the presets Minimum and Medium ask of a machine without a GPU.
+/// What GraphicsPresets.json asks of a frame in the presets Minimum and Medium.
 RendererSettings MinimumSettings(RendererSettings settings) {
+    settings.RayTracing = {false, false, false, false, false, false, false, false};
     settings.Post.RenderScale = 0.5f;
-    settings.ShadowMaps.Cascades = 1;
+    settings.Post.Bloom = settings.Post.MotionBlur = false;
+    settings.ShadowMaps.Cascades = 2;
+    settings.ShadowMaps.Resolution = 1024;
+    settings.ShadowMaps.Distance = 300;
     settings.LocalShadows.Lights = 0;
+    settings.LodErrorPixels = 4;
     settings.Ssao.Enabled = settings.Ssr.Enabled = false;
     return settings;
 }
+RendererSettings MediumSettings(RendererSettings settings) {
+    settings.RayTracing = {true, false, false, false, false, false, false, false};
+    settings.LodErrorPixels = 1.5f;
+    return settings;
+}
+RendererSettings AllRays(RendererSettings settings) {
+    return settings;
+}
 
-void DrawFrames(benchmark::State& state, bool minimum, bool rays) {
+void DrawFrames(benchmark::State& state, RendererSettings (*preset)(RendererSettings)) {
     Prepare();
-    RendererDesc desc;
-    desc.NoRayTracing = !rays;
-    SceneRenderer renderer(kWidth, kHeight, desc);
-    if (minimum) renderer->ApplySettings(MinimumSettings(renderer->GetSettings()));
+    SceneRenderer renderer(kWidth, kHeight);
+    renderer->ApplySettings(preset(renderer->GetSettings()));
     SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
     AddProvingGround(view);
     for (int i = 0; i < 4; ++i) renderer->Render(view);
@@ -45,13 +56,13 @@ void DrawFrames(benchmark::State& state, bool minimum, bool rays) {
 }
 
 void FrameMinimum(benchmark::State& state) {
-    DrawFrames(state, true, false);
+    DrawFrames(state, MinimumSettings);
 }
 void FrameMedium(benchmark::State& state) {
-    DrawFrames(state, false, false);
+    DrawFrames(state, MediumSettings);
 }
 void FrameWithRays(benchmark::State& state) {
-    DrawFrames(state, false, true);
+    DrawFrames(state, AllRays);
 }
 BENCHMARK(FrameMinimum)->Unit(benchmark::kMillisecond)->UseRealTime()->MinTime(2);
 BENCHMARK(FrameMedium)->Unit(benchmark::kMillisecond)->UseRealTime()->MinTime(2);
