@@ -1,6 +1,7 @@
 #include "Audio/SoundFile.h"
 
 #include "Core/Files.h"
+#include "Core/Paths.h"
 
 #include <gtest/gtest.h>
 
@@ -46,7 +47,7 @@ std::string MakeWav(const WavFields& fields, std::string_view data, std::string_
 }
 
 std::filesystem::path Save(const char* name, const std::string& bytes) {
-    const std::filesystem::path path = std::filesystem::path(::testing::TempDir()) / name;
+    const std::filesystem::path path = GetUserFolder() / name;
     WriteFileAtomic(path, bytes, false);
     return path;
 }

@@ -3,6 +3,7 @@
 
 #include "Core/Files.h"
 #include "Core/Json.h"
+#include "Core/Paths.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +12,7 @@ using namespace Engine;
 namespace {
 
 std::filesystem::path WriteBank(std::string_view json) {
-    const std::filesystem::path folder = std::filesystem::path(::testing::TempDir()) / "bank";
+    const std::filesystem::path folder = GetUserFolder() / "bank";
     WriteFileAtomic(folder / "tone.wav", EncodeWav({48000, 1, std::vector<float>(4800, 0.5f)}), false);
     WriteFileAtomic(folder / "sounds.json", json, false);
     return folder / "sounds.json";
