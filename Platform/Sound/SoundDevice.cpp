@@ -91,6 +91,7 @@ public:
         m_Queue.clear();
         if (m_Initialised) SDL_QuitSubSystem(SDL_INIT_AUDIO);
         m_Initialised = false;
+        SDL_TLSCleanup(); // the library keeps its last error for each thread
     }
 
 private:

@@ -54,6 +54,7 @@ void AudioOutput::Run() {
         m_WakeCondition.wait_for(lock, sleep, [&] { return m_WakeSet; });
         m_WakeSet = false;
     }
+    Close();
 }
 
 void AudioOutput::Wake() {
