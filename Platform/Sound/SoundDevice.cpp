@@ -30,9 +30,9 @@ public:
     std::uint32_t CreateMasteringVoice() override {
         if (SDL_GetNumAudioDevices(0) == 0) return kDeviceInvalidated;
         char* name = nullptr;
-        SDL_AudioSpec spec{};
-        if (SDL_GetDefaultAudioInfo(&name, &spec, 0) == 0) {
-            m_Format = {name ? name : "", static_cast<std::uint32_t>(spec.freq), spec.channels, false};
+        SDL_AudioSpec output{};
+        if (SDL_GetDefaultAudioInfo(&name, &output, 0) == 0) {
+            m_Format = {name ? name : "", static_cast<std::uint32_t>(output.freq), output.channels, false};
             std::string lower = m_Format.Name;
             std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
             m_Format.Headphones =
