@@ -96,6 +96,7 @@ private:
 
     void AddTorso() {
         Add(Legs, Part::Pelvis, Placed({0, 0.42f, 0}) * m_Pelvis, kFrame);
+        AddBall(CenterTorso, m_Upper, {0, 0.1f, 0}, 2.4f, kJoint); // the waist that the torso turns on
         Add(CenterTorso, Part::Chest, Placed({0, 1.9f, 0.15f}) * m_Upper, m_Paint);
         Add(LeftTorso, Part::FlankLeft, Placed({-1.55f, 2, -0.05f}) * m_Upper, m_Paint);
         Add(RightTorso, Part::FlankRight, Placed({1.55f, 2, -0.05f}) * m_Upper, m_Paint);
@@ -113,8 +114,10 @@ private:
 
     void AddHoses() {
         for (const Part hose : {Part::ChinHoseLeft, Part::ChinHoseRight}) Add(Head, hose, m_Upper, kHose);
-        for (const Part hose : {Part::ChestHoseLeft, Part::ChestHoseRight, Part::WaistHoseLeft, Part::WaistHoseRight})
-            Add(CenterTorso, hose, m_Upper, kHose);
+        for (const Part hose : {Part::ChestHoseLeft, Part::ChestHoseRight}) Add(CenterTorso, hose, m_Upper, kHose);
+        // They hang below the flanks, with their ends in the hull.
+        Add(CenterTorso, Part::WaistHoseLeft, Placed({0.06f, 1.42f, 0}, 27, 40) * m_Upper, kHose);
+        Add(CenterTorso, Part::WaistHoseRight, Placed({-0.06f, 1.42f, 0}, 27, -40) * m_Upper, kHose);
     }
 
     void AddHead() {

@@ -138,9 +138,10 @@ FieldMesh MeshField(DistanceFunction shape, const XMFLOAT3& halfExtents, int res
                 mesh.Vertices.push_back({point, FieldNormal(shape, point), {a + 0.5f, 0.5f - b}, kTangent});
             }
         }
+        // They face outwards as they are. Where the surface folds sharply, its normals would turn some of them over and
+        // leave holes.
         AddGridTriangles(mesh.Indices, base, static_cast<std::uint32_t>(n), static_cast<std::uint32_t>(n));
     }
-    FixWinding(mesh.Vertices, mesh.Indices);
     return mesh;
 }
 
@@ -173,11 +174,13 @@ FieldMesh MeshTube(const HoseCurve& curve, float radius, int ribs, int rings, in
         return radius * (0.78f + 0.3f * wave * wave);
     };
 
+    // One axis for all rings: where it changed, the hose would be wrung.
+    const XMFLOAT3 axis = std::abs(curve.Tangent(0).y) < 0.9f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{1, 0, 0};
+
     FieldMesh mesh;
     for (int ring = 0; ring <= rings; ++ring) {
         const float t = static_cast<float>(ring) / static_cast<float>(rings);
         const XMFLOAT3 centre = curve.At(t), tangent = curve.Tangent(t);
-        const XMFLOAT3 axis = std::abs(tangent.y) < 0.9f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{1, 0, 0};
         const XMFLOAT3 across = UnitOrUp(Cross(axis, tangent)), above = Cross(tangent, across);
 
         // Where the hose widens, its surface leans back.

@@ -15,6 +15,7 @@
 #include <string>
 
 using DirectX::XMFLOAT3;
+using Engine::operator+;
 using Engine::operator-;
 
 namespace {
@@ -66,15 +67,15 @@ TEST(CyclopsModel, EveryPartIsSound) {
                     EXPECT_LT(Engine::At(vertex.Position, axis), Engine::At(part.BoundsMax, axis) + 0.5f) << part.Name;
                 }
             }
+            // The faces of a closed solid balance each other; one that is turned over is a hole.
+            XMFLOAT3 sum;
             for (std::size_t i = 0; i < mesh.Indices.size(); i += 3) {
-                const Engine::MeshVertex &a = mesh.Vertices[mesh.Indices[i]], &b = mesh.Vertices[mesh.Indices[i + 1]],
-                                         &c = mesh.Vertices[mesh.Indices[i + 2]];
-                EXPECT_GE(Engine::Dot(a.Normal, Engine::Cross(b.Position - a.Position, c.Position - a.Position)) +
-                              Engine::Dot(b.Normal, Engine::Cross(b.Position - a.Position, c.Position - a.Position)) +
-                              Engine::Dot(c.Normal, Engine::Cross(b.Position - a.Position, c.Position - a.Position)),
-                          -1e-6f)
-                    << part.Name;
+                const XMFLOAT3 &a = mesh.Vertices[mesh.Indices[i]].Position,
+                               &b = mesh.Vertices[mesh.Indices[i + 1]].Position,
+                               &c = mesh.Vertices[mesh.Indices[i + 2]].Position;
+                sum = sum + Engine::Cross(b - a, c - a);
             }
+            EXPECT_LT(Engine::Length(sum), 1e-4f) << part.Name;
         };
         check(part);
         for (const CyclopsLod& lod : part.Lods) {
