@@ -15,8 +15,8 @@ namespace {
 
 /// Tiles needed along an axis; an inverted or broken region gets one.
 std::uint64_t CountTiles(float from, float to, float tileWidth) {
-    const double count = std::ceil(static_cast<double>(std::max(0.0f, to - from)) / static_cast<double>(tileWidth));
-    return count >= 1 ? static_cast<std::uint64_t>(std::min(count, 4e9)) : 1;
+    const float count = std::ceil(std::max(0.0f, to - from) / tileWidth);
+    return count >= 1 ? static_cast<std::uint64_t>(std::min(count, 4e9f)) : 1;
 }
 
 } // namespace

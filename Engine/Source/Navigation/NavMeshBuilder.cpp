@@ -30,6 +30,7 @@ NavBuildInput GatherNavColliders(const CollisionWorld& world, const NavMeshSetti
 NavBuildSummary BuildNavMeshTiles(NavMesh& mesh, const NavBuildInput& input, bool useJobs) {
     const auto start = std::chrono::steady_clock::now();
     const std::size_t count = mesh.Tiles.size();
+    if (count == 0) return {};
     std::vector<NavTile> tiles(count);
     std::vector<NavTileStats> stats(count);
     const auto build = [&](int first, int end) {

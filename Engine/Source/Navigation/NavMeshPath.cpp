@@ -142,8 +142,9 @@ private:
         }
         const float cost = node.Cost + step;
         std::int32_t next = m_Pool.Find(link.Ref);
-        // The totals decide, not the costs: a way may be shorter so far and enter at a worse place.
-        if (next >= 0 && cost + estimate >= m_Pool.Nodes[next].Total) return;
+        // The totals decide, not the costs: a way may be shorter so far and enter at a worse place. Rounding and cheap
+        // off-mesh links can let a total fall along a way, which must not turn back into itself.
+        if (next >= 0 && (cost + estimate >= m_Pool.Nodes[next].Total || LeadsThrough(index, next))) return;
         if (next < 0 && (next = m_Pool.AddNode(link.Ref)) < 0) return;
 
         NavNode& reached = m_Pool.Nodes[next];
@@ -157,6 +158,12 @@ private:
             m_BestEstimate = estimate;
             Best = next;
         }
+    }
+
+    /// Whether the way to a node passes another.
+    bool LeadsThrough(std::int32_t node, std::int32_t other) const {
+        while (node >= 0 && node != other) node = m_Pool.Nodes[node].Parent;
+        return node >= 0;
     }
 
     /// The point of the shared edge over which the way to the end is shortest, as far as this edge knows. Over open

@@ -1,6 +1,8 @@
 #include "Level.h"
 
 #include "Core/JobSystem.h"
+#include "Physics/ConvexView.h"
+#include "Physics/HeightField.h"
 #include "Physics/TriangleMesh.h"
 
 #include <gmock/gmock.h>
@@ -22,6 +24,7 @@ TEST(NavMesh, BringsItsGridIntoRange) {
     for (const Case& c :
          {Case{64, 0.2f, 100, 64, 0.2f, 8}, Case{4, 0.2f, 16, 8, 0.2f, 10}, Case{300, 0.2f, 100, 250, 0.2f, 2},
           Case{100, 0, 10, 100, 0.01f, 10}, Case{64, 0.2f, 0, 64, 0.2f, 1}, Case{64, 0.2f, -5, 64, 0.2f, 1},
+          Case{64, 0.7f, 448, 64, 0.7f, 10}, // Ten tiles fill it, though 0.7 isn't a float.
           Case{8, 0.01f, 1000, 8, 0.01f, 0}, // More tiles than references can name.
           Case{8, 0.01f, 1e9f, 8, 0.01f, 0}}) {
         NavMesh mesh;
@@ -172,6 +175,73 @@ TEST(NavMesh, UprightBoxesGiveWhatCuttingThemWould) {
         quick.Build();
         SCOPED_TRACE(seed);
         ASSERT_NO_FATAL_FAILURE(ExpectSameMesh(quick.Nav.Mesh, thorough.Nav.Mesh));
+    }
+}
+
+TEST(NavMesh, TakesEveryKindOfShape) {
+    const auto build = [](const CollisionShape& shape, const Pose& pose) {
+        Level level;
+        level.World.AddCollider({.Shape = shape, .Position = pose.Position, .Rotation = pose.Rotation});
+        level.Build();
+        return std::move(level.Nav.Mesh);
+    };
+    const Pose turned{{13, 1, 12}, {0, 0.38268343f, 0, 0.92387953f}};
+
+    // Round things count as the boxes around them.
+    const CollisionShape box = CollisionShape::MakeBox({2, 2, 2});
+    ExpectSameMesh(build(CollisionShape::MakeSphere(2), turned), build(box, {turned.Position}));
+
+    ConvexHull cube{.LocalBounds = {{-2, -2, -2}, {2, 2, 2}}};
+    for (int i = 0; i < 8; ++i)
+        cube.Vertices.push_back({i & 1 ? 2.0f : -2.0f, i & 2 ? 2.0f : -2.0f, i & 4 ? 2.0f : -2.0f});
+    for (const XMFLOAT3& normal : {XMFLOAT3{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
+        cube.Planes.push_back({normal, 2});
+        cube.Planes.push_back({-normal, 2});
+    }
+    CollisionShape hull{.Kind = ShapeKind::Hull};
+    hull.Hull = std::make_shared<ConvexHull>(cube);
+    ExpectSameMesh(build(hull, turned), build(box, turned));
+
+    // Hills as samples and as triangles.
+    constexpr int kCount = 12;
+    std::vector<float> heights;
+    std::vector<XMFLOAT3> corners;
+    std::vector<std::uint32_t> indices;
+    for (std::uint32_t i = 0; i < kCount * kCount; ++i) {
+        const float x = static_cast<float>(i % kCount), z = static_cast<float>(i / kCount);
+        heights.push_back(1.5f + 1.5f * std::sin(x) * std::cos(0.7f * z));
+        corners.push_back({2 * x, heights.back(), 2 * z});
+        if (i % kCount + 1 < kCount && i / kCount + 1 < kCount)
+            for (const std::uint32_t corner : {0, kCount, kCount + 1, 0, kCount + 1, 1}) indices.push_back(i + corner);
+    }
+    CollisionShape hills{.Kind = ShapeKind::HeightField};
+    hills.Heights = std::make_shared<HeightField>(kCount, kCount, 2.0f, heights);
+    const NavMesh mesh = build(hills, turned);
+    EXPECT_GT(mesh.Tiles[5].Polys.size(), 5u);
+    ExpectSameMesh(mesh, build(CollisionShape::MakeMesh(MakeTriangleMesh(corners, indices)), turned));
+}
+
+TEST(NavMesh, ItsTilesDontShow) {
+    for (std::uint32_t seed = 0; seed < 20; ++seed) {
+        Level tiled, whole;
+        tiled.Nav.Settings.TileSize = 25;
+        whole.Nav.Settings.TileSize = 200;
+        for (Level* level : {&tiled, &whole}) {
+            AddRandomBoxes(*level, seed, 60, {0, 0, 0, 1});
+            AddRandomBoxes(*level, seed + 100, 20, {0, 0.38268343f, 0, 0.92387953f});
+            level->Build();
+        }
+        std::mt19937 random(seed);
+        const auto point = [&] {
+            const auto middle = [&] { return 0.2f * static_cast<float>(random() % 200) + 0.1f; };
+            return XMFLOAT3{middle(), 0, middle()};
+        };
+        for (int i = 0; i < 200; ++i) {
+            const XMFLOAT3 from = point(), to = point();
+            ASSERT_EQ(tiled.IsOnMesh(from), whole.IsOnMesh(from)) << seed << ": " << from.x << ", " << from.z;
+            if (!tiled.IsOnMesh(from) || !tiled.IsOnMesh(to)) continue;
+            ASSERT_EQ(tiled.Path(from, to).empty(), whole.Path(from, to).empty()) << seed;
+        }
     }
 }
 

@@ -1,5 +1,9 @@
 #include "Level.h"
 
+#include "Core/Paths.h"
+#include "Scene/SceneColliders.h"
+#include "Scene/SceneFile.h"
+
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
@@ -64,6 +68,13 @@ TEST(Path, TakesOffMeshLinks) {
         EXPECT_TRUE(level.Path({10, 0, 30}, {10, 0, 10}).empty()); // One way only.
         level.Build();                                             // The link stays.
     }
+}
+
+TEST(Path, PassesOverACheapLinkThatLeadsNowhereNew) {
+    Level level;
+    level.Build();
+    level.Nav.Mesh.AddOffMeshLink({.Start = {2, 0, 2}, .End = {11, 0, 2}, .CostScale = 0.1f}); // In one polygon.
+    EXPECT_NEAR(PathLength(level.Path({1, 0, 1}, {38, 0, 1})), 37, 0.1f);
 }
 
 TEST(Path, EndsWhereItsCorridorBreaks) {
@@ -208,6 +219,54 @@ TEST(Path, AgreesWithASearchOverAGrid) {
     }
     EXPECT_GT(found, 15);
     EXPECT_GE(blocked, 3);
+}
+
+// ---- The game's own ground ----
+
+TEST(Path, LeadsAMechAcrossTheProvingGround) {
+    Level level;
+    Scene scene;
+    ASSERT_TRUE(LoadSceneFile(FindAssetPath("Maps/ProvingGround.scene.json"), scene));
+    SceneColliders().Sync(scene, level.World);
+    constexpr float kRadius = 2.5f, kClimb = 1.8f, kHalf = 600;
+    level.Nav.Settings = {.BoundsMin = {-kHalf, -2, -kHalf},
+                          .BoundsMax = {kHalf, 20, kHalf},
+                          .CellSize = 1,
+                          .AgentRadius = kRadius + 1.5f,
+                          .AgentHeight = 12,
+                          .AgentClimb = kClimb,
+                          .GroundHeight = 0};
+    level.Build();
+
+    // A ball as wide as the mech, above what it steps over, must get along every way.
+    const auto isFree = [&](float radius, const XMFLOAT3& from, const XMFLOAT3& to) {
+        const XMFLOAT3 start{from.x, kClimb + radius + 0.1f, from.z}, way{to.x - from.x, 0, to.z - from.z};
+        return !level.World.ShapeCast(CollisionShape::MakeSphere(radius), {start}, way, Length(way),
+                                      {.LayerMask = level.Nav.Settings.LayerMask});
+    };
+    std::mt19937 random(1);
+    const auto point = [&] {
+        const auto number = [&] { return 1180 * (static_cast<float>(random() >> 8) * 0x1p-24f - 0.5f); };
+        const float x = number();
+        return XMFLOAT3{x, 0, number()};
+    };
+    int detours = 0;
+    for (int i = 0; i < 1000; ++i) {
+        const XMFLOAT3 from = point(), to = point();
+        if (!level.IsOnMesh(from) || !level.IsOnMesh(to)) continue;
+        SCOPED_TRACE(fmt::format("{}, {} to {}, {}", from.x, from.z, to.x, to.z));
+        const std::vector<XMFLOAT3> path = level.Path(from, to), back = level.Path(to, from);
+        ASSERT_FALSE(path.empty() || back.empty());
+        for (std::size_t k = 1; k < path.size(); ++k) ASSERT_TRUE(isFree(kRadius, path[k - 1], path[k]));
+
+        // Nothing near the straight line: it is the way.
+        const float straight = Length(to - from), length = PathLength(path);
+        ASSERT_NEAR(length, PathLength(back), 0.01f * straight + 1);
+        const bool isOpen = isFree(kRadius + 4, from, to);
+        ASSERT_LT(length, isOpen ? 1.001f * straight + 0.01f : 1.2f * straight + 30);
+        detours += !isOpen;
+    }
+    EXPECT_GT(detours, 50);
 }
 
 } // namespace
