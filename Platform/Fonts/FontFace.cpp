@@ -1,29 +1,18 @@
 #include "Platform/Fonts/FontFace.h"
 
-#include "Platform/Fonts/FontFiles.h"
+#include "Platform/Fonts/PairKerning.h"
 
-#include <fcntl.h>
 #include <ft2build.h>
-#include <sys/mman.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <filesystem>
-#include <span>
 #include <string_view>
 
 #include FT_FREETYPE_H
 #include FT_ADVANCES_H
-
-#define STBTT_STATIC
-#define STB_TRUETYPE_IMPLEMENTATION
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-function"
-#include <stb_truetype.h>
-#pragma GCC diagnostic pop
+#include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 namespace Platform {
 
@@ -46,42 +35,8 @@ constexpr StandIn kStandIns[] = {
     {"Cambria Math", {"DejaVu Math TeX Gyre"}},
 };
 
-FontFile FindInstalled(const std::string& family, int weight, bool italic) {
-    FontFile file = FindInstalledFont(family, weight, italic);
-    const auto standIn = std::ranges::find(kStandIns, std::string_view(family), &StandIn::Family);
-    if (standIn == std::end(kStandIns)) return file;
-    for (const char* replacement : standIn->Replacements) {
-        if (!file.Path.empty() || !replacement) break;
-        file = FindInstalledFont(replacement, weight, italic);
-    }
-    return file;
-}
-
-/// A file's bytes, read when they are needed.
-class MappedFile {
-public:
-    explicit MappedFile(const std::filesystem::path& path) {
-        const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-        if (file < 0) return;
-        struct stat facts {};
-        if (fstat(file, &facts) == 0 && facts.st_size > 0) {
-            const auto size = static_cast<std::size_t>(facts.st_size);
-            void* bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-            if (bytes != MAP_FAILED) m_Bytes = {static_cast<const unsigned char*>(bytes), size};
-        }
-        close(file);
-    }
-    ~MappedFile() {
-        if (!m_Bytes.empty()) munmap(const_cast<unsigned char*>(m_Bytes.data()), m_Bytes.size());
-    }
-    MappedFile(const MappedFile&) = delete;
-    MappedFile& operator=(const MappedFile&) = delete;
-
-    std::span<const unsigned char> Bytes() const { return m_Bytes; }
-
-private:
-    std::span<const unsigned char> m_Bytes;
-};
+/// No letter of a sound font is larger, in pixels.
+constexpr FT_Pos kLargestGlyph = 2048;
 
 FT_Library Library() {
     static const FT_Library library = [] {
@@ -91,21 +46,20 @@ FT_Library Library() {
     return library;
 }
 
+std::vector<std::uint8_t> ReadTable(FT_Face face, FT_ULong tag) {
+    FT_ULong size = 0;
+    if (FT_Load_Sfnt_Table(face, tag, 0, nullptr, &size) != 0) return {};
+    std::vector<std::uint8_t> table(size);
+    if (FT_Load_Sfnt_Table(face, tag, 0, table.data(), &size) != 0) return {};
+    return table;
+}
+
 class FreeTypeFace : public FontFace {
 public:
-    explicit FreeTypeFace(const FontFile& file) : m_File(file.Path) {
-        const std::span<const unsigned char> bytes = m_File.Bytes();
-        if (bytes.empty() || !Library()) return;
-        if (FT_New_Memory_Face(Library(), bytes.data(), static_cast<FT_Long>(bytes.size()), file.Index, &m_Face) != 0 ||
-            !FT_IS_SCALABLE(m_Face)) {
-            return;
-        }
-        // Newer fonts keep their kerning where FreeType doesn't look.
-        if (!FT_HAS_KERNING(m_Face)) {
-            const int offset = stbtt_GetFontOffsetForIndex(bytes.data(), file.Index);
-            m_HasPairTable = offset >= 0 && stbtt_InitFont(&m_PairTable, bytes.data(), offset) != 0;
-        }
-        m_IsUsable = true;
+    explicit FreeTypeFace(const FontFile& file) {
+        if (!Library() || FT_New_Face(Library(), file.Path.c_str(), file.Index, &m_Face) != 0) return;
+        m_IsUsable = FT_IS_SCALABLE(m_Face);
+        if (!FT_HAS_KERNING(m_Face)) m_PairKerning = PairKerning(ReadTable(m_Face, TTAG_GPOS));
     }
     ~FreeTypeFace() override {
         if (m_Face) FT_Done_Face(m_Face);
@@ -126,8 +80,7 @@ public:
     }
 
     int GetKerning(std::uint32_t first, std::uint32_t second) const override {
-        if (m_HasPairTable)
-            return stbtt_GetGlyphKernAdvance(&m_PairTable, static_cast<int>(first), static_cast<int>(second));
+        if (!FT_HAS_KERNING(m_Face)) return m_PairKerning.Get(first, second);
         FT_Vector kerning{};
         return FT_Get_Kerning(m_Face, first, second, FT_KERNING_UNSCALED, &kerning) == 0 ? static_cast<int>(kerning.x)
                                                                                          : 0;
@@ -136,11 +89,14 @@ public:
     bool Draw(std::uint32_t glyph, int size, Bitmap& bitmap) override {
         // Light hinting puts horizontal edges on whole pixels and leaves the widths alone.
         if (FT_Set_Pixel_Sizes(m_Face, 0, static_cast<FT_UInt>(size)) != 0 ||
-            FT_Load_Glyph(m_Face, glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP) != 0 ||
-            FT_Render_Glyph(m_Face->glyph, FT_RENDER_MODE_NORMAL) != 0) {
+            FT_Load_Glyph(m_Face, glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP) != 0) {
             return false;
         }
         const FT_GlyphSlot slot = m_Face->glyph;
+        if (slot->metrics.width > kLargestGlyph * 64 || slot->metrics.height > kLargestGlyph * 64 ||
+            FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) != 0) {
+            return false;
+        }
         const FT_Bitmap& drawn = slot->bitmap;
         if (drawn.width == 0 || drawn.rows == 0 || drawn.pixel_mode != FT_PIXEL_MODE_GRAY) return false;
         bitmap.Left = slot->bitmap_left;
@@ -156,16 +112,26 @@ public:
     }
 
 private:
-    MappedFile m_File;
     FT_Face m_Face = nullptr;
-    stbtt_fontinfo m_PairTable{};
-    bool m_HasPairTable = false, m_IsUsable = false;
+    PairKerning m_PairKerning; ///< Of a face whose kerning FreeType doesn't read.
+    bool m_IsUsable = false;
 };
 
 } // namespace
 
 std::unique_ptr<FontFace> FontFace::Open(const std::string& family, int weight, bool italic) {
-    const FontFile file = FindInstalled(family, std::clamp(weight, 100, 950), italic);
+    const auto open = [&](const char* name) {
+        return OpenFile(FindInstalledFont(name, std::clamp(weight, 100, 950), italic));
+    };
+    std::unique_ptr<FontFace> face = open(family.c_str());
+    const auto standIn = std::ranges::find(kStandIns, std::string_view(family), &StandIn::Family);
+    if (standIn == std::end(kStandIns)) return face;
+    for (const char* replacement : standIn->Replacements)
+        if (!face && replacement) face = open(replacement);
+    return face;
+}
+
+std::unique_ptr<FontFace> FontFace::OpenFile(const FontFile& file) {
     if (file.Path.empty()) return nullptr;
     auto face = std::make_unique<FreeTypeFace>(file);
     if (!face->IsUsable()) return nullptr;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Fonts/FontFiles.h"
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -21,6 +23,8 @@ public:
     /// The installed face nearest in weight (100 to 950) and slant. Null when the family isn't installed; a few
     /// families that come with other systems are served by free ones.
     static std::unique_ptr<FontFace> Open(const std::string& family, int weight = 400, bool italic = false);
+    /// Null when the file holds no such face, or no outlines.
+    static std::unique_ptr<FontFace> OpenFile(const FontFile& file);
     virtual ~FontFace() = default;
 
     virtual int GetUnitsPerEm() const = 0;
