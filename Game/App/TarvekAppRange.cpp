@@ -66,6 +66,7 @@ void TarvekApp::UpdateProvingGround(float dt) {
     hud.Facing = DummyFacingName(m_Dummies.Facing);
     hud.ProvingGround = IsProvingGround();
     hud.Now = m_Range.Clock;
+    OpenDebugWindows();
     DrawRangeHud(hud);
 }
 

@@ -232,6 +232,7 @@ void TarvekApp::PlayWorldSounds() {
 }
 
 void TarvekApp::DrawOverlay(float dt) {
+    OpenDebugWindows();
     DrawControlHints(m_Input, PlayerClass().Name, m_GameSettings.Options.Hud.Hints, m_MouseCaptured);
     Engine::UI::Context& context = m_Ui->GetContext();
     float spread = 0;

@@ -77,6 +77,8 @@ protected:
     /// Once, after the last frame.
     virtual void Shutdown() {}
 
+    /// Call it in Update before the first debug window (Dear ImGui): frames without any are spared their cost.
+    void OpenDebugWindows();
     /// Renders at this size from the next frame on, whatever the window's; 0 x 0 goes back to the size of the start.
     void ChangeRenderSize(RenderSize size);
     /// Sets the view's matrices and position from a camera.

@@ -195,6 +195,10 @@ void Application::BeginDebugUi() {
     m_DebugUi->BeginFrame(size, m_MeasuredTime);
 }
 
+void Application::OpenDebugWindows() {
+    m_DebugUi->OpenWindows();
+}
+
 void Application::BeginUi() {
     const RenderSize size = m_Renderer->GetOutputSize();
     UI::FrameDesc frame{m_Devices, m_Input};
@@ -322,12 +326,10 @@ void Application::RecordFrame() {
     m_FrameStats.SetWindow(static_cast<float>(m_Overlay.HistorySeconds));
     m_FrameStats.Record(frame, m_JobThreads, m_Overlay.Visible);
 
-    RendererReport report;
-    report.Frame = m_Renderer->GetStatistics();
-    report.Memory = m_Renderer->GetMemoryStatistics();
-    report.VsyncPaced = m_Renderer->IsVsyncPaced();
-    report.QueryVideoMemory = [this] { return m_Renderer->QueryVideoMemory(); };
-    m_FrameMonitor.Update(frame, report);
+    m_FrameMonitor.Update(frame, [this]() -> RendererReport {
+        return {m_Renderer->GetStatistics(), m_Renderer->GetMemoryStatistics(), m_Renderer->QueryVideoMemory(),
+                m_Renderer->IsVsyncPaced()};
+    });
 }
 
 void Application::ActOnTests() {

@@ -118,33 +118,34 @@ DebugUi::~DebugUi() {
     ImGui::DestroyContext();
 }
 
+// ---- Input ----
+
 void DebugUi::PressKey(std::size_t key, bool down) {
-    if (key >= m_KeyDown.size()) return;
-    m_KeyDown[key] = down;
-    m_KeyPressed[key] |= down;
+    if (key >= m_KeysHeld.size()) return;
+    m_KeysHeld[key] = down;
+    if (down) m_KeysPressed.set(key);
 }
 
 void DebugUi::PressMouse(std::size_t button, bool down) {
-    m_MouseDown[button] = down;
-    m_MousePressed[button] |= down;
+    m_Buttons[button].Held = down;
+    m_Buttons[button].Pressed |= down;
 }
 
 void DebugUi::ReleaseAll() {
-    m_KeyDown.fill(false);
-    m_MouseDown.fill(false);
+    m_KeysHeld.reset();
+    for (Button& button : m_Buttons) button.Held = false;
 }
 
 bool DebugUi::HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam) {
-    ImGuiIO& io = ImGui::GetIO();
     const auto position = static_cast<std::uintptr_t>(lParam);
     const auto notches = [&] { return static_cast<float>(static_cast<std::int16_t>(HighWord(wParam))) / 120; };
     switch (message) {
     case WM_MOUSEMOVE:
-        io.MousePos = {static_cast<float>(static_cast<std::int16_t>(LowWord(position))),
-                       static_cast<float>(static_cast<std::int16_t>(HighWord(position)))};
+        m_PointerX = static_cast<float>(static_cast<std::int16_t>(LowWord(position)));
+        m_PointerY = static_cast<float>(static_cast<std::int16_t>(HighWord(position)));
         break;
     case WM_MOUSELEAVE:
-        io.MousePos = {-FLT_MAX, -FLT_MAX};
+        m_PointerX = m_PointerY = kNowhere;
         break;
     case WM_LBUTTONDOWN:
     case WM_LBUTTONUP:
@@ -159,10 +160,10 @@ bool DebugUi::HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::i
         PressMouse(2, message == WM_MBUTTONDOWN);
         break;
     case WM_MOUSEWHEEL:
-        io.MouseWheel += notches();
+        m_Wheel += notches();
         break;
     case WM_MOUSEHWHEEL:
-        io.MouseWheelH += notches();
+        m_WheelSideways += notches();
         break;
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN:
@@ -173,7 +174,7 @@ bool DebugUi::HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::i
         PressKey(wParam, false);
         break;
     case WM_CHAR:
-        io.AddInputCharacter(static_cast<unsigned int>(wParam));
+        m_Text.push_back(static_cast<std::uint32_t>(wParam));
         break;
     case WM_KILLFOCUS:
         ReleaseAll();
@@ -185,55 +186,80 @@ bool DebugUi::HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::i
 }
 
 void DebugUi::SetGamepad(const GamepadState& pad, bool free) {
+    m_Pad = pad;
+    m_PadFree = free;
+}
+
+void DebugUi::PassInput() const {
     ImGuiIO& io = ImGui::GetIO();
-    if (pad.Connected)
+    for (std::size_t key = 0; key < m_KeysHeld.size(); ++key) io.KeysDown[key] = m_KeysHeld[key] || m_KeysPressed[key];
+    io.KeyCtrl = io.KeysDown[VK_CONTROL];
+    io.KeyShift = io.KeysDown[VK_SHIFT];
+    io.KeyAlt = io.KeysDown[VK_MENU];
+    for (const std::uint32_t character : m_Text) io.AddInputCharacter(character);
+
+    for (std::size_t button = 0; button < m_Buttons.size(); ++button) io.MouseDown[button] = m_Buttons[button].IsDown();
+    io.MousePos = {m_PointerX, m_PointerY};
+    io.MouseWheel = m_Wheel;
+    io.MouseWheelH = m_WheelSideways;
+
+    if (m_Pad.Connected)
         io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
     else
         io.BackendFlags &= ~ImGuiBackendFlags_HasGamepad;
     std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.0f);
-    if (!pad.Connected || !free) return;
-
-    for (const auto& [input, button] : kPadButtonInputs) io.NavInputs[input] = pad.IsDown(button) ? 1.0f : 0.0f;
-    const float x = pad.Axes[PadLeftStickX], y = pad.Axes[PadLeftStickY];
+    if (!m_Pad.Connected || !m_PadFree) return;
+    for (const auto& [input, button] : kPadButtonInputs) io.NavInputs[input] = m_Pad.IsDown(button) ? 1.0f : 0.0f;
+    const float x = m_Pad.Axes[PadLeftStickX], y = m_Pad.Axes[PadLeftStickY];
     io.NavInputs[ImGuiNavInput_LStickLeft] = std::max(-x, 0.0f);
     io.NavInputs[ImGuiNavInput_LStickRight] = std::max(x, 0.0f);
     io.NavInputs[ImGuiNavInput_LStickUp] = std::max(y, 0.0f);
     io.NavInputs[ImGuiNavInput_LStickDown] = std::max(-y, 0.0f);
 }
 
-void DebugUi::BeginFrame(RenderSize size, float frameTime) {
-    ImGuiIO& io = ImGui::GetIO();
-    io.DisplaySize = {static_cast<float>(size.Width), static_cast<float>(size.Height)};
-    io.DeltaTime = std::max(frameTime, 1e-5f);
-    for (std::size_t key = 0; key < m_KeyDown.size(); ++key) io.KeysDown[key] = m_KeyDown[key] || m_KeyPressed[key];
-    for (std::size_t button = 0; button < m_MouseDown.size(); ++button)
-        io.MouseDown[button] = m_MouseDown[button] || m_MousePressed[button];
-    m_KeyPressed.fill(false);
-    m_MousePressed.fill(false);
-    io.KeyCtrl = io.KeysDown[VK_CONTROL];
-    io.KeyShift = io.KeysDown[VK_SHIFT];
-    io.KeyAlt = io.KeysDown[VK_MENU];
+// ---- Frames ----
 
-    if (!(io.ConfigFlags & ImGuiConfigFlags_NoMouseCursorChange)) SetCursorShape(ShapeOf(ImGui::GetMouseCursor()));
+void DebugUi::BeginFrame(RenderSize size, float frameTime) {
+    m_Size = size;
+    m_FrameTime = frameTime;
+    // Windows that were there may want the pointer, before anybody else gets to see it.
+    if (m_WereShown) OpenWindows();
+
+    const Button &primary = m_Buttons[0], &secondary = m_Buttons[1];
+    m_Pointer.Valid = m_PointerX > kNowhere && !(m_AreOpen && ImGui::GetIO().WantCaptureMouse);
+    m_Pointer.X = m_PointerX;
+    m_Pointer.Y = m_PointerY;
+    m_Pointer.PrimaryDown = primary.IsDown();
+    m_Pointer.PrimaryClicked = primary.IsDown() && !primary.WasDown;
+    m_Pointer.PrimaryReleased = !primary.IsDown() && primary.WasDown;
+    m_Pointer.SecondaryClicked = secondary.IsDown() && !secondary.WasDown;
+    m_Pointer.Wheel = m_Wheel;
+}
+
+void DebugUi::OpenWindows() {
+    if (std::exchange(m_AreOpen, true)) return;
+    PassInput();
+    ImGuiIO& io = ImGui::GetIO();
+    io.DisplaySize = {static_cast<float>(m_Size.Width), static_cast<float>(m_Size.Height)};
+    io.DeltaTime = std::max(m_FrameTime, 1e-5f);
     ImGui::NewFrame();
 }
 
-UI::PointerState DebugUi::GetPointer() const {
-    const ImGuiIO& io = ImGui::GetIO();
-    UI::PointerState pointer;
-    pointer.Valid = !io.WantCaptureMouse && io.MousePos.x > -1'000'000;
-    pointer.X = io.MousePos.x;
-    pointer.Y = io.MousePos.y;
-    pointer.PrimaryDown = io.MouseDown[0];
-    pointer.PrimaryClicked = io.MouseClicked[0];
-    pointer.PrimaryReleased = io.MouseReleased[0];
-    pointer.SecondaryClicked = io.MouseClicked[1];
-    pointer.Wheel = io.MouseWheel;
-    return pointer;
-}
-
 void DebugUi::EndFrame() {
-    ImGui::Render();
+    if (std::exchange(m_AreOpen, false)) {
+        ImGui::Render();
+        const ImGuiIO& io = ImGui::GetIO();
+        // After its last frame a window still has to let go of the pointer.
+        m_WereShown = ImGui::GetDrawData()->CmdListsCount > 0 || io.WantCaptureMouse;
+        if (!(io.ConfigFlags & ImGuiConfigFlags_NoMouseCursorChange)) SetCursorShape(ShapeOf(ImGui::GetMouseCursor()));
+    }
+    for (Button& button : m_Buttons) {
+        button.WasDown = button.IsDown();
+        button.Pressed = false;
+    }
+    m_KeysPressed.reset();
+    m_Text.clear();
+    m_Wheel = m_WheelSideways = 0;
 }
 
 } // namespace Engine

@@ -5,7 +5,9 @@
 #include "View/SceneView.h"
 
 #include <array>
+#include <bitset>
 #include <cstdint>
+#include <vector>
 
 namespace Platform {
 class Window;
@@ -13,8 +15,7 @@ class Window;
 
 namespace Engine {
 
-/// Feeds the debug windows (Dear ImGui) with the main window's input. Between BeginFrame and EndFrame any code may
-/// open windows.
+/// Debug windows (Dear ImGui), fed with the main window's input. Frames without any cost next to nothing.
 class DebugUi {
 public:
     explicit DebugUi(Platform::Window& window);
@@ -28,19 +29,44 @@ public:
     void SetGamepad(const GamepadState& pad, bool free);
 
     void BeginFrame(RenderSize size, float frameTime);
+    /// Call it before a frame's windows, as often as you like: from here to EndFrame any code may open some.
+    void OpenWindows();
     /// For the game's UI: not valid while a debug window has the pointer.
-    UI::PointerState GetPointer() const;
+    const UI::PointerState& GetPointer() const { return m_Pointer; }
     /// The windows are complete: ImGui::GetDrawData has them for the renderer.
     void EndFrame();
 
 private:
-    void PressMouse(std::size_t button, bool down);
-    void PressKey(std::size_t key, bool down);
-    void ReleaseAll();
+    static constexpr float kNowhere = -1'000'000; ///< The pointer isn't over the window.
 
-    // A press and its release can come within one frame, and still has to be seen.
-    std::array<bool, 256> m_KeyDown{}, m_KeyPressed{};
-    std::array<bool, 3> m_MouseDown{}, m_MousePressed{};
+    /// A press and its release can come within one frame, and still has to be seen.
+    struct Button {
+        bool Held = false, Pressed = false;
+        bool WasDown = false; ///< In the frame before.
+
+        bool IsDown() const { return Held || Pressed; }
+    };
+
+    void PressKey(std::size_t key, bool down);
+    void PressMouse(std::size_t button, bool down);
+    void ReleaseAll();
+    void PassInput() const;
+
+    std::bitset<256> m_KeysHeld, m_KeysPressed;
+    std::array<Button, 3> m_Buttons;
+    float m_PointerX = kNowhere, m_PointerY = kNowhere;
+    float m_Wheel = 0, m_WheelSideways = 0;
+    std::vector<std::uint32_t> m_Text; ///< Typed since the last frame.
+    GamepadState m_Pad;
+    bool m_PadFree = false;
+
+    // Of the frame.
+    RenderSize m_Size;
+    float m_FrameTime = 0;
+    UI::PointerState m_Pointer;
+
+    bool m_AreOpen = false;   ///< Windows can be made.
+    bool m_WereShown = false; ///< In the frame before: they may want the pointer.
 };
 
 } // namespace Engine

@@ -34,7 +34,10 @@ bool MeasuresZones() {
 // The zone of this name, made on first use; -1 when all are taken.
 int FindZone(const char* name) {
     for (int i = 0; i < s_Zones.Count; ++i)
-        if (s_Zones.Names[i] == name || std::strcmp(s_Zones.Names[i], name) == 0) return i;
+        if (s_Zones.Names[i] == name) return i;
+    // Another file's literal may hold the same text.
+    for (int i = 0; i < s_Zones.Count; ++i)
+        if (std::strcmp(s_Zones.Names[i], name) == 0) return i;
     if (s_Zones.Count == kZones) return -1;
     s_Zones.Names[s_Zones.Count] = name;
     return s_Zones.Count++;

@@ -123,9 +123,9 @@ void Gamepads::PollXInput(float frameTime, bool focused) {
     for (int user = 0; user < kSlots; ++user) {
         PadInfo& info = m_Infos[static_cast<std::size_t>(user)];
         GamepadState& pad = m_Slots[static_cast<std::size_t>(user)];
-        pad = {};
-        if (!info.Connected && !probe) continue;
+        if (!pad.Connected && !probe) continue;
 
+        pad = {};
         Platform::GamepadReading reading;
         const bool connected = Platform::ReadGamepad(user, reading);
         if (connected && !info.Connected) {

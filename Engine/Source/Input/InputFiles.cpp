@@ -107,6 +107,7 @@ bool InputSystem::ParseBindings(const JsonValue& root, std::string& errors) {
                 *earlier = std::move(context);
         }
         ++m_Files;
+        m_ContextsChanged = true;
     }
     for (const std::string& error : found) errors += (errors.empty() ? "" : "; ") + error;
     return found.empty();

@@ -58,6 +58,15 @@ struct InputState {
     float FrameTime = 0;   ///< seconds
     bool UsingPad = false; ///< the last device used was a pad
     PadStyle LastPadStyle = PadStyle::Xbox;
+
+    /// Whether nothing is held, pressed or moved.
+    bool IsIdle() const {
+        unsigned keys = 0;
+        for (std::size_t key = 0; key < KeyDown.size(); ++key) keys |= KeyDown[key] | KeyPressed[key];
+        constexpr std::array<std::uint8_t, 3> kUp{};
+        return keys == 0 && MouseDown == kUp && MousePressed == kUp && MouseX == 0 && MouseY == 0 && Wheel == 0 &&
+               Pad.Buttons == 0 && Pad.Axes == std::array<float, kPadAxes>{};
+    }
 };
 
 } // namespace Engine

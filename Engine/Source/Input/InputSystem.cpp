@@ -42,6 +42,8 @@ const InputAction& InputSystem::GetAction(std::string_view name) const {
 // ---- Contexts ----
 
 void InputSystem::SetActiveMap(std::string_view name) {
+    if (!m_Stack.empty() && m_Stack.back() == name) return;
+    m_ContextsChanged = true;
     if (m_Stack.empty())
         m_Stack.emplace_back(name);
     else
@@ -50,14 +52,17 @@ void InputSystem::SetActiveMap(std::string_view name) {
 
 void InputSystem::PushContext(std::string_view name) {
     m_Stack.emplace_back(name);
+    m_ContextsChanged = true;
 }
 
 void InputSystem::PopContext(std::string_view name) {
-    if (!m_Stack.empty() && m_Stack.back() == name)
-        m_Stack.pop_back();
-    else
+    if (m_Stack.empty() || m_Stack.back() != name) {
         Log(LogLevel::Warn, LogCategory::Core, "Input: popping context '{}', but '{}' is on top", name,
             m_Stack.empty() ? std::string() : m_Stack.back());
+        return;
+    }
+    m_Stack.pop_back();
+    m_ContextsChanged = true;
 }
 
 bool InputSystem::IsMapActive(std::string_view name) const {
@@ -73,7 +78,9 @@ void InputSystem::AddMapsOf(std::string_view name) {
         m_ActiveMaps.insert(m_ActiveMaps.end(), context->Maps.begin(), context->Maps.end());
 }
 
-void InputSystem::CollectActiveMaps() {
+bool InputSystem::CollectActiveMaps() {
+    if (!std::exchange(m_ContextsChanged, false) && ModalContext == m_LastModalContext) return false;
+    m_LastModalContext = ModalContext;
     m_ActiveMaps.clear();
     for (const InputMap& map : m_Maps)
         if (ModalContext.empty() ? map.Global : map.Always) m_ActiveMaps.push_back(map.Name);
@@ -81,6 +88,7 @@ void InputSystem::CollectActiveMaps() {
         AddMapsOf(ModalContext);
     else if (!m_Stack.empty())
         AddMapsOf(m_Stack.back());
+    return true;
 }
 
 // ---- Each frame ----
@@ -101,9 +109,15 @@ void InputSystem::FindHiddenInputs() {
 }
 
 void InputSystem::Update(const InputState& state) {
-    CollectActiveMaps();
     UsingPad = state.UsingPad;
     PadLabelStyle = state.LastPadStyle;
+
+    // The first update without input releases the actions, the second brings them to rest.
+    const bool contextsChanged = CollectActiveMaps();
+    const bool idle = !contextsChanged && !m_Capturing && !m_Captured && state.IsIdle();
+    if (idle && m_IdleUpdates == 2) return;
+    m_IdleUpdates = idle ? m_IdleUpdates + 1 : 0;
+
     m_Modifiers = static_cast<std::uint8_t>((state.KeyDown[kCtrl] ? ModifierCtrl : 0) |
                                             (state.KeyDown[kShift] ? ModifierShift : 0) |
                                             (state.KeyDown[kAlt] ? ModifierAlt : 0));

@@ -135,7 +135,8 @@ private:
         std::size_t operator()(std::string_view name) const { return std::hash<std::string_view>{}(name); }
     };
 
-    void CollectActiveMaps();
+    /// True when the contexts changed.
+    bool CollectActiveMaps();
     void AddMapsOf(std::string_view name);
     void FindHiddenInputs();
     Evaluation Evaluate(const InputBinding& binding, const InputState& state) const;
@@ -152,8 +153,11 @@ private:
     std::unordered_map<std::string, std::size_t, NameHash, std::equal_to<>> m_ActionIndices;
     std::vector<InputContext> m_Contexts;
     std::vector<std::string> m_Stack, m_ActiveMaps;
+    std::string m_LastModalContext;
+    bool m_ContextsChanged = true; ///< Since the last update.
     int m_Files = 0;
 
+    int m_IdleUpdates = 0;          ///< In a row.
     std::uint8_t m_Modifiers = 0;   ///< Held this frame.
     std::bitset<256> m_HiddenKeys;  ///< An active binding with the held modifiers has them.
     std::bitset<3> m_HiddenButtons; ///< The same for mouse buttons.

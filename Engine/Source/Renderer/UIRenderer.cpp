@@ -209,6 +209,7 @@ void UIRenderer::RecordUploads(ID3D12GraphicsCommandList4* list, FrameRecord& fr
 
 void UIRenderer::Append(std::span<const UiVertex> vertices, std::span<const std::uint32_t> indices,
                         std::span<const UiCommand> commands) {
+    if (commands.empty()) return;
     const auto firstVertex = static_cast<std::uint32_t>(m_Vertices.size());
     const auto firstIndex = static_cast<std::uint32_t>(m_Indices.size());
     m_Vertices.insert(m_Vertices.end(), vertices.begin(), vertices.end());

@@ -25,7 +25,7 @@ void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) 
 
 } // namespace
 
-void FrameMonitor::Update(const FrameTimings& frame, const RendererReport& renderer) {
+void FrameMonitor::Update(const FrameTimings& frame, const AskRenderer& askRenderer) {
     if (m_PeriodStart < 0) {
         m_PeriodStart = frame.Now;
         m_PeriodStartCpu = Platform::ProcessCpuTime();
@@ -40,10 +40,13 @@ void FrameMonitor::Update(const FrameTimings& frame, const RendererReport& rende
     m_GpuMsSum += gpu.Milliseconds;
 
     CheckHitch(frame, cpu, gpu);
-    CheckMemory(frame.Now, renderer);
+    if (frame.Now - m_LastMemoryCheck >= kMemorySeconds) {
+        m_LastMemoryCheck = frame.Now;
+        CheckMemory(askRenderer().Video);
+    }
     if (frame.Now - m_PeriodStart < kPeriodSeconds) return;
 
-    LogPeriod(frame.Now, renderer);
+    LogPeriod(frame.Now, askRenderer());
     m_PeriodStart = frame.Now;
     m_Histogram.fill(0);
     m_Frames = m_Hitches = 0;
@@ -76,10 +79,8 @@ void FrameMonitor::CheckHitch(const FrameTimings& frame, const CpuBusy& cpu, con
     m_SuppressedHitches = 0;
 }
 
-void FrameMonitor::CheckMemory(double now, const RendererReport& renderer) {
-    if (now - m_LastMemoryCheck < kMemorySeconds || !renderer.QueryVideoMemory) return;
-    m_LastMemoryCheck = now;
-    m_VideoMemory = renderer.QueryVideoMemory();
+void FrameMonitor::CheckMemory(const VideoMemory& memory) {
+    m_VideoMemory = memory;
     if (m_VideoMemory.Budget == 0) return;
 
     const double ratio = static_cast<double>(m_VideoMemory.Usage) / static_cast<double>(m_VideoMemory.Budget);

@@ -8,25 +8,27 @@
 
 namespace Engine {
 
-/// What the monitor asks of the renderer.
+/// What the monitor wants to know of the renderer, now and then.
 struct RendererReport {
     FrameStatistics Frame;
     MemoryStatistics Memory;
+    VideoMemory Video;
     bool VsyncPaced = false;
-    std::function<VideoMemory()> QueryVideoMemory; ///< Slow, so asked only now and then.
 };
 
 /// Watches every frame for the log: single slow frames as they happen, video memory that runs out, and a summary every
 /// half minute.
 class FrameMonitor {
 public:
-    void Update(const FrameTimings& frame, const RendererReport& renderer);
+    using AskRenderer = std::function<RendererReport()>;
+
+    void Update(const FrameTimings& frame, const AskRenderer& askRenderer);
 
 private:
     static constexpr int kBuckets = 2000; ///< Of 0.1 ms; the last one holds every longer frame.
 
     void CheckHitch(const FrameTimings& frame, const CpuBusy& cpu, const GpuBusy& gpu);
-    void CheckMemory(double now, const RendererReport& renderer);
+    void CheckMemory(const VideoMemory& memory);
     void LogPeriod(double now, const RendererReport& renderer);
     float OnePercentLowFps() const;
     float MedianMs() const;

@@ -77,6 +77,23 @@ TEST_F(InputSystemTest, ModifiersHideThePlainKey) {
     EXPECT_FALSE(Input.GetAction("Back").Down);
 }
 
+TEST_F(InputSystemTest, ActionsRestWithoutInput) {
+    Press({'W'});
+    ReleaseAll();
+    EXPECT_TRUE(Input.GetAction("Drive").IsReleased());
+    for (int i = 0; i < 3; ++i) {
+        Step();
+        EXPECT_FALSE(Input.GetAction("Drive").IsReleased());
+    }
+    Input.SetActiveMap("Menu");
+    Step();
+    EXPECT_FALSE(Input.GetAction("Drive").Active);
+    EXPECT_TRUE(Input.GetAction("Choose").Active);
+    Input.ModalContext = "Always";
+    Step();
+    EXPECT_FALSE(Input.GetAction("Choose").Active);
+}
+
 TEST_F(InputSystemTest, ValuesFollowPartsScalesAndTime) {
     Press({'W', 'A', 'Q'});
     EXPECT_EQ(Input.GetAction("Drive").ValueX(), -1);

@@ -72,7 +72,7 @@ class MonitorTest : public testing::Test {
 protected:
     std::string Run(int frames, float milliseconds, double step) {
         testing::internal::CaptureStdout();
-        for (int i = 0; i < frames; ++i) Monitor.Update(Frame(Now += step, milliseconds), Renderer);
+        for (int i = 0; i < frames; ++i) Monitor.Update(Frame(Now += step, milliseconds), [this] { return Renderer; });
         return testing::internal::GetCapturedStdout();
     }
     FrameMonitor Monitor;
@@ -91,10 +91,8 @@ TEST_F(MonitorTest, ReportsHitchesOnceASecond) {
 }
 
 TEST_F(MonitorTest, WarnsOnceOfFullMemory) {
-    std::uint64_t used = 0;
-    Renderer.QueryVideoMemory = [&] { return VideoMemory{used << 20, 100 << 20}; };
     const auto warns = [&](std::uint64_t percent) {
-        used = percent;
+        Renderer.Video = {percent << 20, 100 << 20};
         return Run(1, 10, 5).find("GPU memory almost full") != std::string::npos;
     };
     EXPECT_TRUE(warns(92));

@@ -1,0 +1,79 @@
+#include "Application/DebugUi.h"
+
+#include "Platform/Window/Monitors.h"
+#include "Platform/Window/Window.h"
+
+#include <gtest/gtest.h>
+
+#include <imgui.h>
+
+using namespace Engine;
+using namespace Platform;
+
+namespace {
+
+class DebugUiTest : public testing::Test {
+protected:
+    DebugUiTest() {
+        DisableDisplay();
+        Window = Platform::Window::Create({});
+        Ui = std::make_unique<DebugUi>(*Window);
+    }
+
+    /// Returns what the game's UI hears of the pointer.
+    UI::PointerState Frame(bool showWindow) {
+        Ui->BeginFrame({800, 600}, 0.01f);
+        const UI::PointerState pointer = Ui->GetPointer();
+        if (showWindow) {
+            Ui->OpenWindows();
+            ImGui::SetNextWindowPos({0, 0});
+            ImGui::SetNextWindowSize({200, 200});
+            ImGui::Begin("Window");
+            ImGui::InputText("Text", Text, sizeof Text);
+            if (!ImGui::IsItemActive()) ImGui::SetKeyboardFocusHere(-1);
+            ImGui::End();
+        }
+        Ui->EndFrame();
+        return pointer;
+    }
+
+    std::unique_ptr<Platform::Window> Window;
+    std::unique_ptr<DebugUi> Ui;
+    char Text[16] = "";
+};
+
+TEST_F(DebugUiTest, TellsClicksWithoutWindows) {
+    EXPECT_FALSE(Frame(false).Valid) << "the pointer was never there";
+    Ui->HandleMessage(WM_MOUSEMOVE, 0, MakeWords(30, 40));
+    Ui->HandleMessage(WM_LBUTTONDOWN, 0, 0);
+    Ui->HandleMessage(WM_LBUTTONUP, 0, 0);
+    Ui->HandleMessage(WM_MOUSEWHEEL, std::uintptr_t{120} << 16, 0);
+    UI::PointerState pointer = Frame(false);
+    EXPECT_TRUE(pointer.Valid && pointer.PrimaryClicked && pointer.PrimaryDown);
+    EXPECT_EQ(pointer.X, 30);
+    EXPECT_EQ(pointer.Wheel, 1);
+    pointer = Frame(false);
+    EXPECT_TRUE(pointer.PrimaryReleased && !pointer.PrimaryClicked && !pointer.PrimaryDown);
+    EXPECT_EQ(pointer.Wheel, 0);
+    EXPECT_FALSE(Frame(false).PrimaryReleased);
+    EXPECT_EQ(ImGui::GetFrameCount(), 0);
+}
+
+TEST_F(DebugUiTest, WindowsTakeInputOnlyWhileTheyAreThere) {
+    Ui->HandleMessage(WM_CHAR, 'x', 0);
+    Frame(false);
+    Ui->HandleMessage(WM_MOUSEMOVE, 0, MakeWords(30, 40));
+    for (int i = 0; i < 4; ++i) Frame(true);
+    EXPECT_FALSE(Frame(true).Valid);
+    Ui->HandleMessage(WM_CHAR, 'y', 0);
+    Frame(true);
+    EXPECT_STREQ(Text, "y") << "what was typed before belongs to nobody";
+
+    for (int i = 0; i < 2; ++i) Frame(false);
+    const int frames = ImGui::GetFrameCount();
+    EXPECT_TRUE(Frame(false).Valid);
+    EXPECT_EQ(ImGui::GetFrameCount(), frames);
+    EXPECT_EQ(ImGui::GetDrawData()->CmdListsCount, 0) << "the renderer must not draw the last windows again";
+}
+
+} // namespace
