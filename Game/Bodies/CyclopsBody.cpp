@@ -132,20 +132,25 @@ private:
     void AddShoulders() {
         Add(LeftTorso, Part::SpikedPauldron, Placed({-3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
         Add(RightTorso, Part::ShieldPauldron, Placed({3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
-        Add(RightTorso, Part::ShieldPlate, ShieldFrame(), kShield);
+        AddShieldPlate();
     }
 
     /// The plate is a metre each way; the shield that the mech carries gives its size and place.
-    XMMATRIX ShieldFrame() const {
+    void AddShieldPlate() {
         const auto shield = std::ranges::find_if(m_Options.Weapons, [](const WeaponMount& mount) {
-            return mount.Def.Is(WeaponKind::Shield) && mount.ShieldHealth > 0 && mount.ShieldSize.y > 0;
+            return mount.Def.Is(WeaponKind::Shield) && !mount.Destroyed && mount.ShieldSize.y > 0;
         });
-        if (shield == m_Options.Weapons.end())
-            return XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper;
+        if (shield == m_Options.Weapons.end()) {
+            Add(RightTorso, Part::ShieldPlate,
+                XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper, kShield);
+            return;
+        }
         // A little larger than the plain shield that the weapon draws.
         const XMFLOAT3& half = shield->ShieldSize;
-        return XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
-               HeadingFrame(shield->ShieldHeading, shield->ShieldCentre);
+        Add(RightTorso, Part::ShieldPlate,
+            XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
+                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre),
+            shield->ShieldHealth > 0 ? kShield : kShield.Wrecked());
     }
 
     bool Carries(int section, std::initializer_list<WeaponKind> kinds) const {
