@@ -13,7 +13,7 @@ namespace {
 
 constexpr float kStepSeconds = 0.35f; // of a step that isn't part of the walk
 constexpr float kTurnLimit = 22;      // degrees that a foot may stand off the legs
-constexpr float kDriftLimit = 0.35f;  // how far a foot may stand off its place, in units
+constexpr float kDriftLimit = 0.6f;   // how far a foot may stand off its place, in units; turning alone stays below it
 constexpr float kStrideLimit = 0.5f;  // the same in a walk
 constexpr float kFootOut = 1.3f, kHipOut = 1.1f, kBone = 2.95f, kAnkleHeight = 0.5f;
 constexpr std::size_t kMostMemories = 64;

@@ -185,6 +185,25 @@ TEST(CyclopsLegs, PlantedFeetStayWhereTheyStand) {
     for (const CyclopsFoot& foot : walker.Feet) EXPECT_LT(std::abs(Wrap180(foot.Heading - walker.Mech.LegHeading)), 45);
 }
 
+TEST(CyclopsLegs, AStandingMechStepsWhenItHasTurnedFar) {
+    Walker walker;
+    walker.Run(60);
+    const auto before = walker.Feet;
+    walker.Mech.LegHeading = 20;
+    walker.Run(60);
+    for (std::size_t foot : {0, 1}) EXPECT_EQ(walker.Feet[foot].Position, before[foot].Position);
+
+    // One foot after the other, 0.35 s each.
+    walker.Mech.LegHeading = 24;
+    walker.Run(15);
+    EXPECT_NE(walker.Feet[0].Planted, walker.Feet[1].Planted);
+    walker.Run(60);
+    for (const CyclopsFoot& foot : walker.Feet) {
+        EXPECT_TRUE(foot.Planted);
+        EXPECT_NEAR(foot.Heading, 24, 0.1f);
+    }
+}
+
 TEST(CyclopsLegs, AMechThatWasMovedAwayTakesItsFeetAlong) {
     Walker walker;
     walker.Run(10);
