@@ -16,8 +16,9 @@ float Area(const Bounds& box) {
     return 2 * (x * y + y * z + z * x);
 }
 
+/// Finite, also for 0: endless numbers would make a box that is met at its very edge vanish.
 float InverseOf(float direction) {
-    return direction != 0 ? 1 / direction : std::signbit(direction) ? -1e30f : 1e30f;
+    return std::clamp(1 / direction, -1e30f, 1e30f);
 }
 
 } // namespace

@@ -163,8 +163,7 @@ std::size_t CollisionWorld::RayCastAll(const XMFLOAT3& origin, const XMFLOAT3& d
         if (Accepts(filter, index) && RayCastCollider(index, origin, unit, limit, hit)) hits.push_back(hit);
         return limit;
     });
-    std::stable_sort(hits.begin(), hits.end(),
-                     [](const QueryHit& a, const QueryHit& b) { return a.Distance < b.Distance; });
+    std::sort(hits.begin(), hits.end(), [](const QueryHit& a, const QueryHit& b) { return a.Distance < b.Distance; });
     if (RecordQueries)
         Record(RecordedQuery::Type::Ray, {}, {origin}, unit, maxDistance,
                hits.empty() ? std::nullopt : std::optional(hits.front()));

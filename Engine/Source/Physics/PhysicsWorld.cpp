@@ -16,6 +16,11 @@ constexpr std::uint32_t kMaxBodies = 0x7FFFFF; ///< Contact keys have 23 bits fo
 constexpr std::size_t kMaxShapes = 255;
 constexpr float kTiny = 1e-12f;
 
+/// Whether the shape lacks the hull, mesh or heights that it is made of.
+bool HasNoData(const CollisionShape& shape) {
+    return shape.Kind >= ShapeKind::Hull && !shape.IsValid();
+}
+
 /// Sets mass, centre and inertia. A body whose shapes have no volume, or aren't all convex, can't move.
 void SetMass(PhysicsWorld::Body& body, const PhysicsWorld::BodyDesc& desc) {
     MassProperties total;
@@ -118,6 +123,7 @@ std::uint32_t PhysicsWorld::AddBody(const BodyDesc& desc) {
     }
     for (BodyShape& part : body.Shapes) part.Local.Rotation = NormalizeQuaternion(part.Local.Rotation);
     SetMass(body, desc);
+    std::erase_if(body.Shapes, [](const BodyShape& part) { return HasNoData(part.Shape); });
 
     body.Position = body.PreviousPosition = desc.Position;
     body.Rotation = body.PreviousRotation = NormalizeQuaternion(desc.Rotation);

@@ -48,11 +48,13 @@ TEST(PhysicsWorld, BodiesThatCantMoveBecomeStatic) {
     PhysicsWorld world;
     const std::uint32_t mesh = world.AddBody({.Shape = CollisionShape::MakeMesh(RandomScenes().Mesh(5, 1, 1))});
     EXPECT_EQ(world.Bodies()[mesh].Motion, MotionType::Static);
+    world.AddBody({.Shape = CollisionShape::MakeMesh(nullptr), .Position = {0, 5, 0}}); // Nothing to touch.
     const std::uint32_t thin = world.AddBox({0, 5, 0}, {0, 2, 0});
     EXPECT_EQ(world.Bodies()[thin].Shapes[0].Shape.HalfExtents, (XMFLOAT3{0.0005f, 1, 0.0005f}));
     EXPECT_EQ(world.Bodies()[thin].Motion, MotionType::Moving);
     const std::uint32_t heavy = world.AddSphere({}, 1, {}, 77);
     EXPECT_FLOAT_EQ(world.Bodies()[heavy].Mass, 77);
+    Simulate(world, 2);
 }
 
 // ---- Falling and resting ------------------------------------------------------------------------------------------
@@ -180,6 +182,33 @@ TEST(PhysicsWorld, FastThingsDontPassThroughThinWalls) {
     }
 }
 
+TEST(PhysicsWorld, ThingsDontStumbleOverTheEdgesOfAMesh) {
+    const auto heightOf = [](float x, float z) { return 0.4f * std::sin(0.15f * x) * std::cos(0.1f * z); };
+    CollisionWorld surroundings;
+    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(MakeTerrain(60, 2, heightOf))});
+    const XMFLOAT4 lying{std::sqrt(0.5f), 0, 0, std::sqrt(0.5f)};
+    for (const float speed : {8.0f, 20.0f}) {
+        PhysicsWorld world;
+        world.GroundPlane = false;
+        world.Surroundings = &surroundings;
+        world.AddBox({-50, 0.5f, 0}, {1, 1, 1}, 20, {speed, 0, 1});
+        world.AddSphere({-50, 0.4f, 9}, 0.4f, {speed, 0, 2});
+        world.AddBody({.Shape = CollisionShape::MakeCapsule(0.3f, 0.6f),
+                       .Position = {-50, 0.3f, -9},
+                       .Rotation = lying,
+                       .LinearVelocity = {speed, 0, 0}});
+        const float heights[] = {0.5f, 0.4f, 0.3f};
+        for (int i = 0; i < 150; ++i) {
+            world.Step(kFrame);
+            for (std::size_t j = 0; j < 3 && i > 30; ++j) {
+                const XMFLOAT3& position = world.Bodies()[j].Position;
+                ASSERT_NEAR(position.y - heightOf(position.x, position.z), heights[j], 0.06f) << speed << ", " << j;
+            }
+        }
+        EXPECT_GT(world.Bodies()[1].Position.x, speed > 10 ? -20 : -40);
+    }
+}
+
 TEST(PhysicsWorld, ThingsThatStartInsideEachOtherPartGently) {
     PhysicsWorld world;
     for (int i = 0; i < 30; ++i)
@@ -196,16 +225,8 @@ TEST(PhysicsWorld, ThingsThatStartInsideEachOtherPartGently) {
 /// Everything at once: shapes of every kind fall on a mesh floor, with a blast and a mech walking through.
 void RunMixedScene(PhysicsWorld& world, CollisionWorld& surroundings, int steps) {
     RandomScenes random;
-    std::vector<XMFLOAT3> vertices;
-    std::vector<std::uint32_t> indices;
-    for (std::uint32_t z = 0; z <= 20; ++z)
-        for (std::uint32_t x = 0; x <= 20; ++x) {
-            vertices.push_back({2.0f * x - 20, random.Number(0.1f, 0.6f), 2.0f * z - 20});
-            if (x == 20 || z == 20) continue;
-            const std::uint32_t i = z * 21 + x;
-            for (const std::uint32_t index : {i, i + 21, i + 22, i, i + 22, i + 1}) indices.push_back(index);
-        }
-    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(MakeTriangleMesh(vertices, indices))});
+    const auto floor = MakeTerrain(20, 2, [&](float, float) { return random.Number(0.1f, 0.6f); });
+    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(floor)});
     world.Surroundings = &surroundings;
     for (int i = 0; i < 250; ++i) {
         const Pose pose = random.MakePose(4);

@@ -8,6 +8,23 @@
 
 namespace Engine {
 
+/// Squares of two triangles around the origin, with heightOf(x, z) at their corners.
+template <typename HeightOf>
+std::shared_ptr<const TriangleMesh> MakeTerrain(std::uint32_t squares, float size, const HeightOf& heightOf) {
+    std::vector<XMFLOAT3> vertices;
+    std::vector<std::uint32_t> indices;
+    for (std::uint32_t j = 0; j <= squares; ++j)
+        for (std::uint32_t i = 0; i <= squares; ++i) {
+            const float x = size * (i - 0.5f * squares), z = size * (j - 0.5f * squares);
+            vertices.push_back({x, heightOf(x, z), z});
+            if (i == squares || j == squares) continue;
+            const std::uint32_t corner = j * (squares + 1) + i, above = corner + squares + 1;
+            for (const std::uint32_t index : {corner, above, above + 1, corner, above + 1, corner + 1})
+                indices.push_back(index);
+        }
+    return MakeTriangleMesh(vertices, indices);
+}
+
 /// Random shapes and places, the same in every run.
 class RandomScenes {
 public:

@@ -56,20 +56,11 @@ TEST(TriangleMesh, RaysAgreeWithTryingEveryTriangle) {
 
 TEST(TriangleMesh, RaysDontSlipBetweenTriangles) {
     // A floor of 40 x 40 squares, looked at along its edges and corners.
-    std::vector<XMFLOAT3> vertices;
-    std::vector<std::uint32_t> indices;
-    for (std::uint32_t z = 0; z <= 40; ++z)
-        for (std::uint32_t x = 0; x <= 40; ++x) {
-            vertices.push_back({static_cast<float>(x), 0, static_cast<float>(z)});
-            if (x == 40 || z == 40) continue;
-            const std::uint32_t i = z * 41 + x;
-            for (const std::uint32_t index : {i, i + 41, i + 42, i, i + 42, i + 1}) indices.push_back(index);
-        }
-    const auto mesh = MakeTriangleMesh(vertices, indices);
+    const auto mesh = MakeTerrain(40, 1, [](float, float) { return 0.0f; });
     RayHit hit;
     for (int i = 1; i < 80; ++i)
         for (int j = 1; j < 80; ++j)
-            ASSERT_TRUE(mesh->RayCast({0.5f * i, 5, 0.5f * j}, {0, -1, 0}, 10, hit)) << i << ", " << j;
+            ASSERT_TRUE(mesh->RayCast({0.5f * i - 20, 5, 0.5f * j - 20}, {0, -1, 0}, 10, hit)) << i << ", " << j;
 }
 
 TEST(TriangleMesh, WalksMeetEveryTriangleInReach) {
