@@ -27,13 +27,14 @@ bool RaySphere(const XMFLOAT3& origin, const XMFLOAT3& direction, const XMFLOAT3
     }
     const float a = Dot(direction, direction), b = Dot(m, direction);
     if (b > 0 || a <= 0) return false;
-    const float discriminant = b * b - a * c;
-    if (discriminant < 0) return false;
-    const float t = (-b - std::sqrt(discriminant)) / a;
+    // Measured where the ray passes the centre: from a far origin, the digits of a small sphere would be lost.
+    const float middle = -b / a;
+    const XMFLOAT3 nearest = m + direction * middle;
+    const float inside = radius * radius - Dot(nearest, nearest);
+    if (inside < 0) return false;
+    const float t = middle - std::sqrt(inside / a);
     if (t > maxDistance) return false;
-    hit.Distance = std::max(t, 0.0f);
-    hit.Normal = Normalize(m + direction * hit.Distance);
-    hit.Feature = 0;
+    hit = {std::max(t, 0.0f), Normalize(m + direction * t), 0};
     return true;
 }
 
@@ -49,10 +50,11 @@ bool RayCapsule(const XMFLOAT3& origin, const XMFLOAT3& direction, float halfHei
     bool found = false;
     const float k = direction.x * direction.x + direction.z * direction.z;
     if (k > kParallel) {
-        const float b = origin.x * direction.x + origin.z * direction.z;
-        const float discriminant = b * b - (across - radius * radius) * k;
-        if (discriminant >= 0) {
-            const float t = (-b - std::sqrt(discriminant)) / k;
+        const float middle = -(origin.x * direction.x + origin.z * direction.z) / k;
+        const float x = origin.x + middle * direction.x, z = origin.z + middle * direction.z;
+        const float inside = radius * radius - x * x - z * z;
+        if (inside >= 0) {
+            const float t = middle - std::sqrt(inside / k);
             if (t >= 0 && t <= maxDistance && std::fabs(origin.y + t * direction.y) <= halfHeight) {
                 hit = {t, Normalize({origin.x + t * direction.x, 0, origin.z + t * direction.z}), 0};
                 maxDistance = t;

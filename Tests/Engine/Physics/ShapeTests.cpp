@@ -70,6 +70,21 @@ TEST(ShapeRays, EnterWhereTheyShould) {
     }
 }
 
+TEST(ShapeRays, AreExactFromAfar) {
+    RandomScenes random;
+    for (const CollisionShape& shape : {CollisionShape::MakeSphere(0.5f), CollisionShape::MakeCapsule(0.5f, 2)})
+        for (int i = 0; i < 500; ++i) {
+            // Aims a little beside or within the edge, from 900 m.
+            const float angle = random.Number(0, 6.28f), aim = i % 2 ? 0.49f : 0.51f;
+            const XMFLOAT3 direction{std::sin(angle), 0, std::cos(angle)}, side{direction.z, 0, -direction.x};
+            RayHit hit;
+            ASSERT_EQ(shape.RayCast(side * aim - direction * 900, direction, 1000, hit), aim < 0.5f) << i;
+            if (aim < 0.5f) {
+                EXPECT_NEAR(Dot(hit.Normal, side), 0.98f, 0.001f);
+            }
+        }
+}
+
 TEST(ShapeRays, MeetHeightFieldsLikeTheirTriangles) {
     RandomScenes random;
     std::vector<float> heights(20 * 30);
