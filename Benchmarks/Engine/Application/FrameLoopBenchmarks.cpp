@@ -31,8 +31,9 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void Update(float) override {
+        const Clock::time_point now = Clock::now();
         if (m_Last != Clock::time_point{}) {
-            const double seconds = std::chrono::duration<double>(Clock::now() - m_Last).count() - RendererSeconds();
+            const double seconds = std::chrono::duration<double>(now - m_Last).count() - RendererSeconds();
             m_State.SetIterationTime(seconds);
             m_Times.push_back(seconds * 1e6);
         }

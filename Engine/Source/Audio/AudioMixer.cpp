@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace Engine {
 namespace {
@@ -160,11 +161,13 @@ void AudioMixer::MoveAside(Voice& voice) {
 
 void AudioMixer::Release(Voice& voice) {
     voice.Active = false;
+    m_HoldsReleased = true;
     if (!voice.MadeRoom) --m_Stats.ActiveVoices;
 }
 
 // The audio thread only marks voices as ended: closing their files is left to the threads that start new ones.
 void AudioMixer::FreeReleasedSources() {
+    if (!std::exchange(m_HoldsReleased, false)) return;
     for (const auto& voice : m_Voices) {
         if (voice->Active) continue;
         voice->Buffer.reset();

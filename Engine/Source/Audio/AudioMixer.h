@@ -98,6 +98,7 @@ private:
     mutable std::mutex m_Mutex;
     const std::size_t m_PoolSize;
     std::vector<std::unique_ptr<Voice>> m_Voices; ///< The pool, then the places for those that made room.
+    bool m_HoldsReleased = false;                 ///< Some voice has ended and still holds its sound.
     std::unique_ptr<Batch> m_Batch;
     std::array<float, kAudioBusCount> m_BusVolume, m_BusGain, m_NextBusGain;
     std::array<bool, kAudioBusCount> m_BusMuted{};

@@ -30,31 +30,30 @@ void FrameMonitor::Update(const FrameTimings& frame, const AskRenderer& askRende
         m_PeriodStart = frame.Now;
         m_PeriodStartCpu = Platform::ProcessCpuTime();
     }
-    const CpuBusy cpu = FrameCpuBusy(frame.Zones);
-    const GpuBusy gpu = FrameGpuBusy(frame.GpuPasses);
     ++m_Histogram[static_cast<std::size_t>(std::clamp(frame.FrameMs / kBucketMs, 0.0f, kBuckets - 1.0f))];
     ++m_Frames;
     m_FrameMsSum += frame.FrameMs;
     m_MaxFrameMs = std::max(m_MaxFrameMs, frame.FrameMs);
-    m_CpuBusyMsSum += cpu.Milliseconds;
-    m_GpuMsSum += gpu.Milliseconds;
+    m_GpuMsSum += FrameGpuBusy(frame.GpuPasses).Milliseconds;
+    for (std::size_t i = 0; i < frame.Zones.Milliseconds.size(); ++i) m_ZoneMsSums[i] += frame.Zones.Milliseconds[i];
 
-    CheckHitch(frame, cpu, gpu);
+    CheckHitch(frame);
     if (frame.Now - m_LastMemoryCheck >= kMemorySeconds) {
         m_LastMemoryCheck = frame.Now;
         CheckMemory(askRenderer().Video);
     }
     if (frame.Now - m_PeriodStart < kPeriodSeconds) return;
 
-    LogPeriod(frame.Now, askRenderer());
+    LogPeriod(frame, askRenderer());
     m_PeriodStart = frame.Now;
     m_Histogram.fill(0);
     m_Frames = m_Hitches = 0;
-    m_FrameMsSum = m_CpuBusyMsSum = m_GpuMsSum = 0;
+    m_FrameMsSum = m_GpuMsSum = 0;
+    m_ZoneMsSums.fill(0);
     m_MaxFrameMs = 0;
 }
 
-void FrameMonitor::CheckHitch(const FrameTimings& frame, const CpuBusy& cpu, const GpuBusy& gpu) {
+void FrameMonitor::CheckHitch(const FrameTimings& frame) {
     if (m_WarmupFrames < kWarmupFrames) {
         ++m_WarmupFrames;
         m_TypicalMs = m_TypicalMs == 0 ? frame.FrameMs : m_TypicalMs * 0.9f + frame.FrameMs * 0.1f;
@@ -69,6 +68,8 @@ void FrameMonitor::CheckHitch(const FrameTimings& frame, const CpuBusy& cpu, con
         ++m_SuppressedHitches;
         return;
     }
+    const CpuBusy cpu = FrameCpuBusy(frame.Zones);
+    const GpuBusy gpu = FrameGpuBusy(frame.GpuPasses);
     Log(LogLevel::Warn, LogCategory::Perf,
         "Hitch: {:.1f} ms frame (typical {:.1f} ms). CPU busy {:.1f} ms, longest section {} {:.1f} ms; GPU {:.1f} ms, "
         "longest pass {} {:.1f} ms{}",
@@ -114,16 +115,17 @@ float FrameMonitor::MedianMs() const {
     return m_MaxFrameMs;
 }
 
-void FrameMonitor::LogPeriod(double now, const RendererReport& renderer) {
+void FrameMonitor::LogPeriod(const FrameTimings& frame, const RendererReport& renderer) {
     const std::uint64_t cpuTime = Platform::ProcessCpuTime();
-    const double seconds = now - m_PeriodStart;
+    const double seconds = frame.Now - m_PeriodStart;
     const float cpuPercent = ProcessCpuPercent(cpuTime - m_PeriodStartCpu, seconds);
     m_PeriodStartCpu = cpuTime;
     if (m_Frames == 0 || !Logger::Get().Admits(LogLevel::Info, LogCategory::Perf)) return;
 
+    const float cpuBusyMs = FrameCpuBusy({frame.Zones.Names, m_ZoneMsSums}).Milliseconds;
     LogInfo("Last {:.0f} s: {:.1f} FPS avg, 1% low {:.1f} FPS, frame median {:.2f} ms / slowest {:.1f} ms, "
             "CPU busy {:.2f} ms, GPU {:.2f} ms, process CPU {:.0f}%, {} hitch{}",
-            seconds, m_Frames / seconds, OnePercentLowFps(), MedianMs(), m_MaxFrameMs, m_CpuBusyMsSum / m_Frames,
+            seconds, m_Frames / seconds, OnePercentLowFps(), MedianMs(), m_MaxFrameMs, cpuBusyMs / m_Frames,
             m_GpuMsSum / m_Frames, cpuPercent, m_Hitches, m_Hitches == 1 ? "" : "es");
 
     const Platform::ProcessMemory ram = Platform::MeasureProcessMemory();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tools/FrameTimings.h"
+#include "Tools/FrameStats.h"
 
 #include <array>
 #include <cstdint>
@@ -27,9 +27,9 @@ public:
 private:
     static constexpr int kBuckets = 2000; ///< Of 0.1 ms; the last one holds every longer frame.
 
-    void CheckHitch(const FrameTimings& frame, const CpuBusy& cpu, const GpuBusy& gpu);
+    void CheckHitch(const FrameTimings& frame);
     void CheckMemory(const VideoMemory& memory);
-    void LogPeriod(double now, const RendererReport& renderer);
+    void LogPeriod(const FrameTimings& frame, const RendererReport& renderer);
     float OnePercentLowFps() const;
     float MedianMs() const;
 
@@ -37,7 +37,8 @@ private:
     std::uint64_t m_PeriodStartCpu = 0;
     std::array<std::uint32_t, kBuckets> m_Histogram{};
     std::uint32_t m_Frames = 0;
-    double m_FrameMsSum = 0, m_CpuBusyMsSum = 0, m_GpuMsSum = 0;
+    double m_FrameMsSum = 0, m_GpuMsSum = 0;
+    std::array<float, FrameSample::kZones> m_ZoneMsSums{};
     float m_MaxFrameMs = 0;
 
     float m_TypicalMs = 0;
