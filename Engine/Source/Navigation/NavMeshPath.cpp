@@ -320,4 +320,68 @@ std::size_t StraightenPath(const NavMesh& mesh, const XMFLOAT3& start, const XMF
     return waypoints.size();
 }
 
+// ---- Needless corners ----
+
+namespace {
+
+/// The length of the straight way over the ground from a point of a polygon to another point; infinite when something
+/// is between them.
+float MeasureStraightWay(const NavMesh& mesh, NavPolyRef ref, const XMFLOAT3& from, const XMFLOAT3& to) {
+    const float dx = to.x - from.x, dz = to.z - from.z;
+    XMFLOAT3 position = from;
+    float length = 0;
+    for (;;) {
+        const NavMesh::Rect rect = mesh.PolyRect(ref);
+        if (to.x >= rect.MinX && to.x <= rect.MaxX && to.z >= rect.MinZ && to.z <= rect.MaxZ) {
+            const bool isSameFloor =
+                std::fabs(mesh.PolyHeight(ref, to.x, to.z) - to.y) < 0.5f * mesh.Settings.AgentHeight;
+            return isSameFloor ? length + Length(to - position) : INFINITY;
+        }
+
+        // Out over the side that comes first, if there is ground behind it.
+        const float shareX = dx == 0 ? INFINITY : ((dx > 0 ? rect.MaxX : rect.MinX) - from.x) / dx,
+                    shareZ = dz == 0 ? INFINITY : ((dz > 0 ? rect.MaxZ : rect.MinZ) - from.z) / dz;
+        const bool alongZ = shareX < shareZ;
+        const NavSide side =
+            alongZ ? (dx > 0 ? NavSide::MaxX : NavSide::MinX) : (dz > 0 ? NavSide::MaxZ : NavSide::MinZ);
+        const float share = std::max(0.0f, std::min(shareX, shareZ)), x = from.x + dx * share, z = from.z + dz * share;
+        const XMFLOAT3 exit{x, mesh.PolyHeight(ref, x, z), z};
+        length += Length(exit - position);
+        position = exit;
+
+        const NavTile& tile = mesh.Tiles[ref >> kNavPolyBits];
+        const NavPoly& poly = mesh.GetPoly(ref);
+        const auto search = [&](const std::vector<NavLink>& links, std::uint32_t first, std::uint32_t count) {
+            for (std::uint32_t i = first; i < first + count; ++i) {
+                const NavLink& link = links[i];
+                if (link.Side == side && (alongZ ? z : x) >= link.Min && (alongZ ? z : x) <= link.Max) return link.Ref;
+            }
+            return kNoNavPoly;
+        };
+        ref = search(tile.InternalLinks, poly.FirstInternalLink, poly.InternalLinkCount);
+        if (ref == kNoNavPoly) ref = search(tile.ExternalLinks, poly.FirstExternalLink, poly.ExternalLinkCount);
+        if (ref == kNoNavPoly) return INFINITY;
+    }
+}
+
+} // namespace
+
+void SkipNeedlessCorners(const NavMesh& mesh, const XMFLOAT3& start, std::vector<XMFLOAT3>& waypoints) {
+    const XMFLOAT3 reach{0.01f, 0.5f * mesh.Settings.AgentHeight, 0.01f};
+    XMFLOAT3 from = start;
+    NavPolyRef ref = mesh.FindNearestPoly(from, reach);
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i + 1 < waypoints.size(); ++i) {
+        const XMFLOAT3 corner = waypoints[i], &next = waypoints[i + 1];
+        // Not over a hill that the way goes around. The little more is for rounding.
+        const float around = 1.0001f * (Length(corner - from) + Length(next - corner));
+        if (ref != kNoNavPoly && MeasureStraightWay(mesh, ref, from, next) <= around) continue;
+        from = waypoints[kept++] = corner;
+        ref = mesh.FindNearestPoly(from, reach);
+    }
+    if (waypoints.empty()) return;
+    waypoints[kept++] = waypoints.back();
+    waypoints.resize(kept);
+}
+
 } // namespace Engine

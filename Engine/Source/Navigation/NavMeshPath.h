@@ -65,4 +65,9 @@ NavPathResult FindPolyPath(NavNodePool& pool, const NavMesh& mesh, NavPolyRef st
 std::size_t StraightenPath(const NavMesh& mesh, const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end,
                            const std::vector<NavPolyRef>& corridor, std::vector<DirectX::XMFLOAT3>& waypoints);
 
+/// Leaves out the corners that one can walk past in a straight line. A corridor has some on open ground: the search
+/// enters each polygon at one place, and may go by on the wrong side of where four of them meet.
+void SkipNeedlessCorners(const NavMesh& mesh, const DirectX::XMFLOAT3& start,
+                         std::vector<DirectX::XMFLOAT3>& waypoints);
+
 } // namespace Engine

@@ -33,6 +33,7 @@ bool Navigation::FindPath(const XMFLOAT3& start, const XMFLOAT3& end, std::vecto
     const NavPathResult result = FindPolyPath(m_Nodes, Mesh, first, last, from, to, m_Corridor);
     if (result == NavPathResult::None) return false;
     StraightenPath(Mesh, from, to, m_Corridor, path);
+    SkipNeedlessCorners(Mesh, from, path);
     if (partial) *partial = result == NavPathResult::Partial;
     return !path.empty();
 }

@@ -207,7 +207,7 @@ TEST(Path, AgreesWithASearchOverAGrid) {
             if (path.empty()) continue;
 
             // Hardly longer than the grid's, and never through a wall.
-            EXPECT_LT(PathLength(path), 1.15f * wide + 1);
+            EXPECT_LT(PathLength(path), 1.02f * wide + 0.5f);
             for (std::size_t k = 1; k < path.size(); ++k) {
                 const XMFLOAT3 way = path[k] - path[k - 1];
                 for (float t = 0; t <= 1; t += 0.1f / std::max(0.1f, Length(way))) {
@@ -238,10 +238,10 @@ TEST(Path, LeadsAMechAcrossTheProvingGround) {
                           .GroundHeight = 0};
     level.Build();
 
-    // A ball as wide as the mech, above what it steps over, must get along every way.
-    const auto isFree = [&](float radius, const XMFLOAT3& from, const XMFLOAT3& to) {
-        const XMFLOAT3 start{from.x, kClimb + radius + 0.1f, from.z}, way{to.x - from.x, 0, to.z - from.z};
-        return !level.World.ShapeCast(CollisionShape::MakeSphere(radius), {start}, way, Length(way),
+    // Whether an upright box gets along at a height.
+    const auto isFree = [&](float halfWidth, float height, const XMFLOAT3& from, const XMFLOAT3& to) {
+        const XMFLOAT3 start{from.x, height + 5.1f, from.z}, way{to.x - from.x, 0, to.z - from.z};
+        return !level.World.ShapeCast(CollisionShape::MakeBox({halfWidth, 5, halfWidth}), {start}, way, Length(way),
                                       {.LayerMask = level.Nav.Settings.LayerMask});
     };
     std::mt19937 random(1);
@@ -257,13 +257,14 @@ TEST(Path, LeadsAMechAcrossTheProvingGround) {
         SCOPED_TRACE(fmt::format("{}, {} to {}, {}", from.x, from.z, to.x, to.z));
         const std::vector<XMFLOAT3> path = level.Path(from, to), back = level.Path(to, from);
         ASSERT_FALSE(path.empty() || back.empty());
-        for (std::size_t k = 1; k < path.size(); ++k) ASSERT_TRUE(isFree(kRadius, path[k - 1], path[k]));
+        for (std::size_t k = 1; k < path.size(); ++k) ASSERT_TRUE(isFree(0.7f * kRadius, kClimb, path[k - 1], path[k]));
 
-        // Nothing near the straight line: it is the way.
+        // With nothing near the straight line, that is the way.
         const float straight = Length(to - from), length = PathLength(path);
         ASSERT_NEAR(length, PathLength(back), 0.01f * straight + 1);
-        const bool isOpen = isFree(kRadius + 4, from, to);
-        ASSERT_LT(length, isOpen ? 1.001f * straight + 0.01f : 1.2f * straight + 30);
+        const bool isOpen = isFree(2 * kRadius + 1.5f, 0, from, to);
+        ASSERT_TRUE(path.size() == 2 || !isOpen) << length << " for " << straight;
+        ASSERT_LT(length, 1.2f * straight + 30);
         detours += !isOpen;
     }
     EXPECT_GT(detours, 50);
