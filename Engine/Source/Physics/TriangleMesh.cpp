@@ -28,6 +28,14 @@ bool IsFinite(const XMFLOAT3& v) {
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
+bool IsFinite(const TriangleMesh::Triangle& triangle) {
+    return IsFinite(triangle.A) && IsFinite(triangle.B) && IsFinite(triangle.C);
+}
+
+std::shared_ptr<const TriangleMesh> MakeMeshIfAny(std::vector<TriangleMesh::Triangle> triangles) {
+    return triangles.empty() ? nullptr : std::make_shared<const TriangleMesh>(std::move(triangles));
+}
+
 Lanes3 LoadLanes3(const float (&values)[3][kLaneCount]) {
     return {Lanes::Load(values[0]), Lanes::Load(values[1]), Lanes::Load(values[2])};
 }
@@ -260,7 +268,8 @@ std::shared_ptr<const TriangleMesh> TriangleMesh::Transformed(const DirectX::XMF
     for (Triangle& triangle : triangles)
         for (XMFLOAT3* corner : {&triangle.A, &triangle.B, &triangle.C})
             DirectX::XMStoreFloat3(corner, DirectX::XMVector3TransformCoord(DirectX::XMLoadFloat3(corner), transform));
-    return std::make_shared<TriangleMesh>(std::move(triangles));
+    std::erase_if(triangles, [](const Triangle& triangle) { return !IsFinite(triangle); });
+    return MakeMeshIfAny(std::move(triangles));
 }
 
 std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const XMFLOAT3> vertices,
@@ -270,12 +279,11 @@ std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const XMFLOAT3> v
     for (std::uint32_t k = 0; k < indices.size() / 3; ++k) {
         const std::uint32_t* triple = &indices[3 * static_cast<std::size_t>(k)];
         if (std::max({triple[0], triple[1], triple[2]}) >= vertices.size()) continue;
-        const XMFLOAT3 &a = vertices[triple[0]], &b = vertices[triple[1]], &c = vertices[triple[2]];
-        if (!IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
-        if (!(LengthSquared(Cross(c - a, b - a)) > 1e-18f)) continue;
-        triangles.push_back({a, b, c, k});
+        const TriangleMesh::Triangle triangle{vertices[triple[0]], vertices[triple[1]], vertices[triple[2]], k};
+        const auto& [a, b, c, source] = triangle;
+        if (IsFinite(triangle) && LengthSquared(Cross(c - a, b - a)) > 1e-18f) triangles.push_back(triangle);
     }
-    return triangles.empty() ? nullptr : std::make_shared<const TriangleMesh>(std::move(triangles));
+    return MakeMeshIfAny(std::move(triangles));
 }
 
 unsigned TriangleMesh::FindInBox(const Node& node, const Bounds& box) {

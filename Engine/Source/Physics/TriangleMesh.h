@@ -19,7 +19,7 @@ public:
     /// The triangles must be finite; there must be at least one.
     explicit TriangleMesh(std::vector<Triangle> triangles);
 
-    /// A copy with every corner moved by the matrix.
+    /// A copy with every corner moved by the matrix. Null when no triangle stays finite.
     std::shared_ptr<const TriangleMesh> Transformed(const DirectX::XMFLOAT4X4& matrix) const;
 
     const std::vector<Triangle>& Triangles() const { return m_Triangles; }

@@ -95,6 +95,7 @@ TEST(TriangleMesh, TransformedCopiesKeepTheirSources) {
     const auto twice = mesh->Transformed({{{2, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 2, 0}, {0, 0, 0, 1}}});
     ASSERT_EQ(twice->Triangles().size(), mesh->Triangles().size());
     EXPECT_EQ(twice->GetBounds(), (Bounds{mesh->GetBounds().Min * 2, mesh->GetBounds().Max * 2}));
+    EXPECT_FALSE(mesh->Transformed({{{INFINITY, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}));
 }
 
 } // namespace
