@@ -79,29 +79,38 @@ public:
     PolySearch(NavNodePool& pool, const NavMesh& mesh, NavPolyRef end, const XMFLOAT3& endPosition)
         : m_Pool(pool), m_Mesh(mesh), m_End(end), m_EndPosition(endPosition) {}
 
-    /// Returns whether it reached the end; Best is then its node, else the one that came nearest.
-    bool Run(NavPolyRef start, const XMFLOAT3& position) {
-        Best = m_Pool.AddNode(start);
-        NavNode& first = m_Pool.Nodes[Best];
+    /// The end's node, or -1 when it can't be reached.
+    std::int32_t Run(NavPolyRef start, const XMFLOAT3& position) {
+        const std::int32_t index = m_Pool.AddNode(start);
+        NavNode& first = m_Pool.Nodes[index];
         first.Position = position;
-        first.Total = m_BestEstimate = Length(position - m_EndPosition) * kEstimateScale;
-        m_Pool.PushOpen({first.Total, Best});
+        first.Total = Length(position - m_EndPosition) * kEstimateScale;
+        m_Pool.PushOpen({first.Total, index});
 
         while (m_Pool.HasOpen()) {
             const NavNodePool::OpenEntry entry = m_Pool.PopOpen();
             NavNode& node = m_Pool.Nodes[entry.Node];
             if (node.Closed || entry.Total != node.Total) continue; // Left behind by an improvement.
             node.Closed = true;
-            if (node.Ref == m_End) {
-                Best = entry.Node;
-                return true;
-            }
+            if (node.Ref == m_End) return entry.Node;
             Expand(entry.Node);
         }
-        return false;
+        return -1;
     }
 
-    std::int32_t Best = -1;
+    /// The node of the polygon that comes nearest to the end.
+    std::int32_t FindNearest() const {
+        std::int32_t nearest = -1;
+        float best = INFINITY;
+        for (std::size_t i = 0; i < m_Pool.Nodes.size(); ++i) {
+            const float distance =
+                Length(m_Mesh.ClosestPointOnPoly(m_Pool.Nodes[i].Ref, m_EndPosition) - m_EndPosition);
+            if (distance >= best) continue;
+            best = distance;
+            nearest = static_cast<std::int32_t>(i);
+        }
+        return nearest;
+    }
 
 private:
     static constexpr float kEstimateScale = 0.999f; ///< Keeps rounding from making the estimate too long.
@@ -154,10 +163,6 @@ private:
         reached.Closed = false;
         reached.Total = cost + estimate;
         m_Pool.PushOpen({reached.Total, next});
-        if (estimate < m_BestEstimate) {
-            m_BestEstimate = estimate;
-            Best = next;
-        }
     }
 
     /// Whether the way to a node passes another.
@@ -189,7 +194,6 @@ private:
     const NavMesh& m_Mesh;
     const NavPolyRef m_End;
     const XMFLOAT3 m_EndPosition;
-    float m_BestEstimate = 0;
 };
 
 } // namespace
@@ -206,8 +210,9 @@ NavPathResult FindPolyPath(NavNodePool& pool, const NavMesh& mesh, NavPolyRef st
     }
 
     PolySearch search(pool, mesh, end, endPosition);
-    const bool complete = search.Run(start, startPosition);
-    for (std::int32_t node = search.Best; node >= 0; node = pool.Nodes[node].Parent)
+    const std::int32_t last = search.Run(start, startPosition);
+    const bool complete = last >= 0;
+    for (std::int32_t node = complete ? last : search.FindNearest(); node >= 0; node = pool.Nodes[node].Parent)
         corridor.push_back(pool.Nodes[node].Ref);
     std::reverse(corridor.begin(), corridor.end());
     return complete ? NavPathResult::Complete : NavPathResult::Partial;

@@ -51,7 +51,8 @@ TEST(Path, SaysWhenItEndsShort) {
     level.Build();
     EXPECT_TRUE(level.Nav.FindPath({10, 0, 10}, {12, 0, 30}, path, &partial));
     EXPECT_TRUE(partial);
-    EXPECT_LT(path.back().z, 19);
+    EXPECT_FLOAT_EQ(path.back().x, 12); // As near as one can get.
+    EXPECT_NEAR(path.back().z, 18.6f, 0.21f);
     EXPECT_FALSE(level.Nav.FindPath({10, 2.5f, 10}, {12, 0, 15}, path, &partial)); // Too high up.
     EXPECT_FALSE(partial);
 }
