@@ -53,7 +53,9 @@ void AddHullFace(const ConvexHull& hull, const XMFLOAT3& direction, ContactFeatu
     feature.Alignment = feature.Count > 2 ? Dot(best->Normal, direction) : 0;
 }
 
-void FindSupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, ContactFeature& feature) {
+/// A capsule shows both ends up to a slope (the sine of its angle).
+void FindSupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, float maxCapsuleSlope,
+                        ContactFeature& feature) {
     const XMFLOAT3 direction = RotateByQuaternion(Conjugate(shape.Pose.Rotation), worldDirection);
     const float half = shape.Shape->HalfHeight;
     switch (shape.Shape->Kind) {
@@ -62,7 +64,7 @@ void FindSupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, 
         feature.Radius = shape.Shape->Radius;
         break;
     case ShapeKind::Capsule:
-        if (std::fabs(direction.y) < 0.05f) {
+        if (std::fabs(direction.y) < maxCapsuleSlope) {
             feature.Points[feature.Count++] = {0, -half, 0};
             feature.Points[feature.Count++] = {0, half, 0};
         } else {
@@ -227,9 +229,11 @@ bool CollideConvex(const ShapePose& a, const ShapePose& b, float margin, Contact
     const SignedDistance gap = ConvexSignedDistance(viewA, viewB);
     if (!(gap.Distance < margin)) return false;
 
+    // The higher end of a capsule counts too when it is within the margin: as soon as the other one has hit the ground,
+    // it will whip round.
     ContactFeature featureA, featureB;
-    FindSupportFeature(a, -gap.Normal, featureA);
-    FindSupportFeature(b, gap.Normal, featureB);
+    FindSupportFeature(a, -gap.Normal, 1, featureA);
+    FindSupportFeature(b, gap.Normal, 1, featureB);
     const bool hasFaceA = featureA.Count >= 3 && featureA.Alignment >= kFaceAlignment;
     const bool hasFaceB = featureB.Count >= 3 && featureB.Alignment >= kFaceAlignment;
     if ((hasFaceA || hasFaceB) && featureA.Count >= 2 && featureB.Count >= 2) {
@@ -269,7 +273,7 @@ bool CollideTriangle(const ShapePose& shape, const XMFLOAT3& a, const XMFLOAT3& 
     if (Dot(face, up ? *up : gap.Normal) < 0) face = -face;
     if (up || Dot(gap.Normal, face) > 0.7f) {
         ContactFeature feature;
-        FindSupportFeature(shape, -face, feature);
+        FindSupportFeature(shape, -face, 0.05f, feature);
         if (feature.Count > 1) {
             ContactFeature triangle;
             triangle.Points[0] = a;
