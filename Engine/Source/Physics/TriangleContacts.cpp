@@ -21,6 +21,15 @@ void TriangleContacts::Group::Open(const XMFLOAT3& normal) {
     Deepest = FLT_MAX;
 }
 
+/// When there are too many points, those that carry the shape must stay. Else it rocks for ever on uneven ground.
+void TriangleContacts::Group::DropHoveringPoints() {
+    constexpr float kTouching = 0.002f;
+    if (Count <= ContactManifold::kMaxPoints) return;
+    const auto carriesEnd = std::partition(
+        Points, Points + Count, [](const ContactManifold::Point& point) { return point.Separation < kTouching; });
+    if (carriesEnd - Points >= 3) Count = static_cast<int>(carriesEnd - Points);
+}
+
 XMFLOAT3 TriangleContacts::Triangle::Normal() const {
     return Normalize(Cross(Corners[1] - Corners[0], Corners[2] - Corners[0]));
 }
@@ -80,6 +89,7 @@ int TriangleContacts::Write(std::span<ContactManifold> manifolds) {
     const int count = std::min(m_GroupCount, static_cast<int>(manifolds.size()));
     for (int i = 0; i < count; ++i) {
         Group& group = *order[i];
+        group.DropHoveringPoints();
         manifolds[i].Normal = group.Normal;
         manifolds[i].Count = ReduceContacts({group.Points, static_cast<std::size_t>(group.Count)}, group.Normal);
         std::copy_n(group.Points, manifolds[i].Count, manifolds[i].Points);

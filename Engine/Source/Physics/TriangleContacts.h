@@ -26,6 +26,7 @@ private:
     struct Group {
         Group() {}
         void Open(const DirectX::XMFLOAT3& normal);
+        void DropHoveringPoints();
 
         DirectX::XMFLOAT3 Normal;
         union {

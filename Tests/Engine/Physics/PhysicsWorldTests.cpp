@@ -152,6 +152,21 @@ TEST(PhysicsWorld, PilesStayStanding) {
     ExpectStandsStill(pyramid, 600, 0.1f);
 }
 
+TEST(PhysicsWorld, CratesComeToRestOnUnevenGround) {
+    RandomScenes random;
+    CollisionWorld surroundings;
+    const auto ground = MakeTerrain(20, 3, [&](float, float) { return random.Number(0, 0.45f); });
+    surroundings.AddCollider({.Shape = CollisionShape::MakeMesh(ground)});
+    PhysicsWorld world;
+    world.GroundPlane = false;
+    world.Surroundings = &surroundings;
+    for (int i = 0; i < 100; ++i)
+        world.AddBox({6.0f * (i % 10) - 27, 1.5f, 6.0f * (i / 10) - 27},
+                     {random.Number(0.6f, 2), random.Number(0.6f, 2), random.Number(0.6f, 2)}, random.Number(0, 90));
+    Simulate(world, 600);
+    EXPECT_EQ(world.Statistics().AwakeBodies, 0u);
+}
+
 // ---- Never through, never away ------------------------------------------------------------------------------------
 
 TEST(PhysicsWorld, FastThingsDontPassThroughThinWalls) {
