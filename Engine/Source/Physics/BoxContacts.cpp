@@ -11,6 +11,8 @@ namespace {
 constexpr float kFaceAlignment = 0.85f; ///< How squarely a face must look along an axis to carry the contact.
 constexpr float kTieBreak = 1e-4f;      ///< Metres by which an axis must be better to win against one that comes later.
 
+constexpr float kClearlyBetter = 0.005f; ///< Metres.
+
 /// The axis along which two boxes are farthest apart, or leave each other soonest, for many pairs.
 struct BoxAxes {
     BoxAxes(const BoxContacts::Pair* pairs, int count);
@@ -82,7 +84,10 @@ BoxAxes::BoxAxes(const BoxContacts::Pair* pairs, int count) {
             const Lanes reach = halfA[i1] * absolute[i2][j] + halfA[i2] * absolute[i1][j] +
                                 halfB[j1] * absolute[i][j2] + halfB[j2] * absolute[i][j1];
             const Lanes separation = (Absolute(wayA[i2] * cosine[i1][j] - wayA[i1] * cosine[i2][j]) - reach) / length;
-            const LaneMask isBetter = (alignment < kFaceAlignment * length) & (separation > Separation + kTieBreak);
+            const LaneMask carries = (alignment < kFaceAlignment * length) & (separation > Separation + kTieBreak);
+            // A face looks along it, but perhaps another one than the best so far: that needs a closer look.
+            const LaneMask isDoubtful = (length > 0.1f) & (separation > Separation + kClearlyBetter);
+            const LaneMask isBetter = carries | isDoubtful;
             Separation = Select(isBetter, separation, Separation);
             Face = Select(isBetter, -1, Face);
         }

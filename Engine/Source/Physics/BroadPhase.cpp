@@ -69,7 +69,7 @@ void PhysicsStep::SortPairs() {
     next.assign(m_World.m_Bodies.size() + 1, 0);
     for (const BodyPair& pair : m_Work.Pairs) ++next[pair.A + 1];
     for (std::size_t i = 1; i < next.size(); ++i) next[i] += next[i - 1];
-    m_Work.SortedPairs.resize(m_Work.Pairs.size());
+    m_Work.SortedPairs.assign(m_Work.Pairs.size(), {PhysicsWorld::kNoBody, PhysicsWorld::kNoBody});
     for (const BodyPair& pair : m_Work.Pairs) {
         // Behind the pairs that are already there, as far forward as its second body allows.
         std::uint32_t at = next[pair.A]++;

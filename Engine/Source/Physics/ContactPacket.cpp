@@ -7,6 +7,7 @@ namespace Engine {
 namespace {
 
 constexpr float kSlop = 0.0005f;     ///< Metres that shapes may sink into each other.
+constexpr float kFar = 0.02f;        ///< Metres between surfaces that can't touch but by speed.
 constexpr float kMaxPushOut = 3;     ///< Metres a second.
 constexpr float kBounceSpeed = 1;    ///< Slower contacts don't bounce.
 constexpr int kNormalIterations = 4; ///< For contacts with several points.
@@ -19,36 +20,32 @@ const ContactManifold kNoManifold;
 const Contact kNoContact;
 const CachedContact kNotCached;
 
-void LoadRows(const std::vector<SolverRows::Row>& source, const std::uint32_t (&rows)[kLaneCount], Lanes (&values)[8]) {
-    const SolverRows::Row* first = source.data();
-    LoadRecords(values, [&](int lane) { return first[rows[lane]].Values; });
+/// One row of every mover or motion that a side of the packet names.
+template <typename Record>
+void LoadRows(const std::vector<Record>& source, SolverRows::Row Record::*row,
+              const std::uint32_t (&numbers)[kLaneCount], Lanes (&values)[8]) {
+    const Record* first = source.data();
+    LoadRecords(values, [&](int lane) { return (first[numbers[lane]].*row).Values; });
 }
 
 } // namespace
 
-void SolverRows::Resize(std::uint32_t count) {
-    for (auto* rows : {&Velocity, &Pose, &Mass, &Inertia, &Push}) rows->resize(count);
-    Delta.resize(count, {{0, 0, 0, 0, 0, 0, 0, 1}});
-    Damping.resize(count, {{1, 1, 1, 1, 1, 1, 1, 1}});
+void SolverRows::Resize(std::uint32_t movers, std::uint32_t scratchRows) {
+    Movers.resize(movers);
+    Motions.resize(std::size_t{movers} + scratchRows);
 }
 
 // ---- Before the sub-steps -----------------------------------------------------------------------------------------
 
-void ContactPacket::Clear(std::uint32_t scratchRow) {
-    std::fill_n(m_ReadA, kLaneCount, 0);
-    std::fill_n(m_ReadB, kLaneCount, 0);
-    std::fill_n(m_WriteA, kLaneCount, scratchRow);
-    std::fill_n(m_WriteB, kLaneCount, scratchRow);
-    std::fill_n(m_Contacts, kLaneCount, nullptr);
-}
-
-void ContactPacket::SetLane(int lane, Contact& contact, std::uint32_t rowA, std::uint32_t rowB, bool pushesA,
-                            bool pushesB) {
-    m_Contacts[lane] = &contact;
-    m_ReadA[lane] = rowA;
-    m_ReadB[lane] = rowB;
-    if (pushesA) m_WriteA[lane] = rowA;
-    if (pushesB) m_WriteB[lane] = rowB;
+void ContactPacket::SetLanes(std::span<const Lane, kLaneCount> lanes, std::uint32_t scratchRow) {
+    for (int i = 0; i < kLaneCount; ++i) {
+        const auto& [contact, rowA, rowB] = lanes[i];
+        m_Contacts[i] = contact;
+        m_ReadA[i] = rowA;
+        m_ReadB[i] = rowB;
+        m_WriteA[i] = rowA ? rowA : scratchRow;
+        m_WriteB[i] = rowB ? rowB : scratchRow;
+    }
 }
 
 /// Leaves the places of the points in their arms.
@@ -84,7 +81,8 @@ void ContactPacket::LoadManifolds() {
     }
 }
 
-void ContactPacket::Prepare(const SolverRows& rows) {
+void ContactPacket::Prepare(std::span<const Lane, kLaneCount> lanes, const SolverRows& rows, std::uint32_t scratchRow) {
+    SetLanes(lanes, scratchRow);
     LoadManifolds();
 
     // Two directions across the normal, as TangentBasis chooses them.
@@ -94,11 +92,11 @@ void ContactPacket::Prepare(const SolverRows& rows) {
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
 
     Lanes massA[8], massB[8], inertiaA[8], inertiaB[8], poseA[8];
-    LoadRows(rows.Mass, m_ReadA, massA);
-    LoadRows(rows.Mass, m_ReadB, massB);
-    LoadRows(rows.Inertia, m_ReadA, inertiaA);
-    LoadRows(rows.Inertia, m_ReadB, inertiaB);
-    LoadRows(rows.Pose, m_ReadA, poseA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Mass, m_ReadA, massA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Mass, m_ReadB, massB);
+    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, m_ReadA, inertiaA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, m_ReadB, inertiaB);
+    LoadRows(rows.Movers, &SolverRows::Mover::Pose, m_ReadA, poseA);
     m_InverseMassA = massA[3];
     m_InverseMassB = massB[3];
     m_InverseInertiaA = {massA[4], massA[5], massA[6], massA[7], inertiaA[0], inertiaA[1]};
@@ -130,7 +128,7 @@ void ContactPacket::Prepare(const SolverRows& rows) {
         const Lanes3 position = point.Arm;
         m_LocalA[i] = Rotate(unturnA, position - positionA);
         point.Arm = Select(exists, position - centerA, {});
-        point.Separation = point.Separation - Dot(m_CenterOffset, m_Normal);
+        m_Separation[i] = point.Separation;
 
         const Lanes3 armB = point.Arm + m_CenterOffset;
         Lanes masses[3];
@@ -150,7 +148,7 @@ void ContactPacket::Prepare(const SolverRows& rows) {
             SlipCoupling(j, i) = {bothMasses + couple(1, i, 1, j), couple(1, i, 2, j), couple(2, i, 1, j),
                                   bothMasses + couple(2, i, 2, j)};
     }
-    FindNormalVelocities<kPoints>(LoadVelocities(rows), m_ApproachVelocity);
+    FindNormalVelocities<kPoints>(LoadVelocities(rows.Movers), m_ApproachVelocity);
     LoadCachedImpulses();
 }
 
@@ -188,25 +186,26 @@ void ContactPacket::LoadCachedImpulses() {
 
 // ---- In every sub-step --------------------------------------------------------------------------------------------
 
-ContactPacket::Velocities ContactPacket::LoadVelocities(const SolverRows& rows) const {
+template <typename Record>
+ContactPacket::Velocities ContactPacket::LoadVelocities(const std::vector<Record>& rows) const {
     Lanes a[8], b[8];
-    LoadRows(rows.Velocity, m_ReadA, a);
-    LoadRows(rows.Velocity, m_ReadB, b);
+    LoadRows(rows, &Record::Velocity, m_ReadA, a);
+    LoadRows(rows, &Record::Velocity, m_ReadB, b);
     return {{a[0], a[1], a[2]}, {a[4], a[5], a[6]}, {b[0], b[1], b[2]}, {b[4], b[5], b[6]}};
 }
 
 void ContactPacket::StoreVelocities(SolverRows& rows, const Velocities& v) const {
-    SolverRows::Row* first = rows.Velocity.data();
+    SolverRows::Motion* first = rows.Motions.data();
     StoreRecords({v.LinearA.x, v.LinearA.y, v.LinearA.z, {}, v.AngularA.x, v.AngularA.y, v.AngularA.z, {}},
-                 [&](int lane) { return first[m_WriteA[lane]].Values; });
+                 [&](int lane) { return first[m_WriteA[lane]].Velocity.Values; });
     StoreRecords({v.LinearB.x, v.LinearB.y, v.LinearB.z, {}, v.AngularB.x, v.AngularB.y, v.AngularB.z, {}},
-                 [&](int lane) { return first[m_WriteB[lane]].Values; });
+                 [&](int lane) { return first[m_WriteB[lane]].Velocity.Values; });
 }
 
 template <int kCount>
 void ContactPacket::FindNormalVelocities(const Velocities& v, Lanes (&normalVelocity)[kPoints]) const {
-    const Lanes3 turnB = Cross(m_Normal, v.AngularB), turn = turnB - Cross(m_Normal, v.AngularA);
-    const Lanes between = Dot(v.LinearB - v.LinearA, m_Normal) + Dot(m_CenterOffset, turnB);
+    const Lanes3 turn = Cross(m_Normal, v.AngularB - v.AngularA);
+    const Lanes between = Dot(v.LinearB - v.LinearA + Cross(v.AngularB, m_CenterOffset), m_Normal);
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) normalVelocity[i] = between + Dot(m_Points[i].Arm, turn);
 }
@@ -229,11 +228,11 @@ void ContactPacket::ApplyNormalImpulses(Velocities& v, const Lanes (&impulses)[k
 /// Friction stays within a cone around the normal impulse. Each point slides as the points before it leave it.
 template <int kCount>
 void ContactPacket::ApplyFriction(Velocities& v) {
-    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1), between = v.LinearB - v.LinearA;
-    const Lanes3 turnB1 = Cross(m_Tangent1, v.AngularB), turn1 = turnB1 - Cross(m_Tangent1, v.AngularA);
-    const Lanes3 turnB2 = Cross(tangent2, v.AngularB), turn2 = turnB2 - Cross(tangent2, v.AngularA);
-    const Lanes base1 = Dot(between, m_Tangent1) + Dot(m_CenterOffset, turnB1);
-    const Lanes base2 = Dot(between, tangent2) + Dot(m_CenterOffset, turnB2);
+    const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
+    const Lanes3 between = v.LinearB - v.LinearA + Cross(v.AngularB, m_CenterOffset);
+    const Lanes3 spin = v.AngularB - v.AngularA;
+    const Lanes base1 = Dot(between, m_Tangent1), base2 = Dot(between, tangent2);
+    const Lanes3 turn1 = Cross(m_Tangent1, spin), turn2 = Cross(tangent2, spin);
     Lanes slide1[kCount], slide2[kCount];
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
@@ -281,7 +280,7 @@ void ContactPacket::ApplyFriction(Velocities& v) {
 
 template <int kCount>
 [[gnu::flatten]] void ContactPacket::WarmStartPoints(SolverRows& rows) {
-    Velocities v = LoadVelocities(rows);
+    Velocities v = LoadVelocities(rows.Motions);
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
     Lanes3 sum{}, torque{};
 #pragma GCC unroll 4
@@ -300,57 +299,69 @@ template <int kCount>
     StoreVelocities(rows, v);
 }
 
+/// How far apart the surfaces are by now.
+template <int kCount>
+void ContactPacket::FindSeparations(const SolverRows& rows) {
+    Lanes a[8], b[8];
+    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_ReadA, a);
+    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_ReadB, b);
+    // Turning the normal back saves turning every arm.
+    const Lanes3 normalInA = Rotate({-a[4], -a[5], -a[6], a[7]}, m_Normal);
+    const Lanes3 normalInB = Rotate({-b[4], -b[5], -b[6], b[7]}, m_Normal);
+    const Lanes3 turned = normalInB - normalInA;
+    const Lanes way = Dot(Lanes3{b[0] - a[0], b[1] - a[1], b[2] - a[2]}, m_Normal);
+    const Lanes wayOfOffset = way + Dot(m_CenterOffset, normalInB - m_Normal);
+#pragma GCC unroll 4
+    for (int i = 0; i < kCount; ++i) {
+        // What was still far away doesn't get farther by turning: a spinning ball would spin past the wall.
+        const Point& point = m_Points[i];
+        const Lanes now = point.Separation + wayOfOffset + Dot(point.Arm, turned);
+        m_Separation[i] = Select(point.Separation > kFar, Min(now, point.Separation + way), now);
+    }
+}
+
 template <bool kSoft, int kCount>
 [[gnu::flatten]] void ContactPacket::SolvePoints(SolverRows& rows) {
-    Velocities v = LoadVelocities(rows);
-    Lanes deltaA[8], deltaB[8];
-    LoadRows(rows.Delta, m_ReadA, deltaA);
-    LoadRows(rows.Delta, m_ReadB, deltaB);
+    Velocities v = LoadVelocities(rows.Motions);
+    if constexpr (!kSoft) FindSeparations<kCount>(rows);
 
-    // How far apart the surfaces are by now. Turning the normal back saves turning every arm.
-    const Lanes3 normalInA = Rotate({-deltaA[4], -deltaA[5], -deltaA[6], deltaA[7]}, m_Normal);
-    const Lanes3 normalInB = Rotate({-deltaB[4], -deltaB[5], -deltaB[6], deltaB[7]}, m_Normal);
-    const Lanes3 turned = normalInB - normalInA;
-    const Lanes apart = Dot(Lanes3{deltaB[0] - deltaA[0], deltaB[1] - deltaA[1], deltaB[2] - deltaA[2]}, m_Normal) +
-                        Dot(m_CenterOffset, normalInB);
-
-    Lanes velocity[kPoints], mass[kPoints], keptShare[kPoints], total[kPoints], impulses[kPoints];
+    // What each point's impulse comes to is a sum over the others', cut off at its limits. Written like this, a point
+    // that has no others is right at once, and a soft one keeps its share: the scales add up to 1.
+    Lanes velocity[kPoints], wanted[kPoints], byOther[kPoints][kPoints], total[kPoints], impulses[kPoints];
     FindNormalVelocities<kCount>(v, velocity);
 #pragma GCC unroll 4
     for (int i = 0; i < kCount; ++i) {
         const Point& point = m_Points[i];
-        const Lanes separation = point.Separation + apart + Dot(point.Arm, turned);
-        const LaneMask isApart = separation > 0;
+        const Lanes separation = m_Separation[i];
         const Lanes closing = separation * kSubStepRate;
-        total[i] = point.NormalImpulse;
+        Lanes mass = point.NormalMass;
         if constexpr (kSoft) {
+            const LaneMask isApart = separation > 0;
             const Lanes pushOut = Max(-kMaxPushOut, Min(0, separation + kSlop) * kBiasRate);
             velocity[i] += Select(isApart, closing, pushOut);
-            mass[i] = point.NormalMass * Select(isApart, 1, kMassScale);
-            keptShare[i] = Select(isApart, 1, 1 - kImpulseScale);
+            mass *= Select(isApart, 1, kMassScale);
+            wanted[i] = Select(isApart, point.NormalImpulse, point.NormalImpulse * kMassScale);
         } else {
             velocity[i] += Max(closing, 0);
-            mass[i] = point.NormalMass;
+            wanted[i] = point.NormalImpulse;
+        }
+        total[i] = point.NormalImpulse;
+        wanted[i] = MultiplySubtract(mass, velocity[i], wanted[i]);
+#pragma GCC unroll 4
+        for (int j = 0; j < kCount; ++j) {
+            if (j == i) continue;
+            byOther[i][j] = mass * Coupling(i, j);
+            wanted[i] = MultiplyAdd(byOther[i][j], m_Points[j].NormalImpulse, wanted[i]);
         }
     }
-
-    // Normal impulses, each with regard to what the others have become.
     for (int iteration = 0; iteration < (kCount == 1 ? 1 : kNormalIterations); ++iteration) {
-        if (iteration == 1) { // A contact with one point is done.
-#pragma GCC unroll 4
-            for (int i = 0; i < kCount; ++i) {
-                mass[i] *= m_HasSeveralPoints;
-                if constexpr (kSoft) keptShare[i] = Select(m_HasSeveralPoints > 0, keptShare[i], 1);
-            }
-        }
 #pragma GCC unroll 4
         for (int i = 0; i < kCount; ++i) {
-            const Lanes kept = kSoft ? total[i] * keptShare[i] : total[i];
-            const Lanes wanted = Min(Max(MultiplySubtract(mass[i], velocity[i], kept), 0), m_MaxImpulse);
-            const Lanes change = wanted - total[i];
-            total[i] = wanted;
+            Lanes impulse = wanted[i];
 #pragma GCC unroll 4
-            for (int j = 0; j < kCount; ++j) velocity[j] = MultiplyAdd(Coupling(i, j), change, velocity[j]);
+            for (int j = i + 1; j < i + kCount; ++j) // The one that changed last comes last.
+                impulse = MultiplySubtract(byOther[i][j % kCount], total[j % kCount], impulse);
+            total[i] = Min(Max(impulse, 0), m_MaxImpulse);
         }
     }
 #pragma GCC unroll 4
@@ -397,7 +408,7 @@ void ContactPacket::Bounce(SolverRows& rows) {
     }
     if (!any) return;
 
-    Velocities v = LoadVelocities(rows);
+    Velocities v = LoadVelocities(rows.Motions);
     Lanes normalVelocity[kPoints], impulses[kPoints]{};
     FindNormalVelocities<kPoints>(v, normalVelocity);
     for (int iteration = 0; iteration < kNormalIterations; ++iteration) {
@@ -419,7 +430,7 @@ void ContactPacket::Bounce(SolverRows& rows) {
 }
 
 void ContactPacket::Store(const SolverRows& rows) const {
-    const Velocities v = LoadVelocities(rows);
+    const Velocities v = LoadVelocities(rows.Motions);
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
     const Lanes3 between = v.LinearB + Cross(v.AngularB, m_Points[0].Arm + m_CenterOffset) - v.LinearA -
                            Cross(v.AngularA, m_Points[0].Arm);

@@ -5,6 +5,7 @@
 #include "Physics/Lanes.h"
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace Engine {
@@ -27,22 +28,30 @@ struct Contact {
     CachedContact* Next = nullptr;         ///< Where it goes for the next step.
 };
 
-/// What the solver knows of bodies, in rows of eight numbers. Row 0 stands for everything that stands still.
+/// What the solver knows of everything that moves, in rows of eight numbers. Row 0 stands for all that stands still.
 struct SolverRows {
     struct alignas(32) Row {
         float Values[8] = {};
     };
+    /// What all passes over the contacts read and write: one cache line.
+    struct alignas(64) Motion {
+        Row Velocity;                        ///< Linear, 0, angular, 0.
+        Row Delta{{0, 0, 0, 0, 0, 0, 0, 1}}; ///< Way since the step's start, 0, then the turn as a quaternion.
+    };
+    /// As of the step's start.
+    struct alignas(64) Mover {
+        Row Velocity;
+        Row Pose;                              ///< Position, 0, rotation.
+        Row Mass;                              ///< Centre, inverse mass; xx, xy, xz and yy of the inverse inertia.
+        Row Inertia;                           ///< Its yz and zz.
+        Row Push;                              ///< Added to the velocity in every sub-step ...
+        Row Damping{{1, 1, 1, 1, 1, 1, 1, 1}}; ///< ... which is then divided by this.
+    };
 
-    void Resize(std::uint32_t count);
-    std::uint32_t Count() const { return static_cast<std::uint32_t>(Velocity.size()); }
+    void Resize(std::uint32_t movers, std::uint32_t scratchRows);
 
-    std::vector<Row> Velocity; ///< Linear, 0, angular, 0.
-    std::vector<Row> Delta;    ///< Way since the step's start, 0, then the turn as a quaternion.
-    std::vector<Row> Pose;     ///< At the step's start: position, 0, rotation.
-    std::vector<Row> Mass;     ///< Centre of mass, inverse mass; xx, xy, xz and yy of the inverse inertia.
-    std::vector<Row> Inertia;  ///< Its yz and zz.
-    std::vector<Row> Push;     ///< Added to the velocity in every sub-step ...
-    std::vector<Row> Damping;  ///< ... which is then divided by this.
+    std::vector<Motion> Motions; ///< Behind those of the movers come rows that nobody reads.
+    std::vector<Mover> Movers;
 };
 
 /// A symmetric matrix.
@@ -57,10 +66,13 @@ struct LanesSymmetric {
 /// Contacts that share no body that they could push, one in each lane. Normals point from A to B.
 class ContactPacket {
 public:
-    /// Empty lanes stand for contacts that carry nothing. Sides that can't be pushed write to a row that nobody reads.
-    void Clear(std::uint32_t scratchRow);
-    void SetLane(int lane, Contact& contact, std::uint32_t rowA, std::uint32_t rowB, bool pushesA, bool pushesB);
-    void Prepare(const SolverRows& rows);
+    struct Lane {
+        Engine::Contact* Contact = nullptr; ///< Null for an empty lane: a contact that carries nothing.
+        std::uint32_t RowA = 0, RowB = 0;
+    };
+
+    /// What the packet would write to things that stand still goes to a row that nobody reads.
+    void Prepare(std::span<const Lane, kLaneCount> lanes, const SolverRows& rows, std::uint32_t scratchRow);
 
     void WarmStart(SolverRows& rows);
     /// Softly, contacts push bodies apart that penetrate; else they only stop them.
@@ -76,7 +88,7 @@ private:
     };
     struct Point {
         Lanes3 Arm;       ///< From A's centre of mass.
-        Lanes Separation; ///< Less what the arms contribute.
+        Lanes Separation; ///< At the step's start.
         Lanes NormalMass, TangentMass1, TangentMass2;
         Lanes NormalImpulse, TangentImpulse1, TangentImpulse2;
     };
@@ -91,9 +103,11 @@ private:
     };
     Slip& SlipCoupling(int earlier, int later) { return m_SlipCoupling[later * (later - 1) / 2 + earlier]; }
 
+    void SetLanes(std::span<const Lane, kLaneCount> lanes, std::uint32_t scratchRow);
     void LoadManifolds();
     void LoadCachedImpulses();
-    Velocities LoadVelocities(const SolverRows& rows) const;
+    template <typename Record>
+    Velocities LoadVelocities(const std::vector<Record>& rows) const;
     void StoreVelocities(SolverRows& rows, const Velocities& velocities) const;
     template <int kCount>
     void FindNormalVelocities(const Velocities& velocities, Lanes (&normalVelocity)[kPoints]) const;
@@ -103,6 +117,8 @@ private:
     void ApplyFriction(Velocities& velocities);
     template <int kCount>
     void WarmStartPoints(SolverRows& rows);
+    template <int kCount>
+    void FindSeparations(const SolverRows& rows);
     template <bool kSoft, int kCount>
     void SolvePoints(SolverRows& rows);
 
@@ -118,6 +134,7 @@ private:
     Lanes m_Coupling[kPoints * (kPoints + 1) / 2]; ///< See Coupling.
     Slip m_SlipCoupling[kPoints * (kPoints - 1) / 2];
     Point m_Points[kPoints];
+    Lanes m_Separation[kPoints];   ///< As of the last move.
     Lanes m_TotalImpulse[kPoints]; ///< Along the normal, of all sub-steps so far.
 
     // Only needed before and after the sub-steps.

@@ -118,39 +118,52 @@ void PhysicsStep::FallAsleep(std::uint32_t index, Island& island) {
     }
 }
 
+/// Gives a solver of its own, with all threads, to each island that is too large for one thread. The others are shared
+/// out. Who solves an island changes nothing but the time.
 void PhysicsStep::SolveIslands() {
     const TraceScope trace("Physics solve");
-    // Shares the islands out, each to the group with the least to do. How many groups there are changes nothing but the
-    // time: islands don't act on each other.
-    const std::size_t groupCount =
-        std::clamp<std::size_t>(JobSystem::ThreadCount(), 1, std::max<std::size_t>(1, m_Work.AwakeIslands.size()));
-    m_Work.Groups.resize(std::max(m_Work.Groups.size(), groupCount));
-    std::vector<std::uint32_t>& load = m_Work.GroupLoad;
-    load.assign(groupCount, 0);
-    for (std::size_t i = 0; i < groupCount; ++i) m_Work.Groups[i].Clear();
-    for (const std::uint32_t i : m_Work.AwakeIslands) {
-        Island& island = m_Work.Islands[i];
-        island.Group = static_cast<std::uint32_t>(std::min_element(load.begin(), load.end()) - load.begin());
-        load[island.Group] += island.Size;
+    constexpr std::uint32_t kWorthSharing = 500; // Bodies and contacts.
+    std::vector<Island>& islands = m_Work.Islands;
+    const auto threads = static_cast<std::uint32_t>(std::max(1, JobSystem::ThreadCount()));
+    std::uint32_t total = 0;
+    for (const std::uint32_t i : m_Work.AwakeIslands) total += islands[i].Size;
+    std::uint32_t large = 0;
+    for (; threads > 1 && large < m_Work.AwakeIslands.size(); ++large) {
+        const std::uint32_t size = islands[m_Work.AwakeIslands[large]].Size;
+        if (size < kWorthSharing || size * threads < 2 * total) break;
+        islands[m_Work.AwakeIslands[large]].Solver = large;
+        total -= size;
     }
-    for (std::uint32_t i = 0; i < m_Work.IslandOf.size(); ++i)
-        if (m_Work.IslandOf[i] != kNone && m_Work.Islands[m_Work.IslandOf[i]].Awake)
-            m_Work.Groups[m_Work.Islands[m_Work.IslandOf[i]].Group].AddBody(i);
-    for (std::uint32_t i = 0; i < m_Work.Contacts.size(); ++i) {
-        const Island& island = m_Work.Islands[IslandOfContact(m_Work.Contacts[i])];
-        if (island.Awake) {
-            m_Work.Groups[island.Group].AddContact(i);
-        } else {
-            *m_Work.Contacts[i].Next = {}; // The contact of the last step is kept.
-        }
+    const auto others = static_cast<std::uint32_t>(std::min<std::size_t>(threads, m_Work.AwakeIslands.size() - large));
+    std::vector<std::uint32_t>& load = m_Work.SolverLoad;
+    load.assign(others, 0);
+    for (std::size_t i = large; i < m_Work.AwakeIslands.size(); ++i) {
+        Island& island = islands[m_Work.AwakeIslands[i]];
+        const auto solver = static_cast<std::uint32_t>(std::min_element(load.begin(), load.end()) - load.begin());
+        load[solver] += island.Size;
+        island.Solver = large + solver;
     }
 
-    m_Work.Rows.resize(m_World.m_Bodies.size());
-    const SolverGroup::Setup setup{m_World.m_Bodies, m_Work.Contacts,        m_Work.Rows,
-                                   m_World.Gravity,  m_Work.CharacterCenter, m_World.Character.Velocity};
-    ParallelFor("Physics islands", static_cast<int>(groupCount), 1, [&](int first, int end) {
-        for (int i = first; i < end; ++i) m_Work.Groups[i].Solve(setup);
-    });
+    std::vector<ContactSolver>& solvers = m_Work.Solvers;
+    solvers.resize(std::max<std::size_t>(solvers.size(), large + others));
+    for (ContactSolver& solver : solvers) solver.Clear();
+    for (std::uint32_t i = 0; i < m_Work.IslandOf.size(); ++i)
+        if (m_Work.IslandOf[i] != kNone && islands[m_Work.IslandOf[i]].Awake)
+            solvers[islands[m_Work.IslandOf[i]].Solver].AddBody(i);
+    for (std::uint32_t i = 0; i < m_Work.Contacts.size(); ++i) {
+        const Island& island = islands[IslandOfContact(m_Work.Contacts[i])];
+        if (island.Awake)
+            solvers[island.Solver].AddContact(i);
+        else
+            *m_Work.Contacts[i].Next = {}; // The contact of the last step is kept.
+    }
+
+    m_Work.Movers.resize(m_World.m_Bodies.size());
+    const ContactSolver::Setup setup{m_World.m_Bodies, m_Work.Contacts,        m_Work.Movers,
+                                     m_World.Gravity,  m_Work.CharacterCenter, m_World.Character.Velocity};
+    for (std::uint32_t i = 0; i < large; ++i) solvers[i].Solve(setup, static_cast<int>(threads));
+    ParallelFor("Physics islands", static_cast<int>(others), 1,
+                [&](int i, int) { solvers[large + static_cast<std::uint32_t>(i)].Solve(setup, 1); });
 }
 
 } // namespace Engine

@@ -165,6 +165,7 @@ inline void Transpose(Lanes (&rows)[8]) {
 
 template <typename RowOf>
 void LoadRecords(Lanes (&values)[8], const RowOf& rowOf) {
+#pragma GCC unroll 8
     for (int i = 0; i < 8; ++i) values[i] = Lanes::Load(rowOf(i));
     Transpose(values);
 }
@@ -172,8 +173,10 @@ void LoadRecords(Lanes (&values)[8], const RowOf& rowOf) {
 template <typename RowOf>
 void StoreRecords(const Lanes (&values)[8], const RowOf& rowOf) {
     Lanes rows[8];
+#pragma GCC unroll 8
     for (int i = 0; i < 8; ++i) rows[i] = values[i];
     Transpose(rows);
+#pragma GCC unroll 8
     for (int i = 0; i < 8; ++i)
         if (float* row = rowOf(i)) rows[i].Store(row);
 }

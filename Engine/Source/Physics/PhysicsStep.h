@@ -33,14 +33,14 @@ struct BodyPair {
     std::uint32_t A, B; ///< A < B.
 };
 
-/// What a pair's shapes found of each other.
-struct PairManifolds {
+/// What a pair's shapes found of each other. Mostly it's one manifold: it lies in the first two cache lines.
+struct alignas(64) PairManifolds {
     static constexpr int kMax = 4;
 
-    ContactManifold Manifolds[kMax];
+    int Count = 0;
     std::uint8_t Shapes[kMax];   ///< Of the first body.
     std::uint8_t Features[kMax]; ///< Tells the manifolds of one shape apart, the same from step to step.
-    int Count = 0;
+    ContactManifold Manifolds[kMax];
 };
 
 /// What a body found around it.
@@ -51,12 +51,12 @@ struct StaticManifolds {
     /// When all places are taken, a deeper manifold takes the one of the shallowest.
     void Add(const ContactManifold& manifold, std::uint32_t id, std::size_t shape, int feature, float friction);
 
-    ContactManifold Manifolds[kMax];
+    int Count = 0;
     std::uint32_t Ids[kMax];
     std::uint8_t Shapes[kMax];
     std::uint8_t Features[kMax];
     float Friction[kMax];
-    int Count = 0;
+    ContactManifold Manifolds[kMax];
 };
 
 /// Moving bodies that touch each other.
@@ -65,7 +65,7 @@ struct Island {
     float RestTime = FLT_MAX;                   ///< Of its most restless body.
     std::uint32_t Size = 0;                     ///< Bodies and contacts.
     std::uint32_t Slot = PhysicsWorld::kNoBody; ///< Where it sleeps.
-    std::uint32_t Group = 0;                    ///< Who solves it.
+    std::uint32_t Solver = 0;
 };
 
 struct PhysicsWorld::Work {
@@ -101,9 +101,9 @@ struct PhysicsWorld::Work {
     std::vector<std::uint32_t> IslandOf; ///< By body; kNoBody for those that don't move.
     std::vector<Island> Islands;
     std::vector<std::uint32_t> AwakeIslands; ///< The largest first.
-    std::vector<SolverGroup> Groups;
-    std::vector<std::uint32_t> GroupLoad;
-    std::vector<std::uint32_t> Rows; ///< By body, for the groups.
+    std::vector<ContactSolver> Solvers;
+    std::vector<std::uint32_t> SolverLoad;
+    std::vector<std::uint32_t> Movers; ///< By body, for the solvers.
 };
 
 /// One fixed step. Each phase reads what the phases before it left in the world's work lists.

@@ -1,5 +1,6 @@
 #include "Core/JobSystem.h"
 #include "Core/ParallelFor.h"
+#include "Core/Steps.h"
 
 #include <gtest/gtest.h>
 
@@ -104,6 +105,41 @@ TEST_F(JobSystemTest, ParallelForCoversTheRangeOnceWithAnyNumberOfWorkers) {
             });
             EXPECT_EQ(std::accumulate(visits.begin(), visits.end(), 0), count);
             EXPECT_TRUE(std::all_of(visits.begin(), visits.end(), [](int n) { return n == 1; }));
+        }
+        JobSystem::Stop();
+    }
+}
+
+TEST_F(JobSystemTest, EveryStepSeesAllThatTheStepBeforeItLeft) {
+    constexpr int kSteps = 200;
+    const auto run = [](int shares) {
+        // Each share takes over from its neighbours, so a step too early or too late shows at the end.
+        std::vector<std::uint32_t> now(static_cast<std::size_t>(shares)), next(now.size());
+        std::iota(now.begin(), now.end(), 1u);
+        RunInSteps("Test", 2 * kSteps, shares, [&](int step, int share) {
+            const auto i = static_cast<std::size_t>(share);
+            auto& from = step % 2 ? next : now;
+            auto& to = step % 2 ? now : next;
+            to[i] = 31 * from[i] + from[(i + 1) % from.size()] + 7 * from[(i + from.size() - 1) % from.size()];
+        });
+        return now;
+    };
+    constexpr int kShares[] = {1, 2, 5, 8, 12, 40};
+    std::vector<std::vector<std::uint32_t>> expected;
+    for (const int shares : kShares) expected.push_back(run(shares));
+    for (const int workers : {0, 1, 7}) {
+        JobSystem::Start(workers);
+        for (std::size_t i = 0; i < std::size(kShares); ++i) {
+            for (int round = 0; round < 20; ++round) ASSERT_EQ(run(kShares[i]), expected[i]) << kShares[i];
+            std::thread([&] { EXPECT_EQ(run(kShares[i]), expected[i]); }).join();
+
+            // From several jobs at once, which leave nobody to help.
+            JobCounter counter(16);
+            std::atomic<int> right = 0;
+            for (int job = 0; job < 16; ++job)
+                JobSystem::Submit(Job::Make("Test", &counter, [&, i] { right += run(kShares[i]) == expected[i]; }));
+            counter.Wait();
+            EXPECT_EQ(right, 16);
         }
         JobSystem::Stop();
     }

@@ -197,6 +197,37 @@ TEST(PhysicsWorld, FastThingsDontPassThroughThinWalls) {
     }
 }
 
+TEST(PhysicsWorld, NothingLeavesAClosedRoom) {
+    // Thrown about, things spin and hit several walls in a step.
+    constexpr float kHalf = 8, kOuter = 8.2f, kHeight = 18;
+    const PhysicsWorld::StaticBox walls[] = {{{-kOuter, -1, -kOuter}, {-kHalf, 20, kOuter}},
+                                             {{kHalf, -1, -kOuter}, {kOuter, 20, kOuter}},
+                                             {{-kHalf, -1, -kOuter}, {kHalf, 20, -kHalf}},
+                                             {{-kHalf, -1, kHalf}, {kHalf, 20, kOuter}},
+                                             {{-kOuter, kHeight, -kOuter}, {kOuter, 20, kOuter}}};
+    RandomScenes random;
+    PhysicsWorld world;
+    world.SetStaticBoxes(walls);
+    for (int i = 0; i < 200; ++i) {
+        const float size = random.Number(0.1f, 0.5f);
+        const CollisionShape shapes[] = {CollisionShape::MakeSphere(size), CollisionShape::MakeCapsule(size, size),
+                                         CollisionShape::MakeBox({size, 0.3f, 0.2f})};
+        const Pose pose = random.MakePose(6);
+        world.AddBody({.Shape = shapes[i % 3],
+                       .Position = pose.Position + XMFLOAT3{0, 9, 0},
+                       .Rotation = pose.Rotation,
+                       .LinearVelocity = random.Direction() * 100,
+                       .AngularVelocity = random.Point(20),
+                       .Restitution = 0.4f,
+                       .Mask = 1}); // Not each other.
+    }
+    Simulate(world, 120);
+    for (const auto& body : world.Bodies()) {
+        EXPECT_LT(std::max(std::fabs(body.Position.x), std::fabs(body.Position.z)), kHalf);
+        EXPECT_TRUE(body.Position.y > 0 && body.Position.y < kHeight) << body.Position.y;
+    }
+}
+
 TEST(PhysicsWorld, ThingsDontStumbleOverTheEdgesOfAMesh) {
     const auto heightOf = [](float x, float z) { return 0.4f * std::sin(0.15f * x) * std::cos(0.1f * z); };
     CollisionWorld surroundings;
@@ -276,15 +307,33 @@ TEST(PhysicsWorld, AMixedHeapStaysOnItsGround) {
     }
 }
 
+/// A pyramid, which many threads solve together, with a plough that goes through it.
+void RunPyramidScene(PhysicsWorld& world) {
+    for (int storey = 0; storey < 9; ++storey)
+        for (int i = 0; i < (9 - storey) * (9 - storey); ++i)
+            world.AddBox(
+                {0.6f * storey + 1.2f * (i % (9 - storey)), 0.5f + storey, 0.6f * storey + 1.2f * (i / (9 - storey))},
+                {1, 1, 1});
+    const std::uint32_t plough = world.AddBody({.Shape = CollisionShape::MakeBox({1, 1, 1}),
+                                                .Position = {-3, 1, 5},
+                                                .LinearVelocity = {4, 0, 0.5f},
+                                                .Motion = MotionType::Kinematic});
+    world.ApplyBlast({5, 8, 5}, 3, 6);
+    Simulate(world, 150);
+    EXPECT_GT(world.GetBody(plough).Position.x, 5);
+}
+
 TEST(PhysicsWorld, TheSameWithAnyNumberOfWorkers) {
     std::vector<std::vector<PhysicsWorld::Body>> results;
     for (const int workers : {0, 1, 7, 7}) {
         JobSystem::Start(workers);
-        PhysicsWorld world;
+        PhysicsWorld mixed, pyramid;
         CollisionWorld surroundings;
-        RunMixedScene(world, surroundings, 300);
+        RunMixedScene(mixed, surroundings, 300);
+        RunPyramidScene(pyramid);
         JobSystem::Stop();
-        results.push_back(world.Bodies());
+        results.push_back(mixed.Bodies());
+        results.back().insert(results.back().end(), pyramid.Bodies().begin(), pyramid.Bodies().end());
     }
     for (std::size_t run = 1; run < results.size(); ++run)
         for (std::size_t i = 0; i < results[0].size(); ++i) {
@@ -295,23 +344,26 @@ TEST(PhysicsWorld, TheSameWithAnyNumberOfWorkers) {
 
 TEST(PhysicsWorld, PilesDontChangeEachOther) {
     // Contacts are solved side by side in groups: who else is in a group must not show in the last bit.
-    const auto addPile = [](PhysicsWorld& world, float x) {
-        RandomScenes random;
-        for (int i = 0; i < 40; ++i)
-            world.AddBody({.Shape = random.ConvexShape(),
-                           .Position = XMFLOAT3{x, 4 + 0.4f * static_cast<float>(i), 0} + random.Point(1),
-                           .Rotation = random.MakePose(1).Rotation});
-    };
-    PhysicsWorld alone, crowded;
-    addPile(alone, 0);
-    for (int i = 0; i < 300; ++i)
-        crowded.AddBox({-60.0f + 2 * (i % 10), 0.5f + i / 30, 2.0f * (i / 10 % 3)}, {1, 1, 1});
-    addPile(crowded, 0);
-    addPile(crowded, 64);
-    Simulate(alone, 300);
-    Simulate(crowded, 300);
-    for (std::size_t i = 0; i < 40; ++i)
-        EXPECT_EQ(alone.Bodies()[i].GetPose(), crowded.Bodies()[300 + i].GetPose()) << i;
+    for (const int scene : {0, 3, 7, 29, 43}) {
+        const auto addPile = [&](PhysicsWorld& world, float x) {
+            RandomScenes random;
+            for (int i = 0; i < scene; ++i) random.Number(0, 1);
+            for (int i = 0; i < 40; ++i)
+                world.AddBody({.Shape = random.ConvexShape(),
+                               .Position = XMFLOAT3{x, 4 + 0.4f * static_cast<float>(i), 0} + random.Point(1),
+                               .Rotation = random.MakePose(1).Rotation});
+        };
+        PhysicsWorld alone, crowded;
+        addPile(alone, 0);
+        for (int i = 0; i < 300; ++i)
+            crowded.AddBox({-60.0f + 2 * (i % 10), 0.5f + i / 30, 2.0f * (i / 10 % 3)}, {1, 1, 1});
+        addPile(crowded, 0);
+        addPile(crowded, 64);
+        Simulate(alone, 300);
+        Simulate(crowded, 300);
+        for (std::size_t i = 0; i < 40; ++i)
+            ASSERT_EQ(alone.Bodies()[i].GetPose(), crowded.Bodies()[300 + i].GetPose()) << scene << ", " << i;
+    }
 }
 
 // ---- Being pushed -------------------------------------------------------------------------------------------------
