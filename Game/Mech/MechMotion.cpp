@@ -1,5 +1,7 @@
 #include "Mech/MechController.h"
 
+#include "Gameplay/Walker.h"
+
 #include <cmath>
 
 // How the body moves through the world: requested speeds, boosts and hops, walls, flight, footsteps.
@@ -211,14 +213,10 @@ void MechController::CollideWithBox(const Aabb& box) {
     Position.x += normal.X * depth;
     Position.z += normal.Z * depth;
 
-    // The squarer it is met, the more of the speed a wall takes. What it leaves of the wanted speed stays for as long
-    // as the mech leans on it, so that it slides along the wall.
     const float squareness = -ForwardOf(LegHeading).Dot(normal) * (Speed > 0 ? 1.0f : -1.0f);
     if (squareness > 0 && std::abs(Speed) > 0.01f) {
         BumpTimer = kBumpSeconds;
-        const float left = 1.0f - std::min(1.0f, squareness);
-        const float sliding = Speed * WantedSpeed > 0 ? std::min(std::abs(Speed), std::abs(WantedSpeed) * left) : 0;
-        Speed = std::copysign(std::max(std::abs(Speed) * left, sliding), Speed);
+        Speed = Engine::SpeedAgainstObstacle(Speed, WantedSpeed, squareness);
     }
     if (const float into = DriftVelocity.Dot(normal); into < 0) {
         BumpTimer = kBumpSeconds;

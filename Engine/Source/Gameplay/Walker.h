@@ -30,6 +30,10 @@ struct WalkerEvent {
     float Value = 0; ///< Speed lost in a bump, impact speed of a landing.
 };
 
+/// The speed that an obstacle leaves: the squarer it is met (1: head on), the more it takes. What it leaves of the
+/// wanted speed stays for as long as one leans on it, so that a walker slides along a wall, at any frame rate.
+float SpeedAgainstObstacle(float speed, float wanted, float squareness);
+
 /// The drive of a walking tank: throttle with detents, leg turn, torso twist and aim, bracing, crouching, stomping,
 /// boosting, falling and getting up, on flat ground or through a collision world.
 ///

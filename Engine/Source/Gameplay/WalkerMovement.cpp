@@ -16,6 +16,12 @@ float SignOf(float value) {
 
 } // namespace
 
+float SpeedAgainstObstacle(float speed, float wanted, float squareness) {
+    const float left = 1.0f - std::clamp(squareness, 0.0f, 1.0f);
+    const float sliding = speed * wanted > 0 ? std::min(std::fabs(speed), std::fabs(wanted) * left) : 0.0f;
+    return std::copysign(std::max(std::fabs(speed) * left, sliding), speed);
+}
+
 void Walker::UpdateSpeed(float dt) {
     const float top = Params.TopSpeed / 3.6f;
     const float commanded = Throttle * (Throttle < 0 ? Params.ReverseSpeed / 3.6f : top);
@@ -197,9 +203,9 @@ void Walker::Bump(float blockedX, float blockedZ) {
         const float yaw = DirectX::XMConvertToRadians(LegYaw);
         const float against = -(std::cos(yaw) * blockedZ + std::sin(yaw) * blockedX) / length * SignOf(Speed);
         if (against > 0) {
-            const float loss = std::min(1.0f, against) * std::fabs(Speed);
-            Speed = Approach(Speed, 0, loss);
-            if (!Bumped) AddEvent(WalkerEvent::Type::Bump, Position, loss);
+            const float before = std::fabs(Speed);
+            Speed = SpeedAgainstObstacle(Speed, TargetSpeed, against);
+            if (!Bumped) AddEvent(WalkerEvent::Type::Bump, Position, before - std::fabs(Speed));
             Bumped = true;
             return;
         }

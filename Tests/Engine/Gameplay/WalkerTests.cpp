@@ -187,6 +187,32 @@ TEST(WalkerTest, ClimbsALowLedgeAndStopsAtAHighOneWithOneBump) {
     }
 }
 
+TEST(WalkerTest, SlidesAlongAWallThatItMeetsAtAnAngleAtAnyFrameRate) {
+    Level world;
+    AddBoxCollider(world, {21, 8, 0}, {1, 8, 150}, false);
+    for (const float rate : {30.0f, 60.0f, 240.0f}) {
+        SCOPED_TRACE(rate);
+        for (const float angle : {30.0f, 60.0f}) {
+            Walker walker;
+            walker.LegYaw = angle;
+            walker.SetThrottle(1);
+            const auto walk = [&](int seconds) {
+                for (int i = 0; i < seconds * static_cast<int>(rate); ++i) walker.Update(1 / rate, {}, &world);
+            };
+            walk(15);
+            EXPECT_TRUE(walker.Bumped);
+            const float before = walker.Position.z;
+            walk(3);
+
+            const float radians = DirectX::XMConvertToRadians(angle);
+            const float left = (1 - std::sin(radians)) * walker.Params.TopSpeed / 3.6f;
+            EXPECT_NEAR(walker.Speed, left, 0.1f);
+            EXPECT_NEAR(walker.Position.z - before, 3 * left * std::cos(radians), 0.3f);
+            EXPECT_NEAR(walker.Position.x, 17.5f, 0.1f);
+        }
+    }
+}
+
 TEST(WalkerTest, WalksUpAWalkableRampOnly) {
     for (const float slope : {25.0f, 40.0f}) {
         Level world;
