@@ -10,8 +10,8 @@ namespace {
 
 constexpr float kFaceAlignment = 0.85f; ///< How squarely a face must look along an axis to carry the contact.
 constexpr float kTieBreak = 1e-4f;      ///< Metres by which an axis must be better to win against one that comes later.
-
 constexpr float kClearlyBetter = 0.005f; ///< Metres.
+constexpr float kDeep = -0.02f;          ///< Where boxes rest, a change of the axis would keep them awake.
 
 /// The axis along which two boxes are farthest apart, or leave each other soonest, for many pairs.
 struct BoxAxes {
@@ -86,7 +86,8 @@ BoxAxes::BoxAxes(const BoxContacts::Pair* pairs, int count) {
             const Lanes separation = (Absolute(wayA[i2] * cosine[i1][j] - wayA[i1] * cosine[i2][j]) - reach) / length;
             const LaneMask carries = (alignment < kFaceAlignment * length) & (separation > Separation + kTieBreak);
             // A face looks along it, but perhaps another one than the best so far: that needs a closer look.
-            const LaneMask isDoubtful = (length > 0.1f) & (separation > Separation + kClearlyBetter);
+            const LaneMask isDoubtful =
+                (length > 0.1f) & (separation > Separation + kClearlyBetter) & (Separation < kDeep);
             const LaneMask isBetter = carries | isDoubtful;
             Separation = Select(isBetter, separation, Separation);
             Face = Select(isBetter, -1, Face);

@@ -11,6 +11,9 @@ void ContactCache::Clear() {
 }
 
 CachedContact* ContactCache::MakeRoom() {
+    // A pile at rest has the same contacts in every step: each takes its old place.
+    m_IsInPlace = m_NextKeys == m_Keys;
+    if (m_IsInPlace) return m_Contacts.data();
     m_Next.resize(m_NextKeys.size());
     return m_Next.data();
 }
@@ -21,8 +24,7 @@ const CachedContact* ContactCache::Cursor::Find(std::uint64_t key) {
         m_Position = static_cast<std::size_t>(std::lower_bound(keys.begin(), keys.end(), key) - keys.begin());
     while (m_Position < keys.size() && keys[m_Position] < key) ++m_Position;
     if (m_Position == keys.size() || keys[m_Position] != key) return nullptr;
-    const CachedContact& contact = m_Cache.m_Contacts[m_Position];
-    return contact.CarriedSomething() ? &contact : nullptr;
+    return &m_Cache.m_Contacts[m_Position];
 }
 
 void ContactCache::MergeNext() {

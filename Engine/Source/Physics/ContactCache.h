@@ -24,14 +24,15 @@ public:
 
     /// Names the next contact of this step. Keys mostly come in order.
     void Add(std::uint64_t key) { m_NextKeys.push_back(key); }
-    /// Room for the contacts that were added, in their order. They hold anything until they are written.
+    /// Room for the contacts that were added, in their order. They hold anything until they are written; that may be
+    /// what the same contact left in the last step.
     CachedContact* MakeRoom();
 
     /// Finds contacts of the last step. Asking in the order of the keys costs next to nothing.
     class Cursor {
     public:
         explicit Cursor(const ContactCache& cache) : m_Cache(cache) {}
-        /// The contact, or null when it didn't exist or carried nothing.
+        /// The contact, or null when it didn't exist.
         const CachedContact* Find(std::uint64_t key);
 
     private:
@@ -42,6 +43,7 @@ public:
     /// Ends the step: its contacts take the place of the old ones, but for those that `keep` accepts by their key.
     template <typename Keep>
     void EndStep(const Keep& keep) {
+        if (m_IsInPlace) return m_NextKeys.clear();
         m_Kept.clear();
         for (std::size_t i = 0; i < m_Keys.size(); ++i)
             if (m_Contacts[i].CarriedSomething() && keep(m_Keys[i])) m_Kept.push_back(i);
@@ -56,6 +58,7 @@ private:
     std::vector<std::uint64_t> m_NextKeys;
     std::vector<CachedContact> m_Next;
     std::vector<std::size_t> m_Kept;
+    bool m_IsInPlace = false;
 };
 
 } // namespace Engine

@@ -30,23 +30,12 @@ void LoadRows(const std::vector<Record>& source, SolverRows::Row Record::*row,
 
 } // namespace
 
-void SolverRows::Resize(std::uint32_t movers, std::uint32_t scratchRows) {
+void SolverRows::Resize(std::uint32_t movers, std::uint32_t stillRows) {
     Movers.resize(movers);
-    Motions.resize(std::size_t{movers} + scratchRows);
+    Motions.resize(std::size_t{movers} + stillRows);
 }
 
 // ---- Before the sub-steps -----------------------------------------------------------------------------------------
-
-void ContactPacket::SetLanes(std::span<const Lane, kLaneCount> lanes, std::uint32_t scratchRow) {
-    for (int i = 0; i < kLaneCount; ++i) {
-        const auto& [contact, rowA, rowB] = lanes[i];
-        m_Contacts[i] = contact;
-        m_ReadA[i] = rowA;
-        m_ReadB[i] = rowB;
-        m_WriteA[i] = rowA ? rowA : scratchRow;
-        m_WriteB[i] = rowB ? rowB : scratchRow;
-    }
-}
 
 /// Leaves the places of the points in their arms.
 void ContactPacket::LoadManifolds() {
@@ -69,7 +58,6 @@ void ContactPacket::LoadManifolds() {
     LoadRecords(contact, [&](int lane) { return &(m_Contacts[lane] ? m_Contacts[lane] : &kNoContact)->Friction; });
     m_Normal = {-last[4], -last[5], -last[6]};
     m_PointCount = _mm256_cvtepi32_ps(_mm256_castps_si256(last[7].Register));
-    m_HasSeveralPoints = Select(m_PointCount > 1, 1, 0);
     m_Friction = contact[0];
     m_Restitution = contact[1];
     m_MaxImpulse = contact[2];
@@ -81,8 +69,19 @@ void ContactPacket::LoadManifolds() {
     }
 }
 
-void ContactPacket::Prepare(std::span<const Lane, kLaneCount> lanes, const SolverRows& rows, std::uint32_t scratchRow) {
-    SetLanes(lanes, scratchRow);
+void ContactPacket::Prepare(std::span<const Lane, kLaneCount> lanes, SolverRows& rows, std::uint32_t stillRow) {
+    rows.Motions[stillRow] = {};
+    std::uint32_t moversA[kLaneCount], moversB[kLaneCount];
+    float moves[2][kLaneCount];
+    for (int i = 0; i < kLaneCount; ++i) {
+        m_Contacts[i] = lanes[i].Contact;
+        moversA[i] = lanes[i].RowA;
+        moversB[i] = lanes[i].RowB;
+        m_RowA[i] = moversA[i] ? moversA[i] : stillRow;
+        m_RowB[i] = moversB[i] ? moversB[i] : stillRow;
+        moves[0][i] = moversA[i] ? 1 : 0;
+        moves[1][i] = moversB[i] ? 1 : 0;
+    }
     LoadManifolds();
 
     // Two directions across the normal, as TangentBasis chooses them.
@@ -92,22 +91,17 @@ void ContactPacket::Prepare(std::span<const Lane, kLaneCount> lanes, const Solve
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
 
     Lanes massA[8], massB[8], inertiaA[8], inertiaB[8], poseA[8];
-    LoadRows(rows.Movers, &SolverRows::Mover::Mass, m_ReadA, massA);
-    LoadRows(rows.Movers, &SolverRows::Mover::Mass, m_ReadB, massB);
-    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, m_ReadA, inertiaA);
-    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, m_ReadB, inertiaB);
-    LoadRows(rows.Movers, &SolverRows::Mover::Pose, m_ReadA, poseA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Mass, moversA, massA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Mass, moversB, massB);
+    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, moversA, inertiaA);
+    LoadRows(rows.Movers, &SolverRows::Mover::Inertia, moversB, inertiaB);
+    LoadRows(rows.Movers, &SolverRows::Mover::Pose, moversA, poseA);
     m_InverseMassA = massA[3];
     m_InverseMassB = massB[3];
     m_InverseInertiaA = {massA[4], massA[5], massA[6], massA[7], inertiaA[0], inertiaA[1]};
     m_InverseInertiaB = {massB[4], massB[5], massB[6], massB[7], inertiaB[0], inertiaB[1]};
     const Lanes3 positionA{poseA[0], poseA[1], poseA[2]};
     const Lanes4 unturnA{-poseA[4], -poseA[5], -poseA[6], poseA[7]};
-    float moves[2][kLaneCount];
-    for (int lane = 0; lane < kLaneCount; ++lane) {
-        moves[0][lane] = m_ReadA[lane] ? 1 : 0;
-        moves[1][lane] = m_ReadB[lane] ? 1 : 0;
-    }
     // What stands still has no centre of its own to measure from: it shares the other's.
     const LaneMask movesA = Lanes::Load(moves[0]) > 0, movesB = Lanes::Load(moves[1]) > 0;
     const Lanes3 massCenterA{massA[0], massA[1], massA[2]}, massCenterB{massB[0], massB[1], massB[2]};
@@ -143,12 +137,12 @@ void ContactPacket::Prepare(std::span<const Lane, kLaneCount> lanes, const Solve
         point.NormalMass = masses[0];
         point.TangentMass1 = masses[1];
         point.TangentMass2 = masses[2];
-        for (int j = 0; j <= i; ++j) Coupling(i, j) = bothMasses + couple(0, i, 0, j);
+        for (int j = 0; j < i; ++j) Coupling(i, j) = bothMasses + couple(0, i, 0, j);
         for (int j = 0; j < i; ++j)
             SlipCoupling(j, i) = {bothMasses + couple(1, i, 1, j), couple(1, i, 2, j), couple(2, i, 1, j),
                                   bothMasses + couple(2, i, 2, j)};
     }
-    FindNormalVelocities<kPoints>(LoadVelocities(rows.Movers), m_ApproachVelocity);
+    FindNormalVelocities<kPoints>(LoadVelocities(rows), m_ApproachVelocity);
     LoadCachedImpulses();
 }
 
@@ -162,6 +156,10 @@ void ContactPacket::LoadCachedImpulses() {
             const CachedContact* cached = m_Contacts[lane] ? m_Contacts[lane]->Cached : nullptr;
             return (cached ? cached : &kNotCached)->Rows[row];
         });
+
+    const unsigned carried = (rows[0][3] > 0).Bits();
+    for (int lane = 0; lane < kLaneCount; ++lane)
+        if (m_Contacts[lane] && !(carried >> lane & 1)) m_Contacts[lane]->Cached = nullptr; // As good as new.
 
     const Lanes3 normal{rows[0][0], rows[0][1], rows[0][2]}, tangent2 = Cross(m_Normal, m_Tangent1);
     const Lanes reach = Select(Dot(normal, m_Normal) > kSameNormal, kSamePlace, -1);
@@ -186,20 +184,19 @@ void ContactPacket::LoadCachedImpulses() {
 
 // ---- In every sub-step --------------------------------------------------------------------------------------------
 
-template <typename Record>
-ContactPacket::Velocities ContactPacket::LoadVelocities(const std::vector<Record>& rows) const {
+ContactPacket::Velocities ContactPacket::LoadVelocities(const SolverRows& rows) const {
     Lanes a[8], b[8];
-    LoadRows(rows, &Record::Velocity, m_ReadA, a);
-    LoadRows(rows, &Record::Velocity, m_ReadB, b);
+    LoadRows(rows.Motions, &SolverRows::Motion::Velocity, m_RowA, a);
+    LoadRows(rows.Motions, &SolverRows::Motion::Velocity, m_RowB, b);
     return {{a[0], a[1], a[2]}, {a[4], a[5], a[6]}, {b[0], b[1], b[2]}, {b[4], b[5], b[6]}};
 }
 
 void ContactPacket::StoreVelocities(SolverRows& rows, const Velocities& v) const {
     SolverRows::Motion* first = rows.Motions.data();
     StoreRecords({v.LinearA.x, v.LinearA.y, v.LinearA.z, {}, v.AngularA.x, v.AngularA.y, v.AngularA.z, {}},
-                 [&](int lane) { return first[m_WriteA[lane]].Velocity.Values; });
+                 [&](int lane) { return first[m_RowA[lane]].Velocity.Values; });
     StoreRecords({v.LinearB.x, v.LinearB.y, v.LinearB.z, {}, v.AngularB.x, v.AngularB.y, v.AngularB.z, {}},
-                 [&](int lane) { return first[m_WriteB[lane]].Velocity.Values; });
+                 [&](int lane) { return first[m_RowB[lane]].Velocity.Values; });
 }
 
 template <int kCount>
@@ -280,7 +277,7 @@ void ContactPacket::ApplyFriction(Velocities& v) {
 
 template <int kCount>
 [[gnu::flatten]] void ContactPacket::WarmStartPoints(SolverRows& rows) {
-    Velocities v = LoadVelocities(rows.Motions);
+    Velocities v = LoadVelocities(rows);
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
     Lanes3 sum{}, torque{};
 #pragma GCC unroll 4
@@ -303,8 +300,8 @@ template <int kCount>
 template <int kCount>
 void ContactPacket::FindSeparations(const SolverRows& rows) {
     Lanes a[8], b[8];
-    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_ReadA, a);
-    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_ReadB, b);
+    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_RowA, a);
+    LoadRows(rows.Motions, &SolverRows::Motion::Delta, m_RowB, b);
     // Turning the normal back saves turning every arm.
     const Lanes3 normalInA = Rotate({-a[4], -a[5], -a[6], a[7]}, m_Normal);
     const Lanes3 normalInB = Rotate({-b[4], -b[5], -b[6], b[7]}, m_Normal);
@@ -322,7 +319,7 @@ void ContactPacket::FindSeparations(const SolverRows& rows) {
 
 template <bool kSoft, int kCount>
 [[gnu::flatten]] void ContactPacket::SolvePoints(SolverRows& rows) {
-    Velocities v = LoadVelocities(rows.Motions);
+    Velocities v = LoadVelocities(rows);
     if constexpr (!kSoft) FindSeparations<kCount>(rows);
 
     // What each point's impulse comes to is a sum over the others', cut off at its limits. Written like this, a point
@@ -408,17 +405,17 @@ void ContactPacket::Bounce(SolverRows& rows) {
     }
     if (!any) return;
 
-    Velocities v = LoadVelocities(rows.Motions);
+    Velocities v = LoadVelocities(rows);
     Lanes normalVelocity[kPoints], impulses[kPoints]{};
     FindNormalVelocities<kPoints>(v, normalVelocity);
     for (int iteration = 0; iteration < kNormalIterations; ++iteration) {
         for (int i = 0; i < m_MaxPoints; ++i) {
             const Point& point = m_Points[i];
             Lanes velocity = normalVelocity[i] + m_Restitution * m_ApproachVelocity[i];
-            for (int j = 0; j < m_MaxPoints; ++j) velocity += Coupling(i, j) * impulses[j];
-            const Lanes wanted = Max(point.NormalImpulse + impulses[i] - point.NormalMass * velocity, 0);
-            const LaneMask changes = iteration == 0 ? bounces[i] : bounces[i] & (m_HasSeveralPoints > 0);
-            impulses[i] = Select(changes, wanted - point.NormalImpulse, impulses[i]);
+            for (int j = 0; j < m_MaxPoints; ++j)
+                if (j != i) velocity += Coupling(i, j) * impulses[j];
+            const Lanes wanted = Max(MultiplySubtract(point.NormalMass, velocity, point.NormalImpulse), 0);
+            impulses[i] = Select(bounces[i], wanted - point.NormalImpulse, 0);
         }
     }
     for (int i = 0; i < m_MaxPoints; ++i) {
@@ -430,7 +427,7 @@ void ContactPacket::Bounce(SolverRows& rows) {
 }
 
 void ContactPacket::Store(const SolverRows& rows) const {
-    const Velocities v = LoadVelocities(rows.Motions);
+    const Velocities v = LoadVelocities(rows);
     const Lanes3 tangent2 = Cross(m_Normal, m_Tangent1);
     const Lanes3 between = v.LinearB + Cross(v.AngularB, m_Points[0].Arm + m_CenterOffset) - v.LinearA -
                            Cross(v.AngularA, m_Points[0].Arm);

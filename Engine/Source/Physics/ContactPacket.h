@@ -28,7 +28,7 @@ struct Contact {
     CachedContact* Next = nullptr;         ///< Where it goes for the next step.
 };
 
-/// What the solver knows of everything that moves, in rows of eight numbers. Row 0 stands for all that stands still.
+/// What the solver knows of everything that moves, in rows of eight numbers. Mover 0 is all that stands still.
 struct SolverRows {
     struct alignas(32) Row {
         float Values[8] = {};
@@ -40,7 +40,6 @@ struct SolverRows {
     };
     /// As of the step's start.
     struct alignas(64) Mover {
-        Row Velocity;
         Row Pose;                              ///< Position, 0, rotation.
         Row Mass;                              ///< Centre, inverse mass; xx, xy, xz and yy of the inverse inertia.
         Row Inertia;                           ///< Its yz and zz.
@@ -48,9 +47,9 @@ struct SolverRows {
         Row Damping{{1, 1, 1, 1, 1, 1, 1, 1}}; ///< ... which is then divided by this.
     };
 
-    void Resize(std::uint32_t movers, std::uint32_t scratchRows);
+    void Resize(std::uint32_t movers, std::uint32_t stillRows);
 
-    std::vector<Motion> Motions; ///< Behind those of the movers come rows that nobody reads.
+    std::vector<Motion> Motions; ///< Behind those of the movers come more that stand still.
     std::vector<Mover> Movers;
 };
 
@@ -71,8 +70,8 @@ public:
         std::uint32_t RowA = 0, RowB = 0;
     };
 
-    /// What the packet would write to things that stand still goes to a row that nobody reads.
-    void Prepare(std::span<const Lane, kLaneCount> lanes, const SolverRows& rows, std::uint32_t scratchRow);
+    /// The packet gets a row of its own for what stands still: it writes to both sides of every contact.
+    void Prepare(std::span<const Lane, kLaneCount> lanes, SolverRows& rows, std::uint32_t stillRow);
 
     void WarmStart(SolverRows& rows);
     /// Softly, contacts push bodies apart that penetrate; else they only stop them.
@@ -94,7 +93,7 @@ private:
     };
 
     /// The velocity at a point for an impulse at another, both along the normal.
-    Lanes& Coupling(int i, int j) { return m_Coupling[i < j ? j * (j + 1) / 2 + i : i * (i + 1) / 2 + j]; }
+    Lanes& Coupling(int i, int j) { return m_Coupling[i < j ? j * (j - 1) / 2 + i : i * (i - 1) / 2 + j]; }
 
     /// Likewise across it, of a later point for an impulse at an earlier one: along the first tangent for one along the
     /// first and the second, then along the second.
@@ -103,11 +102,9 @@ private:
     };
     Slip& SlipCoupling(int earlier, int later) { return m_SlipCoupling[later * (later - 1) / 2 + earlier]; }
 
-    void SetLanes(std::span<const Lane, kLaneCount> lanes, std::uint32_t scratchRow);
     void LoadManifolds();
     void LoadCachedImpulses();
-    template <typename Record>
-    Velocities LoadVelocities(const std::vector<Record>& rows) const;
+    Velocities LoadVelocities(const SolverRows& rows) const;
     void StoreVelocities(SolverRows& rows, const Velocities& velocities) const;
     template <int kCount>
     void FindNormalVelocities(const Velocities& velocities, Lanes (&normalVelocity)[kPoints]) const;
@@ -122,16 +119,14 @@ private:
     template <bool kSoft, int kCount>
     void SolvePoints(SolverRows& rows);
 
-    std::uint32_t m_ReadA[kLaneCount], m_ReadB[kLaneCount];
-    std::uint32_t m_WriteA[kLaneCount], m_WriteB[kLaneCount];
+    std::uint32_t m_RowA[kLaneCount], m_RowB[kLaneCount]; ///< Motions.
     int m_MaxPoints;
     Lanes3 m_Normal, m_Tangent1;
     Lanes m_Friction, m_MaxImpulse;
-    Lanes m_HasSeveralPoints; ///< 1 or 0.
     Lanes m_InverseMassA, m_InverseMassB;
     LanesSymmetric m_InverseInertiaA, m_InverseInertiaB;
     Lanes3 m_CenterOffset;                         ///< Added to an arm, it is the arm from B's centre of mass.
-    Lanes m_Coupling[kPoints * (kPoints + 1) / 2]; ///< See Coupling.
+    Lanes m_Coupling[kPoints * (kPoints - 1) / 2]; ///< See Coupling.
     Slip m_SlipCoupling[kPoints * (kPoints - 1) / 2];
     Point m_Points[kPoints];
     Lanes m_Separation[kPoints];   ///< As of the last move.

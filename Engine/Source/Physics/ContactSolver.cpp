@@ -173,7 +173,6 @@ void ContactSolver::PlaceContacts() {
     }
 
     if (m_Packets.size() < packets) m_Packets.resize(packets);
-    // Behind the movers, each packet has a row of its own for what it would write to things that stand still.
     m_Rows.Resize(static_cast<std::uint32_t>(kLaneCount + m_MoverAt.size()), packets);
 }
 
@@ -202,7 +201,7 @@ void ContactSolver::LoadMovers(std::uint32_t block) {
         const std::uint32_t side = m_Movers[m_MoverAt[i]].Side;
         if (side == Contact::kCharacter) {
             const XMFLOAT3 &p = m_Setup->CharacterCenter, &v = m_Setup->CharacterVelocity;
-            motion.Velocity = mover.Velocity = {{v.x, v.y, v.z}};
+            motion.Velocity = {{v.x, v.y, v.z}};
             mover.Pose = {{p.x, p.y, p.z, 0, 0, 0, 0, 1}};
             mover.Mass = {{p.x, p.y, p.z}};
             continue;
@@ -212,7 +211,7 @@ void ContactSolver::LoadMovers(std::uint32_t block) {
         const XMFLOAT3 &p = body.Position, &v = body.LinearVelocity, &w = body.AngularVelocity;
         const XMFLOAT4& q = body.Rotation;
         const XMFLOAT3 center = CenterOfMass(body);
-        motion.Velocity = mover.Velocity = {{v.x, v.y, v.z, 0, w.x, w.y, w.z, 0}};
+        motion.Velocity = {{v.x, v.y, v.z, 0, w.x, w.y, w.z, 0}};
         mover.Pose = {{p.x, p.y, p.z, 0, q.x, q.y, q.z, q.w}};
         mover.Mass = {{center.x, center.y, center.z}};
         if (body.Motion != MotionType::Moving) continue; // It goes its own way, whatever it meets.

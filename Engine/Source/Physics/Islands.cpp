@@ -151,11 +151,12 @@ void PhysicsStep::SolveIslands() {
         if (m_Work.IslandOf[i] != kNone && islands[m_Work.IslandOf[i]].Awake)
             solvers[islands[m_Work.IslandOf[i]].Solver].AddBody(i);
     for (std::uint32_t i = 0; i < m_Work.Contacts.size(); ++i) {
-        const Island& island = islands[IslandOfContact(m_Work.Contacts[i])];
+        const Contact& contact = m_Work.Contacts[i];
+        const Island& island = islands[IslandOfContact(contact)];
         if (island.Awake)
             solvers[island.Solver].AddContact(i);
-        else
-            *m_Work.Contacts[i].Next = {}; // The contact of the last step is kept.
+        else if (contact.Next != contact.Cached)
+            *contact.Next = {}; // What the last step left is kept.
     }
 
     m_Work.Movers.resize(m_World.m_Bodies.size());
