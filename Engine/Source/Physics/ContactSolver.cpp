@@ -49,7 +49,6 @@ void ContactSolver::Solve(const Setup& setup, int threads) {
     FindWaves();
     PlaceMovers();
     PlaceContacts();
-
     CutSections(threads);
 
     const auto sections = static_cast<std::uint32_t>(m_SectionEnds.size());

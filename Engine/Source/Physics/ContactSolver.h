@@ -12,13 +12,14 @@ namespace Engine {
 ///
 /// The contacts of an island act on each other, so their order decides the result. Every number comes out here as if
 /// they had been solved one by one, in their order, however the islands are shared out among solvers and threads. Still
-/// many are solved at once:
-/// - A contact goes into the wave after the last earlier contact of the same bodies. The contacts of a wave have
-/// nothing
-///   to do with each other; they are solved eight at a time, in packets.
-/// - The contacts of one body lie in waves close to each other. So the waves are cut into sections, of which only close
-///   ones have bodies in common, and each thread gets some neighbouring sections to work on in turns. While it is at
-///   the first of them, so are all others, and nobody touches what somebody else works on.
+/// many are solved at once.
+///
+/// Waves: a contact goes into the wave after the last earlier contact of the same bodies. The contacts of a wave have
+/// nothing to do with each other; they are solved eight at a time, in packets.
+///
+/// Sections: the contacts of one body lie in waves close to each other. So the waves are cut into sections, of which
+/// only close ones have bodies in common, and each thread gets some neighbouring sections to work on in turns. While it
+/// is at the first of them, so are all others, and nobody touches what somebody else works on.
 class ContactSolver {
 public:
     struct Setup {
@@ -88,8 +89,8 @@ private:
     std::vector<std::uint32_t> m_MoverFill; ///< By wave: where the next mover goes that it is the first to meet.
     std::vector<std::uint32_t> m_RowOf;     ///< By mover.
     std::vector<std::uint32_t> m_MoverAt;   ///< By row, without the first block.
-    std::uint32_t m_Reach = 0; ///< How many waves behind the first of its block the last contact of any mover comes.
-
+    /// How many waves behind the first one of its block the last contact of any mover comes.
+    std::uint32_t m_Reach = 0;
     std::vector<std::uint32_t> m_SectionEnds; ///< Waves.
 
     SolverRows m_Rows;
