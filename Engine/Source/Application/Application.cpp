@@ -82,8 +82,9 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
         [this](Platform::Window&, std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam) {
             return !IsInputBlocked(message) && m_Devices.HandleMessage(message, wParam, lParam);
         });
-    CreateRenderer();
-    DetectHardware();
+    const SimulatedLimits limits = ReadSimulatedLimits();
+    CreateRenderer(limits);
+    DetectHardware(limits);
     if (m_FixedRenderSize != RenderSize{}) CheckRenderSize();
     const Clock::time_point rendererDone = Clock::now();
 
@@ -192,7 +193,7 @@ void Application::LoadBindings() {
             m_Input.Maps().size(), m_Devices.Pads.BackendName());
 }
 
-void Application::CreateRenderer() {
+void Application::CreateRenderer(const SimulatedLimits& limits) {
     RendererDesc desc;
     desc.Window = m_Window->GetHandle();
     desc.Width = m_FixedRenderSize.Width ? m_FixedRenderSize.Width : static_cast<std::uint32_t>(m_Window->GetWidth());
@@ -208,19 +209,17 @@ void Application::CreateRenderer() {
     desc.PreferredDevice = m_PreferredAdapter.DeviceId;
     desc.PreferredName = m_PreferredAdapter.Name;
 
-    const SimulatedLimits limits = ReadSimulatedLimits();
     desc.NoRayTracing = limits.NoRaytracing;
     if (limits.FeatureLevel) desc.FeatureLevel = static_cast<std::uint8_t>((*limits.FeatureLevel - 0xC000) / 0x100 + 1);
     if (limits.VramBudget) desc.VramBudgetMB = static_cast<std::uint32_t>(*limits.VramBudget >> 20);
     m_Renderer = std::make_unique<Renderer>(desc);
 }
 
-void Application::DetectHardware() {
+void Application::DetectHardware(const SimulatedLimits& limits) {
     const Clock::time_point start = Clock::now();
     const std::vector<GpuClassRow> classes = LoadGpuClassTable();
     m_Hardware = BuildHardwareProfile(SystemInfo());
     DescribeRenderer(*m_Renderer, m_Hardware);
-    const SimulatedLimits limits = ReadSimulatedLimits();
     ApplySimulatedLimits(m_Hardware, limits);
     m_Hardware.Gpu.Class = ClassifyGpu(m_Hardware, classes, !limits.Any(), &m_Hardware.Gpu.ClassSource);
     SetHardwareProfile(m_Hardware);
@@ -231,7 +230,7 @@ void Application::DetectHardware() {
 
     m_Recommendation = RecommendGraphicsPreset(m_Hardware, m_PresetTable);
     Log(LogLevel::Info, LogCategory::Renderer, "Recommended graphics preset: {}",
-        DescribeGraphicsRecommendation(m_Recommendation));
+        GraphicsPresetLabel(m_Recommendation.Preset));
 }
 
 void Application::WatchFiles() {

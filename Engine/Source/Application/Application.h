@@ -125,8 +125,8 @@ private:
     void LoadSettings();
     void StartInput();
     void LoadBindings();
-    void CreateRenderer();
-    void DetectHardware();
+    void CreateRenderer(const SimulatedLimits& limits);
+    void DetectHardware(const SimulatedLimits& limits);
     void WatchFiles();
     void StartUi();
     void StartSound();

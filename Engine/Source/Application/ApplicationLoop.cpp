@@ -83,6 +83,7 @@ bool Application::RunFrame() {
 
     FollowSizes();
     if (m_Window->IsMinimized()) {
+        m_Devices.PollGamepads(m_MeasuredTime, false); // or a pad would shake on
         m_Devices.ClearFrame();
         EndProfileFrame();
         std::this_thread::sleep_for(std::chrono::milliseconds(16));

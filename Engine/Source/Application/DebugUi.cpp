@@ -223,7 +223,7 @@ void DebugUi::BeginFrame(RenderSize size, float frameTime) {
     m_Size = size;
     m_FrameTime = frameTime;
     // Windows that were there may want the pointer, before anybody else gets to see it.
-    if (m_WereShown) OpenWindows();
+    if (m_WereInUse) OpenWindows();
 
     const Button &primary = m_Buttons[0], &secondary = m_Buttons[1];
     m_Pointer.Valid = m_PointerX > kNowhere && !(m_AreOpen && ImGui::GetIO().WantCaptureMouse);
@@ -249,8 +249,9 @@ void DebugUi::EndFrame() {
     if (std::exchange(m_AreOpen, false)) {
         ImGui::Render();
         const ImGuiIO& io = ImGui::GetIO();
-        // After its last frame a window still has to let go of the pointer.
-        m_WereShown = ImGui::GetDrawData()->CmdListsCount > 0 || io.WantCaptureMouse;
+        // After its last frame a window still has to let go of the pointer and the keyboard.
+        m_WereInUse = ImGui::GetDrawData()->CmdListsCount > 0 || io.WantCaptureMouse || io.WantCaptureKeyboard ||
+                      io.WantTextInput;
         if (!(io.ConfigFlags & ImGuiConfigFlags_NoMouseCursorChange)) SetCursorShape(ShapeOf(ImGui::GetMouseCursor()));
     }
     for (Button& button : m_Buttons) {

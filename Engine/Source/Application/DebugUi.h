@@ -66,7 +66,7 @@ private:
     UI::PointerState m_Pointer;
 
     bool m_AreOpen = false;   ///< Windows can be made.
-    bool m_WereShown = false; ///< In the frame before: they may want the pointer.
+    bool m_WereInUse = false; ///< In the frame before: there were some, or they still had the pointer or the keyboard.
 };
 
 } // namespace Engine

@@ -90,10 +90,11 @@ void Gamepads::Stop() {
     m_Infos = {};
     m_Fakes = {};
     m_Merged = {};
-    m_LastIndex = 0;
+    m_LastIndex = m_ShakingIndex = 0;
     m_LastStyle = PadStyle::Xbox;
     m_Used = false;
     m_RumbleTime = m_ProbeTime = 0;
+    m_Focused = true;
 }
 
 const char* Gamepads::BackendName() const {
@@ -101,6 +102,7 @@ const char* Gamepads::BackendName() const {
 }
 
 void Gamepads::Poll(float frameTime, bool focused) {
+    m_Focused = focused;
     std::array<std::uint32_t, kSlots> previousButtons{};
     for (std::size_t slot = 0; slot < m_Slots.size(); ++slot) previousButtons[slot] = m_Slots[slot].Buttons;
 
@@ -228,16 +230,21 @@ PadInfo Gamepads::ActivePadInfo() const {
 void Gamepads::Rumble(float low, float high, float seconds) {
     if (!IsRunning()) return;
     m_RumbleTime = seconds;
-    low = Strength(low);
-    high = Strength(high);
+    // The player changed pads: the old one must not shake on.
+    if (m_ShakingIndex != m_LastIndex) Shake(m_ShakingIndex, 0, 0);
+    m_ShakingIndex = m_LastIndex;
+    Shake(m_LastIndex, m_Focused ? Strength(low) : 0, m_Focused ? Strength(high) : 0);
+}
+
+void Gamepads::Shake(int index, float low, float high) {
     if (IsFake()) {
-        FakePad& fake = m_Fakes[static_cast<std::size_t>(m_LastIndex)];
+        FakePad& fake = m_Fakes[static_cast<std::size_t>(index)];
         if (!fake.Connected) return;
         fake.RumbleLow = low;
         fake.RumbleHigh = high;
         ++fake.RumbleRequests;
-    } else if (m_Infos[static_cast<std::size_t>(m_LastIndex)].Connected) {
-        Platform::RumbleGamepad(m_LastIndex, static_cast<std::uint16_t>(low * 65535),
+    } else if (m_Infos[static_cast<std::size_t>(index)].Connected) {
+        Platform::RumbleGamepad(index, static_cast<std::uint16_t>(low * 65535),
                                 static_cast<std::uint16_t>(high * 65535));
     }
 }

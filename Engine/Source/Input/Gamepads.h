@@ -74,7 +74,7 @@ public:
     /// The pad used last, else the first that is connected.
     PadInfo ActivePadInfo() const;
 
-    /// Shakes the pad used last; strengths from 0 to 1.
+    /// Shakes the pad used last; strengths from 0 to 1. Without the window's focus nothing shakes.
     void Rumble(float low, float high, float seconds);
 
     void ConnectFakePad(int index, PadStyle style, std::string_view name, std::uint16_t vendorId = 0,
@@ -90,6 +90,7 @@ private:
     void PollXInput(float frameTime, bool focused);
     void PollFake(bool focused);
     void Shape(GamepadState& pad) const;
+    void Shake(int index, float low, float high);
     void Merge(const std::array<std::uint32_t, kSlots>& previousButtons);
 
     GamepadBackend m_Backend = GamepadBackend::None; ///< never Auto
@@ -101,7 +102,9 @@ private:
     int m_LastIndex = 0;
     PadStyle m_LastStyle = PadStyle::Xbox;
     bool m_Used = false;
+    int m_ShakingIndex = 0;
     float m_RumbleTime = 0;
+    bool m_Focused = true; ///< At the last poll.
     float m_ProbeTime = 0; ///< until unconnected users are asked again
 };
 

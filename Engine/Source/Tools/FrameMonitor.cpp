@@ -32,7 +32,6 @@ void FrameMonitor::Update(const FrameTimings& frame, const AskRenderer& askRende
     }
     ++m_Histogram[static_cast<std::size_t>(std::clamp(frame.FrameMs / kBucketMs, 0.0f, kBuckets - 1.0f))];
     ++m_Frames;
-    m_FrameMsSum += frame.FrameMs;
     m_MaxFrameMs = std::max(m_MaxFrameMs, frame.FrameMs);
     m_GpuMsSum += FrameGpuBusy(frame.GpuPasses).Milliseconds;
     for (std::size_t i = 0; i < frame.Zones.Milliseconds.size(); ++i) m_ZoneMsSums[i] += frame.Zones.Milliseconds[i];
@@ -48,7 +47,7 @@ void FrameMonitor::Update(const FrameTimings& frame, const AskRenderer& askRende
     m_PeriodStart = frame.Now;
     m_Histogram.fill(0);
     m_Frames = m_Hitches = 0;
-    m_FrameMsSum = m_GpuMsSum = 0;
+    m_GpuMsSum = 0;
     m_ZoneMsSums.fill(0);
     m_MaxFrameMs = 0;
 }

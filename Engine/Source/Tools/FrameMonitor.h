@@ -37,7 +37,7 @@ private:
     std::uint64_t m_PeriodStartCpu = 0;
     std::array<std::uint32_t, kBuckets> m_Histogram{};
     std::uint32_t m_Frames = 0;
-    double m_FrameMsSum = 0, m_GpuMsSum = 0;
+    double m_GpuMsSum = 0;
     std::array<float, FrameSample::kZones> m_ZoneMsSums{};
     float m_MaxFrameMs = 0;
 

@@ -69,7 +69,8 @@ TEST_F(DebugUiTest, WindowsTakeInputOnlyWhileTheyAreThere) {
     Frame(true);
     EXPECT_STREQ(Text, "y") << "what was typed before belongs to nobody";
 
-    for (int i = 0; i < 2; ++i) Frame(false);
+    for (int i = 0; i < 4; ++i) Frame(false);
+    EXPECT_FALSE(ImGui::GetIO().WantTextInput || ImGui::GetIO().WantCaptureKeyboard) << "nobody types any more";
     const int frames = ImGui::GetFrameCount();
     EXPECT_TRUE(Frame(false).Valid);
     EXPECT_EQ(ImGui::GetFrameCount(), frames);

@@ -125,6 +125,16 @@ TEST_F(FakePads, RumbleForItsTimeAndNotInTheBackground) {
     Pads.Rumble(1, 1, 9);
     Pads.Poll(0.1f, false);
     EXPECT_EQ(pad.RumbleHigh, 0);
+    Pads.Rumble(1, 1, 9);
+    EXPECT_EQ(pad.RumbleHigh, 0) << "still in the background";
+
+    Pads.Poll(0.1f, true);
+    Pads.Rumble(1, 1, 0.5f);
+    Pads.ConnectFakePad(1, PadStyle::Generic, "Other");
+    Pads.GetFakePad(1)->Pulse = 1;
+    Pads.Poll(0.1f, true);
+    Pads.Poll(0.5f, true);
+    EXPECT_EQ(pad.RumbleHigh, 0) << "although another pad is in use by now";
     Pads.Stop();
     EXPECT_STREQ(Pads.BackendName(), "none");
     EXPECT_EQ(Pads.GetPadInfo(0).Backend, "none");
