@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
+#include <tuple>
 
 using namespace Engine;
 
@@ -92,6 +94,70 @@ TEST_F(InputSystemTest, ActionsRestWithoutInput) {
     Input.ModalContext = "Always";
     Step();
     EXPECT_FALSE(Input.GetAction("Choose").Active);
+}
+
+TEST_F(InputSystemTest, RestIsNeverNoticed) {
+    // Its contexts change each frame, so that it has no rest.
+    InputSystem restless;
+    std::string errors;
+    restless.ParseBindings(*JsonValue::Parse(kBindings), errors);
+    restless.SetActiveMap("Playing");
+
+    std::mt19937 random(3);
+    const auto both = [&](const auto& change) {
+        change(Input);
+        change(restless);
+    };
+    for (int frame = 0; frame < 20'000; ++frame) {
+        const std::size_t key = std::array<std::size_t, 5>{'W', 'S', 'Q', 17, 27}[random() % 5];
+        switch (random() % 24) {
+        case 0:
+            State.KeyDown[key] = State.KeyPressed[key] = 1;
+            break;
+        case 1: // down and up within the frame
+            State.KeyPressed[key] = 1;
+            break;
+        case 2:
+            State.MouseDown[0] = State.MousePressed[0] = 1;
+            break;
+        case 3:
+            State.Pad.Axes[random() % kPadAxes] = 0.9f;
+            break;
+        case 4:
+            both([&](InputSystem& input) { input.SetActiveMap(key == 'W' ? "Menu" : "Cockpit"); });
+            break;
+        case 5:
+            both([&](InputSystem& input) { input.ModalContext = key == 'W' ? "Menu" : ""; });
+            break;
+        case 6:
+            both([&](InputSystem& input) { input.StartCapture(key == 'W'); });
+            break;
+        case 7:
+            both([](InputSystem& input) { input.TakeCapturedBinding(); });
+            break;
+        case 8:
+            both([](InputSystem& input) { input.StopCapture(); });
+            break;
+        case 9:
+        case 10:
+        case 11:
+            State = {};
+            State.FrameTime = 0.1f;
+            break;
+        default:
+            break;
+        }
+        restless.PushContext("Any");
+        restless.PopContext("Any");
+        restless.Update(State);
+        Step();
+        for (std::size_t i = 0; i < Input.Actions().size(); ++i) {
+            const auto state = [](const InputAction& action) {
+                return std::tuple(action.Active, action.Down, action.Pressed, action.Released, action.X, action.Y);
+            };
+            ASSERT_EQ(state(Input.Actions()[i]), state(restless.Actions()[i])) << frame << Input.Actions()[i].Name;
+        }
+    }
 }
 
 TEST_F(InputSystemTest, ValuesFollowPartsScalesAndTime) {
