@@ -52,7 +52,7 @@ void TarvekApp::UpdateBoot(float dt) {
     HandleBootEvents(events);
     if (IsPlaying()) return;
 
-    UpdateTitleScene(dt);
+    if (m_Boot.Stage >= BootStage::Title) UpdateTitleScene(dt); // silent behind the cards
     m_BootCards.Draw(m_Ui->GetContext(), m_Boot, m_Options.PadPrompt || m_Input.UsingPad);
     EndUnattendedLoop();
     CountFrame(dt);

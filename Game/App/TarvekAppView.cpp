@@ -58,7 +58,7 @@ void TarvekApp::DrawMechs(Engine::SceneView& view) const {
 }
 
 void TarvekApp::DrawEffects(Engine::SceneView& view) const {
-    m_Weapons.CollectDrawItems(view.Items);
+    m_Weapons.CollectDrawItems(view.Items, &m_Player);
     m_Explosions.AppendDraws(view.Particles, view.Lights);
     m_LaserBurns.AppendDraws(view.Particles, view.Lights);
     m_ThrusterFlame.AppendDraws(view.Particles, view.Lights);

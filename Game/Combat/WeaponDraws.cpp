@@ -2,6 +2,8 @@
 
 #include "Combat/WeaponFlight.h"
 
+#include "Mech/BodyGeometry.h"
+#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
 #include "Physics/VectorMath.h"
 
@@ -14,6 +16,8 @@ using Engine::operator+;
 using Engine::operator*;
 
 namespace {
+
+constexpr XMFLOAT4 kBurntOut{0.02f, 0.02f, 0.02f, 1};
 
 void SetRow(GreyboxPart& part, int row, const XMFLOAT3& v, float w = 0) {
     part.World(row, 0) = v.x;
@@ -41,7 +45,7 @@ void AddBlade(GreyboxParts& parts, const WeaponMount& mount) {
 void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
     if (!(mount.ShieldSize.y > 0)) return;
     GreyboxPart& part = AddGreyboxPart(parts);
-    part.Color = mount.ShieldHealth > 0 ? XMFLOAT4{0.16f, 0.18f, 0.22f, 1} : XMFLOAT4{0.02f, 0.02f, 0.02f, 1};
+    part.Color = mount.ShieldHealth > 0 ? XMFLOAT4{0.16f, 0.18f, 0.22f, 1} : kBurntOut;
     part.Roughness = 0.5f;
     const float heading = mount.ShieldHeading * kRadiansPerDegree;
     const float sine = std::sin(heading), cosine = std::cos(heading);
@@ -49,6 +53,14 @@ void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
     SetRow(part, 1, {0, 2 * mount.ShieldSize.y, 0});
     SetRow(part, 2, XMFLOAT3{sine, 0, cosine} * (2 * mount.ShieldSize.z));
     SetRow(part, 3, mount.ShieldCentre, 1);
+}
+
+/// A blade or shield as the body carries it.
+void Hold(GreyboxPart& part, const MechController& holder) {
+    XMStoreFloat4x4(&part.World, XMLoadFloat4x4(&part.World) * HeldLean(holder));
+    if (!holder.Destroyed) return;
+    part.Color = kBurntOut;
+    part.Emission = 0;
 }
 
 void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell, const WeaponMount* mount) {
@@ -91,7 +103,7 @@ void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& 
     SetRow(part, 3, (start + end) * 0.5f, 1);
 }
 
-void WeaponSystem::CollectDrawItems(GreyboxParts& parts) const {
+void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechController* holder) const {
     for (const WeaponMount& mount : Mounts) {
         if (mount.BeamLeft > 0) {
             const bool pulse = mount.Def.BeamSeconds <= 0.3f;
@@ -99,8 +111,10 @@ void WeaponSystem::CollectDrawItems(GreyboxParts& parts) const {
                            pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f);
         }
         if (mount.Destroyed) continue;
+        const std::size_t held = parts.size();
         if (mount.Def.Is(WeaponKind::Melee)) AddBlade(parts, mount);
         if (mount.Def.Is(WeaponKind::Shield)) AddShield(parts, mount);
+        if (holder && parts.size() > held) Hold(parts.back(), *holder);
     }
     if (!m_Flight) return;
     std::vector<Flight::DrawnShell> shells;

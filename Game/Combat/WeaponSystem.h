@@ -81,8 +81,9 @@ public:
     float AbsorbWithShields(const Hit& hit, float damage, DamageType type, float torsoHeading, const MechHealth* health,
                             float* taken) override;
 
-    /// Appends the beams, blades, shields and shells of this frame.
-    void CollectDrawItems(GreyboxParts& parts) const;
+    /// Appends the beams, blades, shields and shells of this frame. Blades and shields follow the body of their holder,
+    /// and a wreck's are cold.
+    void CollectDrawItems(GreyboxParts& parts, const MechController* holder = nullptr) const;
 
     static bool IsReloading(const WeaponMount& mount);
     static bool IsLastMagazine(const WeaponMount& mount);

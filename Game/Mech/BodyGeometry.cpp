@@ -124,6 +124,17 @@ XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, f
     return {mech.Position.x + offset.X, mech.Position.y + up, mech.Position.z + offset.Z};
 }
 
+DirectX::XMMATRIX HeldLean(const MechController& mech) {
+    using namespace DirectX;
+    // The Cyclops keeps its axe and its shield level, whatever its body does.
+    const float lean = mech.Class.Name == "Cyclops" ? 0 : mech.SlumpAngle() - mech.HitJolt;
+    const float heading = mech.TorsoHeading * kRadiansPerDegree;
+    const XMFLOAT3 waist{mech.Position.x, mech.Position.y + mech.CockpitHeight(), mech.Position.z};
+    return XMMatrixTranslation(-waist.x, -waist.y, -waist.z) * XMMatrixRotationY(-heading) *
+           XMMatrixRotationX(lean * kRadiansPerDegree) * XMMatrixRotationY(heading) *
+           XMMatrixTranslation(waist.x, waist.y, waist.z);
+}
+
 XMFLOAT3 BodyPoint(const MechController& mech, int index) {
     const float side = SideOfBodyPoint(index);
     if (IsBulwark(mech)) return PlaceOnBody(mech, mech.TorsoHeading, 3.4f * side, mech.BodyHeight() + 2.9f, 5);

@@ -2,7 +2,7 @@
 
 #include "Mech/Hit.h"
 
-#include "Platform/Math/Storage.h"
+#include "Platform/Math/DirectXMath.h"
 
 #include <span>
 
@@ -17,6 +17,8 @@ DirectX::XMFLOAT3 BodyPoint(const MechController& mech, int index);
 DirectX::XMFLOAT3 ShoulderPoint(const MechController& mech, int index);
 /// A point given across, up and ahead of the mech's feet about a heading.
 DirectX::XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward);
+/// Leans what a mech holds level, in the world, with its torso.
+DirectX::XMMATRIX HeldLean(const MechController& mech);
 
 /// One hit box of an upper body, about the torso heading and above its base, in units of height / 12 (the Bulwark's in
 /// metres).

@@ -436,6 +436,26 @@ TEST(WeaponSystemTest, DrawsWhatGlows) {
     EXPECT_EQ(count(), 3u) << "a swung beam blade and a shell in flight";
 }
 
+TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
+    Shooter shooter;
+    shooter.Weapons.SetMounts({LoadMount("StunBaton", 4, 3)});
+    shooter.Run(kStep / 2);
+    const auto blade = [&] {
+        GreyboxParts parts;
+        shooter.Weapons.CollectDrawItems(parts, &shooter.Mech);
+        return parts.at(0);
+    };
+    const float level = blade().World(3, 1);
+    EXPECT_NEAR(blade().World(2, 1), 0, 1e-4f);
+    EXPECT_GT(blade().Emission, 0);
+
+    shooter.Mech.Slump = 1;
+    EXPECT_LT(blade().World(3, 1), level - 1);
+    EXPECT_LT(blade().World(2, 1), -1);
+    shooter.Mech.Destroyed = true;
+    EXPECT_EQ(blade().Emission, 0);
+}
+
 // ---- The weapon files
 // ------------------------------------------------------------------------------------------------
 
