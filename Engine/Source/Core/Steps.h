@@ -9,16 +9,27 @@
 
 namespace Engine {
 
+/// Calls of RunInSteps that don't ask for help, after one had to wait too long for it.
+inline std::atomic<int> s_StepsWithoutHelp = 0;
+
 /// For work in many short steps, each of which needs what the step before it left. Calls body(step, share) for every
 /// share of a step, on several threads at once, and begins the next step when all are done. A share mostly stays on one
 /// thread, also from call to call, so what it works on stays in that core's cache. A thread that is late or busy
-/// elsewhere costs nothing but its help.
+/// elsewhere costs nothing but its help. When the system takes threads away in the middle of their work, for it has
+/// more of them than cores, the caller goes on alone for a while.
 template <typename Body>
 void RunInSteps(const char* name, int steps, int shares, const Body& body) {
     constexpr int kMaxShares = 32;
-    constexpr int kPatience = 100; // Looks at a share before its owner's work is done for him.
+    constexpr int kPatience = 100;   // Looks at a share before its owner's work is done for him,
+    constexpr int kTooLong = 10'000; // and before the owner seems to be gone: some hundred microseconds.
+    constexpr int kCallsWithoutHelp = 100;
     const int leader = JobSystem::CurrentThread(), threads = JobSystem::ThreadCount();
-    if (shares <= 1 || shares > kMaxShares || leader < 0 || threads <= 1) {
+    bool hasHelp = leader >= 0 && threads > 1;
+    if (hasHelp && s_StepsWithoutHelp > 0) {
+        --s_StepsWithoutHelp;
+        hasHelp = false;
+    }
+    if (shares <= 1 || shares > kMaxShares || !hasHelp) {
         for (int step = 0; step < steps; ++step)
             for (int i = 0; i < shares; ++i) body(step, i);
         return;
@@ -32,6 +43,7 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
     };
     std::array<Share, kMaxShares> all;
     alignas(64) std::atomic<int> current = 0;
+    std::atomic<bool> isAlone = false;
     const auto wait = [](int& looks) {
         if (++looks % 1024 == 0)
             std::this_thread::yield();
@@ -44,7 +56,7 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
         int own = (JobSystem::CurrentThread() - leader + threads) % threads;
         if (own >= shares) own = 1;
         while (all[own].HasOwner.exchange(true)) own = own % (shares - 1) + 1;
-        for (int step; (step = current.load(std::memory_order_acquire)) < steps;) {
+        for (int step; (step = current.load(std::memory_order_acquire)) < steps && !isAlone;) {
             if (all[own].Take(step)) {
                 body(step, own);
                 all[own].Done.store(step + 1, std::memory_order_release);
@@ -60,7 +72,11 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
         body(step, 0);
         for (int i = 1; i < shares; ++i) {
             for (int looks = 0; all[i].Done.load(std::memory_order_acquire) <= step; wait(looks)) {
-                if ((all[i].HasOwner && looks < kPatience) || !all[i].Take(step)) continue;
+                if (looks == kTooLong) {
+                    isAlone = true;
+                    s_StepsWithoutHelp = kCallsWithoutHelp;
+                }
+                if ((all[i].HasOwner && !isAlone && looks < kPatience) || !all[i].Take(step)) continue;
                 body(step, i);
                 all[i].Done.store(step + 1, std::memory_order_relaxed);
             }
