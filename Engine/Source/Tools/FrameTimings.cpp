@@ -5,7 +5,7 @@
 namespace Engine {
 
 bool IsWaitZone(std::string_view name) {
-    return name == "GPU wait" || name == "Present" || name == "Frame cap wait";
+    return name == kGpuWaitZone || name == kPresentZone || name == kCapWaitZone;
 }
 
 CpuBusy FrameCpuBusy(const ProfileZones& zones) {

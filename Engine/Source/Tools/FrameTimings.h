@@ -17,6 +17,7 @@ struct FrameTimings {
 };
 
 /// Zones in which the processor only waits.
+inline constexpr std::string_view kGpuWaitZone = "GPU wait", kPresentZone = "Present", kCapWaitZone = "Frame cap wait";
 bool IsWaitZone(std::string_view name);
 
 struct CpuBusy {
