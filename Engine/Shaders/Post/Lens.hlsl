@@ -68,8 +68,8 @@ void AddMud(float2 uv, float aspect, float4 a, float kind, float4 c, float stren
         const float streaks = Noise(float2(offset.x * 1.5 + shape * 7, offset.y * 14 + shape * 3));
         amount = saturate(1.2 - abs(offset.x) / 1.6) * saturate(1 - abs(offset.y) * 2) * streaks * 0.6;
     } else {
-        const float angle = atan2(offset.y, offset.x);
-        const float edge = 0.75 + 0.5 * Noise(float2(angle * 2.2 + shape * 11, shape * 5));
+        const float2 way = offset / max(1e-4, length(offset));
+        const float edge = 0.75 + 0.5 * Noise(way * 2.2 + shape * float2(11, 5));
         const float spots = Noise(offset * 5 + shape * 17) * saturate(2 - length(offset));
         amount = saturate((edge - length(offset)) * 6) + saturate(spots * 4 - 3);
         const float drip = c.x / a.z;
