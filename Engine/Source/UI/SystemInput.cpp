@@ -98,14 +98,15 @@ void System::GatherNavigation(const FrameDesc& frame) {
         repeat.Timer += 0.085f;
         return true;
     };
-    const auto down = [&](int key) { return devices.KeyDown[static_cast<std::size_t>(key)] != 0; };
+    const auto pressed = [&](int key) { return devices.KeyPressed[static_cast<std::size_t>(key)] != 0; };
+    // A quick tap can come and go within one frame.
+    const auto down = [&](int key) { return devices.KeyDown[static_cast<std::size_t>(key)] != 0 || pressed(key); };
     if (steps(m_Repeats[0], down(VK_UP) || pad.IsDown(PadUp) || stickY > kTilted)) m_Record.Vertical = -1;
     if (steps(m_Repeats[1], down(VK_DOWN) || pad.IsDown(PadDown) || stickY < -kTilted)) m_Record.Vertical = 1;
     if (steps(m_Repeats[2], down(VK_LEFT) || pad.IsDown(PadLeft) || stickX < -kTilted)) m_Record.Horizontal = -1;
     if (steps(m_Repeats[3], down(VK_RIGHT) || pad.IsDown(PadRight) || stickX > kTilted)) m_Record.Horizontal = 1;
 
     const bool hasModifier = down(VK_CONTROL) || down(VK_MENU);
-    const auto pressed = [&](int key) { return devices.KeyPressed[static_cast<std::size_t>(key)] != 0; };
     const auto typed = [&](int key) { return !hasModifier && pressed(key); };
     const std::uint32_t newButtons = pad.Buttons & ~m_PadButtons;
     m_PadButtons = pad.Buttons;

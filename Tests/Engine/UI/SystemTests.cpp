@@ -65,6 +65,12 @@ TEST_F(SystemTest, AHeldKeyRepeats) {
     Devices.KeyDown[VK_DOWN] = 1;
     for (int i = 0; i < 30; ++i) Frame(Shown);
     EXPECT_EQ(steps, 3); // At once, after 0.38 s, and after another 0.085 s.
+
+    Devices.KeyDown[VK_DOWN] = 0;
+    Frame(Shown);
+    Devices.KeyPressed[VK_DOWN] = 1; // A tap within one frame.
+    Frame(Shown);
+    EXPECT_EQ(steps, 4);
 }
 
 TEST_F(SystemTest, ModifiersAndCapturesKeepKeysFromTheMenu) {
