@@ -246,6 +246,23 @@ bool CollideConvex(const ShapePose& a, const ShapePose& b, float margin, Contact
     return true;
 }
 
+void LevelSeam(const ShapePose& a, const ShapePose& b, const ContactManifold& surface, float margin,
+               ContactManifold& manifold) {
+    constexpr float kSameDirection = 0.999995f; // Fast things take off from a slope of a single degree.
+    constexpr float kLevel = 0.002f;            // Metres.
+    if (Dot(manifold.Normal, surface.Normal) > kSameDirection) return;
+    ContactFeature face;
+    FindSupportFeature(b, surface.Normal, 1, face);
+    const ContactManifold::Point& met = surface.Points[0];
+    if (face.Alignment < kSameDirection ||
+        Dot(face.Points[0] - met.Position, surface.Normal) + 0.5f * met.Separation > kLevel)
+        return;
+
+    ContactFeature underside;
+    FindSupportFeature(a, -surface.Normal, 1, underside);
+    if (!ClipFeatures(face, underside, true, margin, manifold)) manifold.Count = 0;
+}
+
 bool CollidePlane(const ShapePose& shape, const XMFLOAT3& normal, float offset, float margin,
                   ContactManifold& manifold) {
     const ShapeView view(*shape.Shape, shape.Pose);

@@ -43,6 +43,11 @@ bool CollidePlane(const ShapePose& shape, const DirectX::XMFLOAT3& normal, float
 bool CollideTriangle(const ShapePose& shape, const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b,
                      const DirectX::XMFLOAT3& c, const DirectX::XMFLOAT3* up, float margin, ContactManifold& manifold);
 
+/// For solids that lie side by side like the slabs of a floor. When b nowhere rises above a surface that a has met, a
+/// contact with one of its edges gives way to one with the face that continues the surface, or to none.
+void LevelSeam(const ShapePose& a, const ShapePose& b, const ContactManifold& surface, float margin,
+               ContactManifold& manifold);
+
 /// Against a collider of any kind. Triangles that face the same way share a manifold. Returns the number written, the
 /// deepest first.
 int CollideWithCollider(const ShapePose& shape, const CollisionShape& collider, const Pose& colliderPose, float margin,

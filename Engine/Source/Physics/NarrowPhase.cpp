@@ -60,11 +60,12 @@ void PhysicsStep::FindContacts() {
     const PlacedCapsule character(m_World.Character);
     m_Work.CharacterCenter = character.Center;
     ParallelFor("Physics static", static_cast<int>(m_World.m_Bodies.size()), 32, [&](int first, int end) {
+        std::vector<StaticContact> found;
         for (int i = first; i < end; ++i) {
             m_Work.StaticContacts[i].Count = 0;
             const Body& body = m_World.m_Bodies[i];
             if (body.Motion != MotionType::Moving || !body.Awake) continue;
-            FindStaticContacts(static_cast<std::uint32_t>(i));
+            FindStaticContacts(static_cast<std::uint32_t>(i), found);
             if (m_World.Character.Active && body.Mask & 1u << kLayerPlayer)
                 FindCapsuleContacts(static_cast<std::uint32_t>(i), character.Shape, character.Center, character.Reach,
                                     character.Box);
@@ -120,38 +121,58 @@ void PhysicsStep::FindPairContacts(const BodyPair& pair, PairManifolds& contacts
     }
 }
 
-void PhysicsStep::FindStaticContacts(std::uint32_t index) {
+void PhysicsStep::FindStaticContacts(std::uint32_t index, std::vector<StaticContact>& found) {
     const Body& body = m_World.m_Bodies[index];
     StaticManifolds& contacts = m_Work.StaticContacts[index];
     const float margin = body.BoundsMargin + kContactMargin;
-    const bool meetsStatics = body.Mask & 1u << kLayerWorld;
     const auto shapes = m_Work.ShapesOf(index);
     for (std::size_t s = 0; s < shapes.size(); ++s) {
-        const ShapePose& shape = shapes[s];
-        const Bounds box = shapes[s].Box.Grown(margin);
-        ContactManifold manifold;
-        if (m_World.GroundPlane && meetsStatics && box.Min.y <= 0 && CollidePlane(shape, kUp, 0, margin, manifold))
-            contacts.Add(manifold, StaticManifolds::kGround, s, 0, kGroundFriction);
+        found.clear();
+        FindStaticContacts(shapes[s], shapes[s].Box.Grown(margin), body.Mask, margin, found);
 
-        const auto& statics = m_World.m_StaticShapes;
-        for (std::uint32_t t = 0; meetsStatics && t < statics.size(); ++t) {
-            const XMFLOAT3 &center = statics[t].Local.Position, &half = statics[t].Shape.HalfExtents;
-            if (!box.Overlaps({center - half, center + half})) continue;
-            if (CollideConvex(shape, {&statics[t].Shape, statics[t].Local}, margin, manifold))
-                contacts.Add(manifold, t < 0x100000 ? StaticManifolds::kFirstBox + t : StaticManifolds::kGround, s, 0,
-                             kGroundFriction);
-        }
-
-        if (!m_World.Surroundings) continue;
-        m_World.Surroundings->ForEachInBox(box, [&](std::uint32_t collider, const ColliderDesc& desc) {
-            const std::uint32_t layer = 1u << (desc.Layer & 31);
-            if (!(layer & m_World.ColliderLayers & body.Mask)) return;
-            if (!desc.Shape.WorldBounds(desc.GetPose()).Overlaps(box)) return;
-            ContactManifold manifolds[StaticManifolds::kMax];
-            const int count = CollideWithCollider(shape, desc.Shape, desc.GetPose(), margin, manifolds);
-            for (int i = 0; i < count; ++i) contacts.Add(manifolds[i], collider & 0x6FFFFF, s, i, kGroundFriction);
+        // What the shape meets first decides what it can stumble over.
+        std::sort(found.begin(), found.end(), [](const StaticContact& a, const StaticContact& b) {
+            return a.Manifold.Deepest() < b.Manifold.Deepest();
         });
+        int count = 0;
+        for (std::size_t i = 0; i < found.size() && count < StaticManifolds::kMax; ++i) {
+            StaticContact contact = found[i];
+            for (int j = 0; j < count && contact.Solid.Shape && contact.Manifold.Count > 0; ++j)
+                LevelSeam(shapes[s], contact.Solid, found[j].Manifold, margin, contact.Manifold);
+            if (contact.Manifold.Count == 0) continue;
+            contacts.Add(contact.Manifold, contact.Id, s, contact.Feature, kGroundFriction);
+            found[count++] = contact;
+        }
     }
+}
+
+void PhysicsStep::FindStaticContacts(const ShapePose& shape, const Bounds& box, std::uint32_t mask, float margin,
+                                     std::vector<StaticContact>& found) const {
+    ContactManifold manifold;
+    const bool meetsStatics = mask & 1u << kLayerWorld;
+    if (m_World.GroundPlane && meetsStatics && box.Min.y <= 0 && CollidePlane(shape, kUp, 0, margin, manifold))
+        found.push_back({manifold, StaticManifolds::kGround, 0, {}});
+
+    const auto& statics = m_World.m_StaticShapes;
+    for (std::uint32_t t = 0; meetsStatics && t < statics.size(); ++t) {
+        const XMFLOAT3 &center = statics[t].Local.Position, &half = statics[t].Shape.HalfExtents;
+        if (!box.Overlaps({center - half, center + half})) continue;
+        const ShapePose solid{&statics[t].Shape, statics[t].Local};
+        if (CollideConvex(shape, solid, margin, manifold))
+            found.push_back(
+                {manifold, t < 0x100000 ? StaticManifolds::kFirstBox + t : StaticManifolds::kGround, 0, solid});
+    }
+
+    if (!m_World.Surroundings) return;
+    m_World.Surroundings->ForEachInBox(box, [&](std::uint32_t collider, const ColliderDesc& desc) {
+        const std::uint32_t layer = 1u << (desc.Layer & 31);
+        if (!(layer & m_World.ColliderLayers & mask)) return;
+        if (!desc.Shape.WorldBounds(desc.GetPose()).Overlaps(box)) return;
+        ContactManifold manifolds[StaticManifolds::kMax];
+        const int count = CollideWithCollider(shape, desc.Shape, desc.GetPose(), margin, manifolds);
+        const ShapePose solid{desc.Shape.IsConvex() ? &desc.Shape : nullptr, desc.GetPose()};
+        for (int i = 0; i < count; ++i) found.push_back({manifolds[i], collider & 0x6FFFFF, i, solid});
+    });
 }
 
 void PhysicsStep::FindCapsuleContacts(std::uint32_t index, const CollisionShape& capsule, const XMFLOAT3& center,

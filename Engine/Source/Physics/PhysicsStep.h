@@ -59,6 +59,14 @@ struct StaticManifolds {
     ContactManifold Manifolds[kMax];
 };
 
+/// What one shape found around it.
+struct StaticContact {
+    ContactManifold Manifold;
+    std::uint32_t Id;
+    int Feature;
+    ShapePose Solid; ///< Without a shape when it has no edges to stumble over.
+};
+
 /// Moving bodies that touch each other.
 struct Island {
     bool Awake = false;
@@ -124,7 +132,9 @@ private:
     void FindContacts();
     void FindPairContacts(int first, int end);
     void FindPairContacts(const BodyPair& pair, PairManifolds& contacts) const;
-    void FindStaticContacts(std::uint32_t body);
+    void FindStaticContacts(std::uint32_t body, std::vector<StaticContact>& found);
+    void FindStaticContacts(const ShapePose& shape, const Bounds& box, std::uint32_t mask, float margin,
+                            std::vector<StaticContact>& found) const;
     void FindCapsuleContacts(std::uint32_t body, const CollisionShape& capsule, const DirectX::XMFLOAT3& center,
                              float reach, const Bounds& capsuleBox);
     void GatherContacts();

@@ -255,6 +255,56 @@ TEST(PhysicsWorld, ThingsDontStumbleOverTheEdgesOfAMesh) {
     }
 }
 
+TEST(PhysicsWorld, ThingsSlideOverSlabsAsOverOneFloor) {
+    enum Floor { kWhole, kStaticBoxes, kColliders, kFloors };
+    const XMFLOAT4 lying{std::sqrt(0.5f), 0, 0, std::sqrt(0.5f)};
+    for (const float speed : {8.0f, 20.0f}) {
+        std::vector<XMFLOAT3> places[kFloors];
+        for (const Floor floor : {kWhole, kStaticBoxes, kColliders}) {
+            CollisionWorld surroundings;
+            std::vector<PhysicsWorld::StaticBox> boxes;
+            for (float x = -60; x < 60; x += 2)
+                for (float z = -20; z < 20; z += 2)
+                    if (floor == kColliders) {
+                        surroundings.AddCollider(
+                            {.Shape = CollisionShape::MakeBox({1, 0.5f, 1}), .Position = {x + 1, -0.5f, z + 1}});
+                    } else if (floor == kStaticBoxes) {
+                        boxes.push_back({{x, -1, z}, {x + 2, 0, z + 2}});
+                    }
+            if (floor == kWhole) boxes = {{{-60, -1, -20}, {60, 0, 20}}};
+
+            PhysicsWorld world;
+            world.GroundPlane = false;
+            world.Surroundings = &surroundings;
+            world.SetStaticBoxes(boxes);
+            world.AddBox({-50, 0.5f, 0.3f}, {1, 1, 1}, 0, {speed, 0, 0});
+            world.AddBox({-50, 0.25f, 8.3f}, {1, 0.5f, 1}, 20, {speed, 0, 1});
+            world.AddSphere({-50, 0.4f, -8.7f}, 0.4f, {speed, 0, 1});
+            world.AddBody({.Shape = CollisionShape::MakeCapsule(0.3f, 0.6f),
+                           .Position = {-50, 0.3f, -15},
+                           .Rotation = lying,
+                           .LinearVelocity = {speed, 0, 0}});
+            for (int i = 0; i < 150; ++i) {
+                world.Step(kFrame);
+                for (const auto& body : world.Bodies()) places[floor].push_back(body.Position);
+            }
+        }
+        for (const Floor floor : {kStaticBoxes, kColliders})
+            for (std::size_t i = 0; i < places[kWhole].size(); ++i)
+                ASSERT_LT(Length(places[floor][i] - places[kWhole][i]), 0.1f) << floor << ", " << speed << ", " << i;
+    }
+}
+
+TEST(PhysicsWorld, LowKerbsStopThings) {
+    PhysicsWorld world;
+    world.GroundPlane = false;
+    const PhysicsWorld::StaticBox boxes[] = {{{-10, -1, -5}, {0, 0, 5}}, {{0, -1, -5}, {10, 0.02f, 5}}};
+    world.SetStaticBoxes(boxes);
+    world.AddBox({-1, 0.5f, 0}, {1, 1, 1}, 0, {3, 0, 0});
+    Simulate(world, 120);
+    EXPECT_NEAR(world.Bodies()[0].Position.x, -0.5f, 0.02f);
+}
+
 TEST(PhysicsWorld, ThingsThatStartInsideEachOtherPartGently) {
     PhysicsWorld world;
     for (int i = 0; i < 30; ++i)
