@@ -91,6 +91,26 @@ std::vector<Recipe> WeaponRecipes() {
          1800},
         {"LightGunFire", gun({120, 1.3f, 0.1f, 0.18f, 0.4f, 108}), "", false, "SFX", 0.28f, 0.1f, 0.06f, 46, 6, 10,
          700},
+        {"HeadGunsFire", gun({170, 1.2f, 0.06f, 0.12f, 0.35f, 109}), "", false, "SFX", 0.22f, 0.1f, 0.06f, 44, 6, 10,
+         700},
+        {"CrackerFire", // thrown by hand: the arm swings, the charge rattles out of its fingers
+         [] {
+             Samples sound =
+                 Shape(Pass(Filter::Bandpass, WhiteNoise(0.4f, 110), Glide(1600, 300, 0.2f), 1.2f), Burst(0.06f, 0.3f));
+             Add(sound, Strike(0.2f, MetalModes(320, 7, 0.12f, 116)), 0.5f, 0.08f);
+             return Finish(sound, 0.8f, 0.06f);
+         },
+         "", false, "SFX", 0.4f, vary, pitch, 56, 4, 10, 250},
+        {"BeamBladeFire",
+         [] {
+             const Curve swing = [](float t) { return std::exp(-30 * (t - 0.26f) * (t - 0.26f)); };
+             Samples sound = Shape(Buzz(
+                                       0.6f, [=](float t) { return 105 + 75 * swing(t); }, 0.9f),
+                                   [=](float t) { return std::min(1.0f, t / 0.04f) * (0.25f + swing(t)); });
+             Add(sound, Shape(Pass(Filter::Highpass, WhiteNoise(0.6f, 117), 2600), swing), 0.3f);
+             return Finish(Drive(sound, 1.4f), 0.8f, 0.15f);
+         },
+         "", false, "SFX", 0.43f, vary, pitch, 60, 4, 10, 300},
         {"HeatAxeFire",
          [] {
              Samples sound =
