@@ -12,6 +12,8 @@ namespace Engine {
 /// Calls of RunInSteps that don't ask for help, after one had to wait too long for it.
 inline std::atomic<int> s_StepsWithoutHelp = 0;
 
+inline constexpr int kMaxStepShares = 32; ///< With more, the caller works alone.
+
 /// For work in many short steps, each of which needs what the step before it left. Calls body(step, share) for every
 /// share of a step, on several threads at once, and begins the next step when all are done. A share mostly stays on one
 /// thread, also from call to call, so what it works on stays in that core's cache. A thread that is late or busy
@@ -19,7 +21,6 @@ inline std::atomic<int> s_StepsWithoutHelp = 0;
 /// more of them than cores, the caller goes on alone for a while.
 template <typename Body>
 void RunInSteps(const char* name, int steps, int shares, const Body& body) {
-    constexpr int kMaxShares = 32;
     constexpr int kPatience = 100;   // Looks at a share before its owner's work is done for him,
     constexpr int kTooLong = 10'000; // and before the owner seems to be gone: some hundred microseconds.
     constexpr int kCallsWithoutHelp = 100;
@@ -29,7 +30,7 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
         --s_StepsWithoutHelp;
         hasHelp = false;
     }
-    if (shares <= 1 || shares > kMaxShares || !hasHelp) {
+    if (shares <= 1 || shares > kMaxStepShares || !hasHelp) {
         for (int step = 0; step < steps; ++step)
             for (int i = 0; i < shares; ++i) body(step, i);
         return;
@@ -41,7 +42,7 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
 
         bool Take(int step) { return Taken.compare_exchange_strong(step, step + 1, std::memory_order_relaxed); }
     };
-    std::array<Share, kMaxShares> all;
+    std::array<Share, kMaxStepShares> all;
     alignas(64) std::atomic<int> current = 0;
     std::atomic<bool> isAlone = false;
     const auto wait = [](int& looks) {
@@ -54,7 +55,7 @@ void RunInSteps(const char* name, int steps, int shares, const Body& body) {
     const auto follow = [&] {
         if (JobSystem::CurrentThread() == leader) return; // He does what is left over anyway.
         int own = (JobSystem::CurrentThread() - leader + threads) % threads;
-        if (own >= shares) own = 1;
+        if (own == 0 || own >= shares) own = 1;
         while (all[own].HasOwner.exchange(true)) own = own % (shares - 1) + 1;
         for (int step; (step = current.load(std::memory_order_acquire)) < steps && !isAlone;) {
             if (all[own].Take(step)) {

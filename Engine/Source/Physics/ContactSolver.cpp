@@ -49,7 +49,7 @@ void ContactSolver::Solve(const Setup& setup, int threads) {
     FindWaves();
     PlaceMovers();
     PlaceContacts();
-    CutSections(threads);
+    CutSections(std::min(threads, kMaxStepShares));
 
     const auto sections = static_cast<std::uint32_t>(m_SectionEnds.size());
     const auto run = [&](const Stage& stage, std::uint32_t first, std::uint32_t end) {

@@ -145,5 +145,22 @@ TEST_F(JobSystemTest, EveryStepSeesAllThatTheStepBeforeItLeft) {
     }
 }
 
+TEST_F(JobSystemTest, ForeignHelpersLeaveTheLeaderHisShare) {
+    JobSystem::Start(1);
+    std::atomic<int> visits = 0;
+    JobCounter counter(1);
+    JobSystem::Submit(Job::Make("Test", &counter, [&] {
+        RunInSteps("Test", 3, 2, [&](int, int share) {
+            if (share > 0) return;
+            ++visits;
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        });
+    }));
+    while (visits == 0) std::this_thread::yield();
+    std::thread([&] { counter.Wait(); }).join();
+    EXPECT_EQ(visits, 3);
+    JobSystem::Stop();
+}
+
 } // namespace
 } // namespace Engine
