@@ -53,7 +53,9 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     const float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunIntensity * 0.5);
     sprite.Color = b.rgb * (light + emission);
     const uint blend = d.w >> 16;
-    sprite.Opacity = float2(b.w, blend == 1 ? 0 : 1); // additive sprites cover nothing
+    // What passes right before the eye would cover half the picture.
+    const float nearFade = saturate((distance(a.xyz, CameraPosition) - 0.5) * 0.5);
+    sprite.Opacity = float2(b.w * nearFade, blend == 1 ? 0 : 1); // additive sprites cover nothing
     sprite.Uv = float2(corner.x * 0.5 + 0.5, 0.5 - corner.y * 0.5);
     sprite.Look = uint4(d.w & 0xFFFF, e.x, e.y, e.z);
     sprite.FrameBlend = asfloat(e.w);

@@ -71,6 +71,21 @@ void WeatherState::Apply(const WeatherPreset& preset) {
             for (Engine::ParticleEmitter& emitter : precipitation->Effect->Emitters) emitter.Wind.x += preset.Wind;
 }
 
+/// What falls behind a moving view comes in again ahead: flakes sink too slowly to reach the eye of a walking mech.
+void WeatherState::Precipitation::Follow(const DirectX::XMFLOAT3& centre) {
+    const auto wrap = [](float& place, float middle, float extent) {
+        if (extent > 0 && std::abs(place - middle) > extent)
+            place = middle + std::remainder(place - middle, 2 * extent);
+    };
+    for (std::size_t i = 0; i < Instance.EmitterStates.size(); ++i) {
+        const DirectX::XMFLOAT3& extent = Effect->Emitters[i].Extent;
+        for (Engine::Particle& particle : Instance.EmitterStates[i].Particles) {
+            wrap(particle.Position.x, centre.x, extent.x);
+            wrap(particle.Position.z, centre.z, extent.z);
+        }
+    }
+}
+
 void WeatherState::Update(float dt, const DirectX::XMFLOAT3& cameraPosition, const DirectX::XMFLOAT3& viewDirection,
                           float groundHeight) {
     if (!m_Rain.Effect && !m_Snow.Effect) return;
@@ -84,10 +99,12 @@ void WeatherState::Update(float dt, const DirectX::XMFLOAT3& cameraPosition, con
         for (Engine::ParticleEmitter& emitter : m_Rain.Effect->Emitters)
             if (emitter.Name == "Drops") emitter.Offset.y = height;
         m_Rain.Instance.Update(*m_Rain.Effect, centre, dt);
+        m_Rain.Follow(centre);
     }
     if (m_Snow.Effect) {
         for (Engine::ParticleEmitter& emitter : m_Snow.Effect->Emitters) emitter.Offset.y = height;
         m_Snow.Instance.Update(*m_Snow.Effect, centre, dt);
+        m_Snow.Follow(centre);
     }
 }
 

@@ -47,6 +47,8 @@ private:
     struct Precipitation {
         std::optional<Engine::ParticleEffect> Effect;
         Engine::ParticleEffectInstance Instance;
+
+        void Follow(const DirectX::XMFLOAT3& centre);
     };
     static void Start(Precipitation& precipitation, const char* effect, float amount, std::uint32_t seed);
 

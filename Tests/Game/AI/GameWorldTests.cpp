@@ -6,6 +6,7 @@
 #include "Mech/MechController.h"
 #include "Scene/SceneFile.h"
 #include "Support/TemporaryFolder.h"
+#include "View/SceneView.h"
 
 #include <gtest/gtest.h>
 
@@ -106,6 +107,23 @@ TEST_F(GameWorldTest, WeatherComesFromThePresetAndTheMap) {
     EXPECT_TRUE(LoadWeatherPreset(m_Folder / "None.json").IsClear());
     EXPECT_EQ(MakeWeatherPreset("FOG")->Fog, 1);
     EXPECT_FALSE(MakeWeatherPreset("hail"));
+}
+
+TEST_F(GameWorldTest, SnowFallsBeforeTheEyeOfAWalkingMech) {
+    WeatherState weather;
+    weather.Apply(*MakeWeatherPreset("snow"));
+    DirectX::XMFLOAT3 camera{0, 14, 0};
+    for (int i = 0; i < 600; ++i) {
+        camera.z += 5.0f / 60;
+        weather.Update(1.0f / 60, camera, {0, 0, 1}, 0);
+    }
+    Engine::SceneView view;
+    weather.AppendDraws(view);
+    EXPECT_GT(std::ranges::count_if(view.Particles,
+                                    [&](const Engine::ParticleDraw& flake) {
+                                        return flake.Position.z > camera.z && flake.Position.y < camera.y;
+                                    }),
+              300);
 }
 
 TEST(GroundSurfaces, HeavyMechsSufferMoreOnSoftGround) {
