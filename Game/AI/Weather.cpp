@@ -71,8 +71,13 @@ void WeatherState::Apply(const WeatherPreset& preset) {
             for (Engine::ParticleEmitter& emitter : precipitation->Effect->Emitters) emitter.Wind.x += preset.Wind;
 }
 
-/// What falls behind a moving view comes in again ahead: flakes sink too slowly to reach the eye of a walking mech.
-void WeatherState::Precipitation::Follow(const DirectX::XMFLOAT3& centre) {
+void WeatherState::Precipitation::Update(const DirectX::XMFLOAT3& centre, float dt) {
+    // It has been falling for a while when the view opens.
+    if (Instance.TotalTime == 0)
+        for (int i = 0; i < 100; ++i) Instance.Update(*Effect, centre, 0.1f);
+    Instance.Update(*Effect, centre, dt);
+
+    // What falls behind a moving view comes in again ahead: flakes sink too slowly to reach the eye of a walking mech.
     const auto wrap = [](float& place, float middle, float extent) {
         if (extent > 0 && std::abs(place - middle) > extent)
             place = middle + std::remainder(place - middle, 2 * extent);
@@ -98,13 +103,11 @@ void WeatherState::Update(float dt, const DirectX::XMFLOAT3& cameraPosition, con
     if (m_Rain.Effect) {
         for (Engine::ParticleEmitter& emitter : m_Rain.Effect->Emitters)
             if (emitter.Name == "Drops") emitter.Offset.y = height;
-        m_Rain.Instance.Update(*m_Rain.Effect, centre, dt);
-        m_Rain.Follow(centre);
+        m_Rain.Update(centre, dt);
     }
     if (m_Snow.Effect) {
         for (Engine::ParticleEmitter& emitter : m_Snow.Effect->Emitters) emitter.Offset.y = height;
-        m_Snow.Instance.Update(*m_Snow.Effect, centre, dt);
-        m_Snow.Follow(centre);
+        m_Snow.Update(centre, dt);
     }
 }
 

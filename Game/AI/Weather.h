@@ -48,7 +48,7 @@ private:
         std::optional<Engine::ParticleEffect> Effect;
         Engine::ParticleEffectInstance Instance;
 
-        void Follow(const DirectX::XMFLOAT3& centre);
+        void Update(const DirectX::XMFLOAT3& centre, float dt);
     };
     static void Start(Precipitation& precipitation, const char* effect, float amount, std::uint32_t seed);
 

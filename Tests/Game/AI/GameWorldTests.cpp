@@ -113,17 +113,20 @@ TEST_F(GameWorldTest, SnowFallsBeforeTheEyeOfAWalkingMech) {
     WeatherState weather;
     weather.Apply(*MakeWeatherPreset("snow"));
     DirectX::XMFLOAT3 camera{0, 14, 0};
-    for (int i = 0; i < 600; ++i) {
-        camera.z += 5.0f / 60;
-        weather.Update(1.0f / 60, camera, {0, 0, 1}, 0);
+    for (const int steps : {1, 600}) {
+        for (int i = 0; i < steps; ++i) {
+            camera.z += 5.0f / 60;
+            weather.Update(1.0f / 60, camera, {0, 0, 1}, 0);
+        }
+        Engine::SceneView view;
+        weather.AppendDraws(view);
+        EXPECT_GT(std::ranges::count_if(view.Particles,
+                                        [&](const Engine::ParticleDraw& flake) {
+                                            return flake.Position.z > camera.z && flake.Position.y < camera.y;
+                                        }),
+                  300)
+            << steps;
     }
-    Engine::SceneView view;
-    weather.AppendDraws(view);
-    EXPECT_GT(std::ranges::count_if(view.Particles,
-                                    [&](const Engine::ParticleDraw& flake) {
-                                        return flake.Position.z > camera.z && flake.Position.y < camera.y;
-                                    }),
-              300);
 }
 
 TEST(GroundSurfaces, HeavyMechsSufferMoreOnSoftGround) {
