@@ -30,6 +30,26 @@ std::uint64_t MakeContactKey(std::uint32_t body, std::uint32_t other, std::uint8
     return std::uint64_t{body} << 40 | std::uint64_t{other} << 16 | std::uint64_t{shape} << 8 | feature;
 }
 
+/// Keeps the deepest contacts, without those at edges over which the shape should slide.
+void LevelSeams(const ShapePose& shape, float margin, std::vector<StaticContact>& found) {
+    std::sort(found.begin(), found.end(), [](const StaticContact& a, const StaticContact& b) {
+        return a.Manifold.Deepest() < b.Manifold.Deepest();
+    });
+    const auto level = [&](StaticContact& contact, const StaticContact& surface) {
+        if (contact.Solid.Shape && contact.Manifold.Count > 0 && surface.Manifold.Count > 0)
+            LevelSeam(shape, contact.Solid, surface.Manifold, margin, contact.Manifold);
+    };
+    const auto first = found.begin();
+    auto end = first;
+    for (auto next = first; next != found.end() && end - first < StaticManifolds::kMax; ++next) {
+        *end = *next;
+        for (auto other = first; other != end; ++other) level(*end, *other);
+        for (auto other = first; other != end; ++other) level(*other, *end);
+        end = std::remove_if(first, end + 1, [](const StaticContact& c) { return c.Manifold.Count == 0; });
+    }
+    found.erase(end, found.end());
+}
+
 } // namespace
 
 void StaticManifolds::Add(const ContactManifold& manifold, std::uint32_t id, std::size_t shape, int feature,
@@ -130,19 +150,9 @@ void PhysicsStep::FindStaticContacts(std::uint32_t index, std::vector<StaticCont
         found.clear();
         FindStaticContacts(shapes[s], shapes[s].Box.Grown(margin), body.Mask, margin, found);
 
-        // What the shape meets first decides what it can stumble over.
-        std::sort(found.begin(), found.end(), [](const StaticContact& a, const StaticContact& b) {
-            return a.Manifold.Deepest() < b.Manifold.Deepest();
-        });
-        int count = 0;
-        for (std::size_t i = 0; i < found.size() && count < StaticManifolds::kMax; ++i) {
-            StaticContact contact = found[i];
-            for (int j = 0; j < count && contact.Solid.Shape && contact.Manifold.Count > 0; ++j)
-                LevelSeam(shapes[s], contact.Solid, found[j].Manifold, margin, contact.Manifold);
-            if (contact.Manifold.Count == 0) continue;
+        LevelSeams(shapes[s], margin, found);
+        for (const StaticContact& contact : found)
             contacts.Add(contact.Manifold, contact.Id, s, contact.Feature, kGroundFriction);
-            found[count++] = contact;
-        }
     }
 }
 
