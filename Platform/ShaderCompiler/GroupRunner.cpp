@@ -54,7 +54,8 @@ alignas(64) thread_local std::byte t_Shared[kLargestShared];
     return t_Ring;
 }
 
-void RunWave() {
+/// Never returns, which the thread sanitizer would count as one more call in every wave.
+[[gnu::no_sanitize_thread]] void RunWave() {
     {
         Ring& ring = CurrentRing();
         ring.Call->Wave(*ring.Call, ring.Live[ring.Current]);
