@@ -39,6 +39,7 @@ volatile std::sig_atomic_t s_IsUnwinding = 0;
 void RunReporter() {
     SetThreadName("Crash reporter");
     s_ReporterThread = CurrentThreadId();
+    s_ReporterThread.notify_all();
     while (sem_wait(&s_CrashReady) != 0) {
     }
     s_Reporter(s_Crash);
@@ -213,6 +214,7 @@ void InstallCrashHandlers(std::function<void(const Crash&)> reporter) {
     sem_init(&s_CrashReady, 0, 0);
     sem_init(&s_ReportDone, 0, 0);
     std::thread(RunReporter).detach();
+    s_ReporterThread.wait(0); // Whoever crashes next needs him.
 
     // The first walk loads the unwinder, which a crashing thread couldn't.
     Crash warmUp;
