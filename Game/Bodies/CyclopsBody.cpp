@@ -2,6 +2,7 @@
 #include "Bodies/CyclopsLegs.h"
 #include "Bodies/CyclopsModel.h"
 
+#include "Mech/BodyGeometry.h"
 #include "Mech/MechController.h"
 
 #include <algorithm>
@@ -149,7 +150,7 @@ private:
         const XMFLOAT3& half = shield->ShieldSize;
         Add(RightTorso, Part::ShieldPlate,
             XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
-                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre),
+                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre) * HeldLean(m_Mech),
             shield->ShieldHealth > 0 ? kShield : kShield.Wrecked());
     }
 
@@ -177,10 +178,10 @@ private:
     void AddArm(int section) {
         const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
         const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
-        // An arm with a blade holds it where it strikes, whatever the body does.
+        // An arm with a blade holds it where it strikes, however the body leans into its walk.
         const bool blade = section == LeftArm && Carries(LeftArm, {WeaponKind::Melee});
         const float bladePitch = Limit(m_Mech.AimPitch, -25, 25);
-        const XMMATRIX arm = ArmFrame(side, blade ? bladePitch - m_Pose.Lean : ArmPitch(side), yaw, m_Upper);
+        const XMMATRIX arm = ArmFrame(side, blade ? bladePitch - m_Pose.WalkLean : ArmPitch(side), yaw, m_Upper);
 
         // The hand is where its weapon wants it; the elbow hangs.
         const XMFLOAT3 shoulder{x, 1.85f, -0.6f}, hand{x, blade ? 1.7f : 0.75f, 3.15f};
@@ -193,7 +194,7 @@ private:
         if (blade)
             AddAxe(ArmFrame(side, bladePitch, yaw,
                             m_Scale * XMMatrixTranslation(0, m_Pose.Base, 0) *
-                                HeadingFrame(m_Mech.TorsoHeading, m_Mech.Position)));
+                                HeadingFrame(m_Mech.TorsoHeading, m_Mech.Position) * HeldLean(m_Mech)));
         if (section == RightArm && Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) AddGun(arm);
     }
     /// A part whose length is its z axis, halfway between two joints of an arm.

@@ -211,10 +211,10 @@ CyclopsPose CyclopsLegPose(const MechController& mech) {
     pose.Phase = mech.Class.StrideLength > 0 ? Limit(mech.StepDistance / mech.Class.StrideLength, 0, 1) : 0;
 
     // It leans into its walk and breathes while it stands.
-    pose.Lean = mech.SlumpAngle() - mech.HitJolt + 5 * pose.WalkBlend + 1.5f * pose.WalkShare;
+    pose.WalkLean = 5 * pose.WalkBlend + 1.5f * pose.WalkShare;
     const float breath = 0.025f * pose.Unit * (1 - pose.WalkShare) * std::sin(XM_2PI * 0.22f * g_Clock);
     pose.Legs = HeadingFrame(mech.LegHeading, mech.Position);
-    pose.Torso = Pitched(pose.Lean, pose.Base,
+    pose.Torso = Pitched(mech.SlumpAngle() - mech.HitJolt + pose.WalkLean, pose.Base,
                          XMMatrixTranslation(0, breath, 0) * HeadingFrame(mech.TorsoHeading, mech.Position));
 
     const FootPlanner planner(mech, pose, Recall(mech));

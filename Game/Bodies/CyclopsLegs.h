@@ -28,7 +28,7 @@ struct CyclopsPose {
     float WalkShare = 0; ///< 0 standing .. 1 walking.
     float WalkBlend = 0; ///< 0 walking .. 1 at the pace of a run.
     float Phase = 0;     ///< Of the stride, 0..1.
-    float Lean = 0;      ///< Degrees that the torso leans forward.
+    float WalkLean = 0;  ///< Degrees that the torso leans into its walk.
     DirectX::XMMATRIX Legs, Torso;
     std::array<CyclopsLeg, 2> Feet; ///< Left, right.
 };

@@ -126,8 +126,7 @@ XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, f
 
 DirectX::XMMATRIX HeldLean(const MechController& mech) {
     using namespace DirectX;
-    // The Cyclops keeps its axe and its shield level, whatever its body does.
-    const float lean = mech.Class.Name == "Cyclops" ? 0 : mech.SlumpAngle() - mech.HitJolt;
+    const float lean = mech.SlumpAngle() - mech.HitJolt;
     const float heading = mech.TorsoHeading * kRadiansPerDegree;
     const XMFLOAT3 waist{mech.Position.x, mech.Position.y + mech.CockpitHeight(), mech.Position.z};
     return XMMatrixTranslation(-waist.x, -waist.y, -waist.z) * XMMatrixRotationY(-heading) *

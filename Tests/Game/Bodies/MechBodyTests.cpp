@@ -3,12 +3,15 @@
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
+#include "Mech/WeaponMount.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
 using namespace DirectX;
 
@@ -147,6 +150,34 @@ TEST(MechBody, ArmsSwingAboutTheirShoulders) {
         };
         EXPECT_GE(moved(), 1) << name;
     }
+}
+
+TEST(MechBody, TheCyclopsSlumpsWithWhatItHolds) {
+    Body body("Cyclops");
+    std::array<WeaponMount, 2> held;
+    held[0].Slot = LeftArm;
+    held[0].Def.Kind = static_cast<int>(WeaponKind::Melee);
+    held[1].Slot = RightTorso;
+    held[1].Def.Kind = static_cast<int>(WeaponKind::Shield);
+    held[1].ShieldHealth = 1;
+    held[1].ShieldSize = {0.25f, 1.3f, 1.7f};
+
+    // How far the axe's hot blade and the shield are from the eye.
+    const auto distances = [&] {
+        held[1].ShieldCentre = ShoulderPoint(body.Mech, RightTorso);
+        const GreyboxParts parts = body.Build({.EyeGlow = 9, .Weapons = held});
+        const auto find = [&](auto matches) { return PlaceOf(*std::ranges::find_if(parts, matches)); };
+        const XMFLOAT3 eye = find([](const GreyboxPart& part) { return part.Emission == 9; });
+        const XMFLOAT3 blade = find([](const GreyboxPart& part) { return part.Emission == 2.5f; });
+        const XMFLOAT3 shield = find([](const GreyboxPart& part) { return part.Color.z == 0.22f; });
+        return std::pair{std::hypot(blade.x - eye.x, blade.y - eye.y, blade.z - eye.z),
+                         std::hypot(shield.x - eye.x, shield.y - eye.y, shield.z - eye.z)};
+    };
+    const auto [blade, shield] = distances();
+    body.Mech.Slump = 1;
+    const auto [slumpedBlade, slumpedShield] = distances();
+    EXPECT_NEAR(slumpedBlade, blade, 0.001f);
+    EXPECT_NEAR(slumpedShield, shield, 0.001f);
 }
 
 TEST(MechBody, TheWardensLampsFlashInTurn) {
