@@ -22,7 +22,7 @@ inline constexpr int kMaxStepShares = 32; ///< With more, the caller works alone
 template <typename Body>
 void RunInSteps(const char* name, int steps, int shares, const Body& body) {
     constexpr int kPatience = 100;   // Looks at a share before its owner's work is done for him,
-    constexpr int kTooLong = 10'000; // and before the owner seems to be gone: some hundred microseconds.
+    constexpr int kTooLong = 60'000; // and before the owner seems to be gone: a millisecond or two.
     constexpr int kCallsWithoutHelp = 100;
     const int leader = JobSystem::CurrentThread(), threads = JobSystem::ThreadCount();
     bool hasHelp = leader >= 0 && threads > 1;
