@@ -17,8 +17,8 @@ struct NavMeshSettings {
     float AgentHeight = 1.75f;
     float AgentClimb = 0.35f; ///< The highest step that it walks up.
     float MaxSlopeDegrees = 45;
-    std::int32_t TileSize =
-        64; ///< Cells along a tile's side. Open ground is one polygon a tile: large tiles search fast.
+    /// Cells along a tile's side. Open ground is one polygon a tile: large tiles search fast.
+    std::int32_t TileSize = 64;
     std::uint32_t LayerMask = 9; ///< Colliders of these layers count: the world and the props.
     /// Flat ground over the whole region at this height, for maps whose ground has no collider.
     std::optional<float> GroundHeight;

@@ -14,6 +14,7 @@ NavBuildSummary Navigation::Build(const CollisionWorld& world) {
     const NavBuildInput input = GatherNavColliders(world, Settings);
     const NavBuildSummary summary = BuildNavMeshTiles(Mesh, input, JobSystem::ThreadCount() > 0);
     LastBuildMilliseconds = summary.Milliseconds;
+    RememberSources(world);
 
     std::vector<std::uint32_t> all(Mesh.Tiles.size());
     std::iota(all.begin(), all.end(), 0u);
@@ -36,6 +37,20 @@ bool Navigation::FindPath(const XMFLOAT3& start, const XMFLOAT3& end, std::vecto
     SkipNeedlessCorners(Mesh, from, path);
     if (partial) *partial = result == NavPathResult::Partial;
     return !path.empty();
+}
+
+void Navigation::RememberSources(const CollisionWorld& world) {
+    const XMFLOAT3 &low = Settings.BoundsMin, &high = Settings.BoundsMax;
+    ++BuildCount;
+    Sources.clear();
+    for (std::uint32_t i = 0; i < world.Colliders().size(); ++i) {
+        const ColliderDesc& collider = world.Colliders()[i];
+        if (!collider.IsLive() || !(Settings.LayerMask >> (collider.Layer & 31) & 1)) continue;
+        const Bounds box = collider.Shape.WorldBounds(collider.GetPose());
+        const bool isInside = box.Min.x >= low.x && box.Min.y >= low.y && box.Min.z >= low.z && box.Max.x <= high.x &&
+                              box.Max.y <= high.y && box.Max.z <= high.z;
+        Sources.push_back({world.GetColliderId(i), collider.GetPose(), box, isInside, BuildCount});
+    }
 }
 
 void Navigation::ResnapAgents(std::span<const std::uint32_t> changedTiles) {

@@ -25,6 +25,15 @@ struct NavAgent {
     bool ReplanRequested = false; ///< Its way is gone: it needs a new one.
 };
 
+/// A collider as it stood when a mesh was built.
+struct NavSource {
+    ColliderId Collider;
+    Pose Placement;
+    Bounds Box;
+    bool IsInside = false;   ///< Wholly within the region; else the mesh shows only a part of it, or nothing.
+    std::uint64_t Build = 0; ///< See Navigation::BuildCount.
+};
+
 /// The ways of one kind of walker through a level.
 ///
 ///     Navigation navigation;
@@ -48,9 +57,14 @@ public:
     NavMeshSettings Settings;
     NavMesh Mesh;
     std::vector<NavAgent> Agents;
+    /// All colliders on the mesh's layers at the last build, by their index: what has moved since isn't in the mesh
+    /// yet.
+    std::vector<NavSource> Sources;
+    std::uint64_t BuildCount = 0;
     double LastBuildMilliseconds = 0;
 
 private:
+    void RememberSources(const CollisionWorld& world);
     void ResnapAgents(std::span<const std::uint32_t> changedTiles);
 
     NavNodePool m_Nodes{8192};

@@ -102,8 +102,8 @@ struct RecordedQuery {
 /// The solid things of the game, and every question about them:
 ///
 ///     CollisionWorld world;
-///     const ColliderId wall = world.AddCollider({.Shape = CollisionShape::MakeBox({5, 2, 0.2f}), .Position = {0, 2,
-///     8}}); if (auto hit = world.RayCast(eye, forward, 100.0f)) aim = hit->Point;
+///     world.AddCollider({.Shape = CollisionShape::MakeBox({5, 2, 0.2f}), .Position = {0, 2, 8}});
+///     if (auto hit = world.RayCast(eye, forward, 100.0f)) aim = hit->Point;
 ///
 /// Positions are in world space and directions may have any length. Any number of threads may ask at once; only one may
 /// change the world, and never while others ask.

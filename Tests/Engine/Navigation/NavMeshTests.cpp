@@ -245,6 +245,32 @@ TEST(NavMesh, ItsTilesDontShow) {
     }
 }
 
+TEST(NavMesh, RemembersWhatItWasBuiltFrom) {
+    Level level;
+    const ColliderId gone = level.AddBox({1, 0, 1}, {2, 1, 2});
+    const ColliderId wall = level.AddBox({10, 0, 10}, {12, 3, 12}),
+                     prop = level.AddBox({0, 0, 0}, {1, 1, 1}, kLayerProps);
+    const ColliderId across = level.AddBox({38, 0, 5}, {41, 1, 6}), far = level.AddBox({90, 0, 5}, {91, 1, 6});
+    level.AddBox({20, 0, 20}, {21, 1, 21}, kLayerHitboxes);
+    level.World.RemoveCollider(gone);
+    level.Build();
+    level.World.SetColliderPose(wall, {.Position = {30, 1.5f, 30}});
+
+    const auto& sources = level.Nav.Sources;
+    ASSERT_EQ(sources.size(), 4);
+    const ColliderId expected[] = {wall, prop, across, far};
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        EXPECT_EQ(sources[i].Collider, expected[i]);
+        EXPECT_EQ(sources[i].IsInside, i < 2) << i;
+        EXPECT_EQ(sources[i].Build, 1);
+    }
+    EXPECT_EQ(sources[0].Placement.Position, (XMFLOAT3{11, 1.5f, 11})) << "as it stood";
+
+    level.Build();
+    EXPECT_EQ(level.Nav.Sources[0].Placement.Position, (XMFLOAT3{30, 1.5f, 30}));
+    EXPECT_EQ(level.Nav.Sources[0].Build, 2);
+}
+
 TEST(NavMesh, IsTheSameForAnyNumberOfWorkers) {
     Level alone, shared;
     for (Level* level : {&alone, &shared}) AddRandomBoxes(*level, 5, 60, {0, 0.38268343f, 0, 0.92387953f});
