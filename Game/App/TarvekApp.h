@@ -1,9 +1,5 @@
 #pragma once
 
-#include "AI/GameWorld.h"
-#include "AI/MechColliders.h"
-#include "AI/MechSoundDirector.h"
-#include "AI/Weather.h"
 #include "App/BootCards.h"
 #include "App/BootSequence.h"
 #include "App/GameOptions.h"
@@ -34,6 +30,10 @@
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
 #include "Scene/Camera.h"
+#include "World/GameWorld.h"
+#include "World/MechColliders.h"
+#include "World/MechSoundDirector.h"
+#include "World/Weather.h"
 
 #include <functional>
 #include <span>

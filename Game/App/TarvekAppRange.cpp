@@ -1,9 +1,9 @@
 #include "App/TarvekApp.h"
 
-#include "AI/GroundSurfaces.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Hud/RangeHud.h"
+#include "World/GroundSurfaces.h"
 
 #include <algorithm>
 

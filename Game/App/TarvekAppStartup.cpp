@@ -1,12 +1,12 @@
 #include "App/TarvekApp.h"
 
-#include "AI/GroundSurfaces.h"
 #include "Bodies/CyclopsModel.h"
 #include "Core/CommandLine.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Mech/CockpitLink.h"
 #include "Menus/GameSettingsFile.h"
+#include "World/GroundSurfaces.h"
 
 #include <algorithm>
 #include <cmath>

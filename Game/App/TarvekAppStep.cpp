@@ -1,7 +1,7 @@
 #include "App/TarvekApp.h"
 
-#include "AI/GroundSurfaces.h"
 #include "Core/Log.h"
+#include "World/GroundSurfaces.h"
 
 #include <algorithm>
 #include <chrono>

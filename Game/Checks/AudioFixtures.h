@@ -1,10 +1,10 @@
 #pragma once
 
-#include "AI/MechSoundDirector.h"
 #include "Audio/SoundSystem.h"
 #include "Checks/Checker.h"
 #include "Checks/MechFixtures.h"
 #include "Mech/WeaponDef.h"
+#include "World/MechSoundDirector.h"
 
 #include <array>
 #include <memory>

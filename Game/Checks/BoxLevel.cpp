@@ -1,8 +1,8 @@
 #include "Checks/BoxLevel.h"
 
-#include "AI/GameWorld.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
+#include "World/GameWorld.h"
 
 #include <cmath>
 

@@ -3,12 +3,12 @@
 #include "Checks/BoxLevel.h"
 #include "Checks/ClassFixtures.h"
 
-#include "AI/GameWorld.h"
 #include "Controls/ChaseCamera.h"
 #include "Core/Log.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
+#include "World/GameWorld.h"
 
 #include <chrono>
 #include <tuple>

@@ -2,7 +2,7 @@
 
 #include "Checks/ClassFixtures.h"
 
-#include "AI/GroundSurfaces.h"
+#include "World/GroundSurfaces.h"
 
 // What the ground checks share.
 

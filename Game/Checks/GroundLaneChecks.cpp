@@ -1,6 +1,6 @@
 #include "Checks/GroundFixtures.h"
 
-#include "AI/GameWorld.h"
+#include "World/GameWorld.h"
 
 #include <bit>
 

@@ -3,9 +3,9 @@
 #include "Checks/Checker.h"
 #include "Checks/MechFixtures.h"
 
-#include "AI/GameWorld.h"
 #include "Combat/MechHitboxes.h"
 #include "Combat/TargetDummies.h"
+#include "World/GameWorld.h"
 
 #include <memory>
 #include <string_view>

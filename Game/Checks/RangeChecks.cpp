@@ -2,9 +2,9 @@
 #include "Checks/CombatChecks.h"
 #include "Checks/MechFixtures.h"
 
-#include "AI/GameWorld.h"
 #include "Combat/TargetDummies.h"
 #include "Mech/HitLog.h"
+#include "World/GameWorld.h"
 
 #include <optional>
 

@@ -2,10 +2,10 @@
 
 #include "Checks/ClassFixtures.h"
 
-#include "AI/GameWorld.h"
 #include "Core/Log.h"
 #include "Gameplay/Walker.h"
 #include "Physics/CollisionWorld.h"
+#include "World/GameWorld.h"
 
 #include <chrono>
 

@@ -1,4 +1,4 @@
-#include "AI/GroundSurfaces.h"
+#include "World/GroundSurfaces.h"
 
 #include "Core/Files.h"
 #include "Core/Json.h"

@@ -1,4 +1,4 @@
-#include "AI/MechColliders.h"
+#include "World/MechColliders.h"
 
 #include "Mech/MechController.h"
 

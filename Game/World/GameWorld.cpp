@@ -1,6 +1,5 @@
-#include "AI/GameWorld.h"
+#include "World/GameWorld.h"
 
-#include "AI/GroundSurfaces.h"
 #include "Audio/Audio.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
@@ -10,6 +9,7 @@
 #include "Scene/SceneFile.h"
 #include "Scene/SceneLights.h"
 #include "View/SceneView.h"
+#include "World/GroundSurfaces.h"
 
 #include <algorithm>
 #include <cmath>

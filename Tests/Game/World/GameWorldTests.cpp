@@ -1,12 +1,12 @@
-#include "AI/GameWorld.h"
-#include "AI/GroundSurfaces.h"
-#include "AI/MechColliders.h"
-#include "AI/MechNavmesh.h"
-#include "AI/Weather.h"
 #include "Mech/MechController.h"
 #include "Scene/SceneFile.h"
 #include "Support/TemporaryFolder.h"
 #include "View/SceneView.h"
+#include "World/GameWorld.h"
+#include "World/GroundSurfaces.h"
+#include "World/MechColliders.h"
+#include "World/MechNavmesh.h"
+#include "World/Weather.h"
 
 #include <gtest/gtest.h>
 

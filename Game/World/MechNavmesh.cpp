@@ -1,4 +1,4 @@
-#include "AI/MechNavmesh.h"
+#include "World/MechNavmesh.h"
 
 #include "Core/Log.h"
 #include "Mech/MechClass.h"

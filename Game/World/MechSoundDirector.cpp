@@ -1,6 +1,5 @@
-#include "AI/MechSoundDirector.h"
+#include "World/MechSoundDirector.h"
 
-#include "AI/GroundSurfaces.h"
 #include "Audio/Audio.h"
 #include "Combat/WeaponSystem.h"
 #include "Core/Log.h"
@@ -9,6 +8,7 @@
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechMath.h"
+#include "World/GroundSurfaces.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "AI/Weather.h"
+#include "World/Weather.h"
 
 #include "Core/Files.h"
 #include "Core/Json.h"
