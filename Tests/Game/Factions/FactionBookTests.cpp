@@ -1,7 +1,7 @@
 #include "Factions/FactionBook.h"
 #include "Factions/FactionStandings.h"
 
-#include "Core/Files.h"
+#include "Support/TemporaryFolder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,23 +14,19 @@ using testing::HasSubstr;
 /// A book whose files are texts.
 class FactionBookTest : public testing::Test {
 protected:
-    ~FactionBookTest() override { std::filesystem::remove_all(m_Folder); }
-
     void Write(std::string_view file, std::string_view text) {
-        std::filesystem::create_directories(m_Folder / "Factions");
-        ASSERT_TRUE(Engine::WriteFileAtomic(m_Folder / "Factions" / file, text, false));
+        m_Assets.Write(std::filesystem::path("Factions") / file, text);
     }
     bool Load() {
         return Book.LoadFactions([&](const std::filesystem::path& relative) {
-            return std::filesystem::exists(m_Folder / relative) ? m_Folder / relative : std::filesystem::path();
+            return std::filesystem::exists(m_Assets / relative) ? m_Assets / relative : std::filesystem::path();
         });
     }
 
     FactionBook Book;
 
 private:
-    const std::filesystem::path m_Folder =
-        std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
+    const TemporaryFolder m_Assets;
 };
 
 } // namespace
