@@ -18,8 +18,7 @@ namespace Platform::Shaders {
 namespace {
 
 const std::filesystem::path& SourceRoot() {
-    static const std::filesystem::path kRoot =
-        std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+    static const std::filesystem::path kRoot = TARVEK_SOURCE_ROOT;
     return kRoot;
 }
 
