@@ -1,18 +1,22 @@
 #!/usr/bin/env python3
-"""Writes the game's training maps, Assets/Maps/*.scene.json. Run it after changing a layout and commit both.
+"""Writes the game's training maps to Assets/Maps, and those of its checks to Assets/Scenes. Run it after changing a
+layout and commit both.
 
 Rules that the layouts keep, for the game and its checks:
 - Solid things are unturned boxes whose collider is as large as the entity. The ground has no collider.
 - Solid things and dummies stay near the middle, so that stray shots have something to hit.
 - Walls that give cover near the enemy's start are lower than a mech's shoulders: both sides see each other.
 - Names that begin like those of units ("Tank", "Turret", "Car", ...) give an entity their function.
+- A tank starts up to 40 m from a wall 2 m high: lower ones a mech steps over and the tanks' paths run across, higher
+  ones hide its own eye. A second wall stands 30 to 150 m behind for its retreat.
 """
 
 from pathlib import Path
 
 from scene import Scene
 
-MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
+ASSETS = Path(__file__).resolve().parents[2] / "Assets"
+MAPS, SCENES = ASSETS / "Maps", ASSETS / "Scenes"
 
 CONCRETE = (0.27, 0.26, 0.235)
 PLASTER = (0.42, 0.35, 0.25)
@@ -198,6 +202,86 @@ def test_ground():
     scene.write(MAPS / "TestGround.scene.json")
 
 
+def parapet(scene, x, z, width):
+    """A low wall that a tank shoots over, with sandbags at its foot."""
+    wall = scene.solid("Parapet", x, z, (width, 2, 1.2), CONCRETE)
+    for k in range(round(width / 2)):
+        along = -width / 2 + 1 + 2 * k
+        scene.part(wall, "Sandbags", (along, 0, -0.9), (1.8, 0.7 + k % 2 * 0.25, 0.9), (0.42, 0.36, 0.24))
+    scene.part(wall, "Coping", (0, 1.88, 0), (width + 0.2, 0.14, 1.4), (0.2, 0.195, 0.18))
+    return wall
+
+
+def emplacement(scene, x, z):
+    """The apron under a turret."""
+    scene.pad("Apron", x, z, 13, 13, CONCRETE, height=0.12)
+    scene.pad("Apron edge", x, z, 14, 14, YELLOW, height=0.08)
+
+
+def units_test():
+    """A guarded pass: two lines of guns before a depot, and enough walls to take them on one after the other."""
+    scene = Scene(seed=23)
+    start = -220  # z of the spawn
+    scene.ground(1000, (0.2, 0.18, 0.125))
+    everywhere, pass_floor = (-480, -480, 480, 480), (-170, -200, 170, 330)
+    scene.blotches(80, everywhere, (0.175, 0.17, 0.1), sizes=(12, 34))
+    scene.blotches(110, pass_floor, (0.17, 0.15, 0.1), sizes=(3, 10))
+    scene.ruts(34, pass_floor, (0.185, 0.16, 0.11))
+    scene.place("Mech Spawn", 0, start)
+    for k, x in enumerate((-14, 14)):
+        scene.place(f"Wingman spawn {k + 1}", x, start - 12)
+
+    # The start lies behind a wall of earth with a way out at either end.
+    scene.gabions("Berm", 0, start + 40, (84, 12, 6))
+    scene.pad("Road", 0, start - 4, 120, 9, (0.13, 0.13, 0.125), height=0.1)
+
+    # The first line: a turret, a tank behind its parapet, and raiders on both wings.
+    emplacement(scene, -72, 70)
+    scene.place("Turret 1", -72, 70, yaw=180)
+    scene.place("Tank 1", 34, 72, yaw=180)
+    parapet(scene, 30, 60, 18)
+    scene.place("Light vehicle 1", -150, 110, yaw=150)
+    scene.place("Light vehicle 2", 146, 96, yaw=200)
+
+    # The second: the turret that covers all sides, and the other tank.
+    emplacement(scene, 8, 168)
+    scene.place("Turret 2 (360)", 8, 168, yaw=180)
+    scene.place("Tank 2", -50, 192, yaw=180)
+    parapet(scene, -46, 180, 18)
+    parapet(scene, 40, 150, 18)
+    scene.place("Light vehicle 3", 156, 112, yaw=200)
+
+    # The depot behind them, and the mechs that guard it.
+    emplacement(scene, 70, 300)
+    scene.place("Turret 3", 70, 300, yaw=180)
+    parapet(scene, -40, 290, 18)
+    parapet(scene, 26, 262, 18)
+    scene.place("Enemy mech Cyclops", -14, 330, yaw=180)
+    scene.place("Enemy mech 2", 16, 330, yaw=180)
+    scene.place("Enemy mech Heavy", 120, 350, yaw=190)
+    scene.building("Depot", 0, 392, (44, 13, 22), STEEL, lit=1.5, storeys=2)
+    scene.building("Guardhouse", -64, 372, (14, 7, 10), PLASTER, lit=1.5, storeys=2)
+    scene.lamp(-24, 9, 376)
+    scene.lamp(24, 9, 376)
+
+    # Cover for mechs on the way.
+    for x, z, width in ((-44, -70, 16), (52, -84, 16), (-98, 0, 14), (96, 14, 14), (0, 20, 16), (-112, 170, 14),
+                        (104, 196, 14), (-20, 236, 16)):
+        scene.cover("Cover wall", x, z, (width, 6.5, 4))
+    for x, z, along, color in ((-70, -130, True, OLIVE), (80, -140, False, RUST), (-132, 60, False, RUST),
+                               (130, 240, True, OLIVE), (-94, 300, True, RUST)):
+        scene.container("Container", x, z, along, color)
+
+    clear = lambda x, z: abs(x) < 100 and (z < -150 or z > 280)
+    scene.rocks(90, everywhere, clear)
+    scene.shrubs(170, everywhere, clear)
+    for x, z in ((-505, -330), (505, 60), (-505, 350)):
+        scene.mast(x, z, 58)
+    scene.hills(690, 28, 140, (0.29, 0.25, 0.18))
+    scene.write(SCENES / "UnitsTest.scene.json")
+
+
 if __name__ == "__main__":
     proving_ground()
     test_ground()
+    units_test()

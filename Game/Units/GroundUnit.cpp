@@ -1,0 +1,193 @@
+#include "GroundUnit.h"
+
+#include "Core/NameTable.h"
+#include "Mech/MechMath.h"
+#include "Mech/WorldCast.h"
+#include "Physics/VectorMath.h"
+
+#include <fmt/format.h>
+
+using DirectX::XMFLOAT3;
+using Engine::operator-;
+using Engine::operator+;
+using Engine::operator*;
+
+namespace {
+
+constexpr std::string_view kKindWords[kUnitKinds] = {"turret", "tank", "light vehicle"};
+
+} // namespace
+
+std::string_view UnitKindWord(UnitKind kind) {
+    const auto index = static_cast<std::size_t>(kind);
+    return index < std::size(kKindWords) ? kKindWords[index] : "unit";
+}
+
+std::optional<UnitKind> ParseUnitKind(std::string_view word) {
+    if (Engine::EqualsIgnoringCase(word, "vehicle")) return UnitKind::LightVehicle;
+    return Engine::FindName<UnitKind>(kKindWords, word);
+}
+
+float BearingTo(const XMFLOAT3& from, const XMFLOAT3& to) {
+    return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
+}
+
+float TurnToward(float& angle, float target, float rate, float dt) {
+    const float step = Limit(Wrap180(target - angle), -rate * dt, rate * dt);
+    angle = Wrap180(angle + step);
+    return Wrap180(target - angle);
+}
+
+bool IsLineClear(const Engine::CollisionWorld* world, const XMFLOAT3& from, const XMFLOAT3& to) {
+    constexpr float kMargin = 0.5f;
+    const XMFLOAT3 line = to - from;
+    const float length = Engine::Length(line);
+    if (length < 0.001f) return true;
+    const std::optional<Hit> hit = CastRay(from, Engine::Normalize(line), length, world, {});
+    return !hit || hit->Distance >= length - kMargin;
+}
+
+// ---- Life ----------------------------------------------------------------------------------------------------------
+
+GroundUnit::GroundUnit(const UnitDesign& design, int id, UnitSpawn spawn, const WeaponDef& weapon, int seed)
+    : Design(design), Id(id), Spawn(std::move(spawn)) {
+    Weapon.Arm(weapon, seed);
+    GroundUnit::Reset();
+}
+
+void GroundUnit::Reset() {
+    Position = {Spawn.Position.x, 0, Spawn.Position.z};
+    Yaw = GunYaw = Spawn.Yaw;
+    GunPitch = 0;
+    MechClass body;
+    body.Name = UnitKindWord(Design.Kind);
+    body.HeadArmor = body.CenterTorsoArmor = body.SideTorsoArmor = body.ArmArmor = body.LegsArmor = Design.Armour;
+    body.HeadStructure = body.CenterTorsoStructure = body.SideTorsoStructure = body.ArmStructure = body.LegsStructure =
+        Design.Structure;
+    body.SideArmorShare = Design.SideShare;
+    body.RearArmorShare = Design.RearShare;
+    Health.Reset(body);
+    Weapon.Reload();
+    State = "idle";
+    TargetId = -1;
+    HitsTaken = 0;
+    SinceHit = 1e9f;
+    SinceDestroyed = 0;
+    Destroyed = false;
+}
+
+void GroundUnit::Update(const UnitFrame& frame) {
+    HitThisFrame = DestroyedThisFrame = false;
+    Age += frame.Dt;
+    SinceHit += frame.Dt;
+    if (Destroyed) SinceDestroyed += frame.Dt;
+    ShotWorld shots = frame.Shots;
+    shots.OwnId = Id;
+    shots.OwnBoxes = HitBoxes();
+    Weapon.Step(frame.Dt, shots);
+
+    if (Destroyed)
+        ActAsWreck(frame);
+    else
+        Act(frame);
+    PlaceBoxes();
+}
+
+DamageResult GroundUnit::ApplyHit(const Hit& hit, float amount, DamageType type) {
+    if (Destroyed) return {};
+    const DamageResult result = Health.ApplyDamage(hit.Section, hit.Facing, amount, type);
+    ++HitsTaken;
+    SinceHit = 0;
+    HitThisFrame = true;
+    if (Health.IsDestroyed()) {
+        Destroyed = DestroyedThisFrame = true;
+        State = "destroyed";
+        TargetId = -1;
+    }
+    return result;
+}
+
+float GroundUnit::StructureShare() const {
+    const float whole = Health.MaxStructure[MechSection::CenterTorso];
+    return whole > 0 ? Limit(Health.Structure[MechSection::CenterTorso] / whole, 0, 1) : 0;
+}
+
+std::string GroundUnit::Describe() const {
+    return fmt::format(
+        "{} '{}' ({}) at ({:.0f}, {:.0f}) facing {:.0f}: {}{}, structure {:.0f}%, {} shots, {} hits taken",
+        UnitKindWord(Design.Kind), Spawn.Name, Faction.empty() ? "no faction" : Faction, Position.x, Position.z, Yaw,
+        State, TargetId >= 0 ? fmt::format(" (target {})", TargetId) : "", 100 * StructureShare(), Weapon.TotalShots,
+        HitsTaken);
+}
+
+// ---- Body ----------------------------------------------------------------------------------------------------------
+
+Aabb GroundUnit::Bounds() const {
+    const GroundVector forward = ForwardOf(Yaw);
+    const float x = std::abs(forward.Z) * Design.HalfWidth + std::abs(forward.X) * Design.HalfLength;
+    const float z = std::abs(forward.X) * Design.HalfWidth + std::abs(forward.Z) * Design.HalfLength;
+    return {{Position.x - x, 0, Position.z - z}, {Position.x + x, Design.Height, Position.z + z}};
+}
+
+XMFLOAT3 GroundUnit::Center() const {
+    return {Position.x, Design.Height / 2, Position.z};
+}
+
+void GroundUnit::SetBoxes(std::initializer_list<SectionBox> boxes) {
+    m_BoxCount = boxes.size();
+    std::ranges::copy(boxes, m_Boxes.begin());
+}
+
+// ---- Targets -------------------------------------------------------------------------------------------------------
+
+bool GroundUnit::IsHostile(const UnitFrame& frame, const UnitContact& contact) const {
+    if (contact.Id == Id) return false;
+    return !frame.Relations || frame.Relations->Between(Faction, contact.Faction) == Relation::Hostile;
+}
+
+bool GroundUnit::IsWithinArc(const UnitContact& contact, const Search& search) const {
+    return search.HalfArc >= 180 ||
+           std::abs(Wrap180(BearingTo(Position, contact.Position) - search.CentreYaw)) <= search.HalfArc;
+}
+
+const UnitContact* GroundUnit::FindTarget(const UnitFrame& frame, const Search& search) const {
+    const XMFLOAT3 eye{Position.x, Design.EyeHeight, Position.z};
+    const UnitContact* best = nullptr;
+    float nearest = Design.SightRange;
+    for (const UnitContact& contact : frame.Contacts) {
+        if (contact.Destroyed || !IsHostile(frame, contact)) continue;
+        const float distance = GroundDistance(Position, contact.Position);
+        if (distance >= nearest || !IsWithinArc(contact, search)) continue;
+        if (search.NeedsSight && !IsLineClear(frame.Collision, eye, contact.AimPoint)) continue;
+        best = &contact;
+        nearest = distance;
+    }
+    return best;
+}
+
+// ---- Gun -----------------------------------------------------------------------------------------------------------
+
+XMFLOAT3 GroundUnit::BarrelDirection() const {
+    const GroundVector forward = ForwardOf(GunYaw), rise = ForwardOf(GunPitch);
+    return {forward.X * rise.Z, rise.X, forward.Z * rise.Z};
+}
+
+XMFLOAT3 GroundUnit::Muzzle() const {
+    return XMFLOAT3{Position.x, Design.GunHeight, Position.z} + BarrelDirection() * Design.Barrel;
+}
+
+bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
+    const XMFLOAT3 wanted = Weapon.AimDirection(Muzzle(), target.AimPoint, target.Velocity);
+    const float bearing = BearingTo({}, wanted);
+    const float pitch =
+        Limit(std::asin(Limit(wanted.y, -1, 1)) * kDegreesPerRadian, Design.LowestPitch, Design.HighestPitch);
+    TurnGun(bearing, Design.GunTurnRate, frame.Dt);
+    GunPitch = MoveToward(GunPitch, pitch, Design.GunTipRate * frame.Dt);
+    return std::abs(Wrap180(bearing - GunYaw)) <= Design.AimTolerance &&
+           std::abs(pitch - GunPitch) <= Design.AimTolerance;
+}
+
+bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) const {
+    return Weapon.IsReady() && GroundDistance(Position, target.Position) <= Weapon.Def.Range &&
+           IsLineClear(frame.Collision, Muzzle(), target.AimPoint);
+}

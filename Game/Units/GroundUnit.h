@@ -1,0 +1,159 @@
+#pragma once
+
+#include "Factions/FactionRelations.h"
+#include "UnitWeapon.h"
+
+#include "Combat/Targeting.h"
+#include "Mech/Aabb.h"
+#include "Mech/MechHealth.h"
+#include "World/MechNavmesh.h"
+
+#include <array>
+#include <memory>
+#include <string>
+
+enum class UnitKind : std::int32_t { Turret, Tank, LightVehicle };
+inline constexpr int kUnitKinds = 3;
+/// "light vehicle"; "unit" for numbers that are no kind.
+std::string_view UnitKindWord(UnitKind kind);
+/// The kind of a word in any case; "vehicle" is a light one.
+std::optional<UnitKind> ParseUnitKind(std::string_view word);
+
+/// A unit as a map or the game places it.
+struct UnitSpawn {
+    UnitKind Kind = UnitKind::Turret;
+    DirectX::XMFLOAT3 Position; ///< Height 0, as all of a unit's places.
+    float Yaw = 0;
+    std::string Name;
+    std::string Faction; ///< Empty: the side that the manager gives.
+};
+
+/// Somebody whom units may engage.
+struct UnitContact {
+    int Id = -1;
+    DirectX::XMFLOAT3 AimPoint, Position, Velocity;
+    float Facing = 0;
+    float Radius = 0;
+    bool Destroyed = false;
+    std::string Faction;
+};
+
+/// The ground that a unit takes up.
+struct UnitBlocker {
+    int Id = -1;
+    DirectX::XMFLOAT3 Position;
+    float Radius = 0;
+};
+
+/// What units know of a frame. The pointers are borrowed for it.
+struct UnitFrame {
+    float Dt = 0;
+    const Engine::CollisionWorld* Collision = nullptr;
+    MechNavmesh* Navmesh = nullptr;
+    std::span<const Aabb> Obstacles;
+    float HalfExtent = 500; ///< The map reaches from -HalfExtent to HalfExtent.
+    std::span<const UnitContact> Contacts;
+    std::span<const UnitBlocker> Blockers; ///< Filled by the manager.
+    ShotWorld Shots;
+    float AcquireSeconds = 0.8f;
+    const FactionRelations* Relations = nullptr; ///< None: everybody is hostile.
+};
+
+/// The numbers in which the kinds differ. Metres, degrees and degrees per second.
+struct UnitDesign {
+    UnitKind Kind;
+    float Armour, Structure, SideShare, RearShare;
+    float Radius;
+    float HalfWidth, HalfLength, Height; ///< Of the body.
+    float SightRange, EyeHeight;
+    float GunHeight, Barrel; ///< The barrel's length from the axis on which the gun turns.
+    float LowestPitch, HighestPitch, GunTurnRate, GunTipRate;
+    float AimTolerance;
+};
+
+/// In degrees.
+float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
+/// Turns an angle the short way round and gives the degrees still missing.
+float TurnToward(float& angle, float target, float rate, float dt);
+/// Whether the level leaves the line free, up to half a metre before its end.
+bool IsLineClear(const Engine::CollisionWorld* world, const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
+
+/// A small fighter without a pilot: a turret, a tank or a light vehicle. It lives on flat ground at height 0 and is hit
+/// as a whole, which is the centre torso of its health.
+class GroundUnit {
+public:
+    virtual ~GroundUnit() = default;
+    GroundUnit(const GroundUnit&) = delete;
+    GroundUnit& operator=(const GroundUnit&) = delete;
+
+    void Update(const UnitFrame& frame);
+    /// Takes a hit on the side that it names. A wreck takes nothing.
+    DamageResult ApplyHit(const Hit& hit, float amount, DamageType type);
+    /// Back to its marker, repaired and reloaded.
+    virtual void Reset();
+
+    virtual float Speed() const { return 0; } ///< Metres per second, negative in reverse.
+    virtual bool IsObstacle() const { return true; }
+    virtual std::string Describe() const;
+    /// The body and the shells in flight.
+    virtual void AppendParts(GreyboxParts& parts) const = 0;
+
+    virtual Aabb Bounds() const;
+    DirectX::XMFLOAT3 Center() const;
+    /// Where others aim: at the gun house, which shows above a wall when the rest doesn't.
+    DirectX::XMFLOAT3 AimPoint() const { return HitBoxes().back().Centre; }
+    float Radius() const { return Design.Radius; }
+    float StructureShare() const;
+    std::span<const SectionBox> HitBoxes() const { return {m_Boxes.data(), m_BoxCount}; }
+
+    const UnitDesign& Design;
+    const int Id;
+    const UnitSpawn Spawn;
+    DirectX::XMFLOAT3 Position;
+    float Yaw = 0;
+    float GunYaw = 0, GunPitch = 0; ///< In the world; positive up.
+    MechHealth Health;
+    UnitWeapon Weapon;
+    std::string State = "idle"; ///< For people to read.
+    int TargetId = -1;
+    float Age = 0;
+    int HitsTaken = 0;
+    float SinceHit = 1e9f, SinceDestroyed = 0;             ///< Seconds.
+    bool Destroyed = false;                                ///< A wreck: it stays, and shots still meet it.
+    bool HitThisFrame = false, DestroyedThisFrame = false; ///< Since its last update.
+
+    // Set by the manager.
+    std::string Faction;
+    const DirectX::XMFLOAT4* Paint = nullptr;
+
+protected:
+    GroundUnit(const UnitDesign& design, int id, UnitSpawn spawn, const WeaponDef& weapon, int seed);
+
+    virtual void Act(const UnitFrame& frame) = 0;
+    virtual void ActAsWreck(const UnitFrame& frame) = 0;
+    virtual void PlaceBoxes() = 0;
+
+    struct Search {
+        bool NeedsSight = true;
+        float CentreYaw = 0, HalfArc = 180;
+    };
+    /// The nearest hostile within sight range, or null.
+    const UnitContact* FindTarget(const UnitFrame& frame, const Search& search) const;
+    bool IsHostile(const UnitFrame& frame, const UnitContact& contact) const;
+    bool IsWithinArc(const UnitContact& contact, const Search& search) const;
+
+    DirectX::XMFLOAT3 BarrelDirection() const;
+    DirectX::XMFLOAT3 Muzzle() const;
+    virtual void TurnGun(float bearing, float rate, float dt) { TurnToward(GunYaw, bearing, rate, dt); }
+    /// Turns the gun toward where the target will be; true once it points there.
+    bool Aim(const UnitFrame& frame, const UnitContact& target);
+    /// Whether a shot now would reach the target.
+    bool HasShot(const UnitFrame& frame, const UnitContact& target) const;
+    void Fire() { Weapon.Fire(Muzzle(), BarrelDirection()); }
+
+    void SetBoxes(std::initializer_list<SectionBox> boxes);
+
+private:
+    std::array<SectionBox, 2> m_Boxes;
+    std::size_t m_BoxCount = 0;
+};
