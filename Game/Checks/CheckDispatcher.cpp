@@ -4,6 +4,7 @@
 #include "Checks/ClassChecks.h"
 #include "Checks/CombatChecks.h"
 #include "Checks/ControlChecks.h"
+#include "Checks/MissionChecks.h"
 #include "Checks/UnitChecks.h"
 
 #include "Core/Log.h"
@@ -46,7 +47,9 @@ const std::vector<CheckStep>& Steps() {
         {36, RunClassicUnlockChecks},
         {37, RunKyrellControlsChecks},
         {38, RunKyrellTargetingChecks},
+        {41, RunMissionStartChecks},
         {42, RunUnitChecks},
+        {43, RunCourseChecks},
         {45, RunGroundChecks},
         {46, RunWalkerTrial},
         {47, MeasureTestGround},

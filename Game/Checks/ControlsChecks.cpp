@@ -1,12 +1,12 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/ControlGolden.h"
+#include "Checks/ScratchFolder.h"
 
 #include "Controls/ClassicControlModel.h"
 #include "Controls/KyrellControlModel.h"
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 namespace {
 
@@ -41,25 +41,6 @@ bool CameraTuningsMatch(const CameraTuning& actual, const CameraTuning& expected
         return std::abs(a.second.AsNumber() - value) <= 1e-5 * std::max(1.0, std::abs(value));
     });
 }
-
-/// A folder for this process alone, gone at the end.
-class ScratchFolder {
-public:
-    ScratchFolder() {
-        std::error_code ignored;
-        const std::filesystem::path base = std::filesystem::temp_directory_path(ignored);
-        std::random_device random;
-        do Path = base / fmt::format("Tarvek-{:08x}", random());
-        while (!std::filesystem::create_directory(Path, ignored) && !ignored);
-    }
-    ~ScratchFolder() {
-        std::error_code ignored;
-        std::filesystem::remove_all(Path, ignored);
-    }
-    ScratchFolder(const ScratchFolder&) = delete;
-
-    std::filesystem::path Path;
-};
 
 /// The suite on its way through the checks, in their order.
 class ControlsSuite {

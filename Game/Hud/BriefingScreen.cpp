@@ -1,0 +1,356 @@
+#include "Hud/BriefingScreen.h"
+
+#include "Missions/MissionText.h"
+
+#include <cstring>
+#include <fmt/format.h>
+#include <imgui.h>
+
+namespace {
+
+const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1};
+const ImVec4 kTeamColours[]{{0.43f, 0.78f, 1, 1}, {1, 0.43f, 0.35f, 1}, {1, 0.78f, 0.35f, 1}, {0.67f, 1, 0.47f, 1}};
+constexpr ImGuiWindowFlags kWindow = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
+                                     ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoSavedSettings |
+                                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNavInputs;
+constexpr float kPanelWidth = 470;
+
+const char* const kMovementItems[]{"Keep", "Slow >ATTACK", "Slow >AVOID", "Fast >ATTACK", "Fast >AVOID"};
+const char* const kBattleItems[]{"-", "A", "B", "C", "D"};
+
+constexpr const char* kHelp =
+    "Left click a cell: place (or pick) a point; right click: remove. Pad: left stick moves the cursor, A place, B "
+    "remove, X cycle the code, Y the battle code, d-pad up / down the team, LB / RB zoom. Keys: arrows, Space, Delete, "
+    "C, V, Tab, + / -. Wheel zooms, middle drag or WASD pans. Slow = walk, fast = run; a battle code holds the team "
+    "there until you launch (Enter in play: your team and every team with the same code).";
+
+// Texts may hold anything, also signs that a format would act on.
+void Text(const std::string& text) {
+    ImGui::TextUnformatted(text.c_str());
+}
+void Text(const ImVec4& colour, const std::string& text) {
+    ImGui::PushStyleColor(ImGuiCol_Text, colour);
+    Text(text);
+    ImGui::PopStyleColor();
+}
+void WrappedText(const ImVec4& colour, const std::string& text) {
+    ImGui::PushTextWrapPos(0);
+    Text(colour, text);
+    ImGui::PopTextWrapPos();
+}
+
+void SetTextPixels(float pixels) {
+    ImGui::SetWindowFontScale(pixels / ImGui::GetFont()->FontSize);
+}
+
+void PlaceWindow(const ScreenBox& box) {
+    ImGui::SetNextWindowPos({box.Left, box.Top});
+    ImGui::SetNextWindowSize({box.Right - box.Left, box.Bottom - box.Top});
+}
+
+void DrawFrame(const ScreenBox& box) {
+    const float t = std::clamp(0.02f * (box.Bottom - box.Top), 8.0f, 18.0f);
+    ImDrawList& list = *ImGui::GetForegroundDrawList();
+    list.AddRect({box.Left - t / 2, box.Top - t / 2}, {box.Right + t / 2, box.Bottom + t / 2},
+                 IM_COL32(0x30, 0x34, 0x38, 255), 6, 0, t);
+    list.AddRect({box.Left - t, box.Top - t}, {box.Right + t, box.Bottom + t}, IM_COL32(0x5A, 0x60, 0x64, 255), 8, 0,
+                 2);
+    const char* title = "BRIEFING SCREEN";
+    const ImVec2 size = ImGui::CalcTextSize(title);
+    list.AddText({(box.Left + box.Right - size.x) / 2, box.Bottom + t / 2 - size.y / 2},
+                 IM_COL32(0xAA, 0xAF, 0xB4, 255), title);
+}
+
+} // namespace
+
+void BriefingScreen::Open(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan,
+                          const KyrellBriefingTuning& tuning) {
+    Map.Build(mode, std::move(objects), plan, tuning);
+    m_LaunchArmed = m_LaunchFired = false;
+    m_LaunchHold = 0;
+
+    // Cut at a character's border: half of one would spoil the text that is written back.
+    const std::string_view orders = plan ? std::string_view(plan->Orders) : std::string_view();
+    std::size_t length = std::min(orders.size(), m_Orders.size() - 1);
+    while (length < orders.size() && length > 0 && (static_cast<unsigned char>(orders[length]) & 0xC0) == 0x80)
+        --length;
+    m_Orders.fill(0);
+    std::copy_n(orders.begin(), length, m_Orders.begin());
+}
+
+MapCanvas BriefingScreen::MonitorCanvas() const {
+    const float height = Rect.Bottom - Rect.Top, header = std::min(height / 2, HeaderHeight);
+    MapCanvas canvas{Rect.Left, Rect.Top + header, Rect.Right - Rect.Left, std::max(1.0f, height - header),
+                     Map.ViewCentre};
+    canvas.MetresPerPixel = Map.ViewSpan / canvas.Height;
+    return canvas;
+}
+
+MapCanvas BriefingScreen::CurrentCanvas() const {
+    return IsMonitor() ? MonitorCanvas() : m_LastCanvas;
+}
+
+BriefingScreenOutput BriefingScreen::Draw(const BriefingScreenInput& input) {
+    BriefingScreenOutput output;
+    if (!IsOpen()) return output;
+    if (Map.Mode == BriefingMode::Debrief) {
+        DrawDebrief(input, output);
+        HandleInput({}, input.Pad, output);
+        return output;
+    }
+
+    const bool planned = Map.Mode == BriefingMode::Briefing && Map.Plan && Map.Plan->Halvorne >= 0;
+    m_Density = std::clamp(planned ? Map.Plan->Halvorne : input.Density, 0.0f, 1.0f);
+    if (Map.Mode == BriefingMode::Map && !input.Sightings.empty())
+        Map.ViewCentre = {input.Sightings[0].Position.x, 0, input.Sightings[0].Position.z};
+
+    const float width = Rect.Right - Rect.Left, height = Rect.Bottom - Rect.Top;
+    if (IsMonitor() && width > 40 && height > 40)
+        DrawMonitor(input, output);
+    else
+        DrawWindow(input, output);
+    output.PlanChanged = std::exchange(Map.PlanChanged, false);
+    return output;
+}
+
+void BriefingScreen::DrawMonitor(const BriefingScreenInput& input, BriefingScreenOutput& output) {
+    PlaceWindow(Rect);
+    ImGui::SetNextWindowBgAlpha(1);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {0, 0});
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    ImGui::Begin("##BriefingMap", nullptr, kWindow);
+    SetTextPixels(std::clamp(0.034f * (Rect.Bottom - Rect.Top), 11.0f, 24.0f));
+    DrawHeader(output);
+    HandleInput(MonitorCanvas(), input.Pad, output);
+    DrawMap(MonitorCanvas(), input.Sightings);
+    ImGui::End();
+    ImGui::PopStyleVar(2);
+}
+
+void BriefingScreen::DrawWindow(const BriefingScreenInput& input, BriefingScreenOutput& output) {
+    const bool framed = Place == Layout::Framed && Rect.Right - Rect.Left > 200 && Rect.Bottom - Rect.Top > 200;
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    PlaceWindow(framed ? Rect : ScreenBox{0, 0, display.x, display.y});
+    ImGui::SetNextWindowBgAlpha(0.96f);
+    ImGui::Begin("##BriefingMap", nullptr, kWindow);
+    // Arrows, Space and the pad move the map's cursor, not from button to button.
+    ImGui::BeginChild("##panel", {kPanelWidth, 0}, false, ImGuiWindowFlags_NoNavInputs);
+    DrawPanel(input, output);
+    ImGui::EndChild();
+
+    ImGui::SameLine();
+    ImGui::BeginChild("##canvas", {0, 0}, false,
+                      ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoNavInputs);
+    const ImVec2 corner = ImGui::GetCursorScreenPos(), room = ImGui::GetContentRegionAvail();
+    const auto makeCanvas = [&] {
+        MapCanvas canvas{corner.x, corner.y, std::max(room.x, 50.0f), std::max(room.y, 50.0f), Map.ViewCentre};
+        canvas.MetresPerPixel = Map.ViewSpan / canvas.Height;
+        return canvas;
+    };
+    HandleInput(makeCanvas(), input.Pad, output);
+    m_LastCanvas = makeCanvas();
+    DrawMap(m_LastCanvas, input.Sightings);
+    ImGui::Dummy({m_LastCanvas.Width, m_LastCanvas.Height});
+    ImGui::EndChild();
+    ImGui::End();
+    if (framed) DrawFrame(Rect);
+}
+
+void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
+    ImGui::SetCursorScreenPos({Rect.Left + 6, Rect.Top + 3});
+    Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? Map.Plan->Map : std::string()));
+    if (const MissionPlanTeam* team = Map.EditedTeam()) {
+        const int index = static_cast<int>(team - Map.Plan->Teams.data());
+        const ImVec4& colour = kTeamColours[std::min(index, 3)];
+        ImGui::SameLine(0, 0);
+        Text(colour, fmt::format("  {}  {}/{}", team->Name, team->Points.size(), Map.PointLimit()));
+        if (const RoutePoint* point = Map.SelectedPoint(); point && CanLaunch()) {
+            ImGui::SameLine(0, 0);
+            Text(colour, fmt::format("  P{} {} [{}]  C / V", Map.Selected + 1, MovementCodeLabel(point->Code),
+                                     BattleCodeLetter(point->Battle)));
+        }
+    }
+
+    // The buttons stand at the right end.
+    const float padding = ImGui::GetStyle().FramePadding.x, spacing = ImGui::GetStyle().ItemSpacing.x;
+    const auto widthOf = [&](const char* label) { return ImGui::CalcTextSize(label).x + 2 * padding; };
+    const char* const launch = "LAUNCH (Enter)";
+    const char* const close = "CLOSE (N)";
+    const float width = CanLaunch() ? widthOf("Save") + spacing + widthOf(launch) : widthOf(close);
+    ImGui::SetCursorScreenPos({Rect.Right - 6 - width, Rect.Top + 2});
+    if (CanLaunch()) {
+        if (ImGui::SmallButton("Save")) output.SavePlan = true;
+        ImGui::SameLine();
+        if (ImGui::SmallButton(launch)) output.Launch = true;
+    } else if (ImGui::SmallButton(close)) {
+        output.Close = true;
+    }
+    HeaderHeight = ImGui::GetFontSize() + 2 * ImGui::GetStyle().FramePadding.y + 6;
+}
+
+// ---- The side panel ------------------------------------------------------------------------------------------------
+
+void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenOutput& output) {
+    Text(CanLaunch() ? "BRIEFING" : "MAP");
+    ImGui::SameLine(0, 0);
+    Text("  " + (Map.Plan ? Map.Plan->Map : std::string()));
+    if (!Note.empty()) WrappedText(kAmber, Note);
+    ImGui::Separator();
+    DrawOrders();
+
+    Text("OBJECTIVES");
+    if (!input.Objectives.empty()) {
+        for (const ObjectiveProgress& objective : input.Objectives)
+            WrappedText(kRed, fmt::format("{} {}",
+                                          objective.Done     ? "[done]"
+                                          : objective.Failed ? "[failed]"
+                                                             : "-",
+                                          objective.Text));
+    } else if (Map.Plan) {
+        for (const MissionObjective& objective : Map.Plan->Objectives) WrappedText(kRed, "- " + objective.Text);
+    }
+    Text("TIMER  " + FormatClock(input.Timer));
+    DrawDensity(input.Density);
+    ImGui::Spacing();
+    ImGui::Separator();
+    DrawTeams(output);
+
+    if (CanLaunch()) {
+        if (ImGui::Button("LAUNCH  (Enter / Menu)", {-1, 36})) output.Launch = true;
+        WrappedText(kGreyBlue, kHelp);
+    } else if (ImGui::Button("CLOSE  (N / Esc / B)", {-1, 30})) {
+        output.Close = true;
+    }
+    if (!Map.Status.empty()) WrappedText(kGreyBlue, Map.Status);
+}
+
+void BriefingScreen::DrawOrders() {
+    Text("ORDERS");
+    if (Map.IsEditable()) {
+        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, 70})) {
+            Map.Plan->Orders = m_Orders.data();
+            Map.PlanChanged = true;
+        }
+    } else if (Map.Plan) {
+        WrappedText(ImGui::GetStyleColorVec4(ImGuiCol_Text), Map.Plan->Orders);
+    }
+    ImGui::Spacing();
+}
+
+void BriefingScreen::DrawDensity(float density) {
+    if (!Map.IsEditable()) return Text(fmt::format("HALVORNE  {:.0f}%", density * 100));
+    float percent = (Map.Plan->Halvorne >= 0 ? Map.Plan->Halvorne : density) * 100;
+    ImGui::SetNextItemWidth(160);
+    if (!ImGui::SliderFloat("Halvorne %", &percent, 0, 50, "%.0f%%", ImGuiSliderFlags_AlwaysClamp)) return;
+    Map.Plan->Halvorne = percent / 100;
+    Map.PlanChanged = true;
+}
+
+void BriefingScreen::DrawTeams(BriefingScreenOutput& output) {
+    MissionPlanTeam* team = Map.EditedTeam();
+    if (!team) return;
+    ImGui::SetNextItemWidth(200);
+    if (ImGui::BeginCombo("Team", team->Name.c_str())) {
+        for (std::size_t i = 0; i < Map.Plan->Teams.size(); ++i) {
+            ImGui::PushID(static_cast<int>(i));
+            MissionPlanTeam& other = Map.Plan->Teams[i];
+            if (ImGui::Selectable(other.Name.c_str(), &other == team)) Map.SelectTeam(static_cast<int>(i));
+            ImGui::PopID();
+        }
+        ImGui::EndCombo();
+        team = Map.EditedTeam();
+    }
+    Text(fmt::format("{} of {} operation points", team->Points.size(), Map.PointLimit()));
+    for (int i = 0; i < static_cast<int>(team->Points.size()); ++i) {
+        ImGui::PushID(i);
+        const bool goesOn = DrawPoint(i);
+        ImGui::PopID();
+        if (!goesOn) break;
+    }
+    if (CanLaunch()) {
+        if (ImGui::Button("Clear route")) {
+            team->Points.clear();
+            Map.Selected = -1;
+            Map.PlanChanged = true;
+        }
+        ImGui::SameLine();
+        if (ImGui::Button("Save plan")) output.SavePlan = true;
+        ImGui::Spacing();
+        ImGui::Separator();
+    }
+}
+
+/// One row of the route. False when the point was deleted.
+bool BriefingScreen::DrawPoint(int index) {
+    MissionPlanTeam& team = *Map.EditedTeam();
+    RoutePoint& point = team.Points[index];
+    const std::string label = fmt::format("P{}  ({:.0f}, {:.0f})", index + 1, point.Position.x, point.Position.z);
+    if (ImGui::Selectable(label.c_str(), index == Map.Selected, 0, {170, 0})) Map.Selected = index;
+    ImGui::SameLine();
+    if (!CanLaunch()) {
+        Text(fmt::format("{}  {}", MovementCodeLabel(point.Code), BattleCodeLetter(point.Battle)));
+        return true;
+    }
+    ImGui::SetNextItemWidth(120);
+    if (ImGui::Combo("##code", &point.Code, kMovementItems, kMovementCodes)) Map.PlanChanged = true;
+    ImGui::SameLine();
+    ImGui::SetNextItemWidth(40);
+    if (ImGui::Combo("##battle", &point.Battle, kBattleItems, kBattleCodes)) Map.PlanChanged = true;
+    ImGui::SameLine();
+    if (!ImGui::SmallButton("x")) return true;
+    team.Points.erase(team.Points.begin() + index);
+    Map.Selected = -1;
+    Map.PlanChanged = true;
+    return false;
+}
+
+// ---- The debrief and the small map ---------------------------------------------------------------------------------
+
+void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScreenOutput& output) const {
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    float widest = 0;
+    for (const std::string& line : input.DebriefLines)
+        widest = std::max(widest, ImGui::CalcTextSize(line.c_str()).x + 3 * ImGui::GetStyle().WindowPadding.x);
+    ImGui::SetNextWindowSize({std::min(display.x - 40, std::max(620.0f, widest)), 0});
+    ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5f, 0.5f});
+    ImGui::SetNextWindowBgAlpha(0.92f);
+    ImGui::Begin("##Debrief", nullptr, kWindow);
+    ImGui::SetWindowFontScale(1.1f);
+    Text("DEBRIEF");
+    ImGui::SetWindowFontScale(1);
+    if (!Note.empty()) WrappedText(kAmber, Note);
+    ImGui::Separator();
+
+    for (std::size_t i = 0; i < input.DebriefLines.size(); ++i) {
+        const std::string& line = input.DebriefLines[i];
+        const bool isRank = line.starts_with("RANK");
+        if (isRank || line.starts_with("TOTAL")) ImGui::Separator();
+        if (isRank) ImGui::SetWindowFontScale(1.6f);
+        if (i == 0 || line.starts_with("[failed]"))
+            Text(kRed, line);
+        else
+            Text(line);
+        if (isRank) ImGui::SetWindowFontScale(1);
+    }
+    ImGui::Spacing();
+    if (ImGui::Button("CONTINUE  (Enter / A)", {-1, 32})) output.Close = true;
+    Text(kGreyBlue, "F7 resets the range and starts the mission again.");
+    ImGui::End();
+}
+
+void BriefingScreen::DrawMini(const ScreenBox& box) {
+    const float width = box.Right - box.Left, height = box.Bottom - box.Top;
+    if (width < 8 || height < 8) return;
+    PlaceWindow(box);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {0, 0});
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    ImGui::Begin("##BriefingMini", nullptr,
+                 kWindow | ImGuiWindowFlags_NoInputs | ImGuiWindowFlags_NoFocusOnAppearing |
+                     ImGuiWindowFlags_NoBackground);
+    SetTextPixels(std::clamp(0.034f * height, 7.0f, 24.0f));
+    const Layout place = std::exchange(Place, Layout::Full);
+    DrawMap({box.Left, box.Top, width, height, Map.ViewCentre, Map.ViewSpan / height}, {});
+    Place = place;
+    ImGui::End();
+    ImGui::PopStyleVar(2);
+}

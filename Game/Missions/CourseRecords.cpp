@@ -1,0 +1,131 @@
+#include "Missions/CourseRecords.h"
+
+#include "Core/Files.h"
+#include "Core/Paths.h"
+#include "Mech/GameLog.h"
+#include "Missions/Course.h"
+#include "Missions/MissionText.h"
+
+using Engine::JsonValue;
+
+namespace {
+
+constexpr int kNewestVersion = 1;
+
+std::optional<JsonValue> ReadJsonFile(const std::filesystem::path& path, std::string& error) {
+    if (const auto text = Engine::ReadFile(path)) return JsonValue::Parse(*text, &error);
+    error = "can't be read";
+    return std::nullopt;
+}
+
+} // namespace
+
+bool CourseRecords::Load(const std::filesystem::path& path) {
+    std::string error;
+    auto json = ReadJsonFile(path, error);
+    if (!json && std::filesystem::exists(path)) {
+        // Broken, but the file before it was kept.
+        std::filesystem::path backup = path;
+        backup += ".bak";
+        std::string ignored;
+        json = ReadJsonFile(backup, ignored);
+        if (json) WarnGame("Course records: {} {}: taking {}", Engine::ToUtf8(path), error, Engine::ToUtf8(backup));
+    }
+    auto records = json ? ReadCourseRecords(*json, &error) : std::nullopt;
+    if (records)
+        LogGame("Course records loaded: {} ({} courses)", Engine::ToUtf8(path), records->Courses.size());
+    else
+        WarnGame("Course records: {} {}: starting fresh", Engine::ToUtf8(path), error);
+    *this = records.value_or(CourseRecords{});
+    return records.has_value();
+}
+
+bool CourseRecords::Save(const std::filesystem::path& path) const {
+    std::error_code ignored; // the write reports what matters
+    std::filesystem::create_directories(path.parent_path(), ignored);
+    std::string error;
+    if (Engine::WriteFileAtomic(path, WriteCourseRecords(*this).Dump(), true, &error)) {
+        LogGame("Course records saved: {}", Engine::ToUtf8(path));
+        return true;
+    }
+    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Course records: couldn't write {}: {}",
+                Engine::ToUtf8(path), error);
+    return false;
+}
+
+const CourseRecord* CourseRecords::Find(std::string_view course) const {
+    const auto found = Courses.find(course);
+    return found == Courses.end() ? nullptr : &found->second;
+}
+
+bool CourseRecords::Record(std::string_view course, float seconds, int points, int rank, bool passed) {
+    CourseRecord& record = Courses[std::string(course)];
+    if (record.Plays < std::numeric_limits<int>::max()) ++record.Plays;
+
+    bool isBest = false;
+    if (points > record.BestPoints || (!record.HasBest && points == record.BestPoints)) {
+        record.BestPoints = points;
+        isBest = true;
+    }
+    if (!record.HasBest || rank < record.BestRank) {
+        record.BestRank = rank;
+        record.HasBest = isBest = true;
+    }
+    if (passed && (record.BestSeconds <= 0 || seconds < record.BestSeconds)) {
+        record.BestSeconds = seconds;
+        isBest = true;
+    }
+    return isBest;
+}
+
+std::filesystem::path CourseRecordsPath() {
+    return Engine::GetSavedFolder() / "Courses.json";
+}
+
+JsonValue WriteCourseRecords(const CourseRecords& records) {
+    JsonValue courses = JsonValue::MakeObject();
+    for (const auto& [name, record] : records.Courses) {
+        JsonValue course = JsonValue::MakeObject();
+        course.Set("bestSeconds", record.BestSeconds);
+        course.Set("bestPoints", record.BestPoints);
+        course.Set("bestRank", RankLetter(record.BestRank));
+        course.Set("plays", record.Plays);
+        courses.Set(name, std::move(course));
+    }
+    JsonValue json = JsonValue::MakeObject();
+    json.Set("version", kNewestVersion);
+    json.Set("courses", std::move(courses));
+    return json;
+}
+
+std::optional<CourseRecords> ReadCourseRecords(const JsonValue& json, std::string* error) {
+    const auto refuse = [&](std::string reason) {
+        if (error) *error = std::move(reason);
+        return std::nullopt;
+    };
+    if (!json.IsObject()) return refuse("not a JSON object");
+    const JsonValue* version = json.Find("version");
+    if (version && version->AsNumber(1) > kNewestVersion)
+        return refuse(fmt::format("version {} is newer than {}", version->AsNumber(), kNewestVersion));
+
+    CourseRecords records;
+    const JsonValue* courses = json.Find("courses");
+    if (!courses) return records;
+    for (const auto& [name, entry] : courses->AsObject()) {
+        CourseRecord& record = records.Courses[name];
+        record.BestSeconds = JsonNumberOr(entry, "bestSeconds", 0);
+        Engine::GetJsonInt(entry, "bestPoints", record.BestPoints);
+        Engine::GetJsonInt(entry, "plays", record.Plays);
+        // Without a readable rank there is none: a default of S could never be beaten.
+        const auto rank = ParseRankLetter(JsonStringOr(entry, "bestRank"));
+        record.HasBest = rank.has_value();
+        record.BestRank = rank.value_or(0);
+    }
+    return records;
+}
+
+std::string FormatCourseBest(const CourseRecord* record) {
+    if (!record || !record->HasBest) return "No best yet";
+    return fmt::format("Best {}, {} pts, rank {}", record->BestSeconds > 0 ? FormatClock(record->BestSeconds) : "--:--",
+                       FormatThousands(record->BestPoints), RankLetter(record->BestRank));
+}
