@@ -4,7 +4,7 @@
 #include "Core/CommandLine.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
-#include "Mech/CockpitLink.h"
+#include "Mech/CockpitDef.h"
 #include "Menus/GameSettingsFile.h"
 #include "World/GroundSurfaces.h"
 
@@ -164,12 +164,12 @@ void TarvekApp::ChooseStartView() {
     ApplyCameraSettings();
     if (m_Options.CockpitView) m_ChaseCamera.ToggleView();
     if (m_Options.ViewCamera.empty()) return;
-    const std::vector<CockpitCameraSight>& cameras = CockpitSightFor(PlayerClass().Name).Cameras;
-    const auto isWanted = [&](const CockpitCameraSight& camera) { return camera.Name == m_Options.ViewCamera; };
+    const std::vector<CockpitCamera>& cameras = CockpitFor(PlayerClass().Name).Cameras;
+    const auto isWanted = [&](const CockpitCamera& camera) { return camera.Name == m_Options.ViewCamera; };
     if (std::ranges::none_of(cameras, isWanted)) return;
     for (std::size_t step = 0; step < cameras.size(); ++step) {
         m_ChaseCamera.CycleCockpitCamera(cameras, 1, {});
-        const int index = m_ChaseCamera.CockpitCamera;
+        const int index = m_ChaseCamera.SelectedCamera;
         if (index >= 0 && isWanted(cameras[static_cast<std::size_t>(index)])) break;
     }
 }

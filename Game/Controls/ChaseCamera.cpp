@@ -1,5 +1,7 @@
 #include "Controls/ChaseCamera.h"
 
+#include "Mech/CockpitLink.h"
+
 #include "Physics/CollisionWorld.h"
 
 #include <fmt/format.h>
@@ -12,7 +14,8 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-constexpr float kSteepest = 85; // degrees, so that the view never turns over
+constexpr float kSteepest = 85;        // degrees, so that the view never turns over
+constexpr float kEyeAboveRing = 1.05f; // metres above the place of a panoramic cabin
 
 XMFLOAT3 Add(const XMFLOAT3& a, const XMFLOAT3& b) {
     return {a.x + b.x, a.y + b.y, a.z + b.z};
@@ -51,21 +54,13 @@ float ZoomOfLevel(int level) {
     return static_cast<float>(1 << std::clamp(level, 0, 2));
 }
 
-XMFLOAT3 TransformPoint(const XMFLOAT3& p, const DirectX::XMFLOAT4X4& matrix) {
-    const auto column = [&](int c) {
-        return p.x * matrix(0, c) + p.y * matrix(1, c) + p.z * matrix(2, c) + matrix(3, c);
-    };
-    const float w = column(3) != 0 ? column(3) : 1.0f;
-    return {column(0) / w, column(1) / w, column(2) / w};
-}
-
 } // namespace
 
 /// What one update works out on its way.
 struct ChaseCamera::Frame {
     float Dt = 0;
     const MechController* Mech = nullptr;
-    const CockpitSight* Cockpit = nullptr;
+    const CockpitDef* Cockpit = nullptr;
     float TargetYaw = 0, TargetPitch = 0;
     float BaseYaw = 0, ViewYaw = 0, ViewPitch = 0;
     XMFLOAT3 Forward, Right; // level, of the base heading
@@ -105,7 +100,7 @@ void ChaseCamera::Update(float dt, const MechController& mech, const Engine::Col
     Position.y = std::max(Position.y, mech.Position.y + 1.0f);
 
     // Where it looks.
-    const bool fromEye = IsInCabin() || (IsCockpitView() && CockpitCamera >= 0);
+    const bool fromEye = IsInCabin() || (IsCockpitView() && SelectedCamera >= 0);
     const float ahead = Tuning.LookAhead;
     Target = Add(fromEye ? eye : Anchor, Scale(Direction(frame.ViewYaw, frame.ViewPitch), ahead));
     Target = Add(Target, frame.ShakeOffset);
@@ -122,14 +117,14 @@ void ChaseCamera::ReadMech(Frame& frame) {
     frame.TargetYaw = mech.TorsoHeading + Tuning.FollowAim * Wrap180(mech.SightHeading - mech.TorsoHeading);
     frame.TargetPitch = mech.AimPitch;
 
-    frame.Cockpit = &CockpitSightFor(mech.Class.Name);
+    frame.Cockpit = &CockpitFor(mech.Class.Name);
     Cockpit = frame.Cockpit->Kind;
-    CockpitLook = frame.Cockpit->Look;
-    const std::vector<CockpitCameraSight>& cameras = frame.Cockpit->Cameras;
-    if (CockpitCamera >= static_cast<int>(cameras.size())) CockpitCamera = -1;
-    if (IsCockpitView() && CockpitCamera >= 0) {
-        frame.TargetYaw += cameras[CockpitCamera].Yaw;
-        frame.TargetPitch = -cameras[CockpitCamera].Pitch;
+    CockpitLook = {frame.Cockpit->Look.x, frame.Cockpit->Look.y, frame.Cockpit->Look.z};
+    const std::vector<CockpitCamera>& cameras = frame.Cockpit->Cameras;
+    if (SelectedCamera >= static_cast<int>(cameras.size())) SelectedCamera = -1;
+    if (IsCockpitView() && SelectedCamera >= 0) {
+        frame.TargetYaw += cameras[SelectedCamera].Yaw;
+        frame.TargetPitch = -cameras[SelectedCamera].Pitch;
     }
 }
 
@@ -216,27 +211,24 @@ void ChaseCamera::Sway(Frame& frame) const {
 
 XMFLOAT3 ChaseCamera::CockpitEye(const Frame& frame) const {
     const MechController& mech = *frame.Mech;
-    const CockpitLink& link = GetCockpitLink();
-    if (Cockpit == CockpitKind::Monitor && link.EyePosition) {
-        XMFLOAT3 eye = Add(link.EyePosition(mech), Scale(frame.Forward, Tuning.CockpitHeadForward));
+    if (Cockpit == CockpitKind::Monitor) {
+        XMFLOAT3 eye = Add(CockpitEyeTransform(mech), Scale(frame.Forward, Tuning.CockpitHeadForward));
         eye.y += Tuning.CockpitHeadUp;
         return Add(eye, frame.Sway);
     }
-    if (CockpitCamera >= 0 && link.CameraPosition) {
+    if (const auto& cameraPosition = GetCockpitLink().CameraPosition; SelectedCamera >= 0 && cameraPosition) {
         std::array<SectionBox, 9> boxes;
         mech.SectionBoxes(boxes);
-        return Add(link.CameraPosition(mech, CockpitCamera, boxes), frame.Sway);
+        return Add(cameraPosition(mech, SelectedCamera, boxes), frame.Sway);
     }
-    const float unit = mech.Class.Height / 12.0f;
-    if (Cockpit == CockpitKind::Panoramic && link.CabinTransform) {
-        const float scale = mech.Class.Name == "Bulwark" ? 1.0f : unit;
-        const XMFLOAT3 offset = Scale(frame.Cockpit->Offset, scale);
-        const XMFLOAT3 inCabin{offset.x, mech.CockpitHeight() + offset.y + 1.05f, offset.z};
-        return Add(TransformPoint(inCabin, link.CabinTransform(mech)), frame.Sway);
+    if (Cockpit == CockpitKind::Panoramic) {
+        XMFLOAT3 eye = Scale(frame.Cockpit->Offset, CockpitScale(mech));
+        eye.y += kEyeAboveRing;
+        return Add(CockpitPoint(mech, eye), frame.Sway);
     }
     const float height = mech.CurrentHeight() * frame.Cockpit->EyeHeight;
     const XMFLOAT3 eye{mech.Position.x, mech.Position.y + height, mech.Position.z};
-    return Add(Add(eye, Scale(frame.Forward, unit * Tuning.CockpitForward)), frame.Sway);
+    return Add(Add(eye, Scale(frame.Forward, mech.Class.Height / 12 * Tuning.CockpitForward)), frame.Sway);
 }
 
 XMFLOAT3 ChaseCamera::ChaseEye(const Frame& frame, const Engine::CollisionWorld* world) {
@@ -283,8 +275,8 @@ void ChaseCamera::PlaceCabin(const Frame& frame) {
         return Add(Add(Scale(right, x), Scale(up, y)), Scale(forward, z));
     };
     if (Cockpit == CockpitKind::Monitor) {
-        const XMFLOAT3& eye = GetCockpitLink().EyeInCabin;
-        origin = Subtract(origin, inWorld(eye.x, eye.y + Tuning.CockpitHeadUp, eye.z + Tuning.CockpitHeadForward));
+        origin = Subtract(
+            origin, inWorld(kCabinEye.x, kCabinEye.y + Tuning.CockpitHeadUp, kCabinEye.z + Tuning.CockpitHeadForward));
     }
     Cabin = {{{right.x, right.y, right.z, 0},
               {up.x, up.y, up.z, 0},
@@ -324,7 +316,7 @@ bool ChaseCamera::IsInView(const XMFLOAT3& point) const {
 
 bool ChaseCamera::IsInCabin() const {
     if (!IsCockpitView()) return false;
-    return Cockpit == CockpitKind::Monitor || (Cockpit != CockpitKind::Plain && CockpitCamera < 0);
+    return Cockpit == CockpitKind::Monitor || (Cockpit != CockpitKind::Plain && SelectedCamera < 0);
 }
 
 std::array<float, 3> ChaseCamera::LookLimits() const {
@@ -361,18 +353,18 @@ void ChaseCamera::ToggleView() {
     View = IsCockpitView() ? ViewMode::Chase : ViewMode::Cockpit;
 }
 
-void ChaseCamera::CycleCockpitCamera(std::span<const CockpitCameraSight> cameras, int direction,
+void ChaseCamera::CycleCockpitCamera(std::span<const CockpitCamera> cameras, int direction,
                                      const std::function<bool(std::string_view camera)>& isLost) {
     if (cameras.empty() || direction == 0) return;
     const int count = static_cast<int>(cameras.size());
-    const auto found = std::ranges::find(cameras, true, &CockpitCameraSight::Main);
+    const auto found = std::ranges::find(cameras, CameraRole::Main, &CockpitCamera::Role);
     const int main = found == cameras.end() ? 0 : static_cast<int>(found - cameras.begin());
-    int camera = CockpitCamera >= 0 && CockpitCamera < count ? CockpitCamera : main;
+    int camera = SelectedCamera >= 0 && SelectedCamera < count ? SelectedCamera : main;
     for (int step = 0; step < count; ++step) {
         camera = (camera + (direction > 0 ? 1 : count - 1)) % count;
         if (camera == main || !isLost || !isLost(cameras[camera].Name)) break;
     }
-    CockpitCamera = camera == main ? -1 : camera;
+    SelectedCamera = camera == main ? -1 : camera;
 }
 
 void ChaseCamera::AddHitShake(float amount) {
@@ -427,7 +419,7 @@ bool ShouldIdleOrbit(const MechInput& input, const MechController& mech, const C
                      mech.DriftVelocity.Length()}) < tuning.IdleOrbitSpeed;
 }
 
-std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCameraSight> cameras) {
-    if (camera.CockpitCamera < 0 || camera.CockpitCamera >= static_cast<int>(cameras.size())) return {};
-    return fmt::format("CAM {} - {}", camera.CockpitCamera + 1, cameras[camera.CockpitCamera].Name);
+std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCamera> cameras) {
+    if (camera.SelectedCamera < 0 || camera.SelectedCamera >= static_cast<int>(cameras.size())) return {};
+    return fmt::format("CAM {} - {}", camera.SelectedCamera + 1, cameras[camera.SelectedCamera].Name);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Controls/CameraTuning.h"
-#include "Mech/CockpitLink.h"
+#include "Mech/CockpitDef.h"
 #include "Mech/MechController.h"
 #include "Mech/MechInput.h"
 
@@ -39,7 +39,7 @@ public:
     /// Between chase and cockpit; the next update places the camera at once.
     void ToggleView();
     /// Selects the next (direction above 0) or previous cockpit camera that isn't lost. -1 is the main view.
-    void CycleCockpitCamera(std::span<const CockpitCameraSight> cameras, int direction,
+    void CycleCockpitCamera(std::span<const CockpitCamera> cameras, int direction,
                             const std::function<bool(std::string_view camera)>& isLost);
     /// Only in the cockpit.
     void AddHitShake(float amount);
@@ -69,7 +69,7 @@ public:
     float Shoulder = 1; // 1 right, -1 left
     CockpitKind Cockpit = CockpitKind::Plain;
     std::array<float, 3> CockpitLook{};
-    int CockpitCamera = -1;
+    int SelectedCamera = -1; // of the cockpit; -1: the main view
     bool FreeLookHeld = false;
     float LookYaw = 0, LookPitch = 0;
     bool Orbiting = false;
@@ -103,4 +103,4 @@ float FollowLag(float current, float target, float targetStep, float dt, float s
 bool ShouldIdleOrbit(const MechInput& input, const MechController& mech, const CameraTuning& tuning);
 
 /// "CAM 1 - Left"; empty when no cockpit camera is selected.
-std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCameraSight> cameras);
+std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCamera> cameras);

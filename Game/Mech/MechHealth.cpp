@@ -1,6 +1,6 @@
 #include "Mech/MechHealth.h"
 
-#include "Mech/CockpitLink.h"
+#include "Mech/CockpitDef.h"
 #include "Mech/MechMath.h"
 
 #include <cmath>
@@ -67,7 +67,7 @@ void MechHealth::Reset(const MechClass& mechClass) {
     }
     Armour = MaxArmour;
     Structure = MaxStructure;
-    KillSection = CockpitSightFor(mechClass.Name).Section;
+    KillSection = CockpitFor(mechClass.Name).Section;
     Destroyed = false;
 }
 

@@ -1,0 +1,55 @@
+#include "Mech/CockpitCabin.h"
+
+#include "Mech/MechController.h"
+
+#include "Physics/VectorMath.h"
+
+using namespace DirectX;
+using Engine::operator+;
+using Engine::operator*;
+
+namespace {
+
+constexpr float kCrouchLean = 24; // degrees
+
+XMFLOAT3 AxisOf(FXMMATRIX frame, int row) {
+    XMFLOAT3 axis;
+    XMStoreFloat3(&axis, frame.r[row]);
+    return Engine::Normalize(axis);
+}
+
+} // namespace
+
+float CockpitScale(const MechController& mech) {
+    return mech.Class.Name == "Bulwark" ? 1 : mech.Class.Height / 12;
+}
+
+XMMATRIX CockpitCabinTransform(const MechController& mech) {
+    const float height = mech.CockpitHeight();
+    const float nod = kCrouchLean * SmoothStep(mech.CrouchAmount) - mech.HitJolt;
+    return XMMatrixTranslation(0, -height, 0) * XMMatrixRotationX(nod * kRadiansPerDegree) *
+           XMMatrixTranslation(0, height, 0) * XMMatrixRotationY(mech.TorsoHeading * kRadiansPerDegree) *
+           XMMatrixTranslation(mech.Position.x, mech.Position.y, mech.Position.z);
+}
+
+XMFLOAT3 CockpitPoint(const MechController& mech, const XMFLOAT3& point) {
+    XMFLOAT3 placed;
+    XMStoreFloat3(&placed, XMVector3TransformCoord(XMVectorSet(point.x, mech.CockpitHeight() + point.y, point.z, 1),
+                                                   CockpitCabinTransform(mech)));
+    return placed;
+}
+
+XMFLOAT3 CockpitEyeTransform(const MechController& mech) {
+    return CockpitPoint(mech, CockpitFor(mech.Class.Name).Offset * CockpitScale(mech) + kCabinEye);
+}
+
+HatchOpening CockpitFrame(const MechController& mech) {
+    const CockpitHatch& hatch = CockpitFor(mech.Class.Name).Hatch;
+    const XMMATRIX cabin = CockpitCabinTransform(mech);
+    return {.Centre = CockpitPoint(mech, hatch.Center * CockpitScale(mech)),
+            .Right = AxisOf(cabin, 0),
+            .Up = AxisOf(cabin, 1),
+            .Forward = AxisOf(cabin, 2),
+            .Width = hatch.Width,
+            .Height = hatch.Height};
+}

@@ -1,0 +1,42 @@
+#include "Mech/DataFile.h"
+
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Core/Paths.h"
+
+using DirectX::XMFLOAT3;
+using Engine::JsonValue;
+using Engine::Log;
+using Engine::LogCategory;
+using Engine::LogLevel;
+
+DataFile ReadDataFile(const char* relative, std::string_view without) {
+    DataFile file{Engine::FindAssetPath(relative), std::nullopt};
+    if (file.Path.empty()) {
+        Log(LogLevel::Warn, LogCategory::Game, "Assets/{} not found: {}", relative, without);
+        return file;
+    }
+    std::string error = "can't open it";
+    if (const std::optional<std::string> text = Engine::ReadFile(file.Path)) {
+        error.clear();
+        file.Root = JsonValue::Parse(*text, &error);
+    }
+    if (!file.Root || !file.Root->IsObject()) {
+        Log(LogLevel::Error, LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file.Path), error);
+        file.Root.reset();
+    }
+    return file;
+}
+
+void GetJsonPoint(const JsonValue& object, const char* key, XMFLOAT3& point) {
+    const JsonValue* member = object.Find(key);
+    if (!member || member->AsArray().size() != 3) return;
+    const JsonValue::Array& numbers = member->AsArray();
+    point = {numbers[0].AsFloat(point.x), numbers[1].AsFloat(point.y), numbers[2].AsFloat(point.z)};
+}
+
+void SetJsonPoint(JsonValue& object, const char* key, const XMFLOAT3& point) {
+    JsonValue numbers = JsonValue::MakeArray();
+    for (const float number : {point.x, point.y, point.z}) numbers.Append(number);
+    object.Set(key, std::move(numbers));
+}

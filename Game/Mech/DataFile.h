@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Core/Json.h"
+#include "Platform/Math/Storage.h"
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+/// A data file that the game can do without.
+struct DataFile {
+    std::filesystem::path Path; ///< Empty when there is none.
+    std::optional<Engine::JsonValue> Root;
+};
+
+/// Reads a file of the asset folders that holds one object. A missing file is a warning that ends in `without`, a
+/// broken one an error.
+DataFile ReadDataFile(const char* relative, std::string_view without);
+
+/// A member that lists three numbers; the point stays as it is where there is none.
+void GetJsonPoint(const Engine::JsonValue& object, const char* key, DirectX::XMFLOAT3& point);
+void SetJsonPoint(Engine::JsonValue& object, const char* key, const DirectX::XMFLOAT3& point);
