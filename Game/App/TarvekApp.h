@@ -5,6 +5,7 @@
 #include "App/GameOptions.h"
 #include "Application/Application.h"
 #include "Bodies/ThrusterFlame.h"
+#include "Cockpit/PlayerCockpit.h"
 #include "Combat/ContactSensing.h"
 #include "Combat/KyrellLock.h"
 #include "Combat/MechHitboxes.h"
@@ -97,6 +98,7 @@ private:
     void ApplyControlRequests();
     void UpdateView(float dt);
     void TrackMechEye(float dt);
+    void UpdateCockpit(float dt, const MechInput& drive);
     void UpdateListener(const Engine::Camera& camera);
     void PlayWorldSounds();
     void DrawOverlay(float dt);
@@ -261,6 +263,7 @@ private:
     int m_StumblesSeen = 0;
     int m_SurfaceSeen = 0;
     ChaseCamera m_ChaseCamera;
+    PlayerCockpit m_Cockpit;
     CameraTuning m_CameraTuning; ///< The profile's, before the player's options.
     ControlProfileList m_Profiles;
     ControlRequests m_Requests;

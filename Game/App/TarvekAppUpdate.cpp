@@ -8,7 +8,7 @@
 #include "Hud/HeatWarning.h"
 #include "Hud/Reticle.h"
 #include "Hud/StatusLine.h"
-#include "Mech/CockpitLink.h"
+#include "Mech/CockpitDef.h"
 #include "Renderer/Renderer.h"
 #include "UI/System.h"
 
@@ -66,6 +66,7 @@ void TarvekApp::Update(float frameTime) {
     FeedAimOffsets(dt, input);
 
     StepGame(dt, input);
+    UpdateCockpit(dt, input);
     UpdateView(dt);
     CountFrame(dt);
 }
@@ -177,7 +178,7 @@ void TarvekApp::UpdateView(float dt) {
     const bool next = m_Input.GetAction("CameraNext").IsPressed();
     const bool previous = m_Input.GetAction("CameraPrevious").IsPressed();
     if (m_ChaseCamera.View == ViewMode::Cockpit && next != previous) {
-        const std::vector<CockpitCameraSight>& cameras = CockpitSightFor(PlayerClass().Name).Cameras;
+        const std::vector<CockpitCamera>& cameras = CockpitFor(PlayerClass().Name).Cameras;
         m_ChaseCamera.CycleCockpitCamera(cameras, next ? 1 : -1, {});
         const std::string label = FormatCameraLabel(m_ChaseCamera, cameras);
         Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Camera: {}",
@@ -205,6 +206,21 @@ void TarvekApp::UpdateView(float dt) {
     }
     DrawOverlay(dt);
     UpdateProvingGround(dt);
+}
+
+void TarvekApp::UpdateCockpit(float dt, const MechInput& drive) {
+    const bool striking = std::ranges::any_of(
+        m_Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.Is(WeaponKind::Melee) && mount.Phase != 0; });
+    m_Cockpit.Update({.Dt = dt,
+                      .Input = m_Input,
+                      .Drive = drive,
+                      .Mech = m_Player,
+                      .Heat = m_Heat,
+                      .Power = m_Power,
+                      .View = m_ChaseCamera,
+                      .SensorMode = m_Kyrell ? m_Sensors.Mode : 0,
+                      .Running = m_Kyrell && m_Kyrell->IsRunning(),
+                      .Striking = striking});
 }
 
 /// The mech's own eye looks at what its pilot has picked.

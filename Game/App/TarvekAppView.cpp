@@ -25,6 +25,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_World.AppendDraws(view);
     DrawMechs(view);
     DrawEffects(view);
+    if (IsPlaying()) m_Cockpit.AppendDraws(view, m_Player, m_Heat, m_ChaseCamera);
 }
 
 namespace {

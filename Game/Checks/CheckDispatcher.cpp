@@ -2,6 +2,7 @@
 
 #include "Checks/AudioChecks.h"
 #include "Checks/ClassChecks.h"
+#include "Checks/CockpitChecks.h"
 #include "Checks/CombatChecks.h"
 #include "Checks/ControlChecks.h"
 #include "Checks/MissionChecks.h"
@@ -37,7 +38,12 @@ const std::vector<CheckStep>& Steps() {
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
         {11, RunAudioChecks},
+        {14, RunCockpitChecks},
+        {15, RunCockpitFileChecks},
+        {18, RunPilotChecks},
+        {19, RunGripsChecks},
         {20, RunPadLayerChecks},
+        {21, RunCockpitActionsChecks},
         {24, RunOrbitChecks},
         {27, RunBulwarkChecks},
         {28, RunHitboxChecks},

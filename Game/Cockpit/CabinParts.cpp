@@ -1,0 +1,59 @@
+#include "Cockpit/CabinParts.h"
+
+#include "Physics/VectorMath.h"
+
+#include <cmath>
+
+using namespace DirectX;
+using Engine::operator+;
+using Engine::operator-;
+using Engine::operator*;
+
+namespace {
+
+constexpr float kGlassReflectivity = 0.2f; // of whatever glows
+
+XMMATRIX Place(const XMFLOAT3& centre, const XMFLOAT3& size) {
+    return XMMatrixScaling(size.x, size.y, size.z) * XMMatrixTranslation(centre.x, centre.y, centre.z);
+}
+
+} // namespace
+
+GreyboxPart& CabinParts::Add(int mesh, FXMMATRIX place, const CabinSurface& surface) {
+    GreyboxPart& part = AddGreyboxPart(m_Parts);
+    part.Mesh = mesh;
+    XMMATRIX world = place * m_Frame;
+    // A face's own space is mirrored, which would turn the mesh inside out. Boxes and balls look the same either way.
+    if (XMVectorGetX(XMVector3Dot(XMVector3Cross(world.r[0], world.r[1]), world.r[2])) < 0)
+        world.r[2] = XMVectorNegate(world.r[2]);
+    XMStoreFloat4x4(&part.World, world);
+    part.Color = surface.Color;
+    part.Reflectivity = surface.Glow > 0 ? kGlassReflectivity : m_Reflectivity;
+    part.Emission = surface.Glow;
+    part.Roughness = surface.Roughness;
+    part.CastsShadows = surface.Glow <= 0;
+    part.SceneStatic = false;
+    return part;
+}
+
+void CabinParts::AddBox(const XMFLOAT3& centre, const XMFLOAT3& size, const CabinSurface& surface) {
+    Add(kBox, Place(centre, size), surface);
+}
+
+void CabinParts::AddBall(const XMFLOAT3& centre, const XMFLOAT3& size, const CabinSurface& surface) {
+    Add(kBall, Place(centre, size), surface);
+}
+
+void CabinParts::AddBeam(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {
+    const XMFLOAT3 along = to - from;
+    const float length = Engine::Length(along);
+    if (length < 0.0001f) return;
+    const XMFLOAT3 axis = along * (1 / length);
+    const XMFLOAT3 reference = std::abs(axis.y) < 0.95f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{0, 0, 1};
+    const XMFLOAT3 side = Engine::Normalize(Engine::Cross(axis, reference)) * thickness;
+    const XMFLOAT3 other = Engine::Normalize(Engine::Cross(side, axis)) * thickness;
+    const XMFLOAT3 middle = (from + to) * 0.5f;
+    Add(kBox,
+        {XMLoadFloat3(&side), XMLoadFloat3(&along), XMLoadFloat3(&other), XMVectorSet(middle.x, middle.y, middle.z, 1)},
+        surface);
+}

@@ -1,0 +1,200 @@
+#include "Cockpit/CockpitControls.h"
+
+#include "Cockpit/ControlDeflections.h"
+#include "Cockpit/GripSet.h"
+
+#include "Core/Files.h"
+#include "Core/Paths.h"
+#include "Mech/GameLog.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+using Engine::JsonValue;
+
+namespace {
+
+constexpr const char* kFile = "Cockpits/Controls.json";
+constexpr int kMaxQueue = 8, kMaxCount = 8, kMaxDetents = 12;
+
+constexpr std::array<std::string_view, 11> kKinds = {"button",   "guardedButton", "toggle", "guardedToggle",
+                                                     "knob",     "lever",         "handle", "throttle",
+                                                     "selector", "orderButtons",  "pedal"};
+constexpr std::array<std::string_view, 12> kGestures = {"none",        "ride", "grip", "poke",  "flip",  "guardedFlip",
+                                                        "guardedHold", "turn", "pull", "press", "stamp", "scripted"};
+
+struct TimingField {
+    const char* Key;
+    float CockpitTiming::*Member;
+};
+constexpr TimingField kTimings[] = {{"reachSeconds", &CockpitTiming::ReachSeconds},
+                                    {"returnSeconds", &CockpitTiming::ReturnSeconds},
+                                    {"liftMetres", &CockpitTiming::LiftMetres},
+                                    {"throttleIdleSeconds", &CockpitTiming::ThrottleIdleSeconds},
+                                    {"flinchSeconds", &CockpitTiming::FlinchSeconds},
+                                    {"flinchMetres", &CockpitTiming::FlinchMetres},
+                                    {"boostPressMetres", &CockpitTiming::BoostPressMetres},
+                                    {"boostPressSeconds", &CockpitTiming::BoostPressSeconds},
+                                    {"thrustShare", &CockpitTiming::ThrustShare},
+                                    {"thrustSeconds", &CockpitTiming::ThrustSeconds},
+                                    {"recoilShare", &CockpitTiming::RecoilShare},
+                                    {"pedalStampSeconds", &CockpitTiming::PedalStampSeconds},
+                                    {"shoulderLeanMetres", &CockpitTiming::ShoulderLeanMetres}};
+
+/// The names of this file count in their exact case.
+template <typename Value, std::size_t kCount>
+std::optional<Value> ExactName(const std::array<std::string_view, kCount>& names, std::string_view text) {
+    const auto found = std::ranges::find(names, text);
+    if (found == names.end()) return std::nullopt;
+    return static_cast<Value>(found - names.begin());
+}
+
+std::string TextOr(const JsonValue& object, const char* key, std::string otherwise = {}) {
+    Engine::GetJsonString(object, key, otherwise);
+    return otherwise;
+}
+
+/// A whole number, rounded and held within its limits.
+int ReadCount(const JsonValue& object, const char* key, int otherwise, int least, int most) {
+    const JsonValue* member = object.Find(key);
+    if (!member || !member->IsNumber()) return otherwise;
+    return std::clamp(Engine::SaturateToInt(std::round(member->AsNumber())), least, most);
+}
+
+void ReadPair(const JsonValue& object, const char* key, DirectX::XMFLOAT2& pair) {
+    const JsonValue* member = object.Find(key);
+    if (!member || member->AsArray().size() < 2) return;
+    pair = {member->AsArray()[0].AsFloat(), member->AsArray()[1].AsFloat()};
+}
+
+} // namespace
+
+std::string_view HandGestureName(HandGesture gesture) {
+    const auto index = static_cast<std::size_t>(gesture);
+    return index < kGestures.size() ? kGestures[index] : std::string_view();
+}
+
+bool CockpitControls::Load() {
+    *this = {};
+    const auto report = [this] {
+        for (const std::string& problem : Problems) WarnGame("Cockpit controls: {}", problem);
+        return !Controls.empty();
+    };
+
+    const std::filesystem::path file = Engine::FindAssetPath(kFile);
+    if (file.empty()) {
+        Problems.push_back(fmt::format("Assets/{} is missing", kFile));
+        return report();
+    }
+    std::string error;
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    const std::optional<JsonValue> root = text ? JsonValue::Parse(*text, &error) : std::nullopt;
+    if (!root) {
+        Problems.push_back(fmt::format("{} isn't valid JSON: {}", Engine::ToUtf8(file), error));
+        return report();
+    }
+
+    if (const JsonValue* timing = root->Find("timing")) {
+        for (const TimingField& field : kTimings) Engine::GetJsonFloat(*timing, field.Key, Timing.*field.Member);
+        Timing.Queue = ReadCount(*timing, "queue", Timing.Queue, 0, kMaxQueue);
+    }
+    if (const JsonValue* sounds = root->Find("sounds"))
+        for (const auto& [name, sound] : sounds->AsObject())
+            if (const auto kind = ExactName<ControlKind>(kKinds, name); kind && sound.IsString())
+                m_Sounds.emplace_back(*kind, sound.AsString());
+    if (const JsonValue* controls = root->Find("controls"))
+        for (const JsonValue& control : controls->AsArray()) ReadControl(control);
+    if (const JsonValue* actions = root->Find("actions"))
+        for (const auto& [name, action] : actions->AsObject()) ReadAction(name, action);
+    return report();
+}
+
+void CockpitControls::ReadControl(const JsonValue& object) {
+    CockpitControl control;
+    control.Id = TextOr(object, "id");
+    const std::string kindName = TextOr(object, "kind");
+    const std::optional<ControlKind> kind = ExactName<ControlKind>(kKinds, kindName);
+    if (control.Id.empty() || !kind) {
+        Problems.push_back(fmt::format("a control '{}' has no id or an unknown kind '{}'", control.Id, kindName));
+        return;
+    }
+    control.Kind = *kind;
+    const std::string panel = TextOr(object, "panel");
+    if (panel == "left") control.Place = ControlPlace::LeftConsole;
+    if (panel == "floor") control.Place = ControlPlace::Floor;
+    ReadPair(object, "at", control.At);
+    ReadPair(object, "step", control.Step);
+    control.Count = ReadCount(object, "count", control.Count, 1, kMaxCount);
+    control.Detents = ReadCount(object, "detents", control.Detents, 2, kMaxDetents);
+    Engine::GetJsonBool(object, "latching", control.Latching);
+    Engine::GetJsonBool(object, "builtIn", control.BuiltIn);
+    if (const JsonValue* legend = object.Find("legend")) {
+        if (legend->IsString()) control.Legends.push_back(legend->AsString());
+        for (const JsonValue& line : legend->AsArray())
+            if (line.IsString()) control.Legends.push_back(line.AsString());
+    }
+    control.Sound = SoundOf(control.Kind);
+
+    if (!control.BuiltIn) {
+        if (ElementCount + control.Count > kConsoleElements) {
+            Problems.push_back(fmt::format("{}: more than {} console elements", control.Id, kConsoleElements));
+            return;
+        }
+        control.FirstElement = ElementCount;
+        ElementCount += control.Count;
+    }
+    Controls.push_back(std::move(control));
+}
+
+void CockpitControls::ReadAction(const std::string& name, const JsonValue& object) {
+    CockpitAction action{.Name = name};
+    action.Control = TextOr(object, "control");
+    action.NotDiegetic = TextOr(object, "notDiegetic");
+    action.Note = TextOr(object, "note");
+    action.AcceptPress = TextOr(object, "accept") == "press";
+    Engine::GetJsonFloat(object, "seconds", action.Seconds);
+    Engine::GetJsonBool(object, "hold", action.Hold);
+    Engine::GetJsonBool(object, "gripOnly", action.GripOnly);
+    const std::string gestureName = TextOr(object, "gesture");
+    const std::optional<HandGesture> gesture = ExactName<HandGesture>(kGestures, gestureName);
+    if (!gesture && action.NotDiegetic.empty())
+        Problems.push_back(fmt::format("{}: an unknown gesture '{}'", name, gestureName));
+    action.Gesture = gesture.value_or(HandGesture::None);
+    Actions.push_back(std::move(action));
+}
+
+int CockpitControls::IndexOf(std::string_view id) const {
+    const auto found = std::ranges::find(Controls, id, &CockpitControl::Id);
+    return found == Controls.end() ? -1 : static_cast<int>(found - Controls.begin());
+}
+
+const CockpitControl* CockpitControls::FindControl(std::string_view id) const {
+    const int index = IndexOf(id);
+    return index < 0 ? nullptr : &Controls[static_cast<std::size_t>(index)];
+}
+
+const CockpitAction* CockpitControls::FindAction(std::string_view name) const {
+    const auto found = std::ranges::find(Actions, name, &CockpitAction::Name);
+    return found == Actions.end() ? nullptr : &*found;
+}
+
+std::string_view CockpitControls::ControlForAction(std::string_view name) const {
+    const CockpitAction* action = FindAction(name);
+    return action && !action->Control.empty() ? action->Control : SharedGripSet().ConsoleControl(name);
+}
+
+std::string_view CockpitControls::SoundOf(ControlKind kind) const {
+    for (const auto& [of, sound] : m_Sounds)
+        if (of == kind) return sound;
+    return {};
+}
+
+const CockpitControls& SharedCockpitControls() {
+    static const CockpitControls controls = [] {
+        CockpitControls loaded;
+        loaded.Load();
+        return loaded;
+    }();
+    return controls;
+}
