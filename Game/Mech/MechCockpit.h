@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Math/Storage.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+class MechController;
+class MechHealth;
+
+/// How the main cameras of a mech are, as its own pilot and those who aim at it know them.
+struct CameraReport {
+    bool Blind = false;    ///< All of them are lost.
+    bool Degraded = false; ///< One is hurt, and still works.
+    float MainHeight = 0;  ///< Of that one above the feet, in metres; 0 when none is left.
+};
+
+/// A hatch that stands open far enough for a shot.
+struct OpenHatch {
+    DirectX::XMFLOAT3 Centre;
+    DirectX::XMFLOAT3 Forward; ///< Out of the opening.
+    float KillArcDegrees = 60; ///< Off straight in.
+};
+
+/// The cameras and the hatch of one mech that an AI pilot flies. The cockpits stand above the pilots and implement it.
+class MechCockpit {
+public:
+    virtual ~MechCockpit() = default;
+
+    /// Once a frame, before the pilot thinks: wears the cameras with the mech's damage, and moves the hatch.
+    virtual void Update(float dt, MechController& mech, const MechHealth& health, bool openHatch) = 0;
+    virtual CameraReport Report(const MechController& mech) const = 0;
+    /// Whether a camera that works has the point in view, past the mech's own hull.
+    virtual bool Sees(const MechController& mech, const DirectX::XMFLOAT3& point) const = 0;
+};
+
+/// The game's cockpits plug themselves in here at its start. Without them AI pilots look out of their mech's eyes, and
+/// nobody finds a hatch to shoot at.
+struct MechCockpits {
+    std::function<std::unique_ptr<MechCockpit>(const MechController&, const MechHealth&, int seed)> Make;
+    std::function<std::optional<OpenHatch>(const MechController&)> FindOpenHatch;
+};
+inline MechCockpits& GetMechCockpits() {
+    static MechCockpits s_Cockpits;
+    return s_Cockpits;
+}
