@@ -1,5 +1,6 @@
 #include "Checks/CheckDispatcher.h"
 
+#include "Checks/AiChecks.h"
 #include "Checks/AudioChecks.h"
 #include "Checks/ClassChecks.h"
 #include "Checks/CockpitChecks.h"
@@ -37,6 +38,7 @@ const std::vector<CheckStep>& Steps() {
         {5, RunCollisionChecks},
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
+        {10, RunAiChecks},
         {11, RunAudioChecks},
         {14, RunCockpitChecks},
         {15, RunCockpitFileChecks},
@@ -53,6 +55,7 @@ const std::vector<CheckStep>& Steps() {
         {36, RunClassicUnlockChecks},
         {37, RunKyrellControlsChecks},
         {38, RunKyrellTargetingChecks},
+        {39, RunKyrellSquadChecks},
         {41, RunMissionStartChecks},
         {42, RunUnitChecks},
         {43, RunCourseChecks},

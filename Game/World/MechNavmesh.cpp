@@ -17,10 +17,10 @@ void MechNavmesh::Build(const Engine::CollisionWorld& world, float halfExtent, c
     settings.AgentClimb = mechClass.StepOverHeight;
     settings.MaxSlopeDegrees = mechClass.MaxSlope;
 
-    const Engine::NavBuildSummary summary = m_Navigation.Build(world);
+    m_Summary = m_Navigation.Build(world);
     Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
                 "Navmesh for the {} mech: {} tiles, {} polygons, {:.1f} ms (agent radius {:.1f} m, climb {:.1f} m)",
-                mechClass.Name, summary.Tiles, summary.Polygons, summary.Milliseconds, settings.AgentRadius,
+                mechClass.Name, m_Summary.Tiles, m_Summary.Polygons, m_Summary.Milliseconds, settings.AgentRadius,
                 settings.AgentClimb);
 }
 

@@ -16,7 +16,10 @@ public:
     /// The walkable point nearest to one that lies up to 12 m off the mesh. Path searches need both ends on it.
     std::optional<DirectX::XMFLOAT3> NearestPoint(const DirectX::XMFLOAT3& point) const;
     Engine::Navigation& GetNavigation() { return m_Navigation; }
+    /// What the last build came to.
+    const Engine::NavBuildSummary& Summary() const { return m_Summary; }
 
 private:
     Engine::Navigation m_Navigation;
+    Engine::NavBuildSummary m_Summary;
 };

@@ -1,0 +1,178 @@
+#include "AI/EnemyMech.h"
+
+#include "AI/PilotMath.h"
+#include "Mech/WorldCast.h"
+#include "Physics/PhysicsWorld.h"
+
+#include <chrono>
+
+using DirectX::XMFLOAT3;
+
+namespace {
+
+constexpr float kSightRange = 1500;
+constexpr float kEyeShare = 0.92f;
+
+double MillisecondsSince(std::chrono::steady_clock::time_point start) {
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+} // namespace
+
+void EnemyMech::Setup(const MechClass& mechClass, std::vector<WeaponMount> loadout, const XMFLOAT3& position,
+                      float heading, const EnemyPilotTuning& tuning, const XMFLOAT3& briefed) {
+    Class = mechClass;
+    Loadout = std::move(loadout);
+    Start = position;
+    StartHeading = heading;
+    Pilot.Tuning = tuning;
+    Weapons.Reseed(Seed + 1900);
+    Alive = true;
+    Rebuild(briefed);
+}
+
+void EnemyMech::Rebuild(const XMFLOAT3& briefed) {
+    Controller.Reset(Class, Start, StartHeading);
+    Health.Reset(Class);
+    Heat.Reset(Class);
+    Power.Reset(Class);
+    Weapons.Heat = &Heat;
+    Weapons.Power = &Power;
+    Weapons.SetMounts(Loadout);
+
+    const auto claw = std::ranges::find_if(Loadout, [](const WeaponMount& mount) {
+        return mount.Slot == MechSection::LeftArm && mount.Def.Is(WeaponKind::Melee);
+    });
+    if (Class.Name == "Bulwark" && claw != Loadout.end())
+        Claw.Arm(LoadGrabDef("PowerClaw"), claw->Def);
+    else
+        Claw.Arm(std::nullopt, {});
+
+    Pilot.Brief(Seed, briefed);
+    Orders = {};
+    Eye = {};
+    EyeTarget.reset();
+    const auto& make = GetMechCockpits().Make;
+    Cockpit = make ? make(Controller, Health, Seed + 1900) : nullptr;
+    Cameras = {};
+    Controller.SectionBoxes(Boxes);
+}
+
+void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId collider, std::span<const Aabb> obstacles,
+                       float halfExtent, const ShotWorld& shots) {
+    if (!Alive) return;
+    const auto start = std::chrono::steady_clock::now();
+    if (Cockpit) {
+        Cockpit->Update(dt, Controller, Health, Orders.OpenHatch);
+        Cameras = Cockpit->Report(Controller);
+    }
+    Orders = Pilot.Think(dt, {Controller, Health, Heat, Weapons, Power, &Claw, collider, Cockpit.get()}, world);
+    PilotMs = MillisecondsSince(start);
+
+    if (Orders.Power) Power.Request(*Orders.Power);
+    if (Orders.FlushCoolant) Heat.FlushCoolant();
+    Power.Update(Controller, Heat, dt);
+    Heat.Update(Controller, Health, dt, Orders.Override);
+    Controller.SpeedCap = Health.SpeedCap();
+    if (Controller.Stance != MechStance::PoweredDown && !Controller.Destroyed) Controller.SetThrottle(Orders.Throttle);
+    Controller.Update(dt, Orders.Drive, obstacles, halfExtent);
+    Controller.SectionBoxes(Boxes);
+
+    ShotWorld own = shots;
+    own.OwnId = Id;
+    own.OwnBoxes = Boxes;
+
+    // The muzzles converge where the sight line meets something.
+    const XMFLOAT3 eye = Above(Controller.Position, kEyeShare * Controller.CurrentHeight());
+    const float pitch = Controller.AimPitch * kRadiansPerDegree;
+    const GroundVector ahead = ForwardOf(Controller.SightHeading) * std::cos(pitch);
+    const XMFLOAT3 direction{ahead.X, -std::sin(pitch), ahead.Z};
+    float distance = kSightRange;
+    if (const auto hit = CastRay(eye, direction, kSightRange, own.Collision, own.Targets, Id))
+        distance = hit->Distance;
+    else if (direction.y < -0.0001f)
+        distance = std::min(distance, eye.y / -direction.y);
+    AimPoint = {eye.x + direction.x * distance, eye.y + direction.y * distance, eye.z + direction.z * distance};
+
+    for (WeaponMount& mount : Weapons.Mounts) {
+        if (mount.Def.Is(WeaponKind::Shield)) mount.RaiseHeld = Orders.ClosingIn;
+        if (mount.Def.Is(WeaponKind::Melee)) mount.HandFull = Claw.IsHolding() && mount.Slot == Claw.BodyPoint;
+    }
+    WeaponTriggers triggers = Orders.Triggers;
+    triggers.Melee &= !Claw.IsHolding();
+    Weapons.Update(dt, Controller, &Health, triggers, AimPoint, own);
+
+    if (!Controller.Destroyed && !Health.IsDestroyed()) {
+        EyeTarget.reset();
+        std::optional<float> look;
+        if (Pilot.TargetSeen && Pilot.Target)
+            EyeTarget = Above(Pilot.Target->Position, 0.6f * Pilot.Target->Height);
+        else if (Pilot.TargetKnown)
+            look = BearingTo(Controller.Position, Pilot.LastKnown);
+        TrackEye(Eye, dt, Controller.TorsoHeading, eye, EyeTarget, look);
+    }
+    UpdateMs = MillisecondsSince(start);
+}
+
+void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics,
+                           const HitHandler& onHit) {
+    if (!Alive || !Claw.HasClaw) return;
+    bool busy = false;
+    for (const WeaponMount& mount : Weapons.Mounts)
+        busy |= mount.Slot == Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee) && mount.Phase != 0;
+    const bool broken = Health.Structure[Claw.BodyPoint] <= 0 || busy;
+    if (!Claw.IsHolding()) {
+        if (Orders.Grab && !broken) Claw.TryGrab(Controller, targets, busy);
+    } else if (broken || Health.IsDestroyed()) {
+        Claw.Drop(targets, physics);
+    } else if (Orders.LetGo) {
+        Claw.Throw(Controller, targets, physics);
+    }
+    Claw.Update(dt, Controller, targets, physics, onHit);
+}
+
+void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {
+    if (!Alive || Controller.Destroyed) return;
+    const float r = Controller.Class.Radius();
+    const XMFLOAT3& p = Controller.Position;
+    boxes.push_back({{p.x - r, 0, p.z - r}, {p.x + r, Controller.CurrentHeight(), p.z + r}});
+}
+
+SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navmesh, const XMFLOAT3& reference,
+                          float bearing, float distance, float leastHeight, std::span<const XMFLOAT3> avoid) {
+    const Engine::NavMesh* mesh = navmesh && navmesh->IsBuilt() ? &navmesh->GetNavigation().Mesh : nullptr;
+    const auto snap = [&](XMFLOAT3& point, const XMFLOAT3& reach) {
+        return !mesh || mesh->FindNearestPoly(point, reach, &point) != Engine::kNoNavPoly;
+    };
+    const float clearance = (mesh ? navmesh->GetNavigation().Settings.AgentRadius : 4) + 1;
+    std::optional<XMFLOAT3> best;
+    float bestOff = 1e9f;
+    for (const Engine::ColliderDesc& collider : world.Colliders()) {
+        if (!collider.IsLive() || collider.Moving || collider.Shape.Kind != Engine::ShapeKind::Box) continue;
+        const Aabb box = collider.Shape.WorldBounds(collider.GetPose());
+        const XMFLOAT3 centre{(box.Min.x + box.Max.x) / 2, 0, (box.Min.z + box.Max.z) / 2};
+        const float d = GroundDistance(reference, centre), off = std::abs(d - distance);
+        const float heading = BearingTo(reference, centre);
+        if (box.Max.y < leastHeight || d < 0.5f * distance || d > 1.6f * distance || off >= bestOff) continue;
+        if (std::abs(Wrap180(heading - bearing)) > 70) continue;
+
+        const GroundVector along = ForwardOf(heading);
+        const float halfX = (box.Max.x - box.Min.x) / 2, halfZ = (box.Max.z - box.Min.z) / 2;
+        const float depth = std::abs(along.X) * halfX + std::abs(along.Z) * halfZ + clearance;
+        const float width = std::abs(along.Z) * halfX + std::abs(along.X) * halfZ;
+        for (const float side : {0.0f, 0.5f, -0.5f, 1.0f, -1.0f, 1.3f, -1.3f}) {
+            XMFLOAT3 point = Offset(centre, heading, depth, side * width);
+            if (!snap(point, {3, 2, 3})) continue;
+            if (std::ranges::any_of(avoid, [&](const XMFLOAT3& p) { return GroundDistance(p, point) < 10; })) continue;
+            best = point;
+            bestOff = off;
+            break;
+        }
+    }
+    if (!best) {
+        best = Offset(reference, bearing, distance, 0);
+        best->y = 0;
+        snap(*best, {40, 2, 40});
+    }
+    return {*best, BearingTo(*best, reference)};
+}

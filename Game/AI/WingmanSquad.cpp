@@ -1,0 +1,332 @@
+#include "AI/WingmanSquad.h"
+
+#include "AI/PilotMath.h"
+#include "Mech/GameLog.h"
+
+using DirectX::XMFLOAT3;
+
+std::string_view WingmanStatusName(WingmanStatus status) {
+    constexpr std::string_view kNames[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
+    const auto index = static_cast<std::size_t>(status);
+    return kNames[index < std::size(kNames) ? index : 1];
+}
+
+WingmanStatus WingmanStatusOf(const EnemyPilot& pilot, const PilotDirective& directive) {
+    if (pilot.State == PilotState::Destroyed) return WingmanStatus::Wait;
+    const bool recent = pilot.TargetSeen || pilot.TargetSensed || pilot.UnseenFor < directive.MemorySeconds;
+    if (pilot.TargetKnown && recent) return pilot.TargetSeen ? WingmanStatus::Battle : WingmanStatus::Find;
+    if (pilot.RouteActive) return WingmanStatus::Move;
+    return directive.AwaitBattleCode ? WingmanStatus::Code : WingmanStatus::Wait;
+}
+
+std::string_view ContactReport(WingmanStatus before, WingmanStatus now) {
+    using enum WingmanStatus;
+    if (now == Battle) return "Contact, engaging";
+    if (now == Find) return before == Battle ? "Lost contact" : "Contact somewhere, can't see it";
+    return before == Find || before == Battle ? "Clear" : "";
+}
+
+std::string WeaponsText(std::span<const WeaponMount> weapons) {
+    std::string text;
+    for (const WeaponMount& mount : weapons) {
+        const WeaponDef& def = mount.Def;
+        if (!def.Is(WeaponKind::Beam) && !def.Is(WeaponKind::Shell)) continue;
+        if (!text.empty()) text += ", ";
+        if (mount.Destroyed)
+            text += fmt::format("{} lost", def.Name);
+        else if (def.Magazine > 0)
+            text +=
+                fmt::format("{} {}/{} x{}", def.Name, mount.Loaded, def.Magazine, WeaponSystem::MagazinesLeft(mount));
+        else
+            text += def.Ammo > 0 ? fmt::format("{} {}", def.Name, mount.AmmoLeft) : def.Name;
+    }
+    return text;
+}
+
+// ---- The squad -----------------------------------------------------------------------------------------------------
+
+void WingmanSquad::Spawn(int count, const MechClass& mechClass, std::vector<WeaponMount> loadout,
+                         const LeaderState& leader, const EnemyPilotTuning& pilotTuning, MechNavmesh* navmesh,
+                         const KyrellWingmenTuning& tuning, std::vector<XMFLOAT3> spawnPoints) {
+    Members.clear();
+    m_Class = mechClass;
+    m_Loadout = std::move(loadout);
+    m_PilotTuning = pilotTuning;
+    m_SpawnPoints = std::move(spawnPoints);
+    Orders.Reset(tuning);
+    LastCommand.reset();
+    Selected = 0;
+    for (int k = 0; k < std::clamp(count, 0, kMax); ++k) {
+        Members.push_back(
+            std::make_unique<Member>(Member{.Sounds = MechSoundDirector(fmt::format("wingman {}", k + 1), false),
+                                            .Name = fmt::format("Wingman {}", k + 1)}));
+        EnemyMech& mech = Members.back()->Mech;
+        mech.Id = kFirstWingmanId + k;
+        mech.Seed = 120 + k;
+        mech.Pilot.Directed = true;
+        Place(static_cast<std::size_t>(k), leader, navmesh, tuning);
+    }
+}
+
+void WingmanSquad::Place(std::size_t i, const LeaderState& leader, MechNavmesh* navmesh,
+                         const KyrellWingmenTuning& tuning) {
+    XMFLOAT3 place;
+    if (i < m_SpawnPoints.size()) {
+        place = m_SpawnPoints[i];
+    } else {
+        place = *FormationSlot({}, static_cast<int>(i), static_cast<int>(Members.size()), leader, tuning);
+        const float reach = tuning.FormationMeters / 2;
+        if (navmesh && navmesh->IsBuilt())
+            navmesh->GetNavigation().Mesh.FindNearestPoly(place, {reach, 2, reach}, &place);
+    }
+    EnemyMech& mech = Members[i]->Mech;
+    mech.Pilot.Faction = Faction;
+    mech.Setup(m_Class, m_Loadout, place, leader.Heading, m_PilotTuning, leader.Position);
+}
+
+void WingmanSquad::Reset(const LeaderState& leader, MechNavmesh* navmesh, const KyrellWingmenTuning& tuning) {
+    for (std::size_t i = 0; i < Members.size(); ++i) {
+        Place(i, leader, navmesh, tuning);
+        Member& member = *Members[i];
+        member.Directive = {};
+        member.Sensing = {};
+        member.Hostiles.clear();
+        member.RepathTimer = 0;
+        member.TargetId = -1;
+        member.Status = WingmanStatus::Wait;
+    }
+    Orders.Reset(tuning);
+    LastCommand.reset();
+}
+
+void WingmanSquad::Clear(Engine::CollisionWorld& world, MechColliders& colliders) {
+    for (auto& member : Members) {
+        member->Sounds.StopAll();
+        colliders.Remove(world, member->Mech.Id);
+    }
+    Members.clear();
+    Impacts.clear();
+    Reports.clear();
+}
+
+void WingmanSquad::AppendHitTargets(std::vector<HitTarget>& targets) const {
+    for (const auto& member : Members) targets.push_back(member->Mech.MakeHitTarget());
+}
+
+// ---- Each frame ----------------------------------------------------------------------------------------------------
+
+void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
+    if (!frame.Tuning || Members.empty()) return;
+    Impacts.clear();
+    for (std::size_t i = 0; i < Members.size(); ++i) {
+        Member& member = *Members[i];
+        EnemyMech& mech = member.Mech;
+        Direct(i, frame);
+        TellWorld(member, frame);
+
+        m_Obstacles.assign(frame.Obstacles.begin(), frame.Obstacles.end());
+        for (const auto& other : Members)
+            if (other.get() != &member) other->Mech.AppendBounds(m_Obstacles);
+        ShotWorld shots = frame.Shots;
+        shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+            if (onHit) onHit(mech, hit, damage, type, weapon);
+        };
+        const PilotWorld world{.Collision = frame.Collision,
+                               .Navmesh = frame.Navmesh,
+                               .Directive = &member.Directive,
+                               .Sensing = member.Sensing.Tuning ? &member.Sensing : nullptr,
+                               .Mechs = member.Hostiles,
+                               .Relations = frame.Relations};
+        const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(mech.Id) : Engine::ColliderId();
+        mech.Update(frame.Dt, world, collider, m_Obstacles, frame.HalfExtent, shots);
+        member.Sounds.Update(frame.Dt, mech.Controller, mech.Weapons, nullptr, &mech.Eye);
+        Impacts.insert(Impacts.end(), mech.Weapons.Impacts.begin(), mech.Weapons.Impacts.end());
+        Report(member, frame.Dt);
+    }
+}
+
+/// The member's directive: his order's, or guarding a leader who is shut down.
+void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
+    Member& member = *Members[i];
+    const KyrellWingmenTuning& tuning = *frame.Tuning;
+    const auto index = static_cast<int>(i), count = static_cast<int>(Members.size());
+    const XMFLOAT3& here = member.Mech.Controller.Position;
+
+    const auto slot = FormationSlot(Orders, index, count, frame.Leader, tuning);
+    PilotDirective directive =
+        WingmanDirective(Orders, index, count, frame.Leader, slot ? GroundDistance(here, *slot) : 0, tuning);
+    member.RepathTimer -= frame.Dt;
+    if (member.RepathTimer > 0 && member.Directive.Post.has_value() == directive.Post.has_value())
+        directive.Post = member.Directive.Post;
+    else
+        member.RepathTimer = tuning.FormationRepathSeconds;
+
+    if (frame.Leader.ShutDown) {
+        std::optional<XMFLOAT3> threat;
+        float nearest = 1e9f;
+        for (const HostileContact& contact : frame.Contacts) {
+            if (!contact.IsUsable() || contact.IsDummy) continue;
+            const float distance = GroundDistance(frame.Leader.Position, contact.Mech->Position);
+            if (distance >= nearest) continue;
+            nearest = distance;
+            threat = contact.Mech->Position;
+        }
+        directive.Post = CoverPoint(index, count, frame.Leader, threat, tuning);
+        directive.SpeedScale = 1;
+        directive.Halt = directive.Chase = directive.ReturnFire = directive.AwaitBattleCode = false;
+        directive.WeaponsFree = Orders.FireAtWill;
+    }
+    member.Directive = directive;
+}
+
+/// Whom the member knows of, with his target marked, and what his sensors could find.
+void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
+    const XMFLOAT3& here = member.Mech.Controller.Position;
+    member.TargetId = Orders.ChooseTarget(frame.Contacts, frame.LeaderLock, here, *frame.Tuning);
+    member.TargetName.clear();
+    member.TargetAlert = 0;
+    member.TargetDistance = 0;
+    member.Hostiles.clear();
+    member.Sensing.Contacts.clear();
+    member.Sensing.Tuning = frame.Sensors ? frame.SensorTuning : nullptr;
+    if (frame.Sensors) static_cast<SensorHead&>(member.Sensing) = *frame.Sensors;
+    for (const HostileContact& contact : frame.Contacts) {
+        const bool isTarget = contact.Id == member.TargetId;
+        if (isTarget) {
+            member.TargetName = contact.Label;
+            member.TargetAlert = contact.Alert;
+            member.TargetDistance = GroundDistance(here, contact.Mech->Position);
+        }
+        if (!contact.Mech || (contact.IsDummy && !isTarget)) continue;
+        const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(contact.Id) : Engine::ColliderId();
+        AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health, collider, contact.Faction,
+                     contact.Label)
+            .Marked = isTarget;
+        const XMFLOAT3& there = contact.Mech->Position;
+        const bool smoke = contact.InSmoke || SmokeCoversPoint(there, frame.Smoke) ||
+                           SmokeCoversPoint(here, frame.Smoke) || SmokeBlocksLine(here, there, frame.Smoke);
+        member.Sensing.Contacts.push_back(
+            {contact.Id, contact.SpeedShare, contact.SecondsSinceShot, contact.Heat, smoke});
+    }
+}
+
+void WingmanSquad::Report(Member& member, float dt) {
+    member.ReportCooldown = std::max(0.0f, member.ReportCooldown - dt);
+    const WingmanStatus status = WingmanStatusOf(member.Mech.Pilot, member.Directive);
+    if (status == member.Status) return;
+    const std::string_view line = ContactReport(member.Status, status);
+    if (!line.empty() && member.ReportCooldown <= 0 && member.Mech.CanFight()) {
+        Reports.push_back(fmt::format("{}: {}", member.Name, line));
+        member.ReportCooldown = 3;
+    }
+    LogGame("{}: {} -> {} ({})", member.Name, WingmanStatusName(member.Status), WingmanStatusName(status),
+            member.Mech.Pilot.Status);
+    member.Status = status;
+}
+
+// ---- Orders --------------------------------------------------------------------------------------------------------
+
+void WingmanSquad::Say(std::string_view text) {
+    const auto speaker = std::ranges::find_if(Members, [](const auto& member) { return member->Mech.CanFight(); });
+    Reports.push_back(fmt::format("{}: {}", speaker != Members.end() ? (*speaker)->Name : "Squad", text));
+}
+
+void WingmanSquad::Select(int step) {
+    if (Members.empty()) return;
+    const auto count = static_cast<int>(Members.size());
+    Selected = ((Selected + step) % count + count) % count;
+}
+
+void WingmanSquad::Command(SquadCommand command, const XMFLOAT3& mark, int leaderLock) {
+    LastCommand = command;
+    switch (command) {
+    case SquadCommand::Attack:
+        return Order(SquadOrder::Attack, mark, leaderLock);
+    case SquadCommand::Scatter:
+        return Order(SquadOrder::Scatter, mark, leaderLock);
+    case SquadCommand::Halt:
+        return Order(SquadOrder::Halt, mark, leaderLock);
+    case SquadCommand::Retreat:
+        return Order(SquadOrder::Retreat, mark, leaderLock);
+    case SquadCommand::MoveTo:
+        return Order(SquadOrder::MoveTo, mark, leaderLock);
+    case SquadCommand::Rally:
+        return Order(SquadOrder::Rally, mark, leaderLock);
+    case SquadCommand::ToggleFire: {
+        Orders.FireAtWill = !Orders.FireAtWill;
+        const char* text = Orders.FireAtWill ? "Weapons free" : "Holding fire";
+        LogGame("Squad: {}", text);
+        return Say(text);
+    }
+    case SquadCommand::ToggleCode:
+        Orders.Code = Orders.Code == AdvanceCode::Attack ? AdvanceCode::Avoid : AdvanceCode::Attack;
+        LogGame("Squad: advance code {}", AdvanceCodeName(Orders.Code));
+        return Say(Orders.Code == AdvanceCode::Avoid ? ">AVOID: holding fire unless fired upon"
+                                                     : ">ATTACK: engaging anything in range");
+    }
+}
+
+void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock) {
+    Orders.Order = order;
+    for (auto& member : Members) member->RepathTimer = 0;
+    std::string detail;
+    const char* reply = "Roger, forming up on you";
+    switch (order) {
+    case SquadOrder::Attack:
+        Orders.TargetId = leaderLock;
+        Orders.FireAtWill = true;
+        detail = leaderLock >= 0 ? fmt::format(" (target id {})", leaderLock) : " (no lock: whatever they find)";
+        reply = leaderLock >= 0 ? "Roger, attacking your target" : "No target locked: engaging what we find";
+        break;
+    case SquadOrder::Scatter:
+        reply = "Roger, scattering";
+        break;
+    case SquadOrder::Halt:
+        reply = "Roger, holding here";
+        break;
+    case SquadOrder::Retreat:
+        reply = "Roger, falling back";
+        break;
+    case SquadOrder::MoveTo:
+        Orders.Mark = {mark.x, 0, mark.z};
+        detail = fmt::format(" ({:.0f}, {:.0f})", mark.x, mark.z);
+        reply = "Roger, moving to the mark";
+        break;
+    default:
+        break;
+    }
+    LogGame("Squad order: {}{}", SquadOrderName(order), detail);
+    Say(reply);
+}
+
+std::vector<WingmanRow> WingmanSquad::StatusRows() const {
+    std::vector<WingmanRow> rows;
+    for (std::size_t i = 0; i < Members.size(); ++i) {
+        const Member& member = *Members[i];
+        const EnemyMech& mech = member.Mech;
+        float now = 0, full = 0;
+        for (int section = 0; section < MechSection::Count; ++section) {
+            now += mech.Health.Structure[section];
+            full += mech.Health.MaxStructure[section];
+            for (int facing = 0; facing < MechFacing::Count; ++facing) {
+                now += mech.Health.Armour[section][facing];
+                full += mech.Health.MaxArmour[section][facing];
+            }
+        }
+        rows.push_back({.Name = member.Name,
+                        .Dead = !mech.CanFight(),
+                        .Selected = static_cast<int>(i) == Selected,
+                        .HealthShare = full > 0 ? now / full : 0,
+                        .Weapons = WeaponsText(mech.Weapons.Mounts),
+                        .Order = Orders.Order,
+                        .Status = member.Status,
+                        .StateText = mech.Pilot.Status,
+                        .GunsFree = member.Directive.WeaponsFree,
+                        .HasContact = mech.Pilot.TargetKnown,
+                        .HasTarget = member.TargetId >= 0,
+                        .TargetName = member.TargetName,
+                        .TargetAlert = member.TargetAlert,
+                        .TargetDistance = member.TargetDistance});
+    }
+    return rows;
+}

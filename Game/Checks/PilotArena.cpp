@@ -1,0 +1,199 @@
+#include "Checks/PilotArena.h"
+
+#include "AI/PilotMath.h"
+#include "Mech/Loadout.h"
+#include "Mech/WorldCast.h"
+#include "Scene/SceneColliders.h"
+
+using DirectX::XMFLOAT3;
+
+EnemyPilotTuning TunedTo(int difficulty) {
+    EnemyPilotTuning tuning;
+    tuning.Difficulty = difficulty;
+    return tuning;
+}
+
+Aabb BodyBox(const MechController& mech) {
+    const float r = mech.Class.Radius();
+    const XMFLOAT3& p = mech.Position;
+    return {{p.x - r, p.y, p.z - r}, {p.x + r, p.y + mech.CurrentHeight(), p.z + r}};
+}
+
+std::string SplitText(const PowerSplit& split) {
+    return fmt::format("{}/{}/{}", split[0], split[1], split[2]);
+}
+
+void StripFront(MechHealth& health, std::initializer_list<int> sections) {
+    for (const int section : sections)
+        health.ApplyDamage(section, MechFacing::Front, health.Armour[section][MechFacing::Front],
+                           DamageType::Ballistic);
+}
+
+PilotArena::PilotArena(const MechClass& mechClass) : Class(mechClass), Loadout(DefaultLoadout()) {}
+
+void PilotArena::Build(std::vector<Aabb> boxes, float halfExtent) {
+    Obstacles = std::move(boxes);
+    HalfExtent = halfExtent;
+    BuildBoxColliders(World, Obstacles);
+    Navmesh.Build(World, HalfExtent, Class);
+}
+
+bool PilotArena::LoadMap(std::string_view name) {
+    static GameWorld s_Map; // The time to kill loads the same one more than a hundred times.
+    const std::filesystem::path path = FindMapPath(name);
+    if (path.empty() || (s_Map.Path != path && !s_Map.LoadMap(path))) return false;
+    Engine::SceneColliders().Sync(s_Map.Scene, World);
+    Obstacles = s_Map.Obstacles;
+    HalfExtent = s_Map.HalfExtent;
+    Spawn = s_Map.Spawn;
+    SpawnHeading = s_Map.SpawnHeading;
+    for (const DummyPlacement& dummy : s_Map.Dummies) Dummies.push_back(dummy.Position);
+    Navmesh.Build(World, HalfExtent, Class);
+    return true;
+}
+
+void PilotArena::PlacePlayer(const XMFLOAT3& position, float heading) {
+    Player.Reset(Class, position, heading);
+    PlayerHealth.Reset(Class);
+}
+
+void PilotArena::PlaceEnemy(const XMFLOAT3& position, const EnemyPilotTuning& tuning) {
+    Enemy.Setup(Class, Loadout, position, BearingTo(position, Player.Position), tuning, Player.Position);
+}
+
+void PilotArena::PlaceWingman(const XMFLOAT3& position, float heading) {
+    HasWingman = true;
+    Wingman.Reset(Class, position, heading);
+    WingmanHealth.Reset(Class);
+}
+
+PilotWorld PilotArena::MakePilotWorld() {
+    m_Mechs.clear();
+    AddWorldMech(m_Mechs, kPlayerId, Player, &PlayerHealth, Colliders.Find(kPlayerId), "greyline", "you");
+    if (HasWingman)
+        AddWorldMech(m_Mechs, kFirstWingmanId, Wingman, &WingmanHealth, Colliders.Find(kFirstWingmanId), "greyline",
+                     "Wingman 1");
+    return {.Collision = &World,
+            .Navmesh = &Navmesh,
+            .Player = &Player,
+            .PlayerCollider = Colliders.Find(kPlayerId),
+            .Mechs = m_Mechs};
+}
+
+PilotSelf PilotArena::EnemySelf() const {
+    return {Enemy.Controller,        Enemy.Health, Enemy.Heat, Enemy.Weapons, Enemy.Power, &Enemy.Claw,
+            Colliders.Find(Enemy.Id)};
+}
+
+void PilotArena::Step(const MechInput& input) {
+    if (KeepPlayerAlive && PlayerHealth.IsDestroyed()) PlayerHealth.Reset(Class);
+    if (HasWingman && KeepWingmanAlive && WingmanHealth.IsDestroyed()) WingmanHealth.Reset(Class);
+    Player.Update(kArenaStep, input, Obstacles, HalfExtent);
+    Player.SectionBoxes(PlayerBoxes);
+    Colliders.Sync(World, kPlayerId, Player);
+    const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
+    m_FrameObstacles = Obstacles;
+    m_FrameObstacles.push_back(BodyBox(Player));
+    std::vector<HitTarget> targets{{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}};
+    if (HasWingman) {
+        Wingman.Update(kArenaStep, {}, Obstacles, HalfExtent);
+        Wingman.SectionBoxes(WingmanBoxes);
+        Colliders.Sync(World, kFirstWingmanId, Wingman);
+        m_FrameObstacles.push_back(BodyBox(Wingman));
+        targets.push_back({kFirstWingmanId, WingmanBoxes.data(), WingmanBoxes.size(), Wingman.TorsoHeading});
+    }
+    const ShotWorld shots{
+        &World, targets, -1, {}, [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+            TakeHit(hit, damage, type, weapon);
+        }};
+    Enemy.Update(kArenaStep, MakePilotWorld(), collider, m_FrameObstacles, HalfExtent, shots);
+    Time += kArenaStep;
+    Record();
+}
+
+void PilotArena::TakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+    if (hit.TargetId == kFirstWingmanId) {
+        WingmanHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+        ++WingmanHits;
+    }
+    if (hit.TargetId != kPlayerId) return;
+    ++PlayerHits;
+    PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+    if (weapon.Is(WeaponKind::Shell)) CannonHits.push_back(damage);
+    if (weapon.Is(WeaponKind::Beam)) {
+        BeamDamage += damage;
+        if (hit.Section == MechSection::CenterTorso) BeamCenterDamage += damage;
+    }
+    if (weapon.Is(WeaponKind::Melee)) {
+        ++Strikes;
+        if (FirstStrikeTime < 0) FirstStrikeTime = Time;
+        Player.Knockback(hit, weapon);
+    }
+}
+
+void PilotArena::Record() {
+    const EnemyPilot& pilot = Enemy.Pilot;
+    const MechController& mech = Enemy.Controller;
+    const int shots = Enemy.Weapons.ShotsThisFrame;
+    const bool engaged = pilot.State == PilotState::Engage;
+    const bool braced = mech.Stance == MechStance::Braced, crouched = mech.IsCrouched();
+
+    EverSaw |= pilot.TargetSeen;
+    if (pilot.TargetSeen && FirstSightTime < 0) FirstSightTime = Time;
+    if (shots > 0) {
+        Shots += shots;
+        if (FirstShotTime < 0) FirstShotTime = Time;
+        ShotErrors.push_back(std::abs(Wrap180(mech.SightHeading - BearingTo(mech.Position, Player.Position))));
+    }
+    bool beam = false;
+    m_Cooldowns.resize(Enemy.Weapons.Mounts.size());
+    for (std::size_t i = 0; i < m_Cooldowns.size(); ++i) {
+        const WeaponMount& mount = Enemy.Weapons.Mounts[i];
+        const bool isBeam = mount.Def.Is(WeaponKind::Beam);
+        beam |= isBeam && mount.BeamLeft > 0;
+        if (mount.Cooldown > m_Cooldowns[i] + 0.01f) ++(isBeam ? BeamShots : OtherShots);
+        m_Cooldowns[i] = mount.Cooldown;
+        ShieldRaised |= mount.Def.Is(WeaponKind::Shield) && !mount.Def.Passive && mount.Raised > 0;
+    }
+    Burns += beam && !m_BeamWasOn;
+    m_BeamWasOn = beam;
+    if (beam) {
+        BeamOffSum += pilot.BeamError;
+        ++BeamFrames;
+    }
+
+    BracedEngaged |= braced && engaged;
+    CrouchedEngaged |= crouched && engaged;
+    CrouchedInOpen |= crouched && engaged && !pilot.InCover;
+    BracedInOpen |= braced && engaged && !pilot.InCover;
+    MovedCrouchedOrBraced |= std::abs(mech.Speed) > 1 && (crouched || braced);
+    if (braced) BracedShots += shots;
+
+    SoughtCover |= pilot.State == PilotState::SeekCover;
+    ClosedIn |= pilot.State == PilotState::CloseIn;
+    CoverEngaged |= pilot.InCover && engaged;
+    if (pilot.State == PilotState::Flank && FlankTime < 0) FlankTime = Time;
+    if (InCoverTime < 0) {
+        if (pilot.InCover && engaged)
+            InCoverTime = Time;
+        else
+            ShotsBeforeCover += shots;
+    }
+
+    if (std::abs(mech.Speed) > 0.5f && pilot.TargetSeen) {
+        ++MovingFrames;
+        const float off = Wrap180(mech.TorsoHeading - BearingTo(mech.Position, pilot.LastKnown));
+        MovingInConeFrames += std::abs(off) <= pilot.Tuning.FrontConeDegrees;
+    }
+    Reversed |= pilot.WalksBackward && mech.Speed < -0.1f;
+    if (mech.BumpTimer > 0) BlockedSeconds += kArenaStep;
+    ClosestDistance = std::min(ClosestDistance, GroundDistance(mech.Position, Player.Position));
+
+    OverrideHeld |= Enemy.Orders.Override;
+    FlushFrames += Enemy.Orders.FlushCoolant;
+    PeakHeat = std::max(PeakHeat, Enemy.Heat.Heat);
+    ++Updates;
+    UpdateMsSum += Enemy.UpdateMs;
+    UpdateMsMax = std::max(UpdateMsMax, Enemy.UpdateMs);
+    PilotMsSum += Enemy.PilotMs;
+}

@@ -1,0 +1,220 @@
+#include "Checks/AiChecks.h"
+#include "Checks/PilotArena.h"
+
+#include "AI/EnemySquad.h"
+#include "AI/PilotMath.h"
+#include "Mech/Loadout.h"
+#include "Mech/WorldCast.h"
+
+using DirectX::XMFLOAT3;
+
+// Several enemies against one player, and one enemy on the test maps.
+
+namespace {
+
+/// A lone enemy 250 m before the player, and his squad.
+struct SquadArena {
+    SquadArena(const MechClass& mechClass, int members, std::vector<Aabb> boxes = {})
+        : Class(mechClass), Obstacles(std::move(boxes)) {
+        BuildBoxColliders(World, Obstacles);
+        Navmesh.Build(World, kHalfExtent, Class);
+        Player.Reset(Class, {}, 0);
+        PlayerHealth.Reset(Class);
+        Lead.Setup(Class, DefaultLoadout(), kPlace, 180, Tuning, {});
+        Squad.Spawn(members, Class, DefaultLoadout(), kPlace, 180, Tuning, {}, &Navmesh);
+    }
+    SquadArena(const SquadArena&) = delete;
+
+    void Step(const MechInput& input = {}) {
+        if (PlayerHealth.IsDestroyed()) PlayerHealth.Reset(Class);
+        Player.Update(kArenaStep, input, Obstacles, kHalfExtent);
+        Player.SectionBoxes(PlayerBoxes);
+        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player);
+        Colliders.Sync(World, Lead.Id, Lead.Controller);
+        for (const auto& member : Squad.Members) Colliders.Sync(World, member->Id, member->Controller);
+
+        std::vector<Aabb> forLead = Obstacles;
+        forLead.push_back(BodyBox(Player));
+        std::vector<Aabb> forSquad = forLead;
+        for (const auto& member : Squad.Members) member->AppendBounds(forLead);
+        Lead.AppendBounds(forSquad);
+
+        const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading};
+        const auto takeHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
+            if (hit.TargetId != kPlayerId) return;
+            PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+            ++Hits;
+        };
+        const ShotWorld shots{&World, {&target, 1}, -1, {}, takeHit};
+
+        std::vector<WorldMech> mechs;
+        AddWorldMech(mechs, kPlayerId, Player, &PlayerHealth, playerCollider, "greyline", "you");
+        Squad.Plan(kArenaStep, Lead, Tuning);
+        PilotWorld world{.Collision = &World,
+                         .Navmesh = &Navmesh,
+                         .Player = &Player,
+                         .PlayerCollider = playerCollider,
+                         .Mechs = mechs,
+                         .Squad = Squad.LeadPlan()};
+        Lead.Update(kArenaStep, world, Colliders.Find(Lead.Id), forLead, kHalfExtent, shots);
+        Squad.Update(kArenaStep, world, Colliders, forSquad, kHalfExtent, shots,
+                     [&](EnemyMech&, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+                         takeHit(hit, damage, type, weapon);
+                     });
+        Time += kArenaStep;
+    }
+
+    /// The lone enemy first.
+    std::vector<EnemyMech*> Everybody() {
+        std::vector<EnemyMech*> mechs{&Lead};
+        for (const auto& member : Squad.Members) mechs.push_back(member.get());
+        return mechs;
+    }
+    int Count(SquadRole role) {
+        return static_cast<int>(std::ranges::count_if(
+            Everybody(), [&](const EnemyMech* mech) { return mech->CanFight() && mech->Pilot.Role == role; }));
+    }
+
+    static constexpr float kHalfExtent = 400;
+    static constexpr XMFLOAT3 kPlace{0, 0, 250};
+
+    MechClass Class;
+    std::vector<Aabb> Obstacles;
+    Engine::CollisionWorld World;
+    MechNavmesh Navmesh;
+    MechColliders Colliders;
+    MechController Player;
+    MechHealth PlayerHealth;
+    std::array<SectionBox, 9> PlayerBoxes;
+    EnemyPilotTuning Tuning;
+    EnemyMech Lead;
+    EnemySquad Squad;
+    int Hits = 0;
+    float Time = 0;
+};
+
+const char* YesNo(bool value) {
+    return value ? "yes" : "no";
+}
+
+void CheckRoles(Checker& checker, const MechClass& mechClass) {
+    SquadArena a(mechClass, 2);
+    float planned = -1;
+    bool flankerFlanked = false, suppressorFlanked = false;
+    for (float t = 0; t < 30; t += kArenaStep) {
+        a.Step({.BraceToggle = t == 0});
+        if (planned < 0 && a.Count(SquadRole::Flank) == 1) planned = a.Time;
+        for (const EnemyMech* mech : a.Everybody())
+            if (mech->Pilot.State == PilotState::Flank)
+                (mech->Pilot.Role == SquadRole::Flank ? flankerFlanked : suppressorFlanked) = true;
+    }
+    CheckReport(checker,
+                fmt::format("squad: three enemies, the player braced: the plan ({}) gives one the flank role and two "
+                            "hold and suppress, {:.2f} s in ({} plans)",
+                            a.Squad.RolesText(), planned, a.Squad.PlanNumber()),
+                a.Count(SquadRole::Flank) == 1 && a.Count(SquadRole::Suppress) == 2 && planned >= 0);
+    CheckReport(checker,
+                fmt::format("squad: the flanker flanks ({}); the suppressors never do ({}); {} hits on the player in "
+                            "30 s",
+                            YesNo(flankerFlanked), suppressorFlanked ? "one did" : "right", a.Hits),
+                flankerFlanked && !suppressorFlanked);
+
+    const std::vector<EnemyMech*> mechs = a.Everybody();
+    const auto flanker =
+        std::ranges::find_if(mechs, [](const EnemyMech* mech) { return mech->Pilot.Role == SquadRole::Flank; });
+    const int plans = a.Squad.PlanNumber();
+    if (flanker != mechs.end())
+        (*flanker)->Health.ApplyDamage(MechSection::CenterTorso, MechFacing::Front, 10000, DamageType::Ballistic);
+    for (float t = 0; t < 1; t += kArenaStep) a.Step();
+    const auto living = std::ranges::count_if(mechs, &EnemyMech::CanFight);
+    CheckReport(checker,
+                fmt::format("squad: the flanker destroyed: a new plan within a second ({} -> {} plans: {}), the flank "
+                            "role on one of the {} living",
+                            plans, a.Squad.PlanNumber(), a.Squad.RolesText(), living),
+                flanker != mechs.end() && a.Squad.PlanNumber() > plans && a.Count(SquadRole::Flank) == 1 &&
+                    living == 2);
+}
+
+void CheckSharedContacts(Checker& checker, const MechClass& mechClass) {
+    SquadArena a(mechClass, 2, {{{10, 0, 225}, {50, 12, 231}}, {{-50, 0, 225}, {-10, 12, 231}}});
+    for (EnemyMech* mech : a.Everybody()) mech->Pilot.ResetForMission();
+    for (float t = 0; t < 2; t += kArenaStep) a.Step();
+    int know = 0, see = 0;
+    for (const auto& member : a.Squad.Members) {
+        know += member->Pilot.TargetKnown;
+        see += member->Pilot.TargetSeen;
+    }
+    const SquadMemberPlan* plan = a.Squad.LeadPlan();
+    const std::size_t contacts = plan ? plan->Contacts.size() : 0;
+    CheckReport(checker,
+                fmt::format("squad: nobody briefed, the others behind walls: the lead sees the player ({}), the two "
+                            "others know of it without seeing it ({} know, {} see; the squad's contacts: {})",
+                            YesNo(a.Lead.Pilot.TargetSeen), know, see, contacts),
+                a.Lead.Pilot.TargetSeen && know == 2 && see == 0 && contacts > 0);
+}
+
+void CheckEngagedElsewhere(Checker& checker, const MechClass& mechClass) {
+    SquadArena a(mechClass, 1);
+    EnemyMech& member = *a.Squad.Members[0];
+    const XMFLOAT3 side{200, 0, 100};
+    member.Controller.Reset(mechClass, side, BearingTo(side, {}));
+    float time = -1;
+    std::string status;
+    for (float t = 0; t < 20; t += kArenaStep) {
+        const float bearing = BearingTo(a.Player.Position, a.Lead.Controller.Position);
+        a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.TorsoHeading), -2, 2)});
+        if (time >= 0 || member.Pilot.State != PilotState::Flank) continue;
+        time = a.Time;
+        status = member.Pilot.Status;
+    }
+    constexpr const char* kRoles[] = {"none", "suppress", "flank"};
+    CheckReport(checker,
+                fmt::format("squad: the player's torso on the lead: the enemy on its side (role {}) flanks it as "
+                            "engaged with another target ({} at {:.1f} s: {})",
+                            kRoles[static_cast<int>(member.Pilot.Role)], YesNo(time >= 0), time, status),
+                status.find("engaged with another target") != std::string::npos);
+}
+
+} // namespace
+
+void CheckEnemySquad(Checker& checker, const MechClass& mechClass) {
+    CheckRoles(checker, mechClass);
+    CheckSharedContacts(checker, mechClass);
+    CheckEngagedElsewhere(checker, mechClass);
+}
+
+void CheckPilotOnMap(Checker& checker, const MechClass& mechClass, const char* map) {
+    PilotArena a(mechClass);
+    if (!a.LoadMap(map)) return CheckReport(checker, fmt::format("{}: the map loads", map), false);
+    const EnemyPilotTuning tuning;
+    a.PlacePlayer(a.Spawn, a.SpawnHeading);
+    const SpawnPoint spawn = FindSpawnPoint(a.World, &a.Navmesh, a.Spawn, a.SpawnHeading, tuning.SpawnDistance,
+                                            tuning.CoverMinHeight, a.Dummies);
+    a.PlaceEnemy(spawn.Position, tuning);
+    a.Colliders.Sync(a.World, kPlayerId, a.Player);
+    a.Colliders.Sync(a.World, a.Enemy.Id, a.Enemy.Controller);
+    const auto cover = a.Enemy.Pilot.SearchCover(a.EnemySelf(), a.MakePilotWorld(), true);
+    const Engine::NavBuildSummary& mesh = a.Navmesh.Summary();
+    CheckReport(
+        checker,
+        fmt::format("{}: the navmesh ({} polygons, {:.1f} ms); the enemy spawns {:.0f} m out at ({:.0f}, "
+                    "{:.0f}), {}",
+                    map, mesh.Polygons, mesh.Milliseconds, GroundDistance(a.Spawn, spawn.Position), spawn.Position.x,
+                    spawn.Position.z,
+                    cover ? fmt::format("cover with a shot {:.0f} m from it", GroundDistance(spawn.Position, *cover))
+                          : std::string("no cover within reach")),
+        a.Navmesh.IsBuilt() && cover);
+
+    a.Run(60);
+    CheckReport(checker,
+                fmt::format("{}: in a minute against a player at its spawn it fought from cover ({}) and fired {} "
+                            "shots ({} hits on the player)",
+                            map, YesNo(a.CoverEngaged), a.Shots, a.PlayerHits),
+                a.CoverEngaged && a.Shots > 0);
+    const double average = a.UpdateMsSum / std::max(1, a.Updates);
+    CheckReport(checker,
+                fmt::format("{}: CPU per frame {:.4f} ms on average (its pilot {:.4f}), {:.3f} ms at worst (budget 0.5 "
+                            "ms on average)",
+                            map, average, a.PilotMsSum / std::max(1, a.Updates), a.UpdateMsMax),
+                average < 0.5);
+}

@@ -1,0 +1,144 @@
+#include "AI/EnemySquad.h"
+#include "AI/PilotMath.h"
+#include "Mech/Loadout.h"
+#include "Mech/WorldCast.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+using DirectX::XMFLOAT3;
+
+namespace {
+
+constexpr float kStep = 1.0f / 60;
+
+/// An enemy at the origin that looks along +z and knows of nobody, a player, and boxes around them.
+struct Encounter {
+    explicit Encounter(const XMFLOAT3& place, std::vector<Aabb> boxes = {}) : Boxes(std::move(boxes)) {
+        const MechClass medium = StandardClass("Medium");
+        BuildBoxColliders(Collision, Boxes);
+        Navmesh.Build(Collision, 300, medium);
+        Player.Reset(medium, place, 180);
+        Health.Reset(medium);
+        Enemy.Setup(medium, DefaultLoadout(), {}, 0, {}, {});
+        Enemy.Pilot.ResetForMission();
+    }
+
+    void Run(float seconds) {
+        for (float t = 0; t < seconds; t += kStep) {
+            std::vector<WorldMech> mechs;
+            AddWorldMech(mechs, kPlayerId, Player, &Health, Colliders.Sync(Collision, kPlayerId, Player), "greyline",
+                         "you");
+            const Engine::ColliderId own = Colliders.Sync(Collision, Enemy.Id, Enemy.Controller);
+            Player.SectionBoxes(PlayerBoxes);
+            const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading};
+            const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
+            Enemy.Update(kStep, {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Relations = Relations},
+                         own, Boxes, 300, shots);
+            Shots += Enemy.Weapons.ShotsThisFrame;
+        }
+    }
+
+    std::vector<Aabb> Boxes;
+    Engine::CollisionWorld Collision;
+    MechNavmesh Navmesh;
+    MechColliders Colliders;
+    MechController Player;
+    MechHealth Health;
+    std::array<SectionBox, 9> PlayerBoxes;
+    EnemyMech Enemy;
+    const FactionRelations* Relations = nullptr;
+    int Shots = 0;
+};
+
+TEST(PilotTuning, TakesWhatTheFileHasInTheRightType) {
+    const auto read = [](const char* text) {
+        EnemyPilotTuning tuning;
+        ReadEnemyPilotTuning(*Engine::JsonValue::Parse(text), tuning);
+        return tuning;
+    };
+    const EnemyPilotTuning tuning =
+        read(R"({"difficulty": 2.9, "hardAimError": 0.25, "melee": 1, "squadFlankers": "all",
+                                             "coolPowerLegs": 1, "coolPowerSystems": 5, "nobody": 3})");
+    EXPECT_EQ(tuning.Difficulty, 2);
+    EXPECT_EQ(tuning.AimError, (ByDifficulty{3, 1.6f, 0.25f}));
+    EXPECT_FALSE(tuning.Melee);
+    EXPECT_EQ(tuning.SquadFlankers, 1);
+    EXPECT_EQ(tuning.CoolPower, (PowerSplit{0, 1, 5}));
+    EXPECT_EQ(read(R"({"difficulty": 1e300})").Difficulty, std::numeric_limits<int>::max());
+
+    // The shipped file holds the defaults, so that play and checks agree.
+    const EnemyPilotTuning shipped = LoadEnemyPilotTuning();
+    EXPECT_FALSE(shipped.Source.empty());
+    EXPECT_EQ(shipped.AimError, EnemyPilotTuning().AimError);
+    EXPECT_EQ(shipped.BurstSeconds, EnemyPilotTuning().BurstSeconds);
+    EXPECT_EQ(shipped.FightPower, EnemyPilotTuning().FightPower);
+}
+
+TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
+    // Behind him, and beyond what a mech feels through the ground.
+    Encounter behind({0, 0, -150});
+    behind.Run(3);
+    EXPECT_FALSE(behind.Enemy.Pilot.TargetKnown);
+    EXPECT_EQ(behind.Enemy.Pilot.State, PilotState::Hold);
+
+    // A footstep out of earshot tells nothing, a near one turns him round.
+    behind.Enemy.Hear("footstep", behind.Player.Position, 100, kPlayerId);
+    behind.Run(0.5f);
+    EXPECT_FALSE(behind.Enemy.Pilot.TargetKnown);
+    behind.Enemy.Hear("footstep", behind.Player.Position, 200, kPlayerId);
+    behind.Run(0.5f);
+    EXPECT_TRUE(behind.Enemy.Pilot.TargetKnown);
+    behind.Run(8);
+    EXPECT_TRUE(behind.Enemy.Pilot.TargetSeen);
+
+    // A noise of somebody who isn't an enemy means nothing.
+    Encounter friendly({0, 0, -150});
+    friendly.Enemy.Hear("shot", {0, 0, -50}, 800, 51);
+    friendly.Run(0.5f);
+    EXPECT_FALSE(friendly.Enemy.Pilot.TargetKnown);
+
+    // A hit tells where it came from.
+    Encounter hit({0, 0, -150});
+    hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.Position);
+    hit.Run(0.1f);
+    EXPECT_TRUE(hit.Enemy.Pilot.TargetKnown);
+}
+
+TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
+    FactionRelations peace;
+    peace.Set("corvane", "greyline", Relation::Neutral);
+    Encounter meeting({0, 0, 150});
+    meeting.Relations = &peace;
+    meeting.Run(5);
+    EXPECT_EQ(meeting.Shots, 0);
+    EXPECT_EQ(meeting.Enemy.Pilot.TargetId, -1);
+    peace.Set("corvane", "greyline", Relation::Hostile);
+    meeting.Run(10);
+    EXPECT_GT(meeting.Shots, 0);
+}
+
+TEST(EnemyPilot, HidesWithNothingToShootWith) {
+    Encounter hunt({0, 0, 200}, {{{-15, 0, -20}, {15, 14, -14}}});
+    for (WeaponMount& mount : hunt.Enemy.Weapons.Mounts) mount.Destroyed = true;
+    for (const int arm : {MechSection::LeftArm, MechSection::RightArm})
+        hunt.Enemy.Health.ApplyDamage(arm, MechFacing::Front, 1000, DamageType::Ballistic);
+    hunt.Run(40);
+    EXPECT_LT(hunt.Enemy.Controller.Position.z, -20);
+    EXPECT_FALSE(hunt.Enemy.Pilot.TargetSeen);
+}
+
+TEST(EnemySquad, StandsAbreast) {
+    EnemySquad squad;
+    squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {0, 0, 100}, 0, {}, {}, nullptr);
+    ASSERT_EQ(squad.Members.size(), 7u);
+    EXPECT_EQ(squad.Members.back()->Id, 57);
+    EXPECT_FLOAT_EQ(squad.Members[0]->Controller.Position.x, 20);
+    EXPECT_FLOAT_EQ(squad.Members[1]->Controller.Position.x, -20);
+    EXPECT_FLOAT_EQ(squad.Members[2]->Controller.Position.x, 40);
+    squad.Spawn(-3, StandardClass("Medium"), {}, {}, 0, {}, {}, nullptr);
+    EXPECT_TRUE(squad.Members.empty());
+}
+
+} // namespace
