@@ -166,6 +166,7 @@ int RunBulwarkChecks(const CheckRun& run) {
     CheckArmor(checker, bulwark, heavy);
     CheckRotaryCannon(checker, bulwark, cannon);
     CheckClawGrab(checker, {bulwark, *grab, claw}, light, medium, heavy);
+    CheckClawPilot(checker, bulwark, medium);
     if (checker.Failures == 0)
         Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Bulwark: all checks pass");
     return checker.Failures;

@@ -6,7 +6,9 @@
 #include "Checks/CockpitChecks.h"
 #include "Checks/CombatChecks.h"
 #include "Checks/ControlChecks.h"
+#include "Checks/CyclopsChecks.h"
 #include "Checks/MissionChecks.h"
+#include "Checks/PatrolChecks.h"
 #include "Checks/UnitChecks.h"
 
 #include "Core/Log.h"
@@ -38,8 +40,11 @@ const std::vector<CheckStep>& Steps() {
         {5, RunCollisionChecks},
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
+        {9, RunWardenChecks},
         {10, RunAiChecks},
         {11, RunAudioChecks},
+        {12, RunParagonChecks},
+        {13, RunCyclopsChecks},
         {14, RunCockpitChecks},
         {15, RunCockpitFileChecks},
         {18, RunPilotChecks},
@@ -47,6 +52,8 @@ const std::vector<CheckStep>& Steps() {
         {20, RunPadLayerChecks},
         {21, RunCockpitActionsChecks},
         {24, RunOrbitChecks},
+        {25, RunCyclopsKitChecks},
+        {26, RunCyclopsFeelChecks},
         {27, RunBulwarkChecks},
         {28, RunHitboxChecks},
         {31, RunHeatChecks},

@@ -15,3 +15,5 @@ struct GrabKit {
 /// Reach, hold, crush, breaking free and throwing. Part of the Bulwark's suite.
 void CheckClawGrab(Checker& checker, const GrabKit& kit, const MechClass& light, const MechClass& medium,
                    const MechClass& heavy);
+/// What an enemy pilot does with the claw.
+void CheckClawPilot(Checker& checker, const MechClass& bulwark, const MechClass& medium);

@@ -1,0 +1,72 @@
+#include "Checks/ClawGrabChecks.h"
+
+#include "Checks/MechFixtures.h"
+
+#include "AI/EnemyMech.h"
+#include "Mech/Loadout.h"
+#include "World/MechColliders.h"
+
+namespace {
+
+/// An enemy Bulwark 40 m before a player who stands there and takes it.
+struct ClawEncounter {
+    ClawEncounter(const MechClass& bulwark, const MechClass& medium, bool grab) : Player(PlaceMech(medium)) {
+        EnemyPilotTuning tuning;
+        tuning.Difficulty = 2;
+        tuning.Grab = grab;
+        Enemy.Setup(bulwark, BulwarkLoadout(), {0, 0, 40}, 180, tuning, Player.Position);
+        for (float time = 0; time < 40 && !Thrown; time += kCheckStep) Step();
+    }
+    ClawEncounter(const ClawEncounter&) = delete;
+
+    void Step() {
+        constexpr float kHalfExtent = 500;
+        Player.Update(kCheckStep, {}, {}, kHalfExtent);
+        Player.SectionBoxes(Boxes);
+        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player);
+        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
+        const HitTarget target{kPlayerId, Boxes.data(), Boxes.size(), Player.TorsoHeading};
+        const HitHandler onHit = [this](const Hit&, float damage, DamageType, const WeaponDef& weapon) {
+            if (weapon.Is(WeaponKind::Melee)) Crushed += damage;
+        };
+        std::vector<Aabb> obstacles;
+        const float r = Player.Class.Radius();
+        const DirectX::XMFLOAT3& p = Player.Position;
+        if (!Player.Held)
+            obstacles.push_back({{p.x - r, p.y, p.z - r}, {p.x + r, p.y + Player.CurrentHeight(), p.z + r}});
+        Enemy.Update(kCheckStep, {.Collision = &World, .Player = &Player, .PlayerCollider = playerCollider}, collider,
+                     obstacles, kHalfExtent, {&World, {&target, 1}, -1, {}, onHit});
+        const GrabTarget prey{
+            .Id = kPlayerId, .Mech = &Player, .Position = Player.Position, .Radius = r, .Mass = Player.Class.Mass};
+        Enemy.UpdateClaw(kCheckStep, {&prey, 1}, nullptr, onHit);
+        Grabbed |= Player.Held;
+        if (Player.Held) HeldSeconds += kCheckStep;
+        Thrown |= std::exchange(Enemy.Claw.LastEvent, GrabEvent::None) == GrabEvent::Thrown;
+    }
+
+    Engine::CollisionWorld World;
+    MechColliders Colliders;
+    MechController Player;
+    std::array<SectionBox, 9> Boxes;
+    EnemyMech Enemy;
+    bool Grabbed = false, Thrown = false;
+    float Crushed = 0, HeldSeconds = 0;
+};
+
+} // namespace
+
+void CheckClawPilot(Checker& checker, const MechClass& bulwark, const MechClass& medium) {
+    const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
+    const ClawEncounter on(bulwark, medium, true), off(bulwark, medium, false);
+    const EnemyPilotTuning defaults;
+    CheckReport(
+        checker,
+        fmt::format("the enemy pilot, grab on: closes in, grabs the player ({}), crushes it ({:.0f}) and throws "
+                    "it ({}) after {:.1f} s held",
+                    yesNo(on.Grabbed), on.Crushed, yesNo(on.Thrown), on.HeldSeconds),
+        on.Grabbed && on.Thrown && on.Crushed > 0 && IsNear(on.HeldSeconds, defaults.GrabHoldSeconds, 0.1f));
+    CheckReport(
+        checker,
+        fmt::format("grab off (the default: {}): it never grabs ({})", yesNo(defaults.Grab), yesNo(off.Grabbed)),
+        !defaults.Grab && !off.Grabbed);
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Checks/MechFixtures.h"
+
+#include "AI/EnemyMech.h"
+#include "World/MechColliders.h"
+
+#include <map>
+#include <memory>
+
+// Open ground with a Medium on it that does nothing, and an enemy mech of some class.
+
+inline constexpr float kFieldStep = 1.0f / 60;
+inline constexpr float kFieldHalfExtent = 2500;
+
+class PilotField {
+public:
+    PilotField(const DirectX::XMFLOAT3& player, float heading)
+        : Player(PlaceMech(DesignClass("Medium"), player, heading)) {}
+    PilotField(const PilotField&) = delete;
+
+    EnemyMech& AddEnemy(const MechClass& mechClass, std::vector<WeaponMount> mounts,
+                        const DirectX::XMFLOAT3& position = {}, float heading = 0,
+                        const EnemyPilotTuning& tuning = {}) {
+        Enemy.Setup(mechClass, std::move(mounts), position, heading, tuning, Player.Position);
+        return Enemy;
+    }
+
+    /// The player, then the enemy.
+    void Step() {
+        Player.Update(kFieldStep, {}, {}, kFieldHalfExtent);
+        Player.SectionBoxes(PlayerBoxes);
+        Colliders.Sync(World, kPlayerId, Player);
+        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
+        const float r = Player.Class.Radius();
+        const DirectX::XMFLOAT3& p = Player.Position;
+        const Aabb body{{p.x - r, p.y, p.z - r}, {p.x + r, p.y + Player.CurrentHeight(), p.z + r}};
+        const HitTarget target = PlayerTarget();
+        const ShotWorld shots{&World,
+                              {&target, 1},
+                              -1,
+                              {},
+                              [this](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+                                  if (hit.TargetId != kPlayerId) return;
+                                  ++Hits[Enemy.Id];
+                                  if (OnHit) OnHit(hit, damage, type, weapon);
+                              }};
+        Enemy.Update(kFieldStep, MakePilotWorld(), collider, {&body, 1}, kFieldHalfExtent, shots);
+    }
+    HitTarget PlayerTarget() const { return {kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}; }
+    PilotWorld MakePilotWorld() const {
+        return {.Collision = &World, .Player = &Player, .PlayerCollider = Colliders.Find(kPlayerId)};
+    }
+
+    Engine::CollisionWorld World;
+    MechColliders Colliders;
+    MechController Player;
+    std::array<SectionBox, 9> PlayerBoxes;
+    EnemyMech Enemy;
+    HitHandler OnHit;        ///< Told of the hits on the player.
+    std::map<int, int> Hits; ///< On the player, by the shooter's id.
+};
