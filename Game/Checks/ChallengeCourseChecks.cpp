@@ -143,6 +143,82 @@ void CheckRange(Checker& checker, ChallengeRun& run) {
                     runner.State == CourseRunnerState::BetweenStations && runner.CourseTime > 0);
 }
 
+// ---- From the fifth station to the end -----------------------------------------------------------------------------
+
+void CheckTurretAlley(Checker& checker, ChallengeRun& run) {
+    CourseRunner& runner = run.Runner;
+    CheckReport(checker, "--station=5 skips four stations (recorded as skipped), gate 16 next",
+                runner.Results().size() == 4 && runner.Results()[0].Skipped && runner.ExpectedGate == 16 &&
+                    runner.State == CourseRunnerState::BetweenStations);
+    run.Player = {-600, 0, 780};
+    run.DriveTo({16});
+    const auto gun =
+        std::ranges::find_if(run.Units.Units, [](const auto& unit) { return unit->Spawn.Name == "Guns 2"; });
+    const int marker = run.Triggers.Find("Gun 2", TriggerKind::Marker);
+    CheckReport(checker,
+                fmt::format("turret alley: 4 turrets from its markers (Guns 1-4: {}), standing on them, all alive",
+                            run.Units.Summary()),
+                run.CountUnits(UnitKind::Turret) == 4 && gun != run.Units.Units.end() && marker >= 0 &&
+                    IsWithin((*gun)->Position.x, run.Triggers.Zones()[marker].Position.x, 0.01f) &&
+                    run.Spawner().CountAlive("Guns") == 4);
+    run.Destroy("Guns 2");
+    CheckReport(checker, "one destroyed: the group counts 3 alive", run.Spawner().CountAlive("Guns") == 3);
+    run.DriveTo({17, 18, 19, 20});
+    const StationResult alley = ResultOf(runner, 4);
+    std::vector<CourseTarget> targets;
+    run.Spawner().AppendTargets(targets);
+    CheckReport(checker,
+                fmt::format("through the chicane (gates 17-19) to gate 20: 1 kill, {} points (500 + 150 a kill + 10/s "
+                            "under par); the turrets gone",
+                            alley.Points),
+                alley.Kills == 1 && alley.Points >= 650 && run.Units.Units.empty() && targets.empty());
+}
+
+void CheckTankStreet(Checker& checker, ChallengeRun& run) {
+    const ObjectiveTracker& tracker = run.Runner.Tracker;
+    run.DriveTo({21});
+    CheckReport(checker, "tank street: 2 battle tanks and 3 light vehicles; the destroy objective sees the 2 tanks",
+                run.CountUnits(UnitKind::Tank) == 2 && run.CountUnits(UnitKind::LightVehicle) == 3 &&
+                    tracker.States().size() == 1 && tracker.States()[0].Total == 2);
+    run.Destroy("Tanks");
+    run.Destroy("Harassers 1");
+    run.Step();
+    CheckReport(checker, "both tanks destroyed: the objective done (a light vehicle down too)",
+                tracker.AllDone() && run.Spawner().CountAlive("Harassers") == 2);
+    run.DriveTo({22});
+    const StationResult street = ResultOf(run.Runner, 5);
+    CheckReport(
+        checker,
+        fmt::format("gate 22: 3 kills, {} points (1,000 + 50 a kill + 10/s under par), every unit gone", street.Points),
+        street.Kills == 3 && street.Points >= 1150 && run.Units.Units.empty());
+}
+
+void CheckMechFights(Checker& checker, ChallengeRun& run) {
+    const std::vector<SpawnRequest>& requests = run.Mechs.Requests;
+    run.DriveTo({23});
+    CheckReport(checker, "the squad: 3 Cyclops with the Kyrell kit asked of the enemy-mech spawner at the Squad marker",
+                !requests.empty() && requests.back().Class == "Cyclops" && requests.back().Loadout == "kyrell" &&
+                    requests.back().Count == 3 && requests.back().HasPlace && run.Spawner().CountAlive("Squad") == 3);
+    run.Destroy("Squad");
+    run.Step();
+    run.DriveTo({24, 25});
+    CheckReport(checker, "the boss: a Heavy at the Boss marker, the squad gone",
+                !requests.empty() && requests.back().Class == "Heavy" && requests.back().Name == "Boss" &&
+                    run.Mechs.CountAlive("Squad") == 0);
+    run.Destroy("Boss");
+    run.Step();
+    run.DriveTo({26});
+    const CourseRunner& runner = run.Runner;
+    const std::vector<std::string> lines = CourseDebriefLines(runner);
+    CheckReport(
+        checker,
+        fmt::format("gate 26 finishes it: {} points, rank {}, FAILED (stations skipped); the debrief lists them "
+                    "as skipped",
+                    runner.TotalPoints, RankLetter(runner.RankIndex)),
+        runner.State == CourseRunnerState::Finished && !runner.Passed && lines.size() >= 9 &&
+            lines[1].find("skipped") != std::string::npos && lines[8].starts_with(" 8. The boss"));
+}
+
 // ---- Wingmen and ranks ---------------------------------------------------------------------------------------------
 
 void CheckWingmenPar(Checker& checker, const Course& course, const Engine::Scene& scene) {
@@ -199,6 +275,11 @@ int CheckChallengeCourse(const CheckRun& checkRun) {
     run.Player = {-820, 0, -950};
     CheckLanes(checker, run);
     CheckRange(checker, run);
+    ChallengeRun late(*course, scene);
+    late.Runner.StartFromStation(4, late.Triggers);
+    CheckTurretAlley(checker, late);
+    CheckTankStreet(checker, late);
+    CheckMechFights(checker, late);
     CheckWingmenPar(checker, *course, scene);
     CheckRanks(checker, *course);
     return checker.Failures;

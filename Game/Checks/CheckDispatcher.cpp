@@ -63,6 +63,7 @@ const std::vector<CheckStep>& Steps() {
         {37, RunKyrellControlsChecks},
         {38, RunKyrellTargetingChecks},
         {39, RunKyrellSquadChecks},
+        {40, RunKyrellMissionChecks},
         {41, RunMissionStartChecks},
         {42, RunUnitChecks},
         {43, RunCourseChecks},

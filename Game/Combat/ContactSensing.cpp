@@ -31,7 +31,7 @@ void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const
                                         sensors, tuning);
     contact.Detected = result.Detected;
     contact.OnSensor = result.Detected && !result.SeenDirectly;
-    contact.Sensor = contact.OnSensor ? sensors.Mode : SensorMode::Off;
+    contact.Sensor = result.Mode;
 
     if (result.Detected && contact.Id >= 0) {
         Spotted& spotted = m_Spotted[contact.Id];
@@ -40,7 +40,7 @@ void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const
         spotted.InThisFrame = true;
     }
     const auto spotted = m_Spotted.find(contact.Id);
-    contact.Unidentified = spotted == m_Spotted.end() || spotted->second.Seconds < tuning.FeedIdentifySeconds;
+    contact.Unidentified = !result.Identified || spotted->second.Seconds < tuning.FeedIdentifySeconds;
 }
 
 float ContactMemory::SecondsSinceSpotted(int id) const {

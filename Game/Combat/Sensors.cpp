@@ -31,6 +31,26 @@ float SensitivityFactor(int sensitivity, const KyrellSensorTuning& tuning) {
     return 1;
 }
 
+/// Whether the mode would find a contact that is near enough.
+bool IsFoundBy(int mode, const SensorContact& contact, const KyrellSensorTuning& tuning) {
+    switch (mode) {
+    case SensorMode::Radar:
+        return !contact.HiddenFromRadar;
+    case SensorMode::Thermal: {
+        const bool stopped = contact.SpeedShare <= Positive(tuning.ThermalStoppedShare);
+        const bool cold = contact.Heat < Positive(tuning.ThermalColdHeat);
+        return !contact.ThermalBlocked && !(stopped && cold);
+    }
+    case SensorMode::Sonar: {
+        const bool slow = contact.SpeedShare < Positive(tuning.SonarMovingShare);
+        const bool quiet = contact.SecondsSinceShot > Positive(tuning.SonarFiredSeconds);
+        return !(slow && quiet);
+    }
+    default:
+        return false;
+    }
+}
+
 template <typename Record>
 void Age(std::vector<Record>& records, float dt) {
     for (Record& record : records) record.SecondsLeft -= dt;
@@ -137,25 +157,10 @@ float SensorRange(int mode, const SensorHead& head, const KyrellSensorTuning& tu
 
 SensorResult Sense(const SensorContact& contact, const SensorHead& head, const KyrellSensorTuning& tuning) {
     if (contact.Id < 0) return {};
-    if (contact.Visible) return {true, true};
+    if (contact.Visible) return {.Detected = true, .SeenDirectly = true, .Identified = true};
     const float range = SensorRange(head.Mode, head, tuning);
-    if (!(range > 0 && range >= contact.Distance)) return {};
-    switch (head.Mode) {
-    case SensorMode::Radar:
-        return {!contact.HiddenFromRadar, false};
-    case SensorMode::Thermal: {
-        const bool stopped = contact.SpeedShare <= Positive(tuning.ThermalStoppedShare);
-        const bool cold = contact.Heat < Positive(tuning.ThermalColdHeat);
-        return {!contact.ThermalBlocked && !(stopped && cold), false};
-    }
-    case SensorMode::Sonar: {
-        const bool slow = contact.SpeedShare < Positive(tuning.SonarMovingShare);
-        const bool quiet = contact.SecondsSinceShot > Positive(tuning.SonarFiredSeconds);
-        return {!(slow && quiet), false};
-    }
-    default:
-        return {};
-    }
+    if (!(range > 0 && range >= contact.Distance) || !IsFoundBy(head.Mode, contact, tuning)) return {};
+    return {.Detected = true, .Identified = contact.Distance <= tuning.IdentifyMeters, .Mode = head.Mode};
 }
 
 SensorSight SensorLineOfSight(const Engine::CollisionWorld* world, const XMFLOAT3& from, const XMFLOAT3& to,

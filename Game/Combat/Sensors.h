@@ -64,6 +64,8 @@ struct SensorContact {
 struct SensorResult {
     bool Detected = false;
     bool SeenDirectly = false;
+    bool Identified = false;    ///< Seen, or near enough for the sensor to tell what it is.
+    int Mode = SensorMode::Off; ///< That detects it.
 };
 
 struct SmokeCloud {
