@@ -2,7 +2,7 @@
 
 #include "Bodies/BodyParts.h"
 
-#include "Mech/CockpitLink.h"
+#include "Mech/Hatch.h"
 #include "Mech/MechController.h"
 
 namespace {
@@ -28,5 +28,5 @@ void BuildGreybox(const MechController& mech, GreyboxParts& parts, const BodyDra
 
 void BuildGreyboxWithHatch(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     BuildGreybox(mech, parts, options);
-    if (const auto& addHatch = GetCockpitLink().HatchHullParts) addHatch(mech, parts, options.Visible);
+    HatchHullParts(mech, parts, options.Visible);
 }

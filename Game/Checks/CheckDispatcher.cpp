@@ -9,6 +9,7 @@
 #include "Checks/CyclopsChecks.h"
 #include "Checks/MissionChecks.h"
 #include "Checks/PatrolChecks.h"
+#include "Checks/ScreenChecks.h"
 #include "Checks/UnitChecks.h"
 
 #include "Core/Log.h"
@@ -46,11 +47,17 @@ const std::vector<CheckStep>& Steps() {
         {12, RunParagonChecks},
         {13, RunCyclopsChecks},
         {14, RunCockpitChecks},
+        {14, RunCockpitScreenChecks},
         {15, RunCockpitFileChecks},
+        {15, RunHatchChecks},
+        {16, RunCamerasChecks},
+        {17, RunCameraDamageChecks},
         {18, RunPilotChecks},
         {19, RunGripsChecks},
         {20, RunPadLayerChecks},
         {21, RunCockpitActionsChecks},
+        {22, RunLensChecks},
+        {23, RunFeedsChecks},
         {24, RunOrbitChecks},
         {25, RunCyclopsKitChecks},
         {26, RunCyclopsFeelChecks},

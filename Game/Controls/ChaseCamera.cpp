@@ -1,6 +1,6 @@
 #include "Controls/ChaseCamera.h"
 
-#include "Mech/CockpitLink.h"
+#include "Mech/CameraHealth.h"
 
 #include "Physics/CollisionWorld.h"
 
@@ -216,10 +216,11 @@ XMFLOAT3 ChaseCamera::CockpitEye(const Frame& frame) const {
         eye.y += Tuning.CockpitHeadUp;
         return Add(eye, frame.Sway);
     }
-    if (const auto& cameraPosition = GetCockpitLink().CameraPosition; SelectedCamera >= 0 && cameraPosition) {
+    const std::vector<CockpitCamera>& cameras = frame.Cockpit->Cameras;
+    if (SelectedCamera >= 0 && static_cast<std::size_t>(SelectedCamera) < cameras.size()) {
         std::array<SectionBox, 9> boxes;
         mech.SectionBoxes(boxes);
-        return Add(cameraPosition(mech, SelectedCamera, boxes), frame.Sway);
+        return Add(ProjectIntoCamera(mech, cameras[static_cast<std::size_t>(SelectedCamera)], boxes), frame.Sway);
     }
     if (Cockpit == CockpitKind::Panoramic) {
         XMFLOAT3 eye = Scale(frame.Cockpit->Offset, CockpitScale(mech));
@@ -354,7 +355,7 @@ void ChaseCamera::ToggleView() {
 }
 
 void ChaseCamera::CycleCockpitCamera(std::span<const CockpitCamera> cameras, int direction,
-                                     const std::function<bool(std::string_view camera)>& isLost) {
+                                     const std::function<bool(const CockpitCamera&)>& isLost) {
     if (cameras.empty() || direction == 0) return;
     const int count = static_cast<int>(cameras.size());
     const auto found = std::ranges::find(cameras, CameraRole::Main, &CockpitCamera::Role);
@@ -362,7 +363,7 @@ void ChaseCamera::CycleCockpitCamera(std::span<const CockpitCamera> cameras, int
     int camera = SelectedCamera >= 0 && SelectedCamera < count ? SelectedCamera : main;
     for (int step = 0; step < count; ++step) {
         camera = (camera + (direction > 0 ? 1 : count - 1)) % count;
-        if (camera == main || !isLost || !isLost(cameras[camera].Name)) break;
+        if (camera == main || !isLost || !isLost(cameras[static_cast<std::size_t>(camera)])) break;
     }
     SelectedCamera = camera == main ? -1 : camera;
 }

@@ -40,7 +40,7 @@ public:
     void ToggleView();
     /// Selects the next (direction above 0) or previous cockpit camera that isn't lost. -1 is the main view.
     void CycleCockpitCamera(std::span<const CockpitCamera> cameras, int direction,
-                            const std::function<bool(std::string_view camera)>& isLost);
+                            const std::function<bool(const CockpitCamera&)>& isLost);
     /// Only in the cockpit.
     void AddHitShake(float amount);
 

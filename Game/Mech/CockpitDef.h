@@ -24,6 +24,8 @@ enum class CameraColor : std::int32_t { Full, MonoGreen, Thermal };
 /// The edge that a hatch's door hangs on.
 enum class HatchHinge : std::int32_t { Bottom, Top, Left, Right, UpForward };
 
+class CameraHealth;
+
 struct CockpitHatch {
     DirectX::XMFLOAT3 Center{0, 4.5f, 1.9f}; ///< Of the opening, from the mech's cockpit height.
     float Width = 1.6f, Height = 1;
@@ -55,6 +57,13 @@ struct CockpitCamera {
     std::string Lens = "standard";
     bool Direct = false; ///< Glass or optics, which no hit blinds.
     float Health = 40;
+
+    /// In the cabin's frame, as a unit vector.
+    DirectX::XMFLOAT3 Direction() const;
+    float LowestPitch() const { return Pitch - FovV / 2 - TiltDown; }
+    float HighestPitch() const { return Pitch + FovV / 2 + TiltUp; }
+    /// Whether a direction of the cabin's frame lies in its field.
+    bool Covers(float yaw, float pitch) const;
 };
 
 struct CockpitDef {
@@ -70,6 +79,16 @@ struct CockpitDef {
     std::vector<CockpitCamera> Cameras;
     std::string Grips; ///< The grips that this class always has; empty: its faction's.
     std::filesystem::path SourcePath;
+
+    // Without a health every camera works.
+
+    /// Whether the pilot has the camera's picture: lost ones give none, and emergency cameras wait for the main ones to
+    /// be gone.
+    bool IsInUse(const CockpitCamera& camera, const CameraHealth* cameras = nullptr) const;
+    /// The first camera in use that covers a direction, or -1.
+    int CameraCovering(float yaw, float pitch, const CameraHealth* cameras = nullptr) const;
+    /// The first main camera that a hit can blind, or null.
+    const CockpitCamera* FirstMainCamera() const;
 };
 
 /// The cockpit of a class, read once and kept for the run. Main thread only.

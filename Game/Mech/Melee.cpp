@@ -1,7 +1,7 @@
 #include "Mech/Melee.h"
 
 #include "Mech/BodyGeometry.h"
-#include "Mech/CockpitLink.h"
+#include "Mech/Hatch.h"
 #include "Mech/MechController.h"
 #include "Mech/WorldCast.h"
 
@@ -127,9 +127,7 @@ DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hi
     if (shields) remaining = shields->AbsorbWithShields(hit, damage, type, torsoHeading, &health, &absorbed);
 
     DamageResult result;
-    const CockpitLink& cockpits = GetCockpitLink();
-    if (target && remaining > 0 && !health.IsDestroyed() && cockpits.HatchKills &&
-        cockpits.HatchKills(hit, remaining, type, *target)) {
+    if (target && remaining > 0 && !health.IsDestroyed() && HatchKills(hit, remaining, type, *target)) {
         health.Destroyed = true;
         result.MechDestroyed = result.PilotKilled = true;
     } else {

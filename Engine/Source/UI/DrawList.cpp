@@ -44,6 +44,11 @@ void DrawList::PushClip(const Rect& rect) {
     m_ClipChanged = true;
 }
 
+void DrawList::PushCanvas(const Rect& rect) {
+    m_Clips.push_back(rect);
+    m_ClipChanged = true;
+}
+
 void DrawList::PopClip() {
     if (m_Clips.size() < 2) return;
     m_Clips.pop_back();

@@ -55,6 +55,9 @@ public:
 
     /// Draws only within this rectangle, and within the one before it, until PopClip.
     void PushClip(const Rect& rect);
+    /// Draws within this rectangle alone, also where it reaches out of the view, until PopClip: for shapes that are
+    /// moved into the view later.
+    void PushCanvas(const Rect& rect);
     void PopClip();
     const Rect& GetClip() const { return m_Clips.back(); }
     /// Multiplies every later colour's alpha, until PopOpacity.

@@ -97,16 +97,17 @@ TEST(ChaseCamera, TheCockpitLooksAndZooms) {
 
 TEST(ChaseCamera, CamerasCyclePastTheLostOnes) {
     ChaseCamera camera;
-    const std::vector<CockpitCameraSight> cameras{{"Main", true}, {"Left"}, {"Right"}};
-    const auto leftIsLost = [](std::string_view name) { return name == "Left"; };
+    const std::vector<CockpitCamera> cameras{
+        {.Name = "Main"}, {.Name = "Left", .Role = CameraRole::Feed}, {.Name = "Right", .Role = CameraRole::Feed}};
+    const auto leftIsLost = [](const CockpitCamera& lost) { return lost.Name == "Left"; };
     camera.CycleCockpitCamera(cameras, 0, nullptr);
-    EXPECT_EQ(camera.CockpitCamera, -1);
+    EXPECT_EQ(camera.SelectedCamera, -1);
     camera.CycleCockpitCamera(cameras, 1, nullptr);
     EXPECT_EQ(FormatCameraLabel(camera, cameras), "CAM 2 - Left");
     camera.CycleCockpitCamera(cameras, -1, leftIsLost);
-    EXPECT_EQ(camera.CockpitCamera, -1);
+    EXPECT_EQ(camera.SelectedCamera, -1);
     camera.CycleCockpitCamera(cameras, 1, leftIsLost);
-    EXPECT_EQ(camera.CockpitCamera, 2);
+    EXPECT_EQ(camera.SelectedCamera, 2);
 }
 
 TEST(ChaseCamera, OrbitsAStandingMechOnly) {

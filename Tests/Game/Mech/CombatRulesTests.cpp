@@ -1,6 +1,6 @@
 #include "Mech/BodyGeometry.h"
 #include "Mech/ClawGrab.h"
-#include "Mech/CockpitLink.h"
+#include "Mech/CockpitCabin.h"
 #include "Mech/HitEffectPool.h"
 #include "Mech/Loadout.h"
 #include "Mech/MechController.h"
@@ -158,15 +158,17 @@ TEST(Melee, HitsGoThroughShieldsAndTheOpenHatch) {
     } wall;
     MechHealth health;
     health.Reset(StandardClass("Medium"));
-    const MechController mech = MakeMech("Medium");
-    const Hit hit{.Section = CenterTorso};
+    MechController mech = MakeMech("Medium");
+    const HatchOpening hatch = CockpitFrame(mech);
+    const Hit hit{.Point = hatch.Centre,
+                  .Section = CenterTorso,
+                  .Direction = {-hatch.Forward.x, -hatch.Forward.y, -hatch.Forward.z}};
     DamageResult result = ApplyMeleeHit(health, &wall, hit, 100, DamageType::Ballistic, 0, &mech);
     EXPECT_NEAR(result.ShieldShare, 0.8f, 0.0001f);
     EXPECT_EQ(result.ArmourTaken, 20);
 
-    GetCockpitLink().HatchKills = [](const Hit&, float, DamageType, const MechController&) { return true; };
+    mech.HatchOpen = 1;
     result = ApplyMeleeHit(health, nullptr, hit, 5, DamageType::Ballistic, 0, &mech);
-    GetCockpitLink().HatchKills = nullptr;
     EXPECT_TRUE(result.PilotKilled && result.MechDestroyed && health.IsDestroyed());
     EXPECT_EQ(result.ArmourTaken, 0);
 }

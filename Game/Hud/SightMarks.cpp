@@ -1,0 +1,205 @@
+#include "Hud/SightMarks.h"
+
+#include "Combat/WeaponState.h"
+#include "Hud/HitMarkers.h"
+#include "Hud/HudStyle.h"
+#include "Hud/PaletteColour.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
+#include "Physics/VectorMath.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+using DirectX::XMFLOAT2;
+using DirectX::XMFLOAT3;
+using Engine::Color;
+using Engine::UI::Rect;
+
+namespace {
+
+constexpr const char* kFacingColors[] = {"good", "warn", "danger"};
+constexpr const char* kFacingNames[] = {"FRONT", "SIDE", "REAR"};
+
+const char* FacingColor(int facing) {
+    return facing >= 0 && facing < 3 ? kFacingColors[facing] : "text";
+}
+
+/// The canvas with shorthands.
+struct MarkPainter {
+    const SightCanvas& Canvas;
+    Engine::UI::DrawList& List = Canvas.Paint.Draw;
+    float Line = std::max(2 * Canvas.Scale, 1.5f);
+
+    Color Named(const char* name, float alpha = 1) const { return PaletteColour(Canvas.Paint, name, alpha); }
+    /// `size` is in units of the HUD.
+    void Text(std::string_view text, float x, float y, const Color& color, float size = 14) const {
+        const Engine::UI::TextLayout& layout = Canvas.Texts.Get(
+            Canvas.Paint, text, "hudSmall", std::max(9.0f, std::round(size * Canvas.Scale)) / Canvas.Paint.Scale);
+        List.AddText(layout, x - layout.Width / 2, y - layout.Height / 2, color);
+    }
+
+    void DrawCross(float x, float y, const ScreenReadouts& readouts) const;
+    void DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const;
+    void DrawTwistLimit(float x, float y, const MechController& mech) const;
+    void DrawHitMark(float x, float y, const HitMarkers::ReticleMark& mark) const;
+    void DrawBrackets(const Rect& box, const TargetReadout& target) const;
+    void DrawArrow(const TargetReadout& target, const ScreenReadouts& readouts) const;
+};
+
+void MarkPainter::DrawCross(float x, float y, const ScreenReadouts& readouts) const {
+    const bool blocked =
+        readouts.Mech->TwistLimitTimer > 0 || std::ranges::any_of(readouts.Mounts, &WeaponMount::Blocked);
+    const Color color = Named(blocked ? "danger" : "good");
+    const float near = 5 * Canvas.Scale, far = 14 * Canvas.Scale;
+    for (const auto& [dx, dy] : {std::pair{1.0f, 0.0f}, {-1.0f, 0.0f}, {0.0f, 1.0f}, {0.0f, -1.0f}})
+        List.AddLine(x + dx * near, y + dy * near, x + dx * far, y + dy * far, Line, color);
+    if (readouts.Spread > 0)
+        List.StrokeCircle(x, y, std::max(4.0f, std::tan(readouts.Spread * kRadiansPerDegree) * Canvas.FocalLength),
+                          Line / 2, Named("good", 0.45f));
+}
+
+void MarkPainter::DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const {
+    const Color color = state == WeaponState::Ready || state == WeaponState::Firing ? Named("good")
+                        : state == WeaponState::Reloading                           ? Named("good", 0.35f)
+                                                                                    : Named("danger");
+    const float away = 20 * Canvas.Scale, half = 7 * Canvas.Scale;
+    if (mount.Slot == MechSection::Head)
+        return List.AddLine(x - half, y + away, x + half, y + away, 1.5f * Line, color);
+    x += mount.Slot == MechSection::LeftArm ? -away : away;
+    List.AddLine(x, y - half, x, y + half, 1.5f * Line, color);
+}
+
+void MarkPainter::DrawTwistLimit(float x, float y, const MechController& mech) const {
+    const float scale = Canvas.Scale, side = Wrap180(mech.TorsoHeading - mech.LegHeading) < 0 ? -scale : scale;
+    for (const float away : {30.0f, 40.0f}) {
+        const float base = x + side * away;
+        List.FillTriangle(base, y - 8 * scale, base, y + 8 * scale, base + 8 * side, y, Named("danger"));
+    }
+    Text("TWIST LIMIT", x, y + 34 * scale, Named("danger"));
+}
+
+void MarkPainter::DrawHitMark(float x, float y, const HitMarkers::ReticleMark& mark) const {
+    if (!mark.Active) return;
+    const float fade = std::clamp(1 - (mark.Age - 0.3f) / 0.2f, 0.0f, 1.0f);
+    const Color color = Named(FacingColor(mark.Kind), GetHudStyle().FlashReduction ? fade / 2 : fade);
+    const float size = mark.Size != 0 ? 1.4f : 1.0f;
+    const float near = 9 * Canvas.Scale * 0.7071f, far = (12 * size + 9) * Canvas.Scale * 0.7071f;
+    for (const auto& [dx, dy] : {std::pair{1.0f, 1.0f}, {-1.0f, 1.0f}, {1.0f, -1.0f}, {-1.0f, -1.0f}})
+        List.AddLine(x + dx * near, y + dy * near, x + dx * far, y + dy * far, 1.2f * size * Line, color);
+    if (mark.Size == 2) List.StrokeCircle(x, y, 30 * Canvas.Scale, Line, color);
+}
+
+void MarkPainter::DrawBrackets(const Rect& box, const TargetReadout& target) const {
+    const float scale = Canvas.Scale, alpha = target.Locked ? 1 : 0.7f;
+    const Color color = Named(target.Destroyed ? "textMuted" : target.Alert ? target.Alert : "enemy", alpha);
+    // Wide at first, they close on the target.
+    const float grown = 1 + 0.6f * std::clamp(1 - target.Timer / 0.3f, 0.0f, 1.0f);
+    const float halfWidth = std::max(box.Width, 28 * scale) / 2 * grown + 6 * scale;
+    const float halfHeight = std::max(box.Height, 28 * scale) / 2 * grown + 6 * scale;
+    const float arm = 0.45f * std::min(halfWidth, halfHeight), x = box.CentreX(), y = box.CentreY();
+    for (const auto& [sx, sy] : {std::pair{1.0f, 1.0f}, {-1.0f, 1.0f}, {1.0f, -1.0f}, {-1.0f, -1.0f}}) {
+        const float cx = x + sx * halfWidth, cy = y + sy * halfHeight;
+        List.AddLine(cx, cy, cx - sx * arm, cy, Line, color);
+        List.AddLine(cx, cy, cx, cy - sy * arm, Line, color);
+    }
+
+    Text(fmt::format("{}  {:.0f} m", target.Label, target.Distance), x, y - halfHeight - 12 * scale, color);
+    float line = y + halfHeight + 12 * scale;
+    if (target.Status) {
+        Text(target.Status, x, line, Named("warn", alpha));
+        line += 16 * scale;
+    }
+    if (target.Destroyed)
+        Text("DESTROYED", x, line, Named("textMuted", alpha));
+    else
+        Text(kFacingNames[std::clamp(target.Facing, 0, 2)], x, line, Named(FacingColor(target.Facing), alpha));
+}
+
+void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& readouts) const {
+    if (!target.Locked || target.Boxes.empty()) return;
+    const XMFLOAT3 &from = readouts.Mech->Position, &to = target.Boxes.front().Centre;
+    const float bearing = std::atan2(to.x - from.x, to.z - from.z) - readouts.CameraHeading * kRadiansPerDegree;
+    const float dx = std::sin(bearing), dy = -std::cos(bearing), size = 14 * Canvas.Scale;
+    const float x = Canvas.Area.CentreX() + 0.4f * Canvas.Area.Width * dx,
+                y = Canvas.Area.CentreY() + 0.36f * Canvas.Area.Height * dy;
+    const Color color = Named(target.Alert ? target.Alert : "enemy");
+    List.FillTriangle(x + dx * size, y + dy * size, x - dy * size / 2, y + dx * size / 2, x + dy * size / 2,
+                      y - dx * size / 2, color);
+    Text(fmt::format("{:.0f} m", target.Distance), x - dx * 30 * Canvas.Scale, y - dy * 30 * Canvas.Scale, color);
+}
+
+} // namespace
+
+void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts) {
+    const MarkPainter painter{canvas};
+    const float scale = canvas.Scale;
+    if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim))
+        painter.List.StrokeCircle(look->x, look->y, 22 * scale, std::max(1.5f * scale, 1.0f),
+                                  painter.Named("good", 0.9f));
+    const std::optional<XMFLOAT2> aim = canvas.Place(readouts.AimPoint);
+    if (!aim) return;
+    const auto [x, y] = *aim;
+    painter.DrawCross(x, y, readouts);
+    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    bool inReach = false;
+    for (const WeaponMount& mount : readouts.Mounts) {
+        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
+        inReach |= state == WeaponState::InReach;
+        const bool gun = mount.Def.Is(WeaponKind::Beam) || mount.Def.Is(WeaponKind::Shell);
+        if (gun && state != WeaponState::Destroyed) painter.DrawGun(x, y, mount, state);
+    }
+    if (inReach) painter.Text("IN REACH", x, y - 40 * scale, painter.Named("good"));
+    if (readouts.Mech->TwistLimitTimer > 0) painter.DrawTwistLimit(x, y, *readouts.Mech);
+    if (readouts.Hits && GetHudStyle().HitMarkers) painter.DrawHitMark(x, y, readouts.Hits->Reticle);
+}
+
+void DrawTargetMarker(const SightCanvas& canvas, const ScreenReadouts& readouts) {
+    const MarkPainter painter{canvas};
+    if (readouts.Lock && readouts.Lock->LeadValid)
+        if (const std::optional<XMFLOAT2> lead = canvas.Place(readouts.Lock->LeadPoint))
+            painter.List.StrokeCircle(lead->x, lead->y, 8 * canvas.Scale, painter.Line, painter.Named("accent", 0.9f));
+    if (!readouts.Target) return;
+
+    const TargetReadout& target = *readouts.Target;
+    float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+    bool ahead = !target.Boxes.empty();
+    for (const SectionBox& box : target.Boxes)
+        for (const float side : {-1.0f, 1.0f}) {
+            const XMFLOAT3& half = box.HalfExtents;
+            const std::optional<XMFLOAT2> corner =
+                canvas.Place({box.Centre.x, box.Centre.y + side * half.y, box.Centre.z});
+            const std::optional<XMFLOAT2> aside =
+                canvas.Place({box.Centre.x + side * half.x, box.Centre.y, box.Centre.z + side * half.z});
+            if (!corner || !aside) {
+                ahead = false;
+                continue;
+            }
+            left = std::min({left, corner->x, aside->x});
+            right = std::max({right, corner->x, aside->x});
+            top = std::min({top, corner->y, aside->y});
+            bottom = std::max({bottom, corner->y, aside->y});
+        }
+    const Rect& area = canvas.Area;
+    if (ahead && left < area.Right() && right > area.X && top < area.Bottom() && bottom > area.Y)
+        painter.DrawBrackets({left, top, right - left, bottom - top}, target);
+    else
+        painter.DrawArrow(target, readouts);
+}
+
+void DrawIncomingHits(const SightCanvas& canvas, const ScreenReadouts& readouts, float radius) {
+    if (!readouts.Hits || !GetHudStyle().HitMarkers) return;
+    const MarkPainter painter{canvas};
+    const float x = canvas.Area.CentreX(), y = canvas.Area.CentreY(), scale = canvas.Scale;
+    for (const HitMarkers::IncomingHit& hit : readouts.Hits->Incoming) {
+        const float fade = std::clamp(1 - (hit.Age - 1.2f) / 0.8f, 0.0f, 1.0f);
+        const Color color = painter.Named(FacingColor(hit.Kind), GetHudStyle().FlashReduction ? 0.6f * fade : fade);
+        const float angle = (Wrap180(hit.Bearing - readouts.CameraHeading) - 90) * kRadiansPerDegree;
+        painter.List.AddArc(x, y, radius, angle - 0.32f, angle + 0.32f, 8 * scale, color);
+        const float dx = std::cos(angle), dy = std::sin(angle), tip = radius + 10 * scale, half = 9 * scale;
+        painter.List.FillTriangle(x + dx * tip, y + dy * tip, x + dx * radius - dy * half, y + dy * radius + dx * half,
+                                  x + dx * radius + dy * half, y + dy * radius - dx * half, color);
+    }
+}

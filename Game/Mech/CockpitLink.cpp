@@ -1,6 +1,0 @@
-#include "Mech/CockpitLink.h"
-
-CockpitLink& GetCockpitLink() {
-    static CockpitLink link;
-    return link;
-}

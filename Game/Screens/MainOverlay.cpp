@@ -1,0 +1,136 @@
+#include "Screens/ScreenPanels.h"
+
+#include "Hud/HudStyle.h"
+#include "Hud/SightMarks.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+using DirectX::XMFLOAT2;
+using DirectX::XMFLOAT3;
+using Engine::Color;
+using Engine::UI::Rect;
+
+// The main screen shows the outside, so this panel fills nothing. Its marks keep their size in the window whatever the
+// zoom, and its texts stay where the pilot sees them.
+
+namespace {
+
+const char* kFacingWords[] = {"FRONT", "SIDE", "REAR"};
+
+/// The screen without its frame, as far as the window shows it.
+Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {
+    const float dx = 0.028f * canvas.Width, dy = 0.032f * canvas.Height;
+    Rect area{canvas.X + dx, canvas.Y + dy, canvas.Width - 2 * dx, canvas.Height - 2 * dy};
+    const std::optional<Rect> window = draw.WindowOnCanvas();
+    if (!window) return area;
+    const float left = std::max(area.X, window->X), top = std::max(area.Y, window->Y);
+    const float right = std::min(area.Right(), window->Right()), bottom = std::min(area.Bottom(), window->Bottom());
+    return right > left && bottom > top ? Rect{left, top, right - left, bottom - top} : area;
+}
+
+/// The texts in the corners, from the bottom up.
+struct CornerTexts {
+    ScreenDrawer& Draw;
+    float X, Y, Size;
+    ScreenDrawer::Anchor Anchor;
+
+    void Add(std::string_view text, const Color& color) {
+        if (text.empty()) return;
+        Y -= 1.3f * Size;
+        Draw.Text(text, X, Y, Size, color, Anchor);
+    }
+};
+
+void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& readouts, float textSize) {
+    const float half = 9 * sight.Scale;
+    for (const LockContact& contact : readouts.Contacts) {
+        if (contact.Destroyed || !(contact.InSight || contact.Detected) ||
+            (readouts.Lock && readouts.Lock->TargetId == contact.Id))
+            continue;
+        const std::optional<XMFLOAT2> place = sight.Place(contact.Position);
+        if (!place || !sight.Area.Contains(place->x, place->y)) continue;
+        const Color color =
+            contact.Unidentified ? Color{0.8f, 0.8f, 0.8f, 0.9f} : draw.Named(AlertColorName(contact.Alert), 0.9f);
+        draw.List().StrokeRect({place->x - half, place->y - half, 2 * half, 2 * half}, color, 1.5f * sight.Scale);
+        draw.Text(contact.Unidentified ? "UNKNOWN" : contact.Label, place->x, place->y + 1.3f * half, 0.85f * textSize,
+                  color, ScreenDrawer::Centre);
+    }
+}
+
+void DrawHeatText(ScreenDrawer& draw, const Rect& area, const ScreenReadouts& readouts, float size) {
+    const MechHeat* heat = readouts.Heat;
+    if (!heat || !heat->IsRunning() || (heat->Heat < 60 && !heat->Override)) return;
+    const bool danger = heat->Override || heat->Heat >= 80;
+    const std::string text = heat->Override ? fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat->Heat)
+                             : danger       ? fmt::format("HEAT {:.0f}  DANGER", heat->Heat)
+                                            : fmt::format("HEAT {:.0f}", heat->Heat);
+    const bool pulses = heat->Override && !GetHudStyle().FlashReduction;
+    draw.Text(
+        text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size,
+        draw.Named(danger ? "danger" : "warn", pulses ? 0.65f + 0.35f * std::abs(std::sin(5 * readouts.Clock)) : 1),
+        ScreenDrawer::Centre, true);
+}
+
+void DrawTargetTexts(CornerTexts texts, const ScreenReadouts& readouts) {
+    ScreenDrawer& draw = texts.Draw;
+    if (readouts.Target) {
+        const TargetReadout& target = *readouts.Target;
+        texts.Add(target.Destroyed
+                      ? "DESTROYED"
+                      : fmt::format("{:.0f} m  {}", target.Distance, kFacingWords[std::clamp(target.Facing, 0, 2)]),
+                  draw.Named("text"));
+        texts.Add(target.Label, draw.Named(target.Alert ? target.Alert : "enemy"));
+    } else {
+        texts.Add("NO TARGET", draw.Named("textDim"));
+    }
+    if (!readouts.Lock) return;
+    const KyrellLockState& lock = *readouts.Lock;
+    if (lock.HoldText && *lock.HoldText) texts.Add(fmt::format("GUNS HOLD: {}", lock.HoldText), draw.Named("warn"));
+    if (lock.HasTarget())
+        texts.Add(lock.InSight ? fmt::format("LOCK  {:.0f} m", lock.Distance) : "LOCK  LOST",
+                  draw.Named(lock.InSight ? "accent" : "warn"));
+    else if (lock.Candidate)
+        texts.Add(fmt::format("SIGHT  {}  {:.0f} m", lock.Candidate->Label, lock.CandidateDistance),
+                  draw.Named("textDim"));
+    if (readouts.Sensors && readouts.SensorTuning)
+        texts.Add(fmt::format("{}  {:.0f} m", SensorModeName(readouts.Sensors->Mode),
+                              SensorRange(readouts.Sensors->Mode, *readouts.Sensors, *readouts.SensorTuning)),
+                  draw.Named("friendly"));
+}
+
+void DrawDriveTexts(CornerTexts texts, const ScreenReadouts& readouts) {
+    ScreenDrawer& draw = texts.Draw;
+    texts.Add(fmt::format("{:.0f} km/h", std::abs(readouts.Mech->Speed) * 3.6f), draw.Named("text"));
+    if (const MechHeat* heat = readouts.Heat)
+        texts.Add(fmt::format("HEAT {:.0f}", heat->Heat), draw.Named(heat->Heat >= 80   ? "danger"
+                                                                     : heat->Heat >= 60 ? "warn"
+                                                                                        : "text"));
+    if (readouts.Zoom > 1) texts.Add(fmt::format("ZOOM x{:.0f}", readouts.Zoom), draw.Named("accent"));
+    if (readouts.Wiping) texts.Add("CLEANING", draw.Named("textDim"));
+}
+
+} // namespace
+
+void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
+    const Rect area = SeenArea(draw, canvas);
+    const float perPixel = draw.CanvasPixels(), size = std::clamp(0.024f * area.Height, 9.0f, 16.0f);
+    const SightCanvas sight{
+        .Paint = draw.Context(),
+        .Texts = draw.Texts(),
+        .Place = [&](const XMFLOAT3& point) { return draw.PlaceOnCanvas(point, readouts.ViewProjection); },
+        .Area = area,
+        .Scale = perPixel * draw.Context().Scale,
+        .FocalLength = perPixel * draw.List().GetHeight() / 2 / std::tan(readouts.FovDegrees * kRadiansPerDegree / 2)};
+    DrawContacts(sight, draw, readouts, size);
+    DrawTargetMarker(sight, readouts);
+    DrawSight(sight, readouts);
+    DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
+    DrawHeatText(draw, area, readouts, size);
+    DrawTargetTexts({draw, area.X + size, area.Bottom() - 0.3f * size, size, ScreenDrawer::Left}, readouts);
+    DrawDriveTexts({draw, area.Right() - size, area.Bottom() - 0.3f * size, size, ScreenDrawer::Right}, readouts);
+}

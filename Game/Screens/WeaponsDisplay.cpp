@@ -1,0 +1,144 @@
+#include "Screens/ScreenPanels.h"
+
+#include "Combat/WeaponState.h"
+#include "Combat/WeaponSystem.h"
+#include "Mech/MechHeat.h"
+#include "Mech/MechPower.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+using Engine::Color;
+using Engine::UI::Rect;
+
+namespace {
+
+const char* ColorOfState(WeaponState state) {
+    switch (state) {
+    case WeaponState::Ready:
+    case WeaponState::InReach:
+    case WeaponState::Up:
+        return "good";
+    case WeaponState::Reloading:
+    case WeaponState::Recovering:
+    case WeaponState::Raising:
+    case WeaponState::Lowering:
+        return "textDim";
+    case WeaponState::Firing:
+    case WeaponState::WindingUp:
+    case WeaponState::Striking:
+    case WeaponState::SpinningUp:
+        return "accent";
+    case WeaponState::TooHot:
+        return "warn";
+    case WeaponState::Destroyed:
+        return "textMuted";
+    default:
+        return "danger";
+    }
+}
+
+/// The bar and the text of one weapon.
+struct WeaponGauge {
+    float Share = 0;
+    const char* Color = "warn";
+    std::string Text;
+    bool Dots = false; ///< One for each round, in place of the bar.
+};
+
+float ShareOf(float part, float whole) {
+    return whole > 0 ? std::clamp(part / whole, 0.0f, 1.0f) : 0;
+}
+
+WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
+    const WeaponDef& weapon = mount.Def;
+    if (weapon.Is(WeaponKind::Shield))
+        return {ShareOf(mount.ShieldHealth, weapon.ShieldArmor), mount.ShieldHealth > 0 ? "good" : "danger",
+                fmt::format("{:.0f}/{:.0f}", mount.ShieldHealth, weapon.ShieldArmor)};
+    if (weapon.Is(WeaponKind::Melee)) {
+        const float swing = weapon.WindUpSeconds + weapon.StrikeSeconds + weapon.RecoverySeconds;
+        return {destroyed ? 0 : ShareOf(mount.Cooldown, std::max(swing, weapon.CooldownSeconds)), "warn",
+                fmt::format("{:.0f} m", weapon.Reach)};
+    }
+    if (weapon.Magazine <= 0) {
+        WeaponGauge gauge{.Text = weapon.Ammo > 0 ? fmt::format("{}/{}", mount.AmmoLeft, weapon.Ammo) : std::string()};
+        if (!destroyed && mount.BeamLeft > 0)
+            gauge = {ShareOf(mount.BeamLeft, weapon.BeamSeconds), "accent", std::move(gauge.Text)};
+        else if (!destroyed)
+            gauge.Share = ShareOf(mount.Cooldown, weapon.CooldownSeconds);
+        return gauge;
+    }
+    if (WeaponSystem::IsReloading(mount) && mount.Reload > 0)
+        return {1 - ShareOf(mount.Cooldown, mount.Reload), "warn", fmt::format("RELOAD {:.1f}", mount.Cooldown)};
+
+    const int spare = weapon.Ammo > 0 ? std::max(0, mount.AmmoLeft - mount.Loaded) : 0;
+    return {ShareOf(static_cast<float>(mount.Loaded), static_cast<float>(weapon.Magazine)),
+            mount.Loaded > 0 ? "good" : "danger",
+            fmt::format("{}/{}  x{}", mount.Loaded, weapon.Magazine, (spare + weapon.Magazine - 1) / weapon.Magazine),
+            weapon.Magazine <= 12};
+}
+
+void DrawRounds(ScreenDrawer& draw, const Rect& bar, const WeaponMount& mount) {
+    const float space = bar.Width / static_cast<float>(mount.Def.Magazine);
+    const float radius = std::min(0.7f * bar.Height, 0.4f * space);
+    for (int i = 0; i < mount.Def.Magazine; ++i) {
+        const float x = bar.X + (static_cast<float>(i) + 0.5f) * space;
+        if (i < mount.Loaded)
+            draw.List().FillCircle(x, bar.CentreY(), radius, draw.Named("good"));
+        else
+            draw.List().StrokeCircle(x, bar.CentreY(), 0.9f * radius, 1, draw.Named("textDim", 0.6f));
+    }
+}
+
+} // namespace
+
+void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
+    const auto [x, y, w, h] = canvas;
+    const float u = std::min(h / 150, w / 370), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
+    Engine::UI::DrawList& list = draw.List();
+    list.FillRect(canvas, kPanelBackground);
+    draw.Text("WEAPONS", x + m, y + m / 2, f, draw.Named("good"));
+    if (const float damage = readouts.Power ? readouts.Power->Factors().Damage : 1; damage != 1)
+        draw.Text(fmt::format("DMG {:+.0f}%", (damage - 1) * 100), x + w - m, y + m / 2, std::max(9.0f, f - 2),
+                  draw.Named("friendly"), ScreenDrawer::Right);
+    if (readouts.Mounts.empty()) {
+        draw.Text("NO WEAPONS", canvas.CentreX(), canvas.CentreY() - f / 2, f, draw.Named("textDim"),
+                  ScreenDrawer::Centre);
+        return;
+    }
+
+    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    const float rowHeight = std::max(f + 4, (h - f - 1.5f * m) / static_cast<float>(readouts.Mounts.size()));
+    float top = y + f + m + (rowHeight - f) / 2;
+    for (const WeaponMount& mount : readouts.Mounts) {
+        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
+        const bool destroyed = state == WeaponState::Destroyed;
+        const bool usable = state == WeaponState::Ready || state == WeaponState::InReach || state == WeaponState::Up;
+        list.PushOpacity(destroyed ? 0.5f : 1.0f);
+
+        const float key = 1.1f * f;
+        list.FillRect({x + m, top, key, key}, draw.Named(usable ? "accent" : "track"), 2);
+        draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), x + m + key / 2, top,
+                  std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
+        draw.Text(mount.Def.Name, x + m + key + 4 * u, top, f, draw.Named(destroyed ? "textMuted" : "text"));
+        draw.Text(WeaponStateName(state), x + w - m, top, f, draw.Named(ColorOfState(state)), ScreenDrawer::Right);
+
+        const WeaponGauge gauge = MakeGauge(mount, destroyed);
+        const Rect bar{x + 0.42f * w, top + f / 4, 0.22f * w - 8 * u, std::max(4.0f, f / 2)};
+        if (gauge.Dots)
+            DrawRounds(draw, bar, mount);
+        else
+            draw.Bar(bar, gauge.Share, draw.Named(gauge.Color));
+        if (mount.Def.Magazine > 0 && mount.Loaded > 0 && mount.Cooldown > 0 && mount.Def.CooldownSeconds > 0)
+            list.FillRect(
+                {bar.X, bar.Bottom() + 1, bar.Width * ShareOf(mount.Cooldown, mount.Def.CooldownSeconds), 1.5f},
+                draw.Named("textDim"));
+        const bool spent = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0;
+        draw.Text(gauge.Text, x + 0.64f * w, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
+
+        list.PopOpacity();
+        top += rowHeight;
+    }
+}
