@@ -1,4 +1,4 @@
-#include "App/GameOptions.h"
+#include "App/GameCommandLine.h"
 
 #include "Core/CommandLine.h"
 #include "Core/Files.h"
@@ -7,6 +7,7 @@
 #include "Core/Paths.h"
 #include "Hud/HudPalette.h"
 #include "Menus/GameSettingsFile.h"
+#include "Menus/MenuNames.h"
 #include "Missions/MissionStartMode.h"
 
 #include <algorithm>
@@ -15,8 +16,6 @@
 #include <cstdlib>
 
 namespace {
-
-constexpr std::array<std::string_view, 7> kBootStages{"studio", "engine", "notice", "title", "attract", "menu", "game"};
 
 constexpr std::string_view kKnownOptions[] = {
     "--after",
@@ -392,7 +391,7 @@ void Reader::ReadBoot() {
     o.PlayDirectly = std::ranges::any_of(kPlayOptions, [&](std::string_view name) { return Has(name); });
     o.Boot = Has("--boot");
     o.SkipIntros = Has("--skip-intros");
-    const auto stage = [](std::string_view text) { return Engine::FindName<BootStage>(kBootStages, text); };
+    const auto stage = [](std::string_view text) { return Engine::FindName<BootStage>(kBootStageNames, text); };
     Name("--boot-stage", o.FirstStage, stage, "studio, engine, notice, title, attract or menu");
     Number("--attract-idle", o.AttractIdleSeconds, 0.5f, 3600);
     Number("--attract-seconds", o.AttractSeconds, 1, 600);
@@ -444,10 +443,6 @@ GameOptions Reader::Read() {
 }
 
 } // namespace
-
-std::string_view BootStageName(BootStage stage) {
-    return kBootStages[std::min<std::size_t>(static_cast<std::size_t>(stage), kBootStages.size() - 1)];
-}
 
 GameOptions ParseGameCommandLine() {
     return ParseGameCommandLine(Engine::CommandLine::Arguments());

@@ -1,3 +1,4 @@
+#include "App/GameCommandLine.h"
 #include "App/TarvekApp.h"
 #include "Application/Launcher.h"
 #include "Checks/CheckDispatcher.h"

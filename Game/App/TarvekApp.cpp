@@ -1,12 +1,19 @@
 #include "App/TarvekApp.h"
 
 #include "Bodies/CyclopsModel.h"
-#include "Core/Log.h"
+#include "Core/CommandLine.h"
+#include "Core/NameTable.h"
+#include "Hud/HudPalette.h"
+#include "Hud/HudStyle.h"
+#include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
+#include "UI/System.h"
 
 #include "Platform/Window/Cursor.h"
 
 #include <imgui.h>
+
+#include <algorithm>
 
 namespace {
 
@@ -24,7 +31,15 @@ Engine::ApplicationDesc DescribeGame(const GameOptions& options) {
 } // namespace
 
 TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
-    : Application(DescribeGame(options)), m_Options(std::move(options)), m_RunAllChecks(std::move(runAllChecks)) {}
+    : Application(DescribeGame(options)),
+      m_Options(std::move(options)),
+      m_RunAllChecks(std::move(runAllChecks)),
+      m_Battlefield(m_Options),
+      m_Player(m_Options, m_GameSettings),
+      m_Range(m_Options),
+      m_View(m_Options, m_GameSettings),
+      m_FrontEnd(m_Options),
+      m_Capture(m_Options) {}
 
 TarvekApp::~TarvekApp() = default;
 
@@ -57,6 +72,54 @@ Engine::JsonValue TarvekApp::SettingsSnapshot() {
     return snapshot;
 }
 
+int TarvekApp::EffectiveDifficulty() const {
+    switch (m_GameSettings.Ai) {
+    case AiTier::Low:
+        return 0;
+    case AiTier::Medium:
+        return 1;
+    case AiTier::High:
+        return 2;
+    default:
+        return m_GameSettings.Options.Gameplay.Difficulty;
+    }
+}
+
+void TarvekApp::ApplyOptions() {
+    const PlayerOptions& options = m_GameSettings.Options;
+    m_View.ApplyCameraSettings();
+    HudStyle& hud = GetHudStyle();
+    hud = {std::clamp(options.Hud.Scale, 0.5f, 1.5f),
+           std::clamp(options.Hud.Opacity, 0.2f, 1.0f),
+           options.Hud.Hints,
+           options.Hud.HitMarkers,
+           options.Hud.DamageNumbers,
+           std::clamp(options.Hud.Palette, 0, 2),
+           options.Accessibility.FlashReduction};
+    // The UI's own colours follow the HUD's.
+    const char* palette = hud.Palette == 0 ? "default" : "colorblind";
+    if (m_Ui->GetTheme().GetPalette() != palette && m_Ui->SetPalette(palette))
+        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::UI, "UI palette: {}", palette);
+    if (const int size = options.Accessibility.TextSize; size != m_TextSize) {
+        m_TextSize = size;
+        m_Ui->UserScale = std::clamp(TextSizeScale(size), 0.5f, 2.0f);
+    }
+    m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
+    if (!m_Options.Difficulty && Engine::UsesSavedSettings() && !m_Options.HandlingReport)
+        m_Difficulty = EffectiveDifficulty();
+
+    // Who can't reload by hand needs the guns to do it.
+    const Engine::InputAction* reload = m_Input.FindAction("ManualReload");
+    WeaponSystem& weapons = m_Player.Mech.Weapons;
+    weapons.AutoReload = options.Gameplay.AutoReload || !reload || reload->Bindings.empty();
+
+    LogGame("Options applied: palette {}, text size {}, HUD {:.0f}% at {:.0f}%, difficulty {}, auto-reload {}, free "
+            "look {}",
+            HudPaletteName(options.Hud.Palette), options.Accessibility.TextSize, options.Hud.Scale * 100,
+            options.Hud.Opacity * 100, DifficultyName(m_Difficulty), weapons.AutoReload ? "on" : "off",
+            options.Camera.FreeLook);
+}
+
 // ---- The mouse ----
 
 void TarvekApp::CaptureMouse() {
@@ -78,16 +141,48 @@ void TarvekApp::ReleaseMouse() {
     m_MouseCaptured = false;
 }
 
-// ---- Texts and the end ----
+// ---- Maps and controls ----
 
-void TarvekApp::ShowStatus(std::string text, float seconds) {
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "{}", text);
-    m_StatusText = std::move(text);
-    m_StatusSeconds = seconds;
+void TarvekApp::LoadMap(std::string_view name) {
+    m_Player.Claw.Drop(m_Battlefield);
+    m_Battlefield.LoadMap(name);
 }
 
+void TarvekApp::StartOnMap() {
+    m_Player.Mech.PlaceAtSpawn(m_Battlefield.World);
+    m_Range.ResetTargetRange(m_Player, m_Battlefield);
+    m_Player.Targeting.Clear();
+    GatherFighters();
+}
+
+void TarvekApp::EnterGame(std::string_view map) {
+    m_FrontEnd.Finish();
+    LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
+    StartOnMap();
+    m_Player.Rearm(m_Battlefield);
+    m_Input.SetActiveMap("Playing");
+    CaptureMouse();
+}
+
+void TarvekApp::SwitchControlProfile(int index, bool announce) {
+    if (!m_Player.SwitchControlProfile(index, m_Input, true, m_Battlefield)) return;
+    const ControlProfile& profile = *m_Player.Controls.Profiles.CurrentProfile();
+    m_View.TakeProfile(&profile);
+    if (!announce) return;
+    m_GameSettings.ControlProfile = profile.Id;
+    Say("Controls: " + profile.DisplayName);
+    if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Player.Controls.Profiles.DefaultIndex)
+        m_PlayOverlay.ShowUnlockBanner();
+}
+
+void TarvekApp::UnlockClassic() {
+    m_GameSettings.ClassicUnlocked = true;
+    m_Player.Controls.Profiles.ClassicUnlocked = true;
+}
+
+// ---- The end ----
+
 void TarvekApp::Shutdown() {
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Sounds played: you: {}; the enemy: none",
-                m_Sounds.EventSummary());
+    LogGame("Sounds played: you: {}; the enemy: none", m_Player.Mech.Sounds.EventSummary());
     ReleaseCyclopsModel(*m_Renderer);
 }

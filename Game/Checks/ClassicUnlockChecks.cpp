@@ -1,7 +1,7 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/ControlFixtures.h"
 
-#include "App/BootSequence.h"
+#include "Menus/BootSequence.h"
 #include "Controls/ControlProfile.h"
 #include "Controls/UnlockCode.h"
 #include "Core/Log.h"

@@ -16,6 +16,9 @@ struct IncomingHit {
     DamageType Type = DamageType::Ballistic;
     float FullDamage = 0;              ///< 0: this isn't a share.
     const WeaponDef* Weapon = nullptr; ///< None for test shots.
+    int Attacker = -1;
+    DirectX::XMFLOAT3 From;    ///< Where the attacker stands.
+    float SurpriseFactor = 1;  ///< Of the damage to somebody who never noticed the attacker.
 
     /// Shares make no messages of their own.
     bool IsWhole() const { return !(FullDamage > 0) || Damage >= FullDamage; }

@@ -106,14 +106,3 @@ std::vector<HitTarget> TargetDummies::Targets() const {
     }
     return targets;
 }
-
-void TargetDummies::AppendBoxes(std::vector<Aabb>& obstacles) const {
-    for (const TargetDummy& dummy : Dummies) {
-        const MechController& mech = dummy.Controller;
-        if (mech.Held) continue;
-        const float radius = mech.Class.Radius();
-        const DirectX::XMFLOAT3& p = mech.Position;
-        obstacles.push_back(
-            {{p.x - radius, p.y, p.z - radius}, {p.x + radius, p.y + mech.CurrentHeight(), p.z + radius}});
-    }
-}

@@ -56,8 +56,6 @@ public:
     void Update(float dt, std::span<const Aabb> obstacles, float halfExtent);
 
     std::vector<HitTarget> Targets() const;
-    /// What the dummies put in the way of other mechs; one that a claw holds doesn't.
-    void AppendBoxes(std::vector<Aabb>& obstacles) const;
 
     std::vector<TargetDummy> Dummies;
     std::vector<DummyPlacement> Placements;

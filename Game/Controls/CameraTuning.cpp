@@ -1,5 +1,7 @@
 #include "Controls/CameraTuning.h"
 
+#include "Controls/CameraOverrides.h"
+
 #include "Controls/TuningTable.h"
 
 #include "Core/Files.h"
@@ -101,4 +103,11 @@ bool SaveCameraTuning(const CameraTuning& tuning, const std::filesystem::path& f
     }
     Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
     return true;
+}
+
+CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base) {
+    for (const CameraOverride& entry : kCameraOverrides)
+        if (const std::optional<float>& value = options.*entry.Option; value && std::isfinite(*value))
+            base.*entry.Target = std::clamp(*value, entry.Min, entry.Max);
+    return base;
 }

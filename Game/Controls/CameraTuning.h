@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <vector>
 
+struct CameraOptions;
+
 /// Every number of the chase camera and of the cockpit view. Metres, seconds and degrees; named by the file's keys.
 struct CameraTuning {
     float Distance = 18; // the chase camera's place: behind, above and to the right
@@ -58,3 +60,6 @@ void WriteCameraTuning(Engine::JsonValue& object, const CameraTuning& tuning);
 /// Assets/Mechs/Camera.json, or the defaults with a warning.
 CameraTuning LoadCameraTuning();
 bool SaveCameraTuning(const CameraTuning& tuning, const std::filesystem::path& file);
+
+/// Lays the player's choices over a camera tuning, each within its limits.
+CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base);

@@ -150,3 +150,9 @@ XMFLOAT3 ShoulderPoint(const MechController& mech, int index) {
     const float unit = Unit(mech);
     return PlaceOnBody(mech, mech.TorsoHeading, 3.1f * unit * side, mech.HipHeight() + 2.6f * unit, -unit);
 }
+
+Aabb ObstacleBox(const MechController& mech) {
+    const float radius = mech.Class.Radius();
+    const XMFLOAT3& p = mech.Position;
+    return {{p.x - radius, p.y, p.z - radius}, {p.x + radius, p.y + mech.CurrentHeight(), p.z + radius}};
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Mech/Aabb.h"
 #include "Mech/Hit.h"
 
 #include "Platform/Math/DirectXMath.h"
@@ -19,6 +20,9 @@ DirectX::XMFLOAT3 ShoulderPoint(const MechController& mech, int index);
 DirectX::XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward);
 /// Leans what a mech holds level, in the world, with its torso.
 DirectX::XMMATRIX HeldLean(const MechController& mech);
+
+/// What a mech puts in the way of others: a column as wide as its feet stand.
+Aabb ObstacleBox(const MechController& mech);
 
 /// One hit box of an upper body, about the torso heading and above its base, in units of height / 12 (the Bulwark's in
 /// metres).

@@ -13,3 +13,8 @@ template <typename... Arguments>
 void WarnGame(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
     Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
 }
+
+template <typename... Arguments>
+void ErrorGame(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
+}

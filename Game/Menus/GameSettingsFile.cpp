@@ -1,5 +1,7 @@
 #include "Menus/GameSettingsFile.h"
 
+#include "Controls/CameraOverrides.h"
+
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Hud/HudPalette.h"
@@ -16,26 +18,6 @@ using Engine::JsonValue;
 constexpr int kOptionsVersion = 1;
 constexpr std::array<std::string_view, 5> kAiTiers{"auto", "off", "low", "medium", "high"};
 constexpr std::array<std::string_view, 3> kDifficulties{"easy", "normal", "hard"};
-
-/// One camera number that the player may set over the tuning's own.
-struct CameraOverride {
-    const char* Key;
-    std::optional<float> CameraOptions::*Option;
-    float CameraTuning::*Target;
-    float Min, Max;
-};
-constexpr CameraOverride kOverrides[] = {
-    {"chaseFov", &CameraOptions::ChaseFov, &CameraTuning::Fov, 50, 100},
-    {"cockpitFov", &CameraOptions::CockpitFov, &CameraTuning::CockpitFov, 60, 110},
-    {"distance", &CameraOptions::Distance, &CameraTuning::Distance, 8, 40},
-    {"height", &CameraOptions::Height, &CameraTuning::Height, 2, 15},
-    {"headForward", &CameraOptions::HeadForward, &CameraTuning::CockpitHeadForward, -0.3f, 0.3f},
-    {"headUp", &CameraOptions::HeadUp, &CameraTuning::CockpitHeadUp, -0.2f, 0.2f},
-    {"lookCone", &CameraOptions::LookCone, &CameraTuning::CockpitLookCone, 10, 90},
-    {"lookYaw", &CameraOptions::LookYaw, &CameraTuning::CockpitLookYaw, 60, 150},
-    {"lookUp", &CameraOptions::LookUp, &CameraTuning::CockpitLookUp, 20, 80},
-    {"lookDown", &CameraOptions::LookDown, &CameraTuning::CockpitLookDown, 30, 85},
-};
 
 /// The finite number of a member, or nothing.
 std::optional<float> FiniteNumber(const JsonValue& object, const char* key) {
@@ -135,7 +117,7 @@ JsonValue WriteHangar(const HangarState& hangar) {
 // ---- Options ----
 
 void ReadCamera(const JsonValue& object, CameraOptions& camera) {
-    for (const CameraOverride& entry : kOverrides) {
+    for (const CameraOverride& entry : kCameraOverrides) {
         const JsonValue* value = object.Find(entry.Key);
         if (value && value->IsNull()) (camera.*entry.Option).reset();
         if (const std::optional<float> number = FiniteNumber(object, entry.Key)) camera.*entry.Option = *number;
@@ -195,7 +177,7 @@ void ReadOptions(const JsonValue& object, PlayerOptions& options) {
 
 JsonValue WriteCamera(const CameraOptions& camera) {
     JsonValue object = JsonValue::MakeObject();
-    for (const CameraOverride& entry : kOverrides)
+    for (const CameraOverride& entry : kCameraOverrides)
         if (const std::optional<float>& value = camera.*entry.Option) Engine::SetJsonFloat(object, entry.Key, *value);
     object.Set("freeLook", camera.FreeLook);
     object.Set("padFreeLook", camera.PadFreeLook);
@@ -286,13 +268,6 @@ void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSetti
     root.Set("render", render.ToJson());
     root.Set("hangar", WriteHangar(settings.Hangar));
     root.Set("options", WriteOptions(settings.Options));
-}
-
-CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base) {
-    for (const CameraOverride& entry : kOverrides)
-        if (const std::optional<float>& value = options.*entry.Option; value && std::isfinite(*value))
-            base.*entry.Target = std::clamp(*value, entry.Min, entry.Max);
-    return base;
 }
 
 std::string_view AiTierName(int tier) {

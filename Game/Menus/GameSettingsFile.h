@@ -15,8 +15,6 @@ void ReadGameSettings(const Engine::JsonValue& root, GameSettings& settings);
 void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,
                        const Engine::RenderOptions& render, Engine::JsonValue& root);
 
-/// Lays the player's choices over a camera tuning, each within its limits.
-CameraTuning ApplyCameraOptions(const CameraOptions& options, CameraTuning base);
 
 /// "auto", "off", "low", "medium" or "high".
 std::string_view AiTierName(int tier);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Controls/GameOptions.h"
+
 #include <optional>
 #include <string_view>
 
@@ -12,13 +14,5 @@ int ParseHangarTab(std::string_view name);
 /// 0 "xbox", 1 "playstation", 2 "generic", in any letter case.
 std::optional<int> ParsePadStyle(std::string_view text);
 
-/// How the hangar's camera stands about the mech. Angles are degrees.
-struct HangarView {
-    float Yaw = 0;
-    float Pitch = 0;
-    float Zoom = 1;
-
-    bool operator==(const HangarView&) const = default;
-};
 /// Within the turntable's limits.
 HangarView ClampHangarView(HangarView view);

@@ -12,6 +12,7 @@ Engine::ColliderId MechColliders::Sync(Engine::CollisionWorld& world, int id, co
 
     // Small changes, as in a crouch's first moments, aren't worth a new shape.
     Proxy& proxy = m_Proxies[id];
+    proxy.Synced = true;
     if (world.FindCollider(proxy.Collider) && std::abs(height - proxy.Height) <= 0.25f &&
         std::abs(radius - proxy.Radius) <= 0.05f) {
         world.SetColliderPose(proxy.Collider, {centre, {0, 0, 0, 1}});
@@ -25,7 +26,7 @@ Engine::ColliderId MechColliders::Sync(Engine::CollisionWorld& world, int id, co
     collider.Layer = Engine::kLayerPlayer;
     collider.UserData = static_cast<std::uint64_t>(id);
     collider.Moving = true;
-    proxy = {world.AddCollider(collider), height, radius};
+    proxy = {world.AddCollider(collider), height, radius, true};
     return proxy.Collider;
 }
 
@@ -34,6 +35,14 @@ void MechColliders::Remove(Engine::CollisionWorld& world, int id) {
     if (found == m_Proxies.end()) return;
     world.RemoveCollider(found->second.Collider);
     m_Proxies.erase(found);
+}
+
+void MechColliders::Prune(Engine::CollisionWorld& world) {
+    std::erase_if(m_Proxies, [&](const auto& entry) {
+        if (!entry.second.Synced) world.RemoveCollider(entry.second.Collider);
+        return !entry.second.Synced;
+    });
+    for (auto& [id, proxy] : m_Proxies) proxy.Synced = false;
 }
 
 Engine::ColliderId MechColliders::Find(int id) const {

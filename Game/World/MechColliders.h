@@ -12,6 +12,8 @@ public:
     /// Adds the mech's capsule, moves it, or builds it anew when the mech's size changed.
     Engine::ColliderId Sync(Engine::CollisionWorld& world, int id, const MechController& mech);
     void Remove(Engine::CollisionWorld& world, int id);
+    /// Drops the mechs that weren't synced since the last call.
+    void Prune(Engine::CollisionWorld& world);
     /// None for a mech without a capsule.
     Engine::ColliderId Find(int id) const;
     /// Forgets all capsules, after their world was cleared.
@@ -21,6 +23,7 @@ private:
     struct Proxy {
         Engine::ColliderId Collider;
         float Height = 0, Radius = 0;
+        bool Synced = false;
     };
 
     std::unordered_map<int, Proxy> m_Proxies;

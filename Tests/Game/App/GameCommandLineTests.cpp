@@ -1,4 +1,4 @@
-#include "App/GameOptions.h"
+#include "App/GameCommandLine.h"
 
 #include "Core/CommandLine.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "App/BootSequence.h"
+#include "Menus/BootSequence.h"
 #include "UI/TextCache.h"
 
 #include <string>

@@ -1,15 +1,6 @@
-#include "App/BootSequence.h"
+#include "Menus/BootSequence.h"
 
-#include "Core/Log.h"
-
-namespace {
-
-template <typename... Arguments>
-void LogBoot(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
-}
-
-} // namespace
+#include "Mech/GameLog.h"
 
 BootEvents BootSequence::Start(BootStage first, const BootTimings& timings, bool unattended) {
     Timings = timings;
@@ -31,7 +22,7 @@ BootEvents BootSequence::Enter(BootStage stage) {
     events.Menu = stage == BootStage::Menu;
     events.BackFromDemo = events.Title && before == BootStage::Attract;
     events.LoopDone = events.BackFromDemo && Unattended && DemoPlayedThrough;
-    LogBoot("Boot: {}{}", BootStageName(stage), events.BackFromDemo ? " (back from the demo)" : "");
+    LogGame("Boot: {}{}", BootStageName(stage), events.BackFromDemo ? " (back from the demo)" : "");
     return events;
 }
 
@@ -50,7 +41,7 @@ BootEvents BootSequence::Update(float dt, bool key) {
     case BootStage::Engine:
     case BootStage::Notice:
         if (!key && StageTime < CardSeconds()) return {};
-        if (key) LogBoot("Boot: {} card skipped", BootStageName(Stage));
+        if (key) LogGame("Boot: {} card skipped", BootStageName(Stage));
         return Enter(static_cast<BootStage>(static_cast<int>(Stage) + 1));
     case BootStage::Title:
         if (key) return Enter(BootStage::Menu);

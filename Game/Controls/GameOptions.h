@@ -2,7 +2,6 @@
 
 #include "Mech/MechController.h"
 #include "Mech/MechPower.h"
-#include "Menus/MenuNames.h"
 
 #include <array>
 #include <cstdint>
@@ -15,15 +14,27 @@
 
 /// The screens between the game's start and play, in their order.
 enum class BootStage : std::uint8_t { Studio, Engine, Notice, Title, Attract, Menu, Game };
-/// "studio", "engine", "notice", "title", "attract", "menu" or "game".
-std::string_view BootStageName(BootStage stage);
+inline constexpr std::array<std::string_view, 7> kBootStageNames{"studio",  "engine", "notice", "title",
+                                                                 "attract", "menu",   "game"};
+inline std::string_view BootStageName(BootStage stage) {
+    return kBootStageNames[static_cast<std::size_t>(stage)];
+}
+
+/// How the hangar's camera stands about the mech. Angles are degrees.
+struct HangarView {
+    float Yaw = 0;
+    float Pitch = 0;
+    float Zoom = 1;
+
+    bool operator==(const HangarView&) const = default;
+};
 
 /// A direction to look in, in degrees.
 struct ViewAngles {
     float Yaw = 0, Pitch = 0;
 };
 
-/// What the game's command line asks of one run. The game reads its options only here.
+/// What the game's command line asks of one run. Every room of the game reads the options that are its own.
 struct GameOptions {
     // Pictures, films and the end of the run.
     std::filesystem::path CapturePath;
@@ -124,10 +135,3 @@ struct GameOptions {
         return !CapturePath.empty() || FrameLimit > 0 || HandlingReport || recordsGameClip;
     }
 };
-
-/// Reads the process's arguments. Values that make no sense are reported and left at their defaults.
-GameOptions ParseGameCommandLine();
-GameOptions ParseGameCommandLine(std::span<const std::string> arguments);
-
-/// Every option of the game, so that the engine doesn't warn of them.
-std::span<const std::string_view> GameOptionNames();

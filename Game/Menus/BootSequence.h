@@ -1,6 +1,6 @@
 #pragma once
 
-#include "App/GameOptions.h"
+#include "Controls/GameOptions.h"
 
 #include <string>
 

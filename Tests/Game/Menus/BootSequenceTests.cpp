@@ -1,4 +1,4 @@
-#include "App/BootSequence.h"
+#include "Menus/BootSequence.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "App/BootCards.h"
+#include "Menus/BootCards.h"
 
 #include "Hud/ClassicBadge.h"
 #include "Hud/SpacedText.h"

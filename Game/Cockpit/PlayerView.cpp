@@ -1,0 +1,98 @@
+#include "Cockpit/PlayerView.h"
+
+#include "Controls/ControlProfile.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Mech/CockpitDef.h"
+#include "Mech/GameLog.h"
+#include "Player/Player.h"
+#include "World/Battlefield.h"
+
+#include "Audio/Audio.h"
+#include "Input/InputSystem.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr float kOrbitRate = 90; // toward the command line's view, degrees per second
+
+} // namespace
+
+void PlayerView::ChooseStartView(const Player& player) {
+    ApplyCameraSettings();
+    if (m_Options.CockpitView) Chase.ToggleView();
+    if (m_Options.ViewCamera.empty()) return;
+    const std::vector<CockpitCamera>& cameras = CockpitFor(player.Mech.Class().Name).Cameras;
+    const auto isWanted = [&](const CockpitCamera& camera) { return camera.Name == m_Options.ViewCamera; };
+    if (std::ranges::none_of(cameras, isWanted)) return;
+    for (std::size_t step = 0; step < cameras.size(); ++step) {
+        Chase.CycleCockpitCamera(cameras, 1, {});
+        const int index = Chase.SelectedCamera;
+        if (index >= 0 && isWanted(cameras[static_cast<std::size_t>(index)])) break;
+    }
+}
+
+void PlayerView::TakeProfile(const ControlProfile* profile) {
+    m_Tuning = profile && profile->HasOwnCamera ? profile->Camera : LoadCameraTuning();
+    ApplyCameraSettings();
+}
+
+void PlayerView::ApplyCameraSettings() {
+    Chase.Tuning = ApplyCameraOptions(m_Settings.Options.Camera, m_Tuning);
+}
+
+void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) {
+    if (const Engine::InputAction& zoom = step.Input.GetAction("Zoom"); zoom.IsPressed())
+        Chase.ZoomLevel = (Chase.ZoomLevel + 1) % 3;
+    else if (m_Settings.Options.Accessibility.HoldZoom && zoom.IsReleased())
+        Chase.ZoomLevel = 0;
+    if (step.Input.GetAction("ToggleCamera").IsPressed()) Chase.ToggleView();
+
+    const bool next = step.Input.GetAction("CameraNext").IsPressed();
+    const bool previous = step.Input.GetAction("CameraPrevious").IsPressed();
+    if (!InCockpit() || next == previous) return;
+    const std::vector<CockpitCamera>& cameras = CockpitFor(player.Mech.Class().Name).Cameras;
+    Chase.CycleCockpitCamera(cameras, next ? 1 : -1, {});
+    const std::string label = FormatCameraLabel(Chase, cameras);
+    LogGame("Camera: {}", label.empty() ? "the aiming camera" : label);
+}
+
+void PlayerView::OrbitStandingMech(float dt, const Player& player, MechInput& input) {
+    const bool idle =
+        m_Settings.Options.Camera.IdleOrbit && ShouldIdleOrbit(input, player.Mech.Controller, Chase.Tuning);
+    Chase.CountIdle(dt, idle);
+    if (!Chase.Orbiting) return;
+    if (m_Options.Orbit) {
+        const float step = kOrbitRate * dt;
+        input.AimYawDelta = std::clamp(std::remainder(m_Options.Orbit->Yaw - Chase.OrbitYaw, 360.0f), -step, step);
+        input.AimPitchDelta = std::clamp(m_Options.Orbit->Pitch - Chase.OrbitPitch, -step, step);
+    }
+    Chase.Orbit(input.AimYawDelta, input.AimPitchDelta);
+    input.AimYawDelta = input.AimPitchDelta = 0;
+}
+
+void PlayerView::Feel(const Feedback& feedback) {
+    const float share = m_Settings.CameraShake;
+    Chase.Trauma = std::min(1.0f, Chase.Trauma + std::max(0.0f, feedback.Shakes * share));
+    for (const float jolt : feedback.Jolts) Chase.AddHitShake(jolt * share);
+}
+
+void PlayerView::Follow(float dt, const Player& player, const Battlefield& battlefield) {
+    if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements) Chase.HasPrevious = false;
+    Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;
+    Chase.Update(dt, player.Mech.Controller, &battlefield.World.Collision, m_Settings.CameraShake);
+    Chase.MakeCamera(Camera);
+}
+
+void PlayerView::UpdateListener(const Engine::Camera& camera) {
+    Engine::SoundSystem* sound = Engine::Audio::Get().System.get();
+    if (sound) sound->Spatial().SetListener(camera.Position, LookDirection(camera), {0, 1, 0});
+}
+
+DirectX::XMFLOAT3 LookDirection(const Engine::Camera& camera) {
+    const float flat = std::cos(camera.Pitch);
+    return {std::sin(camera.Yaw) * flat, std::sin(camera.Pitch), std::cos(camera.Yaw) * flat};
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Controls/ChaseCamera.h"
+#include "Scene/Camera.h"
+#include "World/GameStep.h"
+
+class Battlefield;
+class Player;
+struct ControlProfile;
+struct GameOptions;
+struct GameSettings;
+
+/// Where the player looks from: behind his mech, or out of its cockpit. What he hears follows.
+class PlayerView {
+public:
+    PlayerView(const GameOptions& options, const GameSettings& settings) : m_Options(options), m_Settings(settings) {}
+
+    /// The view that the command line asks for.
+    void ChooseStartView(const Player& player);
+    /// Takes the profile's camera, or the game's own without one.
+    void TakeProfile(const ControlProfile* profile);
+    /// Puts the player's options over the profile's camera.
+    void ApplyCameraSettings();
+
+    /// Zoom, the switch between chase and cockpit, and the cockpit's cameras.
+    void UpdateViewControls(const GameStep& step, const Player& player);
+    /// About a mech that stands, the look turns the camera instead of the torso.
+    void OrbitStandingMech(float dt, const Player& player, MechInput& input);
+    /// Shakes and jolts of a step.
+    void Feel(const Feedback& feedback);
+    /// Follows the mech, after its step.
+    void Follow(float dt, const Player& player, const Battlefield& battlefield);
+    /// Moves the ears to a camera.
+    static void UpdateListener(const Engine::Camera& camera);
+
+    bool InCockpit() const { return Chase.View == ViewMode::Cockpit; }
+
+    ChaseCamera Chase;
+    Engine::Camera Camera;
+
+private:
+    const GameOptions& m_Options;
+    const GameSettings& m_Settings;
+    CameraTuning m_Tuning; ///< The profile's, before the player's options.
+    int m_PlacementSeen = 0;
+};
+
+/// The direction in which a camera looks.
+DirectX::XMFLOAT3 LookDirection(const Engine::Camera& camera);

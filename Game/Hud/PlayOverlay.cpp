@@ -1,0 +1,57 @@
+#include "Hud/PlayOverlay.h"
+
+#include "Cockpit/PlayerView.h"
+#include "Hud/ClassicBadge.h"
+#include "Hud/ControlHints.h"
+#include "Hud/HeatWarning.h"
+#include "Hud/RangeHud.h"
+#include "Hud/Reticle.h"
+#include "Hud/StatusLine.h"
+#include "Player/Player.h"
+#include "Range/TargetRange.h"
+
+#include <algorithm>
+
+void PlayOverlay::Hear(const Feedback& feedback) {
+    if (!(feedback.StatusSeconds > 0)) return;
+    m_Status = feedback.Status;
+    m_StatusSeconds = feedback.StatusSeconds;
+}
+
+void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
+                              const TargetRange& range, Engine::UI::Context& context) {
+    const PlayerMech& mech = player.Mech;
+    float spread = 0;
+    for (const WeaponMount& mount : mech.Weapons.Mounts)
+        if (mount.Def.Is(WeaponKind::Shell)) spread = std::max(spread, mech.Weapons.Spread(mount));
+    DrawReticle({.Mech = mech.Controller,
+                 .Mounts = mech.Weapons.Mounts,
+                 .Camera = view.Camera,
+                 .AimPoint = player.AimPoint,
+                 .Spread = spread,
+                 .ShutDown = !mech.Heat.IsRunning(),
+                 .Marker = range.Record.Marker},
+                context, m_Texts);
+    DrawHeatWarning(mech.Heat, step.GameClock, context, m_Texts);
+    if (m_UnlockBanner > 0) {
+        m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
+        DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
+    }
+    if (m_StatusSeconds > 0) DrawStatusLine(m_Status, context, m_Texts);
+    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
+}
+
+void PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool hints) {
+    DrawControlHints(step.Input, player.Mech.Class().Name, hints, step.MouseAims && !step.Input.UsingPad);
+}
+
+void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround) {
+    RangeHudInputs hud;
+    hud.Log = &range.Record.Log;
+    hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
+    hud.Destroyed = range.DestroyedCount();
+    hud.Facing = DummyFacingName(range.Dummies.Facing);
+    hud.ProvingGround = provingGround;
+    hud.Now = range.Record.Clock;
+    DrawRangeHud(hud);
+}

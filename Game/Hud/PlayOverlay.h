@@ -1,0 +1,35 @@
+#pragma once
+
+#include "UI/TextCache.h"
+#include "World/GameStep.h"
+
+#include <string>
+
+namespace Engine::UI {
+struct Context;
+}
+class Battlefield;
+class Player;
+class PlayerView;
+class TargetRange;
+
+/// What lies over the picture in play: the sight, warnings, the line that tells what just happened, and the hints.
+class PlayOverlay {
+public:
+    /// Shows what a step had to say.
+    void Hear(const Feedback& feedback);
+    /// Tells that the Classic controls are unlocked.
+    void ShowUnlockBanner() { m_UnlockBanner = 5; }
+
+    void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
+                     Engine::UI::Context& context);
+    /// The debug windows: key hints and the range's books.
+    static void DrawHints(const GameStep& step, const Player& player, bool hints);
+    static void DrawRange(const TargetRange& range, bool provingGround);
+
+private:
+    std::string m_Status;
+    float m_StatusSeconds = 0;
+    float m_UnlockBanner = 0; ///< Seconds left.
+    Engine::UI::TextCache m_Texts;
+};

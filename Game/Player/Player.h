@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Combat/PlayerLoadout.h"
+#include "Combat/ShieldCharge.h"
+#include "Player/PlayerClaw.h"
+#include "Player/PlayerControls.h"
+#include "Player/PlayerMech.h"
+#include "Player/PlayerTargeting.h"
+#include "World/Fighter.h"
+
+#include "Platform/Math/Storage.h"
+
+#include <vector>
+
+/// The player in his mech. His hands, his machine, what he knows of the others and his claw are classes of their own;
+/// here they act together:
+///
+///     player.Enter(battlefield);
+///     player.StepReactor(step, battlefield);
+///     player.Move(step, battlefield, drive); // ... everybody else moves ...
+///     player.Fight(step, battlefield, camera);
+class Player : public HitTaker {
+public:
+    Player(const GameOptions& options, GameSettings& settings);
+
+    // ---- Which mech, driven how ----
+
+    /// Takes another mech class; its weapons and claw come with it.
+    void SetMechClass(int index, Battlefield& battlefield);
+    /// The mech switch keys.
+    void SwitchMech(const Engine::InputSystem& input, Battlefield& battlefield);
+    /// Without an input system of the caller's, the game's own takes the profile's keys. False when the profile can't
+    /// be used.
+    bool SwitchControlProfile(int index, Engine::InputSystem& input, bool ownInput, Battlefield& battlefield);
+    /// Whole, cold and loaded.
+    void Rearm(Battlefield& battlefield);
+    /// Armour, reactor and shields as new; under the Kyrell rules the magazines too.
+    void Repair();
+
+    // ---- Steps, in this order ----
+
+    void Enter(Battlefield& battlefield);
+    void StepReactor(const GameStep& step, const Battlefield& battlefield);
+    /// What the control model asked for beside the drive.
+    void ApplyControlRequests(Feedback& out);
+    void Move(const GameStep& step, Battlefield& battlefield, const MechInput& drive);
+    /// Weapons and claw. The camera's place decides what the sight rests on.
+    void Fight(const GameStep& step, Battlefield& battlefield, const DirectX::XMFLOAT3& camera);
+    void MakeSounds(const GameStep& step, bool inCockpit);
+    /// After the step: picks targets, and the mech's eye follows.
+    void LookAround(const GameStep& step, const Battlefield& battlefield);
+    /// What broke under the mech's feet is heard, and felt in the stride.
+    void HearSteps(const Battlefield& battlefield);
+    /// Shifts the reactor's power by the keys of its menu.
+    void UpdatePowerMenu(Engine::InputSystem& input);
+
+    DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
+    bool IsKyrell() const { return Controls.Kyrell() != nullptr; }
+
+    PlayerMech Mech;
+    PlayerControls Controls;
+    PlayerTargeting Targeting;
+    PlayerClaw Claw;
+    DirectX::XMFLOAT3 AimPoint; ///< What the sight rests on.
+
+private:
+    void ApplyProfileMech(const ControlProfile& profile, const std::string& previousVariant, Battlefield& battlefield);
+    void Refit(Battlefield& battlefield);
+    ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
+    IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
+    WeaponTriggers ReadTriggers(const GameStep& step);
+    void ReloadByHand();
+    void ShowImpacts(float dt, Battlefield& battlefield);
+    void UpdateShieldBash(const GameStep& step, Battlefield& battlefield, MechInput& drive);
+
+    const GameOptions& m_Options;
+    const GameSettings& m_Settings;
+    PlayerTriggers m_Triggers;
+    ScriptedFire m_ScriptedFire{.Countdown = 1.5f, .Groups = {}};
+    ImpactEffects m_ImpactEffects;
+    ShieldCharge m_ShieldCharge;
+    PowerMenu m_PowerMenu;
+    bool m_PowerMenuHeld = false;
+    std::vector<Aabb> m_Obstacles;
+};

@@ -1,0 +1,199 @@
+#include "Player/PlayerMech.h"
+
+#include "Bodies/MechBody.h"
+#include "Combat/PlayerLoadout.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Core/NameTable.h"
+#include "Mech/GameLog.h"
+#include "Mech/Loadout.h"
+#include "World/Battlefield.h"
+#include "World/GroundSurfaces.h"
+
+#include "Input/InputSystem.h"
+#include "View/SceneView.h"
+
+#include <algorithm>
+
+// ---- Class and loadout ----
+
+int PlayerMech::FindClass(std::string_view name) const {
+    const auto found = std::ranges::find_if(
+        Roster, [&](const MechClass& mechClass) { return Engine::EqualsIgnoringCase(mechClass.Name, name); });
+    return found == Roster.end() ? -1 : static_cast<int>(found - Roster.begin());
+}
+
+void PlayerMech::LoadClasses() {
+    Roster = LoadMechClasses();
+    ClassIndex = std::min(ClassIndex, static_cast<int>(Roster.size()) - 1);
+    if (const int index = FindClass(m_Options.MechClass); index >= 0) ClassIndex = index;
+    ClassChosen = m_Options.MechClassGiven;
+
+    const std::string& hangarMech = m_Settings.Hangar.Mech;
+    if (ClassChosen || hangarMech.empty()) return;
+    if (const int index = FindClass(hangarMech); index >= 0) {
+        ClassIndex = index;
+        ClassChosen = true;
+        LogGame("Hangar: the {} is in the bay (hangar.mech)", Class().Name);
+    } else {
+        WarnGame("Hangar: no mech class '{}' (hangar.mech): ignored", hangarMech);
+    }
+}
+
+bool PlayerMech::HasLoadout(const MechClass& mechClass) const {
+    return LoadoutExists(mechClass.Name) || (!LoadoutVariant.empty() && LoadoutExists(mechClass.Name, LoadoutVariant));
+}
+
+std::vector<WeaponMount> PlayerMech::LoadoutMounts(std::string_view className, std::string_view variant) const {
+    std::optional<std::vector<WeaponMount>> mounts = LoadLoadout(className, variant);
+    return mounts && !mounts->empty() ? std::move(*mounts) : m_DefaultMounts;
+}
+
+std::vector<WeaponMount> PlayerMech::Mounts() const {
+    const std::string& name = Class().Name;
+    std::vector<WeaponMount> mounts = LoadoutMounts(name, LoadoutVariant);
+    const std::string key = LoadoutVariant.empty() ? name : fmt::format("{}.{}", name, LoadoutVariant);
+    const auto saved = m_Settings.Hangar.Groups.find(key);
+    if (saved != m_Settings.Hangar.Groups.end() && ApplySavedGroups(mounts, saved->second))
+        LogGame("Hangar: the {}'s saved fire groups applied ({})", name, key);
+    return mounts;
+}
+
+bool PlayerMech::SetClass(int index) {
+    if (index < 0 || index >= static_cast<int>(Roster.size()) || index == ClassIndex) return false;
+    const bool reload = HasLoadout(Class()) || HasLoadout(Roster[static_cast<std::size_t>(index)]);
+    ClassIndex = index;
+    const MechClass& mechClass = Class();
+    Controller.Class = Heat.Class = Power.Class = mechClass;
+    StartupState& startup = Heat.Startup;
+    startup.PowerDownSeconds = std::max(0.0f, mechClass.PowerDownSeconds);
+    startup.MinDarkSeconds = std::max(0.0f, mechClass.MinDarkSeconds);
+    startup.DarkCoolingFactor = std::max(0.0f, mechClass.DarkCoolingFactor);
+    startup.StartupTimeScale = std::max(0.0f, mechClass.StartupTimeScale);
+    startup.RestartHeat = mechClass.RestartHeat;
+    if (reload && m_WeaponsReady) Weapons.SetMounts(Mounts());
+    ++Placements;
+    LogGame("Mech class: {}", mechClass.Name);
+    return reload && m_WeaponsReady;
+}
+
+void PlayerMech::LoadWeapons() {
+    m_DefaultMounts = DefaultMounts(m_Options.Melee);
+    Weapons.Heat = &Heat;
+    Weapons.Power = &Power;
+    Flame.Load();
+    m_WeaponsReady = true;
+}
+
+// ---- Places ----
+
+void PlayerMech::PlaceAtSpawn(GameWorld& world) {
+    PlaceAt(world.Spawn, world.SpawnHeading);
+    Controller.SetWalker(&world.Collision, world.Obstacles.size());
+    m_StumblesSeen = Controller.Stumbles;
+    ++Placements;
+}
+
+void PlayerMech::PlaceAt(const DirectX::XMFLOAT3& position, float heading) {
+    Controller.Reset(Class(), position, heading);
+}
+
+void PlayerMech::Repair() {
+    Health.Reset(Class());
+    Heat.Reset(Class());
+    Power.Reset(Class());
+}
+
+// ---- The reactor ----
+
+void PlayerMech::StepReactor(const GameStep& step) {
+    if (step.Input.GetAction("CoolantFlush").IsPressed() && Heat.FlushCoolant())
+        step.Out.Say(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
+    StepPower(step);
+    StepHeat(step);
+    Controller.SpeedCap = Health.SpeedCap();
+}
+
+void PlayerMech::StepPower(const GameStep& step) {
+    const PowerSplit before = Power.Split;
+    Power.Update(Controller, Heat, step.Dt);
+    if (Power.Split != before)
+        step.Out.Say(
+            fmt::format("Power: weapons {}, legs {}, systems {}", Power.Split[0], Power.Split[1], Power.Split[2]));
+}
+
+void PlayerMech::StepHeat(const GameStep& step) {
+    StartupState& startup = Heat.Startup;
+    const Engine::InputAction& override = step.Input.GetAction("Override");
+    if (startup.Phase == StartupPhase::Starting && override.IsPressed()) {
+        const int stage = startup.CurrentStage + 1;
+        const bool onTime = startup.PressRestart() == RestartPress::OnTime;
+        step.Out.Say(fmt::format("Restart pressed in stage {}: {}", stage,
+                                 onTime ? "on time, the stage completes" : "mistimed, +0.5 s"));
+    }
+
+    const StartupPhase phase = startup.Phase;
+    const int stage = startup.CurrentStage;
+    Heat.Update(Controller, Health, step.Dt, override.IsDown() && phase == StartupPhase::Running);
+    if (startup.Phase == phase && startup.CurrentStage == stage) return;
+    constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};
+    const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
+    step.Out.Say(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
+                             now ? ": " + now->Label : std::string(), Heat.Heat));
+}
+
+// ---- Legs and eye ----
+
+void PlayerMech::StepOnGround(const Battlefield& battlefield) {
+    battlefield.ApplyGround(Controller);
+    if (Controller.Ground.Surface == m_SurfaceSeen) return;
+    m_SurfaceSeen = Controller.Ground.Surface;
+    LogGame("Ground: {} (speed x{:.2f}, traction x{:.2f})", SurfaceAt(m_SurfaceSeen).Label, Controller.Ground.Speed,
+            Controller.Ground.Traction);
+}
+
+void PlayerMech::NoteStumbles(Feedback& out) {
+    if (Controller.Stumbles <= m_StumblesSeen) return;
+    m_StumblesSeen = Controller.Stumbles;
+    out.Shake(0.5f);
+    LogGame("Stumbled on {} ({} so far)", SurfaceAt(Controller.Ground.Surface).Name, m_StumblesSeen);
+}
+
+void PlayerMech::TrackTarget(float dt, const std::optional<DirectX::XMFLOAT3>& target) {
+    TrackEye(Eye, dt, Controller.TorsoHeading, PilotEye(Controller), target);
+}
+
+bool PlayerMech::IsStriking() const {
+    return std::ranges::any_of(Weapons.Mounts, [](const WeaponMount& mount) {
+        return mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
+    });
+}
+
+// ---- The picture ----
+
+namespace {
+
+/// Brighter while it follows something, and flashing as it lands on it.
+float EyeGlow(const EyeTracker& eye) {
+    return eye.Locked ? 6 + 4 * eye.LockPulse : eye.Tracking ? 4.5f : 3.0f;
+}
+
+} // namespace
+
+void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawClose) const {
+    const auto spinning =
+        std::ranges::find_if(Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
+    BuildGreyboxWithHatch(Controller, view.Items,
+                          {.Visible = visible,
+                           .Health = &Health,
+                           .LeftArmYaw = Weapons.ArmAngle(MechSection::LeftArm),
+                           .RightArmYaw = Weapons.ArmAngle(MechSection::RightArm),
+                           .WardenValue = Weapons.MeleeEngagement,
+                           .EyeYaw = Eye.Yaw,
+                           .EyeGlow = Heat.Startup.SensorLevel() * EyeGlow(Eye),
+                           .Weapons = Weapons.Mounts,
+                           .BulwarkValueA = clawClose,
+                           .BulwarkValueB = spinning != Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
+    Weapons.CollectDrawItems(view.Items, &Controller);
+    Flame.AppendDraws(view.Particles, view.Lights);
+}

@@ -1,0 +1,139 @@
+#include "Player/PlayerTargeting.h"
+
+#include "Combat/KyrellWeapons.h"
+#include "Combat/PlayerLoadout.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Controls/KyrellControlModel.h"
+#include "Mech/FighterIds.h"
+#include "Mech/GameLog.h"
+#include "Player/PlayerMech.h"
+#include "World/Battlefield.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+int CycleStep(const Engine::InputSystem& input) {
+    if (input.GetAction("TargetNext").IsPressed()) return 1;
+    return input.GetAction("TargetPrevious").IsPressed() ? -1 : 0;
+}
+
+bool SensorsUp(const PlayerMech& mech) {
+    return (mech.Heat.Startup.SystemsUp() & MechSystem::Sensors) != 0;
+}
+
+/// Nothing gives every class its own share back.
+void RescaleRearArmour(const Battlefield& battlefield, std::optional<float> share) {
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (!fighter.Health || !fighter.Mech) continue;
+        const float wanted = share.value_or(fighter.Mech->Class.RearArmorShare);
+        if (fighter.Health->RearShare() != wanted) fighter.Health->RescaleArmour(wanted);
+    }
+}
+
+} // namespace
+
+void PlayerTargeting::Clear() {
+    Selection.Clear();
+    Lock.Reset();
+    Contacts.clear();
+}
+
+void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech,
+                                          bool kyrell) {
+    if (kyrell || !SensorsUp(mech)) return Selection.Clear();
+
+    const MechController& body = mech.Controller;
+    const std::vector<TargetContact> contacts = battlefield.Contacts(kPlayerId, PilotEye(body));
+    int cycle = CycleStep(step.Input);
+    if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
+    if (cycle != 0 && CycleTarget(Selection, contacts, body.Position, body.SightHeading, cycle))
+        LogGame("Target: {}", GrabTargetLabel(Selection.Id));
+    KeepTarget(Selection, contacts, body.Position, step.Dt);
+}
+
+void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battlefield, PlayerMech& mech,
+                                 KyrellControlModel& model, WeaponTriggers& triggers) {
+    KyrellLockTuning tuning = model.Tuning().Lock;
+    if (const int only = m_Settings.Options.Gameplay.FireOnlyWhenLocked; only != 0)
+        tuning.FireOnlyWhenLocked = only == 1 ? 1.0f : 0.0f;
+    KyrellRules = true;
+    ApplyKyrellWeaponRules(mech.Weapons, tuning);
+    RescaleRearArmour(battlefield, tuning.RearArmorShare);
+
+    Contacts = SenseContacts(step, battlefield, mech, model.Tuning().Sensors);
+    if (!SensorsUp(mech)) Contacts.clear();
+
+    const MechController& body = mech.Controller;
+    const bool boosts = model.Action() == KyrellAction::Boost || body.Boosting;
+    KyrellLockInput input;
+    input.Dt = step.Dt;
+    input.Eye = PilotEye(body);
+    input.Position = body.Position;
+    input.SightHeading = body.SightHeading;
+    input.SightPitch = body.AimPitch;
+    input.Running = model.IsRunning() || boosts || body.ThrustShare > 0;
+    input.StandingStill = std::abs(body.Speed) < 0.1f && std::abs(body.LateralSpeed) < 0.1f && !boosts;
+    input.Contacts = Contacts;
+    input.Mounts = mech.Weapons.Mounts;
+    input.Cycle = CycleStep(step.Input);
+    input.Triggers = triggers;
+    input.ManualReload = step.Input.GetAction("ManualReload").IsPressed();
+
+    const int before = Lock.TargetId;
+    UpdateKyrellLock(Lock, input, tuning);
+    if (Lock.TargetId != before) {
+        if (Lock.Locked && Lock.HasTarget())
+            LogGame("Lock: {} at {:.0f} m ({})", Lock.Locked->Label, Lock.Distance, AlertName(Lock.Locked->Alert));
+        else
+            LogGame("Lock broken");
+    }
+    triggers = Lock.Triggers;
+    if (Lock.LungeRequested) {
+        model.RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);
+        LogGame("Auto-melee: a lunge of {:.1f} m at {}", Lock.LungeDistance,
+                Lock.Locked ? Lock.Locked->Label : std::string("the target"));
+    }
+    mech.Weapons.SpreadScale = std::max(0.0f, Lock.SpreadFactor);
+}
+
+void PlayerTargeting::EndKyrellRules(const Battlefield& battlefield, PlayerMech& mech) {
+    KyrellRules = false;
+    ClearKyrellWeaponRules(mech.Weapons);
+    RescaleRearArmour(battlefield, std::nullopt);
+    Lock.Reset();
+    LogGame("Kyrell rules off: the loadout's own magazines, melee timing and shields, the classes' rear armor");
+}
+
+void PlayerTargeting::DragAim(float dt, MechInput& input) const {
+    const float length = std::hypot(input.AimYawDelta, input.AimPitchDelta);
+    if (!(Lock.AimAssist > 0) || length <= 0.00001f) return;
+    const float share = std::max(0.0f, length - Lock.AimAssist * dt) / length;
+    input.AimYawDelta *= share;
+    input.AimPitchDelta *= share;
+}
+
+std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, const Battlefield& battlefield,
+                                                        const PlayerMech& mech, const KyrellSensorTuning& tuning) {
+    const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller);
+    m_Memory.BeginFrame(step.Dt, static_cast<double>(step.GameClock));
+
+    std::vector<LockContact> contacts;
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (fighter.Kind == FighterKind::Player || fighter.Kind == FighterKind::Wingman) continue;
+        LockContact& contact = contacts.emplace_back();
+        contact.Id = fighter.Id;
+        contact.Label = fighter.Label;
+        contact.Position = fighter.AimPoint();
+        contact.Destroyed = fighter.IsDestroyed();
+        contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
+        contact.Alert = fighter.Alert;
+        // Without cockpit cameras the pilot sees with his own eyes.
+        contact.Covered = contact.Lockable = true;
+        const ContactFacts facts{.SpeedShare = fighter.PaceShare(), .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f};
+        m_Memory.Sense(contact, facts, eye, Sensors, &battlefield.World.Collision, tuning);
+    }
+    return contacts;
+}

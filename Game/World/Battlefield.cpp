@@ -1,0 +1,192 @@
+#include "World/Battlefield.h"
+
+#include "Combat/WeaponSystem.h"
+#include "Controls/GameOptions.h"
+#include "Mech/FighterIds.h"
+#include "Mech/GameLog.h"
+#include "World/GroundSurfaces.h"
+
+#include "View/SceneView.h"
+
+#include <algorithm>
+#include <chrono>
+
+// ---- The map ----
+
+void Battlefield::LoadMap(std::string_view name) {
+    // Hitboxes and capsules live in the old map's collision world.
+    ClearFighters();
+    Hitboxes.Sets.clear();
+    Colliders.Clear();
+    World.LoadMap(name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name));
+    ApplyWeather();
+}
+
+void Battlefield::ApplyWeather() {
+    WeatherPreset weather = LoadWeatherPreset(World.Path);
+    if (!m_Options.Weather.empty()) {
+        if (const std::optional<WeatherPreset> preset = MakeWeatherPreset(m_Options.Weather))
+            weather = *preset;
+        else
+            WarnGame("--weather={}: not clear, mist, rain, snow or fog: ignored", m_Options.Weather);
+    }
+    weather.Temperature = m_Options.Temperature.value_or(weather.Temperature);
+    Weather.Apply(weather);
+    LogGame("Weather: {} (rain {:.2f}, snow {:.2f}, fog {:.2f}, {:.0f} C, humidity {:.2f})", weather.Name, weather.Rain,
+            weather.Snow, weather.Fog, weather.Temperature, weather.Humidity);
+}
+
+std::string Battlefield::MapStem() const {
+    const std::string file = World.Path.filename().string();
+    return file.substr(0, file.find('.'));
+}
+
+void Battlefield::ApplyGround(MechController& mech) const {
+    const GroundSurface& surface = SurfaceAt(World.SurfaceUnder(mech.Position));
+    mech.Ground = SurfaceFactors(surface, mech.Class, 0, Weather.Preset().Rain);
+}
+
+// ---- Who is there ----
+
+void Battlefield::Enter(Fighter fighter) {
+    const auto known = std::ranges::find(m_Fighters, fighter.Id, &Fighter::Id);
+    if (known != m_Fighters.end())
+        *known = std::move(fighter);
+    else
+        m_Fighters.push_back(std::move(fighter));
+}
+
+const Fighter* Battlefield::Find(int id) const {
+    const auto found = std::ranges::find(m_Fighters, id, &Fighter::Id);
+    return found != m_Fighters.end() ? &*found : nullptr;
+}
+
+void Battlefield::CollectObstacles(int id, std::vector<Aabb>& obstacles) const {
+    obstacles.assign(World.Obstacles.begin(), World.Obstacles.end());
+    for (const Fighter& fighter : m_Fighters)
+        if (fighter.Id != id)
+            if (const std::optional<Aabb> box = fighter.Blocks()) obstacles.push_back(*box);
+}
+
+std::vector<HitTarget> Battlefield::CollectHitTargets(int shooter) const {
+    std::vector<HitTarget> targets;
+    for (const Fighter& fighter : m_Fighters) {
+        if (fighter.Id == shooter) continue;
+        HitTarget& target = targets.emplace_back(fighter.AsTarget());
+        const auto hitboxes = Hitboxes.Sets.find(fighter.Id);
+        if (hitboxes != Hitboxes.Sets.end() && hitboxes->second.Set->IsBuilt())
+            target.Hitboxes = &hitboxes->second.Set->Registration;
+    }
+    return targets;
+}
+
+std::vector<GrabTarget> Battlefield::GrabTargets(int grabber) const {
+    std::vector<GrabTarget> targets;
+    for (const Fighter& fighter : m_Fighters)
+        if (fighter.Mech && fighter.Id != grabber)
+            targets.push_back({.Id = fighter.Id,
+                               .Mech = fighter.Mech,
+                               .Destroyed = fighter.IsDestroyed(),
+                               .Position = fighter.Mech->Position,
+                               .Radius = fighter.Mech->Class.Radius(),
+                               .Mass = fighter.Mech->Class.Mass});
+
+    const std::vector<Engine::PhysicsWorld::Body>& bodies = World.Physics.Bodies();
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        if (bodies[i].Motion != Engine::MotionType::Moving) continue;
+        const DirectX::XMFLOAT3& size = bodies[i].DrawSize;
+        const bool isBall = bodies[i].Draw == Engine::PhysicsWorld::Body::DrawAs::Sphere;
+        targets.push_back({.Id = kFirstPropId + static_cast<int>(i),
+                           .Kind = GrabKind::Prop,
+                           .Body = static_cast<int>(i),
+                           .Position = bodies[i].Position,
+                           .Radius = std::max({size.x, size.y, size.z}) * (isBall ? 1.0f : 0.5f),
+                           .Mass = bodies[i].Mass / 1000});
+    }
+    return targets;
+}
+
+std::vector<TargetContact> Battlefield::Contacts(int observer, const DirectX::XMFLOAT3& eye) const {
+    std::vector<TargetContact> contacts;
+    for (const Fighter& fighter : m_Fighters) {
+        if (fighter.Id == observer || fighter.Kind == FighterKind::Wingman) continue;
+        TargetContact& contact = contacts.emplace_back();
+        contact.Id = fighter.Id;
+        contact.Position = fighter.AimPoint();
+        contact.Destroyed = fighter.IsDestroyed();
+        contact.Visible = HasClearSight(eye, contact.Position, &World.Collision);
+    }
+    return contacts;
+}
+
+DamageResult Battlefield::Strike(const IncomingHit& hit, Feedback& out) const {
+    const Fighter* fighter = Find(hit.Where.TargetId);
+    return fighter && fighter->Room ? fighter->Room->TakeHit(fighter->Id, hit, out) : DamageResult{};
+}
+
+// ---- Bodies in the collision world ----
+
+void Battlefield::SyncColliders() {
+    for (const Fighter& fighter : m_Fighters)
+        if (fighter.Mech) Colliders.Sync(World.Collision, fighter.Id, *fighter.Mech);
+    Colliders.Prune(World.Collision);
+}
+
+void Battlefield::PoseHitboxes(float dt) {
+    const auto start = std::chrono::steady_clock::now();
+    for (const Fighter& fighter : m_Fighters) {
+        if (!fighter.Mech) continue;
+        ArmAngles arms{};
+        if (fighter.Weapons)
+            arms = {fighter.Weapons->ArmAngle(MechSection::LeftArm), fighter.Weapons->ArmAngle(MechSection::RightArm)};
+        RegisterMechHitboxes(Hitboxes, World.Collision, fighter.Id, *fighter.Mech, arms, fighter.Health, fighter.Name);
+    }
+    PruneMechHitboxes(Hitboxes);
+
+    m_PoseSeconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    if (!(dt > 0)) return;
+    ++m_PoseFrames;
+    m_PoseClock += dt;
+    if (m_PoseClock < 10) return;
+    LogGame("Hitboxes: {} mechs, posing them {:.4f} ms a frame ({} frames)", Hitboxes.Sets.size(),
+            1000 * m_PoseSeconds / m_PoseFrames, m_PoseFrames);
+    m_PoseSeconds = 0;
+    m_PoseClock = 0;
+    m_PoseFrames = 0;
+}
+
+// ---- What is to be seen ----
+
+void Battlefield::FollowView(float dt, const MechController& player, const DirectX::XMFLOAT3& camera,
+                             const DirectX::XMFLOAT3& look) {
+    World.Update(dt, player, camera);
+    Weather.Update(dt, camera, look, player.Position.y);
+}
+
+void Battlefield::LoadEffects() {
+    m_Explosions.Init("Explosion", 6, 3.5f);
+    m_Burns.Init("Laser Burn", 16, 0.6f);
+}
+
+void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {
+    switch (effect) {
+    case ImpactEffect::Burn:
+        return m_Burns.Spawn(point);
+    case ImpactEffect::Explosion:
+        return m_Explosions.Spawn(point);
+    case ImpactEffect::None:
+        return;
+    }
+}
+
+void Battlefield::UpdateEffects(float dt) {
+    m_Explosions.Update(dt);
+    m_Burns.Update(dt);
+}
+
+void Battlefield::AppendDraws(Engine::SceneView& view) const {
+    Weather.AppendDraws(view);
+    World.AppendDraws(view);
+    m_Explosions.AppendDraws(view.Particles, view.Lights);
+    m_Burns.AppendDraws(view.Particles, view.Lights);
+}

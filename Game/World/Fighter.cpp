@@ -1,0 +1,29 @@
+#include "World/Fighter.h"
+
+#include "Combat/Targeting.h"
+#include "Mech/BodyGeometry.h"
+
+#include <algorithm>
+
+DirectX::XMFLOAT3 Fighter::AimPoint() const {
+    return Mech ? TargetPoint(Boxes, Mech->Position) : Aim;
+}
+
+float Fighter::PaceShare() const {
+    return Mech ? Mech->Velocity().Length() / std::max(0.1f, Mech->TopSpeed()) : SpeedShare;
+}
+
+std::optional<Aabb> Fighter::Blocks() const {
+    if (!Mech) return Obstacle;
+    if (Mech->Held) return std::nullopt;
+    return ObstacleBox(*Mech);
+}
+
+HitTarget Fighter::AsTarget() const {
+    HitTarget target;
+    target.Id = Id;
+    target.Boxes = Boxes.data();
+    target.BoxCount = Boxes.size();
+    target.Heading = Mech ? Mech->TorsoHeading : Facing;
+    return target;
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Combat/MechHits.h"
+#include "Mech/Aabb.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+class Feedback;
+
+enum class FighterKind : std::uint8_t { Player, Dummy, Enemy, Wingman, Unit };
+
+/// A room that has fighters on the battlefield takes their hits.
+class HitTaker {
+public:
+    virtual ~HitTaker() = default;
+    virtual DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) = 0;
+};
+
+/// Somebody on the battlefield, as everybody else meets him. A mech's record points into the room that owns it, so it
+/// stays true while the step goes on; who has no mech fills the fields at the end and enters again after his move.
+struct Fighter {
+    int Id = -1;
+    FighterKind Kind = FighterKind::Dummy;
+    std::string Label; ///< On sensors and locks: "DUMMY 3".
+    std::string Name;  ///< In reports: "Target dummy".
+    std::string Faction;
+    int Alert = 0; ///< What he knows of the player, of AlertLevel.
+    std::span<const SectionBox> Boxes;
+    HitTaker* Room = nullptr;
+
+    // A mech.
+    MechController* Mech = nullptr;
+    MechHealth* Health = nullptr;
+    MechHeat* Heat = nullptr;
+    const WeaponSystem* Weapons = nullptr;
+
+    // Anything else.
+    DirectX::XMFLOAT3 Place, Aim; ///< Aim: where others aim at.
+    float Facing = 0;             ///< Degrees.
+    float SpeedShare = 0;         ///< Of its top speed.
+    float Mass = 75;              ///< Tonnes.
+    float Radius = 2;
+    bool Wreck = false;
+    std::optional<Aabb> Obstacle; ///< What it puts in a mech's way.
+
+    bool IsDestroyed() const { return Mech ? Health && Health->IsDestroyed() : Wreck; }
+    const DirectX::XMFLOAT3& Position() const { return Mech ? Mech->Position : Place; }
+    DirectX::XMFLOAT3 AimPoint() const;
+    /// His pace as a share of his top speed.
+    float PaceShare() const;
+    /// What he puts in the way of others; nothing while a claw holds him.
+    std::optional<Aabb> Blocks() const;
+    HitTarget AsTarget() const;
+};

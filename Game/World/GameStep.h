@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Combat/PlayerTriggers.h"
+
+#include <string>
+#include <vector>
+
+namespace Engine {
+class InputSystem;
+}
+
+/// What the rooms of the game ask of the player's side: lines to read, a pad that rumbles, a view that shakes. The
+/// application passes it on after each step.
+class Feedback {
+public:
+    /// Logs the text and shows it on the status line.
+    void Say(std::string text, float seconds = 2.5f);
+    /// Shows it without a word in the log.
+    void Show(std::string text, float seconds);
+    void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
+    /// Shakes the view by 0..1.
+    void Shake(float amount) { Shakes += amount > 0 ? amount : 0; }
+    /// Jolts the pilot in his seat by 0..1.
+    void Jolt(float amount) { Jolts.push_back(amount); }
+
+    std::string Status;
+    float StatusSeconds = 0; ///< 0: nothing new.
+    std::vector<PadRumble> Rumbles;
+    float Shakes = 0;
+    std::vector<float> Jolts;
+};
+
+/// One step of the game, as every room gets it.
+struct GameStep {
+    float Dt = 0;
+    float Clock = 0;     ///< Seconds of all steps, the title's included.
+    float GameClock = 0; ///< Seconds of all frames.
+    bool Playing = false;
+    bool Scripted = false; ///< Nobody plays: the command line drives.
+    bool MouseAims = false;
+    bool MouseFires = false;
+    int ZoomLevel = 0;
+    Engine::InputSystem& Input;
+    Feedback& Out;
+};
