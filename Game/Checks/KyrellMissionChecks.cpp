@@ -91,7 +91,9 @@ int RunKyrellMissionChecks(const CheckRun& run) {
     CheckMissionSensors(checker);
     CheckSupportItems(checker);
     CheckMissionPlans(checker);
+    CheckRoutes(checker);
     CheckMissionScores(checker);
+    CheckSensingPilot(checker, run.Medium());
     if (checker.Failures == 0)
         LogGame("KyrellMission: all checks passed");
     else

@@ -8,4 +8,6 @@
 void CheckMissionSensors(Checker& checker);
 void CheckSupportItems(Checker& checker);
 void CheckMissionPlans(Checker& checker);
+void CheckRoutes(Checker& checker);
 void CheckMissionScores(Checker& checker);
+void CheckSensingPilot(Checker& checker, const MechClass& medium);
