@@ -33,7 +33,7 @@ def dummy(scene, name, x, z, heading=180, track=0):
     scene.place(name, x, z, (1, 1, track) if track else (1, 1, 1), yaw=heading)
 
 
-def proving_ground():
+def proving_ground(rain=False):
     """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it."""
     scene = Scene(seed=4)
     line = -600  # z of the firing line
@@ -132,7 +132,14 @@ def proving_ground():
     scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
     scene.place("Reflections of the firing line", 0, line + 30, bottom=None,
                 reflectionProbe={"size": [120, 40, 140], "blendDistance": 20})
-    scene.write(MAPS / "ProvingGround.scene.json")
+    if rain:
+        for _ in range(60):
+            x, z = scene.spot((-170, line, 170, 60))
+            scene.pad("Puddle", x, z, scene.random.uniform(2, 9), scene.random.uniform(2, 7), (0.04, 0.06, 0.065),
+                      height=0.07, yaw=scene.random.uniform(0, 90), roughness=0.04, reflectivity=0.6)
+        scene.write(ASSETS / "Scenes" / "ProvingGroundRain.scene.json", weather={"preset": "rain"})
+    else:
+        scene.write(MAPS / "ProvingGround.scene.json")
 
 
 def test_ground():
@@ -283,5 +290,6 @@ def units_test():
 
 if __name__ == "__main__":
     proving_ground()
+    proving_ground(rain=True)
     test_ground()
     units_test()

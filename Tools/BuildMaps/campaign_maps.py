@@ -1,0 +1,434 @@
+#!/usr/bin/env python3
+"""Writes the campaign's maps, Assets/Maps/*.scene.json: six places of the drained sea, most of them used twice.
+
+Rules that the layouts keep, besides those of build_maps.py:
+- Something to lean on stands within 60 m of the start.
+- Wingmen walk 100, 200 and 300 m straight ahead of the start and hold there, so that line is always free.
+- Whoever stands somewhere has his faction in brackets. Of several enemies only the first can use a claw.
+- Each place has three boards, so that players can say where it happened.
+"""
+
+from pathlib import Path
+
+from scene import shade
+from seabed import (ASPHALT, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST, SILT,
+                    SOUTH, STEEL, TIMBER, WEST, WHITE, YELLOW, Seabed)
+
+MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
+
+SALT = (0.7, 0.68, 0.62)
+PINK_BRINE = (0.42, 0.1, 0.1)
+CRANE_RED = (0.42, 0.05, 0.03)
+
+
+# ---- Lantern Hill: a rock with a lighthouse on it. The fight goes round something. ----
+
+def lantern_hill(seed):
+    sea = Seabed(seed)
+    sea.floor(800)
+    hill = sea.old("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
+    for k, (x, z, width, depth) in enumerate(((-30, -18, 60, 44), (34, 20, 50, 50), (-20, 30, 44, 30))):
+        sea.part(hill, "Crag", (x, 34, z), (width, 6 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08))
+    for x, z, size, tone in ((0, 72, (96, 16, 34), 1.15), (0, -70, (116, 10, 30), 1.1), (-92, -8, (34, 10, 74), 1.2),
+                             (92, 12, (34, 10, 80), 0.95)):
+        sea.old("Terrace", x, z, size, shade(ROCK, tone))
+    for k in range(4):
+        width = 16 - k * 2.4
+        sea.decor("Lighthouse", 8, 4, (width, 11, width), WHITE if k % 2 else RED, 46 + k * 11)
+    sea.decor("Lantern", 8, 4, (9, 9, 9), (1, 0.8, 0.4), 90, mesh="sphere", emission=8)
+    sea.decor("Lantern roof", 8, 4, (10, 1.5, 10), RED, 98)
+
+    for name, x, z, size in (("Seal Rock", -231, 40, (42, 18, 90)), ("Gull Rock", 212, -50, (40, 16, 60)),
+                             ("Mussel Rock", 180, 160, (50, 14, 26))):
+        rock = sea.old(name, x, z, size, ROCK)
+        sea.part(rock, "Guano", (size[0] * 0.1, size[1], -size[2] * 0.12), (size[0] * 0.6, 1.4, size[2] * 0.5), WHITE)
+    sea.hull("Whimbrel", -208, -200, (18, 16, 64), BLUE)
+    sea.building("Boathouse", -98, -240, (34, 13, 20), BRICK, lit=1.5)
+    sea.building("Keeper's house", -24, -206, (14, 8, 12), PLASTER, lit=2)
+    sea.sill(60, -150, 60, 5)
+    sea.sill(140, -120, 5, 50)
+
+    # The keeper's harbour, and the way up that nobody takes any more.
+    sea.road(-60, -224, 120, 8, (0.2, 0.19, 0.17))
+    sea.piles(-128, -262, WEST, 12)
+    for x, z, color in ((-170, -250, BLUE), (-196, -270, RED), (-118, -280, GREEN), (-60, -262, WHITE)):
+        sea.boat(x, z, color)
+    for x in (-116, -70, -24):
+        sea.street_lamp(x, -230)
+    for k in range(9):
+        sea.decor("Step", -52 + k * 5, -86 - k * 2, (7, 1 + (8 - k) * 0.9, 3), shade(ROCK, 1.3))
+    for x, z, color in ((-300, -60, RED), (-290, 170, GREEN), (290, 80, RED), (300, -200, GREEN), (60, 250, RED)):
+        sea.buoy(x, z, color)
+    sea.pool(-300, 60, 60, 90)
+    sea.pool(240, 250, 110, 60)
+    sea.board("Boathouse", -98, -214, SOUTH)
+    sea.board("Seal Rock", -196, 94, EAST)
+    sea.board("Mussel Rock", 150, 140, SOUTH)
+    return sea
+
+
+def surveyors():
+    sea = lantern_hill(21)
+    sea.start(-150, -295, NORTH)
+    sea.enemies(("Medium", 90, 150, SOUTH), ("Light", 118, 162, SOUTH))
+    for k, x in enumerate((78, 104, 130)):  # what they came for
+        sea.decor("Survey pole", x, 176, (0.4, 5, 0.4), WHITE if k % 2 else RED)
+    sea.write(MAPS / "LanternHill.scene.json")
+
+
+def clockwork():
+    """The same hill in the snow, with four guns that each look a quarter further round than the last."""
+    sea = lantern_hill(22)
+    sea.old("Snow fence", -119, 72, (142, 10, 3), (0.5, 0.5, 0.5))
+    sea.start(-305, 112, EAST)
+    sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
+              ("Turret 4", -130, 40, NORTH))
+    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
+    for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
+        sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
+    sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow"})
+
+
+# ---- The Anchorage: six freighters side by side. The fight is heard before it is seen. ----
+
+def anchorage(seed):
+    sea = Seabed(seed)
+    sea.floor(800, (0.19, 0.165, 0.12))
+    for name, x, z, length, color, height in (("Marten", -210, -30, 150, BLUE, 27), ("Plover", -130, 50, 170, RUST, 30),
+                                              ("Dunlin", -50, -60, 160, STEEL, 26), ("Teal", 30, 60, 170, OLIVE, 29),
+                                              ("Avocet", 110, -40, 160, BRICK, 31), ("Scoter", 190, 50, 150, BLUE, 27)):
+        sea.hull(name, x, z, (24, height, length), color)
+        sea.decor("Anchor chain", x - 14, z - length * 0.42, (0.8, 17, 0.8), DARK, 0, rotation=[0, 0, 14])
+        sea.decor("Anchor", x - 17, z - length * 0.42, (3.4, 1, 5), DARK, 0, yaw=30)
+    sea.hull("Eider", 60, -215, (170, 28, 24), RUST)
+    sea.hull("Curlew", -120, 230, (150, 26, 24), STEEL)
+    for x, z, along in ((-188, -128, True), (-95, -45, False), (-12, 20, True), (72, -10, False), (134, 60, True),
+                        (-10, -140, True), (134, -126, False)):
+        width, depth = (12, 7) if along else (7, 12)
+        freight = sea.old("Freight", x, z, (width, 10, depth), (RUST, OLIVE, BLUE)[x % 3])
+        for level in range(1, 4):
+            color = (RUST, OLIVE, BLUE)[(x + level) % 3]
+            sea.part(freight, "Tier", (0, level * 2.5, 0), (width + 0.1, 2.4, depth + 0.1), shade(color, 0.9))
+    for x, z in ((-90, 0), (70, -90)):
+        sea.pad("Debris field", x, z, 56, 30, (0.3, 0.29, 0.28))
+        for _ in range(26):
+            size = sea.random.uniform(0.3, 0.9)
+            sea.decor("Plate", x + sea.random.uniform(-26, 26), z + sea.random.uniform(-13, 13), (size * 3, 0.2, size * 2),
+                      shade(RUST, sea.random.uniform(0.6, 1.3)), 0.1,
+                      rotation=[sea.random.uniform(-20, 20), sea.random.uniform(0, 360), sea.random.uniform(-20, 20)])
+
+    # People live in the wrecks: lit ports, washing lines, a ladder, a fire.
+    for x, z, height in ((-118, 96, 7), (42, 20, 9), (-38, -100, 8), (98, 12, 12)):
+        sea.decor("Lit port", x, z, (0.3, 1.4, 1.4), (1, 0.75, 0.4), height, emission=4)
+        sea.decor("Ladder", x, z + 4, (0.4, height, 1.2), TIMBER, 0)
+    for x, z in ((-90, 110), (70, 110), (-10, 60)):
+        for k in range(5):
+            sea.decor("Washing", x - 8 + k * 4, z, (2, 1.6, 0.1), (WHITE, RED, BLUE, YELLOW, GREEN)[k], 8.6)
+        sea.decor("Line", x, z, (22, 0.1, 0.1), DARK, 10.2)
+    for x, z in ((-170, -60), (150, 130), (-250, 140)):
+        sea.pool(x, z, 30, 54, (0.05, 0.05, 0.045))
+    for x, z, color in ((-255, -150, RED), (-150, -230, WHITE), (240, -90, BLUE), (230, 160, GREEN)):
+        sea.boat(x, z, color)
+    sea.street_lamp(-190, -196)
+    sea.board("Eider", 60, -198, NORTH)
+    sea.board("Curlew", -120, 214, SOUTH)
+    sea.board("Dunlin", -32, -146, WEST)
+    return sea
+
+
+def three_scouts():
+    sea = anchorage(31)
+    sea.start(-168, -185, NORTH)
+    sea.enemies(("Light", -12, 90, NORTH), ("Light", 70, 55, NORTH), ("Light", 152, 20, NORTH))
+    sea.write(MAPS / "Anchorage.scene.json", ground={"surface": "sand"})
+
+
+def three_periscopes():
+    sea = anchorage(32)
+    sea.start(150, 176, SOUTH)
+    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
+    for x, z in ((78, 16), (-90, 40), (-10, -30)):
+        sea.pool(x, z, 24, 40)
+    sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"}, weather={"preset": "rain"})
+
+
+# ---- Pump Seven: a yard with three gates. The fight has an inside and an outside. ----
+
+def pump_seven(seed):
+    sea = Seabed(seed)
+    sea.floor(1000)
+    hall = sea.building("Pump hall", -74, -4, (74, 30, 92), BRICK, lit=2, storeys=5)
+    for k in range(4):
+        sea.part(hall, "Chimney", (-24 + k * 16, 30, -34), (5, 18, 5), shade(BRICK, 0.8))
+        sea.part(hall, "Skylight", (-24 + k * 16, 30, 14), (8, 3, 44), (0.05, 0.07, 0.09), roughness=0.15)
+    sea.building("Filter house", 72, -30, (60, 17, 62), STEEL, lit=1.5)
+    sea.building("Workshop", -52, -156, (34, 12, 24), PLASTER, lit=1.5)
+    for x in (56, 86, 116):
+        sea.old("Gas holder", x, 56, (19, 14, 19), CONCRETE)
+        sea.decor("Gas sphere", x, 56, (27, 27, 27), WHITE, 3, mesh="sphere")
+
+    for x in (-100, 100):
+        sea.sill(x, 140, 130, 5)
+    for z in (-76, 88):
+        sea.sill(-165, z, 5, 100)
+        sea.sill(165, z, 5, 100)
+    for x, z, width, depth in ((-360, 30, 12, 450), (360, 10, 12, 170), (-195, -250, 300, 12), (-307, 300, 165, 12),
+                               (-140, 360, 150, 12), (170, 370, 150, 12)):
+        dyke = sea.old("Dyke", x, z, (width, 14, depth), shade(SILT, 0.8))
+        sea.part(dyke, "Dyke foot", (0, 0, 0), (width + 5, 3, depth + 5), shade(SILT, 0.7))
+        sea.part(dyke, "Dyke grass", (0, 14, 0), (width, 0.4, depth), (0.1, 0.13, 0.06))
+    for x, z, along in ((-20, 158, True), (20, 158, True), (-178, 6, False), (178, 6, False)):
+        sea.solid("Breastwork", x, z, (14, 2.2, 2) if along else (2, 2.2, 14), CONCRETE)
+
+    # Water comes in from the basin through two pipes and leaves by the hall's own.
+    sea.pad("Ground: water (basin)", 0, 225, 220, 80, (0.03, 0.08, 0.1), height=0.12, roughness=0.05, reflectivity=0.6)
+    for x in (-92, -60):
+        sea.decor("Intake pipe", x, 96, (3.4, 3.4, 108), BLUE, 11.4)
+        for k in range(6):
+            sea.decor("Pipe flange", x, 48 + k * 19, (4.2, 4.2, 1), shade(BLUE, 0.6), 11)
+    sea.road(0, -160, 16, 580)
+    sea.road(-86, 6, 150, 10)
+    sea.road(110, 6, 110, 10)
+    for z in range(-420, 100, 65):
+        sea.street_lamp(11, z)
+    sea.pylons(-230, -200, NORTH, 5, 95)
+    for x, z in ((-14, 130), (14, 130), (-160, 20), (160, -8)):
+        sea.decor("Gate light", x, z, (1.2, 1.2, 1.2), YELLOW, 10, emission=3)
+    for x, z, color in ((30, -120, OLIVE), (34, -120, RUST), (-30, -196, BLUE)):
+        sea.container("Container", x, z, False, color)
+    sea.repair_station("Pump Seven", 0, -60)
+    sea.board("Pump hall", -30, -70, EAST)
+    sea.board("North gate", 42, 128, SOUTH)
+    sea.board("Basin", -70, 176, SOUTH)
+    return sea
+
+
+YARD_GUNS = (("Turret 1", 24, 134, NORTH), ("Turret 2", -166, 6, WEST), ("Turret 3", 166, 6, EAST),
+             ("Tank 1", -22, 146, NORTH), ("Tank 2", 150, -8, EAST))
+
+
+def hold_the_pumps():
+    sea = pump_seven(41)
+    sea.start(-138, -190, NORTH)
+    sea.units("greyline", *YARD_GUNS)
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
+                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
+    sea.write(MAPS / "PumpSeven.scene.json")
+
+
+def take_them_back():
+    """The same guns on the same spots, now somebody else's."""
+    sea = pump_seven(42)
+    sea.start(-430, 330, SOUTH)
+    sea.units("corvane", *YARD_GUNS)
+    for x in (-137, 137):
+        sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
+    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST),
+                ("Medium", 132, 10, EAST))
+    for x, z in ((-12, -300), (-14, 118), (150, 30)):
+        sea.flag(x, z, (0.1, 0.35, 0.7), 14)
+    sea.write(MAPS / "PumpSevenLost.scene.json", weather={"preset": "mist"})
+
+
+# ---- The Salt Pans: white and flat. The fight is about heat. ----
+
+def salt_pans(seed):
+    sea = Seabed(seed)
+    sea.ground(1200, SALT)
+    sea.blotches(120, (-600, -600, 600, 600), shade(SALT, 0.93), sizes=(12, 40))
+    sea.hills(820, 28, 70, (0.5, 0.48, 0.44))
+    for x, z in ((-260, 60), (-90, -190), (60, 140), (200, -100), (330, 150), (-330, -220), (130, -330), (-150, 300),
+                 (380, -260), (-20, 330)):
+        heap = sea.solid("Salt heap", x, z, (30, 9, 24), WHITE)
+        sea.part(heap, "Salt crest", (0, 9, 0), (18, 4, 14), WHITE)
+        sea.part(heap, "Salt skirt", (0, 0, 0), (36, 3, 30), shade(WHITE, 0.94))
+    for x, z, width, depth in ((30, 20, 180, 2), (-190, 60, 2, 160), (260, 40, 2, 180), (40, 240, 200, 2),
+                               (40, -240, 180, 2), (-60, -100, 140, 2)):
+        sea.solid("Salt dyke", x, z, (width, 1.4, depth), shade(SALT, 0.75))
+    for x, z, lit in ((-300, -130, 2), (400, -150, 0)):
+        house = sea.building("Boiling house", x, z, (40, 14, 20), BRICK, lit=lit)
+        sea.part(house, "Chimney", (15, 14, 0), (5, 20, 5), shade(BRICK, 0.8))
+    sea.old("South dyke", -150, -430, (460, 14, 12), shade(SALT, 0.7))
+    for x, z in ((-210, -20), (-60, 70), (150, 40), (80, -150), (220, 250)):
+        sea.pad("Ground: water (brine)", x, z, 90, 56, PINK_BRINE, height=0.1, roughness=0.08, reflectivity=0.5)
+        sea.pad("Brine edge", x, z, 96, 62, (0.62, 0.45, 0.42), height=0.06)
+
+    # Wind pumps lift the brine, a light railway took the salt away.
+    for x, z in ((-150, 120), (300, -30), (20, -300), (-380, 60)):
+        sea.decor("Wind pump", x, z, (1.6, 22, 1.6), TIMBER)
+        for turn in (20, 80, 140):
+            sea.decor("Sail", x, z - 1.4, (15, 1.8, 0.2), WHITE, 20, rotation=[0, 0, turn])
+    for side in (-0.8, 0.8):
+        sea.pad("Rail", 20, -36 + side, 760, 0.25, RUST, height=0.2)
+    for x in range(-355, 400, 6):
+        sea.pad("Sleeper", x, -36, 0.8, 3, TIMBER, height=0.12)
+    for x in (-236, -230, 96, 260, 266):
+        sea.decor("Tipping trolley", x, -36, (4, 1.8, 2.2), RUST, 0.6)
+    sea.board("Boiling house", -268, -112, EAST)
+    sea.board("South dyke", -40, -414, NORTH)
+    sea.board("Long pond", 150, 78, SOUTH)
+    return sea
+
+
+def white_on_white():
+    sea = salt_pans(51)
+    sea.start(-270, -70, EAST)
+    for x in (-200, -172, -144):
+        sea.container("Convoy trailer", x, -84, True, OLIVE)
+        sea.decor("Tractor", x + 9, -84, (4, 3.2, 2.6), (0.1, 0.12, 0.14))
+        sea.decor("Tractor light", x + 11, -84, (0.2, 0.5, 2), YELLOW, 1.4, emission=4)
+    sea.units("greyline", ("Tank 1", -120, -86, EAST), ("Tank 2", -110, -112, EAST))
+    sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
+              ("Light vehicle 3", -20, 280, WEST))
+    sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST))
+    sea.write(MAPS / "SaltPans.scene.json")
+
+
+def the_other_two():
+    sea = salt_pans(52)
+    sea.start(-330, -475, EAST)
+    sea.enemies(("Bulwark", -360, 100, EAST), ("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST),
+                ("Medium", -380, 190, EAST))
+    sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Warden", 376, 150, WEST),
+                ("Medium", 380, 200, WEST), faction="authority", first=5)
+    for x, z, color in ((-330, 60, (0.1, 0.35, 0.7)), (335, 80, YELLOW)):
+        sea.flag(x, z, color, 16)
+    sea.write(MAPS / "SaltPansWar.scene.json")
+
+
+# ---- The Customs Yard: streets of containers. The fight is about corners, and about what stands behind the target. ----
+
+def customs_yard(seed):
+    sea = Seabed(seed)
+    sea.floor(760, (0.2, 0.2, 0.19))
+    colors = (RUST, BLUE, OLIVE, STEEL, BRICK)
+    low = ((-135, -120), (-45, 0), (45, 120), (135, -60))
+    for i, x in enumerate((-135, -45, 45, 135)):
+        for j, z in enumerate((-120, -60, 0, 60, 120)):
+            if (x, z) in ((-135, 120), (135, -120)):
+                continue
+            levels = 4 if (x, z) in low else 6
+            stack = sea.old("Stack", x, z, (60, levels * 2.5, 13), colors[(i * 2 + j) % 5])
+            for k in range(1, levels):
+                sea.part(stack, "Tier", (0, k * 2.5 - 0.1, 0), (60.1, 0.2, 13.1), DARK)
+                tone = shade(colors[(i + j + k) % 5], 0.9)
+                sea.part(stack, "Row", (-18 + (k * 2 + i) % 4 * 12, k * 2.5, 0), (11.8, 2.3, 13.12), tone)
+            for k in range(1, 5):
+                sea.part(stack, "Joint", (-30 + k * 12, 0, 0), (0.3, levels * 2.5 - 0.1, 13.15), DARK)
+    sea.building("Weigh hut", 30, -205, (14, 9, 10), PLASTER, lit=1.5)
+    customs = sea.building("Customs house", 0, 190, (90, 18, 22), PLASTER, lit=1.5)
+    sea.part(customs, "Clock tower", (0, 18, 0), (10, 12, 10), PLASTER)
+    sea.part(customs, "Clock", (0, 23, -5.1), (5, 5, 0.2), WHITE, emission=2)
+
+    # Two cranes over the south street, with their loads still hanging.
+    for x in (-90, 90):
+        for side in (-26, 26):
+            sea.solid("Crane leg", x + side, -165, (5, 34, 5), CRANE_RED)
+        sea.decor("Crane beam", x, -165, (66, 5, 7), CRANE_RED, 34)
+        sea.decor("Crane jib", x, -150, (5, 3, 60), CRANE_RED, 39)
+        sea.decor("Crane cabin", x + 12, -170, (6, 5, 6), WHITE, 29)
+        sea.decor("Crane cable", x, -140, (0.2, 17, 0.2), DARK, 22)
+        sea.decor("Hanging box", x, -140, (12, 2.5, 2.5), BLUE if x < 0 else RUST, 19.5)
+    for x, z in ((-45, 38), (45, -22), (-45, -82), (45, 98)):
+        sea.solid("Kerb", x, z, (12, 1.8, 1.5), CONCRETE)
+
+    # Streets with numbers: the avenues run north, the rows run east.
+    for x in (-90, 0, 90):
+        sea.road(x, 0, 9, 330, (0.14, 0.14, 0.14))
+    for k, z in enumerate((-90, -30, 30, 90)):
+        sea.road(0, z, 400, 9, (0.14, 0.14, 0.14))
+        for bar in range(k + 1):
+            sea.pad("Row number", -176 + bar * 3, z, 1.2, 7, YELLOW, height=0.2)
+        sea.street_lamp(-168, z + 8, 13, (0.8, 0.9, 1))
+        sea.street_lamp(168, z - 8, 13, (0.8, 0.9, 1))
+    for x in range(-40, 41, 8):
+        sea.pad("Stop line", x, -190, 4, 1.2, RED if x // 8 % 2 else WHITE, height=0.16)
+    sea.decor("Barrier", -10, -186, (18, 0.5, 0.5), RED, 1.4)
+    sea.repair_station("Weighbridge", -195, 0)
+    sea.board("Customs house", -34, 172, SOUTH)
+    sea.board("Weighbridge", -180, 18, EAST)
+    sea.board("Crane street", 0, -146, NORTH)
+    return sea
+
+
+def mind_the_yellow():
+    sea = customs_yard(61)
+    sea.start(0, -215, NORTH)
+    sea.units("authority", ("Turret 1 (360)", -185, -95, NORTH), ("Turret 2 (360)", 185, 95, NORTH),
+              ("Turret 3 (360)", 0, 168, NORTH), ("Tank 1", -45, 30, NORTH), ("Tank 2", 45, -30, NORTH),
+              ("Tank 3", -45, -90, NORTH), ("Tank 4", 45, 90, NORTH))
+    sea.enemies(("Paragon", -90, 60, SOUTH), ("Light", 90, 0, SOUTH), ("Light", 90, 60, SOUTH),
+                ("Medium", -90, -60, SOUTH))
+    sea.write(MAPS / "CustomsYard.scene.json")
+
+
+def ring_the_bell():
+    sea = customs_yard(62)
+    sea.start(0, -150, NORTH)
+    for x in (-226, 226):
+        sea.old("Stack", x, 0, (13, 15, 180), STEEL)
+    sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", -258, -55, EAST),
+                ("Light", 258, 55, WEST), ("Light", 258, -20, WEST), ("Paragon", 60, 250, SOUTH))
+    sea.decor("Bell post", 8, -128, (0.6, 7, 0.6), TIMBER)
+    sea.decor("Bell", 8, -128, (2.2, 2.2, 2.2), YELLOW, 5, mesh="sphere", roughness=0.3, reflectivity=0.5)
+    sea.write(MAPS / "CustomsYardEmpty.scene.json")
+
+
+# ---- Breakwater: the last wall. The fight comes through holes. ----
+
+def breakwater():
+    sea = Seabed(71)
+    sea.floor(1200)
+    sea.pad("Ground: water (sea)", 0, 330, 1200, 520, (0.03, 0.08, 0.1), height=0.1, roughness=0.05, reflectivity=0.6)
+    for k, x in enumerate(range(-500, 481, 140)):
+        wall = sea.old("Breakwater", x, 40, (100, 44, 18), CONCRETE)
+        sea.part(wall, "Wall walk", (0, 44, -7), (100, 1.4, 3), shade(CONCRETE, 0.8))
+        for rib in (-40, -20, 0, 20, 40):
+            sea.part(wall, "Rib", (rib, 0, 0), (3, 38, 21), shade(CONCRETE, 0.9))
+        for bar in range(k + 1):  # each piece has its number
+            sea.part(wall, "Number", (-12 + bar * 3.2, 24, -9.1), (1.6, 6, 0.3), WHITE)
+    for x in (-290, -10, 270):
+        tower = sea.old("Sluice tower", x, 84, (20, 62, 20), BRICK)
+        sea.part(tower, "Sluice light", (0, 62, 0), (4, 3, 4), (1, 0.2, 0.1), emission=5)
+        sea.part(tower, "Sluice gate", (0, 0, -10.2), (12, 20, 0.4), STEEL)
+    sea.building("Gatehouse", 8, -250, (34, 15, 20), PLASTER, lit=1.5)
+    sea.building("Gatehouse", 150, -60, (26, 11, 14), PLASTER, lit=1.5)
+    sea.hull("Petrel", -180, 230, (140, 27, 24), RUST)
+    sea.hull("Fulmar", 170, 260, (150, 30, 24), BLUE)
+    sea.sill(10, -120, 60, 5)
+    sea.sill(130, -170, 60, 5)
+    for x in (-290, -10, 270):
+        sea.solid("Breastwork", x, 46, (14, 2.2, 2), CONCRETE)
+
+    # The coast road and everything that was carried up to it before the last tide.
+    sea.road(0, -20, 1100, 12)
+    sea.road(60, -220, 12, 380)
+    for x in range(-480, 500, 80):
+        sea.street_lamp(x, -10, 13)
+    for x, z, color in ((30, -262, RUST), (96, -268, OLIVE), (102, -268, BLUE), (-40, -90, STEEL)):
+        sea.container("Container", x, z, False, color)
+    for x, z, color in ((-90, -140, WHITE), (-120, -128, RED), (210, -120, GREEN), (250, -150, BLUE), (-30, -300, WHITE)):
+        sea.boat(x, z, color)
+    for x, z, color in ((-60, 180, RED), (60, 200, GREEN), (-80, 320, RED), (40, 340, GREEN), (330, 160, RED),
+                        (-380, 190, GREEN)):
+        sea.buoy(x, z, color)
+    sea.piles(330, 90, NORTH, 16)
+    sea.pylons(-420, -120, EAST, 9)
+    sea.repair_station("Gatehouse", 110, -84)
+    sea.board("Gatehouse", 124, -100, SOUTH)
+    sea.board("Middle sluice", -10, 24, SOUTH)
+    sea.board("Petrel", -180, 214, SOUTH)
+
+    sea.start(60, -290, NORTH)
+    sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 140), 1)),
+              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298, -18, 262), 1)))
+    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
+                ("Medium", 20, 430, SOUTH), ("Medium", 250, 370, SOUTH), ("Medium", 280, 385, SOUTH),
+                ("Heavy", -60, 450, SOUTH), ("Light", 60, 400, SOUTH))
+    sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain"})
+
+
+if __name__ == "__main__":
+    for build in (surveyors, clockwork, three_scouts, three_periscopes, hold_the_pumps, take_them_back, white_on_white,
+                  the_other_two, mind_the_yellow, ring_the_bell, breakwater):
+        build()

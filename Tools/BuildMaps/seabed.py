@@ -1,0 +1,177 @@
+"""What every map of the drained sea is made of.
+
+The water went forty years ago. On everything that stood in it there is a grey line, ten metres up: a wall that ends
+there hides a Light that stands and a Medium that crouches. Things younger than that have no line.
+"""
+
+import math
+
+from scene import Scene, shade, surface
+
+SILT = (0.225, 0.185, 0.125)
+MUD = (0.12, 0.085, 0.05)
+BRINE = (0.03, 0.085, 0.1)
+CONCRETE = (0.27, 0.26, 0.235)
+PLASTER = (0.42, 0.35, 0.25)
+BRICK = (0.36, 0.17, 0.11)
+STEEL = (0.3, 0.34, 0.36)
+TIMBER = (0.2, 0.14, 0.09)
+OLIVE = (0.2, 0.23, 0.11)
+RUST = (0.38, 0.15, 0.06)
+BLUE = (0.08, 0.17, 0.28)
+ROCK = (0.2, 0.19, 0.17)
+WHITE = (0.75, 0.74, 0.7)
+YELLOW = (0.85, 0.55, 0.04)
+RED = (0.6, 0.06, 0.04)
+GREEN = (0.05, 0.35, 0.14)
+GREY_LINE = (0.5, 0.52, 0.52)
+DARK = (0.03, 0.035, 0.04)
+ASPHALT = (0.12, 0.12, 0.12)
+
+NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
+
+
+def ahead(heading, distance):
+    turn = math.radians(heading)
+    return math.sin(turn) * distance, math.cos(turn) * distance
+
+
+class Seabed(Scene):
+    # ---- What the sea left ----
+
+    def floor(self, size, color=SILT):
+        """Silt with its stains and stones, and the old coast around it."""
+        half = size / 2
+        self.ground(size, color)
+        self.blotches(90, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
+        self.rocks(70, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
+        self.hills(size * 0.68, 28, 110, shade(color, 1.12))
+
+    def old(self, name, x, z, size, color, **more):
+        """A solid thing that stood in the water: pale up to where the surface was."""
+        box = self.solid(name, x, z, size, color, **more)
+        if size[1] >= 10:
+            self.part(box, "Grey line", (0, 9.2, 0), (size[0] + 0.12, 0.8, size[2] + 0.12), GREY_LINE)
+        return box
+
+    def sill(self, x, z, width, depth, color=CONCRETE):
+        """A wall that ends at the grey line, with the steps that were cut into it for low tide."""
+        wall = self.old("Sill wall", x, z, (width, 10, depth), color)
+        long = max(width, depth)
+        for k in range(int(long // 14)):
+            along = (k + 0.5) * 14 - long // 14 * 7
+            where = (along, 0, 0) if width > depth else (0, 0, along)
+            self.part(wall, "Buttress", where, (1.4, 8, depth + 1.4) if width > depth else (width + 1.4, 8, 1.4),
+                      shade(color, 0.85))
+        return wall
+
+    def hull(self, name, x, z, size, color):
+        """A freighter that went aground upright."""
+        ship = self.old("Hull " + name, x, z, size, color)
+        width, height, depth = size
+        along_x = width > depth
+
+        def turned(length, up, across):
+            return (length, up, across) if along_x else (across, up, length)
+
+        long, beam = max(width, depth), min(width, depth)
+        self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), shade(RUST, 0.8))
+        self.part(ship, "Rail", (0, height, 0), turned(long, 1.2, beam), shade(color, 0.6))
+        self.part(ship, "Deckhouse", turned(-long * 0.34, height, 0), turned(long * 0.16, 8, beam * 0.8), WHITE)
+        self.part(ship, "Funnel", turned(-long * 0.2, height, 0), turned(4, 11, 4), color)
+        self.part(ship, "Mast", turned(long * 0.2, height, 0), turned(0.9, 16, 0.9), STEEL)
+        return ship
+
+    def boat(self, x, z, color, yaw=None, length=11):
+        """A fishing boat on its side. Mechs step over it."""
+        yaw = self.random.uniform(0, 360) if yaw is None else yaw
+        self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24])
+        self.decor("Boat keel", x, z, (0.5, 1.2, length * 0.9), shade(color, 0.5), 0, rotation=[0, yaw, 24])
+        dx, dz = ahead(yaw, -length * 0.2)
+        self.decor("Wheelhouse", x + dx, z + dz, (2.2, 2.4, 2.6), WHITE, 1.3, rotation=[0, yaw, 24])
+
+    def pool(self, x, z, width, depth, color=BRINE):
+        """Ankle-deep water: it slows a machine and cools it."""
+        self.pad("Ground: water (left by the tide)", x, z, width, depth, color, height=0.14, roughness=0.05,
+                 reflectivity=0.6)
+
+    def buoy(self, x, z, color):
+        """A channel buoy, lying as the ebb left it."""
+        lean = [self.random.uniform(14, 30), self.random.uniform(0, 360), 0]
+        self.decor("Buoy", x, z, (3.2, 3.2, 3.2), color, -0.4, mesh="sphere")
+        self.decor("Buoy staff", x, z, (0.7, 7, 0.7), color, 0.8, rotation=lean)
+
+    def piles(self, x, z, heading, count, spacing=7, color=TIMBER):
+        """What is left of a jetty: pairs of posts that lead somewhere."""
+        for k in range(count):
+            dx, dz = ahead(heading, k * spacing)
+            ex, ez = ahead(heading + 90, 2.6)
+            for side in (-1, 1):
+                self.decor("Jetty pile", x + dx + ex * side, z + dz + ez * side,
+                           (0.8, self.random.uniform(5, 9.6), 0.8), shade(color, self.random.uniform(0.8, 1.2)))
+
+    # ---- What people added ----
+
+    def road(self, x, z, width, depth, color=ASPHALT):
+        """A straight road with a broken line in its middle."""
+        self.pad("Road", x, z, width, depth, color, height=0.12)
+        long = max(width, depth)
+        for k in range(int(long // 24)):
+            along = (k + 0.5) * 24 - long // 24 * 12
+            across = width > depth
+            self.pad("Road dash", x + (along if across else 0), z + (0 if across else along), 9 if across else 0.6,
+                     0.6 if across else 9, WHITE, height=0.16)
+
+    def street_lamp(self, x, z, height=11, color=(1, 0.78, 0.5)):
+        self.decor("Lamp post", x, z, (0.5, height, 0.5), STEEL)
+        self.decor("Lamp head", x, z, (1.8, 0.5, 0.9), color, height, emission=5)
+
+    def pylons(self, x, z, heading, count, spacing=90):
+        """A power line: masts with two arms each, and their cables."""
+        for k in range(count):
+            dx, dz = ahead(heading, k * spacing)
+            self.decor("Pylon", x + dx, z + dz, (1.3, 27, 1.3), STEEL)
+            for height in (19, 24):
+                self.decor("Pylon arm", x + dx, z + dz, (10, 0.6, 0.6), STEEL, height, yaw=heading)
+        dx, dz = ahead(heading, (count - 1) * spacing / 2)
+        ex, ez = ahead(heading + 90, 4.6)
+        for side in (-1, 1):
+            for height in (18.4, 23.4):
+                self.decor("Cable", x + dx + ex * side, z + dz + ez * side, (0.16, 0.16, (count - 1) * spacing), DARK,
+                           height, yaw=heading, castsShadows=False)
+
+    def repair_station(self, name, x, z):
+        self.pad("Repair station " + name, x, z, 18, 18, (0.06, 0.22, 0.42), height=0.2)
+        for size in ((12, 3.4), (3.4, 12)):
+            self.pad("Repair cross", x, z, *size, WHITE, height=0.26)
+
+    def board(self, name, x, z, heading):
+        """A signboard. Whoever comes near reads its name over it."""
+        sign = self.place("Marker " + name, x, z, (7, 2.2, 0.4), 4.6, heading, mesh=surface(BLUE))
+        self.part(sign, "Board edge", (0, 0, 0), (7.3, 0.3, 0.5), WHITE)
+        for side in (-3, 3):
+            self.part(sign, "Board post", (side, -4.6, 0), (0.4, 4.6, 0.4), STEEL)
+
+    def flag(self, x, z, color, height=9):
+        self.decor("Flagpole", x, z, (0.7, height, 0.7), WHITE)
+        self.decor("Flag", x + 2, z, (3.4, 2.5, 0.3), color, height - 2.7)
+
+    # ---- Who stands there ----
+
+    def start(self, x, z, heading):
+        """The player's place, with a wingman to either side and a step behind."""
+        self.place("Mech Spawn", x, z, yaw=heading)
+        bx, bz = ahead(heading, -12)
+        for k, side in enumerate((-14, 14)):
+            ex, ez = ahead(heading + 90, side)
+            self.place(f"Wingman spawn {k + 1}", round(x + ex + bx), round(z + ez + bz), yaw=heading)
+
+    def enemies(self, *mechs, faction="corvane", first=1):
+        """Each a class, x, z and a heading."""
+        for number, (mech, x, z, heading) in enumerate(mechs, first):
+            self.place(f"Enemy mech {mech} {number} [{faction}]", x, z, yaw=heading)
+
+    def units(self, faction, *units):
+        """Each a name, x, z and a heading."""
+        for name, x, z, heading in units:
+            self.place(f"{name} [{faction}]", x, z, yaw=heading)
