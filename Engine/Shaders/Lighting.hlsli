@@ -43,16 +43,6 @@ float3 EnvironmentReflectance(LitPoint p) {
     return p.Reflectance * ab.x + ab.y;
 }
 
-// Light from everywhere: the sky above, the ground below.
-float3 AmbientLight(float3 normal) {
-    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, normal.y * 0.5 + 0.5) * Daylight;
-}
-
-// The share of that light which comes from one direction.
-float3 AmbientFrom(float3 direction) {
-    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, saturate(direction.y * 8 + 0.5)) * Daylight;
-}
-
 // What a surface mirrors of the sky; rough ones mirror it blurred.
 float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);
@@ -60,7 +50,7 @@ float3 MirroredSky(LitPoint p) {
 }
 
 // How much of a light's strength is left at an offset from it.
-float LightFalloff(Light light, float3 offset, float3 toLight) {
+float LightFalloff(PackedLight light, float3 offset, float3 toLight) {
     const float squared = dot(offset, offset);
     const float edge = saturate(1 - Square(squared / Square(light.Range)));
     const float near = 1 / max(squared, max(0.01, Square(light.Radius)));
@@ -70,7 +60,7 @@ float LightFalloff(Light light, float3 offset, float3 toLight) {
 }
 
 void AddFrameLight(uint index, LitPoint p, float2 pixel, inout Lit lit) {
-    const Light light = Lights[index];
+    const PackedLight light = Lights[index];
     const float3 offset = light.Position - p.Position;
     if (dot(offset, offset) >= Square(light.Range) || dot(offset, p.Normal) <= 0) return;
     const float3 toLight = normalize(offset);

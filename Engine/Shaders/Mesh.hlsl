@@ -1,7 +1,7 @@
 // Draws the scene's meshes: into the G-buffer with their light, into the depth buffer alone, and into shadow maps.
 
 #include "Decals.hlsli"
-#include "Lighting.hlsli"
+#include "Surroundings.hlsli"
 #if RAYTRACING
 #include "RayLighting.hlsli"
 #endif
@@ -54,12 +54,6 @@ float GridLines(float3 position, float3 normal, float halfWidth) {
     const float3 toLine = abs(frac(position + 0.5) - 0.5);
     const float3 lines = saturate((halfWidth + width - toLine) / width) * (abs(normal) < 0.7 ? 1.0 : 0.0);
     return max(lines.x, max(lines.y, lines.z));
-}
-
-float4 BaseColor(Surface surface, float2 uv) {
-    float4 color = surface.Color;
-    if (surface.Textures0.x >= 0) color *= Textures[surface.Textures0.x].SampleBias(SurfaceSampler, uv, MipBias);
-    return color;
 }
 
 // The tangent map's normal, for materials that have one.
@@ -122,8 +116,9 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 
     Lit lit = (Lit)0;
     float3 mirrored = 0;
+    const float3 around = AmbientAt(p.Position, p.Normal);
 #if RAYTRACING
-    LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, occlusion, lit, mirrored);
+    LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, around * occlusion, occlusion, lit, mirrored);
 #else
     if (SunIntensity > 0 && dot(p.Normal, SunDirection) > 0) {
         const float sun = SunIntensity * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
@@ -131,16 +126,16 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     }
     for (uint i = 0; i < surface.LightListLength; ++i)
         AddFrameLight(Items.Load(surface.FirstLight + i * 4), p, pixel, lit);
-    lit.Diffuse += AmbientLight(p.Normal) * occlusion;
+    lit.Diffuse += around * occlusion;
     mirrored = EnvironmentReflectance(p) * occlusion;
-    if (SsrMode == 0) mirrored *= MirroredSky(p);
+    if (SsrMode == 0) mirrored *= MirroredSurroundings(p);
 #endif
 
     GBuffer output;
     output.Albedo = float4(sqrt(saturate(target.Albedo * (1 - metallic))), 1);
     output.NormalDepth = float4(p.Normal, input.Position.w);
     output.Irradiance = float4(lit.Diffuse, 1);
-    const float ambient = Luminance(AmbientLight(p.Normal)) / max(1e-5, Luminance(lit.Diffuse));
+    const float ambient = Luminance(around) / max(1e-5, Luminance(lit.Diffuse));
     output.Specular = float4(lit.Specular + target.Emission, saturate(ambient));
     output.Reflection = float4(mirrored, p.Roughness);
     const float2 now = (pixel - Jitter) * InverseRenderSize;

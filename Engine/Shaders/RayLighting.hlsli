@@ -4,7 +4,7 @@
 // Light by tracing rays: shadows, occlusion, light from other surfaces, mirrors and glass. Each pixel sends few rays;
 // what they leave noisy is filtered afterwards.
 
-#include "Lighting.hlsli"
+#include "Surroundings.hlsli"
 #include "Platform.hlsli"
 
 RaytracingAccelerationStructure SceneRays : register(t1, space3);
@@ -107,7 +107,7 @@ float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
     const float cosine = dot(hit.Normal, SunDirection);
     if (sunlit && cosine > 0) light += SunColor * (SunIntensity * cosine);
     for (uint i = 0; i < min(surface.LightListLength, 4); ++i) {
-        const Light lamp = Lights[Items.Load(surface.FirstLight + i * 4)];
+        const PackedLight lamp = Lights[Items.Load(surface.FirstLight + i * 4)];
         const float3 offset = lamp.Position - hit.Position;
         const float3 towards = normalize(offset);
         light += lamp.Color * (lamp.Intensity * LightFalloff(lamp, offset, towards) * saturate(dot(hit.Normal, towards)));
@@ -169,13 +169,15 @@ float SunLight(LitPoint p, float3 origin, float3 geometryNormal, float depth, fl
 }
 
 void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout RandomState random, inout Lit lit) {
-    const Light light = Lights[index];
+    const PackedLight light = Lights[index];
     const float3 offset = light.Position - p.Position;
     if (dot(offset, offset) >= Square(light.Range) || dot(offset, p.Normal) <= 0) return;
     const float3 towards = normalize(offset);
-    const float strength = light.Intensity * LightFalloff(light, offset, towards);
+    float strength = light.Intensity * LightFalloff(light, offset, towards);
     if (strength < 0.002) return;
-    if (light.NoShadow == 0 && (RayTracingFlags & kRayShadows) != 0) {
+    if ((RayTracingFlags & kRayShadows) == 0 || (SplitScreen > 0 && pixel.x < SplitScreen)) {
+        if (light.NoShadow == 0) strength *= LocalShadow(index, p.Position, p.Normal, pixel);
+    } else if (light.NoShadow == 0) {
         const float3 jitter = float3(Random(random), Random(random), Random(random)) * 2 - 1;
         const bool soft = (RayTracingFlags & kRaySoftShadows) != 0;
         const float3 path = light.Position + (soft ? jitter * light.Radius : 0) - origin;
@@ -185,10 +187,11 @@ void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout R
     AddLight(p, towards, light.Color * strength, lit);
 }
 
-// All the light of a pixel. `occlusion` is how much of the light from around reaches into the surface's own creases;
-// `mirrored` is what the surface reflects, already weighted.
-void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, float occlusion,
-                   inout Lit lit, out float3 mirrored) {
+// All the light of a pixel. `around` is what comes from all sides unless rays find it, `occlusion` how much of it
+// reaches into the surface's own creases; `mirrored` is what the surface reflects, already weighted, or only the weight
+// while reflections are found on the screen.
+void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, float3 around,
+                   float occlusion, inout Lit lit, out float3 mirrored) {
     RandomState random = SeedRandom(pixel);
     // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
     const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0016);
@@ -201,13 +204,13 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     float distance;
     if ((RayTracingFlags & kRayGlobalIllumination) != 0) {
         const float3 direction = OverSurface(p.Normal, random);
-        const float3 around = TraceLight(origin, direction, 1, distance);
-        lit.Diffuse += (distance < kFarAway ? around : AmbientFrom(direction)) * occlusion;
+        const float3 met = TraceLight(origin, direction, 1, distance);
+        lit.Diffuse += (distance < kFarAway ? met : AmbientFrom(direction)) * occlusion;
     } else {
-        float open = occlusion;
+        float open = 1;
         if ((RayTracingFlags & kRayAmbientOcclusion) != 0)
-            open *= IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
-        lit.Diffuse += AmbientLight(p.Normal) * open;
+            open = IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
+        lit.Diffuse += around * open;
     }
 
     mirrored = EnvironmentReflectance(p) * occlusion;
@@ -219,12 +222,14 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
         if (dot(direction, geometryNormal) > 0) mirrored *= TraceLight(origin, direction, MaxBounces, distance);
         else mirrored *= AmbientLight(p.Normal);
     } else if (SsrMode == 0) {
-        mirrored *= MirroredSky(p);
+        mirrored *= MirroredSurroundings(p);
     }
 
     // Highlights of shadowed lights are as noisy as the shadows: they are filtered with the mirrored light.
-    mirrored += lit.Specular;
-    lit.Specular = 0;
+    if (SsrMode == 0) {
+        mirrored += lit.Specular;
+        lit.Specular = 0;
+    }
 
     // Glass shows what is behind it.
     if (surface.Ior > 0 && (RayTracingFlags & kRayRefraction) != 0) {

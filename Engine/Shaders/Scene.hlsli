@@ -99,6 +99,12 @@ Surface LoadSurface(uint item) {
     return s;
 }
 
+float4 BaseColor(Surface surface, float2 uv) {
+    float4 color = surface.Color;
+    if (surface.Textures0.x >= 0) color *= Textures[surface.Textures0.x].SampleBias(SurfaceSampler, uv, MipBias);
+    return color;
+}
+
 // A normal under a transform that may stretch or mirror.
 float3 TransformNormal(float3 normal, float3 x, float3 y, float3 z) {
     const float3 yz = cross(y, z);

@@ -39,7 +39,7 @@ float SunShadow(float3 position, float3 normal, float depth, float2 pixel) {
 
     // Towards its edge a cascade gives way to the next one, pixel by pixel, so that no line shows where it ends.
     const float edge = 1 - ShadowBias;
-    const float given = edge - ShadowConstant * PixelNoise(pixel + 17, PostFlags & kPostTaa ? FrameNumber : 0);
+    const float given = edge - ShadowBlendBand * PixelNoise(pixel + 17, PostFlags & kPostTaa ? FrameNumber : 0);
     const float slope = sqrt(saturate(1 - Square(dot(normal, SunDirection))));
     for (uint i = 0; i < CascadeCount; ++i) {
         // Off the surface by what a texel of the map may hide of it.
@@ -83,7 +83,7 @@ float LocalShadow(uint light, float3 position, float3 normal, float2 pixel) {
     const float3 ndc = clip.xyz / clip.w;
     const float2 inside = clamp(float2(ndc.x * 0.5 + 0.5, 0.5 - ndc.y * 0.5), tile.w, 1 - tile.w);
     const float2 uv = tile.xy + inside * tile.z;
-    const float angle = PixelNoise(pixel, FrameNumber) * 6.2831853;
+    const float angle = PixelNoise(pixel, PostFlags & kPostTaa ? FrameNumber : 0) * 6.2831853;
     float lit = 0;
     for (uint s = 0; s < LocalShadowSamples; ++s) {
         const float2 offset = DiscPoint(s, LocalShadowSamples, angle) * (LocalShadowRadius * LocalShadowTexel);

@@ -20,6 +20,16 @@ float3 SkyLight(float3 direction) {
     return lerp(sky, GroundAmbient.rgb + SkyHorizon * 0.25, below);
 }
 
+// Light from everywhere: the sky above, the ground below.
+float3 AmbientLight(float3 normal) {
+    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, normal.y * 0.5 + 0.5) * Daylight;
+}
+
+// The share of that light which comes from one direction.
+float3 AmbientFrom(float3 direction) {
+    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, saturate(direction.y * 8 + 0.5)) * Daylight;
+}
+
 // Stars of a clear night: round points, few of them bright.
 float3 Stars(float3 direction) {
     if (direction.y <= 0) return 0;

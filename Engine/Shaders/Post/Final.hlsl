@@ -75,10 +75,13 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
     }
 
     if (PostFlags & kPostHdr) {
-        // Linear light, 1 being 80 nits: up to paper white as it is, then gently towards the display's peak.
+        // Linear light, 1 being 80 nits: up to paper white as it is, then gently towards the display's peak, unless the
+        // display does that itself.
         float3 light = color * PaperWhite;
-        const float3 room = max(1e-3, PeakBrightness - PaperWhite), above = max(0, light - PaperWhite);
-        light = min(light, PaperWhite) + above * room / (above + room);
+        if (!(PostFlags & kPostHdrLinear)) {
+            const float3 room = max(1e-3, PeakBrightness - PaperWhite), above = max(0, light - PaperWhite);
+            light = min(light, PaperWhite) + above * room / (above + room);
+        }
         if (HasUi != 0) {
             const float4 ui = Ui.Load(int3(pixel, 0));
             light = light * (1 - ui.a) + DecodeSrgb(ui.rgb) * PaperWhite;

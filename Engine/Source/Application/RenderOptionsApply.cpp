@@ -19,25 +19,10 @@ float Fraction(int percent) {
 
 RenderSettings ToPostSettings(const RenderOptions& options, float displayPeak) {
     RenderSettings post;
-    post.Taa = options.Taa;
-    post.Sharpen = options.Sharpen;
+    static_cast<PictureOptions&>(post) = options;
     post.RenderScale = Fraction(options.RenderScale);
-    post.Upscaler = options.Upscaler;
     post.PlainTaaWhenUpscaling = options.PostFlag;
-    post.Bloom = options.Bloom;
-    post.AutoExposure = options.AutoExposure;
     (options.AutoExposure ? post.ExposureCompensation : post.ManualExposure) = options.Exposure;
-    post.MotionBlur = options.MotionBlur;
-    post.DepthOfField = options.DepthOfField;
-    post.ColorGrading = options.ColorGrading;
-    post.Saturation = options.Saturation;
-    post.Contrast = options.Contrast;
-    post.Temperature = options.Temperature;
-    post.Vignette = options.Vignette;
-    post.FilmGrain = options.FilmGrain;
-    post.LensQuality = Count(std::min(options.LensQuality, 3));
-    post.HdrOutput = options.HdrOutput;
-    post.HdrOutputFlag = options.HdrOutputFlag;
     post.PaperWhite = static_cast<float>(options.PaperWhiteNits);
     post.PeakBrightness = options.PeakNits >= 1 ? static_cast<float>(options.PeakNits)
                           : displayPeak > 0     ? displayPeak
@@ -53,16 +38,16 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     settings.FrameRateCap = static_cast<float>(options.FrameRateCap);
     settings.DebugView = Count(options.DebugView);
     settings.SplitScreen = options.SplitScreen ? 0.5f : 0;
-    settings.RayTracing = {options.RaytracedShadows,
-                           options.SoftShadows,
-                           options.AmbientOcclusion,
-                           options.GlobalIllumination,
-                           options.RaytracedReflections,
-                           options.GlossyReflections,
-                           options.RaytracedRefraction,
-                           options.Caustics,
-                           options.Denoise,
-                           Count(options.MaxBounces)};
+    settings.RayTracing = {.Shadows = options.RaytracedShadows,
+                           .SoftShadows = options.SoftShadows,
+                           .AmbientOcclusion = options.AmbientOcclusion,
+                           .GlobalIllumination = options.GlobalIllumination,
+                           .Reflections = options.RaytracedReflections,
+                           .GlossyReflections = options.GlossyReflections,
+                           .Refraction = options.RaytracedRefraction,
+                           .Caustics = options.Caustics,
+                           .Denoise = options.Denoise,
+                           .MaxBounces = Count(options.MaxBounces)};
     settings.Post = ToPostSettings(options, displayPeak);
 
     DynamicResolutionSettings& dynamic = settings.DynamicResolution;
@@ -79,18 +64,27 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     settings.ShadowMaps.Resolution = Count(options.ShadowResolution);
     settings.ShadowMaps.Distance = static_cast<float>(options.ShadowDistance);
     settings.ShadowMaps.Snapping = options.ShadowSnapping;
-    settings.LocalShadows = {Count(options.LocalShadowLights), Count(options.LocalShadowAtlas),
-                             Count(options.LocalShadowUpdates), options.LocalShadowCache};
-    settings.Ssao = {options.Ssao,          options.SsaoFullResolution,
-                     options.SsaoRadius,    Count(options.SsaoSamples),
-                     options.SsaoIntensity, options.SsaoBlur};
+    settings.LocalShadows = {.Lights = Count(options.LocalShadowLights),
+                             .AtlasSize = Count(options.LocalShadowAtlas),
+                             .TilesPerFrame = Count(options.LocalShadowUpdates),
+                             .Cache = options.LocalShadowCache};
+    settings.Ssao = {.Enabled = options.Ssao,
+                     .FullResolution = options.SsaoFullResolution,
+                     .Radius = options.SsaoRadius,
+                     .Samples = Count(options.SsaoSamples),
+                     .Intensity = options.SsaoIntensity,
+                     .Blur = options.SsaoBlur};
 
     settings.ReflectionProbes.Enabled = options.ReflectionProbes;
     settings.ReflectionProbes.Resolution = Count(options.ReflectionProbeResolution);
     settings.ReflectionProbes.Count = Count(options.ReflectionProbeCount);
     settings.ReflectionProbes.Continuous = options.ReflectionProbesContinuous;
-    settings.Ssr = {options.Ssr,          options.SsrFullResolution, Count(options.SsrSteps), options.SsrMaxRoughness,
-                    options.SsrThickness, options.SsrTemporalFilter};
+    settings.Ssr = {.Enabled = options.Ssr,
+                    .FullResolution = options.SsrFullResolution,
+                    .Steps = Count(options.SsrSteps),
+                    .MaxRoughness = options.SsrMaxRoughness,
+                    .Thickness = options.SsrThickness,
+                    .TemporalFilter = options.SsrTemporalFilter};
     settings.IrradianceProbes.Enabled = options.IrradianceProbes;
     settings.IrradianceProbes.Spacing = options.IrradianceProbeSpacing;
     settings.IrradianceProbes.Count = Count(options.IrradianceProbeCount);
@@ -101,8 +95,10 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     settings.CameraFeeds.Height = Count(options.CameraFeedHeight);
     settings.CameraFeeds.Rate = static_cast<float>(options.CameraFeedRate);
     settings.LodErrorPixels = options.LodErrorPixels;
-    settings.Textures = {options.TextureStreaming, Count(options.TextureResolution),
-                         std::uint64_t{Count(options.TexturePoolMB)} << 20, options.BudgetRenderScale};
+    settings.Textures = {.Streaming = options.TextureStreaming,
+                         .ResolutionPercent = Count(options.TextureResolution),
+                         .PoolBytes = std::uint64_t{Count(options.TexturePoolMB)} << 20,
+                         .BudgetRenderScale = options.BudgetRenderScale};
     return settings;
 }
 

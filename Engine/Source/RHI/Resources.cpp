@@ -54,6 +54,11 @@ ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t wi
     return texture;
 }
 
+std::uint64_t AllocationSize(ID3D12Device* device, ID3D12Resource* resource) {
+    const D3D12_RESOURCE_DESC desc = resource->GetDesc();
+    return device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
+}
+
 void DescriptorHeap::Create(ID3D12Device* device, D3D12_DESCRIPTOR_HEAP_TYPE type, std::uint32_t capacity,
                             bool shaderVisible, const char* name) {
     D3D12_DESCRIPTOR_HEAP_DESC desc;

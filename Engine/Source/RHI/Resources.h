@@ -16,6 +16,9 @@ ComPtr<ID3D12Resource> CreateUploadBuffer(ID3D12Device* device, std::uint64_t si
 ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
                                           const char* name);
 
+/// The memory that a resource takes.
+std::uint64_t AllocationSize(ID3D12Device* device, ID3D12Resource* resource);
+
 /// Where a view lies, for the processor and for the GPU (0 in a heap that shaders don't see).
 struct Descriptor {
     D3D12_CPU_DESCRIPTOR_HANDLE Cpu{};

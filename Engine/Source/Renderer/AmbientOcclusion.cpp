@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace Engine {
 
@@ -50,8 +51,7 @@ SsaoLayout Renderer::Impl::SsaoTargetLayout() const {
 }
 
 void Renderer::Impl::PrepareSsao(const SceneView& view, FrameConstants& constants) {
-    AmbientOcclusionConstants& block = constants.AmbientOcclusion; // Its camera axes are there already.
-    block.Mode = 0;
+    constants.OcclusionMode = 0;
     m_SsaoActive = false;
     const SsaoSettings& settings = m_Settings.Ssao;
     const RayTracingSettings& rays = m_Settings.RayTracing;
@@ -64,17 +64,19 @@ void Renderer::Impl::PrepareSsao(const SceneView& view, FrameConstants& constant
                             static_cast<std::int32_t>(std::min(settings.Samples, 32u)));
     const auto width = static_cast<float>(layout.Width), height = static_cast<float>(layout.Height);
     const auto renderHeight = static_cast<float>(m_RenderSize.Height);
-    block.TextureIndex = m_SsaoSlot;
-    block.Mode = settings.FullResolution ? 2 : 1;
-    block.Size = {width, height};
-    block.InverseSize = {1 / width, 1 / height};
-    block.Radius = std::clamp(settings.Radius, 0.1f, 10.0f);
-    block.Intensity = std::clamp(settings.Intensity, 0.25f, 4.0f);
-    block.RadiusScale = renderHeight * 0.5f * view.Projection(1, 1);
-    block.RadiusLimit = renderHeight * 0.1f;
-    block.Slices = layout.Slices;
-    block.Steps = layout.Steps;
-    block.Pattern = SsaoSamplePattern(m_FrameNumber, m_Settings.Post.Taa && m_Settings.DebugView == 0);
+    constants.OcclusionIndex = m_SsaoSlot;
+    constants.OcclusionMode = settings.FullResolution ? 2 : 1;
+    constants.OcclusionSize = {width, height};
+    constants.InverseOcclusionSize = {1 / width, 1 / height};
+    constants.OcclusionRadius = std::clamp(settings.Radius, 0.1f, 10.0f);
+    constants.OcclusionIntensity = std::clamp(settings.Intensity, 0.25f, 4.0f);
+    constants.OcclusionRadiusScale = renderHeight * 0.5f * view.Projection(1, 1);
+    constants.OcclusionRadiusLimit = renderHeight * 0.1f;
+    constants.OcclusionSlices = layout.Slices;
+    constants.OcclusionSteps = layout.Steps;
+    const auto pattern = SsaoSamplePattern(m_FrameNumber, m_Settings.Post.Taa && m_Settings.DebugView == 0);
+    static_assert(sizeof pattern == sizeof constants.OcclusionPattern);
+    std::memcpy(&constants.OcclusionPattern[0].x, pattern.data(), sizeof pattern);
     m_SsaoActive = true;
 }
 

@@ -106,14 +106,8 @@ void Renderer::Impl::BindCausticPass(FrameContext& frame, ID3D12GraphicsCommandL
     Device()->CreateUnorderedAccessView(GetTarget(Target::Irradiance).Resource, nullptr, nullptr,
                                         m_Bindless.Cpu(table + 2));
 
-    BindHeap(m_Bindless.GetHeap());
-    list->SetComputeRootSignature(m_RootSignature.Get());
+    BindMainCompute(list, frame, table);
     list->SetPipelineState(pipeline);
-    list->SetComputeRootConstantBufferView(0, frame.ConstantBuffer->GetGPUVirtualAddress());
-    list->SetComputeRootShaderResourceView(2, m_Tlas.GetAddress());
-    list->SetComputeRootShaderResourceView(3, frame.Instances.Address());
-    list->SetComputeRootDescriptorTable(4, m_Bindless.GetStart());
-    list->SetComputeRootDescriptorTable(5, m_Bindless.At(table).Gpu);
 }
 
 /// The number of photons that fell into the picture, some frames ago.

@@ -21,9 +21,18 @@ constexpr float kHysteresis = 0.1f; ///< Share of the error threshold that keeps
 
 } // namespace
 
-std::uint32_t Renderer::Impl::ItemFlags(const GreyboxPart& item) const {
+const MaterialData* Renderer::Impl::MaterialOf(const GreyboxPart& item) const {
     const bool hasMaterial = item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Materials.size();
-    const MaterialData* material = hasMaterial ? &m_Materials[item.Material] : nullptr;
+    return hasMaterial ? &m_Materials[item.Material] : nullptr;
+}
+
+bool Renderer::Impl::IsSeeThrough(const GreyboxPart& item) const {
+    const MaterialData* const material = MaterialOf(item);
+    return (material ? material->Transmission : item.Ior) > 0;
+}
+
+std::uint32_t Renderer::Impl::ItemFlags(const GreyboxPart& item) const {
+    const MaterialData* const material = MaterialOf(item);
     const bool clipped = (material ? material->AlphaCutoff : item.AlphaCutoff) > 0;
     const bool doubleSided = material ? material->DoubleSided : item.DoubleSided;
     return FlagIf(clipped, kItemAlphaTested) | FlagIf(doubleSided, kItemDoubleSided) |

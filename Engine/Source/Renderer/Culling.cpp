@@ -85,6 +85,11 @@ Bounds TransformBounds(const XMFLOAT4X4& m, const Bounds& box) {
     return {{center(0), center(1), center(2)}, {extent(0), extent(1), extent(2)}};
 }
 
+Bounds PosedBounds(Bounds box) {
+    for (float* extent : {&box.Extent.x, &box.Extent.y, &box.Extent.z}) *extent = 1.5f * *extent + 1;
+    return box;
+}
+
 float MaxScale(const XMFLOAT4X4& m) {
     float largest = 0;
     for (int row = 0; row < 3; ++row)

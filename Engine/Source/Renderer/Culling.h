@@ -25,6 +25,8 @@ bool BoxInFrustum(const Bounds& box, const Frustum& planes);
 Bounds BoundsOf(std::span<const DirectX::XMFLOAT3> points);
 /// The box around a transformed box.
 Bounds TransformBounds(const DirectX::XMFLOAT4X4& world, const Bounds& box);
+/// The box around a skinned mesh in any pose: its limbs reach out of the box of the pose that it was made in.
+Bounds PosedBounds(Bounds box);
 /// The longest axis of a transform.
 float MaxScale(const DirectX::XMFLOAT4X4& world);
 /// 0 inside the box.

@@ -31,7 +31,7 @@ void Renderer::Impl::BindGBuffer(ID3D12GraphicsCommandList4* list, const FrameCo
     const std::array<D3D12_CPU_DESCRIPTOR_HANDLE, 6> targets{
         GetTarget(Target::Albedo).Rtv,   GetTarget(CurrentNormalDepth()).Rtv, GetTarget(Target::Irradiance).Rtv,
         GetTarget(Target::Specular).Rtv, GetTarget(Target::Reflection).Rtv,   GetTarget(Target::Motion).Rtv};
-    SetViewport(list, m_RenderSize.Width, m_RenderSize.Height);
+    SetViewport(list, 0, 0, m_RenderSize.Width, m_RenderSize.Height);
     list->OMSetRenderTargets(static_cast<UINT>(targets.size()), targets.data(), FALSE, &m_DepthDsv);
     BindMainRootSignature(list, frame);
 }
@@ -42,9 +42,9 @@ void Renderer::Impl::RecordGBuffer(const SceneView& view, FrameContext& frame) {
     for (const Target target : {Target::Albedo, CurrentNormalDepth(), Target::Irradiance, Target::Specular,
                                 Target::Reflection, Target::Motion})
         m_CommandList->ClearRenderTargetView(GetTarget(target).Rtv, kClear, 0, nullptr);
-    m_CommandList->ClearDepthStencilView(m_DepthDsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
-
     m_Statistics.DrawCalls = static_cast<std::uint32_t>(m_Draws.size());
+    if (m_GpuDriven) return DrawOcclusionLists(m_CommandList.Get(), view, frame);
+    m_CommandList->ClearDepthStencilView(m_DepthDsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
     const std::size_t jobs = DrawJobCount();
     if (jobs <= 1) {
         RecordDraws(m_CommandList.Get(), view, 0, m_Draws.size());
@@ -107,8 +107,8 @@ void Renderer::Impl::FillDrawConstants(const SceneView& view, const CameraDraw& 
     const GreyboxPart& item = view.Items[draw.Item];
     const XMFLOAT4X4& world = item.World;
     XMStoreFloat4x4(&constants.World, XMMatrixTranspose(XMLoadFloat4x4(&world)));
-    const bool known =
-        draw.Item < m_PreviousItems.size() && m_PreviousItems[draw.Item].Mesh == static_cast<std::uint32_t>(item.Mesh);
+    const bool known = !m_View.HistoryReset && draw.Item < m_PreviousItems.size() &&
+                       m_PreviousItems[draw.Item].Mesh == static_cast<std::uint32_t>(item.Mesh);
     const XMFLOAT4X4& previous = known ? m_PreviousItems[draw.Item].World : world;
     for (int i = 0; i < 3; ++i) constants.PreviousWorld[i] = Column(previous, i);
     constants.Item = draw.Item;

@@ -51,6 +51,9 @@ Renderer::Impl::FrameContext& Renderer::Impl::BeginFrame() {
     CollectRetiredMeshes();
 
     ReadTimings(frame);
+    ReportIrradianceProbeCaptures(frame.Index);
+    ReportReflectionProbeCaptures(frame.Index);
+    ReadOcclusionResults(frame.Index);
     ReadExposure(frame);
     ReadCaustics(frame);
     return frame;
@@ -69,6 +72,12 @@ void Renderer::Impl::ReadTimings(FrameContext& frame) {
         m_Statistics.GpuMilliseconds = milliseconds(0, frame.TimestampCount - 1);
     }
     frame.TimestampCount = 0;
+}
+
+float Renderer::Impl::TimeOfPass(std::string_view name) const {
+    for (const PassTiming& timing : m_PassTimings)
+        if (timing.Name == name) return timing.Milliseconds;
+    return -1;
 }
 
 void Renderer::Impl::BeginRecording(FrameContext& frame, const FrameConstants& constants) {
@@ -121,11 +130,12 @@ void Renderer::Impl::KeepHistory(const SceneView& view, const FrameConstants& co
     m_PreviousCamera = view.CameraPosition;
     m_HasHistory = m_PreviousDepthValid = true;
     m_HasDenoiseHistory = NeedsDenoising();
-    m_HasSsrHistory = constants.Ssr.Mode != 0;
+    m_HasSsrHistory = constants.SsrMode != 0;
 
     m_PreviousItems.resize(view.Items.size());
     for (std::size_t i = 0; i < view.Items.size(); ++i)
         m_PreviousItems[i] = {static_cast<std::uint32_t>(view.Items[i].Mesh), view.Items[i].World};
+    m_PreviousLights = view.Lights;
     ++m_FrameNumber;
 }
 

@@ -16,7 +16,7 @@ constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCE
 void Renderer::Impl::DeclareResources() {
     m_Graph.Reset();
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
-        const TargetInfo& info = kTargetInfos[i];
+        const TargetInfo& info = GetTargetInfo(static_cast<Target>(i));
         TargetRecord& target = m_Targets[i];
         target.Graph =
             info.Persistent
@@ -26,7 +26,7 @@ void Renderer::Impl::DeclareResources() {
     m_GraphBackBuffer =
         m_Graph.ImportWithStates("Back buffer", m_SwapChain->GetBackBuffer(m_SwapChain->GetCurrentIndex()),
                                  D3D12_RESOURCE_STATE_PRESENT, D3D12_RESOURCE_STATE_PRESENT);
-    m_GraphDepth = m_Graph.ImportResource("Depth", m_DepthBuffer.Get(), &m_DepthState, m_DepthSize);
+    m_GraphDepth = m_Graph.ImportResource("Depth", m_Depth.Texture.Get(), &m_Depth.State, m_Depth.Size);
     m_GraphTlas = m_RayTracing ? m_Graph.ImportWithStates("TLAS", nullptr, kRayScene, kRayScene) : Graph::kNone;
 }
 
@@ -54,31 +54,45 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
             Graph::Timed)
         .Use(m_GraphTlas, kRayScene, Graph::Write);
     AddShadowPasses(frame, view);
+    AddLocalShadowPass(frame, view);
+    AddIrradianceProbePasses(frame, view);
+    AddReflectionProbePasses(frame, view);
 
+    m_GpuDriven = m_Settings.GpuDrivenDrawing && IsOcclusionWorthwhile() && PrepareOcclusion(view, frame);
+    if (m_GpuDriven) AddOcclusionPasses(frame, view);
     AddGBufferPass(view, frame);
+    if (m_GpuDriven) AddOcclusionReadbackPass(frame);
     if (m_SsaoActive) AddSsaoPasses(frame, m_GraphDepth);
     AddParticlePass(view, frame);
+    if (m_Ssr.Active) AddSsrPasses(frame);
 
     if (m_RayTracing && m_Settings.RayTracing.Caustics && m_Settings.RayTracing.Refraction)
         AddCausticPasses(view, frame);
     Target irradiance = Target::Irradiance, reflection = Target::Reflection;
     if (NeedsDenoising())
         std::tie(irradiance, reflection) = AddDenoisePasses(frame, m_View.HistoryReset || !m_HasDenoiseHistory);
-    AddCompositePass(frame, irradiance, reflection);
+    AddCompositePass(frame, irradiance, m_Ssr.Active ? Target::SsrResult : reflection);
+    if (m_Ssr.Active) AddSsrColorPass(frame);
     AddFinalPasses(frame);
 }
 
 void Renderer::Impl::AddGBufferPass(const SceneView& view, FrameContext& frame) {
-    const bool parallel = DrawJobCount() > 1;
+    const bool parallel = !m_GpuDriven && DrawJobCount() > 1;
     Graph::PassHandle pass = m_Graph.AddPass(
         "G-buffer + ray tracing", [&](ID3D12GraphicsCommandList4*) { RecordGBuffer(view, frame); },
         Graph::Timed | RendererDetail::FlagIf(parallel, Graph::ParallelCommandLists));
     for (const Target target : {Target::Albedo, CurrentNormalDepth(), Target::Irradiance, Target::Specular,
                                 Target::Reflection, Target::Motion})
         pass.Use(GraphOf(target), kRenderTarget, Graph::Clear);
-    pass.Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_WRITE, Graph::Clear);
+    pass.Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_WRITE, m_GpuDriven ? Graph::ReadWrite : Graph::Clear);
+    if (m_GpuDriven) {
+        pass.Use(m_Occlusion.GraphLists, D3D12_RESOURCE_STATE_INDIRECT_ARGUMENT, Graph::Read);
+        pass.Use(m_Occlusion.GraphCounts, D3D12_RESOURCE_STATE_INDIRECT_ARGUMENT, Graph::Read);
+    }
     pass.Use(m_GraphTlas, kRayScene, Graph::Read);
     pass.Use(m_Shadow.Graph, kShaderRead, Graph::Read);
+    pass.Use(m_LocalShadow.Graph, kShaderRead, Graph::Read);
+    pass.Use(m_Reflections.Graph, kShaderRead, Graph::Read);
 }
 
 void Renderer::Impl::AddParticlePass(const SceneView& view, FrameContext& frame) {
@@ -109,7 +123,7 @@ void Renderer::Impl::AddCompositePass(FrameContext& frame, Target irradiance, Ta
     Graph::PassHandle pass = m_Graph.AddPass(
         "Composite",
         [this, &frame, reads, particles](ID3D12GraphicsCommandList4* list) {
-            SetViewport(list, m_RenderSize.Width, m_RenderSize.Height);
+            SetViewport(list, 0, 0, m_RenderSize.Width, m_RenderSize.Height);
             list->OMSetRenderTargets(1, &GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
             BindPassRootSignature(false, frame);
             list->SetPipelineState(m_CompositePipeline.Get());
@@ -124,11 +138,7 @@ void Renderer::Impl::AddCompositePass(FrameContext& frame, Target irradiance, Ta
 }
 
 void Renderer::Impl::AddFinalPasses(FrameContext& frame) {
-    bool bloomProduced = false, lutProduced = false;
-    const Target result = AddPostPasses(frame, CurrentNormalDepth(), m_GraphDepth, m_Statistics.ParticlesDrawn > 0,
-                                        m_View.HistoryReset, bloomProduced, lutProduced);
-    const Target bloom = bloomProduced ? Target::BloomUp1 : Target::None;
-    const Target lut = lutProduced ? Target::ColorGradingLut : Target::None;
+    const PostResult post = AddPostPasses(frame);
     const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     const Target ui = hdr ? Target::UiOverlay : Target::None;
 
@@ -139,13 +149,13 @@ void Renderer::Impl::AddFinalPasses(FrameContext& frame) {
     Graph::PassHandle pass = m_Graph.AddPass(
         hdr ? "Final + HDR" : "Tonemap + final",
         [=, this, &frame](ID3D12GraphicsCommandList4* list) {
-            SetViewport(list, m_OutputSize.Width, m_OutputSize.Height);
+            SetViewport(list, 0, 0, m_OutputSize.Width, m_OutputSize.Height);
             const D3D12_CPU_DESCRIPTOR_HANDLE backBuffer = m_SwapChain->GetView(m_SwapChain->GetCurrentIndex());
             list->OMSetRenderTargets(1, &backBuffer, FALSE, nullptr);
-            RecordFinalPass(frame, result, bloom, lut, ui);
+            RecordFinalPass(frame, post, ui);
         },
         Graph::Timed);
-    for (const Target target : {result, bloom, Target::Exposure, lut, ui})
+    for (const Target target : {post.Picture, post.Bloom, Target::Exposure, post.Grading, ui})
         pass.Use(GraphOf(target), kShaderRead, Graph::Read);
     pass.Use(m_GraphBackBuffer, kRenderTarget, Graph::Write);
 

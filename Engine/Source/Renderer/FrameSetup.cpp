@@ -74,10 +74,7 @@ void Renderer::Impl::SetUpView(const SceneView& view) {
                           SquaredDistance(view.CameraPosition, m_PreviousCamera) > kCameraJump * kCameraJump;
     const bool uploads = !m_Meshes.Uploads.empty() || !m_Textures.Uploads.empty();
     UpdateDynamicResolution(m_CurrentFrame->Index, m_Statistics.GpuMilliseconds, m_View.HistoryReset, uploads);
-    if (m_View.HistoryReset) {
-        m_PreviousRenderSize = m_RenderSize;
-        m_PreviousItems.clear();
-    }
+    if (m_View.HistoryReset) m_PreviousRenderSize = m_RenderSize;
 
     m_View.Lights.clear();
     for (const Light& light : view.Lights) m_View.Lights.push_back(&light);
@@ -146,7 +143,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.PreviousCameraPosition = reset ? view.CameraPosition : m_PreviousCamera;
     c.Time = view.Time;
     c.DeltaTime = m_View.DeltaTime;
-    c.Frame = m_FrameNumber;
+    c.FrameNumber = m_FrameNumber;
 
     c.SunDirection = Normalized(view.SunDirection);
     c.SunIntensity = view.SunIntensity;
@@ -160,8 +157,8 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     const auto extend = [](const XMFLOAT3& v) { return XMFLOAT4{v.x, v.y, v.z, 0}; };
     c.SkyAmbient = extend(view.SkyColors[2]);
     c.GroundAmbient = extend(view.SkyColors[3]);
-    c.AtmosphereA = view.AtmosphereA;
-    c.AtmosphereB = std::max(view.AtmosphereB, 0.0f);
+    c.Wetness = view.AtmosphereA;
+    c.CloudCover = std::max(view.AtmosphereB, 0.0f);
 
     c.LightCount = static_cast<std::uint32_t>(m_View.Lights.size());
     for (std::size_t i = 0; i < m_View.Lights.size(); ++i) c.Lights[i] = PackLight(*m_View.Lights[i]);
@@ -184,10 +181,10 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
 
     // The camera's axes, whichever passes run.
     const XMFLOAT4X4& v = view.View;
-    c.SunShadow.CameraForward = Normalized({v(0, 2), v(1, 2), v(2, 2)});
-    c.AmbientOcclusion.CameraRight = Normalized({v(0, 0), v(1, 0), v(2, 0)});
-    c.AmbientOcclusion.CameraUp = Normalized({v(0, 1), v(1, 1), v(2, 1)});
-    c.ReflectionProbes.GlobalSlot = -1;
+    c.CameraForward = Normalized({v(0, 2), v(1, 2), v(2, 2)});
+    c.CameraRight = Normalized({v(0, 0), v(1, 0), v(2, 0)});
+    c.CameraUp = Normalized({v(0, 1), v(1, 1), v(2, 1)});
+    c.ProbeGlobalSlot = -1;
 }
 
 void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
@@ -196,20 +193,20 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
     c.RenderScale = c.RenderSize.x / c.OutputSize.x;
     c.MipBias = post.Taa ? std::log2(c.RenderScale) : 0;
     c.BloomStrength = std::clamp(post.BloomIntensity, 0.0f, 1.0f);
-    c.Exposure = post.AutoExposure ? post.ExposureCompensation : post.ManualExposure;
+    c.ExposureValue = post.AutoExposure ? post.ExposureCompensation : post.ManualExposure;
     c.ExposureLimits = {std::min(post.MinimumExposure, post.MaximumExposure),
                         std::max(post.MinimumExposure, post.MaximumExposure)};
     c.AdaptationSpeed = std::max(post.AdaptationSpeed, 0.01f);
     c.PostFlags = FlagIf(post.AutoExposure, kPostAutoExposure) | FlagIf(post.Bloom, kPostBloom) |
                   FlagIf(post.ColorGrading, kPostColorGrading) | FlagIf(post.Vignette, kPostVignette) |
                   FlagIf(post.FilmGrain, kPostFilmGrain) | FlagIf(hdr, kPostHdr) |
-                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrOption) |
+                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) |
                   FlagIf(!m_TaaHistoryValid || m_View.HistoryReset, kPostHistoryInvalid) | FlagIf(post.Taa, kPostTaa);
-    c.MotionBlur = std::clamp(post.MotionBlurStrength, 0.0f, 1.0f);
+    c.MotionBlurStrength = std::clamp(post.MotionBlurStrength, 0.0f, 1.0f);
     c.FocusDistance = std::max(post.FocusDistance, 0.0f);
     c.Aperture = std::clamp(post.Aperture, 0.7f, 32.0f);
-    c.Vignette = std::clamp(post.VignetteStrength, 0.0f, 1.0f);
-    c.FilmGrain = std::clamp(post.FilmGrainStrength, 0.0f, 0.5f);
+    c.VignetteStrength = std::clamp(post.VignetteStrength, 0.0f, 1.0f);
+    c.FilmGrainStrength = std::clamp(post.FilmGrainStrength, 0.0f, 0.5f);
     c.Saturation = std::clamp(post.Saturation, 0.0f, 2.0f);
     c.Contrast = std::clamp(post.Contrast, 0.5f, 2.0f);
     c.Temperature = std::clamp(post.Temperature, -1.0f, 1.0f);
@@ -220,9 +217,13 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
 
 /// The passes that need a part of the frame constants fill it here, in this order: sun shadows, local shadows, ambient
 /// occlusion, irradiance probes, reflection probes, screen-space reflections, camera feeds.
-void Renderer::Impl::PreparePasses(const SceneView& view, FrameContext&, FrameConstants& constants) {
+void Renderer::Impl::PreparePasses(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     PrepareShadowCascades(view, constants);
+    PrepareLocalShadows(view, frame, constants);
     PrepareSsao(view, constants);
+    PrepareIrradianceProbes(view, frame, constants);
+    PrepareReflectionProbes(view, frame, constants);
+    PrepareSsr(constants);
     m_Lens.Layers = view.Lens;
 }
 

@@ -38,7 +38,7 @@ void Renderer::Impl::ExecuteGraph(FrameContext& frame) {
         m_TransientHeaps.Allocate(m_Graph, frame.Retire);
         for (std::uint32_t i = 0; i < kTargetCount; ++i) {
             TargetRecord& target = m_Targets[i];
-            if (kTargetInfos[i].Persistent || target.Graph == RenderGraph::kNone) continue;
+            if (GetTargetInfo(static_cast<Target>(i)).Persistent || target.Graph == RenderGraph::kNone) continue;
             ID3D12Resource* placed = m_Graph.GetResources()[target.Graph].Native;
             if (!placed || placed == target.Resource) continue;
             target.Resource = placed;
@@ -108,6 +108,16 @@ void Renderer::Impl::BindMainRootSignature(ID3D12GraphicsCommandList4* list, con
     list->IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
 }
 
+void Renderer::Impl::BindMainCompute(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t table) {
+    BindHeap(m_Bindless.GetHeap());
+    list->SetComputeRootSignature(m_RootSignature.Get());
+    list->SetComputeRootConstantBufferView(0, frame.ConstantBuffer->GetGPUVirtualAddress());
+    if (m_RayTracing) list->SetComputeRootShaderResourceView(2, m_Tlas.GetAddress());
+    list->SetComputeRootShaderResourceView(3, frame.Instances.Address());
+    list->SetComputeRootDescriptorTable(4, m_Bindless.GetStart());
+    list->SetComputeRootDescriptorTable(5, m_Bindless.At(table).Gpu);
+}
+
 void Renderer::Impl::BindPassRootSignature(bool compute, const FrameContext& frame) {
     BindHeap(m_Ring.Get());
     const D3D12_GPU_VIRTUAL_ADDRESS constants = frame.ConstantBuffer->GetGPUVirtualAddress();
@@ -156,11 +166,15 @@ void Renderer::Impl::BindTargets(bool compute, std::span<const Target> reads, st
     BindPassDescriptors(compute, readViews, writeViews);
 }
 
-void Renderer::Impl::SetViewport(ID3D12GraphicsCommandList4* list, std::uint32_t width, std::uint32_t height) {
-    const D3D12_VIEWPORT viewport{0, 0, static_cast<float>(width), static_cast<float>(height), 0, 1};
-    const D3D12_RECT scissor{0, 0, static_cast<INT>(width), static_cast<INT>(height)};
+D3D12_RECT Renderer::Impl::SetViewport(ID3D12GraphicsCommandList4* list, std::uint32_t x, std::uint32_t y,
+                                       std::uint32_t width, std::uint32_t height) {
+    const D3D12_VIEWPORT viewport{
+        static_cast<float>(x), static_cast<float>(y), static_cast<float>(width), static_cast<float>(height), 0, 1};
+    const D3D12_RECT scissor{static_cast<INT>(x), static_cast<INT>(y), static_cast<INT>(x + width),
+                             static_cast<INT>(y + height)};
     list->RSSetViewports(1, &viewport);
     list->RSSetScissorRects(1, &scissor);
+    return scissor;
 }
 
 void Renderer::Impl::WriteTimestamp(const char* name) {

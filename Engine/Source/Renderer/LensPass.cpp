@@ -21,7 +21,7 @@ constexpr std::uint32_t kMaxTileEntries = 16384;
 D3D12_CPU_DESCRIPTOR_HANDLE Renderer::Impl::CreateLensResources(FrameContext& frame, const LensLayers& layers,
                                                                 std::uint32_t width, std::uint32_t height,
                                                                 float exposure) {
-    const std::uint32_t quality = m_Settings.Post.LensQuality;
+    const auto quality = static_cast<std::uint32_t>(std::clamp(m_Settings.Post.LensQuality, 0, 3));
     LensBuildStats stats;
     if (quality == 0 || frame.LensUploads == LensState::kUploadsPerFrame || width == 0 || height == 0 ||
         !layers.BuildItems(quality, width, height, exposure, m_Lens.Words, &stats))

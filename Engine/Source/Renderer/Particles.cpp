@@ -106,7 +106,7 @@ std::uint32_t Renderer::Impl::UploadParticles(const SceneView& view, FrameContex
 
 void Renderer::Impl::DrawParticles(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
     BindMainRootSignature(list, frame);
-    SetViewport(list, m_RenderSize.Width, m_RenderSize.Height);
+    SetViewport(list, 0, 0, m_RenderSize.Width, m_RenderSize.Height);
     const D3D12_CPU_DESCRIPTOR_HANDLE target = GetTarget(Target::Particles).Rtv;
     list->OMSetRenderTargets(1, &target, FALSE, &m_DepthDsv);
     constexpr float kClear[4] = {};

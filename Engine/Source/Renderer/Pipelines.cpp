@@ -1,8 +1,8 @@
 #include "Core/Log.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
-#include "Renderer/UIRenderer.h"
 #include "Renderer/RootSignature.h"
+#include "Renderer/UIRenderer.h"
 
 namespace Engine {
 
@@ -83,8 +83,13 @@ void Renderer::Impl::CreateAllPipelines() {
 
     PipelineQueue queue(Device());
     CreatePipelines(queue);
+    CreateOcclusionPipelines(queue);
     CreateShadowPipelines(queue);
+    CreateLocalShadowPipelines(queue);
     CreatePassPipelines(queue);
+    CreateReflectionProbePipelines(queue);
+    CreateIrradiancePipelines(queue);
+    CreateSsrPipelines(queue);
     CreateSsaoPipelines(queue);
     if (m_RayTracing) CreateCausticPipelines(queue);
     CreatePostPipelines(queue);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <stdexcept>
 
 namespace Engine {
 
@@ -50,46 +51,53 @@ void Renderer::Impl::CreatePostPipelines(PipelineQueue& queue) {
     queue.Add(m_Post.FinalHdr, final);
 }
 
-/// Everything between the lit scene and the final picture; gives the target that holds the result.
-Target Renderer::Impl::AddPostPasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles,
-                                     bool cameraCut, bool& bloomProduced, bool& lutProduced) {
+/// Everything between the lit scene and the final picture. A pass that changes the picture hands on the one that it
+/// made:
+///
+///     picture = AddPostPass(frame, {"Name", m_Post.Pipeline.Get(), {picture, Target::Motion}});
+///
+/// Settings that only the pass itself reads go into its Constants.
+Renderer::Impl::PostResult Renderer::Impl::AddPostPasses(FrameContext& frame) {
     const RenderSettings& settings = m_Settings.Post;
-    bloomProduced = lutProduced = false;
+    const Target normalDepth = CurrentNormalDepth();
+    PostResult result;
     m_SharpenAmount = 0;
-    if (m_Settings.DebugView != 0) return Target::SceneColor;
+    if (m_Settings.DebugView != 0) return result;
 
-    Target current = AddUpscalePasses(frame, normalDepth, depth, particles, cameraCut);
-    if (settings.DepthOfField) {
-        AddPostPass(frame, {"Depth of field", m_Post.DepthOfField.Get(), {current, normalDepth}, {Target::PostA}});
-        current = Target::PostA;
-    }
-    if (settings.MotionBlur && settings.MotionBlurStrength > 0 && !cameraCut) {
-        const Target blurred = current == Target::PostA ? Target::PostB : Target::PostA;
-        AddPostPass(frame, {"Motion blur", m_Post.MotionBlur.Get(), {current, Target::Motion, normalDepth}, {blurred}});
-        current = blurred;
-    }
+    Target& picture = result.Picture;
+    picture = AddUpscalePasses(frame);
+    if (settings.DepthOfField)
+        picture = AddPostPass(frame, {"Depth of field", m_Post.DepthOfField.Get(), {picture, normalDepth}});
+    if (settings.MotionBlur && settings.MotionBlurStrength > 0 && !m_View.HistoryReset)
+        picture = AddPostPass(frame, {"Motion blur", m_Post.MotionBlur.Get(), {picture, Target::Motion, normalDepth}});
 
     // A dirty lens glows like the rest, but the exposure follows the scene behind it.
-    const Target measured = current;
-    if (AddMainLensPass(frame, current)) current = Target::Lens;
+    const Target measured = picture;
+    if (AddMainLensPass(frame, picture)) picture = Target::Lens;
     AddExposurePasses(frame, measured);
-    if (settings.Bloom) {
-        AddBloomPasses(frame, current);
-        bloomProduced = true;
-    }
+    if (settings.Bloom) result.Bloom = AddBloomPasses(frame, picture);
     if (settings.ColorGrading) {
         PostPass pass{"Color grading LUT", m_Post.ColorGrading.Get(), {}, {Target::ColorGradingLut}};
         pass.Flags = 0;
-        AddPostPass(frame, pass);
-        lutProduced = true;
+        result.Grading = AddPostPass(frame, pass);
     }
-    return current;
+    return result;
 }
 
-/// One dispatch; without a number of groups it covers the first written target with 8 x 8 threads each.
-void Renderer::Impl::AddPostPass(FrameContext& frame, PostPass pass) {
+/// One dispatch; without a number of groups it covers the first written target with 8 x 8 threads each. Gives that
+/// target.
+Target Renderer::Impl::AddPostPass(FrameContext& frame, PostPass pass) {
+    if (pass.Writes.empty()) {
+        // Two take turns: a pass reads the picture before it and none from further back.
+        const bool readsA = std::find(pass.Reads.begin(), pass.Reads.end(), Target::PostA) != pass.Reads.end();
+        pass.Writes = {readsA ? Target::PostB : Target::PostA};
+    }
+    const Target result = pass.Writes.front();
+    const TargetRecord& written = GetTarget(result);
+    if (written.Width * written.Height <= 1 && GetTargetInfo(result).Size >= TargetSize::FirstOptional)
+        throw std::logic_error(
+            fmt::format("{} writes {}, which has no size with these settings", pass.Name, GetTargetInfo(result).Name));
     if (pass.Columns == 0) {
-        const TargetRecord& written = GetTarget(pass.Writes.front());
         pass.Columns = (written.Width + 7) / 8;
         pass.Rows = (written.Height + 7) / 8;
     }
@@ -107,6 +115,7 @@ void Renderer::Impl::AddPostPass(FrameContext& frame, PostPass pass) {
     for (const Target target : pass.Writes)
         handle.Use(GraphOf(target), D3D12_RESOURCE_STATE_UNORDERED_ACCESS,
                    pass.KeepsWritten ? RenderGraph::ReadWrite : RenderGraph::Write);
+    return result;
 }
 
 void Renderer::Impl::AddExposurePasses(FrameContext& frame, Target measured) {
@@ -130,30 +139,30 @@ void Renderer::Impl::AddExposurePasses(FrameContext& frame, Target measured) {
 }
 
 /// Halves the picture six times and adds the levels up again on the way back.
-void Renderer::Impl::AddBloomPasses(FrameContext& frame, Target source) {
+Target Renderer::Impl::AddBloomPasses(FrameContext& frame, Target source) {
     m_Graph.BeginGroup("Bloom", true);
     for (std::uint32_t i = 0; i < kBloomLevels; ++i) {
         PostPass down{kBloomDown[i], m_Post.BloomDown.Get(), {source}, {Target::Bloom1 + i}};
         down.Constants[0] = i == 0;
-        AddPostPass(frame, down);
-        source = Target::Bloom1 + i;
+        source = AddPostPass(frame, down);
     }
     Target coarser = Target::Bloom6;
     for (std::uint32_t i = kBloomLevels - 1; i-- > 0;) {
-        AddPostPass(frame, {kBloomUp[i], m_Post.BloomUp.Get(), {coarser, Target::Bloom1 + i}, {Target::BloomUp1 + i}});
-        coarser = Target::BloomUp1 + i;
+        coarser = AddPostPass(
+            frame, {kBloomUp[i], m_Post.BloomUp.Get(), {coarser, Target::Bloom1 + i}, {Target::BloomUp1 + i}});
     }
     m_Graph.EndGroup();
+    return coarser;
 }
 
-void Renderer::Impl::RecordFinalPass(FrameContext& frame, Target source, Target bloom, Target lut, Target ui) {
+void Renderer::Impl::RecordFinalPass(FrameContext& frame, const PostResult& post, Target ui) {
     const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     BindPassRootSignature(false, frame);
     m_CommandList->SetPipelineState((hdr ? m_Post.FinalHdr : m_Post.Final).Get());
     const std::uint32_t constants[] = {m_Settings.DebugView != 0, ui != Target::None,
                                        std::bit_cast<std::uint32_t>(std::clamp(m_SharpenAmount, 0.0f, 1.0f)), 0};
     m_CommandList->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
-    const Target reads[] = {source, bloom, Target::Exposure, lut, ui};
+    const Target reads[] = {post.Picture, post.Bloom, Target::Exposure, post.Grading, ui};
     BindTargets(false, reads, {});
     m_CommandList->DrawInstanced(3, 1, 0, 0);
 }

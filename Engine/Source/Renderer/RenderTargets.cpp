@@ -28,25 +28,24 @@ RenderSize Renderer::Impl::SizeOf(const TargetInfo& info) const {
         return {info.Value, info.Height};
     case TargetSize::RenderTiles:
         return {(render.Width + 15) / 16, (render.Height + 15) / 16};
-    case TargetSize::DepthOfField:
-        return m_AllocatedDepthOfField ? output : RenderSize{1, 1};
     case TargetSize::UiOverlay:
         return m_AllocatedHdr ? output : RenderSize{1, 1};
     case TargetSize::Ssao: {
         const RendererDetail::SsaoLayout layout = SsaoTargetLayout();
         return {std::max(1u, layout.Width), std::max(1u, layout.Height)};
     }
-    // A texel each until their passes say how large they work.
-    case TargetSize::Ssr:
+    case TargetSize::Ssr: {
+        const RendererDetail::SsrLayout layout = SsrTargetLayout();
+        return {std::max(1u, layout.Width), std::max(1u, layout.Height)};
+    }
     case TargetSize::SsrResult:
-        break;
+        return m_Settings.Ssr.Enabled ? render : RenderSize{1, 1};
     }
     return {1, 1};
 }
 
 void Renderer::Impl::CreateRenderTargets() {
     m_AllocatedScale = RenderScale();
-    m_AllocatedDepthOfField = m_Settings.Post.DepthOfField;
     m_AllocatedHdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     m_AllocatedSize = {ScaleSize(m_OutputSize.Width, m_AllocatedScale),
                        ScaleSize(m_OutputSize.Height, m_AllocatedScale)};
@@ -57,16 +56,20 @@ void Renderer::Impl::CreateRenderTargets() {
     m_EveryTargetSize = 0;
     std::uint32_t renderTargets = 0;
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
-        TargetRecord& record = m_Targets[i];
+        const auto target = static_cast<Target>(i);
+        const TargetInfo& info = GetTargetInfo(target);
+        TargetRecord& record = GetTarget(target);
         record = {};
         record.Srv = m_StagingHeap.Cpu(2 * i);
-        if (kTargetInfos[i].RenderTarget) record.Rtv = m_RtvHeap.Cpu(renderTargets++);
-        if (kTargetInfos[i].Flags() & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)
-            record.Uav = m_StagingHeap.Cpu(2 * i + 1);
-        CreateTarget(static_cast<Target>(i));
+        if (info.RenderTarget) record.Rtv = m_RtvHeap.Cpu(renderTargets++);
+        if (info.Flags() & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS) record.Uav = m_StagingHeap.Cpu(2 * i + 1);
+        CreateTarget(target);
     }
-    CreateDepthBuffer(m_AllocatedSize.Width, m_AllocatedSize.Height);
+    m_Depth.Create(Device(), m_AllocatedSize.Width, m_AllocatedSize.Height, "Depth Buffer", m_DepthDsv, m_DepthSrv);
+    m_EveryTargetSize += m_Depth.Size;
+    CreateHiZPyramid(m_AllocatedSize.Width, m_AllocatedSize.Height);
     m_Bindless.SetTexture(m_SsaoSlot, GetTarget(Target::Ssao).Resource);
+    CreateSsrPyramid();
     const std::uint64_t causticBytes = std::uint64_t{m_AllocatedSize.Width} * m_AllocatedSize.Height * 12 + 128;
     m_CausticBuffer =
         RHI::CreateBuffer(Device(), causticBytes, D3D12_HEAP_TYPE_DEFAULT, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS,
@@ -79,7 +82,7 @@ void Renderer::Impl::CreateRenderTargets() {
 }
 
 void Renderer::Impl::CreateTarget(Target target) {
-    const TargetInfo& info = kTargetInfos[static_cast<std::uint32_t>(target)];
+    const TargetInfo& info = GetTargetInfo(target);
     TargetRecord& record = GetTarget(target);
     const RenderSize size = SizeOf(info);
     record.Width = size.Width;
@@ -116,25 +119,6 @@ void Renderer::Impl::RefreshViews(Target target) {
     if (record.Uav.ptr) Device()->CreateUnorderedAccessView(record.Resource, nullptr, nullptr, record.Uav);
 }
 
-void Renderer::Impl::CreateDepthBuffer(std::uint32_t width, std::uint32_t height) {
-    m_DepthBuffer = RHI::CreateDepthTexture(Device(), width, height, "Depth Buffer");
-    m_DepthState = D3D12_RESOURCE_STATE_DEPTH_WRITE;
-    const D3D12_RESOURCE_DESC desc = m_DepthBuffer->GetDesc();
-    m_DepthSize = Device()->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
-    m_EveryTargetSize += m_DepthSize;
-
-    D3D12_DEPTH_STENCIL_VIEW_DESC dsv{};
-    dsv.Format = DXGI_FORMAT_D32_FLOAT;
-    dsv.ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2D;
-    Device()->CreateDepthStencilView(m_DepthBuffer.Get(), &dsv, m_DepthDsv);
-    D3D12_SHADER_RESOURCE_VIEW_DESC srv{};
-    srv.Format = DXGI_FORMAT_R32_FLOAT;
-    srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-    srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    srv.Texture2D = {0, 1, 0, 0};
-    Device()->CreateShaderResourceView(m_DepthBuffer.Get(), &srv, m_DepthSrv);
-}
-
 void Renderer::Impl::Resize(std::uint32_t width, std::uint32_t height) {
     if (width == 0 || height == 0) return;
     WaitForGpu();
@@ -150,9 +134,8 @@ void Renderer::Impl::UpdateRenderSize() {
     const float scale = RenderScale();
     const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     const bool sameSsao = std::max(1u, SsaoTargetLayout().Width) == GetTarget(Target::Ssao).Width;
-    if (scale == m_AllocatedScale && m_Settings.Post.DepthOfField == m_AllocatedDepthOfField && hdr == m_AllocatedHdr &&
-        sameSsao)
-        return;
+    const bool sameSsr = std::max(1u, SsrTargetLayout().Width) == GetTarget(Target::SsrRaw).Width;
+    if (scale == m_AllocatedScale && hdr == m_AllocatedHdr && sameSsao && sameSsr) return;
     WaitForGpu();
     CreateRenderTargets();
     Log(LogLevel::Info, LogCategory::Renderer, "Render scale {:.0f}%{}: the scene renders at {}x{} for {}x{}",

@@ -10,12 +10,17 @@
 #include "Renderer/DecalGrid.h"
 #include "Renderer/DynamicResolution.h"
 #include "Renderer/FrameConstants.h"
+#include "Renderer/IrradianceProbes.h"
 #include "Renderer/LensPass.h"
+#include "Renderer/LocalShadows.h"
 #include "Renderer/MeshTable.h"
+#include "Renderer/Occlusion.h"
 #include "Renderer/PostProcess.h"
 #include "Renderer/PresentWatch.h"
+#include "Renderer/ReflectionProbes.h"
 #include "Renderer/RenderGraph.h"
 #include "Renderer/Renderer.h"
+#include "Renderer/Ssr.h"
 #include "Renderer/SunShadows.h"
 #include "Renderer/Targets.h"
 #include "Renderer/TextureTable.h"
@@ -28,6 +33,7 @@
 namespace Engine {
 
 class PipelineQueue;
+struct GraphicsPipelineDesc;
 class UIRenderer;
 struct SurfaceRecord;
 
@@ -144,13 +150,18 @@ public:
     void BindHeap(ID3D12DescriptorHeap* heap);
     /// Everything that mesh draws read: frame constants, surfaces, the bindless table, the ray-traced scene.
     void BindMainRootSignature(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    /// The same for compute passes. `table` is the first of three neighbours in the bindless table: what the pass reads
+    /// at t2, and what it writes at u0 and u1.
+    void BindMainCompute(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t table);
     /// The pass root signature with the frame constants, for compute passes or full-screen triangles.
     void BindPassRootSignature(bool compute, const FrameContext& frame);
     /// Views for t0.. and u0.. of the pass root signature; what is missing or empty reads as nothing.
     void BindPassDescriptors(bool compute, std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> reads,
                              std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> writes);
     void BindTargets(bool compute, std::span<const Target> reads, std::span<const Target> writes);
-    void SetViewport(ID3D12GraphicsCommandList4* list, std::uint32_t width, std::uint32_t height);
+    /// The viewport and the scissor rectangle, which it gives back.
+    D3D12_RECT SetViewport(ID3D12GraphicsCommandList4* list, std::uint32_t x, std::uint32_t y, std::uint32_t width,
+                           std::uint32_t height);
 
     TargetRecord& GetTarget(Target target) { return m_Targets[static_cast<std::uint32_t>(target)]; }
     std::uint32_t GraphOf(Target target) {
@@ -159,9 +170,17 @@ public:
     /// This frame's normals and depths; last frame's are in the other one.
     Target CurrentNormalDepth() const { return Target::NormalDepth0 + (m_FrameNumber & 1); }
 
+    /// A barrier that the graph doesn't know of, for what a pass uses in several ways.
+    static void ChangeState(ID3D12GraphicsCommandList4* list, ID3D12Resource* resource, D3D12_RESOURCE_STATES before,
+                            D3D12_RESOURCE_STATES after,
+                            std::uint32_t subresource = D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES);
+    static void ChangeState(ID3D12GraphicsCommandList4* list, DepthMap& map, D3D12_RESOURCE_STATES state);
+
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
     /// Writes a GPU timestamp; the time since the last one is shown under this name.
     void WriteTimestamp(const char* name);
+    /// Milliseconds of a pass in the frame that was read back last; -1 when it didn't run.
+    float TimeOfPass(std::string_view name) const;
 
     // Where the frame is drawn at its own size and shown at another.
     RenderSize m_OutputSize, m_AllocatedSize, m_RenderSize, m_PreviousRenderSize;
@@ -179,7 +198,6 @@ private:
     // RenderTargets.cpp
     void CreateRenderTargets();
     void CreateTarget(Target target);
-    void CreateDepthBuffer(std::uint32_t width, std::uint32_t height);
     void RefreshViews(Target target);
     RenderSize SizeOf(const TargetInfo& info) const;
     void UpdateRenderSize();
@@ -250,6 +268,8 @@ private:
                   CullJob& job);
     void ChooseLod(const MeshEntry& mesh, LodState& state, float scale) const;
     std::uint32_t ItemFlags(const GreyboxPart& item) const;
+    const MaterialData* MaterialOf(const GreyboxPart& item) const; ///< Null without one.
+    bool IsSeeThrough(const GreyboxPart& item) const;
 
     // Instances.cpp, Particles.cpp, Decals.cpp
     void BuildInstances(const SceneView& view, FrameContext& frame);
@@ -301,6 +321,7 @@ private:
                         std::vector<Target> reads, std::vector<Target> writes);
 
     // SunShadows.cpp
+    GraphicsPipelineDesc ShadowPipelineDesc(const char* name, const char* vertexEntry) const;
     void CreateShadowPipelines(PipelineQueue& queue);
     void PrepareShadowCascades(const SceneView& view, RendererDetail::FrameConstants& constants);
     void CreateShadowTexture(std::uint32_t resolution, std::uint32_t count);
@@ -315,11 +336,109 @@ private:
                            std::span<const ShadowCaster> casters, ID3D12PipelineState* plain,
                            ID3D12PipelineState* clipped) const;
 
+    // LocalShadows.cpp
+    void CreateLocalShadowPipelines(PipelineQueue& queue);
+    void PrepareLocalShadows(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void CreateLocalShadowAtlas(std::uint32_t side);
+    void CollectMovingBoxes(const SceneView& view);
+    void RateShadowLights(const SceneView& view);
+    void WriteShadowRecords(FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void AddLocalShadowPass(FrameContext& frame, const SceneView& view);
+    void RecordShadowTile(ID3D12GraphicsCommandList4* list, const SceneView& view, const LocalShadows::TileDraw& draw);
+
+    // Occlusion.cpp, OcclusionPasses.cpp
+    void CreateOcclusionPipelines(PipelineQueue& queue);
+    ComPtr<ID3D12Resource> CreateOcclusionBuffer(std::uint64_t size, bool written, const char* name) const;
+    void CreateOcclusionBuffers();
+    void CreateHiZPyramid(std::uint32_t width, std::uint32_t height);
+    bool IsOcclusionWorthwhile() const;
+    bool PrepareOcclusion(const SceneView& view, FrameContext& frame);
+    void GrowOcclusionBuffers(const SceneView& view, FrameContext& frame);
+    void FillOcclusionUpload(const SceneView& view, const FrameContext& frame);
+    void AddOcclusionPasses(FrameContext& frame, const SceneView& view);
+    void BindOcclusion(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void DispatchOcclusionLists(ID3D12GraphicsCommandList4* list, std::uint32_t pass);
+    void BuildHiZ(ID3D12GraphicsCommandList4* list);
+    void DrawOcclusionBatch(ID3D12GraphicsCommandList4* list, std::uint32_t index, std::uint32_t batch);
+    void DrawOcclusionDepth(ID3D12GraphicsCommandList4* list, std::uint32_t index);
+    void DrawOcclusionLists(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame);
+    void AddOcclusionReadbackPass(FrameContext& frame);
+    void CheckOcclusion(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame);
+    void ReadOcclusionResults(std::uint32_t frameSlot);
+    void ReportOcclusionCheck(const std::vector<OcclusionState::CheckRecord>& records, const std::uint64_t* samples);
+
     // AmbientOcclusion.cpp
     void CreateSsaoPipelines(PipelineQueue& queue);
     RendererDetail::SsaoLayout SsaoTargetLayout() const;
     void PrepareSsao(const SceneView& view, RendererDetail::FrameConstants& constants);
     void AddSsaoPasses(FrameContext& frame, std::uint32_t depth);
+
+    // ProbeCaptures.cpp
+    void FillCaptureView(RendererDetail::FrameConstants& constants, const DirectX::XMFLOAT3& position,
+                         std::uint32_t size) const;
+    void FillCaptureLights(const SceneView& view, const DirectX::XMFLOAT3& from,
+                           RendererDetail::FrameConstants& constants) const;
+    void FitProbeShadow(const SceneView& view, const DirectX::XMFLOAT3& center, float radius,
+                        std::uint32_t filterSamples, std::uint32_t mapSlot, ProbeShadow& shadow,
+                        RendererDetail::FrameConstants& constants) const;
+    ProbeItems CollectProbeItems(const SceneView& view) const;
+    void CollectProbeCasters(const ProbeItems& items, ProbeShadow& shadow) const;
+    void RecordProbeShadow(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeShadow& shadow,
+                           DepthMap& map, D3D12_CPU_DESCRIPTOR_HANDLE dsv);
+    void DrawProbeItem(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeItem& item,
+                       std::uint32_t value) const;
+
+    // IrradianceProbes.cpp, IrradianceCaptures.cpp
+    bool HasIrradianceProbes() const;
+    void PrepareIrradianceProbes(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void PlaceIrradianceVolumes(const SceneView& view);
+    bool TryAddCapture(std::uint32_t volume, std::uint32_t probe);
+    void ChooseIrradianceCaptures();
+    void CommitIrradianceCaptures();
+    void PrepareIrradianceCaptures(const SceneView& view, FrameContext& frame,
+                                   const RendererDetail::FrameConstants& constants);
+    void ListIrradianceVolumes();
+    void ReportIrradianceProbeCaptures(std::uint32_t frameSlot);
+    void CreateIrradiancePipelines(PipelineQueue& queue);
+    void CreateIrradianceResources(std::uint32_t capacity);
+    void CreateIrradianceTargets();
+    void AddIrradianceVolume(const RendererDetail::VolumeLayout& layout);
+    void RemoveIrradianceVolume(std::size_t index);
+    void AddIrradianceProbeMoves();
+    void AddIrradianceProbePasses(FrameContext& frame, const SceneView& view);
+    void CollectIrradianceItems(const SceneView& view);
+    void RecordIrradianceFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view);
+    void ProjectIrradiance(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void ResolveIrradianceVolumes(ID3D12GraphicsCommandList4* list);
+
+    // ReflectionProbes.cpp, ReflectionProbeCaptures.cpp
+    bool HasTracedReflections() const;
+    bool IsSceneChanging() const;
+    void PrepareReflectionProbes(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void PrepareProbeCapture(const SceneView& view, FrameContext& frame,
+                             const RendererDetail::ReflectionProbePlanner::Capture& planned,
+                             const RendererDetail::FrameConstants& constants);
+    void FitReflectionProbes();
+    void ReportReflectionProbeCaptures(std::uint32_t frameSlot);
+    GraphicsPipelineDesc CapturePipelineDesc(const char* name, const char* file) const;
+    void CreateReflectionProbePipelines(PipelineQueue& queue);
+    void CreateReflectionProbeResources(std::uint32_t size, std::uint32_t count);
+    void CreateReflectionProbeViews();
+    void AddReflectionProbePasses(FrameContext& frame, const SceneView& view);
+    void CollectCaptureItems(const ProbeItems& items, ReflectionProbes::Capture& capture);
+    void RecordProbeFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
+                          std::uint32_t index);
+    void FilterProbe(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t index);
+
+    // Ssr.cpp
+    void CreateSsrPipelines(PipelineQueue& queue);
+    RendererDetail::SsrLayout SsrTargetLayout() const;
+    void CreateSsrPyramid();
+    void PrepareSsr(RendererDetail::FrameConstants& constants);
+    void AddSsrPasses(FrameContext& frame);
+    void RecordSsrPyramid(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void RecordSsrApply(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void AddSsrColorPass(FrameContext& frame);
 
     // DynamicResolution.cpp
     float RenderScale() const;
@@ -331,8 +450,7 @@ private:
     void AddUpscalerModule(const std::filesystem::path& file);
     void ChooseUpscaler(bool postEnabled);
     DirectX::XMFLOAT2 UpscalerJitter(std::uint32_t frame) const; ///< Pixels.
-    Target AddUpscalePasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles,
-                            bool cameraCut);
+    Target AddUpscalePasses(FrameContext& frame);
     bool AddModuleUpscalePass(std::uint32_t index, Target normalDepth, std::uint32_t depth, bool particles,
                               bool cameraCut, Target output);
     UpscalerInterface::FrameRecord DescribeModuleFrame(Target normalDepth, Target particles, bool cameraCut, bool reset,
@@ -350,19 +468,24 @@ private:
     struct PostPass {
         const char* Name = nullptr;
         ID3D12PipelineState* Pipeline = nullptr;
-        std::vector<Target> Reads, Writes;
+        std::vector<Target> Reads;
+        std::vector<Target> Writes; ///< Empty: a picture of its own, as large as the output.
         std::array<std::uint32_t, 4> Constants{};
         std::uint32_t Columns = 0, Rows = 0; ///< Thread groups; 0 for as many as the first written target needs.
         bool KeepsWritten = false;           ///< What it writes holds something that it reads.
         std::uint32_t Flags = RenderGraph::Timed;
     };
     void CreatePostPipelines(PipelineQueue& queue);
-    void AddPostPass(FrameContext& frame, PostPass pass);
+    Target AddPostPass(FrameContext& frame, PostPass pass);
     void AddExposurePasses(FrameContext& frame, Target measured);
-    void AddBloomPasses(FrameContext& frame, Target source);
-    Target AddPostPasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles, bool cameraCut,
-                         bool& bloomProduced, bool& lutProduced);
-    void RecordFinalPass(FrameContext& frame, Target source, Target bloom, Target lut, Target ui);
+    Target AddBloomPasses(FrameContext& frame, Target source);
+    /// What the final pass puts together; None where a pass didn't run.
+    struct PostResult {
+        Target Picture = Target::SceneColor;
+        Target Bloom = Target::None, Grading = Target::None;
+    };
+    PostResult AddPostPasses(FrameContext& frame);
+    void RecordFinalPass(FrameContext& frame, const PostResult& post, Target ui);
 
     // Capture.cpp
     struct Readback {
@@ -408,14 +531,13 @@ private:
     std::vector<PassTiming> m_PassTimings;
 
     std::array<TargetRecord, kTargetCount> m_Targets;
-    ComPtr<ID3D12Resource> m_DepthBuffer, m_CausticBuffer;
-    D3D12_RESOURCE_STATES m_DepthState = D3D12_RESOURCE_STATE_DEPTH_WRITE;
-    std::uint64_t m_DepthSize = 0;
+    DepthMap m_Depth;
+    ComPtr<ID3D12Resource> m_CausticBuffer;
     D3D12_RESOURCE_STATES m_CausticState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
     std::uint32_t m_CausticSlots = 0; ///< Three places a frame in flight in the bindless table.
     std::uint32_t m_CausticHits = 0, m_CausticTotal = 0;
     float m_AllocatedScale = 0; ///< The render scale that the targets were made for.
-    bool m_AllocatedDepthOfField = false, m_AllocatedHdr = false;
+    bool m_AllocatedHdr = false;
 
     ComPtr<ID3D12RootSignature> m_RootSignature, m_PassRootSignature, m_SkinningRootSignature;
     ComPtr<ID3D12PipelineState> m_MeshPipeline, m_MeshPipelineDoubleSided;
@@ -465,6 +587,7 @@ private:
     DirectX::XMFLOAT4X4 m_PreviousViewProjection, m_PreviousUnjittered;
     DirectX::XMFLOAT2 m_PreviousJitter;
     std::vector<PreviousItem> m_PreviousItems;
+    std::vector<Light> m_PreviousLights;
 
     RendererDetail::StaticItemTree m_StaticTree;
     std::vector<RendererDetail::Bounds> m_StaticBounds;
@@ -478,6 +601,12 @@ private:
     double m_ViewTime = 0; ///< Sum of the frame times, for fades.
 
     SunShadows m_Shadow;
+    LocalShadows m_LocalShadow;
+    OcclusionState m_Occlusion;
+    bool m_GpuDriven = false; ///< This frame's G-buffer draws come from the occlusion passes' lists.
+    IrradianceProbes m_Irradiance;
+    ReflectionProbes m_Reflections;
+    ScreenReflections m_Ssr;
     bool m_SsaoActive = false;
     std::uint32_t m_SsaoSlot = 0; ///< In the bindless table.
     RendererDetail::DynamicResolution m_DynamicResolution;

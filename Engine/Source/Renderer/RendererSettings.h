@@ -1,40 +1,27 @@
 #pragma once
 
+#include "Settings/RenderOptions.h"
+
 #include <cstdint>
-#include <string>
 
 namespace Engine {
 
 /// Everything between the lit scene and the picture on the screen.
-struct RenderSettings {
-    bool Taa = true;
+struct RenderSettings : PictureOptions {
     float RenderScale = 1; ///< 0.5..1 of the output's width and height.
-    std::string Upscaler = "temporal";
     bool PlainTaaWhenUpscaling = false;
-    bool Sharpen = true;
     float SharpenStrength = 0.5f;
-    bool Bloom = true;
     float BloomIntensity = 0.04f;
-    bool AutoExposure = true;
     float ExposureCompensation = 0; ///< EV, with automatic exposure.
     float ManualExposure = 0;       ///< EV, without.
     float MinimumExposure = -4, MaximumExposure = 4;
     float AdaptationSpeed = 1.5f;
-    bool MotionBlur = true;
     float MotionBlurStrength = 0.5f;
-    bool DepthOfField = false;
     float FocusDistance = 0; ///< Metres; 0 focuses on the middle of the picture.
     float Aperture = 2.8f;   ///< f-number.
-    bool ColorGrading = true;
-    float Saturation = 1, Contrast = 1, Temperature = 0;
-    bool Vignette = true;
     float VignetteStrength = 0.25f;
-    bool FilmGrain = false;
     float FilmGrainStrength = 0.03f;
-    bool HdrOutput = false;
     float PaperWhite = 200, PeakBrightness = 1000; ///< Nits.
-    bool HdrOutputFlag = false;                    ///< Counts only while HDR output is active.
-    std::uint32_t LensQuality = 3;                 ///< 0 off .. 3 high.
 };
 
 /// Effects that trace rays, where the device can.
@@ -140,6 +127,7 @@ struct RendererSettings {
     TextureSettings Textures;
     bool GpuDrivenDrawing = true; ///< Let the device cull and draw, with what it saw last frame.
     bool Culling = true;
+    bool CheckOcclusion = false; ///< Look for things that were left out though they can be seen: slow.
 };
 
 } // namespace Engine

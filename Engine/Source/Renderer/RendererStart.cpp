@@ -103,6 +103,10 @@ Renderer::Impl::~Impl() {
     } catch (const std::exception& error) {
         Log(LogLevel::Warn, LogCategory::Renderer, "The renderer ends without the GPU: {}", error.what());
     }
+    if (m_Occlusion.FramesChecked > 0)
+        Log(LogLevel::Info, LogCategory::Renderer,
+            "Occlusion check: {} frames, {} with culled draws in view ({} samples in all, {} at most)",
+            m_Occlusion.FramesChecked, m_Occlusion.FramesWithSamples, m_Occlusion.Samples, m_Occlusion.MostSamples);
 }
 
 void Renderer::Impl::CreateDescriptorHeaps() {
@@ -135,7 +139,21 @@ void Renderer::Impl::CreateDescriptorHeaps() {
     const std::uint32_t particles = m_Bindless.AllocateRange(kFramesInFlight);
     m_Shadow.DsvHeap.Create(Device(), D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1, false, "Shadow Map DSV Heap");
     m_Shadow.Slot = m_Bindless.AllocateRange(1);
+    m_LocalShadow.DsvHeap.Create(Device(), D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1, false, "Local Shadow Atlas DSV Heap");
+    m_LocalShadow.AtlasSlot = m_Bindless.AllocateRange(1);
+    m_LocalShadow.RecordsSlot = m_Bindless.AllocateRange(kFramesInFlight);
     m_SsaoSlot = m_Bindless.AllocateRange(1);
+    m_Occlusion.DescriptorBase = m_Bindless.AllocateRange(19);
+    m_Irradiance.ShadowSlot = m_Bindless.AllocateRange(1);
+    m_Irradiance.FaceSlots = m_Bindless.AllocateRange(kFramesInFlight);
+    m_Irradiance.VolumeSlots = m_Bindless.AllocateRange(IrradianceProbes::kVolumes);
+    m_Reflections.ArraySlot = m_Bindless.AllocateRange(1);
+    m_Reflections.ShadowSlot = m_Bindless.AllocateRange(1);
+    m_Reflections.ListSlots = m_Bindless.AllocateRange(kFramesInFlight);
+    m_Ssr.Views.Create(Device(), kViews, 1 + ScreenReflections::kMostLevels, false, "SSR Pyramid Views");
+    m_Ssr.HistorySlots = m_Bindless.AllocateRange(2);
+    m_Ssr.NormalDepthSlots = m_Bindless.AllocateRange(2);
+    m_Ssr.ApplySlots = m_Bindless.AllocateRange(3 * kFramesInFlight);
     m_CausticSlots = m_Bindless.AllocateRange(3 * kFramesInFlight);
     for (std::uint32_t i = 0; i < kFramesInFlight; ++i) {
         m_Frames[i].Index = i;

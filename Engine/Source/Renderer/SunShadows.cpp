@@ -86,31 +86,34 @@ std::array<float, 4> RendererDetail::SplitShadowRange(float near, float far, std
 
 // ---- The frame's maps --------------------------------------------------------------------------------------------
 
-void Renderer::Impl::CreateShadowPipelines(PipelineQueue& queue) {
+GraphicsPipelineDesc Renderer::Impl::ShadowPipelineDesc(const char* name, const char* vertexEntry) const {
     static constexpr D3D12_INPUT_ELEMENT_DESC kLayout[] = {
         {"POSITION", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 0, D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA, 0},
         {"TEXCOORD", 0, DXGI_FORMAT_R32G32_FLOAT, 0, 24, D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA, 0}};
-    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", "0"}};
-    GraphicsPipelineDesc desc{"Shadow map PSO",
-                              {"Mesh.hlsl", "VSShadow", "vs_5_1", defines},
+    GraphicsPipelineDesc desc{name,
+                              {"Mesh.hlsl", vertexEntry, "vs_5_1", {{"RAYTRACING", "0"}}},
                               {},
                               GraphicsPipelineDesc::BaseState(m_RootSignature.Get())};
     desc.State.InputLayout = {kLayout, std::size(kLayout)};
     desc.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
     desc.State.RasterizerState.SlopeScaledDepthBias = -1.5f;
-    // What lies between the sun and the map still casts its shadow.
-    desc.State.RasterizerState.DepthClipEnable = FALSE;
     desc.State.NumRenderTargets = 0;
     desc.State.RTVFormats[0] = DXGI_FORMAT_UNKNOWN;
+    return desc;
+}
+
+void Renderer::Impl::CreateShadowPipelines(PipelineQueue& queue) {
+    GraphicsPipelineDesc desc = ShadowPipelineDesc("Shadow map PSO", "VSShadow");
+    // What lies between the sun and the map still casts its shadow.
+    desc.State.RasterizerState.DepthClipEnable = FALSE;
     queue.Add(m_Shadow.Pipeline, desc);
     desc.Name = "Shadow map PSO (alpha-tested)";
-    desc.Pixel = {"Mesh.hlsl", "PSShadow", "ps_5_1", defines};
+    desc.Pixel = {"Mesh.hlsl", "PSShadow", "ps_5_1", desc.Vertex.Defines};
     queue.Add(m_Shadow.PipelineClipped, desc);
 }
 
 void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants& constants) {
-    SunShadowConstants& block = constants.SunShadow; // Its camera direction is there already.
-    block.CascadeCount = m_Shadow.CascadeCount = 0;
+    constants.CascadeCount = m_Shadow.CascadeCount = 0;
     const XMFLOAT4X4& p = view.Projection;
     const bool raysInstead = m_RayTracing && m_Settings.RayTracing.Shadows && m_Settings.SplitScreen <= 0;
     const bool perspective = p(2, 3) == 1 && p(0, 0) > 0 && p(1, 1) > 0;
@@ -118,7 +121,7 @@ void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants
 
     const std::uint32_t count = std::clamp(m_Settings.ShadowMaps.Cascades, 1u, SunShadows::kMaxCascades);
     const std::uint32_t resolution = std::clamp(m_Settings.ShadowMaps.Resolution, 512u, 4096u);
-    if (!m_Shadow.Texture || m_Shadow.Resolution != resolution || m_Shadow.CascadesMade != count)
+    if (!m_Shadow.Map.Texture || m_Shadow.Resolution != resolution || m_Shadow.CascadesMade != count)
         CreateShadowTexture(resolution, count);
 
     const float near = p(2, 2) == 0 ? 0.1f : -p(3, 2) / p(2, 2);
@@ -128,54 +131,42 @@ void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants
     const float distance = wanted > 100000 ? 100000 : std::max(wanted, near + 1);
     const std::array<float, 4> splits = SplitShadowRange(near, distance, count, kSplitBlend);
 
-    const ShadowCamera camera{view.CameraPosition, block.CameraForward, 1 / p(0, 0), 1 / p(1, 1)};
+    const ShadowCamera camera{view.CameraPosition, constants.CameraForward, 1 / p(0, 0), 1 / p(1, 1)};
     for (std::uint32_t i = 0; i < count; ++i) {
         const float begin = i == 0 ? near : splits[i - 1];
         const float towardsLight = 2 * FitSphere(camera, begin, splits[i]).Radius;
         m_Shadow.Cascades[i] = FitShadowCascade(camera, begin, splits[i], view.SunDirection, resolution,
                                                 m_Settings.ShadowMaps.Snapping, towardsLight);
-        XMStoreFloat4x4(&block.ViewProjection[i],
+        XMStoreFloat4x4(&constants.CascadeViewProjection[i],
                         XMMatrixTranspose(XMLoadFloat4x4(&m_Shadow.Cascades[i].ViewProjection)));
-        block.TexelSize[i] = m_Shadow.Cascades[i].TexelSize;
+        (&constants.CascadeTexelSize.x)[i] = m_Shadow.Cascades[i].TexelSize;
     }
-    block.CascadeCount = m_Shadow.CascadeCount = m_Statistics.SunCascades = count;
-    block.MapIndex = m_Shadow.Slot;
-    block.Resolution = static_cast<float>(resolution);
-    block.FilterRadius = kFilterRadius;
-    block.FilterSamples = kFilterSamples;
-    block.FadeStart = 0.9f * distance;
-    block.Distance = distance;
-    block.Bias = (1.25f * kFilterRadius + 2) * 2 / block.Resolution;
-    block.Constant = kBlendBand;
+    constants.CascadeCount = m_Shadow.CascadeCount = m_Statistics.SunCascades = count;
+    constants.ShadowMapIndex = m_Shadow.Slot;
+    constants.ShadowMapResolution = static_cast<float>(resolution);
+    constants.ShadowFilterRadius = kFilterRadius;
+    constants.ShadowFilterSamples = kFilterSamples;
+    constants.ShadowFadeStart = 0.9f * distance;
+    constants.ShadowDistance = distance;
+    constants.ShadowBias = (1.25f * kFilterRadius + 2) * 2 / constants.ShadowMapResolution;
+    constants.ShadowBlendBand = kBlendBand;
 }
 
 void Renderer::Impl::CreateShadowTexture(std::uint32_t resolution, std::uint32_t count) {
     WaitForGpu();
-    m_Shadow.Texture = RHI::CreateDepthTexture(Device(), resolution * count, resolution, "Shadow Maps");
-    m_Shadow.State = D3D12_RESOURCE_STATE_DEPTH_WRITE;
+    m_Shadow.Map.Create(Device(), resolution * count, resolution, "Shadow Maps", m_Shadow.DsvHeap.Cpu(0),
+                        m_Bindless.Cpu(m_Shadow.Slot));
     m_Shadow.Resolution = resolution;
     m_Shadow.CascadesMade = count;
-    const D3D12_RESOURCE_DESC desc = m_Shadow.Texture->GetDesc();
-    m_Shadow.Size = Device()->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
-
-    D3D12_DEPTH_STENCIL_VIEW_DESC dsv{};
-    dsv.Format = DXGI_FORMAT_D32_FLOAT;
-    dsv.ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2D;
-    Device()->CreateDepthStencilView(m_Shadow.Texture.Get(), &dsv, m_Shadow.DsvHeap.Cpu(0));
-    D3D12_SHADER_RESOURCE_VIEW_DESC srv{};
-    srv.Format = DXGI_FORMAT_R32_FLOAT;
-    srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-    srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    srv.Texture2D = {0, 1, 0, 0};
-    Device()->CreateShaderResourceView(m_Shadow.Texture.Get(), &srv, m_Bindless.Cpu(m_Shadow.Slot));
     Log(LogLevel::Info, LogCategory::Renderer, "Shadow maps (#198): {} cascade{} of {} x {} texels ({:.0f} MB)", count,
-        count > 1 ? "s" : "", resolution, resolution, static_cast<double>(m_Shadow.Size) / 1048576);
+        count > 1 ? "s" : "", resolution, resolution, static_cast<double>(m_Shadow.Map.Size) / 1048576);
 }
 
 void Renderer::Impl::AddShadowPasses(FrameContext& frame, const SceneView& view) {
     m_Shadow.Graph = RenderGraph::kNone;
     if (m_Shadow.CascadeCount == 0) return;
-    m_Shadow.Graph = m_Graph.ImportResource("Shadow maps", m_Shadow.Texture.Get(), &m_Shadow.State, m_Shadow.Size);
+    m_Shadow.Graph =
+        m_Graph.ImportResource("Shadow maps", m_Shadow.Map.Texture.Get(), &m_Shadow.Map.State, m_Shadow.Map.Size);
     CollectShadowCasters(view);
     for (std::uint32_t i = 0; i < m_Shadow.CascadeCount; ++i)
         m_Graph
@@ -189,12 +180,8 @@ void Renderer::Impl::AddShadowPasses(FrameContext& frame, const SceneView& view)
 
 void Renderer::Impl::RecordShadowMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
                                      std::uint32_t cascade) {
-    const auto size = static_cast<INT>(m_Shadow.Resolution), left = static_cast<INT>(cascade) * size;
-    const D3D12_VIEWPORT viewport{static_cast<float>(left), 0, static_cast<float>(size),
-                                  static_cast<float>(size), 0, 1};
-    const D3D12_RECT square{left, 0, left + size, size};
-    list->RSSetViewports(1, &viewport);
-    list->RSSetScissorRects(1, &square);
+    const std::uint32_t size = m_Shadow.Resolution;
+    const D3D12_RECT square = SetViewport(list, cascade * size, 0, size, size);
     const D3D12_CPU_DESCRIPTOR_HANDLE dsv = m_Shadow.DsvHeap.Cpu(0);
     list->OMSetRenderTargets(0, nullptr, FALSE, &dsv);
     list->ClearDepthStencilView(dsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 1, &square);
@@ -228,20 +215,12 @@ void Renderer::Impl::CollectCascadeCasters(const SceneView& view, const Frustum&
     const auto test = [&](std::uint32_t index, const Bounds& stored, bool inside) {
         const GreyboxPart& item = view.Items[index];
         const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
-        Bounds box = stored;
-        if (mesh.Skinned) {
-            // Its limbs reach out of the box of the pose that it was made in.
-            for (float* extent : {&box.Extent.x, &box.Extent.y, &box.Extent.z}) *extent = 1.5f * *extent + 1;
-        } else if (SquaredLength(box.Extent) < texelSize * texelSize) {
-            return;
-        }
+        const Bounds box = mesh.Skinned ? PosedBounds(stored) : stored;
+        if (!mesh.Skinned && SquaredLength(box.Extent) < texelSize * texelSize) return;
         if (!inside && !BoxInFrustum(box, planes)) return;
-        const bool hasMaterial = item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Materials.size();
-        const MaterialData* material = hasMaterial ? &m_Materials[item.Material] : nullptr;
-        if (!item.CastsShadows || (material ? material->Transmission : item.Ior) > 0 || mesh.IndexCount == 0) return;
+        if (!item.CastsShadows || IsSeeThrough(item) || mesh.IndexCount == 0) return;
         if (item.RayCullDistance > 0 && DistanceToBox(view.CameraPosition, box) > item.RayCullDistance) return;
-        const bool clipped = (material ? material->AlphaCutoff : item.AlphaCutoff) > 0;
-        casters.push_back({index, static_cast<std::uint32_t>(item.Mesh), clipped});
+        casters.push_back({index, static_cast<std::uint32_t>(item.Mesh), (ItemFlags(item) & kItemAlphaTested) != 0});
     };
     const auto isValid = [&](std::uint32_t item) {
         return m_Meshes.IsValid(static_cast<MeshHandle>(view.Items[item].Mesh));

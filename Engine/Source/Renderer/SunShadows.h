@@ -1,6 +1,6 @@
 #pragma once
 
-#include "RHI/Resources.h"
+#include "Renderer/DepthMap.h"
 #include "Renderer/RenderGraph.h"
 
 #include "Platform/Math/DirectXMath.h"
@@ -56,9 +56,7 @@ struct SunShadows {
     static constexpr std::uint32_t kMaxCascades = 4;
 
     ComPtr<ID3D12PipelineState> Pipeline, PipelineClipped;
-    ComPtr<ID3D12Resource> Texture;
-    D3D12_RESOURCE_STATES State = D3D12_RESOURCE_STATE_DEPTH_WRITE;
-    std::uint64_t Size = 0;
+    DepthMap Map;
     std::uint32_t Resolution = 0, CascadesMade = 0; ///< That the texture was made for.
     RHI::DescriptorHeap DsvHeap;
     std::uint32_t Slot = 0; ///< In the bindless table.

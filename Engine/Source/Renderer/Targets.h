@@ -73,14 +73,16 @@ enum class TargetSize : std::uint8_t {
     Output,      ///< The picture's size, halved Value times.
     Fixed,       ///< Width x Height.
     RenderTiles, ///< A texel for each 16 x 16 pixels of the scene.
+    // A single texel while the settings don't ask for them.
     Ssao,
+    FirstOptional = Ssao,
     Ssr,
-    SsrResult,    ///< Render size while there are screen-space reflections.
-    DepthOfField, ///< Output size while that is on.
-    UiOverlay,    ///< Output size while the output is HDR.
+    SsrResult, ///< Render size while there are screen-space reflections.
+    UiOverlay, ///< Output size while the output is HDR.
 };
 
 struct TargetInfo {
+    Target Id;
     const char* Name;
     DXGI_FORMAT Format;
     bool RenderTarget;
@@ -95,6 +97,6 @@ struct TargetInfo {
                              : D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
     }
 };
-extern const std::array<TargetInfo, kTargetCount> kTargetInfos;
+const TargetInfo& GetTargetInfo(Target target);
 
 } // namespace Engine

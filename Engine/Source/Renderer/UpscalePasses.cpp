@@ -122,8 +122,9 @@ DirectX::XMFLOAT2 Renderer::Impl::UpscalerJitter(std::uint32_t frame) const {
 
 /// From the scene's size to the picture's, or smoother edges at the same size. Also settles how much the final pass
 /// sharpens what this blurs.
-Target Renderer::Impl::AddUpscalePasses(FrameContext& frame, Target normalDepth, std::uint32_t depth, bool particles,
-                                        bool cameraCut) {
+Target Renderer::Impl::AddUpscalePasses(FrameContext& frame) {
+    const Target normalDepth = CurrentNormalDepth();
+    const bool particles = m_Statistics.ParticlesDrawn > 0, cameraCut = m_View.HistoryReset;
     const UpscalerChoice& choice = m_Upscalers.Choice;
     if (!choice.InUse) {
         m_TaaHistoryValid = false;
@@ -154,8 +155,8 @@ Target Renderer::Impl::AddUpscalePasses(FrameContext& frame, Target normalDepth,
     } else {
         m_TaaHistoryValid = false;
         const bool module = choice.Index >= Upscalers::kFirstModule &&
-                            AddModuleUpscalePass(choice.Index - Upscalers::kFirstModule, normalDepth, depth, particles,
-                                                 cameraCut, output);
+                            AddModuleUpscalePass(choice.Index - Upscalers::kFirstModule, normalDepth, m_GraphDepth,
+                                                 particles, cameraCut, output);
         sharpensItself = module && m_Upscalers.Entries[choice.Index].SharpensItself;
         if (!module) AddPostPass(frame, spatial);
     }
@@ -226,9 +227,8 @@ UpscalerInterface::FrameRecord Renderer::Impl::DescribeModuleFrame(Target normal
                                                                    bool reset, Target output) {
     const auto describe = [this](Target target, std::uint32_t state = kShaderRead) {
         if (target == Target::None) return UpscalerInterface::FrameResource{};
-        return UpscalerInterface::FrameResource{
-            GetTarget(target).Resource, state,
-            static_cast<std::uint32_t>(kTargetInfos[static_cast<std::uint32_t>(target)].Format)};
+        return UpscalerInterface::FrameResource{GetTarget(target).Resource, state,
+                                                static_cast<std::uint32_t>(GetTargetInfo(target).Format)};
     };
     const RenderSize previous = cameraCut ? m_RenderSize : m_PreviousRenderSize;
     const DirectX::XMFLOAT2 jitter = UpscalerJitter(m_FrameNumber);
@@ -252,7 +252,7 @@ UpscalerInterface::FrameRecord Renderer::Impl::DescribeModuleFrame(Target normal
     record.ResetHistory = reset;
     record.Sharpness = m_Settings.Post.Sharpen ? std::clamp(m_Settings.Post.SharpenStrength, 0.0f, 1.0f) : 0;
     record.Color = describe(Target::SceneColor);
-    record.Depth = {m_DepthBuffer.Get(), kShaderRead, DXGI_FORMAT_R32_FLOAT};
+    record.Depth = {m_Depth.Texture.Get(), kShaderRead, DXGI_FORMAT_R32_FLOAT};
     record.NormalDepth = describe(normalDepth);
     record.Motion = describe(Target::Motion);
     record.Particles = describe(particles);

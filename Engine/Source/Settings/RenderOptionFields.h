@@ -14,6 +14,9 @@ struct RenderOptionField {
 
     const char* Key;   ///< In files; null for what is never saved.
     const char* Label; ///< In the log; null for what is never told.
+    /// On the command line; null for what has none or a rule of its own. "--no-bloom" turns off, "--dof" turns on,
+    /// "--ssr-steps=" takes a value; for a switch that is "full".
+    const char* Argument;
     Member Value;
     double Minimum = 0, Maximum = 0; ///< Equal: any value, or a rule of its own.
     bool Slider = false;             ///< Changes in many small steps: logged when it rests.

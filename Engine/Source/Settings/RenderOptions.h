@@ -19,9 +19,27 @@ std::optional<UpscalerQuality> ParseUpscalerQuality(std::string_view name);
 /// The quality that stands for a render scale in percent.
 UpscalerQuality UpscalerQualityOfScale(int renderScale);
 
+/// The options of the finished picture. The renderer's post passes read this very record: an option of theirs is a
+/// member here and a row in RenderOptionFields.cpp.
+struct PictureOptions {
+    bool Taa = true, Sharpen = true;
+    std::string Upscaler = "temporal";
+    bool Bloom = true;
+    bool AutoExposure = true;
+    bool MotionBlur = true, DepthOfField = false;
+    bool ColorGrading = true;
+    float Saturation = 1, Contrast = 1, Temperature = 0;
+    bool Vignette = true, FilmGrain = false;
+    int LensQuality = 3; ///< 0 off to 3 high
+    bool HdrOutput = false;
+    bool HdrOutputFlag = false; ///< the display itself dims what is too bright for it
+
+    bool operator==(const PictureOptions&) const = default;
+};
+
 /// Says how the scene is drawn, in the player's terms: what the options menu edits, presets fill and the settings file
 /// keeps. A default record is the Ultra preset.
-struct RenderOptions {
+struct RenderOptions : PictureOptions {
     bool Vsync = true;
     int FrameRateCap = 0; ///< frames a second, 0 none
 
@@ -78,9 +96,7 @@ struct RenderOptions {
     int DebugView = 0;
     bool SplitScreen = false;
 
-    bool Taa = true, Sharpen = true;
     int RenderScale = 100; ///< percent
-    std::string Upscaler = "temporal";
     Engine::UpscalerQuality UpscalerQuality = Engine::UpscalerQuality::Native;
     bool PostFlag = false; ///< goes with the temporal upscaling and sharpening settings
     bool DynamicResolution = false;
@@ -89,19 +105,9 @@ struct RenderOptions {
     int DynamicResolutionSweepFrames = 0;                      ///< for measurements: a step every so many frames
     int DynamicResolutionFixedPercent = 0;                     ///< for measurements: held there
 
-    bool Bloom = true;
-    bool AutoExposure = true;
     float Exposure = 0; ///< EV
-    bool MotionBlur = true, DepthOfField = false;
-    bool ColorGrading = true;
-    float Saturation = 1, Contrast = 1, Temperature = 0;
-    bool Vignette = true, FilmGrain = false;
-    int LensQuality = 3; ///< 0 off to 3 high
-
-    bool HdrOutput = false;
     int PaperWhiteNits = 200;
-    int PeakNits = 0;           ///< 0: the display's
-    bool HdrOutputFlag = false; ///< counts only while HDR output is active
+    int PeakNits = 0; ///< 0: the display's
 
     bool operator==(const RenderOptions&) const = default;
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <utility>
+#include <type_traits>
 
 // The render options that the command line changes for one run.
 namespace Engine {
@@ -72,7 +72,6 @@ void RenderOptions::ApplyCommandLine(std::span<const std::string> list) {
         RenderScale = std::clamp(RenderScale, 50, 100);
         UpscalerQuality = UpscalerQualityOfScale(RenderScale);
     }
-    if (const char* name = arguments.Find("--upscaler=")) Upscaler = name;
     if (const char* text = arguments.Find("--upscaler-quality=")) {
         if (const auto quality = ParseUpscalerQuality(text)) {
             UpscalerQuality = *quality;
@@ -90,62 +89,28 @@ void RenderOptions::ApplyCommandLine(std::span<const std::string> list) {
             Log(LogLevel::Warn, LogCategory::Renderer, "--lens-quality={}: not off, low, medium or high", text);
     }
 
-    const std::pair<const char*, bool RenderOptions::*> turnedOff[] = {
-        {"--no-taa", &RenderOptions::Taa},
-        {"--no-sharpen", &RenderOptions::Sharpen},
-        {"--no-bloom", &RenderOptions::Bloom},
-        {"--no-auto-exposure", &RenderOptions::AutoExposure},
-        {"--no-motion-blur", &RenderOptions::MotionBlur},
-        {"--no-grading", &RenderOptions::ColorGrading},
-        {"--no-vignette", &RenderOptions::Vignette},
-        {"--no-rt-shadows", &RenderOptions::RaytracedShadows},
-        {"--no-shadow-maps", &RenderOptions::ShadowMaps},
-        {"--no-ssao", &RenderOptions::Ssao},
-        {"--no-rt-ao", &RenderOptions::AmbientOcclusion},
-        {"--no-rt-ao", &RenderOptions::GlobalIllumination},
-        {"--no-reflection-probes", &RenderOptions::ReflectionProbes},
-        {"--no-rt-reflections", &RenderOptions::RaytracedReflections},
-        {"--no-ssr", &RenderOptions::Ssr},
-        {"--no-irradiance-probes", &RenderOptions::IrradianceProbes},
-        {"--no-rt-gi", &RenderOptions::GlobalIllumination},
-    };
-    const std::pair<const char*, bool RenderOptions::*> turnedOn[] = {
-        {"--dof", &RenderOptions::DepthOfField},
-        {"--film-grain", &RenderOptions::FilmGrain},
-        {"--hdr", &RenderOptions::HdrOutput},
-        {"--reflection-probes-continuous", &RenderOptions::ReflectionProbesContinuous},
-        {"--irradiance-probes-continuous", &RenderOptions::IrradianceProbesContinuous},
-    };
-    for (const auto& [name, member] : turnedOff)
-        if (arguments.Has(name)) this->*member = false;
-    for (const auto& [name, member] : turnedOn)
-        if (arguments.Has(name)) this->*member = true;
+    if (arguments.Has("--no-rt-ao")) GlobalIllumination = false;
     if (arguments.Has("--no-local-shadows")) LocalShadowLights = 0;
-    if (const char* text = arguments.Find("--ssao-resolution=")) SsaoFullResolution = std::string_view(text) == "full";
-    if (const char* text = arguments.Find("--ssr-resolution=")) SsrFullResolution = std::string_view(text) == "full";
 
-    arguments.Read("--exposure=", Exposure);
-    arguments.Read("--shadow-cascades=", ShadowCascades);
-    arguments.Read("--shadow-resolution=", ShadowResolution);
-    arguments.Read("--shadow-distance=", ShadowDistance);
-    arguments.Read("--local-shadow-lights=", LocalShadowLights);
-    arguments.Read("--local-shadow-atlas=", LocalShadowAtlas);
-    arguments.Read("--local-shadow-updates=", LocalShadowUpdates);
-    arguments.Read("--ssao-radius=", SsaoRadius);
-    arguments.Read("--ssao-samples=", SsaoSamples);
-    arguments.Read("--ssao-intensity=", SsaoIntensity);
-    arguments.Read("--reflection-probe-resolution=", ReflectionProbeResolution);
-    arguments.Read("--reflection-probe-count=", ReflectionProbeCount);
-    arguments.Read("--ssr-steps=", SsrSteps);
-    arguments.Read("--ssr-max-roughness=", SsrMaxRoughness);
-    arguments.Read("--ssr-thickness=", SsrThickness);
-    arguments.Read("--irradiance-probe-spacing=", IrradianceProbeSpacing);
-    arguments.Read("--irradiance-probe-count=", IrradianceProbeCount);
-    arguments.Read("--camera-feeds=", CameraFeeds);
-    arguments.Read("--camera-feed-height=", CameraFeedHeight);
-    arguments.Read("--camera-feed-rate=", CameraFeedRate);
-    arguments.Read("--texture-resolution=", TextureResolution);
-    arguments.Read("--texture-pool-mb=", TexturePoolMB);
+    for (const RenderOptionField& field : RenderOptionFields()) {
+        if (!field.Argument) continue;
+        const std::string_view name = field.Argument;
+        std::visit(
+            [&](auto member) {
+                auto& value = this->*member;
+                using Value = std::remove_reference_t<decltype(value)>;
+                const char* const text = name.ends_with('=') ? arguments.Find(name) : nullptr;
+                if constexpr (std::is_same_v<Value, bool>) {
+                    if (!name.ends_with('=') && arguments.Has(name)) value = !name.starts_with("--no-");
+                    if (text) value = std::string_view(text) == "full";
+                } else if constexpr (std::is_same_v<Value, std::string>) {
+                    if (text) value = text;
+                } else if constexpr (std::is_arithmetic_v<Value>) {
+                    arguments.Read(name, value);
+                }
+            },
+            field.Value);
+    }
     ClampRenderOptions(*this);
 }
 

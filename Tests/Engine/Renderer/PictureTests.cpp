@@ -94,6 +94,112 @@ TEST(Pictures, CornersGetLessOfTheLightFromEverywhere) {
     EXPECT_LT(lost(0.05f), 0.02);
 }
 
+// A lamp 4 m up, a slab 2 m beneath it: its shadow is twice as wide and lies right under it.
+TEST(Pictures, LampsThrowShadows) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    SceneView view = GroundFromAbove();
+    view.SunIntensity = 0;
+    view.Daylight = 0;
+    Light& lamp = view.Lights.emplace_back();
+    lamp.Position = {0, 4, 0};
+    lamp.Range = 20;
+    lamp.Intensity = 20;
+    AddPart(view, kCubeMesh, {0, 2, 0}, {2, 0.1f, 2}, {0.4f, 0.4f, 0.4f, 1}).VisibleToCamera = false;
+    const float metre = 1 / (2 * 20 * std::tan(1.2217305f / 2) * 16 / 9);
+    for (const float cone : {0.0f, 50.0f, 80.0f}) {
+        lamp.OuterCone = cone;
+        const auto draw = [&](std::uint32_t lights) {
+            settings.LocalShadows.Lights = lights;
+            renderer->ApplySettings(settings);
+            for (int i = 0; i < 12; ++i) renderer->Render(view); // The shadow fades in.
+            return renderer.Draw(view);
+        };
+        const Picture open = draw(0), shaded = draw(8);
+        for (const float x : {-1.6f, 0.0f, 1.6f})
+            EXPECT_LT(shaded.At(0.5f + x * metre, 0.5f).G, open.At(0.5f + x * metre, 0.5f).G * 0.4) << cone << " " << x;
+        for (const float x : {-3.0f, 3.0f})
+            EXPECT_NEAR(shaded.At(0.5f + x * metre, 0.5f).G, open.At(0.5f + x * metre, 0.5f).G, 2) << cone << " " << x;
+    }
+}
+
+// A wet floor before a red wall.
+TEST(Pictures, WetGroundMirrorsWhatStandsOnIt) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.ReflectionProbes.Enabled = settings.IrradianceProbes.Enabled = false;
+    SceneView view = LookAt({0, 2, -8}, {0, 1, 4});
+    view.SunDirection = {0, 1, -1};
+    view.AtmosphereA = 1;
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.1f, 0.1f, 0.1f, 1});
+    AddPart(view, kCubeMesh, {0, 3, 4}, {30, 6, 1}, {0.8f, 0.02f, 0.02f, 1});
+    const auto redness = [&](bool mirrors) {
+        settings.Ssr.Enabled = mirrors;
+        renderer->ApplySettings(settings);
+        for (int i = 0; i < 8; ++i) renderer->Render(view);
+        const Pixel ground = renderer.Draw(view).At(0.5f, 0.7f);
+        return static_cast<double>(ground.R) / std::max<int>(ground.B, 1);
+    };
+    const double plain = redness(false);
+    EXPECT_GT(redness(true), 1.25 * plain);
+}
+
+/// A hall with a red wall, open to the sun on its other side, or closed.
+SceneView Hall(bool open) {
+    SceneView view = LookAt({0, 2, -5}, {0, 1.5f, 3});
+    view.SunDirection = {1, 0.6f, 0};
+    const DirectX::XMFLOAT4 white{0.6f, 0.6f, 0.6f, 1};
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, white);
+    AddPart(view, kCubeMesh, {-4, 2, 0}, {1, 4, 14}, {0.8f, 0.03f, 0.03f, 1});
+    AddPart(view, kCubeMesh, {0, 4.4f, 0}, {9, 0.8f, 14}, white);
+    AddPart(view, kCubeMesh, {0, 2, 6.5f}, {9, 4, 1}, white);
+    AddPart(view, kCubeMesh, {0, 2, -6.5f}, {9, 4, 1}, white);
+    if (!open) AddPart(view, kCubeMesh, {4, 2, 0}, {1, 4, 14}, white);
+    view.IrradianceVolumes.push_back({1, {0, 2, 0}, {4.5f, 3, 7}, 0.1f});
+    return view;
+}
+
+TEST(Pictures, LightBouncesOffWallsAndStaysOutOfClosedRooms) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.Post.ManualExposure = -0.5f;
+    settings.Ssr.Enabled = settings.ReflectionProbes.Enabled = false;
+    const auto backWall = [&](bool open, bool probes) {
+        settings.IrradianceProbes.Enabled = probes;
+        renderer->ApplySettings(settings);
+        SceneView view = Hall(open);
+        view.IrradianceVolumes[0].Id = open;
+        for (int i = 0; i < 100; ++i) renderer->Render(view);
+        return renderer.Draw(view).At(0.4f, 0.45f);
+    };
+    const Pixel bounced = backWall(true, true), plain = backWall(true, false);
+    EXPECT_GT(static_cast<float>(bounced.R) / bounced.B, 1.3f * static_cast<float>(plain.R) / plain.B);
+    EXPECT_LT(backWall(false, true).G, backWall(false, false).G / 2);
+}
+
+// Rows of boxes behind a wall: most aren't drawn, and the picture doesn't tell.
+TEST(Pictures, LeavingOutHiddenThingsChangesNothing) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.Ssr.Enabled = false; // These change from frame to frame.
+    settings.LocalShadows.Lights = 0;
+    SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(view);
+    AddPart(view, kCubeMesh, {0, 5, 30}, {60, 12, 1}, {0.4f, 0.4f, 0.4f, 1});
+    for (int i = 0; i < 300; ++i)
+        AddPart(view, kCubeMesh, {static_cast<float>(i % 20) * 2 - 20, 2, 40 + static_cast<float>(i)}, {1, 4, 1},
+                {1, 1, 0, 1});
+    const auto draw = [&](bool culling) {
+        settings.GpuDrivenDrawing = settings.CheckOcclusion = culling;
+        renderer->ApplySettings(settings);
+        for (int i = 0; i < 8; ++i) renderer->Render(view); // Until the counts have come back.
+        return renderer.Draw(view);
+    };
+    const Picture all = draw(false), culled = draw(true);
+    EXPECT_GT(renderer->GetStatistics().Occluded, 250u);
+    EXPECT_TRUE(culled.Rgba == all.Rgba);
+}
+
 TEST(Pictures, ExposureSettlesOnDarkScenes) {
     SceneRenderer renderer(160, 90, WithoutRays());
     SceneView day = LookAt({0, 6, -12}, {0, 5, 10});

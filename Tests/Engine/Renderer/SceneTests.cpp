@@ -77,7 +77,14 @@ TEST(Scene, IsTheSameForAnyNumberOfThreads) {
             AddProvingGround(view);
             for (int i = 0; i < 200; ++i)
                 view.Particles.push_back({{static_cast<float>(i % 20) - 10, 3, 5}, 1, {1, 1, 1}, 0.3f});
-            renderer.Draw(view);
+            // Light by way of probes, shadows and the last frame's picture.
+            view.AtmosphereA = 1;
+            view.IrradianceVolumes.push_back({1, {0, 2, 10}, {4, 2, 4}});
+            view.ReflectionProbes.push_back({1, {0, 3, 10}, {20, 10, 20}});
+            RendererSettings settings = renderer->GetSettings();
+            settings.CheckOcclusion = true; // Culls also what is too little to be worth it.
+            renderer->ApplySettings(settings);
+            for (int i = 0; i < 4; ++i) renderer->Render(view);
             const Picture picture = renderer.Draw(view);
             if (first.empty()) first = picture.Rgba;
             EXPECT_TRUE(picture.Rgba == first) << threads;
@@ -99,6 +106,12 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
         SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
         AddProvingGround(view);
         AddPart(view, kSphereMesh, {0, 3, 0}, {2, 2, 2}, {1, 1, 1, 1}).Ior = 1.5f;
+        view.IrradianceVolumes.push_back({1, {0, 2, 10}, {4, 2, 4}});
+        view.ReflectionProbes.push_back({1, {0, 3, 10}, {20, 10, 20}});
+        RendererSettings settings = renderer->GetSettings();
+        settings.CheckOcclusion = true;
+        settings.RayTracing.Reflections = settings.RayTracing.GlobalIllumination = false;
+        renderer->ApplySettings(settings);
         for (int i = 0; i < 400; ++i)
             AddPart(view, kCubeMesh, {static_cast<float>(i % 20) - 10, 1, 20 + static_cast<float>(i) * 0.1f}, {1, 1, 1},
                     kRed);

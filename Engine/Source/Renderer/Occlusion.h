@@ -1,0 +1,78 @@
+#pragma once
+
+#include "RHI/Resources.h"
+#include "RHI/SwapChain.h"
+#include "Renderer/RenderGraph.h"
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace Engine {
+
+namespace RendererDetail {
+
+/// The depth pyramid for a picture: powers of two from half its size down to one texel.
+struct HiZLayout {
+    std::uint32_t Width = 1, Height = 1, Mips = 1;
+    bool operator==(const HiZLayout&) const = default;
+};
+HiZLayout LayOutHiZ(std::uint32_t width, std::uint32_t height);
+
+} // namespace RendererDetail
+
+/// Drawing that the GPU decides on: what hides behind other things is left out. Draws come in batches by their
+/// pipelines, and batches in chunks of 256.
+struct OcclusionState {
+    static constexpr std::uint32_t kBatches = 4, kChunk = 256, kMostChunks = 1024;
+    static constexpr std::uint32_t kCheckedDraws = 16384; ///< In a frame.
+
+    /// A draw that the check looks at.
+    struct CheckRecord {
+        std::uint32_t Item = 0, Mesh = 0, Flags = 0, Fade = 0;
+    };
+
+    ComPtr<ID3D12RootSignature> RootSignature;
+    ComPtr<ID3D12PipelineState> ClassifyPipeline, ScanPipeline, CompactPipeline, HiZPipeline;
+    ComPtr<ID3D12CommandSignature> CommandSignature;
+
+    // One for each frame in flight.
+    std::array<ComPtr<ID3D12Resource>, RHI::kFramesInFlight> Upload, CountsReadback;
+    std::array<std::byte*, RHI::kFramesInFlight> UploadMapped{};
+    std::array<std::uint64_t, RHI::kFramesInFlight> UploadSize{};
+    std::array<std::uint32_t, RHI::kFramesInFlight> PendingCounts{}; ///< Draws handed over; the top bit tells culling.
+    std::array<bool, RHI::kFramesInFlight> CheckPending{};
+    std::array<std::vector<CheckRecord>, RHI::kFramesInFlight> CheckRecords;
+    ComPtr<ID3D12QueryHeap> CheckQueries;
+    ComPtr<ID3D12Resource> CheckReadback;
+
+    ComPtr<ID3D12Resource> Draws, Candidates, Lists, RecordFlags, Chunks, Counts, Visibility;
+    std::array<std::uint32_t, kBatches> BatchCounts{};
+    std::array<std::uint32_t, kBatches + 1> BatchStarts{}; ///< Chunks; the last is their number.
+    std::uint32_t ChunkCount = 0, SlotCount = 0;
+    std::uint64_t DrawBytes = 0;
+    std::array<std::uint32_t, 16> Constants{};
+    std::vector<std::uint32_t> PlaceInBatch; ///< Of each camera draw.
+    bool CullThisFrame = false, HistoryValid = false;
+    std::uint32_t DrawCapacity = 0, VisibilityCapacity = 0;
+
+    ComPtr<ID3D12Resource> HiZ;
+    D3D12_RESOURCE_STATES HiZState = D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
+    std::uint64_t HiZSize = 0;
+    RendererDetail::HiZLayout HiZLayout;
+    std::uint32_t DescriptorBase = 0; ///< Nineteen places of the bindless table.
+    std::uint32_t GraphLists = RenderGraph::kNone, GraphCounts = RenderGraph::kNone;
+
+    std::uint32_t RestsUntil = 0; ///< The frame from which culling is tried again, after it found little to leave out.
+
+    // What the GPU reported last.
+    std::uint32_t DrawnCount = 0, OccludedCount = 0;
+    std::uint64_t TrianglesDrawn = 0;
+
+    // Of the check, since start-up.
+    std::uint32_t FramesChecked = 0, FramesWithSamples = 0;
+    std::uint64_t Samples = 0, MostSamples = 0;
+};
+
+} // namespace Engine
