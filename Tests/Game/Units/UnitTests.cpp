@@ -1,0 +1,139 @@
+#include "Mech/FighterIds.h"
+#include "Mech/MechMath.h"
+#include "Mech/WorldCast.h"
+#include "Units/LightVehicle.h"
+#include "Units/Tank.h"
+#include "Units/Turret.h"
+#include "Units/UnitManager.h"
+
+#include "Physics/CollisionWorld.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using DirectX::XMFLOAT3;
+
+/// Units on open ground, with one point that all of them fight.
+struct Field {
+    Field() { Units.SoundsEnabled = false; }
+
+    template <typename Unit>
+    Unit& Add(UnitKind kind, const XMFLOAT3& position, float yaw, std::string name = {}) {
+        return static_cast<Unit&>(*Units.Spawn({kind, position, yaw, std::move(name)}));
+    }
+    void AddWall(const Aabb& box) {
+        Walls.push_back(box);
+        BuildBoxColliders(World, {&box, 1});
+    }
+    void Run(float seconds) {
+        for (float time = 0; time < seconds; time += 1 / 60.0f) {
+            UnitFrame frame{.Dt = 1 / 60.0f, .Collision = &World, .Obstacles = Walls, .HalfExtent = 1000};
+            if (Enemy) frame.Contacts = {&*Enemy, 1};
+            frame.Shots.Collision = &World;
+            Units.Update(frame);
+            if (Watch) Watch();
+        }
+    }
+    void PlaceEnemy(const XMFLOAT3& position) {
+        Enemy = {.Id = 0, .AimPoint = {position.x, 8, position.z}, .Position = position, .Radius = 2.5f};
+    }
+
+    Engine::CollisionWorld World;
+    std::vector<Aabb> Walls;
+    UnitManager Units;
+    std::optional<UnitContact> Enemy;
+    std::function<void()> Watch;
+};
+
+Hit HitOn(const GroundUnit& unit) {
+    Hit hit;
+    hit.TargetId = unit.Id;
+    hit.Section = MechSection::CenterTorso;
+    return hit;
+}
+
+} // namespace
+
+TEST(Turret, GunNeverSwingsThroughItsDeadArc) {
+    Field field;
+    const Turret& turret = field.Add<Turret>(UnitKind::Turret, {}, 0);
+    float farthest = 0;
+    field.Watch = [&] { farthest = std::max(farthest, std::abs(turret.GunYaw)); };
+    for (const float bearing : {130.0f, -130.0f}) {
+        const GroundVector place = ForwardOf(bearing) * 200;
+        field.PlaceEnemy({place.X, 0, place.Z});
+        field.Run(8);
+        EXPECT_NEAR(turret.GunYaw, bearing, 2);
+    }
+    EXPECT_LE(farthest, 135);
+}
+
+TEST(Tank, TwoWithOneGoalComeToRest) {
+    Field field;
+    field.AddWall({{-10, 0, 99.5f}, {10, 2, 100.5f}});
+    field.PlaceEnemy({0, 0, -300});
+    const Tank& a = field.Add<Tank>(UnitKind::Tank, {-12, 0, 118}, 180);
+    const Tank& b = field.Add<Tank>(UnitKind::Tank, {12, 0, 118}, 180);
+    field.Run(20);
+    EXPECT_EQ(a.Mode, TankMode::Holding);
+    EXPECT_EQ(b.Mode, TankMode::Holding);
+    EXPECT_GT(GroundDistance(a.Position, b.Position), 4);
+}
+
+TEST(LightVehicle, GetsPastAWall) {
+    Field field;
+    field.AddWall({{-30, 0, 28}, {30, 6, 32}});
+    field.PlaceEnemy({0, 0, -40});
+    const LightVehicle& vehicle = field.Add<LightVehicle>(UnitKind::LightVehicle, {0, 0, 40}, 180);
+    field.Run(20);
+    EXPECT_LT(GroundDistance(vehicle.Position, field.Enemy->Position), 130);
+    EXPECT_GT(vehicle.Weapon.TotalShots, 0);
+}
+
+TEST(UnitWeapon, CountsMagazinesAndAmmunition) {
+    WeaponDef def;
+    def.CooldownSeconds = 1;
+    def.ReloadSeconds = 4;
+    def.Magazine = 2;
+    def.Ammo = 3;
+    def.BaseSpread = 0;
+    UnitWeapon gun;
+    gun.Arm(def, 1);
+    std::vector<int> shotAt;
+    for (int tick = 0; tick < 200; ++tick) {
+        gun.Step(0.1f, {});
+        gun.Fire({}, {0, 0, 2});
+        if (gun.ShotsThisFrame > 0) shotAt.push_back(tick);
+    }
+    ASSERT_EQ(shotAt.size(), 3u);
+    EXPECT_NEAR(shotAt[1] - shotAt[0], 10, 1);
+    EXPECT_NEAR(shotAt[2] - shotAt[1], 40, 1);
+}
+
+TEST(UnitManager, SoundsTellOfHitsAndWrecks) {
+    Field field;
+    field.Units.SoundsEnabled = true;
+    LightVehicle& vehicle = field.Add<LightVehicle>(UnitKind::LightVehicle, {}, 0);
+    vehicle.ApplyHit(HitOn(vehicle), 5, DamageType::Ballistic);
+    field.Run(0.1f);
+    vehicle.ApplyHit(HitOn(vehicle), 500, DamageType::Ballistic);
+    field.Run(0.1f);
+    EXPECT_EQ(field.Units.SoundCounts["UnitHit"], 1);
+    EXPECT_EQ(field.Units.SoundCounts["UnitWreck"], 1);
+    EXPECT_EQ(vehicle.ApplyHit(HitOn(vehicle), 5, DamageType::Ballistic).ArmourTaken, 0);
+    EXPECT_EQ(vehicle.HitsTaken, 2) << "a wreck takes nothing";
+}
+
+TEST(UnitManager, IdsStayUnitIds) {
+    UnitManager units;
+    units.Spawn({.Kind = UnitKind::Tank, .Name = "stays"});
+    for (int i = 0; i < 100; ++i) {
+        const GroundUnit* unit = units.Spawn({.Kind = UnitKind::Tank, .Name = "comes and goes"});
+        ASSERT_TRUE(unit && IsUnitId(unit->Id)) << i;
+        units.Despawn("comes and goes");
+    }
+    while (units.Units.size() < kMaxUnits) ASSERT_TRUE(units.Spawn({.Kind = UnitKind::Turret}));
+    EXPECT_FALSE(units.Spawn({.Kind = UnitKind::Turret}));
+    EXPECT_FALSE(units.Spawn({.Kind = static_cast<UnitKind>(7)}));
+}
