@@ -1,12 +1,10 @@
 #pragma once
 
+#include "Combat/Targeting.h"
 #include "Mech/MechMath.h"
 #include "Physics/CollisionWorld.h"
 #include "Physics/VectorMath.h"
 
-inline float GroundDistance(const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b) {
-    return std::hypot(b.x - a.x, b.z - a.z);
-}
 inline float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to) {
     return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
 }

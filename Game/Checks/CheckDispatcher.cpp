@@ -7,6 +7,7 @@
 #include "Checks/CombatChecks.h"
 #include "Checks/ControlChecks.h"
 #include "Checks/CyclopsChecks.h"
+#include "Checks/FactionChecks.h"
 #include "Checks/MissionChecks.h"
 #include "Checks/PatrolChecks.h"
 #include "Checks/ScreenChecks.h"
@@ -74,6 +75,7 @@ const std::vector<CheckStep>& Steps() {
         {41, RunMissionStartChecks},
         {42, RunUnitChecks},
         {43, RunCourseChecks},
+        {44, RunFactionChecks},
         {45, RunGroundChecks},
         {46, RunWalkerTrial},
         {47, MeasureTestGround},

@@ -1,8 +1,11 @@
 #include "Checks/UnitChecks.h"
 #include "Checks/UnitFixtures.h"
 
+#include "AI/EnemyMarkers.h"
+#include "Controls/KyrellTuning.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
+#include "Missions/MissionState.h"
 #include "Scene/SceneFile.h"
 #include "Units/UnitMarkers.h"
 #include "World/GameWorld.h"
@@ -19,6 +22,7 @@ int RunUnitChecks(const CheckRun& run) {
     CheckTanks(checker, mechClass);
     CheckLightVehicles(checker, mechClass);
     CheckTurretWreck(checker, mechClass);
+    CheckKillScores(checker);
     CheckUnitManager(checker);
     CheckSeeds(checker, mechClass);
 
@@ -48,6 +52,11 @@ void CheckMarkerNames(Checker& checker) {
                 UnitKindOf("Tank 2") == UnitKind::Tank && UnitKindOf("Light vehicle") == UnitKind::LightVehicle &&
                     UnitKindOf("Turret 3 (360)") == UnitKind::Turret && !UnitKindOf("AA turret") &&
                     !UnitKindOf("Target dummy"));
+    CheckReport(checker,
+                "an enemy mech marker's class is the word after the kind (\"Enemy mech Cyclops 2\" -> Cyclops; "
+                "\"Enemy mech 2\" -> none)",
+                EnemyMarkerClass("Enemy mech Cyclops 2") == "Cyclops" && EnemyMarkerClass("Enemy mech 2").empty() &&
+                    EnemyMarkerClass("Enemy mech").empty() && EnemyMarkerClass("Tank").empty());
 
     UnitManager units;
     const auto traverseOf = [&](const char* name) {
@@ -55,6 +64,26 @@ void CheckMarkerNames(Checker& checker) {
     };
     CheckReport(checker, "a turret named with 360 turns all round, the others 270",
                 traverseOf("Turret 2 (360)") == 360 && traverseOf("Turret") == 270);
+}
+
+void CheckEnemyMarkers(Checker& checker, const Engine::Scene& scene) {
+    const std::vector<EnemyMarker> enemies = FindEnemyMarkers(scene);
+    CheckReport(checker, fmt::format("the test map has 3 enemy mech markers ({})", enemies.size()),
+                enemies.size() == 3);
+    if (enemies.size() == 3) {
+        CheckReport(checker, "the markers name their classes (Cyclops, the default, Heavy)",
+                    enemies[0].Class == "Cyclops" && enemies[1].Class.empty() && enemies[2].Class == "Heavy");
+        CheckReport(checker, "markers within 40 m form a squad, the far one its own (squads 1, 1, 2)",
+                    enemies[0].Squad == 1 && enemies[1].Squad == 1 && enemies[2].Squad == 2);
+    }
+    const auto countSquads = [](float spacing) {
+        std::array<EnemyMarker, 4> chain;
+        for (std::size_t i = 0; i < chain.size(); ++i) chain[i].Position.x = static_cast<float>(i) * spacing;
+        return GroupEnemyMarkers(chain, 40);
+    };
+    const int near = countSquads(30), far = countSquads(50);
+    CheckReport(checker, fmt::format("a chain of markers 30 m apart is one squad, 50 m apart four ({}, {})", near, far),
+                near == 1 && far == 4);
 }
 
 } // namespace
@@ -83,6 +112,8 @@ void CheckUnitData(Checker& checker) {
     CheckReport(checker, "a marker's facing is its entity's yaw (Tank 1 faces 180)",
                 tank != markers.end() && std::abs(Wrap180(tank->Yaw - 180)) < 0.5f);
 
+    CheckEnemyMarkers(checker, scene);
+
     units.SpawnFromMarkers(markers, 166);
     CheckReport(checker,
                 fmt::format("the map's markers spawn 8 units with ids from {} ({})", kFirstUnitId, units.Summary()),
@@ -91,6 +122,40 @@ void CheckUnitData(Checker& checker) {
         std::ranges::find_if(units.Units, [](const auto& unit) { return unit->Spawn.Name == "Turret 2 (360)"; });
     const auto* allRound = turret == units.Units.end() ? nullptr : dynamic_cast<const Turret*>(turret->get());
     CheckReport(checker, "the 360 turret has its full traverse", allRound && allRound->Traverse == 360);
+}
+
+// ---- Scores --------------------------------------------------------------------------------------------------------
+
+void CheckKillScores(Checker& checker) {
+    const KyrellBriefingTuning tuning;
+    MissionState mission;
+    mission.Start(DefaultMissionPlan("UnitsTest", {0, 0, -220}, 0, true, 400), tuning, false);
+    constexpr int kTank = 200, kTurret = 150, kVehicle = 50;
+    mission.RecordKill("Tanks destroyed", kTank);
+    mission.RecordKill("Tanks destroyed", kTank);
+    mission.RecordKill("Turrets destroyed", kTurret);
+    mission.RecordKill("Light vehicles destroyed", kVehicle);
+
+    const ScoreSheet sheet = BuildScoreSheet(mission.Tally, tuning);
+    const auto pointsOf = [&](std::string_view label) {
+        const auto row = std::ranges::find(sheet.Rows, label, &ScoreSheet::Row::Label);
+        return row == sheet.Rows.end() ? -1 : row->Points;
+    };
+    const int tanks = pointsOf("Tanks destroyed x2"), turret = pointsOf("Turrets destroyed x1"),
+              vehicle = pointsOf("Light vehicles destroyed x1");
+    CheckReport(checker,
+                fmt::format("the debrief scores the kills per kind (tanks x2 {}, turret {}, light vehicle {})", tanks,
+                            turret, vehicle),
+                tanks == 2 * kTank && turret == kTurret && vehicle == kVehicle);
+    CheckReport(checker, "the kill points rank a tank above a turret above a light vehicle",
+                kTank > kTurret && kTurret > kVehicle);
+    const std::vector<std::string> lines = mission.DebriefLines(tuning);
+    CheckReport(checker, "the debrief's text lists them", std::ranges::any_of(lines, [](const std::string& line) {
+                    return line.find("Tanks destroyed x2") != line.npos;
+                }));
+    MissionState idle;
+    idle.RecordKill("Tanks destroyed", kTank);
+    CheckReport(checker, "a kill outside a running mission scores nothing", idle.Tally.Extras.empty());
 }
 
 // ---- The manager ---------------------------------------------------------------------------------------------------

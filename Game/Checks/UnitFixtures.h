@@ -70,5 +70,6 @@ void CheckTurrets(Checker& checker, const MechClass& mechClass);
 void CheckTanks(Checker& checker, const MechClass& mechClass);
 void CheckLightVehicles(Checker& checker, const MechClass& mechClass);
 void CheckTurretWreck(Checker& checker, const MechClass& mechClass);
+void CheckKillScores(Checker& checker);
 void CheckUnitManager(Checker& checker);
 void CheckSeeds(Checker& checker, const MechClass& mechClass);

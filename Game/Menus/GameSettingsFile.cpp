@@ -278,10 +278,6 @@ std::optional<AiTier> ParseAiTier(std::string_view name) {
     return Engine::FindName<AiTier>(kAiTiers, name);
 }
 
-std::string_view DifficultyName(int difficulty) {
-    return kDifficulties[static_cast<std::size_t>(std::clamp(difficulty, 0, 2))];
-}
-
 std::optional<int> ParseDifficulty(std::string_view name) {
     return Engine::FindName<int>(kDifficulties, name);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "AI/PilotTuning.h"
 #include "Controls/CameraTuning.h"
 #include "Controls/GameSettings.h"
 #include "Core/Json.h"
@@ -19,8 +20,7 @@ void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSetti
 /// "auto", "off", "low", "medium" or "high".
 std::string_view AiTierName(int tier);
 std::optional<AiTier> ParseAiTier(std::string_view name);
-/// "easy", "normal" or "hard".
-std::string_view DifficultyName(int difficulty);
+/// The number of a DifficultyName.
 std::optional<int> ParseDifficulty(std::string_view name);
 /// 0.85, 1 or 1.2.
 float TextSizeScale(int textSize);

@@ -14,6 +14,7 @@ using Engine::operator*;
 
 namespace {
 
+constexpr float kSightMargin = 0.5f; ///< Metres before a target that may be hidden.
 constexpr std::string_view kKindWords[kUnitKinds] = {"turret", "tank", "light vehicle"};
 
 } // namespace
@@ -28,23 +29,10 @@ std::optional<UnitKind> ParseUnitKind(std::string_view word) {
     return Engine::FindName<UnitKind>(kKindWords, word);
 }
 
-float BearingTo(const XMFLOAT3& from, const XMFLOAT3& to) {
-    return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
-}
-
 float TurnToward(float& angle, float target, float rate, float dt) {
     const float step = Limit(Wrap180(target - angle), -rate * dt, rate * dt);
     angle = Wrap180(angle + step);
     return Wrap180(target - angle);
-}
-
-bool IsLineClear(const Engine::CollisionWorld* world, const XMFLOAT3& from, const XMFLOAT3& to) {
-    constexpr float kMargin = 0.5f;
-    const XMFLOAT3 line = to - from;
-    const float length = Engine::Length(line);
-    if (length < 0.001f) return true;
-    const std::optional<Hit> hit = CastRay(from, Engine::Normalize(line), length, world, {});
-    return !hit || hit->Distance >= length - kMargin;
 }
 
 // ---- Life ----------------------------------------------------------------------------------------------------------
@@ -158,7 +146,7 @@ const UnitContact* GroundUnit::FindTarget(const UnitFrame& frame, const Search& 
         if (contact.Destroyed || !IsHostile(frame, contact)) continue;
         const float distance = GroundDistance(Position, contact.Position);
         if (distance >= nearest || !IsWithinArc(contact, search)) continue;
-        if (search.NeedsSight && !IsLineClear(frame.Collision, eye, contact.AimPoint)) continue;
+        if (search.NeedsSight && !IsLineClear(frame.Collision, eye, contact.AimPoint, kSightMargin)) continue;
         best = &contact;
         nearest = distance;
     }
@@ -189,5 +177,5 @@ bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
 
 bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) const {
     return Weapon.IsReady() && GroundDistance(Position, target.Position) <= Weapon.Def.Range &&
-           IsLineClear(frame.Collision, Muzzle(), target.AimPoint);
+           IsLineClear(frame.Collision, Muzzle(), target.AimPoint, kSightMargin);
 }

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "AI/PilotMath.h"
 #include "Factions/FactionRelations.h"
 #include "UnitWeapon.h"
 
-#include "Combat/Targeting.h"
 #include "Mech/Aabb.h"
 #include "Mech/MechHealth.h"
 #include "World/MechNavmesh.h"
@@ -71,12 +71,8 @@ struct UnitDesign {
     float AimTolerance;
 };
 
-/// In degrees.
-float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
 /// Turns an angle the short way round and gives the degrees still missing.
 float TurnToward(float& angle, float target, float rate, float dt);
-/// Whether the level leaves the line free, up to half a metre before its end.
-bool IsLineClear(const Engine::CollisionWorld* world, const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
 
 /// A small fighter without a pilot: a turret, a tank or a light vehicle. It lives on flat ground at height 0 and is hit
 /// as a whole, which is the centre torso of its health.
