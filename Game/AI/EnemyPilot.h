@@ -59,6 +59,8 @@ public:
     void Hear(std::string_view name, const DirectX::XMFLOAT3& position, float loudness, int sourceId = -1);
     /// He was hit, and saw from where.
     void FeelHitFrom(int shooterId, const DirectX::XMFLOAT3& position);
+    /// Somebody has just made an enemy of his faction, before his eyes. He thinks again whom to fight.
+    void TurnOn(int shooterId, const DirectX::XMFLOAT3& position);
     PilotContact& Remember(int id);
 
     // Cover as he judges it, for the threat of this frame.

@@ -48,6 +48,13 @@ void EnemyPilot::FeelHitFrom(int shooterId, const XMFLOAT3& position) {
     m_PendingHit = HitReport{shooterId, position};
 }
 
+void EnemyPilot::TurnOn(int shooterId, const XMFLOAT3& position) {
+    FeelHitFrom(shooterId, position);
+    Remember(shooterId).Visible = true;
+    m_SenseTimer = kSightSeconds;
+    m_RethinkTimer = 0;
+}
+
 void EnemyPilot::FeelDamage(float dt, const PilotSelf& self) {
     float points = 0;
     for (int section = 0; section < MechSection::Count; ++section) {

@@ -281,8 +281,8 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                                                            "provoke": { "grudgeSeconds": 15 } }])");
     arena.Relations = standings.Relations();
     const XMFLOAT3 start = arena.Map.Spawn, spot = arena.FindEnemySpot();
-    const EnemyMech& corvane = arena.SpawnEnemy(kOthers, spot, start, TunedTo(1), 71);
-    EnemyMech& authority = arena.SpawnEnemy(kThem, arena.TurnedSpot(spot), start, TunedTo(1), 72);
+    const EnemyMech& corvane = arena.SpawnEnemy(kOthers, spot, start, TunedTo(1), 9);
+    EnemyMech& authority = arena.SpawnEnemy(kThem, arena.TurnedSpot(spot), start, TunedTo(1), 10);
     arena.Run(20);
     const bool targeted = arena.Targeted(authority.Id, kPlayerId);
     const int early = arena.Hits(authority.Id, kPlayerId);
@@ -297,6 +297,7 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
     arena.Relations = standings.Relations();
     const bool atWar = arena.Relations.Between(kThem, kUs) == Relation::Hostile &&
                        arena.Relations.Between(kUs, kThem) == Relation::Hostile;
+    authority.Pilot.TurnOn(kPlayerId, start);
     authority.Hear("provoked", start,
                    std::hypot(authority.Controller.Position.x - start.x, authority.Controller.Position.z - start.z) +
                        50);
@@ -316,14 +317,18 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                 first == ProvocationResult::Warned && second == ProvocationResult::Provoked && atWar &&
                     targetsAfter >= 0 && targetsAfter <= 5 && hitsAfter >= 0 && hitsAfter <= 10);
 
+    const auto hitsBetween = [&] {
+        return arena.Hits(authority.Id, corvane.Id) + arena.Hits(corvane.Id, authority.Id);
+    };
+    int between = hitsBetween();
     arena.Run(1);
     arena.Targets.clear();
     arena.HitCounts.clear();
     arena.Run(10);
     const Relation relation = arena.Relations.Between(kThem, kUs);
     const bool targetsAgain = arena.Targeted(authority.Id, kPlayerId);
-    const int late = arena.Hits(authority.Id, kPlayerId),
-              between = arena.Hits(authority.Id, corvane.Id) + arena.Hits(corvane.Id, authority.Id);
+    const int late = arena.Hits(authority.Id, kPlayerId);
+    between += hitsBetween();
     CheckReport(checker,
                 fmt::format("live: holding fire, it stands down {:.1f} s after the grudge began (grudge {:.0f} s): "
                             "neutral again ({}), no shots at you for 10 s ({} hits, targeted {}), while it fought the "

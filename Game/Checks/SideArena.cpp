@@ -114,7 +114,7 @@ void SideArena::TakeHit(const EnemyMech& shooter, const Hit& hit, float damage, 
     EnemyMech& mech = **target;
     if (Relations.Between(mech.Pilot.Faction, shooter.Pilot.Faction) != Relation::Hostile) return;
     mech.Health.ApplyDamage(hit.Section, hit.Facing, damage, type);
-    mech.Pilot.Remember(shooter.Id).UnseenFor = 0;
+    mech.Pilot.FeelHitFrom(shooter.Id, shooter.Controller.Position);
 }
 
 void SideArena::Record(const EnemyMech& enemy) {
