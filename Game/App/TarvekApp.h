@@ -2,7 +2,9 @@
 
 #include "App/RunCapture.h"
 #include "Application/Application.h"
+#include "Cockpit/PlayerCameras.h"
 #include "Cockpit/PlayerCockpit.h"
+#include "Cockpit/PlayerLenses.h"
 #include "Cockpit/PlayerView.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
@@ -10,6 +12,7 @@
 #include "Menus/FrontEnd.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
+#include "Screens/CockpitDisplays.h"
 #include "World/Battlefield.h"
 
 #include <functional>
@@ -68,6 +71,9 @@ private:
     void UpdateCockpit(const GameStep& step, const MechInput& drive);
     void UpdateView(const GameStep& step);
     void DrawOverlay(const GameStep& step);
+    void UpdateLenses(const GameStep& step);
+    void DrawCockpit(const GameStep& step);
+    void BuildViewLens(Engine::SceneView& view);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);
     /// Logs a text and shows it on the status line.
@@ -97,6 +103,9 @@ private:
     TargetRange m_Range;
     PlayerView m_View;
     PlayerCockpit m_Cockpit;
+    PlayerCameras m_Cameras;
+    PlayerLenses m_Lenses;
+    CockpitDisplays m_Displays;
     PlayOverlay m_PlayOverlay;
     FrontEnd m_FrontEnd;
     RunCapture m_Capture;

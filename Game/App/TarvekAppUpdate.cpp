@@ -39,6 +39,7 @@ void TarvekApp::Update(float frameTime) {
     PassOn(feedback);
     UpdateCockpit(step, drive);
     UpdateView(step);
+    UpdateLenses(step);
     DrawOverlay(step);
     CountFrame(dt);
 }
@@ -124,6 +125,7 @@ void TarvekApp::GatherFighters() {
 
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     GatherFighters();
+    m_Cameras.HoldHatchesOpen(m_Battlefield);
     m_Player.StepReactor(step, m_Battlefield); // decides what the mech can do in this step
     m_Player.Move(step, m_Battlefield, drive);
     m_Range.Move(step.Dt, m_Battlefield);
@@ -134,6 +136,7 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
 
     m_Battlefield.PoseHitboxes(0);
     m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_FrontEnd.Camera.Position);
+    m_Cameras.Step(step, m_Player, m_View.Chase, m_Battlefield);
     m_Battlefield.UpdateEffects(step.Dt);
     m_Player.MakeSounds(step, step.Playing && m_View.InCockpit());
 }
@@ -152,7 +155,9 @@ void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
                       .View = m_View.Chase,
                       .SensorMode = kyrell ? m_Player.Targeting.Sensors.Mode : 0,
                       .Running = kyrell && kyrell->IsRunning(),
-                      .Striking = mech.IsStriking()});
+                      .Striking = mech.IsStriking(),
+                      .HatchWanted = m_Cameras.WantsHatchOpen(),
+                      .CleaningLens = m_Lenses.IsWiping()});
 }
 
 void TarvekApp::UpdateView(const GameStep& step) {
@@ -173,7 +178,8 @@ void TarvekApp::UpdateView(const GameStep& step) {
 void TarvekApp::DrawOverlay(const GameStep& step) {
     OpenDebugWindows();
     PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
-    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, m_Ui->GetContext());
+    DrawCockpit(step);
+    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, !m_Displays.CarryHud(m_View), m_Ui->GetContext());
     PlayOverlay::DrawRange(m_Range, IsProvingGround(m_Battlefield));
 }
 
@@ -216,5 +222,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_Battlefield.AppendDraws(view);
     m_Range.AppendDraws(view);
     m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
-    if (IsPlaying()) m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);
+    if (!IsPlaying()) return;
+    m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);
+    BuildViewLens(view);
 }

@@ -2,7 +2,7 @@
 #include "Checks/ScreenChecks.h"
 
 #include "Cockpit/ControlDeflections.h"
-#include "Hud/HitMarkers.h"
+#include "Combat/HitMarkers.h"
 #include "Screens/WarningLamps.h"
 
 #include <cmath>

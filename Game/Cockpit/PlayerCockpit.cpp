@@ -2,7 +2,9 @@
 
 #include "Cockpit/CockpitInterior.h"
 #include "Cockpit/CockpitShell.h"
+#include "Cockpit/ControlShapes.h"
 #include "Cockpit/GripSet.h"
+#include "Cockpit/GripShapes.h"
 #include "Cockpit/PilotFigure.h"
 
 #include "Controls/ChaseCamera.h"
@@ -27,14 +29,14 @@ void LogEvent(const ControlEvent& event) {
 
 } // namespace
 
-void PlayerCockpit::Update(const CockpitFrame& frame) {
+void PlayerCockpit::Update(const CockpitMoment& frame) {
     m_Clock += frame.Dt;
     MoveSticks(frame);
     UpdateGrips(frame);
     UpdateCockpitActions(frame);
 }
 
-void PlayerCockpit::MoveSticks(const CockpitFrame& frame) {
+void PlayerCockpit::MoveSticks(const CockpitMoment& frame) {
     const Engine::InputSystem& input = frame.Input;
     const auto stick = [&](std::string_view name) {
         const Engine::InputAction* action = input.FindAction(name);
@@ -51,7 +53,7 @@ void PlayerCockpit::MoveSticks(const CockpitFrame& frame) {
                      .Dt = frame.Dt});
 }
 
-void PlayerCockpit::UpdateGrips(const CockpitFrame& frame) {
+void PlayerCockpit::UpdateGrips(const CockpitMoment& frame) {
     const std::string& unit = frame.Mech.Class.Name;
     const CockpitDef& cockpit = CockpitFor(unit);
     if (std::string key = fmt::format("{}|{}|{}", unit, cockpit.Grips, GripStyle); key != m_GripKey) {
@@ -76,7 +78,7 @@ void PlayerCockpit::UpdateGrips(const CockpitFrame& frame) {
     GripButtonPresses(Controls, m_Bindings, m_Held, SharedGripSet().Tuning, frame.Dt);
 }
 
-void PlayerCockpit::UpdateCockpitActions(const CockpitFrame& frame) {
+void PlayerCockpit::UpdateCockpitActions(const CockpitMoment& frame) {
     for (const CockpitAction& action : SharedCockpitControls().Actions)
         if (action.AcceptPress)
             if (const Engine::InputAction* input = frame.Input.FindAction(action.Name); input && input->IsPressed())
@@ -132,4 +134,11 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechController& m
                           .ShownActions = &m_LiveActions},
                          view.Items, view.Lights);
     DrawPilot(cabin, PosePilot(&Controls, m_Clock, &Hands.Reach()), view.Items);
+}
+
+void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {
+    const DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    DrawPilot(cabin, PosePilot(&Controls, m_Clock, &Hands.Reach()), parts);
+    DrawCockpitGrips(CockpitKind::Monitor, cabin, Controls, GripStyle, 1, m_LiveActions, parts);
+    DrawCockpitControls(cabin, Controls, 1, parts);
 }

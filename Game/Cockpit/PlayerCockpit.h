@@ -20,7 +20,7 @@ class InputSystem;
 }
 
 /// What the player's cockpit is told of a frame.
-struct CockpitFrame {
+struct CockpitMoment {
     float Dt = 0;
     const Engine::InputSystem& Input;
     const MechInput& Drive;
@@ -43,10 +43,13 @@ struct CockpitFrame {
 class PlayerCockpit {
 public:
     /// Moves sticks, grips, hands and feet by one frame.
-    void Update(const CockpitFrame& frame);
+    void Update(const CockpitMoment& frame);
     /// The cabin around the view, with the pilot in it; nothing in the chase view.
     void AppendDraws(Engine::SceneView& view, const MechController& mech, const MechHeat& heat,
                      const ChaseCamera& camera) const;
+
+    /// What the pilot has between himself and the screens: his body, the grips and the consoles' controls.
+    void AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const;
 
     /// A wingman order flashes its button, and the hand goes there.
     void GiveOrder(int order) { m_Order = order; }
@@ -56,9 +59,9 @@ public:
     std::string GripStyle; ///< The player's faction's; empty: the default one.
 
 private:
-    void MoveSticks(const CockpitFrame& frame);
-    void UpdateGrips(const CockpitFrame& frame);
-    void UpdateCockpitActions(const CockpitFrame& frame);
+    void MoveSticks(const CockpitMoment& frame);
+    void UpdateGrips(const CockpitMoment& frame);
+    void UpdateCockpitActions(const CockpitMoment& frame);
 
     std::string m_GripKey; ///< What the grips in hand were chosen by.
     std::vector<GripBinding> m_Bindings;

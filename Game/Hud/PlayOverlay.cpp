@@ -19,7 +19,18 @@ void PlayOverlay::Hear(const Feedback& feedback) {
 }
 
 void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
-                              const TargetRange& range, Engine::UI::Context& context) {
+                              const TargetRange& range, bool sight, Engine::UI::Context& context) {
+    if (sight) DrawAim(step, player, view, range, context);
+    if (m_UnlockBanner > 0) {
+        m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
+        DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
+    }
+    if (m_StatusSeconds > 0) DrawStatusLine(m_Status, context, m_Texts);
+    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
+}
+
+void PlayOverlay::DrawAim(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
+                          Engine::UI::Context& context) {
     const PlayerMech& mech = player.Mech;
     float spread = 0;
     for (const WeaponMount& mount : mech.Weapons.Mounts)
@@ -33,12 +44,6 @@ void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const 
                  .Marker = range.Record.Marker},
                 context, m_Texts);
     DrawHeatWarning(mech.Heat, step.GameClock, context, m_Texts);
-    if (m_UnlockBanner > 0) {
-        m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
-        DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
-    }
-    if (m_StatusSeconds > 0) DrawStatusLine(m_Status, context, m_Texts);
-    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
 }
 
 void PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool hints) {

@@ -21,13 +21,17 @@ public:
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
 
+    /// Without the sight where a cockpit's screens have their own.
     void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
-                     Engine::UI::Context& context);
+                     bool sight, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.
     static void DrawHints(const GameStep& step, const Player& player, bool hints);
     static void DrawRange(const TargetRange& range, bool provingGround);
 
 private:
+    void DrawAim(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
+                 Engine::UI::Context& context);
+
     std::string m_Status;
     float m_StatusSeconds = 0;
     float m_UnlockBanner = 0; ///< Seconds left.

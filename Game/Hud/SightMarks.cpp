@@ -1,7 +1,7 @@
 #include "Hud/SightMarks.h"
 
+#include "Combat/HitMarkers.h"
 #include "Combat/WeaponState.h"
-#include "Hud/HitMarkers.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
 #include "Mech/MechController.h"

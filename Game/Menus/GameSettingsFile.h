@@ -16,7 +16,6 @@ void ReadGameSettings(const Engine::JsonValue& root, GameSettings& settings);
 void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,
                        const Engine::RenderOptions& render, Engine::JsonValue& root);
 
-
 /// "auto", "off", "low", "medium" or "high".
 std::string_view AiTierName(int tier);
 std::optional<AiTier> ParseAiTier(std::string_view name);

@@ -6,9 +6,11 @@
 #include "Controls/KyrellControlModel.h"
 #include "Mech/FighterIds.h"
 #include "Mech/GameLog.h"
+#include "Mech/MechMath.h"
 #include "World/Battlefield.h"
 
 #include <algorithm>
+#include <cmath>
 
 Player::Player(const GameOptions& options, GameSettings& settings)
     : Mech(options, settings),
@@ -158,6 +160,7 @@ void Player::MakeSounds(const GameStep& step, bool inCockpit) {
 
 void Player::LookAround(const GameStep& step, const Battlefield& battlefield) {
     const bool kyrell = IsKyrell();
+    Hits.Update(step.Dt);
     Targeting.UpdateTargetCycling(step, battlefield, Mech, kyrell);
     const Fighter* target = battlefield.Find(Targeting.Target(kyrell));
     Mech.TrackTarget(step.Dt, target ? std::optional(target->AimPoint()) : std::nullopt);
@@ -188,6 +191,10 @@ void Player::UpdatePowerMenu(Engine::InputSystem& input) {
     if (input.GetAction("PowerBalanced").IsPressed()) power.Request({2, 2, 2});
     if (input.GetAction("PowerAssault").IsPressed()) power.Request({4, 1, 1});
     if (input.GetAction("PowerRun").IsPressed()) power.Request({1, 4, 1});
+}
+
+std::optional<int> Player::PowerMenuRow() const {
+    return m_PowerMenuHeld ? std::optional(m_PowerMenu.System()) : std::nullopt;
 }
 
 // ---- Shots ----
@@ -297,5 +304,7 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
     Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
     LogPlayerHit(incoming, result);
+    const DirectX::XMFLOAT3& own = Mech.Controller.Position;
+    Hits.Add(incoming.Where.Facing, std::atan2(hit.From.x - own.x, hit.From.z - own.z) * kDegreesPerRadian);
     return result;
 }

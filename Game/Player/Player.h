@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Combat/HitMarkers.h"
 #include "Combat/PlayerLoadout.h"
 #include "Combat/ShieldCharge.h"
 #include "Player/PlayerClaw.h"
@@ -10,6 +11,7 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <optional>
 #include <vector>
 
 /// The player in his mech. His hands, his machine, what he knows of the others and his claw are classes of their own;
@@ -54,6 +56,9 @@ public:
     /// Shifts the reactor's power by the keys of its menu.
     void UpdatePowerMenu(Engine::InputSystem& input);
 
+    /// The system picked in the open power menu, 0..2; nothing while it is shut.
+    std::optional<int> PowerMenuRow() const;
+
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     bool IsKyrell() const { return Controls.Kyrell() != nullptr; }
 
@@ -62,6 +67,7 @@ public:
     PlayerTargeting Targeting;
     PlayerClaw Claw;
     DirectX::XMFLOAT3 AimPoint; ///< What the sight rests on.
+    HitMarkers Hits;            ///< That he took.
 
 private:
     void ApplyProfileMech(const ControlProfile& profile, const std::string& previousVariant, Battlefield& battlefield);

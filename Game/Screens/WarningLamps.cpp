@@ -1,7 +1,7 @@
 #include "Screens/WarningLamps.h"
 
 #include "Cockpit/CockpitDimensions.h"
-#include "Hud/HitMarkers.h"
+#include "Combat/HitMarkers.h"
 #include "Hud/HudStyle.h"
 #include "Mech/MechHeat.h"
 

@@ -110,6 +110,13 @@ void MechSoundDirector::Stop(Loop& loop, float fadeSeconds) {
     loop.Playing = false;
 }
 
+void MechSoundDirector::PlayCameraStatic(float strength) {
+    if (!InCockpitView || !(strength > 0)) return Stop(CameraStatic, 0.15f);
+    const float volume = 0.7f * strength + 0.3f;
+    Start(CameraStatic, "CameraStatic", {}, volume);
+    CameraStatic.Set(volume, 0.1f, 1);
+}
+
 void MechSoundDirector::StopAll() {
     for (Loop* loop : {&Servo, &Beam, &Hum, &Klaxon, &Ambience, &EyeServo, &Thrust, &CameraStatic}) Stop(*loop, 0.1f);
     m_Cooldowns.clear();

@@ -52,6 +52,9 @@ public:
     void PlayShieldBash(const DirectX::XMFLOAT3& point);
     void PlayRadioBlip();
 
+    /// The hiss of a broken camera picture, 0..1, after each step.
+    void PlayCameraStatic(float strength);
+
     /// Fades every loop out.
     void StopAll();
     /// "MechFootstep 12, MechHiss 12", in the order of their first play; "none" after silence.

@@ -1,4 +1,4 @@
-#include "Hud/HitMarkers.h"
+#include "Combat/HitMarkers.h"
 
 #include "Mech/MechMath.h"
 

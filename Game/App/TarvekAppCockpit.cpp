@@ -1,0 +1,59 @@
+#include "App/TarvekApp.h"
+
+#include "UI/System.h"
+
+// What the player sees from his seat: the glass he looks through and the screens before him.
+
+namespace {
+
+/// How much water a lens may hold.
+int LensDropBudget(Engine::GraphicsPreset preset) {
+    switch (preset) {
+    case Engine::GraphicsPreset::Minimum:
+        return 64;
+    case Engine::GraphicsPreset::Low:
+        return 128;
+    case Engine::GraphicsPreset::High:
+    case Engine::GraphicsPreset::Ultra:
+        return 512;
+    default:
+        return 256;
+    }
+}
+
+} // namespace
+
+void TarvekApp::UpdateLenses(const GameStep& step) {
+    const Engine::GraphicsPreset preset = m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
+    m_Lenses.Step(step, m_Player, m_Battlefield, m_View.Camera, LensDropBudget(preset));
+}
+
+/// The HUD lies over the picture, or stands on the cockpit's own screens.
+void TarvekApp::DrawCockpit(const GameStep& step) {
+    Engine::UI::Context& context = m_Ui->GetContext();
+    const MissionReadout mission;
+    const DisplaySources sources{step,      m_Player, m_View,        m_Cameras, m_Lenses,
+                                 m_Cockpit, m_Range,  m_Battlefield, mission};
+    m_Displays.Layout(m_View, m_Cockpit, context.ViewWidth, context.ViewHeight);
+    if (m_Displays.CarryHud(m_View))
+        m_Displays.Draw(sources, context);
+    else
+        m_Displays.DrawOverView(sources, context);
+}
+
+void TarvekApp::BuildViewLens(Engine::SceneView& view) {
+    const ChaseCamera& chase = m_View.Chase;
+    const CameraView camera = m_Cameras.ViewCamera(chase);
+    const Engine::UI::Rect screen = m_Displays.MainScreenRect();
+    const Engine::UI::Context& context = m_Ui->GetContext();
+    m_Lenses.BuildViewLens({.CockpitView = m_View.InCockpit(),
+                            .MonitorCockpit = chase.Cockpit == CockpitKind::Monitor,
+                            .ScreenInSight = screen.Width > 0 && screen.Height > 0,
+                            .CameraLost = camera.State == CameraState::Lost && !camera.Direct,
+                            .HatchOpen = m_Player.Mech.Controller.HatchOpen,
+                            .LensPass = m_GameSettings.Render.LensQuality > 0,
+                            .Effects = m_Lenses.Effects()},
+                           m_Cameras.ViewScreenEffect(chase, m_GameClock, static_cast<std::uint32_t>(m_GameClock * 60),
+                                                      m_Player.Targeting.Sensors.HalvorneDensity),
+                           screen, std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+}

@@ -1,0 +1,238 @@
+#include "Screens/CockpitDisplays.h"
+
+#include "Cockpit/PlayerCameras.h"
+#include "Cockpit/PlayerCockpit.h"
+#include "Cockpit/PlayerLenses.h"
+#include "Cockpit/PlayerView.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Controls/KyrellControlModel.h"
+#include "Mech/GameLog.h"
+#include "Player/Player.h"
+#include "Range/TargetRange.h"
+#include "Screens/CockpitScreens.h"
+#include "World/Battlefield.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DirectX;
+using Engine::UI::Rect;
+
+namespace {
+
+constexpr float kSightDistance = 150; // metres
+
+XMFLOAT4X4 ViewProjectionOf(const Engine::Camera& camera, float aspect) {
+    const XMFLOAT4X4 view = camera.ViewMatrix(), projection = camera.ProjectionMatrix(aspect);
+    XMFLOAT4X4 both;
+    XMStoreFloat4x4(&both, XMLoadFloat4x4(&view) * XMLoadFloat4x4(&projection));
+    return both;
+}
+
+/// Without the screen's frame.
+Rect InsetPicture(const Rect& screen) {
+    const float dx = 0.028f * screen.Width, dy = 0.032f * screen.Height;
+    return {screen.X + dx, screen.Y + dy, std::max(0.0f, screen.Width - 2 * dx),
+            std::max(0.0f, screen.Height - 2 * dy)};
+}
+
+/// The fighter that the player picked, or that his lock holds.
+std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
+    const PlayerTargeting& targeting = from.Pilot.Targeting;
+    const bool kyrell = from.Pilot.IsKyrell();
+    const KyrellLockState& lock = targeting.Lock;
+    const std::optional<LockContact>& contact = lock.HasTarget() ? lock.Locked : lock.Candidate;
+    if (kyrell && !contact) return std::nullopt;
+    const int id = kyrell ? contact->Id : targeting.Selection.Id;
+    const Fighter* fighter = from.Field.Find(id);
+    if (!fighter) return std::nullopt;
+
+    const XMFLOAT3& own = from.Pilot.Mech.Controller.Position;
+    const XMFLOAT3 point = fighter->AimPoint();
+    TargetReadout target{.Number = std::max(0, id - 99),
+                         .Label = fighter->Label,
+                         .Health = fighter->Health,
+                         .Boxes = fighter->Boxes,
+                         .Distance = GroundDistance(own, point),
+                         .Facing = FacingFromBearing(point.x - own.x, point.z - own.z,
+                                                     fighter->Mech ? fighter->Mech->TorsoHeading : fighter->Facing),
+                         .Destroyed = fighter->IsDestroyed(),
+                         .Timer = kyrell ? lock.LockSeconds : targeting.Selection.HeldSeconds};
+    if (kyrell) {
+        target.Alert = AlertColorName(contact->Alert);
+        target.Locked = lock.HasTarget();
+        target.Status = !target.Locked ? (lock.CandidateInRange ? "NO LOCK" : "OUT OF RANGE")
+                        : lock.InSight ? nullptr
+                                       : "LOST";
+    }
+    return target;
+}
+
+} // namespace
+
+bool CockpitDisplays::CarryHud(const PlayerView& view) const {
+    return view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor && m_Settings.Options.Hud.Diegetic;
+}
+
+ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
+    const PlayerMech& mech = from.Pilot.Mech;
+    const MechController& controller = mech.Controller;
+    const ChaseCamera& chase = from.View.Chase;
+    ScreenReadouts r;
+    r.Mech = &controller;
+    r.Health = &mech.Health;
+    r.Heat = &mech.Heat;
+    r.Power = &mech.Power;
+    r.Mounts = mech.Weapons.Mounts;
+    r.Target = MakeTarget(from);
+
+    // A hit on a dummy is marked in the range's books.
+    const DummyHitMarker& marker = from.Range.Record.Marker;
+    m_Hits = from.Pilot.Hits;
+    if (marker.Visible) m_Hits.Reticle = {marker.Facing, marker.Strength, marker.Age, true};
+    r.Hits = &m_Hits;
+    if (!m_Hits.Incoming.empty()) r.LastHitFacing = m_Hits.Incoming.back().Kind;
+
+    r.ViewProjection = ViewProjectionOf(from.View.Camera, m_Width / m_Height);
+    r.AimPoint = from.Pilot.AimPoint;
+    const float pitch = controller.AimPitch * kRadiansPerDegree;
+    const GroundVector ahead = ForwardOf(controller.SightHeading) * (std::cos(pitch) * kSightDistance);
+    const XMFLOAT3 eye = PilotEye(controller);
+    r.FarAim = {eye.x + ahead.X, eye.y - std::sin(pitch) * kSightDistance, eye.z + ahead.Z};
+    for (const WeaponMount& mount : mech.Weapons.Mounts)
+        if (mount.Def.Is(WeaponKind::Shell)) r.Spread = std::max(r.Spread, mech.Weapons.Spread(mount));
+    r.FovDegrees = from.View.Camera.FovY * kDegreesPerRadian;
+    r.CameraHeading = from.View.Camera.Yaw * kDegreesPerRadian;
+    r.Zoom = static_cast<float>(1 << chase.ZoomLevel);
+
+    const KyrellControlModel* kyrell = from.Pilot.Controls.Kyrell();
+    if (kyrell) {
+        r.Kyrell = kyrell;
+        r.Lock = &from.Pilot.Targeting.Lock;
+        r.Sensors = &from.Pilot.Targeting.Sensors;
+        r.SensorTuning = &kyrell->Tuning().Sensors;
+        r.Contacts = from.Pilot.Targeting.Contacts;
+        r.RestartWindow = kyrell->IsModern();
+    }
+
+    // What the pilot sees through decides what he has to aim with.
+    const CameraView camera = from.Cameras.ViewCamera(chase);
+    r.ScreenEffect = from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame++,
+                                                   from.Pilot.Targeting.Sensors.HalvorneDensity);
+    r.HatchOpen = controller.HatchOpen;
+    r.ViewLost = camera.State == CameraState::Lost && !camera.Direct && !r.IsHatchOpen();
+    r.AllCamerasLost = AllMainCamerasLost(from.Cameras.Cockpit(), from.Cameras.Health);
+    if (r.IsHatchOpen() || r.ViewLost) r.Target.reset();
+    r.Wiping = from.Lenses.IsWiping();
+
+    const std::optional<int> row = from.Pilot.PowerMenuRow();
+    r.PowerMenuOpen = row || (m_Options.PowerMenu && from.Step.Scripted);
+    r.PowerMenuRow = row.value_or(0) + 1;
+    r.Mission = from.Mission;
+    if (const ControlProfile* profile = from.Pilot.Controls.Profiles.CurrentProfile())
+        r.ProfileName = profile->DisplayName;
+    r.Deflections = &from.Cockpit.Controls;
+    r.FeedsOnSideScreens = !m_Options.SideScreensData;
+    r.Clock = from.Step.GameClock;
+    r.FrameCount = m_Frame;
+    return r;
+}
+
+// ---- In the window ----
+
+void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpit, float width, float height) {
+    m_Width = std::max(1.0f, width);
+    m_Height = std::max(1.0f, height);
+    const ChaseCamera& chase = view.Chase;
+    if (!view.InCockpit() || chase.Cockpit != CockpitKind::Monitor) {
+        m_Layout = {};
+        return;
+    }
+    const XMFLOAT4X4 viewProjection = ViewProjectionOf(view.Camera, m_Width / m_Height);
+    m_Layout = LayoutCockpitScreens(StandardCockpitDimensions(), chase.Cabin, viewProjection, m_Width, m_Height,
+                                    {.HeadOffset = {0, chase.Tuning.CockpitHeadUp, chase.Tuning.CockpitHeadForward},
+                                     .FieldOfView = chase.Tuning.CockpitFov});
+    m_Parts.clear();
+    cockpit.AppendHands(chase, m_Parts);
+    m_Occluders = BuildScreenSurfaces(m_Parts, viewProjection, m_Width, m_Height);
+}
+
+void CockpitDisplays::Draw(const DisplaySources& from, Engine::UI::Context& context) {
+    m_Drawer.Begin(context);
+    m_Drawer.OnGlass = !m_Options.FlatScreens;
+    DrawLensOnScreen(from, context);
+    const ScreenReadouts readouts = MakeReadouts(from);
+    DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
+    LogPlaces();
+}
+
+/// Under everything that the main screen shows of its own.
+void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context) {
+    const LensState* lens = from.Lenses.ViewLens();
+    const ScreenPlacement& main = m_Layout.front();
+    const CameraView camera = from.Cameras.ViewCamera(from.View.Chase);
+    if (!lens || from.Pilot.Mech.Controller.HatchOpen > 0.02f || camera.State == CameraState::Lost) return;
+    const auto draw = [&](const Rect& screen) {
+        DrawLensDrops(context.Draw, InsetPicture(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
+    };
+    if (!m_Drawer.OnGlass) {
+        if (main.Bound) draw(main.Rect);
+    } else if (ProjectOntoMonitor(m_Drawer.Canvas, context.Draw, main.Panel, m_Occluders)) {
+        draw(main.Panel.Glass);
+        main.Panel.CopyDrawList(m_Drawer.Canvas, context.Draw);
+    }
+}
+
+void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Context& context) {
+    const Rect window{0, 0, context.ViewWidth, context.ViewHeight};
+    const ChaseCamera& chase = from.View.Chase;
+    const bool shut = from.Pilot.Mech.Controller.HatchOpen <= 0.02f;
+    if (const LensState* lens = from.Lenses.ViewLens(); lens && shut && from.View.InCockpit())
+        DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
+    // The lens pass draws the pilot's own picture; behind the mech a band round the edge tells of his cameras.
+    if (!from.View.InCockpit() && !from.Cameras.IsHatchOpen())
+        DrawCameraStatic(context.Draw, window, from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame++, 0));
+}
+
+Rect CockpitDisplays::MainScreenRect() const {
+    const ScreenPlacement& main = m_Layout.front();
+    if (m_Options.FlatScreens) return main.Bound ? InsetPicture(main.Rect) : Rect{};
+    const Rect picture = InsetPicture(main.Panel.Glass);
+    float left = m_Width, top = m_Height, right = 0, bottom = 0;
+    for (const XMFLOAT2& corner : {XMFLOAT2{picture.X, picture.Y},
+                                   {picture.Right(), picture.Y},
+                                   {picture.Right(), picture.Bottom()},
+                                   {picture.X, picture.Bottom()}}) {
+        const std::optional<XMFLOAT2> place = main.Panel.Mapped ? main.Panel.GlassToScreen(corner) : std::nullopt;
+        if (!place) return {};
+        left = std::min(left, place->x);
+        top = std::min(top, place->y);
+        right = std::max(right, place->x);
+        bottom = std::max(bottom, place->y);
+    }
+    left = std::max(left, 0.0f);
+    top = std::max(top, 0.0f);
+    return {left, top, std::max(0.0f, std::min(right, m_Width) - left),
+            std::max(0.0f, std::min(bottom, m_Height) - top)};
+}
+
+bool CockpitDisplays::IsInSight(CockpitDisplay display) const {
+    const ScreenPlacement& placement = m_Layout[static_cast<std::size_t>(display)];
+    const Rect& rect = placement.Rect;
+    return placement.Bound && rect.Width > 0 && rect.Height > 0 && rect.Right() > 0 && rect.Bottom() > 0 &&
+           rect.X < m_Width && rect.Y < m_Height;
+}
+
+void CockpitDisplays::LogPlaces() {
+    if (std::exchange(m_Logged, true)) return;
+    for (int i = 0; i < kCockpitDisplays; ++i) {
+        const ScreenPlacement& placement = m_Layout[static_cast<std::size_t>(i)];
+        const auto [x, y, w, h] = placement.Rect;
+        LogGame("Cockpit display {}: {} at ({:.0f}, {:.0f}) {:.0f} x {:.0f} px; on its glass {:.0f} x {:.0f} px (#257)",
+                CockpitDisplayName(i), placement.Bound ? "bound" : "NOT BOUND", x, y, w, h, placement.Panel.Glass.Width,
+                placement.Panel.Glass.Height);
+    }
+    LogGame("Cockpit occluders (#257): {} on the screen (the pilot, the sticks and grips, the console controls)",
+            m_Occluders.size());
+}

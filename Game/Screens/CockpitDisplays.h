@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Cockpit/ScreenLayout.h"
+#include "Combat/HitMarkers.h"
+#include "Screens/ScreenDrawer.h"
+
+#include "View/GreyboxPart.h"
+
+class Battlefield;
+class Player;
+class PlayerCameras;
+class PlayerCockpit;
+class PlayerLenses;
+class PlayerView;
+class TargetRange;
+struct GameOptions;
+struct GameSettings;
+struct GameStep;
+
+/// What the displays read.
+struct DisplaySources {
+    const GameStep& Step;
+    const Player& Pilot;
+    const PlayerView& View;
+    const PlayerCameras& Cameras;
+    const PlayerLenses& Lenses;
+    const PlayerCockpit& Cockpit;
+    const TargetRange& Range;
+    const Battlefield& Field;
+    const MissionReadout& Mission;
+};
+
+/// The displays of a monitor cockpit: where they stand in the window, and the frame's numbers on them.
+class CockpitDisplays {
+public:
+    CockpitDisplays(const GameOptions& options, const GameSettings& settings)
+        : m_Options(options), m_Settings(settings) {}
+
+    /// Whether the cockpit's screens show what the HUD would.
+    bool CarryHud(const PlayerView& view) const;
+    /// Everything that HUD and screens show.
+    ScreenReadouts MakeReadouts(const DisplaySources& from);
+
+    /// Once a frame, when the view stands and the hands have moved.
+    void Layout(const PlayerView& view, const PlayerCockpit& cockpit, float width, float height);
+    void Draw(const DisplaySources& from, Engine::UI::Context& context);
+    /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and static round the edge.
+    void DrawOverView(const DisplaySources& from, Engine::UI::Context& context);
+
+    /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
+    Engine::UI::Rect MainScreenRect() const;
+    /// Whether any of a display lies in the window.
+    bool IsInSight(CockpitDisplay display) const;
+
+private:
+    void DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context);
+    void LogPlaces();
+
+    const GameOptions& m_Options;
+    const GameSettings& m_Settings;
+    ScreenDrawer m_Drawer;
+    CockpitScreenLayout m_Layout;
+    std::vector<ScreenOccluder> m_Occluders;
+    GreyboxParts m_Parts;
+    float m_Width = 1, m_Height = 1;
+    HitMarkers m_Hits;
+    std::uint32_t m_Frame = 0;
+    bool m_Logged = false;
+};
