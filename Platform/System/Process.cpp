@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <csignal>
 #include <fstream>
 #include <iterator>
 #include <string_view>
@@ -22,6 +23,8 @@ std::filesystem::path ExecutableOf(const std::string& process) {
     if (path.ends_with(kDeleted)) path.resize(path.size() - kDeleted.size());
     return path;
 }
+
+volatile std::sig_atomic_t s_QuitAsked = 0;
 
 // The state letter follows the program's name, which may itself hold blanks and brackets.
 bool HasEnded(const std::string& process) {
@@ -51,6 +54,18 @@ std::uint32_t ProcessId() {
 bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable) {
     const std::string process = fmt::format("{}", processId);
     return processId != 0 && !HasEnded(process) && ExecutableOf(process) == executable;
+}
+
+void CatchQuitSignals() {
+    struct sigaction action {};
+    action.sa_handler = [](int) { s_QuitAsked = 1; };
+    action.sa_flags = SA_RESTART | SA_RESETHAND; // the second one does what it always does
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaction(signal, &action, nullptr);
+    std::signal(SIGPIPE, SIG_IGN);
+}
+
+bool IsQuitAsked() {
+    return s_QuitAsked != 0;
 }
 
 void KeepFreedMemory() {

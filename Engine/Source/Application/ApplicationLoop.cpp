@@ -15,6 +15,7 @@
 #include "Scene/Camera.h"
 #include "UI/System.h"
 
+#include "Platform/System/Process.h"
 #include "Platform/System/Threads.h"
 
 #include <algorithm>
@@ -62,7 +63,17 @@ int Application::Run() {
 
     m_LoopStart = m_LastFrame = m_LastTitle = Clock::now();
     RequestProfileZones(true);
-    while (!m_QuitRequested && RunFrame()) {
+    const auto runFrame = [this] {
+        try {
+            return RunFrame();
+        } catch (const std::exception&) {
+            // A lost GPU is explained in the log by now. The run still ends in good order and keeps the settings.
+            if (!m_Renderer->GetDevice().IsLost()) throw;
+            m_ExitCode = 4;
+            return false;
+        }
+    };
+    while (!m_QuitRequested && runFrame()) {
     }
 
     LogInfo("Main loop ended after {} frames", m_Frames);
@@ -124,6 +135,11 @@ bool Application::PumpMessages() {
     while (Platform::PeekMessage(message)) {
         if (message.Id == Platform::WM_QUIT) return false;
         Platform::DispatchMessage(message);
+    }
+    if (Platform::IsQuitAsked()) {
+        Log(LogLevel::Warn, LogCategory::Core, "Asked to quit by a signal: ending in order (another one ends at once)");
+        if (IsUnattendedRun()) m_ExitCode = 1; // what it was started for isn't done
+        return false;
     }
     return m_Window->GetHandle() != nullptr;
 }
@@ -280,14 +296,8 @@ SceneView Application::BuildScene() {
 }
 
 void Application::RenderFrame(const SceneView& view) {
-    const RHI::Device& device = m_Renderer->GetDevice();
-    try {
-        m_Renderer->Render(view);
-    } catch (const std::exception&) {
-        // A lost GPU is explained in the log by now. The run still ends in good order and keeps the settings.
-        if (!device.IsLost()) throw;
-    }
-    if (m_QuitRequested || !(device.IsLost() || m_Renderer->IsStalled())) return;
+    m_Renderer->Render(view);
+    if (m_QuitRequested || !(m_Renderer->GetDevice().IsLost() || m_Renderer->IsStalled())) return;
     m_QuitRequested = true;
     m_ExitCode = 4;
 }

@@ -9,6 +9,8 @@
 #include "Core/Paths.h"
 #include "Core/Session.h"
 
+#include "Platform/System/Process.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -71,6 +73,7 @@ LaunchSettings& GetLaunchSettings() {
 
 int RunApplication(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
                    const LaunchDesc& desc) {
+    Platform::CatchQuitSignals();
     SetEngineFolder(desc.EngineFolder);
     SetProductName(desc.ProductName);
     if (!desc.UserRoot.empty()) SetUserRoot(desc.UserRoot);

@@ -1,6 +1,7 @@
 #include "Core/AssetCache.h"
 
 #include "Core/CommandLine.h"
+#include "Core/ContentHash.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
@@ -9,6 +10,7 @@
 #include "Platform/System/Process.h"
 
 #include <atomic>
+#include <cstring>
 
 namespace Engine {
 
@@ -39,9 +41,25 @@ std::optional<std::string> AssetCache::Read(const std::filesystem::path& path) {
     if (RunsFromPaks()) {
         const std::filesystem::path relative = path.lexically_relative(CacheRoot());
         if (!relative.empty() && *relative.begin() != "..")
-            if (std::optional<std::string> shipped = ReadFile(CookedFolder() / relative)) return shipped;
+            if (std::optional<std::string> shipped = Unseal(ReadFile(CookedFolder() / relative))) return shipped;
     }
-    return ReadFile(path);
+    return Unseal(ReadFile(path));
+}
+
+std::string AssetCache::Seal(std::string_view bytes) {
+    const std::uint64_t hash = ContentHash(bytes);
+    std::string sealed(bytes);
+    sealed.append(reinterpret_cast<const char*>(&hash), sizeof hash);
+    return sealed;
+}
+
+std::optional<std::string> AssetCache::Unseal(std::optional<std::string> sealed) {
+    std::uint64_t hash = 0;
+    if (!sealed || sealed->size() < sizeof hash) return std::nullopt;
+    const std::size_t size = sealed->size() - sizeof hash;
+    std::memcpy(&hash, sealed->data() + size, sizeof hash);
+    sealed->resize(size);
+    return ContentHash(*sealed) == hash ? std::move(sealed) : std::nullopt;
 }
 
 bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes) {
@@ -56,7 +74,7 @@ bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes
 
     Platform::ExclusiveFile file;
     int error = file.Create(temporary);
-    if (error == 0) error = file.Write(bytes);
+    if (error == 0) error = file.Write(Seal(bytes));
     if (error == 0) error = file.MoveTo(path);
     if (error == 0) return true;
 

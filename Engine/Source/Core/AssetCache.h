@@ -15,10 +15,14 @@ public:
     /// The kind names a folder, the extension brings its dot.
     static std::filesystem::path PathFor(std::string_view kind, std::uint64_t key, std::string_view extension);
 
-    /// Looks among the results shipped with the game first.
+    /// Looks among the results shipped with the game first. A damaged file counts as none.
     static std::optional<std::string> Read(const std::filesystem::path& path);
     /// Readers see the whole file or none, whoever else writes it.
     static bool Write(const std::filesystem::path& path, std::string_view bytes);
+
+    /// The bytes with their hash at the end, and back: nothing when they were cut or changed since.
+    static std::string Seal(std::string_view bytes);
+    static std::optional<std::string> Unseal(std::optional<std::string> sealed);
 };
 
 } // namespace Engine

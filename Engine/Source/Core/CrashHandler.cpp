@@ -53,8 +53,20 @@ std::filesystem::path WriteDump(const Platform::Crash& crash) {
     return path;
 }
 
+/// What is known without names: finding those takes locks that the crashed thread may hold.
+std::string DescribePlainly(const Platform::Crash& crash) {
+    const void* place = crash.StackSize > 0 ? crash.Stack[0] : crash.Exception.Address;
+    return fmt::format("exception 0x{:08X}, signal {} at {} in thread {}", crash.Exception.Code, crash.Signal,
+                       fmt::ptr(place), crash.ThreadId);
+}
+
 void ReportCrash(const Platform::Crash& crash) {
     Logger::Get().BeginCrash();
+    const std::string plain = DescribePlainly(crash);
+    WriteSessionRecord("crashed", "Crash: " + plain, {});
+    Log(LogLevel::Fatal, LogCategory::Core, "The program has crashed: {}", plain);
+    Logger::Get().DrainForCrash();
+
     const std::string description = DescribeCrash(crash);
     std::string stack;
     for (int i = 0; i < crash.StackSize; ++i)

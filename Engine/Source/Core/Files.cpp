@@ -52,7 +52,10 @@ bool WriteFileAtomic(const std::filesystem::path& path, std::string_view bytes, 
     if (keepBackup && std::filesystem::exists(path, ignored)) {
         std::filesystem::path backup = path;
         backup += ".bak";
-        std::filesystem::copy_file(path, backup, std::filesystem::copy_options::overwrite_existing, ignored);
+        std::filesystem::path copy = backup;
+        copy += ".tmp"; // a cut copy must not take the place of a whole one
+        if (std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing, ignored))
+            std::filesystem::rename(copy, backup, ignored);
     }
     if (const int moved = file.MoveTo(path)) return fail("can't replace {} (error {})", path, moved);
     Platform::FlushName(path);

@@ -6,9 +6,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <climits>
 #include <iterator>
 #include <utility>
 
+#include <poll.h>
 #include <unistd.h>
 
 namespace Engine {
@@ -29,6 +32,22 @@ void AppendFileLine(std::string& text, const LogLine& line, std::uint32_t mainTh
     text.append(line.Text) += '\n';
 }
 
+/// Nobody may be reading what goes to the console, and a full pipe would hold up the log's file and the program's end.
+/// Whoever has stopped reading misses lines until he reads again.
+void WriteUnlessStuck(std::string_view text) {
+    constexpr int kPatience = 200; // milliseconds
+    static std::atomic<bool> s_IsStuck = false;
+    while (!text.empty()) {
+        pollfd console{.fd = STDOUT_FILENO, .events = POLLOUT, .revents = 0};
+        s_IsStuck = poll(&console, 1, s_IsStuck ? 0 : kPatience) <= 0 || !(console.revents & POLLOUT);
+        if (s_IsStuck) return;
+        // A pipe that is ready has room for this much.
+        const ssize_t written = write(STDOUT_FILENO, text.data(), std::min<std::size_t>(text.size(), PIPE_BUF));
+        if (written <= 0) return;
+        text.remove_prefix(static_cast<std::size_t>(written));
+    }
+}
+
 void WriteToConsole(const std::vector<LogLine>& lines) {
     static const bool kHasColours = isatty(STDOUT_FILENO);
     constexpr const char* kColours[] = {"\x1b[90m", "\x1b[92m", "\x1b[93m", "\x1b[91m", "\x1b[97;41m"};
@@ -44,8 +63,7 @@ void WriteToConsole(const std::vector<LogLine>& lines) {
         if (kHasColours) text += "\x1b[0m";
         text += '\n';
     }
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    std::fflush(stdout);
+    WriteUnlessStuck(text);
 }
 
 // For a crashing process, where the lock's owner may be gone.
@@ -183,8 +201,10 @@ void Logger::RunWriter() {
             WriteToFile(lines);
         }
         WriteToConsole(lines);
+        const auto count = static_cast<std::int64_t>(lines.size());
+        lines = {}; // before the lock: the heap's own may belong to a thread that has crashed
         lock.lock();
-        m_LinesWritten += static_cast<std::int64_t>(lines.size());
+        m_LinesWritten += count;
         m_Written.notify_all();
     }
 }

@@ -129,7 +129,8 @@ void ExportShader(std::uint64_t key, std::string_view line, ID3DBlob* blob) {
     if (shaders.Folder.empty() || !shaders.Lines.insert(fmt::format("{:016x}\t{}\n", key, line)).second) return;
     std::string index;
     for (const std::string& text : shaders.Lines) index += text;
-    const std::string_view bytes(static_cast<const char*>(blob->GetBufferPointer()), blob->GetBufferSize());
+    const std::string bytes =
+        AssetCache::Seal({static_cast<const char*>(blob->GetBufferPointer()), blob->GetBufferSize()});
     std::string error;
     if (!WriteFileAtomic(shaders.Folder / fmt::format("{:016x}.bin", key), bytes, false, &error) ||
         !WriteFileAtomic(shaders.Folder / "index.txt", index, false, &error))
@@ -171,7 +172,8 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
     // Shipped ready to run.
     const PrecompiledShaders& precompiled = GetPrecompiledShaders();
     if (precompiled.Keys.contains(key)) {
-        const auto bytes = ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key));
+        const auto bytes =
+            AssetCache::Unseal(ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key)));
         if (bytes && !bytes->empty()) {
             Log(LogLevel::Info, LogCategory::Shader, "Loaded precompiled {} {} {}{} in {:.1f} ms ({} bytes)", name,
                 entry, target, definesText, MillisecondsSince(start), bytes->size());

@@ -24,6 +24,15 @@ std::string DescribeChanges(const RenderOptions& preset, const RenderOptions& op
     return changes;
 }
 
+/// Gives a third set of options what changed between two.
+void TakeChanges(const RenderOptions& before, const RenderOptions& after, RenderOptions& target) {
+    const JsonValue old = before.ToJson(), now = after.ToJson();
+    JsonValue changes = JsonValue::MakeObject();
+    for (const auto& [name, value] : now.AsObject())
+        if (ValueText(*old.Find(name)) != ValueText(value)) changes.Set(name, value);
+    target.FromJson(changes);
+}
+
 template <typename... Values>
 void LogInfo(fmt::format_string<Values...> format, Values&&... values) {
     Log(LogLevel::Info, LogCategory::Renderer, format, std::forward<Values>(values)...);
@@ -127,8 +136,11 @@ void GraphicsPresetSelector::ChooseAtStart(GraphicsSettings& settings, RenderOpt
         break;
     }
 
+    if (Saved) ApplyGraphicsPreset(m_Table, EffectivePreset(Saved->Graphics.Preset), m_Raytracing, Saved->Render);
     ApplyGraphicsPreset(m_Table, EffectivePreset(settings.Preset), m_Raytracing, options);
+    const RenderOptions before = options;
     options.ApplyCommandLine(arguments);
+    if (!Saved && options != before) Saved = SavedChoice{settings, before}; // arguments count for this run only
     if (hook) hook(options);
     m_Applied = options;
     LogInfo("Graphics preset: {}{}; recommended {}", PresetLabel(settings.Preset),
@@ -146,6 +158,13 @@ void GraphicsPresetSelector::Select(GraphicsSettings& settings, RenderOptions& o
 
 void GraphicsPresetSelector::NoteChange(GraphicsSettings& settings, const RenderOptions& options) {
     if (!m_Ready || (m_Applied && *m_Applied == options)) return;
+    if (Saved && m_Applied) {
+        // What the player changes stays, also when the command line rules the rest of this run.
+        TakeChanges(*m_Applied, options, Saved->Render);
+        const GraphicsPreset kept = EffectivePreset(Saved->Graphics.Preset);
+        if (IsFixedPreset(kept) && !MatchesGraphicsPreset(m_Table, kept, m_Raytracing, Saved->Render))
+            Saved->Graphics.Preset = GraphicsPreset::Custom;
+    }
     m_Applied = options;
 
     const GraphicsPreset preset = EffectivePreset(settings.Preset);

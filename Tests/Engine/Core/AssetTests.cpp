@@ -62,6 +62,13 @@ TEST(AssetCache, KeepsFilesByKey) {
     ASSERT_TRUE(AssetCache::Write(path, "cooked"));
     EXPECT_EQ(AssetCache::Read(path), "cooked");
 
+    // A file that was cut, changed or written by something else isn't a result.
+    const std::string whole = TextOf(path);
+    for (const std::string& damaged : {whole.substr(0, 9), "C" + whole.substr(1), whole.substr(0, 3), std::string()}) {
+        folder.Write("Textures/1.dds", damaged);
+        EXPECT_EQ(AssetCache::Read(path), std::nullopt) << damaged;
+    }
+
     // A name that is taken by a folder can't be written, and nothing is left behind.
     folder.Write("Textures/2.dds/inside", "");
     EXPECT_FALSE(AssetCache::Write(folder / "Textures/2.dds", "cooked"));

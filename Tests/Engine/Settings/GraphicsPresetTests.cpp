@@ -147,6 +147,14 @@ TEST_F(Selection, LetsTheCommandLineRuleOneRun) {
     EXPECT_TRUE(Selector.Saved->Render.Bloom);
     EXPECT_EQ(Selector.GpuChangeNotice, GraphicsPreset::High);
     EXPECT_EQ(Graphics.RecommendedFor, "Test GPU (10DE:2786), driver unknown");
+
+    // What the player changes meanwhile is kept, and nothing else.
+    Selector.NoteChange(Graphics, Render);
+    Render.RenderScale = 80;
+    Selector.NoteChange(Graphics, Render);
+    EXPECT_EQ(Selector.Saved->Graphics.Preset, GraphicsPreset::Custom);
+    EXPECT_EQ(Selector.Saved->Render.RenderScale, 80);
+    EXPECT_TRUE(Selector.Saved->Render.Bloom && Selector.Saved->Render.Ssr);
 }
 
 TEST_F(Selection, DerivesThePresetOfOldSettings) {
