@@ -13,6 +13,7 @@ namespace {
 constexpr float kLostSeconds = 6;
 constexpr float kPointBlank = 20; ///< No nearer, whatever is in the way.
 constexpr float kNoShotSeconds = 3;
+constexpr float kSpacingSeconds = 5; ///< Between two tries to make room for a teammate.
 constexpr float kBlockedSeconds = 8; ///< Longer than any gun reloads: at a corner one arm is always blocked.
 
 } // namespace
@@ -68,6 +69,7 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     m_RethinkTimer -= dt;
     m_OverrideTimer = std::max(0.0f, m_OverrideTimer - dt);
     m_FailedCoverFor = std::max(0.0f, m_FailedCoverFor - dt);
+    m_SpacingWait = std::max(0.0f, m_SpacingWait - dt);
     if (Directed ? !world.Directive : world.Mechs.empty()) return orders;
     if (self.Health.IsDestroyed()) {
         SetState(PilotState::Destroyed, "center torso or head destroyed");
@@ -318,6 +320,11 @@ bool EnemyPilot::SeekBetterCover(const PilotSelf& self, const PilotWorld& world)
         CoverExposed = !fair;
         return false;
     }
+    // What he gives up he doesn't come back to at once, or a target that walks would send him to and fro.
+    if (m_CoverPoint && GroundDistance(self.Mech.Position, *m_CoverPoint) < 6) {
+        m_FailedCover = m_CoverPoint;
+        m_FailedCoverFor = 20;
+    }
     m_CoverPoint = cover;
     InCover = CoverExposed = false;
     RouteTo(self, world, *cover);
@@ -325,16 +332,34 @@ bool EnemyPilot::SeekBetterCover(const PilotSelf& self, const PilotWorld& world)
     return true;
 }
 
+/// Away from a teammate who stands too near, to where nobody else stands.
 bool EnemyPilot::KeepSpacing(const PilotSelf& self, const PilotWorld& world) {
-    if (!world.Squad || RouteActive || InCover) return false;
-    for (const XMFLOAT3& mate : world.Squad->Mates) {
-        const float distance = GroundDistance(mate, self.Mech.Position);
-        if (distance >= world.Squad->Spacing || distance <= 0.001f) continue;
-        XMFLOAT3 point = Offset(mate, BearingTo(mate, self.Mech.Position), world.Squad->Spacing + 3, 0);
-        if (world.Navmesh && world.Navmesh->IsBuilt() &&
-            world.Navmesh->GetNavigation().Mesh.FindNearestPoly(point, {10, 2, 10}, &point) == Engine::kNoNavPoly)
-            continue;
-        RouteTo(self, world, point);
+    if (!world.Squad || RouteActive || InCover || m_SpacingWait > 0) return false;
+    const std::span<const XMFLOAT3> mates = world.Squad->Mates;
+    const XMFLOAT3& here = self.Mech.Position;
+    const float spacing = world.Squad->Spacing;
+    const auto room = [&](const XMFLOAT3& point) {
+        float nearest = spacing;
+        for (const XMFLOAT3& mate : mates) nearest = std::min(nearest, GroundDistance(mate, point));
+        return nearest;
+    };
+    for (const XMFLOAT3& mate : mates) {
+        const float distance = GroundDistance(mate, here);
+        if (distance >= spacing || distance <= 0.001f) continue;
+        m_SpacingWait = kSpacingSeconds;
+        std::optional<XMFLOAT3> best;
+        float most = room(here) + 1;
+        for (const float turn : {0.0f, 50.0f, -50.0f, 100.0f, -100.0f}) {
+            XMFLOAT3 point = Offset(mate, BearingTo(mate, here) + turn, spacing + 3, 0);
+            if (world.Navmesh && world.Navmesh->IsBuilt() &&
+                world.Navmesh->GetNavigation().Mesh.FindNearestPoly(point, {10, 2, 10}, &point) == Engine::kNoNavPoly)
+                continue;
+            if (room(point) <= most) continue;
+            best = point;
+            most = room(point);
+        }
+        if (!best) return false;
+        RouteTo(self, world, *best);
         SetState(PilotState::Engage, fmt::format("squad spacing: {:.0f} m from a teammate", distance));
         return true;
     }

@@ -63,6 +63,11 @@ public:
     void TurnOn(int shooterId, const DirectX::XMFLOAT3& position);
     PilotContact& Remember(int id);
 
+    /// His cover once he is on his way there: what his squad mates keep clear of.
+    DirectX::XMFLOAT3 StandsOrWillStand(const DirectX::XMFLOAT3& here) const {
+        return RouteActive && State == PilotState::SeekCover ? RouteGoal : here;
+    }
+
     // Cover as he judges it, for the threat of this frame.
     CoverSpot FindCover(const PilotSelf& self, const PilotWorld& world, const DirectX::XMFLOAT3& spot, bool crouched);
     /// The best spot behind something tall. A firing spot hides a crouched mech and leaves an arm its shot; a plain one
@@ -157,6 +162,7 @@ private:
     void EndRoute();
     void Move(float dt, const PilotSelf& self, const PilotWorld& world, PilotOrders& orders);
     void FollowRoute(float dt, const PilotSelf& self, const PilotWorld& world, bool mayWalk, PilotOrders& orders);
+    void StepAside(const PilotSelf& self, const PilotWorld& world);
 
     // How he fights: PilotAim.cpp, PilotFire.cpp
     void RollAimError(const PilotSelf& self);
@@ -190,7 +196,7 @@ private:
     float m_RethinkTimer = 0, m_SenseTimer = 0, m_JudgeTimer = 0;
     float m_HealthBefore = -1;
 
-    float m_RepathTimer = 0, m_RouteFor = 0, m_StuckFor = 0, m_FailedCoverFor = 0;
+    float m_RepathTimer = 0, m_RouteFor = 0, m_StuckFor = 0, m_FailedCoverFor = 0, m_SpacingWait = 0;
     int m_StuckCount = 0;
     bool m_StartsOffMesh = false;
     std::optional<DirectX::XMFLOAT3> m_CoverPoint, m_FailedCover;

@@ -117,7 +117,7 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
         const Side& side = m_Sides[m_SideOf[i]];
         m_Mates[i].clear();
         for (const std::size_t mate : side.Alive)
-            if (mate != i) m_Mates[i].push_back(mechs[mate]->Controller.Position);
+            if (mate != i) m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.Position));
         const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.TargetId;
         m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
     }

@@ -120,6 +120,11 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
         world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh->GetNavigation().Settings.AgentRadius : 4;
     const float cone = Tuning.FrontConeDegrees + mech.Class.TorsoTwistRange;
 
+    const auto isTaken = [&](const XMFLOAT3& spot) {
+        return world.Squad && std::ranges::any_of(world.Squad->Mates, [&](const XMFLOAT3& mate) {
+                   return GroundDistance(mate, spot) < 2 * radius + 2;
+               });
+    };
     std::optional<XMFLOAT3> best;
     float bestScore = 0;
     const auto consider = [&](const XMFLOAT3& wish) {
@@ -129,7 +134,7 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
         if (enemy->Braced && std::abs(Wrap180(BearingTo(threat, wish) - enemy->LegHeading)) <= enemy->TwistRange + 10)
             return;
         const auto spot = Snap(world.Navmesh, wish);
-        if (!spot) return;
+        if (!spot || isTaken(*spot)) return;
 
         const CoverSpot cover = FindCover(self, world, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);

@@ -3,6 +3,7 @@
 #include "AI/PilotMath.h"
 
 using DirectX::XMFLOAT3;
+using Engine::operator-;
 
 // How a pilot gets somewhere.
 
@@ -103,6 +104,26 @@ void EnemyPilot::Move(float dt, const PilotSelf& self, const PilotWorld& world, 
     if (TargetKnown && std::abs(error) > limit) turnBy(error);
 }
 
+/// Out of the way of what he pushes against, mostly another mech that wants to pass: a new path alone would lead him
+/// straight into it again.
+void EnemyPilot::StepAside(const PilotSelf& self, const PilotWorld& world) {
+    const XMFLOAT3& here = self.Mech.Position;
+    const float ahead = BearingTo(here, Route[RouteIndex]), step = 2 * self.Mech.Class.Radius() + 3;
+    for (const float turn : {75.0f, -75.0f, 130.0f, -130.0f, 180.0f}) {
+        const XMFLOAT3 point = Offset(here, ahead + turn, step, 0);
+        const auto onMesh = world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh->NearestPoint(point) : point;
+        if (!onMesh || GroundDistance(*onMesh, point) > 2) continue;
+        const XMFLOAT3 chest = Above(here, 0.4f * self.Mech.Class.Height);
+        const XMFLOAT3 way = Above(*onMesh, 0.4f * self.Mech.Class.Height) - chest;
+        if (world.Collision &&
+            world.Collision->RayCast(chest, way, step + self.Mech.Class.Radius(), {.Ignore = self.Collider}))
+            continue;
+        Route.insert(Route.begin() + static_cast<std::ptrdiff_t>(RouteIndex), *onMesh);
+        m_StartsOffMesh = true;
+        return;
+    }
+}
+
 void EnemyPilot::FollowRoute(float dt, const PilotSelf& self, const PilotWorld& world, bool mayWalk,
                              PilotOrders& orders) {
     const MechController& mech = self.Mech;
@@ -112,8 +133,9 @@ void EnemyPilot::FollowRoute(float dt, const PilotSelf& self, const PilotWorld& 
 
     // Stuck: a new path once, then he gives the goal up.
     m_StuckFor = mech.BumpTimer > 0 ? m_StuckFor + dt : 0;
+    const bool isStuck = m_StuckFor > 1.5f;
     bool gaveUp = false;
-    if (m_StuckFor > 1.5f) {
+    if (isStuck) {
         m_StuckFor = 0;
         m_RepathTimer = 0;
         gaveUp = ++m_StuckCount >= 2 || FlankRoute;
@@ -127,6 +149,7 @@ void EnemyPilot::FollowRoute(float dt, const PilotSelf& self, const PilotWorld& 
         CoverUnreachable = true;
         return;
     }
+    if (isStuck) StepAside(self, world);
 
     const auto passes = [&] { return m_StartsOffMesh && RouteIndex == 0 ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
     while (RouteIndex + 1 < Route.size() && GroundDistance(here, Route[RouteIndex]) < passes()) ++RouteIndex;

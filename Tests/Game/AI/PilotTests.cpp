@@ -121,9 +121,7 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
 
 TEST(EnemyPilot, HidesWithNothingToShootWith) {
     Encounter hunt({0, 0, 200}, {{{-15, 0, -20}, {15, 14, -14}}});
-    for (WeaponMount& mount : hunt.Enemy.Weapons.Mounts) mount.Destroyed = true;
-    for (const int arm : {MechSection::LeftArm, MechSection::RightArm})
-        hunt.Enemy.Health.ApplyDamage(arm, MechFacing::Front, 1000, DamageType::Ballistic);
+    for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) hunt.Enemy.Health.Structure[arm] = 0;
     hunt.Run(40);
     EXPECT_LT(hunt.Enemy.Controller.Position.z, -20);
     EXPECT_FALSE(hunt.Enemy.Pilot.TargetSeen);
