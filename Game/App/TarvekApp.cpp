@@ -109,7 +109,7 @@ void TarvekApp::ApplyOptions() {
     }
     m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
     if (!m_Options.Difficulty && Engine::UsesSavedSettings() && !m_Options.HandlingReport)
-        m_Difficulty = EffectiveDifficulty();
+        m_Opponents.SetDifficulty(EffectiveDifficulty());
 
     // Who can't reload by hand needs the guns to do it.
     const Engine::InputAction* reload = m_Input.FindAction("ManualReload");
@@ -119,7 +119,7 @@ void TarvekApp::ApplyOptions() {
     LogGame("Options applied: palette {}, text size {}, HUD {:.0f}% at {:.0f}%, difficulty {}, auto-reload {}, free "
             "look {}",
             HudPaletteName(options.Hud.Palette), options.Accessibility.TextSize, options.Hud.Scale * 100,
-            options.Hud.Opacity * 100, DifficultyName(m_Difficulty), weapons.AutoReload ? "on" : "off",
+            options.Hud.Opacity * 100, DifficultyName(m_Opponents.Tuning.Difficulty), weapons.AutoReload ? "on" : "off",
             options.Camera.FreeLook);
 }
 
@@ -155,6 +155,10 @@ void TarvekApp::StartOnMap() {
     m_Player.Mech.PlaceAtSpawn(m_Battlefield.World);
     m_Range.ResetTargetRange(m_Player, m_Battlefield);
     m_Player.Targeting.Clear();
+    Feedback feedback;
+    m_Opponents.Reset(m_Player.Mech.Roster, m_Battlefield, feedback);
+    m_Wingmen.Dismiss(m_Battlefield); // they form up again in the next step
+    PassOn(feedback);
     GatherFighters();
 }
 
@@ -186,6 +190,6 @@ void TarvekApp::UnlockClassic() {
 // ---- The end ----
 
 void TarvekApp::Shutdown() {
-    LogGame("Sounds played: you: {}; the enemy: none", m_Player.Mech.Sounds.EventSummary());
+    LogGame("Sounds played: you: {}; the enemy: {}", m_Player.Mech.Sounds.EventSummary(), m_Opponents.SoundSummary());
     ReleaseCyclopsModel(*m_Renderer);
 }

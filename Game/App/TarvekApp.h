@@ -1,5 +1,6 @@
 #pragma once
 
+#include "AI/Wingmen.h"
 #include "App/RunCapture.h"
 #include "Application/Application.h"
 #include "Cockpit/PlayerCameras.h"
@@ -81,6 +82,16 @@ private:
     GameStep BeginStep(float dt, Feedback& feedback);
     void CountFrame(float dt);
 
+    // ---- Enemies and wingmen (TarvekAppOpponents.cpp) ----
+
+    void PrepareOpponents();
+    /// The key that brings the enemy and sends it away.
+    void ToggleEnemy(Feedback& out);
+    void UpdateOpponents(const GameStep& step);
+    /// The orders to the wingmen. While their menu is open, the sticks pick an order instead of moving the mech.
+    void GiveOrders(const GameStep& step, MechInput& drive);
+    WingmenLeader DescribeLeader() const;
+
     // ---- What several rooms do together (TarvekApp.cpp) ----
 
     void CaptureMouse();
@@ -100,6 +111,9 @@ private:
     // The rooms, the lowest first: each may know those before it.
     Battlefield m_Battlefield;
     Player m_Player;
+    Sides m_Sides{m_Options};
+    Opponents m_Opponents{m_Options, m_Sides};
+    Wingmen m_Wingmen{m_Options, m_Sides, m_Opponents};
     TargetRange m_Range;
     PlayerView m_View;
     PlayerCockpit m_Cockpit;
@@ -114,8 +128,7 @@ private:
     float m_StepClock = 0;                                              ///< Seconds of the game step.
     Engine::JsonValue m_HeldSettings = Engine::JsonValue::MakeObject(); ///< Written back unread by check runs.
     Engine::GraphicsPresetSelector m_PresetSelector;
-    int m_Difficulty = 1; ///< Of the enemy pilots.
-    int m_TextSize = 1;   ///< As last given to the UI, whose own scale may come from the command line.
+    int m_TextSize = 1; ///< As last given to the UI, whose own scale may come from the command line.
     bool m_MouseCaptured = false;
     bool m_CaptureClick = false; ///< The click that captured the mouse is still held. It doesn't fire.
     bool m_CameraCut = false;

@@ -24,6 +24,7 @@ void TarvekApp::OnStartup() {
     m_Range.ResetTargetRange(m_Player, m_Battlefield);
     GatherFighters();
     PrepareMech();
+    PrepareOpponents();
     m_View.ChooseStartView(m_Player);
     if (m_Options.HandlingReport) RunChecks();
 
@@ -93,10 +94,6 @@ void TarvekApp::PrepareMech() {
     m_Player.Rearm(m_Battlefield);
     m_Battlefield.LoadEffects();
     if (m_Options.Power) m_Player.Mech.Power.SetNow(*m_Options.Power);
-    if (m_Options.Difficulty)
-        m_Difficulty = *m_Options.Difficulty;
-    else if (Engine::UsesSavedSettings() && !m_Options.HandlingReport)
-        m_Difficulty = EffectiveDifficulty();
     if (m_Options.Heat) m_Player.Mech.Heat.Heat = *m_Options.Heat;
 }
 

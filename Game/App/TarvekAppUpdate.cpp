@@ -111,7 +111,9 @@ MechInput TarvekApp::ReadDrive(const GameStep& step) {
     m_View.OrbitStandingMech(step.Dt, m_Player, drive);
     if (m_Player.IsKyrell()) m_Player.Targeting.DragAim(step.Dt, drive);
     m_Player.ApplyControlRequests(step.Out);
+    GiveOrders(step, drive);
     m_Player.Controls.FeedAim(step.Dt, drive);
+    if (m_Input.GetAction("Enemy").IsPressed()) ToggleEnemy(step.Out);
     return drive;
 }
 
@@ -121,6 +123,8 @@ void TarvekApp::GatherFighters() {
     m_Battlefield.ClearFighters();
     m_Player.Enter(m_Battlefield);
     m_Range.Enter(m_Battlefield);
+    m_Opponents.Enter(m_Battlefield);
+    m_Wingmen.Enter(m_Battlefield);
 }
 
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
@@ -133,10 +137,12 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     m_Battlefield.PoseHitboxes(step.Dt);
 
     // Whoever else acts does it here, between the two poses of the hitboxes.
+    UpdateOpponents(step);
 
     m_Battlefield.PoseHitboxes(0);
     m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_FrontEnd.Camera.Position);
     m_Cameras.Step(step, m_Player, m_View.Chase, m_Battlefield);
+    m_Opponents.EmitCombatNoises(m_Battlefield);
     m_Battlefield.UpdateEffects(step.Dt);
     m_Player.MakeSounds(step, step.Playing && m_View.InCockpit());
 }
@@ -186,6 +192,8 @@ void TarvekApp::DrawOverlay(const GameStep& step) {
 void TarvekApp::PassOn(Feedback& feedback) {
     m_PlayOverlay.Hear(feedback);
     m_View.Feel(feedback);
+    if (const auto& mark = feedback.HitMark) m_Range.Record.Marker.Mark(mark->first, mark->second);
+    if (feedback.Radio) m_Player.Mech.Sounds.PlayRadioBlip();
     if (!m_ShowcaseRun)
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
     feedback = {};
@@ -221,6 +229,8 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     SetAnimationClock(m_GameClock);
     m_Battlefield.AppendDraws(view);
     m_Range.AppendDraws(view);
+    m_Opponents.AppendDraws(view);
+    m_Wingmen.AppendDraws(view);
     m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
     if (!IsPlaying()) return;
     m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);

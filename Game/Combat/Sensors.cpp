@@ -64,6 +64,10 @@ std::string_view SensorModeName(int mode) {
     return mode > 0 && mode < SensorMode::Count ? kNames[mode] : kNames[0];
 }
 
+std::string_view SupportItemName(int item) {
+    return kItemNames[std::clamp(item, 0, SupportItem::Count - 1)];
+}
+
 int NextSensitivity(int sensitivity) {
     return (sensitivity + 1) % 3;
 }

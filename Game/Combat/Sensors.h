@@ -38,6 +38,8 @@ inline constexpr int Pod = 1;
 inline constexpr int Smoke = 2;
 inline constexpr int Count = 3;
 } // namespace SupportItem
+/// "SENSOR BOOSTER", "SENSOR POD" or "SMOKE".
+std::string_view SupportItemName(int item);
 
 /// What one mech senses with, the player's or an enemy's.
 struct SensorHead {

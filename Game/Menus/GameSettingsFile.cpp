@@ -1,5 +1,6 @@
 #include "Menus/GameSettingsFile.h"
 
+#include "AI/PilotTuning.h"
 #include "Controls/CameraOverrides.h"
 
 #include "Core/Log.h"

@@ -54,16 +54,68 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
     KeepTarget(Selection, contacts, body.Position, step.Dt);
 }
 
+TapOrHold::Result TapOrHold::Update(float dt, bool isDown) {
+    constexpr float kHoldSeconds = 0.4f;
+    const bool wasTapped = !isDown && m_Seconds > 0 && !m_Told;
+    m_Seconds = isDown ? m_Seconds + dt : 0.0f;
+    const bool isHeld = m_Seconds >= kHoldSeconds && !m_Told;
+    m_Told = isDown && (m_Told || isHeld);
+    return isHeld ? Hold : wasTapped ? Tap : None;
+}
+
+void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& mech, const KyrellSensorTuning& tuning) {
+    const auto read = [&](TapOrHold& key, const char* name) {
+        const Engine::InputAction* action = step.Input.FindAction(name);
+        return key.Update(step.Dt, action && action->IsDown());
+    };
+    switch (read(m_SensorKey, "CycleSensors")) {
+    case TapOrHold::Tap:
+        Sensors.Mode = (Sensors.Mode + 1) % SensorMode::Count;
+        step.Out.Say(Sensors.Mode == SensorMode::Off ? std::string("Sensors off")
+                                                     : fmt::format("Sensors: {} {:.0f} m", SensorModeName(Sensors.Mode),
+                                                                   SensorRange(Sensors.Mode, Sensors, tuning)));
+        break;
+    case TapOrHold::Hold: {
+        Sensors.Sensitivity = NextSensitivity(Sensors.Sensitivity);
+        const float factors[] = {tuning.SensitivityLow, 1, tuning.SensitivityHigh};
+        constexpr const char* kNames[] = {"LOW", "NORMAL", "HIGH"};
+        step.Out.Say(
+            fmt::format("Sensor sensitivity: {} (x{:.1f})", kNames[Sensors.Sensitivity], factors[Sensors.Sensitivity]));
+        break;
+    }
+    default:
+        break;
+    }
+    switch (read(m_ItemKey, "SupportItem")) {
+    case TapOrHold::Tap: {
+        std::string message;
+        Sensors.UseSupportItem(mech.Controller.Position, AiSensorMode(tuning), tuning, &message);
+        step.Out.Say(std::move(message));
+        break;
+    }
+    case TapOrHold::Hold:
+        Sensors.SelectedItem = (Sensors.SelectedItem + 1) % SupportItem::Count;
+        step.Out.Say(fmt::format("Support item: {} x{}", SupportItemName(Sensors.SelectedItem),
+                                 Sensors.ItemsLeft[static_cast<std::size_t>(Sensors.SelectedItem)]));
+        break;
+    default:
+        break;
+    }
+}
+
 void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battlefield, PlayerMech& mech,
                                  KyrellControlModel& model, WeaponTriggers& triggers) {
     KyrellLockTuning tuning = model.Tuning().Lock;
     if (const int only = m_Settings.Options.Gameplay.FireOnlyWhenLocked; only != 0)
         tuning.FireOnlyWhenLocked = only == 1 ? 1.0f : 0.0f;
+    const KyrellSensorTuning& sensorTuning = model.Tuning().Sensors;
+    if (!KyrellRules) Sensors.Reset(m_Options.HalvorneDensity.value_or(0), sensorTuning);
     KyrellRules = true;
+    UpdateSensorKeys(step, mech, sensorTuning);
     ApplyKyrellWeaponRules(mech.Weapons, tuning);
     RescaleRearArmour(battlefield, tuning.RearArmorShare);
 
-    Contacts = SenseContacts(step, battlefield, mech, model.Tuning().Sensors);
+    Contacts = SenseContacts(step, battlefield, mech, sensorTuning);
     if (!SensorsUp(mech)) Contacts.clear();
 
     const MechController& body = mech.Controller;
@@ -130,9 +182,13 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Destroyed = fighter.IsDestroyed();
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
+        contact.Provoked = fighter.Provoked;
+        contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.GameClock));
         // Without cockpit cameras the pilot sees with his own eyes.
         contact.Covered = contact.Lockable = true;
-        const ContactFacts facts{.SpeedShare = fighter.PaceShare(), .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f};
+        const ContactFacts facts{.SpeedShare = fighter.PaceShare(),
+                                 .SecondsSinceShot = fighter.SecondsSinceShot(),
+                                 .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f};
         m_Memory.Sense(contact, facts, eye, Sensors, &battlefield.World.Collision, tuning);
     }
     return contacts;

@@ -15,6 +15,17 @@ struct GameOptions;
 struct GameSettings;
 struct MechInput;
 
+/// A key that does one thing when it is tapped, and another when it is held.
+class TapOrHold {
+public:
+    enum Result { None, Tap, Hold };
+    Result Update(float dt, bool isDown);
+
+private:
+    float m_Seconds = 0;
+    bool m_Told = false;
+};
+
 /// What the player's mech knows of the others: its sensors, the target that the pilot picked, and the lock of the
 /// Kyrell controls with the rules that come with it.
 class PlayerTargeting {
@@ -44,10 +55,13 @@ public:
     bool KyrellRules = false;
 
 private:
+    /// The keys of the sensors and of the support items.
+    void UpdateSensorKeys(const GameStep& step, const PlayerMech& mech, const KyrellSensorTuning& tuning);
     std::vector<LockContact> SenseContacts(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech,
                                            const KyrellSensorTuning& tuning);
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
     ContactMemory m_Memory;
+    TapOrHold m_SensorKey, m_ItemKey;
 };

@@ -27,3 +27,10 @@ HitTarget Fighter::AsTarget() const {
     target.Heading = Mech ? Mech->TorsoHeading : Facing;
     return target;
 }
+
+float Fighter::SecondsSinceShot() const {
+    float seconds = 1e9f;
+    if (Weapons)
+        for (const WeaponMount& mount : Weapons->Mounts) seconds = std::min(seconds, mount.SinceShot);
+    return seconds;
+}

@@ -28,7 +28,9 @@ struct Fighter {
     std::string Label; ///< On sensors and locks: "DUMMY 3".
     std::string Name;  ///< In reports: "Target dummy".
     std::string Faction;
-    int Alert = 0; ///< What he knows of the player, of AlertLevel.
+    int Alert = 0;         ///< What he knows of the player, of AlertLevel.
+    bool Hostile = true;   ///< To the player's side.
+    bool Provoked = false; ///< His faction took sides over what the player's did to it.
     std::span<const SectionBox> Boxes;
     HitTaker* Room = nullptr;
 
@@ -52,6 +54,8 @@ struct Fighter {
     DirectX::XMFLOAT3 AimPoint() const;
     /// His pace as a share of his top speed.
     float PaceShare() const;
+    /// Who fired just now is easy to hear.
+    float SecondsSinceShot() const;
     /// What he puts in the way of others; nothing while a claw holds him.
     std::optional<Aabb> Blocks() const;
     HitTarget AsTarget() const;

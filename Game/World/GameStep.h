@@ -2,7 +2,9 @@
 
 #include "Combat/PlayerTriggers.h"
 
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace Engine {
@@ -20,6 +22,10 @@ public:
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
     /// Shakes the view by 0..1.
     void Shake(float amount) { Shakes += amount > 0 ? amount : 0; }
+    /// Marks a hit of the player's at his sight: its facing, and a level of DummyHitMarker.
+    void MarkHit(int facing, int level) { HitMark = {facing, level}; }
+    /// Somebody speaks on the radio.
+    void RadioBlip() { Radio = true; }
     /// Jolts the pilot in his seat by 0..1.
     void Jolt(float amount) { Jolts.push_back(amount); }
 
@@ -28,6 +34,8 @@ public:
     std::vector<PadRumble> Rumbles;
     float Shakes = 0;
     std::vector<float> Jolts;
+    std::optional<std::pair<int, int>> HitMark; ///< Facing and level.
+    bool Radio = false;
 };
 
 /// One step of the game, as every room gets it.

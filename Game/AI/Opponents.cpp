@@ -1,0 +1,376 @@
+#include "AI/Opponents.h"
+
+#include "AI/PilotMath.h"
+#include "Bodies/MechBody.h"
+#include "Combat/PlayerLoadout.h"
+#include "Controls/GameOptions.h"
+#include "Core/NameTable.h"
+#include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
+#include "Mech/Loadout.h"
+#include "View/SceneView.h"
+#include "World/GroundSurfaces.h"
+
+using DirectX::XMFLOAT3;
+
+namespace {
+
+const char* WeaponNameOf(const IncomingHit& hit) {
+    return hit.Weapon ? hit.Weapon->Name.c_str() : "Test shot";
+}
+bool IsBeam(const IncomingHit& hit) {
+    return hit.Weapon && hit.Weapon->Is(WeaponKind::Beam);
+}
+
+} // namespace
+
+int AlertOf(const EnemyPilot& pilot) {
+    using enum PilotState;
+    const PilotState state = pilot.State;
+    if (state == Engage || state == Cool || state == Flank || state == CloseIn || pilot.TargetSeen) return 2;
+    return pilot.TargetKnown ? 1 : 0;
+}
+
+void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners) {
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (!fighter.Mech || !fighter.Weapons || fighter.Kind == FighterKind::Dummy) continue;
+        const auto makeNoise = [&](const char* name, const XMFLOAT3& place, float reach) {
+            for (EnemyMech* listener : listeners)
+                if (listener->Id != fighter.Id && listener->CanFight() &&
+                    GroundDistance(place, listener->Controller.Position) < 2 * reach)
+                    listener->Hear(name, place, reach, fighter.Id);
+        };
+        const XMFLOAT3& place = fighter.Mech->Position;
+        if (fighter.Weapons->ShotsThisFrame > 0)
+            makeNoise("shot", place, fighter.Weapons->HeavyShotThisFrame ? 1500 : 800);
+        if (fighter.Weapons->MeleeHitsThisFrame > 0) makeNoise("strike", place, 400);
+        for (const FootstepEvent& step : fighter.Mech->Footsteps)
+            makeNoise("footstep", step.Position, (step.Strength * 140 + 60) * SurfaceAt(step.Surface).Noise);
+    }
+}
+
+std::vector<EnemyMech*> Opponents::Mechs() {
+    std::vector<EnemyMech*> mechs;
+    if (Lead.Alive) mechs.push_back(&Lead);
+    for (const auto& member : Squad.Members) mechs.push_back(member.get());
+    return mechs;
+}
+
+EnemyMech* Opponents::Find(int id) {
+    for (EnemyMech* mech : Mechs())
+        if (mech->Id == id) return mech;
+    return nullptr;
+}
+
+/// As the player's lock calls it.
+std::string Opponents::LabelOf(const EnemyMech& mech) const {
+    const int number = mech.Id - kFirstEnemyId + 1;
+    if (mech.Id != kFirstEnemyId && m_Sides.Current.Styled)
+        return fmt::format("{} {}", UpperCase(m_Sides.NameOf(mech.Pilot.Faction)), number);
+    return mech.Id == kFirstEnemyId ? std::string("ENEMY MECH") : fmt::format("ENEMY {}", number);
+}
+
+void Opponents::Enter(Battlefield& battlefield) {
+    for (EnemyMech* mech : Mechs()) {
+        const std::string& faction = mech->Pilot.Faction;
+        battlefield.Enter({.Id = mech->Id,
+                           .Kind = FighterKind::Enemy,
+                           .Label = LabelOf(*mech),
+                           .Name = "Enemy mech",
+                           .Faction = faction,
+                           .Alert = AlertOf(mech->Pilot),
+                           .Hostile = m_Sides.IsHostileToPlayer(faction),
+                           .Provoked = m_Sides.Standings.IsProvoked(faction, m_Sides.Current.Player),
+                           .Boxes = mech->Boxes,
+                           .Room = this,
+                           .Mech = &mech->Controller,
+                           .Health = &mech->Health,
+                           .Heat = &mech->Heat,
+                           .Weapons = &mech->Weapons});
+    }
+}
+
+void Opponents::AppendDraws(Engine::SceneView& view) const {
+    const auto draw = [&](const EnemyMech& mech) {
+        if (!mech.Alive) return;
+        BuildGreyboxWithHatch(mech.Controller, view.Items,
+                              {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
+        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller);
+    };
+    draw(Lead);
+    for (const auto& member : Squad.Members) draw(*member);
+}
+
+// ---- Each step -----------------------------------------------------------------------------------------------------
+
+/// Whether enemies may fight each other. Otherwise nobody needs to tell them of their own.
+bool Opponents::IsMixed(const Battlefield& battlefield) const {
+    const std::string* first = nullptr;
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (fighter.Kind != FighterKind::Enemy && fighter.Kind != FighterKind::Unit) continue;
+        if (first && fighter.Faction != *first) return true;
+        first = &fighter.Faction;
+    }
+    return false;
+}
+
+void Opponents::ListFighters(const Battlefield& battlefield) {
+    const bool mixed = IsMixed(battlefield);
+    m_World.clear();
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        const bool isPlayer = fighter.Kind == FighterKind::Player;
+        const bool isOurs = isPlayer || fighter.Kind == FighterKind::Wingman;
+        if (fighter.Kind == FighterKind::Dummy || (!isOurs && !mixed)) continue;
+        const std::string_view faction = isOurs ? m_Sides.Current.Player : fighter.Faction;
+        if (fighter.Mech) {
+            const bool isEnemy = fighter.Kind == FighterKind::Enemy;
+            const std::string_view label = isPlayer  ? std::string_view("you")
+                                           : isEnemy ? m_Sides.Book.DisplayName(fighter.Faction)
+                                                     : std::string_view(fighter.Label);
+            AddWorldMech(m_World, fighter.Id, *fighter.Mech, fighter.Health, battlefield.Colliders.Find(fighter.Id),
+                         faction, label);
+            continue;
+        }
+        const float height = std::max(2.0f, 2 * (fighter.Aim.y - fighter.Place.y));
+        m_World.push_back({.Id = fighter.Id,
+                           .Position = fighter.Place,
+                           .Height = height,
+                           .Radius = fighter.Radius,
+                           .Heading = fighter.Facing,
+                           .Faction = faction,
+                           .Alive = !fighter.Wreck,
+                           .Label = fighter.Name});
+    }
+}
+
+void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
+    if (!Lead.Alive) return;
+    Squad.Plan(step.Dt, Lead, Tuning);
+    ListFighters(battlefield);
+
+    const auto strike = [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type,
+                            const WeaponDef& weapon) {
+        if (hit.TargetId == kPlayerId && !step.Playing) return;
+        IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
+        incoming.Attacker = shooter.Id;
+        incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
+        const DamageResult result = battlefield.Strike(incoming, step.Out);
+        if (hit.TargetId == kPlayerId) ReportHitOnPlayer(incoming, result, step.Out);
+    };
+    // Friends let each other's shots through.
+    std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
+    if (!IsMixed(battlefield))
+        std::erase_if(targets, [](const HitTarget& target) { return IsEnemyId(target.Id) || IsUnitId(target.Id); });
+    const ShotWorld shots{&battlefield.World.Collision,
+                          targets,
+                          -1,
+                          {},
+                          [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+                              strike(Lead, hit, damage, type, weapon);
+                          }};
+    PilotWorld world{.Collision = &battlefield.World.Collision,
+                     .Navmesh = Navmesh.IsBuilt() ? &Navmesh : nullptr,
+                     .Directive = Directives.empty() ? nullptr : &Directives.front(),
+                     .Sensing = Sensing.empty() ? nullptr : &Sensing.front(),
+                     .Mechs = m_World,
+                     .Squad = Squad.LeadPlan(),
+                     .Relations = &m_Sides.Relations};
+    for (EnemyMech* mech : Mechs()) battlefield.ApplyGround(mech->Controller);
+    battlefield.CollectObstacles(Lead.Id, m_Obstacles);
+    Lead.Update(step.Dt, world, battlefield.Colliders.Find(Lead.Id), m_Obstacles, battlefield.World.HalfExtent, shots);
+    UpdateClaw(step, battlefield, shots.OnHit);
+    m_LeadSounds.Update(step.Dt, Lead.Controller, Lead.Weapons, nullptr, &Lead.Eye);
+
+    const auto rest = []<typename T>(const std::vector<T>& all) {
+        return std::span<const T>(all).subspan(std::min<std::size_t>(1, all.size()));
+    };
+    m_Obstacles.assign(battlefield.World.Obstacles.begin(), battlefield.World.Obstacles.end());
+    for (const Fighter& fighter : battlefield.Fighters())
+        if (fighter.Kind != FighterKind::Enemy || fighter.Id == Lead.Id)
+            if (const std::optional<Aabb> box = fighter.Blocks()) m_Obstacles.push_back(*box);
+    Squad.Update(step.Dt, world, battlefield.Colliders, m_Obstacles, battlefield.World.HalfExtent, shots, strike,
+                 rest(Directives), rest(Sensing));
+
+    m_ImpactEffects.Advance(step.Dt);
+    for (const auto* impacts : {&Lead.Weapons.Impacts, &Squad.Impacts})
+        for (const ShotImpact& impact : *impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+
+    if (Lead.Pilot.State != m_LoggedState)
+        LogGame("Enemy: {} -> {} ({})", PilotStateName(m_LoggedState), PilotStateName(Lead.Pilot.State),
+                Lead.Pilot.Status);
+    m_LoggedState = Lead.Pilot.State;
+    CountCost(step.Dt);
+}
+
+/// Its grabs and throws are told to the player.
+void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit) {
+    ClawGrab& claw = Lead.Claw;
+    if (!claw.HasClaw) return;
+    const int before = claw.HeldId;
+    const std::vector<GrabTarget> targets = battlefield.GrabTargets(Lead.Id);
+    Lead.UpdateClaw(step.Dt, targets, &battlefield.World.Physics, onHit);
+    if (before < 0 && claw.IsHolding()) {
+        m_LeadSounds.PlayClawGrab(BodyPoint(Lead.Controller, claw.BodyPoint));
+        step.Out.Say(fmt::format("The enemy's claw grabbed {}", GrabTargetLabel(claw.HeldId)));
+    }
+    const GrabEvent event = std::exchange(claw.LastEvent, GrabEvent::None);
+    if (event == GrabEvent::None) return;
+    step.Out.Say(fmt::format("The enemy's claw: {} {}", GrabTargetLabel(before >= 0 ? before : claw.LastEventId),
+                             GrabEventText(event)));
+}
+
+void Opponents::CountCost(float dt) {
+    double frame = Lead.UpdateMs;
+    for (const auto& member : Squad.Members) frame += member->UpdateMs;
+    m_TotalMs += frame;
+    m_WorstMs = std::max(m_WorstMs, frame);
+    m_PilotMs += Lead.PilotMs;
+    ++m_Frames;
+    m_CostClock += dt;
+    if (m_CostClock < 5) return;
+    LogGame("Enemy AI: CPU {:.3f} ms/frame on average, {:.3f} at worst (its pilot {:.3f}) over {} frames; {}, heat "
+            "{:.0f}",
+            m_TotalMs / m_Frames, m_WorstMs, m_PilotMs / m_Frames, m_Frames, PilotStateName(Lead.Pilot.State),
+            Lead.Heat.Heat);
+    m_TotalMs = m_PilotMs = m_WorstMs = 0;
+    m_Frames = 0;
+    m_CostClock = 0;
+}
+
+void Opponents::SetDifficulty(int difficulty) {
+    Tuning.Difficulty = difficulty;
+    for (EnemyMech* mech : Mechs()) mech->Pilot.Tuning.Difficulty = difficulty;
+}
+
+void Opponents::EmitCombatNoises(const Battlefield& battlefield) {
+    if (Lead.Alive) HearFighters(battlefield, Mechs());
+}
+
+// ---- Hits ----------------------------------------------------------------------------------------------------------
+
+DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& out) {
+    EnemyMech* target = Find(id);
+    if (!target || incoming.Attacker == id) return {};
+    const std::string faction = target->Pilot.Faction;
+    const bool byPlayer = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
+    const EnemyMech* shooter = byPlayer ? nullptr : Find(incoming.Attacker);
+    if (shooter && m_Sides.Between(shooter->Pilot.Faction, faction) != Relation::Hostile) return {};
+
+    const int alert = AlertOf(target->Pilot);
+    IncomingHit hit = incoming;
+    if (byPlayer && alert == 0 && hit.SurpriseFactor > 1) {
+        if (hit.IsWhole()) LogGame("Undetected: {} on the enemy does x{:.1f}", WeaponNameOf(hit), hit.SurpriseFactor);
+        hit.Damage *= hit.SurpriseFactor;
+    }
+    if (hit.Attacker >= 0) target->Pilot.FeelHitFrom(hit.Attacker, hit.From);
+    const bool wasAlive = target->CanFight();
+    const DamageResult result = ::TakeHit(target->Controller, target->Health, target->Heat, &target->Weapons, hit);
+    if (target->Health.IsDestroyed()) target->Controller.Destroyed = true;
+    ReportHit(*target, hit, result, wasAlive, out);
+
+    if (byPlayer && wasAlive) {
+        const Sides::Provocation provocation{.Faction = faction,
+                                             .Point = target->Controller.Position,
+                                             .ShooterId = hit.Attacker,
+                                             .Amount = hit.Damage,
+                                             .Splash = hit.Where.Blast,
+                                             .Kill = result.MechDestroyed};
+        const bool hostile = m_Sides.IsHostileToPlayer(faction);
+        if (const auto alarm = m_Sides.Provoke(provocation, out)) RaiseAlarm(*alarm, result.MechDestroyed, hit.From);
+        if (result.MechDestroyed) Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
+    }
+    return result;
+}
+
+void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const DamageResult& result, bool wasAlive,
+                          Feedback& out) {
+    const std::string theirs = m_Sides.NameOf(target.Pilot.Faction);
+    const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
+    const char* lost = result.SectionDestroyed ? ", section destroyed" : "";
+    const bool notable = !IsBeam(hit) || result.SectionDestroyed;
+
+    if (hit.Attacker != kPlayerId && !IsWingmanId(hit.Attacker)) {
+        const EnemyMech* shooter = Find(hit.Attacker);
+        const std::string ours = shooter ? m_Sides.NameOf(shooter->Pilot.Faction) : std::string("Somebody");
+        if (wasAlive && result.PilotKilled)
+            out.Say(fmt::format("{} killed a {} pilot through the open hatch", ours, theirs));
+        else if (wasAlive && result.MechDestroyed)
+            out.Say(fmt::format("{} destroyed a {} mech", ours, theirs));
+        else if (wasAlive && notable)
+            LogGame("Sides: {}'s {} hit {}'s mech {}: {} ({}): armor -{:.0f}, structure -{:.0f}", ours,
+                    WeaponNameOf(hit), theirs, target.Id, section, facing, result.ArmourTaken, result.StructureTaken);
+        return;
+    }
+
+    const std::string shooter =
+        hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", hit.Attacker - kFirstWingmanId + 1);
+    if (result.MechDestroyed && wasAlive && !m_Sides.IsHostileToPlayer(target.Pilot.Faction))
+        out.Say(fmt::format("You destroyed a neutral {} mech", theirs));
+    if (result.PilotKilled)
+        out.Say(shooter.empty() ? std::string("PILOT KILLED: a shot through the open hatch")
+                                : fmt::format("{}: PILOT KILLED through the open hatch", shooter));
+    const char* end = result.PilotKilled ? ", PILOT KILLED" : result.MechDestroyed ? ", ENEMY DESTROYED" : "";
+    if (!shooter.empty()) {
+        if (notable)
+            LogGame("{}'s {} hit the enemy: {} ({}){}{}: armor -{:.0f}, structure -{:.0f}", shooter, WeaponNameOf(hit),
+                    section, facing, lost, end, result.ArmourTaken, result.StructureTaken);
+        if (result.MechDestroyed) out.Say(fmt::format("{} destroyed the enemy", shooter));
+        return;
+    }
+    out.MarkHit(hit.Where.Facing, result.MechDestroyed ? 2 : result.SectionDestroyed ? 1 : 0);
+    const std::string shield =
+        result.ShieldAbsorbed > 0 ? fmt::format(", its shield took {:.0f}", result.ShieldAbsorbed) : std::string();
+    const std::string line =
+        fmt::format("{} hit the enemy: {} ({}){}{}{}", WeaponNameOf(hit), section, facing, shield, lost, end);
+    if (notable) LogGame("{}: armor -{:.0f}, structure -{:.0f}", line, result.ArmourTaken, result.StructureTaken);
+    out.Show(line, 2);
+}
+
+void Opponents::ReportHitOnPlayer(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
+    const bool heavy = hit.Weapon && !IsBeam(hit) && hit.Weapon->Damage >= 20;
+    if ((!heavy && !result.SectionDestroyed) || (result.ArmourTaken <= 0 && result.StructureTaken <= 0)) return;
+    const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
+                      : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
+                                             : "";
+    out.Say(fmt::format("Enemy {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}", WeaponNameOf(hit),
+                        SectionName(hit.Where.Section), FacingName(hit.Where.Facing), result.ArmourTaken,
+                        result.StructureTaken, result.SectionDestroyed ? ", section destroyed" : "", end));
+    out.Rumble({0.8f, 0.8f, 0.3f});
+}
+
+/// The mechs of a provoked faction that stand near enough turn to whoever shot.
+void Opponents::RaiseAlarm(const Sides::Alarm& alarm, bool kill, const XMFLOAT3& from) {
+    int alarmed = 0;
+    for (EnemyMech* mech : Mechs()) {
+        if (!mech->CanFight() || mech->Pilot.Faction != alarm.Faction) continue;
+        const XMFLOAT3& place = mech->Controller.Position;
+        if (GroundDistance(place, alarm.Point) > alarm.Radius) continue;
+        mech->Pilot.Remember(alarm.ShooterId).SinceHitMe = 0;
+        mech->Hear("provoked", from, GroundDistance(place, from) + 50, alarm.ShooterId);
+        ++alarmed;
+    }
+    m_Sides.LogProvoked(alarm, kill, alarmed);
+}
+
+void Opponents::UpdateProvocation(const GameStep& step, const Battlefield& battlefield) {
+    m_Sides.UpdateProvocation(step);
+    const std::string& third = m_Sides.Current.Third;
+    if (!m_Options.Provoke || !step.Scripted || third.empty()) return;
+    const float before = std::exchange(m_ProvokeClock, m_ProvokeClock + step.Dt);
+    for (const auto& [time, amount] : {std::pair{2.0f, 14.0f}, std::pair{5.0f, 30.0f}}) {
+        if (before >= time || m_ProvokeClock < time) continue;
+        const Fighter* player = battlefield.Find(kPlayerId);
+        EnemyMech* nearest = nullptr;
+        for (EnemyMech* mech : Mechs())
+            if (mech->CanFight() && mech->Pilot.Faction == third && player &&
+                (!nearest || GroundDistance(player->Position(), mech->Controller.Position) <
+                                 GroundDistance(player->Position(), nearest->Controller.Position)))
+                nearest = mech;
+        if (!nearest) continue;
+        LogGame("Provocation: --provoke: your scripted hits on {}'s mech {}", third, nearest->Id);
+        const auto alarm = m_Sides.Provoke(
+            {.Faction = third, .Point = nearest->Controller.Position, .ShooterId = kPlayerId, .Amount = amount},
+            step.Out);
+        if (alarm) RaiseAlarm(*alarm, false, player->Position());
+    }
+}

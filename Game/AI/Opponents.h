@@ -1,0 +1,104 @@
+#pragma once
+
+#include "AI/EnemyMarkers.h"
+#include "AI/EnemySquad.h"
+#include "AI/Sides.h"
+#include "World/Battlefield.h"
+
+/// Who was destroyed by the player's side, for the score of a mission.
+struct KillReport {
+    std::string Faction;
+    int Alert = 0; ///< What the pilot knew of the player: 0 nothing, 1 alerted, 2 fighting.
+    bool PilotKilled = false;
+    bool Hostile = true;
+    int KillerId = 0;
+};
+
+/// How far a pilot is on to the player: 0 unaware, 1 alerted, 2 fighting.
+int AlertOf(const EnemyPilot& pilot);
+
+/// Lets AI mechs hear what the battlefield's others do: shots, strikes and footsteps. After everybody has moved.
+void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners);
+
+/// The enemy mechs on the battlefield: the lone enemy and his squad.
+///
+///     opponents.SpawnEnemy({}, roster, battlefield, out);
+///     opponents.Enter(battlefield);            // at the start of each step
+///     opponents.Update(step, battlefield);
+class Opponents : public HitTaker {
+public:
+    Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}
+
+    /// Where and as what enemies appear. Everything left out is the map's, the command line's or the default.
+    struct SpawnRequest {
+        std::optional<SpawnPoint> Place;
+        int Count = 0;
+        std::string Class, Loadout, Faction;
+        std::optional<DirectX::XMFLOAT3> Briefed; ///< Where they are told that the player is.
+    };
+    void SpawnEnemy(const SpawnRequest& request, std::span<const MechClass> roster, Battlefield& battlefield,
+                    Feedback& out);
+    bool HasEnemyMarkers(const Battlefield& battlefield) const;
+    /// One mech of every faction before the player's start, for a look at their paint.
+    void FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
+    void Clear(Battlefield& battlefield);
+    /// After the map changed: fresh enemies if there were any, or if the map brings its own.
+    void Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
+    /// Of everybody, at once.
+    void SetDifficulty(int difficulty);
+
+    void Enter(Battlefield& battlefield);
+    void Update(const GameStep& step, Battlefield& battlefield);
+    /// Everybody hears what the others did in this step.
+    void EmitCombatNoises(const Battlefield& battlefield);
+    void UpdateProvocation(const GameStep& step, const Battlefield& battlefield);
+    DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
+    void AppendDraws(Engine::SceneView& view) const;
+
+    /// The lone enemy first.
+    std::vector<EnemyMech*> Mechs();
+    EnemyMech* Find(int id);
+    /// Which sounds the enemies made so far.
+    std::string SoundSummary() const { return m_LeadSounds.EventSummary(); }
+    bool IsActive() const { return Lead.Alive; }
+
+    EnemyMech Lead;
+    EnemySquad Squad;
+    EnemyPilotTuning Tuning; ///< Before any doctrine.
+    MechNavmesh Navmesh;     ///< For the Medium; built with the first spawn on a map.
+
+    // Of a mission that leads them, the lone enemy's first. Empty while none does.
+    std::vector<PilotDirective> Directives;
+    std::vector<PilotSensing> Sensing;
+    std::vector<KillReport> Kills; ///< Until the mission takes them.
+
+private:
+    const MechClass& ClassNamed(std::string_view name, std::span<const MechClass> roster) const;
+    void Prepare(EnemyMech& mech, const std::string& faction, const MechClass& mechClass, std::string_view loadout,
+                 const SpawnPoint& place, const DirectX::XMFLOAT3& briefed);
+    void SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span<const MechClass> roster,
+                          Battlefield& battlefield, Feedback& out);
+    std::string LabelOf(const EnemyMech& mech) const;
+    bool IsMixed(const Battlefield& battlefield) const;
+    void ListFighters(const Battlefield& battlefield);
+    void UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit);
+    void ReportHit(EnemyMech& target, const IncomingHit& hit, const DamageResult& result, bool wasAlive, Feedback& out);
+    static void ReportHitOnPlayer(const IncomingHit& hit, const DamageResult& result, Feedback& out);
+    static SpawnPoint PlaceApart(const SpawnPoint& place, const GameWorld& map);
+    void RaiseAlarm(const Sides::Alarm& alarm, bool kill, const DirectX::XMFLOAT3& from);
+    void CountCost(float dt);
+
+    const GameOptions& m_Options;
+    Sides& m_Sides;
+    MechSoundDirector m_LeadSounds{"enemy", false};
+    ImpactEffects m_ImpactEffects;
+    std::vector<WorldMech> m_World;
+    std::vector<Aabb> m_Obstacles;
+    PilotState m_LoggedState = PilotState::Hold;
+    float m_ProvokeClock = 0; ///< Of scripted provocations.
+
+    // The cost of their thinking, for the log.
+    double m_TotalMs = 0, m_PilotMs = 0, m_WorstMs = 0;
+    int m_Frames = 0;
+    float m_CostClock = 0;
+};

@@ -1,0 +1,119 @@
+#include "AI/Sides.h"
+
+#include "Controls/GameOptions.h"
+#include "Mech/FighterIds.h"
+#include "Mech/GameLog.h"
+
+std::string UpperCase(std::string text) {
+    std::ranges::transform(text, text.begin(),
+                           [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
+    return text;
+}
+
+void Sides::SetSides(const std::optional<MissionSides>& sides) {
+    Current = sides ? *sides : Book.DefaultSides();
+    const auto choose = [&](const std::string& option, std::string& side) {
+        if (option.empty()) return;
+        side = Book.NameOf(option);
+        Current.Styled = true;
+    };
+    choose(m_Options.PlayerFaction, Current.Player);
+    choose(m_Options.EnemyFaction, Current.Enemy);
+    choose(m_Options.ThirdFaction, Current.Third);
+    for (const std::string& id : {Current.Player, Current.Enemy, Current.Third})
+        if (!id.empty() && !Book.Factions.empty() && !Book.Find(id))
+            WarnGame("Sides: no faction '{}' in Assets/Factions (it fights, unstyled)", id);
+    if (m_Options.FactionLineup) Current.Styled = true;
+
+    Relations = Book.RelationsFor(Current);
+    if (m_Options.FactionLineup)
+        for (const Faction& a : Book.Factions)
+            for (const Faction& b : Book.Factions)
+                if (a.Id != b.Id) Relations.Set(a.Id, b.Id, Relation::Neutral);
+    if (!m_Options.ThirdRelation.empty() && !Current.Third.empty()) {
+        const std::string& wish = m_Options.ThirdRelation;
+        const std::optional<Relation> relation = ParseRelationName(wish);
+        if (relation && (wish == "neutral" || wish == "hostile" || wish == "allied")) {
+            Relations.Set(Current.Player, Current.Third, *relation);
+            Relations.Set(Current.Third, Current.Player, *relation);
+        } else {
+            WarnGame("--third-relation: '{}' isn't neutral, hostile or allied", wish);
+        }
+    }
+    if (m_Options.Provoke && !Current.Third.empty()) {
+        // A grudge that a short run sees the end of.
+        FactionRelation option{.A = Current.Third, .B = Current.Player};
+        option.Rules = Engine::JsonValue::MakeObject();
+        option.Rules.Set("grudgeSeconds", 12);
+        Relations.SetOption(option);
+        std::swap(option.A, option.B);
+        Relations.SetOption(option);
+    }
+    Standings.Reset(Relations, &Book);
+    Standings.Enabled = !m_Options.FactionLineup;
+
+    std::vector<std::string> ids{Current.Player, Current.Enemy};
+    if (Current.HasThird()) ids.push_back(Current.Third);
+    LogGame("Sides: {}{}; relations: {}", Current.Describe(), Current.Styled ? " (styled: paint and doctrine)" : "",
+            DescribeRelations(Relations, ids));
+}
+
+const DirectX::XMFLOAT4* Sides::PaintOf(std::string_view faction) const {
+    if (!Current.Styled && faction == Current.Player) return nullptr;
+    const Faction* known = Book.Find(faction);
+    return known ? &known->Hull : nullptr;
+}
+
+EnemyPilotTuning Sides::TuningFor(std::string_view faction, const EnemyPilotTuning& base) const {
+    EnemyPilotTuning tuning = base;
+    if (!Current.Styled && faction == Current.Player) return tuning;
+    if (const Faction* known = Book.Find(faction); known && known->Doctrine.IsObject())
+        ReadEnemyPilotTuning(known->Doctrine, tuning);
+    tuning.Difficulty = base.Difficulty;
+    return tuning;
+}
+
+std::string Sides::StartupStyle() const {
+    const Faction* own = Book.Find(Current.Player);
+    return own ? own->Startup : std::string();
+}
+
+// ---- Provocation ----
+
+void Sides::UpdateProvocation(const GameStep& step) {
+    const auto events = Standings.Update(step.Dt);
+    if (events.empty()) return;
+    Relations = Standings.Relations();
+    for (const StandingEvent& event : events) {
+        step.Out.Say(fmt::format("{} stands down", UpperCase(NameOf(event.Victim))));
+        step.Out.RadioBlip();
+        LogGame("Provocation: {} stands down toward {}: {} again", event.Victim, event.Provoker,
+                RelationName(Between(event.Victim, event.Provoker)));
+    }
+}
+
+std::optional<Sides::Alarm> Sides::Provoke(const Provocation& p, Feedback& out) {
+    // A wingman's hits don't feed a grudge that is there already.
+    if (p.ShooterId != kPlayerId && Standings.GrudgeSecondsLeft(p.Faction, Current.Player) > 0) return std::nullopt;
+    const ProvocationResult result = Standings.Provoke(Current.Player, p.Faction, p.Amount, p.Splash, p.Kill);
+    const ProvocationRules rules = Standings.ProvocationRules(p.Faction, Current.Player);
+    const std::string name = UpperCase(NameOf(p.Faction));
+    if (result == ProvocationResult::Warned) {
+        out.Say(fmt::format("{}: {}, hold your fire", name, NameOf(Current.Player)));
+        out.RadioBlip();
+        LogGame("Provocation: {} warns {} (meter {:.0f}% of {:.0f})", p.Faction, Current.Player,
+                100 * Standings.MeterShare(p.Faction, Current.Player), rules.Threshold);
+    }
+    if (result != ProvocationResult::Provoked) return std::nullopt;
+    Relations = Standings.Relations();
+    out.Say(fmt::format("{} IS HOSTILE", name));
+    out.RadioBlip();
+    return Alarm{p.Faction, p.Point, rules.AlarmMeters, p.ShooterId};
+}
+
+void Sides::LogProvoked(const Alarm& alarm, bool kill, int alarmed) const {
+    const float left = Standings.GrudgeSecondsLeft(alarm.Faction, Current.Player);
+    LogGame("Provocation: {} provoked by {}{}: hostile both ways for {}; {} of its mechs alarmed within {:.0f} m",
+            alarm.Faction, Current.Player, kill ? " (a kill)" : "",
+            left > 1e8f ? std::string("good") : fmt::format("{:.0f} s", left), alarmed, alarm.Radius);
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "AI/PilotTuning.h"
+#include "Factions/FactionBook.h"
+#include "Factions/FactionStandings.h"
+#include "Factions/MissionSides.h"
+#include "World/GameStep.h"
+
+struct GameOptions;
+
+/// As names are called out on the radio.
+std::string UpperCase(std::string text);
+
+/// Who fights whom. The factions of this fight, how they stand to each other, and what the player's side makes of it: a
+/// neutral faction that is hit too often takes sides.
+class Sides {
+public:
+    explicit Sides(const GameOptions& options) : m_Options(options) {}
+
+    /// Reads the factions' files.
+    void LoadFactions() { Book.LoadFactions(); }
+    /// For the coming fight. A mission brings its own sides; the command line has the last word.
+    void SetSides(const std::optional<MissionSides>& sides);
+
+    Relation Between(std::string_view a, std::string_view b) const { return Relations.Between(a, b); }
+    bool IsHostileToPlayer(std::string_view faction) const {
+        return Between(Current.Player, faction) == Relation::Hostile;
+    }
+    /// The display name; the id itself for a faction that nobody knows.
+    std::string NameOf(std::string_view faction) const { return std::string(Book.DisplayName(faction)); }
+    /// The paint that the faction's machines wear; none when they keep their own.
+    const DirectX::XMFLOAT4* PaintOf(std::string_view faction) const;
+    /// The pilots' numbers with the faction's doctrine.
+    EnemyPilotTuning TuningFor(std::string_view faction, const EnemyPilotTuning& base) const;
+    /// The startup style of the player's faction.
+    std::string StartupStyle() const;
+
+    // ---- Provocation ----
+
+    /// What the player's side did to somebody.
+    struct Provocation {
+        std::string Faction; ///< Of the one who was hit.
+        DirectX::XMFLOAT3 Point;
+        int ShooterId = 0;
+        float Amount = 0;
+        bool Splash = false, Kill = false;
+    };
+    /// The faction turned hostile: those of its mechs that are near enough take notice.
+    struct Alarm {
+        std::string Faction;
+        DirectX::XMFLOAT3 Point;
+        float Radius = 0;
+        int ShooterId = 0;
+    };
+    /// Grudges age.
+    void UpdateProvocation(const GameStep& step);
+    std::optional<Alarm> Provoke(const Provocation& provocation, Feedback& out);
+    /// The log's line, once it is known how many heard the alarm.
+    void LogProvoked(const Alarm& alarm, bool kill, int alarmed) const;
+
+    FactionBook Book;
+    MissionSides Current;
+    FactionRelations Relations; ///< As they are now, grudges included.
+    FactionStandings Standings;
+
+private:
+    const GameOptions& m_Options;
+};

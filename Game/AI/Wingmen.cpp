@@ -1,0 +1,214 @@
+#include "AI/Wingmen.h"
+
+#include "AI/PilotMath.h"
+#include "Bodies/MechBody.h"
+#include "Controls/GameOptions.h"
+#include "Input/InputSystem.h"
+#include "Mech/GameLog.h"
+#include "View/SceneView.h"
+
+using DirectX::XMFLOAT3;
+
+void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
+                            std::vector<WeaponMount> mounts, std::string_view profile, Battlefield& battlefield) {
+    int wanted = 0;
+    if (leader.Tuning && step.Playing)
+        wanted = std::clamp(m_Options.Wingmen.value_or(static_cast<int>(std::lround(leader.Tuning->Wingmen))), 0,
+                            WingmanSquad::kMax);
+    if (wanted == static_cast<int>(Squad.Members.size())) return;
+    Dismiss(battlefield);
+    if (wanted == 0) return LogGame("Wingmen: dismissed (no Kyrell-style profile, or none wanted)");
+
+    MechNavmesh& navmesh = m_Opponents.Navmesh;
+    if (!navmesh.IsBuilt()) navmesh.Build(battlefield.World.Collision, battlefield.World.HalfExtent, mechClass);
+    Squad.Faction = m_Sides.Current.Player;
+    Squad.Spawn(wanted, mechClass, std::move(mounts), leader.State, m_Opponents.Tuning, &navmesh, *leader.Tuning,
+                FindWingmanSpawns(battlefield.World.Scene));
+    step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
+                             profile, step.Input.UsingPad ? "A" : "Alt"));
+}
+
+void Wingmen::Dismiss(Battlefield& battlefield) {
+    Squad.Clear(battlefield.World.Collision, battlefield.Colliders);
+    Radial = {};
+}
+
+bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader) {
+    if (!leader.Tuning) {
+        Radial = {};
+        return false;
+    }
+    const auto find = [&](const char* name) { return step.Input.FindAction(name); };
+    const auto isPressed = [&](const char* name) {
+        const Engine::InputAction* action = find(name);
+        return action && action->IsPressed();
+    };
+    SquadOrderRadial::Input input{.Dt = step.Dt};
+    if (const auto* hold = find("OrderRadial")) input.Held = hold->IsDown();
+    for (const char* name : {"OrderPick", "Drive"})
+        if (const auto* stick = find(name)) {
+            input.StickX = Limit(input.StickX + stick->ValueX(), -1, 1);
+            input.StickY = Limit(input.StickY + stick->ValueY(), -1, 1);
+        }
+    if (const auto* aim = find("Aim"); aim && step.MouseAims) {
+        input.MouseX = aim->ValueX();
+        input.MouseY = -aim->ValueY();
+    }
+    const bool wasOpen = Radial.Open;
+    const SquadOrderRadial::Result result = Radial.Update(input, *leader.Tuning);
+    if (Squad.Members.empty()) return wasOpen || Radial.Open;
+
+    const auto command = [&](SquadCommand order) { Squad.Command(order, leader.Mark, leader.LockId); };
+    if (result.Picked) command(static_cast<SquadCommand>(result.Slice));
+    if (result.Tap) command(Squad.LastCommand.value_or(SquadCommand::Rally));
+    constexpr std::pair<const char*, SquadCommand> kKeys[] = {
+        {"OrderAttack", SquadCommand::Attack},   {"OrderScatter", SquadCommand::Scatter},
+        {"OrderHalt", SquadCommand::Halt},       {"OrderFireAtWill", SquadCommand::ToggleFire},
+        {"OrderRetreat", SquadCommand::Retreat}, {"OrderRally", SquadCommand::Rally}};
+    for (const auto& [name, order] : kKeys)
+        if (isPressed(name)) {
+            command(order);
+            Radial.Consumed = true;
+        }
+    if (Radial.Open) return true;
+    if (isPressed("TeamNext")) Squad.Select(1);
+    if (isPressed("TeamPrevious")) Squad.Select(-1);
+    return wasOpen;
+}
+
+void Wingmen::Enter(Battlefield& battlefield) {
+    for (const auto& member : Squad.Members) {
+        EnemyMech& mech = member->Mech;
+        battlefield.Enter({.Id = mech.Id,
+                           .Kind = FighterKind::Wingman,
+                           .Label = member->Name,
+                           .Name = "Wingman",
+                           .Faction = mech.Pilot.Faction,
+                           .Boxes = mech.Boxes,
+                           .Room = this,
+                           .Mech = &mech.Controller,
+                           .Health = &mech.Health,
+                           .Heat = &mech.Heat,
+                           .Weapons = &mech.Weapons});
+    }
+}
+
+/// Whom they may fight: everybody hostile to the player, and the dummies.
+std::vector<HostileContact> Wingmen::ListHostiles(const Battlefield& battlefield) const {
+    std::vector<HostileContact> contacts;
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        const bool isDummy = fighter.Kind == FighterKind::Dummy;
+        const bool isEnemy = fighter.Kind == FighterKind::Enemy && m_Sides.IsHostileToPlayer(fighter.Faction);
+        if (!fighter.Mech || (!isDummy && !isEnemy)) continue;
+        contacts.push_back({.Id = fighter.Id,
+                            .Mech = fighter.Mech,
+                            .Health = fighter.Health,
+                            .Alert = fighter.Alert,
+                            .IsDummy = isDummy,
+                            .Label = fighter.Label,
+                            .Faction = fighter.Faction,
+                            .SpeedShare = fighter.PaceShare(),
+                            .SecondsSinceShot = fighter.SecondsSinceShot(),
+                            .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f});
+    }
+    return contacts;
+}
+
+void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield) {
+    if (!leader.Tuning || Squad.Members.empty()) return;
+    m_FriendlyFire = FriendlyFireFactor(*leader.Tuning);
+    for (const auto& member : Squad.Members) battlefield.ApplyGround(member->Mech.Controller);
+    const std::vector<HostileContact> contacts = ListHostiles(battlefield);
+    const std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
+    std::vector<Aabb> obstacles = battlefield.World.Obstacles;
+    for (const Fighter& fighter : battlefield.Fighters())
+        if (fighter.Kind != FighterKind::Wingman)
+            if (const std::optional<Aabb> box = fighter.Blocks()) obstacles.push_back(*box);
+
+    WingmanSquad::Frame frame{.Dt = step.Dt,
+                              .Leader = leader.State,
+                              .LeaderLock = leader.LockId,
+                              .Contacts = contacts,
+                              .Collision = &battlefield.World.Collision,
+                              .Navmesh = m_Opponents.Navmesh.IsBuilt() ? &m_Opponents.Navmesh : nullptr,
+                              .Colliders = &battlefield.Colliders,
+                              .Obstacles = obstacles,
+                              .HalfExtent = battlefield.World.HalfExtent,
+                              .Shots = {&battlefield.World.Collision, targets, -1, {}, {}},
+                              .Tuning = leader.Tuning,
+                              .SensorTuning = leader.SensorTuning,
+                              .Smoke = leader.Smoke,
+                              .Relations = &m_Sides.Relations};
+    if (leader.SensorTuning) {
+        frame.Sensors.emplace();
+        frame.Sensors->Mode = AiSensorMode(*leader.SensorTuning);
+        frame.Sensors->HalvorneDensity = leader.HalvorneDensity;
+    }
+    Squad.Update(frame,
+                 [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+                     IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
+                     incoming.Attacker = shooter.Id;
+                     incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
+                     if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
+                     if (incoming.Damage > 0) battlefield.Strike(incoming, step.Out);
+                 });
+
+    m_ImpactEffects.Advance(step.Dt);
+    for (const ShotImpact& impact : Squad.Impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+    std::vector<EnemyMech*> mechs;
+    for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
+    HearFighters(battlefield, mechs);
+    for (const std::string& line : std::exchange(Squad.Reports, {})) {
+        step.Out.Say(line);
+        step.Out.RadioBlip();
+    }
+}
+
+DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out) {
+    const auto found = std::ranges::find_if(Squad.Members, [&](const auto& member) { return member->Mech.Id == id; });
+    if (found == Squad.Members.end() || incoming.Attacker == id) return {};
+    EnemyMech& mech = (*found)->Mech;
+    const std::string& name = (*found)->Name;
+    const bool friendly = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
+    const std::string shooter = incoming.Attacker == kPlayerId   ? std::string("You")
+                                : IsWingmanId(incoming.Attacker) ? fmt::format("Wingman {}", incoming.Attacker - 19)
+                                                                 : std::string("The enemy");
+    const std::string weapon = incoming.Weapon ? incoming.Weapon->Name : std::string("shot");
+    const bool beam = incoming.Weapon && incoming.Weapon->Is(WeaponKind::Beam);
+    IncomingHit hit = incoming;
+    if (friendly) {
+        hit.Damage *= m_FriendlyFire;
+        if (hit.Damage <= 0) {
+            if (!beam || incoming.IsWhole())
+                LogGame("Friendly fire is off: {}'s {} on {} did nothing", shooter, weapon, name);
+            return {};
+        }
+    }
+    const bool wasAlive = mech.CanFight();
+    const DamageResult result = ::TakeHit(mech.Controller, mech.Health, mech.Heat, &mech.Weapons, hit);
+    if (mech.Health.IsDestroyed()) mech.Controller.Destroyed = true;
+    if (!friendly) mech.Pilot.FeelHitFrom(hit.Attacker, hit.From);
+    if (result.MechDestroyed && wasAlive) ++Lost;
+    if (incoming.Attacker == kPlayerId)
+        out.MarkHit(hit.Where.Facing, result.MechDestroyed ? 2 : result.SectionDestroyed ? 1 : 0);
+
+    const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
+    if (!beam || result.SectionDestroyed)
+        out.Say(fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
+                            friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
+                            result.SectionDestroyed ? ", section destroyed" : "",
+                            result.MechDestroyed ? ", WINGMAN DESTROYED" : ""));
+    else if (!friendly && hit.IsWhole())
+        LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
+                result.ArmourTaken, result.StructureTaken);
+    return result;
+}
+
+void Wingmen::AppendDraws(Engine::SceneView& view) const {
+    for (const auto& member : Squad.Members) {
+        const EnemyMech& mech = member->Mech;
+        BuildGreyboxWithHatch(mech.Controller, view.Items,
+                              {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
+        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller);
+    }
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "AI/Opponents.h"
+#include "AI/WingmanSquad.h"
+
+/// What the wingmen are told of the player each step. He belongs to another room.
+struct WingmenLeader {
+    LeaderState State;
+    int LockId = -1;
+    DirectX::XMFLOAT3 Mark;                      ///< On his map.
+    const KyrellWingmenTuning* Tuning = nullptr; ///< Of his Kyrell controls; none under others, and no wingmen either.
+    const KyrellSensorTuning* SensorTuning = nullptr;
+    std::span<const SmokeCloud> Smoke;
+    float HalvorneDensity = 0;
+};
+
+/// The wingmen on the battlefield, and the player's orders to them.
+class Wingmen : public HitTaker {
+public:
+    Wingmen(const GameOptions& options, Sides& sides, Opponents& opponents)
+        : m_Options(options), m_Sides(sides), m_Opponents(opponents) {}
+
+    /// Brings as many beside the player as he is to have, or sends them away.
+    void FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
+                       std::vector<WeaponMount> mounts, std::string_view profile, Battlefield& battlefield);
+    void Dismiss(Battlefield& battlefield);
+    /// The order radial and the order keys. True while the radial is open: the sticks then pick an order.
+    bool UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader);
+    void Enter(Battlefield& battlefield);
+    void Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield);
+    DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
+    void AppendDraws(Engine::SceneView& view) const;
+
+    WingmanSquad Squad;
+    SquadOrderRadial Radial;
+    int Lost = 0; ///< Since the mission began.
+
+private:
+    std::vector<HostileContact> ListHostiles(const Battlefield& battlefield) const;
+
+    const GameOptions& m_Options;
+    Sides& m_Sides;
+    Opponents& m_Opponents;
+    ImpactEffects m_ImpactEffects;
+    float m_FriendlyFire = 1;
+};
