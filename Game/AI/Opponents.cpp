@@ -345,7 +345,7 @@ void Opponents::RaiseAlarm(const Sides::Alarm& alarm, bool kill, const XMFLOAT3&
         if (!mech->CanFight() || mech->Pilot.Faction != alarm.Faction) continue;
         const XMFLOAT3& place = mech->Controller.Position;
         if (GroundDistance(place, alarm.Point) > alarm.Radius) continue;
-        mech->Pilot.Remember(alarm.ShooterId).SinceHitMe = 0;
+        mech->Pilot.TurnOn(alarm.ShooterId, from);
         mech->Hear("provoked", from, GroundDistance(place, from) + 50, alarm.ShooterId);
         ++alarmed;
     }

@@ -1,5 +1,6 @@
 #include "AI/Sides.h"
 
+#include "AI/FactionDoctrine.h"
 #include "Controls/GameOptions.h"
 #include "Mech/FighterIds.h"
 #include "Mech/GameLog.h"
@@ -65,12 +66,8 @@ const DirectX::XMFLOAT4* Sides::PaintOf(std::string_view faction) const {
 }
 
 EnemyPilotTuning Sides::TuningFor(std::string_view faction, const EnemyPilotTuning& base) const {
-    EnemyPilotTuning tuning = base;
-    if (!Current.Styled && faction == Current.Player) return tuning;
-    if (const Faction* known = Book.Find(faction); known && known->Doctrine.IsObject())
-        ReadEnemyPilotTuning(known->Doctrine, tuning);
-    tuning.Difficulty = base.Difficulty;
-    return tuning;
+    const Faction* known = Current.Styled || faction != Current.Player ? Book.Find(faction) : nullptr;
+    return known ? PaintOver(*known, base) : base;
 }
 
 std::string Sides::StartupStyle() const {
