@@ -138,6 +138,7 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
                            .Radius = fighter.Radius,
                            .Heading = fighter.Facing,
                            .Faction = faction,
+                           .Weight = fighter.Weight,
                            .Alive = !fighter.Wreck,
                            .Label = fighter.Name});
     }
@@ -276,7 +277,7 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
                                              .Splash = hit.Where.Blast,
                                              .Kill = result.MechDestroyed};
         const bool hostile = m_Sides.IsHostileToPlayer(faction);
-        if (const auto alarm = m_Sides.Provoke(provocation, out)) RaiseAlarm(*alarm, result.MechDestroyed, hit.From);
+        ProvokeFaction(provocation, hit.From, out);
         if (result.MechDestroyed) Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
     }
     return result;
@@ -338,6 +339,10 @@ void Opponents::ReportHitOnPlayer(const IncomingHit& hit, const DamageResult& re
     out.Rumble({0.8f, 0.8f, 0.3f});
 }
 
+void Opponents::ProvokeFaction(const Sides::Provocation& provocation, const XMFLOAT3& from, Feedback& out) {
+    if (const auto alarm = m_Sides.Provoke(provocation, out)) RaiseAlarm(*alarm, provocation.Kill, from);
+}
+
 /// The mechs of a provoked faction that stand near enough turn to whoever shot.
 void Opponents::RaiseAlarm(const Sides::Alarm& alarm, bool kill, const XMFLOAT3& from) {
     int alarmed = 0;
@@ -368,9 +373,8 @@ void Opponents::UpdateProvocation(const GameStep& step, const Battlefield& battl
                 nearest = mech;
         if (!nearest) continue;
         LogGame("Provocation: --provoke: your scripted hits on {}'s mech {}", third, nearest->Id);
-        const auto alarm = m_Sides.Provoke(
+        ProvokeFaction(
             {.Faction = third, .Point = nearest->Controller.Position, .ShooterId = kPlayerId, .Amount = amount},
-            step.Out);
-        if (alarm) RaiseAlarm(*alarm, false, player->Position());
+            player->Position(), step.Out);
     }
 }

@@ -52,6 +52,8 @@ public:
     /// Everybody hears what the others did in this step.
     void EmitCombatNoises(const Battlefield& battlefield);
     void UpdateProvocation(const GameStep& step, const Battlefield& battlefield);
+    /// The player's side hit somebody, from a place: his faction may turn on it, and his friends nearby with it.
+    void ProvokeFaction(const Sides::Provocation& provocation, const DirectX::XMFLOAT3& from, Feedback& out);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     void AppendDraws(Engine::SceneView& view) const;
 

@@ -21,6 +21,10 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
     choose(m_Options.PlayerFaction, Current.Player);
     choose(m_Options.EnemyFaction, Current.Enemy);
     choose(m_Options.ThirdFaction, Current.Third);
+    if (Current.Enemy == Current.Player) {
+        Current.Enemy = Book.Enemy != Current.Player ? Book.Enemy : Book.Player;
+        WarnGame("Sides: {} can't fight itself: the enemy is {}", Current.Player, Current.Enemy);
+    }
     for (const std::string& id : {Current.Player, Current.Enemy, Current.Third})
         if (!id.empty() && !Book.Factions.empty() && !Book.Find(id))
             WarnGame("Sides: no faction '{}' in Assets/Factions (it fights, unstyled)", id);
@@ -55,8 +59,24 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
 
     std::vector<std::string> ids{Current.Player, Current.Enemy};
     if (Current.HasThird()) ids.push_back(Current.Third);
+    EndOneSidedWars(ids);
     LogGame("Sides: {}{}; relations: {}", Current.Describe(), Current.Styled ? " (styled: paint and doctrine)" : "",
             DescribeRelations(Relations, ids));
+}
+
+/// A side that is shot at must be able to shoot back, at once or when it has had enough.
+void Sides::EndOneSidedWars(std::span<const std::string> ids) {
+    if (!Standings.Enabled) return;
+    for (const std::string& attacker : ids)
+        for (const std::string& victim : ids) {
+            const bool oneSided =
+                Between(attacker, victim) == Relation::Hostile && Between(victim, attacker) != Relation::Hostile;
+            if (!oneSided || Standings.CanProvoke(victim, attacker)) continue;
+            WarnGame("Sides: {} is at war with {}, which could never answer: they are at war both ways", attacker,
+                     victim);
+            Standings.SetRelation(attacker, victim, Relation::Hostile);
+            Relations = Standings.Relations();
+        }
 }
 
 const DirectX::XMFLOAT4* Sides::PaintOf(std::string_view faction) const {

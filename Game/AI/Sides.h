@@ -64,5 +64,7 @@ public:
     FactionStandings Standings;
 
 private:
+    void EndOneSidedWars(std::span<const std::string> ids);
+
     const GameOptions& m_Options;
 };

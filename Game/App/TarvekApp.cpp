@@ -156,6 +156,7 @@ void TarvekApp::StartOnMap() {
     m_Range.ResetTargetRange(m_Player, m_Battlefield);
     m_Player.Targeting.Clear();
     Feedback feedback;
+    m_Units.SpawnFromMap(m_Battlefield);
     m_Opponents.Reset(m_Player.Mech.Roster, m_Battlefield, feedback);
     m_Wingmen.Dismiss(m_Battlefield); // they form up again in the next step
     PassOn(feedback);

@@ -14,6 +14,7 @@
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
 #include "Screens/CockpitDisplays.h"
+#include "Units/Units.h"
 #include "World/Battlefield.h"
 
 #include <functional>
@@ -114,6 +115,7 @@ private:
     Sides m_Sides{m_Options};
     Opponents m_Opponents{m_Options, m_Sides};
     Wingmen m_Wingmen{m_Options, m_Sides, m_Opponents};
+    Units m_Units{m_Options, m_Sides, m_Opponents};
     TargetRange m_Range;
     PlayerView m_View;
     PlayerCockpit m_Cockpit;

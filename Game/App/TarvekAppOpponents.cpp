@@ -13,8 +13,10 @@ void TarvekApp::PrepareOpponents() {
         m_Opponents.Tuning.Difficulty = EffectiveDifficulty();
     m_Sides.LoadFactions();
     m_Sides.SetSides(std::nullopt);
+    m_Player.Mech.Heat.Startup.Style = &StartupStyleFor(m_Sides.StartupStyle());
     if (m_Options.HandlingReport) return;
 
+    m_Units.SpawnFromMap(m_Battlefield);
     Feedback feedback;
     if (m_Options.FactionLineup)
         m_Opponents.FactionLineup(m_Player.Mech.Roster, m_Battlefield, feedback);
@@ -71,4 +73,5 @@ void TarvekApp::UpdateOpponents(const GameStep& step) {
                                 mech.LoadoutMounts("Medium", mech.LoadoutVariant), profile ? profile->DisplayName : "",
                                 m_Battlefield);
     m_Wingmen.Update(step, leader, m_Battlefield);
+    m_Units.UpdateUnits(step, m_Battlefield);
 }

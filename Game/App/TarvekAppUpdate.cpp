@@ -125,6 +125,7 @@ void TarvekApp::GatherFighters() {
     m_Range.Enter(m_Battlefield);
     m_Opponents.Enter(m_Battlefield);
     m_Wingmen.Enter(m_Battlefield);
+    m_Units.Enter(m_Battlefield);
 }
 
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
@@ -231,6 +232,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_Range.AppendDraws(view);
     m_Opponents.AppendDraws(view);
     m_Wingmen.AppendDraws(view);
+    m_Units.AppendDraws(view);
     m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
     if (!IsPlaying()) return;
     m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);

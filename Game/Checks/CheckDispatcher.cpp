@@ -8,6 +8,7 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/CyclopsChecks.h"
 #include "Checks/FactionChecks.h"
+#include "Checks/HudChecks.h"
 #include "Checks/MissionChecks.h"
 #include "Checks/PatrolChecks.h"
 #include "Checks/ScreenChecks.h"
@@ -40,6 +41,7 @@ const std::vector<CheckStep>& Steps() {
         {3, RunPowerSplitChecks},
         {4, RunRangeChecks},
         {5, RunCollisionChecks},
+        {6, RunHudChecks},
         {7, RunMeleeChecks},
         {8, RunProjectileChecks},
         {9, RunWardenChecks},

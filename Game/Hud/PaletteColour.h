@@ -1,10 +1,17 @@
 #pragma once
 
+#include "Hud/HudStyle.h"
+
 #include "UI/Context.h"
 
+#include <optional>
 #include <string_view>
+
+/// What a palette for colour-blind players puts in place of the theme's colour; none where it keeps that.
+std::optional<Engine::Color> PaletteOverride(int palette, std::string_view name);
 
 /// A colour of the HUD by its name in the theme, as the player's palette has it.
 inline Engine::Color PaletteColour(const Engine::UI::Context& context, std::string_view name, float alpha = 1) {
-    return context.Theme.ColorOrWhite(name).WithAlpha(alpha);
+    const std::optional<Engine::Color> override = PaletteOverride(GetHudStyle().Palette, name);
+    return (override ? *override : context.Theme.ColorOrWhite(name)).WithAlpha(alpha);
 }

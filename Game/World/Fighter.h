@@ -46,6 +46,7 @@ struct Fighter {
     float SpeedShare = 0;         ///< Of its top speed.
     float Mass = 75;              ///< Tonnes.
     float Radius = 2;
+    float Weight = 1; ///< Points as a target of AI pilots.
     bool Wreck = false;
     std::optional<Aabb> Obstacle; ///< What it puts in a mech's way.
 

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "UI/DrawList.h"
+
+/// Where the mech HUD's panels stand, in whole pixels.
+struct HudLayout {
+    Engine::UI::Rect Power, Status, Coolant, Throttle, Legs;
+    Engine::UI::Rect Routing; ///< The power menu, while it is open: over the legs.
+    Engine::UI::Rect Weapons, Target;
+    Engine::UI::Rect Side;   ///< Kept free for lists at the right edge.
+    Engine::UI::Rect Centre; ///< Kept free around the sight.
+    float Scale = 1;         ///< Pixels in a unit of the HUD.
+};
+
+/// The HUD is made for a view 1700 units wide: it shrinks on a narrower one and never outgrows the scale it is given.
+HudLayout ComputeHudLayout(float width, float height, float maxScale);

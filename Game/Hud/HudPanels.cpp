@@ -1,0 +1,306 @@
+#include "Hud/HudPanels.h"
+
+#include "Combat/WeaponState.h"
+#include "Combat/WeaponSystem.h"
+#include "Hud/HudStyle.h"
+#include "Mech/MechHealth.h"
+#include "Mech/MechHeat.h"
+#include "Mech/MechPower.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+using Engine::Color;
+
+namespace {
+
+float ShareOf(float now, float full) {
+    return full > 0 ? std::clamp(now / full, 0.0f, 1.0f) : 0;
+}
+const char* ColorOfShare(float share) {
+    return share <= 0 ? "textMuted" : share <= 0.3f ? "danger" : share <= 0.6f ? "warn" : "good";
+}
+/// The pulse of what needs the pilot at once; steady for who asked for that.
+float Pulse(float clock) {
+    return GetHudStyle().FlashReduction ? 1 : std::abs(std::sin(5 * clock)) * 0.35f + 0.65f;
+}
+
+// ---- Armour --------------------------------------------------------------------------------------------------------
+
+/// Each section's place on a grid of 5 x 5.4 cells, by MechSection. The side view shows one arm before the body.
+constexpr std::array<Rect, 7> kFrontPlaces{{{2, 0, 1, 0.9f},
+                                            {2, 1, 1, 2.2f},
+                                            {1, 1, 0.95f, 2},
+                                            {3.05f, 1, 0.95f, 2},
+                                            {0, 1.2f, 0.9f, 2.4f},
+                                            {4.1f, 1.2f, 0.9f, 2.4f},
+                                            {1.2f, 3.4f, 2.6f, 2}}};
+constexpr std::array<Rect, 7> kSidePlaces{{{2, 0, 1, 0.9f},
+                                           {1.9f, 1, 1.2f, 0.75f},
+                                           {1, 1, 0.85f, 2.2f},
+                                           {3.15f, 1, 0.85f, 2.2f},
+                                           {1.9f, 1.8f, 0.55f, 1.8f},
+                                           {2.55f, 1.8f, 0.55f, 1.8f},
+                                           {1.5f, 3.7f, 2, 1.7f}}};
+
+void DrawSection(const HudPainter& painter, const Rect& box, float armour, float structure) {
+    Engine::UI::DrawList& list = painter.List();
+    const float border = std::max(1.5f, 0.14f * std::min(box.Width, box.Height));
+    list.FillRect(box, painter.Named("dim", 0.6f), 1);
+    const float inset = border + 1, height = std::max(0.0f, box.Height - 2 * inset) * structure;
+    list.FillRect({box.X + inset, box.Bottom() - inset - height, std::max(0.0f, box.Width - 2 * inset), height},
+                  painter.Named(ColorOfShare(structure), 0.85f));
+    list.StrokeRect(box, painter.Named(ColorOfShare(armour), armour > 0 ? 0.95f : 0.5f), border, 1);
+}
+
+void DrawFacing(const HudPainter& painter, const Rect& rect, const MechHealth& health, std::size_t facing) {
+    const float cell = std::min(rect.Height / 5.4f, rect.Width / 5);
+    const float left = rect.CentreX() - 2.5f * cell, top = rect.Y + (rect.Height - 5.4f * cell) / 2;
+    const auto& places = facing == MechFacing::Side ? kSidePlaces : kFrontPlaces;
+    for (std::size_t section = 0; section < places.size(); ++section) {
+        const Rect& place = places[section];
+        DrawSection(painter,
+                    {left + place.X * cell, top + place.Y * cell, place.Width * cell - 1, place.Height * cell - 1},
+                    ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
+                    ShareOf(health.Structure[section], health.MaxStructure[section]));
+    }
+}
+
+} // namespace
+
+void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view name, std::string_view note,
+                   std::string_view noteColor, const MechHealth& health, std::optional<int> litFacing) {
+    constexpr const char* kNames[] = {"FRONT", "SIDE", "REAR"};
+    constexpr const char* kColors[] = {"good", "warn", "danger"};
+    const float scale = painter.Scale(), margin = 12 * scale;
+    painter.Panel(rect);
+    painter.Text(name, rect.X + margin, rect.Y + 8 * scale, painter.Named("text"));
+    painter.Text(note, rect.Right() - margin, rect.Y + 8 * scale, painter.Named(noteColor), HudPainter::Right);
+
+    const float width = (rect.Width - 2 * margin) / 3, top = rect.Y + 38 * scale, height = rect.Height - 96 * scale;
+    for (std::size_t facing = 0; facing < 3; ++facing) {
+        const float x = rect.X + margin + static_cast<float>(facing) * width;
+        DrawFacing(painter, {x + 3 * scale, top, width - 6 * scale, height}, health, facing);
+        const bool lit = litFacing == static_cast<int>(facing);
+        painter.Text(kNames[facing], x + width / 2, top + height + 6 * scale,
+                     painter.Named(lit ? kColors[facing] : "textDim"), HudPainter::Centre, "hudSmall", 14);
+    }
+    painter.Text("frame: armor   core: structure", rect.CentreX(), rect.Bottom() - 22 * scale,
+                 painter.Named("textMuted"), HudPainter::Centre, "hudSmall", 13);
+}
+
+void DrawNoTargetPanel(const HudPainter& painter, const Rect& rect) {
+    const float scale = painter.Scale(), x = rect.X + 12 * scale;
+    painter.List().FillRect(rect, painter.Named("hudPanel", 0.5f), 6 * scale);
+    painter.Text("NO TARGET", x, rect.Y + 10 * scale, painter.Named("textDim"));
+    painter.Text("<key=TargetNext> lock the nearest in front", x, rect.Y + 36 * scale, painter.Named("textDim"));
+    painter.Text("<key=TargetPrevious> back", x, rect.Y + 62 * scale, painter.Named("textDim"));
+}
+
+// ---- Power and heat ------------------------------------------------------------------------------------------------
+
+void DrawPowerPanel(const HudPainter& painter, const Rect& rect, const MechPower& power) {
+    const float scale = painter.Scale(), x = rect.X + 12 * scale, right = rect.Right() - 12 * scale;
+    painter.Panel(rect);
+    const float title = painter.Text("POWER", x, rect.Y + 8 * scale, painter.Named("good"));
+    const PowerSplit& next = power.Requested;
+    if (power.PendingChange() && power.Locked)
+        painter.Text("waiting: shut down", x + title + 10 * scale, rect.Y + 8 * scale, painter.Named("danger"));
+    else if (power.PendingChange())
+        painter.Text(fmt::format("-> {} / {} / {} in {:.1f} s", next[0], next[1], next[2], power.ChangeTimer),
+                     x + title + 10 * scale, rect.Y + 8 * scale, painter.Named("warn"));
+    else
+        painter.Text("<key=PowerMenu> route", x + title + 10 * scale, rect.Y + 8 * scale, painter.Named("textDim"));
+
+    const PowerEffect effect = power.Factors();
+    std::array<std::string, 3> effects;
+    if (effect.Damage != 1) effects[0] = fmt::format("dmg {:+.0f}%", 100 * (effect.Damage - 1));
+    if (effect.Speed != 1) effects[1] = fmt::format("speed {:+.0f}%", 100 * (effect.Speed - 1));
+    if (effect.Cooling != 0) effects[2] = fmt::format("cool {:+.0f}/s", effect.Cooling);
+
+    constexpr const char* kRows[] = {"WPN", "LEG", "SYS"};
+    for (std::size_t row = 0; row < 3; ++row) {
+        const float y = rect.Y + (34 + 24 * static_cast<float>(row)) * scale;
+        painter.Text(kRows[row], x, y, painter.Named("textDim"), HudPainter::Left, "hudSmall", 15);
+        painter.Text(effects[row], right, y, painter.Named("text"), HudPainter::Right, "hudSmall", 14);
+        for (int pip = 0; pip < 4; ++pip) {
+            const Rect box{x + (46 + 30 * static_cast<float>(pip)) * scale, y + 4 * scale, 24 * scale, 11 * scale};
+            const bool has = pip < power.Split[row], wanted = pip < next[row];
+            painter.List().FillRect(box, painter.Named(has ? "friendly" : "track"), 2 * scale);
+            if (has != wanted) painter.List().StrokeRect(box, painter.Named("warn"), 2 * scale, 2 * scale);
+        }
+    }
+}
+
+void DrawCoolantPanel(const HudPainter& painter, const Rect& rect, const MechHeat& heat,
+                      Engine::UI::HudGauges& gauges) {
+    const float scale = painter.Scale(), margin = 8 * scale, bottom = rect.Bottom();
+    painter.Panel(rect);
+    gauges.DrawHeat(painter.Context(), {rect.X + margin, rect.Y + margin, rect.Width - 2 * margin, 176 * scale},
+                    heat.Heat / 100);
+
+    // Who made the heat, as shares of one bar.
+    constexpr const char* kColors[] = {"accent", "warn", "good", "danger", "textDim"};
+    std::array<float, HeatSource::Count> sources{};
+    float sum = 0;
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        for (const float slot : heat.Recent[i]) sources[i] += slot;
+        if (sources[i] <= 0.5f) sources[i] = 0;
+        sum += sources[i];
+    }
+    float x = rect.X + margin;
+    const float width = rect.Width - 2 * margin, barY = bottom - 76 * scale;
+    painter.List().FillRect({x, barY, width, 6 * scale}, painter.Named("track"), 2 * scale);
+    for (std::size_t i = 0; i < sources.size() && sum > 0; ++i) {
+        const float part = width * sources[i] / sum;
+        if (part > 0) painter.List().FillRect({x, barY, part, 6 * scale}, painter.Named(kColors[i]));
+        x += part;
+    }
+
+    const int capacity = std::max(heat.Class.CoolantCharges, heat.CoolantCharges);
+    const float step = std::min(16 * scale, width / static_cast<float>(std::max(1, capacity)));
+    for (int i = 0; i < capacity; ++i) {
+        const float cx = rect.CentreX() + (static_cast<float>(i) - static_cast<float>(capacity - 1) / 2) * step;
+        const float cy = bottom - 56 * scale, radius = 0.35f * step;
+        if (i < heat.CoolantCharges)
+            painter.List().FillCircle(cx, cy, radius, painter.Named("friendly"));
+        else
+            painter.List().StrokeCircle(cx, cy, radius, 1.5f * scale, painter.Named("textDim", 0.7f));
+    }
+    painter.Text("<key=CoolantFlush>", rect.CentreX(), bottom - 46 * scale, painter.Named("textDim"),
+                 HudPainter::Centre, "hudSmall", 13);
+    const std::string state = !heat.IsRunning() ? StartupShortText(heat) : heat.Override ? "OVERRIDE" : "";
+    painter.Text(state, rect.CentreX(), bottom - 24 * scale, painter.Named("danger"), HudPainter::Centre, "hudSmall",
+                 13);
+}
+
+void DrawStartupPanel(const HudPainter& painter, const MechHeat& heat, bool restartWindow, float clock) {
+    const StartupStatus status = StartupStatusText(heat, restartWindow);
+    if (!status.Active) return;
+    const float scale = painter.Scale(), line = 22 * scale, margin = 12 * scale, width = 420 * scale;
+    const float rows = static_cast<float>(status.Lines.size()) + 2.2f + (status.ShowWindow ? 1 : 0);
+    const Rect rect{painter.Context().ViewWidth - width - 20 * scale, 0.3f * painter.Context().ViewHeight, width,
+                    rows * line + 24 * scale};
+    painter.Panel(rect);
+    const bool starts = heat.Startup.Phase == StartupPhase::Starting;
+    float y = rect.Y + margin;
+    painter.Text(status.Title, rect.X + margin, y, painter.Named(starts ? "good" : "danger", starts ? 1 : Pulse(clock)),
+                 HudPainter::Left, "hudLarge", 22);
+    painter.Text(status.Detail, rect.Right() - margin, y + 4 * scale, painter.Named("textDim"), HudPainter::Right);
+    y += 1.8f * line;
+    for (const StartupStageLine& stage : status.Lines) {
+        using enum StartupStageLine::StageState;
+        const char* mark = stage.State == Done ? "OK" : stage.State == Current ? ">>" : "--";
+        const char* color = stage.State == Done ? "good" : stage.State == Current ? "warn" : "textDim";
+        painter.Text(fmt::format("{}  {}", mark, stage.Label), rect.X + margin, y, painter.Named(color));
+        if (stage.State == Current) {
+            const Rect bar{rect.X + 0.6f * width, y + 6 * scale, 0.4f * width - margin, 9 * scale};
+            painter.List().FillRect(bar, painter.Named("track", 0.7f), 2 * scale);
+            painter.List().FillRect({bar.X, bar.Y, bar.Width * std::clamp(stage.Progress, 0.0f, 1.0f), bar.Height},
+                                    painter.Named("warn", 0.8f), 2 * scale);
+        }
+        y += line;
+    }
+    if (status.ShowWindow)
+        painter.Text(status.InWindow ? "RESTART: press Override now" : "RESTART: press Override in the green",
+                     rect.X + margin, y, painter.Named("good"));
+}
+
+// ---- Weapons -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+const char* ColorOfState(WeaponState state) {
+    switch (state) {
+    case WeaponState::Ready:
+    case WeaponState::InReach:
+    case WeaponState::Up:
+        return "good";
+    case WeaponState::Reloading:
+    case WeaponState::Recovering:
+    case WeaponState::Down:
+    case WeaponState::Raising:
+    case WeaponState::Lowering:
+        return "textDim";
+    case WeaponState::Firing:
+    case WeaponState::WindingUp:
+    case WeaponState::Striking:
+    case WeaponState::SpinningUp:
+        return "accent";
+    case WeaponState::TooHot:
+        return "warn";
+    case WeaponState::Destroyed:
+        return "textMuted";
+    default:
+        return "danger";
+    }
+}
+
+const char* PlaceOf(int slot) {
+    switch (slot) {
+    case MechSection::LeftArm:
+        return "L arm";
+    case MechSection::RightArm:
+        return "R arm";
+    case MechSection::LeftTorso:
+        return "L shoulder";
+    case MechSection::Head:
+        return "head";
+    default:
+        return "R shoulder";
+    }
+}
+
+/// The numbers under a weapon's name.
+std::string NumbersOf(const WeaponMount& mount, const PowerEffect& effect) {
+    const WeaponDef& weapon = mount.Def;
+    if (weapon.Is(WeaponKind::Shield))
+        return fmt::format("{:.0f}/{:.0f} armor{}", mount.ShieldHealth, weapon.ShieldArmor,
+                           weapon.Passive ? "  passive" : "");
+    const std::string rounds = weapon.Magazine > 0 ? fmt::format("mag {}/{}   ", mount.Loaded, weapon.Magazine)
+                               : weapon.Ammo > 0   ? fmt::format("{} rounds   ", mount.AmmoLeft)
+                                                   : std::string();
+    const float range = weapon.Is(WeaponKind::Melee) ? weapon.Reach : weapon.Range;
+    return fmt::format("{}{:.0f} m  {:.0f} dmg  {:.0f} heat", rounds, range, weapon.Damage * effect.Damage,
+                       weapon.HeatPerShot * effect.ShotHeat);
+}
+
+} // namespace
+
+void DrawWeaponsPanel(const HudPainter& painter, const Rect& rect, const ScreenReadouts& readouts) {
+    const float scale = painter.Scale(), x = rect.X + 12 * scale, right = rect.Right() - 12 * scale;
+    const PowerEffect effect = readouts.Power ? readouts.Power->Factors() : PowerEffect{};
+    painter.Panel(rect);
+    painter.Text("WEAPONS", x, rect.Y + 8 * scale, painter.Named("good"));
+    if (effect.Damage != 1 || effect.ShotHeat != 1)
+        painter.Text(fmt::format("power: damage {:+.0f}%, heat {:+.0f}%", 100 * (effect.Damage - 1),
+                                 100 * (effect.ShotHeat - 1)),
+                     right, rect.Y + 8 * scale, painter.Named("textDim"), HudPainter::Right, "hudSmall", 14);
+
+    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    const float space = rect.Height - 40 * scale;
+    const float step =
+        std::min(46 * scale, space / static_cast<float>(std::max<std::size_t>(1, readouts.Mounts.size())));
+    const bool roomy = step >= 36 * scale; // Else the numbers give way to the names.
+    float y = rect.Y + 34 * scale;
+    for (const WeaponMount& mount : readouts.Mounts) {
+        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
+        const Color color = painter.Named(ColorOfState(state));
+        painter.Text(fmt::format("{}  ({})", mount.Def.Name, PlaceOf(mount.Slot)), x, y,
+                     painter.Named(state == WeaponState::Destroyed ? "textMuted" : "text"), HudPainter::Left,
+                     "hudSmall", 16);
+        painter.Text(WeaponStateName(state), right, y, color, HudPainter::Right, "hudSmall", 16);
+        if (roomy) {
+            painter.Text(NumbersOf(mount, effect), x, y + 20 * scale, painter.Named("textDim"), HudPainter::Left,
+                         "hudSmall", 13);
+            const float wait = std::max(mount.Reload, mount.Def.CooldownSeconds);
+            if (mount.Cooldown > 0 && wait > 0 && state == WeaponState::Reloading)
+                painter.Bar({right - 90 * scale, y + 25 * scale, 90 * scale, 6 * scale}, 1 - mount.Cooldown / wait,
+                            painter.Named("accent"));
+        }
+        y += step;
+    }
+}

@@ -1,0 +1,143 @@
+#include "Hud/KyrellHud.h"
+
+#include "AI/WingmanOrders.h"
+#include "Controls/KyrellControlModel.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+void DrawKyrellHud(const KyrellHudInputs& inputs) {
+    const ScreenReadouts& readouts = inputs.Readouts;
+    if (inputs.Orders) DrawOrderRadial(*inputs.Orders);
+    if (!readouts.Mech || !readouts.Kyrell) return;
+    if (readouts.Sensors && readouts.SensorTuning) {
+        DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
+        if (inputs.Suppressed) return;
+        DrawContactMarkers(readouts);
+    }
+    constexpr int kHidden = 2;
+    if (!inputs.Suppressed && readouts.Kyrell->HudPage() != kHidden) DrawKyrellPanel(inputs);
+}
+
+// ---- Orders --------------------------------------------------------------------------------------------------------
+
+void DrawOrderRadial(const SquadOrderRadial& radial) {
+    if (!radial.Open) return;
+    constexpr const char* kLabels[] = {"Attack my target",         "Scatter",    "Halt",
+                                       "Fire at will / hold fire", "Retreat",    "Move to the mark",
+                                       ">ATTACK / >AVOID",         "Rally on me"};
+    constexpr float kSlice = std::numbers::pi_v<float> / 4;
+    constexpr ImU32 kRing = IM_COL32(200, 210, 220, 200);
+    ImDrawList& list = *ImGui::GetForegroundDrawList();
+    const ImVec2 size = ImGui::GetIO().DisplaySize, centre{size.x / 2, size.y / 2};
+    const float radius = 0.16f * std::min(size.x, size.y), inner = 0.28f * radius;
+    // Angle 0 is up, growing clockwise.
+    const auto at = [&](float angle, float distance) {
+        return ImVec2{centre.x + std::sin(angle) * distance, centre.y - std::cos(angle) * distance};
+    };
+
+    list.AddCircleFilled(centre, radius, IM_COL32(0, 0, 0, 110), 63);
+    list.AddCircle(centre, radius - 0.5f, kRing, 63, 2);
+    list.AddCircleFilled(centre, inner, IM_COL32(0, 0, 0, 160), 32);
+    const bool picked = radial.Slice != SquadOrderRadial::kNoSlice;
+    if (picked) {
+        const float middle = static_cast<float>(radial.Slice) * kSlice;
+        list.PathLineTo(centre);
+        for (int i = 0; i <= 12; ++i)
+            list.PathLineTo(at(middle + (static_cast<float>(i) / 12 - 0.5f) * kSlice, radius));
+        list.PathFillConvex(IM_COL32(110, 200, 255, 120));
+    }
+    for (int i = 0; i < 8; ++i) {
+        const float angle = static_cast<float>(i) * kSlice, edge = angle - kSlice / 2;
+        list.AddLine(at(edge, inner), at(edge, radius), IM_COL32(200, 210, 220, 90));
+        const ImVec2 text = ImGui::CalcTextSize(kLabels[i]), place = at(angle, radius + 14);
+        const float x = place.x + std::sin(angle) * text.x / 2, y = place.y - std::cos(angle) * 0.6f * text.y;
+        list.AddText({x - text.x / 2, y - text.y / 2},
+                     radial.Slice == i ? IM_COL32_WHITE : IM_COL32(210, 215, 225, 220), kLabels[i]);
+    }
+
+    const char* hint = picked                        ? "release to order"
+                       : radial.HeldSeconds <= 0.25f ? "tap: last order again"
+                                                     : "pick with the stick / d-pad / mouse";
+    list.AddText({centre.x - ImGui::CalcTextSize(hint).x / 2, centre.y + radius + 36}, kRing, hint);
+    if (radial.DirectionX != 0 || radial.DirectionY != 0)
+        list.AddLine(centre,
+                     {centre.x + radial.DirectionX * 0.9f * radius, centre.y - radial.DirectionY * 0.9f * radius},
+                     IM_COL32(255, 255, 255, 220), 2);
+}
+
+// ---- Sensors -------------------------------------------------------------------------------------------------------
+
+void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuning) {
+    if (sensors.Mode != SensorMode::Thermal || !(tuning.ThermalDim > 0)) return;
+    const auto dark = static_cast<int>(std::min(tuning.ThermalDim, 1.0f) * 255);
+    ImGui::GetBackgroundDrawList()->AddRectFilled({0, 0}, ImGui::GetIO().DisplaySize, IM_COL32(0, 0, 0, dark));
+}
+
+namespace {
+
+ImU32 ColorOfContact(const LockContact& contact) {
+    if (contact.Unidentified) return IM_COL32(200, 200, 200, 220);
+    if (contact.ShownFriendly) return IM_COL32(240, 180, 60, 230);
+    if (contact.Provoked) return IM_COL32(255, 60, 40, 240);
+    return contact.Alert == AlertLevel::Engaged   ? IM_COL32(255, 90, 74, 255)
+           : contact.Alert == AlertLevel::Alerted ? IM_COL32(255, 200, 70, 255)
+                                                  : IM_COL32(79, 195, 247, 255);
+}
+
+/// Halvorne in the air makes what only the sensors know dance about its place, anew every fourth frame.
+DirectX::XMFLOAT3 Jittered(const LockContact& contact, std::uint32_t frame, float noise) {
+    const std::uint32_t seed = frame / 4 * 0x85ebca77u ^ static_cast<std::uint32_t>(contact.Id) * 0x9e3779b1u;
+    const auto draw = [&](std::uint32_t salt) {
+        std::uint32_t bits = seed ^ salt;
+        bits = (bits ^ bits >> 15) * 0x85ebca77u;
+        return (static_cast<float>((bits ^ bits >> 13) & 0xffff) / 32767.5f - 1) * noise;
+    };
+    return {contact.Position.x + draw(0xc2b2ae3du), contact.Position.y, contact.Position.z + draw(0x85655c7au)};
+}
+
+std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::XMFLOAT4X4& matrix) {
+    const auto& m = matrix.m;
+    const auto along = [&](int column) {
+        return p.x * m[0][column] + p.y * m[1][column] + p.z * m[2][column] + m[3][column];
+    };
+    const float depth = along(3);
+    if (depth <= 0.01f) return std::nullopt;
+    const ImVec2 size = ImGui::GetIO().DisplaySize;
+    const ImVec2 place{(along(0) / depth + 1) / 2 * size.x, (1 - along(1) / depth) / 2 * size.y};
+    constexpr float kOutside = 20;
+    if (place.x < -kOutside || place.y < -kOutside || place.x > size.x + kOutside || place.y > size.y + kOutside)
+        return std::nullopt;
+    return place;
+}
+
+} // namespace
+
+void DrawContactMarkers(const ScreenReadouts& readouts) {
+    ImDrawList& list = *ImGui::GetForegroundDrawList();
+    const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
+    const KyrellLockState* lock = readouts.Lock;
+    for (const LockContact& contact : readouts.Contacts) {
+        const bool told = lock && (contact.Id == lock->TargetId ||
+                                   (lock->Candidate && !lock->HasTarget() && contact.Id == lock->Candidate->Id));
+        if (contact.Destroyed || told || (!contact.InSight && !contact.OnSensor)) continue;
+        const bool jitters = !contact.InSight && noise > 0;
+        const std::optional<ImVec2> place = PlaceInWindow(
+            jitters ? Jittered(contact, readouts.FrameCount, noise) : contact.Position, readouts.ViewProjection);
+        if (!place) continue;
+
+        const ImU32 color = ColorOfContact(contact);
+        const ImVec2 low{place->x - 9, place->y - 9}, high{place->x + 9, place->y + 9};
+        if (!contact.InSight) list.AddRectFilled(low, high, IM_COL32(0, 0, 0, 90));
+        list.AddRect(low, high, color, 0, 0, contact.InSight ? 1.5f : 2);
+        if (contact.Unidentified) list.AddText({place->x - 3, place->y - 7}, color, "?");
+        list.AddText({place->x + 12, place->y - 7}, color, contact.Unidentified ? "UNKNOWN" : contact.Label.c_str());
+        if (!contact.InSight)
+            list.AddText({place->x + 12, place->y + 7}, IM_COL32(180, 180, 180, 200),
+                         std::string(SensorModeName(contact.Sensor)).c_str());
+    }
+}

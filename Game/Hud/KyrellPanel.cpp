@@ -1,0 +1,402 @@
+#include "Hud/KyrellHud.h"
+
+#include "Combat/WeaponSystem.h"
+#include "Controls/KyrellControlModel.h"
+#include "Hud/NoteText.h"
+#include "Input/InputSystem.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
+#include "Missions/MissionText.h"
+#include "World/GroundSurfaces.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+// The panel of texts, block by block.
+
+namespace {
+
+constexpr ImU32 kRed = IM_COL32(255, 90, 60, 255), kAmber = IM_COL32(255, 220, 90, 255);
+constexpr ImU32 kGreen = IM_COL32(150, 235, 160, 220), kBlue = IM_COL32(110, 200, 255, 220);
+constexpr ImU32 kOrange = IM_COL32(255, 170, 60, 230), kSteel = IM_COL32(170, 180, 200, 230);
+constexpr ImU32 kGrey = IM_COL32(150, 150, 150, 200), kPlain = IM_COL32(235, 238, 245, 255);
+constexpr ImU32 kAlertColors[] = {IM_COL32(79, 195, 247, 255), IM_COL32(255, 200, 70, 255), IM_COL32(255, 90, 74, 255)};
+constexpr const char* kAlertWords[] = {"UNAWARE", "ALERTED", "ENGAGED"};
+
+std::size_t AlertIndex(int alert) {
+    return static_cast<std::size_t>(std::clamp(alert, 0, 2));
+}
+
+template <typename... Arguments>
+void Line(ImU32 color, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    ImGui::PushStyleColor(ImGuiCol_Text, color);
+    ImGui::TextUnformatted(fmt::format(format, std::forward<Arguments>(arguments)...).c_str());
+    ImGui::PopStyleColor();
+}
+template <typename... Arguments>
+void MoreOnLine(ImU32 color, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    ImGui::SameLine(0, 0);
+    Line(color, format, std::forward<Arguments>(arguments)...);
+}
+
+/// Aligned, it stands on a line of text.
+void Bar(float share, ImU32 color, float width, bool aligned = false) {
+    constexpr float kHeight = 10, kRow = 14;
+    if (aligned) ImGui::SameLine();
+    const float scale = ImGui::GetFontSize() / 13, text = ImGui::GetTextLineHeight();
+    ImVec2 at = ImGui::GetCursorScreenPos();
+    if (aligned) at.y += std::max(0.0f, (text - kHeight * scale) / 2);
+    ImDrawList& list = *ImGui::GetWindowDrawList();
+    const float full = width * scale, bottom = at.y + kHeight * scale;
+    list.AddRectFilled(at, {at.x + full, bottom}, IM_COL32(0, 0, 0, 120));
+    list.AddRectFilled(at, {at.x + full * std::clamp(share, 0.0f, 1.0f), bottom}, color);
+    ImGui::Dummy({full, aligned ? text : kRow * scale});
+}
+
+// ---- Movement ------------------------------------------------------------------------------------------------------
+
+const char* JumpStateName(KyrellAction action) {
+    constexpr const char* kNames[] = {"",         "BALANCE...", "VERNIER", "RECOVERY...",
+                                      "IGNITION", "BOOST",      "JUMP",    "AIRBORNE"};
+    const auto index = static_cast<std::size_t>(action);
+    return index < std::size(kNames) ? kNames[index] : "";
+}
+
+struct Movement {
+    std::string Text;
+    ImU32 Color = kGreen;
+    float Share = 1;
+    ImU32 BarColor = kGreen;
+};
+
+/// Green to yellow to red as the burn goes on.
+ImU32 BurnColor(float share) {
+    const auto channel = [](float value) { return static_cast<int>(std::clamp(value, 0.0f, 255.0f)); };
+    if (share < 0.5f)
+        return IM_COL32(channel(150 + 210 * share), channel(235 - 90 * share), channel(160 - 200 * share), 230);
+    return IM_COL32(255, channel(190 - 220 * (share - 0.5f)), 60, 230);
+}
+
+Movement DescribeBoost(const KyrellControlModel& model) {
+    const float burn = model.BurnMemory(), share = std::clamp(burn / 2, 0.0f, 1.0f), rate = model.BurnHeatRate();
+    const ImU32 ramp = BurnColor(share);
+    const auto say = [&](std::string text, ImU32 color) { return Movement{std::move(text), color, share, ramp}; };
+    if (model.IsSputtering()) return say(fmt::format("SPUTTER  +{:.0f} heat/s", rate), kRed);
+    if (model.Action() == KyrellAction::Boost) return say(fmt::format("BOOST  +{:.0f} heat/s", rate), ramp);
+    if (model.IsThrustOn())
+        return say(fmt::format("{}  +{:.0f} heat/s", model.IsClimbing() ? "LIFT" : "BRAKE", rate), ramp);
+    if (model.InLandingRecovery())
+        return say(fmt::format("LANDING {:.0f} m/s{}", model.LandingSpeed(), model.CanStepOut() ? "  step out!" : ""),
+                   kRed);
+    if (model.Action() != KyrellAction::Free) return say(JumpStateName(model.Action()), kRed);
+    if (model.IsRunning()) return say("RUN", kGreen);
+    if (burn > 0) return say(fmt::format("Burn {:.1f} s", burn), ramp);
+    return {"Boost ready"};
+}
+
+Movement DescribeVernier(const KyrellControlModel& model) {
+    if (model.Action() != KyrellAction::Free) {
+        const bool hops = model.Action() == KyrellAction::Hop;
+        const float length = std::max(0.01f, model.ActionLength());
+        return {JumpStateName(model.Action()), hops ? kBlue : kRed, 1 - model.ActionTime() / length,
+                hops ? kBlue : kRed};
+    }
+    if (const float left = model.HopCooldownLeft(); left > 0) {
+        const float full = std::max(0.01f, model.Tuning().HopCooldownSeconds);
+        return {fmt::format("Vernier in {:.1f} s", left), kOrange, 1 - left / full, kOrange};
+    }
+    return {"Vernier ready"};
+}
+
+void DrawMovement(const KyrellHudInputs& inputs) {
+    const ScreenReadouts& readouts = inputs.Readouts;
+    const MechController& mech = *readouts.Mech;
+    const KyrellControlModel& model = *readouts.Kyrell;
+    constexpr float kKmh = 3.6f, kMoving = 0.5f;
+    const float ground = mech.Velocity().Length() * kKmh, thrust = mech.DriftVelocity.Length() * kKmh;
+    if (mech.Airborne)
+        Line(kAmber, "AIR  {:.0f} km/h", thrust);
+    else if (thrust > kMoving)
+        Line(kAmber, "THRUST  {:.0f} km/h", thrust);
+    else if (model.IsRunning())
+        Line(kAmber, "RUN  {:.0f} km/h  (heard x{:.1f})", ground, model.Requests().Detectability);
+    else if (ground > kMoving)
+        Line(kPlain, "WALK  {:.0f} km/h", ground);
+    else
+        Line(kPlain, "STAND");
+
+    const Movement movement = model.IsModern() ? DescribeBoost(model) : DescribeVernier(model);
+    ImGui::SameLine(14 * ImGui::GetFontSize());
+    Line(movement.Color, "{}", movement.Text);
+    ImGui::SameLine(28 * ImGui::GetFontSize());
+    Line(kPlain, "{}{}", inputs.Status, mech.Crouching ? "   crouched" : "");
+    Bar(movement.Share, movement.BarColor, 220);
+
+    if (mech.Airborne)
+        Line(kAmber, "ALT {:.1f} m   {:+.1f} m/s", mech.Position.y - mech.GroundHeight, mech.VerticalSpeed);
+    else if (model.InLandingRecovery())
+        Bar(1 - model.ActionTime() / std::max(0.01f, model.ActionLength()), kRed, 220);
+    if (!model.RefusalText().empty()) Line(kRed, "No hop: {}", model.RefusalText());
+    if (mech.TwistLimitTimer > 0) Line(kRed, "Sight at the twist limit: the body is turning");
+    if (mech.Ground.Surface > 0)
+        Line(kRed, "GROUND: {}   speed x{:.2f}{}", SurfaceAt(mech.Ground.Surface).Label, mech.Ground.Speed,
+             mech.StumbleTimer > 0 ? "   STUMBLE" : "");
+}
+
+// ---- Sight and weapons ---------------------------------------------------------------------------------------------
+
+void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
+    const KyrellLockTuning& tuning = model.Tuning().Lock;
+    if (!lock.HasTarget()) {
+        if (lock.Candidate) {
+            const std::size_t alert = AlertIndex(lock.Candidate->Alert);
+            Line(kAlertColors[alert], "SIGHT  {}  {:.0f} m  {}", lock.Candidate->Label, lock.CandidateDistance,
+                 lock.CandidateInRange ? kAlertWords[alert] : "OUT OF RANGE");
+            Line(kPlain, "Lock range {:.0f} m{}", lock.LockRange, tuning.KfScaleRanges >= 0.5f ? " (KF scale)" : "");
+        } else {
+            Line(kPlain, "No target under the sight   (lock range {:.0f} m)", lock.LockRange);
+        }
+    } else if (lock.Locked) {
+        const LockContact& target = *lock.Locked;
+        const std::size_t alert = AlertIndex(target.Alert);
+        Line(target.Destroyed ? kGrey : kAlertColors[alert], "LOCK  {}  {:.0f} m  {}", target.Label, lock.Distance,
+             target.Destroyed ? "DESTROYED" : kAlertWords[alert]);
+        if (!target.Destroyed && !lock.InSight)
+            Line(kRed, "Lost: breaks in {:.1f} s", std::max(0.0f, tuning.LockBreakSeconds - lock.OutOfSightSeconds));
+        const float most = tuning.CircleLockSpread;
+        const float open = most > 1 ? (lock.CircleSpread - 1) / (most - 1) : 0;
+        Line(kPlain, "Accuracy x{:.2f}{}", lock.CircleSpread, model.IsRunning() ? "  (running)" : "");
+        Bar(1 - open, open < 0.05f ? kGreen : kOrange, 120, true);
+        if (lock.LeadValid) MoreOnLine(kPlain, "  lead marked");
+    }
+    if (lock.HoldText && *lock.HoldText)
+        Line(kRed, "Guns hold: {}", lock.HoldText);
+    else if (lock.AimAssist > 0)
+        Line(kGreen, "Aim assist");
+}
+
+void DrawBlade(const WeaponMount& mount, const KyrellLockState& lock) {
+    std::string state = lock.MeleeReady ? "IN REACH: fire strikes" : "ready";
+    ImU32 color = lock.MeleeReady ? kAmber : kGreen;
+    if (mount.Phase == 1) state = lock.LungeRequested ? "LUNGE" : "WIND-UP";
+    if (mount.Phase == 2) state = "STRIKE";
+    if (mount.Phase == 1 || mount.Phase == 2) color = kAmber;
+    if (mount.Phase == 3) {
+        color = kRed;
+        state = "RECOVERY";
+        if (lock.DamageFactor > 1) state += fmt::format("  (hits on you x{:.1f})", lock.DamageFactor);
+    }
+    Line(color, "{}: {}", mount.Def.Name, state);
+}
+
+void DrawShield(const WeaponMount& mount, bool blocksByItself) {
+    const ImU32 color = mount.ShieldHealth > 0 ? kSteel : kRed;
+    Line(color, "{}: {:.0f} / {:.0f}{}", mount.Def.Name, mount.ShieldHealth, mount.Def.ShieldArmor,
+         mount.ShieldHealth <= 0 ? "  BROKEN"
+         : blocksByItself        ? "  (blocks by itself)"
+                                 : "");
+    Bar(mount.Def.ShieldArmor > 0 ? mount.ShieldHealth / mount.Def.ShieldArmor : 0, color, 120, true);
+}
+
+void DrawGun(const WeaponMount& mount) {
+    const WeaponDef& weapon = mount.Def;
+    if (weapon.Magazine <= 0) {
+        if (weapon.Ammo > 0)
+            Line(mount.AmmoLeft > 0 ? kGreen : kRed, "{}: {} rounds", weapon.Name, mount.AmmoLeft);
+        else
+            Line(kGreen, "{}: {}", weapon.Name, mount.Cooldown > 0 ? "cooling" : "ready");
+        return;
+    }
+    const int spare = std::max(0, mount.AmmoLeft - mount.Loaded);
+    const int magazines = (spare + weapon.Magazine - 1) / weapon.Magazine;
+    const bool reloads = WeaponSystem::IsReloading(mount) && mount.Reload > 0;
+    const bool spent = mount.Loaded <= 0 && magazines == 0;
+    Line(reloads ? kOrange
+         : spent ? kRed
+                 : kGreen,
+         "{}: {} / {} rounds, {} magazine{} left{}", weapon.Name, mount.Loaded, weapon.Magazine, magazines,
+         magazines == 1 ? "" : "s", magazines == 0 && mount.Loaded > 0 ? "  (last)" : "");
+    if (reloads) {
+        MoreOnLine(kOrange, "  Reloading {:.1f} s", mount.Cooldown);
+        Bar(1 - mount.Cooldown / mount.Reload, kOrange, 220);
+    } else if (spent) {
+        MoreOnLine(kRed, "  OUT OF AMMUNITION");
+    }
+}
+
+void DrawWeapons(const ScreenReadouts& readouts) {
+    const bool blocks = readouts.Kyrell->Tuning().Lock.ShieldAutoBlock >= 0.5f;
+    for (const WeaponMount& mount : readouts.Mounts) {
+        const auto section = static_cast<std::size_t>(std::clamp(mount.Slot, 0, MechSection::Count - 1));
+        if (readouts.Health && readouts.Health->Structure[section] <= 0)
+            Line(kRed, "{}: arm destroyed", mount.Def.Name);
+        else if (mount.Def.Is(WeaponKind::Melee))
+            DrawBlade(mount, *readouts.Lock);
+        else if (mount.Def.Is(WeaponKind::Shield))
+            DrawShield(mount, blocks);
+        else
+            DrawGun(mount);
+    }
+}
+
+void DrawArmour(const ScreenReadouts& readouts) {
+    const MechHealth& health = *readouts.Health;
+    const auto sum = [](const auto& sections) {
+        float total = 0;
+        for (const auto& sides : sections) total = std::accumulate(sides.begin(), sides.end(), total);
+        return total;
+    };
+    const auto total = [](const auto& values) { return std::accumulate(values.begin(), values.end(), 0.0f); };
+    const float armour = 100 * sum(health.Armour) / std::max(1.0f, sum(health.MaxArmour));
+    const float structure = 100 * total(health.Structure) / std::max(1.0f, total(health.MaxStructure));
+    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    Line(armour < 30 || structure < 60 ? kRed : kGreen, "Armor {:.0f}%  Structure {:.0f}%{}", armour, structure,
+         shutDown ? "  SHUT DOWN" : "");
+    if (!readouts.LastHitFacing) return;
+    const auto& torso = health.MaxArmour[MechSection::CenterTorso];
+    const float share = 100 * torso[MechFacing::Rear] / std::max(1.0f, torso[MechFacing::Front]);
+    MoreOnLine(kRed, "   last hit on your {}{}", FacingName(*readouts.LastHitFacing),
+               *readouts.LastHitFacing == MechFacing::Rear ? fmt::format(" (rear armor {:.0f}% of the front)", share)
+                                                           : std::string());
+}
+
+// ---- Sensors and squad ---------------------------------------------------------------------------------------------
+
+void DrawSensors(const ScreenReadouts& readouts) {
+    const SensorState& sensors = *readouts.Sensors;
+    const KyrellSensorTuning& tuning = *readouts.SensorTuning;
+    const auto mode = static_cast<std::size_t>(std::clamp(sensors.Mode, 0, SensorMode::Count - 1));
+    const float range = SensorRange(sensors.Mode, sensors, tuning), density = sensors.HalvorneDensity;
+    if (sensors.Mode == SensorMode::Off) {
+        Line(kPlain, "SENSOR OFF   (visual {:.0f} m)", 1500.0f);
+    } else if (sensors.JamSeconds[mode] > 0) {
+        Line(kRed, "SENSOR {}  JAMMED {:.0f} s", SensorModeName(sensors.Mode), sensors.JamSeconds[mode]);
+    } else {
+        const float factor = sensors.Sensitivity == Sensitivity::Low    ? std::max(0.1f, tuning.SensitivityLow)
+                             : sensors.Sensitivity == Sensitivity::High ? std::max(0.1f, tuning.SensitivityHigh)
+                                                                        : 1;
+        Line(kBlue, "SENSOR {}  x{:.1f}  {:.0f} m{}{}", SensorModeName(sensors.Mode), factor, range,
+             sensors.BoosterSeconds > 0 ? fmt::format("  BOOST {:.0f} s", sensors.BoosterSeconds) : std::string(),
+             sensors.Mode == SensorMode::Sonar && sensors.Running ? "  (running: halved)" : "");
+    }
+    const bool blind = sensors.Mode == SensorMode::Radar && range <= 0 && density > 0;
+    MoreOnLine(kPlain, "   Halvorne {:.0f}%  HSD noise {:.0f} m{}", 100 * density, HalvorneNoise(density, tuning),
+               blind ? "   RADAR BLIND" : "");
+
+    const auto item = static_cast<std::size_t>(std::clamp(sensors.SelectedItem, 0, SupportItem::Count - 1));
+    Line(kPlain, "ITEM {}  x{}", SupportItemName(sensors.SelectedItem), sensors.ItemsLeft[item]);
+    const auto count = [&](const auto& condition) { return std::ranges::count_if(readouts.Contacts, condition); };
+    const auto sensed = count([](const LockContact& c) { return !c.Destroyed && c.OnSensor && !c.InSight; });
+    const auto unknown =
+        count([](const LockContact& c) { return !c.Destroyed && (c.OnSensor || c.InSight) && c.Unidentified; });
+    if (sensed > 0 || unknown > 0) MoreOnLine(kPlain, "   contacts on sensors {}, unknown {}", sensed, unknown);
+}
+
+void DrawSquad(const MissionReadout& mission) {
+    constexpr const char* kTasks[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
+    constexpr ImU32 kTaskColors[] = {kBlue, kGreen, kAlertColors[1], kAlertColors[2], kAmber};
+    ImGui::Separator();
+    Line(kPlain, "SQUAD  {}   {}   {}", mission.SquadOrder, mission.SquadAvoids ? ">AVOID" : ">ATTACK",
+         mission.SquadFree ? "WEAPONS FREE" : "HOLD FIRE");
+    for (const WingmanReadout& wingman : mission.Wingmen) {
+        const char* mark = wingman.Selected ? ">" : " ";
+        if (wingman.Lost) {
+            Line(kGrey, "{} {}  DESTROYED", mark, wingman.Name);
+            continue;
+        }
+        const auto task = static_cast<std::size_t>(std::clamp(wingman.Doing, 0, 4));
+        Line(kTaskColors[task], "{} {}  {:<6}", mark, wingman.Name, kTasks[task]);
+        Bar(wingman.Health, wingman.Health < 0.3f ? kRed : kGreen, 90, true);
+        if (!wingman.GunsFree) MoreOnLine(kPlain, "  (guns hold)");
+        if (!wingman.Contact.empty())
+            MoreOnLine(kAlertColors[AlertIndex(wingman.ContactAlert)], "  -> {} {:.0f} m", wingman.Contact,
+                       wingman.ContactDistance);
+    }
+}
+
+// ---- Keys ----------------------------------------------------------------------------------------------------------
+
+void DrawKeyHints(const KyrellHudInputs& inputs) {
+    using Hints = std::vector<std::pair<std::string, std::string>>;
+    const ScreenReadouts& readouts = inputs.Readouts;
+    const bool modern = readouts.Kyrell->IsModern(), pad = inputs.Input.UsingPad;
+    const auto print = [&](const Hints& hints) { ImGui::TextUnformatted(inputs.Input.PromptText(hints).c_str()); };
+    ImGui::PushStyleColor(ImGuiCol_Text, {0.75f, 0.78f, 0.84f, 1});
+    print({{"Drive", "walk / strafe / backstep"}, {"Aim", "sight and camera"}, {"Run", "run (hold)"}});
+    print({{"Vernier", modern ? "boost the stick's way, hold / feather (no stick: jump)" : "vernier backstep"},
+           {"Crouch", "crouch"},
+           {"Zoom", "zoom"},
+           {"CenterTorso", "center torso"}});
+    if (pad)
+        ImGui::TextUnformatted(modern ? "push the stick twice the same way: a short boost; LB + left stick down: back "
+                                        "boost; d-pad down: orders"
+                                      : "LB + left stick down: vernier backstep");
+    print({{"FireGroup1", readouts.Lock ? "fire 1 (melee in reach)" : "fire 1"},
+           {"FireGroup2", "fire 2"},
+           {"FireGroup3", "melee swing"},
+           {"ManualReload", "reload"},
+           {"TargetNext", "target"},
+           {"TargetPrevious", "back"}});
+    print({{"PowerMenu", "power (hold)"},
+           {"CoolantFlush", "coolant"},
+           {"Override", "override (hold)"},
+           {"ToggleCamera", "camera"},
+           {"HudPanel", "this panel"},
+           {"Pause", "menu"}});
+    if (!readouts.Mission.Wingmen.empty())
+        print({{"OrderRadial", "orders (hold)"},
+               {"OrderAttack", "attack"},
+               {"OrderRally", "rally"},
+               {"OrderScatter", "scatter"},
+               {"OrderHalt", "halt"},
+               {"OrderRetreat", "retreat"},
+               {"OrderFireAtWill", "fire / hold"},
+               {"TeamNext", "wingman"}});
+    print({{"CycleSensors", "sensors (hold: sensitivity)"},
+           {"SupportItem", "item (hold: next)"},
+           {"Map", "map"},
+           {"LaunchBattleCode", "launch code"}});
+    ImGui::PopStyleColor();
+}
+
+} // namespace
+
+void DrawKyrellPanel(const KyrellHudInputs& inputs) {
+    const ScreenReadouts& readouts = inputs.Readouts;
+    ImGui::SetNextWindowPos({12, 12});
+    ImGui::SetNextWindowBgAlpha(0.45f);
+    ImGui::Begin("##KyrellHud", nullptr,
+                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
+    UseNoteTextSize();
+
+    const MissionReadout& mission = readouts.Mission;
+    if (mission.Running) {
+        Line(mission.Clock < 60 ? kRed : kAmber, "MISSION {}", FormatClock(mission.Clock));
+        MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
+    }
+    DrawMovement(inputs);
+    if (readouts.Lock) {
+        ImGui::Separator();
+        DrawLock(*readouts.Lock, *readouts.Kyrell);
+        DrawWeapons(readouts);
+    }
+    if (readouts.Health) DrawArmour(readouts);
+    if (readouts.Sensors && readouts.SensorTuning) {
+        ImGui::Separator();
+        DrawSensors(readouts);
+    }
+    if (!mission.Wingmen.empty()) DrawSquad(mission);
+
+    const bool hints = readouts.Kyrell->HudPage() == 1 && inputs.Hints;
+    if (hints) DrawKeyHints(inputs);
+    Line(kPlain, "{}   zoom {:.0f}x   {}   (F6: next profile)", readouts.ProfileName, readouts.Zoom,
+         inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
+    if (!inputs.MouseCaptured && !inputs.Input.UsingPad) Line(kPlain, "Click to aim");
+    ImGui::End();
+}

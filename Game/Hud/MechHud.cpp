@@ -1,0 +1,119 @@
+#include "Hud/MechHud.h"
+
+#include "Hud/HudPanels.h"
+#include "Hud/HudStyle.h"
+#include "Hud/SightMarks.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
+#include "Mech/MechPower.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+using DirectX::XMFLOAT2;
+using DirectX::XMFLOAT3;
+
+namespace {
+
+constexpr const char* kFacingWords[] = {"FRONT", "SIDE", "REAR"};
+constexpr const char* kFacingColors[] = {"good", "warn", "danger"};
+
+/// Marks over the whole view.
+SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& texts, const ScreenReadouts& readouts) {
+    const float width = context.ViewWidth, height = context.ViewHeight;
+    const auto place = [&readouts, width, height](const XMFLOAT3& p) -> std::optional<XMFLOAT2> {
+        const auto& m = readouts.ViewProjection.m;
+        const auto along = [&](int column) {
+            return p.x * m[0][column] + p.y * m[1][column] + p.z * m[2][column] + m[3][column];
+        };
+        const float depth = along(3);
+        if (depth <= 0.01f) return std::nullopt;
+        return XMFLOAT2{(along(0) / depth + 1) / 2 * width, (1 - along(1) / depth) / 2 * height};
+    };
+    return {context,       texts,
+            place,         {0, 0, width, height},
+            context.Scale, height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree)};
+}
+
+/// What the pilot reads when his cameras are gone.
+void DrawLostCameras(const HudPainter& painter, bool all) {
+    const float x = painter.Context().ViewWidth / 2, y = 0.42f * painter.Context().ViewHeight, scale = painter.Scale();
+    if (all)
+        return void(painter.Text("CAMERAS LOST", x, 40 * scale, painter.Named("danger", 0.9f), HudPainter::Centre));
+    painter.Text("NO SIGNAL", x, y, painter.Named("danger"), HudPainter::Centre, "hudSmall", 44);
+    painter.Text("Main camera lost: open the hatch (<key=Hatch>) or switch cameras (<key=CameraNext>)", x,
+                 y + 60 * scale, painter.Named("textDim"), HudPainter::Centre);
+}
+
+void DrawStatusPanel(const HudPainter& painter, const Rect& rect, const ScreenReadouts& readouts) {
+    const std::optional<int> facing =
+        readouts.LastHitFacing ? std::optional(std::clamp(*readouts.LastHitFacing, 0, 2)) : std::nullopt;
+    const bool destroyed = readouts.Health->IsDestroyed();
+    const std::string note = destroyed ? "DESTROYED" : facing ? fmt::format("hit: {}", kFacingWords[*facing]) : "";
+    DrawDollPanel(painter, rect, fmt::format("YOU ({})", readouts.Mech->Class.Name), note,
+                  destroyed || !facing ? "danger" : kFacingColors[*facing], *readouts.Health, facing);
+}
+
+void DrawTargetPanel(const HudPainter& painter, const Rect& rect, const TargetReadout& target) {
+    const int facing = std::clamp(target.Facing, 0, 2);
+    const std::string note =
+        target.Destroyed ? "DESTROYED" : fmt::format("{:.0f} m, {} to you", target.Distance, kFacingWords[facing]);
+    DrawDollPanel(painter, rect, target.Label, note, target.Destroyed ? "textMuted" : kFacingColors[facing],
+                  *target.Health, facing);
+}
+
+void DrawThrottle(const HudPainter& painter, const Rect& rect, const MechController& mech,
+                  Engine::UI::HudGauges& gauges) {
+    constexpr float kDetents[] = {-1, 0, 1 / 3.0f, 2 / 3.0f, 1};
+    const float dx = 4 * painter.Scale(), dy = 8 * painter.Scale();
+    painter.Panel(rect);
+    gauges.DrawThrottle(painter.Context(), {rect.X + dx, rect.Y + dy, rect.Width - 2 * dx, rect.Height - 2 * dy},
+                        {mech.Throttle, std::abs(mech.Speed) * 3.6f, kDetents});
+}
+
+void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController& mech, Engine::UI::HudGauges& gauges) {
+    const float inset = 6 * painter.Scale();
+    painter.List().FillCircle(rect.CentreX(), rect.CentreY(), rect.Width / 2, painter.Named("hudPanel"));
+    gauges.DrawHeadingDial(painter.Context(),
+                           {rect.X + inset, rect.Y + inset, rect.Width - 2 * inset, rect.Height - 2 * inset},
+                           mech.TorsoHeading * kRadiansPerDegree, mech.LegHeading * kRadiansPerDegree);
+    painter.Text("LEGS", rect.CentreX(), rect.Y - 20 * painter.Scale(), painter.Named("textDim"), HudPainter::Centre);
+}
+
+} // namespace
+
+void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts) {
+    if (!readouts.Mech) return;
+    const HudStyle& style = GetHudStyle();
+    const float scaleBefore = context.Scale;
+    Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight, style.Scale * context.Scale);
+    context.Scale = Layout.Scale;
+    context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
+
+    const HudPainter painter(context, m_Texts);
+    const SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
+    if (readouts.ViewLost) DrawLostCameras(painter, readouts.AllCamerasLost);
+    // Past an open hatch the pilot looks with his own eyes: no marks there.
+    const bool marks = !readouts.ViewLost && !readouts.IsHatchOpen();
+    if (marks) DrawSight(canvas, readouts);
+    DrawIncomingHits(canvas, readouts, 200 * Layout.Scale);
+    if (marks) DrawTargetMarker(canvas, readouts);
+
+    if (readouts.Heat && !readouts.Heat->IsRunning())
+        DrawStartupPanel(painter, *readouts.Heat, readouts.RestartWindow, readouts.Clock);
+    if (readouts.Health) DrawStatusPanel(painter, Layout.Status, readouts);
+    if (readouts.Power) DrawPowerPanel(painter, Layout.Power, *readouts.Power);
+    if (readouts.Heat) DrawCoolantPanel(painter, Layout.Coolant, *readouts.Heat, m_Gauges);
+    DrawThrottle(painter, Layout.Throttle, *readouts.Mech, m_Gauges);
+    if (!readouts.PowerMenuOpen) DrawLegs(painter, Layout.Legs, *readouts.Mech, m_Gauges);
+    DrawWeaponsPanel(painter, Layout.Weapons, readouts);
+    if (readouts.Target && readouts.Target->Health)
+        DrawTargetPanel(painter, Layout.Target, *readouts.Target);
+    else
+        DrawNoTargetPanel(painter, Layout.Target);
+
+    context.Draw.PopOpacity();
+    context.Scale = scaleBefore;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Hud/HudLayout.h"
+#include "Hud/ScreenReadouts.h"
+
+#include "UI/HudGauges.h"
+#include "UI/TextCache.h"
+
+/// The mech's instruments over the view: the sight and its marks, the own mech and the target with their armour, power,
+/// coolant, throttle, legs and weapons. A record that is missing from the readouts leaves its panel out.
+///
+///     hud.Draw(context, readouts); // every frame that isn't shown on the cockpit's screens
+class MechHud {
+public:
+    void Draw(Engine::UI::Context& context, const ScreenReadouts& readouts);
+
+    HudLayout Layout; ///< Of the last frame.
+
+private:
+    Engine::UI::HudGauges m_Gauges;
+    Engine::UI::TextCache m_Texts{512};
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Units/UnitManager.h"
+#include "World/Fighter.h"
+
+namespace Engine {
+struct SceneView;
+}
+class Battlefield;
+class Opponents;
+class Sides;
+struct GameOptions;
+struct GameStep;
+
+/// A kill that counts for a mission's score.
+struct ScoredKill {
+    std::string Name; ///< "Tanks destroyed"
+    int Points = 0;
+};
+
+/// The ground units on the battlefield: what they see of it, whom they hit, and what becomes of those that are hit.
+///
+///     units.SpawnFromMap(battlefield); // after a map was loaded
+///     units.Enter(battlefield);        // every step, as every room
+///     units.UpdateUnits(step, battlefield);
+class Units : public HitTaker {
+public:
+    Units(const GameOptions& options, Sides& sides, Opponents& opponents)
+        : m_Options(options), m_Sides(sides), m_Opponents(opponents) {}
+
+    /// Replaces all units by those that the map marks. They take the sides of the moment.
+    void SpawnFromMap(const Battlefield& battlefield);
+    /// Takes over the sides of a new fight.
+    void ApplySides();
+    void Enter(Battlefield& battlefield);
+    void UpdateUnits(const GameStep& step, Battlefield& battlefield);
+    DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
+    void AppendDraws(Engine::SceneView& view) const;
+
+    /// "TANK 1"; "UNIT 307" when there is none of that id.
+    std::string UnitLabel(int id) const;
+
+    UnitManager Manager;
+    std::vector<ScoredKill> Kills; ///< By the player's side, until the mission takes them.
+
+private:
+    /// Two of every faction, behind its mechs, for a look at their paint.
+    void LineUp(const Battlefield& battlefield);
+    void ListContacts(const Battlefield& battlefield);
+    void PassOnHit(const GameStep& step, const Battlefield& battlefield, const IncomingHit& hit) const;
+    void ScoreHit(const GroundUnit& unit, const IncomingHit& hit, Feedback& out);
+    void ReportHit(const GroundUnit& unit, const IncomingHit& hit, const DamageResult& result, Feedback& out) const;
+
+    const GameOptions& m_Options;
+    Sides& m_Sides;
+    Opponents& m_Opponents;
+    std::vector<UnitContact> m_Contacts;
+    float m_LogTimer = 0;
+};
