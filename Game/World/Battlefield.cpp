@@ -18,7 +18,9 @@ void Battlefield::LoadMap(std::string_view name) {
     ClearFighters();
     Hitboxes.Sets.clear();
     Colliders.Clear();
-    World.LoadMap(name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name));
+    std::filesystem::path path = name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name);
+    if (path.empty()) path = name; // so that the log says what is missing
+    World.LoadMap(path);
     ApplyWeather();
 }
 

@@ -253,8 +253,9 @@ void Application::StartUi() {
     m_Ui->HotReload = m_FileWatcher != nullptr;
     if (const auto language = CommandLine::Value("--language=")) m_Ui->SelectLanguage(*language);
     const auto percent = [](const char* option, float smallest, float largest, float& value) {
-        if (const auto text = CommandLine::Value(option))
-            value = std::clamp(std::strtof(text->c_str(), nullptr) / 100, smallest, largest);
+        const auto text = CommandLine::Value(option);
+        if (const float number = text ? std::strtof(text->c_str(), nullptr) : 0; number > 0) // nor not-a-number
+            value = std::clamp(number / 100, smallest, largest);
     };
     percent("--ui-scale=", 0.5f, 2, m_Ui->UserScale);
     percent("--ui-dpi=", 0.5f, 4, m_Ui->DpiScaleOverride);
