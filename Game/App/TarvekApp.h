@@ -9,6 +9,7 @@
 #include "Cockpit/PlayerView.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
+#include "Hud/MechHud.h"
 #include "Hud/PlayOverlay.h"
 #include "Menus/FrontEnd.h"
 #include "Player/Player.h"
@@ -122,6 +123,7 @@ private:
     PlayerCameras m_Cameras;
     PlayerLenses m_Lenses;
     CockpitDisplays m_Displays;
+    MechHud m_Hud;
     PlayOverlay m_PlayOverlay;
     FrontEnd m_FrontEnd;
     RunCapture m_Capture;

@@ -1,5 +1,7 @@
 #include "App/TarvekApp.h"
 
+#include "Hud/KyrellHud.h"
+#include "Hud/SquadReadout.h"
 #include "UI/System.h"
 
 // What the player sees from his seat: the glass he looks through and the screens before him.
@@ -31,7 +33,8 @@ void TarvekApp::UpdateLenses(const GameStep& step) {
 /// The HUD lies over the picture, or stands on the cockpit's own screens.
 void TarvekApp::DrawCockpit(const GameStep& step) {
     Engine::UI::Context& context = m_Ui->GetContext();
-    const MissionReadout mission;
+    MissionReadout mission;
+    ReadSquad(m_Wingmen.Squad, mission);
     const DisplaySources sources{step,      m_Player, m_View,        m_Cameras, m_Lenses,
                                  m_Cockpit, m_Range,  m_Battlefield, mission};
     m_Displays.Layout(m_View, m_Cockpit, context.ViewWidth, context.ViewHeight);
@@ -39,6 +42,18 @@ void TarvekApp::DrawCockpit(const GameStep& step) {
         m_Displays.Draw(sources, context);
     else
         m_Displays.DrawOverView(sources, context);
+
+    const bool onScreens = m_Displays.CarryHud(m_View);
+    const ScreenReadouts readouts = m_Displays.MakeReadouts(sources);
+    if (!onScreens) m_Hud.Draw(context, readouts);
+    if (readouts.Kyrell)
+        DrawKyrellHud({.Readouts = readouts,
+                       .Input = m_Input,
+                       .Orders = &m_Wingmen.Radial,
+                       .Status = {},
+                       .MouseCaptured = m_MouseCaptured || step.Scripted,
+                       .Hints = m_GameSettings.Options.Hud.Hints,
+                       .Suppressed = onScreens});
 }
 
 void TarvekApp::BuildViewLens(Engine::SceneView& view) {

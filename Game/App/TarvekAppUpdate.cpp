@@ -184,9 +184,9 @@ void TarvekApp::UpdateView(const GameStep& step) {
 
 void TarvekApp::DrawOverlay(const GameStep& step) {
     OpenDebugWindows();
-    PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
+    if (!m_Player.IsKyrell()) PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
     DrawCockpit(step);
-    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, !m_Displays.CarryHud(m_View), m_Ui->GetContext());
+    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, false, m_Ui->GetContext());
     PlayOverlay::DrawRange(m_Range, IsProvingGround(m_Battlefield));
 }
 

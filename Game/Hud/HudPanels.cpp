@@ -50,9 +50,9 @@ void DrawSection(const HudPainter& painter, const Rect& box, float armour, float
     Engine::UI::DrawList& list = painter.List();
     const float border = std::max(1.5f, 0.14f * std::min(box.Width, box.Height));
     list.FillRect(box, painter.Named("dim", 0.6f), 1);
-    const float inset = border + 1, height = std::max(0.0f, box.Height - 2 * inset) * structure;
+    const float inset = border + 1.5f, height = std::max(0.0f, box.Height - 2 * inset) * structure;
     list.FillRect({box.X + inset, box.Bottom() - inset - height, std::max(0.0f, box.Width - 2 * inset), height},
-                  painter.Named(ColorOfShare(structure), 0.85f));
+                  painter.Named(ColorOfShare(structure), 0.55f));
     list.StrokeRect(box, painter.Named(ColorOfShare(armour), armour > 0 ? 0.95f : 0.5f), border, 1);
 }
 
@@ -83,7 +83,7 @@ void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view
     const float width = (rect.Width - 2 * margin) / 3, top = rect.Y + 38 * scale, height = rect.Height - 96 * scale;
     for (std::size_t facing = 0; facing < 3; ++facing) {
         const float x = rect.X + margin + static_cast<float>(facing) * width;
-        DrawFacing(painter, {x + 3 * scale, top, width - 6 * scale, height}, health, facing);
+        DrawFacing(painter, {x + 2 * scale, top, width - 4 * scale, height}, health, facing);
         const bool lit = litFacing == static_cast<int>(facing);
         painter.Text(kNames[facing], x + width / 2, top + height + 6 * scale,
                      painter.Named(lit ? kColors[facing] : "textDim"), HudPainter::Centre, "hudSmall", 14);

@@ -1,5 +1,6 @@
 #include "Hud/MechHud.h"
 
+#include "Hud/HeatWarning.h"
 #include "Hud/HudPanels.h"
 #include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
@@ -86,6 +87,7 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController&
 
 void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts) {
     if (!readouts.Mech) return;
+    if (readouts.Heat) DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts);
     const HudStyle& style = GetHudStyle();
     const float scaleBefore = context.Scale;
     Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight, style.Scale * context.Scale);
