@@ -192,5 +192,6 @@ void TarvekApp::UnlockClassic() {
 
 void TarvekApp::Shutdown() {
     LogGame("Sounds played: you: {}; the enemy: {}", m_Player.Mech.Sounds.EventSummary(), m_Opponents.SoundSummary());
+    m_Feeds.Release(*m_Renderer);
     ReleaseCyclopsModel(*m_Renderer);
 }

@@ -3,6 +3,7 @@
 #include "AI/Wingmen.h"
 #include "App/RunCapture.h"
 #include "Application/Application.h"
+#include "Cockpit/CockpitFeeds.h"
 #include "Cockpit/PlayerCameras.h"
 #include "Cockpit/PlayerCockpit.h"
 #include "Cockpit/PlayerLenses.h"
@@ -77,6 +78,7 @@ private:
     void UpdateLenses(const GameStep& step);
     void DrawCockpit(const GameStep& step);
     void BuildViewLens(Engine::SceneView& view);
+    void StepCameraFeeds(Engine::SceneView& view);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);
     /// Logs a text and shows it on the status line.
@@ -122,6 +124,7 @@ private:
     PlayerCockpit m_Cockpit;
     PlayerCameras m_Cameras;
     PlayerLenses m_Lenses;
+    CockpitFeeds m_Feeds;
     CockpitDisplays m_Displays;
     MechHud m_Hud;
     PlayOverlay m_PlayOverlay;

@@ -36,7 +36,7 @@ void TarvekApp::DrawCockpit(const GameStep& step) {
     MissionReadout mission;
     ReadSquad(m_Wingmen.Squad, mission);
     const DisplaySources sources{step,      m_Player, m_View,        m_Cameras, m_Lenses,
-                                 m_Cockpit, m_Range,  m_Battlefield, mission};
+                                 m_Cockpit, m_Range,  m_Battlefield, mission,   m_Feeds.Screens};
     m_Displays.Layout(m_View, m_Cockpit, context.ViewWidth, context.ViewHeight);
     if (m_Displays.CarryHud(m_View))
         m_Displays.Draw(sources, context);
@@ -54,6 +54,40 @@ void TarvekApp::DrawCockpit(const GameStep& step) {
                        .MouseCaptured = m_MouseCaptured || step.Scripted,
                        .Hints = m_GameSettings.Options.Hud.Hints,
                        .Suppressed = onScreens});
+}
+
+/// The pictures of the cameras that look aside and back, for the screens that show them.
+void TarvekApp::StepCameraFeeds(Engine::SceneView& view) {
+    const CockpitDef& cockpit = m_Cameras.Cockpit();
+    const PlayerMech& mech = m_Player.Mech;
+    m_Feeds.Bind(*m_Renderer, cockpit);
+    if (!m_View.InCockpit() || !mech.Heat.IsRunning()) return m_Feeds.Clear();
+
+    const bool screens = m_Displays.CarryHud(m_View);
+    std::vector<FeedOrderEntry> order =
+        FeedOrder(cockpit, &m_Cameras.Health,
+                  {screens && m_Displays.IsInSight(CockpitDisplay::SensorScreen),
+                   screens && m_Displays.IsInSight(CockpitDisplay::StatusScreen), !m_Cameras.IsHatchOpen()});
+    if (!screens) std::erase_if(order, [](const FeedOrderEntry& entry) { return entry.Slot != FeedSlot::Overhead; });
+
+    std::vector<FeedState> states;
+    const float density = m_Player.Targeting.Sensors.HalvorneDensity;
+    for (std::size_t i = 0; i < cockpit.Cameras.size(); ++i) {
+        const CockpitCamera& camera = cockpit.Cameras[i];
+        const CameraView picture = MakeCameraView(cockpit, m_Cameras.Health, i, &m_Cameras.Damage);
+        states.push_back({.Lens = m_Lenses.Find(camera.Id),
+                          .Effects = m_Lenses.Effects(),
+                          .StaticLevel = picture.StaticStrength(),
+                          .Lost = picture.State == CameraState::Lost,
+                          .Dazzle = picture.Dazzle,
+                          .Monochrome = camera.Color == CameraColor::MonoGreen,
+                          .ExtraStatic = density * camera.HalvorneNoise,
+                          .Clock = m_GameClock,
+                          .Seed = static_cast<std::uint32_t>(m_GameClock * 60)});
+    }
+    m_Feeds.Update(*m_Renderer, {mech.Controller, cockpit, mech.Boxes, m_Cameras.Health, order, states}, view);
+    if (screens) return;
+    for (const FeedSlot slot : {FeedSlot::Left, FeedSlot::Right}) m_Feeds.Screens[static_cast<std::size_t>(slot)] = {};
 }
 
 void TarvekApp::BuildViewLens(Engine::SceneView& view) {

@@ -236,5 +236,6 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
     if (!IsPlaying()) return;
     m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);
+    StepCameraFeeds(view);
     BuildViewLens(view);
 }

@@ -104,6 +104,10 @@ void LensState::BuildLayers(const LensWeather& weather, const LensTarget& target
               .Splats = std::move(layers.Splats),
               .Frost = std::move(layers.Frost)};
     if (target.Effects == LensEffects::Off) return;
+    layers.PictureLeft = target.X;
+    layers.PictureTop = target.Y;
+    layers.PictureRight = target.X + target.Width;
+    layers.PictureBottom = target.Y + target.Height;
 
     const float scale = target.CapCentre ? CentralScale(weather, target.Effects) : 1;
     const auto fade = [&](float x, float y, float radius) { return ShareInCentre(x, y, radius) > 0 ? scale : 1; };

@@ -44,7 +44,7 @@ private:
     void MoveHatch(const GameStep& step, Player& player);
 
     const GameOptions& m_Options;
-    const CockpitDef* m_Cockpit = nullptr;
+    const CockpitDef* m_Cockpit = nullptr; ///< Since the first step.
     int m_PlacementSeen = -1;
     HatchMotion m_Hatch;
     float m_HatchOpen = 0;

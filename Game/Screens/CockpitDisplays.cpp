@@ -133,6 +133,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     if (const ControlProfile* profile = from.Pilot.Controls.Profiles.CurrentProfile())
         r.ProfileName = profile->DisplayName;
     r.Deflections = &from.Cockpit.Controls;
+    r.Feeds = &from.Feeds;
     r.FeedsOnSideScreens = !m_Options.SideScreensData;
     r.Clock = from.Step.GameClock;
     r.FrameCount = m_Frame;

@@ -28,6 +28,7 @@ struct DisplaySources {
     const TargetRange& Range;
     const Battlefield& Field;
     const MissionReadout& Mission;
+    const std::array<FeedScreen, 3>& Feeds;
 };
 
 /// The displays of a monitor cockpit: where they stand in the window, and the frame's numbers on them.

@@ -14,6 +14,8 @@ using Engine::UI::Rect;
 
 namespace {
 
+constexpr float kPanelNeeds = 130; // pixels below a camera's picture
+
 using Panel = void (*)(ScreenDrawer&, const Rect&, const ScreenReadouts&);
 constexpr std::array<Panel, kCockpitDisplays> kPanels{DrawMainOverlay,  DrawHeadingTape,    DrawSensorScreen,
                                                       DrawStatusScreen, DrawWeaponsDisplay, DrawMissionDisplay,
@@ -135,7 +137,9 @@ void DisplayPainter::PaintPanel(float power) const {
     const bool left = Display == CockpitDisplay::SensorScreen, right = Display == CockpitDisplay::StatusScreen;
     const FeedScreen* feed = left ? Readouts.Feed(FeedSlot::Left) : right ? Readouts.Feed(FeedSlot::Right) : nullptr;
     if (feed && feed->HasNews() && Readouts.FeedsOnSideScreens) {
-        const float height = std::min(std::round(0.48f * rect.Height), std::round(rect.Width * 9 / 16));
+        // On a small window the numbers come first.
+        const float room = std::max(0.0f, rect.Height - kPanelNeeds);
+        const float height = std::min({std::round(0.48f * rect.Height), std::round(rect.Width * 9 / 16), room});
         Draw.Feed({rect.X, rect.Y, rect.Width, height}, *feed, Readouts.Clock);
         rect = {rect.X, rect.Y + height + 1, rect.Width, rect.Height - height - 1};
     }

@@ -57,6 +57,7 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     AddLocalShadowPass(frame, view);
     AddIrradianceProbePasses(frame, view);
     AddReflectionProbePasses(frame, view);
+    AddCameraFeedPasses(frame, view);
 
     m_GpuDriven = m_Settings.GpuDrivenDrawing && IsOcclusionWorthwhile() && PrepareOcclusion(view, frame);
     if (m_GpuDriven) AddOcclusionPasses(frame, view);

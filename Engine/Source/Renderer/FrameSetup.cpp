@@ -224,6 +224,7 @@ void Renderer::Impl::PreparePasses(const SceneView& view, FrameContext& frame, F
     PrepareIrradianceProbes(view, frame, constants);
     PrepareReflectionProbes(view, frame, constants);
     PrepareSsr(constants);
+    PrepareCameraFeeds(view, frame, constants);
     m_Lens.Layers = view.Lens;
 }
 

@@ -88,6 +88,7 @@ void Renderer::Impl::CreateAllPipelines() {
     CreateLocalShadowPipelines(queue);
     CreatePassPipelines(queue);
     CreateReflectionProbePipelines(queue);
+    CreateCameraFeedPipelines(queue);
     CreateIrradiancePipelines(queue);
     CreateSsrPipelines(queue);
     CreateSsaoPipelines(queue);

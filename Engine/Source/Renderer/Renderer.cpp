@@ -64,6 +64,16 @@ void Renderer::ReleaseMesh(MeshHandle mesh) {
     m_Impl->ReleaseMesh(mesh);
 }
 
+std::int32_t Renderer::CreateCameraFeed(std::string_view name) {
+    return m_Impl->CreateCameraFeed(name);
+}
+void Renderer::ReleaseCameraFeed(std::int32_t feed) {
+    m_Impl->ReleaseCameraFeed(feed);
+}
+CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
+    return m_Impl->GetCameraFeed(feed);
+}
+
 std::int32_t Renderer::AddMaterial(const MaterialData& material) {
     m_Impl->m_Materials.push_back(material);
     return static_cast<std::int32_t>(m_Impl->m_Materials.size() - 1);

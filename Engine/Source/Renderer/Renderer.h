@@ -66,6 +66,12 @@ struct VideoMemory {
     std::uint64_t Usage = 0, Budget = 0; ///< Bytes; both 0 when the adapter doesn't say.
 };
 
+/// What a camera feed shows now.
+struct CameraFeedPicture {
+    std::uint64_t Texture = 0; ///< For the UI's draw list; 0 for no feed.
+    bool Live = false;         ///< The picture is current.
+};
+
 /// Called with each finished frame: 8-bit R, G, B, A rows from the top, `pitch` bytes apart.
 using FrameCallback =
     std::function<void(std::uint32_t width, std::uint32_t height, const std::uint8_t* pixels, std::uint32_t pitch)>;
@@ -128,6 +134,14 @@ public:
     std::uint32_t CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency);
     /// The same without waiting: the next frame uploads it.
     std::uint32_t QueueTexture(TextureData&& data, std::string_view name, TextureResidency residency);
+
+    // ---- Other cameras ----
+
+    /// A picture of its own for a further camera, as large as the settings say. Ask for it in SceneView::CameraFeeds.
+    /// Gives -1 when there are eight already.
+    std::int32_t CreateCameraFeed(std::string_view name);
+    void ReleaseCameraFeed(std::int32_t feed);
+    CameraFeedPicture GetCameraFeed(std::int32_t feed) const;
 
     // ---- Pictures of frames ----
 

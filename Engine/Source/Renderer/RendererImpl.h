@@ -6,6 +6,7 @@
 #include "RHI/SwapChain.h"
 #include "Renderer/AmbientOcclusion.h"
 #include "Renderer/BindlessTable.h"
+#include "Renderer/CameraFeedState.h"
 #include "Renderer/Culling.h"
 #include "Renderer/DecalGrid.h"
 #include "Renderer/DynamicResolution.h"
@@ -430,6 +431,24 @@ private:
                           std::uint32_t index);
     void FilterProbe(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t index);
 
+    // CameraFeedPasses.cpp
+    std::int32_t CreateCameraFeed(std::string_view name);
+    void ReleaseCameraFeed(std::int32_t feed);
+    CameraFeedPicture GetCameraFeed(std::int32_t feed) const;
+    void CreateCameraFeedTargets();
+    void CreateCameraFeedTexture(std::uint32_t index);
+    void CreateCameraFeedPipelines(PipelineQueue& queue);
+    void PrepareCameraFeeds(const SceneView& view, FrameContext& frame,
+                            const RendererDetail::FrameConstants& constants);
+    void WriteCameraFeedConstants(const SceneView& view, FrameContext& frame,
+                                  const RendererDetail::FrameConstants& constants, std::uint32_t index);
+    ProbeItems CollectFeedItems(const SceneView& view) const;
+    void AddCameraFeedPasses(FrameContext& frame, const SceneView& view);
+    void RecordCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view,
+                          std::uint32_t index);
+    void ResolveCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
+                           D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode);
+
     // Ssr.cpp
     void CreateSsrPipelines(PipelineQueue& queue);
     RendererDetail::SsrLayout SsrTargetLayout() const;
@@ -606,6 +625,7 @@ private:
     bool m_GpuDriven = false; ///< This frame's G-buffer draws come from the occlusion passes' lists.
     IrradianceProbes m_Irradiance;
     ReflectionProbes m_Reflections;
+    CameraFeedState m_Feeds;
     ScreenReflections m_Ssr;
     bool m_SsaoActive = false;
     std::uint32_t m_SsaoSlot = 0; ///< In the bindless table.

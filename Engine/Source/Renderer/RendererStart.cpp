@@ -149,6 +149,7 @@ void Renderer::Impl::CreateDescriptorHeaps() {
     m_Irradiance.VolumeSlots = m_Bindless.AllocateRange(IrradianceProbes::kVolumes);
     m_Reflections.ArraySlot = m_Bindless.AllocateRange(1);
     m_Reflections.ShadowSlot = m_Bindless.AllocateRange(1);
+    m_Feeds.ShadowSlot = m_Bindless.AllocateRange(1);
     m_Reflections.ListSlots = m_Bindless.AllocateRange(kFramesInFlight);
     m_Ssr.Views.Create(Device(), kViews, 1 + ScreenReflections::kMostLevels, false, "SSR Pyramid Views");
     m_Ssr.HistorySlots = m_Bindless.AllocateRange(2);

@@ -213,7 +213,11 @@ bool LensLayers::BuildItems(std::uint32_t quality, std::uint32_t width, std::uin
              Word(SaturateFinite(EffectC)),
              Word(SaturateFinite(EffectD)),
              Word(FiniteOr0(EffectValue)),
-             Word(std::isfinite(exposure) && exposure > 0 ? exposure : 1)};
+             Word(std::isfinite(exposure) && exposure > 0 ? exposure : 1),
+             Word(PictureLeft),
+             Word(PictureTop),
+             Word(PictureRight),
+             Word(PictureBottom)};
     words.resize(itemStart + items.size() * kItemWords);
     for (std::uint32_t row = 0; row < rows; ++row)
         for (std::uint32_t column = 0; column < columns; ++column)

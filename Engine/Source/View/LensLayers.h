@@ -42,6 +42,8 @@ struct LensLayers {
     std::uint32_t FrostColumns = 0, FrostRows = 0;
     std::vector<float> Frost; ///< Cover of each cell 0..1, row by row.
     float Fog = 0;
+    /// Where the camera's picture stands in the target; drops bend nothing from outside it into view.
+    float PictureLeft = 0, PictureTop = 0, PictureRight = 1, PictureBottom = 1;
 
     float EffectA = 0;            ///< Static.
     bool EffectSwitchA = false;   ///< No signal.

@@ -1,0 +1,347 @@
+#include "Core/Log.h"
+#include "Core/Profile.h"
+#include "Renderer/PipelineQueue.h"
+#include "Renderer/RendererImpl.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+// Drawing the pictures of other cameras.
+namespace Engine {
+
+using namespace DirectX;
+using namespace RendererDetail;
+
+namespace {
+
+constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
+constexpr D3D12_RESOURCE_STATES kComputeWrite = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
+constexpr D3D12_RESOURCE_STATES kRenderTarget = D3D12_RESOURCE_STATE_RENDER_TARGET;
+constexpr DXGI_FORMAT kHdrFormat = DXGI_FORMAT_R16G16B16A16_FLOAT;
+constexpr float kShadowRadius = 60; // metres
+constexpr std::uint32_t kStagingWrites = 2, kStagingFeeds = 4;
+enum ResolveMode : std::uint32_t { kResolveMainExposure, kResolveFixed, kResolveBlank };
+
+ComPtr<ID3D12Resource> CreatePicture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
+                                     DXGI_FORMAT format, D3D12_RESOURCE_STATES state, const std::string& name) {
+    D3D12_HEAP_PROPERTIES heap;
+    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
+    D3D12_RESOURCE_DESC desc;
+    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
+    desc.Width = width;
+    desc.Height = height;
+    desc.DepthOrArraySize = desc.MipLevels = 1;
+    desc.Format = format;
+    desc.SampleDesc.Count = 1;
+    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
+    const bool drawn = format == kHdrFormat;
+    if (drawn) desc.Flags |= D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
+    D3D12_CLEAR_VALUE clear{};
+    clear.Format = format;
+    ComPtr<ID3D12Resource> picture;
+    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, state, drawn ? &clear : nullptr,
+                                              IID_PPV_ARGS(&picture)));
+    picture->SetName(name.c_str());
+    return picture;
+}
+
+} // namespace
+
+// ---- Feeds and their textures ----
+
+std::int32_t Renderer::Impl::CreateCameraFeed(std::string_view name) {
+    CameraFeedState& feeds = m_Feeds;
+    const auto free = std::ranges::find(feeds.Feeds, false, &CameraFeedState::Feed::Alive);
+    if (free == feeds.Feeds.end()) {
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: {} are alive already, the most there can be",
+            kMaxCameraFeeds);
+        return -1;
+    }
+    if (!free->Image.Cpu.ptr && m_UiHeap.IsFull()) {
+        Log(LogLevel::Warn, LogCategory::Renderer,
+            "Camera feed: no room for its UI image (the UI descriptor heap is full)");
+        return -1;
+    }
+    if (!free->Image.Cpu.ptr) free->Image = m_UiHeap.Allocate();
+    free->Alive = true;
+    free->Name = name;
+    if (feeds.Height == 0) CreateCameraFeedTargets();
+    const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
+    CreateCameraFeedTexture(index);
+    return static_cast<std::int32_t>(index);
+}
+
+void Renderer::Impl::ReleaseCameraFeed(std::int32_t feed) {
+    if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return;
+    CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
+    if (!slot.Alive) return;
+    WaitForGpu();
+    const RHI::Descriptor image = slot.Image;
+    slot = {.Image = image};
+}
+
+CameraFeedPicture Renderer::Impl::GetCameraFeed(std::int32_t feed) const {
+    if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return {};
+    const CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
+    if (!slot.Alive) return {};
+    const double age = m_Feeds.Clock - slot.LastRender;
+    return {slot.Image.Gpu.ptr, slot.Timer.Started && !slot.Blank && age <= CameraFeedRateFactor(slot.LastRate) + 1e-4};
+}
+
+/// All pictures have the size of the settings.
+void Renderer::Impl::CreateCameraFeedTargets() {
+    CameraFeedState& feeds = m_Feeds;
+    ID3D12Device5* const device = Device();
+    WaitForGpu();
+    if (!feeds.Staging.Get()) {
+        feeds.Staging.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kStagingFeeds + kMaxCameraFeeds, false,
+                             "Camera Feed Staging Heap");
+        feeds.Rtv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1, false, "Camera Feed RTV Heap");
+        feeds.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Camera Feed DSV Heap");
+        feeds.Constants.Create(device, kMaxCameraFeeds * kFrameConstantsStride, "Camera Feed Constants");
+        feeds.ShadowMap.Create(device, ProbeShadow::kResolution, ProbeShadow::kResolution, "Camera Feed Shadow Map",
+                               feeds.Dsv.Cpu(1), m_Bindless.Cpu(feeds.ShadowSlot));
+    }
+    feeds.Height = ClampCameraFeedSize(m_Settings.CameraFeeds.Height);
+    feeds.Width = std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(feeds.Height * 16.0 / 9 * 0.5)));
+    for (std::uint32_t i = 0; i < 2; ++i) {
+        feeds.Hdr[i] = CreatePicture(device, feeds.Width, feeds.Height, kHdrFormat, kShaderRead,
+                                     i ? "Camera Feed HDR Scratch" : "Camera Feed HDR");
+        device->CreateShaderResourceView(feeds.Hdr[i].Get(), nullptr, feeds.Staging.Cpu(i));
+        device->CreateUnorderedAccessView(feeds.Hdr[i].Get(), nullptr, nullptr, feeds.Staging.Cpu(kStagingWrites + i));
+    }
+    device->CreateRenderTargetView(feeds.Hdr[0].Get(), nullptr, feeds.Rtv.Cpu(0));
+    feeds.Depth.Create(device, feeds.Width, feeds.Height, "Camera Feed Depth", feeds.Dsv.Cpu(0), {});
+    for (std::uint32_t i = 0; i < kMaxCameraFeeds; ++i)
+        if (feeds.Feeds[i].Texture) CreateCameraFeedTexture(i);
+}
+
+void Renderer::Impl::CreateCameraFeedTexture(std::uint32_t index) {
+    CameraFeedState& feeds = m_Feeds;
+    CameraFeedState::Feed& feed = feeds.Feeds[index];
+    feed.Texture =
+        CreatePicture(Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM, kShaderRead, feed.Name);
+    Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
+    Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr, feeds.Staging.Cpu(kStagingFeeds + index));
+    feed.Timer = {};
+    feed.Blank = true;
+    Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {} (the settings' size)", index + 1,
+        feeds.Width, feeds.Height);
+}
+
+void Renderer::Impl::CreateCameraFeedPipelines(PipelineQueue& queue) {
+    queue.Add(m_Feeds.Resolve, ComputePipelineDesc{"Camera feed resolve PSO",
+                                                   {"Post/CameraFeedResolve.hlsl", "CSMain", "cs_5_1", {}},
+                                                   m_PassRootSignature.Get()});
+}
+
+// ---- A frame ----
+
+/// Chooses the feeds to draw now and writes their constants.
+void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& frame, const FrameConstants& constants) {
+    CameraFeedState& feeds = m_Feeds;
+    feeds.Draws.clear();
+    feeds.Blanks.clear();
+    const float step = std::isfinite(view.DeltaTime) ? std::clamp(view.DeltaTime, 0.0f, 0.25f) : 0;
+    feeds.Clock += step;
+    if (view.CameraFeeds.empty() || feeds.Height == 0) return;
+    ProfileScope scope("Camera feeds");
+    if (feeds.Height != ClampCameraFeedSize(m_Settings.CameraFeeds.Height)) CreateCameraFeedTargets();
+
+    // The head of the list is drawn; what is beyond the limit loses its picture once.
+    const std::size_t limit = m_Settings.CameraFeeds.Enabled ? m_Settings.CameraFeeds.Limit : 0;
+    const float most = ClampCameraFeedRate(m_Settings.CameraFeeds.Rate);
+    std::array<bool, kMaxCameraFeeds> requested{};
+    std::vector<std::uint32_t> considered, entries, due;
+    std::vector<CameraFeedTimer> timers;
+    std::vector<float> rates;
+    for (std::uint32_t i = 0; i < view.CameraFeeds.size(); ++i) {
+        const CameraFeedView& entry = view.CameraFeeds[i];
+        if (entry.Feed >= kMaxCameraFeeds || !feeds.Feeds[entry.Feed].Alive ||
+            std::exchange(requested[entry.Feed], true))
+            continue;
+        const CameraFeedState::Feed& feed = feeds.Feeds[entry.Feed];
+        if (considered.size() < limit) {
+            considered.push_back(entry.Feed);
+            entries.push_back(i);
+            timers.push_back(feed.Timer);
+            rates.push_back(entry.Rate > 0 && std::isfinite(entry.Rate) ? std::clamp(entry.Rate, 1.0f, most) : most);
+        } else if (!feed.Blank || !feed.Timer.Started) {
+            feeds.Blanks.push_back(entry.Feed);
+        }
+    }
+    ChooseDueCameraFeeds(timers, rates, step, due);
+    for (std::size_t i = 0; i < considered.size(); ++i) feeds.Feeds[considered[i]].Timer = timers[i];
+
+    feeds.Shadow.Valid = false;
+    for (const std::uint32_t i : due) {
+        CameraFeedState::Feed& feed = feeds.Feeds[considered[i]];
+        feed.LastRender = feeds.Clock;
+        feed.LastRate = rates[i];
+        feed.Blank = false;
+        CameraFeedState::Draw& draw = feeds.Draws.emplace_back();
+        draw.Feed = considered[i];
+        draw.Entry = entries[i];
+        WriteCameraFeedConstants(view, frame, constants, static_cast<std::uint32_t>(feeds.Draws.size() - 1));
+    }
+}
+
+void Renderer::Impl::WriteCameraFeedConstants(const SceneView& view, FrameContext& frame,
+                                              const FrameConstants& constants, std::uint32_t index) {
+    CameraFeedState& feeds = m_Feeds;
+    CameraFeedState::Draw& draw = feeds.Draws[index];
+    const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
+    const XMMATRIX intoView = XMLoadFloat4x4(&entry.View), projection = XMLoadFloat4x4(&entry.Projection);
+    XMStoreFloat4x4(&draw.ViewProjection, intoView * projection);
+
+    auto c = std::make_unique<FrameConstants>(constants);
+    FillCaptureView(*c, entry.CameraPosition, feeds.Height);
+    const auto width = static_cast<float>(feeds.Width), height = static_cast<float>(feeds.Height);
+    c->RenderSize = {width, height};
+    c->InverseRenderSize = {1 / width, 1 / height};
+    c->AllocatedSize = c->PreviousRenderSize = c->RenderSize;
+    c->AllocatedScale = c->PreviousScale = {1, 1};
+
+    // Depth runs from 1 at the near plane to 0, as in the main picture.
+    XMFLOAT4X4 reversed = entry.Projection;
+    for (int row = 0; row < 4; ++row) reversed.m[row][2] = reversed.m[row][3] - reversed.m[row][2];
+    const XMMATRIX viewProjection = intoView * XMLoadFloat4x4(&reversed);
+    XMStoreFloat4x4(&c->ViewProjection, XMMatrixTranspose(viewProjection));
+    XMStoreFloat4x4(&c->InverseViewProjection, XMMatrixTranspose(XMMatrixInverse(nullptr, viewProjection)));
+    c->PreviousViewProjection = c->UnjitteredViewProjection = c->PreviousUnjitteredViewProjection = c->ViewProjection;
+    const XMMATRIX outOfView = XMMatrixInverse(nullptr, intoView);
+    XMStoreFloat3(&c->CameraRight, XMVector3Normalize(outOfView.r[0]));
+    XMStoreFloat3(&c->CameraUp, XMVector3Normalize(outOfView.r[1]));
+    XMStoreFloat3(&c->CameraForward, XMVector3Normalize(outOfView.r[2]));
+
+    // The main view's shadow maps serve, if it has any.
+    if (constants.CascadeCount == 0)
+        FitProbeShadow(view, view.CameraPosition, kShadowRadius, 8, feeds.ShadowSlot, feeds.Shadow, *c);
+    std::memcpy(feeds.Constants.Data[frame.Index] + std::size_t{index} * kFrameConstantsStride, c.get(), sizeof *c);
+}
+
+/// What every camera can see, mechs included.
+ProbeItems Renderer::Impl::CollectFeedItems(const SceneView& view) const {
+    ProbeItems items;
+    items.reserve(view.Items.size());
+    for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
+        const GreyboxPart& part = view.Items[i];
+        const auto mesh = static_cast<std::uint32_t>(part.Mesh);
+        if (!part.VisibleToCamera || !m_Meshes.IsValid(mesh) || m_Meshes.Entries[mesh].IndexCount == 0) continue;
+        const std::uint32_t flags = ItemFlags(part);
+        const Bounds box = TransformBounds(part.World, m_Meshes.Entries[mesh].Box);
+        items.push_back({i, mesh, (flags & kItemDoubleSided) != 0, (flags & kItemAlphaTested) != 0, part.CastsShadows,
+                         true, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
+    }
+    std::ranges::stable_partition(items, [](const ProbeItem& item) { return !item.DoubleSided; });
+    return items;
+}
+
+void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& view) {
+    CameraFeedState& feeds = m_Feeds;
+    if (feeds.Draws.empty() && feeds.Blanks.empty()) return;
+    if (!feeds.Draws.empty()) {
+        TraceScope scope("Camera feed draws");
+        const ProbeItems items = CollectFeedItems(view);
+        CollectProbeCasters(items, feeds.Shadow);
+        for (CameraFeedState::Draw& draw : feeds.Draws) {
+            const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
+            const Frustum planes = ExtractFrustum(draw.ViewProjection);
+            for (const ProbeItem& item : items)
+                if (BoxInFrustum(item.Box, planes) &&
+                    (item.MaximumDistance <= 0 ||
+                     DistanceToBox(entry.CameraPosition, item.Box) <= item.MaximumDistance))
+                    draw.Items.push_back(item);
+            if (entry.Lens)
+                draw.Lens = CreateLensResources(frame, *entry.Lens, feeds.Width, feeds.Height,
+                                                1 / std::max(0.0001f, m_Exposure[0]));
+        }
+    }
+
+    static constexpr const char* kNames[kMaxCameraFeeds] = {"Camera feed 1", "Camera feed 2", "Camera feed 3",
+                                                            "Camera feed 4", "Camera feed 5", "Camera feed 6",
+                                                            "Camera feed 7", "Camera feed 8"};
+    for (std::uint32_t i = 0; i < feeds.Draws.size(); ++i)
+        m_Graph
+            .AddPass(
+                kNames[feeds.Draws[i].Feed],
+                [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { RecordCameraFeed(list, frame, view, i); },
+                RenderGraph::Timed)
+            .Use(GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
+            .Use(m_Shadow.Graph, kShaderRead, RenderGraph::Read)
+            .Use(m_Reflections.Graph, kShaderRead, RenderGraph::Read);
+    if (feeds.Blanks.empty()) return;
+    m_Graph.AddPass(
+        "Camera feed blank",
+        [this, &frame](ID3D12GraphicsCommandList4* list) {
+            for (const std::uint32_t feed : m_Feeds.Blanks) {
+                ResolveCameraFeed(list, frame, feed, {}, 0, kResolveBlank);
+                m_Feeds.Feeds[feed].Blank = m_Feeds.Feeds[feed].Timer.Started = true;
+            }
+        },
+        RenderGraph::Timed);
+}
+
+void Renderer::Impl::RecordCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view,
+                                      std::uint32_t index) {
+    CameraFeedState& feeds = m_Feeds;
+    const CameraFeedState::Draw& draw = feeds.Draws[index];
+    const D3D12_GPU_VIRTUAL_ADDRESS constants =
+        feeds.Constants.Address(frame.Index) + std::uint64_t{index} * kFrameConstantsStride;
+    BindMainRootSignature(list, frame);
+    list->SetGraphicsRootConstantBufferView(0, constants);
+    if (index == 0) RecordProbeShadow(list, view, feeds.Shadow, feeds.ShadowMap, feeds.Dsv.Cpu(1));
+
+    ChangeState(list, feeds.Hdr[0].Get(), kShaderRead, kRenderTarget);
+    SetViewport(list, 0, 0, feeds.Width, feeds.Height);
+    const D3D12_CPU_DESCRIPTOR_HANDLE rtv = feeds.Rtv.Cpu(0), dsv = feeds.Dsv.Cpu(0);
+    list->OMSetRenderTargets(1, &rtv, FALSE, &dsv);
+    list->ClearDepthStencilView(dsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
+    list->SetPipelineState(m_Reflections.Sky.Get());
+    list->DrawInstanced(3, 1, 0, 0);
+    ID3D12PipelineState* bound = nullptr;
+    for (const ProbeItem& item : draw.Items) {
+        ID3D12PipelineState* const pipeline =
+            (item.DoubleSided ? m_Reflections.CaptureDoubleSided : m_Reflections.CapturePipeline).Get();
+        if (pipeline != bound) list->SetPipelineState(bound = pipeline);
+        DrawProbeItem(list, view, item, 0);
+    }
+    ChangeState(list, feeds.Hdr[0].Get(), kRenderTarget, kShaderRead);
+
+    std::uint32_t picture = 0;
+    const D3D12_CPU_DESCRIPTOR_HANDLE exposure =
+        m_ExposureInitialised ? GetTarget(Target::Exposure).Srv : D3D12_CPU_DESCRIPTOR_HANDLE{};
+    if (draw.Lens.ptr) {
+        ChangeState(list, feeds.Hdr[1].Get(), kShaderRead, kComputeWrite);
+        RecordLensPass(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), exposure,
+                       feeds.Width, feeds.Height);
+        ChangeState(list, feeds.Hdr[1].Get(), kComputeWrite, kShaderRead);
+        picture = 1;
+    }
+    const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
+    ResolveCameraFeed(list, frame, draw.Feed, feeds.Staging.Cpu(picture), std::exp2(entry.Exposure),
+                      entry.FixedExposure || !m_ExposureInitialised ? kResolveFixed : kResolveMainExposure);
+}
+
+/// From light to the colours of a screen.
+void Renderer::Impl::ResolveCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
+                                       D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode) {
+    CameraFeedState& feeds = m_Feeds;
+    ID3D12Resource* const texture = feeds.Feeds[feed].Texture.Get();
+    ChangeState(list, texture, kShaderRead, kComputeWrite);
+    BindPassRootSignature(true, frame);
+    list->SetPipelineState(feeds.Resolve.Get());
+    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {picture, mode == kResolveMainExposure ? GetTarget(Target::Exposure).Srv
+                                                                                       : D3D12_CPU_DESCRIPTOR_HANDLE{}};
+    const D3D12_CPU_DESCRIPTOR_HANDLE write = feeds.Staging.Cpu(kStagingFeeds + feed);
+    BindPassDescriptors(true, reads, {&write, 1});
+    const std::uint32_t constants[] = {feeds.Height << 16 | feeds.Width, std::bit_cast<std::uint32_t>(exposure), mode,
+                                       0};
+    list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
+    list->Dispatch((feeds.Width + 7) / 8, (feeds.Height + 7) / 8, 1);
+    ChangeState(list, texture, kComputeWrite, kShaderRead);
+}
+
+} // namespace Engine
