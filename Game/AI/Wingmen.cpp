@@ -58,13 +58,17 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
     const SquadOrderRadial::Result result = Radial.Update(input, *leader.Tuning);
     if (Squad.Members.empty()) return wasOpen || Radial.Open;
 
-    const auto command = [&](SquadCommand order) { Squad.Command(order, leader.Mark, leader.LockId); };
-    if (result.Picked) command(static_cast<SquadCommand>(result.Slice));
-    if (result.Tap) command(Squad.LastCommand.value_or(SquadCommand::Rally));
     constexpr std::pair<const char*, SquadCommand> kKeys[] = {
         {"OrderAttack", SquadCommand::Attack},   {"OrderScatter", SquadCommand::Scatter},
         {"OrderHalt", SquadCommand::Halt},       {"OrderFireAtWill", SquadCommand::ToggleFire},
         {"OrderRetreat", SquadCommand::Retreat}, {"OrderRally", SquadCommand::Rally}};
+    const auto command = [&](SquadCommand order) {
+        Squad.Command(order, leader.Mark, leader.LockId);
+        for (const auto& [name, key] : kKeys)
+            if (key == order) step.Out.Work(name);
+    };
+    if (result.Picked) command(static_cast<SquadCommand>(result.Slice));
+    if (result.Tap) command(Squad.LastCommand.value_or(SquadCommand::Rally));
     for (const auto& [name, order] : kKeys)
         if (isPressed(name)) {
             command(order);

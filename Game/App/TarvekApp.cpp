@@ -38,6 +38,7 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
       m_Player(m_Options, m_GameSettings),
       m_Range(m_Options),
       m_View(m_Options, m_GameSettings),
+      m_Cockpit(m_Options),
       m_Cameras(m_Options),
       m_Lenses(m_Options, m_GameSettings),
       m_Displays(m_Options, m_GameSettings),

@@ -108,12 +108,13 @@ void TarvekApp::UpdateControls(const GameStep& step) {
 MechInput TarvekApp::ReadDrive(const GameStep& step) {
     MechInput drive = m_Player.Controls.ReadDrive(step, m_Player.Mech);
     if (std::exchange(m_Player.Controls.BashRunDue, false)) m_Range.PlaceBeforeNearestDummy(m_Player, 16);
-    m_View.OrbitStandingMech(step.Dt, m_Player, drive);
+    m_View.LookAround(step, m_Player, drive);
     if (m_Player.IsKyrell()) m_Player.Targeting.DragAim(step.Dt, drive);
     m_Player.ApplyControlRequests(step.Out);
     GiveOrders(step, drive);
     m_Player.Controls.FeedAim(step.Dt, drive);
     if (m_Input.GetAction("Enemy").IsPressed()) ToggleEnemy(step.Out);
+    m_Cockpit.PlayCockpitBeats(step, m_Player, drive);
     return drive;
 }
 
@@ -151,20 +152,10 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
 // ---- After the step ----
 
 void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
-    const PlayerMech& mech = m_Player.Mech;
-    const KyrellControlModel* kyrell = m_Player.Controls.Kyrell();
-    m_Cockpit.Update({.Dt = step.Dt,
-                      .Input = m_Input,
-                      .Drive = drive,
-                      .Mech = mech.Controller,
-                      .Heat = mech.Heat,
-                      .Power = mech.Power,
-                      .View = m_View.Chase,
-                      .SensorMode = kyrell ? m_Player.Targeting.Sensors.Mode : 0,
-                      .Running = kyrell && kyrell->IsRunning(),
-                      .Striking = mech.IsStriking(),
-                      .HatchWanted = m_Cameras.WantsHatchOpen(),
-                      .CleaningLens = m_Lenses.IsWiping()});
+    m_Cockpit.HatchWanted = m_Cameras.WantsHatchOpen();
+    m_Cockpit.CleansLens = m_Lenses.IsWiping();
+    m_Cockpit.Update(step, m_Player, m_View, drive);
+    if (std::exchange(m_Cockpit.HatchBeatDue, false)) m_Cameras.ToggleHatch();
 }
 
 void TarvekApp::UpdateView(const GameStep& step) {
@@ -187,6 +178,9 @@ void TarvekApp::DrawOverlay(const GameStep& step) {
     if (!m_Player.IsKyrell()) PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
     DrawCockpit(step);
     m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, false, m_Ui->GetContext());
+    const Engine::GraphicsPreset preset = m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
+    if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
+        m_PlayOverlay.DrawLegends(m_Cockpit, m_View, m_Ui->GetContext());
     PlayOverlay::DrawRange(m_Range, IsProvingGround(m_Battlefield));
 }
 
@@ -195,6 +189,7 @@ void TarvekApp::PassOn(Feedback& feedback) {
     m_View.Feel(feedback);
     if (const auto& mark = feedback.HitMark) m_Range.Record.Marker.Mark(mark->first, mark->second);
     if (feedback.Radio) m_Player.Mech.Sounds.PlayRadioBlip();
+    m_Cockpit.Hear(feedback);
     if (!m_ShowcaseRun)
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
     feedback = {};

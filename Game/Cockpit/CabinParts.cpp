@@ -12,6 +12,7 @@ using Engine::operator*;
 namespace {
 
 constexpr float kGlassReflectivity = 0.2f; // of whatever glows
+constexpr float kCorner = 0.1f;            // of a bar's thickness, by which it reaches into the next
 
 XMMATRIX Place(const XMFLOAT3& centre, const XMFLOAT3& size) {
     return XMMatrixScaling(size.x, size.y, size.z) * XMMatrixTranslation(centre.x, centre.y, centre.z);
@@ -44,16 +45,25 @@ void CabinParts::AddBall(const XMFLOAT3& centre, const XMFLOAT3& size, const Cab
     Add(kBall, Place(centre, size), surface);
 }
 
-void CabinParts::AddBeam(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {
+void CabinParts::AddBeam(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface,
+                         const XMFLOAT3& reference) {
+    AddBetween(kBox, from, to, thickness, kCorner * thickness, reference, surface);
+}
+
+void CabinParts::AddLink(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {
+    AddBetween(kBall, from, to, thickness, 0.4f * Engine::Length(to - from), {0, 1, 0}, surface);
+}
+
+void CabinParts::AddBetween(int mesh, const XMFLOAT3& from, const XMFLOAT3& to, float thickness, float overlap,
+                            const XMFLOAT3& reference, const CabinSurface& surface) {
     const XMFLOAT3 along = to - from;
     const float length = Engine::Length(along);
     if (length < 0.0001f) return;
     const XMFLOAT3 axis = along * (1 / length);
-    const XMFLOAT3 reference = std::abs(axis.y) < 0.95f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{0, 0, 1};
-    const XMFLOAT3 side = Engine::Normalize(Engine::Cross(axis, reference)) * thickness;
-    const XMFLOAT3 other = Engine::Normalize(Engine::Cross(side, axis)) * thickness;
+    const bool parallel = std::abs(Engine::Dot(axis, reference)) > 0.95f;
+    const XMFLOAT3 side = Engine::Normalize(Engine::Cross(axis, parallel ? XMFLOAT3{0, 0, 1} : reference));
+    const XMFLOAT3 x = side * thickness, y = along + axis * overlap, z = Engine::Cross(side, axis) * thickness;
     const XMFLOAT3 middle = (from + to) * 0.5f;
-    Add(kBox,
-        {XMLoadFloat3(&side), XMLoadFloat3(&along), XMLoadFloat3(&other), XMVectorSet(middle.x, middle.y, middle.z, 1)},
+    Add(mesh, {XMLoadFloat3(&x), XMLoadFloat3(&y), XMLoadFloat3(&z), XMVectorSet(middle.x, middle.y, middle.z, 1)},
         surface);
 }

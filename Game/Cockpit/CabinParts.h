@@ -31,8 +31,12 @@ public:
 
     void AddBox(const DirectX::XMFLOAT3& centre, const DirectX::XMFLOAT3& size, const CabinSurface& surface);
     void AddBall(const DirectX::XMFLOAT3& centre, const DirectX::XMFLOAT3& size, const CabinSurface& surface);
-    /// A square bar between two points; its sides stand along and across the reference.
+    /// A square bar between two points; two of its sides face along the reference. It ends a little beyond both, so
+    /// that bent rows of bars close.
     void AddBeam(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, float thickness,
+                 const CabinSurface& surface, const DirectX::XMFLOAT3& reference = {0, 1, 0});
+    /// A ball drawn out between two points, a little beyond both.
+    void AddLink(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, float thickness,
                  const CabinSurface& surface);
     /// A box or a ball of 1 m, placed by a matrix.
     GreyboxPart& Add(int mesh, DirectX::FXMMATRIX place, const CabinSurface& surface);
@@ -40,6 +44,9 @@ public:
     static constexpr int kBox = 1, kBall = 2;
 
 private:
+    void AddBetween(int mesh, const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, float thickness,
+                    float overlap, const DirectX::XMFLOAT3& reference, const CabinSurface& surface);
+
     DirectX::XMMATRIX m_Frame;
     GreyboxParts& m_Parts;
     float m_Reflectivity;

@@ -32,6 +32,7 @@ constexpr XMFLOAT4 kSeat{0.06f, 0.055f, 0.05f, 1};
 constexpr XMFLOAT4 kStrap{0.12f, 0.11f, 0.08f, 1};
 constexpr XMFLOAT4 kDome{1, 0.85f, 0.6f, 1};
 constexpr XMFLOAT4 kRed{1, 0.1f, 0.06f, 1};
+constexpr XMFLOAT4 kYellow{0.55f, 0.36f, 0.04f, 1};
 
 constexpr float kLeverSwing = 35; // degrees either way
 constexpr float kSelectorStep = 30;
@@ -66,7 +67,7 @@ public:
     }
 
     void BuildFurniture() {
-        for (int side = 0; side < 2; ++side) BuildPedal(side);
+        BuildPedals(m_Parts, m_Controls, 0);
         BuildSeat();
         for (const float side : kSides) BuildPadsAndCables(side);
         Cable({0, 1.97f, -0.65f}, {0, 2.03f, -0.3f}, {0, 1.97f, 0.35f}, 0.045f, 8);
@@ -89,12 +90,28 @@ private:
             for (const float height : {0.04f, 2.01f})
                 m_Parts.AddBox({0.92f * side, height, 0.1f}, {0.06f, 0.08f, 1.66f}, trim);
             m_Parts.AddBox({0.93f * side, 1.62f, -0.1f}, {0.04f, 0.05f, 1.16f}, trim);
+            BuildHatches(side);
         }
+    }
+
+    /// Covers over what runs behind the walls, and a bar to climb out by.
+    void BuildHatches(float side) {
+        for (const auto& [height, size] : {std::pair{0.45f, 0.62f}, std::pair{1.7f, 0.46f}}) {
+            m_Parts.AddBox({0.944f * side, height, 0.62f}, {0.014f, size, 0.46f}, {kTrim, 0, 0.5f});
+            m_Parts.AddBox({0.938f * side, height, 0.62f}, {0.014f, size - 0.05f, 0.41f}, {kPlate, 0, 0.6f});
+            for (const float bolt : {-0.19f, 0.19f})
+                m_Parts.AddBall({0.93f * side, height + size / 2 - 0.045f, 0.62f + bolt}, {0.01f, 0.018f, 0.018f},
+                                {kBrown, 0, 0.4f});
+        }
+        const XMFLOAT3 low{0.84f * side, 1.5f, 0.5f}, high{0.84f * side, 1.86f, 0.5f}, wall{0.1f * side, 0, 0};
+        m_Parts.AddBeam(low, high, 0.022f, {kYellow, 0, 0.5f});
+        m_Parts.AddBeam(low, low + wall, 0.022f, {kYellow, 0, 0.5f});
+        m_Parts.AddBeam(high, high + wall, 0.022f, {kYellow, 0, 0.5f});
     }
 
     void BuildScreenSurround() {
         const CabinSurface frame{kBlack, 0, 0.4f};
-        const CabinSurface edge{kEdgeLight, m_Light * (1 - m_Hatch) * 0.9f, 0.3f};
+        const CabinSurface edge{kEdgeLight, m_Light * (1 - m_Hatch) * 0.35f, 0.3f};
         m_Front.AddBox({0, 1.79f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 0.71f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 1.744f, 0.935f}, {1.6f, 0.012f, 0.03f}, edge);
@@ -117,9 +134,8 @@ private:
         CabinParts parts = m_Parts.On(panel);
         parts.AddBox({0, 0, -0.025f}, {panel.Width + 0.07f, panel.Height + 0.07f, 0.05f}, {kBlack, 0, 0.4f});
         parts.AddBox({0, 0, 0.004f}, {panel.Width, panel.Height, 0.008f}, {kGlass, m_Light * 0.35f, 0.25f});
-        const XMFLOAT3& c = panel.Centre;
-        m_Parts.AddBeam({0.95f * kSides[side], c.y - 0.05f, c.z - 0.12f}, {c.x, c.y - 0.05f, c.z - 0.04f}, 0.035f,
-                        {kTrim});
+        m_Parts.AddBeam({0.95f * kSides[side], panel.Centre.y - 0.05f, panel.Centre.z + 0.1f},
+                        panel.At(0, -0.05f, -0.05f), 0.035f, {kTrim});
     }
 
     void BuildLowerConsole() {
@@ -222,13 +238,6 @@ private:
         parts.AddBox({0, console.Height / 2 + 0.005f, 0}, {console.Width + 0.02f, 0.012f, 0.012f}, {kTrim, 0, 0.5f});
     }
 
-    void BuildPedal(int side) {
-        const CockpitRect plate = PedalPlate(side, m_Controls);
-        m_Parts.On(plate).AddBox({0, 0, -0.015f}, {plate.Width, plate.Height, 0.03f}, {kBlack, 0, 0.5f});
-        const XMFLOAT3& foot = m_Cabin.Pedals[static_cast<std::size_t>(side)].Point;
-        m_Parts.AddBox({foot.x, (foot.y - 0.08f) / 2, foot.z + 0.08f}, {0.2f, foot.y - 0.08f, 0.22f}, {kTrim});
-    }
-
     void BuildSeat() {
         m_Parts.AddBox({0, 0.5f, -0.1f}, {0.62f, 0.12f, 0.6f}, {kSeat});
         m_Parts.AddBox({0, 1.05f, -0.46f}, {0.62f, 1.1f, 0.12f}, {kSeat});
@@ -256,10 +265,14 @@ private:
         m_Parts.AddBox(lamp + XMFLOAT3{0, 0.02f, 0}, {0.24f, 0.03f, 0.24f}, {kTrim});
     }
 
-    void Cable(const XMFLOAT3& start, const XMFLOAT3& bend, const XMFLOAT3& end, float thickness, int beads) {
-        for (int i = 0; i < beads; ++i)
-            m_Parts.AddBall(Along(start, bend, end, (static_cast<float>(i) + 0.5f) / static_cast<float>(beads)),
-                            {thickness, thickness, thickness}, {kDarkMetal, 0, 0.5f});
+    /// A row of links, each a little longer than its share of the way.
+    void Cable(const XMFLOAT3& start, const XMFLOAT3& bend, const XMFLOAT3& end, float thickness, int links) {
+        const float share = 1 / static_cast<float>(links);
+        for (int i = 0; i < links; ++i) {
+            const float from = static_cast<float>(i) * share;
+            m_Parts.AddLink(Along(start, bend, end, from), Along(start, bend, end, from + share), thickness,
+                            {kDarkMetal, 0, 0.5f});
+        }
     }
 
     /// The middle of one of a strip's six cells.
@@ -274,39 +287,55 @@ private:
     CabinParts m_Front; ///< What swings away with the hatch.
 };
 
+/// A lamp, a screen or the open hatch, as a source of light.
+struct CabinLight {
+    XMFLOAT3 Point, Color;
+    float Intensity, Range, Radius;
+    XMFLOAT3 Direction{0, -1, 0};
+    float OuterCone = 0, InnerCone = 0; ///< 0: it shines all round, and throws shadows.
+};
+
 void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine::Light>& lights) {
-    const CockpitDimensions& dimensions = StandardCockpitDimensions();
-    const float hatch = Limit(inputs.HatchOpen, 0, 1), emergency = Limit(inputs.EmergencyLight, 0, 1);
-    const auto add = [&](const XMFLOAT3& point, const XMFLOAT3& color, float intensity, float range, float radius) {
-        Engine::Light& light = lights.emplace_back();
-        XMStoreFloat3(&light.Position, XMVector3TransformCoord(XMLoadFloat3(&point), cabin));
-        light.Color = color;
-        light.Intensity = intensity;
-        light.Range = range;
-        light.Radius = radius;
-        return &light;
-    };
-    const auto shine = [&](Engine::Light& light, const XMFLOAT3& direction, float outer, float inner) {
-        XMStoreFloat3(&light.Direction, XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&direction), cabin)));
-        light.OuterCone = outer;
-        light.InnerCone = inner;
-        light.CastsShadows = false;
+    const auto add = [&](const CabinLight& source) {
+        Engine::Light light{.Color = source.Color,
+                            .Intensity = source.Intensity,
+                            .Range = source.Range,
+                            .Radius = source.Radius,
+                            .OuterCone = source.OuterCone,
+                            .InnerCone = source.InnerCone,
+                            .CastsShadows = source.OuterCone == 0};
+        XMStoreFloat3(&light.Position, XMVector3TransformCoord(XMLoadFloat3(&source.Point), cabin));
+        XMStoreFloat3(&light.Direction,
+                      XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&source.Direction), cabin)));
+        lights.push_back(light);
     };
 
+    const CockpitDimensions& dimensions = StandardCockpitDimensions();
     const XMFLOAT3& dome = dimensions.DomeLight.Point;
-    if (inputs.BusLight > 0) add(dome - XMFLOAT3{0, 0.08f, 0}, {1, 0.85f, 0.6f}, inputs.BusLight * 1.4f, 3.5f, 0.08f);
-    if (emergency > 0) add(dome + XMFLOAT3{0.22f, -0.08f, 0}, {1, 0.12f, 0.08f}, emergency * 0.9f, 3.5f, 0.05f);
-    if (inputs.DisplaysLight > 0) {
-        shine(*add({0, 1.25f, 0.83f}, {0.55f, 0.75f, 0.95f}, inputs.DisplaysLight * (1 - hatch) * 1.1f, 3, 0.3f),
-              {0, 0, -1}, 80, 40);
+    const float displays = inputs.DisplaysLight, bus = inputs.BusLight;
+    const float hatch = Limit(inputs.HatchOpen, 0, 1), emergency = Limit(inputs.EmergencyLight, 0, 1);
+    if (bus > 0) add({dome - XMFLOAT3{0, 0.08f, 0}, {1, 0.85f, 0.6f}, bus * 0.5f, 3.5f, 0.08f});
+    if (emergency > 0) add({dome + XMFLOAT3{0.22f, -0.08f, 0}, {1, 0.12f, 0.08f}, emergency * 0.6f, 3.5f, 0.05f});
+    if (displays > 0) {
+        add({{0, 1.25f, 0.83f}, {0.55f, 0.75f, 0.95f}, displays * (1 - hatch) * 0.3f, 3, 0.3f, {0, 0, -1}, 80, 40});
+        // The side screens light the room, not themselves.
         for (const CockpitRect& panel : dimensions.SidePanels)
-            add(panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, inputs.DisplaysLight * 0.25f, 1.5f, 0.15f)->CastsShadows =
-                false;
+            add({panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, displays * 0.06f, 1.5f, 0.15f, panel.Normal(), 85, 40});
     }
-    if (hatch > 0) shine(*add({0, 1.45f, 1.35f}, {0.95f, 0.95f, 0.9f}, hatch * 2, 4, 0.5f), {0, -0.3f, -1}, 70, 35);
+    if (hatch > 0) add({{0, 1.45f, 1.35f}, {0.95f, 0.95f, 0.9f}, hatch * 2, 4, 0.5f, {0, -0.3f, -1}, 70, 35});
 }
 
 } // namespace
+
+void BuildPedals(CabinParts& parts, const ControlDeflections& controls, float floor) {
+    for (int side = 0; side < 2; ++side) {
+        const CockpitRect plate = PedalPlate(side, controls);
+        parts.On(plate).AddBox({0, 0, -0.015f}, {plate.Width, plate.Height, 0.03f}, {kBlack, 0, 0.5f});
+        const XMFLOAT3& foot = StandardCockpitDimensions().Pedals[static_cast<std::size_t>(side)].Point;
+        const float top = foot.y - 0.08f;
+        parts.AddBox({foot.x, (top + floor) / 2, foot.z + 0.08f}, {0.2f, top - floor, 0.22f}, {kTrim});
+    }
+}
 
 void BuildCockpitInterior(FXMMATRIX cabin, const InteriorInputs& inputs, GreyboxParts& parts,
                           std::vector<Engine::Light>& lights) {

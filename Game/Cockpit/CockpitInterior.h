@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cockpit/CabinParts.h"
 #include "Cockpit/ControlDeflections.h"
 
 #include "Platform/Math/DirectXMath.h"
@@ -20,6 +21,9 @@ struct InteriorInputs {
     std::string_view GripStyle;
     const std::vector<std::string>* ShownActions = nullptr; ///< What the grips' dots show; none: their first actions.
 };
+
+/// Appends the pedals, on blocks that stand on a floor at that height.
+void BuildPedals(CabinParts& parts, const ControlDeflections& controls, float floor);
 
 /// Appends the cabin of a monitor cockpit with its controls and grips, and its lights. The main screen is an opening in
 /// the front wall.

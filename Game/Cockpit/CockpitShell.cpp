@@ -1,15 +1,17 @@
 #include "Cockpit/CockpitShell.h"
 
-#include "Cockpit/CabinParts.h"
+#include "Cockpit/CockpitInterior.h"
 #include "Cockpit/GripShapes.h"
 
 #include "Mech/MechMath.h"
+#include "Physics/VectorMath.h"
 
 #include <algorithm>
 #include <cmath>
 #include <optional>
 
 using namespace DirectX;
+using Engine::operator+;
 
 namespace {
 
@@ -49,7 +51,8 @@ PitchRange PitchesOf(const CockpitCamera& camera) {
 
 class ShellBuilder {
 public:
-    ShellBuilder(const CockpitDef& cockpit, FXMMATRIX cabin, GreyboxParts& parts) : m_Parts(cabin, parts) {
+    ShellBuilder(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls, GreyboxParts& parts)
+        : m_Parts(cabin, parts), m_Controls(controls) {
         m_Seams = CameraSeams(cockpit);
         for (const CockpitCamera& camera : cockpit.Cameras)
             if (camera.Role == CameraRole::Main) m_Windows.push_back(&camera);
@@ -97,10 +100,14 @@ public:
 
         const float sill = kCanopyRadius * Sine(seen.Low), front = kCanopyRadius * Cosine(seen.Low);
         for (float yaw = half + 5; yaw < 360 - half - 4.9f; yaw += 10)
-            AddHullPanel(kCanopyRadius, yaw, 10.5f, sill - 0.6f, kCanopyRadius * Sine(seen.High) + 0.1f);
+            AddHullPanel(kCanopyRadius, yaw, 10.5f, sill - 0.9f, kCanopyRadius * Sine(seen.High) + 0.1f);
+        // Below the glass the hull closes round the pilot's legs.
+        const float floor = sill - 0.9f;
+        for (float yaw = 5 - half; yaw < half; yaw += 10) AddHullPanel(front, yaw, 10.5f, floor, sill);
+        m_Parts.AddBox({0, floor, 0}, {2 * kCanopyRadius, 0.04f, 2 * kCanopyRadius}, {kHull});
         m_Parts.AddBox({0, sill - 0.08f, 0.8f * front}, {0.9f, 0.14f, 0.3f}, {kConsole});
         m_Parts.AddBox({-0.2f, sill, 0.75f * front}, {0.08f, 0.01f, 0.05f}, kLamp);
-        AddSeat(sill - 0.9f, false);
+        AddSeat(floor, false);
     }
 
     /// A tub with slits.
@@ -145,12 +152,17 @@ private:
     /// From the bottom to the top of the glass.
     void AddRib(float radius, float yaw, const PitchRange& range, float thickness, const CabinSurface& surface) {
         for (float pitch = range.Low; pitch < range.High - 0.1f; pitch += 10)
-            m_Parts.AddBeam(OnSphere(radius, yaw, pitch), OnSphere(radius, yaw, std::min(range.High, pitch + 10)),
-                            thickness, surface);
+            AddFacing(OnSphere(radius, yaw, pitch), OnSphere(radius, yaw, std::min(range.High, pitch + 10)), thickness,
+                      surface);
     }
 
     void AddArc(float radius, float from, float to, float pitch, float thickness, const CabinSurface& surface) {
-        m_Parts.AddBeam(OnSphere(radius, from, pitch), OnSphere(radius, to, pitch), thickness, surface);
+        AddFacing(OnSphere(radius, from, pitch), OnSphere(radius, to, pitch), thickness, surface);
+    }
+
+    /// A beam with one side towards the pilot, so that a bent row of them looks like one.
+    void AddFacing(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {
+        m_Parts.AddBeam(from, to, thickness, surface, Engine::Normalize(from + to));
     }
 
     void AddHullPanel(float radius, float yaw, float degrees, float bottom, float top) {
@@ -159,6 +171,8 @@ private:
     }
 
     void AddSeat(float floor, bool lowBack) {
+        CabinParts fromFloor = m_Parts.In(XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z));
+        BuildPedals(fromFloor, m_Controls, floor + kCabinEye.y);
         m_Parts.AddBox({0, -0.62f, -0.12f}, {0.55f, 0.1f, 0.5f}, {kSeat});
         m_Parts.AddBox({0, lowBack ? -0.4f : -0.1f, -0.38f}, {0.55f, lowBack ? 0.4f : 0.95f, 0.1f}, {kSeat});
         m_Parts.AddBox({0, (floor - 0.67f) / 2, -0.15f}, {0.2f, std::max(0.05f, -0.67f - floor), 0.2f}, {kFrame});
@@ -169,6 +183,7 @@ private:
     }
 
     CabinParts m_Parts;
+    const ControlDeflections& m_Controls;
     std::vector<float> m_Seams;
     std::vector<const CockpitCamera*> m_Windows; ///< The main cameras.
 };
@@ -184,7 +199,7 @@ std::vector<float> CameraSeams(const CockpitDef& cockpit) {
 
 void BuildCockpitShell(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls,
                        std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts) {
-    ShellBuilder builder(cockpit, cabin, parts);
+    ShellBuilder builder(cockpit, cabin, controls, parts);
     switch (cockpit.Kind) {
     case CockpitKind::Panoramic:
         builder.BuildPanorama();

@@ -93,7 +93,9 @@ bool GripSet::Load() {
     const JsonValue* files = root->Find("grips");
     for (const JsonValue& name : files ? files->AsArray() : JsonValue::Array()) {
         if (!name.IsString()) continue;
-        const std::filesystem::path path = index.parent_path() / (name.AsString() + ".grip.json");
+        // Only files beside the index: a name can't lead elsewhere.
+        const std::filesystem::path file = std::filesystem::path(name.AsString() + ".grip.json").filename();
+        const std::filesystem::path path = index.parent_path() / file;
         const std::optional<JsonValue> contents = ReadJsonFile(path, error);
         std::optional<Grip> grip = contents ? ParseGrip(*contents, &error) : std::nullopt;
         if (!grip) {

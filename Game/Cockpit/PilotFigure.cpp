@@ -38,16 +38,23 @@ XMFLOAT3 PointIn(FXMMATRIX frame, const XMFLOAT3& point) {
     return placed;
 }
 
+/// A hand's grip in the monitor cockpit's space. Other cockpits count from the pilot's eye.
+XMMATRIX GripInCabin(CockpitKind kind, int hand, const ControlDeflections& controls) {
+    const XMMATRIX frame = GripBaseTransform(kind, hand, controls).Matrix;
+    return kind == CockpitKind::Monitor ? frame : frame * XMMatrixTranslation(kCabinEye.x, kCabinEye.y, kCabinEye.z);
+}
+
 /// Poses one arm and the fingers of its hand.
 class ArmPoser {
 public:
-    ArmPoser(PilotPose& pose, int hand, const ControlDeflections& controls, const PilotReach::Hand* reach)
+    ArmPoser(PilotPose& pose, int hand, const ControlDeflections& controls, const PilotReach::Hand* reach,
+             CockpitKind kind)
         : m_Pose(pose),
           m_Hand(static_cast<std::size_t>(hand)),
           m_Side(hand > 0 ? 1.0f : -1.0f),
           m_Controls(controls),
           m_Grip(GripForHand(controls, hand)),
-          m_Frame(GripBaseTransform(CockpitKind::Monitor, hand, controls).Matrix),
+          m_Frame(GripInCabin(kind, hand, controls)),
           m_Reach(reach && reach->Reach > 0 ? reach : nullptr) {}
 
     bool PoseArm() {
@@ -190,7 +197,7 @@ const PilotSkeleton& CachedPilotSkeleton() {
     return skeleton;
 }
 
-PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotReach* reach) {
+PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotReach* reach, CockpitKind kind) {
     static const ControlDeflections atRest;
     if (!controls) controls = &atRest;
     const CockpitDimensions& cabin = StandardCockpitDimensions();
@@ -214,7 +221,7 @@ PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotR
     for (std::size_t side = 0; side < 2; ++side) {
         const float out = side > 0 ? 1.0f : -1.0f;
         pose.Shoulder[side] = {out * CachedPilotSkeleton().ShoulderX, pose.Chest.y + 0.004f * breath, pose.Chest.z};
-        ArmPoser arm(pose, static_cast<int>(side), *controls, reach ? &reach->Hands[side] : nullptr);
+        ArmPoser arm(pose, static_cast<int>(side), *controls, reach ? &reach->Hands[side] : nullptr, kind);
         pose.HandsOnGrips &= arm.PoseArm();
         arm.PoseFingers();
         pose.FeetOnPedals &= PoseLeg(pose, side, *controls);

@@ -3,6 +3,7 @@
 #include "Cockpit/CockpitHands.h"
 #include "Cockpit/ControlDeflections.h"
 
+#include "Mech/CockpitDef.h"
 #include "Platform/Math/DirectXMath.h"
 #include "View/GreyboxPart.h"
 
@@ -32,11 +33,13 @@ struct PilotPose {
     bool HandsOnGrips = false, FeetOnPedals = false;
 };
 
-/// Poses the pilot at a time in seconds; he breathes. Without controls or reach he holds still grips.
-PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotReach* reach = nullptr);
+/// Poses the pilot at a time in seconds; he breathes. Without controls or reach he holds still grips. He sits the same
+/// way in every kind of cockpit; only the grips stand elsewhere.
+PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotReach* reach = nullptr,
+                    CockpitKind kind = CockpitKind::Monitor);
 
 struct PilotLook {
-    DirectX::XMFLOAT4 Color{0.16f, 0.17f, 0.13f, 1}; ///< Of the suit.
+    DirectX::XMFLOAT4 Color{0.085f, 0.092f, 0.062f, 1}; ///< Of the suit.
     bool ShowHead = false; ///< Else the head, which the view looks out of, is only seen as a shadow.
 };
 void DrawPilot(DirectX::FXMMATRIX cabin, const PilotPose& pose, GreyboxParts& parts, const PilotLook& look = {});

@@ -32,6 +32,7 @@ public:
     /// The pilot looks out himself.
     bool IsHatchOpen() const { return m_HatchOpen >= 0.5f; }
     bool WantsHatchOpen() const { return m_Hatch.WantOpen; }
+    void ToggleHatch() { m_Hatch.Toggle(); }
 
     CameraHealth Health;
     CameraDamageState Damage;

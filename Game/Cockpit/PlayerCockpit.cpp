@@ -7,11 +7,12 @@
 #include "Cockpit/GripShapes.h"
 #include "Cockpit/PilotFigure.h"
 
-#include "Controls/ChaseCamera.h"
+#include "Cockpit/PlayerView.h"
+#include "Controls/GameOptions.h"
+#include "Controls/KyrellControlModel.h"
 #include "Input/InputSystem.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechHeat.h"
-#include "Mech/MechPower.h"
+#include "Player/Player.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,32 +30,89 @@ void LogEvent(const ControlEvent& event) {
 
 } // namespace
 
-void PlayerCockpit::Update(const CockpitMoment& frame) {
-    m_Clock += frame.Dt;
-    MoveSticks(frame);
-    UpdateGrips(frame);
-    UpdateCockpitActions(frame);
+// ---- Scripted runs ----
+
+void PlayerCockpit::PlayCockpitBeats(const GameStep& step, Player& player, MechInput& drive) {
+    constexpr float kFirst = 1, kEvery = 2.5f; // seconds
+    constexpr std::size_t kRounds = 4;
+    m_OverrideLeft = std::max(0.0f, m_OverrideLeft - step.Dt);
+    const std::vector<std::string>& beats = m_Options.CockpitActions;
+    if (!step.Scripted || m_BeatsPlayed >= kRounds * beats.size()) return;
+    m_BeatClock += step.Dt;
+    if (m_BeatClock < kFirst + kEvery * static_cast<float>(m_BeatsPlayed)) return;
+    const std::string& beat = beats[m_BeatsPlayed++ % beats.size()];
+    LogGame("--cockpit-action: {} at {:.1f} s", beat, m_BeatClock);
+    PlayBeat(beat, step, player, drive);
 }
 
-void PlayerCockpit::MoveSticks(const CockpitMoment& frame) {
-    const Engine::InputSystem& input = frame.Input;
+void PlayerCockpit::PlayBeat(std::string_view beat, const GameStep& step, Player& player, MechInput& drive) {
+    if (beat == "coolant") {
+        player.Mech.FlushCoolant(step.Out);
+    } else if (beat == "power") {
+        constexpr PowerSplit kAssault{4, 1, 1}, kRun{1, 4, 1};
+        player.Mech.Power.Request(player.Mech.Power.Split == kAssault ? kRun : kAssault);
+    } else if (beat == "crouch") {
+        drive.CrouchToggle = true;
+    } else if (beat == "brace") {
+        drive.BraceToggle = true;
+    } else if (beat == "sensors") {
+        int& mode = player.Targeting.Sensors.Mode;
+        if (player.IsKyrell()) mode = (mode + 1) % SensorMode::Count;
+    } else if (beat == "order") {
+        GiveOrder(0);
+    } else if (beat == "override") {
+        m_OverrideLeft = 1.5f;
+    } else if (beat == "hatch") {
+        HatchBeatDue = true;
+    } else if (beat == "wipe") {
+        Hands.RequestAction("CleanLens");
+    } else if (beat == "reload") {
+        Hands.RequestAction("ManualReload");
+    } else if (beat == "code") {
+        Hands.RequestAction("LaunchBattleCode");
+    } else {
+        WarnGame("--cockpit-action: no beat {} (coolant, power, crouch, brace, sensors, order, override, hatch, wipe, "
+                 "reload, code)",
+                 beat);
+    }
+}
+
+// ---- Each frame ----
+
+void PlayerCockpit::Hear(const Feedback& feedback) {
+    for (const std::string& action : feedback.Works) {
+        const auto order = std::ranges::find(kOrderActions, action);
+        if (order != std::end(kOrderActions))
+            GiveOrder(static_cast<int>(order - std::begin(kOrderActions)));
+        else
+            Hands.RequestAction(action);
+    }
+    for (const float jolt : feedback.Jolts) Hands.Flinch(jolt);
+}
+
+void PlayerCockpit::Update(const GameStep& step, const Player& player, const PlayerView& view, const MechInput& drive) {
+    m_Clock += step.Dt;
+    MoveSticks(step, player, drive);
+    UpdateGrips(step, player.Mech.Class().Name);
+    UpdateCockpitActions(step, player, view, drive);
+}
+
+void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const MechInput& drive) {
     const auto stick = [&](std::string_view name) {
-        const Engine::InputAction* action = input.FindAction(name);
+        const Engine::InputAction* action = step.Input.FindAction(name);
         return action ? DirectX::XMFLOAT2{action->ValueX(), action->ValueY()} : DirectX::XMFLOAT2();
     };
-    const MechInput& drive = frame.Drive;
     Controls.Update({.Drive = stick("Drive"),
                      .AimYawDelta = drive.AimYawDelta,
                      .AimPitchDelta = drive.AimPitchDelta,
-                     .Throttle = frame.Mech.Throttle,
+                     .Throttle = player.Mech.Controller.Throttle,
                      .FullStop = drive.FullStop,
-                     .SensorMode = frame.SensorMode,
+                     .SensorMode = player.IsKyrell() ? player.Targeting.Sensors.Mode : 0,
                      .Order = m_Order,
-                     .Dt = frame.Dt});
+                     .Dt = step.Dt});
 }
 
-void PlayerCockpit::UpdateGrips(const CockpitMoment& frame) {
-    const std::string& unit = frame.Mech.Class.Name;
+void PlayerCockpit::UpdateGrips(const GameStep& step, std::string_view unit) {
     const CockpitDef& cockpit = CockpitFor(unit);
     if (std::string key = fmt::format("{}|{}|{}", unit, cockpit.Grips, GripStyle); key != m_GripKey) {
         m_GripKey = std::move(key);
@@ -70,18 +128,19 @@ void PlayerCockpit::UpdateGrips(const CockpitMoment& frame) {
     m_Held.assign(m_Bindings.size(), 0);
     for (std::size_t i = 0; i < m_Bindings.size(); ++i) {
         const std::string& name = m_Bindings[i].Action;
-        const Engine::InputAction* action = frame.Input.FindAction(name);
+        const Engine::InputAction* action = step.Input.FindAction(name);
         if (!action || action->Bindings.empty() || !action->Active) continue;
         if (std::ranges::find(m_LiveActions, name) == m_LiveActions.end()) m_LiveActions.push_back(name);
         m_Held[i] = action->IsDown();
     }
-    GripButtonPresses(Controls, m_Bindings, m_Held, SharedGripSet().Tuning, frame.Dt);
+    GripButtonPresses(Controls, m_Bindings, m_Held, SharedGripSet().Tuning, step.Dt);
 }
 
-void PlayerCockpit::UpdateCockpitActions(const CockpitMoment& frame) {
+void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& player, const PlayerView& view,
+                                         const MechInput& drive) {
     for (const CockpitAction& action : SharedCockpitControls().Actions)
         if (action.AcceptPress)
-            if (const Engine::InputAction* input = frame.Input.FindAction(action.Name); input && input->IsPressed())
+            if (const Engine::InputAction* input = step.Input.FindAction(action.Name); input && input->IsPressed())
                 Hands.RequestAction(action.Name);
     if (m_Order >= 0) {
         const int order = std::min(m_Order, kOrderButtons - 1);
@@ -89,51 +148,57 @@ void PlayerCockpit::UpdateCockpitActions(const CockpitMoment& frame) {
     }
     m_Order = -1;
 
-    const MechController& mech = frame.Mech;
-    const StartupState& startup = frame.Heat.Startup;
-    const Engine::InputAction* override = frame.Input.FindAction("Override");
-    Hands.Update({.Dt = frame.Dt,
+    const MechController& mech = player.Mech.Controller;
+    const StartupState& startup = player.Mech.Heat.Startup;
+    const KyrellControlModel* kyrell = player.Controls.Kyrell();
+    const bool striking = player.Mech.IsStriking();
+    Hands.Update({.Dt = step.Dt,
                   .Throttle = mech.Throttle,
-                  .ThrottleActive = !frame.Drive.SpeedMode,
+                  .ThrottleActive = !drive.SpeedMode,
                   .Crouched = mech.Crouching,
                   .Brace = mech.Stance == MechStance::Bracing || mech.Stance == MechStance::Braced,
                   .Vernier = mech.Boosting || mech.BoostAmount > 0,
-                  .Run = frame.Running,
-                  .Override = override && override->IsDown(),
-                  .Hatch = frame.HatchWanted || mech.HatchOpen > 0.5f,
-                  .CleanLens = frame.CleaningLens && !m_WasCleaning,
-                  .SensorMode = frame.SensorMode,
-                  .Camera = frame.View.SelectedCamera + 1,
-                  .PowerSplit = frame.Power.Split,
+                  .Run = kyrell && kyrell->IsRunning(),
+                  .Override = step.Input.GetAction("Override").IsDown() || m_OverrideLeft > 0,
+                  .Hatch = HatchWanted || mech.HatchOpen > 0.5f,
+                  .CleanLens = CleansLens && !m_WasCleaning,
+                  .SensorMode = kyrell ? player.Targeting.Sensors.Mode : 0,
+                  .Camera = view.Chase.SelectedCamera + 1,
+                  .PowerSplit = player.Mech.Power.Split,
                   .StartupStage = startup.Phase == StartupPhase::Starting ? startup.CurrentStage : -1,
                   .StartupDark = startup.Phase == StartupPhase::Dark,
-                  .ThrustKick = frame.Striking && !m_WasStriking,
+                  .ThrustKick = striking && !m_WasStriking,
                   .Recoil = mech.HitJolt},
                  Controls);
-    m_WasCleaning = frame.CleaningLens;
-    m_WasStriking = frame.Striking;
+    m_WasCleaning = CleansLens;
+    m_WasStriking = striking;
     for (const ControlEvent& event : Hands.Events()) LogEvent(event);
 }
+
+// ---- The picture ----
 
 void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechController& mech, const MechHeat& heat,
                                 const ChaseCamera& camera) const {
     if (!camera.IsInCabin()) return;
-    const DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
-    if (camera.Cockpit != CockpitKind::Monitor) {
+    DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    PilotReach reach = Hands.Reach();
+    if (camera.Cockpit == CockpitKind::Monitor) {
+        const StartupState& startup = heat.Startup;
+        BuildCockpitInterior(cabin,
+                             {.DisplaysLight = startup.DisplayLevel(),
+                              .BusLight = startup.ReactorLevel(),
+                              .EmergencyLight = startup.DarkLevel(),
+                              .HatchOpen = mech.HatchOpen,
+                              .Controls = &Controls,
+                              .GripStyle = GripStyle,
+                              .ShownActions = &m_LiveActions},
+                             view.Items, view.Lights);
+    } else {
         BuildCockpitShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, view.Items);
-        return;
+        reach.Hands = {}; // there are no consoles to reach for
+        cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
-    const StartupState& startup = heat.Startup;
-    BuildCockpitInterior(cabin,
-                         {.DisplaysLight = startup.DisplayLevel(),
-                          .BusLight = startup.ReactorLevel(),
-                          .EmergencyLight = startup.DarkLevel(),
-                          .HatchOpen = mech.HatchOpen,
-                          .Controls = &Controls,
-                          .GripStyle = GripStyle,
-                          .ShownActions = &m_LiveActions},
-                         view.Items, view.Lights);
-    DrawPilot(cabin, PosePilot(&Controls, m_Clock, &Hands.Reach()), view.Items);
+    DrawPilot(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), view.Items);
 }
 
 void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {

@@ -15,11 +15,8 @@
 #include <cmath>
 #include <utility>
 
-namespace {
-
-constexpr float kOrbitRate = 90; // toward the command line's view, degrees per second
-
-} // namespace
+PlayerView::PlayerView(const GameOptions& options, const GameSettings& settings)
+    : m_Options(options), m_Settings(settings), m_Look(options, settings.Options) {}
 
 void PlayerView::ChooseStartView(const Player& player) {
     ApplyCameraSettings();
@@ -49,7 +46,7 @@ void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) 
         Chase.ZoomLevel = (Chase.ZoomLevel + 1) % 3;
     else if (m_Settings.Options.Accessibility.HoldZoom && zoom.IsReleased())
         Chase.ZoomLevel = 0;
-    if (step.Input.GetAction("ToggleCamera").IsPressed()) Chase.ToggleView();
+    if (m_Look.TogglesView(step.Input)) Chase.ToggleView();
 
     const bool next = step.Input.GetAction("CameraNext").IsPressed();
     const bool previous = step.Input.GetAction("CameraPrevious").IsPressed();
@@ -60,18 +57,8 @@ void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) 
     LogGame("Camera: {}", label.empty() ? "the aiming camera" : label);
 }
 
-void PlayerView::OrbitStandingMech(float dt, const Player& player, MechInput& input) {
-    const bool idle =
-        m_Settings.Options.Camera.IdleOrbit && ShouldIdleOrbit(input, player.Mech.Controller, Chase.Tuning);
-    Chase.CountIdle(dt, idle);
-    if (!Chase.Orbiting) return;
-    if (m_Options.Orbit) {
-        const float step = kOrbitRate * dt;
-        input.AimYawDelta = std::clamp(std::remainder(m_Options.Orbit->Yaw - Chase.OrbitYaw, 360.0f), -step, step);
-        input.AimPitchDelta = std::clamp(m_Options.Orbit->Pitch - Chase.OrbitPitch, -step, step);
-    }
-    Chase.Orbit(input.AimYawDelta, input.AimPitchDelta);
-    input.AimYawDelta = input.AimPitchDelta = 0;
+void PlayerView::LookAround(const GameStep& step, Player& player, MechInput& drive) {
+    m_Look.Update(step, player.Mech.Controller, Chase, player.Controls.Layer, drive);
 }
 
 void PlayerView::Feel(const Feedback& feedback) {
@@ -82,6 +69,7 @@ void PlayerView::Feel(const Feedback& feedback) {
 
 void PlayerView::Follow(float dt, const Player& player, const Battlefield& battlefield) {
     if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements) Chase.HasPrevious = false;
+    Unit = player.Mech.Class().Name;
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;
     Chase.Update(dt, player.Mech.Controller, &battlefield.World.Collision, m_Settings.CameraShake);
     Chase.MakeCamera(Camera);

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "Cockpit/LookControls.h"
 #include "Controls/ChaseCamera.h"
 #include "Scene/Camera.h"
 #include "World/GameStep.h"
+
+#include <string>
 
 class Battlefield;
 class Player;
@@ -13,7 +16,7 @@ struct GameSettings;
 /// Where the player looks from: behind his mech, or out of its cockpit. What he hears follows.
 class PlayerView {
 public:
-    PlayerView(const GameOptions& options, const GameSettings& settings) : m_Options(options), m_Settings(settings) {}
+    PlayerView(const GameOptions& options, const GameSettings& settings);
 
     /// The view that the command line asks for.
     void ChooseStartView(const Player& player);
@@ -24,8 +27,8 @@ public:
 
     /// Zoom, the switch between chase and cockpit, and the cockpit's cameras.
     void UpdateViewControls(const GameStep& step, const Player& player);
-    /// About a mech that stands, the look turns the camera instead of the torso.
-    void OrbitStandingMech(float dt, const Player& player, MechInput& input);
+    /// Before the step: a look that is for the pilot's head, or for the camera about a standing mech, leaves the drive.
+    void LookAround(const GameStep& step, Player& player, MechInput& drive);
     /// Shakes and jolts of a step.
     void Feel(const Feedback& feedback);
     /// Follows the mech, after its step.
@@ -37,10 +40,12 @@ public:
 
     ChaseCamera Chase;
     Engine::Camera Camera;
+    std::string Unit; ///< The class of the mech that the view follows.
 
 private:
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
+    LookControls m_Look;
     CameraTuning m_Tuning; ///< The profile's, before the player's options.
     int m_PlacementSeen = 0;
 };

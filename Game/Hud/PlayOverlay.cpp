@@ -2,8 +2,10 @@
 
 #include "Cockpit/PlayerView.h"
 #include "Hud/ClassicBadge.h"
+#include "Hud/CockpitLabels.h"
 #include "Hud/ControlHints.h"
 #include "Hud/HeatWarning.h"
+#include "Hud/PowerRouting.h"
 #include "Hud/RangeHud.h"
 #include "Hud/Reticle.h"
 #include "Hud/StatusLine.h"
@@ -21,6 +23,9 @@ void PlayOverlay::Hear(const Feedback& feedback) {
 void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
                               const TargetRange& range, bool sight, Engine::UI::Context& context) {
     if (sight) DrawAim(step, player, view, range, context);
+    if (const std::optional<int> row = player.PowerMenuRow())
+        DrawPowerRouting(player.Mech.Power, player.Mech.Heat, *row, context, m_Texts);
+    DrawAimingCameraNotice(view, context, m_Texts);
     if (m_UnlockBanner > 0) {
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
@@ -44,6 +49,10 @@ void PlayOverlay::DrawAim(const GameStep& step, const Player& player, const Play
                  .Marker = range.Record.Marker},
                 context, m_Texts);
     DrawHeatWarning(mech.Heat, step.GameClock, context, m_Texts);
+}
+
+void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context) {
+    DrawCockpitLabels(cockpit, view, context, m_Texts);
 }
 
 void PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool hints) {

@@ -10,6 +10,7 @@ struct Context;
 }
 class Battlefield;
 class Player;
+class PlayerCockpit;
 class PlayerView;
 class TargetRange;
 
@@ -24,6 +25,8 @@ public:
     /// Without the sight where a cockpit's screens have their own.
     void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
                      bool sight, Engine::UI::Context& context);
+    /// What is printed on the cockpit's grips and consoles.
+    void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.
     static void DrawHints(const GameStep& step, const Player& player, bool hints);
     static void DrawRange(const TargetRange& range, bool provingGround);

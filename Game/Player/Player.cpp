@@ -131,13 +131,13 @@ void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX
     KyrellControlModel* const kyrell = Controls.Kyrell();
     if (kyrell) {
         Targeting.UpdateLock(step, battlefield, Mech, *kyrell, triggers);
-        if (Targeting.Lock.ManualReload) ReloadByHand();
+        if (Targeting.Lock.ManualReload) ReloadByHand(step.Out);
     } else {
         if (Targeting.KyrellRules) {
             Targeting.EndKyrellRules(battlefield, Mech);
             Refit(battlefield);
         }
-        if (step.Input.GetAction("ManualReload").IsPressed()) ReloadByHand();
+        if (step.Input.GetAction("ManualReload").IsPressed()) ReloadByHand(step.Out);
     }
 
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(kPlayerId);
@@ -194,7 +194,8 @@ void Player::UpdatePowerMenu(Engine::InputSystem& input) {
 }
 
 std::optional<int> Player::PowerMenuRow() const {
-    return m_PowerMenuHeld ? std::optional(m_PowerMenu.System()) : std::nullopt;
+    if (!m_PowerMenuHeld && !(m_Options.PowerMenu && m_Options.IsScripted(false))) return std::nullopt;
+    return m_PowerMenu.System();
 }
 
 // ---- Shots ----
@@ -222,8 +223,10 @@ WeaponTriggers Player::ReadTriggers(const GameStep& step) {
     return triggers;
 }
 
-void Player::ReloadByHand() {
-    if (Mech.Weapons.ManualReload()) LogGame("Manual reload: the magazine's rounds discarded");
+void Player::ReloadByHand(Feedback& out) {
+    if (!Mech.Weapons.ManualReload()) return;
+    LogGame("Manual reload: the magazine's rounds discarded");
+    out.Work("ManualReload");
 }
 
 IncomingHit Player::MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const {

@@ -55,7 +55,6 @@ public:
     void HearSteps(const Battlefield& battlefield);
     /// Shifts the reactor's power by the keys of its menu.
     void UpdatePowerMenu(Engine::InputSystem& input);
-
     /// The system picked in the open power menu, 0..2; nothing while it is shut.
     std::optional<int> PowerMenuRow() const;
 
@@ -75,7 +74,7 @@ private:
     ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
     IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
     WeaponTriggers ReadTriggers(const GameStep& step);
-    void ReloadByHand();
+    void ReloadByHand(Feedback& out);
     void ShowImpacts(float dt, Battlefield& battlefield);
     void UpdateShieldBash(const GameStep& step, Battlefield& battlefield, MechInput& drive);
 

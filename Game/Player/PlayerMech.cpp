@@ -107,11 +107,16 @@ void PlayerMech::Repair() {
 // ---- The reactor ----
 
 void PlayerMech::StepReactor(const GameStep& step) {
-    if (step.Input.GetAction("CoolantFlush").IsPressed() && Heat.FlushCoolant())
-        step.Out.Say(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
+    if (step.Input.GetAction("CoolantFlush").IsPressed()) FlushCoolant(step.Out);
     StepPower(step);
     StepHeat(step);
     Controller.SpeedCap = Health.SpeedCap();
+}
+
+void PlayerMech::FlushCoolant(Feedback& out) {
+    if (!Heat.FlushCoolant()) return;
+    out.Say(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
+    out.Work("CoolantFlush");
 }
 
 void PlayerMech::StepPower(const GameStep& step) {

@@ -58,6 +58,7 @@ public:
 
     /// Coolant, power split, heat and restart: what the mech can do in this step.
     void StepReactor(const GameStep& step);
+    void FlushCoolant(Feedback& out);
     void StepOnGround(const Battlefield& battlefield);
     void NoteStumbles(Feedback& out);
     /// Whether a blade is out of its rest.

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -28,6 +29,8 @@ public:
     void RadioBlip() { Radio = true; }
     /// Jolts the pilot in his seat by 0..1.
     void Jolt(float amount) { Jolts.push_back(amount); }
+    /// Shows the pilot's hand at the control that does an action, such as "CoolantFlush".
+    void Work(std::string_view action) { Works.emplace_back(action); }
 
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
@@ -36,6 +39,7 @@ public:
     std::vector<float> Jolts;
     std::optional<std::pair<int, int>> HitMark; ///< Facing and level.
     bool Radio = false;
+    std::vector<std::string> Works;
 };
 
 /// One step of the game, as every room gets it.

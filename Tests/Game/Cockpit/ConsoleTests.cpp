@@ -5,6 +5,7 @@
 
 #include "Physics/VectorMath.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <algorithm>

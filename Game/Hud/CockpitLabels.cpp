@@ -1,0 +1,59 @@
+#include "Hud/CockpitLabels.h"
+
+#include "Cockpit/ControlShapes.h"
+#include "Cockpit/GripShapes.h"
+#include "Cockpit/PlayerCockpit.h"
+#include "Cockpit/PlayerView.h"
+#include "Mech/CockpitDef.h"
+#include "UI/TextCache.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DirectX;
+
+namespace {
+
+/// The view as the picture is drawn.
+XMMATRIX ViewProjectionOf(const Engine::Camera& camera, const Engine::UI::Context& context) {
+    const XMFLOAT4X4 view = camera.ViewMatrix();
+    const XMFLOAT4X4 projection = camera.ProjectionMatrix(context.ViewWidth / std::max(1.0f, context.ViewHeight));
+    return XMLoadFloat4x4(&view) * XMLoadFloat4x4(&projection);
+}
+
+} // namespace
+
+void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context,
+                       Engine::UI::TextCache& texts) {
+    const ChaseCamera& chase = view.Chase;
+    if (!chase.IsInCabin()) return;
+    const XMMATRIX cabin = XMLoadFloat4x4(&chase.Cabin), projection = ViewProjectionOf(view.Camera, context);
+    // The places are in pixels, the fonts in layout units.
+    const auto write = [&](float x, float y, float size, const std::string& text, const Engine::Color& color) {
+        context.Draw.AddText(texts.Get(context, text, "hudSmall", std::round(size) / context.Scale), x, y, color);
+    };
+    for (const GripLegendLabel& label :
+         GripLegendLabels(chase.Cockpit, cockpit.Controls, cabin, projection, chase.Position, context.ViewWidth,
+                          context.ViewHeight, cockpit.LiveActions()))
+        write(label.X, label.Y, label.Size, label.Legend, {label.Color.x, label.Color.y, label.Color.z, label.Color.w});
+    if (chase.Cockpit != CockpitKind::Monitor) return;
+    for (const ControlLabel& label :
+         ControlLegends(cabin, projection, chase.Position, context.ViewWidth, context.ViewHeight))
+        write(label.X, label.Y, label.Size, label.Text, {1, 0.75f, 0.4f, 1});
+}
+
+void DrawAimingCameraNotice(const PlayerView& view, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+    if (!view.InCockpit()) return;
+    const std::string label = FormatCameraLabel(view.Chase, CockpitFor(view.Unit).Cameras);
+    if (label.empty()) return;
+    const float size = std::max(22.0f, 0.035f * context.ViewHeight / context.Scale);
+    const Engine::UI::TextLayout name = texts.Get(context, label, "hud", size);
+    const Engine::UI::TextLayout& line =
+        texts.Get(context, "NOT THE AIMING CAMERA - LOCK-ON HOLDS ON MAIN", "hud", 0.55f * size);
+    const float top = 0.12f * context.ViewHeight, width = std::max(name.Width, line.Width);
+    context.Draw.FillRect({(context.ViewWidth - width) / 2 - 14, top - 8, width + 28, name.Height + line.Height + 22},
+                          {0, 0, 0, 150 / 255.0f}, 4);
+    context.Draw.AddText(name, (context.ViewWidth - name.Width) / 2, top, {1, 200 / 255.0f, 60 / 255.0f, 1});
+    context.Draw.AddText(line, (context.ViewWidth - line.Width) / 2, top + name.Height + 4,
+                         {1, 120 / 255.0f, 80 / 255.0f, 1});
+}
