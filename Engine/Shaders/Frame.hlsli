@@ -22,4 +22,19 @@ float PixelNoise(float2 pixel, uint frame) {
     return frac(52.9829189 * frac(0.06711056 * pixel.x + 0.00583715 * pixel.y));
 }
 
+float LatticeValue(uint x, uint y) {
+    const uint mixed = x ^ y;
+    return float(((mixed ^ mixed >> 15) * 0x2C1B3C6Du) >> 8);
+}
+
+// Smooth noise from -1 to 1 with a value of its own at every whole number.
+float SmoothNoise(float2 place) {
+    const float2 cell = floor(place), f = place - cell, s = f * f * (3 - 2 * f);
+    const uint x = uint(int(cell.x)) * 0x9E3779B1u, y = uint(int(cell.y)) * 0x85EBCA77u;
+    const uint right = x + 0x9E3779B1u, above = y + 0x85EBCA77u;
+    const float low = lerp(LatticeValue(x, y), LatticeValue(right, y), s.x);
+    const float high = lerp(LatticeValue(x, above), LatticeValue(right, above), s.x);
+    return lerp(low, high, s.y) / 8388608 - 1;
+}
+
 #endif

@@ -126,7 +126,8 @@ FRAME_CONSTANTS {
     // Irradiance volumes.
     uint IrradianceCount;
     uint IrradianceFaceBuffer;
-    uint2 IrradianceUnused;
+    float Snow; // how much lies on the ground
+    uint IrradianceUnused;
     IrradianceVolumeGpu IrradianceVolumes[32];
 
     // Shadows of the frame's lights.

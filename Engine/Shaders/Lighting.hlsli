@@ -46,7 +46,7 @@ float3 EnvironmentReflectance(LitPoint p) {
 // What a surface mirrors of the sky; rough ones mirror it blurred.
 float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);
-    return lerp(SkyLight(direction), AmbientLight(p.Normal), Square(p.Roughness)) * Daylight;
+    return lerp(SkyLight(direction), AmbientLight(p.Normal), Square(p.Roughness));
 }
 
 // How much of a light's strength is left at an offset from it.

@@ -1,6 +1,6 @@
 // Draws the scene's meshes: into the G-buffer with their light, into the depth buffer alone, and into shadow maps.
 
-#include "Decals.hlsli"
+#include "Ground.hlsli"
 #include "Surroundings.hlsli"
 #if RAYTRACING
 #include "RayLighting.hlsli"
@@ -20,7 +20,7 @@ struct VertexOutput {
     float3 Normal : NORMAL0;
     float2 Uv : TEXCOORD0;
     float4 Tangent : TANGENT0;
-    float3 Previous : TEXCOORD1; // x, y and w of last frame's clip position
+    float3 Previous : TEXCOORD1; // where the point was in the last frame
 };
 
 struct GBuffer {
@@ -43,8 +43,7 @@ VertexOutput VSMain(VertexInput input) {
     output.Uv = input.Uv;
 
     const float4 p = float4(input.Previous, 1);
-    const float4 previous = float4(dot(PreviousWorld[0], p), dot(PreviousWorld[1], p), dot(PreviousWorld[2], p), 1);
-    output.Previous = mul(previous, PreviousUnjitteredViewProjection).xyw;
+    output.Previous = float3(dot(PreviousWorld[0], p), dot(PreviousWorld[1], p), dot(PreviousWorld[2], p));
     return output;
 }
 
@@ -100,8 +99,10 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
         if (surface.Emissive.x > 0)
             target.Albedo *= 1 - 0.45 * GridLines(input.World, geometryNormal, surface.Emissive.z);
     }
+    const bool isGround = IsGround(surface);
+    if (isGround) ApplyGround(surface, input.World, geometryNormal, target);
     ApplyDecals(input.World, geometryNormal, target);
-    if (Wetness > 0) {
+    if (Wetness > 0 && !isGround) {
         const float wet = Wetness * saturate(target.Normal.y);
         target.Albedo *= 1 - 0.4 * wet;
         target.Roughness = lerp(target.Roughness, 0.12, wet);
@@ -120,8 +121,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 #if RAYTRACING
     LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, around * occlusion, occlusion, lit, mirrored);
 #else
-    if (SunIntensity > 0 && dot(p.Normal, SunDirection) > 0) {
-        const float sun = SunIntensity * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
+    if (SunStrength() > 0 && dot(p.Normal, SunDirection) > 0) {
+        const float sun = SunStrength() * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
         AddLight(p, SunDirection, SunColor * sun, lit);
     }
     for (uint i = 0; i < surface.LightListLength; ++i)
@@ -138,9 +139,10 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     const float ambient = Luminance(around) / max(1e-5, Luminance(lit.Diffuse));
     output.Specular = float4(lit.Specular + target.Emission, saturate(ambient));
     output.Reflection = float4(mirrored, p.Roughness);
-    const float2 now = (pixel - Jitter) * InverseRenderSize;
-    const float2 before = input.Previous.xy / input.Previous.z * float2(0.5, -0.5) + 0.5;
-    output.Motion = float4(now - before, 0, 0);
+    // Both places the same way: what stands still then has no motion at all, however large its triangles are.
+    const float3 now = mul(float4(input.World, 1), UnjitteredViewProjection).xyw;
+    const float3 before = mul(float4(input.Previous, 1), PreviousUnjitteredViewProjection).xyw;
+    output.Motion = float4((now.xy / now.z - before.xy / before.z) * float2(0.5, -0.5), 0, 0);
     return output;
 }
 

@@ -50,7 +50,7 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     Sprite sprite;
     sprite.Position = mul(float4(world, 1), ViewProjection);
     const float emission = asfloat(d.x);
-    const float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunIntensity * 0.5);
+    const float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength() * 0.5);
     sprite.Color = b.rgb * (light + emission);
     const uint blend = d.w >> 16;
     // What passes right before the eye would cover half the picture.

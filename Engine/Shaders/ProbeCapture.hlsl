@@ -32,5 +32,5 @@ float4 PSCapture(CaptureOutput input, bool frontFace : SV_IsFrontFace) : SV_Targ
 FullScreenOutput VSSky(uint vertex : SV_VertexID) { return FullScreenTriangle(vertex); }
 
 float4 PSSky(FullScreenOutput input) : SV_Target0 {
-    return float4(SkyLight(normalize(ViewRay(input.Position.xy * InverseRenderSize))) * Daylight, 1);
+    return float4(SkyLight(normalize(ViewRay(input.Position.xy * InverseRenderSize))), 1);
 }

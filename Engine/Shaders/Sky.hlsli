@@ -1,33 +1,68 @@
 #ifndef SKY_HLSLI
 #define SKY_HLSLI
 
-// The sky without clouds of its own: a gradient, the glow around the sun, and the haze before distant things.
+// The sky: its gradient, clouds, the glow around the sun, and the haze before distant things. The light that it sends
+// down and the ground sends back is here too, so that surfaces and sky always agree.
 
 #include "Frame.hlsli"
 
+// The sun or the moon above the clouds. Even a full moon lights a night less than dusk does.
+float StrengthAboveClouds() { return SunIntensity * (1 - 0.55 * NightFactor); }
+
+// What clouds leave of it, and so of the shadows.
+float SunStrength() { return StrengthAboveClouds() * (1 - CloudCover) * (1 - 0.5 * CloudCover); }
+
+// The sky stays bright for a while after the sun has set.
+float SkyStrength() { return max(Daylight, 0.3 * (1 - NightFactor)); }
+
+// How much of the sky is closed: well before the clouds are at their thickest.
+float ClosedSky() { return saturate(CloudCover * 1.25); }
+
+// The light of a closed sky: what clouds take from the sun comes back from everywhere, and nearly without colour.
+float3 CloudLight() {
+    const float fromSun = Luminance(SunColor) * StrengthAboveClouds() * saturate(SunDirection.y) * 0.35;
+    const float3 tint = lerp(float3(0.96, 1, 1.05), float3(0.8, 0.97, 1.35), NightFactor);
+    return (Luminance(SkyAmbient.rgb) * SkyStrength() + fromSun) * tint;
+}
+
+// Light on what faces up, without the sun.
+float3 LightFromAbove() { return lerp(SkyAmbient.rgb * SkyStrength(), CloudLight(), ClosedSky()); }
+
+// What the ground sends back of all that falls on it.
+float3 LightFromBelow() {
+    const float3 tone = lerp(GroundAmbient.rgb * 2, 0.5, saturate(Snow));
+    return tone * (LightFromAbove() + SunColor * (SunStrength() * saturate(SunDirection.y)));
+}
+
 // The sky's light from a direction, without the sun's disc: what surfaces mirror.
 float3 SkyLight(float3 direction) {
-    const float up = saturate(direction.y);
-    const float horizon = Square(Square(1 - up));
-    float3 sky = lerp(SkyZenith, SkyHorizon, horizon);
+    // After sunset the glow stays where the sun went down, opposite the moon.
+    const float afterglow = SkyStrength() - Daylight;
+    const float3 zenith = SkyZenith + float3(0.06, 0.08, 0.22) * afterglow;
+    const float3 nearSun = SkyHorizon + float3(0.95, 0.45, 0.2) * afterglow;
+    const bool isMoon = SunColor.b > SunColor.r;
+    const float low = isMoon ? 1 : saturate(1 - 3 * SunDirection.y);
+    const float3 farFromSun = Luminance(nearSun) * lerp(float3(0.8, 1.02, 1.33), float3(0.42, 0.48, 0.8), low);
+    const float2 sunSide = SunDirection.xz * (isMoon ? -0.5 : 0.5);
 
-    const float towards = saturate(dot(direction, SunDirection));
-    sky += SunColor * (SunIntensity * 0.12 * Square(Square(Square(towards))));
-    sky = lerp(sky, Luminance(sky).xxx, CloudCover * 0.8);
+    const float down = 1 - saturate(direction.y), horizon = down * down * down;
+    const float3 rim = lerp(farFromSun, nearSun, Square(saturate(dot(direction.xz, sunSide) + 0.5)));
+    const float glow = Square(Square(Square(saturate(dot(direction, SunDirection)))));
+    const float3 clear = lerp(zenith, rim, horizon) + SunColor * (SunIntensity * 0.12 * glow);
+    // By night clouds are seen against no bright sky: they look darker than the light that they let through.
+    const float3 clouds = CloudLight() * ((0.75 + 0.25 * horizon + 0.1 * glow) * (1 - 0.6 * NightFactor));
+    const float3 sky = lerp(clear, clouds, ClosedSky());
 
     // Below the horizon lies the ground, as far as anyone can see it.
-    const float below = saturate(-direction.y * 6);
-    return lerp(sky, GroundAmbient.rgb + SkyHorizon * 0.25, below);
+    return lerp(sky, LightFromBelow(), saturate(-direction.y * 6));
 }
 
 // Light from everywhere: the sky above, the ground below.
-float3 AmbientLight(float3 normal) {
-    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, normal.y * 0.5 + 0.5) * Daylight;
-}
+float3 AmbientLight(float3 normal) { return lerp(LightFromBelow(), LightFromAbove(), normal.y * 0.5 + 0.5); }
 
 // The share of that light which comes from one direction.
 float3 AmbientFrom(float3 direction) {
-    return lerp(GroundAmbient.rgb, SkyAmbient.rgb, saturate(direction.y * 8 + 0.5)) * Daylight;
+    return lerp(LightFromBelow(), LightFromAbove(), saturate(direction.y * 8 + 0.5));
 }
 
 // Stars of a clear night: round points, few of them bright.
@@ -42,18 +77,30 @@ float3 Stars(float3 direction) {
 // What the eye sees where nothing is in the way.
 float3 SkyColor(float3 direction) {
     float3 sky = SkyLight(direction);
+    float veil = 0;
+    if (direction.y > 0) {
+        // A closed sky is unevenly thick; in fine weather thin clouds drift high up. The horizon is left to the haze.
+        const float2 place = direction.xz / (direction.y + 0.15) * float2(0.9, 1.5) + Time * 0.003;
+        const float clouds =
+            0.55 * SmoothNoise(place) + 0.3 * SmoothNoise(place * 2.3 + 7) + 0.15 * SmoothNoise(place * 5.1);
+        const float high = saturate(direction.y * 4);
+        sky *= 1 + 0.25 * clouds * high * ClosedSky();
+        veil = saturate(1.4 * clouds) * high * (1 - ClosedSky()) * 0.5;
+        sky = lerp(sky, LightFromAbove() + SunColor * (SunStrength() * 0.4), veil);
+    }
     const float edge = cos(0.5 * SunSize);
     const float disc = saturate((dot(direction, SunDirection) - edge) / max(1e-7, (1 - edge) * 0.25));
-    sky += SunColor * (SunIntensity * 40 * disc * (1 - CloudCover));
-    if (NightFactor > 0) sky += Stars(direction) * (NightFactor * (1 - CloudCover));
+    const float open = (1 - ClosedSky()) * (1 - veil);
+    sky += SunColor * (SunIntensity * 40 * disc * open);
+    if (NightFactor > 0) sky += Stars(direction) * (NightFactor * open);
     return sky;
 }
 
 // Air between the eye and a point: distant things take on the colour of the sky behind them.
 float3 ApplyHaze(float3 color, float3 direction, float distance) {
-    const float amount = 1 - exp(-Square(distance * FogDensity * 0.12));
-    const float3 flat = normalize(float3(direction.x, max(direction.y, 0.02), direction.z));
-    return lerp(color, SkyLight(flat), amount);
+    const float thickness = distance * FogDensity * 0.12;
+    const float amount = 1 - exp(-thickness * sqrt(thickness));
+    return lerp(color, SkyLight(float3(direction.x, max(direction.y, 0), direction.z)), amount);
 }
 
 #endif

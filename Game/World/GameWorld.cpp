@@ -8,6 +8,7 @@
 #include "Mech/MechController.h"
 #include "Scene/SceneFile.h"
 #include "Scene/SceneLights.h"
+#include "Scene/SceneProbes.h"
 #include "View/SceneView.h"
 #include "World/GroundSurfaces.h"
 
@@ -397,7 +398,30 @@ void GameWorld::RaiseDust(const DirectX::XMFLOAT3& point, float strength, int su
 
 // ---- The picture ----
 
+/// Where surroundings are worth mirroring, light bounces between them too. Maps that name no such place have one around
+/// the point where the player starts.
+void GameWorld::AppendSurroundings(Engine::SceneView& view) const {
+    Engine::SceneProbes::Gather(Scene, view.ReflectionProbes);
+    if (view.ReflectionProbes.empty()) {
+        Engine::ReflectionProbe& probe = view.ReflectionProbes.emplace_back();
+        probe.Id = 1;
+        probe.Center = {Spawn.x, 10, Spawn.z};
+        probe.Extents = {60, 20, 60};
+        probe.BlendDistance = 15;
+    }
+    for (const Engine::ReflectionProbe& probe : view.ReflectionProbes) {
+        constexpr float kBelowGround = 2, kHeight = 18; // Higher up, the sky is all there is.
+        Engine::IrradianceVolume& volume = view.IrradianceVolumes.emplace_back();
+        volume.Id = probe.Id;
+        volume.Center = {probe.Center.x, kHeight / 2 - kBelowGround, probe.Center.z};
+        volume.HalfExtents = {std::min(probe.Extents.x, 60.0f), kHeight / 2, std::min(probe.Extents.z, 60.0f)};
+        volume.VolumeParam = 1.5f;
+        volume.Priority = probe.Priority;
+    }
+}
+
 void GameWorld::AppendDraws(Engine::SceneView& view) const {
+    AppendSurroundings(view);
     view.StaticFirst = static_cast<std::uint32_t>(view.Items.size());
     Models.GatherDraws(Scene, view.Items);
     const auto first = view.Items.begin() + view.StaticFirst;

@@ -105,6 +105,7 @@ private:
         float Age = -1; ///< -1: idle.
     };
 
+    void AppendSurroundings(Engine::SceneView& view) const;
     void AddObstacles();
     void AddPatches();
     void AddProps();

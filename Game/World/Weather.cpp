@@ -114,6 +114,7 @@ void WeatherState::Update(float dt, const DirectX::XMFLOAT3& cameraPosition, con
 void WeatherState::ApplyToView(Engine::SceneView& view) const {
     view.FogDensity *= 1 + 2 * m_Preset.Rain + 3 * m_Preset.Snow + 12 * m_Preset.Fog;
     view.AtmosphereA = std::max(view.AtmosphereA, m_Preset.Rain);
+    view.Snow = std::max(view.Snow, m_Preset.Snow);
     view.AtmosphereB = std::clamp(std::max({view.AtmosphereB, m_Preset.Rain, m_Preset.Snow, m_Preset.Fog}), 0.0f, 1.0f);
 }
 

@@ -130,9 +130,14 @@ def proving_ground(rain=False):
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
-    scene.place("Reflections of the firing line", 0, line + 30, bottom=None,
+    scene.place("Reflections of the firing line", 0, line + 30, bottom=9.5,
                 reflectionProbe={"size": [120, 40, 140], "blendDistance": 20})
     if rain:
+        # In the gloom the range is lit.
+        for x, z in ((-46, line + 52), (46, line + 52), (-46, line + 130), (46, line + 130)):
+            scene.decor("Floodlight mast", x, z, (0.6, 15, 0.6), (0.2, 0.21, 0.22))
+            scene.decor("Floodlight", x, z, (2.6, 0.9, 1.2), (1, 0.86, 0.66), 15, emission=6, castsShadows=False)
+            scene.lamp(x * 0.96, 14.4, z, (1, 0.8, 0.55), 170, 70, "Floodlight beam")
         for _ in range(60):
             x, z = scene.spot((-170, line, 170, 60))
             scene.pad("Puddle", x, z, scene.random.uniform(2, 9), scene.random.uniform(2, 7), (0.04, 0.06, 0.065),
@@ -205,7 +210,7 @@ def test_ground():
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
     scene.hills(620, 26, 120, (0.27, 0.25, 0.2))
-    scene.place("Reflections of the yard", 0, start, reflectionProbe={"size": [150, 40, 120], "blendDistance": 20})
+    scene.place("Reflections of the yard", 0, start, bottom=9.5, reflectionProbe={"size": [150, 40, 120], "blendDistance": 20})
     scene.write(MAPS / "TestGround.scene.json")
 
 

@@ -67,9 +67,8 @@ class Scene:
         owner.setdefault("children", []).append(entity)
         return entity
 
-    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=14, reach=22, name="Lamp"):
-        entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach,
-                                               "castsShadows": False})
+    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=40, reach=34, name="Lamp"):
+        entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach})
         entity["transform"]["position"][1] = y
 
     # ---- Things that a training area is made of ----

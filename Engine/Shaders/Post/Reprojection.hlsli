@@ -8,8 +8,9 @@
 // How far the sky moved: only the camera's turn counts.
 float2 SkyMotion(float2 uv) {
     const float3 ray = ViewRay(uv + Jitter * InverseRenderSize);
+    const float4 now = mul(float4(ray, 0), UnjitteredViewProjection);
     const float4 before = mul(float4(ray, 0), PreviousUnjitteredViewProjection);
-    return before.w > 0 ? uv - (before.xy / before.w * float2(0.5, -0.5) + 0.5) : 0;
+    return before.w > 0 ? (now.xy / now.w - before.xy / before.w) * float2(0.5, -0.5) : 0;
 }
 
 #endif

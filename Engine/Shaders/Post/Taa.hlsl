@@ -18,7 +18,7 @@ RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
 #ifdef TAA_UPSCALER
-static const float kMostGathered = 6, kNeighbours = 5;
+static const float kMostGathered = 6, kGatheredInMotion = 5, kNeighbours = 5;
 #else
 static const float kMostGathered = 12, kNeighbours = 9;
 #endif
@@ -33,10 +33,16 @@ float2 Hat(float2 distance) {
     return height * height;
 }
 
-// The history between its pixels. A plain mean of four would blur it more with every frame.
+// The history between its pixels.
 float4 SampleHistory(float2 uv) {
-    const float2 place = uv * OutputSize, middle = floor(place - 0.5) + 0.5, f = place - middle;
-    if (max(abs(f.x), abs(f.y)) < 0.02) return History.Load(int3(middle, 0));
+    const float2 place = uv * OutputSize, off = abs(place - floor(place) - 0.5);
+    if (max(off.x, off.y) < 0.02) return History.Load(int3(place, 0));
+#ifdef TAA_UPSCALER
+    // New detail comes in faster than a plain mean of four pixels can blur it.
+    return History.SampleLevel(LinearClamp, uv, 0);
+#else
+    // Here the same mean would blur the picture more with every frame.
+    const float2 middle = floor(place - 0.5) + 0.5, f = place - middle;
     const float2 first = f * (-0.5 + f * (1 - 0.5 * f)), last = f * f * (-0.5 + 0.5 * f);
     const float2 inner = 1 - first - last, offset = f * (0.5 + f * (2 - 1.5 * f)) / inner;
     const float2 low = (middle - 1) * InverseOutputSize, high = (middle + 2) * InverseOutputSize;
@@ -49,6 +55,7 @@ float4 SampleHistory(float2 uv) {
     sum += History.SampleLevel(LinearClamp, float2(high.x, between.y), 0).rgb * (last.x * inner.y);
     const float weight = inner.x * inner.y + inner.x * (first.y + last.y) + inner.y * (first.x + last.x);
     return float4(max(0, sum / weight), center.a);
+#endif
 }
 
 [numthreads(8, 8, 1)]
@@ -104,25 +111,31 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     if (depth >= 1e9) motion = SkyMotion(uv);
 
     const float2 before = uv - motion;
-    float gathered = 0;
+    const float speed = length(motion * OutputSize);
+    // A sky without stars is as smooth in one frame as in ten.
+    const bool isPlainSky = depth >= 1e9 && NightFactor == 0 && speed > 0.02;
+    float gathered = 0, most = kMostGathered + 1;
     float3 history = 0;
-    if (Reset == 0 && all(before > 0) && all(before < 1)) {
+    if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
         const float4 known = SampleHistory(before);
         gathered = min(known.a, kMostGathered);
         // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds
         // must follow, or all that passes leaves its trace.
-        const float speed = length(motion * OutputSize);
         const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
         const float3 color = Compress(known.rgb);
         history = clamp(color, mean - bounds, mean + bounds);
 #ifdef TAA_UPSCALER
+        // A frame's few pixels may miss a thin line altogether: what has stood still for a while goes only bit by bit.
+        if (speed < 0.02 && gathered > kGatheredInMotion + 0.5) history = lerp(color, history, 0.3);
+        if (speed >= 0.02) most = kGatheredInMotion;
         if (Flags & 2) {
             // Something nearer was here: its colour tells nothing about what it uncovered.
             const float there = PreviousNormalDepth.Load(int3(before * PreviousRenderSize, 0)).w;
             const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
             if (there > 0 && there < expected * 0.85 - 0.1) gathered = 0;
         }
-        if (Flags & 1) gathered *= 1 - 0.8 * saturate(Particles.Load(int3(center, 0)).a);
+        // Drops and flakes are thin and gone in the next frame.
+        if (Flags & 1) gathered *= 1 - 0.9 * saturate(3 * Particles.Load(int3(center, 0)).a);
 #endif
     }
 
@@ -137,5 +150,5 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const float confidence = 1;
 #endif
     const float total = gathered + confidence;
-    Result[thread.xy] = float4(Expand(lerp(history, now, confidence / total)), total);
+    Result[thread.xy] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
 }

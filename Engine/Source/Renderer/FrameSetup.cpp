@@ -159,6 +159,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.GroundAmbient = extend(view.SkyColors[3]);
     c.Wetness = view.AtmosphereA;
     c.CloudCover = std::max(view.AtmosphereB, 0.0f);
+    c.Snow = std::clamp(view.Snow, 0.0f, 1.0f);
 
     c.LightCount = static_cast<std::uint32_t>(m_View.Lights.size());
     for (std::size_t i = 0; i < m_View.Lights.size(); ++i) c.Lights[i] = PackLight(*m_View.Lights[i]);

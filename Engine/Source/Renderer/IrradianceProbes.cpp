@@ -20,6 +20,7 @@ namespace {
 constexpr float kUrgentMilliseconds = 8, kMilliseconds = 1.5f; ///< For captures in a frame.
 constexpr float kWidestBatch = 300;                            ///< Metres, as one shadow map serves all captures.
 constexpr std::uint32_t kFramesUntilFree = 4;
+constexpr double kFadeSeconds = 2; ///< Until a new volume counts in full.
 
 LightingSignature::Values DescribeLight(const SceneView& view, const XMFLOAT3& sun) {
     const float strength = std::max(view.SunIntensity, 0.0f), around = std::max(view.Daylight, 0.0f);
@@ -257,8 +258,11 @@ void Renderer::Impl::PrepareIrradianceCaptures(const SceneView& view, FrameConte
 void Renderer::Impl::ListIrradianceVolumes() {
     IrradianceProbes& probes = m_Irradiance;
     std::vector<const IrradianceProbes::Volume*> complete;
-    for (const IrradianceProbes::Volume& volume : probes.Volumes)
-        if (volume.Wanted && volume.IsComplete()) complete.push_back(&volume);
+    for (IrradianceProbes::Volume& volume : probes.Volumes) {
+        if (!volume.Wanted || !volume.IsComplete()) continue;
+        if (volume.CompleteSince < 0) volume.CompleteSince = m_ViewTime;
+        complete.push_back(&volume);
+    }
     std::stable_sort(complete.begin(), complete.end(),
                      [](const auto* a, const auto* b) { return a->Distance < b->Distance; });
     std::vector<IrradianceVolume> boxes;
@@ -270,11 +274,14 @@ void Renderer::Impl::ListIrradianceVolumes() {
     for (const std::uint32_t i : OrderVolumesForShading(boxes, distances)) {
         const ProbeGrid& grid = complete[i]->Grid;
         const float smallest = std::min({grid.CellSize.x, grid.CellSize.y, grid.CellSize.z});
+        // A new volume comes in gently: its edge is wide at first.
+        const auto left =
+            static_cast<float>(std::clamp(1 - (m_ViewTime - complete[i]->CompleteSince) / kFadeSeconds, 0.0, 1.0));
         probes.Shading.push_back(
             {.Origin = grid.Origin,
              .TextureIndex = static_cast<std::int32_t>(probes.VolumeSlots + complete[i]->Slot),
              .CellSize = grid.CellSize,
-             .Parameter = std::max(complete[i]->Box.VolumeParam, 0.0f),
+             .Parameter = std::max(complete[i]->Box.VolumeParam, 0.0f) + 200 * left * left * left,
              .Counts = {static_cast<float>(grid.X), static_cast<float>(grid.Y), static_cast<float>(grid.Z)},
              .EdgeWidth = std::clamp(0.2f * smallest, 0.05f, 0.5f)});
     }

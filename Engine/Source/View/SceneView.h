@@ -82,6 +82,7 @@ struct SceneView {
     float FogDensity = 0.012f;
     float AtmosphereA = 0; ///< Wetness of the surfaces, 0..1.
     float AtmosphereB = 0; ///< Cloud cover, 0..1.
+    float Snow = 0;        ///< How much of it lies on the ground, 0..1.
 
     float Time = 0;              ///< Of the running clock.
     float DeltaTime = 1.0f / 60; ///< Since the last frame.

@@ -100,7 +100,7 @@ TEST(Pictures, LampsThrowShadows) {
     RendererSettings settings = PlainPost(renderer->GetSettings());
     SceneView view = GroundFromAbove();
     view.SunIntensity = 0;
-    view.Daylight = 0;
+    view.SkyColors = {};
     Light& lamp = view.Lights.emplace_back();
     lamp.Position = {0, 4, 0};
     lamp.Range = 20;
@@ -147,7 +147,7 @@ TEST(Pictures, WetGroundMirrorsWhatStandsOnIt) {
 /// A hall with a red wall, open to the sun on its other side, or closed.
 SceneView Hall(bool open) {
     SceneView view = LookAt({0, 2, -5}, {0, 1.5f, 3});
-    view.SunDirection = {1, 0.6f, 0};
+    view.SunDirection = {1, 0.2f, 0};
     const DirectX::XMFLOAT4 white{0.6f, 0.6f, 0.6f, 1};
     AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, white);
     AddPart(view, kCubeMesh, {-4, 2, 0}, {1, 4, 14}, {0.8f, 0.03f, 0.03f, 1});
@@ -169,7 +169,8 @@ TEST(Pictures, LightBouncesOffWallsAndStaysOutOfClosedRooms) {
         renderer->ApplySettings(settings);
         SceneView view = Hall(open);
         view.IrradianceVolumes[0].Id = open;
-        for (int i = 0; i < 100; ++i) renderer->Render(view);
+        view.DeltaTime = 0.1f; // What is new fades in.
+        for (int i = 0; i < 40; ++i) renderer->Render(view);
         return renderer.Draw(view).At(0.4f, 0.45f);
     };
     const Pixel bounced = backWall(true, true), plain = backWall(true, false);

@@ -1,0 +1,57 @@
+#ifndef GROUND_HLSLI
+#define GROUND_HLSLI
+
+// Ground, rock and masonry without a texture: their colour varies from place to place, so that the eye can tell speed
+// and distance, and water and snow lie unevenly on them.
+
+#include "Decals.hlsli"
+
+static const float3 kSnow = float3(0.74, 0.78, 0.84);
+
+// Machines are smoother.
+bool IsGround(Surface surface) {
+    return surface.HasMaterial == 0 && surface.Roughness > 0.87 && surface.EmissiveStrength == 0 &&
+           surface.Emissive.x == 0 && surface.Textures0.x < 0;
+}
+
+// What is left of a pattern whose spots are this wide: it goes before it gets as small as a pixel, or it would shimmer.
+float Visible(float width, float pixel) { return saturate(1.5 - 2 * pixel / width); }
+
+void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTarget target) {
+    const float3 span = fwidth(position);
+    const float pixel = max(span.x, max(span.y, span.z)); // in metres
+    const float2 place = abs(normal.y) > 0.5 ? position.xz : (abs(normal.x) > 0.7 ? position.zy : position.xy);
+    const float2 turned = float2(place.x * 0.8 - place.y * 0.6, place.x * 0.6 + place.y * 0.8);
+
+    // Soil is the most spotted; concrete is less so, sand and salt are nearly even.
+    const float3 color = surface.Color.rgb;
+    const float most = max(color.r, max(color.g, color.b)), least = min(color.r, min(color.g, color.b));
+    const float light = Luminance(color), tint = saturate(2.5 * (1 - least / max(most, 1e-4)));
+    const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (0.5 + 0.5 * abs(normal.y));
+
+    const float wide = SmoothNoise(place * 0.043) * Visible(23, pixel);
+    float middle = 0, fine = 0;
+    if (pixel < 2.4) middle = SmoothNoise(turned * 0.31) * Visible(3.2, pixel);
+    if (pixel < 0.34) {
+        fine = SmoothNoise(place * 2.2) * Visible(0.45, pixel);
+        // The wind draws ripples into sand.
+        if (light > 0.4 && tint > 0.8 && normal.y > 0.9)
+            fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
+    }
+    target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+
+    const float height = wide + middle;
+    if (Wetness > 0) {
+        // Water stands in the hollows of level ground.
+        const float wet = Wetness * saturate(normal.y);
+        const float puddle = wet * saturate(normal.y * 20 - 19) * saturate(-2.5 * height - 0.25 * fine - 1.2);
+        target.Albedo *= 1 - 0.4 * wet - 0.2 * puddle;
+        target.Roughness = lerp(lerp(target.Roughness, 0.45, wet), 0.05, puddle);
+    }
+    if (Snow > 0) {
+        const float snow = Snow * saturate(normal.y * 3 - 1.6);
+        target.Albedo = lerp(target.Albedo, kSnow, 0.92 * saturate(snow * (1.6 + 1.2 * height + 0.5 * fine)));
+    }
+}
+
+#endif
