@@ -10,6 +10,7 @@ void EnemySquad::Spawn(int count, const MechClass& mechClass, const std::vector<
                        MechNavmesh* navmesh) {
     Members.clear();
     Sounds.clear();
+    m_Plans.clear();
     m_Roles.clear();
     m_Planned = false;
     m_PlannedAlive = -1;
@@ -81,9 +82,18 @@ std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, 
     return roles;
 }
 
+float EnemySquad::SinceMateShot(std::size_t i) const {
+    float seconds = 1e9f;
+    for (const std::size_t mate : m_Sides[m_SideOf[i]].Alive)
+        if (mate != i)
+            for (const WeaponMount& mount : m_Mechs[mate]->Weapons.Mounts) seconds = std::min(seconds, mount.SinceShot);
+    return seconds;
+}
+
 void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning) {
-    std::vector<EnemyMech*> mechs{&lead};
-    for (const auto& member : Members) mechs.push_back(member.get());
+    m_Mechs.assign(1, &lead);
+    for (const auto& member : Members) m_Mechs.push_back(member.get());
+    const std::span<EnemyMech* const> mechs = m_Mechs;
     GatherSides(mechs);
     int alive = 0;
     for (const Side& side : m_Sides) alive += static_cast<int>(side.Alive.size());
@@ -120,6 +130,7 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
             if (mate != i) m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.Position));
         const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.TargetId;
         m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
+        m_Plans[i].SinceMateShot = SinceMateShot(i);
     }
     m_Planned = true;
 }
@@ -145,6 +156,8 @@ void EnemySquad::Update(float dt, const PilotWorld& world, const MechColliders& 
         PilotWorld own = world;
         own.Directive = i < directives.size() ? &directives[i] : nullptr;
         own.Sensing = i < sensing.size() ? &sensing[i] : nullptr;
+        // By the shots of this very frame: two who fire together would both have thought that it's their turn.
+        if (i + 1 < m_Plans.size()) m_Plans[i + 1].SinceMateShot = SinceMateShot(i + 1);
         own.Squad = PlanOf(i);
         m_Obstacles.assign(obstacles.begin(), obstacles.end());
         for (const auto& other : Members)

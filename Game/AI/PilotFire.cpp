@@ -11,6 +11,7 @@ using Engine::operator-;
 namespace {
 
 constexpr float kHotHeat = 80;
+constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight side by side.
 constexpr float kBodyHeight = 8.3f;   ///< Of the point that a line of fire must reach, on a 12 m mech.
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
 
@@ -114,9 +115,12 @@ void EnemyPilot::Fire(float dt, const PilotSelf& self, const PilotWorld& world, 
         }
 
     if (!FireAligned || !(MayFire() || kill)) return;
+    // A squad fires by turns: whoever it shoots at has the time to do something about it. Aces don't wait.
+    const bool waits = Tuning.Difficulty < 2 && !kill && world.Squad && world.Squad->SinceMateShot < kTurnSeconds;
     bool fired = false, blocked = false;
     for (const WeaponMount& mount : self.Weapons.Mounts) {
         if (!IsUsableGun(mount) || mount.BeamLeft > 0 || (mount.Cooldown > 0 && !IsRapid(mount))) continue;
+        if (waits && mount.SinceShot > kTurnSeconds) continue;
         if (distance > mount.Def.Range || !SuitsRange(self, mount, distance) || HoldsBurst(self, mount)) continue;
         // Two guns that each fit under the line may not fit together.
         const float shot = ShotHeat(self, mount);
