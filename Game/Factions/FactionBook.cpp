@@ -1,6 +1,6 @@
-#include "FactionBook.h"
+#include "Factions/FactionBook.h"
 
-#include "ProvocationRules.h"
+#include "Factions/ProvocationRules.h"
 
 #include "Core/Files.h"
 #include "Core/NameTable.h"

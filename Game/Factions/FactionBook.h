@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MissionSides.h"
+#include "Factions/MissionSides.h"
 
 #include "Core/Paths.h"
 #include "Platform/Math/Storage.h"

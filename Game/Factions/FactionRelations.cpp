@@ -1,4 +1,4 @@
-#include "FactionRelations.h"
+#include "Factions/FactionRelations.h"
 
 #include "Core/NameTable.h"
 

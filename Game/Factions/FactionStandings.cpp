@@ -1,6 +1,6 @@
-#include "FactionStandings.h"
+#include "Factions/FactionStandings.h"
 
-#include "FactionBook.h"
+#include "Factions/FactionBook.h"
 
 using Engine::JsonValue;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "FactionRelations.h"
-#include "ProvocationRules.h"
+#include "Factions/FactionRelations.h"
+#include "Factions/ProvocationRules.h"
 
 #include <map>
 #include <utility>

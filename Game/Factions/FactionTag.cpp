@@ -1,4 +1,4 @@
-#include "FactionTag.h"
+#include "Factions/FactionTag.h"
 
 #include "Core/NameTable.h"
 #include "Core/Trim.h"

@@ -1,4 +1,4 @@
-#include "MissionSides.h"
+#include "Factions/MissionSides.h"
 
 #include "Core/NameTable.h"
 

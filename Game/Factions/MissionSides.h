@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FactionRelations.h"
+#include "Factions/FactionRelations.h"
 
 /// Who fights whom in a mission.
 struct MissionSides {

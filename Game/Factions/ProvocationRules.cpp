@@ -1,4 +1,4 @@
-#include "ProvocationRules.h"
+#include "Factions/ProvocationRules.h"
 
 using Engine::JsonValue;
 

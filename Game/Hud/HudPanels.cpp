@@ -49,7 +49,7 @@ constexpr std::array<Rect, 7> kSidePlaces{{{2, 0, 1, 0.9f},
 void DrawSection(const HudPainter& painter, const Rect& box, float armour, float structure) {
     Engine::UI::DrawList& list = painter.List();
     const float border = std::max(1.5f, 0.14f * std::min(box.Width, box.Height));
-    list.FillRect(box, painter.Named("dim", 0.6f), 1);
+    list.FillRect(box, painter.Named("track", 0.6f), 1);
     const float inset = border + 1.5f, height = std::max(0.0f, box.Height - 2 * inset) * structure;
     list.FillRect({box.X + inset, box.Bottom() - inset - height, std::max(0.0f, box.Width - 2 * inset), height},
                   painter.Named(ColorOfShare(structure), 0.55f));

@@ -1,4 +1,4 @@
-#include "GroundUnit.h"
+#include "Units/GroundUnit.h"
 
 #include "Core/NameTable.h"
 #include "Mech/MechMath.h"

@@ -2,7 +2,7 @@
 
 #include "AI/PilotMath.h"
 #include "Factions/FactionRelations.h"
-#include "UnitWeapon.h"
+#include "Units/UnitWeapon.h"
 
 #include "Mech/Aabb.h"
 #include "Mech/MechHealth.h"

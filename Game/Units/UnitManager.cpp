@@ -1,8 +1,8 @@
-#include "UnitManager.h"
+#include "Units/UnitManager.h"
 
-#include "LightVehicle.h"
-#include "Tank.h"
-#include "Turret.h"
+#include "Units/LightVehicle.h"
+#include "Units/Tank.h"
+#include "Units/Turret.h"
 
 #include "Audio/Audio.h"
 #include "Mech/GameLog.h"

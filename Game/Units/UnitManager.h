@@ -1,6 +1,6 @@
 #pragma once
 
-#include "GroundUnit.h"
+#include "Units/GroundUnit.h"
 
 #include "Mech/FighterIds.h"
 

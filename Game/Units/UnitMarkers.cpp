@@ -1,4 +1,4 @@
-#include "UnitMarkers.h"
+#include "Units/UnitMarkers.h"
 
 #include "Factions/FactionTag.h"
 #include "Scene/Scene.h"

@@ -1,0 +1,41 @@
+#include "AI/Sides.h"
+#include "Controls/GameOptions.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+/// What two sides are to each other after their mission's table was put in force.
+struct Outcome {
+    Relation Attacker, Victim;
+    bool operator==(const Outcome&) const = default;
+};
+
+Outcome SetOneWay(Relation victimsView, bool provokable = true) {
+    const GameOptions options;
+    Sides sides(options);
+    MissionSides mission;
+    mission.Relations.Set("greyline", "corvane", Relation::Hostile);
+    mission.Relations.Set("corvane", "greyline", victimsView);
+    mission.Relations.SetOption({.A = "corvane", .B = "greyline", .Provoke = provokable});
+    sides.SetSides(mission);
+    return {sides.Between("greyline", "corvane"), sides.Between("corvane", "greyline")};
+}
+
+} // namespace
+
+TEST(Sides, WhoIsShotAtCanAnswer) {
+    const Outcome war{Relation::Hostile, Relation::Hostile};
+    EXPECT_EQ(SetOneWay(Relation::Allied), war);
+    EXPECT_EQ(SetOneWay(Relation::Neutral, false), war);
+    EXPECT_EQ(SetOneWay(Relation::Neutral), (Outcome{Relation::Hostile, Relation::Neutral})) << "it turns when hit";
+}
+
+TEST(Sides, TheEnemyIsNeverThePlayersOwnFaction) {
+    GameOptions options;
+    options.PlayerFaction = "corvane";
+    Sides sides(options);
+    sides.SetSides(std::nullopt);
+    EXPECT_EQ(sides.Current.Enemy, "greyline");
+    EXPECT_TRUE(sides.IsHostileToPlayer(sides.Current.Enemy));
+}
