@@ -177,7 +177,7 @@ void TarvekApp::DrawOverlay(const GameStep& step) {
     OpenDebugWindows();
     if (!m_Player.IsKyrell()) PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
     DrawCockpit(step);
-    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Range, false, m_Ui->GetContext());
+    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Ui->GetContext());
     const Engine::GraphicsPreset preset = m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         m_PlayOverlay.DrawLegends(m_Cockpit, m_View, m_Ui->GetContext());

@@ -4,10 +4,8 @@
 #include "Hud/ClassicBadge.h"
 #include "Hud/CockpitLabels.h"
 #include "Hud/ControlHints.h"
-#include "Hud/HeatWarning.h"
 #include "Hud/PowerRouting.h"
 #include "Hud/RangeHud.h"
-#include "Hud/Reticle.h"
 #include "Hud/StatusLine.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
@@ -21,8 +19,7 @@ void PlayOverlay::Hear(const Feedback& feedback) {
 }
 
 void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
-                              const TargetRange& range, bool sight, Engine::UI::Context& context) {
-    if (sight) DrawAim(step, player, view, range, context);
+                              Engine::UI::Context& context) {
     if (const std::optional<int> row = player.PowerMenuRow())
         DrawPowerRouting(player.Mech.Power, player.Mech.Heat, *row, context, m_Texts);
     DrawAimingCameraNotice(view, context, m_Texts);
@@ -32,23 +29,6 @@ void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const 
     }
     if (m_StatusSeconds > 0) DrawStatusLine(m_Status, context, m_Texts);
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
-}
-
-void PlayOverlay::DrawAim(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
-                          Engine::UI::Context& context) {
-    const PlayerMech& mech = player.Mech;
-    float spread = 0;
-    for (const WeaponMount& mount : mech.Weapons.Mounts)
-        if (mount.Def.Is(WeaponKind::Shell)) spread = std::max(spread, mech.Weapons.Spread(mount));
-    DrawReticle({.Mech = mech.Controller,
-                 .Mounts = mech.Weapons.Mounts,
-                 .Camera = view.Camera,
-                 .AimPoint = player.AimPoint,
-                 .Spread = spread,
-                 .ShutDown = !mech.Heat.IsRunning(),
-                 .Marker = range.Record.Marker},
-                context, m_Texts);
-    DrawHeatWarning(mech.Heat, step.GameClock, context, m_Texts);
 }
 
 void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context) {

@@ -14,7 +14,7 @@ class PlayerCockpit;
 class PlayerView;
 class TargetRange;
 
-/// What lies over the picture in play: the sight, warnings, the line that tells what just happened, and the hints.
+/// What lies over the picture in play besides the HUD: the line that tells what just happened, notices and hints.
 class PlayOverlay {
 public:
     /// Shows what a step had to say.
@@ -22,9 +22,7 @@ public:
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
 
-    /// Without the sight where a cockpit's screens have their own.
-    void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
-                     bool sight, Engine::UI::Context& context);
+    void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, Engine::UI::Context& context);
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.
@@ -32,9 +30,6 @@ public:
     static void DrawRange(const TargetRange& range, bool provingGround);
 
 private:
-    void DrawAim(const GameStep& step, const Player& player, const PlayerView& view, const TargetRange& range,
-                 Engine::UI::Context& context);
-
     std::string m_Status;
     float m_StatusSeconds = 0;
     float m_UnlockBanner = 0; ///< Seconds left.
