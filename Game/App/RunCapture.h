@@ -2,6 +2,8 @@
 
 #include "Controls/GameOptions.h"
 
+#include <algorithm>
+
 namespace Engine {
 class Renderer;
 }
@@ -14,6 +16,8 @@ public:
     /// When the picture is taken: not before somebody calls TakeNow, or at once.
     void Hold();
     void TakeNow() { m_After = 0; }
+    /// Not later than so many seconds from now.
+    void EndWithin(float seconds) { m_After = std::min(m_After, m_Clock + seconds); }
 
     struct Outcome {
         bool Done = false, Failed = false;

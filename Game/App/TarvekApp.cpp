@@ -162,6 +162,7 @@ void TarvekApp::StartOnMap() {
     m_Wingmen.Dismiss(m_Battlefield); // they form up again in the next step
     PassOn(feedback);
     GatherFighters();
+    StartCourse();
 }
 
 void TarvekApp::EnterGame(std::string_view map) {

@@ -10,9 +10,13 @@
 #include "Cockpit/PlayerView.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
+#include "Hud/BriefingScreen.h"
 #include "Hud/MechHud.h"
 #include "Hud/PlayOverlay.h"
 #include "Menus/FrontEnd.h"
+#include "Missions/CoursePilot.h"
+#include "Missions/CourseRun.h"
+#include "Missions/MissionRun.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
 #include "Screens/CockpitDisplays.h"
@@ -76,7 +80,7 @@ private:
     void UpdateView(const GameStep& step);
     void DrawOverlay(const GameStep& step);
     void UpdateLenses(const GameStep& step);
-    void DrawCockpit(const GameStep& step);
+    void DrawCockpit(const GameStep& step, const MissionStartPage* startPage = nullptr);
     void BuildViewLens(Engine::SceneView& view);
     void StepCameraFeeds(Engine::SceneView& view);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
@@ -95,6 +99,22 @@ private:
     /// The orders to the wingmen. While their menu is open, the sticks pick an order instead of moving the mech.
     void GiveOrders(const GameStep& step, MechInput& drive);
     WingmenLeader DescribeLeader() const;
+
+    // ---- Courses and missions (TarvekAppMissions.cpp) ----
+
+    CourseRun::Rooms CourseRooms();
+    MissionRun::Rooms MissionRooms();
+    void StartCourse();
+    void UpdateMissions(const GameStep& step);
+    void OpenBriefingMap(BriefingMode mode);
+    std::vector<MapSighting> ListSightings() const;
+    /// True while the map is open: it then owns the frame.
+    bool UpdateBriefing(const GameStep& step);
+    /// On the cockpit's main screen when the pilot sees all of it.
+    void PlaceBriefing(const GameStep& step);
+    void CloseBriefing();
+    void DrawMissions();
+    MissionReadout DescribeMission() const;
 
     // ---- What several rooms do together (TarvekApp.cpp) ----
 
@@ -120,6 +140,10 @@ private:
     Wingmen m_Wingmen{m_Options, m_Sides, m_Opponents};
     Units m_Units{m_Options, m_Sides, m_Opponents};
     TargetRange m_Range;
+    CourseRun m_Course{CourseRooms()};
+    MissionRun m_Missions{MissionRooms()};
+    CoursePilot m_CoursePilot{m_Options};
+    BriefingScreen m_Briefing;
     PlayerView m_View;
     PlayerCockpit m_Cockpit;
     PlayerCameras m_Cameras;

@@ -1,7 +1,6 @@
 #include "App/TarvekApp.h"
 
 #include "Hud/KyrellHud.h"
-#include "Hud/SquadReadout.h"
 #include "UI/System.h"
 
 // What the player sees from his seat: the glass he looks through and the screens before him.
@@ -31,12 +30,11 @@ void TarvekApp::UpdateLenses(const GameStep& step) {
 }
 
 /// The HUD lies over the picture, or stands on the cockpit's own screens.
-void TarvekApp::DrawCockpit(const GameStep& step) {
+void TarvekApp::DrawCockpit(const GameStep& step, const MissionStartPage* startPage) {
     Engine::UI::Context& context = m_Ui->GetContext();
-    MissionReadout mission;
-    ReadSquad(m_Wingmen.Squad, mission);
-    const DisplaySources sources{step,      m_Player, m_View,        m_Cameras, m_Lenses,
-                                 m_Cockpit, m_Range,  m_Battlefield, mission,   m_Feeds.Screens};
+    const MissionReadout mission = DescribeMission();
+    const DisplaySources sources{step,    m_Player,      m_View,  m_Cameras,       m_Lenses, m_Cockpit,
+                                 m_Range, m_Battlefield, mission, m_Feeds.Screens, startPage};
     m_Displays.Layout(m_View, m_Cockpit, context.ViewWidth, context.ViewHeight);
     if (m_Displays.CarryHud(m_View))
         m_Displays.Draw(sources, context);

@@ -25,6 +25,7 @@ void TarvekApp::OnStartup() {
     GatherFighters();
     PrepareMech();
     PrepareOpponents();
+    StartCourse();
     m_View.ChooseStartView(m_Player);
     if (m_Options.HandlingReport) RunChecks();
 

@@ -33,6 +33,7 @@ void TarvekApp::Update(float frameTime) {
 
     Feedback feedback;
     const GameStep step = BeginStep(dt, feedback);
+    if (UpdateBriefing(step)) return CountFrame(dt);
     UpdateControls(step);
     const MechInput drive = ReadDrive(step);
     StepGame(step, drive);
@@ -113,6 +114,7 @@ MechInput TarvekApp::ReadDrive(const GameStep& step) {
     m_Player.ApplyControlRequests(step.Out);
     GiveOrders(step, drive);
     m_Player.Controls.FeedAim(step.Dt, drive);
+    m_CoursePilot.DriveCoursePilot(step, m_Course, m_Units.Manager, m_Player.Mech, m_Battlefield, drive);
     if (m_Input.GetAction("Enemy").IsPressed()) ToggleEnemy(step.Out);
     m_Cockpit.PlayCockpitBeats(step, m_Player, drive);
     return drive;
@@ -130,6 +132,7 @@ void TarvekApp::GatherFighters() {
 }
 
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
+    m_Missions.KeepMission(step, step.Playing && !m_ShowcaseRun);
     GatherFighters();
     m_Cameras.HoldHatchesOpen(m_Battlefield);
     m_Player.StepReactor(step, m_Battlefield); // decides what the mech can do in this step
@@ -140,11 +143,13 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
 
     // Whoever else acts does it here, between the two poses of the hitboxes.
     UpdateOpponents(step);
+    if (step.Playing) UpdateMissions(step);
 
     m_Battlefield.PoseHitboxes(0);
     m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_FrontEnd.Camera.Position);
     m_Cameras.Step(step, m_Player, m_View.Chase, m_Battlefield);
     m_Opponents.EmitCombatNoises(m_Battlefield);
+    m_Course.CountHits(step);
     m_Battlefield.UpdateEffects(step.Dt);
     m_Player.MakeSounds(step, step.Playing && m_View.InCockpit());
 }
@@ -181,6 +186,7 @@ void TarvekApp::DrawOverlay(const GameStep& step) {
     const Engine::GraphicsPreset preset = m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         m_PlayOverlay.DrawLegends(m_Cockpit, m_View, m_Ui->GetContext());
+    DrawMissions();
     PlayOverlay::DrawRange(m_Range, IsProvingGround(m_Battlefield));
 }
 

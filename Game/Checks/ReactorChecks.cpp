@@ -1,6 +1,7 @@
 #include "Checks/Checker.h"
 #include "Checks/CombatChecks.h"
 #include "Checks/MechFixtures.h"
+#include "Checks/ReactorLightChecks.h"
 
 #include <cmath>
 
@@ -258,5 +259,8 @@ int RunReactorChecks(const CheckRun& run) {
     CheckSlump(checker, medium);
     CheckRestartPresses(checker, medium);
     CheckQuickestRestart(checker, medium);
+    CheckReactorLighting(checker, medium);
+    CheckStartupStyles(checker);
+    CheckHeldDarkStart(checker, medium);
     return checker.Failures;
 }

@@ -71,6 +71,6 @@ int CourseUnitSpawner::CountAlive(std::string_view group) const {
 void CourseUnitSpawner::AppendTargets(std::vector<CourseTarget>& targets) const {
     for (const Entry& entry : m_Spawned)
         if (const GroundUnit* unit = FindUnit(entry))
-            targets.push_back({entry.Label, unit->Position, !unit->Destroyed});
+            targets.push_back({entry.Label, unit->Position, !unit->Destroyed, unit->Id});
     if (m_Others) m_Others->AppendTargets(targets);
 }

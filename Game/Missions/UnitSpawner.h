@@ -23,6 +23,7 @@ struct CourseTarget {
     std::string Name;
     DirectX::XMFLOAT3 Position;
     bool Alive = true;
+    int Id = -1; ///< On the battlefield.
 };
 
 /// Brings the opponents of a course into the world and takes them out again.

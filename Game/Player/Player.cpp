@@ -246,7 +246,9 @@ ShotWorld Player::MakeShotWorld(const Battlefield& battlefield, std::span<const 
     world.OwnId = kPlayerId;
     world.OwnBoxes = Mech.Boxes;
     world.OnHit = [this, &battlefield, &out](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-        battlefield.Strike(MakeHit(hit, damage, type, weapon), out);
+        const IncomingHit incoming = MakeHit(hit, damage, type, weapon);
+        const DamageResult result = battlefield.Strike(incoming, out);
+        if (hit.TargetId >= 0) out.Struck.push_back({hit.TargetId, result.SectionDestroyed, !incoming.IsWhole()});
     };
     return world;
 }

@@ -130,6 +130,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.PowerMenuOpen = row || (m_Options.PowerMenu && from.Step.Scripted);
     r.PowerMenuRow = row.value_or(0) + 1;
     r.Mission = from.Mission;
+    r.StartPage = from.StartPage;
     if (const ControlProfile* profile = from.Pilot.Controls.Profiles.CurrentProfile())
         r.ProfileName = profile->DisplayName;
     r.Deflections = &from.Cockpit.Controls;

@@ -29,6 +29,7 @@ struct DisplaySources {
     const Battlefield& Field;
     const MissionReadout& Mission;
     const std::array<FeedScreen, 3>& Feeds;
+    const MissionStartPage* StartPage = nullptr; ///< While the briefing stands on the screens.
 };
 
 /// The displays of a monitor cockpit: where they stand in the window, and the frame's numbers on them.

@@ -12,6 +12,13 @@ namespace Engine {
 class InputSystem;
 }
 
+/// Somebody whom the player's weapons hit in this step.
+struct StruckTarget {
+    int Id = -1;
+    bool SectionDestroyed = false;
+    bool IsShare = false; ///< Of a beam that burns on.
+};
+
 /// What the rooms of the game ask of the player's side: lines to read, a pad that rumbles, a view that shakes. The
 /// application passes it on after each step.
 class Feedback {
@@ -35,6 +42,7 @@ public:
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
     std::vector<PadRumble> Rumbles;
+    std::vector<StruckTarget> Struck;
     float Shakes = 0;
     std::vector<float> Jolts;
     std::optional<std::pair<int, int>> HitMark; ///< Facing and level.

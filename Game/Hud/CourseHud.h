@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Scene/Camera.h"
+
+#include <string>
+
+class CourseRunner;
+class TriggerSystem;
+
+/// What the course HUD shows in one frame.
+struct CourseHudContext {
+    const TriggerSystem& Triggers;
+    const CourseRunner& Runner;
+    DirectX::XMFLOAT3 Player;
+    const Engine::Camera& Camera;
+    bool ShowWindow = true;    ///< Off while another display carries the lines.
+    bool ShowTriggers = false; ///< Names every zone, for whoever builds a map.
+    std::string BestLine;
+};
+
+/// Names the next gate, repair stations and marked places where they are, and tells at the picture's top how the course
+/// stands. Draws nothing on a map without marked places.
+void DrawCourseHud(const CourseHudContext& context);

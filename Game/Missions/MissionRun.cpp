@@ -1,0 +1,321 @@
+#include "Missions/MissionRun.h"
+
+#include "AI/Opponents.h"
+#include "AI/Sides.h"
+#include "AI/Wingmen.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Controls/KyrellControlModel.h"
+#include "Core/CommandLine.h"
+#include "Mech/GameLog.h"
+#include "Missions/CourseRun.h"
+#include "Missions/CourseTexts.h"
+#include "Missions/MissionText.h"
+#include "Player/Player.h"
+#include "Units/Units.h"
+
+const KyrellTuning* MissionRun::KyrellNumbers() const {
+    const KyrellControlModel* model = m_Rooms.You.Controls.Kyrell();
+    return model ? &model->Tuning() : nullptr;
+}
+
+// ---- Beginning and end ---------------------------------------------------------------------------------------------
+
+void MissionRun::KeepMission(const GameStep& step, bool allowed) {
+    if (allowed && KyrellNumbers() && !m_Rooms.Options.HandlingReport) {
+        if (!IsActive() && !m_Played) StartMission(step.Out);
+        return;
+    }
+    if (IsActive()) EndMission();
+    m_Played = false;
+}
+
+bool MissionRun::HasEnemies() const {
+    return m_Rooms.Enemies.IsActive();
+}
+
+void MissionRun::LoadPlan(const std::string& map) {
+    const GameWorld& world = m_Rooms.Field.World;
+    const MissionPlan fresh = DefaultMissionPlan(map, world.Spawn, world.SpawnHeading, HasEnemies(), world.HalfExtent);
+    Plan = LoadMissionPlan(MissionPlanPath(map)).value_or(fresh);
+    if (Plan.Map != map) Plan = fresh;
+    if (Plan.Teams.size() < 2) Plan.EnsureTeam(1).Name = "Enemy team";
+
+    // A course's objective can't be met without the course.
+    std::erase_if(Plan.Objectives, [](const MissionObjective& objective) { return objective.Kind == "course"; });
+    if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;
+    m_OwnOrders = Plan.Orders;
+    m_OwnObjectives = Plan.Objectives;
+
+    const CourseRun& course = m_Rooms.Course;
+    m_Filled = FillPlan || course.IsActive();
+    if (FillPlan)
+        FillPlan(Plan);
+    else if (course.IsActive())
+        CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
+}
+
+float MissionRun::MissionMinutes() const {
+    float seconds = 0;
+    for (const CourseStation& station : m_Rooms.Course.Runner.Course.Stations)
+        seconds += station.TimeLimit > 0 ? station.TimeLimit : 3 * station.Par;
+    const bool onCourse = m_Rooms.Course.IsActive() && !FillPlan;
+    return onCourse ? std::max(Tuning.MissionMinutes, std::ceil(seconds / 60) + 15) : Tuning.MissionMinutes;
+}
+
+void MissionRun::StartMission(Feedback& out) {
+    const KyrellTuning* numbers = KyrellNumbers();
+    if (!numbers) return;
+    const GameOptions& options = m_Rooms.Options;
+    Tuning = numbers->Briefing;
+    Tuning.MissionMinutes = MissionMinutes();
+    LoadPlan(m_Rooms.Field.MapStem());
+
+    const MissionStartOptions start =
+        MakeMissionStartOptions({.Style = options.MissionStart.value_or(m_Rooms.Settings.Options.Gameplay.MissionStart),
+                                 .BriefingWanted = Tuning.Briefing >= 0.5f,
+                                 .Again = std::exchange(m_StartedOnce, true),
+                                 .Unattended = options.IsScripted(false) || Engine::IsUnattendedRun(),
+                                 .AskedForBriefing = options.Briefing,
+                                 .AskedForStartup = options.MissionStart.has_value()});
+    State.Start(Plan, Tuning, start.BriefingOnMain);
+    m_Played = true;
+    m_JustEnded = false;
+
+    m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
+    m_Rooms.Wingmen.Lost = 0;
+    m_Rooms.Enemies.Kills.clear();
+    for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.ResetForMission();
+    ResetRoutes();
+    Start.Begin(start, m_Rooms.You.Mech.Heat.Startup);
+    if (start.BriefingOnMain)
+        m_MapRequest = BriefingMode::Briefing;
+    else
+        out.Say(fmt::format("Mission: {} ({:.0f} min; N: the map)", State.ObjectiveLine(), Tuning.MissionMinutes));
+
+    if (options.Debrief) {
+        State.Launch();
+        State.End(MissionEnd::Complete);
+    }
+}
+
+void MissionRun::LaunchMission(bool shortStartup, Feedback& out) {
+    SavePlan();
+    State.Plan = Plan;
+    State.Launch();
+    ResetRoutes(); // the player may have drawn another one
+    Start.Launch(m_Rooms.You.Mech.Heat.Startup, shortStartup);
+    out.Say(fmt::format("Mission launched: {} ({:.0f} min; N: the map, Enter: launch the battle code)",
+                        State.ObjectiveLine(), Tuning.MissionMinutes));
+}
+
+void MissionRun::EndMission() {
+    if (IsActive()) LogGame("Mission ended ({})", MissionPhaseName(State.State));
+    State.Clear();
+    Start.Stop(m_Rooms.You.Mech.Heat.Startup);
+    Route = EnemyRoute = {};
+    for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.Directed = false;
+    m_Rooms.Enemies.Directives.clear();
+    m_Rooms.Enemies.Sensing.clear();
+    m_MapRequest.reset();
+}
+
+bool MissionRun::SavePlan() {
+    MissionPlan plan = Plan;
+    if (m_Filled) {
+        plan.Orders = m_OwnOrders;
+        plan.Objectives = m_OwnObjectives;
+    }
+    return SaveMissionPlan(plan, MissionPlanPath(plan.Map));
+}
+
+void MissionRun::FinishCourse(bool passed) {
+    if (State.State != MissionPhase::Running) return;
+    State.CoursePassed = passed;
+    State.End(MissionEnd::Complete);
+}
+
+// ---- What holds now ------------------------------------------------------------------------------------------------
+
+float MissionRun::HalvorneDensity() const {
+    if (IsActive() && Plan.Halvorne >= 0) return std::min(Plan.Halvorne, 1.0f);
+    return m_Rooms.Options.HalvorneDensity.value_or(0);
+}
+
+bool MissionRun::AllowsDrive() const {
+    return Start.Allows(MechSystem::Actuators, m_Rooms.You.Mech.Heat.Startup);
+}
+bool MissionRun::AllowsFire() const {
+    return Start.Allows(MechSystem::Weapons, m_Rooms.You.Mech.Heat.Startup);
+}
+
+std::vector<std::string> MissionRun::BriefingText() const {
+    std::vector<std::string> lines{"BRIEFING  " + Plan.Orders};
+    for (const MissionObjective& objective : Plan.Objectives) lines.push_back("- " + objective.Text);
+    if (const std::string course = CourseStatusLine(m_Rooms.Course.Runner); !course.empty())
+        lines.push_back("- " + course);
+
+    const WeatherPreset& weather = m_Rooms.Field.Weather.Preset();
+    lines.push_back(fmt::format("HALVORNE  {:.0f}%", HalvorneDensity() * 100));
+    lines.push_back("WEATHER  " + UpperCase(weather.Name));
+    lines.push_back(fmt::format("FOG {:.0f}%  RAIN {:.0f}%  SNOW {:.0f}%", weather.Fog * 100, weather.Rain * 100,
+                                weather.Snow * 100));
+    lines.push_back("TIME LIMIT  " + FormatClock(State.TimeLeft));
+    lines.push_back(fmt::format("AREA  {:.0f} m", m_Rooms.Field.World.HalfExtent * 2));
+    lines.emplace_back("ENEMY  un-briefed until launch");
+
+    const PlayerMech& mech = m_Rooms.You.Mech;
+    const std::string weapons = WeaponsText(mech.Weapons.Mounts);
+    lines.push_back(fmt::format("YOU  {}  {}", mech.Class().Name, weapons.empty() ? "unarmed" : weapons));
+    const std::vector<WingmanRow> wingmen = m_Rooms.Wingmen.Squad.StatusRows();
+    for (const WingmanRow& row : wingmen)
+        lines.push_back(
+            fmt::format("{}  {}  {}", row.Name, row.Weapons, row.Dead ? "LOST" : WingmanStatusName(row.Status)));
+    if (wingmen.empty()) lines.emplace_back("No wingmen");
+    lines.push_back(fmt::format("ORDERS  {}", SquadOrderName(m_Rooms.Wingmen.Squad.Orders.Order)));
+    return lines;
+}
+
+// ---- Routes --------------------------------------------------------------------------------------------------------
+
+void MissionRun::ResetRoutes() {
+    WingmanOrders orders;
+    if (const KyrellTuning* numbers = KyrellNumbers()) orders.Reset(numbers->Wingmen);
+    Route.SetRoute(Plan.TeamAt(0).Points, orders);
+    EnemyRoute.SetRoute(Plan.TeamAt(1).Points, {});
+    m_RouteGiven = false;
+}
+
+void MissionRun::UpdateRoute(Feedback& out) {
+    WingmanSquad& squad = m_Rooms.Wingmen.Squad;
+    const KyrellTuning* numbers = KyrellNumbers();
+    if (!Route.IsActive() || squad.Members.empty() || !numbers) return;
+    const auto setOut = [&] {
+        squad.Orders = Route.Order;
+        const std::string code =
+            Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : "";
+        const WingmanOrders& order = Route.Order;
+        out.Say(fmt::format("Route: leg {} to ({:.0f}, {:.0f}) {} {}{}", Route.Index + 1, order.Mark.x, order.Mark.z,
+                            order.Pace == SquadPace::Walk  ? "SLOW"
+                            : order.Pace == SquadPace::Run ? "FAST"
+                                                           : "KEEP",
+                            AdvanceCodeName(order.Code), code));
+    };
+    if (!std::exchange(m_RouteGiven, true)) return setOut();
+
+    // An order of the player's own takes the team off its route.
+    if (squad.Orders.Order != SquadOrder::MoveTo || squad.Orders.Mark != Route.Order.Mark) {
+        Route.HasRoute = false;
+        return;
+    }
+    const auto leader = std::ranges::find_if(squad.Members, [](const auto& member) { return member->Mech.CanFight(); });
+    if (leader == squad.Members.end()) return;
+    const auto slot = FormationSlot(squad.Orders, static_cast<int>(leader - squad.Members.begin()),
+                                    static_cast<int>(squad.Members.size()), {}, numbers->Wingmen);
+    const DirectX::XMFLOAT3& position = (*leader)->Mech.Controller.Position;
+    const GroundVector way{position.x - slot->x, position.z - slot->z};
+    if (way.Length() > Tuning.RouteArriveMeters || Route.IsHolding()) return;
+    LogGame("Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
+            Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : "");
+    if (Route.Advance()) setOut();
+}
+
+void MissionRun::UpdateEnemyRoute() {
+    const std::vector<EnemyMech*> mechs = m_Rooms.Enemies.Mechs();
+    std::vector<PilotDirective>& directives = m_Rooms.Enemies.Directives;
+    directives.clear();
+    if (EnemyRoute.IsActive() && !mechs.empty()) {
+        const DirectX::XMFLOAT3& position = mechs[0]->Controller.Position;
+        const GroundVector way{position.x - EnemyRoute.Order.Mark.x, position.z - EnemyRoute.Order.Mark.z};
+        if (way.Length() <= Tuning.RouteArriveMeters + 12 && EnemyRoute.Advance())
+            LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
+                    EnemyRoute.Order.Mark.z);
+    }
+    const bool isLed = EnemyRoute.IsActive();
+    for (std::size_t i = 0; i < mechs.size(); ++i) {
+        mechs[i]->Pilot.Directed = isLed; // at the end of the route they think for themselves again
+        if (isLed)
+            directives.push_back(WingmanDirective(EnemyRoute.Order, static_cast<int>(i), static_cast<int>(mechs.size()),
+                                                  {}, 0, KyrellNumbers()->Wingmen));
+    }
+}
+
+void MissionRun::LaunchBattleCode(Feedback& out) {
+    const int code = Route.IsHolding() ? Route.BattleCode() : 0;
+    if (State.Launch()) Start.Launch(m_Rooms.You.Mech.Heat.Startup, false);
+    if (code == 0) return out.Say("Battle code: nothing is holding");
+
+    Route.Order.BattleCodeLaunched = m_Rooms.Wingmen.Squad.Orders.BattleCodeLaunched = true;
+    const bool enemyToo = EnemyRoute.IsHolding() && EnemyRoute.BattleCode() == code;
+    if (enemyToo) EnemyRoute.Order.BattleCodeLaunched = true;
+    out.Say(fmt::format("Battle code {} launched: your team{}", BattleCodeLetter(code),
+                        enemyToo ? " and the enemy team" : ""));
+}
+
+// ---- A step --------------------------------------------------------------------------------------------------------
+
+void MissionRun::UpdateMission(const GameStep& step) {
+    if (!KyrellNumbers() || State.State != MissionPhase::Running) return;
+    const auto pressed = [&](const char* name) {
+        const Engine::InputAction* action = step.Input.FindAction(name);
+        return action && action->IsPressed();
+    };
+    if (pressed("Map")) m_MapRequest = BriefingMode::Map;
+    if (pressed("LaunchBattleCode")) LaunchBattleCode(step.Out);
+
+    Start.Step(step.Dt, m_Rooms.You.Mech.Heat.Startup);
+    m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
+    UpdateRoute(step.Out);
+    UpdateEnemyRoute();
+    LetEnemiesSense();
+    CountKills();
+    State.Update(MakeFrame(AllowsFire() ? step.Dt : 0));
+    if (State.State != MissionPhase::Debrief) return;
+
+    for (const std::string& line : State.DebriefLines(Tuning)) LogGame("Debrief: {}", line);
+    m_JustEnded = true;
+    m_MapRequest = BriefingMode::Debrief;
+}
+
+/// Under the Kyrell rules pilots have sensors beside their eyes.
+void MissionRun::LetEnemiesSense() {
+    const SensorState& player = m_Rooms.You.Targeting.Sensors;
+    const KyrellSensorTuning& tuning = KyrellNumbers()->Sensors;
+    std::vector<PilotSensing>& sensing = m_Rooms.Enemies.Sensing;
+    sensing.clear();
+    for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
+        const DirectX::XMFLOAT3& position = mech->Controller.Position;
+        PilotSensing& own = sensing.emplace_back();
+        static_cast<SensorHead&>(own) = MakePilotSensing(player, position, tuning);
+        own.Tuning = &tuning;
+        for (const Fighter& fighter : m_Rooms.Field.Fighters())
+            if (fighter.Id != mech->Id && fighter.Mech)
+                own.Contacts.push_back({fighter.Id, fighter.PaceShare(), fighter.SecondsSinceShot(),
+                                        fighter.Heat ? fighter.Heat->Heat : 0.0f,
+                                        player.InSmoke(fighter.Position()) ||
+                                            SmokeBlocksLine(position, fighter.Position(), player.SmokeClouds)});
+    }
+}
+
+void MissionRun::CountKills() {
+    for (const KillReport& kill : std::exchange(m_Rooms.Enemies.Kills, {})) {
+        if (!State.IsScoring() || !kill.Hostile) continue;
+        int& count = kill.Alert == AlertLevel::Unaware   ? State.Tally.KillsBlue
+                     : kill.Alert == AlertLevel::Alerted ? State.Tally.KillsYellow
+                                                         : State.Tally.KillsRed;
+        ++count;
+        State.Tally.PilotKills += kill.PilotKilled;
+    }
+    for (const ScoredKill& kill : std::exchange(m_Rooms.Units.Kills, {})) State.RecordKill(kill.Name, kill.Points);
+    if (State.IsScoring()) State.Tally.WingmenLost = m_Rooms.Wingmen.Lost;
+}
+
+MissionFrame MissionRun::MakeFrame(float dt) const {
+    MissionFrame frame{.Dt = dt, .PlayerDestroyed = m_Rooms.You.Mech.Health.IsDestroyed()};
+    for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
+        ++frame.EnemiesTotal;
+        frame.EnemiesAlive += mech->CanFight();
+        frame.Detected = frame.Detected || (mech->CanFight() && AlertOf(mech->Pilot) != AlertLevel::Unaware);
+    }
+    return frame;
+}

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "Missions/BriefingMap.h"
+#include "Missions/MissionStart.h"
+#include "Missions/MissionState.h"
+#include "Missions/RouteFollower.h"
+#include "World/GameStep.h"
+
+#include <functional>
+
+class Battlefield;
+class CourseRun;
+class Opponents;
+class Player;
+class Sides;
+class Units;
+class Wingmen;
+struct GameOptions;
+struct GameSettings;
+
+/// A mission under the Kyrell controls: its plan, its start in the dark cockpit, the routes of both teams, its end. The
+/// briefing map is shown by the application, which asks here what to show and tells what the player did with it.
+///
+///     missions.KeepMission(step, inPlay);  // starts the map's mission, or ends one that can't go on
+///     missions.UpdateMission(step);        // once everybody has moved
+///     if (const auto mode = missions.TakeMapRequest()) ... // open the map
+class MissionRun {
+public:
+    /// The rooms that a mission plays with.
+    struct Rooms {
+        const GameOptions& Options;
+        const GameSettings& Settings;
+        Battlefield& Field;
+        Player& You;
+        ::Sides& Sides;
+        Opponents& Enemies;
+        ::Wingmen& Wingmen;
+        ::Units& Units;
+        CourseRun& Course;
+    };
+    explicit MissionRun(const Rooms& rooms) : m_Rooms(rooms) {}
+
+    /// Each map brings one mission when the controls have a mission layer and the game is played.
+    void KeepMission(const GameStep& step, bool allowed);
+    void StartMission(Feedback& out);
+    /// The player's launch. A held button asks for the short startup.
+    void LaunchMission(bool shortStartup, Feedback& out);
+    void EndMission();
+    /// The next step starts the map's mission again.
+    void Restart() {
+        EndMission();
+        m_Played = false;
+    }
+
+    void UpdateMission(const GameStep& step);
+    /// Releases the teams that wait for the letter at which the player's team holds.
+    void LaunchBattleCode(Feedback& out);
+    /// The course's end is the end of its mission.
+    void FinishCourse(bool passed);
+    /// Whether the plan could be written. What a campaign or a course put into it stays out of the file.
+    bool SavePlan();
+
+    /// In force now, 0..1: the mission's, the command line's or the map's.
+    float HalvorneDensity() const;
+    bool IsActive() const { return State.IsActive(); }
+    /// Whether the pilot can move, or fire, already.
+    bool AllowsDrive() const;
+    bool AllowsFire() const;
+    /// The briefing in words, as the cockpit shows it.
+    std::vector<std::string> BriefingText() const;
+
+    /// The map that the mission wants to be shown now; asked once.
+    std::optional<BriefingMode> TakeMapRequest() { return std::exchange(m_MapRequest, std::nullopt); }
+    bool TakeEnd() { return std::exchange(m_JustEnded, false); }
+
+    /// Puts a campaign's mission into the plan; empty for free play.
+    std::function<void(MissionPlan&)> FillPlan;
+
+    MissionPlan Plan;
+    MissionState State;
+    MissionStart Start;
+    RouteFollower Route, EnemyRoute;
+    KyrellBriefingTuning Tuning; ///< Of the running mission.
+
+private:
+    const KyrellTuning* KyrellNumbers() const;
+    void LoadPlan(const std::string& map);
+    void ResetRoutes();
+    bool HasEnemies() const;
+    float MissionMinutes() const;
+    void UpdateRoute(Feedback& out);
+    void UpdateEnemyRoute();
+    void LetEnemiesSense();
+    void CountKills();
+    MissionFrame MakeFrame(float dt) const;
+
+    Rooms m_Rooms;
+    bool m_Played = false;      ///< The map's mission was.
+    bool m_StartedOnce = false; ///< The pilot has seen the long startup.
+    bool m_JustEnded = false;
+    bool m_RouteGiven = false; ///< The wingmen know of their first leg.
+    std::optional<BriefingMode> m_MapRequest;
+
+    // What the plan's file keeps while a campaign or a course fills the plan.
+    bool m_Filled = false;
+    std::string m_OwnOrders;
+    std::vector<MissionObjective> m_OwnObjectives;
+};
