@@ -38,8 +38,8 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     MechController& mech = player.Mech.Controller;
     const CockpitDef& cockpit = CockpitFor(mech.Class.Name);
     // Another mech, or the same one made whole, has all its cameras.
-    if (std::exchange(m_Cockpit, &cockpit) != &cockpit ||
-        std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements)
+    const bool otherMech = std::exchange(m_Cockpit, &cockpit) != &cockpit;
+    if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements || otherMech)
         Damage.Reset(cockpit, Health, player.Mech.Health, 0);
 
     const CameraDamageConfig& config = LoadCameraDamage();
