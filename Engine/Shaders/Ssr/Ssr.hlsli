@@ -13,9 +13,9 @@ static const uint kSsrDebug = 8;
 // The pixel of the scene that stands for one of the reflections' own.
 int2 ScenePixel(uint2 pixel) { return min(int2(SsrMode == 2 ? pixel : pixel * 2), int2(RenderSize) - 1); }
 
-// Whether a surface mirrors enough, and sharply enough, to be worth a ray.
+// Whether a surface mirrors enough, and sharply enough, to be worth a ray. Damp soil does so only at a low angle.
 bool IsMirror(float4 reflection) {
-    return reflection.a <= SsrMaxRoughness && Luminance(reflection.rgb) > 0.02;
+    return reflection.a <= SsrMaxRoughness && Luminance(reflection.rgb) > 0.018 + 0.07 * reflection.a;
 }
 
 // Distance along the view from a value of the depth buffer.

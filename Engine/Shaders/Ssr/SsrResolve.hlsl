@@ -25,16 +25,19 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     // Neighbours on the same surface share their rays.
     const int2 last = int2(SsrSize) - 1;
     float4 mean = 0, square = 0;
+    float count = 0;
     [unroll] for (int y = -1; y <= 1; ++y) {
         [unroll] for (int x = -1; x <= 1; ++x) {
             const float4 color = Raw.Load(int3(clamp(int2(thread.xy) + int2(x, y), 0, last), 0));
+            if (color.a < 0) continue;
             mean += color;
             square += color * color;
+            count += 1;
         }
     }
-    mean /= 9;
-    const float4 deviation = sqrt(max(0, square / 9 - mean * mean));
-    float4 now = lerp(Raw.Load(int3(thread.xy, 0)), mean, saturate(reflection.a * 4));
+    mean /= count;
+    const float4 deviation = sqrt(max(0, square / count - mean * mean)), own = Raw.Load(int3(thread.xy, 0));
+    float4 now = own.a < 0 ? mean : lerp(own, mean, saturate(reflection.a * 4));
 
     if (SsrFlags & kSsrGathers) {
         const float2 uv = (float2(pixel) + 0.5) * InverseRenderSize, before = uv - Motion.Load(int3(pixel, 0)).xy;

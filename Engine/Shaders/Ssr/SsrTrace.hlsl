@@ -1,5 +1,5 @@
 // Follows the mirrored ray of each pixel across the picture until it goes behind a surface, and takes that place's
-// colour from the last frame. Premultiplied: the fourth channel says how sure the pixel is.
+// colour from the last frame. Premultiplied: the fourth channel says how sure the pixel is, -1 that it wasn't its turn.
 
 #include "Ssr.hlsli"
 
@@ -71,6 +71,11 @@ float4 Trace(float3 origin, float3 direction, float distance) {
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
     if (any(float2(thread.xy) >= SsrSize)) return;
+    // While the filter gathers over frames, the rows take turns.
+    if ((SsrFlags & kSsrGathers) && ((thread.y + FrameNumber) & 1)) {
+        Result[thread.xy] = float4(0, 0, 0, -1);
+        return;
+    }
     const int2 pixel = ScenePixel(thread.xy);
     const float4 surface = NormalDepth.Load(int3(pixel, 0)), reflection = Reflection.Load(int3(pixel, 0));
     float4 found = 0;
