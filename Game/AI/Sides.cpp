@@ -95,6 +95,11 @@ std::string Sides::StartupStyle() const {
     return own ? own->Startup : std::string();
 }
 
+std::string_view Sides::GripStyle() const {
+    const Faction* own = Book.Find(Current.Player);
+    return own ? std::string_view(own->Sticks) : std::string_view();
+}
+
 // ---- Provocation ----
 
 void Sides::UpdateProvocation(const GameStep& step) {

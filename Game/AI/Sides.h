@@ -34,6 +34,8 @@ public:
     EnemyPilotTuning TuningFor(std::string_view faction, const EnemyPilotTuning& base) const;
     /// The startup style of the player's faction.
     std::string StartupStyle() const;
+    /// The style of the grips in the player's cockpit, as his faction likes them.
+    std::string_view GripStyle() const;
 
     // ---- Provocation ----
 

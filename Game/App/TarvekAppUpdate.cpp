@@ -157,6 +157,7 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
 // ---- After the step ----
 
 void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
+    m_Cockpit.GripStyle = m_Sides.GripStyle();
     m_Cockpit.HatchWanted = m_Cameras.WantsHatchOpen();
     m_Cockpit.CleansLens = m_Lenses.IsWiping();
     m_Cockpit.Update(step, m_Player, m_View, drive);

@@ -2,6 +2,7 @@
 
 #include "Physics/VectorMath.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DirectX;
@@ -12,6 +13,7 @@ using Engine::operator*;
 namespace {
 
 constexpr float kGlassReflectivity = 0.2f; // of whatever glows
+constexpr float kBead = 0.06f;             // a ball up to this size has too many triangles for its little shadow
 constexpr float kCorner = 0.1f;            // of a bar's thickness, by which it reaches into the next
 
 XMMATRIX Place(const XMFLOAT3& centre, const XMFLOAT3& size) {
@@ -42,7 +44,8 @@ void CabinParts::AddBox(const XMFLOAT3& centre, const XMFLOAT3& size, const Cabi
 }
 
 void CabinParts::AddBall(const XMFLOAT3& centre, const XMFLOAT3& size, const CabinSurface& surface) {
-    Add(kBall, Place(centre, size), surface);
+    GreyboxPart& part = Add(kBall, Place(centre, size), surface);
+    part.CastsShadows = part.CastsShadows && std::max({size.x, size.y, size.z}) > kBead;
 }
 
 void CabinParts::AddBeam(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface,

@@ -18,7 +18,7 @@ struct CabinSurface {
 ///     parts.AddBox({0, 0.5f, 0}, {0.6f, 0.1f, 0.6f}, {kSeat});
 ///     parts.On(dimensions.LowerConsole).AddBall({0, 0, 0.01f}, {0.02f, 0.02f, 0.01f}, {kAmber, 1});
 ///
-/// Sizes are full extents. What glows throws no shadow.
+/// Sizes are full extents. What glows throws no shadow, and a bead neither.
 class CabinParts {
 public:
     CabinParts(DirectX::FXMMATRIX frame, GreyboxParts& parts, float reflectivity = 0.04f)
