@@ -33,7 +33,7 @@ Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {
     return right > left && bottom > top ? Rect{left, top, right - left, bottom - top} : area;
 }
 
-/// The texts in the corners, from the bottom up.
+/// The texts in the corners, from the bottom up, on a dark ground: they stand over sand and snow.
 struct CornerTexts {
     ScreenDrawer& Draw;
     float X, Y, Size;
@@ -42,6 +42,9 @@ struct CornerTexts {
     void Add(std::string_view text, const Color& color) {
         if (text.empty()) return;
         Y -= 1.3f * Size;
+        const float width = Draw.Layout(text, Size).Width, margin = 0.25f * Size;
+        const float left = X - static_cast<float>(Anchor) / 2 * width;
+        Draw.List().FillRect({left - margin, Y, width + 2 * margin, 1.3f * Size}, {0, 0, 0, 0.45f});
         Draw.Text(text, X, Y, Size, color, Anchor);
     }
 };
@@ -86,7 +89,7 @@ void DrawTargetTexts(CornerTexts texts, const ScreenReadouts& readouts) {
                   draw.Named("text"));
         texts.Add(target.Label, draw.Named(target.Alert ? target.Alert : "enemy"));
     } else {
-        texts.Add("NO TARGET", draw.Named("textDim"));
+        texts.Add("NO TARGET", draw.Named("text", 0.8f));
     }
     if (!readouts.Lock) return;
     const KyrellLockState& lock = *readouts.Lock;
