@@ -148,14 +148,18 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
         frame.Sensors->Mode = AiSensorMode(*leader.SensorTuning);
         frame.Sensors->HalvorneDensity = leader.HalvorneDensity;
     }
-    Squad.Update(frame,
-                 [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-                     IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
-                     incoming.Attacker = shooter.Id;
-                     incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
-                     if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
-                     if (incoming.Damage > 0) battlefield.Strike(incoming, step.Out);
-                 });
+    Squad.Update(
+        frame, [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+            IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
+            incoming.Attacker = shooter.Id;
+            incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
+            if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
+            if (!(incoming.Damage > 0)) return;
+            battlefield.Strike(incoming, step.Out);
+            if (hit.TargetId == kPlayerId && !weapon.Is(WeaponKind::Beam))
+                LogGame("Wingman {}'s {} hit you (friendly fire x{:.1f}): {} ({})", shooter.Id - kFirstWingmanId + 1,
+                        weapon.Name, m_FriendlyFire, SectionName(hit.Section), FacingName(hit.Facing));
+        });
 
     m_ImpactEffects.Advance(step.Dt);
     for (const ShotImpact& impact : Squad.Impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);

@@ -1,7 +1,7 @@
 #include "App/TarvekApp.h"
 
 #include "Controls/KyrellControlModel.h"
-#include "Mech/FighterIds.h"
+#include "Mech/MechCockpit.h"
 
 // The player's side of the enemies and the wingmen: when they come, and what they are told of him.
 
@@ -15,6 +15,7 @@ void TarvekApp::PrepareOpponents() {
     m_Sides.SetSides(std::nullopt);
     m_Player.Mech.Heat.Startup.Style = &StartupStyleFor(m_Sides.StartupStyle());
     if (m_Options.HandlingReport) return;
+    UseClassCockpits();
 
     m_Units.SpawnFromMap(m_Battlefield);
     Feedback feedback;

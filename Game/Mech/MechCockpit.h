@@ -23,7 +23,7 @@ struct OpenHatch {
     float KillArcDegrees = 60; ///< Off straight in.
 };
 
-/// The cameras and the hatch of one mech that an AI pilot flies. The cockpits stand above the pilots and implement it.
+/// The cameras and the hatch of one mech that an AI pilot flies.
 class MechCockpit {
 public:
     virtual ~MechCockpit() = default;
@@ -35,8 +35,8 @@ public:
     virtual bool Sees(const MechController& mech, const DirectX::XMFLOAT3& point) const = 0;
 };
 
-/// The game's cockpits plug themselves in here at its start. Without them AI pilots look out of their mech's eyes, and
-/// nobody finds a hatch to shoot at.
+/// What AI pilots sit in. While nothing is set they look out of their mech's eyes, and nobody finds a hatch to shoot
+/// at.
 struct MechCockpits {
     std::function<std::unique_ptr<MechCockpit>(const MechController&, const MechHealth&, int seed)> Make;
     std::function<std::optional<OpenHatch>(const MechController&)> FindOpenHatch;
@@ -45,3 +45,5 @@ inline MechCockpits& GetMechCockpits() {
     static MechCockpits s_Cockpits;
     return s_Cockpits;
 }
+/// Gives AI pilots the cockpits of their mechs' classes from now on, with all that hits do to them.
+void UseClassCockpits();
