@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Core/Log.h"
+#include "Core/UnreadFile.h"
 
 #include <algorithm>
 #include <system_error>
@@ -21,6 +22,13 @@ constexpr std::string_view kPrefix = "Layer";
 
 bool Holds(const std::vector<InputBinding>& bindings, const InputBinding& binding) {
     return std::ranges::any_of(bindings, [&](const InputBinding& b) { return b.SameInput(binding); });
+}
+
+/// Whether this build could have loaded the rebinds that it is about to replace.
+bool WasReadable(const std::filesystem::path& file) {
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    const std::optional<JsonValue> root = text ? JsonValue::Parse(*text) : std::nullopt;
+    return !text || (root && Engine::CheckJsonVersion(*root, "rebinds", 1).Ok);
 }
 
 } // namespace
@@ -129,6 +137,7 @@ std::filesystem::path RebindFilePath(const std::filesystem::path& userRoot, std:
 
 bool SaveRebinds(const InputSystem& input, std::string_view profileId, const std::filesystem::path& userRoot) {
     const std::filesystem::path file = RebindFilePath(userRoot, profileId);
+    if (!WasReadable(file)) Engine::KeepUnreadFile(file);
     const JsonValue document = input.SaveBindings();
     const JsonValue* bindings = document.Find("bindings");
     const std::size_t count = bindings ? bindings->AsObject().size() : 0;

@@ -3,6 +3,7 @@
 #include "Core/CommandLine.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
+#include "Core/UnreadFile.h"
 
 #include <algorithm>
 #include <utility>
@@ -19,6 +20,7 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
     m_Path = path;
     Document = JsonValue::MakeObject();
     m_Version = 0;
+    m_Unread = false;
     m_SavedText.clear();
 
     std::optional<std::string> text = ReadFile(path);
@@ -27,6 +29,7 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
         return false;
     }
     m_SavedText = std::move(*text);
+    m_Unread = true;
 
     std::string error = "not a JSON object";
     std::optional<JsonValue> document = JsonValue::Parse(m_SavedText, &error);
@@ -41,6 +44,7 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
         return false;
     }
 
+    m_Unread = false;
     m_Version = version.Version;
     if (m_Version < kVersion && Migrate) {
         Migrate(*document, m_Version);
@@ -60,6 +64,7 @@ std::string SettingsFile::Serialize(const JsonValue& document) {
 }
 
 void SettingsFile::StartSave(std::string text) {
+    if (std::exchange(m_Unread, false)) KeepUnreadFile(m_Path);
     m_SavingText = std::move(text);
     m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText] {
         std::string error;

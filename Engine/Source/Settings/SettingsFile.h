@@ -48,6 +48,7 @@ private:
     std::future<bool> m_Save; ///< Valid while a save is on its way.
     float m_PendingTime = 0;
     int m_Version = 0;
+    bool m_Unread = false; ///< There is a file that this build can't read. The first save keeps it.
 };
 
 } // namespace Engine
