@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/NameTable.h"
+#include "UI/Color.h"
 
 #include <algorithm>
 #include <array>
@@ -18,3 +19,8 @@ inline std::string_view HudPaletteName(int index) {
 inline std::optional<int> ParseHudPalette(std::string_view text) {
     return Engine::FindName<int>(kHudPaletteNames, text);
 }
+
+/// For the options: "Red-green safe (deuteranopia, protanopia)".
+std::string_view HudPaletteLabel(int index);
+/// The colour that a palette puts in place of the theme's of this name; nothing where the theme's own holds.
+std::optional<Engine::Color> PaletteOverride(int palette, std::string_view name);

@@ -1,0 +1,218 @@
+#include "Menus/OptionsMenu.h"
+
+#include "Core/Log.h"
+#include "Mech/GameLog.h"
+#include "UI/MenuHelpers.h"
+
+#include <algorithm>
+
+// The keybindings page: every action with its keys and buttons, and the way to other ones.
+
+using namespace Engine::UI;
+using Engine::InputAction;
+using Engine::InputBinding;
+
+namespace {
+
+constexpr float kNameWidth = 30;  // percent
+constexpr float kResetWidth = 90; // layout units
+
+/// What gives a movement rather than a press. A new one must do so, too.
+bool IsAxis(const InputBinding& binding) {
+    return binding.Type == Engine::BindingType::MouseMove || binding.Type == Engine::BindingType::PadStick;
+}
+
+} // namespace
+
+void OptionsMenu::BuildKeybindings(Widget& list) {
+    if (!m_Context.Input) {
+        AddText(list, "The bindings aren't available here.", "hint");
+        return;
+    }
+    const std::string profile = m_Context.ProfileName.empty() ? "Classic" : m_Context.ProfileName;
+    AddText(list,
+            fmt::format("Pick a binding (click, Enter or A) and press the new key or button; Esc cancels. Right click, "
+                        "Delete or X removes one. Saved for the {} profile: each profile keeps its own.",
+                        profile),
+            "hint");
+    AddText(list,
+            fmt::format("<c=textDim>profile</c> marks the actions the {} profile sets; you may still change them, "
+                        "under {} only.{}",
+                        profile, profile,
+                        m_Context.IsClassic ? " Classic's frozen test runs on the files' bindings: rebinding never "
+                                              "moves it."
+                                            : ""),
+            "hint");
+
+    Widget* header = AddHorizontalStack(list, "binding-header");
+    AddText(*header, "@controls.action", "hint")->WidthPercent = kNameWidth;
+    AddText(*header, "@controls.keyboard", "hint")->Grow = 1;
+    AddText(*header, "@controls.controller", "hint")->Grow = 1;
+    AddText(*header, "", "hint")->Width = kResetWidth;
+
+    // The engine's own keys come along only where the game has none.
+    const std::vector<Engine::InputMap>& maps = m_Context.Input->Maps();
+    const bool hasGameMaps = std::ranges::any_of(maps, [](const Engine::InputMap& map) { return map.File > 0; });
+    bool isEmpty = true;
+    for (const Engine::InputMap& map : maps) {
+        if (hasGameMaps && map.File == 0) continue;
+        bool hasHeading = false;
+        for (const std::string& name : map.Actions) {
+            const InputAction* action = m_Context.Input->FindAction(name);
+            if (!action || !IsListed(*action)) continue;
+            if (!std::exchange(hasHeading, true)) AddSeparator(list, map.DisplayName);
+            AddBindingRow(list, *action);
+            isEmpty = false;
+        }
+    }
+    if (isEmpty) AddText(list, "No actions to rebind.", "hint");
+}
+
+bool OptionsMenu::IsProfileAction(const InputAction& action) const {
+    return std::ranges::find(m_Context.ProfileActions, action.Name) != m_Context.ProfileActions.end();
+}
+
+bool OptionsMenu::IsListed(const InputAction& action) const {
+    return !action.Development &&
+           (!action.Bindings.empty() || !action.DefaultBindings.empty() || IsProfileAction(action));
+}
+
+void OptionsMenu::AddBindingRow(Widget& list, const InputAction& action) {
+    Widget* row = AddHorizontalStack(list, "binding-row");
+    const char* mark = IsProfileAction(action) ? "  <c=textDim>profile</c>" : "";
+    AddText(*row, action.DisplayName + mark, "binding-label")->WidthPercent = kNameWidth;
+    AddBindingCell(*row, action, false);
+    AddBindingCell(*row, action, true);
+    ButtonWidget* reset = AddButton(
+        *row, "reset." + action.Name, "@controls.reset", [this, name = action.Name] { ResetActionBindings(name); },
+        "button-small");
+    reset->Width = kResetWidth;
+    reset->Enabled = action.Bindings != action.DefaultBindings && !m_Rebind;
+}
+
+void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pad) {
+    Widget* cell = AddHorizontalStack(row, "binding-cell");
+    cell->Grow = 1;
+    cell->WrapChildren = true;
+    const char device = pad ? 'p' : 'k';
+    const auto isWaiting = [&](int index) {
+        return m_Rebind && m_Rebind->Action == action.Name && m_Rebind->Index == index && m_Rebind->Pad == pad;
+    };
+    const auto addButton = [&](const std::string& id, int index, const std::string& text, bool axis) {
+        const bool waits = isWaiting(index);
+        ButtonWidget* button = AddButton(
+            *cell, id, waits ? (pad ? "@controls.pressButton" : "@controls.pressKey") : text,
+            [this, name = action.Name, index, pad, axis] { BeginRebind(name, index, pad, axis); },
+            waits ? "binding-waiting" : "binding");
+        button->Enabled = !m_Rebind;
+        return button;
+    };
+
+    bool isEmpty = true;
+    for (int index = 0; index < static_cast<int>(action.Bindings.size()); ++index) {
+        const InputBinding& binding = action.Bindings[static_cast<std::size_t>(index)];
+        if (binding.IsPad() != pad) continue;
+        isEmpty = false;
+        ButtonWidget* button = addButton(fmt::format("bind.{}.{}.{}", action.Name, device, index), index,
+                                         BindingName(binding), IsAxis(binding));
+        // The mouse's movement has nothing that could take its place.
+        if (binding.Type == Engine::BindingType::MouseMove)
+            button->Enabled = false;
+        else
+            button->OnSecondary = [this, name = action.Name, index] { RemoveBinding(name, index); };
+    }
+    if (isEmpty)
+        addButton(fmt::format("add.{}.{}", action.Name, device), -1, "-",
+                  pad && action.Type != Engine::ActionType::Button);
+}
+
+std::string OptionsMenu::BindingName(const InputBinding& binding) {
+    return BindingLabel(m_Ui->GetContext().Texts, binding,
+                        m_Context.Input->PadLabelStyle == Engine::PadStyle::PlayStation);
+}
+
+// ---- A new binding ----
+
+void OptionsMenu::BeginRebind(const std::string& name, int index, bool pad, bool axis) {
+    if (!m_Context.Input) return;
+    m_Rebind = Rebind{name, index, pad};
+    m_Context.Input->StartCapture(pad, axis);
+    const InputAction* action = m_Context.Input->FindAction(name);
+    OpenDialog(fmt::format("Press a {} for {}\n\n<c=textDim>Esc cancels</c>",
+                           pad ? "button, trigger or stick" : "key or mouse button",
+                           action ? action->DisplayName : name),
+               {}, {});
+    m_Dirty = true;
+}
+
+void OptionsMenu::UpdateRebind(float dt) {
+    Engine::InputSystem* input = m_Context.Input;
+    const auto finish = [this] {
+        CloseDialog();
+        return *std::exchange(m_Rebind, std::nullopt);
+    };
+    if (!input) {
+        finish();
+        return;
+    }
+    m_Rebind->TimeLeft -= dt;
+    if (const std::optional<InputBinding> binding = input->TakeCapturedBinding())
+        return StoreBinding(finish(), *binding);
+    if (m_Rebind->TimeLeft <= 0) input->StopCapture();
+    if (input->IsCapturing()) return;
+    finish();
+    ShowMessage("Rebinding cancelled");
+}
+
+void OptionsMenu::StoreBinding(const Rebind& rebind, const InputBinding& captured) {
+    InputAction* action = m_Context.Input->FindAction(rebind.Action);
+    if (!action) return;
+    InputBinding binding = captured;
+    if (rebind.Index >= 0 && rebind.Index < static_cast<int>(action->Bindings.size())) {
+        InputBinding& old = action->Bindings[static_cast<std::size_t>(rebind.Index)];
+        old.Type = captured.Type;
+        old.Code = captured.Code;
+        old.Modifiers = captured.Modifiers;
+        binding = old;
+    } else {
+        action->Bindings.push_back(captured);
+    }
+    BindingsChanged();
+
+    std::string others;
+    for (const InputAction* other : m_Context.Input->FindConflicts(*action, binding))
+        others += (others.empty() ? "" : ", ") + other->DisplayName;
+    const bool isProfile = IsProfileAction(*action);
+    const std::string& profile = m_Context.ProfileName;
+    std::string message = fmt::format("{}: {}", action->DisplayName, BindingName(binding));
+    if (!others.empty()) message += " is also bound to " + others;
+    if (isProfile) message += fmt::format(" (set by the {} profile: your change applies under it only)", profile);
+    ShowMessage(std::move(message), !others.empty());
+    LogGame("Options: rebound {} to {}{}{}", action->Name, Engine::BindingToString(binding),
+            others.empty() ? "" : fmt::format(" (also used by {})", others),
+            isProfile ? fmt::format(" [{} profile]", profile) : "");
+}
+
+void OptionsMenu::RemoveBinding(const std::string& name, int index) {
+    InputAction* action = m_Context.Input ? m_Context.Input->FindAction(name) : nullptr;
+    if (!action || m_Rebind || index < 0 || index >= static_cast<int>(action->Bindings.size())) return;
+    const auto binding = action->Bindings.begin() + index;
+    ShowMessage(fmt::format("{}: removed {}", action->DisplayName, BindingName(*binding)));
+    action->Bindings.erase(binding);
+    BindingsChanged();
+}
+
+void OptionsMenu::ResetActionBindings(const std::string& name) {
+    const InputAction* action = m_Context.Input ? m_Context.Input->FindAction(name) : nullptr;
+    if (!action || m_Rebind) return;
+    m_Context.Input->ResetBindings(name);
+    ShowMessage(fmt::format("{}: back to the {} profile's", action->DisplayName, m_Context.ProfileName));
+    BindingsChanged();
+}
+
+/// Texts name keys everywhere.
+void OptionsMenu::BindingsChanged() {
+    m_Requests.BindingsChanged = true;
+    m_Ui->RequestRebind();
+    m_Dirty = true;
+}
