@@ -42,7 +42,7 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
       m_Cameras(m_Options),
       m_Lenses(m_Options, m_GameSettings),
       m_Displays(m_Options, m_GameSettings),
-      m_FrontEnd(m_Options),
+      m_Lobby(m_Options),
       m_Capture(m_Options) {}
 
 TarvekApp::~TarvekApp() = default;
@@ -166,7 +166,7 @@ void TarvekApp::StartOnMap() {
 }
 
 void TarvekApp::EnterGame(std::string_view map) {
-    m_FrontEnd.Finish();
+    m_Lobby.Finish();
     LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
     StartOnMap();
     m_Player.Rearm(m_Battlefield);

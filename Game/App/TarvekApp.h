@@ -13,10 +13,10 @@
 #include "Hud/BriefingScreen.h"
 #include "Hud/MechHud.h"
 #include "Hud/PlayOverlay.h"
-#include "Menus/FrontEnd.h"
 #include "Missions/CoursePilot.h"
 #include "Missions/CourseRun.h"
 #include "Missions/MissionRun.h"
+#include "Menus/Lobby.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
 #include "Screens/CockpitDisplays.h"
@@ -50,7 +50,7 @@ protected:
 
 private:
     bool IsScripted() const { return m_Options.IsScripted(m_GameClipRun); }
-    bool IsPlaying() const { return m_FrontEnd.IsPlaying(); }
+    bool IsPlaying() const { return m_Lobby.IsPlaying(); }
 
     // ---- Start (TarvekAppStartup.cpp) ----
 
@@ -69,7 +69,7 @@ private:
 
     // ---- Frames and steps (TarvekAppUpdate.cpp) ----
 
-    void UpdateFrontEnd(float dt);
+    void UpdateLobby(float dt);
     void UpdateControls(const GameStep& step);
     MechInput ReadDrive(const GameStep& step);
     /// Moves the world by one step.
@@ -152,7 +152,7 @@ private:
     CockpitDisplays m_Displays;
     MechHud m_Hud;
     PlayOverlay m_PlayOverlay;
-    FrontEnd m_FrontEnd;
+    Lobby m_Lobby;
     RunCapture m_Capture;
 
     float m_GameClock = 0;                                              ///< Seconds of all frames.

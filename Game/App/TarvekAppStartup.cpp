@@ -85,8 +85,8 @@ void TarvekApp::ChooseController() {
 
 void TarvekApp::LoadControls() {
     m_Player.Controls.Load();
-    m_FrontEnd.UnlockCode.Unlocked = m_GameSettings.ClassicUnlocked;
-    m_FrontEnd.Boot.ClassicBadge = m_GameSettings.ClassicUnlocked;
+    m_Lobby.UnlockCode.Unlocked = m_GameSettings.ClassicUnlocked;
+    m_Lobby.Boot.ClassicBadge = m_GameSettings.ClassicUnlocked;
     SwitchControlProfile(m_Player.Controls.ChooseProfile(), false);
 }
 
@@ -161,5 +161,5 @@ void TarvekApp::StartBoot(BootStage first) {
     ReleaseMouse();
     if (!m_Options.CapturePath.empty() && (m_BootRecording || (m_Options.Boot && !m_Options.FirstStage)))
         m_Capture.Hold(); // until the end of the loop
-    m_FrontEnd.StartBoot(first, m_UnattendedRun);
+    m_Lobby.StartBoot(first, m_UnattendedRun);
 }

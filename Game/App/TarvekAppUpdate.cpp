@@ -29,7 +29,7 @@ void TarvekApp::Update(float frameTime) {
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;
-    if (!IsPlaying()) return UpdateFrontEnd(m_UnattendedRun ? kUnattendedStep : dt);
+    if (!IsPlaying()) return UpdateLobby(m_UnattendedRun ? kUnattendedStep : dt);
 
     Feedback feedback;
     const GameStep step = BeginStep(dt, feedback);
@@ -61,8 +61,8 @@ GameStep TarvekApp::BeginStep(float dt, Feedback& feedback) {
 
 // ---- Before the game: cards and title ----
 
-void TarvekApp::UpdateFrontEnd(float dt) {
-    const FrontEndEvents events = m_FrontEnd.Update(dt, m_Devices);
+void TarvekApp::UpdateLobby(float dt) {
+    const LobbyEvents events = m_Lobby.Update(dt, m_Devices);
     if (events.ClassicUnlocked) UnlockClassic();
     if (events.ResetScene) {
         StartOnMap();
@@ -75,14 +75,14 @@ void TarvekApp::UpdateFrontEnd(float dt) {
     if (events.ShowsScene) {
         Feedback unheard;
         const GameStep step = BeginStep(dt, unheard);
-        StepGame(step, m_FrontEnd.MakeTitleInput(dt));
-        m_FrontEnd.PlaceCamera(m_Player.Mech.Controller);
-        const Engine::Camera& camera = m_FrontEnd.Camera;
+        StepGame(step, m_Lobby.MakeTitleInput(dt));
+        m_Lobby.PlaceCamera(m_Player.Mech.Controller);
+        const Engine::Camera& camera = m_Lobby.Camera;
         PlayerView::UpdateListener(camera);
         m_Battlefield.FollowView(dt, m_Player.Mech.Controller, camera.Position, LookDirection(camera));
         m_Player.HearSteps(m_Battlefield);
     }
-    m_FrontEnd.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
+    m_Lobby.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
     if (events.RunDone) {
         m_Capture.TakeNow();
         if (m_Options.CapturePath.empty()) m_QuitRequested = true;
@@ -146,7 +146,7 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     if (step.Playing) UpdateMissions(step);
 
     m_Battlefield.PoseHitboxes(0);
-    m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_FrontEnd.Camera.Position);
+    m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_Lobby.Camera.Position);
     m_Cameras.Step(step, m_Player, m_View.Chase, m_Battlefield);
     m_Opponents.EmitCombatNoises(m_Battlefield);
     m_Course.CountHits(step);
@@ -217,13 +217,13 @@ void TarvekApp::CountFrame(float dt) {
 // ---- The picture ----
 
 void TarvekApp::RenderScene(Engine::SceneView& view) {
-    ApplyCamera(view, IsPlaying() ? m_View.Camera : m_FrontEnd.Camera);
+    ApplyCamera(view, IsPlaying() ? m_View.Camera : m_Lobby.Camera);
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view, {60, 1.6f, 0.12f});
     if (!IsPlaying() || m_ShowcaseRun) {
         view.CameraCut = std::exchange(m_CameraCut, false);
         if (m_UnattendedRun) {
             view.DeltaTime = kUnattendedStep;
-            view.Time = m_FrontEnd.Clock;
+            view.Time = m_Lobby.Clock;
         }
     }
     view.FogDensity = std::min(500 / m_Battlefield.World.HalfExtent, 1.0f) * 0.003f;

@@ -1,144 +1,403 @@
 #include "Menus/FrontEnd.h"
 
-#include "Controls/GameOptions.h"
+#include "Core/NameTable.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
-
-#include "Audio/Audio.h"
-#include "Input/InputDevices.h"
+#include "UI/Widgets.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
-#include <utility>
+#include <charconv>
+
+using namespace Engine::UI;
 
 namespace {
 
-constexpr float kUnattendedStep = 1.0f / 60;
+constexpr std::array<std::string_view, 6> kScreens{"none", "main", "campaign", "contracts", "notice", "confirm"};
+constexpr std::string_view kMainRows[] = {"continue", "campaign", "contracts", "provingGround", "challengeCourse",
+                                          "hangar",   "options",  "quit",      "report"};
+
+constexpr const char* kContractsText =
+    "Contracts are the replayable missions for one to four pilots: a map from the campaign, an objective rolled from "
+    "the design's list (destroy a target, defend a position through waves, escort a convoy, scan three points, assault "
+    "a base) and a modifier or two on top: a jammed radar, a night drop, a heat wave, no repairs. The pay is credits "
+    "for the hangar and challenges for the paint shop.";
+constexpr const char* kContractsStatus =
+    "Not yet. The board opens when the campaign maps and the co-op lobby are built (milestone 0.5.0, Content "
+    "complete). "
+    "Until then the campaign's missions and the proving ground are the places to fight.";
+
+std::string_view NameOf(FrontEndScreen screen) {
+    return kScreens[static_cast<std::size_t>(screen)];
+}
 
 } // namespace
 
-void FrontEnd::StartBoot(BootStage first, bool unattended) {
-    m_Unattended = unattended;
-    LogGame("Boot sequence from the {} card ({}; the demo after {:.0f} s idle, for {:.0f} s)", BootStageName(first),
-            unattended ? "unattended: fixed steps, never waits for a key" : "interactive", m_Options.AttractIdleSeconds,
-            m_Options.AttractSeconds);
-    BootTimings timings;
-    timings.TitleIdle = std::numeric_limits<float>::infinity(); // there is no demo to show yet
-    timings.Attract = m_Options.AttractSeconds;
-    m_Pending = Boot.Start(first == BootStage::Attract ? BootStage::Title : first, timings, unattended);
+std::optional<FrontEndScreen> ParseFrontEndScreen(std::string_view name) {
+    const std::optional<FrontEndScreen> screen = Engine::FindName<FrontEndScreen>(kScreens, name);
+    return screen == FrontEndScreen::None ? std::nullopt : screen;
 }
 
-FrontEndEvents FrontEnd::Update(float dt, const Engine::InputDevices& devices) {
-    Clock += dt;
-    UnlockCode.Update(dt);
+// ---- Connecting the screens ----
 
-    BootEvents boot;
-    if (m_Pending) {
-        boot = *std::exchange(m_Pending, std::nullopt);
-    } else {
-        const bool key = ReadKey(devices);
-        boot = Boot.Update(dt, key && !m_Unattended && Boot.Stage != BootStage::Menu);
-    }
-    FrontEndEvents events;
-    if (UnlockCode.TakeUnlockEvent()) {
-        events.ClassicUnlocked = true;
-        Boot.ClassicBadge = true;
-        Boot.BadgeTime = 0;
-        Engine::PlaySound("ClassicUnlock");
-    }
-    HandleEvents(boot, events);
-    if (events.EnterGame) return events;
-
-    events.ShowsScene = Boot.Stage >= BootStage::Title; // silent behind the cards
-    if (events.ShowsScene) m_TitleClock += dt;
-    events.RunDone = EndUnattendedLoop();
-    return events;
+void FrontEnd::Initialize(System& ui) {
+    m_Ui = &ui;
+    m_Main.Binder = [this](Screen& screen) { BindMain(screen); };
+    m_Campaign.Binder = [this](Screen& screen) { BindCampaign(screen); };
+    m_Contracts.Binder = [this](Screen& screen) { BindContracts(screen); };
+    m_Notice.Binder = [this](Screen& screen) { BindNotice(screen); };
+    m_Confirm.Binder = [this](Screen& screen) { BindConfirm(screen); };
+    m_Campaign.OnTabStep = [this](int step) {
+        const int chapters = Context.Campaign ? static_cast<int>(Context.Campaign->Chapters.size()) : 0;
+        if (chapters > 0) PickChapter((chapters + Chapter + step) % chapters);
+    };
+    for (Screen* screen : {&m_Main, &m_Campaign, &m_Contracts, &m_Notice, &m_Confirm}) ui.LoadLayout(*screen);
 }
 
-void FrontEnd::Finish() {
-    Boot.Finish();
-    LogGame("Boot: done, playing");
-    if (std::exchange(m_TitleMusic, false)) Engine::StopMusic(1.5f);
+void FrontEnd::Bind(Screen& screen, std::string_view id) {
+    if (Widget* widget = screen.Find(id)) widget->OnClick = [this, name = std::string(id)] { HandleAction(name); };
 }
 
-// ---- Keys ----
-
-/// Whether a key, mouse button or pad button went down that isn't part of the code for the Classic controls.
-bool FrontEnd::ReadKey(const Engine::InputDevices& devices) {
-    const bool listens = !m_Unattended && (Boot.Stage == BootStage::Title || Boot.Stage == BootStage::Attract);
-    bool pressed = std::ranges::any_of(devices.MousePressed, [](std::uint8_t down) { return down != 0; });
-    constexpr int kFirstKey = 8; // below are the mouse buttons
-    for (int key = kFirstKey; key < 256; ++key) {
-        if (!devices.KeyPressed[static_cast<std::size_t>(key)]) continue;
-        pressed = !(listens && UnlockCode.FeedKey(key)) || pressed;
-    }
-
-    const std::uint32_t buttons = devices.Pads.Merged().Buttons;
-    const std::uint32_t wentDown = buttons & ~std::exchange(m_PreviousPadButtons, buttons);
-    for (int button = 0; button < Engine::kPadButtons; ++button) {
-        if (!(wentDown >> button & 1)) continue;
-        const std::optional<UnlockStep> step = UnlockCodeDetector::StepFromPadButton(button);
-        if (listens && !step) UnlockCode.Progress = 0;
-        pressed = !(listens && step && UnlockCode.Feed(*step)) || pressed;
-    }
-    return pressed;
-}
-
-// ---- Events ----
-
-void FrontEnd::PlayTitleMusic() {
-    if (std::exchange(m_TitleMusic, true)) return;
-    Engine::PlayMusic("TitleMusic", 1);
-}
-
-void FrontEnd::HandleEvents(const BootEvents& events, FrontEndEvents& out) {
-    if (events.Studio) Engine::PlaySound("StudioSting");
-    if (events.Title) {
-        out.ResetScene = true;
-        m_TitleClock = 0;
-        PlayTitleMusic();
-    }
-    // The main menu isn't there yet: the title leads straight onto the proving ground.
-    out.EnterGame = events.Menu;
-    if (events.LoopDone) {
-        LogGame("Boot: one loop done (cards, title, demo, title) after {:.2f} s", Clock);
-        m_EndCountdown = 0.25f;
+void FrontEnd::BindMain(Screen& screen) {
+    for (const std::string_view row : kMainRows) {
+        Bind(screen, row);
+        if (Widget* widget = screen.Find(row)) widget->OnFocus = [this, row] { m_FocusedRow = row; };
     }
 }
 
-bool FrontEnd::EndUnattendedLoop() {
-    // Without a demo the loop is over when it would have begun.
-    if (m_EndCountdown < 0 && m_Unattended && Boot.IdleTime >= m_Options.AttractIdleSeconds) m_EndCountdown = 0.25f;
-    if (m_EndCountdown < 0) return false;
-    m_EndCountdown -= kUnattendedStep;
-    if (m_EndCountdown > 0) return false;
-    m_EndCountdown = -1;
+void FrontEnd::BindCampaign(Screen& screen) {
+    for (const char* id : {"launch", "newCampaign", "back"}) Bind(screen, id);
+    if (Widget* chapters = screen.Find("chapters")) chapters->ClearChildren();
+    m_CampaignDirty = true;
+}
+
+void FrontEnd::BindContracts(Screen& screen) {
+    if (auto* text = screen.Find<TextWidget>("description")) text->SetText(kContractsText);
+    if (auto* text = screen.Find<TextWidget>("status")) text->SetText(kContractsStatus);
+    if (Widget* launch = screen.Find("launch")) launch->Enabled = false;
+    Bind(screen, "back");
+}
+
+void FrontEnd::BindNotice(Screen& screen) {
+    Bind(screen, "back");
+}
+
+void FrontEnd::BindConfirm(Screen& screen) {
+    if (auto* text = screen.Find<TextWidget>("message"))
+        text->SetText("Start a new campaign?\nEvery mission's result and the chassis unlocked so far are forgotten.");
+    if (auto* confirm = screen.Find<TextWidget>("confirm")) confirm->SetText("New campaign");
+    Bind(screen, "confirm");
+    Bind(screen, "cancel");
+}
+
+Screen* FrontEnd::CurrentScreen() {
+    Screen* screens[] = {nullptr, &m_Main, &m_Campaign, &m_Contracts, &m_Notice, &m_Confirm};
+    return screens[static_cast<std::size_t>(Current)];
+}
+
+// ---- From screen to screen ----
+
+void FrontEnd::Show(FrontEndScreen screen) {
+    if (screen == FrontEndScreen::Campaign) return OpenCampaign(nullptr);
+    m_ReturnTo = FrontEndScreen::Main;
+    m_Dirty = true;
+    Current = screen == FrontEndScreen::None ? FrontEndScreen::Main : screen;
+    CurrentScreen()->SetFocus(nullptr);
+    if (Current == FrontEndScreen::Main) m_FocusedRow.clear();
+    LogGame("Menu: {}", Current == FrontEndScreen::Main ? "main menu" : NameOf(Current));
+}
+
+void FrontEnd::ShowMainMenu(std::string_view row) {
+    Show(FrontEndScreen::Main);
+    m_Main.SetFocus(row);
+}
+
+void FrontEnd::OpenCampaign(const CampaignMission* mission) {
+    Current = FrontEndScreen::Campaign;
+    m_Dirty = m_CampaignDirty = true;
+    if (!mission) mission = NextMission();
+    if (mission) PickChapter(mission->Chapter);
+    PickMission(mission);
+    m_Campaign.SetFocus(nullptr);
+    LogGame("Menu: campaign ({}{})", Context.Campaign ? fmt::format("chapter {}", Chapter + 1) : "no data",
+            Picked ? ", " + Picked->Id : "");
+}
+
+void FrontEnd::ShowNotice(std::string title, std::string text) {
+    m_NoticeTitle = std::move(title);
+    m_NoticeText = std::move(text);
+    m_ReturnTo = IsOpen() ? Current : FrontEndScreen::Main;
+    Current = FrontEndScreen::Notice;
+    m_Dirty = true;
+    m_Notice.SetFocus(nullptr);
+    LogGame("Menu: notice: {}", m_NoticeTitle);
+}
+
+void FrontEnd::Close() {
+    Current = FrontEndScreen::None;
+    LogGame("Menu: closed");
+}
+
+bool FrontEnd::Back() {
+    switch (Current) {
+    case FrontEndScreen::None:
+        return false;
+    case FrontEndScreen::Main:
+        Close();
+        Events.BackToTitle = true;
+        return true;
+    case FrontEndScreen::Campaign:
+    case FrontEndScreen::Contracts:
+        m_Main.SetFocus(NameOf(Current));
+        Current = FrontEndScreen::Main;
+        break;
+    case FrontEndScreen::Notice:
+        Current = m_ReturnTo;
+        if (Current == FrontEndScreen::Main) m_Main.SetFocus("hangar");
+        break;
+    case FrontEndScreen::Confirm:
+        Current = FrontEndScreen::Campaign;
+        m_Campaign.SetFocus("newCampaign");
+        break;
+    }
+    m_Dirty = true;
+    LogGame("Menu: back to {}", NameOf(Current));
     return true;
 }
 
-// ---- The scene behind the title ----
+// ---- What the buttons do ----
 
-MechInput FrontEnd::MakeTitleInput(float dt) const {
-    constexpr float kSwayDegrees = 25, kSwaySeconds = 14;
-    constexpr float kRate = 6.2831855f / kSwaySeconds;
-    MechInput input;
-    input.AimYawDelta = kSwayDegrees * kRate * std::cos(kRate * m_TitleClock) * dt;
-    return input;
+bool FrontEnd::HandleAction(std::string_view id) {
+    switch (Current) {
+    case FrontEndScreen::Main:
+        return HandleMain(id);
+    case FrontEndScreen::Campaign:
+        return HandleCampaign(id);
+    case FrontEndScreen::Contracts:
+    case FrontEndScreen::Notice:
+        if (id == "back") return Back();
+        return id == "launch";
+    case FrontEndScreen::Confirm:
+        return HandleConfirm(id);
+    default:
+        return false;
+    }
 }
 
-void FrontEnd::PlaceCamera(const MechController& mech) {
-    // Beside the mech, so that the title's name has the other half of the picture.
-    constexpr float kRadius = 28, kHeight = 4, kAside = 13;
-    const DirectX::XMFLOAT3& feet = mech.Position;
-    const GroundVector out = ForwardOf(mech.LegHeading + 205 + 3 * m_TitleClock) * kRadius;
-    const DirectX::XMFLOAT3 eye{feet.x + out.X, feet.y + kHeight, feet.z + out.Z};
-    const float distance = std::max(1.0f, out.Length());
-    const DirectX::XMFLOAT3 target{feet.x + kAside * out.Z / distance, feet.y + 0.72f * mech.CurrentHeight() + 1,
-                                   feet.z - kAside * out.X / distance};
-    Camera = {};
-    Camera.FovY = 50 * kRadiansPerDegree;
-    Camera.NearZ = 0.3f;
-    Camera.FarZ = 2500;
-    Camera.LookAt(eye, target);
+bool FrontEnd::HandleMain(std::string_view id) {
+    if (id == "continue") return ContinueCampaign();
+    if (id == "campaign") {
+        OpenCampaign(nullptr);
+    } else if (id == "contracts") {
+        Show(FrontEndScreen::Contracts);
+    } else if (id == "provingGround") {
+        Events.ProvingGround = true;
+        Close();
+        LogGame("Menu: proving ground");
+    } else if (id == "challengeCourse") {
+        Events.ChallengeCourse = true;
+        Close();
+        LogGame("Menu: challenge course");
+    } else if (id == "hangar") {
+        Events.Hangar = true;
+        LogGame("Menu: hangar");
+    } else if (id == "options") {
+        Events.Options = true;
+        LogGame("Menu: options");
+    } else if (id == "quit") {
+        Events.Quit = true;
+    } else if (id == "report") {
+        Events.Report = true;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool FrontEnd::ContinueCampaign() {
+    const CampaignMission* next =
+        Context.Campaign && Context.Progress ? NextMissionToPlay(*Context.Progress, *Context.Campaign) : nullptr;
+    if (!next) {
+        OpenCampaign(nullptr);
+        return true;
+    }
+    LogGame("Menu: continue: mission {:02} {}", next->Number, next->Title);
+    Events.Launch = next;
+    Close();
+    return true;
+}
+
+bool FrontEnd::HandleCampaign(std::string_view id) {
+    constexpr std::string_view kChapter = "chapter.", kMission = "mission.";
+    if (id == "back") return Back();
+    if (id == "launch") {
+        Launch();
+        return true;
+    }
+    if (id == "newCampaign") {
+        Current = FrontEndScreen::Confirm;
+        m_Confirm.SetFocus(nullptr);
+        m_Dirty = true;
+        LogGame("Menu: new campaign? (confirm)");
+        return true;
+    }
+    if (id.starts_with(kChapter)) {
+        const std::string_view digits = id.substr(kChapter.size());
+        int chapter = 0;
+        std::from_chars(digits.data(), digits.data() + digits.size(), chapter);
+        PickChapter(chapter);
+        return true;
+    }
+    if (!id.starts_with(kMission) || !Context.Campaign) return false;
+    const CampaignMission* mission = Context.Campaign->Find(id.substr(kMission.size()));
+    if (!mission) return false;
+    PickMission(mission);
+    if (IsUnlocked(*mission)) m_Campaign.SetFocus("launch");
+    return true;
+}
+
+void FrontEnd::Launch() {
+    if (!Picked || !IsUnlocked(*Picked)) {
+        LogGame("Menu: launch refused: {}", Picked ? "locked" : "no mission picked");
+        return;
+    }
+    LogGame("Menu: launch mission {:02} {}{}", Picked->Number, Picked->Title, Picked->Stub ? " (stub)" : "");
+    Events.Launch = Picked;
+    Close();
+}
+
+bool FrontEnd::HandleConfirm(std::string_view id) {
+    if (id == "cancel") return Back();
+    if (id != "confirm") return false;
+    ResetCampaign();
+    return true;
+}
+
+void FrontEnd::ResetCampaign() {
+    if (Context.Progress) {
+        Context.Progress->Reset();
+        Events.ProgressChanged = true;
+    }
+    m_Dirty = m_CampaignDirty = true;
+    Current = FrontEndScreen::Campaign;
+    PickChapter(0);
+    PickMission(NextMission());
+    m_Campaign.SetFocus(nullptr);
+    LogGame("Menu: new campaign: progress reset");
+}
+
+// ---- The campaign's choice ----
+
+const CampaignMission* FrontEnd::NextMission() const {
+    if (!Context.Campaign) return nullptr;
+    const CampaignMission* next = Context.Progress ? NextMissionToPlay(*Context.Progress, *Context.Campaign) : nullptr;
+    return next ? next : Context.Campaign->At(1);
+}
+
+bool FrontEnd::IsUnlocked(const CampaignMission& mission) const {
+    return Context.UnlockAll ||
+           (Context.Campaign &&
+            (!Context.Progress || IsMissionUnlocked(*Context.Progress, *Context.Campaign, mission)));
+}
+
+void FrontEnd::PickChapter(int index) {
+    const int chapters = Context.Campaign ? static_cast<int>(Context.Campaign->Chapters.size()) : 0;
+    index = std::clamp(index, 0, std::max(0, chapters - 1));
+    if (index == Chapter) return;
+    Chapter = index;
+    m_CampaignDirty = true;
+    if (chapters == 0) return;
+    const std::vector<CampaignMission>& missions = Context.Campaign->Chapters[static_cast<std::size_t>(index)].Missions;
+    const CampaignMission* next = NextMission();
+    PickMission(next && next->Chapter == index ? next : missions.empty() ? nullptr : &missions.front());
+    LogGame("Menu: campaign chapter {}", index + 1);
+}
+
+void FrontEnd::PickMission(const CampaignMission* mission) {
+    if (mission && mission != Picked)
+        LogGame("Menu: mission {:02} {} picked ({})", mission->Number, mission->Title,
+                IsUnlocked(*mission) ? "unlocked" : "locked");
+    Picked = mission;
+}
+
+// ---- The frame ----
+
+FrontEndEvents FrontEnd::Refresh(const FrontEndContext& context, const Engine::InputSystem& input) {
+    Context = context;
+    Context.Pad = input.UsingPad;
+    const bool isNew = std::exchange(m_Dirty, false);
+    if (Current == FrontEndScreen::Main) RefreshMain();
+    if (Current == FrontEndScreen::Campaign || Current == FrontEndScreen::Confirm) RefreshCampaign();
+    if (Current == FrontEndScreen::Contracts)
+        if (auto* hint = m_Contracts.Find<TextWidget>("hint")) hint->SetText(KeyHints());
+    if (Current == FrontEndScreen::Notice) {
+        if (m_ReturnTo == FrontEndScreen::Main) {
+            RefreshMain();
+            m_Ui->UpdateScreen(m_Main, false);
+        }
+        if (auto* title = m_Notice.Find<TextWidget>("title")) title->SetText(m_NoticeTitle);
+        if (auto* text = m_Notice.Find<TextWidget>("text")) text->SetText(m_NoticeText);
+    }
+    if (Current == FrontEndScreen::Confirm) m_Ui->UpdateScreen(m_Campaign, false);
+    if (Screen* screen = CurrentScreen()) {
+        screen->EnsureFocus();
+        m_Ui->UpdateScreen(*screen, !isNew);
+    }
+    return std::exchange(Events, {});
+}
+
+void FrontEnd::RefreshMain() {
+    if (auto* row = m_Main.Find<TextWidget>("continue")) {
+        const bool isStarted = Context.Progress && Context.Progress->IsStarted();
+        const CampaignMission* next =
+            isStarted && Context.Campaign ? NextMissionToPlay(*Context.Progress, *Context.Campaign) : nullptr;
+        row->SetText(next ? fmt::format("Continue: {:02} {}", next->Number, next->Title) : "Continue: campaign done");
+        if (std::exchange(row->Visible, isStarted) != isStarted) m_Main.RestoreFocus();
+    }
+    if (Widget* row = m_Main.Find("campaign")) row->Enabled = Context.Campaign != nullptr;
+    if (const Widget* focused = m_Main.GetFocus()) m_FocusedRow = focused->Id;
+    if (auto* hint = m_Main.Find<TextWidget>("hint")) {
+        const std::string description = MainMenuRowDescription(m_FocusedRow, Context);
+        hint->SetText(description.empty() ? KeyHints() : description);
+    }
+    if (auto* version = m_Main.Find<TextWidget>("version")) version->SetText(Context.Version);
+}
+
+std::string FrontEnd::KeyHints() const {
+    const bool hasChapters = Current == FrontEndScreen::Campaign || Current == FrontEndScreen::Confirm;
+    return fmt::format("<key=MenuBack> back    {}{}",
+                       !hasChapters  ? ""
+                       : Context.Pad ? "LB / RB  chapters    "
+                                     : "Q / E  chapters    ",
+                       Context.Pad ? "D-pad and A  choose" : "Arrows and Enter  choose");
+}
+
+std::string MainMenuRowDescription(std::string_view row, const FrontEndContext& context) {
+    const Campaign* campaign = context.Campaign;
+    const std::string profile = context.Profile.empty() ? "the current profile" : context.Profile;
+    const std::string mech = context.Mech.empty() ? "current mech" : context.Mech;
+    if (row == "continue") {
+        const CampaignMission* next =
+            campaign && context.Progress ? NextMissionToPlay(*context.Progress, *campaign) : nullptr;
+        return next ? fmt::format("Mission {:02} of {}: {}. Launch it from here.", next->Number,
+                                  campaign->MissionCount(), next->Title)
+                    : "Every mission is done.";
+    }
+    if (row == "campaign") {
+        if (!campaign) return "The story missions. (No campaign data: Assets/Campaign/Campaign.json is missing.)";
+        const int missions = campaign->MissionCount();
+        return fmt::format("{}: {} story missions in {} chapters, briefings and escalating chassis. {} of {} done.",
+                           campaign->Title, missions, campaign->Chapters.size(),
+                           context.Progress ? context.Progress->CountDone() : 0, missions);
+    }
+    if (row == "provingGround")
+        return fmt::format("The range: target dummies at 100 to 1,200 m. On {} with the {}.", profile, mech);
+    if (row == "challengeCourse")
+        return fmt::format("Eight timed stations from a speed lane to a boss duel: par times, points and a rank. On {} "
+                           "with the {}. {}.",
+                           profile, mech, context.ChallengeBest.empty() ? "No best yet" : context.ChallengeBest);
+    if (row == "contracts") return "Co-op contracts for 1 to 4 pilots: random objectives and modifiers. Not yet.";
+    if (row == "hangar") return "Your mech between missions: chassis, loadout, armour, paint and pilot.";
+    if (row == "options") return "Game, controls, controller, audio, display, graphics and AI.";
+    if (row == "quit") return "Back to the desktop.";
+    if (row == "report") return "Send a problem report with the logs and a screenshot.";
+    return {};
 }

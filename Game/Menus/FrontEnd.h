@@ -1,63 +1,122 @@
 #pragma once
 
-#include "Controls/UnlockCode.h"
-#include "Menus/BootCards.h"
-#include "Menus/BootSequence.h"
-#include "Scene/Camera.h"
+#include "Menus/CampaignMissions.h"
+#include "UI/System.h"
+#include "UI/TextCache.h"
 
-#include <cstdint>
-#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
 
-namespace Engine {
-class InputDevices;
-}
-class MechController;
-struct GameOptions;
-struct MechInput;
-
-/// What the front end asks of the game in a frame.
-struct FrontEndEvents {
-    bool ClassicUnlocked = false;
-    bool ResetScene = false; ///< The title begins: a whole mech on a fresh range.
-    bool EnterGame = false;
-    bool ShowsScene = false; ///< The world moves behind what is shown.
-    bool RunDone = false;    ///< An unattended run has seen everything.
+/// What the menus show, handed in anew each frame.
+struct FrontEndContext {
+    const ::Campaign* Campaign = nullptr; ///< Null when its file didn't load.
+    CampaignProgress* Progress = nullptr;
+    bool UnlockAll = false; ///< Every mission can be launched.
+    std::string Profile;    ///< The control profile's name.
+    std::string Mech;
+    std::string ChallengeBest; ///< Empty: the challenge course was never finished.
+    std::string Version;
+    bool Pad = false; ///< The last device used was a pad. The front end finds out by itself.
 };
 
-/// From the first card to the first step: the boot's screens and the scene behind the title.
+/// What the player chose, for the game to do.
+struct FrontEndEvents {
+    bool ProvingGround = false, ChallengeCourse = false;
+    bool Options = false, Hangar = false;
+    bool Quit = false, BackToTitle = false;
+    bool Report = false;
+    bool ProgressChanged = false; ///< It has to be saved.
+    const CampaignMission* Launch = nullptr;
+};
+
+enum class FrontEndScreen : std::uint8_t { None, Main, Campaign, Contracts, Notice, Confirm };
+/// "main", "campaign", "contracts", "notice" or "confirm", in any letter case.
+std::optional<FrontEndScreen> ParseFrontEndScreen(std::string_view name);
+
+/// The menus before play: main menu, campaign, contracts. They start nothing themselves: the game calls Refresh every
+/// frame while they are open, and does what the events say.
 class FrontEnd {
 public:
-    explicit FrontEnd(const GameOptions& options) : m_Options(options) {}
+    void Initialize(Engine::UI::System& ui);
 
-    void StartBoot(BootStage first, bool unattended);
-    FrontEndEvents Update(float dt, const Engine::InputDevices& devices);
-    /// Leaves the front end for the game.
-    void Finish();
-    void Draw(Engine::UI::Context& context, bool usingPad) { m_Cards.Draw(context, Boot, usingPad); }
+    void Show(FrontEndScreen screen);
+    /// The main menu with one of its rows focused.
+    void ShowMainMenu(std::string_view row);
+    /// With a mission picked; null picks the next to play.
+    void OpenCampaign(const CampaignMission* mission);
+    void ShowNotice(std::string title, std::string text);
+    /// One screen back; from the main menu to the title. False when nothing is open.
+    bool Back();
+    /// Does what the button of this id does; false when the current screen has none.
+    bool HandleAction(std::string_view id);
+    void PickChapter(int index);
+    void PickMission(const CampaignMission* mission);
+    /// The mission that the player goes on with; null without a campaign.
+    const CampaignMission* NextMission() const;
 
-    /// The mech behind the title looks about while the camera circles it.
-    MechInput MakeTitleInput(float dt) const;
-    void PlaceCamera(const MechController& mech);
+    FrontEndEvents Refresh(const FrontEndContext& context, const Engine::InputSystem& input);
 
-    bool IsPlaying() const { return Boot.IsPlaying(); }
+    bool IsOpen() const { return Current != FrontEndScreen::None; }
 
-    BootSequence Boot;
-    UnlockCodeDetector UnlockCode;
-    Engine::Camera Camera;
-    float Clock = 0; ///< Seconds since the first card.
+    FrontEndScreen Current = FrontEndScreen::None;
+    FrontEndContext Context; ///< Of the last frame.
+    FrontEndEvents Events;   ///< Not handed out yet.
+    int Chapter = 0;
+    const CampaignMission* Picked = nullptr;
 
 private:
-    bool ReadKey(const Engine::InputDevices& devices);
-    void HandleEvents(const BootEvents& events, FrontEndEvents& out);
-    bool EndUnattendedLoop();
-    void PlayTitleMusic();
+    // ---- Screens (FrontEnd.cpp) ----
 
-    const GameOptions& m_Options;
-    BootCards m_Cards;
-    std::optional<BootEvents> m_Pending; ///< Of the start, for the first frame.
-    bool m_Unattended = false;
-    bool m_TitleMusic = false;
-    float m_TitleClock = 0;
-    float m_EndCountdown = -1; ///< -1: not counting.
-    std::uint32_t m_PreviousPadButtons = 0;
+    void BindMain(Engine::UI::Screen& screen);
+    void BindCampaign(Engine::UI::Screen& screen);
+    void BindContracts(Engine::UI::Screen& screen);
+    void BindNotice(Engine::UI::Screen& screen);
+    void BindConfirm(Engine::UI::Screen& screen);
+    void Bind(Engine::UI::Screen& screen, std::string_view id);
+    Engine::UI::Screen* CurrentScreen();
+    void Close();
+    bool HandleMain(std::string_view id);
+    bool HandleCampaign(std::string_view id);
+    bool HandleConfirm(std::string_view id);
+    bool ContinueCampaign();
+    void Launch();
+    void ResetCampaign();
+    bool IsUnlocked(const CampaignMission& mission) const;
+    void RefreshMain();
+    std::string KeyHints() const;
+
+    // ---- The campaign's screen (CampaignScreen.cpp) ----
+
+    /// What the mission cards were built for.
+    struct Build {
+        int Chapter = -1, Done = -1;
+        bool UnlockAll = false;
+
+        bool operator==(const Build&) const = default;
+    };
+
+    void RefreshCampaign();
+    void BuildChapters(Engine::UI::Widget& chapters);
+    void RebuildCards();
+    void BuildCards(Engine::UI::Widget& list);
+    void DrawCard(Engine::UI::Context& context, const Engine::UI::Rect& rect, const MissionCard& card);
+    void FillMissionPanel();
+    void SetText(std::string_view id, std::string_view text);
+
+    Engine::UI::System* m_Ui = nullptr;
+    Engine::UI::Screen m_Main{"TarvekMainMenu"}, m_Campaign{"TarvekCampaign"}, m_Contracts{"TarvekContracts"},
+        m_Notice{"TarvekNotice"}, m_Confirm{"Dialog"};
+    FrontEndScreen m_ReturnTo = FrontEndScreen::Main; ///< From the notice.
+    std::string m_FocusedRow;                         ///< Of the main menu.
+    std::string m_NoticeTitle, m_NoticeText;
+    bool m_Dirty = true; ///< The screen has just changed: the same key mustn't act on the new one.
+
+    bool m_CampaignDirty = true;
+    Build m_Built;
+    std::vector<MissionCard> m_Cards;
+    Engine::UI::TextCache m_CardTexts;
 };
+
+/// What a row of the main menu does, in a line.
+std::string MainMenuRowDescription(std::string_view row, const FrontEndContext& context);

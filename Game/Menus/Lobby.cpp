@@ -1,0 +1,144 @@
+#include "Menus/Lobby.h"
+
+#include "Controls/GameOptions.h"
+#include "Mech/GameLog.h"
+#include "Mech/MechController.h"
+
+#include "Audio/Audio.h"
+#include "Input/InputDevices.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace {
+
+constexpr float kUnattendedStep = 1.0f / 60;
+
+} // namespace
+
+void Lobby::StartBoot(BootStage first, bool unattended) {
+    m_Unattended = unattended;
+    LogGame("Boot sequence from the {} card ({}; the demo after {:.0f} s idle, for {:.0f} s)", BootStageName(first),
+            unattended ? "unattended: fixed steps, never waits for a key" : "interactive", m_Options.AttractIdleSeconds,
+            m_Options.AttractSeconds);
+    BootTimings timings;
+    timings.TitleIdle = std::numeric_limits<float>::infinity(); // there is no demo to show yet
+    timings.Attract = m_Options.AttractSeconds;
+    m_Pending = Boot.Start(first == BootStage::Attract ? BootStage::Title : first, timings, unattended);
+}
+
+LobbyEvents Lobby::Update(float dt, const Engine::InputDevices& devices) {
+    Clock += dt;
+    UnlockCode.Update(dt);
+
+    BootEvents boot;
+    if (m_Pending) {
+        boot = *std::exchange(m_Pending, std::nullopt);
+    } else {
+        const bool key = ReadKey(devices);
+        boot = Boot.Update(dt, key && !m_Unattended && Boot.Stage != BootStage::Menu);
+    }
+    LobbyEvents events;
+    if (UnlockCode.TakeUnlockEvent()) {
+        events.ClassicUnlocked = true;
+        Boot.ClassicBadge = true;
+        Boot.BadgeTime = 0;
+        Engine::PlaySound("ClassicUnlock");
+    }
+    HandleEvents(boot, events);
+    if (events.EnterGame) return events;
+
+    events.ShowsScene = Boot.Stage >= BootStage::Title; // silent behind the cards
+    if (events.ShowsScene) m_TitleClock += dt;
+    events.RunDone = EndUnattendedLoop();
+    return events;
+}
+
+void Lobby::Finish() {
+    Boot.Finish();
+    LogGame("Boot: done, playing");
+    if (std::exchange(m_TitleMusic, false)) Engine::StopMusic(1.5f);
+}
+
+// ---- Keys ----
+
+/// Whether a key, mouse button or pad button went down that isn't part of the code for the Classic controls.
+bool Lobby::ReadKey(const Engine::InputDevices& devices) {
+    const bool listens = !m_Unattended && (Boot.Stage == BootStage::Title || Boot.Stage == BootStage::Attract);
+    bool pressed = std::ranges::any_of(devices.MousePressed, [](std::uint8_t down) { return down != 0; });
+    constexpr int kFirstKey = 8; // below are the mouse buttons
+    for (int key = kFirstKey; key < 256; ++key) {
+        if (!devices.KeyPressed[static_cast<std::size_t>(key)]) continue;
+        pressed = !(listens && UnlockCode.FeedKey(key)) || pressed;
+    }
+
+    const std::uint32_t buttons = devices.Pads.Merged().Buttons;
+    const std::uint32_t wentDown = buttons & ~std::exchange(m_PreviousPadButtons, buttons);
+    for (int button = 0; button < Engine::kPadButtons; ++button) {
+        if (!(wentDown >> button & 1)) continue;
+        const std::optional<UnlockStep> step = UnlockCodeDetector::StepFromPadButton(button);
+        if (listens && !step) UnlockCode.Progress = 0;
+        pressed = !(listens && step && UnlockCode.Feed(*step)) || pressed;
+    }
+    return pressed;
+}
+
+// ---- Events ----
+
+void Lobby::PlayTitleMusic() {
+    if (std::exchange(m_TitleMusic, true)) return;
+    Engine::PlayMusic("TitleMusic", 1);
+}
+
+void Lobby::HandleEvents(const BootEvents& events, LobbyEvents& out) {
+    if (events.Studio) Engine::PlaySound("StudioSting");
+    if (events.Title) {
+        out.ResetScene = true;
+        m_TitleClock = 0;
+        PlayTitleMusic();
+    }
+    // The main menu isn't there yet: the title leads straight onto the proving ground.
+    out.EnterGame = events.Menu;
+    if (events.LoopDone) {
+        LogGame("Boot: one loop done (cards, title, demo, title) after {:.2f} s", Clock);
+        m_EndCountdown = 0.25f;
+    }
+}
+
+bool Lobby::EndUnattendedLoop() {
+    // Without a demo the loop is over when it would have begun.
+    if (m_EndCountdown < 0 && m_Unattended && Boot.IdleTime >= m_Options.AttractIdleSeconds) m_EndCountdown = 0.25f;
+    if (m_EndCountdown < 0) return false;
+    m_EndCountdown -= kUnattendedStep;
+    if (m_EndCountdown > 0) return false;
+    m_EndCountdown = -1;
+    return true;
+}
+
+// ---- The scene behind the title ----
+
+MechInput Lobby::MakeTitleInput(float dt) const {
+    constexpr float kSwayDegrees = 25, kSwaySeconds = 14;
+    constexpr float kRate = 6.2831855f / kSwaySeconds;
+    MechInput input;
+    input.AimYawDelta = kSwayDegrees * kRate * std::cos(kRate * m_TitleClock) * dt;
+    return input;
+}
+
+void Lobby::PlaceCamera(const MechController& mech) {
+    // Beside the mech, so that the title's name has the other half of the picture.
+    constexpr float kRadius = 28, kHeight = 4, kAside = 13;
+    const DirectX::XMFLOAT3& feet = mech.Position;
+    const GroundVector out = ForwardOf(mech.LegHeading + 205 + 3 * m_TitleClock) * kRadius;
+    const DirectX::XMFLOAT3 eye{feet.x + out.X, feet.y + kHeight, feet.z + out.Z};
+    const float distance = std::max(1.0f, out.Length());
+    const DirectX::XMFLOAT3 target{feet.x + kAside * out.Z / distance, feet.y + 0.72f * mech.CurrentHeight() + 1,
+                                   feet.z - kAside * out.X / distance};
+    Camera = {};
+    Camera.FovY = 50 * kRadiansPerDegree;
+    Camera.NearZ = 0.3f;
+    Camera.FarZ = 2500;
+    Camera.LookAt(eye, target);
+}
