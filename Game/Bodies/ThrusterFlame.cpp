@@ -9,8 +9,7 @@
 bool ThrusterFlame::Load() {
     m_Effect = Engine::LoadEffect("Thruster Flame");
     if (m_Effect) m_Scaled = *m_Effect;
-    m_Instance.Reset();
-    Strength = 0;
+    Reset();
     return m_Effect.has_value();
 }
 

@@ -15,6 +15,11 @@ class ThrusterFlame {
 public:
     /// False when there is no such effect; the flame then stays dark.
     bool Load();
+    /// Puts it out at once.
+    void Reset() {
+        m_Instance.Reset();
+        Strength = 0;
+    }
     /// Moves the flame on by one frame: 0..1 strong, guttering when it flickers.
     void Emit(const MechController& mech, float strength, bool flicker, float dt);
     void AppendDraws(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights) const;

@@ -9,6 +9,7 @@
 #include "Checks/CyclopsChecks.h"
 #include "Checks/FactionChecks.h"
 #include "Checks/HudChecks.h"
+#include "Checks/MenuChecks.h"
 #include "Checks/MissionChecks.h"
 #include "Checks/PatrolChecks.h"
 #include "Checks/ScreenChecks.h"
@@ -66,8 +67,11 @@ const std::vector<CheckStep>& Steps() {
         {26, RunCyclopsFeelChecks},
         {27, RunBulwarkChecks},
         {28, RunHitboxChecks},
+        {29, RunOptionsChecks},
+        {30, RunHangarChecks},
         {31, RunHeatChecks},
         {32, RunReactorChecks},
+        {33, RunFrontEndChecks},
         {35, RunControlsChecks},
         {36, RunClassicUnlockChecks},
         {37, RunKyrellControlsChecks},

@@ -103,6 +103,16 @@ void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& 
     SetRow(part, 3, (start + end) * 0.5f, 1);
 }
 
+void WeaponSystem::CollectHeldItems(GreyboxParts& parts, const MechController* holder) const {
+    for (const WeaponMount& mount : Mounts) {
+        if (mount.Destroyed) continue;
+        const std::size_t held = parts.size();
+        if (mount.Def.Is(WeaponKind::Melee)) AddBlade(parts, mount);
+        if (mount.Def.Is(WeaponKind::Shield)) AddShield(parts, mount);
+        if (holder && parts.size() > held) Hold(parts.back(), *holder);
+    }
+}
+
 void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechController* holder) const {
     for (const WeaponMount& mount : Mounts) {
         if (mount.BeamLeft > 0) {
@@ -110,12 +120,8 @@ void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechController* h
             AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f,
                            pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f);
         }
-        if (mount.Destroyed) continue;
-        const std::size_t held = parts.size();
-        if (mount.Def.Is(WeaponKind::Melee)) AddBlade(parts, mount);
-        if (mount.Def.Is(WeaponKind::Shield)) AddShield(parts, mount);
-        if (holder && parts.size() > held) Hold(parts.back(), *holder);
     }
+    CollectHeldItems(parts, holder);
     if (!m_Flight) return;
     std::vector<Flight::DrawnShell> shells;
     m_Flight->CollectShells(shells);

@@ -84,6 +84,8 @@ public:
     /// Appends the beams, blades, shields and shells of this frame. Blades and shields follow the body of their holder,
     /// and a wreck's are cold.
     void CollectDrawItems(GreyboxParts& parts, const MechController* holder = nullptr) const;
+    /// Only the blades and shields.
+    void CollectHeldItems(GreyboxParts& parts, const MechController* holder) const;
 
     static bool IsReloading(const WeaponMount& mount);
     static bool IsLastMagazine(const WeaponMount& mount);

@@ -6,6 +6,7 @@
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Hud/HudPalette.h"
+#include "Menus/HangarStateFile.h"
 #include "Missions/MissionStartMode.h"
 
 #include <algorithm>
@@ -54,65 +55,6 @@ void ReadCameraShake(const JsonValue& object, float& shake) {
     if (value && value->IsNumber())
         shake = std::isfinite(value->AsNumber()) ? static_cast<float>(std::clamp(value->AsNumber(), 0.0, 1.0)) : 1;
     shake = std::clamp(shake, 0.0f, 1.0f);
-}
-
-// ---- Hangar ----
-
-int RoundedInt(const JsonValue& value, int otherwise, int min, int max) {
-    return value.IsNumber() ? std::clamp(Engine::SaturateToInt(std::round(value.AsNumber()), otherwise), min, max)
-                            : otherwise;
-}
-
-void ReadHangar(const JsonValue& object, HangarState& hangar) {
-    Engine::GetJsonString(object, "mech", hangar.Mech);
-    if (const JsonValue* groups = object.Find("groups"); groups && groups->IsObject()) {
-        hangar.Groups.clear();
-        for (const auto& [key, list] : groups->AsObject()) {
-            if (!list.IsArray()) continue;
-            std::vector<int>& mounts = hangar.Groups[key];
-            mounts.clear();
-            for (const JsonValue& group : list.AsArray()) mounts.push_back(RoundedInt(group, 1, 0, 4));
-        }
-    }
-    if (const JsonValue* armor = object.Find("armor"); armor && armor->IsObject()) {
-        hangar.Armor.clear();
-        for (const auto& [mechClass, sections] : armor->AsObject()) {
-            if (!sections.IsObject()) continue;
-            std::map<std::string, int>& shares = hangar.Armor[mechClass];
-            for (const auto& [section, share] : sections.AsObject())
-                if (share.IsNumber()) shares[section] = RoundedInt(share, 60, 20, 80);
-        }
-    }
-    if (const std::string* paint = Text(object, "paint"); paint && !paint->empty()) hangar.Paint = *paint;
-    Engine::GetJsonString(Section(object, "pilot"), "name", hangar.PilotName);
-    if (const JsonValue* missions = object.Find("missionsCompleted"); missions && missions->IsNumber())
-        hangar.MissionsCompleted = RoundedInt(*missions, 0, 0, 1 << 30);
-}
-
-JsonValue WriteHangar(const HangarState& hangar) {
-    JsonValue groups = JsonValue::MakeObject();
-    for (const auto& [key, mounts] : hangar.Groups) {
-        JsonValue list = JsonValue::MakeArray();
-        for (const int group : mounts) list.Append(group);
-        groups.Set(key, std::move(list));
-    }
-    JsonValue armor = JsonValue::MakeObject();
-    for (const auto& [mechClass, sections] : hangar.Armor) {
-        JsonValue shares = JsonValue::MakeObject();
-        for (const auto& [section, share] : sections) shares.Set(section, share);
-        armor.Set(mechClass, std::move(shares));
-    }
-    JsonValue pilot = JsonValue::MakeObject();
-    pilot.Set("name", hangar.PilotName);
-
-    JsonValue object = JsonValue::MakeObject();
-    object.Set("mech", hangar.Mech);
-    object.Set("groups", std::move(groups));
-    object.Set("armor", std::move(armor));
-    object.Set("paint", hangar.Paint);
-    object.Set("pilot", std::move(pilot));
-    object.Set("missionsCompleted", hangar.MissionsCompleted);
-    return object;
 }
 
 // ---- Options ----
@@ -246,7 +188,7 @@ void ReadGameSettings(const JsonValue& root, GameSettings& settings) {
     if (const JsonValue* render = root.Find("render")) settings.Render.FromJson(*render);
     if (const JsonValue* graphics = root.Find("graphics"))
         Engine::GraphicsSettingsFromJson(*graphics, settings.Graphics);
-    ReadHangar(Section(root, "hangar"), settings.Hangar);
+    ReadHangarState(root, settings.Hangar);
     if (const JsonValue* options = root.Find("options"); options && options->IsObject())
         ReadOptions(*options, settings.Options);
 }
@@ -267,7 +209,7 @@ void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSetti
     root.Set("ai", std::move(ai));
     root.Set("graphics", Engine::GraphicsSettingsToJson(graphics));
     root.Set("render", render.ToJson());
-    root.Set("hangar", WriteHangar(settings.Hangar));
+    root.Set("hangar", WriteHangarState(settings.Hangar));
     root.Set("options", WriteOptions(settings.Options));
 }
 

@@ -82,6 +82,8 @@ public:
     const KeyColors& GetKeyColors() const { return m_Context.Hooks.Keys; }
     /// Of this frame, as the screens see it.
     const PointerState& GetPointer() const { return m_Record.Pointer; }
+    /// Whether the player moves through the menus by keys or pad in this frame.
+    bool IsNavigating() const { return m_Record.Horizontal != 0 || m_Record.Vertical != 0 || m_Record.Activate; }
     const FrameStatistics& GetStatistics() const { return m_Statistics; }
 
     std::function<void(std::string_view sound)> PlaySound; ///< "MenuClick" and "MenuTick".

@@ -1,0 +1,153 @@
+#include "Menus/HangarPreviewMech.h"
+
+#include "Bodies/CyclopsLegs.h"
+#include "Bodies/MechBody.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DirectX;
+
+HangarPreviewMech::HangarPreviewMech() {
+    m_Mech.SetWalkerMode(DriveMode::Game);
+}
+
+void HangarPreviewMech::SetMech(const MechClass& mechClass, std::vector<WeaponMount> mounts) {
+    m_Class = mechClass;
+    Mounts = std::move(mounts);
+    Motions = MotionCatalogue(m_Class, Mounts);
+    Paused = false;
+    SelectMotion(0);
+}
+
+void HangarPreviewMech::RefreshClass(const MechClass& mechClass) {
+    m_Class = mechClass;
+    m_Mech.Class = mechClass;
+}
+
+const Motion* HangarPreviewMech::Current() const {
+    const auto index = static_cast<std::size_t>(MotionIndex);
+    return MotionIndex >= 0 && index < Motions.size() ? &Motions[index] : nullptr;
+}
+
+void HangarPreviewMech::SelectMotion(int index) {
+    MotionIndex = index >= 0 && index < static_cast<int>(Motions.size()) ? index : 0;
+    const Motion* motion = Current();
+    Loop = !motion || motion->Loop;
+    Restart();
+}
+
+void HangarPreviewMech::Restart() {
+    Time = 0;
+    m_Started = false;
+    m_Grip = 0;
+    m_EyeYaw.reset();
+    m_Flame.Reset();
+    ForgetFootPlants(m_Mech);
+    m_Mech.Reset(m_Class, {}, 0);
+
+    // Only the weapon that the motion shows has a trigger.
+    const Motion* motion = Current();
+    std::vector<WeaponMount> mounts = Mounts;
+    for (int i = 0; i < static_cast<int>(mounts.size()); ++i) {
+        WeaponMount& mount = mounts[static_cast<std::size_t>(i)];
+        const bool isShown = motion && motion->Mount == i;
+        mount.Group = !isShown ? 0 : mount.Def.Is(WeaponKind::Melee) ? 3 : 1;
+    }
+    m_Weapons.SetMounts(std::move(mounts));
+}
+
+void HangarPreviewMech::Advance(float dt) {
+    if (Paused || !(dt > 0)) return;
+    m_Elapsed += dt * Speed;
+    Step(dt * Speed);
+}
+
+void HangarPreviewMech::Step(float dt) {
+    constexpr float kNoEdge = 1'000'000, kAimDistance = 300;
+    const Motion* motion = Current();
+    if (!motion) return;
+    const float previous = m_Started ? Time : -1;
+    m_Started = true;
+    Time += dt;
+    const MotionOrders orders = DirectMotion(*motion, m_Class, previous, Time);
+    ApplyOrders(orders);
+    m_Mech.Update(dt, orders.Input, {}, kNoEdge);
+    m_Flame.Emit(m_Mech, std::max(m_Mech.ThrustShare, m_Mech.Boosting ? m_Mech.BoostAmount : 0.0f), false, dt);
+
+    const GroundVector sight = ForwardOf(m_Mech.SightHeading);
+    const XMFLOAT3 aim{m_Mech.Position.x + sight.X * kAimDistance, m_Mech.Position.y + m_Class.Height * 0.7f,
+                       m_Mech.Position.z + sight.Z * kAimDistance};
+    m_Weapons.Update(dt, m_Mech, nullptr, {.Group1 = orders.Fire, .Melee = orders.Swing}, aim, {});
+
+    if (Time < motion->Seconds) return;
+    if (!Loop) return SelectMotion(0);
+    Time = 0;
+    m_Started = false;
+}
+
+void HangarPreviewMech::ApplyOrders(const MotionOrders& orders) {
+    if (orders.Throttle) m_Mech.SetThrottle(*orders.Throttle);
+    if (orders.PowerDown && *orders.PowerDown != (m_Mech.Stance == MechStance::PoweredDown)) {
+        m_Mech.Stance = *orders.PowerDown ? MechStance::PoweredDown : MechStance::Free;
+        m_Mech.StanceTimer = 0;
+        m_Mech.Crouching = false;
+    }
+    if (orders.StartupSeconds) {
+        m_Mech.ActuatorsStarting = *orders.StartupSeconds > 0;
+        if (m_Mech.ActuatorsStarting) m_Mech.ActuatorsStageSeconds = *orders.StartupSeconds;
+    }
+    if (orders.StaggerSeconds > 0) m_Mech.Stagger(orders.StaggerSeconds);
+    if (orders.Hatch) m_Mech.HatchOpen = std::clamp(*orders.Hatch, 0.0f, 1.0f);
+    if (orders.RaiseShield)
+        for (WeaponMount& mount : m_Weapons.Mounts)
+            if (mount.Def.Is(WeaponKind::Shield) && !mount.Def.Passive) mount.RaiseHeld = *orders.RaiseShield;
+    m_Grip = orders.Grip;
+    m_EyeYaw = orders.EyeYaw;
+}
+
+// ---- The picture ----
+
+XMMATRIX HangarPreviewMech::TurntableTransform(float yaw, float lift) const {
+    return XMMatrixTranslation(-m_Mech.Position.x, lift, -m_Mech.Position.z) *
+           XMMatrixRotationY(XMConvertToRadians(yaw));
+}
+
+void HangarPreviewMech::Draw(GreyboxParts& parts, float yaw, float lift, const XMFLOAT4* paint) const {
+    const std::size_t first = parts.size();
+    const auto spinning =
+        std::ranges::find_if(m_Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
+    constexpr float kSway = 12;
+    BuildGreyboxWithHatch(m_Mech, parts,
+                          {.Paint = paint,
+                           .LeftArmYaw = m_Weapons.ArmAngle(MechSection::LeftArm),
+                           .RightArmYaw = m_Weapons.ArmAngle(MechSection::RightArm),
+                           .WardenValue = m_Weapons.MeleeEngagement,
+                           .EyeYaw = m_EyeYaw.value_or(std::sin(m_Elapsed * 0.7f) * kSway),
+                           .EyeGlow = (1 - SmoothStep(m_Mech.Slump) * 0.9f) * 3,
+                           .Weapons = m_Weapons.Mounts,
+                           .BulwarkValueA = m_Grip,
+                           .BulwarkValueB = spinning != m_Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
+    m_Weapons.CollectHeldItems(parts, &m_Mech);
+
+    const XMMATRIX turn = TurntableTransform(yaw, lift);
+    for (std::size_t i = first; i < parts.size(); ++i)
+        XMStoreFloat4x4(&parts[i].World, XMLoadFloat4x4(&parts[i].World) * turn);
+}
+
+void HangarPreviewMech::DrawEffects(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights,
+                                    float yaw, float lift) const {
+    const std::size_t firstParticle = particles.size(), firstLight = lights.size();
+    m_Flame.AppendDraws(particles, lights);
+    const XMMATRIX turn = TurntableTransform(yaw, lift);
+    const auto move = [&](XMFLOAT3& point) { XMStoreFloat3(&point, XMVector3Transform(XMLoadFloat3(&point), turn)); };
+    const auto rotate = [&](XMFLOAT3& way) { XMStoreFloat3(&way, XMVector3TransformNormal(XMLoadFloat3(&way), turn)); };
+    for (std::size_t i = firstParticle; i < particles.size(); ++i) {
+        move(particles[i].Position);
+        rotate(particles[i].Velocity);
+    }
+    for (std::size_t i = firstLight; i < lights.size(); ++i) {
+        move(lights[i].Position);
+        rotate(lights[i].Direction);
+    }
+}

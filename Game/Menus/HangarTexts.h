@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Mech/WeaponDef.h"
+
+#include <string>
+#include <string_view>
+
+// How the hangar speaks of weapons and sections.
+
+/// "Beam", "Shell", "Melee" or "Shield".
+std::string_view WeaponKindWord(const WeaponDef& weapon);
+/// "Centre torso", of a MechSection.
+std::string_view SectionLabel(int section);
+/// All that counts in a line: "Shell · 120 damage · 14 heat/shot · ..."
+std::string DescribeWeapon(const WeaponDef& weapon);
+/// "1 slot", "2 slots"
+std::string CountOf(int count, std::string_view noun);
