@@ -6,6 +6,7 @@
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
 #include "Hud/HudPalette.h"
+#include "Menus/BootSequence.h"
 #include "Menus/GameSettingsFile.h"
 #include "Menus/MenuNames.h"
 #include "Missions/MissionStartMode.h"
@@ -391,8 +392,7 @@ void Reader::ReadBoot() {
     o.PlayDirectly = std::ranges::any_of(kPlayOptions, [&](std::string_view name) { return Has(name); });
     o.Boot = Has("--boot");
     o.SkipIntros = Has("--skip-intros");
-    const auto stage = [](std::string_view text) { return Engine::FindName<BootStage>(kBootStageNames, text); };
-    Name("--boot-stage", o.FirstStage, stage, "studio, engine, notice, title, attract or menu");
+    Name("--boot-stage", o.FirstStage, ParseBootStage, "studio, engine, notice, title, attract or menu");
     Number("--attract-idle", o.AttractIdleSeconds, 0.5f, 3600);
     Number("--attract-seconds", o.AttractSeconds, 1, 600);
     if (Text("--menu", o.Menu) && !o.FirstStage) o.FirstStage = BootStage::Menu;

@@ -3,6 +3,7 @@
 #include "Bodies/CyclopsModel.h"
 #include "Core/CommandLine.h"
 #include "Core/NameTable.h"
+#include "Core/UnreadFile.h"
 #include "Hud/HudPalette.h"
 #include "Hud/HudStyle.h"
 #include "Mech/GameLog.h"
@@ -43,6 +44,7 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
       m_Lenses(m_Options, m_GameSettings),
       m_Displays(m_Options, m_GameSettings),
       m_Lobby(m_Options),
+      m_Campaign(m_Options),
       m_Capture(m_Options) {}
 
 TarvekApp::~TarvekApp() = default;
@@ -53,8 +55,8 @@ void TarvekApp::ReadSettings(const Engine::JsonValue& document) {
     // Checks measure the game as it ships: the player's settings are only kept for writing back.
     if (m_Options.HandlingReport)
         m_HeldSettings = document;
-    else
-        ReadGameSettings(document, m_GameSettings);
+    else if (!ReadGameSettings(document, m_GameSettings))
+        Engine::KeepUnreadFile(m_Settings.GetPath());
 }
 
 void TarvekApp::WriteSettings(Engine::JsonValue& document) {

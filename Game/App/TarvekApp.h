@@ -16,7 +16,11 @@
 #include "Missions/CoursePilot.h"
 #include "Missions/CourseRun.h"
 #include "Missions/MissionRun.h"
+#include "Menus/CampaignRun.h"
+#include "Menus/FrontEnd.h"
+#include "Menus/Hangar.h"
 #include "Menus/Lobby.h"
+#include "Menus/OptionsMenu.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
 #include "Screens/CockpitDisplays.h"
@@ -70,6 +74,13 @@ private:
     // ---- Frames and steps (TarvekAppUpdate.cpp) ----
 
     void UpdateLobby(float dt);
+    void ResetScene();
+    void UpdateTitleScene(float dt);
+    void UpdateAttract(float dt);
+    AttractView MakeAttractView() const;
+    std::uint64_t AttractStateHash() const;
+    /// Ears, dust and weather go where the picture is taken from.
+    void FollowCamera(float dt, const Engine::Camera& camera);
     void UpdateControls(const GameStep& step);
     MechInput ReadDrive(const GameStep& step);
     /// Moves the world by one step.
@@ -116,6 +127,29 @@ private:
     void DrawMissions();
     MissionReadout DescribeMission() const;
 
+    // ---- Menus, hangar and campaign (TarvekAppMenus.cpp) ----
+
+    void PrepareMenus();
+    /// The screens that the command line opens in play.
+    void OpenFirstScreen();
+    /// Everything that is open in place of play. True when it owns the frame.
+    bool UpdateScreens(float dt);
+    void OpenPauseMenu(int tab);
+    void UpdateOptionsMenu();
+    OptionsMenuContext MakeOptionsContext();
+    void ActOn(const OptionsMenuRequests& requests);
+    void OpenHangar(int tab);
+    Hangar::Info HangarInfo() const;
+    void UpdateHangar(float dt);
+    void OpenMainMenu();
+    void UpdateMainMenu();
+    FrontEndContext MakeMainMenuInfo();
+    void StartMissionFromOption();
+    void StartCampaignMission(const CampaignMission& mission);
+    void TakeMissionsControls();
+    void ReturnToMainMenu();
+    void SilenceMechs();
+
     // ---- What several rooms do together (TarvekApp.cpp) ----
 
     void CaptureMouse();
@@ -153,6 +187,15 @@ private:
     MechHud m_Hud;
     PlayOverlay m_PlayOverlay;
     Lobby m_Lobby;
+    CampaignRun m_Campaign;
+    FrontEnd m_FrontEnd;
+    OptionsMenu m_OptionsMenu;
+    Hangar m_Hangar;
+    std::string m_ChallengeBest;
+    std::vector<int> m_OfferedProfiles;           ///< Those in the options, by their place in the list.
+    std::vector<Engine::GpuAdapterId> m_Adapters; ///< Asked for once.
+    bool m_MenuJustOpened = false;                ///< The key that opened it must not close it again.
+    bool m_HangarSeen = false;                    ///< The command line's view counts only the first time.
     RunCapture m_Capture;
 
     float m_GameClock = 0;                                              ///< Seconds of all frames.

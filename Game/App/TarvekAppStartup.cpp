@@ -35,8 +35,13 @@ void TarvekApp::OnStartup() {
     if (m_Options.HudPalette) m_GameSettings.Options.Hud.Palette = *m_Options.HudPalette;
     ApplyOptions();
 
+    PrepareMenus();
+
     if (m_ShowcaseRun || m_GameClipRun || m_BootRecording) RefuseToFilm();
-    if (first == BootStage::Game && !m_ShowcaseRun) TakeOpeningPose();
+    if (first == BootStage::Game && !m_ShowcaseRun) {
+        TakeOpeningPose();
+        OpenFirstScreen();
+    }
     if (first != BootStage::Game) StartBoot(first);
 }
 
@@ -63,10 +68,11 @@ void TarvekApp::SetRunFlags() {
 }
 
 BootStage TarvekApp::ChooseFirstStage() const {
-    if (m_Options.HandlingReport || m_Options.PlayDirectly) return BootStage::Game;
-    if (m_Options.FirstStage) return *m_Options.FirstStage;
-    if (m_UnattendedRun && !m_Options.Boot && !m_BootRecording) return BootStage::Game;
-    return m_Options.SkipIntros || m_GameSettings.SkipIntros ? BootStage::Title : BootStage::Studio;
+    return BootStartStage({.BootGiven = m_Options.Boot || m_BootRecording,
+                           .Unattended = m_UnattendedRun,
+                           .GameOptions = m_Options.HandlingReport || m_Options.PlayDirectly,
+                           .SkipIntros = m_Options.SkipIntros || m_GameSettings.SkipIntros,
+                           .Stage = m_Options.FirstStage});
 }
 
 void TarvekApp::LoadStartMap(BootStage first) {

@@ -4,6 +4,7 @@
 #include "Application/SunAndSky.h"
 #include "Bodies/CyclopsLegs.h"
 #include "Controls/KyrellControlModel.h"
+#include "Mech/GameLog.h"
 #include "Renderer/Renderer.h"
 #include "UI/System.h"
 
@@ -29,6 +30,7 @@ void TarvekApp::Update(float frameTime) {
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;
+    if (UpdateScreens(dt)) return;
     if (!IsPlaying()) return UpdateLobby(m_UnattendedRun ? kUnattendedStep : dt);
 
     Feedback feedback;
@@ -59,30 +61,21 @@ GameStep TarvekApp::BeginStep(float dt, Feedback& feedback) {
             .Out = feedback};
 }
 
-// ---- Before the game: cards and title ----
+// ---- Before the game: cards, title, demo and menus ----
 
 void TarvekApp::UpdateLobby(float dt) {
     const LobbyEvents events = m_Lobby.Update(dt, m_Devices);
     if (events.ClassicUnlocked) UnlockClassic();
-    if (events.ResetScene) {
-        StartOnMap();
-        m_Player.Rearm(m_Battlefield);
-        m_Player.Mech.Sounds.StopAll();
-        m_CameraCut = true;
-    }
-    if (events.EnterGame) return EnterGame("ProvingGround");
+    if (events.ResetScene) ResetScene();
+    if (events.OpenMenu) OpenMainMenu();
+    if (m_Hangar.IsOpen()) return CountFrame(dt);
 
-    if (events.ShowsScene) {
-        Feedback unheard;
-        const GameStep step = BeginStep(dt, unheard);
-        StepGame(step, m_Lobby.MakeTitleInput(dt));
-        m_Lobby.PlaceCamera(m_Player.Mech.Controller);
-        const Engine::Camera& camera = m_Lobby.Camera;
-        PlayerView::UpdateListener(camera);
-        m_Battlefield.FollowView(dt, m_Player.Mech.Controller, camera.Position, LookDirection(camera));
-        m_Player.HearSteps(m_Battlefield);
-    }
+    if (m_Lobby.IsInDemo())
+        UpdateAttract(dt);
+    else if (events.ShowsScene)
+        UpdateTitleScene(dt);
     m_Lobby.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
+    if (m_Lobby.Boot.Stage == BootStage::Menu && !events.OpenMenu) UpdateMainMenu();
     if (events.RunDone) {
         m_Capture.TakeNow();
         if (m_Options.CapturePath.empty()) m_QuitRequested = true;
@@ -90,11 +83,85 @@ void TarvekApp::UpdateLobby(float dt) {
     CountFrame(dt);
 }
 
+void TarvekApp::ResetScene() {
+    StartOnMap();
+    m_Player.Rearm(m_Battlefield);
+    m_Player.DemoTriggers = {};
+    SilenceMechs();
+    m_CameraCut = true;
+}
+
+void TarvekApp::UpdateTitleScene(float dt) {
+    Feedback unheard;
+    const GameStep step = BeginStep(dt, unheard);
+    StepGame(step, m_Lobby.MakeTitleInput(dt));
+    m_Lobby.PlaceCamera(m_Player.Mech.Controller);
+    FollowCamera(dt, m_Lobby.Camera);
+}
+
+void TarvekApp::UpdateAttract(float dt) {
+    for (int steps = m_Lobby.TakeDemoSteps(dt); steps > 0; --steps) {
+        constexpr float kStep = Lobby::kDemoStep;
+        Feedback unheard;
+        const GameStep step = BeginStep(kStep, unheard);
+        MechController& mech = m_Player.Mech.Controller;
+        const AttractInput play = m_Lobby.Demo.MakeInput(kStep, MakeAttractView());
+        if (play.Throttle != mech.Throttle) mech.SetThrottle(play.Throttle);
+        m_Player.DemoTriggers = {.Group1 = play.Primary, .Group2 = play.Secondary};
+        StepGame(step, play.Input);
+
+        const bool scripted = m_Lobby.ShootDemo(MakeAttractView());
+        m_View.Follow(kStep, m_Player, m_Battlefield);
+        if (!scripted) m_Lobby.Camera = m_View.Camera;
+        if (m_Lobby.Shot.Cut) {
+            m_CameraCut = true;
+            const DirectX::XMFLOAT3& place = mech.Position;
+            LogGame("Attract: shot {} ({}) at {:.2f} s; you at ({:.1f}, {:.1f}), heat {:.0f}; state {:016x}",
+                    m_Lobby.Shot.Index, AttractShotName(m_Lobby.Shot.Index), m_Lobby.Demo.Clock, place.x, place.z,
+                    m_Player.Mech.Heat.Heat, AttractStateHash());
+        }
+        FollowCamera(kStep, m_Lobby.Camera);
+        if (steps == 1 && m_Lobby.Shot.ShowHud) DrawOverlay(step);
+    }
+}
+
+AttractView TarvekApp::MakeAttractView() const {
+    AttractView view;
+    view.Mech = &m_Player.Mech.Controller;
+    view.Heat = m_Player.Mech.Heat.Heat;
+    // Without an enemy the dummies are good enough.
+    const auto consider = [&](FighterKind kind) {
+        for (const Fighter& fighter : m_Battlefield.Fighters())
+            if (fighter.Kind == kind && !fighter.IsDestroyed()) view.ConsiderEnemy(fighter.AimPoint());
+    };
+    consider(FighterKind::Enemy);
+    if (!view.Enemy) consider(FighterKind::Dummy);
+    return view;
+}
+
+/// Tells whether two runs of the demo are the same.
+std::uint64_t TarvekApp::AttractStateHash() const {
+    StateHash hash;
+    hash.Add(m_Player.Mech.Controller);
+    hash.Add(m_Player.Mech.Heat.Heat);
+    for (const Fighter& fighter : m_Battlefield.Fighters()) {
+        if (fighter.Kind != FighterKind::Enemy || !fighter.Mech || !fighter.Health) continue;
+        hash.Add(*fighter.Mech);
+        hash.Add(fighter.Health->Structure[MechSection::CenterTorso]);
+    }
+    return hash.Value;
+}
+
+void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
+    PlayerView::UpdateListener(camera);
+    m_Battlefield.FollowView(dt, m_Player.Mech.Controller, camera.Position, LookDirection(camera));
+    m_Player.HearSteps(m_Battlefield);
+}
+
 // ---- The player's hands ----
 
 void TarvekApp::UpdateControls(const GameStep& step) {
-    // Until there is a pause menu, its key gives the pointer back and a click takes it again.
-    if (m_Input.GetAction("Pause").IsPressed() && !step.Scripted) ReleaseMouse();
+    // A dialog may have taken the pointer; a click gives it back to the game.
     const Engine::InputAction& click = m_Input.GetAction("CaptureMouse");
     m_CaptureClick = m_CaptureClick && click.IsDown();
     if (!m_MouseCaptured && !step.Scripted && click.IsPressed() && !ImGui::GetIO().WantCaptureMouse) CaptureMouse();
@@ -167,9 +234,7 @@ void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
 void TarvekApp::UpdateView(const GameStep& step) {
     m_View.UpdateViewControls(step, m_Player);
     m_View.Follow(step.Dt, m_Player, m_Battlefield);
-    PlayerView::UpdateListener(m_View.Camera);
-    m_Battlefield.FollowView(step.Dt, m_Player.Mech.Controller, m_View.Camera.Position, LookDirection(m_View.Camera));
-    m_Player.HearSteps(m_Battlefield);
+    FollowCamera(step.Dt, m_View.Camera);
     m_Player.LookAround(step, m_Battlefield);
     m_Range.UpdateProvingGround(step, m_Player, m_Battlefield);
     if (m_Input.GetAction("ProvingGround").IsPressed()) {
@@ -217,10 +282,15 @@ void TarvekApp::CountFrame(float dt) {
 // ---- The picture ----
 
 void TarvekApp::RenderScene(Engine::SceneView& view) {
+    if (m_Hangar.IsOpen()) {
+        ApplyCamera(view, m_Hangar.CameraPose());
+        view.CameraCut = std::exchange(m_CameraCut, false);
+        return m_Hangar.Draw(view);
+    }
     ApplyCamera(view, IsPlaying() ? m_View.Camera : m_Lobby.Camera);
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view, {60, 1.6f, 0.12f});
+    view.CameraCut = std::exchange(m_CameraCut, false);
     if (!IsPlaying() || m_ShowcaseRun) {
-        view.CameraCut = std::exchange(m_CameraCut, false);
         if (m_UnattendedRun) {
             view.DeltaTime = kUnattendedStep;
             view.Time = m_Lobby.Clock;

@@ -72,6 +72,7 @@ const std::vector<CheckStep>& Steps() {
         {31, RunHeatChecks},
         {32, RunReactorChecks},
         {33, RunFrontEndChecks},
+        {34, RunBootChecks},
         {35, RunControlsChecks},
         {36, RunClassicUnlockChecks},
         {37, RunKyrellControlsChecks},

@@ -24,6 +24,7 @@ public:
     void TakeProfile(const ControlProfile* profile);
     /// Puts the player's options over the profile's camera.
     void ApplyCameraSettings();
+    const CameraTuning& GetProfileTuning() const { return m_Tuning; }
 
     /// Zoom, the switch between chase and cockpit, and the cockpit's cameras.
     void UpdateViewControls(const GameStep& step, const Player& player);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 
 using DirectX::XMFLOAT3;
@@ -72,6 +73,16 @@ void LookPast(AttractShot& shot, const Stage& stage, const XMFLOAT3& near, const
 }
 
 } // namespace
+
+void StateHash::Add(float value) {
+    Value = (Value ^ std::bit_cast<std::uint32_t>(value)) * 0x100000001b3;
+}
+
+void StateHash::Add(const MechController& mech) {
+    for (const float value : {mech.Position.x, mech.Position.y, mech.Position.z, mech.LegHeading, mech.TorsoHeading,
+                              mech.SightHeading, mech.AimPitch, mech.Speed})
+        Add(value);
+}
 
 std::string_view AttractShotName(int index) {
     return kShots[static_cast<std::size_t>(std::clamp(index, 0, static_cast<int>(kShots.size()) - 1))].Name;

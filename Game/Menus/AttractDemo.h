@@ -4,6 +4,7 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -53,6 +54,14 @@ public:
     bool Braced = false; ///< As last asked for.
     bool Cut = true;
     float FireCycle = 0;
+};
+
+/// A number for a state of play, the same to the bit or another one.
+struct StateHash {
+    void Add(float value);
+    void Add(const MechController& mech);
+
+    std::uint64_t Value = 0x14650fb0739d0383;
 };
 
 /// "ahead", "crane" and so on.

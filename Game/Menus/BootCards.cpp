@@ -278,3 +278,11 @@ std::string MakeStudioLine() {
     const auto today = std::chrono::floor<std::chrono::days>(std::chrono::system_clock::now());
     return fmt::format("\u00A9 {} {}", static_cast<int>(std::chrono::year_month_day(today).year()), kStudio);
 }
+
+std::string_view StudioName() {
+    return kStudio;
+}
+
+std::string_view NoticeText() {
+    return kNotice;
+}

@@ -27,3 +27,7 @@ private:
 
 /// "© 2026 ...": the studio with the year of today.
 std::string MakeStudioLine();
+/// Just the studio's name.
+std::string_view StudioName();
+/// What the notice card warns of.
+std::string_view NoticeText();

@@ -1,6 +1,18 @@
 #include "Menus/BootSequence.h"
 
+#include "Core/NameTable.h"
 #include "Mech/GameLog.h"
+
+std::optional<BootStage> ParseBootStage(std::string_view name) {
+    return Engine::FindName<BootStage>(kBootStageNames, name);
+}
+
+BootStage BootStartStage(const BootLaunch& launch) {
+    if (launch.GameOptions) return BootStage::Game;
+    if (launch.Stage) return *launch.Stage;
+    if (launch.Unattended && !launch.BootGiven) return BootStage::Game;
+    return launch.SkipIntros ? BootStage::Title : BootStage::Studio;
+}
 
 BootEvents BootSequence::Start(BootStage first, const BootTimings& timings, bool unattended) {
     Timings = timings;

@@ -2,7 +2,21 @@
 
 #include "Controls/GameOptions.h"
 
-#include <string>
+#include <optional>
+#include <string_view>
+
+/// In any letter case.
+std::optional<BootStage> ParseBootStage(std::string_view name);
+
+/// What decides where the game begins.
+struct BootLaunch {
+    bool BootGiven = false; ///< An unattended run plays the boot, too.
+    bool Unattended = false;
+    bool GameOptions = false; ///< The command line leads straight into play.
+    bool SkipIntros = false;
+    std::optional<BootStage> Stage; ///< Asked for by name.
+};
+BootStage BootStartStage(const BootLaunch& launch);
 
 /// How long the screens of the boot stay, in seconds.
 struct BootTimings {

@@ -3,9 +3,9 @@
 #include "AI/PilotTuning.h"
 #include "Controls/CameraOverrides.h"
 
-#include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Hud/HudPalette.h"
+#include "Mech/GameLog.h"
 #include "Menus/HangarStateFile.h"
 #include "Missions/MissionStartMode.h"
 
@@ -106,16 +106,17 @@ void ReadGameplay(const JsonValue& object, GameplayOptions& gameplay) {
         gameplay.MissionStart = ParseMissionStart(*name).value_or(0);
 }
 
-void ReadOptions(const JsonValue& object, PlayerOptions& options) {
+bool ReadOptions(const JsonValue& object, PlayerOptions& options) {
     std::string error;
-    if (!Engine::CheckJsonVersion(object, "the options block of the settings", kOptionsVersion, &error).Ok)
-        return Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game,
-                           "Settings: {}: the Camera, HUD, Accessibility and Gameplay options are at their defaults",
-                           error);
+    if (!Engine::CheckJsonVersion(object, "the options block of the settings", kOptionsVersion, &error).Ok) {
+        WarnGame("Settings: {}: the Camera, HUD, Accessibility and Gameplay options are at their defaults", error);
+        return false;
+    }
     ReadCamera(Section(object, "camera"), options.Camera);
     ReadHud(Section(object, "hud"), options.Hud);
     ReadAccessibility(Section(object, "accessibility"), options.Accessibility);
     ReadGameplay(Section(object, "gameplay"), options.Gameplay);
+    return true;
 }
 
 JsonValue WriteCamera(const CameraOptions& camera) {
@@ -175,7 +176,7 @@ JsonValue WriteOptions(const PlayerOptions& options) {
 
 } // namespace
 
-void ReadGameSettings(const JsonValue& root, GameSettings& settings) {
+bool ReadGameSettings(const JsonValue& root, GameSettings& settings) {
     const JsonValue& game = Section(root, "game");
     ReadCameraShake(root, settings.CameraShake); // where older files keep it
     ReadCameraShake(game, settings.CameraShake);
@@ -189,8 +190,8 @@ void ReadGameSettings(const JsonValue& root, GameSettings& settings) {
     if (const JsonValue* graphics = root.Find("graphics"))
         Engine::GraphicsSettingsFromJson(*graphics, settings.Graphics);
     ReadHangarState(root, settings.Hangar);
-    if (const JsonValue* options = root.Find("options"); options && options->IsObject())
-        ReadOptions(*options, settings.Options);
+    const JsonValue* options = root.Find("options");
+    return !options || !options->IsObject() || ReadOptions(*options, settings.Options);
 }
 
 void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,

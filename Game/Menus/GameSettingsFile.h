@@ -10,8 +10,9 @@
 
 // The game's sections of the settings file.
 
-/// Takes what the document holds; the rest of the record stays as it is.
-void ReadGameSettings(const Engine::JsonValue& root, GameSettings& settings);
+/// Takes what the document holds; the rest of the record stays as it is. False when the options are of a version that
+/// this build doesn't read.
+bool ReadGameSettings(const Engine::JsonValue& root, GameSettings& settings);
 /// Writes the sections. Graphics and render options are handed in apart: a run may play with others than it saves.
 void WriteGameSettings(const GameSettings& settings, const Engine::GraphicsSettings& graphics,
                        const Engine::RenderOptions& render, Engine::JsonValue& root);

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 namespace {
@@ -24,9 +23,17 @@ void Lobby::StartBoot(BootStage first, bool unattended) {
             unattended ? "unattended: fixed steps, never waits for a key" : "interactive", m_Options.AttractIdleSeconds,
             m_Options.AttractSeconds);
     BootTimings timings;
-    timings.TitleIdle = std::numeric_limits<float>::infinity(); // there is no demo to show yet
+    timings.TitleIdle = m_Options.AttractIdleSeconds;
     timings.Attract = m_Options.AttractSeconds;
-    m_Pending = Boot.Start(first == BootStage::Attract ? BootStage::Title : first, timings, unattended);
+    m_Pending = Boot.Start(first, timings, unattended);
+}
+
+void Lobby::ReturnToMenu() {
+    m_Pending = Boot.Start(BootStage::Menu, Boot.Timings, m_Unattended);
+}
+
+void Lobby::ReturnToTitle() {
+    m_Pending = Boot.BackToTitle();
 }
 
 LobbyEvents Lobby::Update(float dt, const Engine::InputDevices& devices) {
@@ -48,8 +55,6 @@ LobbyEvents Lobby::Update(float dt, const Engine::InputDevices& devices) {
         Engine::PlaySound("ClassicUnlock");
     }
     HandleEvents(boot, events);
-    if (events.EnterGame) return events;
-
     events.ShowsScene = Boot.Stage >= BootStage::Title; // silent behind the cards
     if (events.ShowsScene) m_TitleClock += dt;
     events.RunDone = EndUnattendedLoop();
@@ -58,6 +63,7 @@ LobbyEvents Lobby::Update(float dt, const Engine::InputDevices& devices) {
 
 void Lobby::Finish() {
     Boot.Finish();
+    m_SceneReady = false;
     LogGame("Boot: done, playing");
     if (std::exchange(m_TitleMusic, false)) Engine::StopMusic(1.5f);
 }
@@ -94,13 +100,16 @@ void Lobby::PlayTitleMusic() {
 
 void Lobby::HandleEvents(const BootEvents& events, LobbyEvents& out) {
     if (events.Studio) Engine::PlaySound("StudioSting");
-    if (events.Title) {
-        out.ResetScene = true;
-        m_TitleClock = 0;
-        PlayTitleMusic();
+    out.StartDemo = events.Attract;
+    out.OpenMenu = events.Menu;
+    out.ResetScene = events.Title || events.Attract || (events.Menu && !m_SceneReady);
+    m_SceneReady = m_SceneReady || out.ResetScene;
+    if (events.Title) m_TitleClock = 0;
+    if (events.Attract) {
+        Demo = {};
+        m_DemoTime = 0;
     }
-    // The main menu isn't there yet: the title leads straight onto the proving ground.
-    out.EnterGame = events.Menu;
+    if (events.Title || events.Attract || events.Menu) PlayTitleMusic();
     if (events.LoopDone) {
         LogGame("Boot: one loop done (cards, title, demo, title) after {:.2f} s", Clock);
         m_EndCountdown = 0.25f;
@@ -108,8 +117,6 @@ void Lobby::HandleEvents(const BootEvents& events, LobbyEvents& out) {
 }
 
 bool Lobby::EndUnattendedLoop() {
-    // Without a demo the loop is over when it would have begun.
-    if (m_EndCountdown < 0 && m_Unattended && Boot.IdleTime >= m_Options.AttractIdleSeconds) m_EndCountdown = 0.25f;
     if (m_EndCountdown < 0) return false;
     m_EndCountdown -= kUnattendedStep;
     if (m_EndCountdown > 0) return false;
@@ -141,4 +148,27 @@ void Lobby::PlaceCamera(const MechController& mech) {
     Camera.NearZ = 0.3f;
     Camera.FarZ = 2500;
     Camera.LookAt(eye, target);
+}
+
+// ---- The demo ----
+
+int Lobby::TakeDemoSteps(float dt) {
+    constexpr float kAlmostAStep = 0.01665f;
+    constexpr int kMostSteps = 4;
+    m_DemoTime += dt;
+    int steps = 0;
+    for (; steps < kMostSteps && m_DemoTime >= kAlmostAStep; ++steps) m_DemoTime -= kDemoStep;
+    if (steps == kMostSteps) m_DemoTime = 0;
+    return steps;
+}
+
+bool Lobby::ShootDemo(const AttractView& view) {
+    Shot = Demo.MakeShot(view);
+    if (Shot.ChaseCamera) return false;
+    Camera = {};
+    Camera.FovY = Shot.Fov * kRadiansPerDegree;
+    Camera.NearZ = 0.3f;
+    Camera.FarZ = 2500;
+    Camera.LookAt(Shot.Position, Shot.Target);
+    return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Controls/UnlockCode.h"
+#include "Menus/AttractDemo.h"
 #include "Menus/BootCards.h"
 #include "Menus/BootSequence.h"
 #include "Scene/Camera.h"
@@ -15,29 +16,44 @@ class MechController;
 struct GameOptions;
 struct MechInput;
 
-/// What the front end asks of the game in a frame.
+/// What the lobby asks of the game in a frame.
 struct LobbyEvents {
     bool ClassicUnlocked = false;
-    bool ResetScene = false; ///< The title begins: a whole mech on a fresh range.
-    bool EnterGame = false;
+    bool ResetScene = false; ///< A whole mech on a fresh range.
+    bool StartDemo = false;  ///< With somebody to fight.
+    bool OpenMenu = false;
     bool ShowsScene = false; ///< The world moves behind what is shown.
     bool RunDone = false;    ///< An unattended run has seen everything.
 };
 
-/// From the first card to the first step: the boot's screens and the scene behind the title.
+/// From the first card to the first step: the boot's screens, the scene behind title and menus, and the demo.
 class Lobby {
 public:
     explicit Lobby(const GameOptions& options) : m_Options(options) {}
 
     void StartBoot(BootStage first, bool unattended);
     LobbyEvents Update(float dt, const Engine::InputDevices& devices);
-    /// Leaves the front end for the game.
+    /// The main menu, after a game.
+    void ReturnToMenu();
+    void ReturnToTitle();
+    /// Leaves for the game.
     void Finish();
     void Draw(Engine::UI::Context& context, bool usingPad) { m_Cards.Draw(context, Boot, usingPad); }
 
     /// The mech behind the title looks about while the camera circles it.
     MechInput MakeTitleInput(float dt) const;
     void PlaceCamera(const MechController& mech);
+
+    // ---- The demo, in steps of kDemoStep ----
+
+    static constexpr float kDemoStep = 1.0f / 60;
+    bool IsInDemo() const { return Boot.Stage == BootStage::Attract; }
+    /// How many steps fit into the frame. What a slow frame misses is dropped.
+    int TakeDemoSteps(float dt);
+    /// After a step: the camera of the script. False when it leaves the picture to the chase camera.
+    bool ShootDemo(const AttractView& view);
+    AttractDemoDriver Demo;
+    AttractShot Shot; ///< Of the demo, as last taken.
 
     bool IsPlaying() const { return Boot.IsPlaying(); }
 
@@ -57,7 +73,9 @@ private:
     std::optional<BootEvents> m_Pending; ///< Of the start, for the first frame.
     bool m_Unattended = false;
     bool m_TitleMusic = false;
+    bool m_SceneReady = false; ///< Nothing has happened to the scene since it was reset.
     float m_TitleClock = 0;
+    float m_DemoTime = 0;      ///< Not yet played.
     float m_EndCountdown = -1; ///< -1: not counting.
     std::uint32_t m_PreviousPadButtons = 0;
 };

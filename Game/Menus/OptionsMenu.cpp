@@ -180,6 +180,10 @@ void OptionsMenu::OpenDialog(std::string message, std::string confirm, std::func
     m_Dialog.EnsureFocus();
 }
 
+void OptionsMenu::ShowNotice(std::string text) {
+    OpenDialog(std::move(text), "OK", {});
+}
+
 void OptionsMenu::CloseDialog() {
     m_DialogState.reset();
     m_Dirty = true;
@@ -289,11 +293,11 @@ OptionsMenuRequests OptionsMenu::Update(const OptionsMenuContext& context) {
         if (m_Rebind) UpdateRebind(m_Ui->GetContext().FrameTime);
         Refresh();
         m_Ui->UpdateScreen(m_Options, !m_DialogState);
-        if (m_DialogState) m_Ui->UpdateScreen(m_Dialog, !m_DialogState->Confirm.empty());
     } else if (m_Open) {
         m_Pause.EnsureFocus();
-        m_Ui->UpdateScreen(m_Pause, true);
+        m_Ui->UpdateScreen(m_Pause, !m_DialogState);
     }
+    if (m_Open && m_DialogState) m_Ui->UpdateScreen(m_Dialog, !m_DialogState->Confirm.empty());
     return std::exchange(m_Requests, {});
 }
 

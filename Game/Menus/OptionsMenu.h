@@ -91,6 +91,8 @@ public:
     /// One step back: out of a dialog, from the options to the pause menu, from there to the game. False when nothing
     /// is open.
     bool Back();
+    /// Says something over the menu.
+    void ShowNotice(std::string text);
     bool IsOpen() const { return m_Open; }
     bool IsFromMainMenu() const { return m_FromMainMenu; }
     /// Waiting for the key of a new binding.

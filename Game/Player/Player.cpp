@@ -201,6 +201,7 @@ std::optional<int> Player::PowerMenuRow() const {
 // ---- Shots ----
 
 WeaponTriggers Player::ReadTriggers(const GameStep& step) {
+    if (!step.Playing) return DemoTriggers;
     const auto held = [&](const char* action) { return step.Input.GetAction(action).IsDown(); };
     const Engine::InputAction* group4 = step.Input.FindAction("FireGroup4");
     TriggerKeys keys;

@@ -34,6 +34,8 @@ public:
     /// Without an input system of the caller's, the game's own takes the profile's keys. False when the profile can't
     /// be used.
     bool SwitchControlProfile(int index, Engine::InputSystem& input, bool ownInput, Battlefield& battlefield);
+    /// Takes the weapons as the hangar has set them up.
+    void Refit(Battlefield& battlefield);
     /// Whole, cold and loaded.
     void Rearm(Battlefield& battlefield);
     /// Armour, reactor and shields as new; under the Kyrell rules the magazines too.
@@ -67,10 +69,10 @@ public:
     PlayerClaw Claw;
     DirectX::XMFLOAT3 AimPoint; ///< What the sight rests on.
     HitMarkers Hits;            ///< That he took.
+    WeaponTriggers DemoTriggers; ///< Held while nobody plays.
 
 private:
     void ApplyProfileMech(const ControlProfile& profile, const std::string& previousVariant, Battlefield& battlefield);
-    void Refit(Battlefield& battlefield);
     ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
     IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
     WeaponTriggers ReadTriggers(const GameStep& step);

@@ -190,6 +190,7 @@ void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawCl
         std::ranges::find_if(Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
     BuildGreyboxWithHatch(Controller, view.Items,
                           {.Visible = visible,
+                           .Paint = Paint ? &*Paint : nullptr,
                            .Health = &Health,
                            .LeftArmYaw = Weapons.ArmAngle(MechSection::LeftArm),
                            .RightArmYaw = Weapons.ArmAngle(MechSection::RightArm),

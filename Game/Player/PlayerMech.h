@@ -77,6 +77,7 @@ public:
     MechPower Power;
     WeaponSystem Weapons;
     std::array<SectionBox, 9> Boxes{};
+    std::optional<DirectX::XMFLOAT4> Paint; ///< From the hangar; nothing: the class's own.
     EyeTracker Eye;
     ThrusterFlame Flame;
     MechSoundDirector Sounds{"you", true};
