@@ -10,9 +10,9 @@
 #include <algorithm>
 #include <cmath>
 
-using enum BootStage;
-
 namespace {
+
+using Stage = BootStage;
 
 void CheckLaunches(Checker& checker) {
     struct Launch {
@@ -21,17 +21,18 @@ void CheckLaunches(Checker& checker) {
         const char* Text;
     };
     const Launch kLaunches[] = {
-        {{}, Studio, "a normal launch starts at the studio card"},
-        {{.SkipIntros = true}, Title, "skip intros (the setting or --skip-intros) starts at the title card"},
+        {{}, Stage::Studio, "a normal launch starts at the studio card"},
+        {{.SkipIntros = true}, Stage::Title, "skip intros (the setting or --skip-intros) starts at the title card"},
         {{.Unattended = true},
-         Game,
+         Stage::Game,
          "an unattended run (--capture, --frames, --handling-report, smoke) goes straight to the game"},
-        {{.BootGiven = true, .Unattended = true}, Studio, "an unattended run with --boot plays it"},
-        {{.GameOptions = true}, Game, "game options (--map, --enemy, --play, ...) go straight to the game"},
-        {{.Stage = Attract}, Attract, "--boot-stage=attract starts there"}};
+        {{.BootGiven = true, .Unattended = true}, Stage::Studio, "an unattended run with --boot plays it"},
+        {{.GameOptions = true}, Stage::Game, "game options (--map, --enemy, --play, ...) go straight to the game"},
+        {{.Stage = Stage::Attract}, Stage::Attract, "--boot-stage=attract starts there"}};
     for (const Launch& each : kLaunches) CheckReport(checker, each.Text, BootStartStage(each.Launch) == each.Expected);
     CheckReport(checker, "stage names read back",
-                ParseBootStage("Notice") == Notice && ParseBootStage("menu") == Menu && !ParseBootStage("credits"));
+                ParseBootStage("Notice") == Stage::Notice && ParseBootStage("menu") == Stage::Menu &&
+                    !ParseBootStage("credits"));
 }
 
 /// What a boot did while somebody pressed a key every second.
@@ -63,10 +64,11 @@ void CheckUnattendedBoot(Checker& checker) {
     timings.Attract = kDemo;
     const float cards = timings.Studio + timings.Engine + timings.Notice;
     BootSequence boot;
-    boot.Start(Studio, timings, true);
+    boot.Start(Stage::Studio, timings, true);
     const Recording run = Record(boot, 60);
     CheckReport(checker, "unattended: studio, engine, notice, title, attract, title",
-                run.Stages == std::vector{Studio, BootStage::Engine, Notice, Title, Attract, Title});
+                run.Stages == std::vector{Stage::Studio, Stage::Engine, Stage::Notice, Stage::Title, Stage::Attract,
+                                          Stage::Title});
     const bool complete = run.Times.size() >= 5;
     CheckReport(checker,
                 fmt::format("unattended: the title at {:.2f} s (the cards' {:.1f} s), the demo {:.1f} s later",
@@ -79,29 +81,29 @@ void CheckUnattendedBoot(Checker& checker) {
 
 void CheckKeys(Checker& checker) {
     BootSequence boot;
-    boot.Start(Studio, {}, false);
+    boot.Start(Stage::Studio, {}, false);
     bool skips = true;
     for (int press = 0; press < 3; ++press) {
         const BootStage before = boot.Stage;
         boot.Update(kPlayStep, true);
         skips &= boot.Stage != before;
     }
-    CheckReport(checker, "a key skips each card (3 presses: the title)", skips && boot.Stage == Title);
+    CheckReport(checker, "a key skips each card (3 presses: the title)", skips && boot.Stage == Stage::Title);
     CheckReport(checker, "a key on the title opens the main menu",
-                boot.Update(kPlayStep, true).Menu && boot.Stage == Menu);
+                boot.Update(kPlayStep, true).Menu && boot.Stage == Stage::Menu);
     CheckReport(checker, "Esc on the main menu goes back to the title",
-                boot.BackToTitle().Title && boot.Stage == Title);
+                boot.BackToTitle().Title && boot.Stage == Stage::Title);
 
     BootTimings timings;
     timings.TitleIdle = 1;
     BootSequence idle;
-    idle.Start(Title, timings, false);
+    idle.Start(Stage::Title, timings, false);
     bool started = false;
     for (int frame = 0; frame < 70 && !started; ++frame) started = idle.Update(kPlayStep, false).Attract;
-    CheckReport(checker, "idle on the title starts the demo", started && idle.Stage == Attract);
+    CheckReport(checker, "idle on the title starts the demo", started && idle.Stage == Stage::Attract);
     const BootEvents back = idle.Update(kPlayStep, true);
     CheckReport(checker, "a key in the demo goes back to the title (not the main menu)",
-                back.BackFromDemo && !back.Menu && !back.LoopDone && idle.Stage == Title);
+                back.BackFromDemo && !back.Menu && !back.LoopDone && idle.Stage == Stage::Title);
 }
 
 void CheckTexts(Checker& checker) {

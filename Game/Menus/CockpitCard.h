@@ -22,6 +22,6 @@ public:
 private:
     static constexpr int kSlices = 120;
 
-    std::array<Engine::Color, kSlices> m_Around; ///< Clockwise from behind.
+    std::array<Engine::Color, kSlices> m_Around;        ///< Clockwise from behind.
     std::array<Engine::Color, kSlices> m_Front, m_Back; ///< From below to above.
 };

@@ -1,7 +1,9 @@
 #include "Menus/Hangar.h"
 
 #include "Combat/HangarLoadout.h"
+#include "Mech/CockpitDef.h"
 #include "Mech/GameLog.h"
+#include "Menus/CockpitCard.h"
 #include "Menus/HangarTexts.h"
 #include "UI/WidgetBuilders.h"
 
@@ -81,6 +83,13 @@ void Hangar::BuildMechCard(Widget& list, int index) {
             fmt::format("Armour {:.0f} · Heat {:.0f} · Tonnage {:.0f} t · {}", mechClass.CenterTorsoArmor,
                         mechClass.HeatCapacity, mechClass.Tonnage, CountOf(mechClass.Slots, "slot")),
             dim);
+    CustomWidget* coverage = AddCustom(*card, fmt::format("coverage.{}", index));
+    coverage->PreferredWidth = 220;
+    coverage->PreferredHeight = 96;
+    coverage->Painter = [cameras = CameraCoverage(CockpitFor(mechClass.Name))](Context& context, const Rect& rect) {
+        cameras.Draw(context, rect);
+    };
+    AddText(*card, DescribeCockpitCameras(mechClass), dim);
     const std::string_view rule = m_Data.ChassisRuleText(mechClass.Name);
     AddText(*card, unlocked ? std::string(rule) : fmt::format("Locked · {} · not yet", rule), "hint");
 }
