@@ -191,7 +191,7 @@ void CheckFacings(Checker& checker, std::span<const MechClass> classes) {
                 "one each way)",
                 NextFacing(front, kCamera, 1) == 1 && NextFacing(front, kCamera, -1) == 7 &&
                     NextFacing(between, kCamera, 1) == 3 && NextFacing(between, kCamera, -1) == 2 &&
-                    FacingName(2) == "Right side" && FacingName(4) == "Back");
+                    TurntableFacingName(2) == "Right side" && TurntableFacingName(4) == "Back");
 
     const auto medium = std::ranges::find(classes, "Medium", &MechClass::Name);
     if (medium == classes.end()) return;

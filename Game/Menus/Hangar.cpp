@@ -181,8 +181,8 @@ std::string Hangar::MechLine() const {
 
 std::string Hangar::FacingLabel() const {
     const int facing = FacingAt(m_Turntable.Yaw, m_View.Yaw, 0.5f);
-    std::string label =
-        facing >= 0 ? std::string(FacingName(facing)) : fmt::format("{:.0f}°", WrapTurn(m_View.Yaw - m_Turntable.Yaw));
+    std::string label = facing >= 0 ? std::string(TurntableFacingName(facing))
+                                    : fmt::format("{:.0f}°", WrapTurn(m_View.Yaw - m_Turntable.Yaw));
     if (m_Turntable.Spinning) label += " · spinning";
     return label;
 }

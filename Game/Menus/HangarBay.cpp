@@ -219,7 +219,7 @@ float WrapTurn(float degrees) {
     return turned < 0 ? turned + 360 : turned;
 }
 
-std::string_view FacingName(int facing) {
+std::string_view TurntableFacingName(int facing) {
     constexpr std::string_view kNames[] = {"Front", "Front right", "Right side", "Rear right",
                                            "Back",  "Rear left",   "Left side",  "Front left"};
     return kNames[static_cast<std::size_t>(WrapFacing(facing))];

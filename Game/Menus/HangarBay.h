@@ -29,7 +29,7 @@ inline constexpr int kFacings = 8;
 /// Brought into 0..360.
 float WrapTurn(float degrees);
 /// "Front right"
-std::string_view FacingName(int facing);
+std::string_view TurntableFacingName(int facing);
 /// The turntable's yaw that shows a facing.
 float FacingYaw(int facing, float cameraYaw);
 /// The facing shown, or -1 when the next one is further away than the tolerance.

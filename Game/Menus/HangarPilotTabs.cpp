@@ -210,7 +210,7 @@ void Hangar::BuildMotions(Widget& list) {
         [](float value) {
             const float turn = WrapTurn(std::round(value));
             const int facing = FacingAt(0, turn, 0.5f);
-            return facing >= 0 ? std::string(FacingName(facing)) : fmt::format("{:.0f}°", turn);
+            return facing >= 0 ? std::string(TurntableFacingName(facing)) : fmt::format("{:.0f}°", turn);
         });
     AddChoice(
         list, "motions.speed", "Speed", {"0.25x", "0.5x", "1x"},
