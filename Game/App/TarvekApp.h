@@ -147,6 +147,7 @@ private:
     void StartMissionFromOption();
     void StartCampaignMission(const CampaignMission& mission);
     void TakeMissionsControls();
+    void RecordCampaignResult();
     void ReturnToMainMenu();
     void SilenceMechs();
 

@@ -296,11 +296,27 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
         m_Player.Mech.ClassChosen = true;
         m_Player.SetMechClass(chassis, m_Battlefield);
     }
+    m_Sides.SetSides(mission.Sides);
+    m_Missions.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
     LoadMap(map);
     StartOnMap();
+    if (!m_Opponents.IsActive()) {
+        Feedback feedback;
+        m_Opponents.SpawnEnemy({}, m_Player.Mech.Roster, m_Battlefield, feedback);
+        PassOn(feedback);
+        GatherFighters();
+    }
     m_Player.Rearm(m_Battlefield);
     m_Input.SetActiveMap("Playing");
     CaptureMouse();
+}
+
+/// The debrief is due.
+void TarvekApp::RecordCampaignResult() {
+    const MissionState& mission = m_Missions.State;
+    if (mission.EndReason == MissionEnd::MechDestroyed) return m_Campaign.Lose();
+    const ScoreSheet sheet = BuildScoreSheet(mission.Tally, m_Missions.Tuning);
+    m_Campaign.Finish(sheet.Rank, sheet.Total);
 }
 
 /// Missions need the Kyrell controls. The player's own profile stays the saved one.
@@ -317,8 +333,12 @@ void TarvekApp::TakeMissionsControls() {
 void TarvekApp::ReturnToMainMenu() {
     if (m_Campaign.Running) {
         m_Campaign.Leave();
+        m_Missions.FillPlan = {};
+        m_Sides.SetSides(std::nullopt);
         SwitchControlProfile(m_Player.Controls.ChooseProfile(), false);
     }
+    m_Missions.EndMission();
+    m_Opponents.Clear(m_Battlefield);
     LoadMap(kProvingGround);
     m_Input.SetActiveMap("Paused");
     ReleaseMouse();

@@ -33,6 +33,7 @@ void TarvekApp::UpdateMissions(const GameStep& step) {
         m_Missions.FinishCourse(m_Course.Runner.Passed);
         if (!m_Options.CoursePilot.empty()) m_Capture.EndWithin(4.5f);
     }
+    if (m_Missions.TakeEnd()) RecordCampaignResult();
     if (const auto mode = m_Missions.TakeMapRequest()) {
         if (*mode == BriefingMode::Briefing && m_Missions.Start.Options.CockpitView && !m_View.InCockpit())
             m_View.Chase.ToggleView();
@@ -126,8 +127,11 @@ bool TarvekApp::UpdateBriefing(const GameStep& step) {
             CloseBriefing();
         }
     } else if (asked.Launch || asked.Close) {
-        if (mode == BriefingMode::Debrief) m_Missions.EndMission();
         CloseBriefing();
+        if (mode == BriefingMode::Debrief) {
+            m_Missions.EndMission();
+            if (m_Campaign.Running) ReturnToMainMenu();
+        }
     }
     PassOn(step.Out);
     return true;

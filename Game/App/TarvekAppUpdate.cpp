@@ -84,7 +84,13 @@ void TarvekApp::UpdateLobby(float dt) {
 }
 
 void TarvekApp::ResetScene() {
+    m_Opponents.Clear(m_Battlefield);
     StartOnMap();
+    if (m_Lobby.IsInDemo()) {
+        Feedback unheard;
+        m_Opponents.SpawnEnemy({.Count = 3}, m_Player.Mech.Roster, m_Battlefield, unheard);
+        GatherFighters();
+    }
     m_Player.Rearm(m_Battlefield);
     m_Player.DemoTriggers = {};
     SilenceMechs();
