@@ -14,8 +14,9 @@ using Engine::InputBinding;
 
 namespace {
 
-constexpr float kNameWidth = 30;  // percent
-constexpr float kResetWidth = 90; // layout units
+// The columns stand below each other only when none takes its width from its texts.
+constexpr float kNameWidth = 29, kKeysWidth = 34, kPadWidth = 24; // percent
+constexpr float kResetWidth = 90;                                 // layout units
 
 /// What gives a movement rather than a press. A new one must do so, too.
 bool IsAxis(const InputBinding& binding) {
@@ -46,8 +47,8 @@ void OptionsMenu::BuildKeybindings(Widget& list) {
 
     Widget* header = AddHorizontalStack(list, "binding-header");
     AddText(*header, "@controls.action", "hint")->WidthPercent = kNameWidth;
-    AddText(*header, "@controls.keyboard", "hint")->Grow = 1;
-    AddText(*header, "@controls.controller", "hint")->Grow = 1;
+    AddText(*header, "@controls.keyboard", "hint")->WidthPercent = kKeysWidth;
+    AddText(*header, "@controls.controller", "hint")->WidthPercent = kPadWidth;
     AddText(*header, "", "hint")->Width = kResetWidth;
 
     // The engine's own keys come along only where the game has none.
@@ -92,7 +93,7 @@ void OptionsMenu::AddBindingRow(Widget& list, const InputAction& action) {
 
 void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pad) {
     Widget* cell = AddHorizontalStack(row, "binding-cell");
-    cell->Grow = 1;
+    cell->WidthPercent = pad ? kPadWidth : kKeysWidth;
     cell->WrapChildren = true;
     const char device = pad ? 'p' : 'k';
     const auto isWaiting = [&](int index) {
