@@ -4,6 +4,7 @@
 #include "Factions/FactionBook.h"
 #include "Factions/FactionTag.h"
 #include "Mech/GameLog.h"
+#include "Menus/Campaign.h"
 #include "Missions/TriggerSystem.h"
 #include "Units/UnitMarkers.h"
 
@@ -175,6 +176,23 @@ void CheckDefaultTable(Checker& checker, const FactionBook& book) {
                 refused && empty.Pairs.empty());
 }
 
+namespace {
+
+void CheckCampaignSides(Checker& checker) {
+    const std::optional<Campaign> campaign = LoadCampaign();
+    const auto find = [&](const char* id) { return campaign ? campaign->Find(id) : nullptr; };
+    const CampaignMission *walk = find("c1-first-walk"), *hill = find("c1-lantern-hill"),
+                          *breakwater = find("c4-breakwater");
+    CheckReport(checker,
+                "the campaign's missions set their sides: Lantern Hill Greyline against the Syndicate, Breakwater "
+                "three-way with the Authority, First Walk the defaults",
+                walk && !walk->Sides && hill && hill->Sides && !hill->Sides->HasThird() &&
+                    hill->Sides->Enemy == "corvane" && breakwater && breakwater->Sides &&
+                    breakwater->Sides->HasThird() && breakwater->Sides->Third == "authority");
+}
+
+} // namespace
+
 void CheckMissionSides(Checker& checker) {
     const auto json = JsonValue::Parse(R"({ "player": "Greyline", "enemy": "corvane", "third": "authority",
         "relations": [ { "a": "corvane", "b": "authority", "relation": "hostile" } ] })");
@@ -205,6 +223,7 @@ void CheckMissionSides(Checker& checker) {
     MissionSides twoWay;
     twoWay.Third = twoWay.Enemy;
     CheckReport(checker, "a third side the same as the enemy's is a two-way battle", !twoWay.HasThird());
+    CheckCampaignSides(checker);
 }
 
 // ---- Names on maps -------------------------------------------------------------------------------------------------
