@@ -77,7 +77,8 @@ TEST(ChaseCamera, ShakesWithTheSquareOfTheTrauma) {
 
 TEST(ChaseCamera, TheCockpitLooksAndZooms) {
     ChaseCamera camera;
-    const MechController mech = StandingMech();
+    MechController mech = StandingMech();
+    mech.Class.Name = "Prototype"; // has no cockpit of its own
     camera.ToggleView();
     camera.Update(kFrame, mech, nullptr, 1);
     EXPECT_EQ(camera.EffectiveFov(), 80);
