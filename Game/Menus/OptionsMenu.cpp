@@ -352,6 +352,8 @@ void OptionsMenu::RebuildList() {
     BuildList(*list);
     for (const OptionsRows::Condition& condition : m_Conditions) condition.Row->Enabled = condition.Holds();
 
+    if (m_Rebind) return; // nothing takes the focus now: it comes back to the same binding
+
     Widget* focus = m_Options.GetFocus();
     if (!focus && !m_Options.GetFocusId().empty()) focus = m_Options.Find(m_Options.GetFocusId());
     if (!focus || !focus->IsFocusable()) {
