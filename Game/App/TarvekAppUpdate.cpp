@@ -312,7 +312,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_Wingmen.AppendDraws(view);
     m_Units.AppendDraws(view);
     m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
-    if (!IsPlaying()) return;
+    if (!IsPlaying() || !m_Cameras.HasCockpit()) return;
     m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);
     StepCameraFeeds(view);
     BuildViewLens(view);

@@ -29,6 +29,8 @@ public:
     /// The faults of that picture, among Halvorne particles of a density.
     CameraScreenEffect ViewScreenEffect(const ChaseCamera& view, float clock, std::uint32_t frame, float density) const;
     const CockpitDef& Cockpit() const { return *m_Cockpit; }
+    /// False before the first step, as when the game starts paused.
+    bool HasCockpit() const { return m_Cockpit != nullptr; }
     /// The pilot looks out himself.
     bool IsHatchOpen() const { return m_HatchOpen >= 0.5f; }
     bool WantsHatchOpen() const { return m_Hatch.WantOpen; }
