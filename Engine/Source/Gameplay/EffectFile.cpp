@@ -173,6 +173,12 @@ class Limiter {
 public:
     void operator()(const char* key, float& value, float limit) { Apply(key, value, limit); }
     void operator()(const char* key, std::int32_t& value, std::int32_t limit) { Apply(key, value, limit); }
+    void operator()(const char* key, DirectX::XMFLOAT3& value, float limit) {
+        DirectX::XMFLOAT3 held{std::clamp(value.x, -limit, limit), std::clamp(value.y, -limit, limit),
+                               std::clamp(value.z, -limit, limit)};
+        if (held != value) Note(key);
+        value = held;
+    }
 
     const std::string& Keys() const { return m_Keys; }
 
@@ -182,6 +188,9 @@ private:
         const Number held = std::clamp(value, -limit, limit);
         if (held == value) return;
         value = held;
+        Note(key);
+    }
+    void Note(const char* key) {
         if (!m_Keys.empty()) m_Keys += ", ";
         m_Keys += key;
     }
@@ -196,6 +205,15 @@ void LimitEmitter(ParticleEmitter& emitter, std::int32_t particlesLeft, const st
     limit("maxParticles", emitter.MaxParticles, std::min(kMaxEmitterParticles, particlesLeft));
     limit("speedMin", emitter.SpeedMin, 10000.0f);
     limit("speedMax", emitter.SpeedMax, 10000.0f);
+    limit("outwardSpeed", emitter.OutwardSpeed, 10000.0f);
+    limit("gravity", emitter.Gravity, 10000.0f);
+    limit("swirl", emitter.Swirl, 10000.0f);
+    limit("attraction", emitter.Attraction, 10000.0f);
+    limit("turbulence", emitter.Turbulence, 10000.0f);
+    limit("pathRadius", emitter.PathRadius, 10000.0f);
+    limit("offset", emitter.Offset, 10000.0f);
+    limit("extent", emitter.Extent, 10000.0f);
+    limit("wind", emitter.Wind, 10000.0f);
     limit("collisionRays", emitter.CollisionRays, 4096);
     limit("lifeMin", emitter.LifeMin, 3600.0f);
     limit("lifeMax", emitter.LifeMax, 3600.0f);

@@ -379,7 +379,7 @@ void ParticleEffectInstance::Emit(const ParticleEmitter& emitter, ParticleEmitte
             return;
         }
         Spawn(emitter, state, state.Position, emitter.BurstCount, {}, 0);
-        ++state.BurstsThisCycle;
+        state.BurstsThisCycle = SaturatingAdd(state.BurstsThisCycle, 1);
         state.BurstsTotal = SaturatingAdd(state.BurstsTotal, 1);
     }
 }

@@ -33,10 +33,10 @@ std::uint64_t Fingerprint(const CollisionWorld& level) {
         ++index;
         if (!IsSolidLevel(collider)) continue;
         mix(index << 32 | collider.Generation);
-        mix(std::uint64_t{std::bit_cast<std::uint32_t>(collider.Position.x)} << 32 |
-            std::bit_cast<std::uint32_t>(collider.Position.z));
-        mix(std::uint64_t{std::bit_cast<std::uint32_t>(collider.Position.y)} << 32 |
-            std::bit_cast<std::uint32_t>(collider.Rotation.y));
+        const DirectX::XMFLOAT3& position = collider.Position;
+        const DirectX::XMFLOAT4& rotation = collider.Rotation;
+        for (const float value : {position.x, position.y, position.z, rotation.x, rotation.y, rotation.z, rotation.w})
+            mix(std::bit_cast<std::uint32_t>(value));
     }
     return hash;
 }

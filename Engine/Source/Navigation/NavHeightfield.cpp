@@ -203,7 +203,8 @@ void CutIntoCells(const NavTileFrame& frame, std::span<const XMFLOAT3, 3> triang
     for (const XMFLOAT3& vertex : triangle) rest.Add(vertex);
     const Range wholeX = Extent<&XMFLOAT3::x>(rest), wholeY = Extent<&XMFLOAT3::y>(rest),
                 wholeZ = Extent<&XMFLOAT3::z>(rest);
-    if (!Bounds{{wholeX.Min, wholeY.Min, wholeZ.Min}, {wholeX.Max, wholeY.Max, wholeZ.Max}}.Overlaps(frame.Box)) return;
+    const float lowest = std::min(wholeY.Min, frame.BoundsMax.y);
+    if (!Bounds{{wholeX.Min, lowest, wholeZ.Min}, {wholeX.Max, wholeY.Max, wholeZ.Max}}.Overlaps(frame.Box)) return;
 
     Polygon row, restOfRow, cell, scratch;
     const int lastZ = frame.CellAtZ(wholeZ.Max);
@@ -220,9 +221,9 @@ void CutIntoCells(const NavTileFrame& frame, std::span<const XMFLOAT3, 3> triang
             std::swap(restOfRow, scratch);
             if (cell.Count < 3 || x < 0) continue;
             const Range height = Extent<&XMFLOAT3::y>(cell);
-            if (height.Max < frame.BoundsMin.y || height.Min > frame.BoundsMax.y) continue;
+            if (height.Max < frame.BoundsMin.y) continue;
             const NavCellHeights heights(frame, height.Min, height.Max);
-            pieces.push_back({x, z, heights.Bottom, heights.Top});
+            pieces.push_back({x, z, heights.Bottom, heights.Top, height.Min > frame.BoundsMax.y});
         }
     }
 }

@@ -100,6 +100,7 @@ private:
 /// The piece of a triangle in one cell, as heights in cells.
 struct NavCellPiece {
     int Column, Row, Bottom, Top;
+    bool IsAbove; ///< Over the region's top, and held there.
 };
 
 /// Cuts a triangle along the cells of the field and lists its pieces.

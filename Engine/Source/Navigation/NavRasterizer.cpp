@@ -125,7 +125,8 @@ void NavRasterizer::AddSurface(const NavBuildInput::Collider& collider) {
         m_Scratch.Pieces.clear();
         CutIntoCells(m_Frame, triangle, m_Scratch.Pieces);
         for (const NavCellPiece& piece : m_Scratch.Pieces)
-            m_Field.AddSpan(piece.Column, piece.Row, piece.Bottom, piece.Top, walkable, m_Frame.ClimbCells);
+            if (!piece.IsAbove)
+                m_Field.AddSpan(piece.Column, piece.Row, piece.Bottom, piece.Top, walkable, m_Frame.ClimbCells);
     };
     if (collider.Shape.Mesh)
         collider.Shape.Mesh->ForEachInBox(local, [&](const TriangleMesh::Triangle& t) { add(t.A, t.B, t.C); });
@@ -141,8 +142,10 @@ void NavRasterizer::AddSolid(std::span<const XMFLOAT3> triangles) {
         ++m_TriangleCount;
         m_Scratch.Pieces.clear();
         CutIntoCells(m_Frame, triangle, m_Scratch.Pieces);
+        // A roof over the region's top still closes the house below it; nobody walks on it.
         for (const NavCellPiece& piece : m_Scratch.Pieces)
-            m_Scratch.Solids.Add(piece.Column, piece.Row, piece.Bottom, piece.Top, walkable, m_Frame.ClimbCells);
+            m_Scratch.Solids.Add(piece.Column, piece.Row, piece.Bottom, piece.Top, walkable && !piece.IsAbove,
+                                 m_Frame.ClimbCells);
     }
     m_Scratch.Solids.MoveTo(m_Field, m_Frame.ClimbCells);
 }

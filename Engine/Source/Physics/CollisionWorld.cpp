@@ -20,6 +20,13 @@ XMFLOAT4 NormalizeRotation(const XMFLOAT4& q) {
     return {q.x / length, q.y / length, q.z / length, q.w / length};
 }
 
+/// A box that isn't finite would spoil the tree for every query.
+bool IsFinite(const Bounds& box) {
+    const XMFLOAT3 &min = box.Min, &max = box.Max;
+    return std::isfinite(min.x) && std::isfinite(min.y) && std::isfinite(min.z) && std::isfinite(max.x) &&
+           std::isfinite(max.y) && std::isfinite(max.z);
+}
+
 /// Only these may be swept and tested for overlaps.
 bool IsQueryShape(const CollisionShape& shape) {
     return shape.Kind <= ShapeKind::Box && shape.IsValid();
@@ -60,6 +67,9 @@ Hit MakeHit(const std::vector<ColliderDesc>& colliders, std::uint32_t index) {
 
 ColliderId CollisionWorld::AddCollider(const ColliderDesc& description) {
     if (!description.Shape.IsValid()) return {};
+    const Pose pose{description.Position, NormalizeRotation(description.Rotation)};
+    const Bounds box = description.Shape.WorldBounds(pose);
+    if (!IsFinite(box)) return {};
     std::uint32_t index = static_cast<std::uint32_t>(m_Colliders.size());
     if (m_Free.empty()) {
         m_Colliders.emplace_back();
@@ -71,10 +81,9 @@ ColliderId CollisionWorld::AddCollider(const ColliderDesc& description) {
     ColliderDesc& collider = m_Colliders[index];
     const std::uint32_t generation = collider.Generation;
     collider = description;
-    collider.Rotation = NormalizeRotation(description.Rotation);
+    collider.Rotation = pose.Rotation;
     collider.Generation = generation;
-    const Bounds box = collider.Shape.WorldBounds(collider.GetPose()).Grown(collider.Moving ? kMovingMargin : 0);
-    collider.TreeNode = m_Tree.Add(box, static_cast<std::int32_t>(index));
+    collider.TreeNode = m_Tree.Add(box.Grown(collider.Moving ? kMovingMargin : 0), static_cast<std::int32_t>(index));
     ++m_Count;
     return {index, generation};
 }
@@ -91,9 +100,11 @@ void CollisionWorld::RemoveCollider(ColliderId id) {
 void CollisionWorld::SetColliderPose(ColliderId id, const Pose& pose) {
     if (!FindCollider(id)) return;
     ColliderDesc& collider = m_Colliders[id.Index];
-    collider.Position = pose.Position;
-    collider.Rotation = NormalizeRotation(pose.Rotation);
-    const Bounds box = collider.Shape.WorldBounds(collider.GetPose());
+    const Pose place{pose.Position, NormalizeRotation(pose.Rotation)};
+    const Bounds box = collider.Shape.WorldBounds(place);
+    if (!IsFinite(box)) return;
+    collider.Position = place.Position;
+    collider.Rotation = place.Rotation;
     if (m_Tree.Nodes()[collider.TreeNode].Box.Contains(box)) return;
     m_Tree.Move(collider.TreeNode, box.Grown(collider.Moving ? kMovingMargin : 0));
 }

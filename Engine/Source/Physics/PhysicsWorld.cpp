@@ -8,6 +8,7 @@
 #include "Physics/PhysicsStep.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Engine {
 namespace {
@@ -193,11 +194,22 @@ void PhysicsWorld::Clear() {
 }
 
 void PhysicsWorld::SetStaticBoxes(std::span<const StaticBox> boxes) {
-    m_StaticShapes.clear();
+    const std::vector<BodyShape> before = std::exchange(m_StaticShapes, {});
     for (const StaticBox& box : boxes) {
         const XMFLOAT3 half = (box.Max - box.Min) * 0.5f;
         if (half.x > 0 && half.y > 0 && half.z > 0)
             m_StaticShapes.push_back({CollisionShape::MakeBox(half), {(box.Min + box.Max) * 0.5f}});
+    }
+
+    // What lay on a box that is gone falls.
+    for (std::size_t i = 0; i < before.size(); ++i) {
+        const XMFLOAT3 &center = before[i].Local.Position, &half = before[i].Shape.HalfExtents;
+        if (i < m_StaticShapes.size() && m_StaticShapes[i].Local.Position == center &&
+            m_StaticShapes[i].Shape.HalfExtents == half)
+            continue;
+        for (std::uint32_t body = 0; body < m_Bodies.size(); ++body)
+            if (!m_Bodies[body].Awake && m_Bodies[body].WorldBounds.Overlaps({center - half, center + half}))
+                WakeBody(body);
     }
 }
 

@@ -57,9 +57,10 @@ void TriangleContacts::Add(const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3&
         return;
 
     const bool isOnFace = std::fabs(Dot(triangle.Normal(), manifold.Normal)) > kExactlyAligned;
-    if (m_Shape.Shape->Kind == ShapeKind::Capsule && manifold.Count == 1) {
+    if (m_Shape.Shape->Kind == ShapeKind::Capsule) {
         ContactManifold ends;
-        if (FindCapsuleEnds(triangle, manifold.Normal, ends)) {
+        if (FindPiercingEnd(triangle, ends)) return AddToGroup(ends);
+        if (manifold.Count == 1 && FindCapsuleEnds(triangle, manifold.Normal, ends)) {
             if (isOnFace) {
                 manifold = ends;
             } else {
@@ -141,6 +142,31 @@ bool TriangleContacts::FindCapsuleEnds(const Triangle& triangle, const XMFLOAT3&
             manifold.Points[manifold.Count++] = {end - manifold.Normal * (0.5f * (height + view.Radius)), separation};
     }
     return manifold.Count > 0;
+}
+
+/// The end of a capsule that has spun through the triangle. It belongs where the middle still is.
+bool TriangleContacts::FindPiercingEnd(const Triangle& triangle, ContactManifold& manifold) const {
+    const ShapeView view(*m_Shape.Shape, m_Shape.Pose);
+    if (view.Vertices.size() != 2) return false;
+    const XMFLOAT3(&corners)[3] = triangle.Corners;
+    const XMFLOAT3 middle = (view.Vertices[0] + view.Vertices[1]) * 0.5f, face = triangle.Normal();
+    const float side = Dot(middle - corners[0], face), above = std::fabs(side);
+    const XMFLOAT3 normal = side < 0 ? -face : face;
+    for (const XMFLOAT3& end : view.Vertices) {
+        const float height = Dot(end - corners[0], normal);
+        if (height >= 0 || above <= 0) continue;
+        const XMFLOAT3 crossing = middle + (end - middle) * (above / (above - height));
+        const auto isInside = [&](const XMFLOAT3& from, const XMFLOAT3& to) {
+            return Dot(Cross(Normalize(to - from), crossing - from), face) > -kFlat;
+        };
+        if (!isInside(corners[0], corners[1]) || !isInside(corners[1], corners[2]) || !isInside(corners[2], corners[0]))
+            continue;
+        manifold.Normal = normal;
+        manifold.Points[0] = {end - normal * (0.5f * (height + view.Radius)), height - view.Radius};
+        manifold.Count = 1;
+        return true;
+    }
+    return false;
 }
 
 /// An edge or a corner only counts where the surface around it doesn't come closer to the shape.

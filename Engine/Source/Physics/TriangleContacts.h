@@ -54,6 +54,7 @@ private:
 
     void AddToGroup(const ContactManifold& manifold);
     Group* FindGroup(const ContactManifold& manifold);
+    bool FindPiercingEnd(const Triangle& triangle, ContactManifold& manifold) const;
     bool FindCapsuleEnds(const Triangle& triangle, const DirectX::XMFLOAT3& towards, ContactManifold& manifold) const;
     void AddEdgeContact(const EdgeContact& contact);
     void MoveToFace(const Triangle& triangle, ContactManifold& manifold) const;

@@ -277,7 +277,8 @@ TEST(EffectFileTest, HoldsGreedyFilesWithinLimits) {
     std::string emitters;
     for (int i = 0; i < 100; ++i)
         emitters += R"(, {"rate": 1e300, "burstCount": 1e300, "burstInterval": 1e-30, "maxParticles": 2e9,
-                          "sizeEnd": 1e20, "flipbookColumns": 1e9, "lifeMin": 1e30})";
+                          "sizeEnd": 1e20, "flipbookColumns": 1e9, "lifeMin": 1e30, "gravity": 1e300,
+                          "wind": [0, -1e300, 0]})";
     const auto effect =
         LoadEffectFile(folder.Write("c.effect.json", "{\"version\": 2, \"emitters\": [" + emitters.substr(1) + "]}"));
     ASSERT_TRUE(effect);
@@ -286,6 +287,8 @@ TEST(EffectFileTest, HoldsGreedyFilesWithinLimits) {
     EXPECT_GT(instance.ParticleCount(), 10000u);
     EXPECT_LE(instance.ParticleCount(), 50000u);
     EXPECT_LE(effect->Emitters[0].SizeEnd, 500);
+    EXPECT_EQ(effect->Emitters[0].Gravity, 10000);
+    EXPECT_EQ(effect->Emitters[0].Wind.y, -10000);
     EXPECT_EQ(effect->Emitters[0].FlipbookColumns, 256);
 }
 

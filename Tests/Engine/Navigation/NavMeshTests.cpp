@@ -65,6 +65,17 @@ TEST(NavMesh, KeepsTheAgentOffWalls) {
     EXPECT_TRUE(level.IsOnMesh({6, 0, 6}));
 }
 
+TEST(NavMesh, HousesTallerThanTheRegionAreSolid) {
+    for (const XMFLOAT4& turn : {XMFLOAT4{0, 0, 0, 1}, XMFLOAT4{0, 0.38268343f, 0, 0.92387953f}}) {
+        Level level;
+        level.World.AddCollider(
+            {.Shape = CollisionShape::MakeBox({5, 100, 5}), .Position = {20, 100, 20}, .Rotation = turn});
+        level.Build();
+        EXPECT_FALSE(level.IsOnMesh({20, 0, 20}));
+        EXPECT_TRUE(level.IsOnMesh({10, 0, 20}));
+    }
+}
+
 TEST(NavMesh, WalksUpWhatTheAgentCanClimb) {
     struct Case {
         float Step; ///< Height of each of four steps, a metre and a half deep.

@@ -25,6 +25,22 @@ TEST(CollisionWorld, RefusesInvalidShapes) {
     EXPECT_EQ(world.ColliderCount(), 0u);
 }
 
+TEST(CollisionWorld, KeepsOutWhatStandsNowhere) {
+    CollisionWorld world;
+    for (int i = 0; i < 10; ++i) world.AddCollider(MakeBoxAt({2.0f * static_cast<float>(i), 0, 0}));
+    EXPECT_FALSE(world.AddCollider(MakeBoxAt({NAN, 0, 0})));
+    EXPECT_FALSE(world.AddCollider(MakeBoxAt({0, HUGE_VALF, 0})));
+    ColliderDesc turned = MakeBoxAt({});
+    turned.Rotation.w = NAN;
+    EXPECT_FALSE(world.AddCollider(turned));
+    const ColliderId stays = world.GetColliderId(3);
+    world.SetColliderPose(stays, {{0, NAN, 0}});
+    EXPECT_EQ(world.FindCollider(stays)->Position, (XMFLOAT3{6, 0, 0}));
+
+    std::vector<OverlapHit> hits;
+    EXPECT_EQ(world.Overlap(CollisionShape::MakeSphere(30), {}, hits), 10u);
+}
+
 TEST(CollisionWorld, IdsGoStaleWithTheirCollider) {
     CollisionWorld world;
     const ColliderId first = world.AddCollider(MakeBoxAt({}));

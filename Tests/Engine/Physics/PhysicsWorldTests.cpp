@@ -93,6 +93,21 @@ TEST(PhysicsWorld, ADroppedCrateComesToRestAndSleeps) {
     EXPECT_FALSE(body.Awake);
 }
 
+TEST(PhysicsWorld, FallsWhenWhatCarriedItGoes) {
+    PhysicsWorld world;
+    const PhysicsWorld::StaticBox table{{-1, 0, -1}, {1, 2, 1}}, other{{9, 0, -1}, {11, 2, 1}};
+    world.SetStaticBoxes({{table, other}});
+    const std::uint32_t fallen = world.AddBox({0, 2.5f, 0}, {1, 1, 1}), stays = world.AddBox({10, 2.5f, 0}, {1, 1, 1});
+    Simulate(world, 120);
+    ASSERT_FALSE(world.Bodies()[fallen].Awake);
+    const PhysicsWorld::StaticBox crushed{{-1, 0, -1}, {1, 0.5f, 1}};
+    world.SetStaticBoxes({{crushed, other}});
+    EXPECT_FALSE(world.Bodies()[stays].Awake);
+    Simulate(world, 120);
+    EXPECT_NEAR(world.Bodies()[fallen].Position.y, 1, 0.01f);
+    EXPECT_NEAR(world.Bodies()[stays].Position.y, 2.5f, 0.01f);
+}
+
 TEST(PhysicsWorld, BallsBounceOnlyWhenFast) {
     for (const bool isFast : {true, false}) {
         PhysicsWorld world;
@@ -226,6 +241,30 @@ TEST(PhysicsWorld, NothingLeavesAClosedRoom) {
         EXPECT_LT(std::max(std::fabs(body.Position.x), std::fabs(body.Position.z)), kHalf);
         EXPECT_TRUE(body.Position.y > 0 && body.Position.y < kHeight) << body.Position.y;
     }
+}
+
+TEST(PhysicsWorld, SpinningCapsulesStayAboveAMesh) {
+    CollisionWorld surroundings;
+    surroundings.AddCollider(
+        {.Shape = CollisionShape::MakeMesh(MakeTerrain(60, 2, [](float, float) { return 0.0f; }))});
+    RandomScenes random;
+    PhysicsWorld world;
+    world.GroundPlane = false;
+    world.Surroundings = &surroundings;
+    for (int i = 0; i < 1000; ++i) {
+        const Pose pose = random.MakePose(20);
+        world.AddBody({.Shape = CollisionShape::MakeCapsule(random.Number(0.1f, 0.4f), random.Number(0.2f, 0.8f)),
+                       .Position = pose.Position + XMFLOAT3{0, 30, 0},
+                       .Rotation = pose.Rotation,
+                       .LinearVelocity = {random.Number(-20, 20), -random.Number(10, 100), random.Number(-20, 20)},
+                       .AngularVelocity = random.Point(20),
+                       .Mask = 1}); // Not each other.
+    }
+    Simulate(world, 240);
+    int fallen = 0;
+    for (const auto& body : world.Bodies())
+        fallen += body.Position.y < 0 && std::max(std::fabs(body.Position.x), std::fabs(body.Position.z)) < 59;
+    EXPECT_LE(fallen, 2) << "only what turns half round within a step may get through";
 }
 
 TEST(PhysicsWorld, ThingsDontStumbleOverTheEdgesOfAMesh) {
