@@ -60,8 +60,7 @@ Axis FindTexels(Float8 u, Address mode, int size, int offset) {
     return axis;
 }
 
-// ---- One level
-// -------------------------------------------------------------------------------------------------------
+// ---- One level ----------------------------------------------------------------------------------------------------
 
 /// What all accesses to one level of a texture share.
 struct Surface {
@@ -147,8 +146,7 @@ void ReadLinear(const Surface& surface, const SamplerState& sampler, const Float
     for (int i = 0; i < 4; ++i) out[i] += (behind[i] - out[i]) * z.Weight;
 }
 
-// ---- Levels
-// ----------------------------------------------------------------------------------------------------------
+// ---- Levels -------------------------------------------------------------------------------------------------------
 
 int DimensionsOf(const ResourceView& view) {
     return view.Kind == ViewKind::Texture1D ? 1 : view.Kind == ViewKind::Texture3D ? 3 : 2;

@@ -2,9 +2,9 @@
 
 #include "Platform/Window/Messages.h"
 
-#include <SDL2/SDL_keyboard.h>
-
+#include <algorithm>
 #include <array>
+#include <iterator>
 
 namespace Platform {
 
@@ -76,14 +76,43 @@ constexpr auto kKeys = MakeKeyTable();
 constexpr std::array<std::uint8_t, 10> kPadKeys{VK_INSERT, VK_END,   VK_DOWN, VK_NEXT, VK_LEFT,
                                                 0x0C,      VK_RIGHT, VK_HOME, VK_UP,   VK_PRIOR};
 
+/// Punctuation with a code of its own, as the US layout prints it.
+constexpr struct {
+    char Printed;
+    std::uint8_t Code;
+} kPunctuation[] = {{';', VK_OEM_1},      {'=', VK_OEM_PLUS}, {',', VK_OEM_COMMA}, {'-', VK_OEM_MINUS},
+                    {'.', VK_OEM_PERIOD}, {'/', VK_OEM_2},    {'`', VK_OEM_3},     {'[', VK_OEM_4},
+                    {'\\', VK_OEM_5},     {']', VK_OEM_6},    {'\'', VK_OEM_7}};
+
+/// The code of what is printed on a key, 0 when that has none. Digits stay in their row, whatever it prints.
+int PrintedCode(SDL_Scancode place, SDL_Keycode printed) {
+    if (place >= SDL_SCANCODE_1 && place <= SDL_SCANCODE_0) return 0;
+    if (printed >= 'a' && printed <= 'z') return printed - 'a' + 'A';
+    for (const auto& key : kPunctuation)
+        if (key.Printed == printed) return key.Code;
+    return 0;
+}
+
+/// The key that prints what a code stands for, if any does.
+SDL_Scancode FindPrinted(int code, PrintedKeys printed) {
+    for (int place = SDL_SCANCODE_A; place <= SDL_SCANCODE_SLASH; ++place)
+        if (PrintedCode(static_cast<SDL_Scancode>(place), printed(static_cast<SDL_Scancode>(place))) == code)
+            return static_cast<SDL_Scancode>(place);
+    return SDL_SCANCODE_UNKNOWN;
+}
+
 } // namespace
 
-int VirtualKeyOf(const SDL_Keysym& key) {
-    // Letters go by what is printed on them, so that bindings read the same on every layout.
-    if (key.sym >= 'a' && key.sym <= 'z') return key.sym - 'a' + 'A';
+int VirtualKeyOf(const SDL_Keysym& key, PrintedKeys printed) {
     if (key.scancode < 0 || key.scancode >= SDL_NUM_SCANCODES) return 0;
+    // Letters and punctuation go by what is printed on them, so that bindings read the same on every layout.
+    if (const int code = PrintedCode(key.scancode, key.sym)) return code;
 
-    const int code = kKeys[key.scancode];
+    int code = kKeys[key.scancode];
+    // A key that prints something else has the code of its place, or of the place that the code's own key left.
+    for (SDL_Scancode owner = FindPrinted(code, printed);
+         code && owner != SDL_SCANCODE_UNKNOWN && owner != key.scancode; owner = FindPrinted(code, printed))
+        code = kKeys[owner];
     if (key.mod & KMOD_NUM) return code;
     if (code >= VK_NUMPAD0 && code <= VK_NUMPAD9) return kPadKeys[code - VK_NUMPAD0];
     return code == VK_DECIMAL ? VK_DELETE : code;

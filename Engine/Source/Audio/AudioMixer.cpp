@@ -175,8 +175,7 @@ void AudioMixer::FreeReleasedSources() {
     }
 }
 
-// ---- Handles
-// ---------------------------------------------------------------------------------------------------------
+// ---- Handles ------------------------------------------------------------------------------------------------------
 
 AudioMixer::Voice* AudioMixer::Find(VoiceId id) const {
     const std::size_t index = id & 0xFFFFFFFF;

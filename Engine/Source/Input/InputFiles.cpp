@@ -72,6 +72,7 @@ void InputSystem::ParseMap(const JsonValue& value, std::vector<std::string>& err
                 errors.push_back(fmt::format("{}: unknown type '{}'", action.Name, type->AsString()));
         }
         action.Development = Flag(element, "development");
+        action.SharesKeys = Flag(element, "sharesKeys");
         if (!action.Development) {
             for (const JsonValue& binding : Elements(element, "bindings")) {
                 std::string error;

@@ -301,6 +301,7 @@ std::string InputSystem::PromptText(std::string_view text) const {
 // ---- Changing bindings ----
 
 bool InputSystem::CanConflict(const InputAction& a, const InputAction& b) const {
+    if (a.SharesKeys || b.SharesKeys) return false;
     if (a.Map == b.Map) return true;
     for (const InputMap& map : m_Maps)
         if (map.Global && (map.Name == a.Map || map.Name == b.Map)) return true;

@@ -23,6 +23,7 @@ struct InputAction {
     ActionType Type = ActionType::Button;
     std::vector<InputBinding> Bindings, DefaultBindings;
     bool Development = false; ///< never bound
+    bool SharesKeys = false;  ///< meant to work with the same keys as others
 
     bool Active = false; ///< its map is active, and no key is being captured
     bool Down = false, Pressed = false, Released = false;

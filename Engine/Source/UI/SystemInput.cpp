@@ -23,7 +23,8 @@ bool CanBeUsed(const Screen& screen, const Widget* widget) {
     return widget->Visible;
 }
 
-/// The next widget in a direction: near, and preferably straight ahead. Past the end, up and down go round.
+/// The next widget in a direction: near, and preferably straight ahead. To the sides, what stands at the same height
+/// comes first, or a wide list above would hide the next button of a row. Past the end, up and down go round.
 Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, int horizontal, int vertical) {
     const Rect& origin = from.GetRect();
     const bool isVertical = vertical != 0;
@@ -43,7 +44,8 @@ Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, i
         const float overlap = isVertical ? std::min(rect.Right(), origin.Right()) - std::max(rect.X, origin.X)
                                          : std::min(rect.Bottom(), origin.Bottom()) - std::max(rect.Y, origin.Y);
         const float lateral = overlap > 0 ? 0 : std::abs(across(rect) - across(origin));
-        const float score = 3 * lateral + std::max(0.0f, gap);
+        constexpr float kOtherRow = 1e6f;
+        const float score = 3 * lateral + std::max(0.0f, gap) + (overlap > 0 || isVertical ? 0 : kOtherRow);
         if (score < bestScore) {
             bestScore = score;
             best = widget;

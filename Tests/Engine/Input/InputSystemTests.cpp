@@ -23,7 +23,8 @@ constexpr const char* kBindings = R"({
             {"name": "Turn", "type": "axis", "bindings": [{"input": "Q", "scale": 90, "perSecond": true}]},
             {"name": "Fire", "bindings": ["Mouse.Left", "Pad.RightTrigger"]},
             {"name": "Cheat", "development": true, "bindings": ["C"]}]},
-        {"name": "Menu", "actions": [{"name": "Choose", "bindings": ["Enter", "S"]}]},
+        {"name": "Menu", "actions": [{"name": "Choose", "bindings": ["Enter", "S"]},
+                                     {"name": "Hint", "bindings": ["S"], "sharesKeys": true}]},
         {"name": "Program", "global": true, "actions": [{"name": "Shoot", "bindings": ["F12"]}]},
         {"name": "Always", "always": true, "actions": [{"name": "Quit", "bindings": ["Alt+Q"]}]}],
     "contexts": {"Cockpit": ["Playing", "Menu"]}

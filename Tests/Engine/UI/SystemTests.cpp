@@ -56,6 +56,20 @@ TEST_F(SystemTest, KeysMoveTheFocusAndGoRoundOnlyUpAndDown) {
     EXPECT_EQ(std::ranges::count(Sounds, "MenuTick"), 6);
 }
 
+TEST_F(SystemTest, StepsAlongARowBelowAWideList) {
+    Shown.SetRoot(Parse(R"({"type": "stack", "width": 1200, "children": [
+        {"type": "button", "id": "list", "width": 1200, "height": 20},
+        {"type": "stack", "direction": "horizontal", "gap": 600, "children": [
+            {"type": "button", "id": "back", "width": 200, "height": 40},
+            {"type": "button", "id": "start", "width": 200, "height": 40}]}]})"));
+    Frame(Shown);
+    Shown.SetFocus(Shown.Find("back"));
+    Press(Shown, VK_RIGHT);
+    EXPECT_EQ(Shown.GetFocusId(), "start");
+    Press(Shown, VK_LEFT);
+    EXPECT_EQ(Shown.GetFocusId(), "back");
+}
+
 TEST_F(SystemTest, AHeldKeyRepeats) {
     Shown.SetRoot(std::make_unique<Widget>(WidgetKind::Stack));
     int steps = 0;

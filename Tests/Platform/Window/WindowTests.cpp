@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <map>
+#include <string_view>
 
 using namespace Platform;
 
@@ -91,6 +93,51 @@ TEST(Keys, GoByPrintedLettersAndByPlaceOtherwise) {
     EXPECT_EQ(key(SDL_SCANCODE_KP_8, SDLK_KP_8), VK_UP);
     EXPECT_EQ(key(SDL_SCANCODE_F12, SDLK_F12), 123);
     EXPECT_EQ(key(SDL_SCANCODE_UNKNOWN, 0), 0);
+}
+
+TEST(Keys, NoTwoOfALayoutWorkAsOne) {
+    // What differs from the US layout.
+    static const std::map<int, SDL_Keycode> layouts[] = {
+        {{SDL_SCANCODE_M, ','},
+         {SDL_SCANCODE_COMMA, ';'},
+         {SDL_SCANCODE_PERIOD, ':'},
+         {SDL_SCANCODE_SLASH, '!'},
+         {SDL_SCANCODE_SEMICOLON, 'm'},
+         {SDL_SCANCODE_MINUS, ')'},
+         {SDL_SCANCODE_6, '-'}},                                                                               // French
+        {{SDL_SCANCODE_SLASH, '-'}, {SDL_SCANCODE_MINUS, 0xDF}, {SDL_SCANCODE_Y, 'z'}, {SDL_SCANCODE_Z, 'y'}}, // German
+        {{SDL_SCANCODE_W, ','},
+         {SDL_SCANCODE_COMMA, 'w'},
+         {SDL_SCANCODE_Z, ';'},
+         {SDL_SCANCODE_SEMICOLON, 's'},
+         {SDL_SCANCODE_S, 'o'},
+         {SDL_SCANCODE_O, 'r'},
+         {SDL_SCANCODE_R, 'p'},
+         {SDL_SCANCODE_P, 'l'},
+         {SDL_SCANCODE_L, 'n'},
+         {SDL_SCANCODE_N, 'b'},
+         {SDL_SCANCODE_B, 'x'},
+         {SDL_SCANCODE_X, 'q'},
+         {SDL_SCANCODE_Q, '\''},
+         {SDL_SCANCODE_APOSTROPHE, 'z'}}, // Like Dvorak's
+    };
+    static const std::map<int, SDL_Keycode>* s_Layout;
+    const PrintedKeys printed = [](SDL_Scancode place) -> SDL_Keycode {
+        constexpr std::string_view kPunctuation = "-=[]\\ ;'`,./"; // From SDL_SCANCODE_MINUS on.
+        if (const auto key = s_Layout->find(place); key != s_Layout->end()) return key->second;
+        if (place >= SDL_SCANCODE_MINUS) return kPunctuation[static_cast<std::size_t>(place - SDL_SCANCODE_MINUS)];
+        return place <= SDL_SCANCODE_Z ? 'a' + place - SDL_SCANCODE_A : 0;
+    };
+    for (const auto& layout : layouts) {
+        s_Layout = &layout;
+        std::map<int, int> places;
+        for (int i = SDL_SCANCODE_A; i <= SDL_SCANCODE_SLASH; ++i) {
+            const auto place = static_cast<SDL_Scancode>(i);
+            const int code = VirtualKeyOf({place, printed(place), 0, 0}, printed);
+            if (code) EXPECT_TRUE(places.emplace(code, i).second) << code << ": " << places[code] << " and " << i;
+        }
+        EXPECT_TRUE(places.contains(VK_OEM_COMMA) && places.contains('W'));
+    }
 }
 
 } // namespace
