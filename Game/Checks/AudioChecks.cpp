@@ -1,10 +1,11 @@
 #include "Checks/AudioChecks.h"
 
 #include "Checks/AudioFixtures.h"
+#include "Mech/GameLog.h"
 
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
+#include "Core/VirtualFileSystem.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,11 +67,11 @@ void CheckEvents(Checker& checker, const Engine::SoundBank& bank) {
 void CheckSizes(Checker& checker, const std::filesystem::path& folder) {
     std::uintmax_t soundBytes = 0, musicBytes = 0;
     int sounds = 0, music = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-        const std::string extension = entry.path().extension().string(), name = entry.path().filename().string();
-        if (extension != ".wav" && extension != ".ogg") continue;
+    for (const std::filesystem::path& file : Engine::ListFiles(folder)) {
+        const std::string extension = file.extension().string(), name = file.filename().string();
+        if (file.parent_path() != folder || (extension != ".wav" && extension != ".ogg")) continue;
         const bool isMusic = name.starts_with("title_theme");
-        (isMusic ? musicBytes : soundBytes) += entry.file_size();
+        (isMusic ? musicBytes : soundBytes) += Engine::ReadFile(file).value_or(std::string()).size();
         ++(isMusic ? music : sounds);
     }
     CheckReport(checker,
@@ -94,8 +95,7 @@ std::unique_ptr<Engine::SoundSystem> CheckSoundBank(Checker& checker) {
     auto system = std::make_unique<Engine::SoundSystem>(48000, 64);
     std::vector<std::string> errors;
     const bool loaded = system->LoadBankFile(path, errors);
-    for (const std::string& error : errors)
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Audio: sound bank: {}", error);
+    for (const std::string& error : errors) ErrorGame("Audio: sound bank: {}", error);
     const Engine::SoundBank& bank = system->Bank;
     CheckReport(checker,
                 fmt::format("the bank loads: {} sounds, {:.1f} MB decoded", bank.Sounds().size(),

@@ -4,7 +4,7 @@
 #include "Checks/MechFixtures.h"
 
 #include "Combat/WeaponState.h"
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 #include "Mech/Loadout.h"
 
 #include <algorithm>
@@ -167,7 +167,6 @@ int RunBulwarkChecks(const CheckRun& run) {
     CheckRotaryCannon(checker, bulwark, cannon);
     CheckClawGrab(checker, {bulwark, *grab, claw}, light, medium, heavy);
     CheckClawPilot(checker, bulwark, medium);
-    if (checker.Failures == 0)
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Bulwark: all checks pass");
+    if (checker.Failures == 0) LogGame("Bulwark: all checks pass");
     return checker.Failures;
 }

@@ -2,8 +2,8 @@
 
 #include "Controls/ChaseCamera.h"
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 #include "Physics/CollisionWorld.h"
 #include "Physics/VectorMath.h"
@@ -145,8 +145,7 @@ void CheckChaseCamera(Checker& checker, const MechClass& mechClass, const Camera
     CheckFollowing(checker, mechClass, tuning);
 
     const float full = MeasureShake(mechClass, tuning, 1, 1), third = MeasureShake(mechClass, tuning, 1 / 3.0f, 1);
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "{}: camera shake at full speed {:.4f}, at 1/3 {:.4f}", checker.Prefix, full, third);
+    LogGame("{}: camera shake at full speed {:.4f}, at 1/3 {:.4f}", checker.Prefix, full, third);
     CheckReport(checker, "camera shakes more at full speed than at 1/3", full > 1.5f * third);
     CheckReport(checker, "camera shake 0% removes it", MeasureShake(mechClass, tuning, 1, 0) == 0);
 

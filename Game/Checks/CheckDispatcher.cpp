@@ -14,8 +14,7 @@
 #include "Checks/PatrolChecks.h"
 #include "Checks/ScreenChecks.h"
 #include "Checks/UnitChecks.h"
-
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 
 #include <algorithm>
 #include <vector>
@@ -109,10 +108,9 @@ int RunAllChecks(std::span<const MechClass> classes, const CameraTuning& classic
     int failures = 0;
     for (const CheckStep& step : Steps()) failures += step.Run(run);
 
-    using enum Engine::LogLevel;
     if (failures == 0)
-        Engine::Log(Info, Engine::LogCategory::Game, "Handling report: every class matches the spec");
+        LogGame("Handling report: every class matches the spec");
     else
-        Engine::Log(Error, Engine::LogCategory::Game, "Handling report: {} checks off the spec", failures);
+        ErrorGame("Handling report: {} checks off the spec", failures);
     return failures;
 }

@@ -124,7 +124,7 @@ MechClass Tuned(MechClass mechClass) {
     mechClass.AccelerationSeconds = std::max(1.5f, mechClass.AccelerationSeconds - 1);
     mechClass.BrakeFraction = 0.45f;
     mechClass.LegTurnRate += 10;
-    mechClass.TorsoTwistRange += 15;
+    mechClass.TorsoTwistRate += 15;
     return mechClass;
 }
 

@@ -4,7 +4,7 @@
 #include "Menus/BootSequence.h"
 #include "Controls/ControlProfile.h"
 #include "Controls/UnlockCode.h"
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
 
 #include <algorithm>
@@ -251,6 +251,6 @@ int RunClassicUnlockChecks(const CheckRun&) {
     CheckProfiles(checker);
     CheckTitle(checker);
     CheckCard(checker);
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Classic: {} failed", checker.Failures);
+    LogGame("Classic: {} failed", checker.Failures);
     return checker.Failures;
 }

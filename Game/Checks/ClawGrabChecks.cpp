@@ -183,7 +183,7 @@ void CheckHold(Checker& checker, const GrabKit& kit, const MechClass& medium) {
     Grabber failing(kit);
     Prey second(medium, kGrabDistance, 0);
     failing.TryGrab(second);
-    PowerDown(failing.Mech);
+    failing.Mech.PowerDown();
     failing.Step(second);
     CheckReport(checker, fmt::format("a holder that shuts down lets go ({})", NameOf(failing.Claw.LastEvent)),
                 !failing.Claw.IsHolding() && !second.Mech.Held);
@@ -307,7 +307,7 @@ void CheckProps(Checker& checker, const GrabKit& kit) {
     const std::uint32_t index = physics.AddBox({0, 0.5f, 6.5f}, {1, 1, 1});
     const auto crate = [&] {
         const Engine::PhysicsWorld::Body& body = physics.GetBody(index);
-        return GrabTarget{.Id = static_cast<int>(index) + 1000,
+        return GrabTarget{.Id = kFirstPropId + static_cast<int>(index),
                           .Kind = GrabKind::Prop,
                           .Body = static_cast<int>(index),
                           .Position = body.Position,

@@ -4,8 +4,8 @@
 #include "Checks/ClassFixtures.h"
 
 #include "Controls/ChaseCamera.h"
-#include "Core/Log.h"
 #include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
 #include "World/GameWorld.h"
@@ -336,10 +336,9 @@ void MapComparison::TimeFrames() {
     const float first = TimeFrames(m_Level, frames, shooter);
     const float world = std::min(first, TimeFrames(m_Level, frames, shooter));
     const float boxes = TimeFrames(m_Boxes, frames, shooter);
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "{}: heavy firing frame: {} ray casts and a camera sweep against {} colliders and {} dummies: {:.4f} "
-                "ms on the engine's collision world, {:.4f} ms on the boxes before #29",
-                m_Name, kRaysPerFrame, m_Boxes.Boxes.size(), m_Targets.size(), world, boxes);
+    LogGame("{}: heavy firing frame: {} ray casts and a camera sweep against {} colliders and {} dummies: {:.4f} "
+            "ms on the engine's collision world, {:.4f} ms on the boxes before #29",
+            m_Name, kRaysPerFrame, m_Boxes.Boxes.size(), m_Targets.size(), world, boxes);
     Report(world < 0.5f, "a heavy firing frame's ray casts take {:.3f} ms (under 0.5)", world);
 }
 

@@ -1,6 +1,7 @@
 #include "Checks/ControlFixtures.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
+
 #include "Core/Paths.h"
 
 #include <sstream>
@@ -33,8 +34,7 @@ std::vector<int> ParseKeyScript(std::string_view text, std::string_view suite) {
         if (const std::optional<int> key = Engine::ParseKeyName(word))
             keys.push_back(*key);
         else
-            Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "{}: the script names an unknown key '{}'",
-                        suite, word);
+            ErrorGame("{}: the script names an unknown key '{}'", suite, word);
     }
     return keys;
 }

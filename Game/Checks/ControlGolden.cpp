@@ -1,7 +1,8 @@
 #include "Checks/ControlGolden.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 using Engine::JsonValue;
@@ -11,11 +12,6 @@ namespace {
 constexpr const char* kGoldenFile = "Controls/Classic.golden.json";
 constexpr const char* kRecordCommand = "Tarvek --handling-report --record-controls-golden";
 constexpr int kVersion = 1;
-
-template <typename... Arguments>
-void LogGame(Engine::LogLevel level, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Engine::Log(level, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
-}
 
 std::string DigestText() {
     return fmt::format("{:016x}", ScriptDigest());
@@ -64,17 +60,15 @@ void RecordGolden(Checker& checker, const ControlProfile& classic, std::span<con
         checker,
         fmt::format("golden: recorded {} classes to {}{}", count, path, written ? "" : fmt::format(" ({})", error)),
         written && count > 0);
-    if (written)
-        LogGame(Engine::LogLevel::Info, "Controls: golden data recorded: commit {} with the change that made it", path);
+    if (written) LogGame("Controls: golden data recorded: commit {} with the change that made it", path);
 }
 
 void CompareGolden(Checker& checker, std::span<const MechClass> classes, const ClassicReplay& replay) {
     const std::filesystem::path file = Engine::FindAssetPath(kGoldenFile);
     if (file.empty()) {
-        LogGame(Engine::LogLevel::Warn,
-                "Controls: no golden data (Assets/{}): the Classic replay isn't compared with a recording. Record it: "
-                "{}",
-                kGoldenFile, kRecordCommand);
+        WarnGame("Controls: no golden data (Assets/{}): the Classic replay isn't compared with a recording. Record it: "
+                 "{}",
+                 kGoldenFile, kRecordCommand);
         return;
     }
     const std::optional<JsonValue> root = ReadJsonFile(file);
@@ -96,7 +90,7 @@ void CompareGolden(Checker& checker, std::span<const MechClass> classes, const C
     for (const auto& [name, value] : recorded ? recorded->AsObject() : JsonValue::Object{}) {
         const MechClass* mechClass = FindClass(classes, name);
         if (!mechClass) {
-            LogGame(Engine::LogLevel::Warn, "Controls: golden: class {} isn't loaded: skipped", name);
+            WarnGame("Controls: golden: class {} isn't loaded: skipped", name);
             continue;
         }
         const std::optional<ControlsSamples> expected = SamplesFromJson(value);

@@ -1,8 +1,8 @@
 #include "Checks/ClassChecks.h"
 
 #include "Checks/GroundFixtures.h"
+#include "Mech/GameLog.h"
 
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 namespace {
@@ -68,9 +68,8 @@ void CheckGroundTopSpeeds(Checker& checker, std::span<const MechClass> classes) 
             off += !IsClose(mech.Speed, mechClass.TopSpeed() * ground.Speed, 0.02f);
             speeds += fmt::format("{}{} {:.1f}", speeds.empty() ? "" : ", ", surface.Name, mech.Speed * kKmh);
         }
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                    "{}: {}: top speed = the class's x the weighted factor on every surface (km/h: {}): yes",
-                    checker.Prefix, mechClass.Name, speeds);
+        LogGame("{}: {}: top speed = the class's x the weighted factor on every surface (km/h: {}): yes",
+                checker.Prefix, mechClass.Name, speeds);
     }
     CheckReport(checker,
                 fmt::format("top speed within 2% of class top x factor' ({} class-surface runs, {} off)", runs, off),

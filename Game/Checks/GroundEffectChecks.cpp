@@ -63,17 +63,15 @@ void CheckStumble(Checker& checker, const MechClass& medium) {
     mech.SetThrottle(1);
     DriveOn({}, mech, medium.AccelerationSeconds + 1);
     const float speed = mech.Speed, heading = mech.LegHeading;
-    mech.StumbleTimer = kSeconds;
-    mech.Speed /= 2;
-    mech.LateralSpeed /= 2;
-    ++mech.Stumbles;
+    mech.Stumble();
+    const float left = mech.Speed;
     DriveOn({}, mech, 0.38f, {.TurnAxis = 1});
-    const bool held = mech.StumbleTimer > 0 && mech.LegHeading == heading && IsClose(mech.Speed, speed / 2, 0.001f);
+    const bool held = mech.StumbleTimer > 0 && mech.LegHeading == heading && IsClose(mech.Speed, left, 0.001f);
     DriveOn({}, mech, 0.1f);
     CheckReport(checker,
                 fmt::format("a stumble: {:.1f} -> {:.1f} km/h at once, no turn or speed-up for {:.1f} s, then on again",
-                            speed * kKmh, speed / 2 * kKmh, kSeconds),
-                held && mech.StumbleTimer <= 0 && mech.Speed > speed / 2);
+                            speed * kKmh, left * kKmh, kSeconds),
+                held && IsNear(left, speed / 2) && mech.StumbleTimer <= 0 && mech.Speed > left);
 }
 
 } // namespace

@@ -2,8 +2,8 @@
 
 #include "Combat/Shell.h"
 #include "Combat/WeaponFlight.h"
-#include "Core/Log.h"
 #include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
 
@@ -184,10 +184,9 @@ void CheckShellCost(Checker& checker, const ShootingMap& map, const MechClass& m
             });
 
         const float frameTime = whole.Milliseconds(), before = alone.Milliseconds();
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                    "Projectiles: {}{}: {} shells in flight: {:.3f} ms a frame for the whole weapon update ({:.3f} ms "
-                    "in the engine's ProjectileSystem), {:.3f} ms stepping them as before #31",
-                    map.Name, HitboxText(onHitboxes), shells, frameTime, engine, before);
+        LogGame("Projectiles: {}{}: {} shells in flight: {:.3f} ms a frame for the whole weapon update ({:.3f} ms "
+                "in the engine's ProjectileSystem), {:.3f} ms stepping them as before #31",
+                map.Name, HitboxText(onHitboxes), shells, frameTime, engine, before);
         CheckReport(checker,
                     fmt::format("{}{}: {} shells in flight cost {:.3f} ms a frame (before #31: {:.3f}; under 1 ms per "
                                 "300 shells)",

@@ -231,13 +231,12 @@ void CheckLean(Checker& checker, std::string_view what, HitboxMech& mech) {
 void CheckLeaning(Checker& checker, const MechClass& mechClass) {
     Engine::CollisionWorld world;
     HitboxMech fired(mechClass, world, {30, 0, 10}, 35);
-    fired.Mech.HitJolt = 2;
-    fired.Mech.JoltTimer = 0.6f;
+    fired.Mech.Recoil(2, 0.6f);
     fired.Mech.Update(kCheckStep, {}, {}, kOpenGround);
     CheckLean(checker, "the cannon's recoil", fired);
 
     HitboxMech dark(mechClass, world, {-30, 0, 10}, -60);
-    PowerDown(dark.Mech);
+    dark.Mech.PowerDown();
     DriveFor(dark.Mech, 3.9999f);
     CheckLean(checker, "shut down, slumped", dark);
 }

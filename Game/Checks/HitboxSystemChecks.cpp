@@ -1,6 +1,6 @@
 #include "Checks/HitboxFixtures.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 
 #include <deque>
@@ -203,10 +203,9 @@ void CheckHitboxCost(Checker& checker, std::span<const MechClass> classes) {
     const auto [boxTime, boxHits] = castAll(onBoxes);
     const auto [hitboxTime, hitboxHits] = castAll(onHitboxes);
     const float pose = posing.Milliseconds();
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "Hitboxes: cost: posing 21 mechs' hitboxes {:.4f} ms a frame; 1,000 rays at 12 dummies {:.3f} ms on "
-                "the hitboxes ({} hits), {:.3f} ms on the boxes ({} hits)",
-                pose, hitboxTime, hitboxHits, boxTime, boxHits);
+    LogGame("Hitboxes: cost: posing 21 mechs' hitboxes {:.4f} ms a frame; 1,000 rays at 12 dummies {:.3f} ms on "
+            "the hitboxes ({} hits), {:.3f} ms on the boxes ({} hits)",
+            pose, hitboxTime, hitboxHits, boxTime, boxHits);
     CheckReport(checker,
                 fmt::format("the cost in Release: posing 21 mechs {:.4f} ms a frame (under 0.25 ms); 1,000 rays at 12 "
                             "dummies on the hitboxes {:.3f} ms (on the boxes: {:.3f}; under 5 ms)",

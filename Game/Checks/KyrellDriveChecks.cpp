@@ -199,8 +199,12 @@ void CheckHopInputs(Checker& checker, KyrellScene& scene) {
     rig.Run(rig.Model->Tuning().BalanceSeconds - 2 * kPlayStep);
     const bool early = rig.WasInvulnerable;
     rig.Run(0.3f);
+    const bool immune = rig.WasInvulnerable;
+    for (int frame = 0; frame < 60 && rig.Action() != KyrellAction::Recovery; ++frame) rig.Step();
+    rig.WasInvulnerable = false;
+    rig.Run(0.3f);
     CheckReport(checker, "Faithful: hopInvulnerable 1 makes the hop itself (not the balance) immune",
-                !early && rig.WasInvulnerable);
+                !early && immune && !rig.WasInvulnerable);
 }
 
 void CheckKyrellReplay(Checker& checker, KyrellScene& scene) {

@@ -67,7 +67,7 @@ void CheckAutoMelee(Checker& checker, const TargetingScene& scene) {
                     IsNear(lock.LungeDistance, std::min(tuning.LungeMeters, most - 1 - reach + 2)) &&
                     IsNear(lock.LungeSeconds, tuning.LungeSeconds, 0.0001f) && lock.MeleeLatched);
 
-    int& phase = near.Mounts[2].Phase;
+    SwingPhase& phase = near.Mounts[2].Phase;
     phase = SwingPhase::Strike;
     near.Step(tuning, kFireBoth);
     const bool held = !lock.Triggers.Group1 && !lock.Triggers.Group2 && std::string_view(lock.HoldText) == "melee";
@@ -110,7 +110,7 @@ MeleeTiming TimeSwing(const TargetingScene& scene, const std::optional<MeleeTimi
     MeleeTiming spent;
     for (float time = 0; time < 2; time += kFrame) {
         weapons.Update(kFrame, mech, nullptr, {.Melee = time == 0}, {}, {.OwnId = 1});
-        const int phase = weapons.Mounts.front().Phase;
+        const SwingPhase phase = weapons.Mounts.front().Phase;
         if (phase == SwingPhase::WindUp) spent.WindUp += kFrame;
         if (phase == SwingPhase::Strike) spent.Strike += kFrame;
         if (phase == SwingPhase::Recovery) spent.Recovery += kFrame;

@@ -12,7 +12,7 @@ KyrellLockTuning WithKfScale(KyrellLockTuning tuning) {
 /// One enemy, first near the sight, then out of sight, on a sensor and in smoke.
 void CheckHoldingOn(Checker& checker, const TargetingScene& scene) {
     const KyrellLockTuning& tuning = scene.Faithful;
-    LockRig rig(scene.Kit.Guns(), {MakeLockContact(50, 400, 0, "ENEMY MECH")});
+    LockRig rig(scene.Kit.Guns(), {MakeLockContact(kFirstEnemyId, 400, 0, "ENEMY MECH")});
     const KyrellLockState& lock = rig.State;
     LockContact& enemy = rig.Contact();
 
@@ -26,7 +26,7 @@ void CheckHoldingOn(Checker& checker, const TargetingScene& scene) {
                 fmt::format("the sight 5 deg off a visible enemy at 400 m doesn't lock; 2 deg off it locks (locked {}, "
                             "{:.0f} m)",
                             lock.HasTarget(), lock.Distance),
-                missed && lock.TargetId == 50 && lock.InSight && IsNear(lock.Distance, 400, 0.5f));
+                missed && lock.TargetId == kFirstEnemyId && lock.InSight && IsNear(lock.Distance, 400, 0.5f));
     CheckReport(checker, "the lock starts the circle at 3x", IsNear(lock.CircleSpread, 3, 0.0001f));
 
     rig.Heading += 60;
@@ -54,8 +54,11 @@ void CheckHoldingOn(Checker& checker, const TargetingScene& scene) {
                 unseen && lock.HasTarget() && lock.InSight);
 
     enemy.InSight = enemy.InSmoke = true;
-    rig.Run(tuning, tuning.LockBreakSeconds + 0.05f);
-    CheckReport(checker, "in smoke (#121 hook) the lock breaks after the same second", !lock.HasTarget());
+    rig.Run(tuning, tuning.LockBreakSeconds - 0.05f);
+    const bool heldInSmoke = lock.HasTarget();
+    rig.Run(tuning, 0.1f);
+    CheckReport(checker, "in smoke (#121 hook) the lock breaks after the same second",
+                heldInSmoke && !lock.HasTarget());
 
     const std::array clouds{SmokeCloud{{100, 0, 100}, 30, 10}, SmokeCloud{{-500, 0, 0}, 30, 0}};
     CheckReport(checker, "a smoke cloud covers its radius (30 m) and no more, and a spent one nothing",
@@ -65,7 +68,7 @@ void CheckHoldingOn(Checker& checker, const TargetingScene& scene) {
 
 void CheckRangeAndKill(Checker& checker, const TargetingScene& scene) {
     const KyrellLockTuning& tuning = scene.Faithful;
-    LockRig rig(scene.Kit.Guns(), {MakeLockContact(50, 1300, 0, "ENEMY MECH")});
+    LockRig rig(scene.Kit.Guns(), {MakeLockContact(kFirstEnemyId, 1300, 0, "ENEMY MECH")});
     const KyrellLockState& lock = rig.State;
     rig.AimAt(rig.Contact());
     rig.Step(tuning);
@@ -73,11 +76,11 @@ void CheckRangeAndKill(Checker& checker, const TargetingScene& scene) {
                 fmt::format("an enemy at 1,300 m (past the cannon's 1,200) is sighted ({}, {:.0f} m, out of range) but "
                             "not locked",
                             lock.Candidate ? lock.Candidate->Label : "none", lock.CandidateDistance),
-                !lock.HasTarget() && lock.Candidate && lock.Candidate->Id == 50 && !lock.CandidateInRange);
+                !lock.HasTarget() && lock.Candidate && lock.Candidate->Id == kFirstEnemyId && !lock.CandidateInRange);
 
     const KyrellLockTuning kfScale = WithKfScale(tuning);
     const auto meetAt = [&](float distance) {
-        rig.Contact() = MakeLockContact(50, distance, 0, "ENEMY");
+        rig.Contact() = MakeLockContact(kFirstEnemyId, distance, 0, "ENEMY");
         rig.AimAt(rig.Contact());
         rig.Step(kfScale);
     };
@@ -119,7 +122,7 @@ void CheckCycling(Checker& checker, const TargetingScene& scene) {
 
 void CheckCircle(Checker& checker, const TargetingScene& scene) {
     const KyrellLockTuning& tuning = scene.Faithful;
-    LockRig rig(scene.Kit.Guns(), {MakeLockContact(50, 400, 0, "ENEMY")});
+    LockRig rig(scene.Kit.Guns(), {MakeLockContact(kFirstEnemyId, 400, 0, "ENEMY")});
     const auto spreadAfter = [&](float seconds, const LockButtons& buttons) {
         rig.Run(tuning, seconds, buttons);
         return rig.State.SpreadFactor;

@@ -97,7 +97,6 @@ int RunKyrellMissionChecks(const CheckRun& run) {
     if (checker.Failures == 0)
         LogGame("KyrellMission: all checks passed");
     else
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "KyrellMission: {} check(s) failed",
-                    checker.Failures);
+        ErrorGame("KyrellMission: {} check(s) failed", checker.Failures);
     return checker.Failures;
 }

@@ -70,13 +70,10 @@ void KyrellRig::StepReactor(const ControlRequests& requests) {
     const float activity = CombinedSpeed() / std::max(0.1f, Mech.TopSpeed());
     Heat.StepShutdown(kPlayStep, std::min(activity, 1.0f), 1, OverrideHeld);
     HighestHeat = std::max(HighestHeat, Heat.Heat);
-    if (!Heat.IsRunning()) {
-        PowerDown(Mech);
-    } else if (Mech.Stance == MechStance::PoweredDown) {
-        Mech.Stance = MechStance::Free;
-        Mech.StanceTimer = 0;
-        Mech.Crouching = false;
-    }
+    if (Heat.IsRunning())
+        Mech.PowerUp();
+    else
+        Mech.PowerDown();
 }
 
 void KyrellRig::Watch(KyrellAction before) {

@@ -22,13 +22,6 @@ void DriveFor(MechController& mech, float seconds, const MechInput& input, std::
     for (float time = 0; time < seconds; time += kCheckStep) mech.Update(kCheckStep, input, obstacles, kOpenGround);
 }
 
-void PowerDown(MechController& mech) {
-    if (mech.Stance == MechStance::PoweredDown) return;
-    mech.Stance = MechStance::PoweredDown;
-    mech.StanceTimer = 0;
-    mech.Centring = false;
-}
-
 WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group) {
     WeaponMount mount;
     mount.Def = weapon;

@@ -32,8 +32,6 @@ MechClass ClassOrDesign(std::span<const MechClass> classes, std::string_view nam
 MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position = {}, float heading = 0);
 /// Drives a mech over open ground with the same input in every step.
 void DriveFor(MechController& mech, float seconds, const MechInput& input = {}, std::span<const Aabb> obstacles = {});
-/// Shuts a mech down as a tripped reactor does.
-void PowerDown(MechController& mech);
 
 /// Mechs made during its life move by the game's own drive, whatever the run chose.
 class GameDriveScope {

@@ -1,8 +1,8 @@
 #include "Checks/CombatChecks.h"
 #include "Checks/MeleeFixtures.h"
 
-#include "Core/Log.h"
 #include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 
 #include <algorithm>
@@ -107,9 +107,9 @@ void CheckHeldBack(Checker& checker, const MechClass& mechClass, const WeaponDef
 
     BladeRig failing(mech, blade, {&dummy, 1});
     failing.Step(true);
-    PowerDown(failing.Mech);
+    failing.Mech.PowerDown();
     for (float time = 0; time < 1; time += kCheckStep) failing.Step();
-    const int phase = failing.Weapons.Mounts.front().Phase;
+    const SwingPhase phase = failing.Weapons.Mounts.front().Phase;
     const bool moves = phase == SwingPhase::WindUp || phase == SwingPhase::Strike;
     CheckReport(checker,
                 fmt::format("shut down in the wind-up: no hit ({}), the list says {}", failing.Hits,
@@ -240,6 +240,6 @@ int RunMeleeChecks(const CheckRun& run) {
     CheckHitEffects(checker, medium, *blade);
     CheckShields(checker, medium, *blade, *shield, *shoulder, *laser);
     CheckShieldBash(checker, medium, *shield, *shoulder);
-    if (checker.Failures == 0) Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Melee: all checks pass");
+    if (checker.Failures == 0) LogGame("Melee: all checks pass");
     return checker.Failures;
 }

@@ -1,7 +1,7 @@
 #include "Checks/AudioFixtures.h"
 
 #include "Core/Files.h"
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechHeat.h"
 
 #include <algorithm>
@@ -37,8 +37,9 @@ LevelReading HearShotFrom(Engine::SoundSystem& system, const MechClass& medium, 
 void WriteSequence(Checker& checker, const std::vector<float>& samples) {
     const std::filesystem::path path = std::filesystem::path("Reports") / "Audio" / "FiringSequence.wav";
     const bool written = Engine::WriteFileAtomic(path, Engine::EncodeWav({48000, 2, samples}), false);
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Audio: the firing sequence ({:.1f} s) is in {}",
-                static_cast<float>(samples.size()) / 2 / 48000, std::filesystem::absolute(path).generic_string());
+    if (written)
+        LogGame("Audio: the firing sequence ({:.1f} s) is in {}", static_cast<float>(samples.size()) / 2 / 48000,
+                std::filesystem::absolute(path).generic_string());
     CheckReport(checker, "the firing sequence's WAV is written", written);
 }
 
@@ -48,7 +49,7 @@ void CheckFireSoundFallback(Checker& checker, const Engine::SoundSystem& system)
     const auto weapon = [](const char* name, bool beam) {
         WeaponDef def;
         def.Name = name;
-        if (beam) def.Kind = static_cast<int>(WeaponKind::Beam);
+        if (beam) def.Kind = WeaponKind::Beam;
         return def;
     };
     CheckReport(

@@ -84,6 +84,7 @@ void CheckStart(Checker& checker, OrbitRig& rig) {
 
     const float delay = tuning.IdleOrbitDelay;
     rig.Run(kLook, delay / 2);
+    rig.Run(kNeutral, delay / 2 - 0.05f);
     const bool turnsTorso = !rig.Camera.Orbiting && rig.Turned > 0;
     rig.Run(kNeutral, delay);
     const float turned = rig.Turned;

@@ -120,7 +120,7 @@ void CheckShutDownTarget(Checker& checker, const MechClass& mechClass) {
     for (const int shutDown : {0, 1}) {
         PilotDuel a(mechClass, {}, {40, 0, -100}, 0, {0, 0, 200}, TunedTo(1), 600);
         a.PlaceWingman({0, 0, 50}, 180);
-        if (shutDown) PowerDown(a.Player);
+        if (shutDown) a.Player.PowerDown();
         a.Run(4);
         targets[shutDown] = a.Enemy.Pilot.TargetId;
     }
@@ -133,7 +133,7 @@ void CheckShutDownTarget(Checker& checker, const MechClass& mechClass) {
                 wingmanFirst && playerThen);
     {
         PilotDuel a(mechClass, {}, {}, 0, {0, 0, 130}, tuning);
-        PowerDown(a.Player);
+        a.Player.PowerDown();
         for (float t = 0; t < 10 && a.FlankTime < 0; t += kArenaStep) a.Step();
         const float reaction = tuning.Of(tuning.Reaction), wait = FlankWait(1);
         CheckReport(checker,

@@ -20,7 +20,7 @@ struct ShootingMap {
     const std::vector<HitTarget>& Targets(bool onHitboxes) const { return onHitboxes ? OnHitboxes : OnBoxes; }
 
     std::string Name;
-    GameWorld World; // before the table, whose hitboxes live in it
+    GameWorld World; ///< Before the table, whose hitboxes live in it.
     TargetDummies Dummies;
     MechHitboxTable Table;
     std::vector<HitTarget> OnBoxes, OnHitboxes;

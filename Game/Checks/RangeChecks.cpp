@@ -1,9 +1,15 @@
 #include "Checks/Checker.h"
 #include "Checks/CombatChecks.h"
+#include "Checks/ControlFixtures.h"
 #include "Checks/MechFixtures.h"
 
 #include "Combat/TargetDummies.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
 #include "Mech/HitLog.h"
+#include "Player/Player.h"
+#include "Range/TargetRange.h"
+#include "World/Battlefield.h"
 #include "World/GameWorld.h"
 
 #include <optional>
@@ -171,8 +177,8 @@ void CheckMinute(Checker& checker, Range& range) {
         patrol.Add(moving, placementOf(range.Moving));
         if (scored || time <= 30 || std::abs(patrol.Along) >= 5 || std::abs(moving.Speed) <= 1) continue;
         const std::optional<Hit> hit = range.FireAt(range.Moving);
-        scored = hit && hit->TargetId == TargetDummies::kFirstId + range.Moving && hit->Facing == MechFacing::Side;
-        const bool onDummy = hit && hit->TargetId >= TargetDummies::kFirstId;
+        scored = hit && hit->TargetId == kFirstDummyId + range.Moving && hit->Facing == MechFacing::Side;
+        const bool onDummy = hit && hit->TargetId >= kFirstDummyId;
         CheckReport(checker,
                     fmt::format("range: the cannon hits the moving dummy crossing the range on its side ({})",
                                 onDummy ? FacingName(hit->Facing) : "missed"),
@@ -248,21 +254,31 @@ void CheckRepairs(Checker& checker, Range& range) {
     using namespace MechSection;
     range.Dummy(range.Static).Heat.Heat = 70;
     range.Dummy(range.Rotating).Heat.Heat = 100;
-    HitLog log;
+    const GameOptions options;
+    GameSettings settings;
+    const Battlefield battlefield(options);
+    TargetRange room(options);
+    room.Dummies = range.Dummies;
+    HitLog& log = room.Record.Log;
     log.Add({.Weapon = "Laser", .Dummy = 1, .Motion = "static", .Section = CenterTorso, .Distance = 100, .Armour = 5},
             0);
-    MechHealth health;
-    MechHeat heat;
-    health.Reset(range.Class);
-    heat.Reset(range.Class);
+    Player player(options, settings);
+    player.Mech.Roster = {range.Class};
+    player.Mech.ClassIndex = 0;
+    player.Mech.Repair();
+    MechHealth& health = player.Mech.Health;
+    MechHeat& heat = player.Mech.Heat;
     health.ApplyDamage(CenterTorso, MechFacing::Front, 200, DamageType::Ballistic);
     heat.Heat = 90;
     heat.FlushCoolant();
 
-    range.Dummies.Reset();
-    log.Lines.clear();
-    health.Reset(range.Class);
-    heat.Reset(range.Class);
+    Engine::InputSystem input;
+    LoadPlayingBindings(input);
+    ScriptedPlayer hands(input, "Range");
+    hands.Play({.Keys = "F7"});
+    Feedback out;
+    room.UpdateProvingGround({.Dt = kPlayStep, .Input = input, .Out = out}, player, battlefield);
+    range.Dummies = room.Dummies;
     CheckReport(checker, "range: F7 cools the dummies (70 and 100 heat to 0)",
                 std::ranges::all_of(range.Dummies.Dummies, [](const TargetDummy& dummy) {
                     return dummy.Heat.Heat == 0 && dummy.Heat.IsRunning();

@@ -124,7 +124,7 @@ void CheckWeaponsBehind(Checker& checker, const MechClass& mechClass, const Weap
 void CheckLosingIt(Checker& checker, const MechClass& mechClass, const WeaponMount& shield) {
     ShieldRig dark(mechClass, {shield}), armless(mechClass, {shield});
     dark.Raise(1);
-    PowerDown(dark.Mech);
+    dark.Mech.PowerDown();
     dark.StepFor(shield.Def.RaiseSeconds + 0.05f);
     const float shutDown = dark.TakeFrom(0, CenterTorso, 30).ShieldAbsorbed;
 

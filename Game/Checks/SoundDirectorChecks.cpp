@@ -164,11 +164,13 @@ void CheckReactorSounds(Checker& checker, const MechClass& medium) {
     drive(0.5f, 65);
     CheckReport(checker, fmt::format("60 heat: the warning alarm, once ({})", you.Count("HeatWarning")),
                 you.Count("HeatWarning") == 1);
-    drive(3, 85);
+    drive(2.4f, 85);
+    const bool once = you.Count("HeatDanger") == 1;
+    drive(0.6f, 85);
     CheckReport(checker,
                 fmt::format("80 heat: the danger alarm, again after {:.1f} s while it stays ({} in 3 s)", 2.5f,
                             you.Count("HeatDanger")),
-                you.Count("HeatDanger") == 2);
+                once && you.Count("HeatDanger") == 2);
 
     heat.Heat = 100;
     drive(0.5f);

@@ -29,7 +29,7 @@ int RunUnitChecks(const CheckRun& run) {
     if (checker.Failures == 0)
         LogGame("Units: every check passed");
     else
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Units: {} checks failed", checker.Failures);
+        ErrorGame("Units: {} checks failed", checker.Failures);
     return checker.Failures;
 }
 

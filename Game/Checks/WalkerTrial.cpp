@@ -2,8 +2,8 @@
 
 #include "Checks/ClassFixtures.h"
 
-#include "Core/Log.h"
 #include "Gameplay/Walker.h"
+#include "Mech/GameLog.h"
 #include "Physics/CollisionWorld.h"
 #include "World/GameWorld.h"
 
@@ -22,9 +22,8 @@ bool IsEngineDrive() {
 
 template <typename... Arguments>
 void LogTrial(const MechClass& mechClass, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Trial ({}): {}: {}",
-                IsEngineDrive() ? "engine" : "tarvek", mechClass.Name,
-                fmt::format(format, std::forward<Arguments>(arguments)...));
+    LogGame("Trial ({}): {}: {}", IsEngineDrive() ? "engine" : "tarvek", mechClass.Name,
+            fmt::format(format, std::forward<Arguments>(arguments)...));
 }
 
 struct Stop {

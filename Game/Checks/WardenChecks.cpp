@@ -33,8 +33,7 @@ void ReportDesign(Checker& checker, std::string_view label, const std::string& d
                   std::string_view name = {}) {
     CheckReport(checker, label, ok);
     if (!difference.empty())
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Warden: {}first difference: {}",
-                    name.empty() ? "" : fmt::format("{}: ", name), difference);
+        ErrorGame("Warden: {}first difference: {}", name.empty() ? "" : fmt::format("{}: ", name), difference);
 }
 
 void CheckNumbers(Checker& checker, std::span<const MechClass> classes, const MechClass& w) {

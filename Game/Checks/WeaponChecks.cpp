@@ -77,8 +77,7 @@ void CheckRateOfFire(Checker& checker, const MechClass& mechClass, const WeaponD
 void CheckRecoil(Checker& checker, const MechClass& mechClass, const WeaponDef& cannon) {
     MechController mech = PlaceMech(mechClass);
     DriveStep(mech, {.AimYawDelta = 90});
-    mech.HitJolt = std::min(10.0f, mech.HitJolt + cannon.RecoilDegrees);
-    mech.JoltTimer = std::max(mech.JoltTimer, cannon.RecoilSeconds);
+    mech.Recoil(cannon.RecoilDegrees, cannon.RecoilSeconds);
     const float before = TorsoTwist(mech);
     for (int step = 0; step < 30; ++step) DriveStep(mech);
     CheckNear(checker, "twist rate while recoiling (half)", (TorsoTwist(mech) - before) * 4,
