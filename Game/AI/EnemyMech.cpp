@@ -119,7 +119,7 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
     if (!Alive || !Claw.HasClaw) return;
     bool busy = false;
     for (const WeaponMount& mount : Weapons.Mounts)
-        busy |= mount.Slot == Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee) && mount.Phase != 0;
+        busy |= mount.Slot == Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
     const bool broken = Health.Structure[Claw.BodyPoint] <= 0 || busy;
     if (!Claw.IsHolding()) {
         if (Orders.Grab && !broken) Claw.TryGrab(Controller, targets, busy);

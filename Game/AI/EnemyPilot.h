@@ -223,7 +223,7 @@ private:
 
 /// A gun that still works and has something to fire, now or after its reload.
 inline bool IsUsableGun(const WeaponMount& mount) {
-    const bool gun = mount.Def.Is(WeaponKind::Beam) || mount.Def.Is(WeaponKind::Shell);
+    const bool gun = mount.Def.IsGun();
     return gun && !mount.Destroyed && (mount.Def.Ammo <= 0 || mount.AmmoLeft >= 1);
 }
 /// He fights within his range, and goes after a target that is so much farther away.

@@ -1,5 +1,7 @@
 #include "AI/PilotTuning.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
@@ -124,7 +126,7 @@ EnemyPilotTuning LoadEnemyPilotTuning() {
     EnemyPilotTuning tuning;
     const std::filesystem::path file = Engine::FindAssetPath(kFile);
     if (file.empty()) {
-        Log(Warn, Engine::LogCategory::Game, "Assets/{} not found: the enemy pilot uses its defaults", kFile);
+        WarnGame("Assets/{} not found: the enemy pilot uses its defaults", kFile);
         return tuning;
     }
     std::string error = "can't open it";
@@ -134,7 +136,7 @@ EnemyPilotTuning LoadEnemyPilotTuning() {
         root = JsonValue::Parse(*text, &error);
     }
     if (!root || !root->IsObject()) {
-        Log(Error, Engine::LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file), error);
+        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
         return tuning;
     }
     ReadEnemyPilotTuning(*root, tuning);

@@ -2,10 +2,10 @@
 
 #include "Core/CommandLine.h"
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
 #include "Hud/HudPalette.h"
+#include "Mech/GameLog.h"
 #include "Menus/BootSequence.h"
 #include "Menus/GameSettingsFile.h"
 #include "Menus/MenuNames.h"
@@ -172,11 +172,6 @@ private:
         return std::nullopt;
     }
 
-    template <typename... Arguments>
-    static void Warn(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-        Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
-    }
-
     bool Text(std::string_view name, std::string& target) const {
         const std::optional<std::string> value = Value(name);
         if (value) target = *value;
@@ -205,7 +200,7 @@ private:
         if (const auto parsed = parse(*value))
             target = *parsed;
         else
-            Warn("{}: '{}' isn't {}", name, *value, known);
+            WarnGame("{}: '{}' isn't {}", name, *value, known);
     }
     void Angles(std::string_view name, std::optional<ViewAngles>& target, std::string_view example) const;
 
@@ -228,7 +223,7 @@ void Reader::Angles(std::string_view name, std::optional<ViewAngles>& target, st
     if (std::sscanf(value->c_str(), "%f,%f", &angles.Yaw, &angles.Pitch) == 2)
         target = angles;
     else
-        Warn("{}: '{}' isn't YAW,PITCH in degrees (like {})", name, *value, example);
+        WarnGame("{}: '{}' isn't YAW,PITCH in degrees (like {})", name, *value, example);
 }
 
 void Reader::ReadCapture() {
@@ -271,7 +266,7 @@ void Reader::ReadPlayer() {
         if (std::sscanf(split->c_str(), "%d/%d/%d", &pips[0], &pips[1], &pips[2]) == 3 && IsValidPowerSplit(pips))
             o.Power = pips;
         else
-            Warn("--power: '{}' isn't a split of 6 pips, 0-4 each (like 4/1/1)", *split);
+            WarnGame("--power: '{}' isn't a split of 6 pips, 0-4 each (like 4/1/1)", *split);
     }
     o.PowerMenu = Has("--power-menu");
     Number("--heat", o.Heat, 0, 100);
@@ -330,9 +325,10 @@ void Reader::ReadMenus() {
     if (const auto tab = Value("--options")) {
         o.OptionsTab = ParseOptionsTab(*tab);
         if (o.OptionsTab < 0) {
-            Warn("--options: '{}' isn't game, gameplay, controls, keybindings, controller, camera, hud, accessibility, "
-                 "audio, display, graphics or ai",
-                 *tab);
+            WarnGame(
+                "--options: '{}' isn't game, gameplay, controls, keybindings, controller, camera, hud, accessibility, "
+                "audio, display, graphics or ai",
+                *tab);
             o.OptionsTab = kGraphicsTab;
         }
     } else if (Has("--options")) {
@@ -359,7 +355,8 @@ void Reader::ReadHangar() {
         if (o.HangarMenu && colon != std::string::npos) {
             const std::string tab = menu->substr(colon + 1);
             o.HangarTab = ParseHangarTab(tab);
-            if (o.HangarTab < 0) Warn("--menu=hangar: '{}' isn't mechs, loadout, armour, paint, pilot or motions", tab);
+            if (o.HangarTab < 0)
+                WarnGame("--menu=hangar: '{}' isn't mechs, loadout, armour, paint, pilot or motions", tab);
         }
     }
     if (const auto text = Value("--hangar-view")) {
@@ -367,7 +364,7 @@ void Reader::ReadHangar() {
         if (std::sscanf(text->c_str(), "%f,%f,%f", &view.Yaw, &view.Pitch, &view.Zoom) >= 1)
             o.HangarView = ClampHangarView(view);
         else
-            Warn("--hangar-view: '{}' isn't YAW[,PITCH[,ZOOM]]", *text);
+            WarnGame("--hangar-view: '{}' isn't YAW[,PITCH[,ZOOM]]", *text);
     }
     const auto facing = [](const std::string& text) -> std::optional<float> {
         constexpr std::string_view kNames[] = {"front", "right", "back", "left"};
@@ -414,7 +411,7 @@ void Reader::ReadVideo() {
             o.VideoWidth = static_cast<int>(width & ~1u);
             o.VideoHeight = static_cast<int>(height & ~1u);
         } else {
-            Warn("--video-size: '{}' isn't WxH (16-4096 x 16-2304)", *size);
+            WarnGame("--video-size: '{}' isn't WxH (16-4096 x 16-2304)", *size);
         }
     }
     if (Integer("--video-bitrate", o.VideoBitrate, 300, 50000)) o.VideoBitrate *= 1000;

@@ -154,10 +154,9 @@ private:
             shield->ShieldHealth > 0 ? kShield : kShield.Wrecked());
     }
 
-    bool Carries(int section, std::initializer_list<WeaponKind> kinds) const {
+    bool Carries(int section, bool (*isWanted)(const WeaponDef&)) const {
         return std::ranges::any_of(m_Options.Weapons, [&](const WeaponMount& mount) {
-            return mount.Slot == section && !mount.Destroyed &&
-                   std::ranges::any_of(kinds, [&](WeaponKind kind) { return mount.Def.Is(kind); });
+            return mount.Slot == section && !mount.Destroyed && isWanted(mount.Def);
         });
     }
 
@@ -179,7 +178,8 @@ private:
         const float side = section == LeftArm ? -1.0f : 1.0f, x = side * 3.15f;
         const float yaw = section == LeftArm ? m_Options.LeftArmYaw : m_Options.RightArmYaw;
         // An arm with a blade holds it where it strikes, however the body leans into its walk.
-        const bool blade = section == LeftArm && Carries(LeftArm, {WeaponKind::Melee});
+        const bool blade = section == LeftArm &&
+                           Carries(LeftArm, [](const WeaponDef& weapon) { return weapon.Is(WeaponKind::Melee); });
         const float bladePitch = Limit(m_Mech.AimPitch, -25, 25);
         const XMMATRIX arm = ArmFrame(side, blade ? bladePitch - m_Pose.WalkLean : ArmPitch(side), yaw, m_Upper);
 
@@ -195,7 +195,8 @@ private:
             AddAxe(ArmFrame(side, bladePitch, yaw,
                             m_Scale * XMMatrixTranslation(0, m_Pose.Base, 0) *
                                 HeadingFrame(m_Mech.TorsoHeading, m_Mech.Position) * HeldLean(m_Mech)));
-        if (section == RightArm && Carries(RightArm, {WeaponKind::Beam, WeaponKind::Shell})) AddGun(arm);
+        if (section == RightArm && Carries(RightArm, [](const WeaponDef& weapon) { return weapon.IsGun(); }))
+            AddGun(arm);
     }
     /// A part whose length is its z axis, halfway between two joints of an arm.
     void AddAlong(int section, Part id, FXMMATRIX arm, const XMFLOAT3& from, const XMFLOAT3& to,

@@ -1,15 +1,13 @@
 #include "Bodies/CyclopsModel.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Renderer/Renderer.h"
 
 #include <fstream>
 
 #include <string>
-
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -61,9 +59,8 @@ void UploadCyclopsModel(Engine::Renderer& renderer) {
         levelCount += levels.size();
     }
     g_Upload.Uploaded = true;
-    Engine::Log(LogLevel::Info, LogCategory::Game,
-                "Cyclops model: {} parts, {} triangles (+ {} in {} levels of detail) generated and uploaded",
-                model.Parts.size(), model.Triangles, levelTriangles, levelCount);
+    LogGame("Cyclops model: {} parts, {} triangles (+ {} in {} levels of detail) generated and uploaded",
+            model.Parts.size(), model.Triangles, levelTriangles, levelCount);
 }
 
 void ReleaseCyclopsModel(Engine::Renderer& renderer) {
@@ -91,11 +88,10 @@ bool WriteCyclopsModel(const std::filesystem::path& path) {
     file << text;
     file.close();
     if (!file) {
-        Engine::Log(LogLevel::Error, LogCategory::Game, "Could not write the Cyclops model to {}",
-                    Engine::ToUtf8(path));
+        ErrorGame("Could not write the Cyclops model to {}", Engine::ToUtf8(path));
         return false;
     }
-    Engine::Log(LogLevel::Info, LogCategory::Game, "Cyclops model written to {} ({} parts, {} triangles)",
-                Engine::ToUtf8(path), model.Parts.size(), model.Triangles);
+    LogGame("Cyclops model written to {} ({} parts, {} triangles)", Engine::ToUtf8(path), model.Parts.size(),
+            model.Triangles);
     return true;
 }

@@ -19,8 +19,9 @@ constexpr float kSwitchedOn = 0.5f;
 constexpr float kVelocitySeconds = 0.2f; ///< Time constant of the observed velocity.
 constexpr float kLungeOverlap = 2;       ///< A lunge ends so far inside the blade's reach.
 
-bool IsGun(const WeaponMount& mount) {
-    return (mount.Def.Is(WeaponKind::Beam) || mount.Def.Is(WeaponKind::Shell)) && !mount.Def.Thrown && !mount.Destroyed;
+/// Whether the lock's range and lead go by this weapon.
+bool ShootsAtLock(const WeaponMount& mount) {
+    return mount.Def.IsGun() && !mount.Def.Thrown && !mount.Destroyed;
 }
 
 /// The steps of one frame, in their order.
@@ -151,7 +152,7 @@ private:
 
         float speed = 0;
         for (const WeaponMount& mount : m_Input.Mounts)
-            if (IsGun(mount) && mount.Def.Is(WeaponKind::Shell))
+            if (ShootsAtLock(mount) && mount.Def.Is(WeaponKind::Shell))
                 speed = speed > 0 ? std::min(speed, mount.Def.ShellSpeed) : mount.Def.ShellSpeed;
         if (!(speed > 0)) return;
         m_State.LeadPoint = position + track.Velocity * (Engine::Length(position - m_Input.Eye) / speed);
@@ -197,6 +198,7 @@ private:
         WeaponTriggers& triggers = m_State.Triggers;
         triggers = pressed;
         m_State.HoldText = "";
+        m_State.NeedsLock = m_Tuning.FireOnlyWhenLocked >= kSwitchedOn && !m_State.HasTarget();
         if (pressed.Group1 && m_State.MeleeReady) {
             // The trigger turns into a strike, with a lunge when the target is a little too far.
             triggers = {.Melee = true};
@@ -213,7 +215,7 @@ private:
         } else if (m_State.MeleeLatched || m_Swinging) {
             triggers = {.Melee = pressed.Melee};
             if (pressed.Group1 || pressed.Group2) m_State.HoldText = "melee";
-        } else if (m_Tuning.FireOnlyWhenLocked >= kSwitchedOn && !m_State.HasTarget()) {
+        } else if (m_State.NeedsLock) {
             triggers.Group1 = triggers.Group2 = false;
             if (pressed.Group1 || pressed.Group2) m_State.HoldText = "no lock";
         }
@@ -261,7 +263,7 @@ void UpdateKyrellLock(KyrellLockState& state, const KyrellLockInput& input, cons
 float KyrellLockRange(std::span<const WeaponMount> mounts, const KyrellLockTuning& tuning) {
     float range = 0;
     for (const WeaponMount& mount : mounts)
-        if (IsGun(mount)) range = std::max(range, mount.Def.Range);
+        if (ShootsAtLock(mount)) range = std::max(range, mount.Def.Range);
     if (!(range > 0)) range = kTargetRange;
     return tuning.KfScaleRanges >= kSwitchedOn ? std::min(range, std::max(1.0f, tuning.KfScaleRangeMeters)) : range;
 }

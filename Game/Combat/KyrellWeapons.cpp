@@ -1,8 +1,7 @@
 #include "Combat/KyrellWeapons.h"
 
+#include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
-
-#include "Core/Log.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,9 +75,8 @@ void ApplyKyrellWeaponRules(WeaponSystem& weapons, const KyrellLockTuning& tunin
     std::vector<WeaponMount> mounts = weapons.Mounts;
     ApplyKyrellMagazines(mounts, tuning);
     weapons.SetMounts(std::move(mounts));
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "Kyrell magazines on the loadout: cannon {} x {}, autocannon {} x {}", tuning.CannonRounds,
-                tuning.CannonMagazines, tuning.AutocannonRounds, tuning.AutocannonMagazines);
+    LogGame("Kyrell magazines on the loadout: cannon {} x {}, autocannon {} x {}", tuning.CannonRounds,
+            tuning.CannonMagazines, tuning.AutocannonRounds, tuning.AutocannonMagazines);
 }
 
 void ClearKyrellWeaponRules(WeaponSystem& weapons) {

@@ -1,10 +1,9 @@
 #include "Combat/MechHitboxes.h"
 
 #include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
-
-#include "Core/Log.h"
 
 #include <utility>
 
@@ -155,8 +154,7 @@ bool EnsureMechHitboxes(std::unique_ptr<MechHitboxSet>& slot, Engine::CollisionW
         set.Hitboxes.Active = true;
         set.Hitboxes.Build();
         if (set.Hitboxes.Instances.empty()) {
-            Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, "Hitboxes {}: no hitbox fits the skeleton",
-                        set.Def.Name);
+            WarnGame("Hitboxes {}: no hitbox fits the skeleton", set.Def.Name);
         } else {
             set.Hitboxes.World = &world;
             set.Hitboxes.AddColliders();

@@ -2,17 +2,14 @@
 
 #include "Combat/Targeting.h"
 
+#include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
-
-#include "Core/Log.h"
 
 #include <algorithm>
 
 using DirectX::XMFLOAT3;
 using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 using Engine::operator-;
 
 namespace {
@@ -37,11 +34,10 @@ DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, W
 
 void LogPlayerHit(const IncomingHit& hit, const DamageResult& result) {
     if (result.ShieldAbsorbed > 0 && hit.IsWhole())
-        Log(LogLevel::Info, LogCategory::Game, "Your shield took {:.0f} ({:.0f}% of the hit)", result.ShieldAbsorbed,
-            result.ShieldShare * 100);
+        LogGame("Your shield took {:.0f} ({:.0f}% of the hit)", result.ShieldAbsorbed, result.ShieldShare * 100);
     if (hit.IsWhole() || result.SectionDestroyed)
-        Log(LogLevel::Info, LogCategory::Game, "You were hit: {} ({}), armor -{:.0f}, structure -{:.0f}",
-            SectionName(hit.Where.Section), FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken);
+        LogGame("You were hit: {} ({}), armor -{:.0f}, structure -{:.0f}", SectionName(hit.Where.Section),
+                FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken);
 }
 
 void DummyHitMarker::Mark(int facing, int level) {
@@ -62,6 +58,7 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     HitLine line;
     line.Weapon = weapon.Name;
     line.Dummy = number;
+    line.IsBurn = weapon.Is(WeaponKind::Beam);
     line.Motion = DummyMotionName(dummy.Motion);
     line.Section = hit.Where.Section;
     line.Facing = hit.Where.Facing;
@@ -83,8 +80,7 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
                                 : result.MechDestroyed ? ", DESTROYED"
                                                        : "");
     if (notable)
-        Log(LogLevel::Info, LogCategory::Game, "{}: armor -{:.0f}, structure -{:.0f}", report.Status,
-            result.ArmourTaken, result.StructureTaken);
+        LogGame("{}: armor -{:.0f}, structure -{:.0f}", report.Status, result.ArmourTaken, result.StructureTaken);
     return report;
 }
 

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int kPlayerId = 0, kEnemyId = 50, kFirstPropId = 1000;
-
 void AddMount(std::vector<WeaponMount>& mounts, std::string_view weapon, int section, int group) {
     std::optional<WeaponDef> def = LoadWeaponDef(weapon);
     if (!def) return;
@@ -50,7 +48,7 @@ std::optional<WeaponDef> FindClawWeapon(const MechClass& mechClass, std::span<co
 
 std::string GrabTargetLabel(int id) {
     if (id == kPlayerId) return "you";
-    if (id == kEnemyId) return "the enemy mech";
+    if (id == kFirstEnemyId) return "the enemy mech";
     return id < kFirstPropId ? fmt::format("dummy {}", TargetDummies::NumberOf(id)) : "a prop";
 }
 

@@ -2,16 +2,11 @@
 
 #include "Combat/PlayerTriggers.h"
 
+#include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 
-#include "Core/Log.h"
-
 #include <algorithm>
-
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -19,11 +14,6 @@ constexpr float kLightVehicleDamage = 10000;
 
 float ClosingSpeed(const ShieldCharge::Contact& contact, const BashTarget& target) {
     return (contact.Velocity - target.Velocity).Dot(contact.Direction);
-}
-
-/// Ends the boost too: it would carry the mech on through what it struck.
-void Stop(MechController& mech) {
-    mech.PushVelocity = mech.DriftVelocity = {};
 }
 
 } // namespace
@@ -45,9 +35,8 @@ std::optional<ShieldCharge::Contact> ShieldCharge::Update(float dt, bool wanted,
     const bool armed = wanted && index;
     if (armed != m_Armed) {
         m_Armed = armed;
-        Log(LogLevel::Info, LogCategory::Game, "Shield bash: {} ({} at {:.1f} m/s)",
-            armed ? "armed, leading with the shield" : "disarmed",
-            index ? weapons.Mounts[*index].Def.Name : "no shield", speed);
+        LogGame("Shield bash: {} ({} at {:.1f} m/s)", armed ? "armed, leading with the shield" : "disarmed",
+                index ? weapons.Mounts[*index].Def.Name : "no shield", speed);
     }
     if (!armed) {
         if (m_RaisedShields) HoldShields(weapons, false);
@@ -68,10 +57,9 @@ std::optional<ShieldCharge::Contact> ShieldCharge::Update(float dt, bool wanted,
 }
 
 void BashLevel(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, MechController& mech) {
-    Stop(mech);
+    mech.StopDrift();
     mech.Stagger(weapons.Mounts[contact.Shield].Def.BashStaggerSeconds * 0.5f);
-    Log(LogLevel::Info, LogCategory::Game, "Shield bash: into the level at {:.1f} m/s, stopped (no damage)",
-        contact.Velocity.Length());
+    LogGame("Shield bash: into the level at {:.1f} m/s, stopped (no damage)", contact.Velocity.Length());
 }
 
 float BashStrikeDamage(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, const MechController& mech,
@@ -85,11 +73,11 @@ void SettleBash(const ShieldCharge::Contact& contact, WeaponSystem& weapons, Mec
                 const BashTarget& target, float damage) {
     WeaponMount& mount = weapons.Mounts[contact.Shield];
     const WeaponDef& shield = mount.Def;
-    Stop(mech);
+    mech.StopDrift();
     mech.Push(1, -contact.Direction.X, -contact.Direction.Z);
     if (shield.BashHeat > 0 && weapons.Heat) weapons.Heat->AddHeat(shield.BashHeat, HeatSource::Boost);
     mount.ShieldHealth = std::max(0.0f, mount.ShieldHealth - std::max(0.0f, damage) * shield.BashSelfShieldShare);
-    Log(LogLevel::Info, LogCategory::Game,
+    LogGame(
         "Shield bash: {} on target {} ({}, {}) at {:.1f} m/s closing, {:.0f} t on {:.0f} t: {:.1f} damage, knockback "
         "{:.1f} m, stagger {:.2f} s; heat +{:.1f}, the shield's pool {:.0f}",
         shield.Name, contact.Where.TargetId, SectionName(contact.Where.Section), FacingName(contact.Where.Facing),

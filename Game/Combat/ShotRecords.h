@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Mech/FighterIds.h"
+
 #include "Platform/Math/Storage.h"
 
 // What a weapon set tells of each frame: effects, sounds and checks read it.
@@ -24,6 +26,6 @@ struct ShotImpact {
 /// What a blade met in its strike.
 struct MeleeHitRecord {
     int TargetId = -1;
-    int Section = 7;
+    int Section = MechSection::None;
     bool HitTarget = false;
 };

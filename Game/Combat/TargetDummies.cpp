@@ -13,7 +13,7 @@ std::string_view DummyFacingName(DummyFacing facing) {
 }
 
 TargetDummy* TargetDummies::Find(int id) {
-    const int index = id - kFirstId;
+    const int index = id - kFirstDummyId;
     return index >= 0 && index < static_cast<int>(Dummies.size()) ? &Dummies[static_cast<std::size_t>(index)] : nullptr;
 }
 
@@ -47,7 +47,7 @@ void TargetDummies::SetFacing(DummyFacing facing, const DirectX::XMFLOAT3& faceP
         if (dummy.Motion != DummyMotion::Static || !dummy.IsAlive()) continue;
         const DirectX::XMFLOAT3 position = dummy.Controller.Position;
         dummy.Controller.Reset(Class, position, HeadingOf(Placements[i]));
-        dummy.Controller.SpeedFactor = dummy.Health.SpeedCap();
+        dummy.Controller.SetFactors(dummy.Health.SpeedCap());
         dummy.Controller.SectionBoxes(dummy.Boxes);
     }
 }
@@ -86,7 +86,7 @@ MechInput TargetDummies::Drive(TargetDummy& dummy, const DummyPlacement& placeme
 void TargetDummies::Update(float dt, std::span<const Aabb> obstacles, float halfExtent) {
     for (std::size_t i = 0; i < std::min(Dummies.size(), Placements.size()); ++i) {
         TargetDummy& dummy = Dummies[i];
-        dummy.Controller.SpeedFactor = dummy.Health.SpeedCap();
+        dummy.Controller.SetFactors(dummy.Health.SpeedCap());
         dummy.Heat.Update(dummy.Controller, dummy.Health, dt, false);
         const MechInput input = Drive(dummy, Placements[i]);
         dummy.Controller.Update(dt, input, obstacles, halfExtent);
@@ -99,7 +99,7 @@ std::vector<HitTarget> TargetDummies::Targets() const {
     targets.reserve(Dummies.size());
     for (const TargetDummy& dummy : Dummies) {
         HitTarget& target = targets.emplace_back();
-        target.Id = kFirstId + static_cast<int>(targets.size()) - 1;
+        target.Id = kFirstDummyId + static_cast<int>(targets.size()) - 1;
         target.Boxes = dummy.Boxes.data();
         target.BoxCount = dummy.Boxes.size();
         target.Heading = dummy.Controller.TorsoHeading;

@@ -44,8 +44,8 @@ struct TargetDummy {
 /// The target dummies of a map.
 class TargetDummies {
 public:
-    static constexpr int kFirstId = 100; ///< Dummy i is target 100 + i everywhere, and shown as number i + 1.
-    static int NumberOf(int id) { return id - kFirstId + 1; }
+    /// As the player counts them, from 1.
+    static int NumberOf(int id) { return id - kFirstDummyId + 1; }
     /// The dummy of a target id, or null.
     TargetDummy* Find(int id);
 

@@ -27,6 +27,11 @@ std::uint8_t EngineDamageType(int type) {
     return type == 1 ? 2 : type == 2 ? 1 : 0;
 }
 
+/// A file may ask for a beam without an end; queries can't.
+float BeamRange(const WeaponDef& weapon) {
+    return std::min(weapon.Range, 100'000.0f);
+}
+
 DamageType TypeOf(const WeaponDef& weapon) {
     return weapon.DamageType >= 0 && weapon.DamageType <= 3 ? static_cast<DamageType>(weapon.DamageType)
                                                             : DamageType::Ballistic;
@@ -87,7 +92,7 @@ const WeaponSystem::Flight::TaggedShot& WeaponSystem::Flight::DescribeShot(std::
     shot->DamageType = EngineDamageType(weapon.DamageType);
     shot->Damage = damageScale * weapon.Damage;
     shot->Rate = 1'000'000; // The mount keeps the time between shots.
-    shot->Range = beam ? weapon.Range : weapon.Range * kShellRangeFactor;
+    shot->Range = beam ? BeamRange(weapon) : weapon.Range * kShellRangeFactor;
     shot->Speed = weapon.ShellSpeed;
     shot->GravityScale = weapon.Gravity;
     shot->Lifetime = kShellLifetime;
@@ -119,8 +124,7 @@ void WeaponSystem::Flight::Launch(std::size_t mount, float damageScale) {
     }
 }
 
-// ---- What shots can meet
-// ---------------------------------------------------------------------------------------------
+// ---- What shots can meet ------------------------------------------------------------------------------------------
 
 void WeaponSystem::Flight::RefreshTargets(const ShotWorld& world) {
     m_BoxTargets.clear();
@@ -149,7 +153,7 @@ void WeaponSystem::Flight::RefreshTargets(const ShotWorld& world) {
 bool WeaponSystem::Flight::IsBeam(const XMFLOAT3& origin, float distance) const {
     for (std::size_t i = 0; i < std::min(m_Owner->Mounts.size(), m_Muzzles.size()); ++i) {
         const WeaponDef& weapon = m_Owner->Mounts[i].Def;
-        if (weapon.Is(WeaponKind::Beam) && m_Muzzles[i].Transform.Position == origin && weapon.Range == distance)
+        if (weapon.Is(WeaponKind::Beam) && m_Muzzles[i].Transform.Position == origin && BeamRange(weapon) == distance)
             return true;
     }
     return false;

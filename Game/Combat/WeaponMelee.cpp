@@ -163,7 +163,8 @@ void WeaponSystem::Swing(WeaponMount& mount, const Frame& frame) {
             mount.Phase = SwingPhase::Recovery;
             mount.PhaseLeft = times.Recovery;
             break;
-        default:
+        case SwingPhase::Recovery:
+        case SwingPhase::Idle:
             mount.Phase = SwingPhase::Idle;
             mount.PhaseLeft = 0;
             break;

@@ -24,7 +24,7 @@ WeaponState BladeState(const WeaponMount& mount, bool shutDown) {
         return Striking;
     case SwingPhase::Recovery:
         return Recovering;
-    default:
+    case SwingPhase::Idle:
         break;
     }
     if (mount.HeatLocked) return TooHot;
@@ -37,6 +37,8 @@ WeaponState GunState(const WeaponMount& mount, bool shutDown) {
     if (shutDown) return ShutDown;
     if (mount.BeamLeft > 0) return Firing;
     if (mount.Def.Ammo > 0 && mount.AmmoLeft <= 0) return Empty;
+    // Nobody reloads it before the pilot asks.
+    if (mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.Cooldown <= 0) return Empty;
     if (mount.HeatLocked) return TooHot;
     if (mount.Blocked) return Blocked;
     if (mount.Def.SpinUpSeconds > 0 && mount.Spinning) return mount.Spin < 1 ? SpinningUp : Firing;
@@ -56,6 +58,14 @@ std::string_view WeaponStateName(WeaponState state) {
 WeaponState WeaponStateOf(const WeaponMount& mount, const MechHealth* health, bool shutDown) {
     const bool isOnSection = mount.Slot >= 0 && mount.Slot < MechSection::Count;
     if (health && isOnSection && health->Structure[static_cast<std::size_t>(mount.Slot)] <= 0) return Destroyed;
-    if (mount.Def.Is(WeaponKind::Shield)) return ShieldState(mount, shutDown);
-    return mount.Def.Is(WeaponKind::Melee) ? BladeState(mount, shutDown) : GunState(mount, shutDown);
+    switch (mount.Def.Kind) {
+    case WeaponKind::Shield:
+        return ShieldState(mount, shutDown);
+    case WeaponKind::Melee:
+        return BladeState(mount, shutDown);
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
+        break;
+    }
+    return GunState(mount, shutDown);
 }

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using DirectX::XMFLOAT3;
 using Engine::operator-;
@@ -20,12 +21,8 @@ namespace {
 constexpr float kLongAgo = 1'000'000; ///< Seconds since the shot of a weapon that never fired.
 constexpr float kBurstPause = 0.5f;   ///< A longer pause ends a burst, and its growing heat.
 constexpr float kHotHeat = 80;        ///< From here on a shot that would trip the reactor is held back.
-constexpr float kMostRecoil = 10;     ///< Degrees.
 constexpr float kBladeAwaySeconds = 5;
 
-bool IsGun(const WeaponDef& weapon) {
-    return weapon.Is(WeaponKind::Beam) || weapon.Is(WeaponKind::Shell);
-}
 bool IsExplosive(const WeaponDef& weapon) {
     return weapon.BlastRadius > 0 || weapon.DamageType == static_cast<int>(DamageType::Explosive);
 }
@@ -82,7 +79,7 @@ void WeaponSystem::SetMounts(std::vector<WeaponMount> mounts) {
         }
         mount = std::move(fresh);
     }
-    if (!m_Flight && std::ranges::any_of(Mounts, [](const WeaponMount& mount) { return IsGun(mount.Def); }))
+    if (!m_Flight && std::ranges::any_of(Mounts, [](const WeaponMount& mount) { return mount.Def.IsGun(); }))
         m_Flight = std::make_unique<Flight>(*this);
     if (m_Flight) {
         m_Flight->SetOwner(*this);
@@ -123,7 +120,7 @@ bool WeaponSystem::ManualReload() {
     bool any = false;
     for (WeaponMount& mount : Mounts) {
         const WeaponDef& weapon = mount.Def;
-        if (!IsGun(weapon) || weapon.Magazine < 1 || mount.Destroyed || mount.BeamLeft > 0) continue;
+        if (!weapon.IsGun() || weapon.Magazine < 1 || mount.Destroyed || mount.BeamLeft > 0) continue;
         if (mount.Loaded >= FullMagazine(weapon, mount.AmmoLeft) || IsReloading(mount)) continue;
         if (weapon.Ammo > 0) {
             // The loaded rounds are thrown away, unless they are the last.
@@ -142,7 +139,7 @@ bool WeaponSystem::ManualReload() {
 
 void WeaponSystem::RefillMagazines() {
     for (WeaponMount& mount : Mounts) {
-        if (!IsGun(mount.Def)) continue;
+        if (!mount.Def.IsGun()) continue;
         mount.AmmoLeft = mount.Def.Ammo;
         if (mount.Def.Magazine > 0 && IsReloading(mount)) mount.Cooldown = 0;
         mount.Loaded = FullMagazine(mount.Def, mount.Def.Ammo);
@@ -185,9 +182,10 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
         WeaponMount& mount = Mounts[i];
         if (mount.Def.Is(WeaponKind::Shield)) continue;
         mount.Fired = false;
+        mount.Overdue = mount.Cooldown > 0 ? std::max(0.0f, dt - mount.Cooldown) : 0.0f;
         mount.Cooldown = std::max(0.0f, mount.Cooldown - dt);
         mount.Destroyed = frame.IsDestroyed(mount.Slot);
-        if (IsGun(mount.Def) && m_Flight && i < m_Flight->MuzzleCount()) {
+        if (mount.Def.IsGun() && m_Flight && i < m_Flight->MuzzleCount()) {
             const XMFLOAT3 muzzle = BodyPoint(controller, mount.Slot);
             m_Flight->AimMuzzle(i, muzzle, AimDirection(mount.Def, muzzle, aimPoint));
             if (mount.Destroyed || frame.IsShutDown()) m_Flight->StopBeams(i);
@@ -202,11 +200,17 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
         if (frame.IsShutDown()) mount.BeamLeft = 0;
         mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
         mount.HeatLocked = IsHeatLocked(mount, controller);
-        if (mount.Def.Is(WeaponKind::Melee)) {
+        switch (mount.Def.Kind) {
+        case WeaponKind::Melee:
             if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot) || mount.HandFull;
             Swing(mount, frame);
-        } else if (IsGun(mount.Def)) {
+            break;
+        case WeaponKind::Beam:
+        case WeaponKind::Shell:
             UpdateGun(mount, i, frame);
+            break;
+        case WeaponKind::Shield:
+            break;
         }
     }
     UpdateEngagement(dt);
@@ -229,6 +233,7 @@ void WeaponSystem::UpdateGun(WeaponMount& mount, std::size_t index, const Frame&
     mount.Blocked = frame.IsShielded(mount.Slot) ||
                     IsFireLineBlocked(BodyPoint(frame.Controller, mount.Slot), frame.AimPoint, frame.World);
     const bool trigger = frame.Triggers.Holds(mount.Group);
+    if (!std::exchange(mount.TriggerHeld, trigger)) mount.Overdue = 0;
     const bool weaponsOn = !frame.Controller.WeaponsOff && !frame.IsShutDown();
 
     if (weapon.Magazine > 0 && mount.Loaded < 1 && mount.Cooldown <= 0 && (AutoReload || mount.Reload > 0)) {
@@ -292,7 +297,8 @@ void WeaponSystem::SpinBarrels(WeaponMount& mount, bool trigger, const Frame& fr
 void WeaponSystem::Fire(WeaponMount& mount, std::size_t index, MechController& controller) {
     const WeaponDef& weapon = mount.Def;
     mount.Fired = true;
-    mount.Cooldown = weapon.CooldownSeconds;
+    // Sustained fire keeps its rate, wherever the frames fall.
+    mount.Cooldown = std::max(0.0f, weapon.CooldownSeconds - mount.Overdue);
     mount.Reload = 0;
     if (weapon.Ammo > 0) --mount.AmmoLeft;
     if (weapon.Magazine >= 1 && --mount.Loaded <= 0 && AutoReload) {
@@ -316,14 +322,18 @@ void WeaponSystem::Fire(WeaponMount& mount, std::size_t index, MechController& c
         m_Flight->AimMuzzle(index, muzzle, {0, 0, 1});
     }
     m_Flight->Launch(index, power.Damage);
-    if (weapon.Is(WeaponKind::Beam)) {
+    switch (weapon.Kind) {
+    case WeaponKind::Beam:
         mount.BeamLeft = weapon.BeamSeconds;
         mount.BeamDamageScale = power.Damage;
-    } else {
-        const float recoil = controller.Stance == MechStance::Braced ? 0.6f : 1.0f;
-        controller.HitJolt = std::min(kMostRecoil, controller.HitJolt + recoil * weapon.RecoilDegrees);
-        controller.JoltTimer = std::max(controller.JoltTimer, recoil * weapon.RecoilSeconds);
+        break;
+    case WeaponKind::Shell:
+        controller.Recoil(weapon.RecoilDegrees, weapon.RecoilSeconds);
         HeavyShotThisFrame |= weapon.Damage >= kHeavyDamage;
+        break;
+    case WeaponKind::Melee:
+    case WeaponKind::Shield:
+        break;
     }
 }
 
@@ -346,8 +356,7 @@ bool IsFireLineBlocked(const XMFLOAT3& from, const XMFLOAT3& to, const ShotWorld
     return world.Collision && CastRay(from, direction, std::min(reach, kLevelReach), world.Collision, {}).has_value();
 }
 
-// ---- Kinds of weapons
-// ------------------------------------------------------------------------------------------------
+// ---- Kinds of weapons ---------------------------------------------------------------------------------------------
 
 bool HasActiveShield(std::span<const WeaponMount> mounts) {
     return std::ranges::any_of(
@@ -362,8 +371,15 @@ std::string_view WeaponClassName(int weaponClass) {
 }
 
 int ClassifyWeapon(const WeaponDef& weapon) {
-    if (weapon.Is(WeaponKind::Shield)) return 6;
-    if (weapon.Is(WeaponKind::Melee)) return 5;
+    switch (weapon.Kind) {
+    case WeaponKind::Shield:
+        return 6;
+    case WeaponKind::Melee:
+        return 5;
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
+        break;
+    }
     if (weapon.Thrown) return 4;
     if (IsExplosive(weapon)) return 3;
     if (weapon.Damage >= kHeavyDamage) return 2;

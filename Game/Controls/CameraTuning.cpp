@@ -3,15 +3,12 @@
 #include "Controls/CameraOverrides.h"
 
 #include "Controls/TuningTable.h"
+#include "Mech/GameLog.h"
 
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -74,7 +71,7 @@ CameraTuning LoadCameraTuning() {
     CameraTuning tuning;
     const std::filesystem::path file = Engine::FindAssetPath(kFile);
     if (file.empty()) {
-        Log(LogLevel::Warn, LogCategory::Game, "Assets/{} not found: the camera uses its defaults", kFile);
+        WarnGame("Assets/{} not found: the camera uses its defaults", kFile);
         return tuning;
     }
     std::string error = "can't open it";
@@ -85,7 +82,7 @@ CameraTuning LoadCameraTuning() {
         root = JsonValue::Parse(*text, &error);
     }
     if (!root || !root->IsObject()) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file), error);
+        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
         return tuning;
     }
     ReadCameraTuning(*root, tuning);
@@ -98,10 +95,10 @@ bool SaveCameraTuning(const CameraTuning& tuning, const std::filesystem::path& f
     WriteCameraTuning(object, tuning);
     std::string error;
     if (!Engine::WriteFileAtomic(file, object.Dump(), true, &error)) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        ErrorGame("Could not save {}: {}", Engine::ToUtf8(file), error);
         return false;
     }
-    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    LogGame("Saved {}", Engine::ToUtf8(file));
     return true;
 }
 

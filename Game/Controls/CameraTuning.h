@@ -9,17 +9,17 @@ struct CameraOptions;
 
 /// Every number of the chase camera and of the cockpit view. Metres, seconds and degrees; named by the file's keys.
 struct CameraTuning {
-    float Distance = 18; // the chase camera's place: behind, above and to the right
+    float Distance = 18; ///< The chase camera's place: behind, above and to the right.
     float Height = 6;
     float RightOffset = 3;
     float FollowSeconds = 0.2f;
-    float FollowAim = 0; // 0 follows the torso, 1 the sight
+    float FollowAim = 0; ///< 0 follows the torso, 1 the sight.
     float Fov = 70;
     float LookAhead = 60;
     float CollisionMargin = 0.6f;
     float PullOutSeconds = 0.5f;
     float IdleOrbitDelay = 0.3f;
-    float IdleOrbitSpeed = 0.5f; // m/s below which a mech counts as standing
+    float IdleOrbitSpeed = 0.5f; ///< m/s below which a mech counts as standing.
     float IdleOrbitReturn = 0.4f;
     float IdleOrbitMinElevation = -5;
     float IdleOrbitMaxElevation = 70;
@@ -50,7 +50,7 @@ struct CameraTuning {
     float ShakeFrequency = 9;
     float ZoomSeconds = 0.15f;
 
-    std::filesystem::path Source; // the file that the values came from
+    std::filesystem::path Source; ///< The file that the values came from.
 
     bool operator==(const CameraTuning&) const = default;
 };

@@ -55,18 +55,18 @@ public:
 
     CameraTuning Tuning;
     ViewMode View = ViewMode::Chase;
-    bool HasPrevious = false; // clear: the next update snaps
-    DirectX::XMFLOAT3 Anchor; // the followed point
+    bool HasPrevious = false; ///< Clear: the next update snaps.
+    DirectX::XMFLOAT3 Anchor; ///< The followed point.
     float FollowYaw = 0, FollowPitch = 0;
     float LastTargetYaw = 0, LastTargetPitch = 0;
     float BoomLength = 0;
     float DesiredLength = 0;
-    float Trauma = 0; // 0..1; the shake is its square
+    float Trauma = 0; ///< 0..1; the shake is its square.
     float ShakeIntensity = 0;
     float ShakeTime = 0;
-    int ZoomLevel = 0; // 0..2 for 1x, 2x and 4x
+    int ZoomLevel = 0; ///< 0..2 for 1x, 2x and 4x.
     float ZoomFactor = 1;
-    float Shoulder = 1; // 1 right, -1 left
+    float Shoulder = 1; ///< 1 right, -1 left.
     CockpitKind Cockpit = CockpitKind::Plain;
     std::array<float, 3> CockpitLook{};
     int SelectedCamera = -1; // of the cockpit; -1: the main view
@@ -76,7 +76,7 @@ public:
     float IdleTime = 0;
     float OrbitYaw = 0, OrbitPitch = 0;
     DirectX::XMFLOAT3 HeadOffset;
-    DirectX::XMFLOAT4X4 Cabin = DirectX::kIdentity4x4; // rows right, up, forward, origin
+    DirectX::XMFLOAT4X4 Cabin = DirectX::kIdentity4x4; ///< Rows right, up, forward, origin.
     DirectX::XMFLOAT3 Position, Target;
 
 private:

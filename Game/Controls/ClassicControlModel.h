@@ -3,7 +3,7 @@
 #include "Controls/ControlModel.h"
 
 struct ClassicTuning {
-    MechHandling Handling; // the torso lock and the turn scale have no keys
+    MechHandling Handling; ///< The torso lock and the turn scale have no keys.
     float MouseSensitivity = 1;
     float PadSensitivity = 1;
 };

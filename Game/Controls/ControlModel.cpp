@@ -1,15 +1,10 @@
 #include "Controls/ControlModel.h"
 
 #include "Controls/ClassicControlModel.h"
-
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 
 #include <algorithm>
 #include <string>
-
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -40,13 +35,13 @@ void RegisterControlModel(std::string_view id, ControlModelFactory factory) {
         known->Make = std::move(factory);
     else
         Registry().push_back({std::string(id), std::move(factory)});
-    Log(LogLevel::Info, LogCategory::Game, "Control model registered: {}", id);
+    LogGame("Control model registered: {}", id);
 }
 
 std::unique_ptr<ControlModel> CreateControlModel(std::string_view id) {
     if (const RegisteredModel* model = Find(id)) return model->Make();
     std::string known;
     for (const RegisteredModel& model : Registry()) known += (known.empty() ? "" : ", ") + model.Id;
-    Log(LogLevel::Warn, LogCategory::Game, "No control model '{}' (registered: {})", id, known);
+    WarnGame("No control model '{}' (registered: {})", id, known);
     return nullptr;
 }

@@ -19,15 +19,15 @@ struct TuningSlider {
     float DefaultValue = 0;
     float MinValue = 0;
     float MaxValue = 0;
-    const char* Format = ""; // printf style: "%.2f s"
+    const char* Format = ""; ///< Printf style: "%.2f s".
 };
 
 /// What a control model sees of one frame.
 struct ControlFrame {
     const Engine::InputSystem* Input = nullptr;
     float Dt = 0;
-    bool AimEnabled = false; // a pad was used last, or the game holds the mouse
-    float AimDivisor = 1;    // the view's zoom: a zoomed view aims finer
+    bool AimEnabled = false; ///< A pad was used last, or the game holds the mouse.
+    float AimDivisor = 1;    ///< The view's zoom: a zoomed view aims finer.
     MechController* Mech = nullptr;
     float Heat = 0;
 
@@ -39,7 +39,7 @@ struct ControlFrame {
 
     // The first mounted shield that can bash.
     bool ShieldCanBash = false;
-    float ShieldLeadAngle = 0; // degrees, negative for a shield on the left
+    float ShieldLeadAngle = 0; ///< Degrees, negative for a shield on the left.
     float BashHitRecovery = 0.35f;
     float BashMissRecovery = 0.25f;
     bool ScriptedMelee = false;
@@ -47,12 +47,12 @@ struct ControlFrame {
 
 /// What a control model asks of the game beside the drive. The defaults ask for nothing.
 struct ControlRequests {
-    float HopHeat = 0;      // booked as HeatSource::Hop
-    float ThrusterHeat = 0; // booked as HeatSource::Boost
+    float HopHeat = 0;      ///< Booked as HeatSource::Hop.
+    float ThrusterHeat = 0; ///< Booked as HeatSource::Boost.
     float CameraShake = 0;
-    float Detectability = 1; // how much louder the footsteps are heard
+    float Detectability = 1; ///< How much louder the footsteps are heard.
     bool Invulnerable = false;
-    float ShoulderSide = 1; // below 0: the camera looks over the left shoulder
+    float ShoulderSide = 1; ///< Below 0: the camera looks over the left shoulder.
     bool BashArmed = false;
 
     bool operator==(const ControlRequests&) const = default;

@@ -1,7 +1,8 @@
 #include "Controls/ControlProfile.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -9,9 +10,6 @@
 #include <utility>
 
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -39,11 +37,11 @@ std::optional<ControlProfile> LoadControlProfile(const std::filesystem::path& fi
         root = JsonValue::Parse(*text, &error);
     }
     if (!root || !root->IsObject()) {
-        Log(LogLevel::Error, LogCategory::Game, "{} is not a control profile: {}", path, error);
+        ErrorGame("{} is not a control profile: {}", path, error);
         return std::nullopt;
     }
     if (!Engine::CheckJsonVersion(*root, "control profile", kVersion, &error).Ok) {
-        Log(LogLevel::Error, LogCategory::Game, "{}: {}", path, error);
+        ErrorGame("{}: {}", path, error);
         return std::nullopt;
     }
 
@@ -87,9 +85,9 @@ bool SaveControlProfile(const ControlProfile& profile, const std::filesystem::pa
 
     std::string error;
     if (!Engine::WriteFileAtomic(file, root.Dump(), true, &error)) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        ErrorGame("Could not save {}: {}", Engine::ToUtf8(file), error);
         return false;
     }
-    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    LogGame("Saved {}", Engine::ToUtf8(file));
     return true;
 }

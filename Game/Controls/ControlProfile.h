@@ -15,12 +15,12 @@ struct ControlProfile {
     std::string DisplayName;
     std::string Description;
     std::string Model = "classic";
-    std::string Hud = "classic"; // "classic" or "kyrell"
-    std::string DefaultMech;     // the class that the profile suggests
+    std::string Hud = "classic"; ///< "classic" or "kyrell".
+    std::string DefaultMech;     ///< The class that the profile suggests.
     std::string LoadoutVariant;
     Engine::JsonValue Tuning = Engine::JsonValue::MakeObject();
-    Engine::JsonValue Bindings = Engine::JsonValue::MakeObject(); // in the form of a bindings file
-    CameraTuning Camera;                                          // counts only with HasOwnCamera
+    Engine::JsonValue Bindings = Engine::JsonValue::MakeObject(); ///< In the form of a bindings file.
+    CameraTuning Camera;                                          ///< Counts only with HasOwnCamera.
     bool HasOwnCamera = false;
     std::filesystem::path Path;
 };
@@ -57,5 +57,5 @@ private:
     void MergeProfileBindings(const ControlProfile& profile, Engine::InputSystem& input);
     void AddProfileMap(const ControlProfile& profile, const Engine::InputMap& map, Engine::InputSystem& input);
 
-    std::vector<std::string> m_AddedActions; // brought by profiles, kept across applies
+    std::vector<std::string> m_AddedActions; ///< Brought by profiles, kept across applies.
 };

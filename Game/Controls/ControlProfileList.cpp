@@ -1,7 +1,8 @@
 #include "Controls/ControlProfile.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -12,9 +13,6 @@ using Engine::InputAction;
 using Engine::InputMap;
 using Engine::InputSystem;
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -30,7 +28,7 @@ bool SameId(std::string_view a, std::string_view b) {
 JsonValue ReadListFile() {
     const std::filesystem::path file = Engine::FindAssetPath(kListFile);
     if (file.empty()) {
-        Log(LogLevel::Warn, LogCategory::Game, "Assets/{} not found: only the built-in Classic controls", kListFile);
+        WarnGame("Assets/{} not found: only the built-in Classic controls", kListFile);
         return {};
     }
     std::string error = "can't open it";
@@ -39,7 +37,7 @@ JsonValue ReadListFile() {
         std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
         if (root && root->IsObject()) return std::move(*root);
     }
-    Log(LogLevel::Error, LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file), error);
+    ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
     return {};
 }
 
@@ -69,30 +67,26 @@ void ControlProfileList::Load() {
     DefaultIndex = Find(defaultId);
     if (DefaultIndex < 0) {
         DefaultIndex = 0;
-        Log(LogLevel::Warn, LogCategory::Game, "Default control profile '{}' isn't listed: {} is the default",
-            defaultId, Profiles[0].Id);
+        WarnGame("Default control profile '{}' isn't listed: {} is the default", defaultId, Profiles[0].Id);
     }
     if (ClassicHidden && Find(kClassic) == DefaultIndex) {
-        Log(LogLevel::Warn, LogCategory::Game, "Assets/{}: classicHidden is set but Classic is the default: not hidden",
-            kListFile);
+        WarnGame("Assets/{}: classicHidden is set but Classic is the default: not hidden", kListFile);
         ClassicHidden = false;
     }
-    if (ClassicHidden)
-        Log(LogLevel::Info, LogCategory::Game, "Classic is hidden until its code is entered on the title (#117)");
+    if (ClassicHidden) LogGame("Classic is hidden until its code is entered on the title (#117)");
 
     std::string names;
     for (const ControlProfile& profile : Profiles)
         names += fmt::format("{}{} ({})", names.empty() ? "" : ", ", profile.Id, profile.Model);
-    Log(LogLevel::Info, LogCategory::Game, "{} control profiles: {}; default {}", Profiles.size(), names,
-        Profiles[DefaultIndex].Id);
+    LogGame("{} control profiles: {}; default {}", Profiles.size(), names, Profiles[DefaultIndex].Id);
 }
 
 void ControlProfileList::AddProfile(const std::string& id) {
     const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Controls/{}.profile.json", id));
     if (file.empty()) {
-        Log(LogLevel::Error, LogCategory::Game, "Control profile not found: Assets/Controls/{}.profile.json", id);
+        ErrorGame("Control profile not found: Assets/Controls/{}.profile.json", id);
     } else if (Find(id) >= 0) {
-        Log(LogLevel::Warn, LogCategory::Game, "Control profile {} listed twice", id);
+        WarnGame("Control profile {} listed twice", id);
     } else if (std::optional<ControlProfile> profile = LoadControlProfile(file)) {
         Profiles.push_back(std::move(*profile));
     }
@@ -132,14 +126,13 @@ bool ControlProfileList::ApplyControlProfile(int index, InputSystem& input) {
     const ControlProfile& profile = Profiles[index];
     Model = CreateControlModel(profile.Model);
     if (!Model) {
-        Log(LogLevel::Warn, LogCategory::Game, "Control profile {}: model '{}' unknown, using {}", profile.Id,
-            profile.Model, "classic");
+        WarnGame("Control profile {}: model '{}' unknown, using {}", profile.Id, profile.Model, "classic");
         Model = CreateControlModel("classic");
     }
     Model->LoadTuning(profile.Tuning);
     MergeProfileBindings(profile, input);
-    Log(LogLevel::Info, LogCategory::Game, "Control profile: {} (model {}, HUD {}, camera {})", profile.Id, Model->Id(),
-        profile.Hud, profile.HasOwnCamera ? "its own" : "Camera.json");
+    LogGame("Control profile: {} (model {}, HUD {}, camera {})", profile.Id, Model->Id(), profile.Hud,
+            profile.HasOwnCamera ? "its own" : "Camera.json");
     return true;
 }
 
@@ -149,7 +142,7 @@ void ControlProfileList::MergeProfileBindings(const ControlProfile& profile, Inp
     InputSystem scratch;
     std::string errors;
     if (profile.Bindings.IsObject() && !scratch.ParseBindings(profile.Bindings, errors) && !errors.empty())
-        Log(LogLevel::Warn, LogCategory::Game, "Control profile {}: bindings: {}", profile.Id, errors);
+        WarnGame("Control profile {}: bindings: {}", profile.Id, errors);
 
     std::vector<std::string> named;
     for (const InputMap& map : scratch.Maps()) {
@@ -191,5 +184,5 @@ void ControlProfileList::AddProfileMap(const ControlProfile& profile, const Inpu
     for (const std::string& name : map.Actions)
         if (input.FindAction(name) && std::ranges::find(m_AddedActions, name) == m_AddedActions.end())
             m_AddedActions.push_back(name);
-    Log(LogLevel::Info, LogCategory::Game, "Control profile {}: added the actions of map {}", profile.Id, map.Name);
+    LogGame("Control profile {}: added the actions of map {}", profile.Id, map.Name);
 }

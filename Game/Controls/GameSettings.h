@@ -18,7 +18,7 @@ struct CameraOptions {
     std::optional<float> LookCone, LookYaw, LookUp, LookDown;
     int FreeLook = 0;
     int PadFreeLook = 0;
-    int LensEffects = 0; // 0 full, 1 reduced, 2 off
+    int LensEffects = 0; ///< 0 full, 1 reduced, 2 off.
     bool IdleOrbit = true;
     bool InvertMouse = false;
     bool InvertPad = false;
@@ -36,7 +36,7 @@ struct HudOptions {
     bool Hints = true;
     bool HitMarkers = true;
     bool DamageNumbers = true;
-    int Palette = 0; // 0 standard; written by name
+    int Palette = 0; ///< 0 standard; written by name.
     bool Diegetic = true;
     int Reticle = 0;
 
@@ -49,7 +49,7 @@ struct AccessibilityOptions {
     bool HoldBrace = false;
     bool HoldCrouch = false;
     bool HoldZoom = false;
-    int TextSize = 1; // 0 to 2
+    int TextSize = 1; ///< 0 to 2.
     bool Subtitles = false;
 
     bool operator==(const AccessibilityOptions&) const = default;
@@ -57,12 +57,12 @@ struct AccessibilityOptions {
 
 /// "options"."gameplay"
 struct GameplayOptions {
-    int Difficulty = 1; // 1 normal; written by name
+    int Difficulty = 1; ///< 1 normal; written by name.
     bool AimAssist = false;
     bool AutoReload = true;
     int FireOnlyWhenLocked = 0;
     bool TutorialHints = true;
-    int MissionStart = 0; // 0 full .. 2; written by name
+    int MissionStart = 0; ///< 0 full .. 2; written by name.
 
     bool operator==(const GameplayOptions&) const = default;
 };
@@ -81,9 +81,9 @@ enum class AiTier : std::uint8_t { Auto, Off, Low, Medium, High };
 
 /// "hangar": what the hangar remembers between runs.
 struct HangarState {
-    std::string Mech;                                        // empty: no class chosen
-    std::map<std::string, std::vector<int>> Groups;          // fire groups by loadout, in mount order
-    std::map<std::string, std::map<std::string, int>> Armor; // front share in percent, by class and section
+    std::string Mech;                                        ///< Empty: no class chosen.
+    std::map<std::string, std::vector<int>> Groups;          ///< Fire groups by loadout, in mount order.
+    std::map<std::string, std::map<std::string, int>> Armor; ///< Front share in percent, by class and section.
     std::string Paint = "stock";
     std::string PilotName;
     int MissionsCompleted = 0;
@@ -93,7 +93,7 @@ struct HangarState {
 
 /// The game's part of the settings file.
 struct GameSettings {
-    float CameraShake = 1; // 0..1
+    float CameraShake = 1; ///< 0..1.
     bool SkipIntros = false;
     std::string ControlProfile = "Classic";
     bool ClassicUnlocked = false;

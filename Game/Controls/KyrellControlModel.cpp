@@ -1,6 +1,6 @@
 #include "Controls/KyrellControlModel.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 
 #include <cmath>
 #include <utility>
@@ -64,10 +64,9 @@ void KyrellControlModel::Update(const ControlFrame& frame) {
 
     const Pilot pilot = ReadPilot(frame);
     if (frame.Mech && frame.Mech->WalkerMode == DriveMode::EngineWalker && !std::exchange(m_State.WalkerWarned, true))
-        Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game,
-                    "Control model {}: the engine walker trial has no direct drive; the mech won't move. Use Tarvek's "
-                    "drive",
-                    Id());
+        WarnGame("Control model {}: the engine walker trial has no direct drive; the mech won't move. Use Tarvek's "
+                 "drive",
+                 Id());
 
     // What time brings.
     StepTimers(pilot.Dt);

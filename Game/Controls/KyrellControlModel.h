@@ -106,7 +106,7 @@ private:
         KyrellAction Action = KyrellAction::Free;
         float ActionTime = 0, ActionLength = 0;
         KyrellMove Move = KyrellMove::None;
-        float MoveSide = 0, MoveForward = -1; // unit direction in the body's frame
+        float MoveSide = 0, MoveForward = -1; ///< Unit direction in the body's frame.
         float StartHeight = 0;
         float HopCooldown = 0;
         float ThrusterGauge = 0;
@@ -114,7 +114,7 @@ private:
         float Lockout = 0;
 
         float LastStickForward = 0, LastStickLength = 0;
-        float PushTimer = -1; // since the last push-out of the stick; -1: none pending
+        float PushTimer = -1; ///< Since the last push-out of the stick; -1: none pending.
         float PushSide = 0, PushForward = 0;
 
         const char* Refusal = "";
@@ -124,11 +124,11 @@ private:
         bool LungePending = false;
         bool WalkerWarned = false;
 
-        float CarryShare = -1; // of the top speed, carried from a boost into the walk
+        float CarryShare = -1; ///< Of the top speed, carried from a boost into the walk.
         float HandOffTimer = 0;
         int HandOffs = 0;
 
-        bool HeldBoost = false; // burns while the button is held
+        bool HeldBoost = false; ///< Burns while the button is held.
         float FixedBurn = 0, BurnTime = 0, BurnMemory = 0;
         float ThrustFactor = 0;
         bool Sputtering = false;
@@ -155,12 +155,12 @@ private:
         float Heat = 0;
         MechController* Mech = nullptr;
         bool ShutDown = false;
-        bool Able = false;           // a mech that isn't shut down or held by a claw
-        float Side = 0, Forward = 0; // the drive stick past its dead zone
+        bool Able = false;           ///< A mech that isn't shut down or held by a claw.
+        float Side = 0, Forward = 0; ///< The drive stick past its dead zone.
         float RawForward = 0;
-        float MoveX = 0, MoveY = 0; // the stick for boosts and hops, without a dead zone
+        float MoveX = 0, MoveY = 0; ///< The stick for boosts and hops, without a dead zone.
         float MoveLength = 0;
-        float MoveSide = 0, MoveForward = 1; // its direction
+        float MoveSide = 0, MoveForward = 1; ///< Its direction.
         bool Run = false;
         bool BoostPressed = false, BoostHeld = false;
 
@@ -171,7 +171,7 @@ private:
     struct MoveRequest {
         KyrellMove Move = KyrellMove::None;
         float Side = 0, Forward = 0;
-        bool Held = false; // burns while the button is held
+        bool Held = false; ///< Burns while the button is held.
     };
 
     void StepTimers(float dt);

@@ -1,5 +1,7 @@
 #include "Controls/PadLayer.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/UnreadFile.h"
@@ -11,9 +13,6 @@ using Engine::InputAction;
 using Engine::InputBinding;
 using Engine::InputSystem;
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -144,18 +143,16 @@ bool SaveRebinds(const InputSystem& input, std::string_view profileId, const std
     std::error_code ignored;
     if (count == 0) {
         std::filesystem::remove(file, ignored);
-        Log(LogLevel::Info, LogCategory::Game, "Rebinds for {}: none (file removed)", profileId);
+        LogGame("Rebinds for {}: none (file removed)", profileId);
         return true;
     }
 
     std::filesystem::create_directories(file.parent_path(), ignored);
     std::string error;
     if (!Engine::WriteFileAtomic(file, document.Dump() + "\n", true, &error)) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not save the rebinds for {} to {}: {}", profileId,
-            Engine::ToUtf8(file), error);
+        ErrorGame("Could not save the rebinds for {} to {}: {}", profileId, Engine::ToUtf8(file), error);
         return false;
     }
-    Log(LogLevel::Info, LogCategory::Game, "Rebinds for {}: {} actions saved to {}", profileId, count,
-        Engine::ToUtf8(file));
+    LogGame("Rebinds for {}: {} actions saved to {}", profileId, count, Engine::ToUtf8(file));
     return true;
 }

@@ -21,7 +21,7 @@ public:
     struct Lent {
         std::string Action;
         Engine::InputBinding Binding;
-        std::size_t Index = 0; // in the action's list when it was taken
+        std::size_t Index = 0; ///< In the action's list when it was taken.
     };
 
     bool Raised = false;

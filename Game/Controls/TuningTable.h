@@ -13,7 +13,7 @@ template <typename Record>
 struct TuningRow {
     const char* Key;
     float Record::*Member;
-    const char* Label = nullptr; // null: the panel has no row for it
+    const char* Label = nullptr; ///< Null: the panel has no row for it.
     float Min = 0, Max = 0;
     const char* Format = nullptr;
 };

@@ -1,6 +1,7 @@
 #include "Controls/UnlockCode.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
+
 #include "Input/InputState.h"
 
 #include <algorithm>
@@ -53,9 +54,8 @@ bool UnlockCodeDetector::Feed(UnlockStep step) {
 
     StartOver();
     Unlocked = JustUnlocked = true;
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "Classic unlocked (#117): the code on the title; Classic is offered in Options > Controls and the F6 "
-                "cycle");
+    LogGame("Classic unlocked (#117): the code on the title; Classic is offered in Options > Controls and the F6 "
+            "cycle");
     return true;
 }
 

@@ -26,7 +26,7 @@ public:
     bool TakeUnlockEvent();
 
     int Progress = 0;
-    std::vector<UnlockStep> Window; // the last steps, oldest first
+    std::vector<UnlockStep> Window; ///< The last steps, oldest first.
     float IdleSeconds = 0;
     bool Unlocked = false;
     bool JustUnlocked = false;

@@ -181,7 +181,7 @@ FactionRelations FactionBook::RelationsFor(const MissionSides& sides) const {
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
 void FactionBook::Complain(std::string problem) {
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Factions: {}", problem);
+    ErrorGame("Factions: {}", problem);
     Problems.push_back(std::move(problem));
 }
 

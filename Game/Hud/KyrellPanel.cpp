@@ -182,10 +182,10 @@ void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
 void DrawBlade(const WeaponMount& mount, const KyrellLockState& lock) {
     std::string state = lock.MeleeReady ? "IN REACH: fire strikes" : "ready";
     ImU32 color = lock.MeleeReady ? kAmber : kGreen;
-    if (mount.Phase == 1) state = lock.LungeRequested ? "LUNGE" : "WIND-UP";
-    if (mount.Phase == 2) state = "STRIKE";
-    if (mount.Phase == 1 || mount.Phase == 2) color = kAmber;
-    if (mount.Phase == 3) {
+    if (mount.Phase == SwingPhase::WindUp) state = lock.LungeRequested ? "LUNGE" : "WIND-UP";
+    if (mount.Phase == SwingPhase::Strike) state = "STRIKE";
+    if (mount.Phase == SwingPhase::WindUp || mount.Phase == SwingPhase::Strike) color = kAmber;
+    if (mount.Phase == SwingPhase::Recovery) {
         color = kRed;
         state = "RECOVERY";
         if (lock.DamageFactor > 1) state += fmt::format("  (hits on you x{:.1f})", lock.DamageFactor);

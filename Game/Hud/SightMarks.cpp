@@ -143,14 +143,18 @@ void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (!aim) return;
     const auto [x, y] = *aim;
     painter.DrawCross(x, y, readouts);
-    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    const bool shutDown = (readouts.Heat && !readouts.Heat->IsRunning()) || readouts.Mech->Destroyed;
+    const bool needsLock = readouts.Lock && readouts.Lock->NeedsLock;
     bool inReach = false;
     for (const WeaponMount& mount : readouts.Mounts) {
         const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
         inReach |= state == WeaponState::InReach;
-        const bool gun = mount.Def.Is(WeaponKind::Beam) || mount.Def.Is(WeaponKind::Shell);
-        if (gun && state != WeaponState::Destroyed) painter.DrawGun(x, y, mount, state);
+        const bool gun = mount.Def.IsGun();
+        if (gun && state != WeaponState::Destroyed)
+            painter.DrawGun(x, y, mount, needsLock ? WeaponState::Blocked : state);
     }
+    if (readouts.Lock && *readouts.Lock->HoldText)
+        painter.Text(needsLock ? "NO LOCK" : "MELEE", x, y + 58 * scale, painter.Named("danger"));
     if (inReach) painter.Text("IN REACH", x, y - 40 * scale, painter.Named("good"));
     if (readouts.Mech->TwistLimitTimer > 0) painter.DrawTwistLimit(x, y, *readouts.Mech);
     if (readouts.Hits && GetHudStyle().HitMarkers) painter.DrawHitMark(x, y, readouts.Hits->Reticle);

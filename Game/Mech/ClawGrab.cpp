@@ -1,12 +1,12 @@
 #include "Mech/ClawGrab.h"
 
 #include "Mech/BodyGeometry.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Mech/Melee.h"
 
 #include "Core/Files.h"
 #include "Core/Json.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Physics/PhysicsWorld.h"
 
@@ -56,17 +56,6 @@ void MoveProp(PhysicsWorld& physics, int body, const XMFLOAT3& velocity, const X
     physics.SetBodyVelocity(static_cast<std::uint32_t>(body), velocity, spin);
 }
 
-/// Stops everything that moves a mech, as it is taken and as it is let go.
-void StopMech(MechController& mech, bool held) {
-    mech.Speed = mech.Throttle = mech.LateralSpeed = mech.WindUp = mech.VerticalSpeed = 0;
-    mech.PushVelocity = mech.DriftVelocity = mech.KnockVelocity = {};
-    mech.KnockTimer = 0;
-    mech.Airborne = false;
-    mech.Struggle = 0;
-    mech.Held = held;
-    mech.WalkerDirty = true;
-}
-
 } // namespace
 
 std::optional<GrabDef> LoadGrabDef(std::string_view weaponName) {
@@ -82,8 +71,7 @@ std::optional<GrabDef> LoadGrabDef(std::string_view weaponName) {
         }
         if (root) error = "no grab fields";
     }
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Grab: Assets/Weapons/{}.json: {}", weaponName,
-                error);
+    ErrorGame("Grab: Assets/Weapons/{}.json: {}", weaponName, error);
     return std::nullopt;
 }
 
@@ -144,8 +132,8 @@ GrabResult ClawGrab::TryGrab(const MechController& grabber, std::span<const Grab
     HoldLeft = HoldTotal = std::min(Grab.MaxHoldSeconds, Grab.HoldSeconds * lightness * lightness);
     HeldSeconds = Struggle = CrushClock = CrushTotal = 0;
     if (HeldMech) {
-        StopMech(*HeldMech, true);
-        HeldMech->Position = HoldPoint(grabber, *target);
+        HeldMech->Seize();
+        HeldMech->CarryTo(HoldPoint(grabber, *target));
     }
     return GrabResult::Grabbed;
 }
@@ -172,7 +160,7 @@ void ClawGrab::Forget(GrabEvent event) {
 
 void ClawGrab::Release(GrabEvent event, MechController* mech) {
     if (mech && mech->Held) {
-        StopMech(*mech, false);
+        mech->Release();
         mech->Position.y = 0;
     }
     Forget(event);
@@ -240,7 +228,7 @@ void ClawGrab::Update(float dt, const MechController& grabber, std::span<const G
 
     const XMFLOAT3 hold = HoldPoint(grabber, *target);
     if (HeldMech) {
-        HeldMech->Position = hold;
+        HeldMech->CarryTo(hold);
         if (!target->Destroyed && Grab.CrushDamage > 0) Crush(dt, grabber, *target, hold, onHit);
     } else {
         const XMFLOAT3& at = physics->Bodies()[static_cast<std::size_t>(target->Body)].Position;

@@ -17,16 +17,16 @@ class MechController;
 
 /// A power claw's numbers, from the grab keys of its weapon file.
 struct GrabDef {
-    float GrabReach = 9;     // metres to the target's surface
-    float GrabArc = 90;      // degrees in front of the torso
-    float GrabMaxMass = 100; // tonnes
-    float HoldSeconds = 8;   // for a target of the reference mass
+    float GrabReach = 9;     ///< Metres to the target's surface.
+    float GrabArc = 90;      ///< Degrees in front of the torso.
+    float GrabMaxMass = 100; ///< Tonnes.
+    float HoldSeconds = 8;   ///< For a target of the reference mass.
     float HoldReferenceMass = 55;
     float MaxHoldSeconds = 12;
     float StruggleRate = 1.5f;
-    float CrushDamage = 30; // per second
+    float CrushDamage = 30; ///< Per second.
     float CrushTickSeconds = 0.5f;
-    float ThrowMeters = 14; // for a mech of the reference mass
+    float ThrowMeters = 14; ///< For a mech of the reference mass.
     float ThrowReferenceMass = 55;
     float PropThrowSpeed = 22;
     float LiftMeters = 1;
@@ -42,12 +42,12 @@ enum class GrabKind : std::int32_t { Mech, Prop };
 struct GrabTarget {
     int Id = 0;
     GrabKind Kind = GrabKind::Mech;
-    MechController* Mech = nullptr; // of a mech; not owned
+    MechController* Mech = nullptr; ///< Of a mech; not owned.
     bool Destroyed = false;
-    int Body = -1; // of a prop, in the physics world
+    int Body = -1; ///< Of a prop, in the physics world.
     DirectX::XMFLOAT3 Position;
     float Radius = 0;
-    float Mass = 0; // tonnes
+    float Mass = 0; ///< Tonnes.
 };
 
 enum class GrabResult : std::int32_t { Grabbed, NoClaw, NotReady, NothingInReach, TooHeavy };
@@ -76,7 +76,7 @@ public:
 
     GrabDef Grab;
     bool HasClaw = false;
-    WeaponDef Weapon; // the crush is reported with it
+    WeaponDef Weapon; ///< The crush is reported with it.
     int BodyPoint = MechSection::LeftArm;
     int HeldId = -1;
     GrabKind HeldKind = GrabKind::Mech;
@@ -86,7 +86,7 @@ public:
     float Struggle = 0;
     float CrushClock = 0, CrushTotal = 0;
     float Cooldown = 0;
-    float ClawClose = 0; // 0..1, for drawing
+    float ClawClose = 0; ///< 0..1, for drawing.
     GrabEvent LastEvent = GrabEvent::None;
     int LastEventId = -1;
 

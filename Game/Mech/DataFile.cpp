@@ -1,19 +1,17 @@
 #include "Mech/DataFile.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 using DirectX::XMFLOAT3;
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 DataFile ReadDataFile(const char* relative, std::string_view without) {
     DataFile file{Engine::FindAssetPath(relative), std::nullopt};
     if (file.Path.empty()) {
-        Log(LogLevel::Warn, LogCategory::Game, "Assets/{} not found: {}", relative, without);
+        WarnGame("Assets/{} not found: {}", relative, without);
         return file;
     }
     std::string error = "can't open it";
@@ -22,7 +20,7 @@ DataFile ReadDataFile(const char* relative, std::string_view without) {
         file.Root = JsonValue::Parse(*text, &error);
     }
     if (!file.Root || !file.Root->IsObject()) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not read {}: {}", Engine::ToUtf8(file.Path), error);
+        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file.Path), error);
         file.Root.reset();
     }
     return file;

@@ -14,6 +14,7 @@ void WarnGame(fmt::format_string<Arguments...> format, Arguments&&... arguments)
     Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
 }
 
+/// The same for what failed.
 template <typename... Arguments>
 void ErrorGame(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
     Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);

@@ -17,14 +17,14 @@ struct WeaponDef;
 
 /// What a shot, a swing, a bash or a sight line met.
 struct Hit {
-    float Distance = 0; // metres along the ray
+    float Distance = 0; ///< Metres along the ray.
     DirectX::XMFLOAT3 Point;
     DirectX::XMFLOAT3 Normal;
-    int TargetId = -1; // -1: the level
+    int TargetId = -1; ///< -1: the level.
     int Section = MechSection::None;
     int Facing = MechFacing::Front;
-    DirectX::XMFLOAT3 Direction; // in which the shot travelled
-    bool Blast = false;          // hurt by a blast, whose centre follows
+    DirectX::XMFLOAT3 Direction; ///< In which the shot travelled.
+    bool Blast = false;          ///< Hurt by a blast, whose centre follows.
     DirectX::XMFLOAT3 BlastCentre;
 };
 
@@ -47,7 +47,7 @@ struct HitTarget {
     int Id = 0;
     const SectionBox* Boxes = nullptr;
     std::size_t BoxCount = 0;
-    float Heading = 0; // of the torso, for the facing
+    float Heading = 0; ///< Of the torso, for the facing.
     const HitboxRegistration* Hitboxes = nullptr;
 
     bool HasHitboxes() const { return Hitboxes && Hitboxes->World; }
@@ -61,7 +61,7 @@ using HitHandler = std::function<void(const Hit&, float damage, DamageType, cons
 struct ShotWorld {
     const Engine::CollisionWorld* Collision = nullptr;
     std::span<const HitTarget> Targets;
-    int OwnId = -1; // the shooter's own target, which nothing of it hits
-    std::span<const SectionBox> OwnBoxes; // its own body, which blocks its guns' fire lines
+    int OwnId = -1;                       ///< The shooter's own target, which nothing of it hits.
+    std::span<const SectionBox> OwnBoxes; ///< Its own body, which blocks its guns' fire lines.
     HitHandler OnHit;
 };

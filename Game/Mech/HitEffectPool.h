@@ -20,7 +20,7 @@ public:
     struct Slot {
         Engine::ParticleEffectInstance Instance;
         DirectX::XMFLOAT3 Position;
-        float Age = -1; // -1: idle
+        float Age = -1; ///< -1: idle.
     };
 
     std::optional<Engine::ParticleEffect> Effect;

@@ -9,16 +9,17 @@
 struct HitLine {
     std::string Weapon;
     int Dummy = 0;
-    std::string Motion; // "rotating", "moving" or "static"
+    std::string Motion; ///< "rotating", "moving" or "static".
     int Section = MechSection::None;
     int Facing = MechFacing::Front;
-    float Distance = 0; // metres from the player
+    float Distance = 0; ///< Metres from the player.
     float Armour = 0;
     float Structure = 0;
     bool SectionDestroyed = false;
     bool Destroyed = false;
-    int Count = 1;  // hits merged into the line
-    float Time = 0; // when the line last changed
+    bool IsBurn = false; ///< Of a beam, which hits in every frame.
+    int Count = 1;       ///< Hits merged into the line.
+    float Time = 0;      ///< When the line last changed.
 };
 
 /// The latest hits, newest first. Hits of a burst on the same spot share a line.

@@ -1,8 +1,9 @@
 #include "Mech/Loadout.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
 #include "Core/Json.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -10,9 +11,6 @@
 #include <cmath>
 
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -64,7 +62,7 @@ std::optional<std::vector<WeaponMount>> LoadLoadout(std::string_view className, 
 
     const std::string path = Engine::ToUtf8(file);
     const auto fail = [&path](std::string_view reason) {
-        Log(LogLevel::Error, LogCategory::Game, "Loadout {}: {}", path, reason);
+        ErrorGame("Loadout {}: {}", path, reason);
         return std::nullopt;
     };
     const std::optional<std::string> text = Engine::ReadFile(file);
@@ -90,9 +88,9 @@ std::optional<std::vector<WeaponMount>> LoadLoadout(std::string_view className, 
     }
 
     if (fromVariant)
-        Log(LogLevel::Info, LogCategory::Game, "Loadout for the {} ({}): {} mounts", className, variant, mounts.size());
+        LogGame("Loadout for the {} ({}): {} mounts", className, variant, mounts.size());
     else
-        Log(LogLevel::Info, LogCategory::Game, "Loadout for the {}: {} mounts", className, mounts.size());
+        LogGame("Loadout for the {}: {} mounts", className, mounts.size());
     return mounts;
 }
 

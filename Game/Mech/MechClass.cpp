@@ -1,15 +1,13 @@
 #include "Mech/MechClass.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
 
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -107,23 +105,30 @@ void WriteMechClassFields(JsonValue& object, const MechClass& mechClass) {
     for (const MechClassField& field : kFields) object.Set(field.Key, field.Get(mechClass));
 }
 
+constexpr float kLowest = 1, kTallest = 100; ///< Metres.
+
 std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
     const std::string path = Engine::ToUtf8(file);
     const std::optional<std::string> text = Engine::ReadFile(file);
     if (!text) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not read {}", path);
+        ErrorGame("Could not read {}", path);
         return std::nullopt;
     }
 
     std::string error = "not an object";
     const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
     if (!root || !root->IsObject()) {
-        Log(LogLevel::Error, LogCategory::Game, "{} is not a mech class: {}", path, error);
+        ErrorGame("{} is not a mech class: {}", path, error);
         return std::nullopt;
     }
 
     MechClass mechClass;
     ReadMechClassFields(*root, mechClass);
+    if (!(mechClass.Height >= kLowest && mechClass.Height <= kTallest)) {
+        const float height = MechClass{}.Height;
+        WarnGame("{}: a mech {} m tall can't stand anywhere: {} m", path, mechClass.Height, height);
+        mechClass.Height = height;
+    }
     mechClass.File = file;
     return mechClass;
 }
@@ -133,10 +138,10 @@ bool SaveMechClass(const MechClass& mechClass, const std::filesystem::path& file
     WriteMechClassFields(object, mechClass);
     std::string error;
     if (!Engine::WriteFileAtomic(file, object.Dump() + "\n", true, &error)) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not save {}: {}", Engine::ToUtf8(file), error);
+        ErrorGame("Could not save {}: {}", Engine::ToUtf8(file), error);
         return false;
     }
-    Log(LogLevel::Info, LogCategory::Game, "Saved {}", Engine::ToUtf8(file));
+    LogGame("Saved {}", Engine::ToUtf8(file));
     return true;
 }
 
@@ -145,11 +150,11 @@ std::vector<MechClass> LoadMechClasses() {
     for (const char* name : kRoster) {
         const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Mechs/{}.json", name));
         if (file.empty())
-            Log(LogLevel::Error, LogCategory::Game, "Mech class not found: Assets/Mechs/{}.json", name);
+            ErrorGame("Mech class not found: Assets/Mechs/{}.json", name);
         else if (std::optional<MechClass> mechClass = LoadMechClass(file))
             classes.push_back(std::move(*mechClass));
     }
     if (classes.empty()) classes.emplace_back();
-    Log(LogLevel::Info, LogCategory::Game, "{} mech classes", classes.size());
+    LogGame("{} mech classes", classes.size());
     return classes;
 }

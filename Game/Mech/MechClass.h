@@ -14,32 +14,32 @@ struct MechClass {
     std::string Name = "Medium";
 
     // Body and drive.
-    float Height = 12;         // metres; body dimensions scale with height / 12
-    float Mass = 75;           // tonnes
-    float StrideLength = 4.5f; // metres per footstep
-    float TopSpeedKmh = 26;    // forward
+    float Height = 12;         ///< Metres; body dimensions scale with height / 12.
+    float Mass = 75;           ///< Tonnes.
+    float StrideLength = 4.5f; ///< Metres per footstep.
+    float TopSpeedKmh = 26;    ///< Forward.
     float ReverseSpeedKmh = 10;
-    float AccelerationSeconds = 6; // from rest to top speed
-    float LegTurnRate = 25;        // degrees per second at a standstill
-    float TorsoTwistRange = 100;   // degrees to either side of the legs
-    float TorsoTwistRate = 55;     // degrees per second
-    float MaxSlope = 30;           // steepest walkable slope, degrees
-    float StepOverHeight = 1.8f;   // obstacles this low are stepped over
-    float WindUpSeconds = 0.3f;    // over which acceleration builds up from rest
-    float BrakeFraction = 0.6f;    // braking time as a share of AccelerationSeconds
-    float FullSpeedTurn = 0.7f;    // leg turn rate at top speed, as a share
-    float CenterTorsoRate = 1.5f;  // twist rate factor while the torso centres itself
+    float AccelerationSeconds = 6; ///< From rest to top speed.
+    float LegTurnRate = 25;        ///< Degrees per second at a standstill.
+    float TorsoTwistRange = 100;   ///< Degrees to either side of the legs.
+    float TorsoTwistRate = 55;     ///< Degrees per second.
+    float MaxSlope = 30;           ///< Steepest walkable slope, degrees.
+    float StepOverHeight = 1.8f;   ///< Obstacles this low are stepped over.
+    float WindUpSeconds = 0.3f;    ///< Over which acceleration builds up from rest.
+    float BrakeFraction = 0.6f;    ///< Braking time as a share of AccelerationSeconds.
+    float FullSpeedTurn = 0.7f;    ///< Leg turn rate at top speed, as a share.
+    float CenterTorsoRate = 1.5f;  ///< Twist rate factor while the torso centres itself.
     float BraceSeconds = 1;
-    float CrouchHeight = 0.25f; // share of the height lost when fully crouched
+    float CrouchHeight = 0.25f; ///< Share of the height lost when fully crouched.
     float CrouchSpeedCap = 0.33333334f;
     float CrouchSeconds = 0.6f;
-    float Footfall = 1; // footstep strength factor
+    float Footfall = 1; ///< Footstep strength factor.
 
     // Thrusters, read by the control models.
     float ThrusterDistance = 1;
     float ThrusterShake = 1;
     float ThrusterHeat = 1;
-    float JumpFactor = 1; // 0: the class can't jump
+    float JumpFactor = 1; ///< 0: the class can't jump.
 
     // Armour (front) and structure of each section, in points.
     float HeadArmor = 60, HeadStructure = 40;
@@ -52,16 +52,16 @@ struct MechClass {
 
     // Heat and reactor.
     float HeatCapacity = 100;
-    float HeatDissipationRest = 6; // per second, standing still
-    float HeatDissipationFull = 4; // per second, at full speed
+    float HeatDissipationRest = 6; ///< Per second, standing still.
+    float HeatDissipationFull = 4; ///< Per second, at full speed.
     float HeatTwistPenalty = 0.15f;
-    float OverheatDamage = 2; // centre torso structure per second from heat 80
+    float OverheatDamage = 2; ///< Centre torso structure per second from heat 80.
     float PowerDownSeconds = 1.5f;
     float MinDarkSeconds = 3;
-    float RestartHeat = 50; // a restart is allowed below this
+    float RestartHeat = 50; ///< A restart is allowed below this.
     float DarkCoolingFactor = 1.5f;
     float StartupTimeScale = 1;
-    float OverrideDamage = 10; // structure per second while a trip is overridden
+    float OverrideDamage = 10; ///< Structure per second while a trip is overridden.
     float OverrideEndHeat = 90;
     float CoolantFlushHeat = 40;
     int CoolantCharges = 2;
@@ -78,7 +78,7 @@ struct MechClass {
     float PowerCoolingDown = 1;
 
     // Footprint and ground, read by the ground handling.
-    float CollisionRadius = 0; // metres; 0 or less: from the height, see Radius()
+    float CollisionRadius = 0; ///< Metres; 0 or less: from the height, see Radius().
     float GroundPressure = 1;
     float SlopeUphill = 0.15f;
     float SlopeUphillMax = 0.5f;

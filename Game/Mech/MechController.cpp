@@ -1,6 +1,7 @@
 #include "Mech/MechController.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
+
 #include "Gameplay/Walker.h"
 
 #include <cmath>
@@ -81,9 +82,53 @@ void MechController::Stagger(float seconds) {
         StaggerTimer = std::max(StaggerTimer, seconds);
     } else if (!StaggerWarned) {
         StaggerWarned = true;
-        Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game,
-                    "Stagger: the engine walker trial has none; the mech keeps taking orders. Use Tarvek's drive");
+        WarnGame("Stagger: the engine walker trial has none; the mech keeps taking orders. Use Tarvek's drive");
     }
+}
+
+void MechController::Recoil(float degrees, float seconds) {
+    constexpr float kMost = 10;
+    const float share = Stance == MechStance::Braced ? 0.6f : 1.0f;
+    HitJolt = std::min(kMost, HitJolt + share * degrees);
+    JoltTimer = std::max(JoltTimer, share * seconds);
+}
+
+void MechController::StopMoving() {
+    Speed = Throttle = LateralSpeed = WindUp = VerticalSpeed = 0;
+    PushVelocity = DriftVelocity = KnockVelocity = {};
+    KnockTimer = 0;
+    Airborne = false;
+    Struggle = 0;
+    WalkerDirty = true;
+}
+
+void MechController::Seize() {
+    StopMoving();
+    Held = true;
+}
+
+void MechController::Release() {
+    StopMoving();
+    Held = false;
+}
+
+void MechController::PowerDown() {
+    if (Stance == MechStance::PoweredDown) return;
+    Stance = MechStance::PoweredDown;
+    Centring = false;
+}
+
+void MechController::PowerUp() {
+    if (Stance != MechStance::PoweredDown) return;
+    Stance = MechStance::Free;
+    StanceTimer = 0;
+    Crouching = false;
+    Throttle = 0;
+}
+
+void MechController::SetFactors(float speed, float turn) {
+    SpeedFactor = speed;
+    TurnFactor = turn;
 }
 
 std::string_view ThrottleDetentName(const MechController& mech) {

@@ -38,22 +38,22 @@ void SetDefaultDriveMode(DriveMode mode);
 std::optional<DriveMode> ParseControllerKind(std::string_view text);
 
 struct FootstepEvent {
-    DirectX::XMFLOAT3 Position; // where the foot lands
+    DirectX::XMFLOAT3 Position; ///< Where the foot lands.
     bool Left = false;
-    float Strength = 0; // 0..1
+    float Strength = 0; ///< 0..1.
     std::uint8_t Surface = 0;
 };
 
 /// How a mech answers its pilot. The control models write it; a reset keeps it.
 struct MechHandling {
-    float ThrottleStep = 0.5f;        // a push beyond this steps to the next detent
-    float ThrottleNudgeDelay = 0.35f; // seconds held before the throttle slides
-    float ThrottleNudgeRate = 0.5f;   // throttle per second
+    float ThrottleStep = 0.5f;        ///< A push beyond this steps to the next detent.
+    float ThrottleNudgeDelay = 0.35f; ///< Seconds held before the throttle slides.
+    float ThrottleNudgeRate = 0.5f;   ///< Throttle per second.
     float ThrottleDeadZone = 0.15f;
-    float AimPitchUp = 15; // degrees
+    float AimPitchUp = 15; ///< Degrees.
     float AimPitchDown = 20;
-    bool TorsoLocked = false; // the torso always follows the legs
-    float TurnScale = 1;      // of the leg turn rate
+    bool TorsoLocked = false; ///< The torso always follows the legs.
+    float TurnScale = 1;      ///< Of the leg turn rate.
 };
 
 /// The engine walker of one mech, if it has one. Copying clones it.
@@ -77,7 +77,8 @@ private:
 };
 
 /// The drive state of one walking mech: where it stands, where its legs, torso and sight point, how it moves. Angles
-/// are degrees in -180..180, positions metres with y up. Cameras, sounds, weapons and AI read the members directly.
+/// are degrees in -180..180, positions metres with y up. Cameras, sounds, weapons and AI read the members directly;
+/// what happens to a mech goes through the operations, which keep its members in step.
 class MechController {
 public:
     MechController();
@@ -112,10 +113,29 @@ public:
     }
     /// Takes the orders away for a time.
     void Stagger(float seconds);
+    /// Costs half the speed, and for a moment the say over the legs.
+    void Stumble();
+    /// The kick of a shot, up to 10 degrees in all: the torso leans back and twists slowly for a while. Braced legs
+    /// take up two fifths of it.
+    void Recoil(float degrees, float seconds);
     /// A dash or knock of a distance over a time.
     void Knock(float distance, float directionX, float directionZ, float seconds);
     /// Push and stagger of a melee hit; nothing for other weapons.
     void Knockback(const Hit& hit, const WeaponDef& weapon);
+
+    /// A claw takes the mech, which stops on the spot and gives no more orders, or lets it go.
+    void Seize();
+    void Release();
+    /// Holds a seized mech at a place.
+    void CarryTo(const DirectX::XMFLOAT3& position) { Position = position; }
+    /// Ends a boost, and whatever else carries the mech along besides its legs.
+    void StopDrift() { PushVelocity = DriftVelocity = {}; }
+
+    /// Without power a mech hangs forward and takes no orders. When it comes back it stands upright, at a stop.
+    void PowerDown();
+    void PowerUp();
+    /// Scales the top speed and the turn rate of the legs, as the power split does.
+    void SetFactors(float speed, float turn = 1);
 
     /// The torso heading that turns a direction lying `offset` degrees from the torso toward the target heading, as far
     /// as the twist allows.
@@ -124,7 +144,7 @@ public:
     bool MeleeTargetInReach(int bodyPoint, const WeaponDef& weapon, const ShotWorld& world) const;
 
     // Points and boxes of the body (see BodyGeometry.h).
-    float BodyHeight() const; // the Bulwark's body term
+    float BodyHeight() const; ///< The Bulwark's body term.
     float HipHeight() const;
     float CockpitHeight() const;
     void SectionBoxes(std::array<SectionBox, 9>& boxes) const;
@@ -140,39 +160,39 @@ public:
     MechHandling Handling;
 
     // Place and sight.
-    DirectX::XMFLOAT3 Position; // of the feet
+    DirectX::XMFLOAT3 Position; ///< Of the feet.
     float LegHeading = 0;
     float TorsoHeading = 0;
-    float SightHeading = 0;    // where the pilot aims
-    float AimPitch = 0;        // positive down
-    float TwistLimitTimer = 0; // above 0 while the sight was held at the twist limit
-    bool Centring = false;     // the torso returns to the legs
+    float SightHeading = 0;    ///< Where the pilot aims.
+    float AimPitch = 0;        ///< Positive down.
+    float TwistLimitTimer = 0; ///< Above 0 while the sight was held at the twist limit.
+    bool Centring = false;     ///< The torso returns to the legs.
 
     // Throttle and walk.
-    float Throttle = 0; // -1..1
+    float Throttle = 0; ///< -1..1.
     float NudgeTimer = 0;
     float LastThrottleInput = 0;
-    float Speed = 0;       // m/s forward, negative backward
-    float WantedSpeed = 0; // what throttle, ground and stance ask of it
-    float WindUp = 0;      // seconds since the mech started moving
+    float Speed = 0;       ///< m/s forward, negative backward.
+    float WantedSpeed = 0; ///< What throttle, ground and stance ask of it.
+    float WindUp = 0;      ///< Seconds since the mech started moving.
     MechStance Stance = MechStance::Free;
     float StanceTimer = 0;
     bool Crouching = false;
-    float CrouchAmount = 0; // 0 standing .. 1 crouched
-    float BumpTimer = 0;    // above 0 after touching a wall
-    float SpeedCap = 1;     // share of the top speed that is allowed
+    float CrouchAmount = 0; ///< 0 standing .. 1 crouched.
+    float BumpTimer = 0;    ///< Above 0 after touching a wall.
+    float SpeedCap = 1;     ///< Share of the top speed that is allowed.
     bool Destroyed = false;
-    float HatchOpen = 0; // 0 shut .. 1 open, written by the hatch
+    float HatchOpen = 0; ///< 0 shut .. 1 open, written by the hatch.
 
     // Hits and power.
-    float HitJolt = 0;     // degrees of recoil and jolt; decays quickly
-    float JoltTimer = 0;   // above 0 the torso twists at half rate
-    float TwistFactor = 1; // lowered by heat
-    float Slump = 0;       // 0 upright .. 1 powered down
+    float HitJolt = 0;     ///< Degrees of recoil and jolt; decays quickly.
+    float JoltTimer = 0;   ///< Above 0 the torso twists at half rate.
+    float TwistFactor = 1; ///< Lowered by heat.
+    float Slump = 0;       ///< 0 upright .. 1 powered down.
     bool ActuatorsStarting = false;
     float ActuatorsStageSeconds = 1.2f;
-    bool WeaponsOff = false; // the startup has not brought the weapons up
-    float SpeedFactor = 1;   // of the power split
+    bool WeaponsOff = false; ///< The startup has not brought the weapons up.
+    float SpeedFactor = 1;   ///< Of the power split.
     float TurnFactor = 1;
 
     // Ground.
@@ -180,43 +200,43 @@ public:
     float StumbleTimer = 0;
     int Stumbles = 0;
     std::uint32_t StumbleRandom = 389;
-    float SlowDistance = 0; // metres left on a slowing patch
+    float SlowDistance = 0; ///< Metres left on a slowing patch.
     float SlowFactor = 1;
 
     // Pushed, knocked, drifting.
     GroundVector PushVelocity;
     float StaggerTimer = 0;
     bool StaggerWarned = false;
-    float LateralSpeed = 0; // m/s to the right, in speed mode
+    float LateralSpeed = 0; ///< m/s to the right, in speed mode.
     GroundVector KnockVelocity;
     float KnockTimer = 0;
-    GroundVector DriftVelocity; // of a boost, hop or landing slide
+    GroundVector DriftVelocity; ///< Of a boost, hop or landing slide.
     bool Boosting = false;
     float BoostAmount = 0;
     float DriftSeconds = 0.3f;
-    float DriftDistance = 0; // drifted this frame
+    float DriftDistance = 0; ///< Drifted this frame.
 
     // Flight.
     bool Airborne = false;
     float VerticalSpeed = 0;
     float Gravity = 9.81f;
-    float GroundHeight = 0; // of what is under the feet
-    float ThrustShare = 0;  // of the hover thrust used this frame
-    float Shake = 0;        // 0..1, also the squat after a landing
+    float GroundHeight = 0; ///< Of what is under the feet.
+    float ThrustShare = 0;  ///< Of the hover thrust used this frame.
+    float Shake = 0;        ///< 0..1, also the squat after a landing.
     float JumpStartHeight = 0, PeakHeight = 0, AirTime = 0;
     int Landings = 0;
     float LandingSpeed = 0, LandingHeight = 0, LandingDrop = 0, LastFlightSeconds = 0, LastRise = 0;
 
     // Held by an enemy's claw.
     bool Held = false;
-    float Struggle = 0;       // 0..1
-    bool WalkerDirty = false; // the engine walker must take the controller's position
+    float Struggle = 0;       ///< 0..1.
+    bool WalkerDirty = false; ///< The engine walker must take the controller's position.
 
     // Gait.
-    float StepDistance = 0; // metres since the last footstep
+    float StepDistance = 0; ///< Metres since the last footstep.
     bool LeftNext = true;
-    float GaitDirection = 1;              // 1 forward, -1 backward
-    std::vector<FootstepEvent> Footsteps; // of this frame
+    float GaitDirection = 1;              ///< 1 forward, -1 backward.
+    std::vector<FootstepEvent> Footsteps; ///< Of this frame.
 
     // Measured times and rates, for the readouts. A clock of -1 is idle.
     float TopSpeedClock = -1, TopSpeedSeconds = 0;
@@ -254,6 +274,7 @@ private:
     void Land(float ground);
     void StepFootsteps(float distance);
     void MaybeStumble();
+    void StopMoving();
     void AddFootstep(bool left, float forward, float strength);
     GroundVector FromLegs(float lateral, float forward) const;
 

@@ -1,31 +1,11 @@
 #pragma once
 
+#include "Mech/FighterIds.h"
 #include "Mech/MechClass.h"
 
 #include <array>
 #include <cstdint>
 #include <string_view>
-
-/// The sections of a mech, as the numbers that hits, mounts and files carry.
-namespace MechSection {
-inline constexpr int Head = 0;
-inline constexpr int CenterTorso = 1;
-inline constexpr int LeftTorso = 2;
-inline constexpr int RightTorso = 3;
-inline constexpr int LeftArm = 4;
-inline constexpr int RightArm = 5;
-inline constexpr int Legs = 6;
-inline constexpr int None = 7; // a hit on the world
-inline constexpr int Count = 7;
-} // namespace MechSection
-
-/// The side of a section that a hit strikes.
-namespace MechFacing {
-inline constexpr int Front = 0;
-inline constexpr int Side = 1;
-inline constexpr int Rear = 2;
-inline constexpr int Count = 3;
-} // namespace MechFacing
 
 enum class DamageType : std::int32_t { Ballistic, Energy, Explosive, Impact };
 
@@ -34,7 +14,7 @@ struct DamageFactors {
     float Armour = 1;
     float Structure = 1;
     float ExtraHeat = 0;
-    bool Splash = false; // also reaches the neighbouring sections
+    bool Splash = false; ///< Also reaches the neighbouring sections.
 };
 const DamageFactors& FactorsOf(DamageType type);
 
@@ -45,9 +25,9 @@ struct DamageResult {
     float ExtraHeat = 0;
     bool SectionDestroyed = false;
     bool MechDestroyed = false;
-    bool PilotKilled = false; // through the open hatch
-    float ShieldAbsorbed = 0; // what the target's shields took
-    float ShieldShare = 0;    // the same as a share of the hit
+    bool PilotKilled = false; ///< Through the open hatch.
+    float ShieldAbsorbed = 0; ///< What the target's shields took.
+    float ShieldShare = 0;    ///< The same as a share of the hit.
 };
 
 /// The damage state of one mech: armour on three facings and structure per section.
@@ -75,8 +55,8 @@ public:
     std::array<std::array<float, MechFacing::Count>, MechSection::Count> MaxArmour{};
     std::array<float, MechSection::Count> Structure{};
     std::array<float, MechSection::Count> MaxStructure{};
-    int KillSection = MechSection::Head; // its loss destroys the mech, besides the centre torso's
-    bool Destroyed = false;              // destroyed otherwise: the pilot is dead
+    int KillSection = MechSection::Head; ///< Its loss destroys the mech, besides the centre torso's.
+    bool Destroyed = false;              ///< Destroyed otherwise: the pilot is dead.
 
     bool operator==(const MechHealth&) const = default;
 

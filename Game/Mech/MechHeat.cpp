@@ -123,15 +123,9 @@ void MechHeat::RunController(MechController& controller) const {
 
     const int systems = Startup.SystemsUp();
     controller.WeaponsOff = !(systems & MechSystem::Weapons);
-    const bool actuatorsUp = (systems & MechSystem::Actuators) != 0;
-    if (!actuatorsUp && controller.Stance != MechStance::PoweredDown) {
-        controller.Stance = MechStance::PoweredDown;
-        controller.Centring = false;
-    } else if (actuatorsUp && controller.Stance == MechStance::PoweredDown) {
-        controller.Stance = MechStance::Free;
-        controller.StanceTimer = 0;
-        controller.Crouching = false;
-        controller.Throttle = 0;
-    }
+    if (systems & MechSystem::Actuators)
+        controller.PowerUp();
+    else
+        controller.PowerDown();
     controller.TwistFactor = Heat >= kTwistHeat ? 1.0f - Limit(Class.HeatTwistPenalty, 0, 1) : 1.0f;
 }

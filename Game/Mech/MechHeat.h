@@ -13,7 +13,7 @@ class MechHealth;
 /// Who booked a mech's heat.
 namespace HeatSource {
 inline constexpr int Weapons = 0;
-inline constexpr int Boost = 1; // and the shield bash
+inline constexpr int Boost = 1; ///< And the shield bash.
 inline constexpr int Hop = 2;
 inline constexpr int Hits = 3;
 inline constexpr int Movement = 4;
@@ -23,7 +23,7 @@ inline constexpr int Count = 5;
 /// The heat and the reactor of one mech. Heat runs from 0 to 100; at 100 the reactor trips.
 class MechHeat {
 public:
-    static constexpr int kSlots = 10; // half seconds that the recent heat covers
+    static constexpr int kSlots = 10; ///< Half seconds that the recent heat covers.
 
     /// Cold and running for a class. The startup style stays.
     void Reset(const MechClass& mechClass);
@@ -47,15 +47,15 @@ public:
     MechClass Class;
     float Heat = 0;
     StartupState Startup;
-    bool Override = false; // the reactor stays up at 100, at the cost of structure
+    bool Override = false; ///< The reactor stays up at 100, at the cost of structure.
     int CoolantCharges = 2;
-    float DissipationBonus = 0;    // points per second, from the power split
-    float DissipationModifier = 0; // points per second, from the ground
+    float DissipationBonus = 0;    ///< Points per second, from the power split.
+    float DissipationModifier = 0; ///< Points per second, from the ground.
     std::array<std::array<float, kSlots>, HeatSource::Count> Recent{};
     int RecentSlot = 0;
     float RecentClock = 0;
     std::array<float, HeatSource::Count> SourceTotals{};
-    float FireFlash = 0; // 0..1, raised by explosive shots
+    float FireFlash = 0; ///< 0..1, raised by explosive shots.
 
 private:
     void TripOrOverride(bool overrideHeld);
@@ -78,7 +78,7 @@ struct StartupStatus {
     std::string Detail;
     std::vector<StartupStageLine> Lines;
     bool ShowWindow = false;
-    float WindowStart = 0, WindowEnd = 0; // as shares of the current stage
+    float WindowStart = 0, WindowEnd = 0; ///< As shares of the current stage.
     bool InWindow = false;
 };
 

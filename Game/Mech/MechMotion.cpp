@@ -139,6 +139,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
 }
 
 void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent) {
+    const DirectX::XMFLOAT3 start = Position;
     const auto move = [this](const GroundVector& step) {
         Position.x += step.X;
         Position.z += step.Z;
@@ -180,8 +181,15 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
     }
 
     // Two passes, so that a corner between two boxes holds too.
+    int bumps = 0;
     for (int pass = 0; pass < 2; ++pass)
-        for (const Aabb& box : obstacles) CollideWithBox(box);
+        for (const Aabb& box : obstacles) {
+            const DirectX::XMFLOAT3 before = Position;
+            CollideWithBox(box);
+            bumps += Position.x != before.x || Position.z != before.z;
+        }
+    // Wedged between two things, the legs can slide along neither.
+    if (bumps > 1 && std::hypot(Position.x - start.x, Position.z - start.z) < 0.1f * std::abs(Speed) * dt) Speed = 0;
 
     const float bound = std::max(0.0f, halfExtent - Class.Radius());
     Position.x = Limit(Position.x, -bound, bound);
@@ -316,7 +324,10 @@ void MechController::MaybeStumble() {
     StumbleRandom ^= StumbleRandom << 13;
     StumbleRandom ^= StumbleRandom >> 17;
     StumbleRandom ^= StumbleRandom << 5;
-    if (Ground.StumbleChance <= static_cast<float>(StumbleRandom >> 8) * 0x1p-24f) return;
+    if (Ground.StumbleChance > static_cast<float>(StumbleRandom >> 8) * 0x1p-24f) Stumble();
+}
+
+void MechController::Stumble() {
     ++Stumbles;
     StumbleTimer = kStumbleSeconds;
     Speed *= 0.5f;

@@ -82,7 +82,6 @@ void MechPower::Update(MechController& controller, MechHeat& heat, float dt) {
         }
     }
     const PowerEffect effect = Factors();
-    controller.SpeedFactor = effect.Speed;
-    controller.TurnFactor = effect.Turn;
+    controller.SetFactors(effect.Speed, effect.Turn);
     heat.DissipationBonus = effect.Cooling;
 }

@@ -49,6 +49,6 @@ public:
     MechClass Class;
     PowerSplit Split = {2, 2, 2};
     PowerSplit Requested = {2, 2, 2};
-    float ChangeTimer = 0; // seconds until the requested split counts
+    float ChangeTimer = 0; ///< Seconds until the requested split counts.
     bool Locked = false;
 };

@@ -58,7 +58,7 @@ std::optional<Hit> BashFan(const MechController& mech, const GroundVector& direc
 
 } // namespace
 
-float SwingAngle(const WeaponDef& weapon, int bodyPoint, int phase, float timeLeft) {
+float SwingAngle(const WeaponDef& weapon, int bodyPoint, SwingPhase phase, float timeLeft) {
     const float half = SideOfBodyPoint(bodyPoint) * weapon.Arc * 0.5f;
     const auto done = [timeLeft](float length) {
         return length > 0.0001f ? 1.0f - Limit(timeLeft / length, 0, 1) : 1.0f;
@@ -70,9 +70,10 @@ float SwingAngle(const WeaponDef& weapon, int bodyPoint, int phase, float timeLe
         return half - 2.0f * half * done(weapon.StrikeSeconds);
     case SwingPhase::Recovery:
         return (1.0f - SmoothStep(done(weapon.RecoverySeconds))) * -half;
-    default:
-        return 0;
+    case SwingPhase::Idle:
+        break;
     }
+    return 0;
 }
 
 std::optional<Hit> MeleeSweep(const XMFLOAT3& origin, float fromHeading, float toHeading, float pitch, float reach,
@@ -196,7 +197,7 @@ float BashDamage(const WeaponDef& shield, float closingSpeed, float ownMass, flo
 WeaponDef BashWeapon(const WeaponDef& shield) {
     WeaponDef bash = shield;
     bash.Name += " bash";
-    bash.Kind = static_cast<int>(WeaponKind::Melee);
+    bash.Kind = WeaponKind::Melee;
     bash.DamageType = static_cast<int>(DamageType::Impact);
     bash.Damage = shield.BashDamage;
     bash.HeatPerShot = bash.HitHeat = 0;

@@ -9,19 +9,6 @@ class MechController;
 
 // What blades, claws and shields share: swings, blocks, knockback and the shield bash.
 
-/// The phases of a swing, as a mount counts them.
-namespace SwingPhase {
-inline constexpr int Idle = 0;
-inline constexpr int WindUp = 1;
-inline constexpr int Strike = 2;
-inline constexpr int Recovery = 3;
-} // namespace SwingPhase
-
-/// -1 for a body point on the left (2 and 4), else 1.
-inline float SideOfBodyPoint(int bodyPoint) {
-    return bodyPoint == 2 || bodyPoint == 4 ? -1.0f : 1.0f;
-}
-
 /// The shields of a mech as a hit meets them. The weapon set is one.
 class ShieldSet {
 public:
@@ -32,7 +19,7 @@ public:
 };
 
 /// The arm's angle from the torso heading at a moment of a swing, in degrees.
-float SwingAngle(const WeaponDef& weapon, int bodyPoint, int phase, float timeLeft);
+float SwingAngle(const WeaponDef& weapon, int bodyPoint, SwingPhase phase, float timeLeft);
 
 /// The first thing that a blade of this reach meets on its way from one heading to another. A positive pitch aims down.
 std::optional<Hit> MeleeSweep(const DirectX::XMFLOAT3& origin, float fromHeading, float toHeading, float pitch,

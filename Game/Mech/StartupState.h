@@ -56,14 +56,14 @@ public:
     float PhaseTimer = 0;
     int CurrentStage = 0;
     float StageTimer = 0;
-    float StagePenalty = 0; // seconds added by mistimed presses
-    bool HoldDark = false;  // no automatic restart
+    float StagePenalty = 0; ///< Seconds added by mistimed presses.
+    bool HoldDark = false;  ///< No automatic restart.
     bool ShortStartup = false;
     int OnTimePresses = 0;
     int EarlyPresses = 0;
     int CompletedStartups = 0;
     int Trips = 0;
-    const StartupStyle* Style = nullptr; // not owned; null is the standard style
+    const StartupStyle* Style = nullptr; ///< Not owned; null is the standard style.
 
     // From the class.
     float PowerDownSeconds = 1.5f;

@@ -1,8 +1,9 @@
 #include "Mech/StartupStyle.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
 #include "Core/Json.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -10,9 +11,6 @@
 #include <map>
 
 using Engine::JsonValue;
-using Engine::Log;
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 namespace {
 
@@ -51,9 +49,7 @@ StartupStage ReadStage(const JsonValue& object, const std::string& path) {
     ReadStrings(object, "unlocks", unlocks);
     for (const std::string& name : unlocks) {
         const int bit = SystemBit(name);
-        if (!bit)
-            Log(LogLevel::Warn, LogCategory::Game, "{}: stage {} unlocks '{}', which isn't a system", path, stage.Id,
-                name);
+        if (!bit) WarnGame("{}: stage {} unlocks '{}', which isn't a system", path, stage.Id, name);
         stage.Unlocks |= bit;
     }
     return stage;
@@ -83,8 +79,7 @@ void ReadLook(const JsonValue& root, StartupStyle& style) {
 StartupStyle MakeStandardStyle() {
     std::unique_ptr<StartupStyle> style = LoadStartupStyle("standard", StandardStartupStyle(), true);
     if (!style) {
-        Log(LogLevel::Warn, LogCategory::Game, "Assets/{}/standard.json not found: the startup is the design's",
-            kFolder);
+        WarnGame("Assets/{}/standard.json not found: the startup is the design's", kFolder);
         return StandardStartupStyle();
     }
     if (style->Stages.empty()) style->Stages = StandardStartupStyle().Stages;
@@ -116,7 +111,7 @@ std::optional<StartupStyle> ParseStartupStyle(const std::filesystem::path& file,
                                               bool withTiming) {
     const std::string path = Engine::ToUtf8(file);
     const auto fail = [&path](std::string_view reason) {
-        Log(LogLevel::Error, LogCategory::Game, "Could not read the startup style {}: {}", path, reason);
+        ErrorGame("Could not read the startup style {}: {}", path, reason);
         return std::nullopt;
     };
     const std::optional<std::string> text = Engine::ReadFile(file);
@@ -150,8 +145,6 @@ const StartupStyle& StartupStyleFor(std::string_view name) {
     if (const auto known = styles.find(name); known != styles.end()) return known->second;
 
     std::unique_ptr<StartupStyle> style = LoadStartupStyle(name, standard, false);
-    if (!style)
-        Log(LogLevel::Warn, LogCategory::Game, "Startup style '{}' not found (Assets/{}/{}.json): the standard one",
-            name, kFolder, name);
+    if (!style) WarnGame("Startup style '{}' not found (Assets/{}/{}.json): the standard one", name, kFolder, name);
     return styles.emplace(name, style ? std::move(*style) : standard).first->second;
 }

@@ -20,9 +20,9 @@ inline constexpr int All = 63;
 
 struct StartupStage {
     std::string Id;
-    std::string Label; // on the cockpit's checklist
+    std::string Label; ///< On the cockpit's checklist.
     float Seconds = 1;
-    int Unlocks = 0; // the systems that are up after the stage
+    int Unlocks = 0; ///< The systems that are up after the stage.
 };
 
 /// How a startup runs and looks. Only the standard style sets the timing; the others change the look.
@@ -30,10 +30,10 @@ struct StartupStyle {
     std::string Id;
     std::string Name;
     std::vector<StartupStage> Stages;
-    float RestartWindowAt = 0.6f; // where in a stage the window opens, as a share
+    float RestartWindowAt = 0.6f; ///< Where in a stage the window opens, as a share.
     float RestartWindowSeconds = 0.4f;
-    float RestartPenaltySeconds = 0.5f; // what a mistimed press costs
-    float ShortSeconds = 3;             // of the short sequence
+    float RestartPenaltySeconds = 0.5f; ///< What a mistimed press costs.
+    float ShortSeconds = 3;             ///< Of the short sequence.
 
     std::string Logo;
     std::vector<std::string> BootText;

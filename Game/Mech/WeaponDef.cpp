@@ -1,9 +1,9 @@
 #include "Mech/WeaponDef.h"
 
+#include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -16,7 +16,7 @@ namespace {
 
 struct WeaponField {
     const char* Key;
-    std::variant<float WeaponDef::*, int WeaponDef::*, bool WeaponDef::*> Member;
+    std::variant<float WeaponDef::*, int WeaponDef::*, bool WeaponDef::*, WeaponKind WeaponDef::*> Member;
 };
 
 constexpr WeaponField kFields[] = {
@@ -76,6 +76,12 @@ constexpr WeaponField kFields[] = {
     {"hitStagger", &WeaponDef::HitStagger},
 };
 
+void ParseKind(const JsonValue& object, const char* key, WeaponKind& kind) {
+    int number = static_cast<int>(kind);
+    Engine::GetJsonInt(object, key, number);
+    kind = static_cast<WeaponKind>(number);
+}
+
 } // namespace
 
 void ParseWeaponDef(const JsonValue& object, WeaponDef& weapon) {
@@ -85,6 +91,8 @@ void ParseWeaponDef(const JsonValue& object, WeaponDef& weapon) {
             Engine::GetJsonFloat(object, field.Key, weapon.**number);
         else if (const auto* count = std::get_if<int WeaponDef::*>(&field.Member))
             Engine::GetJsonInt(object, field.Key, weapon.**count);
+        else if (const auto* kind = std::get_if<WeaponKind WeaponDef::*>(&field.Member))
+            ParseKind(object, field.Key, weapon.**kind);
         else
             Engine::GetJsonBool(object, field.Key, weapon.*std::get<bool WeaponDef::*>(field.Member));
     }
@@ -103,16 +111,33 @@ std::optional<WeaponDef> LoadWeaponDef(std::string_view name) {
             return weapon;
         }
     }
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Weapon Assets/Weapons/{}.json: {}", name, error);
+    ErrorGame("Weapon Assets/Weapons/{}.json: {}", name, error);
     return std::nullopt;
+}
+
+bool WeaponDef::IsGun() const {
+    switch (Kind) {
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
+        return true;
+    case WeaponKind::Melee:
+    case WeaponKind::Shield:
+        break;
+    }
+    return false;
 }
 
 float WeaponDef::HeatPerSecond() const {
     constexpr float kShortest = 0.001f;
-    if (Is(WeaponKind::Beam) || Is(WeaponKind::Shell))
+    switch (Kind) {
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
         return HeatPerShot / std::max(CooldownSeconds, kShortest) + SpinHeat;
-    if (Is(WeaponKind::Melee))
+    case WeaponKind::Melee:
         return HeatPerShot / std::max({CooldownSeconds, WindUpSeconds + StrikeSeconds + RecoverySeconds, kShortest});
+    case WeaponKind::Shield:
+        break;
+    }
     return 0;
 }
 

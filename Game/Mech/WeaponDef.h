@@ -7,33 +7,35 @@
 #include <string>
 #include <string_view>
 
+/// What a weapon is. A new kind goes into every switch over them; the compiler names the places. Files may hold other
+/// numbers: such a weapon does nothing.
 enum class WeaponKind : std::int32_t { Beam, Shell, Melee, Shield };
 
 /// One weapon as read from Assets/Weapons/<name>.json. The fields are named and ordered by their keys; seconds, metres
 /// and degrees.
 struct WeaponDef {
-    std::string Name = "Weapon"; // shown, and the stem of its sounds
-    int Kind = 1;                // a WeaponKind; files may hold any number
-    int DamageType = 0;          // a ::DamageType
+    std::string Name = "Weapon"; ///< Shown, and the stem of its sounds.
+    WeaponKind Kind = WeaponKind::Shell;
+    int DamageType = 0; ///< A ::DamageType.
     float Damage = 100;
     float CooldownSeconds = 4;
     float Range = 1000;
     float HeatPerShot = 10;
-    int Ammo = 0; // 0: unlimited
+    int Ammo = 0; ///< 0: unlimited.
     float BeamSeconds = 1;
     float ShellSpeed = 600;
     float Gravity = 9.81f;
     float BaseSpread = 0;
     float RecoilDegrees = 0;
     float RecoilSeconds = 0;
-    int Magazine = 0; // 0: none
+    int Magazine = 0; ///< 0: none.
     float ReloadSeconds = 0;
     float ManualReloadSeconds = 0;
     float LastReloadSeconds = 0;
     float BracedSpread = 0;
     float BlastRadius = 0;
     float BlastDamage = 0;
-    bool Thrown = false; // lobbed in an arc
+    bool Thrown = false; ///< Lobbed in an arc.
     bool OwnMagazines = false;
     float SpinUpSeconds = 0;
     float SpinDownSeconds = 1;
@@ -49,7 +51,7 @@ struct WeaponDef {
     float WindUpSeconds = 0.3f;
     float StrikeSeconds = 0.25f;
     float RecoverySeconds = 0.5f;
-    float HitHeat = 0; // put into the mech that is hit
+    float HitHeat = 0; ///< Put into the mech that is hit.
     float Knockback = 0;
     bool ShowBlade = true;
 
@@ -57,7 +59,7 @@ struct WeaponDef {
     float ShieldArmor = 0;
     float BlockArc = 120;
     float BlockOffset = 0;
-    bool Passive = false; // always up
+    bool Passive = false; ///< Always up.
     float RaiseSeconds = 0.4f;
     bool CoversLegs = false;
     bool SideOnly = false;
@@ -70,9 +72,11 @@ struct WeaponDef {
     float BashMissRecovery = 0.25f;
     float BashHeat = 0;
     float BashSelfShieldShare = 0;
-    float HitStagger = 0; // seconds of stagger that a hit inflicts
+    float HitStagger = 0; ///< Seconds of stagger that a hit inflicts.
 
-    bool Is(WeaponKind kind) const { return Kind == static_cast<int>(kind); }
+    bool Is(WeaponKind kind) const { return Kind == kind; }
+    /// Shoots, be it a ray or a shell.
+    bool IsGun() const;
     /// Heat per second of continuous use.
     float HeatPerSecond() const;
     /// The factor of the heat per shot after so many seconds of sustained fire.

@@ -48,8 +48,7 @@ bool CourseRecords::Save(const std::filesystem::path& path) const {
         LogGame("Course records saved: {}", Engine::ToUtf8(path));
         return true;
     }
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Course records: couldn't write {}: {}",
-                Engine::ToUtf8(path), error);
+    ErrorGame("Course records: couldn't write {}: {}", Engine::ToUtf8(path), error);
     return false;
 }
 

@@ -161,8 +161,7 @@ bool SaveMissionPlan(const MissionPlan& plan, const std::filesystem::path& path)
         LogGame("Mission plan saved: {}", Engine::ToUtf8(path));
         return true;
     }
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Mission plan: couldn't write {}: {}",
-                Engine::ToUtf8(path), error);
+    ErrorGame("Mission plan: couldn't write {}: {}", Engine::ToUtf8(path), error);
     return false;
 }
 

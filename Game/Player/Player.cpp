@@ -18,7 +18,8 @@ Player::Player(const GameOptions& options, GameSettings& settings)
       Targeting(options, settings),
       Claw(options),
       m_Options(options),
-      m_Settings(settings) {}
+      m_Settings(settings),
+      m_ScriptedFire{.Countdown = 1.5f, .Groups = options.ShootTriggers} {}
 
 // ---- Which mech, driven how ----
 

@@ -83,7 +83,7 @@ private:
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
     PlayerTriggers m_Triggers;
-    ScriptedFire m_ScriptedFire{.Countdown = 1.5f, .Groups = {}};
+    ScriptedFire m_ScriptedFire;
     ImpactEffects m_ImpactEffects;
     ShieldCharge m_ShieldCharge;
     PowerMenu m_PowerMenu;

@@ -29,8 +29,7 @@ LampState OverheatLamp(const MechHeat* heat) {
 LampState AmmoLamp(const WeaponMount& mount, const MechHealth* health) {
     const WeaponDef& weapon = mount.Def;
     const auto section = static_cast<std::size_t>(std::clamp(mount.Slot, 0, MechSection::Count - 1));
-    if (weapon.Ammo <= 0 || !(weapon.Is(WeaponKind::Shell) || weapon.Is(WeaponKind::Beam)) || mount.Destroyed ||
-        (health && health->Structure[section] <= 0))
+    if (weapon.Ammo <= 0 || !weapon.IsGun() || mount.Destroyed || (health && health->Structure[section] <= 0))
         return {};
     if (mount.AmmoLeft <= 0) return kBlinking;
     const bool lastMagazine = weapon.Magazine > 0 && mount.AmmoLeft <= weapon.Magazine;

@@ -2,9 +2,9 @@
 
 #include "Audio/Audio.h"
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Gameplay/EffectLibrary.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Scene/SceneFile.h"
 #include "Scene/SceneLights.h"
@@ -19,11 +19,6 @@ namespace {
 
 constexpr float kCrushedHeight = 0.35f; // metres
 constexpr float kRubbleBorder = 1.5f;   // metres around what was crushed
-
-template <typename... Arguments>
-void LogGame(Engine::LogLevel level, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Engine::Log(level, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
-}
 
 Engine::Transform PlaceOf(const Engine::Scene& scene, Engine::Entity entity) {
     return Engine::TransformFromMatrix(scene.GetWorldMatrix(entity));
@@ -151,7 +146,7 @@ bool GameWorld::LoadMap(const std::filesystem::path& path) {
     std::string error = "not found";
     const bool loaded = !path.empty() && Engine::LoadSceneFile(path, Scene, &error);
     if (!loaded) {
-        LogGame(Engine::LogLevel::Error, "Could not load the map {}: {}", Engine::ToUtf8(path), error);
+        ErrorGame("Could not load the map {}: {}", Engine::ToUtf8(path), error);
         Scene.Clear();
     }
     Path = loaded ? path : std::filesystem::path();
@@ -187,8 +182,7 @@ void GameWorld::Build(std::string_view mapName) {
     FindSpawn(mapName);
     Dummies = FindTargetDummies(Scene);
 
-    LogGame(Engine::LogLevel::Info,
-            "Loaded {}: {} entities, {} colliders ({} in the collision world), {} props, {} target dummies, {:.0f} x "
+    LogGame("Loaded {}: {} entities, {} colliders ({} in the collision world), {} props, {} target dummies, {:.0f} x "
             "{:.0f} m",
             mapName, Scene.EntityCount(), Obstacles.size(), Collision.ColliderCount(), Props.size(), Dummies.size(),
             2 * HalfExtent, 2 * HalfExtent);
@@ -217,8 +211,7 @@ void GameWorld::AddPatches() {
         if (surface.empty()) return;
         const int index = FindSurface(surface, -1);
         if (index < 0)
-            return LogGame(Engine::LogLevel::Warn,
-                           "\"{}\": no ground surface called \"{}\" (Assets/World/Surfaces.json)", name, surface);
+            return WarnGame("\"{}\": no ground surface called \"{}\" (Assets/World/Surfaces.json)", name, surface);
         const Engine::Transform place = PlaceOf(Scene, entity);
         float halfX = place.Scale.x / 2, halfZ = place.Scale.z / 2;
         if (std::abs(std::remainder(place.Rotation.y - 90, 180.0f)) <= 1) std::swap(halfX, halfZ);
@@ -246,8 +239,7 @@ void GameWorld::FindSpawn(std::string_view mapName) {
     SpawnHeading = 0;
     const Engine::Entity entity = Scene.FindByName(kSpawn);
     if (!Scene.IsValid(entity))
-        return LogGame(Engine::LogLevel::Warn, "{} has no \"{}\" entity: the mech starts at the origin", mapName,
-                       kSpawn);
+        return WarnGame("{} has no \"{}\" entity: the mech starts at the origin", mapName, kSpawn);
     const Engine::Transform place = PlaceOf(Scene, entity);
     Spawn = {place.Position.x, 0, place.Position.z};
     SpawnHeading = place.Rotation.y;
@@ -363,8 +355,8 @@ void GameWorld::Crush(Debris& debris) {
         collider->Size.y = kCrushedHeight;
         collider->Offset.y *= kCrushedHeight / height;
     }
-    LogGame(Engine::LogLevel::Info, "Crushed {} at ({:.0f}, {:.0f})", Scene.Get(debris.Entity).Name,
-            (box.Min.x + box.Max.x) / 2, (box.Min.z + box.Max.z) / 2);
+    LogGame("Crushed {} at ({:.0f}, {:.0f})", Scene.Get(debris.Entity).Name, (box.Min.x + box.Max.x) / 2,
+            (box.Min.z + box.Max.z) / 2);
 }
 
 // ---- Dust of footsteps ----

@@ -5,6 +5,7 @@
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechClass.h"
 
 #include <algorithm>
@@ -76,13 +77,76 @@ void DescendSlope(GroundFactors& factors, const GroundSurface& surface, const Me
 std::vector<GroundSurface> StandardSurfaces() {
     return {
         {},
-        {"dirt", "DIRT", 0.95f, 0.95f, 0.9f, 1, 0.8f, 0, 0.9f, 0.2f, 0, 0.15f, "FootstepDirt", "Footstep Dust"},
-        {"sand", "SAND", 0.8f, 0.7f, 0.75f, 0.9f, 0.7f, 0, 0.8f, 0.6f, 0, 0.05f, "FootstepSand", "Footstep Sand"},
-        {"mud", "MUD", 0.65f, 0.5f, 0.5f, 0.8f, 0.9f, 0.5f, 1.3f, 1, 0, 0.15f, "FootstepMud", "Footstep Mud"},
-        {"water", "WATER", 0.75f, 0.7f, 0.7f, 0.9f, 1.2f, 3, 0.9f, 0.4f, 0, 0, "FootstepWater", "Footstep Splash"},
-        {"snow", "SNOW", 0.85f, 0.6f, 0.35f, 0.9f, 0.6f, 1, 1, 0.3f, 0, 0, "FootstepSand", "Footstep Snow"},
-        {"rubble", "DEBRIS", 0.85f, 0.85f, 0.8f, 0.85f, 1.4f, 0, 1.2f, 0.3f, 0.08f, 0, "FootstepRubble",
-         "Footstep Rubble"},
+        {.Name = "dirt",
+         .Label = "DIRT",
+         .Speed = 0.95f,
+         .Accel = 0.95f,
+         .Traction = 0.9f,
+         .Noise = 0.8f,
+         .Landing = 0.9f,
+         .Sink = 0.2f,
+         .Wet = 0.15f,
+         .Footstep = "FootstepDirt"},
+        {.Name = "sand",
+         .Label = "SAND",
+         .Speed = 0.8f,
+         .Accel = 0.7f,
+         .Traction = 0.75f,
+         .Turn = 0.9f,
+         .Noise = 0.7f,
+         .Landing = 0.8f,
+         .Sink = 0.6f,
+         .Wet = 0.05f,
+         .Footstep = "FootstepSand",
+         .Dust = "Footstep Sand"},
+        {.Name = "mud",
+         .Label = "MUD",
+         .Speed = 0.65f,
+         .Accel = 0.5f,
+         .Traction = 0.5f,
+         .Turn = 0.8f,
+         .Noise = 0.9f,
+         .Cooling = 0.5f,
+         .Landing = 1.3f,
+         .Sink = 1,
+         .Wet = 0.15f,
+         .Footstep = "FootstepMud",
+         .Dust = "Footstep Mud"},
+        {.Name = "water",
+         .Label = "WATER",
+         .Speed = 0.75f,
+         .Accel = 0.7f,
+         .Traction = 0.7f,
+         .Turn = 0.9f,
+         .Noise = 1.2f,
+         .Cooling = 3,
+         .Landing = 0.9f,
+         .Sink = 0.4f,
+         .Footstep = "FootstepWater",
+         .Dust = "Footstep Splash"},
+        {.Name = "snow",
+         .Label = "SNOW",
+         .Speed = 0.85f,
+         .Accel = 0.6f,
+         .Traction = 0.35f,
+         .Turn = 0.9f,
+         .Noise = 0.6f,
+         .Cooling = 1,
+         .Sink = 0.3f,
+         .Footstep = "FootstepSand",
+         .Dust = "Footstep Snow"},
+        {.Name = "rubble",
+         .Label = "DEBRIS",
+         .Speed = 0.85f,
+         .Accel = 0.85f,
+         .Traction = 0.8f,
+         .Turn = 0.85f,
+         .Noise = 1.4f,
+         .Landing = 1.2f,
+         .Sink = 0.3f,
+         .Stumble = 0.08f,
+         .Footstep = "FootstepRubble",
+         .Dust = "Footstep Rubble"},
     };
 }
 
@@ -102,22 +166,18 @@ int FindSurface(std::string_view name, int fallback) {
 }
 
 void LoadSurfaces() {
-    using enum Engine::LogLevel;
     std::vector<GroundSurface>& surfaces = Table();
     surfaces = StandardSurfaces();
 
     const std::filesystem::path path = Engine::FindAssetPath("World/Surfaces.json");
-    if (path.empty())
-        return Engine::Log(Info, Engine::LogCategory::Game,
-                           "No Assets/World/Surfaces.json: the ground surfaces are the design's");
+    if (path.empty()) return LogGame("No Assets/World/Surfaces.json: the ground surfaces are the design's");
 
     std::string error;
     const std::optional<Engine::JsonValue> root =
         Engine::JsonValue::Parse(Engine::ReadFile(path).value_or(std::string()), &error);
     const Engine::JsonValue* list = root ? root->Find("surfaces") : nullptr;
     if (!list || !list->IsArray())
-        return Engine::Log(Error, Engine::LogCategory::Game, "{} has no \"surfaces\" list{}", Engine::ToUtf8(path),
-                           root ? std::string() : ": " + error);
+        return ErrorGame("{} has no \"surfaces\" list{}", Engine::ToUtf8(path), root ? std::string() : ": " + error);
 
     for (const Engine::JsonValue& entry : list->AsArray()) {
         const Engine::JsonValue* name = entry.Find("name");

@@ -1,6 +1,6 @@
 #include "World/MechNavmesh.h"
 
-#include "Core/Log.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechClass.h"
 
 void MechNavmesh::Build(const Engine::CollisionWorld& world, float halfExtent, const MechClass& mechClass) {
@@ -18,10 +18,9 @@ void MechNavmesh::Build(const Engine::CollisionWorld& world, float halfExtent, c
     settings.MaxSlopeDegrees = mechClass.MaxSlope;
 
     m_Summary = m_Navigation.Build(world);
-    Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game,
-                "Navmesh for the {} mech: {} tiles, {} polygons, {:.1f} ms (agent radius {:.1f} m, climb {:.1f} m)",
-                mechClass.Name, m_Summary.Tiles, m_Summary.Polygons, m_Summary.Milliseconds, settings.AgentRadius,
-                settings.AgentClimb);
+    LogGame("Navmesh for the {} mech: {} tiles, {} polygons, {:.1f} ms (agent radius {:.1f} m, climb {:.1f} m)",
+            mechClass.Name, m_Summary.Tiles, m_Summary.Polygons, m_Summary.Milliseconds, settings.AgentRadius,
+            settings.AgentClimb);
 }
 
 std::optional<DirectX::XMFLOAT3> MechNavmesh::NearestPoint(const DirectX::XMFLOAT3& point) const {

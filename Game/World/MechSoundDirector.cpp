@@ -2,9 +2,9 @@
 
 #include "Audio/Audio.h"
 #include "Combat/WeaponSystem.h"
-#include "Core/Log.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/EyeTracker.h"
+#include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechMath.h"
@@ -47,11 +47,19 @@ std::string WeaponFireSound(const WeaponDef& weapon, const Engine::SoundSystem* 
         std::string own = SoundName(weapon, "Fire");
         if (system->Bank.Find(own)) return own;
     }
-    return weapon.Kind == static_cast<int>(WeaponKind::Beam) ? "LaserFire" : "CannonFire";
+    switch (weapon.Kind) {
+    case WeaponKind::Beam:
+        return "LaserFire";
+    case WeaponKind::Shell:
+    case WeaponKind::Melee:
+    case WeaponKind::Shield:
+        break;
+    }
+    return "CannonFire";
 }
 
 std::string WeaponIgniteSound(const WeaponDef& weapon, const Engine::SoundSystem* system) {
-    if (weapon.Kind != static_cast<int>(WeaponKind::Melee)) return {};
+    if (!weapon.Is(WeaponKind::Melee)) return {};
     std::string own = SoundName(weapon, "Ignite");
     const bool known = system ? system->Bank.Find(own) != nullptr : own == "HeatAxeIgnite";
     return known ? own : std::string();
@@ -74,9 +82,7 @@ Engine::SoundHandle MechSoundDirector::Play(std::string_view name, const std::op
     if (count == m_PlayCounts.end()) {
         count = m_PlayCounts.emplace(name, 0).first;
         m_FirstPlayOrder.emplace_back(name);
-        if (!m_Name.empty())
-            Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Sound event: {} ({}, {}, first time)", name,
-                        m_Name, position ? "3D" : "cockpit");
+        if (!m_Name.empty()) LogGame("Sound event: {} ({}, {}, first time)", name, m_Name, position ? "3D" : "cockpit");
     }
     ++count->second;
 
@@ -132,8 +138,7 @@ std::string MechSoundDirector::EventSummary() const {
     return text.empty() ? "none" : text;
 }
 
-// ---- The mech in the world
-// -------------------------------------------------------------------------------------------
+// ---- The mech in the world ----------------------------------------------------------------------------------------
 
 void MechSoundDirector::Update(float dt, const MechController& mech, const WeaponSystem& weapons, const MechHeat* heat,
                                const EyeTracker* eye) {
@@ -273,7 +278,7 @@ void MechSoundDirector::UpdateWeapons(const MechController& mech, const WeaponSy
 
     if (weapons.MeleeEngagement >= 0 && m_MeleeEngagement < 0) {
         const auto blade = std::find_if(weapons.Mounts.begin(), weapons.Mounts.end(), [](const WeaponMount& mount) {
-            return mount.Def.Kind == static_cast<int>(WeaponKind::Melee) && !mount.Destroyed;
+            return mount.Def.Is(WeaponKind::Melee) && !mount.Destroyed;
         });
         if (blade != weapons.Mounts.end())
             if (const std::string name = WeaponIgniteSound(blade->Def, FindSystem()); !name.empty())
@@ -322,8 +327,7 @@ void MechSoundDirector::PlayRadioBlip() {
     if (m_Cockpit) Play("RadioBlip");
 }
 
-// ---- The reactor around the pilot
-// --------------------------------------------------------------------------------------
+// ---- The reactor around the pilot ---------------------------------------------------------------------------------
 
 void MechSoundDirector::UpdateReactor(float dt, const MechHeat& heat) {
     const float warmth = heat.Heat / 100;

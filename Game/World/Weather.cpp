@@ -1,8 +1,9 @@
 #include "World/Weather.h"
 
+#include "Mech/GameLog.h"
+
 #include "Core/Files.h"
 #include "Core/Json.h"
-#include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Gameplay/EffectLibrary.h"
 #include "View/SceneView.h"
@@ -35,8 +36,7 @@ WeatherPreset LoadWeatherPreset(const std::filesystem::path& sceneFile) {
         if (const std::optional<WeatherPreset> preset = MakeWeatherPreset(name->AsString()))
             weather = *preset;
         else
-            Engine::Log(Engine::LogLevel::Warn, Engine::LogCategory::Game, "Weather: no preset '{}': clear",
-                        name->AsString());
+            WarnGame("Weather: no preset '{}': clear", name->AsString());
     }
     const auto read = [&](const char* key, float& value, float low, float high) {
         Engine::GetJsonFloat(*object, key, value);

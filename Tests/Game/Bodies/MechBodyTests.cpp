@@ -156,9 +156,9 @@ TEST(MechBody, TheCyclopsSlumpsWithWhatItHolds) {
     Body body("Cyclops");
     std::array<WeaponMount, 2> held;
     held[0].Slot = LeftArm;
-    held[0].Def.Kind = static_cast<int>(WeaponKind::Melee);
+    held[0].Def.Kind = WeaponKind::Melee;
     held[1].Slot = RightTorso;
-    held[1].Def.Kind = static_cast<int>(WeaponKind::Shield);
+    held[1].Def.Kind = WeaponKind::Shield;
     held[1].ShieldHealth = 1;
     held[1].ShieldSize = {0.25f, 1.3f, 1.7f};
 

@@ -134,8 +134,7 @@ TEST(SensorTest, RemembersWhatItFound) {
     EXPECT_EQ(memory.SecondsSinceSpotted(6), 1e9f);
 }
 
-// ---- The Kyrell lock
-// -------------------------------------------------------------------------------------------------
+// ---- The Kyrell lock ----------------------------------------------------------------------------------------------
 
 struct KyrellLockTest : testing::Test {
     KyrellLockTest() {

@@ -68,6 +68,20 @@ TEST(WeaponSystemTest, ManualReloadDropsTheLoadedRounds) {
     EXPECT_FALSE(shooter.Weapons.ManualReload()) << "already at it";
 }
 
+TEST(WeaponSystemTest, TheRateOfFireDoesntFollowTheFrames) {
+    for (const float frames : {12.0f, 47.0f, 60.0f, 144.0f}) {
+        Shooter shooter;
+        shooter.Weapons.Heat = nullptr;
+        shooter.Arm(MakeMount({.Damage = 1, .CooldownSeconds = 0.1f, .HeatPerShot = 0}, MechSection::RightArm, 1));
+        int shots = 0;
+        for (int i = 0; i < static_cast<int>(10 * frames); ++i) {
+            shooter.Weapons.Update(1 / frames, shooter.Mech, nullptr, {.Group1 = true}, shooter.Aim, shooter.World);
+            shots += shooter.Weapons.ShotsThisFrame;
+        }
+        EXPECT_NEAR(shots, 100, 1) << frames;
+    }
+}
+
 TEST(WeaponSystemTest, HeatHoldsTheShotThatWouldTripTheReactor) {
     WeaponDef gun = MakeGun();
     gun.HeatPerShot = 20;
@@ -333,7 +347,7 @@ TEST(WeaponSystemTest, NonsenseWeaponsNeitherHangNorHurtTheirMech) {
         for (const char* key : keys)
             for (const double value : {0.0, -1.0, 1e-30, 1e30, -1e30}) {
                 WeaponDef weapon;
-                weapon.Kind = kind;
+                weapon.Kind = static_cast<WeaponKind>(kind);
                 weapon.Reach = 12;
                 Engine::JsonValue object = Engine::JsonValue::MakeObject();
                 object.Set(key, value);
@@ -360,8 +374,7 @@ TEST(WeaponSystemTest, WrecksHoldTheirFire) {
     EXPECT_EQ(shooter.Weapons.Mounts[2].Phase, SwingPhase::Idle);
 }
 
-// ---- Blades and shields
-// ----------------------------------------------------------------------------------------------
+// ---- Blades and shields -------------------------------------------------------------------------------------------
 
 TEST(WeaponSystemTest, ABladeStrikesOnceInItsSwing) {
     const TargetMech target(7, {0, 0, 10}, 180);
@@ -456,8 +469,7 @@ TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     EXPECT_EQ(blade().Emission, 0);
 }
 
-// ---- The weapon files
-// ------------------------------------------------------------------------------------------------
+// ---- The weapon files ---------------------------------------------------------------------------------------------
 
 TEST(WeaponFileTest, HeatGrowsWithTheClassOfTheWeapon) {
     struct Range {

@@ -116,7 +116,7 @@ TEST(WorldCast, HitboxCollidersBelongToTheirTarget) {
 
 TEST(Melee, SwingsMirrorAndSweepWhatTheyReach) {
     WeaponDef axe;
-    axe.Kind = 2;
+    axe.Kind = WeaponKind::Melee;
     axe.Arc = 120;
     axe.Reach = 9;
     EXPECT_EQ(SwingAngle(axe, 5, SwingPhase::Strike, axe.StrikeSeconds), 60);
@@ -132,7 +132,7 @@ TEST(Melee, SwingsMirrorAndSweepWhatTheyReach) {
 
 TEST(Melee, ShieldsCoverTheirArc) {
     WeaponDef shield;
-    shield.Kind = 3;
+    shield.Kind = WeaponKind::Shield;
     shield.BlockArc = 120;
     shield.BlockOffset = 30;
     const auto covers = [&](int point, int section, float from) {
@@ -175,7 +175,7 @@ TEST(Melee, HitsGoThroughShieldsAndTheOpenHatch) {
 
 TEST(Melee, KnockbackAndBashWeighTheMechs) {
     WeaponDef axe;
-    axe.Kind = 2;
+    axe.Kind = WeaponKind::Melee;
     axe.Knockback = 10;
     axe.HitStagger = 0.5f;
     EXPECT_EQ(KnockbackAmount(axe, 150), 5);
@@ -187,7 +187,7 @@ TEST(Melee, KnockbackAndBashWeighTheMechs) {
     EXPECT_EQ(mech.HitJolt, 6);
 
     WeaponDef shield;
-    shield.Kind = 3;
+    shield.Kind = WeaponKind::Shield;
     shield.BashDamage = 30;
     EXPECT_EQ(BashDamage(shield, 32, 75, 75), 45);
     EXPECT_EQ(BashDamage(shield, 16, 100, 25), 60);

@@ -172,6 +172,18 @@ TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
     }
 }
 
+TEST(MechDrive, AWedgedMechStands) {
+    Field field;
+    const float radius = field.Mech.Class.Radius(), gap = 0.7f * radius;
+    field.Boxes = {{{-50, 0, 10}, {-gap, 20, 40}}, {{gap, 0, 10}, {50, 20, 40}}};
+    field.Mech.SetThrottle(1);
+    field.Run(20);
+    const float place = field.Mech.Position.z;
+    field.Run(1);
+    EXPECT_NEAR(field.Mech.Position.z, place, 0.01f);
+    EXPECT_LT(field.Mech.Speed, 0.1f);
+}
+
 TEST(MechDrive, FallsOffARoofAndLandsOnBothFeet) {
     Field field;
     field.Boxes = {{{-10, 0, -10}, {10, 5, 10}}};
