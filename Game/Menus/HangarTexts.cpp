@@ -29,8 +29,17 @@ std::string DescribeBlade(const WeaponDef& weapon) {
 } // namespace
 
 std::string_view WeaponKindWord(const WeaponDef& weapon) {
-    constexpr std::string_view kWords[] = {"Beam", "Shell", "Melee", "Shield"};
-    return weapon.Kind >= 0 && weapon.Kind < 4 ? kWords[weapon.Kind] : "?";
+    switch (weapon.Kind) {
+    case WeaponKind::Beam:
+        return "Beam";
+    case WeaponKind::Shell:
+        return "Shell";
+    case WeaponKind::Melee:
+        return "Melee";
+    case WeaponKind::Shield:
+        return "Shield";
+    }
+    return "?";
 }
 
 std::string_view SectionLabel(int section) {

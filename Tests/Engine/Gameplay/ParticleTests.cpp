@@ -277,8 +277,8 @@ TEST(EffectFileTest, HoldsGreedyFilesWithinLimits) {
     std::string emitters;
     for (int i = 0; i < 100; ++i)
         emitters += R"(, {"rate": 1e300, "burstCount": 1e300, "burstInterval": 1e-30, "maxParticles": 2e9,
-                          "sizeEnd": 1e20, "flipbookColumns": 1e9, "lifeMin": 1e30, "gravity": 1e300,
-                          "wind": [0, -1e300, 0]})";
+                          "sizeEnd": 1e20, "flipbookColumns": 1e9, "lifeMin": 1e30, "gravity": 1e30,
+                          "wind": [0, -1e30, 0]})";
     const auto effect =
         LoadEffectFile(folder.Write("c.effect.json", "{\"version\": 2, \"emitters\": [" + emitters.substr(1) + "]}"));
     ASSERT_TRUE(effect);

@@ -76,8 +76,8 @@ TEST(Profiles, KeysOnlyClashWhereTheyMean) {
     Engine::InputSystem input;
     ASSERT_TRUE(input.LoadBindingsFile(Engine::FindAssetPath("Input/Engine.json")));
     ASSERT_TRUE(input.LoadBindingsFile(Engine::FindAssetPath("Input/Tarvek.json")));
-    // The click that fires is also the one that takes the mouse.
-    EXPECT_EQ(input.DescribeConflicts(), std::vector<std::string>{"FireGroup1 and CaptureMouse: Mouse.Left"});
+    // The click that fires is also the one that takes the mouse, and the data say so.
+    EXPECT_EQ(input.DescribeConflicts(), std::vector<std::string>());
 }
 
 TEST(Profiles, SurviveAFileAndRefuseNewerOnes) {
