@@ -1,0 +1,132 @@
+#include "Assets/CharacterMesh.h"
+
+#include "Assets/GltfFile.h"
+#include "Assets/GltfSpace.h"
+#include "Core/Files.h"
+#include "Core/Paths.h"
+#include "Core/VirtualFileSystem.h"
+
+#include <algorithm>
+#include <span>
+
+namespace Engine {
+
+using namespace DirectX;
+
+namespace {
+
+/// The part with the surface of the primitive, made when there is none yet.
+CharacterMeshPart& FindPart(CharacterMeshParts& parts, const GltfFile::Material* material, const std::string& name) {
+    CharacterMeshPart wanted;
+    if (material && material->HasMetallicRoughness) {
+        wanted.Color = material->Data.BaseColorFactor;
+        wanted.Roughness = material->Data.Roughness;
+    }
+    const auto found = std::ranges::find_if(parts, [&](const CharacterMeshPart& part) {
+        return part.Color == wanted.Color && part.Roughness == wanted.Roughness;
+    });
+    if (found != parts.end()) return *found;
+    wanted.Name = name;
+    return parts.emplace_back(std::move(wanted));
+}
+
+void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, const GltfSpace& space,
+                  const std::vector<float>& positions, const std::vector<std::uint32_t>& corners,
+                  CharacterMeshPart& part) {
+    const std::vector<float> normals = file.ReadFloats(primitive.Normal, 3), uvs = file.ReadFloats(primitive.Uv, 2);
+    const std::size_t firstVertex = part.Vertices.size(), firstIndex = part.Indices.size();
+    const std::size_t count = positions.size() / 3;
+
+    part.Vertices.resize(firstVertex + count);
+    for (std::size_t i = 0; i < count; ++i) {
+        MeshVertex& vertex = part.Vertices[firstVertex + i];
+        vertex.Position = space.Point(&positions[3 * i]);
+        if (3 * i < normals.size()) vertex.Normal = space.Normal(&normals[3 * i]);
+        if (2 * i < uvs.size()) vertex.Uv = {uvs[2 * i], uvs[2 * i + 1]};
+    }
+
+    // The flipped z turns faces inside out, the other order of the corners turns them back.
+    const auto base = static_cast<std::uint32_t>(firstVertex);
+    for (std::size_t k = 2; k < corners.size(); k += 3) {
+        if (std::max({corners[k - 2], corners[k - 1], corners[k]}) >= count) continue;
+        for (const std::size_t i : {k - 2, k, k - 1}) part.Indices.push_back(base + corners[i]);
+    }
+    if (normals.empty()) part.ComputeNormals(firstVertex, firstIndex);
+}
+
+} // namespace
+
+void CharacterMeshPart::ComputeNormals(std::size_t firstVertex, std::size_t firstIndex) {
+    const auto added = std::span(Vertices).subspan(firstVertex);
+    for (MeshVertex& vertex : added) vertex.Normal = {};
+    for (std::size_t i = firstIndex; i + 2 < Indices.size(); i += 3) {
+        const auto corner = [&](std::size_t k) { return XMLoadFloat3(&Vertices[Indices[i + k]].Position); };
+        const XMVECTOR face =
+            XMVector3Cross(XMVectorSubtract(corner(1), corner(0)), XMVectorSubtract(corner(2), corner(0)));
+        for (std::size_t k = 0; k < 3; ++k) {
+            XMFLOAT3& normal = Vertices[Indices[i + k]].Normal;
+            XMStoreFloat3(&normal, XMVectorAdd(XMLoadFloat3(&normal), face));
+        }
+    }
+    for (MeshVertex& vertex : added) XMStoreFloat3(&vertex.Normal, XMVector3Normalize(XMLoadFloat3(&vertex.Normal)));
+}
+
+std::optional<CharacterMeshParts> LoadGltfMeshParts(const std::filesystem::path& path, std::string* error) {
+    const auto fail = [error](std::string text) {
+        if (error) *error = std::move(text);
+        return std::nullopt;
+    };
+    GltfError problem;
+    const std::optional<GltfFile> file = GltfFile::Read(path, problem);
+    if (!file && problem.InBuffers) return fail("can't load the buffers of " + ToUtf8(path));
+    if (!file) return fail("can't read " + ToUtf8(path) + " as glTF");
+
+    CharacterMeshParts parts;
+    for (const GltfFile::Node& node : file->Nodes) {
+        const GltfFile::Mesh* mesh = file->FindMesh(node.Mesh);
+        if (!mesh) continue;
+        const GltfSpace space(node.World);
+        for (const GltfFile::Primitive& primitive : mesh->Primitives) {
+            if (!primitive.IsTriangles) continue;
+            const std::vector<float> positions = file->ReadFloats(primitive.Position, 3);
+            const std::optional<std::vector<std::uint32_t>> corners = file->ReadCorners(primitive);
+            if (positions.empty() || !corners) continue;
+            const std::string name = mesh->Name.empty() ? ToUtf8(path.stem()) : mesh->Name;
+            AddPrimitive(*file, primitive, space, positions, *corners,
+                         FindPart(parts, file->FindMaterial(primitive.Material), name));
+        }
+    }
+    if (parts.empty()) return fail(ToUtf8(path) + " has no triangle meshes");
+    return parts;
+}
+
+std::filesystem::path ResolveCharacterPath(std::string_view text) {
+    const std::filesystem::path path = FromUtf8(text);
+    if (path.is_absolute()) return PathExists(path) ? path : std::filesystem::path();
+    return FindAssetPath(path);
+}
+
+std::optional<CharacterMeshParts> LoadCharacterMesh(const CharacterMesh& mesh, std::string* error) {
+    const std::filesystem::path file = ResolveCharacterPath(mesh.File);
+    if (file.empty()) {
+        if (error) *error = "no file Assets/" + mesh.File;
+        return std::nullopt;
+    }
+    std::optional<CharacterMeshParts> parts = LoadGltfMeshParts(file, error);
+    if (!parts) return parts;
+
+    constexpr float kRadians = 0.017453292f;
+    const XMFLOAT3& turn = mesh.Rotation;
+    const XMMATRIX place = XMMatrixScaling(mesh.Scale, mesh.Scale, mesh.Scale) *
+                           XMMatrixRotationRollPitchYaw(turn.x * kRadians, turn.y * kRadians, turn.z * kRadians) *
+                           XMMatrixTranslation(mesh.Offset.x, mesh.Offset.y, mesh.Offset.z);
+    for (CharacterMeshPart& part : *parts)
+        for (MeshVertex& vertex : part.Vertices) {
+            XMStoreFloat3(&vertex.Position, XMVector3TransformCoord(XMLoadFloat3(&vertex.Position), place));
+            XMStoreFloat3(&vertex.Normal,
+                          XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&vertex.Normal), place)));
+        }
+    return parts;
+}
+
+} // namespace Engine

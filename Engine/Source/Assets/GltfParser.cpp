@@ -1,0 +1,400 @@
+#include "Assets/GltfFile.h"
+
+#include "Core/Files.h"
+#include "Core/Json.h"
+#include "Platform/Math/DirectXMath.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+
+namespace Engine {
+
+using namespace DirectX;
+
+namespace {
+
+constexpr std::string_view kBinaryMagic = "glTF";
+/// What models look right without, because their surfaces or meshes have the plain form beside it.
+constexpr std::string_view kKnownExtensions[] = {"KHR_materials_emissive_strength", "KHR_mesh_quantization",
+                                                 "KHR_materials_unlit"};
+
+std::uint32_t ReadWord(std::string_view bytes, std::size_t offset) {
+    std::uint32_t word = 0;
+    std::memcpy(&word, bytes.data() + offset, sizeof word);
+    return word;
+}
+
+// ---- Members of an object ----
+
+const JsonValue& Member(const JsonValue& object, std::string_view key) {
+    static const JsonValue s_None;
+    const JsonValue* member = object.Find(key);
+    return member ? *member : s_None;
+}
+
+std::uint64_t ToCount(const JsonValue& object, std::string_view key) {
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(SaturateToInt64(Member(object, key).AsNumber()), 0));
+}
+
+std::uint32_t ToIndex(const JsonValue& value) {
+    const double number = value.AsNumber(-1);
+    return number >= 0 && number < kNoGltfItem ? static_cast<std::uint32_t>(number) : kNoGltfItem;
+}
+std::uint32_t ToIndex(const JsonValue& object, std::string_view key) {
+    return ToIndex(Member(object, key));
+}
+
+/// False, with the numbers as they were, when there are not exactly as many.
+bool ToFloats(const JsonValue& object, std::string_view key, float* numbers, std::size_t count) {
+    const JsonValue::Array& values = Member(object, key).AsArray();
+    if (values.size() != count) return false;
+    for (std::size_t i = 0; i < count; ++i) numbers[i] = values[i].AsFloat(numbers[i]);
+    return true;
+}
+
+// ---- Texts ----
+
+int HexDigit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    c = static_cast<char>(c | 0x20);
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+/// Ends at a zero byte: no file name holds one.
+std::string DecodeUri(std::string_view uri) {
+    std::string text;
+    for (std::size_t i = 0; i < uri.size(); ++i) {
+        char c = uri[i];
+        if (c == '%' && i + 2 < uri.size()) {
+            const int high = HexDigit(uri[i + 1]), low = HexDigit(uri[i + 2]);
+            if (high >= 0 && low >= 0) {
+                c = static_cast<char>(high << 4 | low);
+                i += 2;
+            }
+        }
+        if (c == '\0') break;
+        text += c;
+    }
+    return text;
+}
+
+std::optional<std::string> DecodeBase64(std::string_view text) {
+    static constexpr auto kValues = [] {
+        constexpr std::string_view kDigits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+        std::array<std::uint8_t, 256> values{};
+        values.fill(0xFF);
+        for (std::size_t i = 0; i < kDigits.size(); ++i)
+            values[static_cast<unsigned char>(kDigits[i])] = static_cast<std::uint8_t>(i);
+        return values;
+    }();
+    while (text.ends_with('=')) text.remove_suffix(1);
+    std::string bytes;
+    bytes.reserve(text.size() / 4 * 3 + 3);
+    std::uint32_t bits = 0, wrong = 0;
+    int pending = 0;
+    for (const char c : text) {
+        const std::uint8_t value = kValues[static_cast<unsigned char>(c)];
+        wrong |= value;
+        bits = bits << 6 | value;
+        if (++pending < 4) continue;
+        bytes += static_cast<char>(bits >> 16);
+        bytes += static_cast<char>(bits >> 8);
+        bytes += static_cast<char>(bits);
+        pending = 0;
+    }
+    if (wrong > 63 || pending == 1) return std::nullopt;
+    if (pending >= 2) bytes += static_cast<char>(bits >> (pending == 2 ? 4 : 10));
+    if (pending == 3) bytes += static_cast<char>(bits >> 2);
+    return bytes;
+}
+
+bool IsDataUri(std::string_view uri) {
+    return uri.starts_with("data:");
+}
+
+std::optional<std::string> DecodeDataUri(std::string_view uri) {
+    const std::size_t comma = uri.find(',');
+    if (comma == std::string_view::npos || !uri.substr(0, comma).ends_with(";base64")) return std::nullopt;
+    return DecodeBase64(uri.substr(comma + 1));
+}
+
+} // namespace
+
+/// Turns one document into a GltfFile. Each function returns whether the file can still be used.
+class GltfParser {
+public:
+    GltfParser(const std::filesystem::path& path, GltfError& error) : m_Path(path), m_Error(error) {}
+
+    std::optional<GltfFile> Parse(std::string bytes) {
+        m_File.Source = m_File.m_Storage.emplace_back(std::move(bytes));
+        std::string_view json = m_File.Source;
+        if (json.starts_with(kBinaryMagic) && !SplitBinary(json)) return std::nullopt;
+
+        std::string problem;
+        const std::optional<JsonValue> root = JsonValue::Parse(json, &problem);
+        if (!root) {
+            Fail(std::move(problem));
+            return std::nullopt;
+        }
+        if (!ReadDocument(*root)) return std::nullopt;
+        m_Error.InBuffers = true;
+        if (!ReadBuffers(*root)) return std::nullopt;
+        ReadViews(*root);
+        ReadAccessors(*root);
+        ReadImages(*root);
+        m_Error.InBuffers = false;
+        if (!CheckSize()) return std::nullopt;
+        return std::move(m_File);
+    }
+
+private:
+    bool Fail(std::string reason) {
+        m_Error.Reason = std::move(reason);
+        return false;
+    }
+
+    /// The binary form: a header, the document, and the bytes of the first buffer.
+    bool SplitBinary(std::string_view& json) {
+        constexpr std::uint32_t kVersion = 2, kJson = 0x4E4F534A, kBinary = 0x004E4942;
+        constexpr std::size_t kHeader = 12, kChunkHeader = 8;
+        std::string_view bytes = m_File.Source;
+        if (bytes.size() < kHeader + kChunkHeader) return Fail("cut off within its header");
+        if (ReadWord(bytes, 4) != kVersion)
+            return Fail(fmt::format("version {} of the binary form", ReadWord(bytes, 4)));
+        if (ReadWord(bytes, 8) > bytes.size()) return Fail("cut off");
+        bytes = bytes.substr(0, ReadWord(bytes, 8));
+
+        json = {};
+        for (std::size_t at = kHeader; bytes.size() >= at + kChunkHeader;) {
+            const std::size_t size = ReadWord(bytes, at);
+            const std::uint32_t type = ReadWord(bytes, at + 4);
+            at += kChunkHeader;
+            if (size > bytes.size() - at) return Fail("a chunk reaches beyond its end");
+            const std::string_view chunk = bytes.substr(at, size);
+            if (json.empty() && type == kJson)
+                json = chunk;
+            else if (m_Binary.empty() && type == kBinary)
+                m_Binary = chunk;
+            at += size;
+        }
+        return !json.empty() || Fail("no document inside");
+    }
+
+    bool ReadDocument(const JsonValue& root) {
+        const std::string& version = Member(Member(root, "asset"), "version").AsString();
+        if (!version.starts_with("2.")) return Fail(version.empty() ? "not glTF" : "glTF version " + version);
+        for (const JsonValue& extension : Member(root, "extensionsRequired").AsArray())
+            if (std::ranges::find(kKnownExtensions, extension.AsString()) == std::end(kKnownExtensions))
+                m_File.UnknownExtensions.push_back(extension.AsString());
+
+        for (const JsonValue& texture : Member(root, "textures").AsArray())
+            m_TextureImages.push_back(ToIndex(texture, "source"));
+        for (const JsonValue& material : Member(root, "materials").AsArray()) ReadMaterial(material);
+        for (const JsonValue& mesh : Member(root, "meshes").AsArray()) ReadMesh(mesh);
+        return ReadNodes(Member(root, "nodes").AsArray());
+    }
+
+    // ---- Surfaces ----
+
+    /// The image that a material's texture shows.
+    std::uint32_t ImageOf(const JsonValue& object, std::string_view key) const {
+        const std::uint32_t texture = ToIndex(Member(object, key), "index");
+        return texture < m_TextureImages.size() ? m_TextureImages[texture] : kNoTexture;
+    }
+
+    void ReadMaterial(const JsonValue& source) {
+        GltfFile::Material& material = m_File.Materials.emplace_back();
+        MaterialData& data = material.Data;
+        if (const JsonValue* surface = source.Find("pbrMetallicRoughness")) {
+            material.HasMetallicRoughness = true;
+            ToFloats(*surface, "baseColorFactor", &data.BaseColorFactor.x, 4);
+            data.Metallic = Member(*surface, "metallicFactor").AsFloat(1);
+            data.Roughness = Member(*surface, "roughnessFactor").AsFloat(1);
+            data.BaseColorTexture = ImageOf(*surface, "baseColorTexture");
+            data.MetallicRoughnessTexture = ImageOf(*surface, "metallicRoughnessTexture");
+        }
+        data.NormalTexture = ImageOf(source, "normalTexture");
+        data.NormalScale = Member(Member(source, "normalTexture"), "scale").AsFloat(1);
+        data.OcclusionTexture = ImageOf(source, "occlusionTexture");
+        data.OcclusionStrength = Member(Member(source, "occlusionTexture"), "strength").AsFloat(1);
+        data.EmissiveTexture = ImageOf(source, "emissiveTexture");
+        ToFloats(source, "emissiveFactor", &data.EmissiveColor.x, 3);
+        const JsonValue& strength = Member(Member(source, "extensions"), "KHR_materials_emissive_strength");
+        data.EmissiveStrength = Member(strength, "emissiveStrength").AsFloat(1);
+
+        const std::string& alpha = Member(source, "alphaMode").AsString();
+        material.IsMask = alpha == "MASK";
+        if (material.IsMask) data.AlphaCutoff = Member(source, "alphaCutoff").AsFloat(0.5f);
+        if (alpha == "BLEND") data.AlphaCutoff = 0.5f;
+        data.DoubleSided = Member(source, "doubleSided").AsBool();
+    }
+
+    // ---- Meshes and nodes ----
+
+    void ReadMesh(const JsonValue& source) {
+        constexpr int kTriangles = 4;
+        GltfFile::Mesh& mesh = m_File.Meshes.emplace_back();
+        mesh.Name = Member(source, "name").AsString();
+        for (const JsonValue& element : Member(source, "primitives").AsArray()) {
+            const JsonValue& attributes = Member(element, "attributes");
+            GltfFile::Primitive& primitive = mesh.Primitives.emplace_back();
+            primitive.Position = ToIndex(attributes, "POSITION");
+            primitive.Normal = ToIndex(attributes, "NORMAL");
+            primitive.Tangent = ToIndex(attributes, "TANGENT");
+            primitive.Uv = ToIndex(attributes, "TEXCOORD_0");
+            primitive.Indices = ToIndex(element, "indices");
+            primitive.Material = ToIndex(element, "material");
+            primitive.IsTriangles = Member(element, "mode").AsInt(kTriangles) == kTriangles;
+        }
+    }
+
+    static XMMATRIX LocalTransform(const JsonValue& node) {
+        // The file writes columns for column vectors: the same 16 numbers as rows for row vectors.
+        XMFLOAT4X4 matrix = kIdentity4x4;
+        if (ToFloats(node, "matrix", &matrix.m[0][0], 16)) return XMLoadFloat4x4(&matrix);
+        XMFLOAT3 scale{1, 1, 1}, translation;
+        XMFLOAT4 rotation{0, 0, 0, 1};
+        ToFloats(node, "scale", &scale.x, 3);
+        ToFloats(node, "rotation", &rotation.x, 4);
+        ToFloats(node, "translation", &translation.x, 3);
+        return XMMatrixAffineTransformation(XMLoadFloat3(&scale), XMLoadFloat4(&rotation), XMLoadFloat3(&translation));
+    }
+
+    bool ReadNodes(const JsonValue::Array& source) {
+        const std::size_t count = source.size();
+        std::vector<std::uint32_t> parents(count, kNoGltfItem);
+        for (std::uint32_t i = 0; i < count; ++i)
+            for (const JsonValue& element : Member(source[i], "children").AsArray()) {
+                const std::uint32_t child = ToIndex(element);
+                if (child >= count) return Fail(fmt::format("node {} has a child that isn't there", i));
+                if (parents[child] != kNoGltfItem) return Fail(fmt::format("node {} has two parents", child));
+                parents[child] = i;
+            }
+
+        // Parents come before their children. Nodes in a ring are never reached.
+        std::vector<std::uint32_t> order;
+        order.reserve(count);
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (parents[i] == kNoGltfItem) order.push_back(i);
+        m_File.Nodes.resize(count);
+        for (std::size_t i = 0; i < order.size(); ++i) {
+            const std::uint32_t index = order[i];
+            GltfFile::Node& node = m_File.Nodes[index];
+            node.Mesh = ToIndex(source[index], "mesh");
+            XMMATRIX world = LocalTransform(source[index]);
+            if (parents[index] != kNoGltfItem) world = world * XMLoadFloat4x4(&m_File.Nodes[parents[index]].World);
+            XMStoreFloat4x4(&node.World, world);
+            for (const JsonValue& child : Member(source[index], "children").AsArray()) order.push_back(ToIndex(child));
+        }
+        return order.size() == count || Fail("nodes that are their own parents");
+    }
+
+    // ---- Bytes ----
+
+    bool ReadBuffers(const JsonValue& root) {
+        for (const JsonValue& source : Member(root, "buffers").AsArray()) {
+            std::string_view& buffer = m_File.Buffers.emplace_back();
+            const std::uint64_t size = ToCount(source, "byteLength");
+            const JsonValue* uri = source.Find("uri");
+            if (!uri && (m_File.Buffers.size() > 1 || m_Binary.empty())) continue;
+            if (uri) {
+                std::optional<std::string> bytes = IsDataUri(uri->AsString())
+                                                       ? DecodeDataUri(uri->AsString())
+                                                       : ReadFile(ResolveGltfUri(m_Path, DecodeUri(uri->AsString())));
+                if (!bytes) return Fail(fmt::format("can't read {}", uri->AsString().substr(0, 100)));
+                buffer = m_File.m_Storage.emplace_back(std::move(*bytes));
+            } else {
+                buffer = m_Binary;
+            }
+            if (buffer.size() < size)
+                return Fail(fmt::format("buffer {} has {} bytes in place of {}", m_File.Buffers.size() - 1,
+                                        buffer.size(), size));
+            buffer = buffer.substr(0, size);
+        }
+        return true;
+    }
+
+    void ReadViews(const JsonValue& root) {
+        for (const JsonValue& source : Member(root, "bufferViews").AsArray()) {
+            GltfFile::View& view = m_File.m_Views.emplace_back();
+            const std::uint32_t buffer = ToIndex(source, "buffer");
+            const std::uint64_t offset = ToCount(source, "byteOffset"), length = ToCount(source, "byteLength");
+            view.Stride = ToCount(source, "byteStride");
+            if (buffer >= m_File.Buffers.size()) continue;
+            const std::string_view bytes = m_File.Buffers[buffer];
+            if (offset <= bytes.size() && length <= bytes.size() - offset) view.Bytes = bytes.substr(offset, length);
+        }
+    }
+
+    void ReadAccessors(const JsonValue& root) {
+        constexpr std::string_view kTypes[] = {"SCALAR", "VEC2", "VEC3", "VEC4"};
+        for (const JsonValue& source : Member(root, "accessors").AsArray()) {
+            GltfFile::Accessor& accessor = m_File.m_Accessors.emplace_back();
+            accessor.View = ToIndex(source, "bufferView");
+            accessor.Offset = ToCount(source, "byteOffset");
+            accessor.Count = ToCount(source, "count");
+            accessor.Type = static_cast<GltfFile::Component>(ToIndex(source, "componentType"));
+            accessor.Normalized = Member(source, "normalized").AsBool();
+            const auto type = std::ranges::find(kTypes, Member(source, "type").AsString());
+            if (type != std::end(kTypes)) accessor.Components = static_cast<int>(type - kTypes) + 1;
+
+            const JsonValue& sparse = Member(source, "sparse");
+            const JsonValue &indices = Member(sparse, "indices"), &values = Member(sparse, "values");
+            accessor.SparseCount = ToCount(sparse, "count");
+            accessor.SparseIndices = ToIndex(indices, "bufferView");
+            accessor.SparseIndicesOffset = ToCount(indices, "byteOffset");
+            accessor.SparseIndicesType = static_cast<GltfFile::Component>(ToIndex(indices, "componentType"));
+            accessor.SparseValues = ToIndex(values, "bufferView");
+            accessor.SparseValuesOffset = ToCount(values, "byteOffset");
+        }
+    }
+
+    void ReadImages(const JsonValue& root) {
+        for (const JsonValue& source : Member(root, "images").AsArray()) {
+            GltfFile::Image& image = m_File.Images.emplace_back();
+            const std::string& uri = Member(source, "uri").AsString();
+            if (const std::uint32_t view = ToIndex(source, "bufferView"); view < m_File.m_Views.size())
+                image.Bytes = m_File.m_Views[view].Bytes;
+            else if (!IsDataUri(uri))
+                image.Uri = DecodeUri(uri);
+            else if (std::optional<std::string> bytes = DecodeDataUri(uri))
+                image.Bytes = m_File.m_Storage.emplace_back(std::move(*bytes));
+        }
+    }
+
+    /// Nodes may share a mesh, yet a small file must not grow into one that fills the memory.
+    bool CheckSize() {
+        constexpr std::uint64_t kAlways = 1 << 20;
+        std::uint64_t most = kAlways + m_File.Source.size(), total = 0;
+        for (const std::string_view buffer : m_File.Buffers) most += buffer.size();
+
+        std::vector<std::uint64_t> sizes;
+        for (const GltfFile::Mesh& mesh : m_File.Meshes) {
+            std::uint64_t& size = sizes.emplace_back(1);
+            for (const GltfFile::Primitive& primitive : mesh.Primitives)
+                size += 1 + m_File.CountOf(primitive.Position) + m_File.CountOf(primitive.Indices);
+        }
+        for (const GltfFile::Node& node : m_File.Nodes) {
+            if (node.Mesh < sizes.size()) total += sizes[node.Mesh];
+            if (total > most) return Fail("too many copies of its meshes");
+        }
+        return true;
+    }
+
+    const std::filesystem::path& m_Path;
+    GltfError& m_Error;
+    GltfFile m_File;
+    std::string_view m_Binary;                  ///< The binary form's buffer.
+    std::vector<std::uint32_t> m_TextureImages; ///< The image of each texture.
+};
+
+std::optional<GltfFile> GltfFile::Parse(std::string bytes, const std::filesystem::path& path, GltfError& error) {
+    error = {};
+    return GltfParser(path, error).Parse(std::move(bytes));
+}
+
+} // namespace Engine
