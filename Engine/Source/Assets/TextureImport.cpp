@@ -1,0 +1,94 @@
+#include "Assets/TextureImport.h"
+
+#include "Assets/DdsFile.h"
+#include "Assets/TextureLevels.h"
+#include "Core/AssetCache.h"
+#include "Core/ContentHash.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Platform/Pictures/Picture.h"
+
+#include <chrono>
+#include <exception>
+
+namespace Engine {
+
+namespace {
+
+std::uint64_t CacheKey(std::string_view file, const TextureImportSettings& settings) {
+    constexpr std::uint64_t kSeed = 0x9E3779B97F4A7C17;
+    const std::string text = settings.KeyText();
+    const std::uint64_t length = text.size();
+    return ContentHasher(kSeed).Update(file).Update(text).Update(&length, sizeof length).Finish();
+}
+
+std::optional<TextureData> ReadCooked(const std::filesystem::path& path) {
+    const std::optional<std::string> file = AssetCache::Read(path);
+    std::optional<TextureData> texture = file ? ReadDds(*file) : std::nullopt;
+    return texture && texture->IsValid() ? std::move(texture) : std::nullopt;
+}
+
+/// How much of the picture the compression kept, in the channels that the format has.
+double MeasureQuality(const TextureData& texture, std::span<const std::uint8_t> pixels) {
+    const unsigned channels = texture.Kind == TextureKind::Bc4 ? 1 : texture.Kind == TextureKind::Bc5 ? 3 : 15;
+    return TexturePsnr(pixels, DecodeTextureLevel(texture.Kind, texture.Levels.front()), channels);
+}
+
+/// Loads or makes the texture; `stats` gets what only this step knows.
+std::optional<TextureData> Cook(std::string_view file, const TextureImportSettings& settings, TextureCookStats* stats) {
+    TextureCookStats ignored;
+    TextureCookStats& report = stats ? *stats : ignored;
+    std::string error;
+    const auto refuse = [&error] {
+        Log(LogLevel::Trace, LogCategory::Assets, "Not a texture: {}", error);
+        return std::nullopt;
+    };
+    report.Reused = true;
+    if (IsDds(file)) {
+        std::optional<TextureData> texture = ReadDds(file, &error);
+        return texture ? std::move(texture) : refuse();
+    }
+    const std::filesystem::path path = AssetCache::PathFor("Textures", CacheKey(file, settings), ".dds");
+    if (std::optional<TextureData> cooked = ReadCooked(path)) return cooked;
+
+    report.Reused = false;
+    const std::optional<Platform::Picture> picture = Platform::DecodePicture(file, &error);
+    if (!picture) return refuse();
+    TextureData texture = BuildTextureData(picture->Pixels, picture->Width, picture->Height, settings);
+    AssetCache::Write(path, WriteDds(texture));
+    if (stats) report.Psnr = MeasureQuality(texture, picture->Pixels);
+    return texture;
+}
+
+} // namespace
+
+std::optional<TextureData> CookTexture(std::string_view file, const TextureImportSettings& settings,
+                                       TextureCookStats* stats) {
+    const auto start = std::chrono::steady_clock::now();
+    std::optional<TextureData> texture = Cook(file, settings, stats);
+    if (texture && stats) {
+        stats->Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        stats->StoredBytes = texture->ByteCount();
+        stats->RgbaBytes = 0;
+        for (const TextureLevel& level : texture->Levels)
+            stats->RgbaBytes += TextureLevelBytes(TextureKind::Rgba8, level.Width, level.Height);
+    }
+    return texture;
+}
+
+std::optional<TextureData> ImportTexture(const std::filesystem::path& path, std::optional<std::string_view> bytes,
+                                         TextureCookStats* stats, TextureUsage usage) {
+    std::optional<std::string> file;
+    if (!bytes) {
+        file = ReadFile(path);
+        if (!file) return std::nullopt;
+        bytes = *file;
+    }
+    try {
+        return CookTexture(*bytes, ResolveTextureUsage(LoadTextureSettings(path), usage), stats);
+    } catch (const std::exception&) {
+        return std::nullopt;
+    }
+}
+
+} // namespace Engine

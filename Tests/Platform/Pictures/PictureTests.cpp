@@ -1,0 +1,91 @@
+#include "Platform/Pictures/Picture.h"
+
+#include <gmock/gmock.h>
+
+#include <png.h>
+
+#include <cstdlib>
+
+namespace Platform {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::string EncodePngFile(std::uint32_t width, std::uint32_t height, std::uint32_t format, const void* pixels,
+                          const void* palette = nullptr, std::uint32_t colors = 0) {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = width;
+    image.height = height;
+    image.format = format;
+    image.colormap_entries = colors;
+    png_alloc_size_t size = 0;
+    EXPECT_TRUE(png_image_write_get_memory_size(image, size, 0, pixels, 0, palette));
+    std::string file(size, '\0');
+    EXPECT_TRUE(png_image_write_to_memory(&image, file.data(), &size, 0, pixels, 0, palette));
+    file.resize(size);
+    return file;
+}
+
+TEST(PictureTest, EveryPngBecomesRgba) {
+    const std::uint8_t translucent[] = {10, 20, 30, 40};
+    EXPECT_THAT(DecodePicture(EncodePngFile(1, 1, PNG_FORMAT_RGBA, translucent))->Pixels, ElementsAre(10, 20, 30, 40));
+    const std::uint8_t grey[] = {77};
+    EXPECT_THAT(DecodePicture(EncodePngFile(1, 1, PNG_FORMAT_GRAY, grey))->Pixels, ElementsAre(77, 77, 77, 255));
+    const std::uint8_t indices[] = {1, 0}, palette[] = {1, 2, 3, 255, 4, 5, 6, 128};
+    EXPECT_THAT(DecodePicture(EncodePngFile(2, 1, PNG_FORMAT_RGBA_COLORMAP, indices, palette, 2))->Pixels,
+                ElementsAre(4, 5, 6, 128, 1, 2, 3, 255));
+    const std::uint16_t deep[] = {0x8080, 0xFFFF, 0, 0xFFFF};
+    EXPECT_THAT(DecodePicture(EncodePngFile(1, 1, PNG_FORMAT_LINEAR_RGB_ALPHA, deep))->Pixels,
+                ElementsAre(128, 255, 0, 255))
+        << "the values as stored, whatever their curve";
+}
+
+TEST(PictureTest, JpegKeepsThePictureByItsQuality) {
+    constexpr std::uint32_t kSize = 64;
+    std::vector<std::uint8_t> pixels(kSize * kSize * 4);
+    for (std::uint32_t i = 0; i < kSize * kSize; ++i) {
+        pixels[4 * i] = static_cast<std::uint8_t>(i % kSize * 4);
+        pixels[4 * i + 1] = static_cast<std::uint8_t>(i / kSize * 4);
+        pixels[4 * i + 2] = 100;
+    }
+    const PictureRows rows{kSize, kSize, pixels.data(), kSize * 4};
+    const std::string fine = EncodeJpeg(rows, 1).value(), coarse = EncodeJpeg(rows, 0.1f).value();
+    EXPECT_LT(coarse.size(), fine.size());
+
+    const Picture picture = DecodePicture(fine).value();
+    ASSERT_EQ(picture.Pixels.size(), pixels.size());
+    for (std::size_t i = 0; i < pixels.size(); ++i)
+        ASSERT_LE(std::abs(picture.Pixels[i] - (i % 4 == 3 ? 255 : pixels[i])), 8) << i;
+
+    std::string error;
+    EXPECT_FALSE(EncodeJpeg({}, 0.9f, &error));
+    EXPECT_FALSE(error.empty());
+}
+
+TEST(PictureTest, DamagedFilesAreRefusedWithAReason) {
+    const std::vector<std::uint8_t> pixels(100 * 100 * 4, 90);
+    const std::string png = EncodePngFile(100, 100, PNG_FORMAT_RGBA, pixels.data());
+    const std::string jpeg = EncodeJpeg({100, 100, pixels.data(), 400}, 0.9f).value();
+    const auto reasonOf = [](const std::string& file) {
+        std::string error;
+        EXPECT_FALSE(DecodePicture(file, &error));
+        return error;
+    };
+    for (const std::string& file : {png, jpeg})
+        for (const std::size_t size : {file.size() / 4, file.size() / 2, file.size() - 40})
+            EXPECT_NE(reasonOf(file.substr(0, size)), "") << size;
+    EXPECT_EQ(reasonOf("GIF89a"), "neither a PNG nor a JPEG file");
+
+    // A few bytes that claim a huge picture cost nothing.
+    std::string huge = jpeg;
+    const std::size_t size = huge.find("\xff\xc0") + 5;
+    huge.replace(size, 4, "\x3f\xff\x3f\xff");
+    EXPECT_THAT(reasonOf(huge), HasSubstr("more than the file can hold"));
+    huge.replace(size, 4, "\x7f\xff\x00\x10", 4);
+    EXPECT_THAT(reasonOf(huge), HasSubstr("sides"));
+}
+
+} // namespace
+} // namespace Platform
