@@ -6,6 +6,7 @@
 #include "Application/RenderSizes.h"
 #include "Application/RendererFacts.h"
 #include "Application/SimulatedLimits.h"
+#include "Assets/TextureImport.h"
 #include "Audio/Audio.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
@@ -218,6 +219,13 @@ void Application::CreateRenderer(const SimulatedLimits& limits) {
     if (limits.FeatureLevel) desc.FeatureLevel = static_cast<std::uint8_t>((*limits.FeatureLevel - 0xC000) / 0x100 + 1);
     if (limits.VramBudget) desc.VramBudgetMB = static_cast<std::uint32_t>(*limits.VramBudget >> 20);
     m_Renderer = std::make_unique<Renderer>(desc);
+
+    ParticleTextureRegistry::Instance().SetLoader([this](const std::filesystem::path& file) {
+        const std::optional<TextureData> texture = ImportTexture(file);
+        return texture ? std::optional(
+                             static_cast<std::int32_t>(m_Renderer->CreateTexture(*texture, ToUtf8(file.filename()))))
+                       : std::nullopt;
+    });
 }
 
 void Application::DetectHardware(const SimulatedLimits& limits) {
