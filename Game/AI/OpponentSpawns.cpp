@@ -55,6 +55,19 @@ void Opponents::Reset(std::span<const MechClass> roster, Battlefield& battlefiel
     if (wanted) SpawnEnemy({}, roster, battlefield, out);
 }
 
+void Opponents::Arrive(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
+    if (m_Options.FactionLineup)
+        FactionLineup(roster, battlefield, out);
+    else if (m_Options.Enemy || HasEnemyMarkers(battlefield))
+        SpawnEnemy({}, roster, battlefield, out);
+}
+
+void Opponents::Toggle(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
+    if (!IsActive()) return SpawnEnemy({}, roster, battlefield, out);
+    Clear(battlefield);
+    out.Say("Enemy mech removed");
+}
+
 bool Opponents::HasEnemyMarkers(const Battlefield& battlefield) const {
     return !FindEnemyMarkers(battlefield.World.Scene).empty();
 }

@@ -4,10 +4,12 @@
 #include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
 #include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/GameLog.h"
 #include "Mech/Loadout.h"
+#include "Settings/SettingsFile.h"
 #include "View/SceneView.h"
 #include "World/GroundSurfaces.h"
 
@@ -238,7 +240,18 @@ void Opponents::CountCost(float dt) {
     m_CostClock = 0;
 }
 
-void Opponents::SetDifficulty(int difficulty) {
+void Opponents::LoadTuning(const GameSettings& settings) {
+    Tuning = LoadEnemyPilotTuning();
+    if (m_Options.Difficulty) Tuning.Difficulty = *m_Options.Difficulty;
+    TakeDifficulty(settings);
+}
+
+void Opponents::TakeDifficulty(const GameSettings& settings) {
+    if (m_Options.Difficulty || !Engine::UsesSavedSettings() || m_Options.HandlingReport) return;
+    // The quality of the AI is its difficulty until there are other pilots than those who fly by rules.
+    const bool chosen = settings.Ai == AiTier::Low || settings.Ai == AiTier::Medium || settings.Ai == AiTier::High;
+    const int difficulty = chosen ? static_cast<int>(settings.Ai) - static_cast<int>(AiTier::Low)
+                                  : settings.Options.Gameplay.Difficulty;
     Tuning.Difficulty = difficulty;
     for (EnemyMech* mech : Mechs()) mech->Pilot.Tuning.Difficulty = difficulty;
 }

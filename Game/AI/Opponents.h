@@ -14,6 +14,8 @@ struct KillReport {
     int KillerId = 0;
 };
 
+struct GameSettings;
+
 /// How far a pilot is on to the player: 0 unaware, 1 alerted, 2 fighting.
 int AlertOf(const EnemyPilot& pilot);
 
@@ -38,14 +40,20 @@ public:
     };
     void SpawnEnemy(const SpawnRequest& request, std::span<const MechClass> roster, Battlefield& battlefield,
                     Feedback& out);
+    /// Those whom the command line or the map wants from the start.
+    void Arrive(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
+    /// Brings the enemy, or sends him away.
+    void Toggle(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
     bool HasEnemyMarkers(const Battlefield& battlefield) const;
     /// One mech of every faction before the player's start, for a look at their paint.
     void FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
     void Clear(Battlefield& battlefield);
     /// After the map changed: fresh enemies if there were any, or if the map brings its own.
     void Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
-    /// Of everybody, at once.
-    void SetDifficulty(int difficulty);
+    /// Reads how pilots fly.
+    void LoadTuning(const GameSettings& settings);
+    /// Takes the player's difficulty for everybody at once, where the command line leaves it to him.
+    void TakeDifficulty(const GameSettings& settings);
 
     void Enter(Battlefield& battlefield);
     void Update(const GameStep& step, Battlefield& battlefield);

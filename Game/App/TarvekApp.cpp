@@ -5,16 +5,9 @@
 #include "Core/NameTable.h"
 #include "Core/UnreadFile.h"
 #include "Hud/HudPalette.h"
-#include "Hud/HudStyle.h"
 #include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
 #include "UI/System.h"
-
-#include "Platform/Window/Cursor.h"
-
-#include <imgui.h>
-
-#include <algorithm>
 
 namespace {
 
@@ -38,13 +31,8 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
       m_Battlefield(m_Options),
       m_Player(m_Options, m_GameSettings),
       m_Range(m_Options),
-      m_View(m_Options, m_GameSettings),
-      m_Cockpit(m_Options),
-      m_Cameras(m_Options),
-      m_Lenses(m_Options, m_GameSettings),
-      m_Displays(m_Options, m_GameSettings),
+      m_Seat(m_Options, m_GameSettings),
       m_Lobby(m_Options),
-      m_Campaign(m_Options),
       m_Capture(m_Options) {}
 
 TarvekApp::~TarvekApp() = default;
@@ -78,73 +66,32 @@ Engine::JsonValue TarvekApp::SettingsSnapshot() {
     return snapshot;
 }
 
-int TarvekApp::EffectiveDifficulty() const {
-    switch (m_GameSettings.Ai) {
-    case AiTier::Low:
-        return 0;
-    case AiTier::Medium:
-        return 1;
-    case AiTier::High:
-        return 2;
-    default:
-        return m_GameSettings.Options.Gameplay.Difficulty;
-    }
+Engine::GraphicsPreset TarvekApp::CurrentPreset() const {
+    return m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
 }
 
 void TarvekApp::ApplyOptions() {
     const PlayerOptions& options = m_GameSettings.Options;
-    m_View.ApplyCameraSettings();
-    HudStyle& hud = GetHudStyle();
-    hud = {std::clamp(options.Hud.Scale, 0.5f, 1.5f),
-           std::clamp(options.Hud.Opacity, 0.2f, 1.0f),
-           options.Hud.Hints,
-           options.Hud.HitMarkers,
-           options.Hud.DamageNumbers,
-           std::clamp(options.Hud.Palette, 0, 2),
-           options.Accessibility.FlashReduction};
-    // The UI's own colours follow the HUD's.
-    const char* palette = hud.Palette == 0 ? "default" : "colorblind";
-    if (m_Ui->GetTheme().GetPalette() != palette && m_Ui->SetPalette(palette))
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::UI, "UI palette: {}", palette);
-    if (const int size = options.Accessibility.TextSize; size != m_TextSize) {
-        m_TextSize = size;
-        m_Ui->UserScale = std::clamp(TextSizeScale(size), 0.5f, 2.0f);
-    }
+    m_Seat.View.ApplyCameraSettings();
+    m_HudOptions.Apply(options, *m_Ui);
     m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
-    if (!m_Options.Difficulty && Engine::UsesSavedSettings() && !m_Options.HandlingReport)
-        m_Opponents.SetDifficulty(EffectiveDifficulty());
-
-    // Who can't reload by hand needs the guns to do it.
-    const Engine::InputAction* reload = m_Input.FindAction("ManualReload");
-    WeaponSystem& weapons = m_Player.Mech.Weapons;
-    weapons.AutoReload = options.Gameplay.AutoReload || !reload || reload->Bindings.empty();
-
+    m_Opponents.TakeDifficulty(m_GameSettings);
+    m_Player.ApplyOptions(m_Input);
     LogGame("Options applied: palette {}, text size {}, HUD {:.0f}% at {:.0f}%, difficulty {}, auto-reload {}, free "
             "look {}",
             HudPaletteName(options.Hud.Palette), options.Accessibility.TextSize, options.Hud.Scale * 100,
-            options.Hud.Opacity * 100, DifficultyName(m_Opponents.Tuning.Difficulty), weapons.AutoReload ? "on" : "off",
-            options.Camera.FreeLook);
+            options.Hud.Opacity * 100, DifficultyName(m_Opponents.Tuning.Difficulty),
+            m_Player.Mech.Weapons.AutoReload ? "on" : "off", options.Camera.FreeLook);
 }
 
 // ---- The mouse ----
 
 void TarvekApp::CaptureMouse() {
-    if (IsScripted()) return;
-    if (!m_Devices.MouseCaptured) {
-        while (Platform::ShowCursor(false) >= 0) {
-        }
-        m_Devices.CentreCursor();
-        m_Devices.MouseX = m_Devices.MouseY = 0;
-        m_Devices.MouseCaptured = true;
-    }
-    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NoMouse | ImGuiConfigFlags_NoMouseCursorChange;
-    m_MouseCaptured = m_CaptureClick = true;
+    if (!IsScripted()) m_Mouse.Capture(m_Devices);
 }
 
 void TarvekApp::ReleaseMouse() {
-    if (m_Devices.MouseCaptured) m_Devices.ReleaseMouse();
-    ImGui::GetIO().ConfigFlags &= ~(ImGuiConfigFlags_NoMouse | ImGuiConfigFlags_NoMouseCursorChange);
-    m_MouseCaptured = false;
+    m_Mouse.Release(m_Devices);
 }
 
 // ---- Maps and controls ----
@@ -167,24 +114,44 @@ void TarvekApp::StartOnMap() {
     StartCourse();
 }
 
+void TarvekApp::StartCourse() {
+    m_Missions.Restart();
+    m_Briefing.Close();
+    if (m_Options.HandlingReport) return;
+    Feedback feedback;
+    m_Course.StartCourse(feedback);
+    PassOn(feedback);
+}
+
 void TarvekApp::EnterGame(std::string_view map) {
     m_Lobby.Finish();
     LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
     StartOnMap();
+    BeginPlay();
+}
+
+void TarvekApp::BeginPlay() {
     m_Player.Rearm(m_Battlefield);
     m_Input.SetActiveMap("Playing");
     CaptureMouse();
 }
 
+void TarvekApp::SpawnEnemy(const Opponents::SpawnRequest& request) {
+    Feedback feedback;
+    m_Opponents.SpawnEnemy(request, m_Player.Mech.Roster, m_Battlefield, feedback);
+    PassOn(feedback);
+    GatherFighters();
+}
+
 void TarvekApp::SwitchControlProfile(int index, bool announce) {
     if (!m_Player.SwitchControlProfile(index, m_Input, true, m_Battlefield)) return;
     const ControlProfile& profile = *m_Player.Controls.Profiles.CurrentProfile();
-    m_View.TakeProfile(&profile);
+    m_Seat.View.TakeProfile(&profile);
     if (!announce) return;
     m_GameSettings.ControlProfile = profile.Id;
     Say("Controls: " + profile.DisplayName);
     if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Player.Controls.Profiles.DefaultIndex)
-        m_PlayOverlay.ShowUnlockBanner();
+        m_Seat.Overlay.ShowUnlockBanner();
 }
 
 void TarvekApp::UnlockClassic() {
@@ -196,6 +163,6 @@ void TarvekApp::UnlockClassic() {
 
 void TarvekApp::Shutdown() {
     LogGame("Sounds played: you: {}; the enemy: {}", m_Player.Mech.Sounds.EventSummary(), m_Opponents.SoundSummary());
-    m_Feeds.Release(*m_Renderer);
+    m_Seat.Feeds.Release(*m_Renderer);
     ReleaseCyclopsModel(*m_Renderer);
 }

@@ -3,6 +3,7 @@
 #include "Bodies/CyclopsModel.h"
 #include "Core/CommandLine.h"
 #include "Mech/GameLog.h"
+#include "Mech/MechCockpit.h"
 #include "Menus/GameSettingsFile.h"
 
 #include <algorithm>
@@ -26,7 +27,7 @@ void TarvekApp::OnStartup() {
     PrepareMech();
     PrepareOpponents();
     StartCourse();
-    m_View.ChooseStartView(m_Player);
+    m_Seat.View.ChooseStartView(m_Player);
     if (m_Options.HandlingReport) RunChecks();
 
     m_Input.SetActiveMap("Playing");
@@ -35,7 +36,7 @@ void TarvekApp::OnStartup() {
     if (m_Options.HudPalette) m_GameSettings.Options.Hud.Palette = *m_Options.HudPalette;
     ApplyOptions();
 
-    PrepareMenus();
+    m_Menus.Initialize(*m_Ui, *m_Window, *m_Renderer);
 
     if (m_ShowcaseRun || m_GameClipRun || m_BootRecording) RefuseToFilm();
     if (first == BootStage::Game && !m_ShowcaseRun) {
@@ -102,6 +103,21 @@ void TarvekApp::PrepareMech() {
     m_Battlefield.LoadEffects();
     if (m_Options.Power) m_Player.Mech.Power.SetNow(*m_Options.Power);
     if (m_Options.Heat) m_Player.Mech.Heat.Heat = *m_Options.Heat;
+}
+
+void TarvekApp::PrepareOpponents() {
+    m_Opponents.LoadTuning(m_GameSettings);
+    m_Sides.LoadFactions();
+    m_Sides.SetSides(std::nullopt);
+    m_Player.Mech.Heat.Startup.Style = &StartupStyleFor(m_Sides.StartupStyle());
+    if (m_Options.HandlingReport) return;
+    UseClassCockpits();
+
+    m_Units.SpawnFromMap(m_Battlefield);
+    Feedback feedback;
+    m_Opponents.Arrive(m_Player.Mech.Roster, m_Battlefield, feedback);
+    PassOn(feedback);
+    GatherFighters();
 }
 
 void TarvekApp::RunChecks() {

@@ -3,12 +3,11 @@
 #include "Application/RenderOptionsApply.h"
 #include "Application/SunAndSky.h"
 #include "Bodies/CyclopsLegs.h"
-#include "Controls/KyrellControlModel.h"
-#include "Mech/GameLog.h"
+#include "Hud/CourseHud.h"
+#include "Hud/MissionReadings.h"
+#include "Missions/SquadLeader.h"
 #include "Renderer/Renderer.h"
 #include "UI/System.h"
-
-#include <imgui.h>
 
 #include <algorithm>
 #include <utility>
@@ -18,10 +17,6 @@ namespace {
 constexpr float kLongestStep = 0.1f; // seconds
 constexpr float kUnattendedStep = 1.0f / 60;
 
-bool IsProvingGround(const Battlefield& battlefield) {
-    return battlefield.MapStem().starts_with("ProvingGround");
-}
-
 } // namespace
 
 void TarvekApp::Update(float frameTime) {
@@ -30,7 +25,7 @@ void TarvekApp::Update(float frameTime) {
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;
-    if (UpdateScreens(dt)) return;
+    if (UpdateMenus(dt)) return CountFrame(dt);
     if (!IsPlaying()) return UpdateLobby(m_UnattendedRun ? kUnattendedStep : dt);
 
     Feedback feedback;
@@ -42,7 +37,6 @@ void TarvekApp::Update(float frameTime) {
     PassOn(feedback);
     UpdateCockpit(step, drive);
     UpdateView(step);
-    UpdateLenses(step);
     DrawOverlay(step);
     CountFrame(dt);
 }
@@ -54,9 +48,9 @@ GameStep TarvekApp::BeginStep(float dt, Feedback& feedback) {
             .GameClock = m_GameClock,
             .Playing = IsPlaying(),
             .Scripted = IsScripted(),
-            .MouseAims = m_MouseCaptured,
-            .MouseFires = m_MouseCaptured && !m_CaptureClick,
-            .ZoomLevel = m_View.Chase.ZoomLevel,
+            .MouseAims = m_Mouse.Aims(),
+            .MouseFires = m_Mouse.Fires(),
+            .ZoomLevel = m_Seat.View.Chase.ZoomLevel,
             .Input = m_Input,
             .Out = feedback};
 }
@@ -67,15 +61,15 @@ void TarvekApp::UpdateLobby(float dt) {
     const LobbyEvents events = m_Lobby.Update(dt, m_Devices);
     if (events.ClassicUnlocked) UnlockClassic();
     if (events.ResetScene) ResetScene();
-    if (events.OpenMenu) OpenMainMenu();
-    if (m_Hangar.IsOpen()) return CountFrame(dt);
+    if (events.OpenMenu) m_Menus.OpenMain();
+    if (m_Menus.Hangar.IsOpen()) return CountFrame(dt);
 
     if (m_Lobby.IsInDemo())
         UpdateAttract(dt);
     else if (events.ShowsScene)
         UpdateTitleScene(dt);
     m_Lobby.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
-    if (m_Lobby.Boot.Stage == BootStage::Menu && !events.OpenMenu) UpdateMainMenu();
+    if (m_Lobby.Boot.Stage == BootStage::Menu && !events.OpenMenu) ActOn(m_Menus.UpdateMain());
     if (events.RunDone) {
         m_Capture.TakeNow();
         if (m_Options.CapturePath.empty()) m_QuitRequested = true;
@@ -86,14 +80,10 @@ void TarvekApp::UpdateLobby(float dt) {
 void TarvekApp::ResetScene() {
     m_Opponents.Clear(m_Battlefield);
     StartOnMap();
-    if (m_Lobby.IsInDemo()) {
-        Feedback unheard;
-        m_Opponents.SpawnEnemy({.Count = 3}, m_Player.Mech.Roster, m_Battlefield, unheard);
-        GatherFighters();
-    }
+    if (m_Lobby.IsInDemo()) SpawnEnemy({.Count = 3});
     m_Player.Rearm(m_Battlefield);
     m_Player.DemoTriggers = {};
-    SilenceMechs();
+    m_Player.Mech.Sounds.StopAll();
     m_CameraCut = true;
 }
 
@@ -107,55 +97,14 @@ void TarvekApp::UpdateTitleScene(float dt) {
 
 void TarvekApp::UpdateAttract(float dt) {
     for (int steps = m_Lobby.TakeDemoSteps(dt); steps > 0; --steps) {
-        constexpr float kStep = Lobby::kDemoStep;
         Feedback unheard;
-        const GameStep step = BeginStep(kStep, unheard);
-        MechController& mech = m_Player.Mech.Controller;
-        const AttractInput play = m_Lobby.Demo.MakeInput(kStep, MakeAttractView());
-        if (play.Throttle != mech.Throttle) mech.SetThrottle(play.Throttle);
-        m_Player.DemoTriggers = {.Group1 = play.Primary, .Group2 = play.Secondary};
-        StepGame(step, play.Input);
-
-        const bool scripted = m_Lobby.ShootDemo(MakeAttractView());
-        m_View.Follow(kStep, m_Player, m_Battlefield);
-        if (!scripted) m_Lobby.Camera = m_View.Camera;
-        if (m_Lobby.Shot.Cut) {
-            m_CameraCut = true;
-            const DirectX::XMFLOAT3& place = mech.Position;
-            LogGame("Attract: shot {} ({}) at {:.2f} s; you at ({:.1f}, {:.1f}), heat {:.0f}; state {:016x}",
-                    m_Lobby.Shot.Index, AttractShotName(m_Lobby.Shot.Index), m_Lobby.Demo.Clock, place.x, place.z,
-                    m_Player.Mech.Heat.Heat, AttractStateHash());
-        }
-        FollowCamera(kStep, m_Lobby.Camera);
+        const GameStep step = BeginStep(Lobby::kDemoStep, unheard);
+        StepGame(step, m_Lobby.PlayDemo(m_Player, m_Battlefield));
+        m_Seat.View.Follow(step.Dt, m_Player, m_Battlefield);
+        m_CameraCut |= m_Lobby.ShootDemo(m_Player, m_Battlefield, m_Seat.View.Camera);
+        FollowCamera(step.Dt, m_Lobby.Camera);
         if (steps == 1 && m_Lobby.Shot.ShowHud) DrawOverlay(step);
     }
-}
-
-AttractView TarvekApp::MakeAttractView() const {
-    AttractView view;
-    view.Mech = &m_Player.Mech.Controller;
-    view.Heat = m_Player.Mech.Heat.Heat;
-    // Without an enemy the dummies are good enough.
-    const auto consider = [&](FighterKind kind) {
-        for (const Fighter& fighter : m_Battlefield.Fighters())
-            if (fighter.Kind == kind && !fighter.IsDestroyed()) view.ConsiderEnemy(fighter.AimPoint());
-    };
-    consider(FighterKind::Enemy);
-    if (!view.Enemy) consider(FighterKind::Dummy);
-    return view;
-}
-
-/// Tells whether two runs of the demo are the same.
-std::uint64_t TarvekApp::AttractStateHash() const {
-    StateHash hash;
-    hash.Add(m_Player.Mech.Controller);
-    hash.Add(m_Player.Mech.Heat.Heat);
-    for (const Fighter& fighter : m_Battlefield.Fighters()) {
-        if (fighter.Kind != FighterKind::Enemy || !fighter.Mech || !fighter.Health) continue;
-        hash.Add(*fighter.Mech);
-        hash.Add(fighter.Health->Structure[MechSection::CenterTorso]);
-    }
-    return hash.Value;
 }
 
 void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
@@ -167,11 +116,7 @@ void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
 // ---- The player's hands ----
 
 void TarvekApp::UpdateControls(const GameStep& step) {
-    // A dialog may have taken the pointer; a click gives it back to the game.
-    const Engine::InputAction& click = m_Input.GetAction("CaptureMouse");
-    m_CaptureClick = m_CaptureClick && click.IsDown();
-    if (!m_MouseCaptured && !step.Scripted && click.IsPressed() && !ImGui::GetIO().WantCaptureMouse) CaptureMouse();
-
+    m_Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
     m_Player.UpdatePowerMenu(m_Input);
     m_Player.SwitchMech(m_Input, m_Battlefield);
     const ControlProfileList& profiles = m_Player.Controls.Profiles;
@@ -182,14 +127,17 @@ void TarvekApp::UpdateControls(const GameStep& step) {
 MechInput TarvekApp::ReadDrive(const GameStep& step) {
     MechInput drive = m_Player.Controls.ReadDrive(step, m_Player.Mech);
     if (std::exchange(m_Player.Controls.BashRunDue, false)) m_Range.PlaceBeforeNearestDummy(m_Player, 16);
-    m_View.LookAround(step, m_Player, drive);
+    m_Seat.View.LookAround(step, m_Player, drive);
     if (m_Player.IsKyrell()) m_Player.Targeting.DragAim(step.Dt, drive);
     m_Player.ApplyControlRequests(step.Out);
-    GiveOrders(step, drive);
+    GiveOrders(step, m_Player, m_Wingmen, drive);
     m_Player.Controls.FeedAim(step.Dt, drive);
     m_CoursePilot.DriveCoursePilot(step, m_Course, m_Units.Manager, m_Player.Mech, m_Battlefield, drive);
-    if (m_Input.GetAction("Enemy").IsPressed()) ToggleEnemy(step.Out);
-    m_Cockpit.PlayCockpitBeats(step, m_Player, drive);
+    if (m_Input.GetAction("Enemy").IsPressed()) {
+        m_Player.Claw.Drop(m_Battlefield);
+        m_Opponents.Toggle(m_Player.Mech.Roster, m_Battlefield, step.Out);
+    }
+    m_Seat.Cockpit.PlayCockpitBeats(step, m_Player, drive);
     return drive;
 }
 
@@ -207,7 +155,7 @@ void TarvekApp::GatherFighters() {
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     m_Missions.KeepMission(step, step.Playing && !m_ShowcaseRun);
     GatherFighters();
-    m_Cameras.HoldHatchesOpen(m_Battlefield);
+    m_Seat.Cameras.HoldHatchesOpen(m_Battlefield);
     m_Player.StepReactor(step, m_Battlefield); // decides what the mech can do in this step
     m_Player.Move(step, m_Battlefield, drive);
     m_Range.Move(step.Dt, m_Battlefield);
@@ -215,59 +163,77 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     m_Battlefield.PoseHitboxes(step.Dt);
 
     // Whoever else acts does it here, between the two poses of the hitboxes.
-    UpdateOpponents(step);
+    m_Opponents.UpdateProvocation(step, m_Battlefield);
+    m_Opponents.Update(step, m_Battlefield);
+    LeadWingmen(step, m_Player, m_Wingmen, m_Battlefield);
+    m_Units.UpdateUnits(step, m_Battlefield);
     if (step.Playing) UpdateMissions(step);
 
     m_Battlefield.PoseHitboxes(0);
-    m_Player.Fight(step, m_Battlefield, step.Playing ? m_View.Camera.Position : m_Lobby.Camera.Position);
-    m_Cameras.Step(step, m_Player, m_View.Chase, m_Battlefield);
+    m_Player.Fight(step, m_Battlefield, step.Playing ? m_Seat.View.Camera.Position : m_Lobby.Camera.Position);
+    m_Seat.Cameras.Step(step, m_Player, m_Seat.View.Chase, m_Battlefield);
     m_Opponents.EmitCombatNoises(m_Battlefield);
     m_Course.CountHits(step);
     m_Battlefield.UpdateEffects(step.Dt);
-    m_Player.MakeSounds(step, step.Playing && m_View.InCockpit());
+    m_Player.MakeSounds(step, step.Playing && m_Seat.View.InCockpit());
+}
+
+/// The course runs through the map's places, the mission through the course.
+void TarvekApp::UpdateMissions(const GameStep& step) {
+    m_Missions.UpdateMission(step);
+    m_Course.UpdateCourse(step);
+    m_CoursePilot.KillTargets(step, m_Course);
+    if (m_Course.JustFinished) {
+        m_Missions.FinishCourse(m_Course.Runner.Passed);
+        if (!m_Options.CoursePilot.empty()) m_Capture.EndWithin(4.5f);
+    }
+    if (m_Missions.TakeEnd()) m_Menus.Campaign.RecordResult(m_Missions);
+    if (const auto mode = m_Missions.TakeMapRequest()) {
+        m_Briefing.Open(*mode, m_Battlefield, m_Seat);
+        ReleaseMouse();
+    }
 }
 
 // ---- After the step ----
 
 void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
-    m_Cockpit.GripStyle = m_Sides.GripStyle();
-    m_Cockpit.HatchWanted = m_Cameras.WantsHatchOpen();
-    m_Cockpit.CleansLens = m_Lenses.IsWiping();
-    m_Cockpit.Update(step, m_Player, m_View, drive);
-    if (std::exchange(m_Cockpit.HatchBeatDue, false)) m_Cameras.ToggleHatch();
+    m_Seat.Cockpit.GripStyle = m_Sides.GripStyle();
+    m_Seat.Work(step, m_Player, drive);
 }
 
 void TarvekApp::UpdateView(const GameStep& step) {
-    m_View.UpdateViewControls(step, m_Player);
-    m_View.Follow(step.Dt, m_Player, m_Battlefield);
-    FollowCamera(step.Dt, m_View.Camera);
+    m_Seat.View.UpdateViewControls(step, m_Player);
+    m_Seat.View.Follow(step.Dt, m_Player, m_Battlefield);
+    FollowCamera(step.Dt, m_Seat.View.Camera);
     m_Player.LookAround(step, m_Battlefield);
     m_Range.UpdateProvingGround(step, m_Player, m_Battlefield);
     if (m_Input.GetAction("ProvingGround").IsPressed()) {
-        LoadMap(IsProvingGround(m_Battlefield) ? "TestGround" : "ProvingGround"); // the key leads from one to the other
+        LoadMap(m_Battlefield.IsProvingGround() ? "TestGround" : kProvingGround); // from one to the other
         StartOnMap();
     }
     PassOn(step.Out);
+    m_Seat.Look(step, m_Player, m_Battlefield, CurrentPreset());
 }
 
 void TarvekApp::DrawOverlay(const GameStep& step) {
     OpenDebugWindows();
-    if (!m_Player.IsKyrell()) PlayOverlay::DrawHints(step, m_Player, m_GameSettings.Options.Hud.Hints);
-    DrawCockpit(step);
-    m_PlayOverlay.DrawOverlay(step, m_Player, m_View, m_Ui->GetContext());
-    const Engine::GraphicsPreset preset = m_PresetSelector.EffectivePreset(m_GameSettings.Graphics.Preset);
-    if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
-        m_PlayOverlay.DrawLegends(m_Cockpit, m_View, m_Ui->GetContext());
-    DrawMissions();
-    PlayOverlay::DrawRange(m_Range, IsProvingGround(m_Battlefield));
+    Engine::UI::Context& context = m_Ui->GetContext();
+    const MissionReadout mission = DescribeMission(m_Missions, m_Course, m_Wingmen.Squad);
+    m_Seat.Draw({step, m_Player, m_Battlefield, m_Range, m_Wingmen, mission}, context);
+    m_Seat.DrawOverlay(step, m_Player, context, CurrentPreset());
+    DrawCourseHud({.Triggers = m_Course.Triggers,
+                   .Runner = m_Course.Runner,
+                   .Player = m_Player.Mech.Controller.Position,
+                   .Camera = m_Seat.View.Camera,
+                   .ShowWindow = !m_Seat.Displays.CarryHud(m_Seat.View),
+                   .BestLine = m_Course.IsActive() ? m_Course.BestLine() : ""});
+    PlayOverlay::DrawRange(m_Range, m_Battlefield.IsProvingGround());
 }
 
 void TarvekApp::PassOn(Feedback& feedback) {
-    m_PlayOverlay.Hear(feedback);
-    m_View.Feel(feedback);
+    m_Seat.Hear(feedback);
     if (const auto& mark = feedback.HitMark) m_Range.Record.Marker.Mark(mark->first, mark->second);
     if (feedback.Radio) m_Player.Mech.Sounds.PlayRadioBlip();
-    m_Cockpit.Hear(feedback);
     if (!m_ShowcaseRun)
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
     feedback = {};
@@ -288,22 +254,22 @@ void TarvekApp::CountFrame(float dt) {
 // ---- The picture ----
 
 void TarvekApp::RenderScene(Engine::SceneView& view) {
-    if (m_Hangar.IsOpen()) {
-        ApplyCamera(view, m_Hangar.CameraPose());
-        view.CameraCut = std::exchange(m_CameraCut, false);
-        return m_Hangar.Draw(view);
+    const Hangar& hangar = m_Menus.Hangar;
+    const bool cutsToHangar = std::exchange(m_HangarShown, hangar.IsOpen()) != hangar.IsOpen();
+    view.CameraCut = std::exchange(m_CameraCut, false) || cutsToHangar;
+    if (hangar.IsOpen()) {
+        ApplyCamera(view, hangar.CameraPose());
+        return hangar.Draw(view);
     }
-    ApplyCamera(view, IsPlaying() ? m_View.Camera : m_Lobby.Camera);
+    ApplyCamera(view, IsPlaying() ? m_Seat.View.Camera : m_Lobby.Camera);
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view, {60, 1.6f, 0.12f});
-    view.CameraCut = std::exchange(m_CameraCut, false);
     if (!IsPlaying() || m_ShowcaseRun) {
         if (m_UnattendedRun) {
             view.DeltaTime = kUnattendedStep;
             view.Time = m_Lobby.Clock;
         }
     }
-    view.FogDensity = std::min(500 / m_Battlefield.World.HalfExtent, 1.0f) * 0.003f;
-    m_Battlefield.Weather.ApplyToView(view);
+    m_Battlefield.FillAir(view);
 
     SetAnimationClock(m_GameClock);
     m_Battlefield.AppendDraws(view);
@@ -311,9 +277,6 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     m_Opponents.AppendDraws(view);
     m_Wingmen.AppendDraws(view);
     m_Units.AppendDraws(view);
-    m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_View.InCockpit(), m_Player.Claw.Grab.ClawClose);
-    if (!IsPlaying() || !m_Cameras.HasCockpit()) return;
-    m_Cockpit.AppendDraws(view, m_Player.Mech.Controller, m_Player.Mech.Heat, m_View.Chase);
-    StepCameraFeeds(view);
-    BuildViewLens(view);
+    m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_Seat.View.InCockpit(), m_Player.Claw.Grab.ClawClose);
+    if (IsPlaying()) m_Seat.AppendDraws(view, *m_Renderer, m_Ui->GetContext(), m_Player, m_GameClock);
 }

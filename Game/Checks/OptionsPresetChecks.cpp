@@ -3,6 +3,7 @@
 
 #include "Core/HardwareProfile.h"
 #include "Hud/HudPalette.h"
+#include "Hud/HudOptions.h"
 #include "Menus/GameSettingsFile.h"
 #include "Settings/GraphicsPresetSelector.h"
 

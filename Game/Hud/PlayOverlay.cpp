@@ -27,7 +27,7 @@ void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const 
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
     }
-    if (m_StatusSeconds > 0) DrawStatusLine(m_Status, context, m_Texts);
+    DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner, context, m_Texts);
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
 }
 

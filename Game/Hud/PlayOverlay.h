@@ -21,6 +21,8 @@ public:
     void Hear(const Feedback& feedback);
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
+    /// A line that stays, between the others.
+    std::string Banner;
 
     void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, Engine::UI::Context& context);
     /// What is printed on the cockpit's grips and consoles.

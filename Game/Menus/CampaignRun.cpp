@@ -1,8 +1,11 @@
 #include "Menus/CampaignRun.h"
 
+#include "AI/Sides.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
 #include "Missions/Course.h"
+#include "Missions/MissionRun.h"
+#include "Player/Player.h"
 #include "Settings/SettingsFile.h"
 
 #include <algorithm>
@@ -32,34 +35,66 @@ void CampaignRun::Save() const {
     Progress.Save(CampaignProgressPath());
 }
 
-void CampaignRun::Begin(const CampaignMission& mission) {
+const CampaignMission* CampaignRun::Find(std::string_view name) const {
+    const CampaignMission* mission = Data ? Data->Find(name) : nullptr;
+    if (!mission) WarnGame("--mission: no campaign mission '{}'{}", name, Data ? "" : " (no campaign data)");
+    return mission;
+}
+
+std::optional<int> CampaignRun::ChooseProfile(const Player& player) const {
+    constexpr const char* kMissionProfile = "KF-Modern";
+    if (player.IsKyrell()) return {};
+    const ControlProfileList& profiles = player.Controls.Profiles;
+    const int index = profiles.Find(kMissionProfile);
+    if (index < 0) {
+        WarnGame("Campaign: no {} profile: the mission has no mission layer", kMissionProfile);
+        return {};
+    }
+    const ControlProfile* saved = profiles.CurrentProfile();
+    LogGame("Campaign: the mission runs on {} (the saved profile stays {})",
+            profiles.Profiles[static_cast<std::size_t>(index)].DisplayName, saved ? saved->Id : "none");
+    return index;
+}
+
+void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
+                        MissionRun& missions) {
     Running = &mission;
     Banner = mission.Stub ? StubMissionBanner(mission) : "";
     Progress.CountPlay(mission.Id);
     Save();
+
+    const int chassis = player.Mech.FindClass(mission.Chassis);
+    if (chassis >= 0 && chassis != player.Mech.ClassIndex) {
+        player.Mech.ClassChosen = true;
+        player.SetMechClass(chassis, battlefield);
+    }
+    sides.SetSides(mission.Sides);
+    missions.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
 }
 
-void CampaignRun::Finish(int rank, int points) {
+void CampaignRun::RecordResult(const MissionRun& missions) {
     if (!Running) return;
     const CampaignMission& mission = *Running;
-    const std::vector<std::string> unlocks = Progress.RecordResult(mission, rank, points);
+    if (missions.State.EndReason == MissionEnd::MechDestroyed) {
+        LogGame("Campaign: mission {:02} {} not finished (mech destroyed): nothing recorded", mission.Number,
+                mission.Title);
+        return;
+    }
+    const ScoreSheet sheet = BuildScoreSheet(missions.State.Tally, missions.Tuning);
+    const std::vector<std::string> unlocks = Progress.RecordResult(mission, sheet.Rank, sheet.Total);
     const CampaignMission* next = Data ? Data->After(mission) : nullptr;
     LogGame("Campaign: mission {:02} {} done: rank {} ({} pts), best {}; {}{}", mission.Number, mission.Title,
-            RankLetter(rank), points, DescribeMissionResult(*Progress.Find(mission.Id)),
+            RankLetter(sheet.Rank), sheet.Total, DescribeMissionResult(*Progress.Find(mission.Id)),
             next ? fmt::format("mission {:02} {} unlocked", next->Number, next->Title) : "the campaign is done",
             unlocks.empty() ? "" : "; unlocked " + unlocks.front());
     Save();
 }
 
-void CampaignRun::Lose() {
-    if (Running)
-        LogGame("Campaign: mission {:02} {} not finished (mech destroyed): nothing recorded", Running->Number,
-                Running->Title);
-}
-
-void CampaignRun::Leave() {
+void CampaignRun::Leave(Sides& sides, MissionRun& missions) {
     if (!Running) return;
     LogGame("Campaign: mission {:02} {} left", Running->Number, Running->Title);
     Running = nullptr;
     Banner.clear();
+    missions.FillPlan = {};
+    sides.SetSides(std::nullopt);
 }

@@ -2,8 +2,14 @@
 
 #include "Menus/CampaignMissions.h"
 
+#include <optional>
 #include <string>
+#include <string_view>
 
+class Battlefield;
+class MissionRun;
+class Player;
+class Sides;
 struct GameOptions;
 
 /// The campaign with what the player made of it, and the mission of it that is being played. Progress is on the disk
@@ -16,14 +22,17 @@ public:
     /// Nothing for runs that leave the player's files alone, or play with invented results.
     void Save() const;
 
-    /// The mission starts: from now on it counts as played.
-    void Begin(const CampaignMission& mission);
-    /// It ended with the player's mech alive.
-    void Finish(int rank, int points);
-    /// It ended with the player's mech destroyed.
-    void Lose();
+    /// A mission by its id or number; warns when there is none.
+    const CampaignMission* Find(std::string_view name) const;
+    /// The controls that missions need, when the player's are others. His own profile stays the saved one.
+    std::optional<int> ChooseProfile(const Player& player) const;
+    /// The mission starts: from now on it counts as played. Mech, sides and plan are the mission's.
+    void Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
+               MissionRun& missions);
+    /// The debrief is due: a mission that the player's mech lived through is on record.
+    void RecordResult(const MissionRun& missions);
     /// The player left it, whether it had ended or not.
-    void Leave();
+    void Leave(Sides& sides, MissionRun& missions);
 
     std::optional<Campaign> Data; ///< Nothing when its file didn't load.
     CampaignProgress Progress;

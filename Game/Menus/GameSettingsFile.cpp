@@ -225,8 +225,3 @@ std::optional<AiTier> ParseAiTier(std::string_view name) {
 std::optional<int> ParseDifficulty(std::string_view name) {
     return Engine::FindName<int>(kDifficulties, name);
 }
-
-float TextSizeScale(int textSize) {
-    constexpr float kScales[] = {0.85f, 1, 1.2f};
-    return kScales[std::clamp(textSize, 0, 2)];
-}

@@ -22,5 +22,3 @@ std::string_view AiTierName(int tier);
 std::optional<AiTier> ParseAiTier(std::string_view name);
 /// The number of a DifficultyName.
 std::optional<int> ParseDifficulty(std::string_view name);
-/// 0.85, 1 or 1.2.
-float TextSizeScale(int textSize);

@@ -2,7 +2,8 @@
 
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
+#include "Menus/AttractScene.h"
+#include "Player/Player.h"
 
 #include "Audio/Audio.h"
 #include "Input/InputDevices.h"
@@ -162,13 +163,29 @@ int Lobby::TakeDemoSteps(float dt) {
     return steps;
 }
 
-bool Lobby::ShootDemo(const AttractView& view) {
-    Shot = Demo.MakeShot(view);
-    if (Shot.ChaseCamera) return false;
-    Camera = {};
-    Camera.FovY = Shot.Fov * kRadiansPerDegree;
-    Camera.NearZ = 0.3f;
-    Camera.FarZ = 2500;
-    Camera.LookAt(Shot.Position, Shot.Target);
+MechInput Lobby::PlayDemo(Player& player, const Battlefield& battlefield) {
+    MechController& mech = player.Mech.Controller;
+    const AttractInput play = Demo.MakeInput(kDemoStep, WatchFight(player, battlefield));
+    if (play.Throttle != mech.Throttle) mech.SetThrottle(play.Throttle);
+    player.DemoTriggers = {.Group1 = play.Primary, .Group2 = play.Secondary};
+    return play.Input;
+}
+
+bool Lobby::ShootDemo(const Player& player, const Battlefield& battlefield, const Engine::Camera& chase) {
+    Shot = Demo.MakeShot(WatchFight(player, battlefield));
+    if (Shot.ChaseCamera) {
+        Camera = chase;
+    } else {
+        Camera = {};
+        Camera.FovY = Shot.Fov * kRadiansPerDegree;
+        Camera.NearZ = 0.3f;
+        Camera.FarZ = 2500;
+        Camera.LookAt(Shot.Position, Shot.Target);
+    }
+    if (!Shot.Cut) return false;
+    const DirectX::XMFLOAT3& place = player.Mech.Controller.Position;
+    LogGame("Attract: shot {} ({}) at {:.2f} s; you at ({:.1f}, {:.1f}), heat {:.0f}; state {:016x}", Shot.Index,
+            AttractShotName(Shot.Index), Demo.Clock, place.x, place.z, player.Mech.Heat.Heat,
+            HashFight(player, battlefield));
     return true;
 }

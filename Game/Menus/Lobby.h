@@ -12,9 +12,10 @@
 namespace Engine {
 class InputDevices;
 }
+class Battlefield;
 class MechController;
+class Player;
 struct GameOptions;
-struct MechInput;
 
 /// What the lobby asks of the game in a frame.
 struct LobbyEvents {
@@ -50,8 +51,11 @@ public:
     bool IsInDemo() const { return Boot.Stage == BootStage::Attract; }
     /// How many steps fit into the frame. What a slow frame misses is dropped.
     int TakeDemoSteps(float dt);
-    /// After a step: the camera of the script. False when it leaves the picture to the chase camera.
-    bool ShootDemo(const AttractView& view);
+    /// Works the player's mech by the script.
+    MechInput PlayDemo(Player& player, const Battlefield& battlefield);
+    /// After the step: takes the picture from the script's camera, or from the one that follows the mech. True on a
+    /// cut.
+    bool ShootDemo(const Player& player, const Battlefield& battlefield, const Engine::Camera& chase);
     AttractDemoDriver Demo;
     AttractShot Shot; ///< Of the demo, as last taken.
 

@@ -149,31 +149,34 @@ bool MissionRun::AllowsFire() const {
     return Start.Allows(MechSystem::Weapons, m_Rooms.You.Mech.Heat.Startup);
 }
 
-std::vector<std::string> MissionRun::BriefingText() const {
-    std::vector<std::string> lines{"BRIEFING  " + Plan.Orders};
-    for (const MissionObjective& objective : Plan.Objectives) lines.push_back("- " + objective.Text);
+MissionRun::BriefingText MissionRun::WriteBriefing() const {
+    BriefingText text;
+    text.Orders.push_back("BRIEFING  " + Plan.Orders);
+    for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
     if (const std::string course = CourseStatusLine(m_Rooms.Course.Runner); !course.empty())
-        lines.push_back("- " + course);
+        text.Orders.push_back("- " + course);
 
     const WeatherPreset& weather = m_Rooms.Field.Weather.Preset();
-    lines.push_back(fmt::format("HALVORNE  {:.0f}%", HalvorneDensity() * 100));
-    lines.push_back("WEATHER  " + UpperCase(weather.Name));
-    lines.push_back(fmt::format("FOG {:.0f}%  RAIN {:.0f}%  SNOW {:.0f}%", weather.Fog * 100, weather.Rain * 100,
-                                weather.Snow * 100));
-    lines.push_back("TIME LIMIT  " + FormatClock(State.TimeLeft));
-    lines.push_back(fmt::format("AREA  {:.0f} m", m_Rooms.Field.World.HalfExtent * 2));
-    lines.emplace_back("ENEMY  un-briefed until launch");
+    text.Conditions = {
+        fmt::format("HALVORNE  {:.0f}%", HalvorneDensity() * 100),
+        "WEATHER  " + UpperCase(weather.Name),
+        fmt::format("FOG {:.0f}%  RAIN {:.0f}%  SNOW {:.0f}%", weather.Fog * 100, weather.Rain * 100,
+                    weather.Snow * 100),
+        "TIME LIMIT  " + FormatClock(State.TimeLeft),
+        fmt::format("AREA  {:.0f} m", m_Rooms.Field.World.HalfExtent * 2),
+        "ENEMY  un-briefed until launch",
+    };
 
     const PlayerMech& mech = m_Rooms.You.Mech;
     const std::string weapons = WeaponsText(mech.Weapons.Mounts);
-    lines.push_back(fmt::format("YOU  {}  {}", mech.Class().Name, weapons.empty() ? "unarmed" : weapons));
+    text.Squad.push_back(fmt::format("YOU  {}  {}", mech.Class().Name, weapons.empty() ? "unarmed" : weapons));
     const std::vector<WingmanRow> wingmen = m_Rooms.Wingmen.Squad.StatusRows();
     for (const WingmanRow& row : wingmen)
-        lines.push_back(
+        text.Squad.push_back(
             fmt::format("{}  {}  {}", row.Name, row.Weapons, row.Dead ? "LOST" : WingmanStatusName(row.Status)));
-    if (wingmen.empty()) lines.emplace_back("No wingmen");
-    lines.push_back(fmt::format("ORDERS  {}", SquadOrderName(m_Rooms.Wingmen.Squad.Orders.Order)));
-    return lines;
+    if (wingmen.empty()) text.Squad.emplace_back("No wingmen");
+    text.Squad.push_back(fmt::format("ORDERS  {}", SquadOrderName(m_Rooms.Wingmen.Squad.Orders.Order)));
+    return text;
 }
 
 // ---- Routes --------------------------------------------------------------------------------------------------------

@@ -66,8 +66,11 @@ public:
     /// Whether the pilot can move, or fire, already.
     bool AllowsDrive() const;
     bool AllowsFire() const;
-    /// The briefing in words, as the cockpit shows it.
-    std::vector<std::string> BriefingText() const;
+    /// The briefing in words, as the cockpit shows it on three screens.
+    struct BriefingText {
+        std::vector<std::string> Orders, Conditions, Squad;
+    };
+    BriefingText WriteBriefing() const;
 
     /// The map that the mission wants to be shown now; asked once.
     std::optional<BriefingMode> TakeMapRequest() { return std::exchange(m_MapRequest, std::nullopt); }

@@ -85,6 +85,12 @@ void Player::Rearm(Battlefield& battlefield) {
     Targeting.Lock.Reset();
 }
 
+void Player::ApplyOptions(const Engine::InputSystem& input) {
+    // Who can't reload by hand needs the guns to do it.
+    const Engine::InputAction* reload = input.FindAction("ManualReload");
+    Mech.Weapons.AutoReload = m_Settings.Options.Gameplay.AutoReload || !reload || reload->Bindings.empty();
+}
+
 void Player::Repair() {
     Mech.Repair();
     for (WeaponMount& mount : Mech.Weapons.Mounts) mount.ShieldHealth = mount.Def.ShieldArmor;

@@ -38,6 +38,8 @@ public:
     void Refit(Battlefield& battlefield);
     /// Whole, cold and loaded.
     void Rearm(Battlefield& battlefield);
+    /// Takes the options that are about weapons.
+    void ApplyOptions(const Engine::InputSystem& input);
     /// Armour, reactor and shields as new; under the Kyrell rules the magazines too.
     void Repair();
 

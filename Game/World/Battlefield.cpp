@@ -186,6 +186,11 @@ void Battlefield::UpdateEffects(float dt) {
     m_Burns.Update(dt);
 }
 
+void Battlefield::FillAir(Engine::SceneView& view) const {
+    view.FogDensity = std::min(500 / World.HalfExtent, 1.0f) * 0.003f;
+    Weather.ApplyToView(view);
+}
+
 void Battlefield::AppendDraws(Engine::SceneView& view) const {
     Weather.AppendDraws(view);
     World.AppendDraws(view);

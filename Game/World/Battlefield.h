@@ -36,6 +36,7 @@ public:
     void ApplyWeather();
     /// The map's file name without its endings.
     std::string MapStem() const;
+    bool IsProvingGround() const { return MapStem().starts_with("ProvingGround"); }
     /// What the ground under a mech does to it.
     void ApplyGround(MechController& mech) const;
 
@@ -70,6 +71,8 @@ public:
     void ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point);
     void UpdateEffects(float dt);
     void LoadEffects();
+    /// Haze and weather. Small maps have thicker air, so that their end isn't seen.
+    void FillAir(Engine::SceneView& view) const;
     void AppendDraws(Engine::SceneView& view) const;
 
     GameWorld World;

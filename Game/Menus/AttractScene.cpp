@@ -1,0 +1,29 @@
+#include "Menus/AttractScene.h"
+
+#include "Player/Player.h"
+#include "World/Battlefield.h"
+
+AttractView WatchFight(const Player& player, const Battlefield& battlefield) {
+    AttractView view;
+    view.Mech = &player.Mech.Controller;
+    view.Heat = player.Mech.Heat.Heat;
+    const auto consider = [&](FighterKind kind) {
+        for (const Fighter& fighter : battlefield.Fighters())
+            if (fighter.Kind == kind && !fighter.IsDestroyed()) view.ConsiderEnemy(fighter.AimPoint());
+    };
+    consider(FighterKind::Enemy);
+    if (!view.Enemy) consider(FighterKind::Dummy);
+    return view;
+}
+
+std::uint64_t HashFight(const Player& player, const Battlefield& battlefield) {
+    StateHash hash;
+    hash.Add(player.Mech.Controller);
+    hash.Add(player.Mech.Heat.Heat);
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (fighter.Kind != FighterKind::Enemy || !fighter.Mech || !fighter.Health) continue;
+        hash.Add(*fighter.Mech);
+        hash.Add(fighter.Health->Structure[MechSection::CenterTorso]);
+    }
+    return hash.Value;
+}

@@ -1,0 +1,269 @@
+#include "Menus/GameMenus.h"
+
+#include "Cockpit/PlayerView.h"
+#include "Controls/GameOptions.h"
+#include "Controls/PadLayer.h"
+#include "Core/NameTable.h"
+#include "Core/Paths.h"
+#include "Core/SystemInfo.h"
+#include "Input/Window.h"
+#include "Mech/GameLog.h"
+#include "Missions/CourseRecords.h"
+#include "Player/Player.h"
+#include "Renderer/Renderer.h"
+#include "Settings/SettingsFile.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr const char* kChallengeCourse = "ChallengeCourse";
+
+std::string DescribeLogs() {
+    return fmt::format("The logs of every run lie in\n{}\nSend the newest one, with a few words on what happened.",
+                       Engine::GetLogsFolder().string());
+}
+
+} // namespace
+
+void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const Engine::Renderer& renderer) {
+    m_Window = &window;
+    m_Renderer = &renderer;
+    Options.Initialize(ui);
+    Hangar.Initialize(ui);
+    m_FrontEnd.Initialize(ui);
+    Campaign.Load();
+    m_Rooms.You.Mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
+}
+
+void GameMenus::LeavePlay(std::string_view inputMap) {
+    PadLayer& layer = m_Rooms.You.Controls.Layer;
+    if (layer.Raised) layer.Lower(m_Rooms.Input);
+    m_Rooms.Input.SetActiveMap(inputMap);
+    m_Rooms.You.Mech.Sounds.StopAll();
+    m_JustOpened = true;
+}
+
+MenuRequests GameMenus::Update(float dt, bool playing) {
+    MenuRequests out;
+    if (Hangar.IsOpen())
+        UpdateHangar(dt, playing, out);
+    else
+        UpdateOptions(playing, out);
+    return out;
+}
+
+// ---- Pause menu and options ----------------------------------------------------------------------------------------
+
+void GameMenus::OpenPause(int tab) {
+    LeavePlay("Paused");
+    Options.Open(tab);
+}
+
+void GameMenus::UpdateOptions(bool playing, MenuRequests& out) {
+    const Engine::InputSystem& input = m_Rooms.Input;
+    if (!std::exchange(m_JustOpened, false)) {
+        const bool resumes = input.GetAction("MenuResume").IsPressed() && !Options.IsFromMainMenu();
+        if (resumes && !Options.IsCapturing())
+            Options.Close();
+        else if (input.GetAction("MenuBack").IsPressed())
+            Options.Back();
+    }
+    ActOn(Options.Update(DescribeOptions()), out);
+    out.Resume = playing && !Options.IsOpen() && !out.LeaveGame;
+}
+
+OptionsMenuContext GameMenus::DescribeOptions() {
+    if (m_Adapters.empty()) m_Adapters = m_Renderer->ListAdapters();
+    OptionsMenuContext context;
+    context.Settings = &m_Rooms.Settings;
+    context.Audio = &m_Rooms.Audio;
+    context.Input = &m_Rooms.Input;
+    context.Window = m_Window;
+    context.WindowLocked = !m_Rooms.Options.CapturePath.empty();
+    context.Adapters = m_Adapters;
+    context.PreferredAdapter = m_Rooms.PreferredAdapter;
+    context.Presets = &m_Rooms.Presets;
+    context.HasRaytracing = m_Renderer->SupportsRayTracing();
+    context.HasHdrOutput = m_Renderer->SupportsHdrOutput();
+    DescribeControls(context);
+    DescribePad(context);
+    return context;
+}
+
+void GameMenus::DescribeControls(OptionsMenuContext& context) {
+    const ControlProfileList& list = m_Rooms.You.Controls.Profiles;
+    m_OfferedProfiles.clear();
+    for (int index = 0; index < static_cast<int>(list.Profiles.size()); ++index) {
+        if (!list.IsAvailable(index)) continue;
+        const ControlProfile& profile = list.Profiles[static_cast<std::size_t>(index)];
+        if (index == list.Current) context.CurrentProfile = static_cast<int>(m_OfferedProfiles.size());
+        if (index == list.DefaultIndex) context.DefaultProfile = static_cast<int>(m_OfferedProfiles.size());
+        m_OfferedProfiles.push_back(index);
+        context.Profiles.push_back({profile.DisplayName, profile.Description});
+    }
+    if (const ControlProfile* profile = list.CurrentProfile()) {
+        context.ProfileName = profile->DisplayName;
+        context.IsClassic = Engine::EqualsIgnoringCase(profile->Id, "Classic");
+        context.ProfileActions = ProfileActionNames(*profile);
+    }
+    context.Camera = m_Rooms.View.GetProfileTuning();
+}
+
+void GameMenus::DescribePad(OptionsMenuContext& context) const {
+    const Engine::Gamepads& pads = m_Rooms.Devices.Pads;
+    const Engine::PadInfo pad = pads.ActivePadInfo();
+    context.PadCount = pads.ConnectedCount();
+    context.PadStyle = pad.Connected ? pad.Style : pads.LastStyle();
+    context.Pad = &pads.Merged();
+    context.PadName = pad.Name;
+    context.PadInput = pads.IsRunning() ? pads.BackendName() : "off";
+    if (const std::optional<int>& style = m_Rooms.Options.PadStyle) {
+        context.PadCount = *style < 0 ? 0 : std::max(1, context.PadCount);
+        if (*style >= 0) context.PadStyle = static_cast<Engine::PadStyle>(*style);
+    }
+}
+
+void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
+    GameSettings& settings = m_Rooms.Settings;
+    const ControlProfileList& profiles = m_Rooms.You.Controls.Profiles;
+    if (asked.Profile && *asked.Profile < static_cast<int>(m_OfferedProfiles.size())) {
+        const int index = m_OfferedProfiles[static_cast<std::size_t>(*asked.Profile)];
+        if (index != profiles.Current) out.Profile = index;
+    }
+    if (asked.Preset) {
+        m_Rooms.Presets.Select(settings.Graphics, settings.Render, *asked.Preset);
+        LogGame("Options: graphics preset {}", m_Rooms.Presets.PresetLabel(*asked.Preset));
+    }
+    if (asked.Adapter) TakeAdapter(*asked.Adapter);
+    if (asked.BindingsChanged && profiles.CurrentProfile() && Engine::UsesSavedSettings() &&
+        !m_Rooms.Options.HandlingReport)
+        SaveRebinds(m_Rooms.Input, profiles.CurrentProfile()->Id, Engine::GetSavedFolder());
+    out.ApplyOptions = asked.SettingsChanged || asked.BindingsChanged;
+
+    if (asked.ReportProblem) Options.ShowNotice(DescribeLogs());
+    out.Quit = asked.Quit;
+    out.LeaveGame = asked.MainMenu && !asked.BackToFrontEnd;
+    if (!asked.BackToFrontEnd) return;
+    m_FrontEnd.ShowMainMenu("options");
+    m_JustOpened = true;
+}
+
+void GameMenus::TakeAdapter(const Engine::AdapterIdentity& adapter) {
+    Engine::AdapterIdentity& preferred = m_Rooms.PreferredAdapter;
+    if (adapter.Name == preferred.Name && adapter.DeviceId == preferred.DeviceId &&
+        adapter.VendorId == preferred.VendorId)
+        return;
+    preferred = adapter;
+    LogGame("Options: GPU for the next start: {}", adapter.Name.empty() ? "automatic" : adapter.Name);
+}
+
+// ---- Hangar --------------------------------------------------------------------------------------------------------
+
+void GameMenus::OpenHangar(int tab) {
+    const GameOptions& options = m_Rooms.Options;
+    LeavePlay("Hangar");
+    Options.Close();
+    m_Rooms.Settings.Hangar.MissionsCompleted = Campaign.Progress.CountDone();
+    Hangar.Open(tab, DescribeHangar(), m_Rooms.Settings.Hangar);
+    if (std::exchange(m_HangarSeen, true)) return;
+    if (options.HangarView) Hangar.SetView(*options.HangarView);
+    if (options.HangarFacing) Hangar.SetFacing(*options.HangarFacing);
+    if (!options.HangarMotion.empty()) Hangar.PlayMotion(options.HangarMotion, options.HangarMotionTime);
+    Hangar.HidePanel(options.HangarHidePanel);
+    if (options.HangarTour) Hangar.StartTour();
+}
+
+::Hangar::Info GameMenus::DescribeHangar() const {
+    const PlayerMech& mech = m_Rooms.You.Mech;
+    const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
+    return {.Classes = mech.Roster,
+            .CurrentClass = mech.ClassIndex,
+            .LoadoutOf = [&mech](const MechClass& each) { return mech.LoadoutMounts(each.Name, mech.LoadoutVariant); },
+            .LoadoutVariant = mech.LoadoutVariant,
+            .PadPrompts = m_Rooms.Options.PadPrompt || m_Rooms.Input.UsingPad,
+            .Devices = &m_Rooms.Devices,
+            .Aspect = static_cast<float>(m_Window->GetWidth()) / height};
+}
+
+void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
+    if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) Hangar.Close();
+    const ::Hangar::Result result = Hangar.Update(dt, m_Rooms.Settings.Hangar, DescribeHangar(), m_Rooms.Input);
+    PlayerMech& mech = m_Rooms.You.Mech;
+    if (result.PickedClass) {
+        mech.ClassChosen = true;
+        m_Rooms.You.SetMechClass(*result.PickedClass, m_Rooms.Field);
+    }
+    if (result.StateChanged) mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
+    if (!result.Closed) return;
+    out.Resume = playing;
+    out.BackToMenu = !playing;
+    if (playing) m_Rooms.You.Refit(m_Rooms.Field);
+}
+
+// ---- Main menu and campaign ----------------------------------------------------------------------------------------
+
+FrontEndContext GameMenus::DescribeFrontEnd() {
+    const ControlProfile* profile = m_Rooms.You.Controls.Profiles.CurrentProfile();
+    FrontEndContext context;
+    context.Campaign = Campaign.Data ? &*Campaign.Data : nullptr;
+    context.Progress = &Campaign.Progress;
+    context.UnlockAll = m_Rooms.Options.UnlockAll;
+    context.Profile = profile ? profile->DisplayName : "";
+    context.Mech = m_Rooms.You.Mech.Class().Name;
+    context.ChallengeBest = m_ChallengeBest;
+    context.Version = Engine::VersionText();
+    return context;
+}
+
+void GameMenus::OpenMain() {
+    const GameOptions& options = m_Rooms.Options;
+    CourseRecords records;
+    if (Engine::UsesSavedSettings() && !options.HandlingReport) records.Load(CourseRecordsPath());
+    const CourseRecord* record = records.Find("challenge");
+    m_ChallengeBest = record ? FormatCourseBest(record) : "";
+
+    m_FrontEnd.Context = DescribeFrontEnd();
+    m_FrontEnd.Show(FrontEndScreen::Main);
+    m_JustOpened = true;
+
+    if (std::exchange(m_MenuSeen, true) || options.Menu.empty()) return;
+    if (options.HangarMenu)
+        OpenHangar(options.HangarTab);
+    else if (const std::optional<FrontEndScreen> screen = ParseFrontEndScreen(options.Menu))
+        m_FrontEnd.Show(*screen);
+    else
+        WarnGame("--menu: '{}' isn't main, campaign, contracts or hangar", options.Menu);
+}
+
+MenuRequests GameMenus::UpdateMain() {
+    MenuRequests out;
+    if (Options.IsOpen()) {
+        UpdateOptions(false, out);
+        return out;
+    }
+    if (!m_FrontEnd.IsOpen()) return out;
+    if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) m_FrontEnd.Back();
+    const FrontEndEvents events = m_FrontEnd.Refresh(DescribeFrontEnd(), m_Rooms.Input);
+
+    if (events.ProgressChanged) Campaign.Save();
+    if (events.Options) {
+        Options.OpenFromMainMenu();
+        m_JustOpened = true;
+    }
+    if (events.Hangar) OpenHangar(-1);
+    if (events.Report) m_FrontEnd.ShowNotice("Report a problem", DescribeLogs());
+    out.Quit = events.Quit;
+    if (events.ProvingGround) {
+        out.Map = kProvingGround;
+    } else if (events.ChallengeCourse) {
+        LogGame("Challenge course: {} on {} with the {}", kChallengeCourse, m_FrontEnd.Context.Profile,
+                m_Rooms.You.Mech.Class().Name);
+        out.Map = kChallengeCourse;
+    } else {
+        out.Mission = events.Launch;
+        out.BackToTitle = events.BackToTitle && !events.Launch;
+    }
+    return out;
+}

@@ -1,0 +1,42 @@
+#include "Missions/SquadLeader.h"
+
+#include "AI/Wingmen.h"
+#include "Controls/KyrellControlModel.h"
+#include "Player/Player.h"
+
+#include <algorithm>
+
+WingmenLeader DescribeLeader(const Player& player) {
+    const MechController& mech = player.Mech.Controller;
+    WingmenLeader leader;
+    leader.State = {.Position = mech.Position,
+                    .Heading = mech.LegHeading,
+                    .PaceShare = mech.Velocity().Length() / std::max(0.1f, mech.TopSpeed()),
+                    .ShutDown = !player.Mech.Heat.IsRunning()};
+    if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {
+        leader.LockId = player.Targeting.Lock.TargetId;
+        leader.Mark = mech.Position;
+        leader.Tuning = &kyrell->Tuning().Wingmen;
+        leader.SensorTuning = &kyrell->Tuning().Sensors;
+        leader.Smoke = player.Targeting.Sensors.SmokeClouds;
+        leader.HalvorneDensity = player.Targeting.Sensors.HalvorneDensity;
+    }
+    return leader;
+}
+
+void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, MechInput& drive) {
+    if (!wingmen.UpdateSquadOrders(step, DescribeLeader(player))) return;
+    drive.ThrottleAxis = drive.TurnAxis = 0;
+    drive.AimYawDelta = drive.AimPitchDelta = 0;
+}
+
+void LeadWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield) {
+    const WingmenLeader leader = DescribeLeader(player);
+    const PlayerMech& mech = player.Mech;
+    const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
+    if (const int medium = mech.FindClass("Medium"); medium >= 0)
+        wingmen.FormUpWingmen(step, leader, mech.Roster[static_cast<std::size_t>(medium)],
+                              mech.LoadoutMounts("Medium", mech.LoadoutVariant), profile ? profile->DisplayName : "",
+                              battlefield);
+    wingmen.Update(step, leader, battlefield);
+}

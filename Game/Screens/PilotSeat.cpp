@@ -1,0 +1,153 @@
+#include "Screens/PilotSeat.h"
+
+#include "AI/Wingmen.h"
+#include "Controls/GameSettings.h"
+#include "Hud/KyrellHud.h"
+#include "Player/Player.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+/// How much water a lens may hold.
+int LensDropBudget(Engine::GraphicsPreset preset) {
+    switch (preset) {
+    case Engine::GraphicsPreset::Minimum:
+        return 64;
+    case Engine::GraphicsPreset::Low:
+        return 128;
+    case Engine::GraphicsPreset::High:
+    case Engine::GraphicsPreset::Ultra:
+        return 512;
+    default:
+        return 256;
+    }
+}
+
+/// Tells the noise of two frames apart.
+std::uint32_t NoiseSeed(float clock) {
+    return static_cast<std::uint32_t>(clock * 60);
+}
+
+} // namespace
+
+PilotSeat::PilotSeat(const GameOptions& options, const GameSettings& settings)
+    : View(options, settings),
+      Cockpit(options),
+      Cameras(options),
+      Lenses(options, settings),
+      Displays(options, settings),
+      m_Settings(settings) {}
+
+void PilotSeat::Work(const GameStep& step, const Player& player, const MechInput& drive) {
+    Cockpit.HatchWanted = Cameras.WantsHatchOpen();
+    Cockpit.CleansLens = Lenses.IsWiping();
+    Cockpit.Update(step, player, View, drive);
+    if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
+}
+
+void PilotSeat::Look(const GameStep& step, Player& player, const Battlefield& battlefield,
+                     Engine::GraphicsPreset preset) {
+    Lenses.Step(step, player, battlefield, View.Camera, LensDropBudget(preset));
+}
+
+void PilotSeat::Hear(const Feedback& feedback) {
+    Overlay.Hear(feedback);
+    View.Feel(feedback);
+    Cockpit.Hear(feedback);
+}
+
+// ---- Instruments ----
+
+void PilotSeat::Draw(const Readings& readings, Engine::UI::Context& context) {
+    const GameStep& step = readings.Step;
+    const DisplaySources sources{
+        step,           readings.Pilot,   View,          Cameras,           Lenses, Cockpit, readings.Range,
+        readings.Field, readings.Mission, Feeds.Screens, readings.StartPage};
+    Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
+    const bool onScreens = Displays.CarryHud(View);
+    if (onScreens)
+        Displays.Draw(sources, context);
+    else
+        Displays.DrawOverView(sources, context);
+
+    const ScreenReadouts readouts = Displays.MakeReadouts(sources);
+    if (!onScreens) m_Hud.Draw(context, readouts);
+    if (readouts.Kyrell)
+        DrawKyrellHud({.Readouts = readouts,
+                       .Input = step.Input,
+                       .Orders = &readings.Wingmen.Radial,
+                       .Status = {},
+                       .MouseCaptured = step.MouseAims || step.Scripted,
+                       .Hints = m_Settings.Options.Hud.Hints,
+                       .Suppressed = onScreens});
+}
+
+void PilotSeat::DrawOverlay(const GameStep& step, const Player& player, Engine::UI::Context& context,
+                            Engine::GraphicsPreset preset) {
+    if (!player.IsKyrell()) PlayOverlay::DrawHints(step, player, m_Settings.Options.Hud.Hints);
+    Overlay.DrawOverlay(step, player, View, context);
+    if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
+        Overlay.DrawLegends(Cockpit, View, context);
+}
+
+// ---- The picture ----
+
+void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::Context& context,
+                            const Player& player, float clock) {
+    if (!Cameras.HasCockpit()) return;
+    Cockpit.AppendDraws(view, player.Mech.Controller, player.Mech.Heat, View.Chase);
+    ShowFeeds(view, renderer, player, clock);
+    WetLens(view, context, player, clock);
+}
+
+/// The pictures of the cameras that look aside and back, for the screens that show them.
+void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, const Player& player, float clock) {
+    const CockpitDef& cockpit = Cameras.Cockpit();
+    const PlayerMech& mech = player.Mech;
+    Feeds.Bind(renderer, cockpit);
+    if (!View.InCockpit() || !mech.Heat.IsRunning()) return Feeds.Clear();
+
+    const bool screens = Displays.CarryHud(View);
+    std::vector<FeedOrderEntry> order =
+        FeedOrder(cockpit, &Cameras.Health,
+                  {screens && Displays.IsInSight(CockpitDisplay::SensorScreen),
+                   screens && Displays.IsInSight(CockpitDisplay::StatusScreen), !Cameras.IsHatchOpen()});
+    if (!screens) std::erase_if(order, [](const FeedOrderEntry& entry) { return entry.Slot != FeedSlot::Overhead; });
+
+    std::vector<FeedState> states;
+    const float density = player.Targeting.Sensors.HalvorneDensity;
+    for (std::size_t i = 0; i < cockpit.Cameras.size(); ++i) {
+        const CockpitCamera& camera = cockpit.Cameras[i];
+        const CameraView picture = MakeCameraView(cockpit, Cameras.Health, i, &Cameras.Damage);
+        states.push_back({.Lens = Lenses.Find(camera.Id),
+                          .Effects = Lenses.Effects(),
+                          .StaticLevel = picture.StaticStrength(),
+                          .Lost = picture.State == CameraState::Lost,
+                          .Dazzle = picture.Dazzle,
+                          .Monochrome = camera.Color == CameraColor::MonoGreen,
+                          .ExtraStatic = density * camera.HalvorneNoise,
+                          .Clock = clock,
+                          .Seed = NoiseSeed(clock)});
+    }
+    Feeds.Update(renderer, {mech.Controller, cockpit, mech.Boxes, Cameras.Health, order, states}, view);
+    if (screens) return;
+    for (const FeedSlot slot : {FeedSlot::Left, FeedSlot::Right}) Feeds.Screens[static_cast<std::size_t>(slot)] = {};
+}
+
+void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player,
+                        float clock) {
+    const CameraView camera = Cameras.ViewCamera(View.Chase);
+    const Engine::UI::Rect screen = Displays.MainScreenRect();
+    Lenses.BuildViewLens(
+        {.CockpitView = View.InCockpit(),
+         .MonitorCockpit = View.Chase.Cockpit == CockpitKind::Monitor,
+         .ScreenInSight = screen.Width > 0 && screen.Height > 0,
+         .CameraLost = camera.State == CameraState::Lost && !camera.Direct,
+         .HatchOpen = player.Mech.Controller.HatchOpen,
+         .LensPass = m_Settings.Render.LensQuality > 0,
+         .Effects = Lenses.Effects()},
+        Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity), screen,
+        std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+}
