@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace Platform {
+
+/// What a step of the video layer came to: 0, or the code by which Windows knows the failure, and the reason in words.
+struct VideoResult {
+    std::uint32_t Code = 0;
+    std::string Reason;
+
+    bool Failed() const { return Code != 0; }
+    /// From a result of the codec libraries, whose failures are negative.
+    static VideoResult From(int result);
+};
+
+} // namespace Platform

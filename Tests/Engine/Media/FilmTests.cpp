@@ -1,0 +1,131 @@
+#include "Media/FilmFile.h"
+#include "Media/VideoEncoder.h"
+
+#include "Platform/Video/ClipReader.h"
+#include "Platform/Video/ClipWriter.h"
+#include "Support/TemporaryFolder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <tuple>
+
+using namespace Engine;
+
+namespace {
+
+constexpr std::uint32_t kWidth = 64, kHeight = 48;
+
+std::vector<std::uint8_t> Fill(std::array<std::uint8_t, 4> colour) {
+    std::vector<std::uint8_t> pixels;
+    for (std::uint32_t i = 0; i < kWidth * kHeight; ++i) pixels.insert(pixels.end(), colour.begin(), colour.end());
+    return pixels;
+}
+
+/// One frame of a tone at half the full level.
+std::vector<float> MakeTone() {
+    std::vector<float> samples(800 * 2);
+    for (std::size_t i = 0; i < samples.size(); ++i)
+        samples[i] = 0.5f * std::sin(static_cast<float>(i / 2) / 40 * 2 * std::numbers::pi_v<float>);
+    return samples;
+}
+
+} // namespace
+
+TEST(Film, HoldsWhatWasPutIn) {
+    const TemporaryFolder folder;
+    const std::filesystem::path path = folder / "new" / "film.mp4";
+    const auto red = Fill({200, 30, 20, 255}), black = Fill({0, 0, 0, 255});
+    const std::vector<float> tone = MakeTone();
+    const auto encoder = CreateVideoEncoder();
+    ASSERT_TRUE(encoder->Open(path, {.Width = kWidth, .Height = kHeight})) << encoder->GetError();
+    constexpr int kFrames = 120, kToneFrom = 90;
+    for (int frame = 0; frame < kFrames; ++frame) {
+        const bool on = frame >= kToneFrom;
+        ASSERT_TRUE(encoder->AddVideoFrame((on ? red : black).data(), kWidth * 4));
+        ASSERT_TRUE(encoder->AddAudio(on ? tone.data() : nullptr, 800));
+    }
+    ASSERT_TRUE(encoder->Finalize()) << encoder->GetError();
+
+    std::string error;
+    const Mp4ClipInfo info = ProbeMp4Clip(path, &error);
+    ASSERT_TRUE(info.Ok) << error;
+    EXPECT_EQ(info.VideoCodec, "H.264");
+    EXPECT_EQ(info.AudioCodec, "AAC");
+    EXPECT_EQ(std::tuple(info.Width, info.Height, info.Channels, info.SampleRate),
+              std::tuple(kWidth, kHeight, 2u, 48000u));
+    EXPECT_DOUBLE_EQ(info.Fps, 60);
+    EXPECT_NEAR(info.Duration, 2, 1.0 / 60);
+    EXPECT_TRUE(info.IndexAtStart);
+
+    const ClipAudioLevels levels = MeasureClipAudio(path, &error);
+    ASSERT_TRUE(levels.Ok) << error;
+    EXPECT_NEAR(levels.Duration, 2, 1.0 / 60);
+    EXPECT_NEAR(levels.Peak, 0.5, 0.05);
+    EXPECT_NEAR(levels.Rms, 0.25 / std::numbers::sqrt2, 0.01);
+
+    // The tone begins with its picture.
+    std::vector<float> sound;
+    Platform::DecodeSound(path, [&](std::span<const float> samples, std::uint32_t, std::uint32_t) {
+        sound.insert(sound.end(), samples.begin(), samples.end());
+    });
+    const auto loud = std::ranges::find_if(sound, [](float sample) { return std::abs(sample) > 0.25f; });
+    EXPECT_NEAR(static_cast<double>(loud - sound.begin()) / 2 / 48000, kToneFrom / 60.0, 1.0 / 120);
+}
+
+TEST(Film, SaysWhyThereIsNone) {
+    const TemporaryFolder folder;
+    const auto picture = Fill({1, 2, 3, 255});
+    const auto refusal = [&](const std::filesystem::path& path, const VideoEncoderDesc& desc) {
+        const auto encoder = CreateVideoEncoder();
+        bool ok = encoder->Open(path, desc);
+        for (int frame = 0; ok && frame < 300; ++frame) ok = encoder->AddVideoFrame(picture.data(), kWidth * 4);
+        EXPECT_FALSE(encoder->Finalize());
+        return encoder->GetError();
+    };
+    const std::filesystem::path film = folder / "film.mp4";
+    EXPECT_EQ(refusal(film, {.Width = 1921, .Height = 1080}),
+              "1921x1080: H.264 needs even sizes from 16x16 up to 4096x2304");
+    EXPECT_EQ(refusal(film, {.Width = 4096, .Height = 2306}),
+              "4096x2306: H.264 needs even sizes from 16x16 up to 4096x2304");
+    EXPECT_EQ(refusal(film, {.Fps = 30, .SampleRate = 22050}), "30 fps, 22050 Hz: unsupported");
+    EXPECT_EQ(refusal(folder.Write("file", "") / "film.mp4", {.Width = kWidth, .Height = kHeight}),
+              "MFCreateSinkWriterFromURL failed (0x80070003)");
+    EXPECT_EQ(refusal("/dev/full", {.Width = kWidth, .Height = kHeight}), "BeginWriting failed (0x80070070)");
+
+    const auto encoder = CreateVideoEncoder();
+    ASSERT_TRUE(encoder->Open(film, {.Width = kWidth, .Height = kHeight}));
+    EXPECT_FALSE(encoder->Finalize());
+    EXPECT_EQ(encoder->GetError(), "no frames were added");
+
+    std::string error;
+    EXPECT_FALSE(ProbeMp4Clip(folder / "none.mp4", &error).Ok);
+    EXPECT_EQ(error, (folder / "none.mp4").string() + ": No such file or directory");
+    EXPECT_FALSE(ProbeMp4Clip(folder.Write("junk.mp4", "no film at all"), &error).Ok);
+    EXPECT_TRUE(error.starts_with("MFCreateSourceReaderFromURL failed (0x")) << error;
+}
+
+TEST(Film, ChoosesTheBitrateByTheSize) {
+    const auto rate = [](std::uint32_t width, std::uint32_t height, std::uint32_t fps) {
+        return AutomaticVideoBitrate({.Width = width, .Height = height, .Fps = fps});
+    };
+    EXPECT_EQ(rate(1920, 1080, 60), 7'000'000u);
+    EXPECT_EQ(rate(1280, 720, 30), 1'555'555u);
+    EXPECT_EQ(rate(16, 16, 60), 1'000'000u);
+}
+
+TEST(Film, KeepsColours) {
+    const struct {
+        std::array<std::uint8_t, 4> Colour;
+        std::array<int, 3> Planes; // brightness, blue and red difference
+    } cases[] = {{{0, 0, 0, 255}, {16, 128, 128}},
+                 {{255, 255, 255, 255}, {235, 128, 128}},
+                 {{255, 0, 0, 255}, {63, 102, 240}},
+                 {{0, 0, 255, 0}, {32, 240, 118}}};
+    for (const auto& each : cases) {
+        std::vector<std::uint8_t> luma(kWidth * kHeight), chroma(kWidth * kHeight / 2);
+        ConvertToPlanes(Fill(each.Colour).data(), kWidth * 4, kWidth, kHeight,
+                        {luma.data(), chroma.data(), kWidth, kWidth});
+        EXPECT_EQ((std::array<int, 3>{luma.back(), chroma[chroma.size() - 2], chroma.back()}), each.Planes);
+    }
+}
