@@ -3,7 +3,7 @@
 #include "Cockpit/CockpitDimensions.h"
 #include "Cockpit/GripSet.h"
 
-#include "Gameplay/SkeletonFile.h"
+#include "Characters/BakedCharacter.h"
 #include "Mech/MechMath.h"
 #include "Physics/VectorMath.h"
 
