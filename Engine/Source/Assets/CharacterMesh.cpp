@@ -4,7 +4,6 @@
 #include "Assets/GltfSpace.h"
 #include "Core/Files.h"
 #include "Core/Paths.h"
-#include "Core/VirtualFileSystem.h"
 
 #include <algorithm>
 #include <span>
@@ -101,9 +100,7 @@ std::optional<CharacterMeshParts> LoadGltfMeshParts(const std::filesystem::path&
 }
 
 std::filesystem::path ResolveCharacterPath(std::string_view text) {
-    const std::filesystem::path path = FromUtf8(text);
-    if (path.is_absolute()) return PathExists(path) ? path : std::filesystem::path();
-    return FindAssetPath(path);
+    return FindAssetPath(FromUtf8(text));
 }
 
 std::optional<CharacterMeshParts> LoadCharacterMesh(const CharacterMesh& mesh, std::string* error) {

@@ -34,7 +34,7 @@ struct CharacterMesh {
     float Scale = 1;
 };
 
-/// An absolute path, or one below the asset folders; empty when there is no such file.
+/// The file below the asset folders; empty when there is none. A character never reads anything else.
 std::filesystem::path ResolveCharacterPath(std::string_view text);
 
 /// The meshes of a glTF file in the engine's left-handed space; nothing, with the error, when there are none.

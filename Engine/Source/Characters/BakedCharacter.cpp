@@ -3,9 +3,7 @@
 #include "Characters/AutomaticWeights.h"
 #include "Characters/Recipes.h"
 
-#include "Core/Files.h"
 #include "Core/Log.h"
-#include "Core/Paths.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
@@ -112,8 +110,7 @@ private:
         for (auto set = m_Preloaded.rbegin(); set != m_Preloaded.rend(); ++set)
             if (set->Name == mesh.Name && set->Vertices.size() == vertexCount) return *set;
 
-        const std::filesystem::path file =
-            mesh.Weights.empty() ? std::filesystem::path() : FindAssetPath(FromUtf8(mesh.Weights));
+        const std::filesystem::path file = ResolveCharacterPath(mesh.Weights);
         if (std::optional<SkinWeights> set = file.empty() ? std::nullopt : ReadSkinWeightsFile(file)) {
             if (set->Vertices.size() == vertexCount) return std::move(*set);
             Log(LogLevel::Warn, LogCategory::Assets,

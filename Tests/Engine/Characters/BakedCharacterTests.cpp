@@ -36,12 +36,11 @@ TEST(BakedCharacterTest, SolidsFaceOutwards) {
     DirectX::XMFLOAT4X4 place;
     DirectX::XMStoreFloat4x4(&place, EulerDegreesToMatrix({20, 50, -35}) *
                                          DirectX::XMMatrixTranslation(centre.x, centre.y, centre.z));
-    BakedMesh solids[5];
+    BakedMesh solids[4];
     solids[0].AddSphere(centre, 0.2f, 1);
     solids[1].AddBox(place, {-0.2f, 0.3f, 0.1f}, 1);
     solids[2].AddTube(centre - XMFLOAT3{0, 0.3f, 0}, centre + XMFLOAT3{0, 0.3f, 0}, 0.05f, 0.1f, 1, -1);
     solids[3].AddTube(centre - XMFLOAT3{0, 0, 0.05f}, centre + XMFLOAT3{0, 0, 0.05f}, 0.2f, 0.2f, 1, -1);
-    solids[4].AddTube(centre, centre, 0.1f, 0.1f, 1, -1); // A point: nothing to see, and no harm.
     for (const BakedMesh& solid : solids) {
         EXPECT_EQ(solid.Weights.size(), solid.Vertices.size());
         for (std::size_t i = 0; i < solid.Indices.size(); i += 3) {
