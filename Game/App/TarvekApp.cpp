@@ -25,15 +25,7 @@ Engine::ApplicationDesc DescribeGame(const GameOptions& options) {
 } // namespace
 
 TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
-    : Application(DescribeGame(options)),
-      m_Options(std::move(options)),
-      m_RunAllChecks(std::move(runAllChecks)),
-      m_Battlefield(m_Options),
-      m_Player(m_Options, m_GameSettings),
-      m_Range(m_Options),
-      m_Seat(m_Options, m_GameSettings),
-      m_Lobby(m_Options),
-      m_Capture(m_Options) {}
+    : Application(DescribeGame(options)), m_Options(std::move(options)), m_RunAllChecks(std::move(runAllChecks)) {}
 
 TarvekApp::~TarvekApp() = default;
 
@@ -75,13 +67,13 @@ void TarvekApp::ApplyOptions() {
     m_Seat.View.ApplyCameraSettings();
     m_HudOptions.Apply(options, *m_Ui);
     m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
-    m_Opponents.TakeDifficulty(m_GameSettings);
-    m_Player.ApplyOptions(m_Input);
+    m_Sortie.Enemies.TakeDifficulty(m_GameSettings);
+    m_Sortie.You.ApplyOptions(m_Input);
     LogGame("Options applied: palette {}, text size {}, HUD {:.0f}% at {:.0f}%, difficulty {}, auto-reload {}, free "
             "look {}",
             HudPaletteName(options.Hud.Palette), options.Accessibility.TextSize, options.Hud.Scale * 100,
-            options.Hud.Opacity * 100, DifficultyName(m_Opponents.Tuning.Difficulty),
-            m_Player.Mech.Weapons.AutoReload ? "on" : "off", options.Camera.FreeLook);
+            options.Hud.Opacity * 100, DifficultyName(m_Sortie.Enemies.Tuning.Difficulty),
+            m_Sortie.You.Mech.Weapons.AutoReload ? "on" : "off", options.Camera.FreeLook);
 }
 
 // ---- The mouse ----
@@ -96,73 +88,53 @@ void TarvekApp::ReleaseMouse() {
 
 // ---- Maps and controls ----
 
-void TarvekApp::LoadMap(std::string_view name) {
-    m_Player.Claw.Drop(m_Battlefield);
-    m_Battlefield.LoadMap(name);
-}
-
 void TarvekApp::StartOnMap() {
-    m_Player.Mech.PlaceAtSpawn(m_Battlefield.World);
-    m_Range.ResetTargetRange(m_Player, m_Battlefield);
-    m_Player.Targeting.Clear();
     Feedback feedback;
-    m_Units.SpawnFromMap(m_Battlefield);
-    m_Opponents.Reset(m_Player.Mech.Roster, m_Battlefield, feedback);
-    m_Wingmen.Dismiss(m_Battlefield); // they form up again in the next step
-    PassOn(feedback);
-    GatherFighters();
-    StartCourse();
-}
-
-void TarvekApp::StartCourse() {
-    m_Missions.Restart();
+    m_Sortie.Start(feedback);
     m_Briefing.Close();
-    if (m_Options.HandlingReport) return;
-    Feedback feedback;
-    m_Course.StartCourse(feedback);
     PassOn(feedback);
 }
 
 void TarvekApp::EnterGame(std::string_view map) {
     m_Lobby.Finish();
-    LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
+    m_Sortie.LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
     StartOnMap();
     BeginPlay();
 }
 
 void TarvekApp::BeginPlay() {
-    m_Player.Rearm(m_Battlefield);
+    m_Sortie.You.Rearm(m_Sortie.Field);
     m_Input.SetActiveMap("Playing");
     CaptureMouse();
 }
 
 void TarvekApp::SpawnEnemy(const Opponents::SpawnRequest& request) {
     Feedback feedback;
-    m_Opponents.SpawnEnemy(request, m_Player.Mech.Roster, m_Battlefield, feedback);
+    m_Sortie.SpawnEnemy(request, feedback);
     PassOn(feedback);
-    GatherFighters();
 }
 
 void TarvekApp::SwitchControlProfile(int index, bool announce) {
-    if (!m_Player.SwitchControlProfile(index, m_Input, true, m_Battlefield)) return;
-    const ControlProfile& profile = *m_Player.Controls.Profiles.CurrentProfile();
+    if (!m_Sortie.You.SwitchControlProfile(index, m_Input, true, m_Sortie.Field)) return;
+    const ControlProfile& profile = *m_Sortie.You.Controls.Profiles.CurrentProfile();
     m_Seat.View.TakeProfile(&profile);
     if (!announce) return;
     m_GameSettings.ControlProfile = profile.Id;
     Say("Controls: " + profile.DisplayName);
-    if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Player.Controls.Profiles.DefaultIndex)
+    if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Sortie.You.Controls.Profiles.DefaultIndex)
         m_Seat.Overlay.ShowUnlockBanner();
 }
 
 void TarvekApp::UnlockClassic() {
     m_GameSettings.ClassicUnlocked = true;
-    m_Player.Controls.Profiles.ClassicUnlocked = true;
+    m_Sortie.You.Controls.Profiles.ClassicUnlocked = true;
 }
 
 // ---- The end ----
 
 void TarvekApp::Shutdown() {
-    LogGame("Sounds played: you: {}; the enemy: {}", m_Player.Mech.Sounds.EventSummary(), m_Opponents.SoundSummary());
+    LogGame("Sounds played: you: {}; the enemy: {}", m_Sortie.You.Mech.Sounds.EventSummary(),
+            m_Sortie.Enemies.SoundSummary());
     m_Seat.Feeds.Release(*m_Renderer);
     ReleaseCyclopsModel(*m_Renderer);
 }

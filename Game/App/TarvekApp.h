@@ -1,6 +1,5 @@
 #pragma once
 
-#include "AI/Wingmen.h"
 #include "App/PlayMouse.h"
 #include "App/RunCapture.h"
 #include "Application/Application.h"
@@ -9,15 +8,9 @@
 #include "Hud/HudOptions.h"
 #include "Menus/GameMenus.h"
 #include "Menus/Lobby.h"
-#include "Missions/CoursePilot.h"
-#include "Missions/CourseRun.h"
-#include "Missions/MissionRun.h"
-#include "Player/Player.h"
-#include "Range/TargetRange.h"
+#include "Missions/Sortie.h"
 #include "Screens/MissionBriefing.h"
 #include "Screens/PilotSeat.h"
-#include "Units/Units.h"
-#include "World/Battlefield.h"
 
 #include <functional>
 #include <span>
@@ -56,8 +49,7 @@ private:
     void LoadStartMap(BootStage first);
     void ChooseController();
     void LoadControls();
-    void PrepareMech();
-    void PrepareOpponents();
+    void PrepareSortie();
     void RunChecks();
     void RefuseToFilm();
     void ChooseGraphics();
@@ -74,12 +66,9 @@ private:
     void FollowCamera(float dt, const Engine::Camera& camera);
     void UpdateControls(const GameStep& step);
     MechInput ReadDrive(const GameStep& step);
-    /// Moves the world by one step.
     void StepGame(const GameStep& step, const MechInput& drive);
-    /// Everybody enters the battlefield's list.
-    void GatherFighters();
-    void UpdateMissions(const GameStep& step);
-    void UpdateCockpit(const GameStep& step, const MechInput& drive);
+    /// What the mission wants of the other rooms.
+    void FollowMission();
     void UpdateView(const GameStep& step);
     void DrawOverlay(const GameStep& step);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
@@ -91,8 +80,6 @@ private:
 
     // ---- What is open in place of play (TarvekAppScreens.cpp) ----
 
-    CourseRun::Rooms CourseRooms();
-    MissionRun::Rooms MissionRooms();
     GameMenus::Rooms MenuRooms();
     /// The screens that the command line opens in play.
     void OpenFirstScreen();
@@ -109,10 +96,7 @@ private:
     // ---- What several rooms do together (TarvekApp.cpp) ----
 
     void CaptureMouse();
-    void LoadMap(std::string_view name);
-    /// A whole mech at the map's start, among fresh dummies, with the map's course and mission.
     void StartOnMap();
-    void StartCourse();
     void EnterGame(std::string_view map);
     /// The player takes the sticks.
     void BeginPlay();
@@ -127,21 +111,12 @@ private:
     CheckRunner m_RunAllChecks;
 
     // The rooms, the lowest first: each may know those before it.
-    Battlefield m_Battlefield;
-    Player m_Player;
-    Sides m_Sides{m_Options};
-    Opponents m_Opponents{m_Options, m_Sides};
-    Wingmen m_Wingmen{m_Options, m_Sides, m_Opponents};
-    Units m_Units{m_Options, m_Sides, m_Opponents};
-    TargetRange m_Range;
-    CourseRun m_Course{CourseRooms()};
-    MissionRun m_Missions{MissionRooms()};
-    CoursePilot m_CoursePilot{m_Options};
-    PilotSeat m_Seat;
-    MissionBriefing m_Briefing{m_Missions, m_Course};
-    Lobby m_Lobby;
+    Sortie m_Sortie{m_Options, m_GameSettings};
+    PilotSeat m_Seat{m_Options, m_GameSettings};
+    MissionBriefing m_Briefing;
+    Lobby m_Lobby{m_Options};
     GameMenus m_Menus{MenuRooms()};
-    RunCapture m_Capture;
+    RunCapture m_Capture{m_Options};
 
     float m_GameClock = 0;                                              ///< Seconds of all frames.
     float m_StepClock = 0;                                              ///< Seconds of the game step.

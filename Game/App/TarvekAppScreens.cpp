@@ -1,22 +1,13 @@
 #include "App/TarvekApp.h"
 
-#include "Hud/MissionReadings.h"
 #include "Mech/GameLog.h"
 #include "UI/System.h"
 
-// The rooms' doors to each other, and what is open in place of play.
-
-CourseRun::Rooms TarvekApp::CourseRooms() {
-    return {m_Options, m_Battlefield, m_Player, m_Sides, m_Opponents, m_Wingmen, m_Units.Manager};
-}
-
-MissionRun::Rooms TarvekApp::MissionRooms() {
-    return {m_Options, m_GameSettings, m_Battlefield, m_Player, m_Sides, m_Opponents, m_Wingmen, m_Units, m_Course};
-}
+// What is open in place of play.
 
 GameMenus::Rooms TarvekApp::MenuRooms() {
-    return {m_Options, m_GameSettings, m_Player, m_Battlefield,    m_Seat.View,
-            m_Input,   m_Devices,      m_Audio,  m_PresetSelector, m_PreferredAdapter};
+    return {m_Options, m_GameSettings, m_Sortie.You, m_Sortie.Field,   m_Seat.View,
+            m_Input,   m_Devices,      m_Audio,      m_PresetSelector, m_PreferredAdapter};
 }
 
 // ---- Menus ----
@@ -68,10 +59,8 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
 bool TarvekApp::UpdateBriefing(const GameStep& step) {
     if (!m_Briefing.IsOpen()) return false;
     OpenDebugWindows();
-    const MissionReadout mission = DescribeMission(m_Missions, m_Course, m_Wingmen.Squad);
     const MissionBriefing::Outcome outcome =
-        m_Briefing.Update({step, m_Player, m_Battlefield, m_Range, m_Wingmen, mission}, m_Seat, m_Devices.Pads.Merged(),
-                          m_Ui->GetContext());
+        m_Briefing.Update(step, m_Sortie, m_Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());
     if (outcome != MissionBriefing::Outcome::StaysOpen) CaptureMouse();
     if (outcome == MissionBriefing::Outcome::MissionOver && m_Menus.Campaign.Running) ReturnToMainMenu();
     PassOn(step.Out);
@@ -82,25 +71,25 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     const std::string map = mission.MapExists() ? mission.Map : std::string(kProvingGround);
     LogGame("Campaign: {}mission {:02} {} on {}", mission.Stub ? "stub " : "", mission.Number, mission.Title, map);
     m_Lobby.Finish();
-    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Player))
+    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You))
         SwitchControlProfile(*profile, false);
-    m_Menus.Campaign.Begin(mission, m_Player, m_Battlefield, m_Sides, m_Missions);
+    m_Menus.Campaign.Begin(mission, m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
     m_Seat.Overlay.Banner = m_Menus.Campaign.Banner;
-    LoadMap(map);
+    m_Sortie.LoadMap(map);
     StartOnMap();
-    if (!m_Opponents.IsActive()) SpawnEnemy({});
+    if (!m_Sortie.Enemies.IsActive()) SpawnEnemy({});
     BeginPlay();
 }
 
 void TarvekApp::ReturnToMainMenu() {
     if (m_Menus.Campaign.Running) {
-        m_Menus.Campaign.Leave(m_Sides, m_Missions);
+        m_Menus.Campaign.Leave(m_Sortie.Sides, m_Sortie.Mission);
         m_Seat.Overlay.Banner.clear();
-        SwitchControlProfile(m_Player.Controls.ChooseProfile(), false);
+        SwitchControlProfile(m_Sortie.You.Controls.ChooseProfile(), false);
     }
-    m_Missions.EndMission();
-    m_Opponents.Clear(m_Battlefield);
-    LoadMap(kProvingGround);
+    m_Sortie.Mission.EndMission();
+    m_Sortie.Enemies.Clear(m_Sortie.Field);
+    m_Sortie.LoadMap(kProvingGround);
     m_Input.SetActiveMap("Paused");
     ReleaseMouse();
     m_Lobby.ReturnToMenu();

@@ -3,7 +3,6 @@
 #include "Bodies/CyclopsModel.h"
 #include "Core/CommandLine.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechCockpit.h"
 #include "Menus/GameSettingsFile.h"
 
 #include <algorithm>
@@ -18,16 +17,13 @@ void TarvekApp::OnStartup() {
     LoadStartMap(first);
     UploadCyclopsModel(*m_Renderer);
     if (!m_Options.CyclopsModelPath.empty()) WriteCyclopsModel(m_Options.CyclopsModelPath);
-    m_Player.Mech.LoadClasses();
-    m_Player.Mech.PlaceAtSpawn(m_Battlefield.World);
+    m_Sortie.You.Mech.LoadClasses();
+    m_Sortie.You.Mech.PlaceAtSpawn(m_Sortie.Field.World);
     ChooseController();
     LoadControls();
-    m_Range.ResetTargetRange(m_Player, m_Battlefield);
-    GatherFighters();
-    PrepareMech();
-    PrepareOpponents();
-    StartCourse();
-    m_Seat.View.ChooseStartView(m_Player);
+    m_Sortie.Range.ResetTargetRange(m_Sortie.You, m_Sortie.Field);
+    PrepareSortie();
+    m_Seat.View.ChooseStartView(m_Sortie.You);
     if (m_Options.HandlingReport) RunChecks();
 
     m_Input.SetActiveMap("Playing");
@@ -78,51 +74,34 @@ BootStage TarvekApp::ChooseFirstStage() const {
 
 void TarvekApp::LoadStartMap(BootStage first) {
     if (!m_Options.MapName.empty())
-        LoadMap(m_Options.MapName);
+        m_Sortie.LoadMap(m_Options.MapName);
     else
-        LoadMap(first == BootStage::Game && !m_ShowcaseRun ? "TestGround" : "ProvingGround");
+        m_Sortie.LoadMap(first == BootStage::Game && !m_ShowcaseRun ? "TestGround" : "ProvingGround");
 }
 
 void TarvekApp::ChooseController() {
     if (m_Options.Controller == DriveMode::Game || m_Options.HandlingReport) return;
-    m_Player.Mech.Controller.SetWalkerMode(m_Options.Controller);
-    m_Player.Mech.Controller.PushWalkerState();
+    m_Sortie.You.Mech.Controller.SetWalkerMode(m_Options.Controller);
+    m_Sortie.You.Mech.Controller.PushWalkerState();
     LogGame("Controller: {} (the walker trial, #35)", "engine");
 }
 
 void TarvekApp::LoadControls() {
-    m_Player.Controls.Load();
+    m_Sortie.You.Controls.Load();
     m_Lobby.UnlockCode.Unlocked = m_GameSettings.ClassicUnlocked;
     m_Lobby.Boot.ClassicBadge = m_GameSettings.ClassicUnlocked;
-    SwitchControlProfile(m_Player.Controls.ChooseProfile(), false);
+    SwitchControlProfile(m_Sortie.You.Controls.ChooseProfile(), false);
 }
 
-void TarvekApp::PrepareMech() {
-    m_Player.Mech.LoadWeapons();
-    m_Player.Rearm(m_Battlefield);
-    m_Battlefield.LoadEffects();
-    if (m_Options.Power) m_Player.Mech.Power.SetNow(*m_Options.Power);
-    if (m_Options.Heat) m_Player.Mech.Heat.Heat = *m_Options.Heat;
-}
-
-void TarvekApp::PrepareOpponents() {
-    m_Opponents.LoadTuning(m_GameSettings);
-    m_Sides.LoadFactions();
-    m_Sides.SetSides(std::nullopt);
-    m_Player.Mech.Heat.Startup.Style = &StartupStyleFor(m_Sides.StartupStyle());
-    if (m_Options.HandlingReport) return;
-    UseClassCockpits();
-
-    m_Units.SpawnFromMap(m_Battlefield);
+void TarvekApp::PrepareSortie() {
     Feedback feedback;
-    m_Opponents.Arrive(m_Player.Mech.Roster, m_Battlefield, feedback);
+    m_Sortie.Prepare(feedback);
     PassOn(feedback);
-    GatherFighters();
 }
 
 void TarvekApp::RunChecks() {
     SetDefaultDriveMode(m_Options.Controller);
-    const ControlProfileList& profiles = m_Player.Controls.Profiles;
+    const ControlProfileList& profiles = m_Sortie.You.Controls.Profiles;
     const int classic = profiles.Find("Classic");
     const ControlProfile* profile = classic >= 0 ? &profiles.Profiles[static_cast<std::size_t>(classic)] : nullptr;
     const CameraTuning camera = profile && profile->HasOwnCamera ? profile->Camera : LoadCameraTuning();
@@ -133,7 +112,7 @@ void TarvekApp::RunChecks() {
             current ? current->DisplayName : "none", camera.Distance, camera.Height, camera.RightOffset);
 
     const int failures =
-        m_RunAllChecks ? m_RunAllChecks(m_Player.Mech.Roster, camera, m_Options.RecordControlsGolden) : 0;
+        m_RunAllChecks ? m_RunAllChecks(m_Sortie.You.Mech.Roster, camera, m_Options.RecordControlsGolden) : 0;
     SetDefaultDriveMode(DriveMode::Game);
     m_QuitRequested = true;
     m_ExitCode = std::min(failures, 255); // all that the system keeps of an exit code; 256 would read as success
@@ -166,16 +145,16 @@ void TarvekApp::TakeOpeningPose() {
         if (!m_Options.ShowTuning) CaptureMouse();
         return;
     }
-    PlayerControls& controls = m_Player.Controls;
+    PlayerControls& controls = m_Sortie.You.Controls;
     controls.AimYawLeft = m_Options.AimYaw;
     controls.AimPitchLeft = m_Options.AimPitch;
     if (m_Options.HandlingReport) return;
     if (m_Options.Bash)
         controls.AimYawLeft = 0;
     else if (m_Options.Melee || m_Options.Grab)
-        m_Range.PlaceBeforeNearestDummy(m_Player, 0);
+        m_Sortie.Range.PlaceBeforeNearestDummy(m_Sortie.You, 0);
     else if (!m_Options.Orbit && !(m_GameClipRun && m_Options.GameClip))
-        m_Player.Mech.Controller.SetThrottle(m_Options.Walk ? 1.0f : 2.0f / 3);
+        m_Sortie.You.Mech.Controller.SetThrottle(m_Options.Walk ? 1.0f : 2.0f / 3);
 }
 
 void TarvekApp::StartBoot(BootStage first) {

@@ -3,8 +3,6 @@
 #include "Application/RenderOptionsApply.h"
 #include "Application/SunAndSky.h"
 #include "Bodies/CyclopsLegs.h"
-#include "Hud/CourseHud.h"
-#include "Hud/MissionReadings.h"
 #include "Missions/SquadLeader.h"
 #include "Renderer/Renderer.h"
 #include "UI/System.h"
@@ -35,7 +33,8 @@ void TarvekApp::Update(float frameTime) {
     const MechInput drive = ReadDrive(step);
     StepGame(step, drive);
     PassOn(feedback);
-    UpdateCockpit(step, drive);
+    FollowMission();
+    m_Seat.Work(step, m_Sortie, drive);
     UpdateView(step);
     DrawOverlay(step);
     CountFrame(dt);
@@ -78,12 +77,12 @@ void TarvekApp::UpdateLobby(float dt) {
 }
 
 void TarvekApp::ResetScene() {
-    m_Opponents.Clear(m_Battlefield);
+    m_Sortie.Enemies.Clear(m_Sortie.Field);
     StartOnMap();
     if (m_Lobby.IsInDemo()) SpawnEnemy({.Count = 3});
-    m_Player.Rearm(m_Battlefield);
-    m_Player.DemoTriggers = {};
-    m_Player.Mech.Sounds.StopAll();
+    m_Sortie.You.Rearm(m_Sortie.Field);
+    m_Sortie.You.DemoTriggers = {};
+    m_Sortie.You.Mech.Sounds.StopAll();
     m_CameraCut = true;
 }
 
@@ -91,7 +90,7 @@ void TarvekApp::UpdateTitleScene(float dt) {
     Feedback unheard;
     const GameStep step = BeginStep(dt, unheard);
     StepGame(step, m_Lobby.MakeTitleInput(dt));
-    m_Lobby.PlaceCamera(m_Player.Mech.Controller);
+    m_Lobby.PlaceCamera(m_Sortie.You.Mech.Controller);
     FollowCamera(dt, m_Lobby.Camera);
 }
 
@@ -99,9 +98,9 @@ void TarvekApp::UpdateAttract(float dt) {
     for (int steps = m_Lobby.TakeDemoSteps(dt); steps > 0; --steps) {
         Feedback unheard;
         const GameStep step = BeginStep(Lobby::kDemoStep, unheard);
-        StepGame(step, m_Lobby.PlayDemo(m_Player, m_Battlefield));
-        m_Seat.View.Follow(step.Dt, m_Player, m_Battlefield);
-        m_CameraCut |= m_Lobby.ShootDemo(m_Player, m_Battlefield, m_Seat.View.Camera);
+        StepGame(step, m_Lobby.PlayDemo(m_Sortie.You, m_Sortie.Field));
+        m_Seat.View.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
+        m_CameraCut |= m_Lobby.ShootDemo(m_Sortie.You, m_Sortie.Field, m_Seat.View.Camera);
         FollowCamera(step.Dt, m_Lobby.Camera);
         if (steps == 1 && m_Lobby.Shot.ShowHud) DrawOverlay(step);
     }
@@ -109,131 +108,86 @@ void TarvekApp::UpdateAttract(float dt) {
 
 void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
     PlayerView::UpdateListener(camera);
-    m_Battlefield.FollowView(dt, m_Player.Mech.Controller, camera.Position, LookDirection(camera));
-    m_Player.HearSteps(m_Battlefield);
+    m_Sortie.Field.FollowView(dt, m_Sortie.You.Mech.Controller, camera.Position, LookDirection(camera));
+    m_Sortie.You.HearSteps(m_Sortie.Field);
 }
 
 // ---- The player's hands ----
 
 void TarvekApp::UpdateControls(const GameStep& step) {
     m_Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
-    m_Player.UpdatePowerMenu(m_Input);
-    m_Player.SwitchMech(m_Input, m_Battlefield);
-    const ControlProfileList& profiles = m_Player.Controls.Profiles;
+    m_Sortie.You.UpdatePowerMenu(m_Input);
+    m_Sortie.You.SwitchMech(m_Input, m_Sortie.Field);
+    const ControlProfileList& profiles = m_Sortie.You.Controls.Profiles;
     if (m_Input.GetAction("ControlProfile").IsPressed())
         SwitchControlProfile(profiles.NextAvailable(profiles.Current), true);
 }
 
 MechInput TarvekApp::ReadDrive(const GameStep& step) {
-    MechInput drive = m_Player.Controls.ReadDrive(step, m_Player.Mech);
-    if (std::exchange(m_Player.Controls.BashRunDue, false)) m_Range.PlaceBeforeNearestDummy(m_Player, 16);
-    m_Seat.View.LookAround(step, m_Player, drive);
-    if (m_Player.IsKyrell()) m_Player.Targeting.DragAim(step.Dt, drive);
-    m_Player.ApplyControlRequests(step.Out);
-    GiveOrders(step, m_Player, m_Wingmen, drive);
-    m_Player.Controls.FeedAim(step.Dt, drive);
-    m_CoursePilot.DriveCoursePilot(step, m_Course, m_Units.Manager, m_Player.Mech, m_Battlefield, drive);
-    if (m_Input.GetAction("Enemy").IsPressed()) {
-        m_Player.Claw.Drop(m_Battlefield);
-        m_Opponents.Toggle(m_Player.Mech.Roster, m_Battlefield, step.Out);
-    }
-    m_Seat.Cockpit.PlayCockpitBeats(step, m_Player, drive);
+    Player& you = m_Sortie.You;
+    MechInput drive = you.Controls.ReadDrive(step, you.Mech);
+    if (std::exchange(you.Controls.BashRunDue, false)) m_Sortie.Range.PlaceBeforeNearestDummy(you, 16);
+    m_Seat.View.LookAround(step, you, drive);
+    if (you.IsKyrell()) you.Targeting.DragAim(step.Dt, drive);
+    you.ApplyControlRequests(step.Out);
+    GiveOrders(step, you, m_Sortie.Wingmen, drive);
+    you.Controls.FeedAim(step.Dt, drive);
+    m_Sortie.CoursePilot.DriveCoursePilot(step, m_Sortie.Course, m_Sortie.Units.Manager, you.Mech, m_Sortie.Field,
+                                          drive);
+    if (m_Input.GetAction("Enemy").IsPressed()) m_Sortie.ToggleEnemy(step.Out);
+    m_Seat.Cockpit.PlayCockpitBeats(step, you, drive);
     return drive;
 }
 
 // ---- The game step ----
 
-void TarvekApp::GatherFighters() {
-    m_Battlefield.ClearFighters();
-    m_Player.Enter(m_Battlefield);
-    m_Range.Enter(m_Battlefield);
-    m_Opponents.Enter(m_Battlefield);
-    m_Wingmen.Enter(m_Battlefield);
-    m_Units.Enter(m_Battlefield);
-}
-
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
-    m_Missions.KeepMission(step, step.Playing && !m_ShowcaseRun);
-    GatherFighters();
-    m_Seat.Cameras.HoldHatchesOpen(m_Battlefield);
-    m_Player.StepReactor(step, m_Battlefield); // decides what the mech can do in this step
-    m_Player.Move(step, m_Battlefield, drive);
-    m_Range.Move(step.Dt, m_Battlefield);
-    m_Battlefield.SyncColliders();
-    m_Battlefield.PoseHitboxes(step.Dt);
-
-    // Whoever else acts does it here, between the two poses of the hitboxes.
-    m_Opponents.UpdateProvocation(step, m_Battlefield);
-    m_Opponents.Update(step, m_Battlefield);
-    LeadWingmen(step, m_Player, m_Wingmen, m_Battlefield);
-    m_Units.UpdateUnits(step, m_Battlefield);
-    if (step.Playing) UpdateMissions(step);
-
-    m_Battlefield.PoseHitboxes(0);
-    m_Player.Fight(step, m_Battlefield, step.Playing ? m_Seat.View.Camera.Position : m_Lobby.Camera.Position);
-    m_Seat.Cameras.Step(step, m_Player, m_Seat.View.Chase, m_Battlefield);
-    m_Opponents.EmitCombatNoises(m_Battlefield);
-    m_Course.CountHits(step);
-    m_Battlefield.UpdateEffects(step.Dt);
-    m_Player.MakeSounds(step, step.Playing && m_Seat.View.InCockpit());
+    const bool inCockpit = step.Playing && m_Seat.View.InCockpit();
+    m_Sortie.Mission.KeepMission(step, step.Playing && !m_ShowcaseRun);
+    m_Sortie.Move(step, drive);
+    m_Seat.Cameras.HoldHatchesOpen(m_Sortie.Field);
+    m_Sortie.Fight(step, step.Playing ? m_Seat.View.Camera.Position : m_Lobby.Camera.Position);
+    m_Seat.Cameras.Step(step, m_Sortie.You, m_Seat.View.Chase, m_Sortie.Field);
+    m_Sortie.You.MakeSounds(step, inCockpit);
 }
 
-/// The course runs through the map's places, the mission through the course.
-void TarvekApp::UpdateMissions(const GameStep& step) {
-    m_Missions.UpdateMission(step);
-    m_Course.UpdateCourse(step);
-    m_CoursePilot.KillTargets(step, m_Course);
-    if (m_Course.JustFinished) {
-        m_Missions.FinishCourse(m_Course.Runner.Passed);
-        if (!m_Options.CoursePilot.empty()) m_Capture.EndWithin(4.5f);
-    }
-    if (m_Missions.TakeEnd()) m_Menus.Campaign.RecordResult(m_Missions);
-    if (const auto mode = m_Missions.TakeMapRequest()) {
-        m_Briefing.Open(*mode, m_Battlefield, m_Seat);
+void TarvekApp::FollowMission() {
+    if (m_Sortie.Course.JustFinished && !m_Options.CoursePilot.empty()) m_Capture.EndWithin(4.5f);
+    if (m_Sortie.Mission.TakeEnd()) m_Menus.Campaign.RecordResult(m_Sortie.Mission);
+    if (const auto mode = m_Sortie.Mission.TakeMapRequest()) {
+        m_Briefing.Open(*mode, m_Sortie, m_Seat);
         ReleaseMouse();
     }
 }
 
 // ---- After the step ----
 
-void TarvekApp::UpdateCockpit(const GameStep& step, const MechInput& drive) {
-    m_Seat.Cockpit.GripStyle = m_Sides.GripStyle();
-    m_Seat.Work(step, m_Player, drive);
-}
-
 void TarvekApp::UpdateView(const GameStep& step) {
-    m_Seat.View.UpdateViewControls(step, m_Player);
-    m_Seat.View.Follow(step.Dt, m_Player, m_Battlefield);
+    Player& you = m_Sortie.You;
+    Battlefield& field = m_Sortie.Field;
+    m_Seat.View.UpdateViewControls(step, you);
+    m_Seat.View.Follow(step.Dt, you, field);
     FollowCamera(step.Dt, m_Seat.View.Camera);
-    m_Player.LookAround(step, m_Battlefield);
-    m_Range.UpdateProvingGround(step, m_Player, m_Battlefield);
+    you.LookAround(step, field);
+    m_Sortie.Range.UpdateProvingGround(step, you, field);
     if (m_Input.GetAction("ProvingGround").IsPressed()) {
-        LoadMap(m_Battlefield.IsProvingGround() ? "TestGround" : kProvingGround); // from one to the other
+        m_Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : kProvingGround); // from one to the other
         StartOnMap();
     }
     PassOn(step.Out);
-    m_Seat.Look(step, m_Player, m_Battlefield, CurrentPreset());
+    m_Seat.Look(step, you, field, CurrentPreset());
 }
 
 void TarvekApp::DrawOverlay(const GameStep& step) {
     OpenDebugWindows();
-    Engine::UI::Context& context = m_Ui->GetContext();
-    const MissionReadout mission = DescribeMission(m_Missions, m_Course, m_Wingmen.Squad);
-    m_Seat.Draw({step, m_Player, m_Battlefield, m_Range, m_Wingmen, mission}, context);
-    m_Seat.DrawOverlay(step, m_Player, context, CurrentPreset());
-    DrawCourseHud({.Triggers = m_Course.Triggers,
-                   .Runner = m_Course.Runner,
-                   .Player = m_Player.Mech.Controller.Position,
-                   .Camera = m_Seat.View.Camera,
-                   .ShowWindow = !m_Seat.Displays.CarryHud(m_Seat.View),
-                   .BestLine = m_Course.IsActive() ? m_Course.BestLine() : ""});
-    PlayOverlay::DrawRange(m_Range, m_Battlefield.IsProvingGround());
+    m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
+    m_Seat.DrawOverlay(step, m_Sortie, m_Ui->GetContext(), CurrentPreset());
 }
 
 void TarvekApp::PassOn(Feedback& feedback) {
     m_Seat.Hear(feedback);
-    if (const auto& mark = feedback.HitMark) m_Range.Record.Marker.Mark(mark->first, mark->second);
-    if (feedback.Radio) m_Player.Mech.Sounds.PlayRadioBlip();
+    if (const auto& mark = feedback.HitMark) m_Sortie.Range.Record.Marker.Mark(mark->first, mark->second);
+    if (feedback.Radio) m_Sortie.You.Mech.Sounds.PlayRadioBlip();
     if (!m_ShowcaseRun)
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
     feedback = {};
@@ -269,14 +223,9 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
             view.Time = m_Lobby.Clock;
         }
     }
-    m_Battlefield.FillAir(view);
+    m_Sortie.Field.FillAir(view);
 
     SetAnimationClock(m_GameClock);
-    m_Battlefield.AppendDraws(view);
-    m_Range.AppendDraws(view);
-    m_Opponents.AppendDraws(view);
-    m_Wingmen.AppendDraws(view);
-    m_Units.AppendDraws(view);
-    m_Player.Mech.AppendDraws(view, !IsPlaying() || !m_Seat.View.InCockpit(), m_Player.Claw.Grab.ClawClose);
-    if (IsPlaying()) m_Seat.AppendDraws(view, *m_Renderer, m_Ui->GetContext(), m_Player, m_GameClock);
+    m_Sortie.AppendDraws(view, !IsPlaying() || !m_Seat.View.InCockpit());
+    if (IsPlaying()) m_Seat.AppendDraws(view, *m_Renderer, m_Ui->GetContext(), m_Sortie.You, m_GameClock);
 }

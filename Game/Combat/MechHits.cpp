@@ -49,7 +49,12 @@ void DummyHitMarker::Mark(int facing, int level) {
 }
 
 DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOAT3& player, RangeRecord& range) {
-    const WeaponDef& weapon = *hit.Weapon;
+    static const WeaponDef s_TestShot = [] {
+        WeaponDef shot;
+        shot.Name = "Test shot";
+        return shot;
+    }();
+    const WeaponDef& weapon = hit.Weapon ? *hit.Weapon : s_TestShot;
     const int number = TargetDummies::NumberOf(hit.Where.TargetId);
     DummyHitReport report;
     report.Result = TakeHit(dummy.Controller, dummy.Health, dummy.Heat, nullptr, hit);

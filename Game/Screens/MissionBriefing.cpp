@@ -1,10 +1,7 @@
 #include "Screens/MissionBriefing.h"
 
-#include "Missions/CourseRun.h"
 #include "Missions/CourseTexts.h"
-#include "Missions/MissionRun.h"
-#include "Player/Player.h"
-#include "World/Battlefield.h"
+#include "Missions/Sortie.h"
 
 namespace {
 
@@ -34,72 +31,68 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
 
 } // namespace
 
-void MissionBriefing::Open(BriefingMode mode, const Battlefield& battlefield, PilotSeat& seat) {
+void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
+    MissionRun& mission = sortie.Mission;
+    const CourseRun& course = sortie.Course;
     const bool plans = mode == BriefingMode::Briefing;
-    if (plans && m_Missions.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
+    if (plans && mission.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
 
-    m_Screen.Open(mode, CollectMapObjects(battlefield.World.Scene, m_Course.Triggers.Zones()), &m_Missions.Plan,
-                  m_Missions.Tuning);
-    m_Screen.Title = battlefield.MapStem();
-    m_Screen.Note = CourseStatusLine(m_Course.Runner);
-    if (!plans || !m_Course.IsActive()) return;
+    m_Screen.Open(mode, CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones()), &mission.Plan,
+                  mission.Tuning);
+    m_Screen.Title = sortie.Field.MapStem();
+    m_Screen.Note = CourseStatusLine(course.Runner);
+    if (!plans || !course.IsActive()) return;
     std::vector<DirectX::XMFLOAT3> gates;
-    for (const TriggerZone& zone : m_Course.Triggers.Zones())
+    for (const TriggerZone& zone : course.Triggers.Zones())
         if (zone.Kind == TriggerKind::Gate) gates.push_back(zone.Position);
     m_Screen.Map.FitView(gates);
 }
 
-MissionBriefing::Outcome MissionBriefing::Update(const PilotSeat::Readings& readings, PilotSeat& seat,
+MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& sortie, PilotSeat& seat,
                                                  const Engine::GamepadState& pad, Engine::UI::Context& context) {
-    Place(readings, seat, context);
+    MissionRun& mission = sortie.Mission;
+    Place(step, sortie, seat, context);
     const BriefingMode mode = m_Screen.Map.Mode;
-    const std::vector<std::string> debrief = m_Missions.State.DebriefLines(m_Missions.Tuning);
+    const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
     const std::vector<MapSighting> sightings =
-        mode == BriefingMode::Map ? ListSightings(readings.Pilot, readings.Field) : std::vector<MapSighting>();
+        mode == BriefingMode::Map ? ListSightings(sortie.You, sortie.Field) : std::vector<MapSighting>();
     const BriefingScreenOutput asked = m_Screen.Draw({.Pad = pad,
                                                       .Sightings = sightings,
                                                       .DebriefLines = debrief,
-                                                      .Density = m_Missions.HalvorneDensity(),
-                                                      .Timer = m_Missions.State.TimeLeft,
-                                                      .Objectives = m_Missions.State.Progress});
+                                                      .Density = mission.HalvorneDensity(),
+                                                      .Timer = mission.State.TimeLeft,
+                                                      .Objectives = mission.State.Progress});
     if (asked.SavePlan)
-        m_Screen.Map.Status = m_Missions.SavePlan()
-                                  ? fmt::format("Plan saved: {}", MissionPlanPath(m_Missions.Plan.Map).string())
+        m_Screen.Map.Status = mission.SavePlan()
+                                  ? fmt::format("Plan saved: {}", MissionPlanPath(mission.Plan.Map).string())
                                   : "Couldn't save the plan (see the log)";
 
     bool closes = asked.Launch || asked.Close;
     if (mode == BriefingMode::Briefing) {
-        closes = m_Missions.Start.Step(readings.Step.Dt, readings.Pilot.Mech.Heat.Startup) || closes;
-        if (closes) m_Missions.LaunchMission(asked.LaunchHeld, readings.Step.Out);
+        closes = mission.Start.Step(step.Dt, sortie.You.Mech.Heat.Startup) || closes;
+        if (closes) mission.LaunchMission(asked.LaunchHeld, step.Out);
     }
     if (!closes) return Outcome::StaysOpen;
     Close();
     if (mode != BriefingMode::Debrief) return Outcome::Closed;
-    m_Missions.EndMission();
+    mission.EndMission();
     return Outcome::MissionOver;
 }
 
 /// On the cockpit's main screen when the pilot sees all of it.
-void MissionBriefing::Place(const PilotSeat::Readings& readings, PilotSeat& seat, Engine::UI::Context& context) {
+void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context) {
     m_Screen.Place = BriefingScreen::Layout::Full;
     if (m_Screen.Map.Mode != BriefingMode::Briefing || !seat.View.InCockpit()) return;
-    seat.View.Follow(readings.Step.Dt, readings.Pilot, readings.Field);
+    seat.View.Follow(step.Dt, sortie.You, sortie.Field);
 
-    MissionRun::BriefingText text = m_Missions.WriteBriefing();
+    MissionRun::BriefingText text = sortie.Mission.WriteBriefing();
     const MissionStartPage page{.Active = true,
                                 .Title = "BRIEFING",
-                                .Subtitle = readings.Field.MapStem(),
+                                .Subtitle = sortie.Field.MapStem(),
                                 .Lines = std::move(text.Orders),
                                 .Conditions = std::move(text.Conditions),
                                 .Squad = std::move(text.Squad)};
-    seat.Draw({.Step = readings.Step,
-               .Pilot = readings.Pilot,
-               .Field = readings.Field,
-               .Range = readings.Range,
-               .Wingmen = readings.Wingmen,
-               .Mission = readings.Mission,
-               .StartPage = &page},
-              context);
+    seat.Draw(step, sortie, context, &page);
 
     const Engine::UI::Rect screen = seat.Displays.MainScreenRect();
     if (screen.Width < 500 || screen.Height < 240) return; // too small to plan on

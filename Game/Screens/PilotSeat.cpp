@@ -1,9 +1,10 @@
 #include "Screens/PilotSeat.h"
 
-#include "AI/Wingmen.h"
 #include "Controls/GameSettings.h"
+#include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
-#include "Player/Player.h"
+#include "Hud/MissionReadings.h"
+#include "Missions/Sortie.h"
 
 #include <algorithm>
 #include <utility>
@@ -40,10 +41,11 @@ PilotSeat::PilotSeat(const GameOptions& options, const GameSettings& settings)
       Displays(options, settings),
       m_Settings(settings) {}
 
-void PilotSeat::Work(const GameStep& step, const Player& player, const MechInput& drive) {
+void PilotSeat::Work(const GameStep& step, const Sortie& sortie, const MechInput& drive) {
+    Cockpit.GripStyle = sortie.Sides.GripStyle();
     Cockpit.HatchWanted = Cameras.WantsHatchOpen();
     Cockpit.CleansLens = Lenses.IsWiping();
-    Cockpit.Update(step, player, View, drive);
+    Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
 }
 
@@ -60,11 +62,11 @@ void PilotSeat::Hear(const Feedback& feedback) {
 
 // ---- Instruments ----
 
-void PilotSeat::Draw(const Readings& readings, Engine::UI::Context& context) {
-    const GameStep& step = readings.Step;
-    const DisplaySources sources{
-        step,           readings.Pilot,   View,          Cameras,           Lenses, Cockpit, readings.Range,
-        readings.Field, readings.Mission, Feeds.Screens, readings.StartPage};
+void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+                     const MissionStartPage* startPage) {
+    const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
+    const DisplaySources sources{step,         sortie.You,   View,    Cameras,       Lenses,   Cockpit,
+                                 sortie.Range, sortie.Field, mission, Feeds.Screens, startPage};
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
     const bool onScreens = Displays.CarryHud(View);
     if (onScreens)
@@ -77,19 +79,27 @@ void PilotSeat::Draw(const Readings& readings, Engine::UI::Context& context) {
     if (readouts.Kyrell)
         DrawKyrellHud({.Readouts = readouts,
                        .Input = step.Input,
-                       .Orders = &readings.Wingmen.Radial,
+                       .Orders = &sortie.Wingmen.Radial,
                        .Status = {},
                        .MouseCaptured = step.MouseAims || step.Scripted,
                        .Hints = m_Settings.Options.Hud.Hints,
                        .Suppressed = onScreens});
 }
 
-void PilotSeat::DrawOverlay(const GameStep& step, const Player& player, Engine::UI::Context& context,
+void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                             Engine::GraphicsPreset preset) {
+    const Player& player = sortie.You;
     if (!player.IsKyrell()) PlayOverlay::DrawHints(step, player, m_Settings.Options.Hud.Hints);
     Overlay.DrawOverlay(step, player, View, context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         Overlay.DrawLegends(Cockpit, View, context);
+    DrawCourseHud({.Triggers = sortie.Course.Triggers,
+                   .Runner = sortie.Course.Runner,
+                   .Player = player.Mech.Controller.Position,
+                   .Camera = View.Camera,
+                   .ShowWindow = !Displays.CarryHud(View),
+                   .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : ""});
+    PlayOverlay::DrawRange(sortie.Range, sortie.Field.IsProvingGround());
 }
 
 // ---- The picture ----

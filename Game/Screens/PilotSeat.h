@@ -10,36 +10,26 @@
 #include "Screens/CockpitDisplays.h"
 #include "Settings/GraphicsPresets.h"
 
-class Wingmen;
+class Sortie;
 
 /// Everything that the player sees from his mech: the view with its cameras and the water on their lenses, the cockpit
 /// about him, its screens, and what the HUD lays over the picture.
 ///
-///     seat.Work(step, player, drive);               // after the game step: hands, feet and hatch
+///     seat.Work(step, sortie, drive);               // after the game step: hands, feet and hatch
 ///     seat.Look(step, player, battlefield, preset); // once the view has moved
-///     seat.Draw(readings, ui);
+///     seat.Draw(step, sortie, ui);
 ///     seat.AppendDraws(view, renderer, ui, player, clock); // when the picture is drawn
 class PilotSeat {
 public:
     PilotSeat(const GameOptions& options, const GameSettings& settings);
 
-    /// What the player reads in a frame.
-    struct Readings {
-        const GameStep& Step;
-        const Player& Pilot;
-        const Battlefield& Field;
-        const TargetRange& Range;
-        const ::Wingmen& Wingmen;
-        const MissionReadout& Mission;
-        const MissionStartPage* StartPage = nullptr; ///< While the briefing stands on the screens.
-    };
-
-    void Work(const GameStep& step, const Player& player, const MechInput& drive);
+    void Work(const GameStep& step, const Sortie& sortie, const MechInput& drive);
     void Look(const GameStep& step, Player& player, const Battlefield& battlefield, Engine::GraphicsPreset preset);
     /// The instruments lie over the picture, or stand on the cockpit's own screens.
-    void Draw(const Readings& readings, Engine::UI::Context& context);
+    void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+              const MissionStartPage* startPage = nullptr);
     /// Status line, notices, key hints and, where the preset has time for it, what is printed on the controls.
-    void DrawOverlay(const GameStep& step, const Player& player, Engine::UI::Context& context,
+    void DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                      Engine::GraphicsPreset preset);
     /// The cabin, the pictures of its other cameras, and what lies on the lens of the view.
     void AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::Context& context,

@@ -1,0 +1,122 @@
+#include "Missions/Sortie.h"
+
+#include "Controls/GameOptions.h"
+#include "Mech/MechCockpit.h"
+#include "Missions/SquadLeader.h"
+
+Sortie::Sortie(const GameOptions& options, GameSettings& settings)
+    : Field(options),
+      You(options, settings),
+      Sides(options),
+      Enemies(options, Sides),
+      Wingmen(options, Sides, Enemies),
+      Units(options, Sides, Enemies),
+      Range(options),
+      Course({options, Field, You, Sides, Enemies, Wingmen, Units.Manager}),
+      Mission({options, settings, Field, You, Sides, Enemies, Wingmen, Units, Course}),
+      CoursePilot(options),
+      m_Options(options),
+      m_Settings(settings) {}
+
+void Sortie::Prepare(Feedback& out) {
+    You.Mech.LoadWeapons();
+    You.Rearm(Field);
+    Field.LoadEffects();
+    if (m_Options.Power) You.Mech.Power.SetNow(*m_Options.Power);
+    if (m_Options.Heat) You.Mech.Heat.Heat = *m_Options.Heat;
+
+    Enemies.LoadTuning(m_Settings);
+    Sides.LoadFactions();
+    Sides.SetSides(std::nullopt);
+    You.Mech.Heat.Startup.Style = &StartupStyleFor(Sides.StartupStyle());
+    GatherFighters();
+    if (m_Options.HandlingReport) return;
+    UseClassCockpits();
+    Units.SpawnFromMap(Field);
+    Enemies.Arrive(You.Mech.Roster, Field, out);
+    GatherFighters();
+    StartCourse(out);
+}
+
+void Sortie::LoadMap(std::string_view name) {
+    You.Claw.Drop(Field);
+    Field.LoadMap(name);
+}
+
+void Sortie::Start(Feedback& out) {
+    You.Mech.PlaceAtSpawn(Field.World);
+    Range.ResetTargetRange(You, Field);
+    You.Targeting.Clear();
+    Units.SpawnFromMap(Field);
+    Enemies.Reset(You.Mech.Roster, Field, out);
+    Wingmen.Dismiss(Field); // they form up again in the next step
+    GatherFighters();
+    StartCourse(out);
+}
+
+void Sortie::StartCourse(Feedback& out) {
+    Mission.Restart();
+    if (!m_Options.HandlingReport) Course.StartCourse(out);
+}
+
+void Sortie::SpawnEnemy(const Opponents::SpawnRequest& request, Feedback& out) {
+    Enemies.SpawnEnemy(request, You.Mech.Roster, Field, out);
+    GatherFighters();
+}
+
+void Sortie::ToggleEnemy(Feedback& out) {
+    You.Claw.Drop(Field);
+    Enemies.Toggle(You.Mech.Roster, Field, out);
+}
+
+void Sortie::GatherFighters() {
+    Field.ClearFighters();
+    You.Enter(Field);
+    Range.Enter(Field);
+    Enemies.Enter(Field);
+    Wingmen.Enter(Field);
+    Units.Enter(Field);
+}
+
+// ---- A step ----
+
+void Sortie::Move(const GameStep& step, const MechInput& drive) {
+    GatherFighters();
+    You.StepReactor(step, Field); // decides what the mech can do in this step
+    You.Move(step, Field, drive);
+    Range.Move(step.Dt, Field);
+    Field.SyncColliders();
+    Field.PoseHitboxes(step.Dt);
+
+    // Whoever else acts does it here, between the two poses of the hitboxes.
+    Enemies.UpdateProvocation(step, Field);
+    Enemies.Update(step, Field);
+    LeadWingmen(step, You, Wingmen, Field);
+    Units.UpdateUnits(step, Field);
+    if (step.Playing) UpdateMission(step);
+}
+
+/// The course runs through the map's places, the mission through the course.
+void Sortie::UpdateMission(const GameStep& step) {
+    Mission.UpdateMission(step);
+    Course.UpdateCourse(step);
+    CoursePilot.KillTargets(step, Course);
+    if (Course.JustFinished) Mission.FinishCourse(Course.Runner.Passed);
+}
+
+void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
+    Field.PoseHitboxes(0);
+    You.Fight(step, Field, camera);
+    Enemies.EmitCombatNoises(Field);
+    Course.CountHits(step);
+    Field.UpdateEffects(step.Dt);
+}
+
+void Sortie::AppendDraws(Engine::SceneView& view, bool seesPlayer) const {
+    Field.AppendDraws(view);
+    Range.AppendDraws(view);
+    Enemies.AppendDraws(view);
+    Wingmen.AppendDraws(view);
+    Units.AppendDraws(view);
+    You.Mech.AppendDraws(view, seesPlayer, You.Claw.Grab.ClawClose);
+}

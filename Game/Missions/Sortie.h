@@ -1,0 +1,63 @@
+#pragma once
+
+#include "AI/Wingmen.h"
+#include "Missions/CoursePilot.h"
+#include "Missions/CourseRun.h"
+#include "Missions/MissionRun.h"
+#include "Player/Player.h"
+#include "Range/TargetRange.h"
+#include "Units/Units.h"
+#include "World/Battlefield.h"
+
+/// The game in play: everybody on the battlefield, and the course and the mission that they are in. It needs neither
+/// window nor sound, so that the application plays it with the player's hands, and a test with a script.
+///
+///     sortie.Prepare(feedback);
+///     // each step
+///     const MechInput drive = sortie.You.Controls.ReadDrive(step, sortie.You.Mech);
+///     sortie.Move(step, drive);
+///     sortie.Fight(step, camera);
+class Sortie {
+public:
+    Sortie(const GameOptions& options, GameSettings& settings);
+    Sortie(const Sortie&) = delete; // the rooms know each other
+
+    /// Once, with the player in his mech on the first map: arms everybody and brings those who wait there.
+    void Prepare(Feedback& out);
+    void LoadMap(std::string_view name);
+    /// A whole mech at the map's start, among fresh dummies and enemies, with the map's course and mission.
+    void Start(Feedback& out);
+    void StartCourse(Feedback& out);
+    void SpawnEnemy(const Opponents::SpawnRequest& request, Feedback& out);
+    /// Brings the enemy, or sends him away.
+    void ToggleEnemy(Feedback& out);
+    /// Everybody enters the battlefield's list.
+    void GatherFighters();
+
+    // ---- A step ----
+
+    void Move(const GameStep& step, const MechInput& drive);
+    /// What the player's weapons do. The camera's place decides what his sight rests on.
+    void Fight(const GameStep& step, const DirectX::XMFLOAT3& camera);
+
+    /// Everybody and everything, the player's own mech only when it is seen.
+    void AppendDraws(Engine::SceneView& view, bool seesPlayer) const;
+
+    // The lowest first: each may know those before it.
+    Battlefield Field;
+    Player You;
+    ::Sides Sides;
+    Opponents Enemies;
+    ::Wingmen Wingmen;
+    ::Units Units;
+    TargetRange Range;
+    CourseRun Course;
+    MissionRun Mission;
+    ::CoursePilot CoursePilot;
+
+private:
+    void UpdateMission(const GameStep& step);
+
+    const GameOptions& m_Options;
+    const GameSettings& m_Settings;
+};
