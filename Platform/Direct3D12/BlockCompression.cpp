@@ -1,5 +1,7 @@
 #include "Platform/Direct3D12/BlockCompression.h"
 
+#include "Platform/Direct3D12/Bc7.h"
+
 #include <cstring>
 
 namespace SoftwareDevice {
@@ -64,30 +66,6 @@ void DecodeBc4(const std::byte* block, UINT texels[16]) {
 void DecodeBc5(const std::byte* block, UINT texels[16]) {
     DecodeBc4(block, texels);
     DecodeChannel(block + 8, texels, 8);
-}
-
-/// Mode 6, the only one that our textures are written in: one pair of RGBA ends and sixteen steps between them. Other
-/// modes give transparent black.
-void DecodeBc7(const std::byte* block, UINT texels[16]) {
-    static constexpr UINT kWeights[16] = {0, 4, 9, 13, 17, 21, 26, 30, 34, 38, 43, 47, 51, 55, 60, 64};
-    const UINT64 low = ReadBits(block), high = ReadBits(block + 8);
-    if ((low & 0x7F) != 0x40) {
-        std::memset(texels, 0, 64);
-        return;
-    }
-    const UINT parity[2] = {UINT(low >> 63), UINT(high & 1)};
-    UINT ends[2][4];
-    for (int channel = 0; channel < 4; ++channel)
-        for (int end = 0; end < 2; ++end)
-            ends[end][channel] = UINT(low >> (7 + 14 * channel + 7 * end) & 127) << 1 | parity[end];
-    UINT palette[16];
-    for (int i = 0; i < 16; ++i) {
-        UINT c[4];
-        for (int k = 0; k < 4; ++k) c[k] = (ends[0][k] * (64 - kWeights[i]) + ends[1][k] * kWeights[i] + 32) >> 6;
-        palette[i] = Pack(c[0], c[1], c[2], c[3]);
-    }
-    texels[0] = palette[high >> 1 & 7];
-    for (int i = 1; i < 16; ++i) texels[i] = palette[high >> (4 * i) & 15];
 }
 
 } // namespace
