@@ -17,16 +17,24 @@ public:
             m_Light[i] = decode(i / 255.0);
             m_Thresholds[i] = i == 0 ? -1.0f : decode((i - 0.5) / 255.0);
         }
+        for (int i = 0, byte = 0; i <= kSteps; ++i) {
+            while (byte < 255 && m_Thresholds[byte + 1] <= static_cast<float>(i) / kSteps) ++byte;
+            m_Nearby[i] = static_cast<std::uint8_t>(byte);
+        }
     }
 
     float Decode(std::uint8_t byte) const { return m_Light[byte]; }
     std::uint8_t Encode(float light) const {
-        const auto above = std::upper_bound(m_Thresholds.begin(), m_Thresholds.end(), light);
-        return static_cast<std::uint8_t>(above - m_Thresholds.begin() - 1);
+        std::uint8_t byte = m_Nearby[static_cast<std::size_t>(light * kSteps)];
+        while (byte < 255 && m_Thresholds[byte + 1] <= light) ++byte;
+        return byte;
     }
 
 private:
-    std::array<float, 256> m_Light, m_Thresholds;
+    static constexpr int kSteps = 1024;
+
+    std::array<float, 256> m_Light, m_Thresholds;  ///< A byte's light, and the least light that is stored as it.
+    std::array<std::uint8_t, kSteps + 1> m_Nearby; ///< The byte for each step of light, from which it isn't far up.
 };
 
 const ByteCurve& CurveFor(bool srgb) {
