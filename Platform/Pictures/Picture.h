@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -29,6 +30,8 @@ struct PictureRows {
     std::size_t Pitch = 0;                ///< Bytes from one row to the next.
 };
 
+/// Writes a PNG file. Speed comes first: screenshots are taken while the game runs.
+bool SavePng(const std::filesystem::path& path, const PictureRows& picture, std::string* error = nullptr);
 /// The bytes of a JPEG file; alpha is left out. The quality goes from 0 to 1.
 std::optional<std::string> EncodeJpeg(const PictureRows& picture, float quality, std::string* error = nullptr);
 

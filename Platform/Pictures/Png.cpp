@@ -3,7 +3,9 @@
 #include <png.h>
 
 #include <csetjmp>
+#include <cstdio>
 #include <cstring>
+#include <memory>
 
 namespace Platform {
 
@@ -71,6 +73,30 @@ bool Decode(png_structp png, png_infop info, std::size_t fileSize, Picture& pict
     return true;
 }
 
+struct Writer {
+    explicit Writer(std::string& error)
+        : Png(png_create_write_struct(PNG_LIBPNG_VER_STRING, &error, Fail, Ignore)),
+          Info(Png ? png_create_info_struct(Png) : nullptr) {}
+    ~Writer() { png_destroy_write_struct(&Png, &Info); }
+    Writer(const Writer&) = delete;
+    Writer& operator=(const Writer&) = delete;
+
+    png_structp Png;
+    png_infop Info;
+};
+
+bool Encode(png_structp png, png_infop info, std::FILE* file, const PictureRows& picture) {
+    if (setjmp(png_jmpbuf(png))) return false;
+    png_init_io(png, file);
+    png_set_compression_level(png, 3);
+    png_set_IHDR(png, info, picture.Width, picture.Height, 8, PNG_COLOR_TYPE_RGB_ALPHA, PNG_INTERLACE_NONE,
+                 PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    png_write_info(png, info);
+    for (std::uint32_t y = 0; y < picture.Height; ++y) png_write_row(png, picture.Pixels + y * picture.Pitch);
+    png_write_end(png, info);
+    return true;
+}
+
 } // namespace
 
 std::optional<Picture> DecodePng(std::string_view file, std::string& error) {
@@ -82,6 +108,18 @@ std::optional<Picture> DecodePng(std::string_view file, std::string& error) {
     std::vector<png_bytep> rows;
     if (!Decode(reader.Png, reader.Info, file.size(), *picture, rows, error)) picture.reset();
     return picture;
+}
+
+bool SavePng(const std::filesystem::path& path, const PictureRows& picture, std::string* error) {
+    std::string reason = "the file can't be written";
+    const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+    if (file) {
+        const Writer writer(reason);
+        if (writer.Info && Encode(writer.Png, writer.Info, file.get(), picture) && std::fflush(file.get()) == 0)
+            return true;
+    }
+    if (error) *error = reason;
+    return false;
 }
 
 } // namespace Platform

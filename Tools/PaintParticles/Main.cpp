@@ -3,7 +3,7 @@
 #include "Core/JobSystem.h"
 #include "Core/ParallelFor.h"
 
-#include <png.h>
+#include "Platform/Pictures/Picture.h"
 
 #include <algorithm>
 #include <array>
@@ -28,7 +28,7 @@ float Smooth(float low, float high, float value) {
     return t * t * (3 - 2 * t);
 }
 
-// ---- Noise ---------------------------------------------------------------------------------------------------------
+// ---- Noise ----
 
 std::uint32_t Hash(int x, int y, int z) {
     std::uint32_t h = static_cast<std::uint32_t>(x) * 0x9E3779B1u ^ static_cast<std::uint32_t>(y) * 0x85EBCA77u ^
@@ -67,8 +67,7 @@ float Turbulence(Vector p, int octaves, int period) {
     return sum;
 }
 
-// ---- What is painted
-// -------------------------------------------------------------------------------------------------
+// ---- What is painted ----
 
 struct Pixel {
     float Red = 0, Green = 0, Blue = 0, Alpha = 0;
@@ -136,8 +135,7 @@ Pixel PaintSmoke(float x, float y, float age) {
     return {grey, grey, grey, alpha * Smooth(1, 0.8f, std::max(std::fabs(x), std::fabs(y)))};
 }
 
-// ---- Sheets
-// ----------------------------------------------------------------------------------------------------------
+// ---- Sheets ----
 
 using Painter = Pixel (*)(float x, float y, float time);
 
@@ -162,13 +160,11 @@ bool PaintSheet(const std::filesystem::path& file, int columns, int rows, Painte
         }
     });
 
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = static_cast<png_uint_32>(width);
-    image.height = static_cast<png_uint_32>(height);
-    image.format = PNG_FORMAT_RGBA;
-    if (png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr)) return true;
-    std::fprintf(stderr, "%s: %s\n", file.c_str(), image.message);
+    const auto columnCount = static_cast<std::uint32_t>(width), rowCount = static_cast<std::uint32_t>(height);
+    std::string error;
+    if (Platform::SavePng(file, {columnCount, rowCount, pixels.data(), std::size_t{4} * columnCount}, &error))
+        return true;
+    std::fprintf(stderr, "%s: %s\n", file.c_str(), error.c_str());
     return false;
 }
 

@@ -1,8 +1,9 @@
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "RHI/Resources.h"
-#include "Renderer/PngWriter.h"
 #include "Renderer/RendererImpl.h"
+
+#include "Platform/Pictures/Picture.h"
 
 #include <cmath>
 #include <cstring>
@@ -78,24 +79,20 @@ void Renderer::Impl::DeliverScreenshot() {
     void* mapped = nullptr;
     D3D_CHECK(m_Screenshot.Buffer->Map(0, &readRange, &mapped));
 
-    // The picture has red first, the file blue; what is behind it has no meaning there.
+    // What is behind the picture has no meaning in a file.
     std::vector<std::uint8_t> pixels(std::size_t{footprint.Width} * footprint.Height * 4);
-    std::uint8_t* target = pixels.data();
-    for (UINT y = 0; y < footprint.Height; ++y) {
-        const std::uint8_t* source = static_cast<const std::uint8_t*>(mapped) + std::size_t{y} * footprint.RowPitch;
-        for (UINT x = 0; x < footprint.Width; ++x, source += 4, target += 4) {
-            target[0] = source[2];
-            target[1] = source[1];
-            target[2] = source[0];
-            target[3] = 255;
-        }
-    }
+    const std::size_t pitch = std::size_t{footprint.Width} * 4;
+    for (UINT y = 0; y < footprint.Height; ++y)
+        std::memcpy(&pixels[y * pitch], static_cast<const std::uint8_t*>(mapped) + std::size_t{y} * footprint.RowPitch,
+                    pitch);
+    for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 255;
     const D3D12_RANGE nothingWritten{};
     m_Screenshot.Buffer->Unmap(0, &nothingWritten);
 
     try {
         if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
-        RendererDetail::WritePng(path, footprint.Width, footprint.Height, pixels);
+        const bool saved = Platform::SavePng(path, {footprint.Width, footprint.Height, pixels.data(), pitch});
+        RHI::CheckD3D12Call(saved ? S_OK : E_FAIL, "encoder->Commit()", __FILE__, __LINE__);
         Log(LogLevel::Info, LogCategory::Renderer, "Screenshot saved: {}", ToUtf8(path));
     } catch (const std::exception& error) {
         Log(LogLevel::Error, LogCategory::Renderer, "Screenshot failed ({}): {}", ToUtf8(path), error.what());

@@ -1,6 +1,6 @@
 #include "UI/PicturePainter.h"
 
-#include <png.h>
+#include "Platform/Pictures/Picture.h"
 
 #include <algorithm>
 #include <array>
@@ -148,12 +148,8 @@ Color PicturePainter::GetPixel(int x, int y) const {
 }
 
 bool PicturePainter::SavePng(const std::filesystem::path& path) const {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = static_cast<png_uint_32>(m_Width);
-    image.height = static_cast<png_uint_32>(m_Height);
-    image.format = PNG_FORMAT_RGBA;
-    return png_image_write_to_file(&image, path.c_str(), 0, m_Pixels.data(), 0, nullptr) != 0;
+    const auto width = static_cast<std::uint32_t>(m_Width), height = static_cast<std::uint32_t>(m_Height);
+    return Platform::SavePng(path, {width, height, reinterpret_cast<const std::uint8_t*>(m_Pixels.data()), width * 4});
 }
 
 } // namespace Engine::UI

@@ -1,4 +1,5 @@
 #include "Platform/Pictures/Picture.h"
+#include "Support/TemporaryFolder.h"
 
 #include <gmock/gmock.h>
 
@@ -40,6 +41,16 @@ TEST(PictureTest, EveryPngBecomesRgba) {
     EXPECT_THAT(DecodePicture(EncodePngFile(1, 1, PNG_FORMAT_LINEAR_RGB_ALPHA, deep))->Pixels,
                 ElementsAre(128, 255, 0, 255))
         << "the values as stored, whatever their curve";
+}
+
+TEST(PictureTest, SavedPngsReadBack) {
+    const TemporaryFolder folder;
+    const std::uint8_t pixels[] = {1, 2, 3, 4, 0, 0, 0, 0, 5, 6, 7, 8}; // The middle one is a gap.
+    ASSERT_TRUE(SavePng(folder / "a.png", {1, 2, pixels, 8}));
+    EXPECT_THAT(DecodePicture(TextOf(folder / "a.png"))->Pixels, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
+    std::string error;
+    EXPECT_FALSE(SavePng(folder / "none/a.png", {1, 2, pixels, 8}, &error));
+    EXPECT_NE(error, "");
 }
 
 TEST(PictureTest, JpegKeepsThePictureByItsQuality) {
