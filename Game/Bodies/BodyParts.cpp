@@ -14,18 +14,6 @@ using Engine::operator*;
 
 namespace {
 
-XMFLOAT3 Through(const XMFLOAT3& point, FXMMATRIX frame) {
-    XMFLOAT3 result;
-    XMStoreFloat3(&result, XMVector3Transform(XMLoadFloat3(&point), frame));
-    return result;
-}
-
-XMFLOAT3 Row(FXMMATRIX frame, int row) {
-    XMFLOAT3 result;
-    XMStoreFloat3(&result, frame.r[row]);
-    return result;
-}
-
 /// An arm's frame: that of the torso, swung about the shoulder.
 XMMATRIX ArmFrame(const BodyFrames& frames, int section, float yaw) {
     if (yaw == 0) return frames.Torso;
@@ -84,14 +72,6 @@ BodyFrames::BodyFrames(const MechController& mech, float unit)
 
 // ---- Legs ----------------------------------------------------------------------------------------------------------
 
-StridePlace PlaceInStride(const MechController& mech, float side, float stepHeight) {
-    const float stride = mech.Class.StrideLength;
-    const float phase = stride > 0 ? Limit(mech.StepDistance / stride, 0, 1) : 0;
-    const bool swings = mech.LeftNext == (side < 0);
-    const float ahead = (phase - 0.5f) * mech.GaitDirection * stride;
-    return swings ? StridePlace{stepHeight * std::sin(XM_PI * phase), ahead} : StridePlace{0, -ahead};
-}
-
 XMFLOAT3 BendJoint(const XMFLOAT3& start, const XMFLOAT3& end, float bone, const XMFLOAT3& towards) {
     const XMFLOAT3 direction = Normalize(end - start);
     const float reach = std::min(Length(end - start), 2 * bone * 0.999f);
@@ -112,30 +92,16 @@ void AddBone(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& end, co
                 XMMatrixScaling(width, Length(end - start), depth) * BoneFrame(start, end, right), surface);
 }
 
-StridePlace AddLeg(GreyboxParts& parts, const BodyFrames& frames, float hip, float side, const LegDesign& design,
-                   const LegSurfaces& surfaces) {
-    const float unit = frames.Unit;
-    StridePlace foot = PlaceInStride(frames.Mech, side, design.StepHeight * unit);
-    if (design.Sinks) foot.Lift -= (1 - Limit(foot.Lift / (0.5f * unit), 0, 1)) * frames.Mech.Ground.Sink;
+void AddLeg(GreyboxParts& parts, const LegPose& leg, float unit, const LegDesign& design, const LegSurfaces& surfaces) {
+    AddBone(parts, leg.Hip, leg.Knee, leg.Hinge, design.Thigh.x * unit, design.Thigh.y * unit, surfaces.Thigh);
+    AddBone(parts, leg.Knee, leg.Ankle, leg.Hinge, design.Shin.x * unit, design.Shin.y * unit, surfaces.Shin);
 
-    const XMFLOAT3 right = Row(frames.Legs, 0), forward = Row(frames.Legs, 2);
-    const XMFLOAT3 joint = Through({side * design.HipOut * unit, hip, 0}, frames.Legs);
-    const XMFLOAT3 ankle =
-        Through({side * design.FootOut * unit, foot.Lift + design.AnkleHeight * unit, foot.Forward}, frames.Legs);
-    const XMFLOAT3 knee = BendJoint(joint, ankle, design.Bone * unit, forward);
-    AddBone(parts, joint, knee, right, design.Thigh.x * unit, design.Thigh.y * unit, surfaces.Thigh);
-    AddBone(parts, knee, ankle, right, design.Shin.x * unit, design.Shin.y * unit, surfaces.Shin);
-
-    if (design.KneePad.x > 0) {
-        // It turns with the legs but doesn't tilt with the bone.
-        const XMFLOAT3 centre = knee + forward * (design.KneePadForward * unit);
-        AddGreyboxBox(parts, HeadingFrame(frames.Mech.LegHeading, centre), {}, design.KneePad * unit, surfaces.KneePad);
-    }
-    AddGreyboxBox(parts, frames.Legs,
-                  {side * design.FootOut * unit, foot.Lift + design.Foot.y * 0.5f * unit,
-                   foot.Forward + design.FootForward * unit},
-                  design.Foot * unit, surfaces.Foot);
-    return foot;
+    // The pad turns with the knee but doesn't tilt with the bone.
+    if (design.KneePad.x > 0)
+        AddGreyboxBox(parts, HeadingFrame(HingeHeading(leg), leg.Knee), {0, 0, design.KneePadForward * unit},
+                      design.KneePad * unit, surfaces.KneePad);
+    AddGreyboxBox(parts, HeadingFrame(leg.Heading, leg.Foot),
+                  {0, design.Foot.y * 0.5f * unit, design.FootForward * unit}, design.Foot * unit, surfaces.Foot);
 }
 
 // ---- Upper bodies --------------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bodies/MechBody.h"
+#include "Bodies/WalkingLegs.h"
 
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechHealth.h"
@@ -70,14 +71,6 @@ struct BodyFrames {
     DirectX::XMMATRIX Legs, Torso; ///< About the position, so heights are the mech's own.
 };
 
-/// Where a leg's foot is within the stride, in metres.
-struct StridePlace {
-    float Lift = 0;
-    float Forward = 0;
-};
-/// The side is -1 for the left foot and 1 for the right one.
-StridePlace PlaceInStride(const MechController& mech, float side, float stepHeight);
-
 /// The knee or elbow of a limb with two equal bones, bent towards a direction. Limbs out of reach are straight.
 DirectX::XMFLOAT3 BendJoint(const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end, float bone,
                             const DirectX::XMFLOAT3& towards);
@@ -90,24 +83,17 @@ void AddBone(GreyboxParts& parts, const DirectX::XMFLOAT3& start, const DirectX:
 
 /// The box legs of a class.
 struct LegDesign {
-    float HipOut; ///< From the middle.
-    float FootOut;
-    float Bone; ///< Length of the thigh and of the shin.
-    float AnkleHeight;
-    float StepHeight;
+    LegMeasures Measures;
     DirectX::XMFLOAT2 Thigh, Shin; ///< Width and depth.
     DirectX::XMFLOAT3 Foot;
     float FootForward;
     DirectX::XMFLOAT3 KneePad; ///< No size: none.
     float KneePadForward;
-    bool Sinks; ///< Into soft ground.
 };
 struct LegSurfaces {
     BodySurface Thigh, Shin, Foot, KneePad;
 };
-/// Appends one leg and gives the place of its foot.
-StridePlace AddLeg(GreyboxParts& parts, const BodyFrames& frames, float hip, float side, const LegDesign& design,
-                   const LegSurfaces& surfaces);
+void AddLeg(GreyboxParts& parts, const LegPose& leg, float unit, const LegDesign& design, const LegSurfaces& surfaces);
 
 /// A row of a body's table that isn't a hit box.
 struct BodyDetail {

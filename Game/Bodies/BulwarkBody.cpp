@@ -18,11 +18,12 @@ constexpr BodySurface kLegDark = Matte({0.05f, 0.05f, 0.055f, 1});
 constexpr BodySurface kFrameGrey = Matte({0.075f, 0.075f, 0.08f, 1});
 constexpr BodySurface kBarrelGrey = Matte({0.2f, 0.19f, 0.17f, 1});
 
-constexpr LegDesign kLeg{.HipOut = 1.9f,
-                         .FootOut = 2.2f,
-                         .Bone = 1.4f,
-                         .AnkleHeight = 0.45f,
-                         .StepHeight = 0.5f,
+constexpr LegDesign kLeg{.Measures = {.HipOut = 1.9f,
+                                      .FootOut = 2.2f,
+                                      .Bone = 1.4f,
+                                      .AnkleHeight = 0.45f,
+                                      .StepHeight = 0.5f,
+                                      .KneeClearance = 1.0f},
                          .Thigh = {1.4f, 1.4f},
                          .Shin = {1.15f, 1.15f},
                          .Foot = {1.9f, 0.45f, 2.8f},
@@ -102,7 +103,8 @@ void BuildBulwarkGreybox(const MechController& mech, GreyboxParts& parts, const 
     const BodySurface paint = Matte(options.Paint ? *options.Paint : kDefaultPaint);
 
     const BodySurface leg = damage.Show(Legs, kLegDark), joint = damage.Show(Legs, kFrameGrey);
-    for (const float side : {-1.0f, 1.0f}) AddLeg(parts, frames, hip, side, kLeg, {leg, leg, leg, joint});
+    for (const LegPose& pose : PoseLegs(mech, kLeg.Measures, frames.Unit, hip))
+        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, joint});
     AddGreyboxBox(parts, frames.Legs, {0, hip + 0.15f, 0}, {4.2f, 1, 3}, joint);
 
     const BodySurface surfaces[] = {paint,

@@ -48,7 +48,7 @@ public:
           m_Pelvis(m_Scale * XMMatrixTranslation(0, m_Pose.Hip, 0) * m_Pose.Legs) {}
 
     void AddAll() {
-        for (const CyclopsLeg& leg : m_Pose.Feet) AddLeg(leg);
+        for (const LegPose& leg : m_Pose.Feet) AddLeg(leg);
         AddTorso();
         AddSkirt();
         AddHoses();
@@ -78,16 +78,14 @@ private:
                     m_Damage.Show(section, surface));
     }
 
-    void AddLeg(const CyclopsLeg& leg) {
-        const GroundVector side = RightOf(m_Mech.LegHeading);
-        const XMFLOAT3 right{side.X, 0, side.Z};
-        const XMMATRIX thigh = m_Scale * BoneFrame(leg.Knee, leg.Hip, right);
-        const XMMATRIX calf = m_Scale * BoneFrame(leg.Ankle, leg.Knee, right);
+    void AddLeg(const LegPose& leg) {
+        const XMMATRIX thigh = m_Scale * BoneFrame(leg.Knee, leg.Hip, leg.Hinge);
+        const XMMATRIX calf = m_Scale * BoneFrame(leg.Ankle, leg.Knee, leg.Hinge);
         const auto at = [&](const XMFLOAT3& point, float heading) { return m_Scale * HeadingFrame(heading, point); };
 
         AddBall(Legs, at(leg.Hip, m_Mech.LegHeading), {}, 1.5f, kJoint);
         Add(Legs, Part::Thigh, thigh, m_Paint);
-        Add(Legs, Part::JointRoll, at(leg.Knee, m_Mech.LegHeading), kJoint);
+        Add(Legs, Part::JointRoll, at(leg.Knee, HingeHeading(leg)), kJoint);
         Add(Legs, Part::Calf, calf, m_Paint);
         AddBall(Legs, at(leg.Ankle, leg.Heading), {}, 0.95f, kJoint);
         // The sole follows the slope; in the air the toes hang.

@@ -1,26 +1,8 @@
 #pragma once
 
-#include "Platform/Math/DirectXMath.h"
+#include "Bodies/WalkingLegs.h"
 
-#include <array>
-
-class MechController;
-
-// The Cyclops sets its feet down and leaves them there: it steps when it has turned or moved too far from them, instead
-// of sliding over the ground. So each mech's feet are remembered from one pose to the next. Main thread only.
-
-/// The clock of animated bodies, in seconds. The game sets it once a frame.
-float AnimationClock();
-void SetAnimationClock(float seconds);
-
-struct CyclopsLeg {
-    DirectX::XMFLOAT3 Hip, Knee, Ankle;
-    DirectX::XMFLOAT3 Foot; ///< Under the sole.
-    float Heading = 0;      ///< Of the foot, in degrees.
-    float Lift = 0;         ///< Above the ground it stands on.
-    bool Stepping = false;
-};
-
+/// How the Cyclops carries its body on its legs.
 struct CyclopsPose {
     float Unit = 1;      ///< Height / 12.
     float Hip = 0;       ///< Above the mech's position.
@@ -30,7 +12,7 @@ struct CyclopsPose {
     float Phase = 0;     ///< Of the stride, 0..1.
     float WalkLean = 0;  ///< Degrees that the torso leans into its walk.
     DirectX::XMMATRIX Legs, Torso;
-    std::array<CyclopsLeg, 2> Feet; ///< Left, right.
+    std::array<LegPose, 2> Feet; ///< Left, right.
 };
 
 /// The pose of this moment. Asking twice at the same time gives the same feet.
@@ -43,6 +25,3 @@ struct CyclopsFoot {
 };
 /// Where the left and the right foot stand, or are about to.
 std::array<CyclopsFoot, 2> CyclopsFootSummary(const MechController& mech);
-
-/// Lets the feet start anew, as after a restart of the mech.
-void ForgetFootPlants(const MechController& mech);

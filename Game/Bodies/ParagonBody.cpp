@@ -14,24 +14,22 @@ constexpr BodySurface kLightGrey{{0.62f, 0.64f, 0.68f, 1}, 0, 0.35f, kShine};
 constexpr BodySurface kDarkGrey{{0.04f, 0.045f, 0.05f, 1}, 0, 0.6f, kShine};
 constexpr BodySurface kGlowCyan{{0.25f, 0.9f, 1, 1}, 3, 0.6f, kShine};
 
-constexpr LegDesign kLeg{.HipOut = 1,
-                         .FootOut = 1.3f,
-                         .Bone = 2.95f,
-                         .AnkleHeight = 0.5f,
-                         .StepHeight = 0.8f,
-                         .Thigh = {0.85f, 0.95f},
-                         .Shin = {1.15f, 1.3f},
-                         .Foot = {1.3f, 0.5f, 2.8f},
-                         .FootForward = 0.4f,
-                         .KneePad = {0.75f, 0.85f, 0.4f},
-                         .KneePadForward = 0.55f};
+constexpr LegDesign kLeg{
+    .Measures =
+        {.HipOut = 1, .FootOut = 1.3f, .Bone = 2.95f, .AnkleHeight = 0.5f, .StepHeight = 0.8f, .KneeClearance = 0.9f},
+    .Thigh = {0.85f, 0.95f},
+    .Shin = {1.15f, 1.3f},
+    .Foot = {1.3f, 0.5f, 2.8f},
+    .FootForward = 0.4f,
+    .KneePad = {0.75f, 0.85f, 0.4f},
+    .KneePadForward = 0.55f};
 
 enum Kind { Paint, Accent, Light, Dark, Glow };
 
 constexpr int kBoxKinds[] = {Paint, Paint, Paint, Paint, Paint, Paint, Paint, Paint};
 constexpr BodyDetail kDetails[] = {
     // The waist, the chest's trim and the pack with its two fins.
-    {{CenterTorso, {0, 0.65f, 0}, {1.6f, 1.3f, 1.8f}}, Dark},
+    {{CenterTorso, {0, 0.4f, 0}, {1.6f, 1.8f, 1.8f}}, Dark}, // reaches into the pelvis, so that it may lean
     {{CenterTorso, {0, 1.3f, 0.95f}, {1.5f, 0.35f, 0.3f}}, Accent},
     {{CenterTorso, {0, 2.35f, 1.62f}, {0.35f, 1.9f, 0.1f}}, Accent},
     {{CenterTorso, {0, 3.55f, 0.1f}, {2.4f, 0.2f, 2.0f}}, Dark},
@@ -90,9 +88,9 @@ void BuildParagonGreybox(const MechController& mech, GreyboxParts& parts, const 
     // The lower body is matt throughout.
     const BodySurface legPaint = damage.Show(Legs, paint), legDark = damage.Show(Legs, kDarkGrey);
     const BodySurface legAccent = damage.Show(Legs, {kAccent.Color, 0, 0.6f, kShine});
-    for (const float side : {-1.0f, 1.0f}) {
-        const StridePlace foot = AddLeg(parts, frames, hip, side, kLeg, {legDark, legPaint, legPaint, legAccent});
-        AddGreyboxBox(parts, frames.Legs, {side * 1.3f * unit, foot.Lift + 0.15f * unit, foot.Forward + 1.7f * unit},
+    for (const LegPose& leg : PoseLegs(mech, kLeg.Measures, unit, hip)) {
+        AddLeg(parts, leg, unit, kLeg, {legDark, legPaint, legPaint, legAccent});
+        AddGreyboxBox(parts, HeadingFrame(leg.Heading, leg.Foot), {0, 0.15f * unit, 1.7f * unit},
                       {1.32f * unit, 0.25f * unit, 0.5f * unit}, legAccent);
     }
     AddGreyboxBox(parts, frames.Legs, {0, hip + 0.35f * unit, 0}, {2.6f * unit, unit, 2 * unit}, legDark);

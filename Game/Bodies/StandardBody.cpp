@@ -9,16 +9,17 @@ using namespace MechSection;
 constexpr BodySurface kFrameGrey{{0.08f, 0.085f, 0.09f, 1}};
 constexpr BodySurface kLegDark{{0.045f, 0.05f, 0.055f, 1}};
 
-constexpr LegDesign kLeg{.HipOut = 1.1f,
-                         .FootOut = 1.3f,
-                         .Bone = 2.95f,
-                         .AnkleHeight = 0.5f,
-                         .StepHeight = 0.8f,
+constexpr LegDesign kLeg{.Measures = {.HipOut = 1.1f,
+                                      .FootOut = 1.3f,
+                                      .Bone = 2.95f,
+                                      .AnkleHeight = 0.5f,
+                                      .StepHeight = 0.8f,
+                                      .KneeClearance = 0.7f,
+                                      .Sinks = true},
                          .Thigh = {1, 1},
                          .Shin = {0.8f, 0.8f},
                          .Foot = {1.6f, 0.5f, 2.6f},
-                         .FootForward = 0.3f,
-                         .Sinks = true};
+                         .FootForward = 0.3f};
 
 // Kinds: 0 paint, 1 frame, 2 glass.
 constexpr int kBoxKinds[] = {0, 0, 0, 0, 1, 1, 1, 1};
@@ -32,7 +33,8 @@ void BuildStandardBody(const MechController& mech, GreyboxParts& parts, const Bo
     const float unit = frames.Unit, hip = mech.HipHeight();
 
     const BodySurface leg = damage.Show(Legs, kLegDark);
-    for (const float side : {-1.0f, 1.0f}) AddLeg(parts, frames, hip, side, kLeg, {leg, leg, leg, leg});
+    for (const LegPose& pose : PoseLegs(mech, kLeg.Measures, frames.Unit, hip))
+        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, leg});
     AddGreyboxBox(parts, frames.Legs, {0, hip + 0.3f * unit, 0}, {3.4f * unit, 1.2f * unit, 2.6f * unit},
                   damage.Show(Legs, kFrameGrey));
 

@@ -2,9 +2,13 @@
 
 #include "Gameplay/EffectLibrary.h"
 #include "Mech/MechController.h"
+#include "Physics/VectorMath.h"
 
 #include <algorithm>
 #include <cmath>
+
+using Engine::operator-;
+using Engine::operator+=;
 
 bool ThrusterFlame::Load() {
     m_Effect = Engine::LoadEffect("Thruster Flame");
@@ -22,8 +26,10 @@ void ThrusterFlame::Emit(const MechController& mech, float strength, bool flicke
     // Behind the torso, pointing down and back.
     const float unit = mech.Class.Height / 12;
     const GroundVector forward = ForwardOf(mech.TorsoHeading);
+    const DirectX::XMFLOAT3 last = Position;
     Position = {mech.Position.x - forward.X * 2.4f * unit, mech.CurrentHeight() * 0.68f + mech.Position.y,
                 mech.Position.z - forward.Z * 2.4f * unit};
+    CarryFlame(Position - last);
     for (std::size_t i = 0; i < m_Effect->Emitters.size(); ++i) {
         const Engine::ParticleEmitter& full = m_Effect->Emitters[i];
         Engine::ParticleEmitter& emitter = m_Scaled.Emitters[i];
@@ -36,6 +42,15 @@ void ThrusterFlame::Emit(const MechController& mech, float strength, bool flicke
         emitter.SizeEnd = full.SizeEnd * unit;
     }
     m_Instance.Update(m_Scaled, Position, dt);
+}
+
+void ThrusterFlame::CarryFlame(const DirectX::XMFLOAT3& way) {
+    for (std::size_t i = 0; i < m_Instance.EmitterStates.size(); ++i) {
+        if (m_Scaled.Emitters[i].EmissionStart <= 0) continue;
+        Engine::ParticleEmitterState& state = m_Instance.EmitterStates[i];
+        state.Position += way;
+        for (Engine::Particle& particle : state.Particles) particle.Position += way;
+    }
 }
 
 void ThrusterFlame::AppendDraws(std::vector<Engine::ParticleDraw>& particles,

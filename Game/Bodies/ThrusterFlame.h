@@ -29,6 +29,9 @@ public:
     float Time = 0;
 
 private:
+    /// What burns stays at the nozzle of a moving mech; its smoke is left behind.
+    void CarryFlame(const DirectX::XMFLOAT3& way);
+
     std::optional<Engine::ParticleEffect> m_Effect;
     Engine::ParticleEffect m_Scaled; ///< The effect at this frame's strength and size.
     Engine::ParticleEffectInstance m_Instance;

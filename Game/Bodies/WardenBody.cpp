@@ -10,11 +10,12 @@ constexpr BodySurface kLegGrey{{0.3f, 0.3f, 0.28f, 1}};
 constexpr BodySurface kGrey{{0.11f, 0.13f, 0.14f, 1}};
 constexpr BodySurface kDark{{0.025f, 0.045f, 0.055f, 1}};
 
-constexpr LegDesign kLeg{.HipOut = 1.1f,
-                         .FootOut = 1.3f,
-                         .Bone = 2.95f,
-                         .AnkleHeight = 0.45f,
-                         .StepHeight = 0.8f,
+constexpr LegDesign kLeg{.Measures = {.HipOut = 1.1f,
+                                      .FootOut = 1.3f,
+                                      .Bone = 2.95f,
+                                      .AnkleHeight = 0.45f,
+                                      .StepHeight = 0.8f,
+                                      .KneeClearance = 0.5f},
                          .Thigh = {0.7f, 0.7f},
                          .Shin = {0.6f, 0.6f},
                          .Foot = {1.25f, 0.45f, 2.3f},
@@ -65,8 +66,9 @@ void BuildWardenGreybox(const MechController& mech, GreyboxParts& parts, const B
     const float unit = frames.Unit, hip = mech.HipHeight();
 
     const BodySurface leg = damage.Show(Legs, kLegGrey);
-    for (const float side : {-1.0f, 1.0f}) AddLeg(parts, frames, hip, side, kLeg, {leg, leg, leg, leg});
-    AddGreyboxBox(parts, frames.Legs, {0, hip + 0.3f * unit, 0}, {2.8f * unit, unit, 2.2f * unit},
+    for (const LegPose& pose : PoseLegs(mech, kLeg.Measures, frames.Unit, hip))
+        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, leg});
+    AddGreyboxBox(parts, frames.Legs, {0, hip + 0.4f * unit, 0}, {2.8f * unit, 1.2f * unit, 2.2f * unit},
                   damage.Show(Legs, kGrey));
 
     const DirectX::XMFLOAT4 paint = options.Paint ? *options.Paint : DirectX::XMFLOAT4{0.42f, 0.42f, 0.38f, 1};

@@ -36,10 +36,12 @@ void AddBlade(GreyboxParts& parts, const WeaponMount& mount) {
         return;
     }
     if (!weapon.ShowBlade) return;
+    const std::size_t first = parts.size();
     if (weapon.HitHeat > 0)
         AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {1, 0.45f, 0.12f, 1}, striking ? 4.0f : 1.5f);
     else
         AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {0.7f, 0.74f, 0.8f, 1}, striking ? 4.0f : 0.0f);
+    if (parts.size() > first) parts.back().CastsShadows = true; // steel, however hot
 }
 
 void AddShield(GreyboxParts& parts, const WeaponMount& mount) {

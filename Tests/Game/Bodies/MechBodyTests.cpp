@@ -1,4 +1,5 @@
 #include "Bodies/MechBody.h"
+#include "Bodies/WalkingLegs.h"
 
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechController.h"
@@ -25,6 +26,8 @@ struct Body {
         Mech.Reset(StandardClass(name), {}, 0);
         Health.Reset(Mech.Class);
     }
+    Body(const Body&) = delete;
+    ~Body() { ForgetFootPlants(Mech); }
 
     GreyboxParts Build(BodyDrawOptions options = {}) const {
         if (!options.Health) options.Health = &Health;
@@ -120,6 +123,7 @@ TEST(MechBody, DamageShows) {
 
 TEST(MechBody, LegsWalk) {
     Body body("Medium");
+    body.Mech.Speed = 3;
     body.Mech.StepDistance = body.Mech.Class.StrideLength / 2;
     const GreyboxParts parts = body.Build();
     EXPECT_NEAR(parts[2].World(3, 1), 0.8f + 0.25f, 0.001f); // the left foot swings first
@@ -129,6 +133,90 @@ TEST(MechBody, LegsWalk) {
     body.Mech.Ground.Sink = 0.2f;
     EXPECT_NEAR(body.Build()[2].World(3, 1), 0.8f + 0.25f, 0.001f);
     EXPECT_NEAR(body.Build()[5].World(3, 1), 0.05f, 0.001f);
+}
+
+/// Drives a body and watches its feet and knees.
+struct FootWatch {
+    FootWatch(std::string_view name, std::size_t leftFoot, std::size_t rightFoot)
+        : Subject(name), Feet{leftFoot, rightFoot} {}
+    ~FootWatch() { SetAnimationClock(0); }
+
+    void Run(float seconds, const MechInput& input = {}) {
+        Slide = Jump = 0;
+        Lowest = 100;
+        for (float t = 0; t < seconds; t += kFrame) {
+            SetAnimationClock(AnimationClock() + kFrame);
+            Subject.Mech.Update(kFrame, input, {}, 10000);
+            const GreyboxParts parts = Subject.Build();
+            for (const std::size_t thigh : {std::size_t{0}, Feet[1] - Feet[0]})
+                Lowest = std::min(Lowest, 2 * parts[thigh].World(3, 1) - TopOf(parts[thigh]));
+            for (std::size_t i = 0; i < 2; ++i) {
+                const XMFLOAT3 place = PlaceOf(parts[Feet[i]]), last = std::exchange(Places[i], place);
+                const float moved = std::hypot(place.x - last.x, place.z - last.z);
+                Jump = std::max(Jump, moved);
+                Standing[i] = place.y < Sole + 1e-5f;
+                if (Standing[i] && last.y < Sole + 1e-5f) Slide = std::max(Slide, moved);
+            }
+        }
+    }
+    void Start() {
+        const GreyboxParts parts = Subject.Build();
+        Sole = PlaceOf(parts[Feet[0]]).y;
+        for (std::size_t i = 0; i < 2; ++i) Places[i] = PlaceOf(parts[Feet[i]]);
+    }
+
+    static constexpr float kFrame = 1 / 60.0f;
+    Body Subject;
+    std::array<std::size_t, 2> Feet;
+    std::array<XMFLOAT3, 2> Places;
+    std::array<bool, 2> Standing{};
+    float Sole = 0; ///< Height of a standing foot's middle.
+    float Slide = 0, Jump = 0;
+    float Lowest = 0; ///< Of the thighs.
+};
+
+TEST(MechBody, FeetStandWhereTheyAreSetDown) {
+    struct Case {
+        const char* Name;
+        std::size_t LeftFoot, RightFoot;
+    };
+    for (const Case& c : {Case{"Light", 2, 5},
+                          {"Medium", 2, 5},
+                          {"Heavy", 2, 5},
+                          {"Warden", 2, 5},
+                          {"Paragon", 3, 8},
+                          {"Bulwark", 3, 7}}) {
+        FootWatch watch(c.Name, c.LeftFoot, c.RightFoot);
+        watch.Start();
+        const auto check = [&](const char* what) {
+            EXPECT_LT(watch.Slide, 0.005f) << c.Name << " " << what;
+            EXPECT_LT(watch.Jump, 0.6f) << c.Name << " " << what;
+            EXPECT_GT(watch.Lowest, 0) << c.Name << " " << what;
+        };
+        MechController& mech = watch.Subject.Mech;
+        mech.SetThrottle(1);
+        watch.Run(10);
+        check("walking");
+        watch.Run(5, {.TurnAxis = 1});
+        check("turning in the walk");
+        mech.SetThrottle(-1);
+        watch.Run(15);
+        check("going over to reverse");
+        mech.SetThrottle(0);
+        watch.Run(6);
+        check("stopping");
+        EXPECT_TRUE(watch.Standing[0] && watch.Standing[1]) << c.Name;
+        watch.Run(5, {.TurnAxis = 1});
+        check("turning on the spot");
+
+        // Crouched, the knees turn outwards instead of into the ground.
+        mech.Crouching = true;
+        mech.SetThrottle(1);
+        watch.Run(10);
+        EXPECT_GT(mech.CrouchAmount, 0.9f) << c.Name;
+        EXPECT_GT(mech.Speed, 0.5f) << c.Name;
+        check("walking crouched");
+    }
 }
 
 TEST(MechBody, ArmsSwingAboutTheirShoulders) {

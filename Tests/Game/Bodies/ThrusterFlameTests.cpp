@@ -37,4 +37,32 @@ TEST(ThrusterFlame, BurnsWithItsStrengthAndFlickers) {
     EXPECT_TRUE(weak > 10 && weak < 50) << weak;
 }
 
+TEST(ThrusterFlame, StaysAtTheNozzleOfAMechThatDriftsSideways) {
+    MechController mech;
+    mech.Reset(StandardClass("Medium"), {}, 0);
+    ThrusterFlame flame;
+    ASSERT_TRUE(flame.Load());
+    for (int i = 0; i < 60; ++i) {
+        mech.Position.x += 20.0f / 60;
+        flame.Emit(mech, 1, false, 1.0f / 60);
+    }
+    std::vector<Engine::ParticleDraw> particles;
+    std::vector<Engine::Light> lights;
+    flame.AppendDraws(particles, lights);
+    int burning = 0;
+    float left = 0, smokeLeft = 0;
+    for (const Engine::ParticleDraw& particle : particles) {
+        const float behind = flame.Position.x - particle.Position.x;
+        if (particle.Emission <= 0) {
+            smokeLeft = std::max(smokeLeft, behind);
+            continue;
+        }
+        ++burning;
+        left += behind;
+    }
+    ASSERT_GT(burning, 20);
+    EXPECT_NEAR(left / static_cast<float>(burning), 0, 0.4f);
+    EXPECT_GT(smokeLeft, 5);
+}
+
 } // namespace
