@@ -7,13 +7,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 // Makes the game's sounds and their bank: MakeSounds Assets/Sounds
 
 namespace {
 
-constexpr int kWavRate = 22050; // loops and the files that others name; Ogg holds the rest
+constexpr int kWavRate = 16000; // for the files whose names are fixed; Ogg holds the rest
 
 std::string SnakeCase(std::string_view name) {
     std::string text;
@@ -25,25 +26,76 @@ std::string SnakeCase(std::string_view name) {
     return text;
 }
 
-bool WriteSound(const std::filesystem::path& path, const Synth::Samples& samples) {
-    if (path.extension() == ".ogg") return WriteOgg(path, samples, 1, Synth::kRate, 2);
+/// The same seed for a name on every run, whatever stands before it in the list.
+Synth::Seed SeedOf(std::string_view name) {
+    Synth::Seed seed = 2166136261u;
+    for (const char c : name) seed = (seed ^ static_cast<unsigned char>(c)) * 16777619u;
+    return seed;
+}
+
+/// Sounds that are no longer made would count against the size budget.
+void RemoveOldSounds(const std::filesystem::path& folder) {
+    if (!std::filesystem::exists(folder / "sounds.json")) return;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (const auto type = entry.path().extension(); type == ".wav" || type == ".ogg")
+            std::filesystem::remove(entry.path());
+}
+
+bool WriteSound(const std::filesystem::path& path, const Synth::Samples& samples, bool loop) {
+    // A coarse coder makes a loop's ends miss each other: it ticks.
+    if (path.extension() == ".ogg") return WriteOgg(path, samples, 1, Synth::kRate, loop ? 5 : 2);
     const Synth::Samples small = Synth::Resample(samples, kWavRate);
     return Engine::WriteFileAtomic(path, Engine::EncodeWav({kWavRate, 1, small}), false);
 }
 
-Engine::JsonValue Describe(const Recipe& recipe, const std::string& file) {
-    const auto number = [](float value) { return std::strtod(fmt::format("{:g}", value).c_str(), nullptr); };
+struct Take {
+    std::string File;
+    Synth::Samples Samples;
+};
+
+std::vector<Take> MakeTakes(const Recipe& recipe) {
+    std::vector<Take> takes;
+    for (int i = 0; i < recipe.Takes; ++i) {
+        std::string file = SnakeCase(recipe.Name) + (i ? fmt::format("_{}.ogg", i + 1) : ".ogg");
+        if (i == 0 && *recipe.File) file = recipe.File;
+        takes.push_back({std::move(file), recipe.Make(SeedOf(recipe.Name) + 1000 * static_cast<Synth::Seed>(i))});
+    }
+    return takes;
+}
+
+/// Turns the takes down to the quietest of them and returns its loudness.
+float Balance(std::vector<Take>& takes) {
+    std::vector<float> levels;
+    for (const Take& take : takes) levels.push_back(Synth::Loudness(take.Samples));
+    const float quietest = *std::ranges::min_element(levels);
+    for (std::size_t i = 0; i < takes.size(); ++i)
+        for (float& sample : takes[i].Samples) sample *= Synth::ToLevel(quietest - levels[i]);
+    return quietest;
+}
+
+Engine::JsonValue Describe(const Recipe& recipe, const std::vector<Take>& takes, float volume) {
+    const auto number = [](float value) { return std::strtod(fmt::format("{:.3g}", value).c_str(), nullptr); };
     Engine::JsonValue json = Engine::JsonValue::MakeObject();
-    json.Set("file", file);
+    if (takes.size() == 1) {
+        json.Set("file", takes[0].File);
+    } else {
+        Engine::JsonValue files = Engine::JsonValue::MakeArray();
+        for (const Take& take : takes) files.Append(take.File);
+        json.Set("files", std::move(files));
+    }
     if (std::string_view(recipe.Bus) != "SFX") json.Set("bus", recipe.Bus);
-    json.Set("volume", number(recipe.Volume));
+    json.Set("volume", number(volume));
     if (recipe.VolumeVariation > 0) json.Set("volumeVariation", number(recipe.VolumeVariation));
     if (recipe.PitchVariation > 0) json.Set("pitchVariation", number(recipe.PitchVariation));
     json.Set("priority", recipe.Priority);
     if (recipe.MaxInstances > 0) json.Set("maxInstances", recipe.MaxInstances);
     if (recipe.Loop) json.Set("loop", true);
-    json.Set("minDistance", number(recipe.MinDistance));
-    json.Set("maxDistance", number(recipe.MaxDistance));
+    const Reach& reach = recipe.Carries;
+    json.Set("minDistance", number(reach.MinDistance));
+    json.Set("maxDistance", number(reach.MaxDistance));
+    if (reach.Rolloff != 1) json.Set("rolloff", number(reach.Rolloff));
+    if (reach.Dulling != 1) json.Set("airAbsorption", number(reach.Dulling));
+    if (reach.Reverb != 1) json.Set("reverbSend", number(reach.Reverb));
     return json;
 }
 
@@ -51,20 +103,24 @@ Engine::JsonValue Describe(const Recipe& recipe, const std::string& file) {
 
 int main(int argc, char** argv) {
     if (argc != 2) {
-        fmt::print(stderr, "MakeSounds FOLDER: writes every sound and sounds.json there\n");
+        fmt::print(stderr,
+                   "MakeSounds FOLDER: makes every sound and sounds.json there anew; older sounds are removed\n");
         return 2;
     }
     const std::filesystem::path folder = argv[1];
     std::filesystem::create_directories(folder);
+    RemoveOldSounds(folder);
     Engine::JsonValue sounds = Engine::JsonValue::MakeObject();
     for (const auto& recipes : {MovementRecipes(), WeaponRecipes(), CockpitRecipes()})
         for (const Recipe& recipe : recipes) {
-            const std::string file = *recipe.File ? recipe.File : SnakeCase(recipe.Name) + ".ogg";
-            if (!WriteSound(folder / file, recipe.Make())) {
-                fmt::print(stderr, "can't write {}\n", file);
-                return 1;
-            }
-            sounds.Set(recipe.Name, Describe(recipe, file));
+            std::vector<Take> takes = MakeTakes(recipe);
+            const float volume = Synth::ToLevel(recipe.Loudness - Balance(takes));
+            for (const Take& take : takes)
+                if (!WriteSound(folder / take.File, take.Samples, recipe.Loop)) {
+                    fmt::print(stderr, "can't write {}\n", take.File);
+                    return 1;
+                }
+            sounds.Set(recipe.Name, Describe(recipe, takes, volume));
         }
 
     if (!WriteOgg(folder / "title_theme.ogg", ComposeTitleTheme(), 2, Synth::kRate, 2.5f)) return 1;

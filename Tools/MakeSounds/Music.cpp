@@ -4,8 +4,8 @@
 
 using namespace Synth;
 
-// A slow march in D minor: the machines come over the ridge. Sixteen bars of drone and drums, a brass line that enters
-// with the second half, and a bell that marks each phrase. The end runs into the start.
+// A slow march in D minor: the machines come over the ridge. First drums and a drone, then an engine's figure, then a
+// brass line, played twice, the second time with horns above it. The end runs into the start.
 
 namespace {
 
@@ -35,33 +35,57 @@ Curve Swell(float seconds, float attack, float release) {
     return [=](float t) { return std::min({1.0f, t / attack, std::max(0.0f, (seconds - t) / release)}); };
 }
 
-Samples Pad(float frequency, float seconds, float bright, std::uint32_t seed) {
+Samples Pad(float frequency, float seconds, float bright, Seed seed) {
     Samples sound = Buzz(
-        seconds, [=](float) { return frequency * 1.003f; }, 0.8f);
+        seconds, [=](float) { return frequency * 1.003f; }, 0.93f);
     Synth::Add(sound, Buzz(
-                          seconds, [=](float) { return frequency * 0.997f; }, 0.8f));
-    Synth::Add(sound, Pass(Filter::Bandpass, WhiteNoise(seconds, seed), frequency * 4, 3), 0.1f);
+                          seconds, [=](float) { return frequency * 0.997f; }, 0.93f));
+    Synth::Add(sound, Pass(Filter::Bandpass, WhiteNoise(seconds, seed), frequency * 6, 2), 0.25f);
     return Shape(Pass(Filter::Lowpass, sound, [=](float t) { return bright * (0.7f + 0.3f * std::sin(0.8f * t)); }),
                  Swell(seconds, 0.9f, 1.1f));
 }
 
 Samples Brass(float frequency, float seconds) {
     Samples sound = Buzz(
-        seconds, [=](float t) { return frequency * (1 + 0.004f * std::sin(32 * t) * std::min(1.0f, t)); }, 0.93f);
+        seconds, [=](float t) { return frequency * (1 + 0.004f * std::sin(32 * t) * std::min(1.0f, t)); }, 0.97f);
     sound = Pass(
-        Filter::Lowpass, sound, [=](float t) { return 300 + 1500 * std::min(1.0f, t / 0.15f) * std::exp(-0.4f * t); },
+        Filter::Lowpass, sound, [=](float t) { return 700 + 5200 * std::min(1.0f, t / 0.12f) * std::exp(-0.6f * t); },
         1.1f);
-    return Shape(sound, Swell(seconds, 0.07f, 0.25f));
+    Synth::Add(sound, Pass(Filter::Bandpass, sound, 1150, 1.2f), 1.2f); // the bell
+    return Shape(sound, Swell(seconds, 0.06f, 0.25f));
 }
 
-Samples WarDrum(float low, std::uint32_t seed) {
-    Samples sound = Shape(Sweep(1.1f, Glide(low * 2.2f, low, 0.07f)), Burst(0.002f, 1.0f));
-    Synth::Add(sound, Shape(Pass(Filter::Lowpass, WhiteNoise(0.3f, seed), 900), Burst(0.001f, 0.12f)), 0.7f);
-    return Echoes(Drive(sound, 1.5f), 0.9f, 0.07f, 0.16f, seed);
+/// One stroke of an engine, for the figure that drives the march.
+Samples Engine(float frequency) {
+    Samples sound = Buzz(
+        0.3f, [=](float) { return frequency; }, 0.97f);
+    return Shape(Pass(Filter::Lowpass, sound, Glide(3200, 500, 0.16f), 1.6f), Burst(0.006f, 0.34f));
 }
 
-Samples Anvil(std::uint32_t seed) {
-    return Echoes(Strike(0.9f, MetalModes(520, 10, 0.7f, seed)), 0.8f, 0.08f, 0.2f, seed + 1);
+/// The stick slaps, the skin rings, the barrel booms.
+Samples WarDrum(float low, Seed seed) {
+    Samples sound = Shape(Sweep(1.1f, Glide(low * 2.2f, low, 0.07f)), Burst(0.002f, 0.7f));
+    Synth::Add(sound, Strike(0.8f, SkinModes(low * 3.2f, 0.6f)), 1.5f);
+    Synth::Add(
+        sound,
+        Shape(Pass(Filter::Bandpass, WhiteNoise(0.2f, seed), Glide(3600, 1100, 0.06f), 0.7f), Burst(0.0008f, 0.16f)),
+        4.5f);
+    return Echoes(Drive(sound, 0.9f), 0.9f, 0.07f, 0.2f, seed);
+}
+
+Samples Anvil(Seed seed) {
+    return Echoes(Strike(0.9f, MetalModes(520, 12, 0.7f, seed)), 0.8f, 0.08f, 0.25f, seed + 1);
+}
+
+/// A hull plate, struck and left to ring.
+Samples Plate(Seed seed) {
+    Samples sound = Strike(3, MetalModes(174, 22, 2.8f, seed));
+    return Shape(sound, [](float t) { return std::min(1.0f, 0.4f + 8 * t); });
+}
+
+/// Steam from a valve.
+Samples Valve(Seed seed) {
+    return Shape(Pass(Filter::Bandpass, WhiteNoise(0.16f, seed), 4800, 0.7f), Burst(0.008f, 0.15f));
 }
 
 } // namespace
@@ -75,14 +99,13 @@ Samples ComposeTitleTheme() {
         const int step = bar / 2 % 4;
         const float at = static_cast<float>(bar) * kBar, length = 2 * kBar + 1;
         const bool isFull = bar >= 8 && bar < 20;
-        mix.Add(Pad(Note(roots[step] - (roots[step] > 0 ? 12 : 0)), length, isFull ? 500 : 320, 301), 0.2f, at, 0);
+        mix.Add(Pad(Note(roots[step] - (roots[step] > 0 ? 12 : 0)), length, isFull ? 1600 : 1000, 301), 0.09f, at, 0);
         for (int voice = 0; voice < 3; ++voice)
-            mix.Add(
-                Pad(Note(chords[step][voice]), length, isFull ? 1500 : 800, 302 + static_cast<std::uint32_t>(voice)),
-                isFull ? 0.075f : 0.05f, at, 0.5f * static_cast<float>(voice - 1));
+            mix.Add(Pad(Note(chords[step][voice]), length, isFull ? 5200 : 3400, 302 + static_cast<Seed>(voice)),
+                    isFull ? 0.085f : 0.08f, at, 0.7f * static_cast<float>(voice - 1));
     }
 
-    const Samples low = WarDrum(43, 311), high = WarDrum(64, 312), anvil = Anvil(313);
+    const Samples low = WarDrum(46, 311), high = WarDrum(78, 312), anvil = Anvil(313), plate = Plate(314);
     for (int bar = 0; bar < kBars; ++bar) {
         const float at = static_cast<float>(bar) * kBar;
         const float level = bar < 4 ? 0.45f : 0.62f;
@@ -96,7 +119,17 @@ Samples ComposeTitleTheme() {
                     mix.Add(high, level * (0.3f + 0.08f * static_cast<float>(i)),
                             at + (3 + 0.25f * static_cast<float>(i)) * kBeat, -0.3f + 0.2f * static_cast<float>(i));
         }
-        if (bar % 2 == 0) mix.Add(anvil, bar >= 8 ? 0.1f : 0.06f, at + kBeat, 0.6f);
+        if (bar % 2 == 0) mix.Add(plate, bar >= 8 ? 0.16f : 0.13f, at, -0.5f);
+        const bool isFull = bar >= 8 && bar < 20;
+        for (const float beat : {1.0f, 3.0f})
+            if (isFull || beat == 1) mix.Add(anvil, isFull ? 0.2f : 0.14f, at + beat * kBeat, 0.6f);
+        if (bar < 4 || bar >= 22) continue;
+        const int figure[] = {0, 0, 12, 0, 0, 7, 0, 12};
+        for (int i = 0; i < 8; ++i) {
+            const float when = at + 0.5f * static_cast<float>(i) * kBeat, side = i % 2 ? 0.4f : -0.4f;
+            mix.Add(Engine(Note(roots[bar / 2 % 4] + figure[i])), isFull ? 0.2f : 0.15f, when, side);
+            mix.Add(Valve(330 + static_cast<Seed>(i)), i % 2 ? 0.4f : 0.18f, when, -side);
+        }
     }
 
     struct Tone {
@@ -110,7 +143,9 @@ Samples ComposeTitleTheme() {
         for (const Tone& tone : melody) {
             const float seconds = tone.Beats * kBeat + 0.15f;
             mix.Add(Echoes(Brass(Note(tone.Pitch), seconds), 0.7f, 0.09f, 0.14f, 321), 0.2f, at, -0.15f);
-            mix.Add(Brass(Note(tone.Pitch - 12), seconds), 0.13f, at, 0.2f);
+            mix.Add(Brass(Note(tone.Pitch - 12), seconds), 0.09f, at, 0.2f);
+            if (start == 16)
+                mix.Add(Echoes(Brass(Note(tone.Pitch + 12), seconds), 0.7f, 0.09f, 0.2f, 322), 0.1f, at, 0.5f);
             at += tone.Beats * kBeat;
         }
     }
@@ -121,6 +156,6 @@ Samples ComposeTitleTheme() {
     Samples result;
     for (std::size_t i = 0; i < mix.Left.size(); ++i)
         for (const float side : {mix.Left[i], mix.Right[i]})
-            result.push_back(0.85f * std::tanh(1.6f * side / peak) / std::tanh(1.6f));
+            result.push_back(0.85f * std::tanh(1.4f * side / peak) / std::tanh(1.4f));
     return result;
 }

@@ -5,18 +5,27 @@
 #include <string>
 #include <vector>
 
+/// How far a sound carries.
+struct Reach {
+    float MinDistance = 8, MaxDistance = 400; ///< Metres: full level up to the first, silence from the second.
+    float Rolloff = 1;                        ///< Below 1 it fades more slowly.
+    float Dulling = 1;                        ///< How much of its highs the air takes.
+    float Reverb = 1;                         ///< The place's answer, which stands out from afar.
+};
+
 /// One entry of the sound bank and how its samples are made.
 struct Recipe {
     const char* Name;
-    std::function<Synth::Samples()> Make; ///< Empty: another entry's file, named by File.
-    const char* File = "";                ///< Without one the name decides, and the type is Ogg.
+    std::function<Synth::Samples(Synth::Seed)> Make;
+    int Takes = 1;         ///< Recordings to choose from: different in detail, equal in weight.
+    const char* File = ""; ///< Of the first take. Without one the name decides, and the type is Ogg.
     bool Loop = false;
     const char* Bus = "SFX";
-    float Volume = 1;
+    float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -16.
     float VolumeVariation = 0, PitchVariation = 0;
     int Priority = 50;
     int MaxInstances = 0;
-    float MinDistance = 8, MaxDistance = 400;
+    Reach Carries = {};
 };
 
 std::vector<Recipe> MovementRecipes(); ///< Steps, servos, thrusters.

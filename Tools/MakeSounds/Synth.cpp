@@ -23,10 +23,10 @@ void RemoveConstant(Samples& samples) {
     for (float& sample : samples) sample -= mean;
 }
 
-void SetPeak(Samples& samples, float peak) {
+void FillRange(Samples& samples) {
     float highest = 1e-9f;
     for (const float sample : samples) highest = std::max(highest, std::abs(sample));
-    for (float& sample : samples) sample *= peak / highest;
+    for (float& sample : samples) sample *= 0.9f / highest;
 }
 
 } // namespace
@@ -42,7 +42,7 @@ Samples Silence(float seconds) {
     return Samples(Frames(seconds));
 }
 
-Samples WhiteNoise(float seconds, std::uint32_t seed) {
+Samples WhiteNoise(float seconds, Seed seed) {
     Noise noise(seed);
     Samples result(Frames(seconds));
     for (float& sample : result) sample = noise();
@@ -64,7 +64,7 @@ Samples Buzz(float seconds, const Curve& frequency, float shape) {
     double phase = 0;
     for (std::size_t i = 0; i < result.size(); ++i) {
         const float pitch = frequency(Time(i));
-        const int partials = std::clamp(static_cast<int>(0.4f * kRate / std::max(pitch, 1.0f)), 1, 24);
+        const int partials = std::clamp(static_cast<int>(0.4f * kRate / std::max(pitch, 1.0f)), 1, 48);
         float level = 1;
         for (int k = 1; k <= partials; ++k, level *= shape)
             result[i] += level / static_cast<float>(k) * static_cast<float>(std::sin(phase * k));
@@ -82,7 +82,7 @@ Samples Strike(float seconds, const std::vector<Mode>& modes) {
     return result;
 }
 
-std::vector<Mode> MetalModes(float lowest, int count, float ring, std::uint32_t seed) {
+std::vector<Mode> MetalModes(float lowest, int count, float ring, Seed seed) {
     Noise noise(seed);
     std::vector<Mode> modes;
     for (int i = 0; i < count; ++i) {
@@ -91,6 +91,25 @@ std::vector<Mode> MetalModes(float lowest, int count, float ring, std::uint32_t 
         modes.push_back({lowest * ratio, std::pow(ratio, -0.55f) * (0.75f + 0.25f * noise()), ring / std::sqrt(ratio)});
     }
     return modes;
+}
+
+std::vector<Mode> SkinModes(float lowest, float ring) {
+    std::vector<Mode> modes;
+    for (const float ratio : {1.0f, 1.59f, 2.14f, 2.3f, 2.65f, 2.92f, 3.5f, 4.06f})
+        modes.push_back({lowest * ratio, 1 / ratio, ring / ratio});
+    return modes;
+}
+
+float Between(float low, float high, Seed seed) {
+    return low + (high - low) * (0.5f + 0.5f * Noise(seed)());
+}
+
+Samples Scatter(float seconds, float perSecond, const std::function<Samples(Seed)>& make, Seed seed) {
+    Noise noise(seed);
+    Samples sound = Silence(seconds);
+    for (float at = 0.002f; at < seconds; at += (0.3f + 1.4f * std::abs(noise())) / perSecond)
+        Add(sound, make(++seed), (1 - at / seconds) * (0.6f + 0.4f * noise()), at);
+    return sound;
 }
 
 Samples Pass(Filter filter, const Samples& input, const Curve& frequency, float resonance) {
@@ -139,7 +158,7 @@ Samples& Add(Samples& target, const Samples& other, float level, float at) {
     return target;
 }
 
-Samples Echoes(const Samples& input, float tailSeconds, float spread, float level, std::uint32_t seed) {
+Samples Echoes(const Samples& input, float tailSeconds, float spread, float level, Seed seed) {
     Samples result = input;
     result.resize(input.size() + Frames(tailSeconds));
     Noise noise(seed);
@@ -163,19 +182,19 @@ Samples MakeLoop(const Samples& input, float overlap) {
     return result;
 }
 
-Samples Finish(Samples input, float peak, float fadeOut) {
+Samples Finish(Samples input, float fadeOut) {
     RemoveConstant(input);
     const std::size_t in = std::min(input.size(), Frames(0.001f)), out = std::min(input.size(), Frames(fadeOut));
     for (std::size_t i = 0; i < in; ++i) input[i] *= static_cast<float>(i) / static_cast<float>(in);
     for (std::size_t i = 0; i < out; ++i)
         input[input.size() - 1 - i] *= static_cast<float>(i) / static_cast<float>(out);
-    SetPeak(input, peak);
+    FillRange(input);
     return input;
 }
 
-Samples FinishLoop(Samples input, float peak) {
+Samples FinishLoop(Samples input) {
     RemoveConstant(input);
-    SetPeak(input, peak);
+    FillRange(input);
     // A loop may begin anywhere: where it passes zero most gently, it starts without a click.
     const auto step = [&](std::size_t i) {
         const float before = input[(i + input.size() - 1) % input.size()], after = input[(i + 1) % input.size()];
@@ -186,6 +205,26 @@ Samples FinishLoop(Samples input, float peak) {
         if (step(i) < step(quietest)) quietest = i;
     std::rotate(input.begin(), input.begin() + static_cast<std::ptrdiff_t>(quietest), input.end());
     return input;
+}
+
+float Loudness(const Samples& input) {
+    // The ear's weighting after ITU-R BS.1770: the highs count for more, the lowest bass for little.
+    Samples heard = input;
+    Add(heard, Pass(Filter::Highpass, input, 1682), 0.585f);
+    Add(heard, Pass(Filter::Bandpass, input, 1682), 0.259f);
+    heard = Pass(Filter::Highpass, heard, 38, 0.5f);
+    const std::size_t window = Frames(0.4f);
+    double sum = 0, most = 1e-12;
+    for (std::size_t i = 0; i < heard.size(); ++i) {
+        sum += static_cast<double>(heard[i]) * heard[i];
+        if (i >= window) sum -= static_cast<double>(heard[i - window]) * heard[i - window];
+        most = std::max(most, sum);
+    }
+    return static_cast<float>(10 * std::log10(2 * most / static_cast<double>(window)) - 0.691);
+}
+
+float ToLevel(float decibels) {
+    return std::pow(10.0f, decibels / 20);
 }
 
 Samples Resample(const Samples& input, int rate) {
