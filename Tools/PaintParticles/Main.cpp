@@ -69,6 +69,7 @@ float Turbulence(Vector p, int octaves, int period) {
 
 // ---- What is painted ----
 
+/// The colour as it is shown; sums of light must be encoded for that.
 struct Pixel {
     float Red = 0, Green = 0, Blue = 0, Alpha = 0;
 };
@@ -131,7 +132,7 @@ Pixel PaintSmoke(float x, float y, float age) {
         through *= 1 - stopped;
     }
     const float alpha = 1 - through;
-    const float grey = alpha > 0.001f ? std::min(1.0f, light / alpha) : 0.7f;
+    const float grey = std::pow(alpha > 0.001f ? std::min(1.0f, light / alpha) : 0.7f, 1 / 2.2f);
     return {grey, grey, grey, alpha * Smooth(1, 0.8f, std::max(std::fabs(x), std::fabs(y)))};
 }
 
