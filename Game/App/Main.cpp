@@ -4,7 +4,23 @@
 #include "Checks/CheckDispatcher.h"
 #include "Core/CommandLine.h"
 
+#include <fmt/format.h>
+
+namespace {
+
+void PrintHelp() {
+    fmt::print("Tarvek starts without options. Most of them are for pictures, tests and quick ways into the game; "
+               "Assets/README.md shows the useful ones at work.\n\n");
+    for (const std::string_view option : GameOptionNames()) fmt::print("  {}\n", option);
+}
+
+} // namespace
+
 int main() {
+    if (Engine::CommandLine::Has("--help")) {
+        PrintHelp();
+        return 0;
+    }
     Engine::LaunchDesc desc;
     desc.KnownOptions = GameOptionNames();
     desc.ProductName = "Tarvek";

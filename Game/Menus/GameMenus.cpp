@@ -168,11 +168,11 @@ void GameMenus::OpenHangar(int tab) {
     m_Rooms.Settings.Hangar.MissionsCompleted = Campaign.Progress.CountDone();
     Hangar.Open(tab, DescribeHangar(), m_Rooms.Settings.Hangar);
     if (std::exchange(m_HangarSeen, true)) return;
-    if (options.HangarView) Hangar.SetView(*options.HangarView);
-    if (options.HangarFacing) Hangar.SetFacing(*options.HangarFacing);
+    if (options.HangarView) Hangar.Viewer.View = ClampHangarView(*options.HangarView);
+    if (options.HangarFacing) Hangar.Viewer.SetFacing(*options.HangarFacing);
     if (!options.HangarMotion.empty()) Hangar.PlayMotion(options.HangarMotion, options.HangarMotionTime);
     Hangar.HidePanel(options.HangarHidePanel);
-    if (options.HangarTour) Hangar.StartTour();
+    if (options.HangarTour) Hangar.Viewer.StartTour();
 }
 
 ::Hangar::Info GameMenus::DescribeHangar() const {

@@ -17,7 +17,6 @@ constexpr std::array<std::string_view, Hangar::kTabs> kTabCaptions{"Mech select"
                                                                    "Paint",       "Pilot",   "Motions"};
 constexpr float kLift = 0.12f;      // the disc above the floor
 constexpr float kMechPlace = 0.64f; // across the picture, beside the panel
-constexpr float kFirstYaw = -25;    // of the turntable
 
 } // namespace
 
@@ -30,7 +29,7 @@ void Hangar::Initialize(System& ui) {
     m_Data = LoadHangarData();
     m_Screen.Binder = [this](Screen& screen) { Bind(screen); };
     m_Screen.OnTabStep = [this](int step) {
-        if (!m_Typing) SetTab((m_Tab + step + kTabs) % kTabs, true);
+        if (!m_Entry.IsOpen()) SetTab((m_Tab + step + kTabs) % kTabs, true);
     };
     ui.LoadLayout(m_Screen);
     m_Screen.SetFocus(nullptr);
@@ -60,11 +59,9 @@ void Hangar::Open(int tab, const Info& info, HangarState& state) {
     m_Aspect = info.Aspect;
     m_Tab = std::clamp(tab, 0, kTabs - 1);
     m_BayClass = std::clamp(info.CurrentClass, 0, std::max(0, static_cast<int>(m_Classes.size()) - 1));
-    m_View = {};
-    m_Turntable = {};
-    m_Turntable.Yaw = WrapTurn(kFirstYaw);
-    m_PanelHidden = m_DragTurns = m_DragOrbits = m_Typing = m_TypingJustEnded = false;
-    m_TourTime = -1;
+    Viewer.Reset();
+    m_Entry = {};
+    m_PanelHidden = false;
     m_Status.clear();
     m_PaintId = state.Paint;
     ShowOnTurntable(m_BayClass);
@@ -79,8 +76,8 @@ bool Hangar::Close() {
     if (!m_Open) return false;
     if (m_PanelHidden) {
         m_PanelHidden = false;
-    } else if (m_Typing) {
-        m_Typing = false;
+    } else if (m_Entry.IsOpen()) {
+        m_Entry.Cancel();
         m_Dirty = true;
     } else {
         m_Open = false;
@@ -93,7 +90,7 @@ bool Hangar::Close() {
 void Hangar::SetTab(int tab, bool dropFocus) {
     if (tab != m_Tab) {
         m_Dirty = true;
-        m_Typing = false;
+        m_Entry.Cancel();
         LogGame("Hangar: tab {}", HangarTabName(tab));
     }
     m_Tab = tab;
@@ -122,10 +119,9 @@ Hangar::Result Hangar::Update(float dt, HangarState& state, const Info& info, co
     m_Aspect = info.Aspect;
     if (m_Open && !m_Classes.empty()) {
         m_TurntableClass = std::min(m_TurntableClass, static_cast<int>(m_Classes.size()) - 1);
-        UpdateCallsignTyping();
-        HandleViewInput(dt);
-        StepTour(dt);
-        m_Turntable.Update(dt);
+        UpdateCallsign();
+        HandleInput(dt);
+        Viewer.Update(dt);
         m_Preview.RefreshClass(TurntableClass());
         m_Preview.Advance(dt);
         Refresh();
@@ -138,6 +134,25 @@ Hangar::Result Hangar::Update(float dt, HangarState& state, const Info& info, co
     m_Info = nullptr;
     m_Input = nullptr;
     return std::exchange(m_Result, {});
+}
+
+void Hangar::HandleInput(float dt) {
+    if (m_PanelHidden && m_Ui->IsNavigating()) m_PanelHidden = false;
+    if (m_Input && !m_Entry.IsOpen()) {
+        const bool wasSpinning = Viewer.Table.Spinning;
+        Viewer.ReadActions(dt, *m_Input);
+        if (m_Tab == TabMotions && Viewer.Table.Spinning != wasSpinning) m_Dirty = true;
+        if (m_Input->GetAction("HangarPlay").IsPressed()) m_Preview.Paused = !m_Preview.Paused;
+        if (m_Input->GetAction("HangarHidePanel").IsPressed()) m_PanelHidden = !m_PanelHidden;
+    }
+    if (m_Info->Devices) HandleMouse();
+}
+
+void Hangar::HandleMouse() {
+    const PointerState& pointer = m_Ui->GetPointer();
+    const Widget* panel = m_PanelHidden ? nullptr : m_Screen.Find("panel");
+    const bool isOnPanel = panel && panel->GetRect().Contains(pointer.X, pointer.Y);
+    Viewer.ReadMouse(*m_Info->Devices, pointer.Valid && !isOnPanel);
 }
 
 void Hangar::SetText(std::string_view id, std::string_view text) {
@@ -176,15 +191,7 @@ std::string Hangar::MechLine() const {
                                                    : "";
     return fmt::format("{} · {:.3g} m · {:.0f} t · {:.0f} km/h · {}\n{}{}",
                        rule && rule->Bonus ? "Bonus unit" : "Chassis", mechClass.Height, mechClass.Mass,
-                       mechClass.TopSpeedKmh, PaintName(), FacingLabel(), playing);
-}
-
-std::string Hangar::FacingLabel() const {
-    const int facing = FacingAt(m_Turntable.Yaw, m_View.Yaw, 0.5f);
-    std::string label = facing >= 0 ? std::string(TurntableFacingName(facing))
-                                    : fmt::format("{:.0f}°", WrapTurn(m_View.Yaw - m_Turntable.Yaw));
-    if (m_Turntable.Spinning) label += " · spinning";
-    return label;
+                       mechClass.TopSpeedKmh, PaintName(), Viewer.FacingLabel(), playing);
 }
 
 void Hangar::RebuildList() {
@@ -237,18 +244,12 @@ bool Hangar::PlayMotion(std::string_view name, std::optional<float> hold) {
     return true;
 }
 
-void Hangar::SetFacing(float degrees) {
-    m_Turntable.SetSpin(false);
-    m_Turntable.TurnBy(m_View.Yaw - degrees - m_Turntable.Yaw);
-    m_Dirty = true;
-}
-
 // ---- The picture ----
 
 Engine::Camera Hangar::CameraPose() const {
     const float height = m_Classes.empty() ? 12 : TurntableClass().Height;
     const float lift = std::max(0.0f, m_Preview.Mech().Position.y);
-    return HangarCameraPose(height, m_View, m_Aspect, m_PanelHidden ? 0.5f : kMechPlace, lift);
+    return HangarCameraPose(height, Viewer.View, m_Aspect, m_PanelHidden ? 0.5f : kMechPlace, lift);
 }
 
 std::optional<DirectX::XMFLOAT4> Hangar::PaintColour(std::string_view scheme) const {
@@ -260,6 +261,6 @@ std::optional<DirectX::XMFLOAT4> Hangar::PaintColour(std::string_view scheme) co
 void Hangar::Draw(Engine::SceneView& view) const {
     BuildHangarBay(view);
     const std::optional<DirectX::XMFLOAT4> paint = PaintColour(m_PaintId);
-    m_Preview.Draw(view.Items, m_Turntable.Yaw, kLift, paint ? &*paint : nullptr);
-    m_Preview.DrawEffects(view.Particles, view.Lights, m_Turntable.Yaw, kLift);
+    m_Preview.Draw(view.Items, Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
+    m_Preview.DrawEffects(view.Particles, view.Lights, Viewer.Table.Yaw, kLift);
 }

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "Controls/GameSettings.h"
-#include "Menus/HangarBay.h"
+#include "Menus/CallsignEntry.h"
 #include "Menus/HangarData.h"
 #include "Menus/HangarPreviewMech.h"
+#include "Menus/HangarViewer.h"
 #include "UI/System.h"
 
 #include <functional>
@@ -46,14 +47,9 @@ public:
 
     // ---- For the command line ----
 
-    void SetView(const HangarView& view) { m_View = ClampHangarView(view); }
-    /// Stands still and shows the camera this side.
-    void SetFacing(float degrees);
     /// With a hold time the motion stands still there. False when the mech has no such motion.
     bool PlayMotion(std::string_view name, std::optional<float> hold);
     void HidePanel(bool hidden) { m_PanelHidden = hidden; }
-    /// Once round the mech, then its front, back and side.
-    void StartTour() { m_TourTime = 0; }
 
     // ---- The picture ----
 
@@ -63,6 +59,8 @@ public:
     std::optional<DirectX::XMFLOAT4> PaintColour(std::string_view scheme) const;
 
     const HangarData& GetData() const { return m_Data; }
+
+    HangarViewer Viewer;
 
 private:
     // ---- The screen (Hangar.cpp) ----
@@ -74,17 +72,10 @@ private:
     void RebuildList();
     void SetText(std::string_view id, std::string_view text);
     std::string MechLine() const;
-    std::string FacingLabel() const;
+    void HandleInput(float dt);
+    void HandleMouse();
     const MechClass& TurntableClass() const { return m_Classes[static_cast<std::size_t>(m_TurntableClass)]; }
     std::string_view PaintName() const;
-
-    // ---- Camera and turntable (HangarControls.cpp) ----
-
-    void HandleViewInput(float dt);
-    void HandleActions(float dt);
-    void HandleMouse();
-    void StepFacing(int direction);
-    void StepTour(float dt);
 
     // ---- The tabs (HangarMechTabs.cpp, HangarPilotTabs.cpp) ----
 
@@ -107,9 +98,8 @@ private:
     void PlayFromStart(int index);
     std::string Callsign() const;
     void ShowCallsign();
-    void ToggleTyping();
     void TakeNextCallsign();
-    void UpdateCallsignTyping();
+    void UpdateCallsign();
 
     Engine::UI::System* m_Ui = nullptr;
     Engine::UI::Screen m_Screen{"TarvekHangar"};
@@ -128,16 +118,9 @@ private:
     int m_BayClass = -1;             ///< That the game plays.
     std::vector<bool> m_ArmouryOpen; ///< By mount.
 
-    Turntable m_Turntable;
-    HangarView m_View;
     bool m_PanelHidden = false;
-    bool m_DragTurns = false, m_DragOrbits = false;
-    bool m_TurnedWhileHeld = false; ///< The facing key was held to turn the mech by hand.
-    float m_TourTime = -1;          ///< -1: no tour.
-
-    bool m_Typing = false, m_TypingJustEnded = false;
-    std::string m_TypedName; ///< While typing; it may be empty then.
-    int m_PresetIndex = -1;  ///< Of the callsign taken last.
+    CallsignEntry m_Entry;
+    int m_PresetIndex = -1; ///< Of the callsign taken last.
 
     // As handed in last; the pointers hold during a call.
     std::span<const MechClass> m_Classes;

@@ -3,9 +3,6 @@
 #include "Mech/GameLog.h"
 #include "UI/WidgetBuilders.h"
 
-#include "Platform/Window/Keyboard.h"
-#include "Platform/Window/Messages.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -15,7 +12,6 @@ using namespace Engine::UI;
 
 namespace {
 
-constexpr std::size_t kLongestCallsign = 14;
 constexpr float kSpeeds[] = {0.25f, 0.5f, 1};
 
 /// From light to what the screen shows.
@@ -90,7 +86,7 @@ void Hangar::ApplyPaint(const std::string& id) {
 // ---- Pilot ----
 
 std::string Hangar::Callsign() const {
-    if (m_Typing) return m_TypedName;
+    if (m_Entry.IsOpen()) return m_Entry.Name;
     return m_State->PilotName.empty() ? m_Data.DefaultCallsign : m_State->PilotName;
 }
 
@@ -98,7 +94,10 @@ void Hangar::BuildPilot(Widget& list) {
     AddSeparator(list, "Pilot");
     Widget* row = AddHorizontalStack(list, "row", "pilot.name");
     row->Focusable = true;
-    row->OnClick = [this] { ToggleTyping(); };
+    row->OnClick = [this] {
+        m_Entry.Toggle(Callsign());
+        ShowCallsign();
+    };
     row->OnSecondary = [this] { TakeNextCallsign(); };
     AddText(*row, "Callsign", "text")->Grow = 1;
     AddText(*row, "", "mech-value")->Id = "pilot.value";
@@ -132,60 +131,34 @@ void Hangar::BuildSkills(Widget& list) {
 }
 
 void Hangar::ShowCallsign() {
-    SetText("pilot.value", Callsign() + (m_Typing ? "_" : ""));
-}
-
-void Hangar::ToggleTyping() {
-    // The key that ended the typing doesn't begin it again.
-    if (std::exchange(m_TypingJustEnded, false)) return;
-    m_TypedName = Callsign();
-    m_Typing = !m_Typing;
-    ShowCallsign();
+    SetText("pilot.value", Callsign() + (m_Entry.IsOpen() ? "_" : ""));
 }
 
 void Hangar::TakeNextCallsign() {
     if (m_Data.Callsigns.empty()) return;
     m_PresetIndex = (m_PresetIndex + 1) % static_cast<int>(m_Data.Callsigns.size());
     m_State->PilotName = m_Data.Callsigns[static_cast<std::size_t>(m_PresetIndex)];
-    m_Typing = false;
+    m_Entry.Cancel();
     m_Result.StateChanged = true;
     LogGame("Hangar: callsign {}", m_State->PilotName);
     ShowCallsign();
 }
 
-void Hangar::UpdateCallsignTyping() {
-    using namespace Platform;
-    m_TypingJustEnded = false;
-    if (!m_Typing) return;
+void Hangar::UpdateCallsign() {
+    m_Entry.Rest();
+    if (!m_Entry.IsOpen()) return;
     const Widget* focus = m_Screen.GetFocus();
-    const Engine::InputDevices* devices = m_Info->Devices;
-    if (!devices || !focus || focus->Id != "pilot.name") {
-        m_Typing = false;
+    if (!m_Info->Devices || !focus || focus->Id != "pilot.name") {
+        m_Entry.Cancel();
         m_Dirty = true;
         return;
     }
-
-    const auto pressed = [&](int key) { return devices->KeyPressed[static_cast<std::size_t>(key)] != 0; };
-    const auto add = [this](char c) {
-        if (m_TypedName.size() < kLongestCallsign) m_TypedName += c;
-    };
-    const bool upper = (devices->KeyDown[VK_SHIFT] != 0) != IsCapsLockOn();
-    for (int key = 'A'; key <= 'Z'; ++key)
-        if (pressed(key)) add(static_cast<char>(upper ? key : key - 'A' + 'a'));
-    for (int key = '0'; key <= '9'; ++key)
-        if (pressed(key)) add(static_cast<char>(key));
-    if (pressed(VK_OEM_MINUS)) add('-');
-    if (pressed(VK_BACK) && !m_TypedName.empty()) m_TypedName.pop_back();
-    if (pressed(VK_RETURN)) {
-        if (m_TypedName.empty()) m_TypedName = m_Data.DefaultCallsign;
-        m_Typing = false;
-        m_TypingJustEnded = true;
-    }
-    if (m_State->PilotName != m_TypedName) {
-        m_State->PilotName = m_TypedName;
+    const bool isDone = m_Entry.Update(*m_Info->Devices, m_Data.DefaultCallsign);
+    if (m_State->PilotName != m_Entry.Name) {
+        m_State->PilotName = m_Entry.Name;
         m_Result.StateChanged = true;
     }
-    if (m_TypingJustEnded) {
+    if (isDone) {
         LogGame("Hangar: callsign {}", m_State->PilotName);
         m_Dirty = true;
     }
@@ -199,14 +172,14 @@ void Hangar::BuildMotions(Widget& list) {
     CheckboxWidget* spin = list.Add(std::make_unique<CheckboxWidget>());
     spin->Id = "motions.spin";
     spin->Label = "Spin";
-    spin->Get = [this] { return m_Turntable.Spinning; };
-    spin->Set = [this](bool on) { m_Turntable.SetSpin(on); };
+    spin->Get = [this] { return Viewer.Table.Spinning; };
+    spin->Set = [this](bool on) { Viewer.Table.SetSpin(on); };
 
     constexpr float kStep = 15;
     AddSlider(
         list, "motions.facing", "Facing", 0, 360 - kStep, kStep,
-        [this] { return WrapTurn(m_View.Yaw - m_Turntable.TargetYaw()); },
-        [this](float value) { m_Turntable.SnapTo(m_View.Yaw - WrapTurn(std::round(value / kStep) * kStep)); },
+        [this] { return WrapTurn(Viewer.View.Yaw - Viewer.Table.TargetYaw()); },
+        [this](float value) { Viewer.Table.SnapTo(Viewer.View.Yaw - WrapTurn(std::round(value / kStep) * kStep)); },
         [](float value) {
             const float turn = WrapTurn(std::round(value));
             const int facing = FacingAt(0, turn, 0.5f);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+namespace Engine {
+class InputDevices;
+}
+
+/// The player types his callsign: letters, digits and a hyphen, until Enter.
+///
+///     entry.Begin("Rookie");
+///     entry.Update(devices, "Rookie"); // every frame while it is open
+///     name = entry.Name;
+class CallsignEntry {
+public:
+    /// The key that ended the typing doesn't begin it again.
+    void Toggle(std::string name);
+    void Cancel() { m_Open = false; }
+    /// An empty name becomes the default one at the end. True in the frame of the Enter.
+    bool Update(const Engine::InputDevices& devices, const std::string& defaultName);
+    /// Before a frame without Update.
+    void Rest() { m_JustEnded = false; }
+    bool IsOpen() const { return m_Open; }
+
+    std::string Name; ///< While typing; it may be empty then.
+
+private:
+    bool m_Open = false, m_JustEnded = false;
+};
