@@ -146,12 +146,17 @@ void FrameStats::SummarizeWindow(double now) {
     AverageFps = sum > 0 ? static_cast<float>(WindowFrames * 1000.0 / sum) : 0;
     if (WindowFrames == 0) return;
 
-    // Only the slowest hundredth is needed, in any order.
-    const std::uint32_t slowest = std::max(1u, WindowFrames / 100);
-    const auto end = m_Scratch.begin() + WindowFrames, first = end - slowest;
-    std::nth_element(m_Scratch.begin(), first, end);
-    const double slowSum = std::accumulate(first, end, 0.0);
-    OnePercentLowFps = slowSum > 0 ? static_cast<float>(slowest * 1000.0 / slowSum) : 0;
+    OnePercentLowFps = Percentile({m_Scratch.data(), WindowFrames}, 0.01f);
+}
+
+float Percentile(std::span<float> frameMs, float fraction) {
+    if (frameMs.empty()) return 0;
+    const auto slowest =
+        std::max<std::size_t>(1, static_cast<std::size_t>(static_cast<float>(frameMs.size()) * fraction));
+    const auto first = frameMs.end() - static_cast<std::ptrdiff_t>(slowest);
+    std::nth_element(frameMs.begin(), first, frameMs.end());
+    const double sum = std::accumulate(first, frameMs.end(), 0.0);
+    return sum > 0 ? static_cast<float>(static_cast<double>(slowest) * 1000 / sum) : 0;
 }
 
 } // namespace Engine

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace Engine {
@@ -33,6 +34,9 @@ struct JobThreadLoad {
     float BusyMs = 0;
     int Jobs = 0;
 };
+
+/// The frame rate over the slowest share of the frames, one at least. Moves them to the end of the list.
+float Percentile(std::span<float> frameMs, float fraction);
 
 /// How long frames take and where the time goes: a summary twice a second, and a short history for graphs.
 class FrameStats {

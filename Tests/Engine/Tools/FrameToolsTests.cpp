@@ -39,6 +39,13 @@ TEST(FrameStats, SummarisesTheWindow) {
     EXPECT_FLOAT_EQ(stats.AverageFps, 253 * 1000.0f / 2590);
 }
 
+TEST(FrameStats, LowFrameRatesCountTheSlowestFrames) {
+    std::vector<float> times{40, 10, 30, 20};
+    EXPECT_FLOAT_EQ(Percentile(times, 0.5f), 2000.0f / 70);
+    EXPECT_FLOAT_EQ(Percentile(times, 0.01f), 25);
+    EXPECT_EQ(Percentile({}, 0.5f), 0);
+}
+
 TEST(FrameStats, KeepsHistoryOnlyForAVisibleOverlay) {
     const PassTiming passes[] = {{"Opaque", 2}, {nullptr, 5}, {"Sky", 1}};
     const char* names[] = {"Update", "GPU wait"};
