@@ -40,9 +40,11 @@ struct Errors {
 
 /// Every scan goes through the whole picture, however few bytes it takes. Real files have about ten.
 void LimitScans(j_common_ptr info) {
-    constexpr int kMostScans = 100;
-    const int scan = reinterpret_cast<j_decompress_ptr>(info)->input_scan_number;
-    if (scan > kMostScans) ERREXIT1(info, JERR_BAD_PROG_SCRIPT, scan);
+    constexpr std::uint64_t kMostPixels = std::uint64_t{16} * Picture::kMaxSide * Picture::kMaxSide;
+    const auto* reader = reinterpret_cast<j_decompress_ptr>(info);
+    const auto scans = static_cast<std::uint64_t>(reader->input_scan_number);
+    if (scans * reader->image_width * reader->image_height > kMostPixels)
+        ERREXIT1(info, JERR_BAD_PROG_SCRIPT, reader->input_scan_number);
 }
 
 /// Ink to light. Files with the Adobe marker, as good as all of them, store how much ink is missing.
