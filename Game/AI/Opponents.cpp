@@ -304,6 +304,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     const bool notable = !IsBeam(hit) || result.SectionDestroyed;
 
     if (hit.Attacker != kPlayerId && !IsWingmanId(hit.Attacker)) {
+        ++SideHits;
         const EnemyMech* shooter = Find(hit.Attacker);
         const std::string ours = shooter ? m_Sides.NameOf(shooter->Pilot.Faction) : std::string("Somebody");
         if (wasAlive && result.PilotKilled)

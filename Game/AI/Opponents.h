@@ -81,6 +81,7 @@ public:
     std::vector<PilotDirective> Directives;
     std::vector<PilotSensing> Sensing;
     std::vector<KillReport> Kills; ///< Until the mission takes them.
+    int SideHits = 0;              ///< Taken from other factions than the player's.
 
 private:
     const MechClass& ClassNamed(std::string_view name, std::span<const MechClass> roster) const;

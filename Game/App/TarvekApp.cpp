@@ -125,6 +125,11 @@ void TarvekApp::SwitchControlProfile(int index, bool announce) {
         m_Seat.Overlay.ShowUnlockBanner();
 }
 
+void TarvekApp::FilmControlProfile(int index) {
+    if (m_Sortie.You.SwitchControlProfile(index, m_Recordings.Showcase.Input, false, m_Sortie.Field))
+        m_Seat.View.TakeProfile(m_Sortie.You.Controls.Profiles.CurrentProfile());
+}
+
 void TarvekApp::UnlockClassic() {
     m_GameSettings.ClassicUnlocked = true;
     m_Sortie.You.Controls.Profiles.ClassicUnlocked = true;

@@ -9,6 +9,7 @@
 #include "Menus/GameMenus.h"
 #include "Menus/Lobby.h"
 #include "Missions/Sortie.h"
+#include "Recordings/Recordings.h"
 #include "Screens/MissionBriefing.h"
 #include "Screens/PilotSeat.h"
 
@@ -38,23 +39,23 @@ protected:
     void Shutdown() override;
 
 private:
-    bool IsScripted() const { return m_Options.IsScripted(m_GameClipRun); }
+    bool IsScripted() const { return m_Options.IsScripted(m_Recordings.Films(FilmKind::GameClip)); }
     bool IsPlaying() const { return m_Lobby.IsPlaying(); }
+    bool IsShowcase() const { return m_Recordings.Films(FilmKind::Showcase); }
 
     // ---- Start (TarvekAppStartup.cpp) ----
 
     void ChooseGamepads();
-    void SetRunFlags();
     BootStage ChooseFirstStage() const;
     void LoadStartMap(BootStage first);
     void ChooseController();
     void LoadControls();
     void PrepareSortie();
     void RunChecks();
-    void RefuseToFilm();
     void ChooseGraphics();
     void TakeOpeningPose();
     void StartBoot(BootStage first);
+    void StartFilm();
 
     // ---- Frames and steps (TarvekAppUpdate.cpp) ----
 
@@ -62,6 +63,7 @@ private:
     void ResetScene();
     void UpdateTitleScene(float dt);
     void UpdateAttract(float dt);
+    void UpdateShowcase();
     /// Ears, dust and weather go where the picture is taken from.
     void FollowCamera(float dt, const Engine::Camera& camera);
     void UpdateControls(const GameStep& step);
@@ -77,6 +79,8 @@ private:
     void Say(std::string text);
     GameStep BeginStep(float dt, Feedback& feedback);
     void CountFrame(float dt);
+    /// The run has shown or filmed what it was made for. The picture that the command line asked for comes last.
+    void EndRun(const FilmOutcome& outcome);
 
     // ---- What is open in place of play (TarvekAppScreens.cpp) ----
 
@@ -102,6 +106,8 @@ private:
     void BeginPlay();
     void SpawnEnemy(const Opponents::SpawnRequest& request);
     void SwitchControlProfile(int index, bool announce);
+    /// For the showcase: the player's own keys stay as they are.
+    void FilmControlProfile(int index);
     void UnlockClassic();
     void ApplyOptions();
     Engine::GraphicsPreset CurrentPreset() const;
@@ -116,6 +122,7 @@ private:
     MissionBriefing m_Briefing;
     Lobby m_Lobby{m_Options};
     GameMenus m_Menus{MenuRooms()};
+    Recordings m_Recordings{m_Options, m_Renderer.get()};
     RunCapture m_Capture{m_Options};
 
     float m_GameClock = 0;                                              ///< Seconds of all frames.
@@ -126,5 +133,5 @@ private:
     PlayMouse m_Mouse;
     bool m_CameraCut = false;
     bool m_HangarShown = false; ///< In the last picture.
-    bool m_ShowcaseRun = false, m_GameClipRun = false, m_BootRecording = false, m_UnattendedRun = false;
+    bool m_Unattended = false;  ///< Nobody is at the keys.
 };

@@ -12,7 +12,7 @@
 // other.
 void TarvekApp::OnStartup() {
     ChooseGamepads();
-    SetRunFlags();
+    m_Unattended = IsScripted() || m_Recordings.IsFilming() || Engine::IsUnattendedRun();
     const BootStage first = ChooseFirstStage();
     LoadStartMap(first);
     UploadCyclopsModel(*m_Renderer);
@@ -34,12 +34,12 @@ void TarvekApp::OnStartup() {
 
     m_Menus.Initialize(*m_Ui, *m_Window, *m_Renderer);
 
-    if (m_ShowcaseRun || m_GameClipRun || m_BootRecording) RefuseToFilm();
-    if (first == BootStage::Game && !m_ShowcaseRun) {
+    if (first == BootStage::Game && !IsShowcase()) {
         TakeOpeningPose();
         OpenFirstScreen();
     }
     if (first != BootStage::Game) StartBoot(first);
+    if (m_Recordings.IsFilming()) StartFilm();
 }
 
 void TarvekApp::ChooseGamepads() {
@@ -56,17 +56,9 @@ void TarvekApp::ChooseGamepads() {
             pads.Reason(), pads.ConnectedCount());
 }
 
-void TarvekApp::SetRunFlags() {
-    const bool films = !m_Options.CaptureVideoPath.empty() && !m_Options.HandlingReport;
-    m_ShowcaseRun = films && m_Options.Showcase;
-    m_GameClipRun = films && !m_ShowcaseRun && (m_Options.GameClip || (m_Options.PlayDirectly && !m_Options.Boot));
-    m_BootRecording = films && !m_ShowcaseRun && !m_GameClipRun;
-    m_UnattendedRun = IsScripted() || m_BootRecording || m_ShowcaseRun || Engine::IsUnattendedRun();
-}
-
 BootStage TarvekApp::ChooseFirstStage() const {
-    return BootStartStage({.BootGiven = m_Options.Boot || m_BootRecording,
-                           .Unattended = m_UnattendedRun,
+    return BootStartStage({.BootGiven = m_Options.Boot || m_Recordings.Films(FilmKind::Boot),
+                           .Unattended = m_Unattended,
                            .GameOptions = m_Options.HandlingReport || m_Options.PlayDirectly,
                            .SkipIntros = m_Options.SkipIntros || m_GameSettings.SkipIntros,
                            .Stage = m_Options.FirstStage});
@@ -76,7 +68,7 @@ void TarvekApp::LoadStartMap(BootStage first) {
     if (!m_Options.MapName.empty())
         m_Sortie.LoadMap(m_Options.MapName);
     else
-        m_Sortie.LoadMap(first == BootStage::Game && !m_ShowcaseRun ? "TestGround" : "ProvingGround");
+        m_Sortie.LoadMap(first == BootStage::Game && !IsShowcase() ? "TestGround" : "ProvingGround");
 }
 
 void TarvekApp::ChooseController() {
@@ -118,13 +110,6 @@ void TarvekApp::RunChecks() {
     m_ExitCode = std::min(failures, 255); // all that the system keeps of an exit code; 256 would read as success
 }
 
-/// Nothing records films yet. Such a run would never end by itself.
-void TarvekApp::RefuseToFilm() {
-    ErrorGame("{} was not filmed: this build has no video recorder", m_Options.CaptureVideoPath.string());
-    m_QuitRequested = true;
-    m_ExitCode = 1;
-}
-
 void TarvekApp::ChooseGraphics() {
     using namespace Engine;
     m_PresetSelector.Init(m_PresetTable, m_Recommendation, m_Renderer->SupportsRayTracing(), m_Hardware);
@@ -153,14 +138,21 @@ void TarvekApp::TakeOpeningPose() {
         controls.AimYawLeft = 0;
     else if (m_Options.Melee || m_Options.Grab)
         m_Sortie.Range.PlaceBeforeNearestDummy(m_Sortie.You, 0);
-    else if (!m_Options.Orbit && !(m_GameClipRun && m_Options.GameClip))
+    else if (!m_Options.Orbit && !(m_Recordings.Films(FilmKind::GameClip) && m_Options.GameClip))
         m_Sortie.You.Mech.Controller.SetThrottle(m_Options.Walk ? 1.0f : 2.0f / 3);
 }
 
 void TarvekApp::StartBoot(BootStage first) {
     m_Input.SetActiveMap("Paused");
     ReleaseMouse();
-    if (!m_Options.CapturePath.empty() && (m_BootRecording || (m_Options.Boot && !m_Options.FirstStage)))
-        m_Capture.Hold(); // until the end of the loop
-    m_Lobby.StartBoot(first, m_UnattendedRun);
+    const bool filmed = m_Recordings.Films(FilmKind::Boot);
+    if (filmed || (m_Options.Boot && !m_Options.FirstStage)) m_Capture.Hold(); // until the end of the loop
+    if (filmed) m_Lobby.ClosingSeconds = BootFilm::kClosingSeconds;
+    m_Lobby.StartBoot(first, m_Unattended);
+}
+
+void TarvekApp::StartFilm() {
+    SetFixedFrameTime(FilmSound::kFrameTime);
+    if (IsShowcase() && !m_Options.CaptureAfterGiven) m_Capture.Hold(); // until the last film is done
+    if (const FilmOutcome outcome = m_Recordings.Start(m_Sortie.You.Controls.Profiles); outcome.Done) EndRun(outcome);
 }

@@ -19,12 +19,18 @@ constexpr float kUnattendedStep = 1.0f / 60;
 
 void TarvekApp::Update(float frameTime) {
     m_PresetSelector.NoteChange(m_GameSettings.Graphics, m_GameSettings.Render);
-    Engine::ApplyRenderOptions(m_GameSettings.Render, *m_Renderer);
+    Engine::RenderOptions render = m_GameSettings.Render;
+    render.Vsync = render.Vsync && !m_Recordings.IsFilming(); // no display holds a film's frames back
+    Engine::ApplyRenderOptions(render, *m_Renderer);
+    if (m_Recordings.Films(FilmKind::GameClip))
+        if (const FilmOutcome outcome = m_Recordings.Clip.StepGameClip(m_Sortie.Enemies.SideHits); outcome.Done)
+            return EndRun(outcome);
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;
     if (UpdateMenus(dt)) return CountFrame(dt);
-    if (!IsPlaying()) return UpdateLobby(m_UnattendedRun ? kUnattendedStep : dt);
+    if (!IsPlaying()) return UpdateLobby(m_Unattended ? kUnattendedStep : dt);
+    if (IsShowcase()) return UpdateShowcase();
 
     Feedback feedback;
     const GameStep step = BeginStep(dt, feedback);
@@ -57,6 +63,8 @@ GameStep TarvekApp::BeginStep(float dt, Feedback& feedback) {
 // ---- Before the game: cards, title, demo and menus ----
 
 void TarvekApp::UpdateLobby(float dt) {
+    const bool filmed = m_Recordings.Films(FilmKind::Boot);
+    if (filmed) m_Recordings.Boot.BeginFrame();
     const LobbyEvents events = m_Lobby.Update(dt, m_Devices);
     if (events.ClassicUnlocked) UnlockClassic();
     if (events.ResetScene) ResetScene();
@@ -69,10 +77,8 @@ void TarvekApp::UpdateLobby(float dt) {
         UpdateTitleScene(dt);
     m_Lobby.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
     if (m_Lobby.Boot.Stage == BootStage::Menu && !events.OpenMenu) ActOn(m_Menus.UpdateMain());
-    if (events.RunDone) {
-        m_Capture.TakeNow();
-        if (m_Options.CapturePath.empty()) m_QuitRequested = true;
-    }
+    if (filmed) m_Recordings.Boot.ChoosePoster(m_Lobby.Boot);
+    if (events.RunDone) EndRun(filmed ? m_Recordings.Boot.End() : FilmOutcome{});
     CountFrame(dt);
 }
 
@@ -102,8 +108,38 @@ void TarvekApp::UpdateAttract(float dt) {
         m_Seat.View.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
         m_CameraCut |= m_Lobby.ShootDemo(m_Sortie.You, m_Sortie.Field, m_Seat.View.Camera);
         FollowCamera(step.Dt, m_Lobby.Camera);
-        if (steps == 1 && m_Lobby.Shot.ShowHud) DrawOverlay(step);
+        if (steps == 1 && m_Lobby.Shot.ShowHud) m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
     }
+}
+
+/// A frame of the films that show each way to drive.
+void TarvekApp::UpdateShowcase() {
+    Showcase& showcase = m_Recordings.Showcase;
+    if (const std::optional<int> profile = showcase.TakeNextProfile()) {
+        ResetScene();
+        FilmControlProfile(*profile);
+        m_Seat.View.Chase.ZoomLevel = 0;
+        showcase.StartClip(m_Sortie.You.Controls.Profiles);
+    }
+    if (const std::optional<FilmOutcome> outcome = showcase.TakeOutcome()) return EndRun(*outcome);
+    if (showcase.IsFinished()) return CountFrame(FilmSound::kFrameTime);
+
+    Feedback feedback;
+    const GameStep step = showcase.BeginFrame(BeginStep(FilmSound::kFrameTime, feedback), m_Sortie.You, m_Sortie.Range);
+    const MechInput drive = m_Sortie.You.Controls.ReadModel(step, m_Sortie.You.Mech);
+    m_Sortie.You.ApplyControlRequests(feedback);
+    StepGame(step, drive);
+    PassOn(feedback);
+
+    PlayerView& view = m_Seat.View;
+    if (showcase.Input.GetAction("Zoom").IsPressed()) view.Chase.ZoomLevel = (view.Chase.ZoomLevel + 1) % 3;
+    view.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
+    m_CameraCut |= showcase.Shoot(m_Sortie.You.Mech.Controller, view.Camera);
+    FollowCamera(step.Dt, showcase.Camera);
+    if (showcase.ShowsHud) m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
+    showcase.DrawCaption(m_Ui->GetContext());
+    showcase.EndFrame();
+    CountFrame(step.Dt);
 }
 
 void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
@@ -143,7 +179,7 @@ MechInput TarvekApp::ReadDrive(const GameStep& step) {
 
 void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     const bool inCockpit = step.Playing && m_Seat.View.InCockpit();
-    m_Sortie.Mission.KeepMission(step, step.Playing && !m_ShowcaseRun);
+    m_Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
     m_Sortie.Move(step, drive);
     m_Seat.Cameras.HoldHatchesOpen(m_Sortie.Field);
     m_Sortie.Fight(step, step.Playing ? m_Seat.View.Camera.Position : m_Lobby.Camera.Position);
@@ -188,7 +224,7 @@ void TarvekApp::PassOn(Feedback& feedback) {
     m_Seat.Hear(feedback);
     if (const auto& mark = feedback.HitMark) m_Sortie.Range.Record.Marker.Mark(mark->first, mark->second);
     if (feedback.Radio) m_Sortie.You.Mech.Sounds.PlayRadioBlip();
-    if (!m_ShowcaseRun)
+    if (!IsShowcase())
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
     feedback = {};
 }
@@ -205,6 +241,14 @@ void TarvekApp::CountFrame(float dt) {
     if (outcome.Failed) m_ExitCode = 1;
 }
 
+void TarvekApp::EndRun(const FilmOutcome& outcome) {
+    SetFixedFrameTime(0);
+    m_Capture.TakeNow();
+    if (!outcome.Failed && !m_Options.CapturePath.empty()) return;
+    m_QuitRequested = true;
+    if (outcome.Failed) m_ExitCode = 1;
+}
+
 // ---- The picture ----
 
 void TarvekApp::RenderScene(Engine::SceneView& view) {
@@ -215,13 +259,11 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
         ApplyCamera(view, hangar.CameraPose());
         return hangar.Draw(view);
     }
-    ApplyCamera(view, IsPlaying() ? m_Seat.View.Camera : m_Lobby.Camera);
+    ApplyCamera(view, IsShowcase() ? m_Recordings.Showcase.Camera : IsPlaying() ? m_Seat.View.Camera : m_Lobby.Camera);
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view, {60, 1.6f, 0.12f});
-    if (!IsPlaying() || m_ShowcaseRun) {
-        if (m_UnattendedRun) {
-            view.DeltaTime = kUnattendedStep;
-            view.Time = m_Lobby.Clock;
-        }
+    if (!IsPlaying() && m_Unattended) {
+        view.DeltaTime = kUnattendedStep;
+        view.Time = m_Lobby.Clock;
     }
     m_Sortie.Field.FillAir(view);
 

@@ -74,6 +74,15 @@ void LookPast(AttractShot& shot, const Stage& stage, const XMFLOAT3& near, const
 
 } // namespace
 
+Engine::Camera AttractShot::MakeCamera() const {
+    Engine::Camera camera;
+    camera.FovY = Fov * kRadiansPerDegree;
+    camera.NearZ = 0.3f;
+    camera.FarZ = 2500;
+    camera.LookAt(Position, Target);
+    return camera;
+}
+
 void StateHash::Add(float value) {
     Value = (Value ^ std::bit_cast<std::uint32_t>(value)) * 0x100000001b3;
 }

@@ -3,6 +3,7 @@
 #include "Mech/MechInput.h"
 
 #include "Platform/Math/Storage.h"
+#include "Scene/Camera.h"
 
 #include <cstdint>
 #include <optional>
@@ -41,6 +42,8 @@ struct AttractShot {
     bool ShowHud = false;
     bool Cut = false; ///< The first frame of a shot.
     int Index = 0;
+
+    Engine::Camera MakeCamera() const;
 };
 
 class AttractDemoDriver {

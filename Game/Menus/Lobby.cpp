@@ -113,7 +113,7 @@ void Lobby::HandleEvents(const BootEvents& events, LobbyEvents& out) {
     if (events.Title || events.Attract || events.Menu) PlayTitleMusic();
     if (events.LoopDone) {
         LogGame("Boot: one loop done (cards, title, demo, title) after {:.2f} s", Clock);
-        m_EndCountdown = 0.25f;
+        m_EndCountdown = ClosingSeconds;
     }
 }
 
@@ -173,15 +173,7 @@ MechInput Lobby::PlayDemo(Player& player, const Battlefield& battlefield) {
 
 bool Lobby::ShootDemo(const Player& player, const Battlefield& battlefield, const Engine::Camera& chase) {
     Shot = Demo.MakeShot(WatchFight(player, battlefield));
-    if (Shot.ChaseCamera) {
-        Camera = chase;
-    } else {
-        Camera = {};
-        Camera.FovY = Shot.Fov * kRadiansPerDegree;
-        Camera.NearZ = 0.3f;
-        Camera.FarZ = 2500;
-        Camera.LookAt(Shot.Position, Shot.Target);
-    }
+    Camera = Shot.ChaseCamera ? chase : Shot.MakeCamera();
     if (!Shot.Cut) return false;
     const DirectX::XMFLOAT3& place = player.Mech.Controller.Position;
     LogGame("Attract: shot {} ({}) at {:.2f} s; you at ({:.1f}, {:.1f}), heat {:.0f}; state {:016x}", Shot.Index,

@@ -64,7 +64,8 @@ public:
     BootSequence Boot;
     UnlockCodeDetector UnlockCode;
     Engine::Camera Camera;
-    float Clock = 0; ///< Seconds since the first card.
+    float Clock = 0;              ///< Seconds since the first card.
+    float ClosingSeconds = 0.25f; ///< Of the title, at the end of an unattended run.
 
 private:
     bool ReadKey(const Engine::InputDevices& devices);

@@ -90,11 +90,16 @@ KyrellControlModel* PlayerControls::Kyrell() const {
 // ---- The drive ----
 
 MechInput PlayerControls::ReadDrive(const GameStep& step, PlayerMech& mech) {
+    MechInput drive = ReadModel(step, mech);
+    ApplyOptions(step.Input, mech.Controller, drive);
+    return drive;
+}
+
+MechInput PlayerControls::ReadModel(const GameStep& step, PlayerMech& mech) {
     const ControlFrame frame = MakeFrame(step, mech);
     Profiles.Model->Update(frame);
-    MechInput drive = Profiles.Model->MakeInput(frame);
+    const MechInput drive = Profiles.Model->MakeInput(frame);
     Requests = Profiles.Model->Requests();
-    ApplyOptions(step.Input, mech.Controller, drive);
     return drive;
 }
 

@@ -29,6 +29,8 @@ public:
 
     /// The frame's orders to the mech.
     MechInput ReadDrive(const GameStep& step, PlayerMech& mech);
+    /// The same before the player's options bend it.
+    MechInput ReadModel(const GameStep& step, PlayerMech& mech);
     /// What is left of an opening pose goes into the aim, a little each frame.
     void FeedAim(float dt, MechInput& input);
 

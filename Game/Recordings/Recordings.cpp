@@ -1,0 +1,24 @@
+#include "Recordings/Recordings.h"
+
+#include "Controls/GameOptions.h"
+
+FilmKind ChooseFilm(const GameOptions& options) {
+    if (options.CaptureVideoPath.empty() || options.HandlingReport) return FilmKind::None;
+    if (options.Showcase) return FilmKind::Showcase;
+    if (options.GameClip || (options.PlayDirectly && !options.Boot)) return FilmKind::GameClip;
+    return FilmKind::Boot;
+}
+
+Recordings::Recordings(const GameOptions& options, Engine::Renderer* renderer)
+    : m_Kind(ChooseFilm(options)),
+      m_Studio(options, renderer),
+      Boot(options, m_Studio),
+      Clip(options, m_Studio),
+      Showcase(options, m_Studio) {}
+
+FilmOutcome Recordings::Start(const ControlProfileList& profiles) {
+    if (m_Kind == FilmKind::Boot) Boot.Start();
+    if (m_Kind == FilmKind::GameClip) Clip.StartGameClip();
+    if (m_Kind == FilmKind::Showcase && !Showcase.Start(profiles)) return {.Done = true, .Failed = true};
+    return {};
+}

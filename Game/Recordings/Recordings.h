@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Recordings/BootFilm.h"
+#include "Recordings/GameClip.h"
+#include "Recordings/Showcase.h"
+
+#include <cstdint>
+
+/// What the command line wants filmed.
+enum class FilmKind : std::uint8_t { None, Boot, GameClip, Showcase };
+FilmKind ChooseFilm(const GameOptions& options);
+
+/// The films of a run. While one is made, every frame takes FilmSound::kFrameTime, however long it is drawn.
+class Recordings {
+public:
+    Recordings(const GameOptions& options, Engine::Renderer* renderer);
+
+    bool IsFilming() const { return m_Kind != FilmKind::None; }
+    bool Films(FilmKind kind) const { return m_Kind == kind; }
+    /// Once, when the game stands. It is over at once when there is nothing to film.
+    FilmOutcome Start(const ControlProfileList& profiles);
+
+private:
+    FilmKind m_Kind;
+    FilmStudio m_Studio;
+
+public:
+    // Each only counts in a run that films it.
+    BootFilm Boot;
+    GameClip Clip;
+    ::Showcase Showcase;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "UI/TextCache.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct ControlProfile;
+
+/// A number that tells a control profile from the others.
+struct ShowcaseFact {
+    std::string Label, Value;
+
+    bool operator==(const ShowcaseFact&) const = default;
+};
+
+/// Up to three of them, from the profile's tuning and its camera.
+std::vector<ShowcaseFact> ShowcaseFacts(const ControlProfile& profile);
+
+struct ShowcaseCaption {
+    std::string_view Title, Subtitle;
+    std::span<const ShowcaseFact> Facts;
+    int Index = 0, Count = 0; ///< Of the profile among those filmed.
+};
+
+/// The card over a showcase film: what is being shown, in the lower left corner, and how many films there are.
+class ShowcaseCard {
+public:
+    void Draw(Engine::UI::Context& context, const ShowcaseCaption& caption);
+
+private:
+    void DrawHeader(Engine::UI::Context& context, const ShowcaseCaption& caption);
+
+    Engine::UI::TextCache m_Texts{128};
+};
