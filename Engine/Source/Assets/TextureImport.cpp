@@ -35,7 +35,8 @@ double MeasureQuality(const TextureData& texture, std::span<const std::uint8_t> 
 }
 
 /// Loads or makes the texture; `stats` gets what only this step knows.
-std::optional<TextureData> Cook(std::string_view file, const TextureImportSettings& settings, TextureCookStats* stats) {
+std::optional<TextureData> CookTexture(std::string_view file, const TextureImportSettings& settings,
+                                       TextureCookStats* stats) {
     TextureCookStats ignored;
     TextureCookStats& report = stats ? *stats : ignored;
     std::string error;
@@ -60,21 +61,14 @@ std::optional<TextureData> Cook(std::string_view file, const TextureImportSettin
     return texture;
 }
 
-} // namespace
-
-std::optional<TextureData> CookTexture(std::string_view file, const TextureImportSettings& settings,
-                                       TextureCookStats* stats) {
-    const auto start = std::chrono::steady_clock::now();
-    std::optional<TextureData> texture = Cook(file, settings, stats);
-    if (texture && stats) {
-        stats->Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-        stats->StoredBytes = texture->ByteCount();
-        stats->RgbaBytes = 0;
-        for (const TextureLevel& level : texture->Levels)
-            stats->RgbaBytes += TextureLevelBytes(TextureKind::Rgba8, level.Width, level.Height);
-    }
-    return texture;
+void CountBytes(const TextureData& texture, TextureCookStats& stats) {
+    stats.StoredBytes = texture.ByteCount();
+    stats.RgbaBytes = 0;
+    for (const TextureLevel& level : texture.Levels)
+        stats.RgbaBytes += TextureLevelBytes(TextureKind::Rgba8, level.Width, level.Height);
 }
+
+} // namespace
 
 std::optional<TextureData> ImportTexture(const std::filesystem::path& path, std::optional<std::string_view> bytes,
                                          TextureCookStats* stats, TextureUsage usage) {
@@ -85,7 +79,14 @@ std::optional<TextureData> ImportTexture(const std::filesystem::path& path, std:
         bytes = *file;
     }
     try {
-        return CookTexture(*bytes, ResolveTextureUsage(LoadTextureSettings(path), usage), stats);
+        const TextureImportSettings settings = ResolveTextureUsage(LoadTextureSettings(path), usage);
+        const auto start = std::chrono::steady_clock::now();
+        std::optional<TextureData> texture = CookTexture(*bytes, settings, stats);
+        if (texture && stats) {
+            stats->Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+            CountBytes(*texture, *stats);
+        }
+        return texture;
     } catch (const std::exception&) {
         return std::nullopt;
     }

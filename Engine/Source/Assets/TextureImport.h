@@ -25,8 +25,4 @@ struct TextureCookStats {
 std::optional<TextureData> ImportTexture(const std::filesystem::path& path, std::optional<std::string_view> bytes = {},
                                          TextureCookStats* stats = nullptr, TextureUsage usage = TextureUsage::Color);
 
-/// The same for a file in memory and settled settings.
-std::optional<TextureData> CookTexture(std::string_view file, const TextureImportSettings& settings,
-                                       TextureCookStats* stats = nullptr);
-
 } // namespace Engine
