@@ -110,20 +110,22 @@ std::optional<CharacterMeshParts> LoadCharacterMesh(const CharacterMesh& mesh, s
         return std::nullopt;
     }
     std::optional<CharacterMeshParts> parts = LoadGltfMeshParts(file, error);
-    if (!parts) return parts;
+    if (parts) PlaceCharacterMesh(mesh, *parts);
+    return parts;
+}
 
+void PlaceCharacterMesh(const CharacterMesh& mesh, CharacterMeshParts& parts) {
     constexpr float kRadians = 0.017453292f;
     const XMFLOAT3& turn = mesh.Rotation;
     const XMMATRIX place = XMMatrixScaling(mesh.Scale, mesh.Scale, mesh.Scale) *
                            XMMatrixRotationRollPitchYaw(turn.x * kRadians, turn.y * kRadians, turn.z * kRadians) *
                            XMMatrixTranslation(mesh.Offset.x, mesh.Offset.y, mesh.Offset.z);
-    for (CharacterMeshPart& part : *parts)
+    for (CharacterMeshPart& part : parts)
         for (MeshVertex& vertex : part.Vertices) {
             XMStoreFloat3(&vertex.Position, XMVector3TransformCoord(XMLoadFloat3(&vertex.Position), place));
             XMStoreFloat3(&vertex.Normal,
                           XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&vertex.Normal), place)));
         }
-    return parts;
 }
 
 } // namespace Engine

@@ -42,5 +42,6 @@ std::optional<CharacterMeshParts> LoadGltfMeshParts(const std::filesystem::path&
 
 /// The mesh's file in the same way, placed on the character.
 std::optional<CharacterMeshParts> LoadCharacterMesh(const CharacterMesh& mesh, std::string* error = nullptr);
+void PlaceCharacterMesh(const CharacterMesh& mesh, CharacterMeshParts& parts);
 
 } // namespace Engine

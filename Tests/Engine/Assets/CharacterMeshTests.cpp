@@ -47,8 +47,9 @@ TEST(CharacterMesh, GathersTrianglesByTheirSurface) {
     EXPECT_EQ(red.Vertices[8].Position, (XMFLOAT3{11, 0, 0}));
     EXPECT_EQ(red.Vertices[8].Normal, (XMFLOAT3{0, 1, 0})) << "its own";
 
-    const auto placed = LoadCharacterMesh({"", file.string(), "", {0, 0, 7}, {0, 90, 0}, 2});
-    const XMFLOAT3 &position = (*placed)[0].Vertices[1].Position, &normal = (*placed)[0].Vertices[0].Normal;
+    CharacterMeshParts placed = *parts;
+    PlaceCharacterMesh({"", "", "", {0, 0, 7}, {0, 90, 0}, 2}, placed);
+    const XMFLOAT3 &position = placed[0].Vertices[1].Position, &normal = placed[0].Vertices[0].Normal;
     EXPECT_NEAR(position.z, 7 - 2, 1e-5f) << "+x turns towards -z";
     EXPECT_NEAR(normal.x, -1, 1e-5f) << "and stays a unit long";
 }
