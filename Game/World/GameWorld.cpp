@@ -156,9 +156,7 @@ bool GameWorld::LoadMap(const std::filesystem::path& path) {
 }
 
 void GameWorld::Build(std::string_view mapName) {
-    Obstacles.clear();
     Patches.clear();
-    m_Debris.clear();
     CrushEvents.clear();
     Props.clear();
     Physics.Clear();
@@ -188,7 +186,16 @@ void GameWorld::Build(std::string_view mapName) {
             2 * HalfExtent, 2 * HalfExtent);
 }
 
+void GameWorld::ReplaceModel(const std::filesystem::path& file, Engine::SceneModel model) {
+    Models.Replace(file, std::move(model));
+    Models.Load(Scene);
+    AddObstacles();
+    RebuildSolids();
+}
+
 void GameWorld::AddObstacles() {
+    Obstacles.clear();
+    m_Debris.clear();
     const auto& colliders = Scene.All<Engine::ColliderComponent>();
     for (std::size_t i = 0; i < colliders.Size(); ++i) {
         const Engine::Entity owner = colliders.Owner(i);

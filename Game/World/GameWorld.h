@@ -56,6 +56,9 @@ public:
     /// Sets the world up from the scene as it is now.
     void Build(std::string_view mapName);
 
+    /// Puts a model that was loaded during play into the scene, and what is solid of it.
+    void ReplaceModel(const std::filesystem::path& file, Engine::SceneModel model);
+
     /// Once a frame, after the player's mech has moved.
     void Update(float dt, const MechController& player, const DirectX::XMFLOAT3& camera);
     /// Notes what the mech steps on, and crushes what gives way.

@@ -48,6 +48,7 @@ struct MeshComponent {
     // At run time.
     const SceneModel* LoadedModel = nullptr;
     std::int32_t TextureIndex = -1;
+    bool IsMissed = false; ///< Its entity was switched off for want of the model or texture.
 };
 
 struct LightComponent {

@@ -5,24 +5,49 @@
 #include "Core/Paths.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Engine {
 
 void SceneModels::Load(Scene& scene) {
     for (const MeshComponent& mesh : scene.All<MeshComponent>()) {
         if (mesh.Model.empty() || FindModel(mesh.Model)) continue;
-        ModelEntry& entry = m_Models.emplace_back(ModelEntry{mesh.Model, nullptr});
-        const std::filesystem::path path = ResolveModelPath(mesh);
-        if (path.empty()) {
+        ModelEntry& entry = m_Models.emplace_back(ModelEntry{mesh.Model, nullptr, ResolveModelPath(mesh)});
+        if (entry.Path.empty()) {
             Log(LogLevel::Info, LogCategory::Assets,
                 "Scene: model {} not found - run Tools/DownloadAssets.ps1 if it's a downloaded one", mesh.Model);
             continue;
         }
         if (!LoadModel) continue;
-        if (std::optional<SceneModel> model = LoadModel(path))
+        if (std::optional<SceneModel> model = LoadModel(entry.Path))
             entry.Model = std::make_unique<const SceneModel>(std::move(*model));
     }
     DisableIncomplete(scene);
+}
+
+std::filesystem::path SceneModels::ModelEntry::FindPath() const {
+    return Path.empty() ? FindAssetPath(Name) : Path;
+}
+
+std::vector<std::filesystem::path> SceneModels::FindModelsOf(const std::filesystem::path& changedFile) const {
+    std::vector<std::filesystem::path> files;
+    for (const ModelEntry& entry : m_Models) {
+        const std::filesystem::path path = entry.FindPath();
+        const std::filesystem::path beside = changedFile.lexically_relative(path.parent_path());
+        const bool isPartOf = path.extension() == ".gltf" && changedFile.extension() != ".gltf" &&
+                              changedFile.extension() != ".glb" && !beside.empty() && *beside.begin() != "..";
+        if (!path.empty() && (path == changedFile || isPartOf) && std::ranges::find(files, path) == files.end())
+            files.push_back(path);
+    }
+    return files;
+}
+
+void SceneModels::Replace(const std::filesystem::path& file, SceneModel model) {
+    for (ModelEntry& entry : m_Models)
+        if (entry.FindPath() == file) {
+            entry.Model = std::make_unique<const SceneModel>(model);
+            entry.Path = file;
+        }
 }
 
 const SceneModels::ModelEntry* SceneModels::FindModel(std::string_view name) const {
@@ -64,7 +89,12 @@ void SceneModels::DisableIncomplete(Scene& scene) const {
     auto& meshes = scene.All<MeshComponent>();
     for (std::size_t i = 0; i < meshes.Size(); ++i) {
         MeshComponent& mesh = meshes[i];
-        if (ResolveComponent(mesh)) continue;
+        if (ResolveComponent(mesh)) {
+            if (std::exchange(mesh.IsMissed, false)) scene.SetEnabled(meshes.Owner(i), true);
+            continue;
+        }
+        if (mesh.IsMissed) continue;
+        mesh.IsMissed = scene.Get(meshes.Owner(i)).Enabled;
         const bool missesTexture = mesh.Model.empty() || mesh.LoadedModel;
         Log(LogLevel::Info, LogCategory::Assets, "Scene: '{}' is disabled (missing {})",
             scene.Get(meshes.Owner(i)).Name, missesTexture ? "texture " + mesh.Texture : "model " + mesh.Model);

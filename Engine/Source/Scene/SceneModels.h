@@ -24,7 +24,7 @@ struct SceneModel {
 /// Loads the models that a scene names and puts its entities on the draw list. The application fills in how a file is
 /// loaded:
 ///
-///     models.LoadModel = [&](const std::filesystem::path& file) { return ToSceneModel(renderer, file); };
+///     models.LoadModel = [&](const std::filesystem::path& file) { return LoadSceneModel(renderer, file); };
 ///     models.Load(scene);
 ///     models.GatherDraws(scene, view.Items);
 class SceneModels {
@@ -35,8 +35,15 @@ public:
     };
 
     /// Loads every model once and links the mesh components to them. Entities whose model or texture is missing are
-    /// switched off, with a line in the log.
+    /// switched off, with a line in the log, until a later call finds it.
     void Load(Scene& scene);
+
+    /// The files of the named models to load anew because this file was saved: a model, or what lies beside one that is
+    /// made of several files.
+    std::vector<std::filesystem::path> FindModelsOf(const std::filesystem::path& changedFile) const;
+    /// Puts a newly loaded model in the place of the one from the same file. Call Load right after: until then the
+    /// scene draws the old one, which is gone.
+    void Replace(const std::filesystem::path& file, SceneModel model);
 
     /// Appends what is visible. Entities with a physics body are marked as moving.
     void GatherDraws(const Scene& scene, GreyboxParts& draws) const;
@@ -47,7 +54,12 @@ public:
 private:
     struct ModelEntry {
         std::string Name;
-        std::unique_ptr<const SceneModel> Model; ///< Null when it couldn't be loaded, which isn't tried again.
+        std::unique_ptr<const SceneModel>
+            Model;                  ///< Null when it couldn't be loaded. It is tried again when it changes.
+        std::filesystem::path Path; ///< Empty when there was no file.
+
+        /// Where the file is, or has turned up since.
+        std::filesystem::path FindPath() const;
     };
 
     const ModelEntry* FindModel(std::string_view name) const;

@@ -1,3 +1,4 @@
+#include "Core/Paths.h"
 #include "Physics/VectorMath.h"
 #include "Scene/SceneEffects.h"
 #include "Scene/SceneLights.h"
@@ -38,6 +39,31 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
     EXPECT_EQ(draws[1].Mesh, 2);
     EXPECT_EQ(draws[1].Color, (XMFLOAT4{1, 0, 0, 1}));
     EXPECT_EQ(draws[2].Texture, 5);
+}
+
+TEST(SceneModels, TakeAModelThatIsMendedWhileTheGameRuns) {
+    Scene scene;
+    const Entity mast = scene.CreateEntity("mast"), off = scene.CreateEntity("off");
+    for (const Entity entity : {mast, off}) scene.Add(entity, MeshComponent{.Model = "README.md"});
+    scene.SetEnabled(off, false);
+    SceneModels models;
+    int loads = 0;
+    models.LoadModel = [&](const std::filesystem::path&) { return ++loads, std::nullopt; };
+    models.Load(scene);
+    models.Load(scene);
+    EXPECT_EQ(loads, 1);
+    EXPECT_FALSE(scene.Get(mast).VisibleInHierarchy);
+
+    const std::filesystem::path file = FindAssetPath("README.md");
+    EXPECT_THAT(models.FindModelsOf(file), ElementsAre(file));
+    EXPECT_THAT(models.FindModelsOf(file.parent_path() / "Other.glb"), IsEmpty());
+    models.Replace(file, {.Parts = GreyboxParts(2)});
+    models.Load(scene);
+    EXPECT_TRUE(scene.Get(mast).VisibleInHierarchy);
+    EXPECT_FALSE(scene.Get(off).VisibleInHierarchy) << "the map's own wish";
+    GreyboxParts draws;
+    models.GatherDraws(scene, draws);
+    EXPECT_EQ(draws.size(), 2u);
 }
 
 TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
