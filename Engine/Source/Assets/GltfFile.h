@@ -66,6 +66,11 @@ public:
     const Mesh* FindMesh(std::uint32_t index) const { return At(Meshes, index); }
     const Material* FindMaterial(std::uint32_t index) const { return At(Materials, index); }
 
+    /// Whether the bytes are a part of the file itself.
+    bool IsWithinSource(std::string_view bytes) const {
+        return bytes.data() >= Source.data() && bytes.data() < Source.data() + Source.size();
+    }
+
     /// How many elements an accessor has; 0 when it can't be read.
     std::size_t CountOf(std::uint32_t accessor) const;
     /// The accessor's numbers one after the other. Empty when it has another number of components or lies outside its

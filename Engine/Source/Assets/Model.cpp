@@ -1,0 +1,107 @@
+#include "Assets/Model.h"
+
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Renderer/Renderer.h"
+
+#include <chrono>
+#include <limits>
+#include <utility>
+
+namespace Engine {
+
+namespace {
+
+std::uint64_t SizeOf(const std::vector<MeshVertex>& vertices, const std::vector<std::uint32_t>& indices) {
+    return vertices.size() * sizeof(MeshVertex) + indices.size() * sizeof(std::uint32_t);
+}
+
+/// Enters the part's material into the renderer's list, with the handles of the textures that it names.
+void RegisterPartMaterial(Renderer& renderer, ModelPart& part, const std::vector<std::uint32_t>& handles) {
+    const auto resolve = [&handles](std::uint32_t& slot) { slot = slot < handles.size() ? handles[slot] : kNoTexture; };
+    resolve(part.Texture);
+    if (!part.HasMaterial) return;
+    MaterialData& material = part.Material;
+    for (std::uint32_t* slot : {&material.BaseColorTexture, &material.MetallicRoughnessTexture, &material.NormalTexture,
+                                &material.OcclusionTexture, &material.EmissiveTexture})
+        resolve(*slot);
+    part.MaterialIndex = static_cast<std::uint32_t>(renderer.AddMaterial(material));
+}
+
+} // namespace
+
+PendingModelUpload::PendingModelUpload(ImportedModel imported)
+    : m_Imported(std::move(imported)), m_TextureHandles(m_Imported.Textures.size(), kNoTexture) {
+    m_Model.BoundsMin = m_Imported.BoundsMin;
+    m_Model.BoundsMax = m_Imported.BoundsMax;
+    m_Model.TriangleCount = m_Imported.TriangleCount;
+    m_Model.Collision = m_Imported.Collision;
+}
+
+std::uint64_t PendingModelUpload::UploadSome(Renderer& renderer, std::uint64_t budget) {
+    std::uint64_t bytes = 0;
+    const auto isFull = [&] { return bytes > 0 && bytes >= budget; };
+    for (; m_TexturesDone < m_Imported.Textures.size() && !isFull(); ++m_TexturesDone)
+        bytes += UploadTexture(renderer, m_Imported.Textures[m_TexturesDone]);
+    // Materials need the handles of all textures.
+    if (m_TexturesDone < m_Imported.Textures.size()) return bytes;
+    for (; m_MeshesDone < m_Imported.Meshes.size() && !isFull(); ++m_MeshesDone)
+        bytes += UploadMesh(renderer, m_Imported.Parts[m_MeshesDone], m_Imported.Meshes[m_MeshesDone]);
+    return bytes;
+}
+
+std::uint64_t PendingModelUpload::UploadTexture(Renderer& renderer, ModelTexture& texture) {
+    if (texture.Data.Levels.empty()) return 0; // its image couldn't be decoded
+    const std::uint64_t bytes = texture.Data.ByteCount();
+    const std::uint32_t handle =
+        renderer.QueueTexture(std::exchange(texture.Data, {}), texture.Name, TextureResidency::Streamed);
+    m_TextureHandles[m_TexturesDone] = handle;
+    if (handle == kNoTexture) return bytes;
+    ++m_Model.TextureCount;
+    m_Model.TextureBytes += bytes;
+    if (!texture.SourcePath.empty())
+        m_Model.TextureSources.push_back({std::move(texture.SourcePath), handle, texture.Usage});
+    return bytes;
+}
+
+std::uint64_t PendingModelUpload::UploadMesh(Renderer& renderer, const ModelPart& source, ModelMesh& mesh) {
+    ModelPart& part = m_Model.Parts.emplace_back(source);
+    RegisterPartMaterial(renderer, part, m_TextureHandles);
+    part.Mesh = renderer.QueueMesh(mesh.Vertices, mesh.Indices, mesh.Name);
+    std::uint64_t bytes = SizeOf(mesh.Vertices, mesh.Indices);
+
+    std::vector<MeshLevel> levels;
+    for (const MeshLod& lod : mesh.Lods) {
+        const std::string name = fmt::format("{} LOD{}", mesh.Name, levels.size() + 1);
+        levels.push_back({renderer.QueueMesh(lod.Vertices, lod.Indices, name), lod.Error});
+        bytes += SizeOf(lod.Vertices, lod.Indices);
+    }
+    if (!levels.empty()) renderer.SetMeshLods(part.Mesh, levels);
+    mesh = {};
+    return bytes;
+}
+
+Model UploadModel(Renderer& renderer, ImportedModel imported) {
+    PendingModelUpload upload(std::move(imported));
+    while (!upload.IsDone()) upload.UploadSome(renderer, std::numeric_limits<std::uint64_t>::max());
+    return upload.Take();
+}
+
+std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& path) {
+    const auto start = std::chrono::steady_clock::now();
+    std::optional<ImportedModel> imported = ImportModel(path);
+    if (!imported) return std::nullopt;
+    Model model = UploadModel(renderer, std::move(*imported));
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+    Log(LogLevel::Info, LogCategory::Assets,
+        "Loaded {}: {} parts, {} triangles ({} solid), {} textures ({:.1f} MB) in {:.2f} s", ToUtf8(path.filename()),
+        model.Parts.size(), model.TriangleCount, model.Collision ? model.Collision->Triangles().size() : 0,
+        model.TextureCount, static_cast<double>(model.TextureBytes) / (1 << 20), seconds.count());
+    return model;
+}
+
+void ReleaseModel(Renderer& renderer, const Model& model) {
+    for (const ModelPart& part : model.Parts) renderer.ReleaseMesh(part.Mesh);
+}
+
+} // namespace Engine

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Assets/ModelImport.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace Engine {
+
+class Renderer;
+
+/// A texture of a model that came from a file of its own.
+struct ModelTextureSource {
+    std::filesystem::path SourcePath;
+    std::uint32_t Handle = kNoTexture;
+    std::int32_t Usage = 0; ///< As in ModelTexture.
+};
+
+/// A model that the renderer has. Its meshes stay with the renderer until ReleaseModel.
+struct Model {
+    Model() = default;
+    Model(Model&&) = default;
+    Model& operator=(Model&&) = default;
+
+    std::vector<ModelPart> Parts;
+    DirectX::XMFLOAT3 BoundsMin, BoundsMax;
+    std::uint32_t TriangleCount = 0;
+    std::uint32_t TextureCount = 0;
+    std::uint64_t TextureBytes = 0;
+    std::vector<ModelTextureSource> TextureSources;
+    std::shared_ptr<const TriangleMesh> Collision; ///< May be null.
+};
+
+/// Takes an imported model to the renderer piece by piece, so that no frame waits for all of it. What is there is freed
+/// from memory on the way.
+class PendingModelUpload {
+public:
+    explicit PendingModelUpload(ImportedModel imported);
+
+    /// Hands over the next textures, then meshes, until the bytes reach the budget; at least one of them. Returns the
+    /// bytes.
+    std::uint64_t UploadSome(Renderer& renderer, std::uint64_t budget);
+    bool IsDone() const {
+        return m_TexturesDone == m_Imported.Textures.size() && m_MeshesDone == m_Imported.Meshes.size();
+    }
+    /// The finished model.
+    Model Take() { return std::move(m_Model); }
+
+private:
+    std::uint64_t UploadTexture(Renderer& renderer, ModelTexture& texture);
+    std::uint64_t UploadMesh(Renderer& renderer, const ModelPart& part, ModelMesh& mesh);
+
+    ImportedModel m_Imported;
+    Model m_Model;
+    std::vector<std::uint32_t> m_TextureHandles; ///< Of the imported textures; kNoTexture for refused ones.
+    std::size_t m_TexturesDone = 0, m_MeshesDone = 0;
+};
+
+/// The whole upload at once.
+Model UploadModel(Renderer& renderer, ImportedModel imported);
+/// Imports and uploads a model while the caller waits; nothing when its file can't be used.
+std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& path);
+void ReleaseModel(Renderer& renderer, const Model& model);
+
+} // namespace Engine

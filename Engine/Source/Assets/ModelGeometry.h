@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Assets/ModelData.h"
+
+#include <span>
+
+namespace Engine {
+
+class GltfFile;
+
+/// Every triangle mesh of the file where its nodes put it, with levels of detail and a collision mesh. Surfaces with
+/// cut-out holes, such as leaves and fences, aren't solid.
+ModelData BuildModelMeshes(const GltfFile& file);
+
+/// Tangents that follow the texture coordinates, for normal maps.
+void GenerateTangents(std::span<MeshVertex> vertices, std::span<const std::uint32_t> indices);
+
+} // namespace Engine
