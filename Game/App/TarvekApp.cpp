@@ -29,6 +29,10 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
 
 TarvekApp::~TarvekApp() = default;
 
+void TarvekApp::OnFileChanged(const std::filesystem::path& file) {
+    m_ModelLoader.Reload(m_Sortie.Field.World.Models.FindModelsOf(file));
+}
+
 // ---- Settings ----
 
 void TarvekApp::ReadSettings(const Engine::JsonValue& document) {

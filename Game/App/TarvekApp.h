@@ -3,6 +3,7 @@
 #include "App/PlayMouse.h"
 #include "App/RunCapture.h"
 #include "Application/Application.h"
+#include "Assets/SceneModelLoader.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Hud/HudOptions.h"
@@ -36,6 +37,7 @@ protected:
     void WriteSettings(Engine::JsonValue& document) override;
     Engine::JsonValue SettingsSnapshot() override;
     void ReleaseMouse() override;
+    void OnFileChanged(const std::filesystem::path& file) override;
     void Shutdown() override;
 
 private:
@@ -115,6 +117,8 @@ private:
     GameOptions m_Options;
     GameSettings m_GameSettings;
     CheckRunner m_RunAllChecks;
+
+    Engine::SceneModelLoader m_ModelLoader{*m_Renderer, *m_AssetLoader};
 
     // The rooms, the lowest first: each may know those before it.
     Sortie m_Sortie{m_Options, m_GameSettings};

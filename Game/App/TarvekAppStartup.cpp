@@ -65,6 +65,7 @@ BootStage TarvekApp::ChooseFirstStage() const {
 }
 
 void TarvekApp::LoadStartMap(BootStage first) {
+    m_Sortie.Field.World.Models.LoadModel = [this](const auto& file) { return m_ModelLoader.Load(file); };
     if (!m_Options.MapName.empty())
         m_Sortie.LoadMap(m_Options.MapName);
     else

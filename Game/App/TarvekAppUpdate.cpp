@@ -25,6 +25,9 @@ void TarvekApp::Update(float frameTime) {
     if (m_Recordings.Films(FilmKind::GameClip))
         if (const FilmOutcome outcome = m_Recordings.Clip.StepGameClip(m_Sortie.Enemies.SideHits); outcome.Done)
             return EndRun(outcome);
+    m_ModelLoader.TakeReloaded([this](const std::filesystem::path& file, Engine::SceneModel model) {
+        m_Sortie.Field.World.ReplaceModel(file, std::move(model));
+    });
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;

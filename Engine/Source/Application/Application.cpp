@@ -6,6 +6,7 @@
 #include "Application/RenderSizes.h"
 #include "Application/RendererFacts.h"
 #include "Application/SimulatedLimits.h"
+#include "Assets/AssetLoader.h"
 #include "Assets/TextureImport.h"
 #include "Audio/Audio.h"
 #include "Core/CommandLine.h"
@@ -89,6 +90,7 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
     if (m_FixedRenderSize != RenderSize{}) CheckRenderSize();
     const Clock::time_point rendererDone = Clock::now();
 
+    m_AssetLoader = std::make_unique<AssetLoader>();
     WatchFiles();
     StartUi();
     const Clock::time_point uiDone = Clock::now();
@@ -306,6 +308,7 @@ Application::~Application() {
     m_Ui.reset();
     m_UiOutput.reset();
     ParticleTextureRegistry::Instance().SetLoader({});
+    m_AssetLoader.reset();
     m_Renderer.reset();
     m_DebugUi.reset();
     m_Devices.Window = nullptr;

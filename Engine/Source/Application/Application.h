@@ -22,6 +22,7 @@
 
 namespace Engine {
 
+class AssetLoader;
 class DebugUi;
 class FileWatcher;
 class UiOutput;
@@ -93,6 +94,7 @@ protected:
     InputSystem m_Input;
     SettingsFile m_Settings;
     std::unique_ptr<Renderer> m_Renderer;
+    std::unique_ptr<AssetLoader> m_AssetLoader;
     std::unique_ptr<FileWatcher> m_FileWatcher; ///< None when nothing may be reloaded.
     std::unique_ptr<DebugUi> m_DebugUi;
     std::unique_ptr<UiOutput> m_UiOutput;

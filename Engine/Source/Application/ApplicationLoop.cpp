@@ -2,6 +2,7 @@
 
 #include "Application/DebugUi.h"
 #include "Application/FileWatcher.h"
+#include "Assets/AssetLoader.h"
 #include "Audio/Audio.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
@@ -107,6 +108,7 @@ bool Application::RunFrame() {
         BeginDebugUi();
         BeginUi();
         ParticleTextureRegistry::Instance().LoadPending();
+        m_AssetLoader->UploadPending(*m_Renderer);
         PollChangedFiles();
         Update(m_FrameTime);
         UpdateSound();

@@ -1,0 +1,46 @@
+#include "Assets/SceneModelLoader.h"
+
+#include <utility>
+
+namespace Engine {
+
+SceneModel ToSceneModel(Renderer& renderer, Model model) {
+    SceneModel result;
+    for (const ModelPart& part : model.Parts) {
+        GreyboxPart& draw = AddGreyboxPart(result.Parts);
+        draw.Mesh = static_cast<std::int32_t>(part.Mesh);
+        draw.Material = static_cast<std::int32_t>(part.MaterialIndex);
+        draw.Color = part.BaseColor;
+        draw.Texture = static_cast<std::int32_t>(part.Texture);
+        draw.AlphaCutoff = part.AlphaCutoff;
+        draw.DoubleSided = part.DoubleSided;
+        draw.Reflectivity = part.Reflectance;
+        draw.Emission = part.Emissive;
+        draw.Roughness = part.Roughness;
+    }
+    result.Collision = model.Collision;
+    result.Owner = std::shared_ptr<const Model>(new Model(std::move(model)), [&renderer](const Model* owned) {
+        ReleaseModel(renderer, *owned);
+        delete owned;
+    });
+    return result;
+}
+
+std::optional<SceneModel> SceneModelLoader::Load(const std::filesystem::path& file) {
+    std::optional<Model> model = LoadModel(m_Renderer, file);
+    return model ? std::optional(ToSceneModel(m_Renderer, std::move(*model))) : std::nullopt;
+}
+
+void SceneModelLoader::Reload(const std::vector<std::filesystem::path>& files) {
+    for (const std::filesystem::path& file : files) m_Requests.push_back(m_Loader.Request(file));
+}
+
+void SceneModelLoader::TakeReloaded(
+    const std::function<void(const std::filesystem::path& file, SceneModel model)>& replace) {
+    std::erase_if(m_Requests, [&](const std::shared_ptr<ModelRequest>& request) {
+        if (request->Model) replace(request->Path, ToSceneModel(m_Renderer, std::move(*request->Model)));
+        return request->State != ModelRequest::Stage::Waiting;
+    });
+}
+
+} // namespace Engine

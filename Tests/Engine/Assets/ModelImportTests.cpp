@@ -1,0 +1,139 @@
+#include "Assets/AssetLoader.h"
+#include "Assets/GltfFile.h"
+#include "Assets/ModelGeometry.h"
+
+#include "Core/Paths.h"
+#include "Engine/Assets/GltfFixture.h"
+#include "Engine/Renderer/SceneFixture.h"
+#include "Support/TemporaryFolder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace Engine {
+namespace {
+
+using DirectX::XMFLOAT3;
+using DirectX::XMFLOAT4;
+using testing::ElementsAre;
+
+/// A triangle that faces +z in the file, with the texture laid on it upright.
+struct TriangleFile : GltfWriter {
+    int Corners = Floats("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+    int Normals = Floats("VEC3", {0, 0, 1, 0, 0, 1, 0, 0, 1});
+    int Tangents = Floats("VEC4", {1, 0, 0, 1, 1, 0, 0, 1, 1, 0, 0, 1});
+    int Uvs = Floats("VEC2", {0, 1, 1, 1, 0, 0});
+};
+
+ModelData BuildModel(std::string bytes) {
+    GltfError error;
+    const auto file = GltfFile::Parse(std::move(bytes), "test.glb", error);
+    EXPECT_TRUE(file) << error.Reason;
+    return file ? BuildModelMeshes(*file) : ModelData();
+}
+
+TEST(ModelGeometry, TurnsMeshesIntoTheEnginesSpace) {
+    TriangleFile gltf;
+    const ModelData model = BuildModel(gltf.Write(fmt::format(
+        R"("images":[{{"uri":"bumps.png"}}],"textures":[{{"source":0}}],
+           "materials":[{{"normalTexture":{{"index":0,"scale":2}},"doubleSided":true}}],
+           "meshes":[{{"name":"Whole","primitives":[{{"attributes":{{"POSITION":{0},"NORMAL":{1},"TANGENT":{2}}}}}]}},
+                     {{"primitives":[{{"attributes":{{"POSITION":{0},"TEXCOORD_0":{3}}},"material":0}}]}}],
+           "nodes":[{{"mesh":0,"translation":[0,0,5]}},{{"mesh":0,"scale":[-1,1,1]}},{{"mesh":1}}])",
+        gltf.Corners, gltf.Normals, gltf.Tangents, gltf.Uvs)));
+    ASSERT_EQ(model.Meshes.size(), 3u) << "one for each node";
+    const auto first = [&](std::size_t mesh) { return model.Meshes[mesh].Vertices[0]; };
+    EXPECT_EQ(first(0).Position, (XMFLOAT3{0, 0, -5}));
+    EXPECT_EQ(first(0).Normal, (XMFLOAT3{0, 0, -1}));
+    EXPECT_THAT(model.Meshes[0].Indices, ElementsAre(0, 2, 1));
+    EXPECT_EQ(model.Meshes[1].Vertices[1].Position, (XMFLOAT3{-1, 0, 0}));
+    EXPECT_EQ(first(0).Tangent, (XMFLOAT4{1, 0, 0, -1}));
+    EXPECT_EQ(first(1).Tangent, (XMFLOAT4{-1, 0, 0, 1})) << "a mirrored texture";
+    EXPECT_EQ(first(2).Normal, (XMFLOAT3{0, 0, -1})) << "flat, as the file has none";
+    EXPECT_EQ(first(2).Tangent, first(0).Tangent) << "the generated one is the exporter's";
+
+    EXPECT_THAT(model.Meshes[0].Name, "Whole");
+    EXPECT_THAT(model.Meshes[2].Name, "glTF mesh");
+    EXPECT_EQ(model.Parts[2].Material.NormalScale, 2);
+    EXPECT_TRUE(model.Parts[2].DoubleSided && !model.Parts[0].HasMaterial);
+    EXPECT_EQ(model.BoundsMin, (XMFLOAT3{-1, 0, -5}));
+    EXPECT_EQ(model.TriangleCount, 3u);
+}
+
+TEST(ModelGeometry, MakesSolidWhatHasNoHoles) {
+    TriangleFile gltf;
+    const ModelData model = BuildModel(gltf.Write(fmt::format(
+        R"("materials":[{{"alphaMode":"MASK"}},{{"alphaMode":"BLEND"}},
+                        {{"pbrMetallicRoughness":{{"roughnessFactor":0.9,"metallicFactor":0.1}},
+                          "emissiveFactor":[0,0.5,0.25],
+                          "extensions":{{"KHR_materials_emissive_strength":{{"emissiveStrength":4}}}}}},
+                        {{"pbrMetallicRoughness":{{}}}}],
+           "meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"material":0}},
+                                     {{"attributes":{{"POSITION":{0}}},"material":1}},
+                                     {{"attributes":{{"POSITION":{0}}},"material":2}},
+                                     {{"attributes":{{"POSITION":{0}}},"material":3}}]}}],"nodes":[{{"mesh":0}}])",
+        gltf.Corners)));
+    ASSERT_EQ(model.Parts.size(), 4u);
+    EXPECT_EQ(model.Parts[0].AlphaCutoff, 0.5f);
+    EXPECT_EQ(model.Parts[1].AlphaCutoff, 0.5f);
+    EXPECT_EQ(model.CollisionIndices.size(), 9u);
+    EXPECT_EQ(model.Parts[2].Reflectance, 0) << "dull";
+    EXPECT_EQ(model.Parts[2].Emissive, 2);
+    EXPECT_FLOAT_EQ(model.Parts[3].Reflectance, 0.9f) << "metal unless the file says otherwise";
+}
+
+/// Files that claim more than they hold.
+TEST(GltfFile, TrustsNoNumber) {
+    TriangleFile gltf;
+    const auto countOf = [&](std::string_view members) { return BuildModel(gltf.Write(members)).Parts.size(); };
+    const std::string use =
+        R"("meshes":[{"primitives":[{"attributes":{"POSITION":0},"indices":9}]}],"nodes":[{"mesh":0}])";
+    EXPECT_EQ(countOf(use), 0u) << "indices that aren't there";
+    for (const char* accessor : {R"({"bufferView":0,"componentType":5126,"type":"VEC3","count":4})",
+                                 R"({"bufferView":0,"componentType":5126,"type":"VEC3","count":1e18})",
+                                 R"({"bufferView":0,"componentType":5126,"type":"VEC3","count":3,"byteOffset":1e19})",
+                                 R"({"componentType":5126,"type":"VEC3","count":4000000000})",
+                                 R"({"bufferView":7,"componentType":5126,"type":"VEC3","count":3})"}) {
+        GltfError error;
+        const std::string json = fmt::format(
+            R"({{"asset":{{"version":"2.0"}},"buffers":[{{"byteLength":36,"uri":"data:;base64,{}"}}],
+                "bufferViews":[{{"buffer":0,"byteLength":36}}],"accessors":[{}],
+                "meshes":[{{"primitives":[{{"attributes":{{"POSITION":0}}}}]}}],"nodes":[{{"mesh":0}}]}})",
+            std::string(48, 'A'), accessor);
+        const auto file = GltfFile::Parse(json, "test.gltf", error);
+        ASSERT_TRUE(file) << error.Reason;
+        EXPECT_TRUE(BuildModelMeshes(*file).Parts.empty()) << accessor;
+    }
+
+    const auto reasonFor = [](std::string_view members) {
+        GltfError error;
+        EXPECT_FALSE(GltfFile::Parse(fmt::format(R"({{"asset":{{"version":"2.0"}},{}}})", members), "t.gltf", error));
+        return error.Reason;
+    };
+    EXPECT_EQ(reasonFor(R"("nodes":[{"children":[1]},{"children":[0]}])"), "nodes that are their own parents");
+    EXPECT_EQ(reasonFor(R"("nodes":[{"children":[1,1]},{}])"), "node 1 has two parents");
+    EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"/etc/hostname","byteLength":1}])"), "can't read /etc/hostname");
+    EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"data:;base64,AAAA","byteLength":4}])"),
+              "buffer 0 has 3 bytes in place of 4");
+    std::string crowd = R"("meshes":[{"primitives":[)";
+    for (int i = 0; i < 2000; ++i) crowd += i ? ",{}" : "{}";
+    crowd += R"(]}],"nodes":[)";
+    for (int i = 0; i < 2000; ++i) crowd += i ? R"(,{"mesh":0})" : R"({"mesh":0})";
+    EXPECT_EQ(reasonFor(crowd + "]"), "too many copies of its meshes");
+}
+
+TEST(GltfFile, StaysWithinItsFolder) {
+    const TemporaryFolder folder;
+    const auto model = folder / "Models/Crane/Crane.gltf";
+    EXPECT_EQ(ResolveGltfUri(model, "Textures/a.png"), folder / "Models/Crane/Textures/a.png");
+    for (const char* uri : {"../a.png", "Textures/../../a.png", "/etc/passwd", "", "."})
+        EXPECT_EQ(ResolveGltfUri(model, uri), "") << uri;
+    const std::filesystem::path assets = GetDataRoots().Game / "Assets";
+    EXPECT_EQ(ResolveGltfUri(assets / "Models/Crane/Crane.gltf", "../../Textures/a.png"), assets / "Textures/a.png");
+    EXPECT_EQ(ResolveGltfUri(assets / "Models/Crane/Crane.gltf", "../../../README.md"), "");
+}
+
+} // namespace
+} // namespace Engine
