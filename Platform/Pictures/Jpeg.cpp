@@ -4,8 +4,7 @@
 #include <cmath>
 #include <csetjmp>
 #include <cstdio>
-#include <cstdlib>
-#include <memory>
+#include <utility>
 
 #include <jpeglib.h>
 
@@ -100,20 +99,44 @@ bool Decode(Decompressor& info, Errors& errors, std::string_view file, Picture& 
     return true;
 }
 
+/// Where the library writes the file: a text that grows.
+struct Destination : jpeg_destination_mgr {
+    Destination() : jpeg_destination_mgr{} {
+        init_destination = [](j_compress_ptr info) { From(info).Grow(); };
+        empty_output_buffer = [](j_compress_ptr info) -> boolean {
+            From(info).Grow();
+            return TRUE;
+        };
+        term_destination = [](j_compress_ptr info) {
+            Destination& self = From(info);
+            self.File.resize(self.File.size() - self.free_in_buffer);
+        };
+    }
+
+    static Destination& From(j_compress_ptr info) { return static_cast<Destination&>(*info->dest); }
+    void Grow() {
+        const std::size_t used = File.size();
+        File.resize(std::max<std::size_t>(2 * used, 1 << 16));
+        next_output_byte = reinterpret_cast<JOCTET*>(&File[used]);
+        free_in_buffer = File.size() - used;
+    }
+
+    std::string File;
+};
+
 struct Compressor : jpeg_compress_struct {
     explicit Compressor(Errors& errors) : jpeg_compress_struct{} { err = &errors.Base; }
     ~Compressor() { jpeg_destroy_compress(this); }
     Compressor(const Compressor&) = delete;
     Compressor& operator=(const Compressor&) = delete;
 
-    unsigned char* File = nullptr; ///< Ours once the encoding is done; until then the library moves it.
-    unsigned long FileSize = 0;
+    Destination Target;
 };
 
 bool Encode(Compressor& info, Errors& errors, const PictureRows& picture, int quality) {
     if (setjmp(errors.Out)) return false;
     jpeg_create_compress(&info);
-    jpeg_mem_dest(&info, &info.File, &info.FileSize);
+    info.dest = &info.Target;
     info.image_width = picture.Width;
     info.image_height = picture.Height;
     info.input_components = 4;
@@ -143,12 +166,9 @@ std::optional<std::string> EncodeJpeg(const PictureRows& picture, float quality,
     Errors errors;
     Compressor info(errors);
     const int percent = quality > 0 ? static_cast<int>(std::lround(std::min(quality, 1.0f) * 100)) : 0;
-    if (!Encode(info, errors, picture, percent)) {
-        if (error) *error = errors.Message;
-        return std::nullopt;
-    }
-    const std::unique_ptr<unsigned char, decltype(&std::free)> file(info.File, std::free);
-    return std::string(reinterpret_cast<char*>(file.get()), info.FileSize);
+    if (Encode(info, errors, picture, percent)) return std::move(info.Target.File);
+    if (error) *error = errors.Message;
+    return std::nullopt;
 }
 
 } // namespace Platform
