@@ -74,6 +74,8 @@ private:
     /// What the mission wants of the other rooms.
     void FollowMission();
     void UpdateView(const GameStep& step);
+    void DrawHud(const GameStep& step);
+    /// The HUD and what helps a player beside it.
     void DrawOverlay(const GameStep& step);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);

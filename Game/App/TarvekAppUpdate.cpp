@@ -111,7 +111,7 @@ void TarvekApp::UpdateAttract(float dt) {
         m_Seat.View.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
         m_CameraCut |= m_Lobby.ShootDemo(m_Sortie.You, m_Sortie.Field, m_Seat.View.Camera);
         FollowCamera(step.Dt, m_Lobby.Camera);
-        if (steps == 1 && m_Lobby.Shot.ShowHud) m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
+        if (steps == 1 && m_Lobby.Shot.ShowHud) DrawHud(step);
     }
 }
 
@@ -139,7 +139,7 @@ void TarvekApp::UpdateShowcase() {
     view.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
     m_CameraCut |= showcase.Shoot(m_Sortie.You.Mech.Controller, view.Camera);
     FollowCamera(step.Dt, showcase.Camera);
-    if (showcase.ShowsHud) m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
+    if (showcase.ShowsHud) DrawHud(step);
     showcase.DrawCaption(m_Ui->GetContext());
     showcase.EndFrame();
     CountFrame(step.Dt);
@@ -217,9 +217,13 @@ void TarvekApp::UpdateView(const GameStep& step) {
     m_Seat.Look(step, you, field, CurrentPreset());
 }
 
-void TarvekApp::DrawOverlay(const GameStep& step) {
-    OpenDebugWindows();
+void TarvekApp::DrawHud(const GameStep& step) {
+    OpenDebugWindows(); // the Kyrell instruments draw there
     m_Seat.Draw(step, m_Sortie, m_Ui->GetContext());
+}
+
+void TarvekApp::DrawOverlay(const GameStep& step) {
+    DrawHud(step);
     m_Seat.DrawOverlay(step, m_Sortie, m_Ui->GetContext(), CurrentPreset());
 }
 
