@@ -88,7 +88,8 @@ void Opponents::Enter(Battlefield& battlefield) {
                            .Mech = &mech->Controller,
                            .Health = &mech->Health,
                            .Heat = &mech->Heat,
-                           .Weapons = &mech->Weapons});
+                           .Weapons = &mech->Weapons,
+                           .Cameras = &mech->Cameras});
     }
 }
 
@@ -130,7 +131,8 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
                                            : isEnemy ? m_Sides.Book.DisplayName(fighter.Faction)
                                                      : std::string_view(fighter.Label);
             AddWorldMech(m_World, fighter.Id, *fighter.Mech, fighter.Health, battlefield.Colliders.Find(fighter.Id),
-                         faction, label);
+                         faction, label)
+                .Cameras = fighter.Cameras;
             continue;
         }
         const float height = std::max(2.0f, 2 * (fighter.Aim.y - fighter.Place.y));

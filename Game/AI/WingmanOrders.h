@@ -35,6 +35,7 @@ struct HostileContact {
     int Id = -1;
     const MechController* Mech = nullptr;
     const MechHealth* Health = nullptr;
+    const CameraReport* Cameras = nullptr;
     int Alert = 0; ///< 0 unaware, 1 alerted, 2 engaged.
     bool IsDummy = false;
     std::string Label;

@@ -199,9 +199,10 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
         }
         if (!contact.Mech || (contact.IsDummy && !isTarget)) continue;
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(contact.Id) : Engine::ColliderId();
-        AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health, collider, contact.Faction,
-                     contact.Label)
-            .Marked = isTarget;
+        WorldMech& hostile = AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health, collider,
+                                          contact.Faction, contact.Label);
+        hostile.Marked = isTarget;
+        hostile.Cameras = contact.Cameras;
         const XMFLOAT3& there = contact.Mech->Position;
         const bool smoke = contact.InSmoke || SmokeCoversPoint(there, frame.Smoke) ||
                            SmokeCoversPoint(here, frame.Smoke) || SmokeBlocksLine(here, there, frame.Smoke);

@@ -93,7 +93,8 @@ void Wingmen::Enter(Battlefield& battlefield) {
                            .Mech = &mech.Controller,
                            .Health = &mech.Health,
                            .Heat = &mech.Heat,
-                           .Weapons = &mech.Weapons});
+                           .Weapons = &mech.Weapons,
+                           .Cameras = &mech.Cameras});
     }
 }
 
@@ -107,6 +108,7 @@ std::vector<HostileContact> Wingmen::ListHostiles(const Battlefield& battlefield
         contacts.push_back({.Id = fighter.Id,
                             .Mech = fighter.Mech,
                             .Health = fighter.Health,
+                            .Cameras = fighter.Cameras,
                             .Alert = fighter.Alert,
                             .IsDummy = isDummy,
                             .Label = fighter.Label,

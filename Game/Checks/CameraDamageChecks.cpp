@@ -271,6 +271,7 @@ int RunCameraDamageChecks(const CheckRun& run) {
     CheckSight(checks, cockpit, CockpitFor("Warden"), *main, config);
     CheckPicture(checks, config);
     CheckHatchTimes(checks, classes);
+    CheckOpenHatch(checks, *cyclops);
 
     MechController mech;
     mech.Reset(*cyclops, {}, 0);
@@ -285,5 +286,6 @@ int RunCameraDamageChecks(const CheckRun& run) {
                 fmt::format("outside, an open hatch shows: {} more parts on the hull (the opening, its rim, the door)",
                             open - shut),
                 open >= shut + 6);
+    CheckBlindedPilots(checks, *cyclops);
     return checks.Failures;
 }

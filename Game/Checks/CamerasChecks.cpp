@@ -320,6 +320,7 @@ int RunCamerasChecks(const CheckRun& run) {
     CheckCoverage(checks);
     CheckStates(checks, cyclops);
     CheckLocks(checks, cyclops);
+    CheckEnemySight(checks, ClassOrDesign(run.Classes, "Heavy"), run.Medium());
     CheckSwitching(checks, LookOut(run.Medium()), run.Camera);
     for (const MechClass& mechClass : run.Classes) CheckInterior(checks, mechClass);
     return checks.Failures;

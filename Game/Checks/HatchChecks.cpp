@@ -1,10 +1,12 @@
 #include "Checks/ScreenChecks.h"
+
+#include "Controls/KyrellTuning.h"
 #include "Mech/Hatch.h"
 #include "Mech/MechController.h"
-
 #include "Mech/MechMath.h"
 #include "Mech/Melee.h"
 #include "Mech/WorldCast.h"
+#include "Missions/MissionScore.h"
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
@@ -120,13 +122,27 @@ void CheckKillBox(Checker& checks, const MechClass& cyclops) {
     CheckReport(checks, "a reset brings the pilot back", !health.IsDestroyed());
 }
 
+void CheckPilotKillScore(Checker& checks) {
+    const KyrellBriefingTuning tuning;
+    const ScoreSheet sheet = BuildScoreSheet({.KillsBlue = 1, .PilotKills = 1}, tuning);
+    CheckReport(checks, "a pilot kill scores its own debrief line on top of the kill",
+                std::ranges::any_of(sheet.Rows, [&](const ScoreSheet::Row& row) {
+                    return row.Label.starts_with("Pilot kills") &&
+                           row.Points == static_cast<int>(tuning.ScorePilotKill);
+                }));
+}
+
 } // namespace
 
 int RunHatchChecks(const CheckRun& run) {
     const std::span<const MechClass> classes = run.Classes;
     Checker checks{"Cockpit"};
     for (const MechClass& mechClass : classes) CheckFromTheFront(checks, mechClass);
-    for (const MechClass& mechClass : classes)
-        if (mechClass.Name == "Cyclops") CheckKillBox(checks, mechClass);
+    for (const MechClass& mechClass : classes) {
+        if (mechClass.Name != "Cyclops") continue;
+        CheckKillBox(checks, mechClass);
+        CheckHatchAim(checks, mechClass);
+    }
+    CheckPilotKillScore(checks);
     return checks.Failures;
 }

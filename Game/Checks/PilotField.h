@@ -8,15 +8,16 @@
 #include <map>
 #include <memory>
 
-// Open ground with a Medium on it that does nothing, and an enemy mech of some class.
+// Open ground with a mech on it that does nothing, a Medium as a rule, and an enemy mech of some class.
 
 inline constexpr float kFieldStep = 1.0f / 60;
 inline constexpr float kFieldHalfExtent = 2500;
 
 class PilotField {
 public:
-    PilotField(const DirectX::XMFLOAT3& player, float heading)
-        : Player(PlaceMech(DesignClass("Medium"), player, heading)) {}
+    PilotField(const DirectX::XMFLOAT3& player, float heading) : PilotField(DesignClass("Medium"), player, heading) {}
+    PilotField(const MechClass& playerClass, const DirectX::XMFLOAT3& player, float heading)
+        : Player(PlaceMech(playerClass, player, heading)) {}
     PilotField(const PilotField&) = delete;
 
     EnemyMech& AddEnemy(const MechClass& mechClass, std::vector<WeaponMount> mounts,
@@ -49,7 +50,11 @@ public:
     }
     HitTarget PlayerTarget() const { return {kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}; }
     PilotWorld MakePilotWorld() const {
-        return {.Collision = &World, .Player = &Player, .PlayerCollider = Colliders.Find(kPlayerId)};
+        return {.Collision = &World,
+                .Player = &Player,
+                .PlayerCollider = Colliders.Find(kPlayerId),
+                .Sensing = Sensing,
+                .Mechs = Mechs};
     }
 
     Engine::CollisionWorld World;
@@ -59,4 +64,8 @@ public:
     EnemyMech Enemy;
     HitHandler OnHit;        ///< Told of the hits on the player.
     std::map<int, int> Hits; ///< On the player, by the shooter's id.
+
+    // What else the enemy is told.
+    std::vector<WorldMech> Mechs;          ///< Empty: the player alone.
+    const PilotSensing* Sensing = nullptr; ///< None: he has his eyes.
 };

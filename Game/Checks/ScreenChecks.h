@@ -15,3 +15,9 @@ int RunCockpitScreenChecks(const CheckRun& run);
 // Sections of the cockpit's screens.
 void CheckWarningLamps(Checker& checker, const MechClass& mechClass);
 void CheckControlDeflections(Checker& checker, const MechClass& mechClass);
+
+// AI pilots in the same cockpits.
+void CheckEnemySight(Checker& checks, const MechClass& heavy, const MechClass& medium);
+void CheckOpenHatch(Checker& checks, const MechClass& cyclops);
+void CheckBlindedPilots(Checker& checks, const MechClass& cyclops);
+void CheckHatchAim(Checker& checks, const MechClass& cyclops);

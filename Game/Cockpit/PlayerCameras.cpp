@@ -2,6 +2,7 @@
 
 #include "Controls/ChaseCamera.h"
 #include "Controls/GameOptions.h"
+#include "Mech/ClassCockpit.h"
 #include "Mech/FighterIds.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
@@ -54,6 +55,7 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     MoveHatch(step, player);
     if (byEye) view.SelectedCamera = -1;
     m_HatchOpen = mech.HatchOpen;
+    player.Mech.Cameras = ReportCameras(mech, cockpit, Health);
     player.Mech.Sounds.PlayCameraStatic(byEye ? 0 : ViewCamera(view).StaticStrength());
 }
 

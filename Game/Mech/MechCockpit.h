@@ -45,5 +45,3 @@ inline MechCockpits& GetMechCockpits() {
     static MechCockpits s_Cockpits;
     return s_Cockpits;
 }
-/// Gives AI pilots the cockpits of their mechs' classes from now on, with all that hits do to them.
-void UseClassCockpits();

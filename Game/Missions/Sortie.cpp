@@ -1,7 +1,7 @@
 #include "Missions/Sortie.h"
 
 #include "Controls/GameOptions.h"
-#include "Mech/MechCockpit.h"
+#include "Mech/ClassCockpit.h"
 #include "Missions/SquadLeader.h"
 
 Sortie::Sortie(const GameOptions& options, GameSettings& settings)

@@ -108,7 +108,8 @@ void Player::Enter(Battlefield& battlefield) {
                        .Mech = &Mech.Controller,
                        .Health = &Mech.Health,
                        .Heat = &Mech.Heat,
-                       .Weapons = &Mech.Weapons});
+                       .Weapons = &Mech.Weapons,
+                       .Cameras = &Mech.Cameras});
 }
 
 void Player::StepReactor(const GameStep& step, const Battlefield& battlefield) {

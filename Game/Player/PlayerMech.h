@@ -4,6 +4,7 @@
 #include "Combat/WeaponSystem.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/Hit.h"
+#include "Mech/MechCockpit.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
@@ -77,6 +78,7 @@ public:
     MechPower Power;
     WeaponSystem Weapons;
     std::array<SectionBox, 9> Boxes{};
+    CameraReport Cameras;                   ///< Told by whoever sits behind them.
     std::optional<DirectX::XMFLOAT4> Paint; ///< From the hangar; nothing: the class's own.
     EyeTracker Eye;
     ThrusterFlame Flame;

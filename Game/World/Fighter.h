@@ -10,6 +10,7 @@
 #include <vector>
 
 class Feedback;
+struct CameraReport;
 
 enum class FighterKind : std::uint8_t { Player, Dummy, Enemy, Wingman, Unit };
 
@@ -39,6 +40,7 @@ struct Fighter {
     MechHealth* Health = nullptr;
     MechHeat* Heat = nullptr;
     const WeaponSystem* Weapons = nullptr;
+    const CameraReport* Cameras = nullptr; ///< What can be seen of its cameras from outside.
 
     // Anything else.
     DirectX::XMFLOAT3 Place, Aim; ///< Aim: where others aim at.

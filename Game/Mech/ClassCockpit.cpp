@@ -1,0 +1,55 @@
+#include "Mech/ClassCockpit.h"
+
+#include "Mech/MechController.h"
+#include "Mech/MechMath.h"
+
+#include "Physics/VectorMath.h"
+
+#include <cmath>
+
+using DirectX::XMFLOAT3;
+using Engine::operator-;
+
+namespace {
+
+constexpr float kEyeShare = 0.92f; ///< Of a mech's height: where its main camera sits.
+
+} // namespace
+
+CameraReport ReportCameras(const MechController& mech, const CockpitDef& cockpit, const CameraHealth& cameras) {
+    CameraReport report{.Blind = AllMainCamerasLost(cockpit, cameras)};
+    if (report.Blind) return report;
+    report.Degraded = ActiveViewCamera(cockpit, cameras).State == CameraState::Degraded;
+    report.MainHeight = kEyeShare * mech.CurrentHeight();
+    return report;
+}
+
+ClassCockpit::ClassCockpit(const MechController& mech, const MechHealth& health, int seed)
+    : m_Def(CockpitFor(mech.Class.Name)) {
+    m_Damage.Reset(m_Def, Cameras, health, static_cast<std::uint32_t>(seed));
+}
+
+void ClassCockpit::Update(float dt, MechController& mech, const MechHealth& health, bool openHatch) {
+    m_Damage.Update(dt, m_Def, Cameras, health, LoadCameraDamage());
+    if (openHatch != m_Hatch.WantOpen) m_Hatch.Toggle();
+    HatchStep(m_Hatch, dt, mech, m_Def.Hatch.OpenSeconds);
+}
+
+bool ClassCockpit::Sees(const MechController& mech, const XMFLOAT3& point) const {
+    const XMFLOAT3 way = point - CockpitEyeTransform(mech);
+    const float yaw = Wrap180(std::atan2(way.x, way.z) * kDegreesPerRadian - mech.TorsoHeading);
+    const float pitch = std::atan2(way.y, std::hypot(way.x, way.z)) * kDegreesPerRadian;
+    return m_Def.CameraCovering(yaw, pitch, &Cameras) >= 0;
+}
+
+void UseClassCockpits() {
+    GetMechCockpits().Make = [](const MechController& mech, const MechHealth& health, int seed) {
+        return std::make_unique<ClassCockpit>(mech, health, seed);
+    };
+    GetMechCockpits().FindOpenHatch = [](const MechController& mech) -> std::optional<OpenHatch> {
+        const CockpitHatch& hatch = CockpitFor(mech.Class.Name).Hatch;
+        if (mech.HatchOpen < hatch.MinOpen) return std::nullopt;
+        const HatchOpening opening = CockpitFrame(mech);
+        return OpenHatch{opening.Centre, opening.Forward, hatch.KillArcDegrees};
+    };
+}
