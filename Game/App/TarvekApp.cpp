@@ -142,6 +142,7 @@ void TarvekApp::UnlockClassic() {
 // ---- The end ----
 
 void TarvekApp::Shutdown() {
+    if (IsScripted()) m_Seat.ReportCosts(*m_Renderer, m_Sortie.Field);
     LogGame("Sounds played: you: {}; the enemy: {}", m_Sortie.You.Mech.Sounds.EventSummary(),
             m_Sortie.Enemies.SoundSummary());
     m_Seat.Feeds.Release(*m_Renderer);

@@ -22,6 +22,8 @@ namespace {
 constexpr std::string_view kOrderActions[] = {"OrderAttack", "OrderRally",   "OrderScatter",
                                               "OrderHalt",   "OrderRetreat", "OrderFireAtWill"};
 
+constexpr float kClickVolume = 0.6f; ///< Of a control under the pilot's hand: below everything that warns him.
+
 void LogEvent(const ControlEvent& event) {
     constexpr std::string_view kHands[] = {"left hand", "right hand", "feet"};
     LogGame("Cockpit action: {} -> {} ({}, {}; sound {})", event.Action, event.Control, HandGestureName(event.Gesture),
@@ -90,11 +92,16 @@ void PlayerCockpit::Hear(const Feedback& feedback) {
     for (const float jolt : feedback.Jolts) Hands.Flinch(jolt);
 }
 
-void PlayerCockpit::Update(const GameStep& step, const Player& player, const PlayerView& view, const MechInput& drive) {
+void PlayerCockpit::Update(const GameStep& step, Player& player, const PlayerView& view, const MechInput& drive) {
     m_Clock += step.Dt;
     MoveSticks(step, player, drive);
     UpdateGrips(step, player.Mech.Class().Name);
     UpdateCockpitActions(step, player, view, drive);
+    for (const ControlEvent& event : Hands.Events()) {
+        LogEvent(event);
+        if (!event.Sound.empty() && player.Mech.Sounds.InCockpitView)
+            player.Mech.Sounds.Play(event.Sound, {}, kClickVolume);
+    }
 }
 
 void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const MechInput& drive) {
@@ -172,7 +179,6 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
                  Controls);
     m_WasCleaning = CleansLens;
     m_WasStriking = striking;
-    for (const ControlEvent& event : Hands.Events()) LogEvent(event);
 }
 
 // ---- The picture ----

@@ -32,7 +32,7 @@ public:
 
     void PlayCockpitBeats(const GameStep& step, Player& player, MechInput& drive);
     /// Moves sticks, grips, hands and feet by one frame.
-    void Update(const GameStep& step, const Player& player, const PlayerView& view, const MechInput& drive);
+    void Update(const GameStep& step, Player& player, const PlayerView& view, const MechInput& drive);
     /// What happened shows in the pilot's hands and body.
     void Hear(const Feedback& feedback);
     /// The cabin around the view, with the pilot in it; nothing in the chase view.

@@ -47,6 +47,7 @@ void PlayerLenses::Refit(const std::string& unit, const WeatherPreset& weather, 
 
 void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield& battlefield,
                         const Engine::Camera& camera, int maxDrops) {
+    const CostMeter::Scope scope(Cost);
     const MechController& mech = player.Mech.Controller;
     Refit(mech.Class.Name, battlefield.Weather.Preset(), maxDrops);
     m_Clock += step.Dt;

@@ -2,6 +2,7 @@
 
 #include "Cockpit/LensState.h"
 #include "Cockpit/ViewLens.h"
+#include "Mech/CostMeter.h"
 #include "World/GameStep.h"
 
 #include "View/LensLayers.h"
@@ -40,6 +41,8 @@ public:
     /// The lens of a camera, or null.
     const LensState* Find(std::string_view camera) const;
     bool IsWiping() const { return ViewLens() && ViewLens()->IsClearing(); }
+
+    CostMeter Cost;
 
 private:
     void Refit(const std::string& unit, const WeatherPreset& weather, int maxDrops);

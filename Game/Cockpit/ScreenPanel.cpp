@@ -94,6 +94,7 @@ bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel
 
 void ScreenPanel::CopyDrawList(MonitorCanvas& canvas, DrawList& list) const {
     if (canvas.m_Panel != this) return;
+    const CostMeter::Scope scope(canvas.Cost);
     canvas.m_Panel = nullptr;
     list.PopClip();
     canvas.Warp(list, *this);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Mech/CostMeter.h"
 #include "Platform/Math/Storage.h"
 #include "UI/DrawList.h"
 #include "View/GreyboxPart.h"
@@ -62,6 +63,8 @@ public:
         std::uint64_t TrianglesIn = 0, TrianglesOut = 0, Cuts = 0;
     };
     const Counts& Total() const { return m_Total; }
+
+    CostMeter Cost; ///< Of moving what was drawn.
 
 private:
     friend struct ScreenPanel;

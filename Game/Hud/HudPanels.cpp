@@ -1,8 +1,8 @@
 #include "Hud/HudPanels.h"
 
-#include "Combat/WeaponState.h"
 #include "Combat/WeaponSystem.h"
 #include "Hud/HudStyle.h"
+#include "Hud/WeaponReadout.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
@@ -17,9 +17,6 @@ using Engine::Color;
 
 namespace {
 
-float ShareOf(float now, float full) {
-    return full > 0 ? std::clamp(now / full, 0.0f, 1.0f) : 0;
-}
 const char* ColorOfShare(float share) {
     return share <= 0 ? "textMuted" : share <= 0.3f ? "danger" : share <= 0.6f ? "warn" : "good";
 }
@@ -213,32 +210,6 @@ void DrawStartupPanel(const HudPainter& painter, const MechHeat& heat, bool rest
 
 namespace {
 
-const char* ColorOfState(WeaponState state) {
-    switch (state) {
-    case WeaponState::Ready:
-    case WeaponState::InReach:
-    case WeaponState::Up:
-        return "good";
-    case WeaponState::Reloading:
-    case WeaponState::Recovering:
-    case WeaponState::Down:
-    case WeaponState::Raising:
-    case WeaponState::Lowering:
-        return "textDim";
-    case WeaponState::Firing:
-    case WeaponState::WindingUp:
-    case WeaponState::Striking:
-    case WeaponState::SpinningUp:
-        return "accent";
-    case WeaponState::TooHot:
-        return "warn";
-    case WeaponState::Destroyed:
-        return "textMuted";
-    default:
-        return "danger";
-    }
-}
-
 const char* PlaceOf(int slot) {
     switch (slot) {
     case MechSection::LeftArm:
@@ -280,24 +251,23 @@ void DrawWeaponsPanel(const HudPainter& painter, const Rect& rect, const ScreenR
                                  100 * (effect.ShotHeat - 1)),
                      right, rect.Y + 8 * scale, painter.Named("textDim"), HudPainter::Right, "hudSmall", 14);
 
-    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
     const float space = rect.Height - 40 * scale;
     const float step =
         std::min(46 * scale, space / static_cast<float>(std::max<std::size_t>(1, readouts.Mounts.size())));
     const bool roomy = step >= 36 * scale; // Else the numbers give way to the names.
     float y = rect.Y + 34 * scale;
-    for (const WeaponMount& mount : readouts.Mounts) {
-        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
-        const Color color = painter.Named(ColorOfState(state));
+    for (const WeaponReadout& weapon : ReadWeapons(readouts)) {
+        const WeaponMount& mount = weapon.Mount;
         painter.Text(fmt::format("{}  ({})", mount.Def.Name, PlaceOf(mount.Slot)), x, y,
-                     painter.Named(state == WeaponState::Destroyed ? "textMuted" : "text"), HudPainter::Left,
-                     "hudSmall", 16);
-        painter.Text(WeaponStateName(state), right, y, color, HudPainter::Right, "hudSmall", 16);
+                     painter.Named(weapon.IsDestroyed() ? "textMuted" : "text"), HudPainter::Left, "hudSmall", 16);
+        // A lowered shield is no fault.
+        const char* color = weapon.State == WeaponState::Down ? "textDim" : weapon.StateColor();
+        painter.Text(weapon.StateName(), right, y, painter.Named(color), HudPainter::Right, "hudSmall", 16);
         if (roomy) {
             painter.Text(NumbersOf(mount, effect), x, y + 20 * scale, painter.Named("textDim"), HudPainter::Left,
                          "hudSmall", 13);
             const float wait = std::max(mount.Reload, mount.Def.CooldownSeconds);
-            if (mount.Cooldown > 0 && wait > 0 && state == WeaponState::Reloading)
+            if (mount.Cooldown > 0 && wait > 0 && weapon.State == WeaponState::Reloading)
                 painter.Bar({right - 90 * scale, y + 25 * scale, 90 * scale, 6 * scale}, 1 - mount.Cooldown / wait,
                             painter.Named("accent"));
         }

@@ -2,6 +2,7 @@
 
 #include "AI/WingmanOrders.h"
 #include "Controls/KyrellControlModel.h"
+#include "Hud/ContactMarks.h"
 
 #include <fmt/format.h>
 #include <imgui.h>
@@ -120,11 +121,9 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
 void DrawContactMarkers(const ScreenReadouts& readouts) {
     ImDrawList& list = *ImGui::GetForegroundDrawList();
     const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
-    const KyrellLockState* lock = readouts.Lock;
-    for (const LockContact& contact : readouts.Contacts) {
-        const bool told = lock && (contact.Id == lock->TargetId ||
-                                   (lock->Candidate && !lock->HasTarget() && contact.Id == lock->Candidate->Id));
-        if (contact.Destroyed || told || (!contact.InSight && !contact.OnSensor)) continue;
+    NameRoom names;
+    for (const LockContact* marked : ListMarkedContacts(readouts)) {
+        const LockContact& contact = *marked;
         const bool jitters = !contact.InSight && noise > 0;
         const std::optional<ImVec2> place = PlaceInWindow(
             jitters ? Jittered(contact, readouts.FrameCount, noise) : contact.Position, readouts.ViewProjection);
@@ -135,7 +134,11 @@ void DrawContactMarkers(const ScreenReadouts& readouts) {
         if (!contact.InSight) list.AddRectFilled(low, high, IM_COL32(0, 0, 0, 90));
         list.AddRect(low, high, color, 0, 0, contact.InSight ? 1.5f : 2);
         if (contact.Unidentified) list.AddText({place->x - 3, place->y - 7}, color, "?");
-        list.AddText({place->x + 12, place->y - 7}, color, contact.Unidentified ? "UNKNOWN" : contact.Label.c_str());
+        const char* name = contact.Unidentified ? "UNKNOWN" : contact.Label.c_str();
+        const ImVec2 corner{place->x + 12, place->y - 7}, size = ImGui::CalcTextSize(name);
+        const float lines = contact.InSight ? 1 : 2;
+        if (!names.Take({corner.x, corner.y, corner.x + size.x, corner.y + lines * size.y})) continue;
+        list.AddText(corner, color, name);
         if (!contact.InSight)
             list.AddText({place->x + 12, place->y + 7}, IM_COL32(180, 180, 180, 200),
                          std::string(SensorModeName(contact.Sensor)).c_str());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Hud/GrabPanel.h"
 #include "UI/TextCache.h"
 #include "World/GameStep.h"
 
@@ -25,6 +26,8 @@ public:
     std::string Banner;
 
     void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, Engine::UI::Context& context);
+    /// What a power claw holds, or could take.
+    void DrawGrabs(const GrabReadout& grab, Engine::UI::Context& context) { DrawGrabPanel(grab, context, m_Texts); }
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.

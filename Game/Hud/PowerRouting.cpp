@@ -1,5 +1,6 @@
 #include "Hud/PowerRouting.h"
 
+#include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
 #include "Mech/MechHeat.h"
@@ -7,37 +8,39 @@
 #include "UI/TextCache.h"
 
 #include <algorithm>
-#include <cmath>
 #include <fmt/format.h>
 
 namespace {
 
 constexpr int kPipsOfRow = 4;
-constexpr float kWidth = 420, kHeight = 220, kMargin = 24, kPadding = 14; // layout units
+constexpr float kPadding = 14; // units of the HUD
 
 /// Writes the panel from top to bottom.
 class RoutingPanel {
 public:
     RoutingPanel(Engine::UI::Context& context, Engine::UI::TextCache& texts)
-        : m_Context(context),
-          m_Texts(texts),
-          m_Scale(context.Scale * GetHudStyle().Scale),
-          m_Left(std::round((context.ViewWidth - kWidth * m_Scale) / 2)),
-          m_Top(std::round(context.ViewHeight - (kHeight + kMargin) * m_Scale)) {
-        context.Draw.FillRect({m_Left, m_Top, kWidth * m_Scale, kHeight * m_Scale}, Colour("hudPanel"), 6 * m_Scale);
+        : m_Context(context), m_Texts(texts), m_ScaleBefore(context.Scale) {
+        const HudLayout layout =
+            ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
+        m_Scale = context.Scale = layout.Scale;
+        m_Left = layout.Routing.X;
+        m_Top = layout.Routing.Y;
+        context.Draw.FillRect(layout.Routing, Colour("hudPanel"), 6 * m_Scale);
     }
+    ~RoutingPanel() { m_Context.Scale = m_ScaleBefore; }
+    RoutingPanel(const RoutingPanel&) = delete;
 
     void Text(float x, float y, std::string_view text, std::string_view colour, float size = 14,
               std::string_view font = "hudSmall") {
-        const Engine::UI::TextLayout& line = m_Texts.Get(m_Context, text, font, size * GetHudStyle().Scale);
+        const Engine::UI::TextLayout& line = m_Texts.Get(m_Context, text, font, size);
         m_Context.Draw.AddText(line, m_Left + (kPadding + x) * m_Scale, m_Top + (kPadding + y) * m_Scale,
                                Colour(colour));
     }
 
     /// Names the keys as the player has them.
     void Keys(float y, std::string_view text) {
-        const Engine::UI::TextLayout& line = m_Texts.GetInFamily(
-            m_Context, text, "Bahnschrift", 500, 14 * GetHudStyle().Scale, 0, Engine::UI::TextAlign::Left, true);
+        const Engine::UI::TextLayout& line =
+            m_Texts.GetInFamily(m_Context, text, "Bahnschrift", 500, 14, 0, Engine::UI::TextAlign::Left, true);
         m_Context.Draw.AddText(line, m_Left + kPadding * m_Scale, m_Top + (kPadding + y) * m_Scale, Colour("textDim"));
     }
 
@@ -53,6 +56,7 @@ private:
 
     Engine::UI::Context& m_Context;
     Engine::UI::TextCache& m_Texts;
+    const float m_ScaleBefore;
     float m_Scale, m_Left, m_Top;
 };
 

@@ -9,6 +9,7 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -24,6 +25,11 @@ class MechHeat;
 class MechPower;
 struct ControlDeflections;
 struct HitMarkers;
+
+/// What is left of something, 0..1.
+inline float ShareOf(float left, float full) {
+    return full > 0 ? std::clamp(left / full, 0.0f, 1.0f) : 0;
+}
 
 /// The player's target as HUD and screens show it.
 struct TargetReadout {

@@ -244,6 +244,7 @@ void MissionRun::UpdateEnemyRoute() {
 }
 
 void MissionRun::LaunchBattleCode(Feedback& out) {
+    out.Work("LaunchBattleCode");
     const int code = Route.IsHolding() ? Route.BattleCode() : 0;
     if (State.Launch()) Start.Launch(m_Rooms.You.Mech.Heat.Startup, false);
     if (code == 0) return out.Say("Battle code: nothing is holding");

@@ -91,6 +91,7 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& m
         std::string message;
         Sensors.UseSupportItem(mech.Controller.Position, AiSensorMode(tuning), tuning, &message);
         step.Out.Say(std::move(message));
+        step.Out.Work("SupportItem");
         break;
     }
     case TapOrHold::Hold:

@@ -151,6 +151,7 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
         m_Layout = {};
         return;
     }
+    const CostMeter::Scope scope(m_LayoutCost);
     const XMFLOAT4X4 viewProjection = ViewProjectionOf(view.Camera, m_Width / m_Height);
     m_Layout = LayoutCockpitScreens(StandardCockpitDimensions(), chase.Cabin, viewProjection, m_Width, m_Height,
                                     {.HeadOffset = {0, chase.Tuning.CockpitHeadUp, chase.Tuning.CockpitHeadForward},
@@ -160,11 +161,11 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
     m_Occluders = BuildScreenSurfaces(m_Parts, viewProjection, m_Width, m_Height);
 }
 
-void CockpitDisplays::Draw(const DisplaySources& from, Engine::UI::Context& context) {
+void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context) {
+    const CostMeter::Scope scope(m_DrawCost);
     m_Drawer.Begin(context);
     m_Drawer.OnGlass = !m_Options.FlatScreens;
     DrawLensOnScreen(from, context);
-    const ScreenReadouts readouts = MakeReadouts(from);
     DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
     LogPlaces();
 }
@@ -224,6 +225,20 @@ bool CockpitDisplays::IsInSight(CockpitDisplay display) const {
     const Rect& rect = placement.Rect;
     return placement.Bound && rect.Width > 0 && rect.Height > 0 && rect.Right() > 0 && rect.Bottom() > 0 &&
            rect.X < m_Width && rect.Y < m_Height;
+}
+
+void CockpitDisplays::ReportCosts() const {
+    if (!m_DrawCost.Times) return;
+    const auto perFrame = [frames = static_cast<double>(m_DrawCost.Times)](double sum) { return sum / frames; };
+    const MonitorCanvas::Counts& counts = m_Drawer.Canvas.Total();
+    LogGame(
+        "Cockpit screens (#257): {} frames; CPU (binding, occluders, drawing and warping the displays) {:.4f} ms a "
+        "frame (the binding and the occluders {:.4f}, warping and cutting {:.4f}); {} occluders; {:.0f} triangles in "
+        "and {:.0f} out a frame, {:.0f} cuts",
+        m_DrawCost.Times, perFrame(m_LayoutCost.Milliseconds + m_DrawCost.Milliseconds),
+        perFrame(m_LayoutCost.Milliseconds), perFrame(m_Drawer.Canvas.Cost.Milliseconds), m_Occluders.size(),
+        perFrame(static_cast<double>(counts.TrianglesIn)), perFrame(static_cast<double>(counts.TrianglesOut)),
+        perFrame(static_cast<double>(counts.Cuts)));
 }
 
 void CockpitDisplays::LogPlaces() {

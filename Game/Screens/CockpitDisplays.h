@@ -45,7 +45,7 @@ public:
 
     /// Once a frame, when the view stands and the hands have moved.
     void Layout(const PlayerView& view, const PlayerCockpit& cockpit, float width, float height);
-    void Draw(const DisplaySources& from, Engine::UI::Context& context);
+    void Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
     /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and static round the edge.
     void DrawOverView(const DisplaySources& from, Engine::UI::Context& context);
 
@@ -53,6 +53,8 @@ public:
     Engine::UI::Rect MainScreenRect() const;
     /// Whether any of a display lies in the window.
     bool IsInSight(CockpitDisplay display) const;
+    /// Nothing when no screen was drawn.
+    void ReportCosts() const;
 
 private:
     void DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context);
@@ -66,6 +68,7 @@ private:
     GreyboxParts m_Parts;
     float m_Width = 1, m_Height = 1;
     HitMarkers m_Hits;
+    CostMeter m_LayoutCost, m_DrawCost;
     std::uint32_t m_Frame = 0;
     bool m_Logged = false;
 };

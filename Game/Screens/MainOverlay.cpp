@@ -1,5 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Hud/ContactMarks.h"
 #include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
 #include "Mech/MechController.h"
@@ -50,18 +51,20 @@ struct CornerTexts {
 };
 
 void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& readouts, float textSize) {
-    const float half = 9 * sight.Scale;
-    for (const LockContact& contact : readouts.Contacts) {
-        if (contact.Destroyed || !(contact.InSight || contact.Detected) ||
-            (readouts.Lock && readouts.Lock->TargetId == contact.Id))
-            continue;
+    const float half = 9 * sight.Scale, size = 0.85f * textSize;
+    NameRoom names;
+    for (const LockContact* marked : ListMarkedContacts(readouts)) {
+        const LockContact& contact = *marked;
         const std::optional<XMFLOAT2> place = sight.Place(contact.Position);
         if (!place || !sight.Area.Contains(place->x, place->y)) continue;
         const Color color =
             contact.Unidentified ? Color{0.8f, 0.8f, 0.8f, 0.9f} : draw.Named(AlertColorName(contact.Alert), 0.9f);
         draw.List().StrokeRect({place->x - half, place->y - half, 2 * half, 2 * half}, color, 1.5f * sight.Scale);
-        draw.Text(contact.Unidentified ? "UNKNOWN" : contact.Label, place->x, place->y + 1.3f * half, 0.85f * textSize,
-                  color, ScreenDrawer::Centre);
+        const std::string_view name =
+            contact.Unidentified ? std::string_view("UNKNOWN") : std::string_view(contact.Label);
+        const float width = draw.Layout(name, size).Width, top = place->y + 1.3f * half;
+        if (names.Take({place->x - width / 2, top, place->x + width / 2, top + 1.2f * size}))
+            draw.Text(name, place->x, top, size, color, ScreenDrawer::Centre);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "Screens/PilotSeat.h"
 
+#include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
@@ -39,14 +40,16 @@ PilotSeat::PilotSeat(const GameOptions& options, const GameSettings& settings)
       Cameras(options),
       Lenses(options, settings),
       Displays(options, settings),
-      m_Settings(settings) {}
+      m_Settings(settings),
+      m_BlindSpotTank(options.TankAhead) {}
 
-void PilotSeat::Work(const GameStep& step, const Sortie& sortie, const MechInput& drive) {
+void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& drive) {
     Cockpit.GripStyle = sortie.Sides.GripStyle();
     Cockpit.HatchWanted = Cameras.WantsHatchOpen();
     Cockpit.CleansLens = Lenses.IsWiping();
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
+    m_BlindSpotTank.CheckBlindSpotTank(step.Dt, sortie.You.Mech.Controller, Cameras.Health, sortie.Units.Manager);
 }
 
 void PilotSeat::Look(const GameStep& step, Player& player, const Battlefield& battlefield,
@@ -60,6 +63,10 @@ void PilotSeat::Hear(const Feedback& feedback) {
     Cockpit.Hear(feedback);
 }
 
+void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield& battlefield) const {
+    m_Costs.Report(renderer, Lenses, battlefield.Weather, Displays);
+}
+
 // ---- Instruments ----
 
 void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
@@ -69,13 +76,13 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
                                  sortie.Range, sortie.Field, mission, Feeds.Screens, startPage};
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
     const bool onScreens = Displays.CarryHud(View);
-    if (onScreens)
-        Displays.Draw(sources, context);
-    else
-        Displays.DrawOverView(sources, context);
-
     const ScreenReadouts readouts = Displays.MakeReadouts(sources);
-    if (!onScreens) m_Hud.Draw(context, readouts);
+    if (onScreens) {
+        Displays.Draw(sources, readouts, context);
+    } else {
+        Displays.DrawOverView(sources, context);
+        m_Hud.Draw(context, readouts);
+    }
     if (readouts.Kyrell)
         DrawKyrellHud({.Readouts = readouts,
                        .Input = step.Input,
@@ -91,6 +98,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     const Player& player = sortie.You;
     if (!player.IsKyrell()) PlayOverlay::DrawHints(step, player, m_Settings.Options.Hud.Hints);
     Overlay.DrawOverlay(step, player, View, context);
+    Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         Overlay.DrawLegends(Cockpit, View, context);
     DrawCourseHud({.Triggers = sortie.Course.Triggers,
@@ -117,7 +125,9 @@ void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, c
     const CockpitDef& cockpit = Cameras.Cockpit();
     const PlayerMech& mech = player.Mech;
     Feeds.Bind(renderer, cockpit);
-    if (!View.InCockpit() || !mech.Heat.IsRunning()) return Feeds.Clear();
+    const bool wanted = View.InCockpit() && mech.Heat.IsRunning();
+    m_Costs.Count(renderer, wanted);
+    if (!wanted) return Feeds.Clear();
 
     const bool screens = Displays.CarryHud(View);
     std::vector<FeedOrderEntry> order =

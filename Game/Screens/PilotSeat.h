@@ -8,7 +8,9 @@
 #include "Hud/MechHud.h"
 #include "Hud/PlayOverlay.h"
 #include "Screens/CockpitDisplays.h"
+#include "Screens/ViewCosts.h"
 #include "Settings/GraphicsPresets.h"
+#include "Units/BlindSpotTank.h"
 
 class Sortie;
 
@@ -23,7 +25,7 @@ class PilotSeat {
 public:
     PilotSeat(const GameOptions& options, const GameSettings& settings);
 
-    void Work(const GameStep& step, const Sortie& sortie, const MechInput& drive);
+    void Work(const GameStep& step, Sortie& sortie, const MechInput& drive);
     void Look(const GameStep& step, Player& player, const Battlefield& battlefield, Engine::GraphicsPreset preset);
     /// The instruments lie over the picture, or stand on the cockpit's own screens.
     void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
@@ -36,6 +38,8 @@ public:
                      const Player& player, float clock);
     /// What a step had to say is seen and felt.
     void Hear(const Feedback& feedback);
+    /// Logs what all this cost.
+    void ReportCosts(const Engine::Renderer& renderer, const Battlefield& battlefield) const;
 
     PlayerView View;
     PlayerCockpit Cockpit;
@@ -51,4 +55,6 @@ private:
 
     const GameSettings& m_Settings;
     MechHud m_Hud;
+    BlindSpotTank m_BlindSpotTank;
+    ViewCosts m_Costs;
 };

@@ -119,9 +119,6 @@ constexpr std::array<Rect, 7> kSectionPlaces{{{2, 0, 1, 0.9f},
                                               {4.1f, 1.2f, 0.9f, 2.4f},
                                               {1.2f, 3.4f, 2.6f, 2}}};
 
-float ShareOf(float now, float full) {
-    return full > 0 ? std::clamp(now / full, 0.0f, 1.0f) : 0;
-}
 const char* ColorOfShare(float share) {
     return share > 0.6f ? "good" : share > 0.3f ? "warn" : "danger";
 }

@@ -1,8 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
-#include "Combat/WeaponState.h"
 #include "Combat/WeaponSystem.h"
-#include "Mech/MechHeat.h"
+#include "Hud/WeaponReadout.h"
 #include "Mech/MechPower.h"
 
 #include <fmt/format.h>
@@ -15,31 +14,6 @@ using Engine::UI::Rect;
 
 namespace {
 
-const char* ColorOfState(WeaponState state) {
-    switch (state) {
-    case WeaponState::Ready:
-    case WeaponState::InReach:
-    case WeaponState::Up:
-        return "good";
-    case WeaponState::Reloading:
-    case WeaponState::Recovering:
-    case WeaponState::Raising:
-    case WeaponState::Lowering:
-        return "textDim";
-    case WeaponState::Firing:
-    case WeaponState::WindingUp:
-    case WeaponState::Striking:
-    case WeaponState::SpinningUp:
-        return "accent";
-    case WeaponState::TooHot:
-        return "warn";
-    case WeaponState::Destroyed:
-        return "textMuted";
-    default:
-        return "danger";
-    }
-}
-
 /// The bar and the text of one weapon.
 struct WeaponGauge {
     float Share = 0;
@@ -47,10 +21,6 @@ struct WeaponGauge {
     std::string Text;
     bool Dots = false; ///< One for each round, in place of the bar.
 };
-
-float ShareOf(float part, float whole) {
-    return whole > 0 ? std::clamp(part / whole, 0.0f, 1.0f) : 0;
-}
 
 WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
     const WeaponDef& weapon = mount.Def;
@@ -109,21 +79,19 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
         return;
     }
 
-    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
     const float rowHeight = std::max(f + 4, (h - f - 1.5f * m) / static_cast<float>(readouts.Mounts.size()));
     float top = y + f + m + (rowHeight - f) / 2;
-    for (const WeaponMount& mount : readouts.Mounts) {
-        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
-        const bool destroyed = state == WeaponState::Destroyed;
-        const bool usable = state == WeaponState::Ready || state == WeaponState::InReach || state == WeaponState::Up;
+    for (const WeaponReadout& weapon : ReadWeapons(readouts)) {
+        const WeaponMount& mount = weapon.Mount;
+        const bool destroyed = weapon.IsDestroyed();
         list.PushOpacity(destroyed ? 0.5f : 1.0f);
 
         const float key = 1.1f * f;
-        list.FillRect({x + m, top, key, key}, draw.Named(usable ? "accent" : "track"), 2);
+        list.FillRect({x + m, top, key, key}, draw.Named(weapon.IsUsable() ? "accent" : "track"), 2);
         draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), x + m + key / 2, top,
                   std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
         draw.Text(mount.Def.Name, x + m + key + 4 * u, top, f, draw.Named(destroyed ? "textMuted" : "text"));
-        draw.Text(WeaponStateName(state), x + w - m, top, f, draw.Named(ColorOfState(state)), ScreenDrawer::Right);
+        draw.Text(weapon.StateName(), x + w - m, top, f, draw.Named(weapon.StateColor()), ScreenDrawer::Right);
 
         const WeaponGauge gauge = MakeGauge(mount, destroyed);
         const Rect bar{x + 0.42f * w, top + f / 4, 0.22f * w - 8 * u, std::max(4.0f, f / 2)};

@@ -94,6 +94,7 @@ void WeatherState::Precipitation::Update(const DirectX::XMFLOAT3& centre, float 
 void WeatherState::Update(float dt, const DirectX::XMFLOAT3& cameraPosition, const DirectX::XMFLOAT3& viewDirection,
                           float groundHeight) {
     if (!m_Rain.Effect && !m_Snow.Effect) return;
+    const CostMeter::Scope scope(Cost);
     constexpr float kAhead = 7; // metres: most drops fall where the camera looks
     const float length = std::max(std::hypot(viewDirection.x, viewDirection.z), 0.0001f);
     const DirectX::XMFLOAT3 centre{cameraPosition.x + kAhead * viewDirection.x / length, groundHeight,

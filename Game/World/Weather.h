@@ -2,6 +2,7 @@
 
 #include "Gameplay/ParticleEffect.h"
 #include "Gameplay/ParticleEffectInstance.h"
+#include "Mech/CostMeter.h"
 
 #include <filesystem>
 #include <optional>
@@ -42,6 +43,8 @@ public:
     void AppendDraws(Engine::SceneView& view) const;
 
     const WeatherPreset& Preset() const { return m_Preset; }
+
+    CostMeter Cost; ///< Of the precipitation.
 
 private:
     struct Precipitation {

@@ -47,6 +47,11 @@ ComPtr<ID3D12Resource> CreatePicture(ID3D12Device* device, std::uint32_t width, 
     return picture;
 }
 
+/// Of the main picture's exposure, or the whole.
+float ExposureScale(const CameraFeedView& entry) {
+    return std::exp2(std::isfinite(entry.Exposure) ? std::clamp(entry.Exposure, -20.0f, 20.0f) : 0);
+}
+
 } // namespace
 
 // ---- Feeds and their textures ----
@@ -114,6 +119,9 @@ void Renderer::Impl::CreateCameraFeedTargets() {
     }
     device->CreateRenderTargetView(feeds.Hdr[0].Get(), nullptr, feeds.Rtv.Cpu(0));
     feeds.Depth.Create(device, feeds.Width, feeds.Height, "Camera Feed Depth", feeds.Dsv.Cpu(0), {});
+    constexpr double kBytesPerPixel = 2 * 8 + 4; // two pictures and the depth
+    Log(LogLevel::Info, LogCategory::Renderer, "Camera feeds (#313): render targets {} x {} ({:.1f} MB)", feeds.Width,
+        feeds.Height, kBytesPerPixel * feeds.Width * feeds.Height / (1 << 20));
     for (std::uint32_t i = 0; i < kMaxCameraFeeds; ++i)
         if (feeds.Feeds[i].Texture) CreateCameraFeedTexture(i);
 }
@@ -127,6 +135,7 @@ void Renderer::Impl::CreateCameraFeedTexture(std::uint32_t index) {
     Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr, feeds.Staging.Cpu(kStagingFeeds + index));
     feed.Timer = {};
     feed.Blank = true;
+    feed.Painted = false;
     Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {} (the settings' size)", index + 1,
         feeds.Width, feeds.Height);
 }
@@ -146,6 +155,9 @@ void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& fra
     feeds.Blanks.clear();
     const float step = std::isfinite(view.DeltaTime) ? std::clamp(view.DeltaTime, 0.0f, 0.25f) : 0;
     feeds.Clock += step;
+    m_Statistics.FeedsRenderedSinceStart = feeds.Rendered;
+    m_Statistics.FeedsLive =
+        static_cast<std::uint32_t>(std::ranges::count(feeds.Feeds, true, &CameraFeedState::Feed::Alive));
     if (view.CameraFeeds.empty() || feeds.Height == 0) return;
     ProfileScope scope("Camera feeds");
     if (feeds.Height != ClampCameraFeedSize(m_Settings.CameraFeeds.Height)) CreateCameraFeedTargets();
@@ -168,7 +180,7 @@ void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& fra
             entries.push_back(i);
             timers.push_back(feed.Timer);
             rates.push_back(entry.Rate > 0 && std::isfinite(entry.Rate) ? std::clamp(entry.Rate, 1.0f, most) : most);
-        } else if (!feed.Blank || !feed.Timer.Started) {
+        } else if (!feed.Blank || !feed.Painted) {
             feeds.Blanks.push_back(entry.Feed);
         }
     }
@@ -181,11 +193,18 @@ void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& fra
         feed.LastRender = feeds.Clock;
         feed.LastRate = rates[i];
         feed.Blank = false;
+        feed.Painted = true;
         CameraFeedState::Draw& draw = feeds.Draws.emplace_back();
         draw.Feed = considered[i];
         draw.Entry = entries[i];
         WriteCameraFeedConstants(view, frame, constants, static_cast<std::uint32_t>(feeds.Draws.size() - 1));
     }
+    for (const std::uint32_t feed : considered)
+        if (!feeds.Feeds[feed].Painted) feeds.Blanks.push_back(feed); // its turn comes later
+    feeds.Rendered += feeds.Draws.size();
+    m_Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
+    m_Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
+    m_Statistics.FeedsRenderedSinceStart = feeds.Rendered;
 }
 
 void Renderer::Impl::WriteCameraFeedConstants(const SceneView& view, FrameContext& frame,
@@ -255,8 +274,10 @@ void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& v
                      DistanceToBox(entry.CameraPosition, item.Box) <= item.MaximumDistance))
                     draw.Items.push_back(item);
             if (entry.Lens)
-                draw.Lens = CreateLensResources(frame, *entry.Lens, feeds.Width, feeds.Height,
-                                                1 / std::max(0.0001f, m_Exposure[0]));
+                draw.Lens = CreateLensResources(
+                    frame, *entry.Lens, feeds.Width, feeds.Height,
+                    1 / std::max(1e-6f,
+                                 ExposureScale(entry) * (entry.FixedExposure ? 1 : std::max(0.0001f, m_Exposure[0]))));
         }
     }
 
@@ -278,7 +299,7 @@ void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& v
         [this, &frame](ID3D12GraphicsCommandList4* list) {
             for (const std::uint32_t feed : m_Feeds.Blanks) {
                 ResolveCameraFeed(list, frame, feed, {}, 0, kResolveBlank);
-                m_Feeds.Feeds[feed].Blank = m_Feeds.Feeds[feed].Timer.Started = true;
+                m_Feeds.Feeds[feed].Blank = m_Feeds.Feeds[feed].Painted = true;
             }
         },
         RenderGraph::Timed);
@@ -321,7 +342,7 @@ void Renderer::Impl::RecordCameraFeed(ID3D12GraphicsCommandList4* list, FrameCon
         picture = 1;
     }
     const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
-    ResolveCameraFeed(list, frame, draw.Feed, feeds.Staging.Cpu(picture), std::exp2(entry.Exposure),
+    ResolveCameraFeed(list, frame, draw.Feed, feeds.Staging.Cpu(picture), ExposureScale(entry),
                       entry.FixedExposure || !m_ExposureInitialised ? kResolveFixed : kResolveMainExposure);
 }
 

@@ -20,7 +20,8 @@ struct CameraFeedState {
         CameraFeedTimer Timer;
         double LastRender = 0;
         float LastRate = 0;
-        bool Blank = true; ///< It shows no picture of the scene.
+        bool Blank = true;    ///< It shows no picture of the scene.
+        bool Painted = false; ///< Its texture holds something, if only the blank picture.
     };
     /// A feed that this frame draws.
     struct Draw {
@@ -34,6 +35,7 @@ struct CameraFeedState {
     std::vector<Draw> Draws;
     std::vector<std::uint32_t> Blanks; ///< Feeds that lose their picture in this frame.
     double Clock = 0;                  ///< Seconds.
+    std::uint64_t Rendered = 0;        ///< Pictures since the start.
 
     ComPtr<ID3D12PipelineState> Resolve;
     RHI::DescriptorHeap Staging, Rtv, Dsv; ///< Staging: two pictures to read, the same to write, then the feeds.

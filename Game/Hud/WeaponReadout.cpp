@@ -1,0 +1,42 @@
+#include "Hud/WeaponReadout.h"
+
+#include "Hud/ScreenReadouts.h"
+#include "Mech/MechHeat.h"
+
+bool WeaponReadout::IsUsable() const {
+    return State == WeaponState::Ready || State == WeaponState::InReach || State == WeaponState::Up;
+}
+
+const char* WeaponReadout::StateColor() const {
+    switch (State) {
+    case WeaponState::Ready:
+    case WeaponState::InReach:
+    case WeaponState::Up:
+        return "good";
+    case WeaponState::Reloading:
+    case WeaponState::Recovering:
+    case WeaponState::Raising:
+    case WeaponState::Lowering:
+        return "textDim";
+    case WeaponState::Firing:
+    case WeaponState::WindingUp:
+    case WeaponState::Striking:
+    case WeaponState::SpinningUp:
+        return "accent";
+    case WeaponState::TooHot:
+        return "warn";
+    case WeaponState::Destroyed:
+        return "textMuted";
+    default:
+        return "danger";
+    }
+}
+
+std::vector<WeaponReadout> ReadWeapons(const ScreenReadouts& readouts) {
+    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    std::vector<WeaponReadout> weapons;
+    weapons.reserve(readouts.Mounts.size());
+    for (const WeaponMount& mount : readouts.Mounts)
+        weapons.push_back({mount, WeaponStateOf(mount, readouts.Health, shutDown)});
+    return weapons;
+}
