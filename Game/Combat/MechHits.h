@@ -17,11 +17,15 @@ struct IncomingHit {
     float FullDamage = 0;              ///< 0: this isn't a share.
     const WeaponDef* Weapon = nullptr; ///< None for test shots.
     int Attacker = -1;
-    DirectX::XMFLOAT3 From;    ///< Where the attacker stands.
-    float SurpriseFactor = 1;  ///< Of the damage to somebody who never noticed the attacker.
+    DirectX::XMFLOAT3 From;   ///< Where the attacker stands.
+    float SurpriseFactor = 1; ///< Of the damage to somebody who never noticed the attacker.
 
-    /// Shares make no messages of their own.
-    bool IsWhole() const { return !(FullDamage > 0) || Damage >= FullDamage; }
+    /// Shares make no messages of their own. A beam burns in shares, one a frame.
+    bool IsWhole() const {
+        const bool burns = Weapon && Weapon->Is(WeaponKind::Beam);
+        const float full = FullDamage > 0 || !burns ? FullDamage : Weapon->Damage;
+        return !(full > 0) || Damage >= full;
+    }
 };
 
 /// Applies a hit through the mech's shields to its armour, structure, heat and balance.
