@@ -101,11 +101,11 @@ std::vector<Recipe> CockpitRecipes() {
             Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, seed + 1), 2300, 1), 0.12f);
             return FinishLoop(MakeLoop(sound, overlap));
         },
-        -30, 60);
+        -33, 60);
     ambience.File = "cabin_ambience_loop.wav";
     ambience.Bus = "Ambience";
     return {
-        loop("ReactorHum", Hum, -30, 75),
+        loop("ReactorHum", Hum, -26, 75),
         notice(
             "HeatWarning",
             [](Seed) {
@@ -305,14 +305,14 @@ std::vector<Recipe> CockpitRecipes() {
                  return Finish(Add(sound, Click(1240, 0.16f, seed + 1), 0.7f, 0.03f));
              },
          .Bus = "UI",
-         .Loudness = -21,
+         .Loudness = -23,
          .PitchVariation = 0.02f,
          .Priority = 90,
          .MaxInstances = 3},
         {.Name = "MenuTick",
          .Make = [](Seed seed) { return Finish(Click(1480, 0.14f, seed)); },
          .Bus = "UI",
-         .Loudness = -24,
+         .Loudness = -26,
          .PitchVariation = 0.03f,
          .Priority = 85,
          .MaxInstances = 3},

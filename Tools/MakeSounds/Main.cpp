@@ -123,7 +123,7 @@ int main(int argc, char** argv) {
             sounds.Set(recipe.Name, Describe(recipe, takes, volume));
         }
 
-    if (!WriteOgg(folder / "title_theme.ogg", ComposeTitleTheme(), 2, Synth::kRate, 2.5f)) return 1;
+    if (!WriteOgg(folder / "title_theme.ogg", ComposeTitleTheme(), 2, Synth::kRate, 4)) return 1;
     Engine::JsonValue music = Engine::JsonValue::MakeObject();
     music.Set("file", "title_theme.ogg");
     music.Set("bus", "Music");

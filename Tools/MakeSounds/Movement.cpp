@@ -28,7 +28,9 @@ Samples Knock(float steel, Seed seed) {
 /// Heel, sole, then the joints take the load and the ankle locks.
 Samples Footfall(const Foot& foot, Seed seed) {
     const float sole = Between(0.05f, 0.075f, seed), locked = Between(0.2f, 0.27f, seed + 1);
-    Samples sound = Shape(Sweep(0.42f, Glide(foot.Weight * 2.4f, foot.Weight, 0.09f)), Burst(0.008f, 0.34f));
+    // Both feet of a landing sound at once: begun anywhere in the wave, their lows don't pile up.
+    Samples sound = Shape(Sweep(0.42f, Glide(foot.Weight * 2.4f, foot.Weight, 0.09f), Between(0, 1, seed + 6)),
+                          Burst(0.008f, 0.34f));
     const Curve slap = Glide(450 + 850 * foot.Knock, 200 + 130 * foot.Knock, 0.1f);
     Add(sound, Shape(Pass(Filter::Bandpass, WhiteNoise(0.3f, seed + 2), slap, 1.1f), Burst(0.003f, 0.24f)),
         1 + 1.6f * foot.Knock);
@@ -125,6 +127,11 @@ Samples Servo(float seconds, float whine, float mesh, float rough, Seed seed) {
     Samples sound = Shape(Buzz(length, pitch, 0.7f), Constant(0.35f));
     Add(sound, Pass(Filter::Bandpass, Buzz(length, Constant(mesh), 0.95f), mesh * 14, 1.2f), 1.4f);
     Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, seed), whine * 4, 1.5f), rough);
+    // The converter that feeds it: little power, but it is heard through everything.
+    Add(sound,
+        Buzz(
+            length, [=](float t) { return 6 * pitch(t); }, 0.4f),
+        0.1f);
     return FinishLoop(MakeLoop(Pass(Filter::Lowpass, sound, 4200), overlap));
 }
 
@@ -175,7 +182,8 @@ std::vector<Recipe> MovementRecipes() {
         {.Name = "GroundThud", // the earth under the foot, a moment after it
          .Make =
              [](Seed seed) {
-                 Samples sound = Shape(Sweep(0.6f, Glide(125, 54, 0.2f)), Burst(0.035f, 0.45f));
+                 Samples sound = Shape(Sweep(0.6f, Glide(150, 68, 0.2f), Between(0, 1, seed + 2)), Burst(0.035f, 0.4f));
+                 for (float& sample : sound) sample *= 0.6f;
                  Add(sound,
                      Shape(Pass(Filter::Bandpass, WhiteNoise(0.6f, seed), Glide(950, 210, 0.25f), 0.8f),
                            Burst(0.03f, 0.5f)),
@@ -183,25 +191,28 @@ std::vector<Recipe> MovementRecipes() {
                  Add(sound, Dirt(seed + 1), 1.6f, 0.07f);
                  return Finish(Drive(sound, 1.2f), 0.1f);
              },
-         .Takes = 3,
-         .Loudness = -23,
+         .Takes = 4, // a landing plays three at once
+         .Loudness = -25,
          .VolumeVariation = vary,
          .PitchVariation = pitch,
          .Priority = 44,
          .MaxInstances = 10,
          .Carries = steps},
-        {.Name = "MechHiss", // the dampers let go of their pressure
+        {.Name = "MechHiss", // the dampers let go of their pressure, once the leg has taken the load
          .Make =
              [](Seed seed) {
-                 const float seconds = Between(0.3f, 0.5f, seed);
-                 Samples sound =
+                 const float seconds = Between(0.26f, 0.4f, seed);
+                 Samples sound = Silence(Between(0.17f, 0.23f, seed + 2));
+                 const float at = static_cast<float>(sound.size()) / kRate;
+                 Add(sound,
                      Shape(Pass(Filter::Bandpass, WhiteNoise(seconds, seed), Glide(4200, 1500, seconds), 0.8f),
-                           Burst(0.04f, seconds));
-                 Add(sound, Knock(900, seed + 1), 0.05f);
+                           Burst(0.03f, seconds)),
+                     1, at);
+                 Add(sound, Knock(900, seed + 1), 0.05f, at);
                  return Finish(sound, 0.08f);
              },
          .Takes = 4,
-         .Loudness = -30,
+         .Loudness = -29,
          .VolumeVariation = 0.2f,
          .PitchVariation = 0.1f,
          .Priority = 30,
@@ -263,14 +274,14 @@ std::vector<Recipe> MovementRecipes() {
         {.Name = "TorsoServo",
          .Make = [](Seed seed) { return Servo(0.8f, 230, 37, 0.5f, seed); },
          .Loop = true,
-         .Loudness = -26,
+         .Loudness = -23,
          .Priority = 40,
          .MaxInstances = 4,
          .Carries = {8, 150}},
         {.Name = "CyclopsServo",
          .Make = [](Seed seed) { return Servo(0.9f, 168, 29, 0.7f, seed); },
          .Loop = true,
-         .Loudness = -26,
+         .Loudness = -23,
          .Priority = 40,
          .MaxInstances = 4,
          .Carries = {10, 200}},

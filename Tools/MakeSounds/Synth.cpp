@@ -49,9 +49,9 @@ Samples WhiteNoise(float seconds, Seed seed) {
     return result;
 }
 
-Samples Sweep(float seconds, const Curve& frequency) {
+Samples Sweep(float seconds, const Curve& frequency, float start) {
     Samples result(Frames(seconds));
-    double phase = 0;
+    double phase = kTau * start;
     for (std::size_t i = 0; i < result.size(); ++i) {
         result[i] = static_cast<float>(std::sin(phase));
         phase += kTau * frequency(Time(i)) / kRate;

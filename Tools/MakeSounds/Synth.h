@@ -28,8 +28,8 @@ private:
 
 Samples Silence(float seconds);
 Samples WhiteNoise(float seconds, Seed seed);
-/// Sine whose frequency follows a curve.
-Samples Sweep(float seconds, const Curve& frequency);
+/// Sine whose frequency follows a curve, begun at a share of its wave.
+Samples Sweep(float seconds, const Curve& frequency, float phase = 0);
 /// A bright tone with many partials, kept free of aliasing; `shape` from 0 (sine) to 1 (saw).
 Samples Buzz(float seconds, const Curve& frequency, float shape);
 /// A struck body: every mode is a frequency, a level and the seconds until it has died away.

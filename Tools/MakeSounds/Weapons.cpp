@@ -237,7 +237,7 @@ std::vector<Recipe> WeaponRecipes() {
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -16, 90, 4, {}),
+        hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -17, 90, 3, {}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(230, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
