@@ -155,5 +155,6 @@ void TarvekApp::StartBoot(BootStage first) {
 void TarvekApp::StartFilm() {
     SetFixedFrameTime(FilmSound::kFrameTime);
     if (IsShowcase() && !m_Options.CaptureAfterGiven) m_Capture.Hold(); // until the last film is done
+    if (IsShowcase() && !m_Options.Wingmen) m_Options.Wingmen = 0;      // nobody walks into the picture
     if (const FilmOutcome outcome = m_Recordings.Start(m_Sortie.You.Controls.Profiles); outcome.Done) EndRun(outcome);
 }

@@ -139,7 +139,9 @@ void TarvekApp::UpdateShowcase() {
     view.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
     m_CameraCut |= showcase.Shoot(m_Sortie.You.Mech.Controller, view.Camera);
     FollowCamera(step.Dt, showcase.Camera);
-    if (showcase.ShowsHud) DrawHud(step);
+    GameStep watched = step;
+    watched.Playing = false;
+    if (showcase.ShowsHud) DrawHud(watched);
     showcase.DrawCaption(m_Ui->GetContext());
     showcase.EndFrame();
     CountFrame(step.Dt);

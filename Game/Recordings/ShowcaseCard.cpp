@@ -123,7 +123,8 @@ void ShowcaseCard::Draw(Engine::UI::Context& context, const ShowcaseCaption& cap
     const float factsHeight = columns.empty() ? 0 : 12 * s + labelHeight + valueHeight;
     const float height = 2 * padding + title.Height + 6 * s + subtitle.Height + factsHeight;
     const float width = 2 * padding + kBar * s + std::max({title.Width, subtitle.Width, factsWidth});
-    const Rect card{kMargin * s, context.ViewHeight - kMargin * s - height, width, height};
+    const float top = caption.OverHud ? kMargin * s : context.ViewHeight - kMargin * s - height;
+    const Rect card{kMargin * s, top, width, height};
     context.Draw.FillRect(card, kPanel, 4 * s);
     context.Draw.FillRect({card.X, card.Y, kBar * s, card.Height}, kAccent);
 
@@ -132,9 +133,9 @@ void ShowcaseCard::Draw(Engine::UI::Context& context, const ShowcaseCaption& cap
     AddText(context, title, x, card.Y + padding, kText);
     AddText(context, subtitle, x, subtitleTop, kText);
     for (const Column& column : columns) {
-        const float top = subtitleTop + subtitle.Height + 12 * s;
-        AddText(context, *column.Label, x, top, kLabel);
-        AddText(context, *column.Value, x, top + column.Label->Height, kText);
+        const float labelTop = subtitleTop + subtitle.Height + 12 * s;
+        AddText(context, *column.Label, x, labelTop, kLabel);
+        AddText(context, *column.Value, x, labelTop + column.Label->Height, kText);
         x += column.Width + columnGap;
     }
     DrawHeader(context, caption);

@@ -247,10 +247,11 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechControll
         Kind Camera;
         float Side;
     };
+    // The cameras stand on the left, where the afternoon's sun is.
     static constexpr Plan kPlans[] = {{0, Kind::Chase, 0},
                                       {0.3f, Kind::SideTrack, -1},
                                       {0.5f, Kind::Chase, 0},
-                                      {0.72f, Kind::Orbit, 1},
+                                      {0.72f, Kind::Orbit, -1},
                                       {0.86f, Kind::Chase, 0}};
     const float progress = length > 0 ? time / length : 0;
     const auto next = std::ranges::upper_bound(kPlans, progress, {}, &Plan::Start);

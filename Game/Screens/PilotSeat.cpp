@@ -83,7 +83,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
         Displays.DrawOverView(sources, context);
         m_Hud.Draw(context, readouts);
     }
-    if (readouts.Kyrell)
+    if (readouts.Kyrell && step.Playing) // who only watches needs no texts
         DrawKyrellHud({.Readouts = readouts,
                        .Input = step.Input,
                        .Orders = &sortie.Wingmen.Radial,

@@ -166,3 +166,19 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
     EXPECT_FALSE(Showcase(options, studio).Start(profiles));
     EXPECT_EQ(ShowcaseSlug(" My Profile 2!"), "my-profile-2");
 }
+
+TEST(ShowcaseFacts, AreTheProfilesFirstThreeNumbers) {
+    using Facts = std::vector<ShowcaseFact>;
+    const auto factsOf = [](std::string_view tuning, float cameraDistance = 0) {
+        ControlProfile profile;
+        profile.Tuning = Engine::JsonValue::Parse(tuning).value();
+        profile.HasOwnCamera = cameraDistance > 0;
+        profile.Camera.Distance = cameraDistance;
+        return ShowcaseFacts(profile);
+    };
+    EXPECT_EQ(factsOf("{}"), Facts{});
+    EXPECT_EQ(factsOf(R"({"hopHeat": 2.0000001, "mouseSensitivity": 1.25, "throttleStep": 3})"),
+              (Facts{{"Throttle step", "3"}, {"Mouse", "x1.25"}, {"Hop heat", "2"}}));
+    EXPECT_EQ(factsOf(R"({"walkShare": 0.30000001, "runShare": "fast"})", 22.5f),
+              (Facts{{"Walk", "0.3 of top"}, {"Camera", "22.5 m"}}));
+}
