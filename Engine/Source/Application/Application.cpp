@@ -9,6 +9,7 @@
 #include "Assets/AssetLoader.h"
 #include "Assets/TextureImport.h"
 #include "Audio/Audio.h"
+#include "Benchmarking/Benchmark.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
 #include "Core/Files.h"
@@ -18,6 +19,7 @@
 #include "Core/SystemInfo.h"
 #include "Gameplay/ParticleTextureRegistry.h"
 #include "Renderer/UiOutput.h"
+#include "Tools/ProblemReporter.h"
 #include "UI/System.h"
 
 #include "Platform/Window/Cursor.h"
@@ -258,6 +260,10 @@ void Application::WatchFiles() {
 }
 
 void Application::StartUi() {
+    m_ProblemReporter =
+        std::make_unique<ProblemReporter>(GetLaunchSettings().SupportPage, GetLaunchSettings().ReportUploader);
+    m_Benchmark = std::make_unique<Benchmark>(Benchmark::Stage{*m_Window, *m_Renderer, m_Overlay.Visible,
+                                                               [this](RenderSize size) { ChangeRenderSize(size); }});
     m_UiOutput = std::make_unique<UiOutput>(*m_Renderer);
     m_Ui = std::make_unique<UI::System>(*m_UiOutput, m_Window->GetHandle());
     m_Ui->HotReload = m_FileWatcher != nullptr;
@@ -303,6 +309,8 @@ bool Application::HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wPa
 
 Application::~Application() {
     ShutdownAudio();
+    m_ProblemReporter.reset();
+    m_Benchmark.reset();
     m_Devices.ReleaseMouse();
     m_Devices.Pads.Stop();
     m_Ui.reset();

@@ -23,10 +23,14 @@
 namespace Engine {
 
 class AssetLoader;
+class Benchmark;
+class BenchmarkSource;
 class DebugUi;
 class FileWatcher;
+class ProblemReporter;
 class UiOutput;
 struct Camera;
+struct OverlayInfo;
 namespace UI {
 class System;
 }
@@ -73,6 +77,8 @@ protected:
     virtual JsonValue SettingsSnapshot() { return JsonValue::MakeObject(); }
     /// Gives the pointer back to the player, for a dialog.
     virtual void ReleaseMouse() {}
+    /// Adds the program's own figures to the performance overlay, in frames that show it.
+    virtual void DescribeOverlay(OverlayInfo&) {}
     /// A file of the data folders was saved while the program runs.
     virtual void OnFileChanged(const std::filesystem::path&) {}
     /// Once, after the last frame.
@@ -80,6 +86,13 @@ protected:
 
     /// Call it in Update before the first debug window (Dear ImGui): frames without any are spared their cost.
     void OpenDebugWindows();
+    /// Opens the form in which the player describes a problem. Until it closes, the program gets no input.
+    void ReportProblem();
+    bool IsReportingProblem() const;
+    /// Opens the benchmark over the program's tests, or starts it when the command line says all. Until it closes, the
+    /// source plays them and the program gets no input. A benchmark of the command line ends the program.
+    void OpenBenchmark(BenchmarkSource& source);
+    bool IsBenchmarking() const;
     /// Renders at this size from the next frame on, whatever the window's; 0 x 0 goes back to the size of the start.
     void ChangeRenderSize(RenderSize size);
     /// Sets the view's matrices and position from a camera.
@@ -97,6 +110,8 @@ protected:
     std::unique_ptr<AssetLoader> m_AssetLoader;
     std::unique_ptr<FileWatcher> m_FileWatcher; ///< None when nothing may be reloaded.
     std::unique_ptr<DebugUi> m_DebugUi;
+    std::unique_ptr<ProblemReporter> m_ProblemReporter;
+    std::unique_ptr<Benchmark> m_Benchmark;
     std::unique_ptr<UiOutput> m_UiOutput;
     std::unique_ptr<UI::System> m_Ui; ///< The game's own. Programs update their screens in Update.
     bool m_BlockInput = false;        ///< Keeps the window's input from debug windows and devices.
@@ -132,6 +147,7 @@ private:
     void WatchFiles();
     void StartUi();
     void StartSound();
+    void OfferCrashReport();
 
     bool HandleDebugUiMessage(std::uint32_t message, std::uintptr_t wParam, std::intptr_t lParam);
     bool IsInputBlocked(std::uint32_t message) const;
@@ -147,7 +163,9 @@ private:
     void PollChangedFiles();
     void BurnCpuTime();
     void UpdateSound();
+    void DrawEngineWindows();
     SceneView BuildScene();
+    void DrawOverlay();
     void RenderFrame(const SceneView& view);
     void EndFrame();
     void RecordFrame();
@@ -161,17 +179,18 @@ private:
     void WriteEngineSections();
 
     std::optional<RenderSize> m_RenderSizeChange; ///< For the next frame.
-    Clock::time_point m_LoopStart, m_LastFrame, m_LastTitle;
+    Clock::time_point m_LoopStart, m_LastFrame, m_LastFrameEnd, m_LastTitle;
     std::int64_t m_Frames = 0;
     int m_TitleFrames = 0;
-    float m_ElapsedTime = 0;                   ///< Since the frame before, however long.
-    float m_MeasuredTime = 0, m_FrameTime = 0; ///< The same within bounds, and as the program sees it.
+    float m_MeasuredTime = 0, m_FrameTime = 0; ///< Since the frame before, within bounds, and as the program sees it.
     float m_FixedFrameTime = 0;
     double m_FixedTimeSum = 0;
     float m_SettingsTime = 0; ///< Since the settings were last looked at.
     double m_CpuLoadBase = 0, m_CpuLoadSpent = 0;
     WindowPlacement m_Placement; ///< As last known.
 
+    VideoMemory m_VideoMemory; ///< As the overlay shows it, now and then asked for.
+    double m_VideoMemoryTime = -1;
     std::vector<JobThreadLoad> m_JobThreads;
     std::vector<JobThreadStatistics> m_JobStatistics; ///< At the last frame.
     AudioSettings m_AppliedAudio, m_LoggedAudio;

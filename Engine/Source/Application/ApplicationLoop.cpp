@@ -4,6 +4,7 @@
 #include "Application/FileWatcher.h"
 #include "Assets/AssetLoader.h"
 #include "Audio/Audio.h"
+#include "Benchmarking/Benchmark.h"
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
 #include "Core/Files.h"
@@ -61,8 +62,9 @@ int Application::Run() {
     if (m_Settings.Enabled) ReadSettings(m_Settings.Document);
     OnStartup();
     LogInfo("App startup (OnStartup) took {:.0f} ms", Seconds(Clock::now() - start) * 1000);
+    OfferCrashReport();
 
-    m_LoopStart = m_LastFrame = m_LastTitle = Clock::now();
+    m_LoopStart = m_LastFrame = m_LastFrameEnd = m_LastTitle = Clock::now();
     RequestProfileZones(true);
     const auto runFrame = [this] {
         try {
@@ -89,12 +91,12 @@ bool Application::RunFrame() {
     if (!PumpMessages()) return false;
 
     const Clock::time_point now = Clock::now();
-    m_ElapsedTime = static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now)));
-    m_MeasuredTime = FrameTime(m_ElapsedTime, 0);
+    m_MeasuredTime = FrameTime(static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now))), 0);
     m_FrameTime = FrameTime(m_MeasuredTime, m_FixedFrameTime);
 
     FollowSizes();
     if (m_Window->IsMinimized()) {
+        m_LastFrameEnd = now;
         m_Devices.PollGamepads(m_MeasuredTime, false); // or a pad would shake on
         m_Devices.ClearFrame();
         EndProfileFrame();
@@ -113,9 +115,11 @@ bool Application::RunFrame() {
         Update(m_FrameTime);
         UpdateSound();
         BurnCpuTime();
+        DrawEngineWindows();
     }
     {
         const SceneView view = BuildScene();
+        DrawOverlay();
         m_Ui->Render();
         m_DebugUi->EndFrame();
         const ProfileScope zone("Render submit");
@@ -188,6 +192,7 @@ void Application::UpdateInput() {
     m_Devices.PollGamepads(m_MeasuredTime, m_Window->IsFocused());
     InputState state;
     m_Devices.Snapshot(state, m_FrameTime);
+    m_Input.ModalContext = IsReportingProblem() ? "Dialog" : IsBenchmarking() ? "Benchmark" : "";
     m_Input.Update(state);
     m_DebugUi->SetGamepad(state.Pad, !m_Devices.MouseCaptured && !m_Input.PadReserved && !m_BlockInput);
 }
@@ -196,6 +201,8 @@ void Application::HandleEngineActions() {
     if (m_Input.GetAction("SaveTrace").IsPressed() || (m_TraceAtFrame != 0 && m_Frames + 1 == m_TraceAtFrame))
         SaveTrace();
     if (m_Input.GetAction("ToggleFullscreen").IsPressed()) m_Window->SetFullscreen(!m_Window->IsFullscreen());
+    // The program sees nothing of what the player does in the engine's own windows.
+    if (IsReportingProblem() || IsBenchmarking()) m_Devices.ClearFrame();
 }
 
 void Application::SaveTrace() {
@@ -225,6 +232,7 @@ void Application::BeginUi() {
     frame.FrameTime = m_FrameTime;
     frame.Width = static_cast<float>(size.Width);
     frame.Height = static_cast<float>(size.Height);
+    frame.PointerAllowed = frame.NavigationAllowed = !IsReportingProblem() && !IsBenchmarking();
     m_Ui->BeginFrame(frame);
 }
 
@@ -333,11 +341,14 @@ void Application::RecordFrame() {
 
     FrameTimings frame;
     frame.Now = Logger::Get().SecondsSinceStart();
-    frame.FrameMs = m_ElapsedTime * 1000;
+    // From end to end, so that it is the time of these very zones.
+    const Clock::time_point end = Clock::now();
+    frame.FrameMs = static_cast<float>(Seconds(end - std::exchange(m_LastFrameEnd, end)) * 1000);
     frame.Zones = PublishedProfileZones();
     frame.GpuPasses = m_Renderer->GpuPassTimings();
     m_FrameStats.SetWindow(static_cast<float>(m_Overlay.HistorySeconds));
     m_FrameStats.Record(frame, m_JobThreads, m_Overlay.Visible);
+    m_Benchmark->RecordFrame(frame, m_Renderer->GetStatistics());
 
     m_FrameMonitor.Update(frame, [this]() -> RendererReport {
         return {m_Renderer->GetStatistics(), m_Renderer->GetMemoryStatistics(), m_Renderer->QueryVideoMemory(),
@@ -392,7 +403,7 @@ void Application::WriteEngineSections() {
 void Application::SaveSettingsNowAndThen() {
     constexpr float kInterval = 0.25f, kRest = 1;
     m_SettingsTime += m_MeasuredTime;
-    if (m_SettingsTime < kInterval || !m_Settings.Enabled) return;
+    if (m_SettingsTime < kInterval || !m_Settings.Enabled || IsBenchmarking()) return;
     WriteEngineSections();
     m_Settings.SavePeriodically(std::exchange(m_SettingsTime, 0.0f), kRest);
 }

@@ -17,7 +17,7 @@ using namespace Platform;
 
 namespace {
 
-constexpr float kFontSize = 18;
+constexpr float kFontSize = 18, kDialogSize = 24, kHeadingSize = 36;
 
 constexpr std::pair<int, int> kKeys[] = {
     {ImGuiKey_Tab, VK_TAB},
@@ -82,11 +82,11 @@ CursorShape ShapeOf(ImGuiMouseCursor cursor) {
     }
 }
 
-void LoadFont(float size) {
+void LoadFont(const char* family, int weight, float size) {
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFontConfig config;
     config.SizePixels = size;
-    const FontFile file = FindFontFile("Open Sans");
+    const FontFile file = FindFontFile(family, weight);
     config.FontNo = file.Index;
     if (file.Path.empty() || !fonts.AddFontFromFileTTF(file.Path.c_str(), size, &config)) fonts.AddFontDefault(&config);
 }
@@ -110,7 +110,10 @@ DebugUi::DebugUi(Platform::Window& window) {
     const float scale = static_cast<float>(NearestMonitor(window.GetClientArea()).Dpi) / 96;
     ImGui::StyleColorsDark();
     ImGui::GetStyle().ScaleAllSizes(scale);
-    LoadFont(kFontSize * scale);
+    LoadFont("Open Sans", 400, kFontSize * scale);
+    // In the order of TextFace.
+    LoadFont("Open Sans", 400, kDialogSize * scale);
+    LoadFont("Roboto Condensed", 700, kHeadingSize * scale);
     io.Fonts->Build();
 }
 

@@ -80,7 +80,7 @@ int RunApplication(std::string_view name, const std::function<std::unique_ptr<Ap
     StartSession(name);
     LogDataFolders();
 
-    GetLaunchSettings() = {desc.GamepadMode, desc.SupportPage};
+    GetLaunchSettings() = {desc.GamepadMode, desc.SupportPage, desc.ReportUploader};
     CommandLine::AddKnownOptions(ApplicationOptionNames());
     CommandLine::AddKnownOptions(desc.KnownOptions);
     const ArgumentCheck arguments = CheckArguments();

@@ -19,6 +19,7 @@ struct LaunchDesc {
     std::span<const std::string_view> KnownOptions; ///< The program's own command-line options.
     std::string ProductName;                        ///< Names the user's folders.
     std::string SupportPage;                        ///< Where the problem reporter sends the player; may be empty.
+    std::string ReportUploader;                     ///< Makes issues of problem reports, for developers; may be empty.
     std::filesystem::path UserRoot;                 ///< Empty: the system's place.
     bool ShowFatalErrorDialog = true;
     GamepadBackend GamepadMode = GamepadBackend::Auto;

@@ -132,6 +132,15 @@ void FrameStats::Summarize(double now) {
     m_LastCpuTime = cpuTime;
 }
 
+std::vector<float> FrameStats::WindowFrameMs() const {
+    std::vector<float> frames;
+    const auto place = [this](std::uint32_t age) { return (m_Write - 1 - age) % kFrames; };
+    for (std::uint32_t age = 0; age < m_Count && m_Times[place(0)] - m_Times[place(age)] <= m_WindowSeconds; ++age)
+        frames.push_back(m_FrameMs[place(age)]);
+    std::reverse(frames.begin(), frames.end());
+    return frames;
+}
+
 void FrameStats::SummarizeWindow(double now) {
     double sum = 0;
     WindowFrames = 0;

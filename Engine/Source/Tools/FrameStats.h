@@ -52,6 +52,8 @@ public:
     void ResetHistory();
 
     float GetWindow() const { return m_WindowSeconds; }
+    /// The frames of the window that ends now, oldest first.
+    std::vector<float> WindowFrameMs() const;
     /// Oldest first: 0 to HistoryCount() - 1.
     const FrameSample& HistoryAt(int index) const;
     int HistoryCount() const { return m_HistoryCount; }

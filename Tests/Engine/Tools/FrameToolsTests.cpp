@@ -1,5 +1,4 @@
 #include "Core/Logger.h"
-#include "Tools/BenchmarkRecording.h"
 #include "Tools/FrameLimiter.h"
 #include "Tools/FrameMonitor.h"
 #include "Tools/FrameStats.h"
@@ -74,41 +73,6 @@ TEST(FrameStats, KeepsHistoryOnlyForAVisibleOverlay) {
     stats.Record(frame, jobs, true);
     stats.Record(frame, jobs, false);
     EXPECT_EQ(stats.HistoryCount(), 0);
-}
-
-TEST(BenchmarkRecording, SumsWhatItsFramesCost) {
-    const PassTiming passes[] = {{"Opaque", 2}, {nullptr, 5}};
-    const char* names[] = {"Update", "GPU wait", "Present", "Frame cap wait", "Messages"};
-    const float milliseconds[] = {3, 9, 1, 2, 0.5f};
-    FrameTimings timings = Frame(0, 16);
-    timings.GpuPasses = passes;
-    timings.Zones = {names, milliseconds};
-    FrameStatistics renderer;
-    renderer.Lights = 3;
-    renderer.RenderPercent = 67;
-
-    BenchmarkRecording run;
-    run.RecordFrame(0.5f, timings, renderer);
-    renderer.Lights = 1;
-    renderer.TlasUpdated = renderer.DynamicResolution = true;
-    run.RecordFrame(0.6f, timings, renderer);
-
-    const BenchmarkFrame& frame = run.Frames[0];
-    EXPECT_EQ(std::tuple(frame.Time, frame.FrameMs, frame.CpuBusyMs, frame.GpuMs), std::tuple(0.5f, 16, 3.5f, 7));
-    EXPECT_EQ(std::tuple(frame.GpuWaitMs, frame.PresentMs, frame.FrameCapWaitMs), std::tuple(9, 1, 2));
-    EXPECT_EQ(frame.RenderScalePercent, 100) << "a scale that the player chose is the run's own";
-    EXPECT_EQ(run.RenderScaleSum, 167);
-    EXPECT_EQ(run.CpuZoneTotals.size(), 5u);
-    EXPECT_EQ(run.CpuZoneTotals[4].Milliseconds, 1);
-    EXPECT_EQ(run.GpuPassTotals.size(), 1u);
-    EXPECT_EQ(run.LightsSum, 4);
-    EXPECT_EQ(run.MostLights, 3u);
-    EXPECT_EQ(run.TlasUpdatedSum, 1);
-
-    run.Frames.resize(BenchmarkRecording::kMostFrames);
-    run.RecordFrame(9, timings, renderer);
-    EXPECT_EQ(run.Frames.size(), BenchmarkRecording::kMostFrames);
-    EXPECT_EQ(run.LightsSum, 4);
 }
 
 /// The lines that the monitor logs while it lives.

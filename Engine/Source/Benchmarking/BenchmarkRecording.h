@@ -29,6 +29,8 @@ struct BenchmarkRecording {
 
     /// Called by the frame loop after each measured frame, `time` seconds into the run.
     void RecordFrame(float time, const FrameTimings& timings, const FrameStatistics& renderer);
+    /// Now and then during the run.
+    void RecordVideoMemory(const VideoMemory& memory);
     /// Adds to the entry of exactly this name, or begins one.
     static void AddNamedTime(std::vector<NamedTime>& totals, std::string_view name, double milliseconds);
 
@@ -39,6 +41,9 @@ struct BenchmarkRecording {
     double DrawItemsSum = 0, LightsSum = 0, ParticlesSum = 0, TlasInstancesSum = 0;
     double DrawnSum = 0, CulledSum = 0, OccludedSum = 0, FadingSum = 0, LowerLodSum = 0, TrianglesSum = 0;
     double TlasUpdatedSum = 0; ///< Frames that refitted the acceleration structure.
+    double VideoMemorySumMB = 0, MostVideoMemoryMB = 0, VideoMemoryBudgetMB = 0;
+    std::uint32_t VideoMemorySamples = 0;
+    float ProcessCpuPercent = 0; ///< Of all processors, over the run.
     std::uint32_t MostDrawItems = 0, MostLights = 0, MostParticles = 0, MostTlasInstances = 0;
 };
 

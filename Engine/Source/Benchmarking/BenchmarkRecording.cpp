@@ -1,4 +1,4 @@
-#include "Tools/BenchmarkRecording.h"
+#include "Benchmarking/BenchmarkRecording.h"
 
 #include <algorithm>
 
@@ -25,6 +25,15 @@ void BenchmarkRecording::AddNamedTime(std::vector<NamedTime>& totals, std::strin
         totals.push_back({std::string(name), milliseconds});
     else
         known->Milliseconds += milliseconds;
+}
+
+void BenchmarkRecording::RecordVideoMemory(const VideoMemory& memory) {
+    constexpr double kMegabyte = 1 << 20;
+    const double used = static_cast<double>(memory.Usage) / kMegabyte;
+    VideoMemorySumMB += used;
+    MostVideoMemoryMB = std::max(MostVideoMemoryMB, used);
+    VideoMemoryBudgetMB = static_cast<double>(memory.Budget) / kMegabyte;
+    ++VideoMemorySamples;
 }
 
 void BenchmarkRecording::RecordFrame(float time, const FrameTimings& timings, const FrameStatistics& renderer) {
