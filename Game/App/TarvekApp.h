@@ -1,5 +1,6 @@
 #pragma once
 
+#include "App/BenchmarkScenes.h"
 #include "App/PlayMouse.h"
 #include "App/RunCapture.h"
 #include "Application/Application.h"
@@ -62,9 +63,9 @@ private:
     // ---- Frames and steps (TarvekAppUpdate.cpp) ----
 
     void UpdateLobby(float dt);
-    void ResetScene();
+    void ResetScene(int enemies);
     void UpdateTitleScene(float dt);
-    void UpdateAttract(float dt);
+    void PlayDemo(int steps);
     void UpdateShowcase();
     /// Ears, dust and weather go where the picture is taken from.
     void FollowCamera(float dt, const Engine::Camera& camera);
@@ -89,6 +90,7 @@ private:
     // ---- What is open in place of play (TarvekAppScreens.cpp) ----
 
     GameMenus::Rooms MenuRooms();
+    BenchmarkScenes::Stage BenchmarkStage();
     /// The screens that the command line opens in play.
     void OpenFirstScreen();
     /// True when a menu owns the frame.
@@ -130,6 +132,7 @@ private:
     GameMenus m_Menus{MenuRooms()};
     Recordings m_Recordings{m_Options, m_Renderer.get()};
     RunCapture m_Capture{m_Options};
+    BenchmarkScenes m_BenchmarkScenes{BenchmarkStage()};
 
     float m_GameClock = 0;                                              ///< Seconds of all frames.
     float m_StepClock = 0;                                              ///< Seconds of the game step.

@@ -6,8 +6,28 @@
 // What is open in place of play.
 
 GameMenus::Rooms TarvekApp::MenuRooms() {
-    return {m_Options, m_GameSettings, m_Sortie.You, m_Sortie.Field,   m_Seat.View,
-            m_Input,   m_Devices,      m_Audio,      m_PresetSelector, m_PreferredAdapter};
+    return {m_Options, m_GameSettings, m_Sortie.You,     m_Sortie.Field,     m_Seat.View,      m_Input,
+            m_Devices, m_Audio,        m_PresetSelector, m_PreferredAdapter, m_Overlay.Visible};
+}
+
+BenchmarkScenes::Stage TarvekApp::BenchmarkStage() {
+    return {
+        .Load =
+            [this](std::string_view map, int enemies, float demoTime) {
+                m_Sortie.LoadMap(map);
+                ResetScene(enemies);
+                m_Lobby.Demo = {.Clock = demoTime};
+            },
+        .Play = [this](int steps) { PlayDemo(steps); },
+        .Leave =
+            [this] {
+                m_Menus.Options.Close();
+                m_Sortie.LoadMap(kProvingGround);
+                ResetScene(0);
+                m_Lobby.ReturnToMenu();
+            },
+        .DescribePreset = [this] { return std::string(m_PresetSelector.PresetLabel(m_GameSettings.Graphics.Preset)); },
+        .Options = m_GameSettings.Render};
 }
 
 // ---- Menus ----
@@ -30,7 +50,9 @@ void TarvekApp::OpenHangar(int tab) {
 }
 
 bool TarvekApp::UpdateMenus(float dt) {
-    if (IsPlaying() && !m_Menus.IsOpen() && !IsScripted() && m_Input.GetAction("Pause").IsPressed()) OpenPauseMenu(-1);
+    // Nobody can fight while he describes a problem.
+    const bool pauses = m_Input.GetAction("Pause").IsPressed() || IsReportingProblem();
+    if (IsPlaying() && !m_Menus.IsOpen() && !IsScripted() && pauses) OpenPauseMenu(-1);
     if (!m_Menus.Hangar.IsOpen() && !(IsPlaying() && m_Menus.IsOpen())) return false;
     ActOn(m_Menus.Update(dt, IsPlaying()));
     return true;
@@ -40,6 +62,8 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
     if (chosen.Profile) SwitchControlProfile(*chosen.Profile, true);
     if (chosen.ApplyOptions) ApplyOptions();
     if (chosen.Quit) m_QuitRequested = true;
+    if (chosen.ReportProblem) ReportProblem();
+    if (chosen.Benchmark) OpenBenchmark(m_BenchmarkScenes);
     if (chosen.Resume) {
         m_Input.SetActiveMap("Playing");
         CaptureMouse();

@@ -40,6 +40,7 @@ void TarvekApp::OnStartup() {
     }
     if (first != BootStage::Game) StartBoot(first);
     if (m_Recordings.IsFilming()) StartFilm();
+    if (Engine::CommandLine::Has("--benchmark")) OpenBenchmark(m_BenchmarkScenes);
 }
 
 void TarvekApp::ChooseGamepads() {
@@ -57,6 +58,7 @@ void TarvekApp::ChooseGamepads() {
 }
 
 BootStage TarvekApp::ChooseFirstStage() const {
+    if (Engine::CommandLine::Has("--benchmark")) return BootStage::Menu; // it plays behind the menus
     return BootStartStage({.BootGiven = m_Options.Boot || m_Recordings.Films(FilmKind::Boot),
                            .Unattended = m_Unattended,
                            .GameOptions = m_Options.HandlingReport || m_Options.PlayDirectly,

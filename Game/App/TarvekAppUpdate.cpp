@@ -19,7 +19,7 @@ constexpr float kUnattendedStep = 1.0f / 60;
 
 void TarvekApp::Update(float frameTime) {
     m_PresetSelector.NoteChange(m_GameSettings.Graphics, m_GameSettings.Render);
-    Engine::RenderOptions render = m_GameSettings.Render;
+    Engine::RenderOptions render = IsBenchmarking() ? m_BenchmarkScenes.GetOptions() : m_GameSettings.Render;
     render.Vsync = render.Vsync && !m_Recordings.IsFilming(); // no display holds a film's frames back
     Engine::ApplyRenderOptions(render, *m_Renderer);
     if (m_Recordings.Films(FilmKind::GameClip))
@@ -28,6 +28,8 @@ void TarvekApp::Update(float frameTime) {
     m_ModelLoader.TakeReloaded([this](const std::filesystem::path& file, Engine::SceneModel model) {
         m_Sortie.Field.World.ReplaceModel(file, std::move(model));
     });
+
+    if (IsBenchmarking()) return; // it plays its scenes itself
 
     const float dt = std::min(frameTime, kLongestStep);
     m_GameClock += dt;
@@ -70,12 +72,12 @@ void TarvekApp::UpdateLobby(float dt) {
     if (filmed) m_Recordings.Boot.BeginFrame();
     const LobbyEvents events = m_Lobby.Update(dt, m_Devices);
     if (events.ClassicUnlocked) UnlockClassic();
-    if (events.ResetScene) ResetScene();
+    if (events.ResetScene) ResetScene(m_Lobby.IsInDemo() ? 3 : 0);
     if (events.OpenMenu) m_Menus.OpenMain();
     if (m_Menus.Hangar.IsOpen()) return CountFrame(dt);
 
     if (m_Lobby.IsInDemo())
-        UpdateAttract(dt);
+        PlayDemo(m_Lobby.TakeDemoSteps(dt));
     else if (events.ShowsScene)
         UpdateTitleScene(dt);
     m_Lobby.Draw(m_Ui->GetContext(), m_Options.PadPrompt || m_Input.UsingPad);
@@ -85,10 +87,10 @@ void TarvekApp::UpdateLobby(float dt) {
     CountFrame(dt);
 }
 
-void TarvekApp::ResetScene() {
+void TarvekApp::ResetScene(int enemies) {
     m_Sortie.Enemies.Clear(m_Sortie.Field);
     StartOnMap();
-    if (m_Lobby.IsInDemo()) SpawnEnemy({.Count = 3});
+    if (enemies > 0) SpawnEnemy({.Count = enemies});
     m_Sortie.You.Rearm(m_Sortie.Field);
     m_Sortie.You.DemoTriggers = {};
     m_Sortie.You.Mech.Sounds.StopAll();
@@ -103,8 +105,8 @@ void TarvekApp::UpdateTitleScene(float dt) {
     FollowCamera(dt, m_Lobby.Camera);
 }
 
-void TarvekApp::UpdateAttract(float dt) {
-    for (int steps = m_Lobby.TakeDemoSteps(dt); steps > 0; --steps) {
+void TarvekApp::PlayDemo(int steps) {
+    for (; steps > 0; --steps) {
         Feedback unheard;
         const GameStep step = BeginStep(Lobby::kDemoStep, unheard);
         StepGame(step, m_Lobby.PlayDemo(m_Sortie.You, m_Sortie.Field));
@@ -119,7 +121,7 @@ void TarvekApp::UpdateAttract(float dt) {
 void TarvekApp::UpdateShowcase() {
     Showcase& showcase = m_Recordings.Showcase;
     if (const std::optional<int> profile = showcase.TakeNextProfile()) {
-        ResetScene();
+        ResetScene(0);
         FilmControlProfile(*profile);
         m_Seat.View.Chase.ZoomLevel = 0;
         showcase.StartClip(m_Sortie.You.Controls.Profiles);

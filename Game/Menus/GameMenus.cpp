@@ -20,11 +20,6 @@ namespace {
 
 constexpr const char* kChallengeCourse = "ChallengeCourse";
 
-std::string DescribeLogs() {
-    return fmt::format("The logs of every run lie in\n{}\nSend the newest one, with a few words on what happened.",
-                       Engine::GetLogsFolder().string());
-}
-
 } // namespace
 
 void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const Engine::Renderer& renderer) {
@@ -87,6 +82,7 @@ OptionsMenuContext GameMenus::DescribeOptions() {
     context.Presets = &m_Rooms.Presets;
     context.HasRaytracing = m_Renderer->SupportsRayTracing();
     context.HasHdrOutput = m_Renderer->SupportsHdrOutput();
+    context.ShowPerformance = &m_Rooms.ShowPerformance;
     DescribeControls(context);
     DescribePad(context);
     return context;
@@ -142,7 +138,8 @@ void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
         SaveRebinds(m_Rooms.Input, profiles.CurrentProfile()->Id, Engine::GetSavedFolder());
     out.ApplyOptions = asked.SettingsChanged || asked.BindingsChanged;
 
-    if (asked.ReportProblem) Options.ShowNotice(DescribeLogs());
+    out.ReportProblem = asked.ReportProblem;
+    out.Benchmark = asked.Benchmark;
     out.Quit = asked.Quit;
     out.LeaveGame = asked.MainMenu && !asked.BackToFrontEnd;
     if (!asked.BackToFrontEnd) return;
@@ -253,7 +250,7 @@ MenuRequests GameMenus::UpdateMain() {
         m_JustOpened = true;
     }
     if (events.Hangar) OpenHangar(-1);
-    if (events.Report) m_FrontEnd.ShowNotice("Report a problem", DescribeLogs());
+    out.ReportProblem |= events.Report;
     out.Quit = events.Quit;
     if (events.ProvingGround) {
         out.Map = kProvingGround;

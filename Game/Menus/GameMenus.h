@@ -32,6 +32,8 @@ struct MenuRequests {
     bool LeaveGame = false; ///< For the main menu.
     bool BackToMenu = false, BackToTitle = false;
     bool Quit = false;
+    bool ReportProblem = false;
+    bool Benchmark = false; ///< Measure the game's speed.
 };
 
 /// Every menu of the game: pause menu and options, main menu, campaign and hangar. They take the frame while they are
@@ -53,6 +55,7 @@ public:
         Engine::AudioSettings& Audio;
         Engine::GraphicsPresetSelector& Presets;
         Engine::AdapterIdentity& PreferredAdapter; ///< For the next start.
+        bool& ShowPerformance;
     };
     explicit GameMenus(const Rooms& rooms) : Campaign(rooms.Options), m_Rooms(rooms) {}
 

@@ -100,6 +100,7 @@ void OptionsMenu::BuildDisplay(OptionsRows& rows) {
         rows.Hint("@render.hdrNotAvailable");
     }
     BuildAdapterRows(rows);
+    if (m_Context.ShowPerformance) BuildPerformanceRows(rows);
 }
 
 void OptionsMenu::BuildWindowRows(OptionsRows& rows) {
@@ -187,6 +188,16 @@ void OptionsMenu::BuildAdapterRows(OptionsRows& rows) {
         },
         true);
     rows.Hint(Text("options.gpuHint", {current}));
+}
+
+void OptionsMenu::BuildPerformanceRows(OptionsRows& rows) {
+    rows.Section("Performance");
+    rows.Toggle("opt.overlay", "Show frame rate and times", *m_Context.ShowPerformance);
+    // It plays scenes of its own, for which a running game would have to end.
+    if (m_FromMainMenu)
+        rows.Button("opt.benchmark", "Performance test", [this] { m_Requests.Benchmark = true; });
+    else
+        rows.Hint("The performance test is in the main menu's options.");
 }
 
 // ---- Graphics ----

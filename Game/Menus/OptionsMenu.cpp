@@ -180,10 +180,6 @@ void OptionsMenu::OpenDialog(std::string message, std::string confirm, std::func
     m_Dialog.EnsureFocus();
 }
 
-void OptionsMenu::ShowNotice(std::string text) {
-    OpenDialog(std::move(text), "OK", {});
-}
-
 void OptionsMenu::CloseDialog() {
     m_DialogState.reset();
     m_Dirty = true;

@@ -35,6 +35,7 @@ struct OptionsMenuContext {
     Engine::AdapterIdentity PreferredAdapter; ///< For the next start.
     const Engine::GraphicsPresetSelector* Presets = nullptr;
     bool HasRaytracing = false, HasHdrOutput = false;
+    bool* ShowPerformance = nullptr; ///< The engine's overlay with the frame rate.
 
     std::vector<Profile> Profiles; ///< Those that the player may choose.
     int CurrentProfile = 0, DefaultProfile = 0;
@@ -56,6 +57,7 @@ struct OptionsMenuRequests {
     bool MainMenu = false;       ///< Leave the game.
     bool BackToFrontEnd = false; ///< The options were opened from there.
     bool Quit = false, ReportProblem = false;
+    bool Benchmark = false;                         ///< Measure the game's speed.
     std::optional<Engine::AdapterIdentity> Adapter; ///< For the next start; empty is automatic.
     std::optional<Engine::GraphicsPreset> Preset;
     std::optional<int> Profile; ///< An index into the context's profiles.
@@ -91,8 +93,6 @@ public:
     /// One step back: out of a dialog, from the options to the pause menu, from there to the game. False when nothing
     /// is open.
     bool Back();
-    /// Says something over the menu.
-    void ShowNotice(std::string text);
     bool IsOpen() const { return m_Open; }
     bool IsFromMainMenu() const { return m_FromMainMenu; }
     /// Waiting for the key of a new binding.
@@ -154,6 +154,7 @@ private:
     void BuildWindowRows(OptionsRows& rows);
     void BuildFrameRateRows(OptionsRows& rows);
     void BuildAdapterRows(OptionsRows& rows);
+    void BuildPerformanceRows(OptionsRows& rows);
     void BuildGraphics(OptionsRows& rows);
     void BuildPresetRows(OptionsRows& rows);
     void BuildAi(OptionsRows& rows);
