@@ -296,6 +296,11 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
             const Part& top = *static_cast<const Part*>(ray.Part);
             for (UINT i = 0; i < a->N; ++i) {
                 if (a->valid[i] != -1) continue;
+                // Rounding lets a search that goes on behind a triangle find the same one again, for ever.
+                if (RTCRayN_tfar(a->ray, a->N, i) <= RTCRayN_tnear(a->ray, a->N, i)) {
+                    a->valid[i] = 0;
+                    continue;
+                }
                 const Part::Instance& instance = top.Instances[RTCHitN_instID(a->hit, a->N, i, 0)];
                 const INT flag = ray.Flags[RTCRayN_id(a->ray, a->N, i)];
                 const bool opaque = instance.IsOpaque(RTCHitN_geomID(a->hit, a->N, i), flag);

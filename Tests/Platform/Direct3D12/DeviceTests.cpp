@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cmath>
 #include <ctime>
+#include <random>
 #include <thread>
 
 namespace {
@@ -163,12 +164,6 @@ protected:
     }
     /// Eight rays along z, from the left to the right.
     RayHits Trace(ID3D12Resource* scene, INT flags = 0, INT mask = 0xFF) {
-        const auto heap = MakeHeap(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1);
-        D3D12_SHADER_RESOURCE_VIEW_DESC d = {};
-        d.ViewDimension = D3D12_SRV_DIMENSION_RAYTRACING_ACCELERATION_STRUCTURE;
-        d.RaytracingAccelerationStructure.Location = scene->GetGPUVirtualAddress();
-        Device->CreateShaderResourceView(nullptr, &d, GetHandle(heap));
-        const auto& view = *reinterpret_cast<const ResourceView*>(GetHandle(heap).ptr);
         RayPacket rays;
         rays.Origin[0] = Float8{-3.5f, -2.5f, -1.5f, -0.5f, 0.5f, 1.5f, 2.5f, 3.5f};
         rays.Origin[1] = Splat(0.2f), rays.Origin[2] = Splat(-10.0f);
@@ -176,6 +171,15 @@ protected:
         rays.TMin = Splat(0.0f), rays.TMax = Splat(100.0f);
         rays.Flags = Splat(flags), rays.InstanceMask = Splat(mask);
         rays.Active = 0x7F;
+        return Trace(scene, rays);
+    }
+    RayHits Trace(ID3D12Resource* scene, const RayPacket& rays) {
+        const auto heap = MakeHeap(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1);
+        D3D12_SHADER_RESOURCE_VIEW_DESC d = {};
+        d.ViewDimension = D3D12_SRV_DIMENSION_RAYTRACING_ACCELERATION_STRUCTURE;
+        d.RaytracingAccelerationStructure.Location = scene->GetGPUVirtualAddress();
+        Device->CreateShaderResourceView(nullptr, &d, GetHandle(heap));
+        const auto& view = *reinterpret_cast<const ResourceView*>(GetHandle(heap).ptr);
         RayHits hits;
         view.Scene->Trace(*view.Scene, rays, hits);
         return hits;
@@ -220,6 +224,30 @@ TEST_F(Rays, TellFacesAndOpacity) {
     hits = Trace(scene.Get(), 0x80); // cull what isn't opaque
     EXPECT_LT(hits.T[1], 0);
     EXPECT_GE(hits.T[5], 0);
+}
+
+// Shaders look behind a hole by going on from where they met it. Meeting it again there, they would never end.
+TEST_F(Rays, GoOnBehindWhatTheyMet) {
+    const auto mesh = MakeSquare(D3D12_RAYTRACING_GEOMETRY_FLAG_NONE);
+    const auto scene = MakeScene({Place(mesh.Get(), 0, 0.1f, 1, 1), Place(mesh.Get(), 0, 3, 2, 1)});
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> lean(-0.15f, 0.15f);
+    for (int i = 0; i < 1000; ++i) {
+        RayPacket rays;
+        for (int lane = 0; lane < 8; ++lane) {
+            for (int axis = 0; axis < 3; ++axis)
+                rays.Origin[axis][lane] = lean(random), rays.Direction[axis][lane] = lean(random);
+            rays.Origin[2][lane] -= 1, rays.Direction[2][lane] += 1;
+        }
+        rays.TMin = Splat(0.0f), rays.TMax = Splat(100.0f);
+        rays.Flags = Splat(0), rays.InstanceMask = Splat(0xFF);
+        rays.Active = 0xFF;
+        for (const int id : {1, 2}) {
+            const RayHits hits = Trace(scene.Get(), rays);
+            for (int lane = 0; lane < 8; ++lane) ASSERT_EQ(hits.InstanceId[lane], id) << i;
+            rays.TMin = hits.T;
+        }
+    }
 }
 
 TEST_F(Rays, FollowARefittedMesh) {
