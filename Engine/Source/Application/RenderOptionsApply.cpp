@@ -1,5 +1,6 @@
 #include "Application/RenderOptionsApply.h"
 
+#include "Core/CommandLine.h"
 #include "RHI/Device.h"
 #include "Renderer/Renderer.h"
 
@@ -89,6 +90,7 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     settings.IrradianceProbes.Spacing = options.IrradianceProbeSpacing;
     settings.IrradianceProbes.Count = Count(options.IrradianceProbeCount);
     settings.IrradianceProbes.Continuous = options.IrradianceProbesContinuous;
+    settings.IrradianceProbes.FitsTime = !IsUnattendedRun();
 
     settings.CameraFeeds.Enabled = options.CameraFeeds > 0;
     settings.CameraFeeds.Limit = Count(options.CameraFeeds);

@@ -175,7 +175,7 @@ void Renderer::Impl::ChooseIrradianceCaptures() {
     });
 
     probes.Budget = std::clamp(m_Settings.IrradianceProbes.CapturesPerFrame, 1u, IrradianceProbes::kMostCaptures);
-    if (probes.MillisecondsAProbe > 0) {
+    if (m_Settings.IrradianceProbes.FitsTime && probes.MillisecondsAProbe > 0) {
         const bool urgent = !order.empty() && !probes.Volumes[order[0]].IsComplete();
         const float affordable = (urgent ? kUrgentMilliseconds : kMilliseconds) / probes.MillisecondsAProbe;
         if (affordable < static_cast<float>(probes.Budget))

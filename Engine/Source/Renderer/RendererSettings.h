@@ -89,6 +89,7 @@ struct IrradianceSettings {
     std::uint32_t Count = 4096;
     bool Continuous = false;
     std::uint32_t CapturesPerFrame = 16;
+    bool FitsTime = true; ///< Fewer captures on a slow machine. Films and tests are to be the same on every one.
 };
 
 struct CameraFeedSettings {

@@ -25,6 +25,7 @@ struct ProfileTest : testing::Test {
 
 TEST_F(ProfileTest, AZoneExcludesWhatIsNestedInIt) {
     RequestProfileZones(true);
+    const auto start = std::chrono::steady_clock::now();
     BeginProfileFrame();
     {
         const ProfileScope outer("Update");
@@ -34,9 +35,10 @@ TEST_F(ProfileTest, AZoneExcludesWhatIsNestedInIt) {
     }
     std::thread([] { const ProfileScope foreign("Foreign"); }).join();
     EndProfileFrame();
+    const std::chrono::duration<float, std::milli> elapsed = std::chrono::steady_clock::now() - start;
     EXPECT_GE(Milliseconds("Physics"), 20);
     EXPECT_GE(Milliseconds("Update"), 2);
-    EXPECT_LT(Milliseconds("Update"), 15);
+    EXPECT_LE(Milliseconds("Update") + Milliseconds("Physics"), elapsed.count());
     EXPECT_EQ(Milliseconds("Foreign"), -1);
 
     // Without a request the next frame measures nothing.

@@ -166,6 +166,7 @@ TEST(Pictures, LightBouncesOffWallsAndStaysOutOfClosedRooms) {
     settings.Ssr.Enabled = settings.ReflectionProbes.Enabled = false;
     const auto backWall = [&](bool open, bool probes) {
         settings.IrradianceProbes.Enabled = probes;
+        settings.IrradianceProbes.FitsTime = false;
         renderer->ApplySettings(settings);
         SceneView view = Hall(open);
         view.IrradianceVolumes[0].Id = open;
