@@ -68,6 +68,7 @@ BootStage TarvekApp::ChooseFirstStage() const {
 
 void TarvekApp::LoadStartMap(BootStage first) {
     m_Sortie.Field.World.Models.LoadModel = [this](const auto& file) { return m_ModelLoader.Load(file); };
+    m_Sortie.Field.World.People.Renderer = m_Renderer.get();
     if (!m_Options.MapName.empty())
         m_Sortie.LoadMap(m_Options.MapName);
     else

@@ -12,6 +12,10 @@ namespace Engine {
 void SceneModels::Load(Scene& scene) {
     for (const MeshComponent& mesh : scene.All<MeshComponent>()) {
         if (mesh.Model.empty() || FindModel(mesh.Model)) continue;
+        if (IsCharacterFile(mesh.Model)) {
+            m_Models.push_back({mesh.Model, std::make_unique<const SceneModel>(), {}}); // nothing to draw here
+            continue;
+        }
         ModelEntry& entry = m_Models.emplace_back(ModelEntry{mesh.Model, nullptr, ResolveModelPath(mesh)});
         if (entry.Path.empty()) {
             Log(LogLevel::Info, LogCategory::Assets,
@@ -32,6 +36,7 @@ std::filesystem::path SceneModels::ModelEntry::FindPath() const {
 std::vector<std::filesystem::path> SceneModels::FindModelsOf(const std::filesystem::path& changedFile) const {
     std::vector<std::filesystem::path> files;
     for (const ModelEntry& entry : m_Models) {
+        if (IsCharacterFile(entry.Name)) continue;
         const std::filesystem::path path = entry.FindPath();
         const std::filesystem::path beside = changedFile.lexically_relative(path.parent_path());
         const bool isPartOf = path.extension() == ".gltf" && changedFile.extension() != ".gltf" &&

@@ -21,6 +21,11 @@ struct SceneModel {
     std::shared_ptr<const void> Owner;             ///< Keeps the model's meshes and textures alive.
 };
 
+/// Whether a mesh component names a person instead of a model: see SceneCharacters.
+inline bool IsCharacterFile(std::string_view model) {
+    return model.ends_with(".character.json");
+}
+
 /// Loads the models that a scene names and puts its entities on the draw list. The application fills in how a file is
 /// loaded:
 ///
