@@ -16,6 +16,7 @@ void TarvekApp::OnStartup() {
     const BootStage first = ChooseFirstStage();
     LoadStartMap(first);
     UploadCyclopsModel(*m_Renderer);
+    m_Seat.Cockpit.Body.Load(*m_Renderer);
     if (!m_Options.CyclopsModelPath.empty()) WriteCyclopsModel(m_Options.CyclopsModelPath);
     m_Sortie.You.Mech.LoadClasses();
     m_Sortie.You.Mech.PlaceAtSpawn(m_Sortie.Field.World);

@@ -40,7 +40,8 @@ PilotPose PosePilot(const ControlDeflections* controls, float time, const PilotR
 
 struct PilotLook {
     DirectX::XMFLOAT4 Color{0.085f, 0.092f, 0.062f, 1}; ///< Of the suit.
-    bool ShowHead = false; ///< Else the head, which the view looks out of, is only seen as a shadow.
+    bool ShowHead = false;    ///< Else the head, which the view looks out of, is only seen as a shadow.
+    bool HarnessOnly = false; ///< The figure has a body of another kind.
 };
 void DrawPilot(DirectX::FXMMATRIX cabin, const PilotPose& pose, GreyboxParts& parts, const PilotLook& look = {});
 

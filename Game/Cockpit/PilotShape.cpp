@@ -32,7 +32,9 @@ public:
     }
 
     void Draw() {
+        if (m_Look.HarnessOnly) return DrawHarness();
         DrawTrunk();
+        DrawHarness();
         for (std::size_t side = 0; side < 2; ++side) {
             DrawArm(side);
             DrawLeg(side);
@@ -46,8 +48,10 @@ private:
         Joint(m_Pose.Pelvis, 0.3f, m_DarkSuit);
         Limb(m_Pose.Pelvis, m_Pose.Chest, 0.36f, 0.24f, suit);
         Limb(m_Pose.Shoulder[0], m_Pose.Shoulder[1], 0.13f, 0.14f, suit, {0, 1, 0});
+    }
 
-        // The harness meets at the buckle.
+    /// Its straps meet at the buckle.
+    void DrawHarness() {
         const XMFLOAT3 buckle = m_Pose.Pelvis + (m_Pose.Chest - m_Pose.Pelvis) * 0.45f + XMFLOAT3{0, 0, 0.12f};
         for (std::size_t side = 0; side < 2; ++side) {
             const float inward = side > 0 ? -0.07f : 0.07f;

@@ -204,7 +204,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechController& m
         reach.Hands = {}; // there are no consoles to reach for
         cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
-    DrawPilot(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), view.Items);
+    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), view.Items);
 }
 
 void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {

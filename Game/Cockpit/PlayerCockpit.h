@@ -3,6 +3,7 @@
 #include "Cockpit/CockpitHands.h"
 #include "Cockpit/ControlDeflections.h"
 #include "Cockpit/Grip.h"
+#include "Cockpit/PilotBody.h"
 
 #include "View/SceneView.h"
 #include "World/GameStep.h"
@@ -48,6 +49,7 @@ public:
 
     ControlDeflections Controls;
     CockpitControlState Hands;
+    PilotBody Body;
     std::string GripStyle;     ///< The player's faction's; empty: the default one.
     bool HatchWanted = false;  ///< Told by whoever moves the hatch.
     bool CleansLens = false;   ///< Told by whoever cleans the lenses.

@@ -26,6 +26,8 @@ class CharacterAnimator {
 public:
     /// The asset must outlive it.
     explicit CharacterAnimator(const CharacterAsset& asset);
+    CharacterAnimator(const CharacterAnimator&) = delete;
+    CharacterAnimator& operator=(const CharacterAnimator&) = delete;
 
     /// Names that the file doesn't declare are ignored. A trigger is set until a transition takes it.
     void Set(std::string_view parameter, float value);

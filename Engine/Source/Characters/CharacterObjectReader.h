@@ -19,7 +19,7 @@ void AddLine(std::vector<std::string>& lines, std::string_view path, std::string
 inline constexpr std::size_t kMostRecords = 1024;
 
 /// Each leg is bent for each key of a gait.
-inline constexpr std::size_t kMostLimbs = 32;
+inline constexpr std::size_t kMostLimbs = 8;
 
 /// True when the value is a number that a float can hold. Writes nothing otherwise.
 bool ReadNumber(const JsonValue& value, float& number);
