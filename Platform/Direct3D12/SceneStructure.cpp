@@ -262,8 +262,14 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     hits.PrimitiveIndex = hits.InstanceId = hits.InstanceIndex = hits.GeometryIndex = hits.Facts = Splat(0);
     if (!part || !rays.Active) return;
 
+    // A ray from or to nowhere hits nothing; the tracer would end the program.
+    const Float8 most = Splat(1e18f);
+    Int8 active = MaskFromBits(rays.Active) & ((rays.Flags & kSkipTriangles) == 0) & (rays.TMin < most) &
+                  (rays.TMax == rays.TMax);
+    for (int axis = 0; axis < 3; ++axis)
+        for (const Float8 value : {rays.Origin[axis], rays.Direction[axis]}) active &= (value < most) & (value > -most);
+
     RTCRayHit8 query;
-    const Int8 active = MaskFromBits(rays.Active) & ((rays.Flags & kSkipTriangles) == 0);
     const auto store = [](float* to, Float8 v) { _mm256_store_ps(to, Raw(v)); };
     const auto storeInts = [](unsigned* to, Int8 v) { _mm256_store_si256(reinterpret_cast<__m256i*>(to), Raw(v)); };
     store(query.ray.org_x, rays.Origin[0]), store(query.ray.org_y, rays.Origin[1]),

@@ -51,6 +51,9 @@ void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, co
         for (const std::size_t i : {k - 2, k, k - 1}) part.Indices.push_back(base + corners[i]);
     }
     if (normals.empty()) part.ComputeNormals(firstVertex, firstIndex);
+    // One that points nowhere would spoil the whole picture.
+    for (MeshVertex& vertex : std::span(part.Vertices).subspan(firstVertex))
+        if (vertex.Normal == XMFLOAT3{}) vertex.Normal = {0, 1, 0};
 }
 
 } // namespace

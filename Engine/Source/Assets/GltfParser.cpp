@@ -18,9 +18,9 @@ using namespace DirectX;
 namespace {
 
 constexpr std::string_view kBinaryMagic = "glTF";
-/// What models look right without, because their surfaces or meshes have the plain form beside it.
+/// What is read, and what models look right without.
 constexpr std::string_view kKnownExtensions[] = {"KHR_materials_emissive_strength", "KHR_mesh_quantization",
-                                                 "KHR_materials_unlit"};
+                                                 "KHR_materials_unlit", "KHR_lights_punctual"};
 
 std::uint32_t ReadWord(std::string_view bytes, std::size_t offset) {
     std::uint32_t word = 0;
@@ -186,7 +186,7 @@ private:
 
     bool ReadDocument(const JsonValue& root) {
         const std::string& version = Member(Member(root, "asset"), "version").AsString();
-        if (!version.starts_with("2.")) return Fail(version.empty() ? "not glTF" : "glTF version " + version);
+        if (!version.starts_with("2.")) return Fail(version.empty() ? "not glTF 2.0" : "glTF version " + version);
         for (const JsonValue& extension : Member(root, "extensionsRequired").AsArray())
             if (std::ranges::find(kKnownExtensions, extension.AsString()) == std::end(kKnownExtensions))
                 m_File.UnknownExtensions.push_back(extension.AsString());

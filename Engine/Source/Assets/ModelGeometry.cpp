@@ -32,21 +32,26 @@ ModelPart MakePart(const GltfFile::Material* source) {
     return part;
 }
 
-/// One normal a triangle; a vertex of several keeps the last one's.
-void MakeFlatNormals(ModelMesh& mesh) {
+/// Gives vertices without a normal that of their triangle, the last one of several. None stays without: one that
+/// points nowhere would spoil the whole picture.
+void MakeMissingNormals(ModelMesh& mesh) {
+    std::vector<char> isMissing(mesh.Vertices.size());
+    for (std::size_t i = 0; i < isMissing.size(); ++i)
+        if ((isMissing[i] = mesh.Vertices[i].Normal == XMFLOAT3{})) mesh.Vertices[i].Normal = {0, 1, 0};
     for (std::size_t i = 2; i < mesh.Indices.size(); i += 3) {
-        MeshVertex* corners[3];
-        for (std::size_t k = 0; k < 3; ++k) corners[k] = &mesh.Vertices[mesh.Indices[i - 2 + k]];
-        const XMFLOAT3& origin = corners[0]->Position;
-        const XMFLOAT3 normal = NormalizeOr(Cross(corners[1]->Position - origin, corners[2]->Position - origin), {}, 0);
-        for (MeshVertex* corner : corners) corner->Normal = normal;
+        const auto corner = [&](std::size_t k) -> MeshVertex& { return mesh.Vertices[mesh.Indices[i - 2 + k]]; };
+        const XMFLOAT3& origin = corner(0).Position;
+        const XMFLOAT3 normal = NormalizeOr(Cross(corner(1).Position - origin, corner(2).Position - origin), {}, 0);
+        if (normal == XMFLOAT3{}) continue;
+        for (std::size_t k = 0; k < 3; ++k)
+            if (isMissing[mesh.Indices[i - 2 + k]]) corner(k).Normal = normal;
     }
 }
 
 /// A primitive's vertices, and which of their members the file gave.
 struct Corners {
     std::vector<MeshVertex> Vertices;
-    bool HasNormals = false, HasTangents = false, HasUvs = false;
+    bool HasTangents = false, HasUvs = false;
 };
 
 Corners ReadVertices(const GltfFile& file, const GltfFile::Primitive& primitive, const GltfSpace& space) {
@@ -66,7 +71,7 @@ Corners ReadVertices(const GltfFile& file, const GltfFile::Primitive& primitive,
         const XMFLOAT3 tangent = space.Direction(&tangents[4 * i]);
         vertex.Tangent = {tangent.x, tangent.y, tangent.z, tangents[4 * i + 3] < 0 ? -side : side};
     }
-    return {std::move(vertices), !normals.empty(), !tangents.empty(), !uvs.empty()};
+    return {std::move(vertices), !tangents.empty(), !uvs.empty()};
 }
 
 /// Leaves only whole triangles with all their vertices.
@@ -118,7 +123,7 @@ private:
         mesh.Vertices = std::move(corners.Vertices);
         mesh.Indices = std::move(*indices);
         m_Model.TriangleCount += static_cast<std::uint32_t>(mesh.Indices.size() / 3);
-        if (!corners.HasNormals) MakeFlatNormals(mesh);
+        MakeMissingNormals(mesh);
         if (!corners.HasTangents && corners.HasUvs && part.Material.NormalTexture != kNoTexture)
             GenerateTangents(mesh.Vertices, mesh.Indices);
     }

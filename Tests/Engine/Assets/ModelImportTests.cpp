@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <thread>
 
 namespace Engine {
@@ -82,6 +83,18 @@ TEST(ModelGeometry, MakesSolidWhatHasNoHoles) {
     EXPECT_EQ(model.Parts[2].Reflectance, 0) << "dull";
     EXPECT_EQ(model.Parts[2].Emissive, 2);
     EXPECT_FLOAT_EQ(model.Parts[3].Reflectance, 0.9f) << "metal unless the file says otherwise";
+}
+
+TEST(ModelGeometry, LeavesNoVertexWithoutANormal) {
+    TriangleFile gltf;
+    const int none = gltf.Floats("VEC3", {0, 0, 0, std::nanf(""), 0, 0, 0, 0, 2});
+    const int flat = gltf.Indices({0, 1, 2, 0, 0, 1});
+    const ModelData model = BuildModel(gltf.Write(fmt::format(
+        R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0},"NORMAL":{1}}},"indices":{2}}}]}}],
+           "nodes":[{{"mesh":0}},{{"mesh":0,"scale":[1,1,0]}}])",
+        gltf.Corners, none, flat)));
+    for (const ModelMesh& mesh : model.Meshes)
+        for (const MeshVertex& vertex : mesh.Vertices) EXPECT_NEAR(std::fabs(vertex.Normal.z), 1, 1e-6f);
 }
 
 /// Files that claim more than they hold.

@@ -250,6 +250,19 @@ TEST_F(Rays, GoOnBehindWhatTheyMet) {
     }
 }
 
+TEST_F(Rays, HitNothingWhenTheyLeadNowhere) {
+    const auto mesh = MakeSquare(D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE);
+    const auto scene = MakeScene({Place(mesh.Get(), 0, 0, 1, 1)});
+    RayPacket rays;
+    rays.Origin[0] = rays.Origin[1] = rays.Direction[0] = rays.Direction[1] = Splat(0.1f);
+    rays.Origin[2] = Splat(-1.0f), rays.Direction[2] = Float8{1, std::nanf(""), HUGE_VALF, 1e30f, 1, 1, 1, 1};
+    rays.TMin = Splat(0.0f), rays.TMax = Splat(100.0f);
+    rays.Flags = Splat(0), rays.InstanceMask = Splat(0xFF);
+    rays.Active = 0xFF;
+    const RayHits hits = Trace(scene.Get(), rays);
+    for (int lane = 0; lane < 8; ++lane) EXPECT_EQ(hits.T[lane] >= 0, lane < 1 || lane > 3) << lane;
+}
+
 TEST_F(Rays, FollowARefittedMesh) {
     Vertices = MakeBuffer(std::vector<float>{-1, -1, 0, -1, 1, 0, 1, 1, 0});
     D3D12_RAYTRACING_GEOMETRY_DESC geometry;
