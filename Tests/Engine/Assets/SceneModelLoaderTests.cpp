@@ -1,0 +1,109 @@
+#include "Assets/SceneModelLoader.h"
+
+#include "Core/Paths.h"
+#include "Engine/Assets/GltfFixture.h"
+#include "Engine/Renderer/SceneFixture.h"
+#include "Support/TemporaryFolder.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
+
+namespace Engine {
+namespace {
+
+/// A square that faces the viewer, 2 m across, in one colour.
+std::string MakeSquareFile(const char* colour) {
+    GltfWriter gltf;
+    const int corners = gltf.Floats("VEC3", {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0});
+    const int indices = gltf.Indices({0, 1, 2, 0, 2, 3});
+    return gltf.Write(fmt::format(
+        R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":{},"metallicFactor":0}}}}],
+           "meshes":[{{"primitives":[{{"attributes":{{"POSITION":{}}},"indices":{},"material":0}}]}}],
+           "nodes":[{{"mesh":0}}])",
+        colour, corners, indices));
+}
+
+TEST(SceneModelLoader, ShowsAModelAndWhatBecomesOfItsFile) {
+    const TemporaryFolder folder;
+    const auto file = folder.Write("Square.glb", MakeSquareFile("[0.8,0.02,0.02,1]"));
+    SceneRenderer renderer(160, 90, {.NoRayTracing = true});
+    AssetLoader loader;
+    SceneModelLoader models(*renderer, loader);
+    std::optional<SceneModel> model = models.Load(file);
+    ASSERT_TRUE(model);
+    ASSERT_TRUE(model->Collision);
+    EXPECT_EQ(model->Collision->Triangles().size(), 2u);
+
+    const auto middle = [&] {
+        SceneView view = LookAt({0, 0, -2}, {0, 0, 0});
+        for (GreyboxPart part : model->Parts) {
+            part.World = DirectX::kIdentity4x4;
+            part.Color = {1, 1, 1, 1}; // its material has the colour
+            view.Items.push_back(part);
+        }
+        return renderer.Draw(view).At(0.5f, 0.5f);
+    };
+    const Pixel red = middle();
+    EXPECT_GT(red.R, 2 * red.G);
+
+    const auto reload = [&] {
+        int replaced = 0;
+        models.Reload({file});
+        const auto last = loader.Request(folder / "None.glb");
+        while (last->State == ModelRequest::Stage::Waiting) {
+            loader.UploadPending(*renderer);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_EQ(last->State, ModelRequest::Stage::Failed);
+        models.TakeReloaded([&](const std::filesystem::path&, SceneModel loaded) {
+            ++replaced;
+            model = std::move(loaded);
+        });
+        return replaced;
+    };
+    folder.Write("Square.glb", MakeSquareFile("[0.02,0.7,0.02,1]"));
+    EXPECT_EQ(reload(), 1);
+    const Pixel green = middle();
+    EXPECT_GT(green.G, 2 * green.R);
+
+    folder.Write("Square.glb", "half a fi");
+    EXPECT_EQ(reload(), 0);
+    EXPECT_GT(middle().G, 2 * green.R) << "the last good one stays";
+}
+
+/// As the background road does it, with textures first and a limit for each frame.
+TEST(PendingModelUpload, StopsWhenTheFrameHasHadEnough) {
+    SceneRenderer renderer(64, 64, {.NoRayTracing = true});
+    ImportedModel imported;
+    for (int i = 0; i < 3; ++i) {
+        ModelTexture& texture = imported.Textures.emplace_back();
+        texture.Data = {TextureKind::Rgba8, false, {{16, 16, std::vector<std::uint8_t>(1024)}}};
+        texture.SourcePath = "a.png";
+    }
+    imported.Textures[2].Data.Levels[0].Width = 17;
+    ModelPart& part = imported.Parts.emplace_back();
+    part.HasMaterial = true;
+    part.Material.BaseColorTexture = 1;
+    part.Material.NormalTexture = 2;
+    ModelMesh& mesh = imported.Meshes.emplace_back();
+    mesh.Vertices.resize(3);
+    mesh.Indices = {0, 1, 2};
+
+    PendingModelUpload upload(std::move(imported));
+    EXPECT_EQ(upload.UploadSome(*renderer, 1500), 2048u) << "the one that crosses the limit is still finished";
+    EXPECT_EQ(upload.UploadSome(*renderer, 1), 1024u);
+    EXPECT_FALSE(upload.IsDone());
+    EXPECT_EQ(upload.UploadSome(*renderer, 1), 3u * 48 + 3 * 4);
+    ASSERT_TRUE(upload.IsDone());
+    const Model model = upload.Take();
+    EXPECT_EQ(model.TextureCount, 2u) << "without the broken one";
+    ASSERT_EQ(model.TextureSources.size(), 2u);
+    EXPECT_EQ(model.Parts[0].Material.BaseColorTexture, model.TextureSources[1].Handle);
+    EXPECT_EQ(model.Parts[0].Material.NormalTexture, kNoTexture);
+    EXPECT_GE(model.Parts[0].MaterialIndex, 0u);
+}
+
+} // namespace
+} // namespace Engine
