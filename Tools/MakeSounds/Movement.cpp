@@ -61,8 +61,8 @@ Samples Bubble(float pitch, float seconds) {
 /// Clods crumble: dull and dry.
 Samples Dirt(Seed seed) {
     const Samples clods = Scatter(
-        0.4f, 150, [](Seed s) { return Grain(Between(200, 460, s), 0.04f, s); }, seed);
-    return Pass(Filter::Lowpass, clods, 650);
+        0.4f, 150, [](Seed s) { return Grain(Between(220, 900, s), 0.035f, s); }, seed);
+    return Pass(Filter::Lowpass, clods, 1000);
 }
 
 /// It gives way without a knock and runs on.

@@ -31,7 +31,7 @@ Samples Fire(const Gun& gun, Seed seed) {
     sound = Drive(sound, 3.5f);
     Add(sound, Strike(0.25f, MetalModes(gun.Bark * 1.3f, 9, 0.18f, seed + 3)), 0.22f * gun.Metal,
         gun.Seconds * Between(0.3f, 0.36f, seed));
-    sound = Echoes(sound, gun.Tail, 0.045f, 0.6f, seed + 4);
+    sound = Echoes(sound, gun.Tail, 0.045f, 0.85f, seed + 4);
     return Finish(Drive(sound, 1.5f), 0.25f * gun.Tail + 0.03f);
 }
 

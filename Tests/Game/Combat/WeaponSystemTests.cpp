@@ -461,6 +461,7 @@ TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     const float level = blade().World(3, 1);
     EXPECT_NEAR(blade().World(2, 1), 0, 1e-4f);
     EXPECT_GT(blade().Emission, 0);
+    EXPECT_TRUE(blade().CastsShadows) << "it is steel, however hot";
 
     shooter.Mech.Slump = 1;
     EXPECT_LT(blade().World(3, 1), level - 1);
