@@ -22,6 +22,21 @@ Hints WeaponHints(std::string_view mechClass) {
     return {{"FireGroup1", "cannon"}, {"FireGroup2", "laser"}, {"TargetNext", "target"}, {"TargetPrevious", "back"}};
 }
 
+/// One line of hints; what would reach into the picture's middle goes on below.
+void DrawHints(const Engine::InputSystem& input, const Hints& hints) {
+    constexpr float kMostWidth = 0.225f, kGap = 10; // of the picture; pixels
+    float x = 0;
+    for (const auto& hint : hints) {
+        const std::string text = input.PromptText({hint});
+        if (text.empty()) continue;
+        const float width = ImGui::CalcTextSize(text.c_str()).x;
+        const bool fits = x > 0 && x + kGap + width <= kMostWidth * ImGui::GetIO().DisplaySize.x;
+        if (fits) ImGui::SameLine(0, kGap);
+        x = fits ? x + kGap + width : width;
+        ImGui::TextUnformatted(text.c_str());
+    }
+}
+
 } // namespace
 
 void DrawControlHints(const Engine::InputSystem& input, std::string_view mechClass, bool showHints,
@@ -35,6 +50,7 @@ void DrawControlHints(const Engine::InputSystem& input, std::string_view mechCla
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
+    ImGui::SetNextWindowPos({12, 12});
     ImGui::SetNextWindowBgAlpha(0.45f);
     ImGui::PushStyleColor(ImGuiCol_Text, {1, 1, 1, 0.8f});
     ImGui::Begin("##MechHud", nullptr,
@@ -43,8 +59,8 @@ void DrawControlHints(const Engine::InputSystem& input, std::string_view mechCla
                      ImGuiWindowFlags_NoFocusOnAppearing);
     UseNoteTextSize();
     if (showHints) {
-        ImGui::TextUnformatted(input.PromptText(WeaponHints(mechClass)).c_str());
-        for (const Hints& line : kLines) ImGui::TextUnformatted(input.PromptText(line).c_str());
+        DrawHints(input, WeaponHints(mechClass));
+        for (const Hints& line : kLines) DrawHints(input, line);
         if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");
     }
     ImGui::End();

@@ -4,6 +4,8 @@
 #include "Hud/ClassicBadge.h"
 #include "Hud/CockpitLabels.h"
 #include "Hud/ControlHints.h"
+#include "Hud/HudLayout.h"
+#include "Hud/HudStyle.h"
 #include "Hud/PowerRouting.h"
 #include "Hud/RangeHud.h"
 #include "Hud/StatusLine.h"
@@ -27,7 +29,9 @@ void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const 
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
     }
-    DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner, context, m_Texts);
+    // Where the main screen has its tape and the rear camera's picture, the line stands below the sight.
+    const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
+    DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner, onScreen ? 0.65f : 0.17f, context, m_Texts);
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
 }
 
@@ -39,7 +43,7 @@ void PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool hin
     DrawControlHints(step.Input, player.Mech.Class().Name, hints, step.MouseAims && !step.Input.UsingPad);
 }
 
-void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround) {
+void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround, const Engine::UI::Context& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
@@ -47,5 +51,9 @@ void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround) {
     hud.Facing = DummyFacingName(range.Dummies.Facing);
     hud.ProvingGround = provingGround;
     hud.Now = range.Record.Clock;
+    const HudLayout layout =
+        ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
+    hud.Top = layout.Side.Y;
+    hud.BottomLimit = layout.Side.Bottom();
     DrawRangeHud(hud);
 }

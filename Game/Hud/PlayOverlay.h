@@ -32,7 +32,7 @@ public:
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.
     static void DrawHints(const GameStep& step, const Player& player, bool hints);
-    static void DrawRange(const TargetRange& range, bool provingGround);
+    static void DrawRange(const TargetRange& range, bool provingGround, const Engine::UI::Context& context);
 
 private:
     std::string m_Status;

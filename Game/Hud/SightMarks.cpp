@@ -155,7 +155,7 @@ void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts) {
     }
     if (readouts.Lock && *readouts.Lock->HoldText)
         painter.Text(needsLock ? "NO LOCK" : "MELEE", x, y + 58 * scale, painter.Named("danger"));
-    if (inReach) painter.Text("IN REACH", x, y - 40 * scale, painter.Named("good"));
+    if (inReach) painter.Text("IN REACH  <key=FireGroup3>", x, y - 40 * scale, painter.Named("good"));
     if (readouts.Mech->TwistLimitTimer > 0) painter.DrawTwistLimit(x, y, *readouts.Mech);
     if (readouts.Hits && GetHudStyle().HitMarkers) painter.DrawHitMark(x, y, readouts.Hits->Reticle);
 }

@@ -7,5 +7,5 @@ struct Context;
 class TextCache;
 } // namespace Engine::UI
 
-/// Shows what has just happened, in one line high in the middle of the picture.
-void DrawStatusLine(std::string_view text, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+/// Shows what has just happened, in the middle of the picture. The height is a share of the picture's, from its top.
+void DrawStatusLine(std::string_view text, float height, Engine::UI::Context& context, Engine::UI::TextCache& texts);

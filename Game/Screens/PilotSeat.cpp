@@ -107,7 +107,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                    .Camera = View.Camera,
                    .ShowWindow = !Displays.CarryHud(View),
                    .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : ""});
-    PlayOverlay::DrawRange(sortie.Range, sortie.Field.IsProvingGround());
+    PlayOverlay::DrawRange(sortie.Range, sortie.Field.IsProvingGround(), context);
 }
 
 // ---- The picture ----

@@ -92,7 +92,8 @@ void ScreenDrawer::Feed(const Rect& rect, const FeedScreen& feed, float clock) {
         // The middle of the picture, in the box's shape.
         const float aspect = rect.Width / rect.Height;
         const float u = std::min(0.5f, aspect / kPictureAspect / 2), v = std::min(0.5f, kPictureAspect / aspect / 2);
-        List().AddImage(rect, feed.Texture, {}, 0, 0.5f - u, 0.5f - v, 0.5f + u, 0.5f + v);
+        const Color tint = feed.Monochrome ? Color{0.55f, 1, 0.62f} : Color{};
+        List().AddImage(rect, feed.Texture, tint, 0, 0.5f - u, 0.5f - v, 0.5f + u, 0.5f + v);
     } else {
         const float large = std::clamp(rect.Height * 0.16f, 10.0f, 22.0f);
         Text("NO SIGNAL", rect.CentreX(), rect.CentreY() - 0.7f * large, large,

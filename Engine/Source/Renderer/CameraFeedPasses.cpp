@@ -1,5 +1,6 @@
 #include "Core/Log.h"
 #include "Core/Profile.h"
+#include "Renderer/MeshLevels.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
 
@@ -268,11 +269,14 @@ void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& v
         for (CameraFeedState::Draw& draw : feeds.Draws) {
             const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
             const Frustum planes = ExtractFrustum(draw.ViewProjection);
-            for (const ProbeItem& item : items)
-                if (BoxInFrustum(item.Box, planes) &&
-                    (item.MaximumDistance <= 0 ||
-                     DistanceToBox(entry.CameraPosition, item.Box) <= item.MaximumDistance))
-                    draw.Items.push_back(item);
+            const float metresPerPixel = 2 / (static_cast<float>(feeds.Height) * entry.Projection(1, 1)); // at 1 m
+            for (const ProbeItem& item : items) {
+                if (!BoxInFrustum(item.Box, planes)) continue;
+                const float distance = DistanceToBox(entry.CameraPosition, item.Box);
+                if (item.MaximumDistance > 0 && distance > item.MaximumDistance) continue;
+                draw.Items.push_back(item);
+                draw.Items.back().Mesh = ChooseMeshLevel(m_Meshes, view.Items[item.Item], metresPerPixel * distance);
+            }
             if (entry.Lens)
                 draw.Lens = CreateLensResources(
                     frame, *entry.Lens, feeds.Width, feeds.Height,

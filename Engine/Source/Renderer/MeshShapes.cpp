@@ -1,4 +1,4 @@
-#include "Renderer/MeshTable.h"
+#include "Renderer/MeshLevels.h"
 
 #include "Platform/Math/DirectXMath.h"
 
@@ -70,6 +70,19 @@ MeshShape MakeCube() {
 
 MeshShape MakeSphere() {
     return MakeBox(16, true);
+}
+
+CoarseSphere MakeCoarseSphere(int cells) {
+    CoarseSphere sphere{MakeBox(cells, true)};
+    const auto corner = [&](std::size_t i) {
+        return XMLoadFloat3(&sphere.Shape.Vertices[sphere.Shape.Indices[i]].Position);
+    };
+    for (std::size_t i = 0; i < sphere.Shape.Indices.size(); i += 3) {
+        const XMVECTOR middle =
+            XMVectorScale(XMVectorAdd(XMVectorAdd(corner(i), corner(i + 1)), corner(i + 2)), 1 / 3.0f);
+        sphere.Error = std::max(sphere.Error, 0.5f - XMVectorGetX(XMVector3Length(middle)));
+    }
+    return sphere;
 }
 
 float TexelDensity(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices) {

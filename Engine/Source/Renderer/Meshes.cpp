@@ -1,6 +1,7 @@
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "RHI/Resources.h"
+#include "Renderer/MeshLevels.h"
 #include "Renderer/RendererImpl.h"
 
 #include <algorithm>
@@ -175,6 +176,12 @@ void Renderer::Impl::CreateBuiltinMeshes() {
     create(MakePlane(), "Plane");
     create(MakeCube(), "Cube");
     create(MakeSphere(), "Sphere");
+    for (const int cells : {8, 4, 2}) {
+        const CoarseSphere sphere = MakeCoarseSphere(cells);
+        const MeshHandle mesh =
+            CreateMesh(sphere.Shape.Vertices, sphere.Shape.Indices, {}, fmt::format("Sphere {}", cells), false);
+        m_Meshes.Entries[kSphereMesh].Lods.push_back({mesh, sphere.Error});
+    }
 }
 
 void Renderer::Impl::SetMeshLods(MeshHandle handle, std::span<const MeshLevel> levels) {

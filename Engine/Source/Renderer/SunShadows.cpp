@@ -3,6 +3,7 @@
 #include "Core/Log.h"
 #include "Core/ParallelFor.h"
 #include "Core/Profile.h"
+#include "Renderer/MeshLevels.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
 
@@ -220,7 +221,9 @@ void Renderer::Impl::CollectCascadeCasters(const SceneView& view, const Frustum&
         if (!inside && !BoxInFrustum(box, planes)) return;
         if (!item.CastsShadows || IsSeeThrough(item) || mesh.IndexCount == 0) return;
         if (item.RayCullDistance > 0 && DistanceToBox(view.CameraPosition, box) > item.RayCullDistance) return;
-        casters.push_back({index, static_cast<std::uint32_t>(item.Mesh), (ItemFlags(item) & kItemAlphaTested) != 0});
+        // What is off by less than half a texel throws the same shadow.
+        casters.push_back(
+            {index, ChooseMeshLevel(m_Meshes, item, texelSize / 2), (ItemFlags(item) & kItemAlphaTested) != 0});
     };
     const auto isValid = [&](std::uint32_t item) {
         return m_Meshes.IsValid(static_cast<MeshHandle>(view.Items[item].Mesh));
