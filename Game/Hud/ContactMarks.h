@@ -11,6 +11,13 @@ struct ScreenReadouts;
 /// the names of farther ones give way to theirs.
 std::vector<const LockContact*> ListMarkedContacts(const ScreenReadouts& readouts);
 
+/// Where the target's marker has its texts: above and below a box that covers the target. `focal` is the size in pixels
+/// of a metre seen from a metre away, `scale` that of the marks.
+struct TargetTexts {
+    ScreenBox Above, Below;
+};
+TargetTexts PlaceTargetTexts(const ScreenReadouts& readouts, const ScreenPoint& middle, float focal, float scale);
+
 /// Keeps names that stand where their marks are from covering each other.
 class NameRoom {
 public:
@@ -21,6 +28,9 @@ public:
         m_Taken.push_back(box);
         return true;
     }
+
+    /// Names keep clear of texts that are drawn anyway.
+    void Reserve(const TargetTexts& texts) { m_Taken.insert(m_Taken.end(), {texts.Above, texts.Below}); }
 
 private:
     std::vector<ScreenBox> m_Taken;

@@ -122,6 +122,14 @@ void DrawContactMarkers(const ScreenReadouts& readouts) {
     ImDrawList& list = *ImGui::GetForegroundDrawList();
     const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
     NameRoom names;
+    if (readouts.Target && !readouts.Target->Boxes.empty())
+        if (const std::optional<ImVec2> target =
+                PlaceInWindow(readouts.Target->Boxes.front().Centre, readouts.ViewProjection)) {
+            const float height = ImGui::GetIO().DisplaySize.y;
+            names.Reserve(PlaceTargetTexts(readouts, {target->x, target->y},
+                                           height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree),
+                                           height / 1080));
+        }
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
         const bool jitters = !contact.InSight && noise > 0;

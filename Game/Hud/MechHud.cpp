@@ -80,7 +80,9 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController&
     gauges.DrawHeadingDial(painter.Context(),
                            {rect.X + inset, rect.Y + inset, rect.Width - 2 * inset, rect.Height - 2 * inset},
                            mech.TorsoHeading * kRadiansPerDegree, mech.LegHeading * kRadiansPerDegree);
-    painter.Text("LEGS", rect.CentreX(), rect.Y - 20 * painter.Scale(), painter.Named("textDim"), HudPainter::Centre);
+    const float top = rect.Y - 20 * painter.Scale(), width = 56 * painter.Scale();
+    painter.Panel({rect.CentreX() - width / 2, top - 1, width, 19 * painter.Scale()});
+    painter.Text("LEGS", rect.CentreX(), top, painter.Named("textDim"), HudPainter::Centre);
 }
 
 } // namespace

@@ -38,7 +38,10 @@ struct MarkPainter {
     void Text(std::string_view text, float x, float y, const Color& color, float size = 14) const {
         const Engine::UI::TextLayout& layout = Canvas.Texts.Get(
             Canvas.Paint, text, "hudSmall", std::max(9.0f, std::round(size * Canvas.Scale)) / Canvas.Paint.Scale);
-        List.AddText(layout, x - layout.Width / 2, y - layout.Height / 2, color);
+        // The shadow keeps it readable over snow and sky.
+        const float left = x - layout.Width / 2, top = y - layout.Height / 2;
+        List.AddText(layout, left + 1, top + 1, Color{0, 0, 0, 0.75f * color.A});
+        List.AddText(layout, left, top, color);
     }
 
     void DrawCross(float x, float y, const ScreenReadouts& readouts) const;

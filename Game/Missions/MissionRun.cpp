@@ -14,6 +14,21 @@
 #include "Player/Player.h"
 #include "Units/Units.h"
 
+namespace {
+
+MissionStartOptions ReadStartOptions(const MissionRun::Rooms& rooms, bool briefing, bool again) {
+    const GameOptions& options = rooms.Options;
+    return MakeMissionStartOptions(
+        {.Style = options.MissionStart.value_or(rooms.Settings.Options.Gameplay.MissionStart),
+         .BriefingWanted = briefing,
+         .Again = again,
+         .Unattended = options.IsScripted(false) || Engine::IsUnattendedRun(),
+         .AskedForBriefing = options.Briefing,
+         .AskedForStartup = options.MissionStart.has_value()});
+}
+
+} // namespace
+
 const KyrellTuning* MissionRun::KyrellNumbers() const {
     const KyrellControlModel* model = m_Rooms.You.Controls.Kyrell();
     return model ? &model->Tuning() : nullptr;
@@ -28,6 +43,12 @@ void MissionRun::KeepMission(const GameStep& step, bool allowed) {
     }
     if (IsActive()) EndMission();
     m_Played = false;
+    // Without a mission only the command line asks for the start.
+    if (!allowed || m_StartedOnce || !m_Rooms.Options.MissionStart || m_Rooms.Options.HandlingReport) return;
+    MissionStartOptions start = ReadStartOptions(m_Rooms, false, false);
+    start.BriefingOnMain = false;
+    m_StartedOnce = true;
+    Start.Begin(start, m_Rooms.You.Mech.Heat.Startup);
 }
 
 bool MissionRun::HasEnemies() const {
@@ -72,12 +93,7 @@ void MissionRun::StartMission(Feedback& out) {
     LoadPlan(m_Rooms.Field.MapStem());
 
     const MissionStartOptions start =
-        MakeMissionStartOptions({.Style = options.MissionStart.value_or(m_Rooms.Settings.Options.Gameplay.MissionStart),
-                                 .BriefingWanted = Tuning.Briefing >= 0.5f,
-                                 .Again = std::exchange(m_StartedOnce, true),
-                                 .Unattended = options.IsScripted(false) || Engine::IsUnattendedRun(),
-                                 .AskedForBriefing = options.Briefing,
-                                 .AskedForStartup = options.MissionStart.has_value()});
+        ReadStartOptions(m_Rooms, Tuning.Briefing >= 0.5f, std::exchange(m_StartedOnce, true));
     State.Start(Plan, Tuning, start.BriefingOnMain);
     m_Played = true;
     m_JustEnded = false;
@@ -259,6 +275,7 @@ void MissionRun::LaunchBattleCode(Feedback& out) {
 // ---- A step --------------------------------------------------------------------------------------------------------
 
 void MissionRun::UpdateMission(const GameStep& step) {
+    if (!IsActive()) Start.Step(step.Dt, m_Rooms.You.Mech.Heat.Startup);
     if (!KyrellNumbers() || State.State != MissionPhase::Running) return;
     const auto pressed = [&](const char* name) {
         const Engine::InputAction* action = step.Input.FindAction(name);

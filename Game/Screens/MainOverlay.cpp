@@ -53,6 +53,9 @@ struct CornerTexts {
 void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& readouts, float textSize) {
     const float half = 9 * sight.Scale, size = 0.85f * textSize;
     NameRoom names;
+    if (readouts.Target && !readouts.Target->Boxes.empty())
+        if (const std::optional<XMFLOAT2> target = sight.Place(readouts.Target->Boxes.front().Centre))
+            names.Reserve(PlaceTargetTexts(readouts, {target->x, target->y}, sight.FocalLength, sight.Scale));
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
         const std::optional<XMFLOAT2> place = sight.Place(contact.Position);
