@@ -149,6 +149,18 @@ float Bow(const Corner& p, const Corner& q) {
     return std::abs(p.Depth - q.Depth) / (2 * (p.Depth + q.Depth)) * std::hypot(p.X - q.X, p.Y - q.Y);
 }
 
+template <typename Polygon>
+Rect BoundsOfAll(const Polygon& polygon) {
+    float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+    for (const auto& corner : polygon) {
+        left = std::min(left, corner.Vertex.X);
+        right = std::max(right, corner.Vertex.X);
+        top = std::min(top, corner.Vertex.Y);
+        bottom = std::max(bottom, corner.Vertex.Y);
+    }
+    return {left, top, right - left, bottom - top};
+}
+
 template <typename... Corners>
 Rect BoundsOf(const Corners&... corners) {
     const float left = std::min({corners.Vertex.X...}), top = std::min({corners.Vertex.Y...});
@@ -273,16 +285,20 @@ void MonitorCanvas::Cut(Polygon polygon, std::size_t mask) {
         return
             [&side](const Corner& corner) { return side.X * corner.Vertex.X + side.Y * corner.Vertex.Y - side.Offset; };
     };
+    const Rect bounds = BoundsOfAll(polygon);
     const auto overlaps = [&](const Mask& candidate) {
-        return std::ranges::none_of(candidate.Sides, [&](const Side& side) {
-            return std::ranges::all_of(polygon, [&](const Corner& corner) { return distance(side)(corner) <= 0; });
-        });
+        return Overlap(candidate.Bounds, bounds) && std::ranges::none_of(candidate.Sides, [&](const Side& side) {
+                   return std::ranges::all_of(polygon,
+                                              [&](const Corner& corner) { return distance(side)(corner) <= 0; });
+               });
     };
     while (mask < m_Masks.size() && !overlaps(m_Masks[mask])) ++mask;
     if (mask == m_Masks.size()) return Emit(polygon);
 
     ++m_Total.Cuts;
     for (const Side& side : m_Masks[mask].Sides) {
+        const auto isInside = [&](const Corner& corner) { return distance(side)(corner) >= 0; };
+        if (std::ranges::all_of(polygon, isInside)) continue;
         Polygon outside = KeepSide(polygon, [&](const Corner& corner) { return -distance(side)(corner); });
         if (outside.size() >= 3) Cut(std::move(outside), mask + 1);
         polygon = KeepSide(polygon, distance(side));

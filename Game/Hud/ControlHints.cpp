@@ -24,15 +24,16 @@ Hints WeaponHints(std::string_view mechClass) {
 
 /// One line of hints; what would reach into the picture's middle goes on below.
 void DrawHints(const Engine::InputSystem& input, const Hints& hints) {
-    constexpr float kMostWidth = 0.225f, kGap = 10; // of the picture; pixels
+    constexpr float kMostWidth = 0.225f; // of the picture
+    const float gap = 0.8f * ImGui::GetFontSize();
     float x = 0;
     for (const auto& hint : hints) {
         const std::string text = input.PromptText({hint});
         if (text.empty()) continue;
         const float width = ImGui::CalcTextSize(text.c_str()).x;
-        const bool fits = x > 0 && x + kGap + width <= kMostWidth * ImGui::GetIO().DisplaySize.x;
-        if (fits) ImGui::SameLine(0, kGap);
-        x = fits ? x + kGap + width : width;
+        const bool fits = x > 0 && x + gap + width <= kMostWidth * ImGui::GetIO().DisplaySize.x;
+        if (fits) ImGui::SameLine(0, gap);
+        x = fits ? x + gap + width : width;
         ImGui::TextUnformatted(text.c_str());
     }
 }

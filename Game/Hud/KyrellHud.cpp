@@ -119,7 +119,7 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
 } // namespace
 
 void DrawContactMarkers(const ScreenReadouts& readouts) {
-    ImDrawList& list = *ImGui::GetForegroundDrawList();
+    ImDrawList& list = *ImGui::GetBackgroundDrawList(); // the panel lies over the marks
     const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
     NameRoom names;
     if (readouts.Target && !readouts.Target->Boxes.empty())
