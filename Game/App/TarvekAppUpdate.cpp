@@ -124,6 +124,7 @@ void TarvekApp::UpdateShowcase() {
         ResetScene(0);
         FilmControlProfile(*profile);
         m_Seat.View.Chase.ZoomLevel = 0;
+        m_Seat.View.Follow(FilmSound::kFrameTime, m_Sortie.You, m_Sortie.Field); // the first step aims through it
         showcase.StartClip(m_Sortie.You.Controls.Profiles);
     }
     if (const std::optional<FilmOutcome> outcome = showcase.TakeOutcome()) return EndRun(*outcome);
