@@ -10,11 +10,11 @@ FilmKind ChooseFilm(const GameOptions& options) {
 }
 
 Recordings::Recordings(const GameOptions& options, Engine::Renderer* renderer)
-    : m_Kind(ChooseFilm(options)),
-      m_Studio(options, renderer),
-      Boot(options, m_Studio),
-      Clip(options, m_Studio),
-      Showcase(options, m_Studio) {}
+    : Studio(options, renderer),
+      Boot(options, Studio),
+      Clip(options, Studio),
+      Showcase(options, Studio),
+      m_Kind(ChooseFilm(options)) {}
 
 FilmOutcome Recordings::Start(const ControlProfileList& profiles) {
     if (m_Kind == FilmKind::Boot) Boot.Start();

@@ -20,13 +20,12 @@ public:
     /// Once, when the game stands. It is over at once when there is nothing to film.
     FilmOutcome Start(const ControlProfileList& profiles);
 
-private:
-    FilmKind m_Kind;
-    FilmStudio m_Studio;
-
-public:
+    FilmStudio Studio;
     // Each only counts in a run that films it.
     BootFilm Boot;
     GameClip Clip;
     ::Showcase Showcase;
+
+private:
+    FilmKind m_Kind;
 };

@@ -51,6 +51,7 @@ void Units::SpawnFromMap(const Battlefield& battlefield) {
     m_LogTimer = 0;
     if (m_Options.FactionLineup) LineUp(battlefield);
     ApplySides();
+    if (m_Options.UnitsDebug) Manager.LogUnits();
 }
 
 void Units::LineUp(const Battlefield& battlefield) {
