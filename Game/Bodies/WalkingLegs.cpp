@@ -18,12 +18,13 @@ using Engine::operator*;
 
 namespace {
 
-constexpr float kStepSeconds = 0.35f; // of a step that isn't part of the walk
-constexpr float kStepHeight = 0.35f;  // of the same, in units
-constexpr float kTurnLimit = 22;      // degrees that a foot may stand off the legs
-constexpr float kDriftLimit = 0.6f;   // how far a foot may stand off its place, in units; turning alone stays below it
-constexpr float kStrideLimit = 0.5f;  // the same in a walk
-constexpr float kLeftBehind = 1.5f;   // strides from its place at which a foot is no longer this mech's
+constexpr float kStepSeconds = 0.35f;  // of a step that isn't part of the walk
+constexpr float kStepHeight = 0.35f;   // of the same, in units
+constexpr float kCarriedHeight = 0.3f; // of the soles while thrusters or a blow carry the mech, in units
+constexpr float kTurnLimit = 22;       // degrees that a foot may stand off the legs
+constexpr float kDriftLimit = 0.6f;    // how far a foot may stand off its place, in units; turning alone stays below it
+constexpr float kStrideLimit = 0.5f;   // the same in a walk
+constexpr float kLeftBehind = 1.5f;    // strides from its place at which a foot is no longer this mech's
 constexpr std::size_t kMostMemories = 64;
 constexpr float kMemorySeconds = 5;
 
@@ -96,6 +97,7 @@ public:
         leg.Lift = !leg.Stepping ? 0
                    : swings      ? m_Legs.StepHeight * m_Unit * std::sin(XM_PI * share)
                                  : kStepHeight * m_Unit * std::sin(XM_PI * StepTime(foot));
+        leg.Lift = std::max(leg.Lift, kCarriedHeight * m_Unit * CarriedShare());
         const float sink = m_Legs.Sinks ? (1 - Limit(leg.Lift / (0.5f * m_Unit), 0, 1)) * m_Mech.Ground.Sink : 0;
         leg.Foot = {place.X, m_Mech.Position.y + leg.Lift - sink, place.Z};
     }
@@ -106,6 +108,11 @@ private:
     bool IsCarried() const {
         return m_Mech.Airborne || m_Mech.Held || !m_Mech.PushVelocity.IsZero() || !m_Mech.DriftVelocity.IsZero() ||
                m_Mech.KnockTimer > 0;
+    }
+    /// How far something else than its legs bears it, 0..1. After a landing it slides on its soles.
+    float CarriedShare() const {
+        const float speed = std::max(m_Mech.DriftSpeed(), m_Mech.KnockTimer > 0 ? m_Mech.KnockVelocity.Length() : 0);
+        return SmoothStep(speed / 3) * (1 - SmoothStep(4 * m_Mech.Shake));
     }
     /// The mech was moved away, or another one took its place in memory.
     bool IsLeftBehind() const {

@@ -135,6 +135,16 @@ TEST(MechBody, LegsWalk) {
     EXPECT_NEAR(body.Build()[5].World(3, 1), 0.05f, 0.001f);
 }
 
+TEST(MechBody, ADashDoesntDragItsFeet) {
+    Body body("Medium");
+    const float standing = body.Build()[2].World(3, 1);
+    body.Mech.Knock(8, 1, 0, 0.5f);
+    body.Mech.Update(1 / 60.0f, {}, {}, 1000);
+    for (const std::size_t foot : {2, 5}) EXPECT_GT(body.Build()[foot].World(3, 1), standing + 0.2f);
+    for (int i = 0; i < 120; ++i) body.Mech.Update(1 / 60.0f, {}, {}, 1000);
+    EXPECT_NEAR(body.Build()[2].World(3, 1), standing, 0.001f);
+}
+
 /// Drives a body and watches its feet and knees.
 struct FootWatch {
     FootWatch(std::string_view name, std::size_t leftFoot, std::size_t rightFoot)
