@@ -58,9 +58,13 @@ float GridLines(float3 position, float3 normal, float halfWidth) {
 // The tangent map's normal, for materials that have one.
 float3 SurfaceNormal(Surface surface, VertexOutput input, float3 normal) {
     const float2 map = Textures[surface.Textures1.x].SampleBias(SurfaceSampler, input.Uv, MipBias).xy * 2 - 1;
-    const float3 tangent = normalize(input.Tangent.xyz - normal * dot(normal, input.Tangent.xyz));
+    // Tangents can cancel out where mirrored halves of a picture meet.
+    const float3 along = input.Tangent.xyz - normal * dot(normal, input.Tangent.xyz);
+    const float size = dot(along, along);
+    if (!(size > 1e-12)) return normal;
+    const float3 tangent = along * rsqrt(size);
     const float3 bitangent = cross(normal, tangent) * input.Tangent.w;
-    const float up = sqrt(saturate(1 - dot(map, map)));
+    const float up = max(sqrt(saturate(1 - dot(map, map))), 0.001);
     return normalize((tangent * map.x + bitangent * map.y) * surface.NormalScale + normal * up);
 }
 
@@ -72,7 +76,10 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     const float4 base = BaseColor(surface, input.Uv);
     if (surface.AlphaCutoff > 0 && base.a < surface.AlphaCutoff) discard;
 
-    const float3 geometryNormal = normalize(input.Normal) * (frontFace ? 1 : -1);
+    // Normals of models can be missing or cancel out.
+    const float normalSize = dot(input.Normal, input.Normal);
+    const float3 geometryNormal = normalSize > 0 ? input.Normal * (rsqrt(normalSize) * (frontFace ? 1 : -1))
+                                                 : normalize(CameraPosition - input.World);
     DecalTarget target;
     target.Albedo = base.rgb;
     target.Normal = geometryNormal;

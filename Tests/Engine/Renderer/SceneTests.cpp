@@ -221,6 +221,28 @@ TEST(Scene, DrawsCoarserMeshesFarAway) {
     EXPECT_LE(renderer->CreateMesh(corners, fine, "Next"), low);
 }
 
+// Models of others come with all kinds of normals and tangents. One undefined pixel would spread over the picture.
+TEST(Scene, ShowsSurfacesWithoutDirections) {
+    SceneRenderer renderer(64, 36, WithoutRays());
+    MaterialData material;
+    material.BaseColorFactor = kRed;
+    material.NormalTexture =
+        renderer->CreateTexture({TextureKind::Rgba8, false, {{1, 1, {180, 128, 220, 255}}}}, "Normals");
+    const std::int32_t index = renderer->AddMaterial(material);
+    for (const XMFLOAT3 normal : {XMFLOAT3{0, 0, -1}, XMFLOAT3{0, 0, 0}}) {
+        const XMFLOAT4 tangent{0, 0, 1, 1};
+        const MeshVertex corners[] = {{{-2, -1, 0}, normal, {0, 0}, tangent},
+                                      {{0, 3, 0}, normal, {0, 1}, tangent},
+                                      {{2, -1, 0}, normal, {1, 1}, tangent}};
+        const std::uint32_t indices[] = {0, 1, 2};
+        SceneView view = LookAt({0, 0, -3}, {0, 0, 0});
+        AddPart(view, static_cast<std::int32_t>(renderer->CreateMesh(corners, indices, "Triangle")), {0, 0, 0},
+                {1, 1, 1}, kRed)
+            .Material = index;
+        EXPECT_TRUE(IsRed(renderer.Draw(view).At(0.5f, 0.5f))) << normal.z;
+    }
+}
+
 TEST(Scene, SavesScreenshotsAndGraphDumps) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "renderer-captures";
     std::filesystem::remove_all(folder);
