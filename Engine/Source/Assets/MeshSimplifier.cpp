@@ -169,8 +169,10 @@ private:
         std::iota(m_Remap.begin(), m_Remap.end(), 0u);
         m_Touched.assign(m_Vertices.size(), false);
 
-        std::size_t left = m_Triangles.size();
-        for (const Candidate& candidate : m_Candidates) {
+        std::size_t left = m_Triangles.size(), sorted = 0;
+        for (std::size_t next = 0; next < m_Candidates.size(); ++next) {
+            if (next == sorted) sorted = SortMore(sorted);
+            const Candidate candidate = m_Candidates[next];
             const std::uint32_t from = candidate.From(), to = candidate.To;
             if (m_Touched[from] || m_Touched[to]) continue;
             const std::size_t vanishing = CountVanishing(from, to);
@@ -200,24 +202,40 @@ private:
             for (const std::uint32_t corner : m_Triangles[i]) m_Neighbours[next[corner]++] = i;
     }
 
+    /// Puts the cheapest of the candidates that aren't sorted yet in order, and returns where they end. The target is
+    /// often reached long before the dear ones.
+    std::size_t SortMore(std::size_t sorted) {
+        constexpr std::size_t kLeast = 4096;
+        const std::size_t left = m_Candidates.size() - sorted, count = std::min(left, std::max(left / 8, kLeast));
+        const auto begin = m_Candidates.begin() + static_cast<std::ptrdiff_t>(sorted);
+        const auto end = begin + static_cast<std::ptrdiff_t>(count);
+        std::nth_element(begin, end - 1, m_Candidates.end());
+        std::sort(begin, end - 1);
+        return sorted + count;
+    }
+
     void FindCandidates(double maxCost) {
         // A hub of so many triangles can't go without folding one, and looking at all of them for each would take long.
         constexpr std::uint32_t kHub = 1024;
         m_Candidates.clear();
-        const auto consider = [&](std::uint32_t from, std::uint32_t to) {
-            if (m_Locked[from] || m_Offsets[from + 1] - m_Offsets[from] > kHub) return;
-            Quadric both = QuadricOf(from);
-            both += QuadricOf(to);
+        const auto canGo = [&](std::uint32_t vertex) {
+            return !m_Locked[vertex] && m_Offsets[vertex + 1] - m_Offsets[vertex] <= kHub;
+        };
+        const auto add = [&](const Quadric& both, std::uint32_t from, std::uint32_t to) {
             const float cost = both.At(PositionOf(to));
             if (cost <= maxCost)
                 m_Candidates.push_back({std::uint64_t{std::bit_cast<std::uint32_t>(cost)} << 32 | from, to});
         };
         for (const Triangle& t : m_Triangles)
             for (std::size_t k = 0; k < 3; ++k) {
-                consider(t[k], t[(k + 1) % 3]);
-                consider(t[(k + 1) % 3], t[k]);
+                const std::uint32_t a = t[k], b = t[(k + 1) % 3];
+                const bool aGoes = canGo(a), bGoes = canGo(b);
+                if (!aGoes && !bGoes) continue;
+                Quadric both = QuadricOf(a);
+                both += QuadricOf(b);
+                if (aGoes) add(both, a, b);
+                if (bGoes) add(both, b, a);
             }
-        std::ranges::sort(m_Candidates);
     }
 
     Triangle Remapped(const Triangle& t) const { return {m_Remap[t[0]], m_Remap[t[1]], m_Remap[t[2]]}; }

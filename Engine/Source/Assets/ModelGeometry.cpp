@@ -2,8 +2,6 @@
 
 #include "Assets/GltfFile.h"
 #include "Assets/GltfSpace.h"
-#include "Assets/MeshLods.h"
-#include "Assets/ParallelFor.h"
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
@@ -98,8 +96,6 @@ public:
                 for (const GltfFile::Primitive& primitive : mesh->Primitives)
                     if (primitive.IsTriangles) AddPrimitive(*mesh, primitive, space);
             }
-        ParallelFor(
-            m_Model.Meshes.size(), [this](std::size_t i) { BuildMeshLods(m_Model, i); }, "Mesh LODs");
         return std::move(m_Model);
     }
 

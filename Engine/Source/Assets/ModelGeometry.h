@@ -8,8 +8,8 @@ namespace Engine {
 
 class GltfFile;
 
-/// Every triangle mesh of the file where its nodes put it, with levels of detail and a collision mesh. Surfaces with
-/// cut-out holes, such as leaves and fences, aren't solid.
+/// Every triangle mesh of the file where its nodes put it, and what is solid of them: surfaces with cut-out holes, such
+/// as leaves and fences, aren't. The levels of detail are still to be built.
 ModelData BuildModelMeshes(const GltfFile& file);
 
 /// Tangents that follow the texture coordinates, for normal maps.

@@ -1,6 +1,7 @@
 #include "Assets/ModelImport.h"
 
 #include "Assets/GltfFile.h"
+#include "Assets/MeshLods.h"
 #include "Assets/ModelFile.h"
 #include "Assets/ModelGeometry.h"
 #include "Assets/ParallelFor.h"
@@ -60,13 +61,22 @@ public:
                 ToUtf8(m_Path.filename()), extension);
 
         LoadImages();
-        ReadGeometry();
+        m_Start = Clock::now();
+        const std::filesystem::path cached = AssetCache::PathFor("Models", CacheKey(), ".model");
+        ModelData data = ReadGeometry(cached);
         if (m_Progress) m_Progress(kGeometryShare);
-        if (m_Model.Parts.empty()) {
+        if (data.Parts.empty()) {
             Log(LogLevel::Error, LogCategory::Assets, "{} contains no triangle meshes", ToUtf8(m_Path));
             return std::nullopt;
         }
-        ReadTextures();
+        m_Model.Parts = data.Parts; // the cache keeps their images, not their textures
+        ListTextures();
+        Cook(data);
+        if (!m_Model.FromCache) AssetCache::Write(cached, WriteModelFile(data));
+        m_Model.Meshes = std::move(data.Meshes);
+        m_Model.BoundsMin = data.BoundsMin;
+        m_Model.BoundsMax = data.BoundsMax;
+        m_Model.TriangleCount = data.TriangleCount;
         m_Model.TotalSeconds = SecondsSince(start);
         LogSummary();
         return std::move(m_Model);
@@ -139,29 +149,43 @@ private:
         return hasher.Finish();
     }
 
-    void ReadGeometry() {
-        const Clock::time_point start = Clock::now();
-        const std::filesystem::path cached = AssetCache::PathFor("Models", CacheKey(), ".model");
+    /// Levels of detail only when it comes from the cache.
+    ModelData ReadGeometry(const std::filesystem::path& cached) {
         std::optional<ModelData> data;
         if (const std::optional<std::string> bytes = AssetCache::Read(cached)) data = ReadModelFile(*bytes);
         m_Model.FromCache = data.has_value();
-        if (!data) {
-            data = BuildModelMeshes(m_File);
-            AssetCache::Write(cached, WriteModelFile(*data));
-        }
-        m_Model.Parts = std::move(data->Parts);
-        m_Model.Meshes = std::move(data->Meshes);
-        m_Model.BoundsMin = data->BoundsMin;
-        m_Model.BoundsMax = data->BoundsMax;
-        m_Model.TriangleCount = data->TriangleCount;
-        m_Model.Collision = MakeTriangleMesh(data->CollisionVertices, data->CollisionIndices);
-        m_Model.GeometrySeconds = SecondsSince(start);
+        return data ? std::move(*data) : BuildModelMeshes(m_File);
+    }
+
+    /// All the slow work side by side: the collision mesh, the textures, and levels of detail for a new model.
+    void Cook(ModelData& data) {
+        m_Cooked.resize(m_Model.Textures.size());
+        const std::size_t textures = m_Cooked.size(), levels = m_Model.FromCache ? 0 : data.Meshes.size();
+        std::vector<double> ends(1 + textures + levels);
+        const auto cook = [&](std::size_t i) {
+            if (i == 0)
+                m_Model.Collision = MakeTriangleMesh(data.CollisionVertices, data.CollisionIndices);
+            else if (i <= textures)
+                CookModelTexture(i - 1);
+            else
+                BuildMeshLods(data, i - 1 - textures);
+            ends[i] = SecondsSince(m_Start);
+        };
+        ParallelFor(ends.size(), cook, "Cook model");
+
+        const auto firstLevel = ends.begin() + 1 + static_cast<std::ptrdiff_t>(textures);
+        m_Model.GeometrySeconds = levels ? std::max(ends[0], *std::max_element(firstLevel, ends.end())) : ends[0];
+        m_Model.TextureSeconds = textures ? *std::max_element(ends.begin() + 1, firstLevel) : 0;
+        CountTextures();
+        for (ModelPart& part : m_Model.Parts)
+            ForEachSlot(part, [this](std::uint32_t& slot) {
+                if (slot != kNoTexture && !m_Cooked[slot].Ok) slot = kNoTexture;
+            });
     }
 
     // ---- Textures ----
 
-    void ReadTextures() {
-        const Clock::time_point start = Clock::now();
+    void ListTextures() {
         for (ModelPart& part : m_Model.Parts) {
             if (!part.HasMaterial) {
                 AddModelTexture(part.Texture, TextureUsage::Color);
@@ -175,15 +199,6 @@ private:
             AddModelTexture(material.EmissiveTexture, TextureUsage::Color);
             part.Texture = material.BaseColorTexture;
         }
-        m_Cooked.resize(m_Model.Textures.size());
-        ParallelFor(
-            m_Cooked.size(), [this](std::size_t i) { CookModelTexture(i); }, "Cook textures");
-        CountTextures();
-        for (ModelPart& part : m_Model.Parts)
-            ForEachSlot(part, [this](std::uint32_t& slot) {
-                if (slot != kNoTexture && !m_Cooked[slot].Ok) slot = kNoTexture;
-            });
-        m_Model.TextureSeconds = SecondsSince(start);
     }
 
     template <typename Function>
@@ -265,6 +280,7 @@ private:
     const std::function<void(float)>& m_Progress;
     GltfFile m_File;
     ImportedModel m_Model;
+    Clock::time_point m_Start; ///< Of the work after the file was read.
     std::map<std::filesystem::path, std::optional<std::string>> m_ImageFiles;
     std::vector<ModelImage> m_Images; ///< As in the file.
     std::map<std::pair<std::uint32_t, TextureUsage>, std::uint32_t> m_TextureOf;
