@@ -4,13 +4,13 @@
 #include "Assets/MeshLods.h"
 #include "Assets/ModelFile.h"
 #include "Assets/ModelGeometry.h"
-#include "Assets/ParallelFor.h"
 #include "Assets/TextureImport.h"
 #include "Core/AssetCache.h"
 #include "Core/AssetDatabase.h"
 #include "Core/ContentHash.h"
 #include "Core/Files.h"
 #include "Core/Log.h"
+#include "Core/ParallelTasks.h"
 #include "Core/VirtualFileSystem.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include "Physics/TriangleMesh.h"
 
+#include "Core/ParallelTasks.h"
 #include "Physics/Lanes.h"
 #include "Physics/VectorMath.h"
 #include "Platform/Math/DirectXMath.h"
@@ -89,20 +90,21 @@ public:
     }
 
     void Build() {
-        std::vector<Triangle> source = std::move(m_Mesh.m_Triangles);
-        m_Mesh.m_Triangles.clear();
-        m_Mesh.m_Triangles.reserve(source.size());
-        m_Mesh.m_Nodes.reserve(source.size() / 16 + 1);
-        m_Mesh.m_Leaves.reserve(source.size() / 4 + 1);
+        const std::vector<Triangle> source = std::move(m_Mesh.m_Triangles);
         m_Source = &source;
         const Part all = MakePart(0, static_cast<std::uint32_t>(m_Items.size()));
+        Branch tree(all);
+        BuildNode(all, 0, tree);
+        m_Mesh.m_Triangles = std::move(tree.Triangles);
+        m_Mesh.m_Nodes = std::move(tree.Nodes);
+        m_Mesh.m_Leaves = std::move(tree.Leaves);
         m_Mesh.m_Bounds = all.Box;
-        BuildNode(all, 0);
     }
 
 private:
     static constexpr int kBins = 16;
     static constexpr std::uint32_t kSmall = 4096;
+    static constexpr std::uint32_t kLarge = 32768;
     static constexpr int kMaxClevernessDepth = 12; ///< Cuts that come below halve their part, so 10 more levels do.
 
     struct Item {
@@ -116,6 +118,38 @@ private:
         std::uint32_t Count() const { return Last - First; }
     };
 
+    /// What a part has become: a node with all below it.
+    struct Branch {
+        Branch() = default;
+        explicit Branch(const Part& part) {
+            Triangles.reserve(part.Count());
+            Nodes.reserve(part.Count() / 16 + 1);
+            Leaves.reserve(part.Count() / 4 + 1);
+        }
+
+        /// Takes over another branch and returns where its node is now.
+        std::int32_t Append(const Branch& other) {
+            const auto firstNode = static_cast<std::int32_t>(Nodes.size());
+            const auto firstLeaf = static_cast<std::int32_t>(Leaves.size());
+            const auto firstTriangle = static_cast<std::uint32_t>(Triangles.size());
+            for (Node node : other.Nodes) {
+                for (std::int32_t& child : node.Children)
+                    if (child) child = child < 0 ? child - firstLeaf : child + firstNode; // 0: unused
+                Nodes.push_back(node);
+            }
+            for (Leaf leaf : other.Leaves) {
+                leaf.First += firstTriangle;
+                Leaves.push_back(leaf);
+            }
+            Triangles.insert(Triangles.end(), other.Triangles.begin(), other.Triangles.end());
+            return firstNode;
+        }
+
+        std::vector<Triangle> Triangles;
+        std::vector<Node> Nodes;
+        std::vector<Leaf> Leaves;
+    };
+
     Part MakePart(std::uint32_t first, std::uint32_t last) const {
         Part part{first, last, kNothing, kNothing};
         for (std::uint32_t i = first; i < last; ++i) {
@@ -125,7 +159,7 @@ private:
         return part;
     }
 
-    std::int32_t BuildNode(const Part& whole, int depth) {
+    std::int32_t BuildNode(const Part& whole, int depth, Branch& tree) {
         // Small parts are cut so that everything below them is full.
         const bool isSmall = whole.Count() <= kSmall || depth >= kMaxClevernessDepth;
         std::uint32_t childSize = kWidth;
@@ -148,14 +182,24 @@ private:
             parts[count++] = MakePart(middle, part.Last);
         }
 
-        const auto index = static_cast<std::int32_t>(m_Mesh.m_Nodes.size());
-        m_Mesh.m_Nodes.emplace_back();
+        // The branches of a large mesh grow side by side. Put together in their order, they are the same tree.
+        Branch branches[kWidth];
+        const bool isLarge = depth == 0 && whole.Count() >= kLarge;
+        const auto grow = [&](std::size_t i) {
+            branches[i] = Branch(parts[i]);
+            if (parts[i].Count() > kWidth) BuildNode(parts[i], 1, branches[i]);
+        };
+        if (isLarge) ParallelFor(static_cast<std::size_t>(count), grow, "Collision mesh");
+
+        const auto index = static_cast<std::int32_t>(tree.Nodes.size());
+        tree.Nodes.emplace_back();
         for (int i = 0; i < kWidth; ++i) {
             const Bounds& box = i < count ? parts[i].Box : kNothing;
-            const std::int32_t child = i >= count                  ? 0
-                                       : parts[i].Count() > kWidth ? BuildNode(parts[i], depth + 1)
-                                                                   : ~MakeLeaf(parts[i]);
-            Node& node = m_Mesh.m_Nodes[index];
+            const std::int32_t child = i >= count                   ? 0
+                                       : parts[i].Count() <= kWidth ? ~MakeLeaf(parts[i], tree)
+                                       : isLarge                    ? tree.Append(branches[i])
+                                                                    : BuildNode(parts[i], depth + 1, tree);
+            Node& node = tree.Nodes[static_cast<std::size_t>(index)];
             for (int axis = 0; axis < 3; ++axis) {
                 node.Min[axis][i] = At(box.Min, axis);
                 node.Max[axis][i] = At(box.Max, axis);
@@ -165,14 +209,14 @@ private:
         return index;
     }
 
-    std::int32_t MakeLeaf(const Part& part) {
-        Leaf& leaf = m_Mesh.m_Leaves.emplace_back();
+    std::int32_t MakeLeaf(const Part& part, Branch& tree) const {
+        Leaf& leaf = tree.Leaves.emplace_back();
         leaf = {};
-        leaf.First = static_cast<std::uint32_t>(m_Mesh.m_Triangles.size());
+        leaf.First = static_cast<std::uint32_t>(tree.Triangles.size());
         leaf.Used = (1u << part.Count()) - 1;
         for (std::uint32_t i = 0; i < part.Count(); ++i) {
             const Triangle& triangle = (*m_Source)[m_Items[part.First + i].Triangle];
-            m_Mesh.m_Triangles.push_back(triangle);
+            tree.Triangles.push_back(triangle);
             leaf.Sources[i] = triangle.Source;
             for (int axis = 0; axis < 3; ++axis) {
                 leaf.Corner[axis][i] = At(triangle.A, axis);
@@ -180,7 +224,7 @@ private:
                 leaf.Edge2[axis][i] = At(triangle.C, axis) - At(triangle.A, axis);
             }
         }
-        return static_cast<std::int32_t>(m_Mesh.m_Leaves.size()) - 1;
+        return static_cast<std::int32_t>(tree.Leaves.size()) - 1;
     }
 
     static int WidestAxis(const Part& part) {

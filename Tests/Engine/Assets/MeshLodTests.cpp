@@ -1,5 +1,5 @@
 #include "Assets/MeshLods.h"
-#include "Assets/ParallelFor.h"
+#include "Core/ParallelTasks.h"
 
 #include "Physics/VectorMath.h"
 

@@ -27,7 +27,7 @@ TEST(TriangleMesh, LeavesOutWhatIsNoTriangle) {
 
 TEST(TriangleMesh, RaysAgreeWithTryingEveryTriangle) {
     RandomScenes random;
-    for (const int size : {1, 5, 9, 3000}) {
+    for (const int size : {1, 5, 9, 3000, 40000}) {
         const auto mesh = random.Mesh(size, 10, 2);
         int hits = 0;
         for (int i = 0; i < 400; ++i) {
@@ -50,7 +50,7 @@ TEST(TriangleMesh, RaysAgreeWithTryingEveryTriangle) {
             }
             hits += expected;
         }
-        EXPECT_GT(hits, size == 3000 ? 50 : -1);
+        EXPECT_GT(hits, size >= 3000 ? 50 : -1);
     }
 }
 

@@ -1,4 +1,4 @@
-#include "Assets/ParallelFor.h"
+#include "Core/ParallelTasks.h"
 
 #include "Core/ParallelFor.h"
 #include "Platform/System/Threads.h"
