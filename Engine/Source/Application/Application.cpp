@@ -93,6 +93,7 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
     const Clock::time_point rendererDone = Clock::now();
 
     m_AssetLoader = std::make_unique<AssetLoader>();
+    m_AssetLoader->UploadBudget = 8 << 20; // the device copies on the processor: more would hold the frame up
     WatchFiles();
     StartUi();
     const Clock::time_point uiDone = Clock::now();

@@ -45,8 +45,15 @@ std::uint64_t PendingModelUpload::UploadSome(Renderer& renderer, std::uint64_t b
         bytes += UploadTexture(renderer, m_Imported.Textures[m_TexturesDone]);
     // Materials need the handles of all textures.
     if (m_TexturesDone < m_Imported.Textures.size()) return bytes;
-    for (; m_MeshesDone < m_Imported.Meshes.size() && !isFull(); ++m_MeshesDone)
-        bytes += UploadMesh(renderer, m_Imported.Parts[m_MeshesDone], m_Imported.Meshes[m_MeshesDone]);
+    while (m_MeshesDone < m_Imported.Meshes.size() && !isFull()) {
+        ModelMesh& mesh = m_Imported.Meshes[m_MeshesDone];
+        const bool isNew = m_Model.Parts.size() == m_MeshesDone;
+        bytes += isNew ? UploadMesh(renderer, mesh) : UploadLod(renderer, mesh.Name, mesh.Lods[m_Levels.size()]);
+        if (m_Levels.size() < mesh.Lods.size()) continue;
+        if (!m_Levels.empty()) renderer.SetMeshLods(m_Model.Parts.back().Mesh, std::exchange(m_Levels, {}));
+        mesh = {};
+        ++m_MeshesDone;
+    }
     return bytes;
 }
 
@@ -64,21 +71,17 @@ std::uint64_t PendingModelUpload::UploadTexture(Renderer& renderer, ModelTexture
     return bytes;
 }
 
-std::uint64_t PendingModelUpload::UploadMesh(Renderer& renderer, const ModelPart& source, ModelMesh& mesh) {
-    ModelPart& part = m_Model.Parts.emplace_back(source);
+std::uint64_t PendingModelUpload::UploadMesh(Renderer& renderer, ModelMesh& mesh) {
+    ModelPart& part = m_Model.Parts.emplace_back(m_Imported.Parts[m_MeshesDone]);
     RegisterPartMaterial(renderer, part, m_TextureHandles);
     part.Mesh = renderer.QueueMesh(mesh.Vertices, mesh.Indices, mesh.Name);
-    std::uint64_t bytes = SizeOf(mesh.Vertices, mesh.Indices);
+    return SizeOf(mesh.Vertices, mesh.Indices);
+}
 
-    std::vector<MeshLevel> levels;
-    for (const MeshLod& lod : mesh.Lods) {
-        const std::string name = fmt::format("{} LOD{}", mesh.Name, levels.size() + 1);
-        levels.push_back({renderer.QueueMesh(lod.Vertices, lod.Indices, name), lod.Error});
-        bytes += SizeOf(lod.Vertices, lod.Indices);
-    }
-    if (!levels.empty()) renderer.SetMeshLods(part.Mesh, levels);
-    mesh = {};
-    return bytes;
+std::uint64_t PendingModelUpload::UploadLod(Renderer& renderer, const std::string& meshName, MeshLod& lod) {
+    const std::string name = fmt::format("{} LOD{}", meshName, m_Levels.size() + 1);
+    m_Levels.push_back({renderer.QueueMesh(lod.Vertices, lod.Indices, name), lod.Error});
+    return SizeOf(lod.Vertices, lod.Indices);
 }
 
 Model UploadModel(Renderer& renderer, ImportedModel imported) {

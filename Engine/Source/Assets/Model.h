@@ -34,14 +34,13 @@ struct Model {
     std::shared_ptr<const TriangleMesh> Collision; ///< May be null.
 };
 
-/// Takes an imported model to the renderer piece by piece, so that no frame waits for all of it. What is there is freed
-/// from memory on the way.
+/// Takes an imported model to the renderer piece by piece, so that no frame waits for all of it: its textures, then
+/// each mesh with its levels of detail. What is there is freed from memory on the way.
 class PendingModelUpload {
 public:
     explicit PendingModelUpload(ImportedModel imported);
 
-    /// Hands over the next textures, then meshes, until the bytes reach the budget; at least one of them. Returns the
-    /// bytes.
+    /// Hands over the next pieces until the bytes reach the budget; at least one of them. Returns the bytes.
     std::uint64_t UploadSome(Renderer& renderer, std::uint64_t budget);
     bool IsDone() const {
         return m_TexturesDone == m_Imported.Textures.size() && m_MeshesDone == m_Imported.Meshes.size();
@@ -51,11 +50,13 @@ public:
 
 private:
     std::uint64_t UploadTexture(Renderer& renderer, ModelTexture& texture);
-    std::uint64_t UploadMesh(Renderer& renderer, const ModelPart& part, ModelMesh& mesh);
+    std::uint64_t UploadMesh(Renderer& renderer, ModelMesh& mesh);
+    std::uint64_t UploadLod(Renderer& renderer, const std::string& meshName, MeshLod& lod);
 
     ImportedModel m_Imported;
     Model m_Model;
     std::vector<std::uint32_t> m_TextureHandles; ///< Of the imported textures; kNoTexture for refused ones.
+    std::vector<MeshLevel> m_Levels;             ///< Of the mesh at work.
     std::size_t m_TexturesDone = 0, m_MeshesDone = 0;
 };
 

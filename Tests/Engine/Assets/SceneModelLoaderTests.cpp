@@ -90,12 +90,15 @@ TEST(PendingModelUpload, StopsWhenTheFrameHasHadEnough) {
     ModelMesh& mesh = imported.Meshes.emplace_back();
     mesh.Vertices.resize(3);
     mesh.Indices = {0, 1, 2};
+    mesh.Lods = {{mesh.Vertices, mesh.Indices, 0.1f}};
 
     PendingModelUpload upload(std::move(imported));
     EXPECT_EQ(upload.UploadSome(*renderer, 1500), 2048u) << "the one that crosses the limit is still finished";
     EXPECT_EQ(upload.UploadSome(*renderer, 1), 1024u);
-    EXPECT_FALSE(upload.IsDone());
-    EXPECT_EQ(upload.UploadSome(*renderer, 1), 3u * 48 + 3 * 4);
+    for (int level = 0; level < 2; ++level) {
+        EXPECT_FALSE(upload.IsDone());
+        EXPECT_EQ(upload.UploadSome(*renderer, 1), 3u * 48 + 3 * 4);
+    }
     ASSERT_TRUE(upload.IsDone());
     const Model model = upload.Take();
     EXPECT_EQ(model.TextureCount, 2u) << "without the broken one";
