@@ -134,60 +134,64 @@ float FootPlacement::FindFloor(Foot& foot, float seconds, const XMFLOAT3& place,
     return foot.Floor;
 }
 
-void FootPlacement::Apply(float seconds, const CharacterAnimator& animator, const XMFLOAT3& position, float heading,
-                          const GroundFunction& ground, SkeletonPose& pose) {
-    if (m_Feet.empty()) return;
-    const Skeleton& skeleton = m_Asset.Baked.Skeleton;
-    skeleton.ModelSpaceMatrices(pose, m_Places);
-    const XMFLOAT3 step = TurnBy(animator.RootStep(), heading);
-    const bool isStanding = Length(step) < kStandingSpeed * seconds;
-    const XMFLOAT3 ahead = Normalize(step) * kLookAhead;
+/// Finds where a foot belongs now, and turns the ankle to match.
+void FootPlacement::PlaceFoot(std::size_t leg, float seconds, const CharacterAnimator& animator, const Stand& stand) {
+    Foot& foot = m_Feet[leg];
+    const XMFLOAT4X4& ankle = m_Places[static_cast<std::size_t>(m_Asset.Legs[leg].End)];
+    const XMFLOAT3 inModel{ankle(3, 0), ankle(3, 1) - animator.Ground(), ankle(3, 2)};
+    const XMFLOAT3 inClip = stand.Position + TurnBy(inModel, stand.Heading);
+    const XMFLOAT3 toBall = Transform(foot.Rest.Ball - foot.Rest.Heel, ankle);
+    const bool isStanding = Length(animator.RootStep()) < kStandingSpeed * seconds;
+    MoveFoot(foot, m_IsPlaced ? seconds : 0, animator.IsFootDown(leg), isStanding, inClip,
+             stand.Heading + std::atan2(toBall.x, toBall.z));
 
+    // The sole lies on the slope under it; high above the ground the foot is as the clip has it.
+    const XMFLOAT3 slope = stand.Ground(inClip + foot.Offset).Normal, normal = TurnBy(slope, -stand.Heading);
+    const float nearness = std::clamp(1 - foot.Lift / kLevelHeight, 0.0f, 1.0f);
+    const XMFLOAT4 tilt = RotationBetween({0, 1, 0}, Normalize(XMFLOAT3{0, 1, 0} * (1 - nearness) + normal * nearness));
+    const XMFLOAT4 turn = MultiplyQuaternions(tilt, {0, std::sin(foot.Turn / 2), 0, std::cos(foot.Turn / 2)});
+    const auto toWorld = [&](const XMFLOAT3& end) {
+        return TurnBy(RotateByQuaternion(turn, Transform(end, ankle)), stand.Heading);
+    };
+    RollFoot(foot, {toWorld(foot.Rest.Heel), toWorld(foot.Rest.Ball)}, slope);
+
+    const float lift =
+        std::max(0.0f, inModel.y + LowestOf(foot.InWorld)) + kStepHeight * std::sin(foot.StepLeft * XM_PI);
+    foot.Lift += ((foot.IsDown ? 0 : lift) - foot.Lift) * (1 - Decay(seconds, kSettle));
+
+    const XMFLOAT3 place = inClip + foot.Offset;
+    const XMFLOAT3 ahead = TurnBy(Normalize(animator.RootStep()) * kLookAhead, stand.Heading);
+    const float height = FindFloor(foot, seconds, place, ahead, stand.Ground) + foot.Lift;
+    m_Targets[leg] = {TurnBy(place - stand.Position, -stand.Heading), turn, 1};
+    m_Targets[leg].Position.y = height - stand.Position.y;
+}
+
+/// How far the hip must sink for the leg to reach its foot.
+float FootPlacement::FindDrop(std::size_t leg, float clipGround) const {
+    const LimbChain& chain = m_Asset.Legs[leg];
+    const auto lengthOf = [&](int joint) {
+        return Length(m_Asset.Baked.Skeleton.Joints[static_cast<std::size_t>(joint)].Bind.Position);
+    };
+    const XMFLOAT4X4& hip = m_Places[static_cast<std::size_t>(chain.Root)];
+    const XMFLOAT3 toHip = XMFLOAT3{hip(3, 0), hip(3, 1) - clipGround, hip(3, 2)} - m_Targets[leg].Position;
+    const float reach = kReach * (lengthOf(chain.Mid) + lengthOf(chain.End)), across = std::hypot(toHip.x, toHip.z);
+    return toHip.y - std::sqrt(std::max(reach * reach - across * across, 0.0f));
+}
+
+void FootPlacement::Apply(float seconds, const CharacterAnimator& animator, const Stand& stand, SkeletonPose& pose) {
+    if (m_Feet.empty()) return;
+    m_Asset.Baked.Skeleton.ModelSpaceMatrices(pose, m_Places);
     float drop = 0;
     for (std::size_t leg = 0; leg < m_Feet.size(); ++leg) {
-        Foot& foot = m_Feet[leg];
-        const LimbChain& chain = m_Asset.Legs[leg];
-        const XMFLOAT4X4& ankle = m_Places[static_cast<std::size_t>(chain.End)];
-        const XMFLOAT3 inModel{ankle(3, 0), ankle(3, 1) - animator.Ground(), ankle(3, 2)};
-        const XMFLOAT3 inClip = position + TurnBy(inModel, heading);
-        const XMFLOAT3 toBall = Transform(foot.Rest.Ball - foot.Rest.Heel, ankle);
-        MoveFoot(foot, m_IsPlaced ? seconds : 0, animator.IsFootDown(leg), isStanding, inClip,
-                 heading + std::atan2(toBall.x, toBall.z));
-
-        // The sole lies on the slope under it; high above the ground the foot is as the clip has it.
-        const XMFLOAT3 slope = ground(inClip + foot.Offset).Normal, normal = TurnBy(slope, -heading);
-        const float nearness = std::clamp(1 - foot.Lift / kLevelHeight, 0.0f, 1.0f);
-        const XMFLOAT4 tilt =
-            RotationBetween({0, 1, 0}, Normalize(XMFLOAT3{0, 1, 0} * (1 - nearness) + normal * nearness));
-        const XMFLOAT4 turn = MultiplyQuaternions(tilt, {0, std::sin(foot.Turn / 2), 0, std::cos(foot.Turn / 2)});
-        const auto toWorld = [&](const XMFLOAT3& end) {
-            return TurnBy(RotateByQuaternion(turn, Transform(end, ankle)), heading);
-        };
-        RollFoot(foot, {toWorld(foot.Rest.Heel), toWorld(foot.Rest.Ball)}, slope);
-
-        const XMFLOAT3 place = inClip + foot.Offset;
-        const float floor = FindFloor(foot, seconds, place, ahead, ground);
-        const float lift =
-            std::max(0.0f, inModel.y + LowestOf(foot.InWorld)) + kStepHeight * std::sin(foot.StepLeft * XM_PI);
-        foot.Lift += ((foot.IsDown ? 0 : lift) - foot.Lift) * (1 - Decay(seconds, kSettle));
-
-        LimbTarget& target = m_Targets[leg];
-        target = {TurnBy(place - position, -heading), turn, 1};
-        target.Position.y = floor + foot.Lift - position.y;
-
-        const XMFLOAT4X4& hip = m_Places[static_cast<std::size_t>(chain.Root)];
-        const XMFLOAT3 toHip = XMFLOAT3{hip(3, 0), hip(3, 1) - animator.Ground(), hip(3, 2)} - target.Position;
-        const float reach = kReach * (Length(skeleton.Joints[static_cast<std::size_t>(chain.Mid)].Bind.Position) +
-                                      Length(skeleton.Joints[static_cast<std::size_t>(chain.End)].Bind.Position));
-        const float across = std::hypot(toHip.x, toHip.z);
-        drop = std::max(drop, toHip.y - std::sqrt(std::max(reach * reach - across * across, 0.0f)));
+        PlaceFoot(leg, seconds, animator, stand);
+        drop = std::max(drop, FindDrop(leg, animator.Ground()));
     }
 
     // The body sinks at once where a leg needs it and rises slowly.
     drop = std::min(drop, kDeepestDrop);
     m_Drop = std::max(drop, m_IsPlaced ? m_Drop + (drop - m_Drop) * (1 - Decay(seconds, kRise)) : drop);
     m_IsPlaced = true;
-    skeleton.ApplyLimbIk(pose, m_Places, m_Pelvis, -animator.Ground() - m_Drop, m_Asset.Legs, m_Targets);
+    m_Asset.Baked.Skeleton.ApplyLimbIk(pose, m_Places, m_Pelvis, -animator.Ground() - m_Drop, m_Asset.Legs, m_Targets);
 }
 
 } // namespace Engine

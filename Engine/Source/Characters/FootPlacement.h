@@ -25,10 +25,14 @@ public:
     /// The asset must outlive it.
     explicit FootPlacement(const CharacterAsset& asset);
 
-    /// Bends the legs of the animator's pose. The character stands at the position and faces the heading, in radians.
-    void Apply(float seconds, const CharacterAnimator& animator, const DirectX::XMFLOAT3& position, float heading,
-               const GroundFunction& ground, SkeletonPose& pose);
-
+    /// Where a character stands.
+    struct Stand {
+        DirectX::XMFLOAT3 Position;
+        float Heading = 0; ///< Radians; 0 faces +z.
+        const GroundFunction& Ground;
+    };
+    /// Bends the legs of the animator's pose.
+    void Apply(float seconds, const CharacterAnimator& animator, const Stand& stand, SkeletonPose& pose);
     /// Whether the foot bears the body and stays where it is.
     bool IsDown(std::size_t leg) const { return m_Feet[leg].IsDown; }
 
@@ -55,6 +59,8 @@ private:
         float StepFromTurn = 0;
     };
 
+    void PlaceFoot(std::size_t leg, float seconds, const CharacterAnimator& animator, const Stand& stand);
+    float FindDrop(std::size_t leg, float clipGround) const;
     void MoveFoot(Foot& foot, float seconds, bool isDown, bool isStanding, const DirectX::XMFLOAT3& place,
                   float heading);
     void RollFoot(Foot& foot, const Sole& sole, const DirectX::XMFLOAT3& normal) const;

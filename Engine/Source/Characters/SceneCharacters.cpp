@@ -62,14 +62,13 @@ void Move(SceneCharacters::Person& person, float seconds, const GroundFunction& 
 
     person.Pose = person.Animator.Pose();
     const float scale = person.Scale;
-    person.Feet.Apply(
-        seconds, person.Animator, person.Position * (1 / scale), person.Heading,
-        [&](const XMFLOAT3& place) {
-            GroundPoint point = ground(place * scale);
-            point.Height /= scale;
-            return point;
-        },
-        person.Pose);
+    const GroundFunction scaledGround = [&](const XMFLOAT3& place) {
+        GroundPoint point = ground(place * scale);
+        point.Height /= scale;
+        return point;
+    };
+    person.Feet.Apply(seconds, person.Animator, {person.Position * (1 / scale), person.Heading, scaledGround},
+                      person.Pose);
 }
 
 } // namespace
