@@ -21,7 +21,7 @@ struct Recipe {
     const char* File = ""; ///< Of the first take. Without one the name decides, and the type is Ogg.
     bool Loop = false;
     const char* Bus = "SFX";
-    float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -16.
+    float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -17.
     float VolumeVariation = 0, PitchVariation = 0;
     int Priority = 50;
     int MaxInstances = 0;

@@ -131,10 +131,10 @@ std::vector<Recipe> WeaponRecipes() {
     const Reach cannons{50, 4000, 0.5f, 2.5f, 3}, automatics{40, 2500, 0.5f, 2, 2}, blasts{25, 2000, 0.5f, 2, 2},
         burns{12, 350};
     return {
-        gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -16, 70, cannons),
+        gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -17, 70, cannons),
         {.Name = "LaserFire",
          .Make = [](Seed seed) { return Zap(1500, 220, 0.5f, seed); },
-         .Loudness = -17,
+         .Loudness = -19,
          .VolumeVariation = 0.05f,
          .PitchVariation = 0.04f,
          .Priority = 66,
@@ -150,7 +150,7 @@ std::vector<Recipe> WeaponRecipes() {
         gun("MachineGunFire", {95, 420, 1.4f, 0.14f, 0.22f, 0.8f}, 4, -22, 52, automatics),
         gun("RotaryCannonFire", {78, 360, 1.5f, 0.16f, 0.2f, 0.6f}, 3, -21, 54, automatics),
         gun("RevolverCannonFire", {62, 290, 1.7f, 0.3f, 0.5f, 1}, 2, -17, 66, cannons),
-        gun("TankGunFire", {54, 260, 1.8f, 0.4f, 0.75f, 0.4f}, 2, -16, 66, cannons),
+        gun("TankGunFire", {54, 260, 1.8f, 0.4f, 0.75f, 0.4f}, 2, -17, 66, cannons),
         gun("TurretCannonFire", {64, 310, 1.6f, 0.3f, 0.5f, 0.8f}, 2, -17, 62, cannons),
         gun("LightGunFire", {120, 560, 1.3f, 0.1f, 0.18f, 0.6f}, 2, -24, 46, automatics),
         gun("HeadGunsFire", {170, 700, 1.2f, 0.06f, 0.12f, 0.5f}, 2, -27, 44, automatics),
@@ -231,13 +231,13 @@ std::vector<Recipe> WeaponRecipes() {
         hit(
             "ShieldBash", [](Seed seed) { return Clang(96, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
         hit(
-            "ImpactShellArmor", [](Seed seed) { return Clang(150, 0.6f, 2.4f, seed); }, 3, -18, 56, 10, blasts),
+            "ImpactShellArmor", [](Seed seed) { return Clang(150, 0.6f, 2.4f, seed); }, 3, -20, 56, 10, blasts),
         hit("ImpactShellGround", ThrownEarth, 3, -20, 52, 10, blasts),
         hit(
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -17, 90, 3, {}),
+        hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -18, 90, 3, {}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(230, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
@@ -253,6 +253,6 @@ std::vector<Recipe> WeaponRecipes() {
                     0.12f, 0.3f);
                 return Finish(sound, 0.15f);
             },
-            2, -15, 64, 4, cannons),
+            2, -16, 64, 4, cannons),
     };
 }
