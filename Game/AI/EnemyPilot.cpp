@@ -11,7 +11,8 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kLostSeconds = 6;
-constexpr float kPointBlank = 20; ///< No nearer, whatever is in the way.
+constexpr float kPointBlank = 20;                         ///< No nearer, whatever is in the way.
+constexpr float kArrivedMeters = 12, kCrowdedMeters = 40; ///< From where somebody was known last.
 constexpr float kNoShotSeconds = 3;
 constexpr float kSpacingSeconds = 5; ///< Between two tries to make room for a teammate.
 constexpr float kBlockedSeconds = 8; ///< Longer than any gun reloads: at a corner one arm is always blocked.
@@ -233,6 +234,11 @@ bool EnemyPilot::CanTargetTurnTo(const PilotSelf& self) const {
     return std::abs(off) <= Target->TwistRange + 10;
 }
 
+/// Nobody is where he should be, or the others crowd there already.
+bool EnemyPilot::HasLookedThere(float distance) const {
+    return !TargetSeen && distance <= (CoverUnreachable ? kCrowdedMeters : kArrivedMeters);
+}
+
 void EnemyPilot::Pursue(const PilotSelf& self, const PilotWorld& world) {
     const float distance = GroundDistance(self.Mech.Position, LastKnown);
     const float range = FightRange(self);
@@ -241,7 +247,7 @@ void EnemyPilot::Pursue(const PilotSelf& self, const PilotWorld& world) {
     const std::string& label = Target->Label;
 
     if (!TargetSeen && UnseenFor > kLostSeconds && State != PilotState::Advance && State != PilotState::SeekCover) {
-        if (distance > 12) {
+        if (distance > kArrivedMeters) {
             RouteTo(self, world, LastKnown);
             SetState(PilotState::Advance, UnseenFor > 1e8f ? fmt::format("{}: known, never seen", label)
                                                            : fmt::format("lost sight for {:.0f} s", UnseenFor));
@@ -272,7 +278,7 @@ void EnemyPilot::Pursue(const PilotSelf& self, const PilotWorld& world) {
         if (TargetSeen && distance <= range && (!noShot || distance < kPointBlank)) {
             SetState(PilotState::Engage, fmt::format("in range ({:.0f} m)", distance));
             EndRoute();
-        } else if (!RouteActive || GroundDistance(RouteGoal, LastKnown) > 25) {
+        } else if ((!RouteActive && !HasLookedThere(distance)) || GroundDistance(RouteGoal, LastKnown) > 25) {
             RouteTo(self, world, LastKnown);
         }
         break;

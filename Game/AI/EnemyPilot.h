@@ -142,6 +142,7 @@ private:
     void StartCooling(const PilotSelf& self, const PilotWorld& world, std::string why);
     bool CloseIn(const PilotSelf& self, const PilotWorld& world);
     bool Flank(const PilotSelf& self, const PilotWorld& world);
+    bool HasLookedThere(float distance) const;
     void Pursue(const PilotSelf& self, const PilotWorld& world);
     void Hide(const PilotSelf& self, const PilotWorld& world);
     bool SeekBetterCover(const PilotSelf& self, const PilotWorld& world);

@@ -11,6 +11,7 @@ using Engine::operator-;
 namespace {
 
 constexpr float kHotHeat = 80;
+constexpr float kUnitRange = 200;     ///< From farther off he hardly hits a tank.
 constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight side by side.
 constexpr float kBodyHeight = 8.3f;   ///< Of the point that a line of fire must reach, on a 12 m mech.
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
@@ -41,7 +42,9 @@ float EnemyPilot::FightRange(const PilotSelf& self) const {
     float range = 0;
     for (const WeaponMount& mount : self.Weapons.Mounts)
         if (IsUsableGun(mount) && !mount.Def.Thrown) range = std::max(range, mount.Def.Range);
-    return range > 0 ? std::min(Tuning.EngageRange, range / kLeaveRange) : Tuning.EngageRange;
+    range = range > 0 ? std::min(Tuning.EngageRange, range / kLeaveRange) : Tuning.EngageRange;
+    // A tank behind its breastwork is all but invisible from afar: there he would only plough up the ground.
+    return Target && !Target->Mech ? std::min(range, kUnitRange) : range;
 }
 
 /// With blasts and plain shots to choose from, blasts are for those far off.

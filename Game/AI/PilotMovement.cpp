@@ -7,6 +7,14 @@ using Engine::operator-;
 
 // How a pilot gets somewhere.
 
+namespace {
+
+constexpr float kAsideSeconds = 8;
+/// What blocks the way; the hitboxes about his own body don't.
+constexpr std::uint32_t kBodies = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps | 1u << Engine::kLayerPlayer;
+
+} // namespace
+
 void EnemyPilot::EndRoute() {
     RouteActive = FlankRoute = BackingOff = WalksBackward = false;
     Route.clear();
@@ -109,17 +117,18 @@ void EnemyPilot::Move(float dt, const PilotSelf& self, const PilotWorld& world, 
 void EnemyPilot::StepAside(const PilotSelf& self, const PilotWorld& world) {
     const XMFLOAT3& here = self.Mech.Position;
     const float ahead = BearingTo(here, Route[RouteIndex]), step = 2 * self.Mech.Class.Radius() + 3;
-    for (const float turn : {75.0f, -75.0f, 130.0f, -130.0f, 180.0f}) {
+    for (const float turn : {100.0f, -100.0f, 140.0f, -140.0f, 180.0f}) {
         const XMFLOAT3 point = Offset(here, ahead + turn, step, 0);
         const auto onMesh = world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh->NearestPoint(point) : point;
         if (!onMesh || GroundDistance(*onMesh, point) > 2) continue;
         const XMFLOAT3 chest = Above(here, 0.4f * self.Mech.Class.Height);
         const XMFLOAT3 way = Above(*onMesh, 0.4f * self.Mech.Class.Height) - chest;
-        if (world.Collision &&
-            world.Collision->RayCast(chest, way, step + self.Mech.Class.Radius(), {.Ignore = self.Collider}))
+        if (world.Collision && world.Collision->RayCast(chest, way, step + self.Mech.Class.Radius(),
+                                                        {.LayerMask = kBodies, .Ignore = self.Collider}))
             continue;
         Route.insert(Route.begin() + static_cast<std::ptrdiff_t>(RouteIndex), *onMesh);
         m_StartsOffMesh = true;
+        m_RepathTimer = kAsideSeconds; // turning there takes longer than the next new path would wait
         return;
     }
 }
