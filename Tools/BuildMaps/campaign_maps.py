@@ -211,8 +211,10 @@ def hold_the_pumps():
     sea = pump_seven(41)
     sea.start(-138, -190, NORTH)
     sea.units("greyline", *YARD_GUNS)
+    # More than the yard's guns can stop.
     sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
-                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
+                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST), ("Heavy", -10, 462, SOUTH),
+                ("Heavy", -450, 60, EAST), ("Medium", 460, 40, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
@@ -420,11 +422,12 @@ def breakwater():
     sea.board("Petrel", -180, 214, SOUTH)
 
     sea.start(60, -290, NORTH)
-    sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 140), 1)),
-              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298, -18, 262), 1)))
+    # A gun in every other hole: somebody has to stand in the rest.
+    sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)),
+              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298, 262), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
-                ("Medium", 20, 430, SOUTH), ("Medium", 250, 370, SOUTH), ("Medium", 280, 385, SOUTH),
-                ("Heavy", -60, 450, SOUTH), ("Light", 60, 400, SOUTH))
+                ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
+                ("Heavy", -60, 450, SOUTH), ("Heavy", 60, 400, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain"})
 
 
