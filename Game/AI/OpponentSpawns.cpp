@@ -48,6 +48,11 @@ void Opponents::Clear(Battlefield& battlefield) {
     Kills.clear();
 }
 
+void Opponents::Rebuild(const XMFLOAT3& briefed, Battlefield& battlefield) {
+    if (Lead.Claw.IsHolding()) Lead.Claw.Drop(battlefield.GrabTargets(Lead.Id), &battlefield.World.Physics);
+    for (EnemyMech* mech : Mechs()) mech->Rebuild(briefed);
+}
+
 void Opponents::Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     const bool wanted = Lead.Alive || HasEnemyMarkers(battlefield);
     Clear(battlefield);

@@ -48,6 +48,8 @@ public:
     /// One mech of every faction before the player's start, for a look at their paint.
     void FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
     void Clear(Battlefield& battlefield);
+    /// Whole and at their starts again. They are told where the player is.
+    void Rebuild(const DirectX::XMFLOAT3& briefed, Battlefield& battlefield);
     /// After the map changed: fresh enemies if there were any, or if the map brings its own.
     void Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
     /// Reads how pilots fly.

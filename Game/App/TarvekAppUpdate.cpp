@@ -213,7 +213,7 @@ void TarvekApp::UpdateView(const GameStep& step) {
     m_Seat.View.Follow(step.Dt, you, field);
     FollowCamera(step.Dt, m_Seat.View.Camera);
     you.LookAround(step, field);
-    m_Sortie.Range.UpdateProvingGround(step, you, field);
+    m_Sortie.UpdateProvingGround(step);
     if (m_Input.GetAction("ProvingGround").IsPressed()) {
         m_Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : kProvingGround); // from one to the other
         StartOnMap();

@@ -7,9 +7,7 @@
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Mech/HitLog.h"
-#include "Player/Player.h"
-#include "Range/TargetRange.h"
-#include "World/Battlefield.h"
+#include "Missions/Sortie.h"
 #include "World/GameWorld.h"
 
 #include <optional>
@@ -254,15 +252,15 @@ void CheckRepairs(Checker& checker, Range& range) {
     using namespace MechSection;
     range.Dummy(range.Static).Heat.Heat = 70;
     range.Dummy(range.Rotating).Heat.Heat = 100;
-    const GameOptions options;
+    const GameOptions options{.HandlingReport = true};
     GameSettings settings;
-    const Battlefield battlefield(options);
-    TargetRange room(options);
+    Sortie round(options, settings);
+    TargetRange& room = round.Range;
     room.Dummies = range.Dummies;
     HitLog& log = room.Record.Log;
     log.Add({.Weapon = "Laser", .Dummy = 1, .Motion = "static", .Section = CenterTorso, .Distance = 100, .Armour = 5},
             0);
-    Player player(options, settings);
+    Player& player = round.You;
     player.Mech.Roster = {range.Class};
     player.Mech.ClassIndex = 0;
     player.Mech.Repair();
@@ -277,7 +275,7 @@ void CheckRepairs(Checker& checker, Range& range) {
     ScriptedPlayer hands(input, "Range");
     hands.Play({.Keys = "F7"});
     Feedback out;
-    room.UpdateProvingGround({.Dt = kPlayStep, .Input = input, .Out = out}, player, battlefield);
+    round.UpdateProvingGround({.Dt = kPlayStep, .Input = input, .Out = out});
     range.Dummies = room.Dummies;
     CheckReport(checker, "range: F7 cools the dummies (70 and 100 heat to 0)",
                 std::ranges::all_of(range.Dummies.Dummies, [](const TargetDummy& dummy) {

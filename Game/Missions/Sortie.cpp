@@ -69,6 +69,31 @@ void Sortie::ToggleEnemy(Feedback& out) {
     Enemies.Toggle(You.Mech.Roster, Field, out);
 }
 
+void Sortie::UpdateProvingGround(const GameStep& step) {
+    if (step.Input.GetAction("ResetDummies").IsPressed()) RepairEverybody(step.Out);
+    Range.UpdateProvingGround(step, You, Field);
+}
+
+/// Everybody is whole again, and what has ended begins anew. Who is on a course or a mission has to earn his repairs.
+void Sortie::RepairEverybody(Feedback& out) {
+    const bool onCourse = Course.IsActive() && Course.Runner.State != CourseRunnerState::Finished;
+    if (onCourse || Mission.State.State == MissionPhase::Running)
+        return out.Say("Repair: use a repair station (F7 is a dev key in a course or mission)");
+
+    Range.RepairDummies();
+    You.Claw.Drop(Field);
+    You.Repair();
+    You.Hits = {};
+    const bool hasEnemies = Enemies.IsActive();
+    if (hasEnemies) Enemies.Rebuild(You.Mech.Controller.Position, Field);
+    const WingmenLeader leader = DescribeLeader(You);
+    if (leader.Tuning) Wingmen.Squad.Reset(leader.State, &Enemies.Navmesh, *leader.Tuning);
+    for (const auto& unit : Units.Manager.Units) unit->Reset();
+    StartCourse(out);
+    out.Say(hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired",
+            2);
+}
+
 void Sortie::GatherFighters() {
     Field.ClearFighters();
     You.Enter(Field);
@@ -88,11 +113,15 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
     Field.SyncColliders();
     Field.PoseHitboxes(step.Dt);
 
-    // Whoever else acts does it here, between the two poses of the hitboxes.
+    // Whoever else acts does it here, between the two poses of the hitboxes. A mission begins for all at once: nobody
+    // shoots at a pilot whose mech still starts up.
     Enemies.UpdateProvocation(step, Field);
-    Enemies.Update(step, Field);
-    LeadWingmen(step, You, Wingmen, Field);
-    Units.UpdateUnits(step, Field);
+    FormUpWingmen(step, You, Wingmen, Field);
+    if (Mission.AllowsFire()) {
+        Enemies.Update(step, Field);
+        Wingmen.Update(step, DescribeLeader(You), Field);
+        Units.UpdateUnits(step, Field);
+    }
     if (step.Playing) UpdateMission(step);
 }
 

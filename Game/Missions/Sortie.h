@@ -31,6 +31,8 @@ public:
     void SpawnEnemy(const Opponents::SpawnRequest& request, Feedback& out);
     /// Brings the enemy, or sends him away.
     void ToggleEnemy(Feedback& out);
+    /// The keys of the proving ground.
+    void UpdateProvingGround(const GameStep& step);
     /// Everybody enters the battlefield's list.
     void GatherFighters();
 
@@ -57,6 +59,7 @@ public:
 
 private:
     void UpdateMission(const GameStep& step);
+    void RepairEverybody(Feedback& out);
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

@@ -30,13 +30,11 @@ void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, Me
     drive.AimYawDelta = drive.AimPitchDelta = 0;
 }
 
-void LeadWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield) {
-    const WingmenLeader leader = DescribeLeader(player);
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield) {
     const PlayerMech& mech = player.Mech;
     const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
     if (const int medium = mech.FindClass("Medium"); medium >= 0)
-        wingmen.FormUpWingmen(step, leader, mech.Roster[static_cast<std::size_t>(medium)],
+        wingmen.FormUpWingmen(step, DescribeLeader(player), mech.Roster[static_cast<std::size_t>(medium)],
                               mech.LoadoutMounts("Medium", mech.LoadoutVariant), profile ? profile->DisplayName : "",
                               battlefield);
-    wingmen.Update(step, leader, battlefield);
 }

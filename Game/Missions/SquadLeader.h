@@ -12,5 +12,5 @@ struct WingmenLeader;
 WingmenLeader DescribeLeader(const Player& player);
 /// While the menu of orders is open, the sticks pick an order instead of moving the mech.
 void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, MechInput& drive);
-/// They form up in Medium mechs, and follow.
-void LeadWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield);
+/// They form up in Medium mechs.
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield);

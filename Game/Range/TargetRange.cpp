@@ -57,16 +57,15 @@ int TargetRange::DestroyedCount() const {
         std::ranges::count_if(Dummies.Dummies, [](const TargetDummy& dummy) { return !dummy.IsAlive(); }));
 }
 
+void TargetRange::RepairDummies() {
+    Dummies.Reset();
+    Record.Log.Lines.clear();
+    Record.Marker.Hide();
+}
+
 void TargetRange::UpdateProvingGround(const GameStep& step, Player& player, const Battlefield& battlefield) {
     Record.Clock += step.Dt;
     Record.Marker.Age += step.Dt;
-    if (step.Input.GetAction("ResetDummies").IsPressed()) {
-        Dummies.Reset();
-        Record.Log.Lines.clear();
-        Record.Marker.Hide();
-        player.Repair();
-        step.Out.Say("Dummies reset, your mech repaired", 2);
-    }
     if (step.Input.GetAction("TurnDummies").IsPressed()) {
         const auto next = (static_cast<int>(Dummies.Facing) + 1) % static_cast<int>(DummyFacing::Count);
         Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.Position);

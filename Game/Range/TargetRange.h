@@ -19,6 +19,8 @@ public:
 
     /// Puts the map's dummies to their places.
     void ResetTargetRange(const Player& player, const Battlefield& battlefield);
+    /// Whole dummies and empty books; everybody stays where he is.
+    void RepairDummies();
     void Enter(Battlefield& battlefield);
     void Move(float dt, const Battlefield& battlefield);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Combat/Targeting.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
+#include "Core/Paths.h"
 #include "Input/InputSystem.h"
 #include "Missions/Sortie.h"
 
@@ -15,6 +17,7 @@
 ///     game.Play(600, [&] { return game.Round.Course.JustFinished; });
 struct ScriptedGame {
     explicit ScriptedGame(GameOptions options) : Options(std::move(options)), Round(Options, Settings) {
+        Input.LoadBindingsFile(Engine::FindAssetPath("Input/Tarvek.json"));
         Round.LoadMap(Options.MapName);
         Player& you = Round.You;
         you.Mech.LoadClasses();
@@ -32,6 +35,15 @@ struct ScriptedGame {
             if (isDone && isDone()) return true;
         }
         return false;
+    }
+    /// Holds an action's key, or lets go of it.
+    void Hold(std::string_view name, bool down = true) {
+        Engine::InputAction* action = Input.FindAction(name);
+        if (!action) return;
+        action->Active = true;
+        action->Pressed = down && !action->Down;
+        action->Released = !down && action->Down;
+        action->Down = down;
     }
     void Step() {
         Said = {};
@@ -51,8 +63,9 @@ struct ScriptedGame {
         if (Drive) Drive(drive);
         Round.Mission.KeepMission(step, true);
         Round.Move(step, drive);
-        Round.Fight(step, you.Mech.Controller.Position);
+        Round.Fight(step, PilotEye(you.Mech.Controller));
         you.LookAround(step, Round.Field);
+        Round.UpdateProvingGround(step);
     }
 
     static constexpr float kStep = 1.0f / 60;

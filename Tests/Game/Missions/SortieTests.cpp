@@ -2,6 +2,32 @@
 
 #include <gtest/gtest.h>
 
+namespace {
+
+GameOptions OnProvingGround(std::string profile, int enemies) {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.ControlProfile = std::move(profile);
+    options.Enemy = enemies > 0;
+    options.EnemyCount = enemies;
+    return options;
+}
+
+/// Where everybody stands, and how hurt he is.
+std::vector<float> Describe(const Sortie& round) {
+    std::vector<float> numbers;
+    for (const Fighter& fighter : round.Field.Fighters()) {
+        const DirectX::XMFLOAT3& at = fighter.Position();
+        numbers.insert(numbers.end(), {static_cast<float>(fighter.Id), at.x, at.y, at.z});
+        if (!fighter.Health) continue;
+        for (const float structure : fighter.Health->Structure) numbers.push_back(structure);
+        for (const auto& armour : fighter.Health->Armour) numbers.insert(numbers.end(), armour.begin(), armour.end());
+    }
+    return numbers;
+}
+
+} // namespace
+
 TEST(SortieTest, APilotCanRunTheWholeChallengeCourse) {
     GameOptions options;
     options.MapName = "ChallengeCourse";
@@ -12,4 +38,37 @@ TEST(SortieTest, APilotCanRunTheWholeChallengeCourse) {
         << "stuck at station " << course.Runner.StationIndex + 1;
     EXPECT_TRUE(course.Runner.Passed);
     EXPECT_LT(course.Runner.CourseTime, course.Runner.Course.TotalPar());
+}
+
+TEST(SortieTest, TheSameFightEndsTheSame) {
+    const auto fight = [] {
+        ScriptedGame game{OnProvingGround("KF-Modern", 3)};
+        game.Play(40);
+        return Describe(game.Round);
+    };
+    const std::vector<float> once = fight();
+    EXPECT_EQ(once, fight());
+}
+
+TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
+    const auto press = [](ScriptedGame& game) {
+        game.Hold("ResetDummies");
+        game.Step();
+        game.Hold("ResetDummies", false);
+        return game.Said.Status;
+    };
+    ScriptedGame range{OnProvingGround("Classic", 2)};
+    range.Step();
+    for (const Fighter& fighter : range.Round.Field.Fighters())
+        fighter.Health->ApplyDamage(MechSection::Legs, MechFacing::Front, 500, DamageType::Ballistic);
+    EXPECT_EQ(press(range), "Dummies and the enemy mech reset, your mech repaired");
+    for (const Fighter& fighter : range.Round.Field.Fighters())
+        EXPECT_EQ(fighter.Health->Structure, fighter.Health->MaxStructure) << fighter.Name;
+
+    ScriptedGame mission{OnProvingGround("KF-Modern", 1)};
+    mission.Step();
+    mission.Round.Mission.LaunchMission(true, mission.Said);
+    mission.Round.You.Mech.Heat.Heat = 50;
+    EXPECT_EQ(press(mission), "Repair: use a repair station (F7 is a dev key in a course or mission)");
+    EXPECT_GT(mission.Round.You.Mech.Heat.Heat, 40);
 }

@@ -1,0 +1,59 @@
+#include "Game/Missions/ScriptedGame.h"
+#include "Menus/CampaignRun.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+/// A mission of the campaign, as the menu starts it.
+struct CampaignGame : ScriptedGame {
+    explicit CampaignGame(int number) : ScriptedGame(MissionOptions()), Campaign(Options) {
+        Campaign.Load();
+        Mission = Campaign.Data ? Campaign.Data->At(number) : nullptr;
+        if (!Mission) return;
+        Campaign.Begin(*Mission, Round.You, Round.Field, Round.Sides, Round.Mission);
+        Round.LoadMap(Mission->Map);
+        Round.Start(Said);
+        if (!Round.Enemies.IsActive()) Round.SpawnEnemy({}, Said);
+        Step();
+        if (Round.Mission.TakeMapRequest() == BriefingMode::Briefing) Round.Mission.LaunchMission(false, Said);
+    }
+    static GameOptions MissionOptions() {
+        GameOptions options;
+        options.MapName = "ProvingGround";
+        options.ControlProfile = "KF-Modern";
+        return options;
+    }
+
+    CampaignRun Campaign;
+    const CampaignMission* Mission = nullptr;
+};
+
+} // namespace
+
+TEST(CampaignPlayTest, NoMissionIsWonByWhoStandsStill) {
+    for (int number = 1; number <= 12; ++number) {
+        CampaignGame game(number);
+        ASSERT_TRUE(game.Mission) << number;
+        SCOPED_TRACE(game.Mission->Title);
+        const MissionState& state = game.Round.Mission.State;
+        game.Play(60, [&] { return state.State != MissionPhase::Running; });
+        EXPECT_NE(state.EndReason, MissionEnd::Complete);
+        EXPECT_GT(state.Elapsed, 20) << "he was shot before he could do anything";
+    }
+}
+
+TEST(CampaignPlayTest, AMissionBeginsWhenThePilotCanAct) {
+    CampaignGame game(1);
+    const MissionRun& mission = game.Round.Mission;
+    ASSERT_EQ(mission.State.State, MissionPhase::Running);
+    const EnemyMech& enemy = game.Round.Enemies.Lead;
+    bool tooEarly = false;
+    ASSERT_TRUE(game.Play(20, [&] {
+        if (!mission.AllowsFire()) tooEarly |= enemy.Pilot.TargetKnown || mission.State.Elapsed > 0;
+        return mission.AllowsFire();
+    }));
+    EXPECT_FALSE(tooEarly);
+    EXPECT_TRUE(game.Play(10, [&] { return enemy.Pilot.TargetKnown; }));
+    EXPECT_GT(mission.State.Elapsed, 0);
+}
