@@ -23,6 +23,10 @@ struct VertexOutput {
     float3 Previous : TEXCOORD1; // where the point was in the last frame
 };
 
+// About as bright as the sun's disc. The denoiser keeps squares of light in targets that end at 65504: beyond lies
+// infinity, and a single such pixel spreads over the whole picture. Highlights on smooth surfaces would get there.
+static const float kMostLight = 250;
+
 struct GBuffer {
     float4 Albedo : SV_Target0;      // square root of the base colour
     float4 NormalDepth : SV_Target1; // world normal, distance along the view; 0 is the sky
@@ -142,10 +146,10 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     GBuffer output;
     output.Albedo = float4(sqrt(saturate(target.Albedo * (1 - metallic))), 1);
     output.NormalDepth = float4(p.Normal, input.Position.w);
-    output.Irradiance = float4(lit.Diffuse, 1);
+    output.Irradiance = float4(min(lit.Diffuse, kMostLight), 1);
     const float ambient = Luminance(around) / max(1e-5, Luminance(lit.Diffuse));
-    output.Specular = float4(lit.Specular + target.Emission, saturate(ambient));
-    output.Reflection = float4(mirrored, p.Roughness);
+    output.Specular = float4(min(lit.Specular + target.Emission, kMostLight), saturate(ambient));
+    output.Reflection = float4(min(mirrored, kMostLight), p.Roughness);
     // Both places the same way: what stands still then has no motion at all, however large its triangles are.
     const float3 now = mul(float4(input.World, 1), UnjitteredViewProjection).xyw;
     const float3 before = mul(float4(input.Previous, 1), PreviousUnjitteredViewProjection).xyw;
