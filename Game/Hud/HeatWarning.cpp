@@ -24,6 +24,7 @@ void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& con
     const Engine::Color color = context.Theme.ColorOrWhite(danger ? "danger" : "warn").WithAlpha(alpha * style.Opacity);
     const Engine::UI::TextLayout& line =
         texts.Get(context, text, "hudLarge", context.Theme.FontSize("hudLarge") * style.Scale);
-    context.Draw.AddText(line, (context.ViewWidth - line.Width) / 2, 0.33f * context.ViewHeight - line.Height / 2,
-                         color);
+    const float left = (context.ViewWidth - line.Width) / 2, top = 0.33f * context.ViewHeight - line.Height / 2;
+    context.Draw.AddText(line, left + 2, top + 2, Engine::Color{0, 0, 0, 0.75f * color.A}); // over snow and sky
+    context.Draw.AddText(line, left, top, color);
 }

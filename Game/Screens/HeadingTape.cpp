@@ -80,8 +80,8 @@ void DrawHeadingTape(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
             continue;
         }
         draw.List().FillRect({at - 0.5f, top, 1, 1.6f * tick}, major);
-        draw.Text(HeadingLabel(label), at, top + 1.6f * tick + 1, std::clamp(0.42f * h, 11.0f, 18.0f), major,
-                  ScreenDrawer::Centre);
+        draw.TextOverView(HeadingLabel(label), at, top + 1.6f * tick + 1, std::clamp(0.42f * h, 11.0f, 18.0f), major,
+                          ScreenDrawer::Centre);
     }
     draw.List().FillRect({cx - 1, y, 2, h}, draw.Named("accent"));
 

@@ -67,7 +67,7 @@ void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenRead
             contact.Unidentified ? std::string_view("UNKNOWN") : std::string_view(contact.Label);
         const float width = draw.Layout(name, size).Width, top = place->y + 1.3f * half;
         if (names.Take({place->x - width / 2, top, place->x + width / 2, top + 1.2f * size}))
-            draw.Text(name, place->x, top, size, color, ScreenDrawer::Centre);
+            draw.TextOverView(name, place->x, top, size, color, ScreenDrawer::Centre);
     }
 }
 
@@ -79,10 +79,9 @@ void DrawHeatText(ScreenDrawer& draw, const Rect& area, const ScreenReadouts& re
                              : danger       ? fmt::format("HEAT {:.0f}  DANGER", heat->Heat)
                                             : fmt::format("HEAT {:.0f}", heat->Heat);
     const bool pulses = heat->Override && !GetHudStyle().FlashReduction;
-    draw.Text(
-        text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size,
-        draw.Named(danger ? "danger" : "warn", pulses ? 0.65f + 0.35f * std::abs(std::sin(5 * readouts.Clock)) : 1),
-        ScreenDrawer::Centre, true);
+    const float alpha = pulses ? 0.65f + 0.35f * std::abs(std::sin(5 * readouts.Clock)) : 1;
+    draw.TextOverView(text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size,
+                      draw.Named(danger ? "danger" : "warn", alpha), ScreenDrawer::Centre, true);
 }
 
 void DrawTargetTexts(CornerTexts texts, const ScreenReadouts& readouts) {

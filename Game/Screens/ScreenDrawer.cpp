@@ -41,6 +41,13 @@ float ScreenDrawer::Text(std::string_view text, float x, float y, float size, co
     return layout.Width;
 }
 
+void ScreenDrawer::TextOverView(std::string_view text, float x, float y, float size, const Color& color, Anchor anchor,
+                                bool bold) {
+    const float offset = std::max(1.0f, std::round(0.07f * size));
+    Text(text, x + offset, y + offset, size, {0, 0, 0, 0.75f * color.A}, anchor, bold);
+    Text(text, x, y, size, color, anchor, bold);
+}
+
 void ScreenDrawer::Tag(std::string_view text, float x, float y, float size, const Color& color) {
     const TextLayout& layout = Layout(text, size, true);
     const float left = std::round(x), top = std::round(y);

@@ -35,6 +35,9 @@ public:
     /// Gives the text's width. `y` is its top.
     float Text(std::string_view text, float x, float y, float size, const Engine::Color& color, Anchor anchor = Left,
                bool bold = false);
+    /// The same where the outside shows behind it: a shadow keeps it readable over snow and sky.
+    void TextOverView(std::string_view text, float x, float y, float size, const Engine::Color& color, Anchor anchor,
+                      bool bold = false);
     /// Bold, on black.
     void Tag(std::string_view text, float x, float y, float size, const Engine::Color& color);
     /// A camera's picture with its name and the time, or why there is none.
