@@ -74,12 +74,13 @@ MeshShape MakeSphere() {
 
 CoarseSphere MakeCoarseSphere(int cells) {
     CoarseSphere sphere{MakeBox(cells, true)};
-    const auto corner = [&](std::size_t i) {
-        return XMLoadFloat3(&sphere.Shape.Vertices[sphere.Shape.Indices[i]].Position);
-    };
-    for (std::size_t i = 0; i < sphere.Shape.Indices.size(); i += 3) {
-        const XMVECTOR middle =
-            XMVectorScale(XMVectorAdd(XMVectorAdd(corner(i), corner(i + 1)), corner(i + 2)), 1 / 3.0f);
+    const MeshShape& shape = sphere.Shape;
+    for (std::size_t i = 0; i < shape.Indices.size(); ++i) {
+        // A flat cell lies deepest in the middle, which is an edge of both its triangles.
+        const std::size_t next = i % 3 == 2 ? i - 2 : i + 1;
+        const XMVECTOR middle = XMVectorScale(XMVectorAdd(XMLoadFloat3(&shape.Vertices[shape.Indices[i]].Position),
+                                                          XMLoadFloat3(&shape.Vertices[shape.Indices[next]].Position)),
+                                              0.5f);
         sphere.Error = std::max(sphere.Error, 0.5f - XMVectorGetX(XMVector3Length(middle)));
     }
     return sphere;

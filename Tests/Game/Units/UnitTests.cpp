@@ -1,6 +1,9 @@
+#include "Mech/CameraHealth.h"
 #include "Mech/FighterIds.h"
+#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
 #include "Mech/WorldCast.h"
+#include "Units/BlindSpotTank.h"
 #include "Units/LightVehicle.h"
 #include "Units/Tank.h"
 #include "Units/Turret.h"
@@ -136,4 +139,21 @@ TEST(UnitManager, IdsStayUnitIds) {
     while (units.Units.size() < kMaxUnits) ASSERT_TRUE(units.Spawn({.Kind = UnitKind::Turret}));
     EXPECT_FALSE(units.Spawn({.Kind = UnitKind::Turret}));
     EXPECT_FALSE(units.Spawn({.Kind = static_cast<UnitKind>(7)}));
+}
+
+TEST(BlindSpotTank, StandsOnceBeforeThePlayerAndOnlyWhenAsked) {
+    MechController player;
+    player.Reset(StandardClass("Medium"), {5, 0, 5}, 90);
+    const std::optional<float> none, metres = 10;
+    for (const std::optional<float>* ahead : {&none, &metres}) {
+        UnitManager units;
+        units.SoundsEnabled = false;
+        BlindSpotTank tank(*ahead);
+        for (int i = 0; i < 90; ++i) tank.CheckBlindSpotTank(1 / 60.0f, player, {}, units);
+        ASSERT_EQ(units.Units.size(), ahead->has_value() ? 1u : 0u);
+        if (units.Units.empty()) continue;
+        EXPECT_NEAR(units.Units[0]->Position.x, 15, 0.001f);
+        EXPECT_NEAR(units.Units[0]->Position.z, 5, 0.001f);
+        EXPECT_EQ(units.Units[0]->Design.Kind, UnitKind::Tank);
+    }
 }
