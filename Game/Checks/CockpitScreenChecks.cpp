@@ -7,8 +7,8 @@
 #include "Cockpit/ScreenLayout.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
+#include <ctime>
 
 using namespace DirectX;
 using Engine::Dot;
@@ -191,10 +191,16 @@ bool Covers(const ScreenOccluder& occluder, double x, double y) {
     return sides != 3;
 }
 
+/// The processor's time of this thread alone: other programs don't count.
+double ThreadMilliseconds() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return 1e3 * static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_nsec);
+}
+
 void CheckOccluders(Checker& checker, const MechClass& mechClass, const CameraTuning& tuning, DrawList& list,
                     MonitorCanvas& canvas) {
-    using Clock = std::chrono::steady_clock;
-    const Clock::time_point start = Clock::now();
+    const double start = ThreadMilliseconds();
     const ScreensAtLook look(mechClass, tuning, 0, 45);
     const XMMATRIX cabin = XMLoadFloat4x4(&look.View.Camera.Cabin);
     GreyboxParts parts;
@@ -228,7 +234,7 @@ void CheckOccluders(Checker& checker, const MechClass& mechClass, const CameraTu
             });
         }
     }
-    const double time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+    const double time = ThreadMilliseconds() - start;
     CheckReport(checker,
                 fmt::format("looking down 45 degrees: {} occluders (the pilot, the sticks and grips, the console "
                             "controls), up to {} of them in front of a lower console display",

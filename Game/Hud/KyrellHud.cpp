@@ -15,13 +15,12 @@ void DrawKyrellHud(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     if (inputs.Orders) DrawOrderRadial(*inputs.Orders);
     if (!readouts.Mech || !readouts.Kyrell) return;
-    if (readouts.Sensors && readouts.SensorTuning) {
-        DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
-        if (inputs.Suppressed) return;
-        DrawContactMarkers(readouts);
-    }
+    const bool senses = readouts.Sensors && readouts.SensorTuning;
+    if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
+    if (inputs.Suppressed) return;
     constexpr int kHidden = 2;
-    if (!inputs.Suppressed && readouts.Kyrell->HudPage() != kHidden) DrawKyrellPanel(inputs);
+    const HudRect panel = readouts.Kyrell->HudPage() != kHidden ? DrawKyrellPanel(inputs) : HudRect{};
+    if (senses) DrawContactMarkers(readouts, panel);
 }
 
 // ---- Orders --------------------------------------------------------------------------------------------------------
@@ -118,8 +117,8 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
 
 } // namespace
 
-void DrawContactMarkers(const ScreenReadouts& readouts) {
-    ImDrawList& list = *ImGui::GetBackgroundDrawList(); // the panel lies over the marks
+void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel) {
+    ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
     NameRoom names;
     if (readouts.Target && !readouts.Target->Boxes.empty())
@@ -135,7 +134,7 @@ void DrawContactMarkers(const ScreenReadouts& readouts) {
         const bool jitters = !contact.InSight && noise > 0;
         const std::optional<ImVec2> place = PlaceInWindow(
             jitters ? Jittered(contact, readouts.FrameCount, noise) : contact.Position, readouts.ViewProjection);
-        if (!place) continue;
+        if (!place || (place->x < panel.Left + panel.Width && place->y < panel.Top + panel.Height)) continue;
 
         const ImU32 color = ColorOfContact(contact);
         const ImVec2 low{place->x - 9, place->y - 9}, high{place->x + 9, place->y + 9};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Hud/RangeHud.h"
 #include "Hud/ScreenReadouts.h"
 
 namespace Engine {
@@ -26,5 +27,7 @@ void DrawKyrellHud(const KyrellHudInputs& inputs);
 void DrawOrderRadial(const SquadOrderRadial& radial);
 /// The outside is darker for a pilot who looks for heat.
 void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuning);
-void DrawContactMarkers(const ScreenReadouts& readouts);
-void DrawKyrellPanel(const KyrellHudInputs& inputs);
+/// Leaves out what the panel covers.
+void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel);
+/// Gives the place that it took.
+HudRect DrawKyrellPanel(const KyrellHudInputs& inputs);

@@ -365,7 +365,7 @@ void DrawKeyHints(const KyrellHudInputs& inputs) {
 
 } // namespace
 
-void DrawKyrellPanel(const KyrellHudInputs& inputs) {
+HudRect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     ImGui::SetNextWindowPos({12, 12});
     ImGui::SetNextWindowBgAlpha(0.45f);
@@ -398,5 +398,7 @@ void DrawKyrellPanel(const KyrellHudInputs& inputs) {
     Line(kPlain, "{}   zoom {:.0f}x   {}   (F6: next profile)", readouts.ProfileName, readouts.Zoom,
          inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
     if (!inputs.MouseCaptured && !inputs.Input.UsingPad) Line(kPlain, "Click to aim");
+    const ImVec2 position = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
     ImGui::End();
+    return {position.x, position.y, size.x, size.y};
 }
