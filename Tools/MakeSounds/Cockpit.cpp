@@ -136,7 +136,7 @@ std::vector<Recipe> CockpitRecipes() {
                 Add(sound, Strike(0.6f, MetalModes(130, 10, 0.45f, seed + 2)), 0.5f, 0.03f);
                 return Finish(Drive(sound, 1.5f), 0.1f);
             },
-            -15, 93),
+            -17, 93),
         notice(
             "Shutdown", [](Seed seed) { return Finish(Rise(420, 45, 1.3f, seed), 0.2f); }, -18, 90),
         notice(
