@@ -131,6 +131,7 @@ void Benchmark::DrawReport(float frameTime) {
     const BenchmarkResults& results = m_Results;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos({24, 24});
+    ImGui::SetNextWindowBgAlpha(1);
     ImGui::SetNextWindowSize({display.x - 48, display.y - 48});
     ImGui::Begin("##BenchmarkReport", nullptr,
                  ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
@@ -147,7 +148,9 @@ void Benchmark::DrawReport(float frameTime) {
     if (results.Stopped) WrappedText(kWarningText, "Stopped early (Esc): the runs that didn't finish are left out.");
     DrawMatrix();
 
-    const float footer = 2 * ImGui::GetFrameHeightWithSpacing() + 2 * ImGui::GetTextLineHeightWithSpacing();
+    const int footerLines = 1 + m_CloseTime.has_value() + !m_Status.empty();
+    const float footer =
+        ImGui::GetFrameHeightWithSpacing() + static_cast<float>(footerLines) * ImGui::GetTextLineHeightWithSpacing();
     const float height = std::max(ImGui::GetContentRegionAvail().y - footer, Scaled(260));
     const bool hasLadder = !results.DoneSteps().empty();
     ImGui::BeginChild("##detail", {hasLadder ? ImGui::GetContentRegionAvail().x * 0.62f : 0, height});

@@ -19,6 +19,7 @@ constexpr ImGuiWindowFlags kScreen = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFl
 
 void CentreNextWindow() {
     const ImVec2 display = ImGui::GetIO().DisplaySize;
+    ImGui::SetNextWindowBgAlpha(1);
     ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5f, 0.5f});
 }
 

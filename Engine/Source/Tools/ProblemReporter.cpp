@@ -62,6 +62,7 @@ void ProblemReporter::Open(Renderer& renderer, int type) {
     m_Crash.reset();
     Begin(type);
     renderer.RequestScreenshot(m_Folder / "screenshot_ui.png", true);
+    m_AwaitsPicture = true;
 }
 
 void ProblemReporter::Begin(int type) {
@@ -93,7 +94,8 @@ void ProblemReporter::Draw(Renderer& renderer, const FrameStats& stats, const st
                                                 {renderer.GetStatistics(), renderer.GetMemoryStatistics(),
                                                  renderer.QueryVideoMemory(), renderer.IsVsyncPaced()},
                                                 renderer.GpuPassTimings());
-        if (!renderer.IsScreenshotPending()) DrawForm(renderer, settings);
+        m_AwaitsPicture = m_AwaitsPicture && renderer.IsScreenshotPending();
+        if (!m_AwaitsPicture) DrawForm(renderer, settings);
         return;
     case State::Uploading:
         return DrawUpload();
@@ -152,7 +154,7 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
             return true;
         },
         nullptr, static_cast<int>(kProblemTypes.size()));
-    DrawField("What happened", "##description", m_Description, 6);
+    DrawField("What happened", "##description", m_Description, 5);
     DrawField("Steps to reproduce", "##steps", m_Steps, 3);
     DrawAttachments();
 
@@ -176,7 +178,7 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
 }
 
 void ProblemReporter::DrawAttachments() {
-    const float column = Scaled(380);
+    const float column = Scaled(440);
     SeparatorText("Attach");
     ImGui::Checkbox("This session's log", &m_Form.SessionLog);
     ImGui::SameLine(column);

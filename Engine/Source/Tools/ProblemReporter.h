@@ -49,6 +49,7 @@ private:
     std::array<char, 4096> m_Description{};
     std::array<char, 2048> m_Steps{};
     bool m_IsNew = false;                   ///< The player hasn't got the title's field yet.
+    bool m_AwaitsPicture = false;           ///< Of the program without the form.
     std::optional<JsonValue> m_Performance; ///< From before the form.
 
     IssueUpload m_Upload;

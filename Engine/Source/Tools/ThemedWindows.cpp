@@ -57,7 +57,7 @@ struct Metric {
 };
 
 constexpr Metric kMetrics[] = {
-    {ImGuiStyleVar_WindowPadding, 26, 22},  {ImGuiStyleVar_FramePadding, 10, 6}, {ImGuiStyleVar_ItemSpacing, 10, 8},
+    {ImGuiStyleVar_WindowPadding, 26, 22},  {ImGuiStyleVar_FramePadding, 10, 4}, {ImGuiStyleVar_ItemSpacing, 10, 6},
     {ImGuiStyleVar_ItemInnerSpacing, 8, 6}, {ImGuiStyleVar_CellPadding, 8, 5},   {ImGuiStyleVar_WindowRounding, 6},
     {ImGuiStyleVar_FrameRounding, 4},       {ImGuiStyleVar_PopupRounding, 4},    {ImGuiStyleVar_GrabRounding, 3},
     {ImGuiStyleVar_ScrollbarSize, 14},
@@ -93,12 +93,13 @@ ThemedWindows::ThemedWindows(const UI::Theme& theme, float scale) {
         else
             ImGui::PushStyleVar(target, ImVec2(x * scale, y * scale));
     }
+    ImGui::PushStyleVar(ImGuiStyleVar_FrameBorderSize, 1);
     m_FontScale = PushFont(TextFace::Body, theme.FontSize("body") * kLineHeight * scale);
 }
 
 ThemedWindows::~ThemedWindows() {
     PopFont(m_FontScale);
-    ImGui::PopStyleVar(static_cast<int>(std::size(kMetrics)));
+    ImGui::PopStyleVar(static_cast<int>(std::size(kMetrics)) + 1);
     ImGui::PopStyleColor(static_cast<int>(std::size(kColours)));
 }
 
