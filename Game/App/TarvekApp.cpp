@@ -29,8 +29,10 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
 
 TarvekApp::~TarvekApp() = default;
 
-void TarvekApp::OnFileChanged(const std::filesystem::path& file) {
-    m_ModelLoader.Reload(m_Sortie.Field.World.Models.FindModelsOf(file));
+bool TarvekApp::OnFileChanged(const std::filesystem::path& file) {
+    const auto models = m_Sortie.Field.World.Models.FindModelsOf(file);
+    m_ModelLoader.Reload(models);
+    return !models.empty();
 }
 
 // ---- Settings ----

@@ -38,7 +38,7 @@ protected:
     void WriteSettings(Engine::JsonValue& document) override;
     Engine::JsonValue SettingsSnapshot() override;
     void ReleaseMouse() override;
-    void OnFileChanged(const std::filesystem::path& file) override;
+    bool OnFileChanged(const std::filesystem::path& file) override;
     void Shutdown() override;
 
 private:

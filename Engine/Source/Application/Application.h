@@ -79,8 +79,8 @@ protected:
     virtual void ReleaseMouse() {}
     /// Adds the program's own figures to the performance overlay, in frames that show it.
     virtual void DescribeOverlay(OverlayInfo&) {}
-    /// A file of the data folders was saved while the program runs.
-    virtual void OnFileChanged(const std::filesystem::path&) {}
+    /// A file of the data folders was saved while the program runs. True when the program reads it again.
+    virtual bool OnFileChanged(const std::filesystem::path&) { return false; }
     /// Once, after the last frame.
     virtual void Shutdown() {}
 

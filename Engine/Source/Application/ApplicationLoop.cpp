@@ -38,6 +38,16 @@ double Seconds(std::chrono::steady_clock::duration duration) {
     return std::chrono::duration<double>(duration).count();
 }
 
+/// Theme, layouts and texts: the UI looks after them by itself.
+bool BelongsToUi(const std::filesystem::path& file) {
+    const UI::UiFolders folders = UI::UiFolders::Find();
+    const auto holds = [&file](const std::filesystem::path& folder) {
+        const std::filesystem::path inside = file.lexically_relative(folder);
+        return !inside.empty() && *inside.begin() != "..";
+    };
+    return holds(folders.Theme.parent_path()) || std::ranges::any_of(folders.Text, holds);
+}
+
 } // namespace
 
 float Application::FrameTime(float measured, float fixed) {
@@ -254,7 +264,8 @@ void Application::PollChangedFiles() {
         case ChangedFile::Asset:
             Log(LogLevel::Info, LogCategory::Assets, "Hot reload: {} changed", ToUtf8(file));
             try {
-                OnFileChanged(file);
+                if (!OnFileChanged(file) && !BelongsToUi(file))
+                    Log(LogLevel::Info, LogCategory::Assets, "  It counts from the next start on");
             } catch (const std::exception& error) {
                 // A half-written file must not end the run in which it is being edited.
                 Log(LogLevel::Error, LogCategory::Assets, "Hot reload: {}: {}", ToUtf8(file), error.what());

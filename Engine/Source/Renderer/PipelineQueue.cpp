@@ -4,7 +4,10 @@
 #include <atomic>
 #include <exception>
 #include <fmt/format.h>
+#include <iterator>
+#include <memory>
 #include <thread>
+#include <utility>
 
 namespace Engine {
 
@@ -37,7 +40,7 @@ D3D12_GRAPHICS_PIPELINE_STATE_DESC GraphicsPipelineDesc::BaseState(ID3D12RootSig
 }
 
 void PipelineQueue::Add(ComPtr<ID3D12PipelineState>& target, const GraphicsPipelineDesc& description) {
-    m_Tasks.push_back([this, &target, description] {
+    const auto build = [this, description] {
         const ComPtr<ID3DBlob> vertex = GetShader(description.Vertex), pixel = GetShader(description.Pixel);
         ID3D12Device* device = m_Device;
         D3D12_GRAPHICS_PIPELINE_STATE_DESC desc = description.State;
@@ -46,12 +49,13 @@ void PipelineQueue::Add(ComPtr<ID3D12PipelineState>& target, const GraphicsPipel
         ComPtr<ID3D12PipelineState> pipeline;
         D3D_CHECK(device->CreateGraphicsPipelineState(&desc, IID_PPV_ARGS(&pipeline)));
         pipeline->SetName(description.Name);
-        target = std::move(pipeline);
-    });
+        return pipeline;
+    };
+    m_Tasks.push_back({std::addressof(target), build});
 }
 
 void PipelineQueue::Add(ComPtr<ID3D12PipelineState>& target, const ComputePipelineDesc& description) {
-    m_Tasks.push_back([this, &target, description] {
+    const auto build = [this, description] {
         const ComPtr<ID3DBlob> shader = GetShader(description.Shader);
         ID3D12Device* device = m_Device;
         D3D12_COMPUTE_PIPELINE_STATE_DESC desc;
@@ -60,8 +64,9 @@ void PipelineQueue::Add(ComPtr<ID3D12PipelineState>& target, const ComputePipeli
         ComPtr<ID3D12PipelineState> pipeline;
         D3D_CHECK(device->CreateComputePipelineState(&desc, IID_PPV_ARGS(&pipeline)));
         pipeline->SetName(description.Name);
-        target = std::move(pipeline);
-    });
+        return pipeline;
+    };
+    m_Tasks.push_back({std::addressof(target), build});
 }
 
 void PipelineQueue::Run() {
@@ -71,7 +76,7 @@ void PipelineQueue::Run() {
     const auto work = [&] {
         for (std::size_t i; (i = next++) < m_Tasks.size();) {
             try {
-                m_Tasks[i]();
+                m_Tasks[i].Result = m_Tasks[i].Build();
             } catch (...) {
                 std::scoped_lock lock(mutex);
                 if (!failure) failure = std::current_exception();
@@ -84,8 +89,14 @@ void PipelineQueue::Run() {
     for (std::size_t i = 1; i < count; ++i) threads.emplace_back(work);
     work();
     for (std::thread& thread : threads) thread.join();
-    m_Tasks.clear();
+    std::vector<Task> done = std::exchange(m_Tasks, {});
     if (failure) std::rethrow_exception(failure);
+    std::ranges::move(done, std::back_inserter(m_Built));
+}
+
+void PipelineQueue::Install() {
+    for (Task& task : m_Built) *task.Target = std::move(task.Result);
+    m_Built.clear();
 }
 
 ComPtr<ID3DBlob> PipelineQueue::GetShader(const ShaderSource& source) {

@@ -35,22 +35,31 @@ struct ComputePipelineDesc {
     ID3D12RootSignature* Signature = nullptr;
 };
 
-/// Builds pipelines side by side, since compiling a shader takes a core about a second. A pipeline's old object is
-/// replaced when the new one is done, so a mistake in a shader leaves it in place.
+/// Builds pipelines side by side, since compiling a shader takes a core about a second. The old ones stay in use until
+/// Install replaces them all, so that a mistake in one shader leaves the whole picture as it was.
 class PipelineQueue {
 public:
     explicit PipelineQueue(ID3D12Device* device) : m_Device(device) {}
 
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const GraphicsPipelineDesc& desc);
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const ComputePipelineDesc& desc);
-    /// Builds what was added. Throws the first failure, after all others are done.
+    /// Builds what was added since the last call. Throws the first failure, after all others are done, and forgets
+    /// them.
     void Run();
+    /// Puts everything that was built into its place.
+    void Install();
 
 private:
+    struct Task {
+        ComPtr<ID3D12PipelineState>* Target;
+        std::function<ComPtr<ID3D12PipelineState>()> Build;
+        ComPtr<ID3D12PipelineState> Result;
+    };
+
     ComPtr<ID3DBlob> GetShader(const ShaderSource& source);
 
     ID3D12Device* m_Device;
-    std::vector<std::function<void()>> m_Tasks;
+    std::vector<Task> m_Tasks, m_Built;
     std::mutex m_Mutex;
     std::map<std::string, std::shared_future<ComPtr<ID3DBlob>>> m_Shaders; ///< Many pipelines share theirs.
 };

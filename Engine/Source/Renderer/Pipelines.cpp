@@ -76,12 +76,11 @@ ComPtr<ID3D12RootSignature> CreatePassRootSignature(ID3D12Device* device) {
 
 } // namespace
 
-void Renderer::Impl::CreateAllPipelines() {
+void Renderer::Impl::CreateAllPipelines(PipelineQueue& queue) {
     // These two stay for good: after a reload that failed, the old pipelines go on with them.
     if (!m_RootSignature) m_RootSignature = CreateMainRootSignature(Device());
     if (!m_PassRootSignature) m_PassRootSignature = CreatePassRootSignature(Device());
 
-    PipelineQueue queue(Device());
     CreatePipelines(queue);
     CreateOcclusionPipelines(queue);
     CreateShadowPipelines(queue);
@@ -95,7 +94,6 @@ void Renderer::Impl::CreateAllPipelines() {
     if (m_RayTracing) CreateCausticPipelines(queue);
     CreatePostPipelines(queue);
     CreateSkinningPipeline(queue);
-    queue.Run();
 }
 
 void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
@@ -105,7 +103,7 @@ void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
     const RHI::GpuInfo& gpu = m_Device->GetInfo();
     if (gpu.RaytracingTier >= 11 && gpu.ShaderModel >= D3D_SHADER_MODEL_6_5 && RHI::HasShaderModel6()) {
         try {
-            CreateMeshPipelines("vs_6_5", "ps_6_5", true);
+            CreateMeshPipelines(queue, "vs_6_5", "ps_6_5", true);
             m_RayTracing = true;
         } catch (const std::exception& error) {
             if (m_Reloading) throw;
@@ -116,7 +114,7 @@ void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
     if (!m_RayTracing && m_Device->IsRaytracingSimulatedAway() && gpu.ShaderModel >= D3D_SHADER_MODEL_6_0 &&
         RHI::HasShaderModel6()) {
         try {
-            CreateMeshPipelines("vs_6_0", "ps_6_0", false);
+            CreateMeshPipelines(queue, "vs_6_0", "ps_6_0", false);
             m_ShaderModel6 = true;
         } catch (const std::exception& error) {
             if (m_Reloading) throw;
@@ -124,7 +122,7 @@ void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
                 "Shader Model 6 raster mesh pipeline failed, using Shader Model 5.1:\n{}", error.what());
         }
     }
-    if (!m_RayTracing && !m_ShaderModel6) CreateMeshPipelines("vs_5_1", "ps_5_1", false);
+    if (!m_RayTracing && !m_ShaderModel6) CreateMeshPipelines(queue, "vs_5_1", "ps_5_1", false);
 
     const char* vertexTarget = m_RayTracing ? "vs_6_5" : m_ShaderModel6 ? "vs_6_0" : "vs_5_1";
     const char* pixelTarget = m_RayTracing ? "ps_6_5" : m_ShaderModel6 ? "ps_6_0" : "ps_5_1";
@@ -143,12 +141,13 @@ void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
     queue.Add(m_ParticlePipeline, particles);
 }
 
-void Renderer::Impl::CreateMeshPipelines(const char* vertexTarget, const char* pixelTarget, bool rayTracing) {
+/// Builds at once: whether it can tells the tier.
+void Renderer::Impl::CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget,
+                                         bool rayTracing) {
     const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", rayTracing ? "1" : "0"}};
     const ShaderSource vertex{"Mesh.hlsl", "VSMain", vertexTarget, defines};
     const ShaderSource lit{"Mesh.hlsl", "PSMain", pixelTarget, defines};
     const ShaderSource cut{"Mesh.hlsl", "PSDepth", pixelTarget, defines};
-    PipelineQueue queue(Device());
 
     GraphicsPipelineDesc mesh{"Mesh PSO", vertex, lit, GraphicsPipelineDesc::BaseState(m_RootSignature.Get())};
     mesh.State.InputLayout = {kMeshLayout, std::size(kMeshLayout)};
@@ -214,8 +213,11 @@ bool Renderer::Impl::ReloadShaders() {
     const bool rayTracing = m_RayTracing, shaderModel6 = m_ShaderModel6;
     m_Reloading = true;
     try {
-        CreateAllPipelines();
-        m_Ui->CreatePipeline();
+        PipelineQueue queue(Device());
+        CreateAllPipelines(queue);
+        m_Ui->CreatePipeline(queue);
+        queue.Run();
+        queue.Install();
     } catch (...) {
         m_Reloading = false;
         m_RayTracing = rayTracing;

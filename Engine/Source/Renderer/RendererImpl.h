@@ -204,9 +204,9 @@ private:
     void UpdateRenderSize();
 
     // Pipelines.cpp
-    void CreateAllPipelines();
+    void CreateAllPipelines(PipelineQueue& queue);
     void CreatePipelines(PipelineQueue& queue);
-    void CreateMeshPipelines(const char* vertexTarget, const char* pixelTarget, bool rayTracing);
+    void CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget, bool rayTracing);
     void CreatePassPipelines(PipelineQueue& queue);
 
     // Frame.cpp

@@ -1,5 +1,6 @@
 #include "RHI/Events.h"
 #include "RHI/Resources.h"
+#include "Renderer/PipelineQueue.h"
 #include "Renderer/RendererImpl.h"
 #include "Renderer/UIRenderer.h"
 
@@ -70,7 +71,10 @@ Renderer::Impl::Impl(const RendererDesc& desc) : m_Desc(desc), m_PresentWatch(de
     CreateRenderTargets();
     const Clock::time_point afterResources = Clock::now();
 
-    CreateAllPipelines();
+    PipelineQueue pipelines(Device());
+    CreateAllPipelines(pipelines);
+    pipelines.Run();
+    pipelines.Install();
     LoadUpscalerModules();
     m_Ui = std::make_unique<UIRenderer>(Device(), m_UiHeap, RHI::SwapChain::kFormat);
     const Clock::time_point afterPipelines = Clock::now();

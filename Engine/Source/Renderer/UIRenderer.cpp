@@ -59,14 +59,17 @@ UIRenderer::UIRenderer(ID3D12Device* device, RHI::DescriptorHeap& heap, DXGI_FOR
     signature.Flags = D3D12_ROOT_SIGNATURE_FLAG_ALLOW_INPUT_ASSEMBLER_INPUT_LAYOUT;
     m_RootSignature =
         CreateRootSignature(device, signature, "UI Root Signature", "UI root signature serialization failed: ");
-    CreatePipeline();
+    PipelineQueue queue(m_Device);
+    CreatePipeline(queue);
+    queue.Run();
+    queue.Install();
 
     constexpr std::byte kWhite[4] = {std::byte{255}, std::byte{255}, std::byte{255}, std::byte{255}};
     m_White = CreateTexture(1, 1, UiTextureFormat::Rgba8, kWhite, "UI White Texture");
     if (m_White == 0) throw std::runtime_error("No room in the UI descriptor heap for the UI's white texture.");
 }
 
-void UIRenderer::CreatePipeline() {
+void UIRenderer::CreatePipeline(PipelineQueue& queue) {
     GraphicsPipelineDesc desc{"UI PSO",
                               {"UI.hlsl", "VSMain", "vs_5_1", {}},
                               {"UI.hlsl", "PSMain", "ps_5_1", {}},
@@ -82,9 +85,7 @@ void UIRenderer::CreatePipeline() {
     blend.SrcBlendAlpha = D3D12_BLEND_ONE;
     blend.DestBlend = blend.DestBlendAlpha = D3D12_BLEND_INV_SRC_ALPHA;
     blend.BlendOp = blend.BlendOpAlpha = D3D12_BLEND_OP_ADD;
-    PipelineQueue queue(m_Device);
     queue.Add(m_Pipeline, desc);
-    queue.Run();
 }
 
 // ---- Textures ----

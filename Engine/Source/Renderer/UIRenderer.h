@@ -15,6 +15,8 @@
 
 namespace Engine {
 
+class PipelineQueue;
+
 using UiVertex = UI::DrawVertex;
 /// An empty rectangle doesn't cut.
 using UiCommand = UI::DrawCommand;
@@ -41,8 +43,8 @@ public:
     /// Uploads what is new and draws what was appended, once. The target is bound; frames in flight take turns.
     void Record(ID3D12GraphicsCommandList4* list, std::uint32_t frame, std::uint32_t width, std::uint32_t height);
 
-    /// Builds the pipeline again from its shaders.
-    void CreatePipeline();
+    /// Has the pipeline built again from its shaders.
+    void CreatePipeline(PipelineQueue& queue);
 
 private:
     struct Texture {
