@@ -1,6 +1,7 @@
 #include "Characters/SceneCharacters.h"
 
 #include "Characters/CharacterObjectReader.h"
+#include "Characters/DistantMesh.h"
 
 #include "Core/Files.h"
 #include "Core/Log.h"
@@ -25,6 +26,8 @@ constexpr float kTurnOnTheSpot = 0.7f;      ///< Radians off: stop and turn firs
 constexpr float kFacing = 0.06f;            ///< Radians off: that is the way.
 constexpr float kFastestTurn = 1.4f;        ///< Radians a second on the spot ...
 constexpr float kFastestTurnWalking = 0.8f; ///< ... and on the way.
+
+constexpr float kSurfaceError = 0.006f; ///< Metres: people are seen from a mech's height.
 
 struct Steering {
     float Speed = 0, TurnRate = 0;
@@ -83,7 +86,10 @@ const CharacterAsset* SceneCharacters::FindAsset(const std::string& name) {
     }
     const auto start = std::chrono::steady_clock::now();
     if (std::optional<CharacterFile> file = LoadCharacterFile(path)) {
-        entry->second = std::make_unique<const CharacterAsset>(std::move(*file));
+        auto asset = std::make_unique<CharacterAsset>(std::move(*file));
+        for (BakedMesh& mesh : asset->Baked.Meshes)
+            if (Renderer) mesh = MakeDistantMesh(mesh, kSurfaceError);
+        entry->second = std::move(asset);
         const std::chrono::duration<float, std::milli> time = std::chrono::steady_clock::now() - start;
         const BakedCharacter& baked = entry->second->Baked;
         Log(LogLevel::Info, LogCategory::Assets, "Loaded {}: {} joints, {} meshes, {} clips in {:.1f} ms", name,
