@@ -218,24 +218,25 @@ private:
         // A hub of so many triangles can't go without folding one, and looking at all of them for each would take long.
         constexpr std::uint32_t kHub = 1024;
         m_Candidates.clear();
-        const auto canGo = [&](std::uint32_t vertex) {
-            return !m_Locked[vertex] && m_Offsets[vertex + 1] - m_Offsets[vertex] <= kHub;
-        };
-        const auto add = [&](const Quadric& both, std::uint32_t from, std::uint32_t to) {
-            const float cost = both.At(PositionOf(to));
-            if (cost <= maxCost)
-                m_Candidates.push_back({std::uint64_t{std::bit_cast<std::uint32_t>(cost)} << 32 | from, to});
-        };
-        for (const Triangle& t : m_Triangles)
-            for (std::size_t k = 0; k < 3; ++k) {
-                const std::uint32_t a = t[k], b = t[(k + 1) % 3];
-                const bool aGoes = canGo(a), bGoes = canGo(b);
-                if (!aGoes && !bGoes) continue;
-                Quadric both = QuadricOf(a);
-                both += QuadricOf(b);
-                if (aGoes) add(both, a, b);
-                if (bGoes) add(both, b, a);
+        m_Candidates.reserve(3 * m_Triangles.size());
+        std::vector<std::uint32_t> around;
+        for (std::uint32_t from = 0; from < m_Locked.size(); ++from) {
+            if (m_Locked[from] || m_Offsets[from + 1] - m_Offsets[from] > kHub) continue;
+            around.clear();
+            for (std::uint32_t i = m_Offsets[from]; i < m_Offsets[from + 1]; ++i)
+                for (const std::uint32_t corner : m_Triangles[m_Neighbours[i]])
+                    if (corner != from) around.push_back(corner);
+            std::ranges::sort(around);
+            around.erase(std::unique(around.begin(), around.end()), around.end());
+
+            for (const std::uint32_t to : around) {
+                Quadric both = QuadricOf(from);
+                both += QuadricOf(to);
+                const float cost = both.At(PositionOf(to));
+                if (cost <= maxCost)
+                    m_Candidates.push_back({std::uint64_t{std::bit_cast<std::uint32_t>(cost)} << 32 | from, to});
             }
+        }
     }
 
     Triangle Remapped(const Triangle& t) const { return {m_Remap[t[0]], m_Remap[t[1]], m_Remap[t[2]]}; }
