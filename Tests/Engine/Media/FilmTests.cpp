@@ -1,6 +1,8 @@
 #include "Media/FilmFile.h"
+#include "Media/JpegStill.h"
 #include "Media/VideoEncoder.h"
 
+#include "Platform/Pictures/Picture.h"
 #include "Platform/Video/ClipReader.h"
 #include "Platform/Video/ClipWriter.h"
 #include "Support/TemporaryFolder.h"
@@ -128,4 +130,21 @@ TEST(Film, KeepsColours) {
                         {luma.data(), chroma.data(), kWidth, kWidth});
         EXPECT_EQ((std::array<int, 3>{luma.back(), chroma[chroma.size() - 2], chroma.back()}), each.Planes);
     }
+}
+
+TEST(JpegStill, KeepsColours) {
+    const TemporaryFolder folder;
+    const std::filesystem::path path = folder / "new" / "still.jpg";
+    const auto red = Fill({200, 30, 20, 0});
+    std::string error;
+    ASSERT_TRUE(WriteJpegStill(path, kWidth, kHeight, red.data(), kWidth * 4, 1.3f, &error)) << error;
+    const std::optional<Platform::Picture> still = Platform::DecodePicture(TextOf(path), &error);
+    ASSERT_TRUE(still) << error;
+    EXPECT_EQ(std::tuple(still->Width, still->Height), std::tuple(kWidth, kHeight));
+    EXPECT_NEAR(still->Pixels[0], 200, 3);
+    EXPECT_NEAR(still->Pixels[1], 30, 3);
+    EXPECT_NEAR(still->Pixels[2], 20, 3);
+
+    EXPECT_FALSE(WriteJpegStill(path / "still.jpg", kWidth, kHeight, red.data(), kWidth * 4, 1, &error));
+    EXPECT_EQ(error, "InitializeFromFilename failed (0x80070003)");
 }
