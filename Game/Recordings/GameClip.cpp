@@ -24,15 +24,16 @@ void GameClip::StartGameClip() {
 FilmOutcome GameClip::StepGameClip(int sideHits) {
     if (m_Finished) return {};
     if (m_WarmUp == 0 && !m_Studio.Recorder.IsActive()) m_Studio.Start("Game clip", m_Path);
-    if (m_Recorded < m_Length || m_WarmUp > 0) {
-        m_Studio.AddSound();
-        if (m_WarmUp > 0)
-            --m_WarmUp;
-        else if (++m_Recorded == m_Length / 2)
-            m_Studio.Recorder.PosterRequested = true;
+    m_Studio.AddSound();
+    if (m_WarmUp > 0) {
+        --m_WarmUp;
         return {};
     }
-    m_Studio.AddSound(); // of the last picture
+    if (m_Recorded < m_Length) {
+        if (++m_Recorded == m_Length / 2) m_Studio.Recorder.PosterRequested = true;
+        return {};
+    }
+
     m_Finished = true;
     const bool saved = m_Studio.Finish();
     m_Studio.Close();

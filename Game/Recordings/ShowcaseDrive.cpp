@@ -276,7 +276,8 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechControll
         break;
     }
     case Kind::Orbit: {
-        const GroundVector place = ForwardOf(mech.LegHeading + plan.Side * (35 + 6 * seconds)) * 17;
+        // From further in front an axe at the ready hides the face.
+        const GroundVector place = ForwardOf(mech.LegHeading + plan.Side * (60 + 6 * seconds)) * 17;
         shot.Position = {feet.x + place.X, feet.y + 2.2f, feet.z + place.Z};
         shot.Target = {feet.x, feet.y + 0.82f * height, feet.z};
         shot.Fov = 52;
