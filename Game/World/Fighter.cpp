@@ -15,7 +15,7 @@ float Fighter::PaceShare() const {
 
 std::optional<Aabb> Fighter::Blocks() const {
     if (!Mech) return Obstacle;
-    if (Mech->Held) return std::nullopt;
+    if (Mech->Held || IsDestroyed()) return std::nullopt; // everybody steps over a wreck
     return ObstacleBox(*Mech);
 }
 

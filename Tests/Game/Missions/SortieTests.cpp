@@ -50,6 +50,17 @@ TEST(SortieTest, TheSameFightEndsTheSame) {
     EXPECT_EQ(once, fight());
 }
 
+TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    const DirectX::XMFLOAT3 dummy = game.Round.Range.Dummies.Placements.front().Position;
+    game.Round.You.Mech.PlaceAt({dummy.x, 0, dummy.z + 950}, 180);
+    game.Round.SpawnEnemy({.Place = SpawnPoint{{dummy.x, 0, dummy.z - 15}, 0},
+                           .Count = 1,
+                           .Briefed = game.Round.You.Mech.Controller.Position},
+                          game.Said);
+    EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.Position.z > dummy.z + 50; }));
+}
+
 TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
     const auto press = [](ScriptedGame& game) {
         game.Hold("ResetDummies");
@@ -61,6 +72,8 @@ TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
     range.Step();
     for (const Fighter& fighter : range.Round.Field.Fighters())
         fighter.Health->ApplyDamage(MechSection::Legs, MechFacing::Front, 500, DamageType::Ballistic);
+    for (const Fighter& fighter : range.Round.Field.Fighters())
+        EXPECT_FALSE(fighter.Blocks()) << fighter.Name << "'s wreck is in the way";
     EXPECT_EQ(press(range), "Dummies and the enemy mech reset, your mech repaired");
     for (const Fighter& fighter : range.Round.Field.Fighters())
         EXPECT_EQ(fighter.Health->Structure, fighter.Health->MaxStructure) << fighter.Name;
