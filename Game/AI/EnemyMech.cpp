@@ -1,6 +1,7 @@
 #include "AI/EnemyMech.h"
 
 #include "AI/PilotMath.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/WorldCast.h"
 #include "Physics/PhysicsWorld.h"
 
@@ -132,10 +133,7 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
 }
 
 void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {
-    if (!Alive || Controller.Destroyed) return;
-    const float r = Controller.Class.Radius();
-    const XMFLOAT3& p = Controller.Position;
-    boxes.push_back({{p.x - r, 0, p.z - r}, {p.x + r, Controller.CurrentHeight(), p.z + r}});
+    if (Alive && !Controller.Destroyed) boxes.push_back(ObstacleBox(Controller));
 }
 
 SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navmesh, const XMFLOAT3& reference,

@@ -3,6 +3,7 @@
 #include "Checks/MechFixtures.h"
 
 #include "AI/EnemyMech.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/Loadout.h"
 #include "World/MechColliders.h"
 
@@ -30,14 +31,14 @@ struct ClawEncounter {
             if (weapon.Is(WeaponKind::Melee)) Crushed += damage;
         };
         std::vector<Aabb> obstacles;
-        const float r = Player.Class.Radius();
-        const DirectX::XMFLOAT3& p = Player.Position;
-        if (!Player.Held)
-            obstacles.push_back({{p.x - r, p.y, p.z - r}, {p.x + r, p.y + Player.CurrentHeight(), p.z + r}});
+        if (!Player.Held) obstacles.push_back(ObstacleBox(Player));
         Enemy.Update(kCheckStep, {.Collision = &World, .Player = &Player, .PlayerCollider = playerCollider}, collider,
                      obstacles, kHalfExtent, {&World, {&target, 1}, -1, {}, onHit});
-        const GrabTarget prey{
-            .Id = kPlayerId, .Mech = &Player, .Position = Player.Position, .Radius = r, .Mass = Player.Class.Mass};
+        const GrabTarget prey{.Id = kPlayerId,
+                              .Mech = &Player,
+                              .Position = Player.Position,
+                              .Radius = Player.Class.Radius(),
+                              .Mass = Player.Class.Mass};
         Enemy.UpdateClaw(kCheckStep, {&prey, 1}, nullptr, onHit);
         Grabbed |= Player.Held;
         if (Player.Held) HeldSeconds += kCheckStep;

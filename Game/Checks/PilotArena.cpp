@@ -1,6 +1,8 @@
 #include "Checks/PilotArena.h"
 
 #include "AI/PilotMath.h"
+#include "Combat/MechHits.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/Loadout.h"
 #include "Mech/WorldCast.h"
 #include "Scene/SceneColliders.h"
@@ -11,12 +13,6 @@ EnemyPilotTuning TunedTo(int difficulty) {
     EnemyPilotTuning tuning;
     tuning.Difficulty = difficulty;
     return tuning;
-}
-
-Aabb BodyBox(const MechController& mech) {
-    const float r = mech.Class.Radius();
-    const XMFLOAT3& p = mech.Position;
-    return {{p.x - r, p.y, p.z - r}, {p.x + r, p.y + mech.CurrentHeight(), p.z + r}};
 }
 
 std::string SplitText(const PowerSplit& split) {
@@ -93,13 +89,13 @@ void PilotArena::Step(const MechInput& input) {
     Colliders.Sync(World, kPlayerId, Player);
     const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
     m_FrameObstacles = Obstacles;
-    m_FrameObstacles.push_back(BodyBox(Player));
+    m_FrameObstacles.push_back(ObstacleBox(Player));
     std::vector<HitTarget> targets{{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}};
     if (HasWingman) {
         Wingman.Update(kArenaStep, {}, Obstacles, HalfExtent);
         Wingman.SectionBoxes(WingmanBoxes);
         Colliders.Sync(World, kFirstWingmanId, Wingman);
-        m_FrameObstacles.push_back(BodyBox(Wingman));
+        m_FrameObstacles.push_back(ObstacleBox(Wingman));
         targets.push_back({kFirstWingmanId, WingmanBoxes.data(), WingmanBoxes.size(), Wingman.TorsoHeading});
     }
     const ShotWorld shots{
@@ -112,13 +108,14 @@ void PilotArena::Step(const MechInput& input) {
 }
 
 void PilotArena::TakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+    const IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
     if (hit.TargetId == kFirstWingmanId) {
-        WingmanHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+        ::TakeHit(Wingman, WingmanHealth, WingmanHeat, nullptr, incoming);
         ++WingmanHits;
     }
     if (hit.TargetId != kPlayerId) return;
     ++PlayerHits;
-    PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+    ::TakeHit(Player, PlayerHealth, PlayerHeat, nullptr, incoming);
     if (weapon.Is(WeaponKind::Shell)) CannonHits.push_back(damage);
     if (weapon.Is(WeaponKind::Beam)) {
         BeamDamage += damage;
@@ -127,7 +124,6 @@ void PilotArena::TakeHit(const Hit& hit, float damage, DamageType type, const We
     if (weapon.Is(WeaponKind::Melee)) {
         ++Strikes;
         if (FirstStrikeTime < 0) FirstStrikeTime = Time;
-        Player.Knockback(hit, weapon);
     }
 }
 

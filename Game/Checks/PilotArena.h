@@ -12,8 +12,6 @@
 inline constexpr float kArenaStep = 1.0f / 60;
 
 EnemyPilotTuning TunedTo(int difficulty);
-/// The box that others bump into.
-Aabb BodyBox(const MechController& mech);
 /// "weapons/legs/systems"
 std::string SplitText(const PowerSplit& split);
 /// Shoots away a mech's front armour in some sections.
@@ -64,6 +62,7 @@ public:
     MechClass Class;
     MechController Player, Wingman;
     MechHealth PlayerHealth, WingmanHealth;
+    MechHeat PlayerHeat, WingmanHeat;
     std::array<SectionBox, 9> PlayerBoxes, WingmanBoxes;
     EnemyMech Enemy;
     std::vector<WeaponMount> Loadout;

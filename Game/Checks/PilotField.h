@@ -3,6 +3,7 @@
 #include "Checks/MechFixtures.h"
 
 #include "AI/EnemyMech.h"
+#include "Mech/BodyGeometry.h"
 #include "World/MechColliders.h"
 
 #include <map>
@@ -33,9 +34,7 @@ public:
         Player.SectionBoxes(PlayerBoxes);
         Colliders.Sync(World, kPlayerId, Player);
         const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
-        const float r = Player.Class.Radius();
-        const DirectX::XMFLOAT3& p = Player.Position;
-        const Aabb body{{p.x - r, p.y, p.z - r}, {p.x + r, p.y + Player.CurrentHeight(), p.z + r}};
+        const Aabb body = ObstacleBox(Player);
         const HitTarget target = PlayerTarget();
         const ShotWorld shots{&World,
                               {&target, 1},

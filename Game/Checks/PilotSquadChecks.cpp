@@ -3,6 +3,7 @@
 
 #include "AI/EnemySquad.h"
 #include "AI/PilotMath.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/Loadout.h"
 #include "Mech/WorldCast.h"
 
@@ -34,7 +35,7 @@ struct SquadArena {
         for (const auto& member : Squad.Members) Colliders.Sync(World, member->Id, member->Controller);
 
         std::vector<Aabb> forLead = Obstacles;
-        forLead.push_back(BodyBox(Player));
+        forLead.push_back(ObstacleBox(Player));
         std::vector<Aabb> forSquad = forLead;
         for (const auto& member : Squad.Members) member->AppendBounds(forLead);
         Lead.AppendBounds(forSquad);

@@ -3,6 +3,7 @@
 #include "AI/PilotMath.h"
 #include "Checks/PilotArena.h"
 #include "Mech/FighterIds.h"
+#include "Mech/BodyGeometry.h"
 #include "Mech/Loadout.h"
 
 using DirectX::XMFLOAT3;
@@ -91,7 +92,7 @@ void SideArena::Step() {
 
     for (const auto& enemy : Enemies) {
         std::vector<Aabb> obstacles(Map.Obstacles.begin(), Map.Obstacles.end());
-        obstacles.push_back(BodyBox(Player));
+        obstacles.push_back(ObstacleBox(Player));
         for (const auto& other : Enemies)
             if (other != enemy) other->AppendBounds(obstacles);
         const ShotWorld shots{
