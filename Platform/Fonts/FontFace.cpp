@@ -28,10 +28,10 @@ constexpr StandIn kStandIns[] = {
     {"Arial", {"Liberation Sans", "Inter", "DejaVu Sans"}},
     {"Bahnschrift", {"Roboto Condensed", "Open Sans Condensed", "DejaVu Sans Condensed"}},
     {"Segoe UI Symbol", {"DejaVu Sans", "Symbola"}},
-    {"Microsoft YaHei UI", {"Noto Sans CJK SC"}},
-    {"Yu Gothic UI", {"Noto Sans CJK JP"}},
-    {"Malgun Gothic", {"Noto Sans CJK KR"}},
-    {"Microsoft JhengHei UI", {"Noto Sans CJK TC"}},
+    {"Microsoft YaHei UI", {"Noto Sans CJK SC", "WenQuanYi Micro Hei"}},
+    {"Yu Gothic UI", {"Noto Sans CJK JP", "WenQuanYi Micro Hei"}},
+    {"Malgun Gothic", {"Noto Sans CJK KR", "WenQuanYi Micro Hei"}},
+    {"Microsoft JhengHei UI", {"Noto Sans CJK TC", "WenQuanYi Micro Hei"}},
     {"Cambria Math", {"DejaVu Math TeX Gyre"}},
 };
 

@@ -18,6 +18,17 @@ TEST(FontFaceTest, FamiliesOfOtherSystemsHaveStandInsAndUnknownOnesHaveNone) {
     EXPECT_FALSE(FontFace::Open("No Such Family"));
 }
 
+TEST(FontFaceTest, KnowsTheSignsOfEastAsia) {
+    for (const auto& [family, sign] : {std::pair{"Microsoft YaHei UI", U'\u6218'},
+                                       {"Yu Gothic UI", U'\u3042'},
+                                       {"Malgun Gothic", U'\uD55C'},
+                                       {"Microsoft JhengHei UI", U'\u6230'}}) {
+        const std::unique_ptr<FontFace> face = FontFace::Open(family);
+        ASSERT_TRUE(face) << family;
+        EXPECT_NE(face->FindGlyph(sign), 0u) << family;
+    }
+}
+
 TEST(FontFaceTest, DrawsGlyphsWhereTheMeasuresSay) {
     const std::unique_ptr<FontFace> face = FontFace::Open("Segoe UI");
     ASSERT_TRUE(face);
