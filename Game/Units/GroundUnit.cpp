@@ -47,8 +47,7 @@ void GroundUnit::Reset() {
     Position = {Spawn.Position.x, 0, Spawn.Position.z};
     Yaw = GunYaw = Spawn.Yaw;
     GunPitch = 0;
-    MechClass body;
-    body.Name = UnitKindWord(Design.Kind);
+    MechClass body; // a mech's own name, for its health asks where the pilot sits
     body.HeadArmor = body.CenterTorsoArmor = body.SideTorsoArmor = body.ArmArmor = body.LegsArmor = Design.Armour;
     body.HeadStructure = body.CenterTorsoStructure = body.SideTorsoStructure = body.ArmStructure = body.LegsStructure =
         Design.Structure;
