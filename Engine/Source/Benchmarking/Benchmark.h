@@ -40,8 +40,6 @@ public:
     State GetState() const { return m_State; }
     /// The player's last choice.
     const BenchmarkPreset& GetPreset() const { return m_Preset; }
-    const BenchmarkResults& GetResults() const { return m_Results; }
-    const std::filesystem::path& GetFolder() const { return m_Folder; }
 
 private:
     // ---- The run (Benchmark.cpp) ----
