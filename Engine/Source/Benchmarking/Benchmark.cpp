@@ -249,6 +249,7 @@ void Benchmark::Finish(bool stopped) {
                 FormatDuration(m_Results.DurationSeconds), ToUtf8(m_Folder));
     } else {
         Log(LogLevel::Error, LogCategory::Perf, "Benchmark report not written: {}", error);
+        m_Folder.clear();
     }
     m_Stage.OverlayVisible = m_WasOverlayVisible;
     ReleaseSize(); // the report is for reading

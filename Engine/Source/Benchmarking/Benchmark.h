@@ -89,7 +89,7 @@ private:
     std::vector<BenchmarkTest> m_Tests;
     std::vector<bool> m_Selected; ///< By test.
     BenchmarkResults m_Results;
-    std::filesystem::path m_Folder; ///< Of the last report.
+    std::filesystem::path m_Folder; ///< Of the last report; empty when it couldn't be written.
 
     // What was there before.
     bool m_WasFullscreen = false, m_WasOverlayVisible = false;

@@ -114,7 +114,7 @@ void Benchmark::Leave() {
     const bool isWhole = !m_Results.Stopped && std::ranges::none_of(m_Results.Runs, [](const BenchmarkRun& run) {
         return run.Status == BenchmarkRunStatus::Aborted;
     });
-    if (m_QuitsWhenDone) m_ExitCode = isWhole ? 0 : 1;
+    if (m_QuitsWhenDone) m_ExitCode = isWhole && !m_Folder.empty() ? 0 : 1;
     Close();
 }
 
@@ -297,7 +297,9 @@ void Benchmark::DrawLadder() const {
 
 void Benchmark::DrawReportButtons() {
     const ImVec2 size{std::min(Scaled(220), ImGui::GetContentRegionAvail().x / 4 - ImGui::GetStyle().ItemSpacing.x), 0};
+    ImGui::BeginDisabled(m_Folder.empty());
     if (ImGui::Button("Open report folder", size)) Platform::OpenWithSystem(ToUtf8(m_Folder));
+    ImGui::EndDisabled();
     ImGui::SameLine();
     if (ImGui::Button("Copy summary", size)) {
         Platform::SetClipboardText(BenchmarkSummary(m_Results));
