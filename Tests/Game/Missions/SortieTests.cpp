@@ -61,6 +61,17 @@ TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
     EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.Position.z > dummy.z + 50; }));
 }
 
+TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Round.Enemies.Kills = {{.Faction = "corvane", .Alert = 0}, {.Faction = "authority", .Hostile = false}};
+    game.Step();
+    const MissionTally& tally = game.Round.Mission.State.Tally;
+    EXPECT_EQ(tally.KillsBlue, 1);
+    EXPECT_EQ(tally.KillsYellow + tally.KillsRed, 0);
+}
+
 TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
     const auto press = [](ScriptedGame& game) {
         game.Hold("ResetDummies");
