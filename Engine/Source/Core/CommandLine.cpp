@@ -121,8 +121,8 @@ bool UnattendedVariableSet() {
 }
 
 bool HasUnattendedOption(std::span<const std::string> arguments) {
-    constexpr std::string_view kOptions[] = {"--unattended", "--capture", "--capture-ui", "--capture-video",
-                                             "--report-timeout"};
+    constexpr std::string_view kOptions[] = {"--unattended",    "--capture",  "--capture-ui",
+                                             "--capture-video", "--showcase", "--report-timeout"};
     return std::any_of(arguments.begin(), arguments.end(), [&](const std::string& argument) {
         return std::any_of(std::begin(kOptions), std::end(kOptions),
                            [&](std::string_view option) { return IsOption(argument, option); });

@@ -11,8 +11,8 @@
 namespace Engine {
 
 bool UsesSavedSettings() {
-    constexpr std::string_view kFresh[] = {"--capture", "--capture-ui", "--capture-video", "--benchmark",
-                                           "--default-settings"};
+    constexpr std::string_view kFresh[] = {"--capture",  "--capture-ui", "--capture-video",
+                                           "--showcase", "--benchmark",  "--default-settings"};
     return std::none_of(std::begin(kFresh), std::end(kFresh), CommandLine::Has);
 }
 

@@ -147,6 +147,7 @@ TEST(CommandLine, SortsOutUnknownAndMergedArguments) {
 TEST(CommandLine, KnowsUnattendedRuns) {
     using Texts = std::vector<std::string>;
     EXPECT_TRUE(HasUnattendedOption(Texts{"x", "--capture-video=clip"}));
+    EXPECT_TRUE(HasUnattendedOption(Texts{"--showcase"})) << "a dialog would lie over its films";
     EXPECT_FALSE(HasUnattendedOption(Texts{"--captures", "--frames=3"}));
     const char* kName = "MIREVAULT_UNATTENDED";
     for (const auto& [value, expected] : {std::pair("0", false), {"", false}, {"00", true}, {"yes", true}}) {
