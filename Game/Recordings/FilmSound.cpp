@@ -22,6 +22,16 @@ void FilmSound::Stop() {
     Engine::Log(LogLevel::Info, LogCategory::Audio, "Audio: mixing in real time again");
 }
 
+void FilmSound::Silence() {
+    constexpr int kLongestEcho = 10 * kFramesPerSecond;
+    const Engine::Audio& audio = Engine::Audio::Get();
+    if (!audio.System) return;
+    Engine::AudioMixer& mixer = audio.System->Mixer();
+    mixer.StopAll(0);
+    NextFrame();
+    for (int frame = 0; frame < kLongestEcho && mixer.GetStats().ReverbRunning; ++frame) NextFrame();
+}
+
 std::span<const float> FilmSound::NextFrame() {
     Engine::PullAudioMix(m_Samples.data(), static_cast<std::uint32_t>(m_Samples.size() / 2));
     return m_Samples;

@@ -14,6 +14,8 @@ public:
     void Start();
     /// Gives it back.
     void Stop();
+    /// Ends every sound at once, and its echo: nothing of one film is heard in the next.
+    void Silence();
     /// Mixes a frame's sound, left and right in turn. Without audio it is silence.
     std::span<const float> NextFrame();
     /// Samples per second.

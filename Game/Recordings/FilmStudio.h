@@ -25,6 +25,8 @@ public:
 
     /// Begins a film, its cover beside it.
     void Start(const std::string& name, const std::filesystem::path& videoPath);
+    /// Between two films.
+    void Silence() { m_Sound.Silence(); }
     /// Before the frame's step: the sound of the step before, whose picture is already in the film.
     void AddSound();
     /// True when the film is sound.

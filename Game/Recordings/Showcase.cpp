@@ -74,6 +74,7 @@ bool Showcase::Start(const ControlProfileList& profiles) {
             WarnGame("Showcase: no control profile '{}' (Assets/Controls/Profiles.json): skipped", name);
             continue;
         }
+        if (std::ranges::find(m_Clips, index, &ShowcaseClip::Profile) != m_Clips.end()) continue;
         const ControlProfile& profile = profiles.Profiles[static_cast<std::size_t>(index)];
         m_Clips.push_back({.Profile = index,
                            .Id = profile.Id,
@@ -97,7 +98,9 @@ bool Showcase::Start(const ControlProfileList& profiles) {
 std::optional<int> Showcase::TakeNextProfile() {
     if (m_Finished || (m_Filming && m_Frame < m_FramesPerClip)) return std::nullopt;
     if (m_Filming) {
+        m_Studio.AddSound(); // of the last picture
         m_Clips[m_Clip].Saved = m_Studio.Finish();
+        m_Studio.Silence();
         WriteManifest();
         ++m_Clip;
         m_Filming = false;

@@ -1,5 +1,6 @@
 #include "Recordings/Recordings.h"
 
+#include "Audio/Audio.h"
 #include "Controls/ControlProfile.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
@@ -116,12 +117,17 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
     GameOptions options;
     options.CaptureVideoPath = folder / "films" / "any.MP4";
     options.ClipSeconds = 0.1f;
-    options.ShowcaseMechs = {"kf-faithful", "Nope", "Classic"};
+    options.ShowcaseMechs = {"kf-faithful", "Nope", "Classic", "KF-Faithful"};
     GameSettings settings;
     Player player(options, settings);
     const TargetRange range(options);
     player.Controls.Load();
     ControlProfileList& profiles = player.Controls.Profiles;
+    Engine::StartAudio({.SilentReason = "a test", .BankPath = folder / "none.json"});
+    Engine::AudioMixer& mixer = Engine::Audio::Get().System->Mixer();
+    mixer.SetReverb({.Decay = 2, .Wet = 1}, true);
+    const auto shot = std::make_shared<Engine::SoundBuffer>();
+    for (int i = 0; i < 48000; ++i) shot->Samples.push_back(i / 50 % 2 == 0 ? 0.5f : -0.5f);
     FilmStudio studio(options, nullptr);
     Showcase showcase(options, studio);
     ASSERT_TRUE(showcase.Start(profiles));
@@ -141,12 +147,14 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
             EXPECT_EQ(frame, 12);
             break;
         }
+        if (frame == 2) mixer.StartVoice({.Is3D = true, .Spatial = {.ReverbSend = 1}}, shot);
         Feedback unheard;
         showcase.BeginFrame({.Input = showcase.Input, .Out = unheard}, player, range);
         EXPECT_EQ(showcase.Shoot(player.Mech.Controller, {}), frame % 6 != 1 && frame % 6 != 4);
         Draw(studio.Recorder, frame);
         showcase.EndFrame();
     }
+    Engine::ShutdownAudio();
     EXPECT_EQ(listed, std::vector<std::size_t>{1}) << "a run cut short leaves the films that are done";
 
     const Engine::JsonValue manifest = readManifest();
@@ -156,11 +164,18 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
     EXPECT_EQ(clips[0].Find("drive")->AsString(), "kyrell");
     EXPECT_EQ(clips[0].Find("file")->AsString(), "showcase-kf-faithful.mp4");
     EXPECT_EQ(clips[0].Find("poster")->AsString(), "showcase-kf-faithful.jpg");
+    std::vector<float> peaks;
     for (const Engine::JsonValue& clip : clips) {
         EXPECT_TRUE(clip.Find("saved")->AsBool());
-        EXPECT_NEAR(Probe(folder / "films" / clip.Find("file")->AsString()).Duration, 0.1, 0.001);
+        const std::filesystem::path film = folder / "films" / clip.Find("file")->AsString();
+        EXPECT_NEAR(Probe(film).Duration, 0.1, 0.001);
+        const Engine::ClipAudioLevels sound = Engine::MeasureClipAudio(film);
+        EXPECT_GE(sound.Duration, 0.1) << "it ends with the picture";
+        peaks.push_back(sound.Peak);
         EXPECT_TRUE(std::filesystem::exists(folder / "films" / clip.Find("poster")->AsString()));
     }
+    EXPECT_GT(peaks[0], 0.1f);
+    EXPECT_LT(peaks[1], 0.001f) << "the shot in the film before";
 
     options.ShowcaseMechs = {"Nope"};
     EXPECT_FALSE(Showcase(options, studio).Start(profiles));
