@@ -54,7 +54,9 @@ bool VideoEncoder::Open(const std::filesystem::path& path, const VideoEncoderDes
 
     std::error_code ignored; // the writer tells what is wrong with the place
     if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), ignored);
-    if (std::filesystem::is_regular_file(path, ignored)) std::filesystem::remove(path, ignored);
+    m_PartPath = path;
+    if (std::filesystem::is_regular_file(path, ignored) || !std::filesystem::exists(path, ignored))
+        m_PartPath += ".part"; // a device can't be replaced
     m_Writer = std::make_unique<Platform::ClipWriter>();
     if (Start()) return true;
     m_Writer.reset();
@@ -63,7 +65,7 @@ bool VideoEncoder::Open(const std::filesystem::path& path, const VideoEncoderDes
 
 bool VideoEncoder::Start() {
     const std::uint32_t bitrate = m_Desc.VideoBitrate != 0 ? m_Desc.VideoBitrate : AutomaticVideoBitrate(m_Desc);
-    return Check("MFCreateSinkWriterFromURL", m_Writer->Create(m_Path)) &&
+    return Check("MFCreateSinkWriterFromURL", m_Writer->Create(m_PartPath)) &&
            Check("AddStream (H.264)", m_Writer->AddVideo({m_Desc.Width, m_Desc.Height, m_Desc.Fps, bitrate})) &&
            Check("AddStream (AAC)", m_Writer->AddAudio({m_Desc.SampleRate, m_Desc.AudioBitrate})) &&
            Check("BeginWriting", m_Writer->BeginWriting());
@@ -99,10 +101,18 @@ bool VideoEncoder::Finalize() {
     else
         Fail("no frames were added");
     m_Writer.reset();
-    if (!m_Error.empty()) return false;
+    if (m_Error.empty()) PutInPlace();
+    std::error_code ignored;
+    if (m_PartPath != m_Path) std::filesystem::remove(m_PartPath, ignored); // what is left of a failed film
+    return m_Error.empty();
+}
+
+void VideoEncoder::PutInPlace() {
     std::string message;
-    if (m_Desc.Faststart && !RewriteMp4FastStart(m_Path, message)) return Fail("faststart: " + message);
-    return true;
+    if (m_Desc.Faststart && !RewriteMp4FastStart(m_PartPath, message)) Fail("faststart: " + message); // it still plays
+    std::error_code error;
+    std::filesystem::rename(m_PartPath, m_Path, error);
+    if (error) Fail(fmt::format("can't replace {}: {}", ToUtf8(m_Path), error.message()));
 }
 
 void ConvertToPlanes(const std::uint8_t* pixels, std::size_t pitch, std::uint32_t width, std::uint32_t height,

@@ -39,7 +39,7 @@ public:
     VideoEncoder(const VideoEncoder&) = delete;
     VideoEncoder& operator=(const VideoEncoder&) = delete;
 
-    /// Replaces a file that is there.
+    /// A file that is there stays until the new film is whole.
     bool Open(const std::filesystem::path& path, const VideoEncoderDesc& desc);
     /// The next picture: rows of R, G, B, A bytes from the top, `pitch` bytes apart.
     bool AddVideoFrame(const std::uint8_t* pixels, std::uint32_t pitch);
@@ -54,11 +54,12 @@ public:
 
 private:
     bool Start();
+    void PutInPlace();
     bool Check(std::string_view step, const Platform::VideoResult& result);
     bool Fail(std::string error);
 
     VideoEncoderDesc m_Desc;
-    std::filesystem::path m_Path;
+    std::filesystem::path m_Path, m_PartPath; ///< Where the film goes, and where it grows.
     std::unique_ptr<Platform::ClipWriter> m_Writer;
     std::uint64_t m_Frames = 0, m_AudioFrames = 0; ///< Written.
     std::string m_Error;

@@ -37,6 +37,7 @@ std::vector<float> MakeTone() {
 TEST(Film, HoldsWhatWasPutIn) {
     const TemporaryFolder folder;
     const std::filesystem::path path = folder / "new" / "film.mp4";
+    folder.Write("new/film.mp4", "an older film");
     const auto red = Fill({200, 30, 20, 255}), black = Fill({0, 0, 0, 255});
     const std::vector<float> tone = MakeTone();
     const auto encoder = CreateVideoEncoder();
@@ -47,6 +48,7 @@ TEST(Film, HoldsWhatWasPutIn) {
         ASSERT_TRUE(encoder->AddVideoFrame((on ? red : black).data(), kWidth * 4));
         ASSERT_TRUE(encoder->AddAudio(on ? tone.data() : nullptr, 800));
     }
+    EXPECT_EQ(TextOf(path), "an older film") << "it goes only for a whole one";
     ASSERT_TRUE(encoder->Finalize()) << encoder->GetError();
 
     std::string error;
@@ -99,6 +101,8 @@ TEST(Film, SaysWhyThereIsNone) {
     ASSERT_TRUE(encoder->Open(film, {.Width = kWidth, .Height = kHeight}));
     EXPECT_FALSE(encoder->Finalize());
     EXPECT_EQ(encoder->GetError(), "no frames were added");
+    for (const auto& left : std::filesystem::directory_iterator(folder))
+        EXPECT_EQ(left.path().filename(), "file") << "nothing is left of a failed film";
 
     std::string error;
     EXPECT_FALSE(ProbeMp4Clip(folder / "none.mp4", &error).Ok);
