@@ -120,20 +120,23 @@ public:
 
     /// Ends the film at its first failure, and gives that.
     VideoResult Check(int result) {
-        if (result < 0) Fail(result);
+        if (result < 0) {
+            NoteFailure(result);
+            if (!m_Thread.joinable()) Discard(); // else the encoder does, which may be writing
+        }
         std::lock_guard lock(m_Mutex);
         return m_Failure;
     }
 
 private:
-    void Fail(int result) {
-        {
-            std::lock_guard lock(m_Mutex);
-            if (!m_Failure.Failed()) m_Failure = VideoResult::From(result);
-            m_Waiting.clear();
-            m_Changed.notify_all();
-        }
-        // On a full disk others need the room.
+    void NoteFailure(int result) {
+        std::lock_guard lock(m_Mutex);
+        if (!m_Failure.Failed()) m_Failure = VideoResult::From(result);
+        m_Changed.notify_all();
+    }
+
+    /// On a full disk others need the room.
+    void Discard() {
         Close();
         std::error_code ignored;
         if (m_Created && std::filesystem::is_regular_file(m_Path, ignored)) std::filesystem::remove(m_Path, ignored);
@@ -185,16 +188,20 @@ private:
         std::unique_lock lock(m_Mutex);
         while (true) {
             m_Changed.wait(lock, [this] { return !m_Waiting.empty() || m_Ending || m_Failure.Failed(); });
+            if (m_Failure.Failed()) break;
             if (m_Waiting.empty()) return;
             Sample sample = std::move(m_Waiting.front());
             m_Waiting.pop_front();
             lock.unlock();
             const int result = sample.Picture ? Write(m_Video, sample.Picture.get()) : TakeSound(sample);
-            if (result < 0) return Fail(result);
+            if (result < 0) NoteFailure(result);
             lock.lock();
             if (sample.Picture) --m_Pictures;
             m_Changed.notify_all();
         }
+        m_Waiting.clear();
+        lock.unlock();
+        Discard();
     }
 
     int TakeSound(const Sample& sample) {

@@ -5,10 +5,12 @@
 #include "Platform/Pictures/Picture.h"
 #include "Platform/Video/ClipReader.h"
 #include "Platform/Video/ClipWriter.h"
+#include "Platform/Video/Libav.h"
 #include "Support/TemporaryFolder.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <tuple>
 
@@ -109,6 +111,24 @@ TEST(Film, SaysWhyThereIsNone) {
     EXPECT_EQ(error, (folder / "none.mp4").string() + ": No such file or directory");
     EXPECT_FALSE(ProbeMp4Clip(folder.Write("junk.mp4", "no film at all"), &error).Ok);
     EXPECT_TRUE(error.starts_with("MFCreateSourceReaderFromURL failed (0x")) << error;
+}
+
+TEST(Film, EndsWhenMemoryRunsOut) {
+    const TemporaryFolder folder;
+    for (int round = 0; round < 5; ++round) {
+        Platform::ClipWriter writer;
+        writer.Create(folder / "film.mp4");
+        writer.AddVideo({.Width = 320, .Height = 240, .FrameRate = 60, .Bitrate = 1'000'000});
+        writer.AddAudio({.SampleRate = 48000, .Bitrate = 160000});
+        ASSERT_FALSE(writer.BeginWriting().Failed());
+        const auto leaveAsItIs = [](const Platform::PicturePlanes&) {};
+        for (int frame = 0; frame < 12; ++frame) writer.WritePicture(FilmTime(frame, 60), leaveAsItIs);
+        av_max_alloc(10'000); // less than a picture; the encoder is still at work on those before
+        EXPECT_TRUE(writer.WritePicture(FilmTime(12, 60), leaveAsItIs).Failed());
+        av_max_alloc(std::numeric_limits<int>::max());
+        EXPECT_TRUE(writer.Finish().Failed());
+        EXPECT_FALSE(std::filesystem::exists(folder / "film.mp4"));
+    }
 }
 
 TEST(Film, ChoosesTheBitrateByTheSize) {
