@@ -18,10 +18,13 @@ bool ChildProcess::Start(const std::vector<std::string>& arguments) {
 }
 
 std::optional<int> ChildProcess::TakeExitCode() {
+    if (!IsRunning()) return std::nullopt;
     int status = 0;
-    if (!IsRunning() || waitpid(m_Id, &status, WNOHANG) == 0) return std::nullopt;
+    const pid_t ended = waitpid(m_Id, &status, WNOHANG);
+    if (ended == 0) return std::nullopt;
     m_Id = 0;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+    // Where SIGCHLD is ignored, the system keeps no exit codes.
+    return ended > 0 && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 } // namespace Platform

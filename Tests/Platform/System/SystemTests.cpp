@@ -1,10 +1,16 @@
+#include "Platform/System/ChildProcess.h"
 #include "Platform/System/Crash.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Process.h"
 #include "Platform/System/Processor.h"
+#include "Platform/System/Threads.h"
 #include "Support/TemporaryFolder.h"
 
 #include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <thread>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -25,6 +31,24 @@ TEST(Process, KnowsItselfAndWhoHasEnded) {
     waitid(P_PID, static_cast<id_t>(child), &ignored, WEXITED | WNOWAIT);
     EXPECT_FALSE(IsProcessRunning(static_cast<std::uint32_t>(child), executable));
     waitpid(child, nullptr, 0);
+}
+
+int ExitCodeOf(const std::vector<std::string>& arguments) {
+    ChildProcess child;
+    if (!child.Start(arguments)) return -1;
+    for (;;) {
+        if (const std::optional<int> code = child.TakeExitCode()) return *code;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+TEST(ChildProcess, NeverTakesAFailureForASuccess) {
+    EXPECT_EQ(ExitCodeOf({"/bin/sh", "-c", "exit 7"}), 7);
+    EXPECT_EQ(ExitCodeOf({"/bin/sh", "-c", "kill -9 $$"}), 1);
+    // Whoever started the program may have had it ignore its children's ends.
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(ExitCodeOf({"/bin/false"}), 1);
+    std::signal(SIGCHLD, before);
 }
 
 TEST(ExclusiveFile, LetsOneWriterIn) {
