@@ -15,6 +15,9 @@
 #include <elf.h>
 #include <link.h>
 
+/// Where the program's first stack begins, by the C library.
+extern "C" void* __libc_stack_end; // NOLINT(bugprone-reserved-identifier)
+
 namespace Platform {
 
 namespace {
@@ -148,14 +151,16 @@ private:
     std::vector<Stream> m_Streams;
 };
 
-// The stack from its inner end outwards, as far as it can be read.
+// The stack from its inner end outwards, as far as it can be read. Beyond the first thread's stack lie the program's
+// arguments and environment: the player's passwords, which no dump may carry to anybody.
 MemoryRange AddStack(DumpFile& dump, std::uint64_t pointer) {
     constexpr std::size_t kPage = 4096;
+    const auto end = reinterpret_cast<std::uint64_t>(__libc_stack_end);
     std::string bytes;
-    while (bytes.size() < kStackBytes) {
+    while (bytes.size() < kStackBytes && pointer + bytes.size() < end) {
         const std::uint64_t address = pointer + bytes.size();
         char page[kPage];
-        const std::size_t size = kPage - address % kPage;
+        const std::size_t size = std::min(kPage - address % kPage, end - address);
         if (!ReadMemory(address, page, size)) break;
         bytes.append(page, size);
     }

@@ -93,5 +93,25 @@ TEST(Crash, NamesFunctionsInStacks) {
     EXPECT_EQ(DescribeStackFrame(reinterpret_cast<const void*>(16)), "? 0x10");
 }
 
+TEST(Crash, KeepsTheEnvironmentOutOfDumps) {
+    // Only the variables that a program is started with lie beside its stack: the test starts itself again.
+    constexpr const char* kVariable = "TARVEK_TEST_PASSWORD";
+    const char* password = std::getenv(kVariable);
+    if (!password) {
+        setenv(kVariable, "nobody else may read this", 1);
+        EXPECT_EQ(ExitCodeOf({ExecutablePath(), "--gtest_filter=Crash.KeepsTheEnvironmentOutOfDumps"}), 0);
+        unsetenv(kVariable);
+        return;
+    }
+    const TemporaryFolder folder;
+    Crash crash;
+    crash.ThreadId = CurrentThreadId();
+    crash.Registers[4] = reinterpret_cast<std::uint64_t>(&crash);
+    ASSERT_EQ(WriteMinidump(folder / "dump", crash), 0);
+    const std::string dump = TextOf(folder / "dump");
+    EXPECT_NE(dump.find({reinterpret_cast<const char*>(&crash), sizeof crash}), dump.npos) << "the stack is there";
+    EXPECT_EQ(dump.find(password), dump.npos);
+}
+
 } // namespace
 } // namespace Platform
