@@ -35,7 +35,8 @@ PreviousSession DescribeEndedRun(SessionRecord& record) {
     return session;
 }
 
-// Removes the records of all ended runs of this product and keeps what the latest of them tells.
+// Removes the records of all ended runs of this product and keeps what the latest of them tells. An unattended run has
+// nobody to ask about a crash, and leaves the records to the player's next start.
 void ScanPreviousSessions() {
     SessionState& state = GetSessionState();
     std::vector<std::filesystem::path> files;
@@ -51,7 +52,7 @@ void ScanPreviousSessions() {
             state.Previous = DescribeEndedRun(record);
             state.HasPrevious = true;
         }
-        std::filesystem::remove(file, ignored);
+        if (!IsUnattendedRun()) std::filesystem::remove(file, ignored);
     }
 }
 

@@ -30,11 +30,12 @@ struct SessionTest : testing::Test {
     };
 
     template <typename Body>
-    static Ended Run(Body body) {
+    static Ended Run(Body body, bool isUnattended = false) {
         std::fflush(nullptr);
         const pid_t process = fork();
         if (process == 0) {
             if (!std::freopen("/dev/null", "w", stdout)) _exit(99);
+            setenv("MIREVAULT_UNATTENDED", isUnattended ? "1" : "0", 1);
             StartSession("Game");
             body();
             _exit(0);
@@ -49,8 +50,8 @@ struct SessionTest : testing::Test {
         return ended;
     }
 
-    static std::string NextStart() {
-        return Run([] { EndSession(0); }).Log;
+    static std::string NextStart(bool isUnattended = false) {
+        return Run([] { EndSession(0); }, isUnattended).Log;
     }
 };
 
@@ -70,6 +71,7 @@ TEST_F(SessionTest, AFatalErrorIsKeptForTheNextStart) {
     });
     EXPECT_EQ(run.Record.at("state"), "error");
     EXPECT_EQ(run.Record.at("reason"), "Fatal error: two lines");
+    NextStart(true); // which can't offer the player to report it
     EXPECT_THAT(NextStart(), HasSubstr("didn't end cleanly: Fatal error: two lines"));
     EXPECT_THAT(NextStart(), testing::Not(HasSubstr("didn't end cleanly")));
 }
