@@ -49,6 +49,12 @@ constexpr Feature kLadder[] = {
     {"Picture effects", [](RenderOptions& options, bool on) { options.Taa = options.Bloom = options.MotionBlur = on; }},
 };
 
+/// The player's picture, without what would hide the cost of a scene.
+RenderOptions MeasuredOptions(RenderOptions options) {
+    options.DynamicResolution = options.Vsync = false;
+    return options;
+}
+
 } // namespace
 
 std::vector<BenchmarkTest> BenchmarkScenes::ListTests() {
@@ -60,8 +66,7 @@ std::vector<BenchmarkTest> BenchmarkScenes::ListTests() {
 
 void BenchmarkScenes::LoadTest(const BenchmarkTest& test, int step) {
     const Scene& scene = *std::ranges::find(kScenes, test.Id, &Scene::Id);
-    m_Options = m_Stage.Options;
-    m_Options->DynamicResolution = false; // it would hide what a scene costs
+    m_Options = MeasuredOptions(m_Stage.Options);
     for (int feature = 0; step >= 0 && feature < static_cast<int>(std::size(kLadder)); ++feature)
         kLadder[feature].Set(*m_Options, feature <= step);
     m_StepsPlayed = 0;
@@ -80,5 +85,6 @@ void BenchmarkScenes::End(bool quits) {
 }
 
 std::string BenchmarkScenes::DescribeSettings() {
-    return fmt::format("{} preset; {}", m_Stage.DescribePreset(), DescribeRenderOptions(m_Stage.Options));
+    return fmt::format("{} preset; {}", m_Stage.DescribePreset(),
+                       DescribeRenderOptions(MeasuredOptions(m_Stage.Options)));
 }
