@@ -168,6 +168,8 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
     ImGui::SameLine();
     if (ImGui::Button("Cancel")) {
         Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
+        std::error_code ignored;
+        std::filesystem::remove_all(m_Folder, ignored); // who reports nothing leaves no picture of his game behind
         Close();
     }
     if (!hasTitle) {
