@@ -54,6 +54,12 @@ void Benchmark::Open(BenchmarkSource& source, bool quitsWhenDone) {
 
 void Benchmark::SelectTests() {
     if (!m_Preset.Tests.empty()) {
+        std::vector<std::string> known;
+        for (const BenchmarkTest& test : m_Tests) known.push_back(test.Id);
+        for (const std::string& id : m_Preset.Tests)
+            if (std::ranges::find(known, id) == known.end())
+                Log(LogLevel::Warn, LogCategory::Perf, "There is no benchmark test \"{}\", only {}", id,
+                    fmt::join(known, ", "));
         m_Selected.clear();
         for (const BenchmarkTest& test : m_Tests)
             m_Selected.push_back(std::ranges::find(m_Preset.Tests, test.Id) != m_Preset.Tests.end());

@@ -114,7 +114,8 @@ void Benchmark::Leave() {
     const bool isWhole = !m_Results.Stopped && std::ranges::none_of(m_Results.Runs, [](const BenchmarkRun& run) {
         return run.Status == BenchmarkRunStatus::Aborted;
     });
-    if (m_QuitsWhenDone) m_ExitCode = isWhole && !m_Folder.empty() ? 0 : 1;
+    const bool hasMeasured = std::ranges::any_of(m_Results.Runs, &BenchmarkRun::IsDone);
+    if (m_QuitsWhenDone) m_ExitCode = isWhole && hasMeasured && !m_Folder.empty() ? 0 : 1;
     Close();
 }
 

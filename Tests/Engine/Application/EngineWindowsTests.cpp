@@ -175,6 +175,14 @@ TEST_F(EngineWindowsTest, MeasuresUntilItsReportIsRead) {
     EXPECT_TRUE(fs::exists(folder / "screenshots/range.png"));
 }
 
+TEST_F(EngineWindowsTest, TellsOfTestsThatDoNotExist) {
+    TestScenes scenes;
+    testing::internal::CaptureStdout();
+    UsedProgram program({Start(scenes, {.Tests = {"rnage"}}), UsedProgram::Press("##BenchmarkReport", "Exit")});
+    EXPECT_EQ(program.Run(), 1) << "nothing was measured";
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("\"rnage\", only range, ladder"), std::string::npos);
+}
+
 TEST_F(EngineWindowsTest, StopsABenchmarkWithEscape) {
     TestScenes scenes;
     UsedProgram program({Start(scenes, {.Width = 64, .Height = 48}), UsedProgram::Wait,
