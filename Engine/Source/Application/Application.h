@@ -182,7 +182,7 @@ private:
     Clock::time_point m_LoopStart, m_LastFrame, m_LastFrameEnd, m_LastTitle;
     std::int64_t m_Frames = 0;
     int m_TitleFrames = 0;
-    float m_MeasuredTime = 0, m_FrameTime = 0; ///< Since the frame before, within bounds, and as the program sees it.
+    float m_MeasuredTime = 0, m_FrameTime = 0; ///< Since the frame before, and what the program sees of it.
     float m_FixedFrameTime = 0;
     double m_FixedTimeSum = 0;
     float m_SettingsTime = 0; ///< Since the settings were last looked at.

@@ -21,6 +21,7 @@ namespace Engine {
 namespace {
 
 constexpr float kLoadingSeconds = 0.75f, kScreenshotSeconds = 0.5f, kMemoryInterval = 0.5f;
+constexpr float kLongestSceneStep = 0.1f; ///< A slow frame doesn't make the scene jump.
 
 std::filesystem::path ReportsFolder() {
     return GetReportsFolder() / "Benchmark";
@@ -164,10 +165,11 @@ void Benchmark::PlayTest(float frameTime) {
     const BenchmarkTest& test = m_Results.TestOf(run);
     m_Stage.Renderer.SetBenchmarkFrameRateCap(static_cast<float>(run.Cap));
     const float before = m_RunTime;
+    const float sceneStep = std::min(frameTime, kLongestSceneStep);
     m_PhaseTime += frameTime;
-    m_RunTime += frameTime;
+    m_RunTime += sceneStep;
     ++m_Frames;
-    m_Source->UpdateTest(test, run.Step, before, frameTime);
+    m_Source->UpdateTest(test, run.Step, before, sceneStep);
 
     switch (m_State) {
     case State::Loading:
@@ -177,15 +179,16 @@ void Benchmark::PlayTest(float frameTime) {
         m_PhaseTime = m_ScreenshotDelay = 0;
         return;
     case State::WarmingUp:
-        DrawCard();
-        if (m_PhaseTime < m_Preset.WarmupSeconds) return;
         // The picture of a test shows the scene alone, and taking it must not be measured.
-        if (std::ranges::find(m_Results.Screenshots, test.Id) == m_Results.Screenshots.end()) {
+        if (m_PhaseTime >= m_Preset.WarmupSeconds &&
+            std::ranges::find(m_Results.Screenshots, test.Id) == m_Results.Screenshots.end()) {
             m_Results.Screenshots.push_back(test.Id);
             m_Stage.Renderer.RequestScreenshot(ScreenshotsFolder() / FromUtf8(test.Id + ".png"), false);
             m_ScreenshotDelay = kScreenshotSeconds;
         }
-        if (m_PhaseTime >= m_Preset.WarmupSeconds + m_ScreenshotDelay) BeginMeasuring();
+        // This frame is the first that counts, so it goes without the card.
+        if (m_PhaseTime >= m_Preset.WarmupSeconds + m_ScreenshotDelay) return BeginMeasuring();
+        DrawCard();
         return;
     default:
         Measure();

@@ -30,7 +30,8 @@ public:
     /// Lets the player choose what to measure. `quitsWhenDone` ends the program with the benchmark.
     void OpenSetup(BenchmarkSource& source, const BenchmarkPreset& preset, bool quitsWhenDone);
     void Start(BenchmarkSource& source, const BenchmarkPreset& preset, bool quitsWhenDone);
-    /// Goes on by a frame and draws its windows. Gives the exit code with which the program should end, or -1.
+    /// Goes on by a frame, which took that long, and draws its windows. Gives the exit code with which the program
+    /// should end, or -1.
     int Update(float frameTime, bool stopPressed);
     /// After a frame that is being measured.
     void RecordFrame(const FrameTimings& timings, const FrameStatistics& renderer);
@@ -97,7 +98,8 @@ private:
 
     // The current run. Times are in seconds.
     std::size_t m_Run = 0;
-    float m_PhaseTime = 0, m_RunTime = 0;
+    float m_PhaseTime = 0;
+    float m_RunTime = 0; ///< Of the scene.
     int m_Frames = 0;
     float m_ScreenshotDelay = 0;
     double m_StartTime = 0;

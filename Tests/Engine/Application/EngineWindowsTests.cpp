@@ -14,8 +14,11 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include <chrono>
 #include <functional>
 #include <map>
+#include <sstream>
+#include <thread>
 
 using namespace Engine;
 namespace fs = std::filesystem;
@@ -86,6 +89,10 @@ protected:
         EXPECT_FALSE(m_Devices.KeyPressed['W']) << "who writes doesn't walk";
         if (++m_Frames > 400) m_QuitRequested = true;
         if (m_Next < m_Steps.size() && m_Steps[m_Next](*this)) ++m_Next;
+    }
+    void RenderScene(SceneView&) override {
+        if (m_Benchmark->GetState() != Benchmark::State::Measuring) return;
+        EXPECT_FALSE(ImGui::FindWindowByName("##BenchmarkCard")->Active) << "it would count as the scene's cost";
     }
     JsonValue SettingsSnapshot() override { return "mine"; }
 
@@ -173,6 +180,27 @@ TEST_F(EngineWindowsTest, MeasuresUntilItsReportIsRead) {
         EXPECT_EQ(std::count(frames.begin(), frames.end(), '\n') - 1, run.Find("metrics")->Find("frames")->AsInt());
     }
     EXPECT_TRUE(fs::exists(folder / "screenshots/range.png"));
+}
+
+TEST_F(EngineWindowsTest, MeasuresSlowFramesByTheClock) {
+    static constexpr float kSlowFrame = 0.15f;
+    struct : TestScenes {
+        void UpdateTest(const BenchmarkTest&, int, float, float frameTime) override {
+            EXPECT_LE(frameTime, 0.1f) << "the scene would jump";
+            std::this_thread::sleep_for(std::chrono::duration<float>(kSlowFrame));
+        }
+    } scenes;
+    const BenchmarkPreset preset{
+        .Tests = {"range"}, .Caps = {0}, .WarmupSeconds = 0.05f, .MeasureSeconds = 1, .Width = 64, .Height = 48};
+    UsedProgram program({Start(scenes, preset), UsedProgram::Press("##BenchmarkReport", "Exit")});
+    EXPECT_EQ(program.Run(), 0);
+
+    std::istringstream frames(TextOf(FindReport("Benchmark") / "frametimes/range_uncapped.csv"));
+    std::string line;
+    std::getline(frames, line);
+    int count = 0;
+    for (; std::getline(frames, line); ++count) EXPECT_GE(std::stof(line), static_cast<float>(count) * kSlowFrame);
+    EXPECT_GT(count, 1);
 }
 
 TEST_F(EngineWindowsTest, TellsOfTestsThatDoNotExist) {
