@@ -95,7 +95,7 @@ bool AssetLoader::UploadTask(Renderer& renderer, Task& task, std::uint64_t& budg
     Log(LogLevel::Info, LogCategory::Assets,
         "Loaded {} in the background: {} parts, {} triangles ({} solid), {} textures ({:.1f} MB)",
         ToUtf8(request.Path.filename()), model.Parts.size(), model.TriangleCount,
-        model.Collision ? model.Collision->Triangles().size() : 0, model.TextureCount,
+        model.Collision ? model.Collision->Triangles().size() : 0, model.Textures.size(),
         static_cast<double>(model.TextureBytes) / (1 << 20));
     return true;
 }

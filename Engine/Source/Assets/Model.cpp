@@ -64,7 +64,7 @@ std::uint64_t PendingModelUpload::UploadTexture(Renderer& renderer, ModelTexture
         renderer.QueueTexture(std::exchange(texture.Data, {}), texture.Name, TextureResidency::Streamed);
     m_TextureHandles[m_TexturesDone] = handle;
     if (handle == kNoTexture) return bytes;
-    ++m_Model.TextureCount;
+    m_Model.Textures.push_back(handle);
     m_Model.TextureBytes += bytes;
     if (!texture.SourcePath.empty())
         m_Model.TextureSources.push_back({std::move(texture.SourcePath), handle, texture.Usage});
@@ -99,12 +99,16 @@ std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& 
     Log(LogLevel::Info, LogCategory::Assets,
         "Loaded {}: {} parts, {} triangles ({} solid), {} textures ({:.1f} MB) in {:.2f} s", ToUtf8(path.filename()),
         model.Parts.size(), model.TriangleCount, model.Collision ? model.Collision->Triangles().size() : 0,
-        model.TextureCount, static_cast<double>(model.TextureBytes) / (1 << 20), seconds.count());
+        model.Textures.size(), static_cast<double>(model.TextureBytes) / (1 << 20), seconds.count());
     return model;
 }
 
 void ReleaseModel(Renderer& renderer, const Model& model) {
-    for (const ModelPart& part : model.Parts) renderer.ReleaseMesh(part.Mesh);
+    for (const ModelPart& part : model.Parts) {
+        renderer.ReleaseMesh(part.Mesh);
+        if (part.HasMaterial) renderer.ReleaseMaterial(static_cast<std::int32_t>(part.MaterialIndex));
+    }
+    for (const std::uint32_t texture : model.Textures) renderer.ReleaseTexture(texture);
 }
 
 } // namespace Engine

@@ -19,7 +19,7 @@ struct ModelTextureSource {
     std::int32_t Usage = 0; ///< As in ModelTexture.
 };
 
-/// A model that the renderer has. Its meshes stay with the renderer until ReleaseModel.
+/// A model that the renderer has. Its meshes, materials and textures stay there until ReleaseModel.
 struct Model {
     Model() = default;
     Model(Model&&) = default;
@@ -28,7 +28,7 @@ struct Model {
     std::vector<ModelPart> Parts;
     DirectX::XMFLOAT3 BoundsMin, BoundsMax;
     std::uint32_t TriangleCount = 0;
-    std::uint32_t TextureCount = 0;
+    std::vector<std::uint32_t> Textures; ///< Those that the renderer accepted.
     std::uint64_t TextureBytes = 0;
     std::vector<ModelTextureSource> TextureSources;
     std::shared_ptr<const TriangleMesh> Collision; ///< May be null.
@@ -64,6 +64,7 @@ private:
 Model UploadModel(Renderer& renderer, ImportedModel imported);
 /// Imports and uploads a model while the caller waits; nothing when its file can't be used.
 std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& path);
+/// Nothing may draw the model afterwards: others take its places in the renderer.
 void ReleaseModel(Renderer& renderer, const Model& model);
 
 } // namespace Engine

@@ -11,7 +11,7 @@
 
 namespace Engine {
 
-/// A model of the renderer as scenes use it. Its meshes are released with the last copy, so the renderer must outlive
+/// A model of the renderer as scenes use it. It leaves the renderer with the last copy, so the renderer must outlive
 /// them all.
 SceneModel ToSceneModel(Renderer& renderer, Model model);
 

@@ -75,8 +75,10 @@ CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
 }
 
 std::int32_t Renderer::AddMaterial(const MaterialData& material) {
-    m_Impl->m_Materials.push_back(material);
-    return static_cast<std::int32_t>(m_Impl->m_Materials.size() - 1);
+    return m_Impl->AddMaterial(material);
+}
+void Renderer::ReleaseMaterial(std::int32_t material) {
+    m_Impl->ReleaseMaterial(material);
 }
 
 std::uint32_t Renderer::CreateTexture(const TextureData& data, std::string_view name) {
@@ -87,6 +89,9 @@ std::uint32_t Renderer::CreateTexture(TextureData&& data, std::string_view name,
 }
 std::uint32_t Renderer::QueueTexture(TextureData&& data, std::string_view name, TextureResidency residency) {
     return m_Impl->CreateTexture(std::move(data), name, residency, true);
+}
+void Renderer::ReleaseTexture(std::uint32_t texture) {
+    m_Impl->ReleaseTexture(texture);
 }
 
 void Renderer::RequestScreenshot(const std::filesystem::path& file, bool includeUi) {
@@ -153,6 +158,24 @@ UIRenderer& Renderer::GetUi() {
 
 const RHI::Device& Renderer::GetDevice() const {
     return *m_Impl->m_Device;
+}
+
+std::int32_t Renderer::Impl::AddMaterial(const MaterialData& material) {
+    if (m_FreeMaterials.empty()) {
+        m_Materials.push_back(material);
+        return static_cast<std::int32_t>(m_Materials.size() - 1);
+    }
+    const std::int32_t index = m_FreeMaterials.back();
+    m_FreeMaterials.pop_back();
+    m_Materials[index] = material;
+    return index;
+}
+
+void Renderer::Impl::ReleaseMaterial(std::int32_t material) {
+    const bool isKnown = material >= 0 && static_cast<std::size_t>(material) < m_Materials.size();
+    if (!isKnown || std::ranges::find(m_FreeMaterials, material) != m_FreeMaterials.end()) return;
+    m_Materials[material] = {};
+    m_FreeMaterials.push_back(material);
 }
 
 void Renderer::Impl::ApplySettings(const RendererSettings& settings) {

@@ -128,12 +128,16 @@ public:
 
     /// The index for GreyboxPart::Material.
     std::int32_t AddMaterial(const MaterialData& material);
+    /// Its index is free for the next material; what still names it shows a plain one.
+    void ReleaseMaterial(std::int32_t material);
 
     /// The index for parts, materials, particles and decals; kNoTexture, with a line in the log, for invalid data.
     std::uint32_t CreateTexture(const TextureData& data, std::string_view name);
     std::uint32_t CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency);
     /// The same without waiting: the next frame uploads it.
     std::uint32_t QueueTexture(TextureData&& data, std::string_view name, TextureResidency residency);
+    /// Frees the texture once no frame in flight needs it. Its index is free for the next texture.
+    void ReleaseTexture(std::uint32_t texture);
 
     // ---- Other cameras ----
 

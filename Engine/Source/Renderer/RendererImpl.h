@@ -137,8 +137,11 @@ public:
     void SkinMesh(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints);
     void SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels);
     void ReleaseMesh(MeshHandle mesh);
+    std::int32_t AddMaterial(const MaterialData& material);
+    void ReleaseMaterial(std::int32_t material);
     std::uint32_t CreateTexture(const TextureData& data, std::string_view name, bool queued);
     std::uint32_t CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency, bool queued);
+    void ReleaseTexture(std::uint32_t texture);
 
     // ---- What passes call ----
 
@@ -573,6 +576,7 @@ private:
 
     MeshTable m_Meshes;
     std::vector<MaterialData> m_Materials;
+    std::vector<std::int32_t> m_FreeMaterials;
     TextureTable m_Textures;
     std::vector<SkinnedDraw> m_SkinnedDraws;
     std::vector<DirectX::XMFLOAT4X4> m_SkinPalette;

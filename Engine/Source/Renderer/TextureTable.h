@@ -9,7 +9,7 @@
 
 namespace Engine {
 
-/// A texture on the GPU, and for a streamed one what it is made from.
+/// A texture on the GPU, and for a streamed one what it is made from. Without a resource its place is free.
 struct TextureEntry {
     ComPtr<ID3D12Resource> Resource;
     std::uint32_t Slot = 0;       ///< Its place in the bindless table.
@@ -35,7 +35,8 @@ struct TextureUpload {
 };
 
 struct TextureTable {
-    std::vector<TextureEntry> Entries; ///< By texture index; never removed.
+    std::vector<TextureEntry> Entries; ///< By texture index.
+    std::vector<std::uint32_t> Free;
     std::vector<std::uint32_t> Streamed;
     std::vector<TextureUpload> Uploads;
     std::uint64_t Bytes = 0;
@@ -44,7 +45,8 @@ struct TextureTable {
 
     /// The place in the bindless table, -1 for no texture.
     std::int32_t SlotOf(std::uint32_t texture) const {
-        return texture < Entries.size() ? static_cast<std::int32_t>(Entries[texture].Slot) : -1;
+        return texture < Entries.size() && Entries[texture].Resource ? static_cast<std::int32_t>(Entries[texture].Slot)
+                                                                     : -1;
     }
 };
 

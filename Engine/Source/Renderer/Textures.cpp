@@ -105,13 +105,33 @@ std::uint32_t Renderer::Impl::UploadNewTexture(TextureEntry&& texture, TextureUp
     texture.Slot = m_Bindless.Allocate();
     m_Bindless.SetTexture(texture.Slot, texture.Resource.Get());
     m_Textures.Bytes += texture.Bytes;
-    const auto index = static_cast<std::uint32_t>(m_Textures.Entries.size());
-    m_Textures.Entries.push_back(std::move(texture));
+    auto index = static_cast<std::uint32_t>(m_Textures.Entries.size());
+    if (m_Textures.Free.empty()) {
+        m_Textures.Entries.push_back(std::move(texture));
+    } else {
+        index = m_Textures.Free.back();
+        m_Textures.Free.pop_back();
+        m_Textures.Entries[index] = std::move(texture);
+    }
     if (queued) {
         upload.Texture = index;
         m_Textures.Uploads.push_back(std::move(upload));
     }
     return index;
+}
+
+void Renderer::Impl::ReleaseTexture(std::uint32_t index) {
+    if (index >= m_Textures.Entries.size() || !m_Textures.Entries[index].Resource) return;
+    TextureEntry texture = std::exchange(m_Textures.Entries[index], {});
+    m_Textures.Free.push_back(index);
+    m_Textures.Bytes -= texture.Bytes;
+    std::erase(m_Textures.Streamed, index);
+    std::erase_if(m_Textures.Uploads, [index](const TextureUpload& upload) { return upload.Texture == index; });
+
+    // The last frame may still draw it.
+    FrameContext& frame = m_CurrentFrame ? *m_CurrentFrame : m_Frames[0];
+    frame.Retire.push_back(std::move(texture.Resource));
+    frame.RetiredSlots.push_back(texture.Slot);
 }
 
 /// Makes a texture of the levels from `firstLevel` on, and fills a staging buffer with the first of them.

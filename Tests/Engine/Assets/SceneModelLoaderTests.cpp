@@ -101,11 +101,15 @@ TEST(PendingModelUpload, StopsWhenTheFrameHasHadEnough) {
     }
     ASSERT_TRUE(upload.IsDone());
     const Model model = upload.Take();
-    EXPECT_EQ(model.TextureCount, 2u) << "without the broken one";
+    EXPECT_EQ(model.Textures.size(), 2u) << "without the broken one";
     ASSERT_EQ(model.TextureSources.size(), 2u);
     EXPECT_EQ(model.Parts[0].Material.BaseColorTexture, model.TextureSources[1].Handle);
     EXPECT_EQ(model.Parts[0].Material.NormalTexture, kNoTexture);
-    EXPECT_GE(model.Parts[0].MaterialIndex, 0u);
+
+    ReleaseModel(*renderer, model);
+    const std::uint32_t next = renderer->CreateTexture({TextureKind::Rgba8, false, {{1, 1, {1, 2, 3, 4}}}}, "Next");
+    EXPECT_THAT(model.Textures, testing::Contains(next)) << "others take its places";
+    EXPECT_EQ(renderer->AddMaterial({}), static_cast<std::int32_t>(model.Parts[0].MaterialIndex));
 }
 
 } // namespace

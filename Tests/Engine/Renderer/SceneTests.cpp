@@ -160,6 +160,49 @@ TEST(Scene, StreamsTexturesWithinTheMemoryBudget) {
     SoftwareDevice::SetMemoryBudget(0);
 }
 
+// Each save of a model in a running game brings its textures and materials anew.
+TEST(Scene, GivesTheMemoryOfReleasedTexturesBackAfterTheirLastFrame) {
+    SceneRenderer renderer(64, 36, {.DebugLayer = true, .NoRayTracing = true});
+    SceneView view = LookAt({0, 0, -2}, {0, 0, 0}), empty = view;
+    GreyboxPart& wall = AddPart(view, kCubeMesh, {0, 0, 0}, {2, 2, 2}, {1, 1, 1, 1});
+    const auto add = [&](std::vector<std::uint8_t> colour) {
+        std::vector<std::uint8_t> pixels;
+        for (int i = 0; i < 512 * 512; ++i) pixels.insert(pixels.end(), colour.begin(), colour.end());
+        MaterialData material;
+        material.BaseColorTexture = renderer->QueueTexture(
+            {TextureKind::Rgba8, true, BuildMipChain(pixels, 512, 512, true)}, "Wall", TextureResidency::Streamed);
+        wall.Material = renderer->AddMaterial(material);
+        return material.BaseColorTexture;
+    };
+    const auto settle = [&] {
+        for (int i = 0; i < 4; ++i) renderer->Render(empty);
+        return renderer->QueryVideoMemory().Usage;
+    };
+
+    const std::uint64_t before = settle();
+    for (int save = 0; save < 4; ++save) {
+        const std::uint32_t texture = add({220, 10, 10, 255});
+        const std::int32_t material = wall.Material;
+        EXPECT_TRUE(IsRed(renderer.Draw(view).At(0.5f, 0.5f)));
+        renderer->Render(view);       // still at work when its texture goes
+        for (int i = 0; i < 2; ++i) { // the second time says nothing new
+            renderer->ReleaseMaterial(material);
+            renderer->ReleaseTexture(texture);
+        }
+        const std::uint32_t next = add({10, 200, 10, 255});
+        EXPECT_EQ(next, texture);
+        EXPECT_EQ(wall.Material, material);
+        if (save % 2) { // every other time it goes before its upload
+            EXPECT_TRUE(IsGreen(renderer.Draw(view).At(0.5f, 0.5f)));
+        }
+        renderer->ReleaseMaterial(wall.Material);
+        renderer->ReleaseTexture(next);
+        EXPECT_FALSE(IsGreen(renderer.Draw(view).At(0.5f, 0.5f)));
+    }
+    EXPECT_LT(settle(), before + (1 << 20));
+    EXPECT_EQ(DebugMessages(*renderer), "");
+}
+
 TEST(Scene, RaysCastShadowsAndFindMirrors) {
     SceneRenderer renderer(320, 180);
     ASSERT_TRUE(renderer->SupportsRayTracing());
