@@ -1,4 +1,5 @@
 #include "Assets/GltfFile.h"
+#include "Assets/ModelData.h"
 
 #include "Core/Files.h"
 #include "Core/Json.h"
@@ -366,23 +367,33 @@ private:
         }
     }
 
-    /// Nodes may share a mesh, yet a small file must not grow into one that fills the memory.
+    /// A forest may be thousands of nodes that share a tree, yet a small file must not grow into one that fills the
+    /// memory.
     bool CheckSize() {
-        constexpr std::uint64_t kAlways = 1 << 20;
-        std::uint64_t most = kAlways + m_File.Source.size(), total = 0;
-        for (const std::string_view buffer : m_File.Buffers) most += buffer.size();
+        constexpr std::uint64_t kAlways = 1 << 30, kGrowth = 8; // the latter of plain files, with room to spare
+        std::uint64_t fileBytes = m_File.Source.size();
+        for (const std::string_view buffer : m_File.Buffers) fileBytes += buffer.size();
+        const std::uint64_t most = kAlways + kGrowth * fileBytes;
 
         std::vector<std::uint64_t> sizes;
         for (const GltfFile::Mesh& mesh : m_File.Meshes) {
             std::uint64_t& size = sizes.emplace_back(1);
-            for (const GltfFile::Primitive& primitive : mesh.Primitives)
-                size += 1 + m_File.CountOf(primitive.Position) + m_File.CountOf(primitive.Indices);
+            for (const GltfFile::Primitive& primitive : mesh.Primitives) size += BuiltSize(mesh, primitive);
         }
+        std::uint64_t total = 0;
         for (const GltfFile::Node& node : m_File.Nodes) {
             if (node.Mesh < sizes.size()) total += sizes[node.Mesh];
             if (total > most) return Fail("too many copies of its meshes");
         }
         return true;
+    }
+
+    /// The memory that one copy takes, to look at and to bump into.
+    std::uint64_t BuiltSize(const GltfFile::Mesh& mesh, const GltfFile::Primitive& primitive) const {
+        constexpr std::uint64_t kVertex = sizeof(MeshVertex) + sizeof(XMFLOAT3), kIndex = 2 * sizeof(std::uint32_t);
+        const std::uint64_t vertices = m_File.CountOf(primitive.Position);
+        const std::uint64_t indices = primitive.Indices == kNoGltfItem ? vertices : m_File.CountOf(primitive.Indices);
+        return sizeof(ModelPart) + sizeof(ModelMesh) + mesh.Name.size() + kVertex * vertices + kIndex * indices;
     }
 
     const std::filesystem::path& m_Path;

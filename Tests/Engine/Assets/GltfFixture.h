@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <cstring>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,14 +12,14 @@ namespace Engine {
 /// Writes small glTF files for tests: its functions add numbers to the buffer and give the accessor that reads them.
 class GltfWriter {
 public:
-    int Floats(const char* type, std::initializer_list<float> numbers) {
+    int Floats(const char* type, const std::vector<float>& numbers) {
         constexpr int kFloat = 5126;
         const std::size_t width = std::string_view(type) == "SCALAR" ? 1 : static_cast<std::size_t>(type[3] - '0');
-        return Add(numbers.begin(), numbers.size() * sizeof(float), numbers.size() / width, kFloat, type);
+        return Add(numbers.data(), numbers.size() * sizeof(float), numbers.size() / width, kFloat, type);
     }
-    int Indices(std::initializer_list<std::uint16_t> indices) {
+    int Indices(const std::vector<std::uint16_t>& indices) {
         constexpr int kUnsignedShort = 5123;
-        return Add(indices.begin(), indices.size() * sizeof(std::uint16_t), indices.size(), kUnsignedShort, "SCALAR");
+        return Add(indices.data(), indices.size() * sizeof(std::uint16_t), indices.size(), kUnsignedShort, "SCALAR");
     }
     /// The view on a file within the file.
     int Embed(std::string_view bytes) { return AddView(bytes.data(), bytes.size()); }

@@ -130,11 +130,24 @@ TEST(GltfFile, TrustsNoNumber) {
     EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"/etc/hostname","byteLength":1}])"), "can't read /etc/hostname");
     EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"data:;base64,AAAA","byteLength":4}])"),
               "buffer 0 has 3 bytes in place of 4");
-    std::string crowd = R"("meshes":[{"primitives":[)";
-    for (int i = 0; i < 2000; ++i) crowd += i ? ",{}" : "{}";
-    crowd += R"(]}],"nodes":[)";
-    for (int i = 0; i < 2000; ++i) crowd += i ? R"(,{"mesh":0})" : R"({"mesh":0})";
-    EXPECT_EQ(reasonFor(crowd + "]"), "too many copies of its meshes");
+}
+
+TEST(GltfFile, TakesAForestButNoFlood) {
+    GltfWriter tree; // of 5,000 triangles
+    std::vector<std::uint16_t> indices;
+    for (std::uint32_t i = 0; i < 15000; ++i) indices.push_back(static_cast<std::uint16_t>(i * 7 % 2600));
+    const int corners = tree.Floats("VEC3", std::vector<float>(3 * 2600)), faces = tree.Indices(indices);
+    const auto forestOf = [&](int trees) {
+        std::string nodes = R"({"mesh":0})";
+        for (int i = 1; i < trees; ++i) nodes += R"(,{"mesh":0})";
+        return tree.Write(
+            fmt::format(R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":{}}},"indices":{}}}]}}],"nodes":[{}])",
+                        corners, faces, nodes));
+    };
+    EXPECT_EQ(BuildModel(forestOf(500)).TriangleCount, 2'500'000u);
+    GltfError error;
+    EXPECT_FALSE(GltfFile::Parse(forestOf(20000), "t.glb", error));
+    EXPECT_EQ(error.Reason, "too many copies of its meshes");
 }
 
 TEST(GltfFile, StaysWithinItsFolder) {
