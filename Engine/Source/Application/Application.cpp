@@ -225,8 +225,10 @@ void Application::CreateRenderer(const SimulatedLimits& limits) {
     if (limits.VramBudget) desc.VramBudgetMB = static_cast<std::uint32_t>(*limits.VramBudget >> 20);
     m_Renderer = std::make_unique<Renderer>(desc);
 
-    ParticleTextureRegistry::Instance().SetLoader([this](const std::filesystem::path& file) {
-        const std::optional<TextureData> texture = ImportTexture(file);
+    ParticleTextureRegistry::Instance().SetLoader([this](const std::filesystem::path& file, std::string& error) {
+        TextureCookStats stats;
+        const std::optional<TextureData> texture = ImportTexture(file, {}, &stats);
+        error = std::move(stats.Error);
         return texture ? std::optional(
                              static_cast<std::int32_t>(m_Renderer->CreateTexture(*texture, ToUtf8(file.filename()))))
                        : std::nullopt;

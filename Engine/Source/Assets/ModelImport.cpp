@@ -17,6 +17,7 @@
 #include <atomic>
 #include <chrono>
 #include <map>
+#include <set>
 
 namespace Engine {
 
@@ -96,13 +97,16 @@ private:
     ModelImage LoadModelImage(const GltfFile::Image& image, const std::optional<AssetMeta>& meta) {
         if (image.Uri.empty()) return {{}, image.Bytes};
         std::filesystem::path path = ResolveGltfUri(m_Path, image.Uri);
-        if (meta && (path.empty() || !PathExists(path))) path = FindMovedImage(image.Uri, *meta);
-        if (path.empty()) return {};
+        const bool isOutside = path.empty();
+        if (meta && !PathExists(path)) path = FindMovedImage(image.Uri, *meta);
         // Images may name the same file again and again.
         const auto [found, isNew] = m_ImageFiles.try_emplace(path);
-        if (isNew) found->second = ReadFile(path);
-        if (!found->second) return {};
-        return {path, *found->second};
+        if (isNew && !path.empty()) found->second = ReadFile(path);
+        if (found->second && !found->second->empty()) return {path, *found->second};
+        if (m_MissedImages.insert(image.Uri).second)
+            Log(LogLevel::Warn, LogCategory::Assets, "Could not find image {} of {}: {}", image.Uri, ToUtf8(m_Path),
+                isOutside ? "it lies outside the model's folder" : "missing or empty");
+        return {};
     }
 
     /// Textures keep their ids wherever they go, and the model remembers the ids.
@@ -111,9 +115,9 @@ private:
         if (known == meta.Dependencies.end()) return {};
         AssetDatabase& assets = AssetDatabase::Get();
         std::filesystem::path path = assets.PathOfId(known->second);
-        if (!path.empty())
-            Log(LogLevel::Info, LogCategory::Assets, "Texture {} of {} moved: found by its id at {}", uri,
-                ToUtf8(m_Path.parent_path().filename()), assets.RelativeName(path));
+        if (!PathExists(path)) return {}; // deleted, but for its meta file
+        Log(LogLevel::Info, LogCategory::Assets, "Texture {} of {} moved: found by its id at {}", uri,
+            ToUtf8(m_Path.parent_path().filename()), assets.RelativeName(path));
         return path;
     }
 
@@ -239,8 +243,8 @@ private:
         for (std::size_t i = 0; i < m_Cooked.size(); ++i) {
             const auto& [stats, ok] = m_Cooked[i];
             if (!ok) {
-                Log(LogLevel::Warn, LogCategory::Assets, "Could not decode image {} in {}", m_Model.Textures[i].Name,
-                    ToUtf8(m_Path));
+                Log(LogLevel::Warn, LogCategory::Assets, "Could not decode image {} in {}: {}",
+                    m_Model.Textures[i].Name, ToUtf8(m_Path), stats.Error);
                 continue;
             }
             m_Model.GpuBytes += stats.StoredBytes;
@@ -282,7 +286,8 @@ private:
     ImportedModel m_Model;
     Clock::time_point m_Start; ///< Of the work after the file was read.
     std::map<std::filesystem::path, std::optional<std::string>> m_ImageFiles;
-    std::vector<ModelImage> m_Images; ///< As in the file.
+    std::set<std::string> m_MissedImages; ///< Uris.
+    std::vector<ModelImage> m_Images;     ///< As in the file.
     std::map<std::pair<std::uint32_t, TextureUsage>, std::uint32_t> m_TextureOf;
     std::vector<std::uint32_t> m_ImageOf; ///< Of each texture.
     std::vector<Cooked> m_Cooked;         ///< Of each texture.

@@ -5,7 +5,6 @@
 #include "Core/AssetCache.h"
 #include "Core/ContentHash.h"
 #include "Core/Files.h"
-#include "Core/Log.h"
 #include "Platform/Pictures/Picture.h"
 
 #include <chrono>
@@ -36,28 +35,18 @@ double MeasureQuality(const TextureData& texture, std::span<const std::uint8_t> 
 
 /// Loads or makes the texture; `stats` gets what only this step knows.
 std::optional<TextureData> CookTexture(std::string_view file, const TextureImportSettings& settings,
-                                       TextureCookStats* stats) {
-    TextureCookStats ignored;
-    TextureCookStats& report = stats ? *stats : ignored;
-    std::string error;
-    const auto refuse = [&error] {
-        Log(LogLevel::Trace, LogCategory::Assets, "Not a texture: {}", error);
-        return std::nullopt;
-    };
-    report.Reused = true;
-    if (IsDds(file)) {
-        std::optional<TextureData> texture = ReadDds(file, &error);
-        return texture ? std::move(texture) : refuse();
-    }
+                                       TextureCookStats& stats, bool measure) {
+    stats.Reused = true;
+    if (IsDds(file)) return ReadDds(file, &stats.Error);
     const std::filesystem::path path = AssetCache::PathFor("Textures", CacheKey(file, settings), ".dds");
     if (std::optional<TextureData> cooked = ReadCooked(path)) return cooked;
 
-    report.Reused = false;
-    const std::optional<Platform::Picture> picture = Platform::DecodePicture(file, &error);
-    if (!picture) return refuse();
+    stats.Reused = false;
+    const std::optional<Platform::Picture> picture = Platform::DecodePicture(file, &stats.Error);
+    if (!picture) return std::nullopt;
     TextureData texture = BuildTextureData(picture->Pixels, picture->Width, picture->Height, settings);
     AssetCache::Write(path, WriteDds(texture));
-    if (stats) report.Psnr = MeasureQuality(texture, picture->Pixels);
+    if (measure) stats.Psnr = MeasureQuality(texture, picture->Pixels);
     return texture;
 }
 
@@ -72,22 +61,27 @@ void CountBytes(const TextureData& texture, TextureCookStats& stats) {
 
 std::optional<TextureData> ImportTexture(const std::filesystem::path& path, std::optional<std::string_view> bytes,
                                          TextureCookStats* stats, TextureUsage usage) {
+    TextureCookStats ignored;
+    TextureCookStats& report = stats ? *stats : ignored;
+    report = {};
     std::optional<std::string> file;
     if (!bytes) {
         file = ReadFile(path);
-        if (!file) return std::nullopt;
+        if (!file) {
+            report.Error = "it can't be read";
+            return std::nullopt;
+        }
         bytes = *file;
     }
     try {
         const TextureImportSettings settings = ResolveTextureUsage(LoadTextureSettings(path), usage);
         const auto start = std::chrono::steady_clock::now();
-        std::optional<TextureData> texture = CookTexture(*bytes, settings, stats);
-        if (texture && stats) {
-            stats->Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-            CountBytes(*texture, *stats);
-        }
+        std::optional<TextureData> texture = CookTexture(*bytes, settings, report, stats != nullptr);
+        report.Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        if (texture) CountBytes(*texture, report);
         return texture;
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
+        report.Error = error.what();
         return std::nullopt;
     }
 }

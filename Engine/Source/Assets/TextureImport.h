@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace Engine {
@@ -17,6 +18,7 @@ struct TextureCookStats {
     std::uint64_t StoredBytes = 0; ///< Of all levels.
     std::uint64_t RgbaBytes = 0;   ///< Of all levels, had they not been compressed.
     double Psnr = 0;               ///< Of the largest level against the picture, in dB; only when it was encoded now.
+    std::string Error;             ///< Why there is no texture.
 };
 
 /// Loads a texture from a PNG, JPEG or DDS file, compressed and with its smaller levels. Pictures are encoded once and

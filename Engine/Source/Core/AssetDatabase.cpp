@@ -141,8 +141,13 @@ std::optional<AssetMeta> AssetDatabase::LoadMeta(const std::filesystem::path& as
 
 bool AssetDatabase::WriteMeta(const std::filesystem::path& asset, const AssetMeta& meta) {
     if (RunsFromPaks()) return false;
+    const std::filesystem::path file = MetaPath(asset);
+    const std::string text = MetaToJson(meta).Dump();
     std::string error;
-    if (!WriteFileAtomic(MetaPath(asset), MetaToJson(meta).Dump(), false, &error)) {
+    // One asset may be imported in several ways at once.
+    static std::mutex s_Writing;
+    const std::scoped_lock lock(s_Writing);
+    if (ReadFile(file) != text && !WriteFileAtomic(file, text, false, &error)) {
         Log(LogLevel::Info, LogCategory::Assets, "Can't write the meta file of {}: {}", ToUtf8(asset), error);
         return false;
     }
@@ -155,7 +160,7 @@ std::filesystem::path AssetDatabase::PathOfId(const AssetId& id) {
     const bool isFresh = !m_Scanned;
     if (isFresh) Rescan();
     auto found = m_Paths.find(id);
-    if (found == m_Paths.end() && !isFresh) {
+    if (!isFresh && (found == m_Paths.end() || !PathExists(found->second))) { // new, or gone elsewhere
         Rescan();
         found = m_Paths.find(id);
     }

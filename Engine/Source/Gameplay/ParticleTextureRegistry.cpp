@@ -42,13 +42,14 @@ void ParticleTextureRegistry::LoadPending() {
 
     for (const std::string& name : names) {
         std::int32_t slot = -1;
+        std::string error;
         const std::filesystem::path path = FindAssetPath(FromUtf8("Effects/Textures/" + name));
         if (path.empty()) {
             Log(LogLevel::Warn, LogCategory::Particles,
                 "No particle texture '{}' in Assets/Effects/Textures: the emitter keeps its sprite", name);
-        } else if (const auto loaded = loader(path); !loaded) {
+        } else if (const auto loaded = loader(path, error); !loaded) {
             Log(LogLevel::Warn, LogCategory::Particles,
-                "Can't read the particle texture {}: the emitter keeps its sprite", ToUtf8(path));
+                "Can't read the particle texture {}: the emitter keeps its sprite ({})", ToUtf8(path), error);
         } else {
             slot = *loaded;
             if (slot != -1) Log(LogLevel::Info, LogCategory::Particles, "Particle texture {} loaded", name);

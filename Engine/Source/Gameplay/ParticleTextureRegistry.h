@@ -16,8 +16,8 @@ namespace Engine {
 class ParticleTextureRegistry {
 public:
     /// Imports a picture and gives the renderer's slot for it (-1 when the renderer refuses it), or nothing when the
-    /// file can't be read.
-    using Loader = std::function<std::optional<std::int32_t>(const std::filesystem::path& file)>;
+    /// file can't be read; `error` then says why.
+    using Loader = std::function<std::optional<std::int32_t>(const std::filesystem::path& file, std::string& error)>;
 
     static ParticleTextureRegistry& Instance();
 

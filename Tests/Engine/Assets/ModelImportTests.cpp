@@ -1,10 +1,13 @@
 #include "Assets/AssetLoader.h"
 #include "Assets/GltfFile.h"
 #include "Assets/ModelGeometry.h"
+#include "Assets/ModelImport.h"
 
+#include "Core/Files.h"
 #include "Core/Paths.h"
 #include "Engine/Assets/GltfFixture.h"
 #include "Engine/Renderer/SceneFixture.h"
+#include "Platform/Pictures/Picture.h"
 #include "Support/TemporaryFolder.h"
 
 #include <gmock/gmock.h>
@@ -19,6 +22,8 @@ namespace {
 using DirectX::XMFLOAT3;
 using DirectX::XMFLOAT4;
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
 /// A triangle that faces +z in the file, with the texture laid on it upright.
 struct TriangleFile : GltfWriter {
@@ -148,6 +153,41 @@ TEST(GltfFile, TakesAForestButNoFlood) {
     GltfError error;
     EXPECT_FALSE(GltfFile::Parse(forestOf(20000), "t.glb", error));
     EXPECT_EQ(error.Reason, "too many copies of its meshes");
+}
+
+TEST(ModelImport, SaysWhichPicturesItMisses) {
+    const TemporaryFolder folder;
+    TriangleFile gltf;
+    const auto model =
+        folder.Write("Crane.glb", gltf.Write(fmt::format(
+                                      R"("images":[{{"uri":"paint.jpg"}},{{"uri":"../far.png"}},{{"uri":"torn.png"}}],
+           "textures":[{{"source":0}},{{"source":1}},{{"source":2}}],
+           "materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}},
+                                                  "metallicRoughnessTexture":{{"index":0}}}},
+                          "normalTexture":{{"index":1}},"emissiveTexture":{{"index":2}}}}],
+           "meshes":[{{"primitives":[{{"attributes":{{"POSITION":{}}},"material":0}}]}}],"nodes":[{{"mesh":0}}])",
+                                      gltf.Corners)));
+    const std::vector<std::uint8_t> pixels(64, 200);
+    folder.Write("paint.jpg", Platform::EncodeJpeg({4, 4, pixels.data(), 16}, 1).value());
+    folder.Write("torn.png", "half a pi");
+
+    const auto import = [&](std::size_t textures) {
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        const std::optional<ImportedModel> imported = ImportModel(model);
+        EXPECT_EQ(imported ? imported->Textures.size() : 0, textures);
+        return testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
+    };
+    const std::string log = import(3);
+    const std::string name = ToUtf8(model);
+    EXPECT_THAT(log, HasSubstr("Could not find image ../far.png of " + name + ": it lies outside"));
+    EXPECT_THAT(log, HasSubstr("Could not decode image torn.png in " + name + ": "));
+    EXPECT_THAT(log, Not(HasSubstr("meta file"))) << "two uses of one picture";
+
+    std::filesystem::remove(folder / "paint.jpg");
+    const std::string later = import(1);
+    EXPECT_THAT(later, HasSubstr("Could not find image paint.jpg of " + name + ": missing"));
+    EXPECT_THAT(later, Not(HasSubstr("moved")));
 }
 
 TEST(GltfFile, StaysWithinItsFolder) {

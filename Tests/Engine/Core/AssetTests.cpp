@@ -33,6 +33,9 @@ TEST(AssetDatabase, GivesEveryAssetALastingId) {
     folder.Write("New.png.meta", R"({"id": "00000000-0000-0000-0000-00000000000f"})");
     EXPECT_EQ(database.PathOfId({0, 15}), folder / "New.png");
     EXPECT_EQ(database.PathOfId({0, 16}), "");
+    // So is one that was moved.
+    std::filesystem::rename(folder / "Models", folder / "Mechs");
+    EXPECT_EQ(database.PathOfId(meta->Id), folder / "Mechs/Walker.glb");
 }
 
 TEST(AssetDatabase, KeepsImportSettingsAndDependencies) {

@@ -219,7 +219,7 @@ TEST(ParticleTextureTest, LoadsEachNameOnceBetweenFrames) {
     ParticleTextureRegistry registry;
     EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
     int loads = 0;
-    registry.SetLoader([&loads](const std::filesystem::path&) { return ++loads + 6; });
+    registry.SetLoader([&loads](const std::filesystem::path&, std::string&) { return ++loads + 6; });
     EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
     EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
     EXPECT_EQ(registry.FindSlot("no such file.png"), -1);
