@@ -19,6 +19,7 @@ SceneModel ToSceneModel(Renderer& renderer, Model model) {
         draw.Roughness = part.Roughness;
     }
     result.Collision = model.Collision;
+    for (const ModelTextureSource& source : model.TextureSources) result.Textures.push_back(source.SourcePath);
     result.Owner = std::shared_ptr<const Model>(new Model(std::move(model)), [&renderer](const Model* owned) {
         ReleaseModel(renderer, *owned);
         delete owned;

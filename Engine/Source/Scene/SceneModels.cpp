@@ -33,18 +33,29 @@ std::filesystem::path SceneModels::ModelEntry::FindPath() const {
     return Path.empty() ? FindAssetPath(Name) : Path;
 }
 
-std::vector<std::filesystem::path> SceneModels::FindModelsOf(const std::filesystem::path& changedFile) const {
+/// The files of the models that the condition holds for, each once.
+template <typename Condition>
+std::vector<std::filesystem::path> SceneModels::FindPaths(const Condition& condition) const {
     std::vector<std::filesystem::path> files;
     for (const ModelEntry& entry : m_Models) {
         if (IsCharacterFile(entry.Name)) continue;
         const std::filesystem::path path = entry.FindPath();
-        const std::filesystem::path beside = changedFile.lexically_relative(path.parent_path());
-        const bool isPartOf = path.extension() == ".gltf" && changedFile.extension() != ".gltf" &&
-                              changedFile.extension() != ".glb" && !beside.empty() && *beside.begin() != "..";
-        if (!path.empty() && (path == changedFile || isPartOf) && std::ranges::find(files, path) == files.end())
+        if (!path.empty() && condition(entry, path) && std::ranges::find(files, path) == files.end())
             files.push_back(path);
     }
     return files;
+}
+
+std::vector<std::filesystem::path> SceneModels::FindModelsOf(const std::filesystem::path& changedFile) const {
+    std::vector<std::filesystem::path> files = FindPaths([&](const ModelEntry& entry, const auto& path) {
+        return path == changedFile || (entry.Model && std::ranges::count(entry.Model->Textures, changedFile));
+    });
+    const bool isModel = changedFile.extension() == ".gltf" || changedFile.extension() == ".glb";
+    if (!files.empty() || isModel) return files;
+    return FindPaths([&](const ModelEntry&, const auto& path) {
+        const std::filesystem::path beside = changedFile.lexically_relative(path.parent_path());
+        return path.extension() == ".gltf" && !beside.empty() && *beside.begin() != "..";
+    });
 }
 
 void SceneModels::Replace(const std::filesystem::path& file, SceneModel model) {

@@ -19,6 +19,7 @@ struct SceneModel {
     GreyboxParts Parts;                            ///< Ready to draw but for the world matrix.
     std::shared_ptr<const TriangleMesh> Collision; ///< May be null.
     std::shared_ptr<const void> Owner;             ///< Keeps the model's meshes and textures alive.
+    std::vector<std::filesystem::path> Textures;   ///< The files of its pictures.
 };
 
 /// Whether a mesh component names a person instead of a model: see SceneCharacters.
@@ -43,8 +44,8 @@ public:
     /// switched off, with a line in the log, until a later call finds it.
     void Load(Scene& scene);
 
-    /// The files of the named models to load anew because this file was saved: a model, or what lies beside one that is
-    /// made of several files.
+    /// The files of the named models to load anew because this file was saved: a model, or a picture that models show.
+    /// Any other file may be what a model in its folder or above still misses.
     std::vector<std::filesystem::path> FindModelsOf(const std::filesystem::path& changedFile) const;
     /// Puts a newly loaded model in the place of the one from the same file. Call Load right after: until then the
     /// scene draws the old one, which is gone.
@@ -67,6 +68,8 @@ private:
         std::filesystem::path FindPath() const;
     };
 
+    template <typename Condition>
+    std::vector<std::filesystem::path> FindPaths(const Condition& condition) const;
     const ModelEntry* FindModel(std::string_view name) const;
     std::filesystem::path ResolveModelPath(const MeshComponent& mesh) const;
     bool ResolveComponent(MeshComponent& mesh) const;

@@ -60,7 +60,10 @@ TEST(SceneModels, TakeAModelThatIsMendedWhileTheGameRuns) {
     const std::filesystem::path file = FindAssetPath("README.md");
     EXPECT_THAT(models.FindModelsOf(file), ElementsAre(file));
     EXPECT_THAT(models.FindModelsOf(file.parent_path() / "Other.glb"), IsEmpty());
-    models.Replace(file, {.Parts = GreyboxParts(2)});
+    const std::filesystem::path picture = file.parent_path().parent_path() / "Shared/Rust.png";
+    EXPECT_THAT(models.FindModelsOf(picture), IsEmpty());
+    models.Replace(file, {.Parts = GreyboxParts(2), .Textures = {picture}});
+    EXPECT_THAT(models.FindModelsOf(picture), ElementsAre(file));
     models.Load(scene);
     EXPECT_TRUE(scene.Get(mast).VisibleInHierarchy);
     EXPECT_FALSE(scene.Get(off).VisibleInHierarchy) << "the map's own wish";
