@@ -21,8 +21,9 @@ void AddLine(std::vector<std::string>& lines, std::string_view path, std::string
 }
 
 bool ReadNumber(const JsonValue& value, float& number) {
+    constexpr float kMost = 1e6f;
     const auto read = static_cast<float>(value.AsNumber());
-    if (!value.IsNumber() || !std::isfinite(read)) return false;
+    if (!value.IsNumber() || !(std::fabs(read) <= kMost)) return false;
     number = read;
     return true;
 }

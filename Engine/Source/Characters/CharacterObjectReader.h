@@ -21,7 +21,8 @@ inline constexpr std::size_t kMostRecords = 1024;
 /// Each leg is bent for each key of a gait.
 inline constexpr std::size_t kMostLimbs = 8;
 
-/// True when the value is a number that a float can hold. Writes nothing otherwise.
+/// True for a number that a body can have: a longer one would end as not-a-number somewhere in a pose. Writes nothing
+/// otherwise.
 bool ReadNumber(const JsonValue& value, float& number);
 /// True when the value is an array of exactly so many numbers. Writes nothing otherwise.
 bool ReadFloatArray(const JsonValue& value, std::span<float> numbers);

@@ -50,7 +50,7 @@ TEST(CharacterFileTest, EveryProblemIsOneLineWithItsPath) {
         {R"({"skeleton": []})", "skeleton: needs at least one joint"},
         {R"({"skeleton": [7]})", "skeleton[0]: expected an object"},
         {R"({"skeleton": [{"name": ""}]})", "skeleton[0].name: must not be empty"},
-        {R"({"skeleton": [{"name": "a", "offset": [0, 1e300, 0]}]})", "skeleton[0].offset: expected [x, y, z]"},
+        {R"({"skeleton": [{"name": "a", "offset": [0, 1e30, 0]}]})", "skeleton[0].offset: expected [x, y, z]"},
         {R"({"skeleton": [{"name": "a"}, {"name": "a"}]})", "skeleton[1].name: duplicate joint name \"a\""},
         {R"({"skeleton": [{"name": "a", "parent": "b"}, {"name": "b"}]})",
          "skeleton[0].parent: \"b\" must come before its children in the skeleton"},
