@@ -118,13 +118,17 @@ TEST(Film, EndsWhenMemoryRunsOut) {
     for (int round = 0; round < 5; ++round) {
         Platform::ClipWriter writer;
         writer.Create(folder / "film.mp4");
-        writer.AddVideo({.Width = 320, .Height = 240, .FrameRate = 60, .Bitrate = 1'000'000});
+        writer.AddVideo({.Width = 160, .Height = 160, .FrameRate = 60, .Bitrate = 1'000'000});
         writer.AddAudio({.SampleRate = 48000, .Bitrate = 160000});
         ASSERT_FALSE(writer.BeginWriting().Failed());
-        const auto leaveAsItIs = [](const Platform::PicturePlanes&) {};
-        for (int frame = 0; frame < 12; ++frame) writer.WritePicture(FilmTime(frame, 60), leaveAsItIs);
-        av_max_alloc(10'000); // less than a picture; the encoder is still at work on those before
-        EXPECT_TRUE(writer.WritePicture(FilmTime(12, 60), leaveAsItIs).Failed());
+        const auto black = [](const Platform::PicturePlanes& planes) {
+            std::fill_n(planes.Luma, planes.LumaPitch * 160, std::uint8_t{16});
+            std::fill_n(planes.Chroma, planes.ChromaPitch * 80, std::uint8_t{128});
+        };
+        constexpr int kFrames = 100; // the encoder looks far ahead before it writes the first
+        for (int frame = 0; frame < kFrames; ++frame) writer.WritePicture(FilmTime(frame, 60), black);
+        av_max_alloc(20'000); // enough for the encoder, which is still writing, but for no picture
+        EXPECT_TRUE(writer.WritePicture(FilmTime(kFrames, 60), black).Failed());
         av_max_alloc(std::numeric_limits<int>::max());
         EXPECT_TRUE(writer.Finish().Failed());
         EXPECT_FALSE(std::filesystem::exists(folder / "film.mp4"));
