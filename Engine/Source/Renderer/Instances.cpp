@@ -1,5 +1,6 @@
 #include "Core/ParallelFor.h"
 #include "Core/Profile.h"
+#include "Renderer/RayTracedMesh.h"
 #include "Renderer/RendererImpl.h"
 
 #include <algorithm>
@@ -123,17 +124,17 @@ SurfaceRecord Renderer::Impl::DescribeSurface(const GreyboxPart& item) const {
 void Renderer::Impl::BuildRayTracingScene(const SceneView& view, FrameContext& frame,
                                           ID3D12GraphicsCommandList4* list) {
     const RayTracingSettings& rays = m_Settings.RayTracing;
-    const bool sendsRays =
-        rays.Shadows || rays.Reflections || rays.Refraction || rays.AmbientOcclusion || rays.GlobalIllumination;
-    if (!m_RayTracing || !sendsRays) return;
+    if (!m_RayTracing || !SendsRays(rays)) return;
     ProfileScope scope("Instances + TLAS");
     const bool glassCastsShadows = rays.Shadows && rays.SoftShadows;
     m_RayInstances.clear();
     for (std::size_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& item = view.Items[i];
         if (!item.InRayTracing || !m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh))) continue;
-        const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
-        if (!mesh.Blas) continue;
+        MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+        if (mesh.IndexCount == 0) continue;
+        if (!mesh.Blas) // it came while no effect sent rays
+            frame.Retire.push_back(BuildRayTracedMesh(Device(), list, m_Meshes, mesh, GeometryOf(mesh)));
 
         const bool hasMaterial = item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Materials.size();
         const MaterialData* material = hasMaterial ? &m_Materials[item.Material] : nullptr;

@@ -2,6 +2,7 @@
 #include "Core/Profile.h"
 #include "RHI/Resources.h"
 #include "Renderer/MeshLevels.h"
+#include "Renderer/RayTracedMesh.h"
 #include "Renderer/RendererImpl.h"
 
 #include <algorithm>
@@ -139,17 +140,9 @@ void Renderer::Impl::RecordMeshUpload(ID3D12GraphicsCommandList4* list, MeshEntr
     }
     list->ResourceBarrier(static_cast<UINT>(barriers.size()), barriers.data());
 
-    if (!m_RayTracing || mesh.IndexCount == 0) return;
-    mesh.Blas =
-        RHI::BuildBlas(Device(), list, GeometryOf(mesh), scratch, mesh.Skinned ? "Skinned BLAS" : "BLAS", mesh.Skinned);
-    mesh.BlasBytes = mesh.Blas->GetDesc().Width;
-    if (mesh.Skinned) {
-        mesh.BlasBytes += scratch->GetDesc().Width;
-        mesh.BlasScratch = scratch;
-    }
-    mesh.Bytes += mesh.BlasBytes;
-    m_Meshes.Bytes += mesh.BlasBytes;
-    m_Meshes.BlasBytes += mesh.BlasBytes;
+    // Without an effect that sends rays, a large mesh would hold the frame up for nothing.
+    if (m_RayTracing && RendererDetail::SendsRays(m_Settings.RayTracing) && mesh.IndexCount > 0)
+        scratch = RendererDetail::BuildRayTracedMesh(Device(), list, m_Meshes, mesh, GeometryOf(mesh));
 }
 
 RHI::BlasGeometry Renderer::Impl::GeometryOf(const MeshEntry& mesh) {

@@ -209,8 +209,27 @@ TEST(Scene, RaysCastShadowsAndFindMirrors) {
     SceneView view = LookAt({0, 8, -8}, {0, 0, 0});
     view.SunDirection = {0, 1, 0};
     AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.5f, 0.5f, 0.5f, 1});
+
+    // While no effect sends rays, a new mesh costs nothing for them. It casts its shadow all the same once one does.
+    const RendererSettings settings = renderer->GetSettings();
+    RendererSettings without = settings;
+    without.RayTracing.Shadows = without.RayTracing.AmbientOcclusion = without.RayTracing.GlobalIllumination =
+        without.RayTracing.Reflections = without.RayTracing.Refraction = false;
+    const auto countStructures = [&] {
+        without.Textures.Streaming = !without.Textures.Streaming; // brings the statistics up to date
+        renderer->ApplySettings(without);
+        return renderer->GetMemoryStatistics().AccelerationStructures;
+    };
+    const std::uint64_t before = countStructures();
+    const MeshVertex corners[] = {{{-0.5f, 0, -0.5f}}, {{-0.5f, 0, 0.5f}}, {{0.5f, 0, 0.5f}}, {{0.5f, 0, -0.5f}}};
+    const std::uint32_t indices[] = {0, 1, 2, 0, 2, 3};
+    const auto roof = static_cast<std::int32_t>(renderer->QueueMesh(corners, indices, "Roof"));
+    renderer->Render(view);
+    EXPECT_EQ(countStructures(), before);
+    renderer->ApplySettings(settings);
+
     const Picture open = renderer.Draw(view);
-    AddPart(view, kCubeMesh, {0, 30, 0}, {6, 1, 6}, kRed);
+    AddPart(view, roof, {0, 30, 0}, {6, 1, 6}, kRed).DoubleSided = true;
     view.CameraCut = true;
     const Picture shaded = renderer.Draw(view);
     EXPECT_LT(shaded.At(0.5f, 0.5f).G, open.At(0.5f, 0.5f).G * 0.8);
