@@ -225,14 +225,17 @@ void Application::CreateRenderer(const SimulatedLimits& limits) {
     if (limits.VramBudget) desc.VramBudgetMB = static_cast<std::uint32_t>(*limits.VramBudget >> 20);
     m_Renderer = std::make_unique<Renderer>(desc);
 
-    ParticleTextureRegistry::Instance().SetLoader([this](const std::filesystem::path& file, std::string& error) {
-        TextureCookStats stats;
-        const std::optional<TextureData> texture = ImportTexture(file, {}, &stats);
-        error = std::move(stats.Error);
-        return texture ? std::optional(
-                             static_cast<std::int32_t>(m_Renderer->CreateTexture(*texture, ToUtf8(file.filename()))))
-                       : std::nullopt;
-    });
+    ParticleTextureRegistry::Instance().SetLoader(
+        [](const std::filesystem::path& file, std::string& error) {
+            TextureCookStats stats;
+            std::optional<TextureData> texture = ImportTexture(file, {}, &stats);
+            error = std::move(stats.Error);
+            return texture;
+        },
+        [this](TextureData&& texture, const std::string& name) {
+            return static_cast<std::int32_t>(
+                m_Renderer->QueueTexture(std::move(texture), name, TextureResidency::Resident));
+        });
 }
 
 void Application::DetectHardware(const SimulatedLimits& limits) {
@@ -318,7 +321,7 @@ Application::~Application() {
     m_Devices.Pads.Stop();
     m_Ui.reset();
     m_UiOutput.reset();
-    ParticleTextureRegistry::Instance().SetLoader({});
+    ParticleTextureRegistry::Instance().SetLoader({}, {});
     m_AssetLoader.reset();
     m_Renderer.reset();
     m_DebugUi.reset();

@@ -119,7 +119,7 @@ bool Application::RunFrame() {
         const ProfileScope zone("Update");
         BeginDebugUi();
         BeginUi();
-        ParticleTextureRegistry::Instance().LoadPending();
+        ParticleTextureRegistry::Instance().LoadPending(m_FixedFrameTime > 0);
         m_AssetLoader->UploadPending(*m_Renderer);
         PollChangedFiles();
         Update(m_FrameTime);

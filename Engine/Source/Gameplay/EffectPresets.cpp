@@ -2,6 +2,7 @@
 #include "Core/Paths.h"
 #include "Gameplay/EffectLibrary.h"
 #include "Gameplay/EmitterFamilies.h"
+#include "Gameplay/ParticleTextureRegistry.h"
 
 #include <utility>
 
@@ -395,7 +396,12 @@ std::span<const BuiltInEffect> BuiltInEffects() {
 std::optional<ParticleEffect> LoadEffect(std::string_view name) {
     const std::string stem = EffectFileStem(name);
     if (const auto path = FindAssetPath("Effects/" + stem + ".effect.json"); !path.empty())
-        if (auto effect = LoadEffectFile(path)) return effect;
+        if (auto effect = LoadEffectFile(path)) {
+            // Asked for now, its pictures are there when it first shows.
+            for (const ParticleEmitter& emitter : effect->Emitters)
+                if (!emitter.Texture.empty()) ParticleTextureRegistry::Instance().FindSlot(emitter.Texture);
+            return effect;
+        }
     for (const BuiltInEffect& builtIn : BuiltInEffects())
         if (EffectFileStem(builtIn.Effect.Name) == stem) return builtIn.Effect;
     Log(LogLevel::Warn, LogCategory::Assets, "No effect called '{}' (no file in Assets/Effects and no built-in preset)",

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "View/TextureData.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -12,28 +15,43 @@
 namespace Engine {
 
 /// Turns the texture names of emitters into the renderer's texture slots. A name is answered at once, with -1 until its
-/// file has been loaded between two frames.
+/// file has been read beside the game.
 class ParticleTextureRegistry {
 public:
-    /// Imports a picture and gives the renderer's slot for it (-1 when the renderer refuses it), or nothing when the
-    /// file can't be read; `error` then says why.
-    using Loader = std::function<std::optional<std::int32_t>(const std::filesystem::path& file, std::string& error)>;
+    /// Imports a picture, on a thread of its own; nothing, and the reason, when the file can't be read.
+    using Reader = std::function<std::optional<TextureData>(const std::filesystem::path& file, std::string& error)>;
+    /// Gives the renderer's slot for a picture, -1 when the renderer refuses it.
+    using Uploader = std::function<std::int32_t(TextureData&& texture, const std::string& name)>;
 
     static ParticleTextureRegistry& Instance();
 
-    /// Called by the application when its renderer is there, and with an empty loader before it goes.
-    void SetLoader(Loader loader);
+    /// Called by the application when its renderer is there, and with empty functions before it goes.
+    void SetLoader(Reader read, Uploader upload);
 
     /// From any thread.
     std::int32_t FindSlot(const std::string& name);
-    /// Loads what was asked for since the last call. Once a frame, on the main thread.
-    void LoadPending();
+    /// Uploads what has been read, and has what was asked for since read next. Once a frame, on the main thread. With
+    /// `wait` it all happens now, for runs that must show the same pictures each time.
+    void LoadPending(bool wait);
 
 private:
-    std::mutex m_Mutex;
-    Loader m_Loader;
+    struct Picture {
+        std::string Name;
+        std::filesystem::path File;
+        std::optional<TextureData> Texture;
+        std::string Error;
+    };
+
+    void ReadPending();
+
+    std::mutex m_Mutex; ///< Guards the slots and the names that wait.
     std::unordered_map<std::string, std::int32_t> m_Slots;
     std::vector<std::string> m_Pending;
+    bool m_HasLoader = false;
+
+    Reader m_Read;
+    Uploader m_Upload;
+    std::future<std::vector<Picture>> m_Reading;
 };
 
 } // namespace Engine

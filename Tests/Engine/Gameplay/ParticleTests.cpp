@@ -215,16 +215,25 @@ TEST(ParticleDrawTest, FlipbooksWrapBlendAndEnd) {
     EXPECT_EQ(ChooseFlipbookFrame(emitter, 9, 9, 0).Frame, 65535);
 }
 
-TEST(ParticleTextureTest, LoadsEachNameOnceBetweenFrames) {
+TEST(ParticleTextureTest, LoadsEachNameOnceWhileFramesGoOn) {
     ParticleTextureRegistry registry;
     EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
+    std::promise<void> disk;
     int loads = 0;
-    registry.SetLoader([&loads](const std::filesystem::path&, std::string&) { return ++loads + 6; });
-    EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
-    EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
-    EXPECT_EQ(registry.FindSlot("no such file.png"), -1);
-    registry.LoadPending();
-    registry.LoadPending();
+    registry.SetLoader(
+        [&](const std::filesystem::path&, std::string&) {
+            disk.get_future().wait();
+            return std::optional(TextureData{});
+        },
+        [&loads](TextureData&&, const std::string&) { return ++loads + 6; });
+    for (int frame = 0; frame < 3; ++frame) {
+        EXPECT_EQ(registry.FindSlot("fire_8x4.png"), -1);
+        EXPECT_EQ(registry.FindSlot("no such file.png"), -1);
+        registry.LoadPending(false);
+    }
+    disk.set_value();
+    registry.LoadPending(true);
+    registry.LoadPending(true);
     EXPECT_EQ(registry.FindSlot("no such file.png"), -1);
     EXPECT_EQ(loads, 1);
     EXPECT_EQ(registry.FindSlot("fire_8x4.png"), 7);
