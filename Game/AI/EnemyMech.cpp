@@ -74,7 +74,6 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     if (Orders.FlushCoolant) Heat.FlushCoolant();
     Power.Update(Controller, Heat, dt);
     Heat.Update(Controller, Health, dt, Orders.Override);
-    Controller.SpeedCap = Health.SpeedCap();
     if (Controller.Stance != MechStance::PoweredDown && !Controller.Destroyed) Controller.SetThrottle(Orders.Throttle);
     Controller.Update(dt, Orders.Drive, obstacles, halfExtent);
     Controller.SectionBoxes(Boxes);

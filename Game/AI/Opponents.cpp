@@ -281,7 +281,7 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
     if (hit.Attacker >= 0) target->Pilot.FeelHitFrom(hit.Attacker, hit.From);
     const bool wasAlive = target->CanFight();
     const DamageResult result = ::TakeHit(target->Controller, target->Health, target->Heat, &target->Weapons, hit);
-    if (target->Health.IsDestroyed()) target->Controller.Destroyed = true;
+    target->Controller.FeelDamage(target->Health);
     ReportHit(*target, hit, result, wasAlive, out);
 
     if (byPlayer && wasAlive) {

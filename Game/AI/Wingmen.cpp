@@ -196,7 +196,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     }
     const bool wasAlive = mech.CanFight();
     const DamageResult result = ::TakeHit(mech.Controller, mech.Health, mech.Heat, &mech.Weapons, hit);
-    if (mech.Health.IsDestroyed()) mech.Controller.Destroyed = true;
+    mech.Controller.FeelDamage(mech.Health);
     if (!friendly) mech.Pilot.FeelHitFrom(hit.Attacker, hit.From);
     if (result.MechDestroyed && wasAlive) ++Lost;
     if (incoming.Attacker == kPlayerId)

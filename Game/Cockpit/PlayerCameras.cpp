@@ -32,7 +32,7 @@ void PlayerCameras::HoldHatchesOpen(const Battlefield& battlefield) {
     if (!m_Options.HatchOpen && !m_HatchesForced) return;
     m_HatchesForced = m_Options.HatchOpen;
     for (const Fighter& fighter : battlefield.Fighters())
-        if (fighter.Mech) fighter.Mech->HatchOpen = m_HatchesForced;
+        if (fighter.Mech) fighter.Mech->SetHatch(m_HatchesForced);
 }
 
 void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view, const Battlefield& battlefield) {

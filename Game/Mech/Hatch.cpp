@@ -43,7 +43,7 @@ HatchEvent HatchStep(HatchMotion& motion, float dt, MechController& mech, float 
     const bool toggled = std::exchange(motion.JustToggled, false);
     if (!motion.Moving) return HatchEvent::None;
     const float goal = motion.WantOpen ? 1.0f : 0.0f, step = std::max(0.0f, dt) / std::max(0.05f, openSeconds);
-    mech.HatchOpen = std::clamp(MoveToward(mech.HatchOpen, goal, step), 0.0f, 1.0f);
+    mech.SetHatch(MoveToward(mech.HatchOpen, goal, step));
     if (mech.HatchOpen == goal) {
         motion.Moving = false;
         return motion.WantOpen ? HatchEvent::Opened : HatchEvent::Shut;

@@ -1,6 +1,7 @@
 #include "Mech/MechController.h"
 
 #include "Mech/GameLog.h"
+#include "Mech/MechHealth.h"
 
 #include "Gameplay/Walker.h"
 
@@ -36,8 +37,6 @@ std::optional<DriveMode> ParseControllerKind(std::string_view text) {
     if (EqualsIgnoringCase(text, "engine")) return DriveMode::EngineWalker;
     return std::nullopt;
 }
-
-MechController::MechController() : WalkerMode(g_DefaultDriveMode) {}
 
 void MechController::Reset(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading) {
     // The class may be this controller's own.
@@ -110,6 +109,12 @@ void MechController::Seize() {
 void MechController::Release() {
     StopMoving();
     Held = false;
+}
+
+void MechController::FeelDamage(const MechHealth& health) {
+    SpeedCap = health.SpeedCap();
+    const bool rises = std::exchange(Destroyed, health.IsDestroyed()) && !Destroyed;
+    if (rises && WalkerMode == DriveMode::EngineWalker) PushWalkerState();
 }
 
 void MechController::PowerDown() {

@@ -109,10 +109,7 @@ void MechHeat::Update(MechController& controller, MechHealth& health, float dt, 
 
     RunController(controller);
 
-    const bool wasDestroyed = controller.Destroyed;
-    controller.Destroyed = health.IsDestroyed();
-    if (wasDestroyed && !controller.Destroyed && controller.WalkerMode == DriveMode::EngineWalker)
-        controller.PushWalkerState();
+    controller.FeelDamage(health);
 }
 
 /// Without actuators a mech stands dark and takes no orders; heat slows its torso.

@@ -98,7 +98,7 @@ void HangarPreviewMech::ApplyOrders(const MotionOrders& orders) {
         if (m_Mech.ActuatorsStarting) m_Mech.ActuatorsStageSeconds = *orders.StartupSeconds;
     }
     if (orders.StaggerSeconds > 0) m_Mech.Stagger(orders.StaggerSeconds);
-    if (orders.Hatch) m_Mech.HatchOpen = std::clamp(*orders.Hatch, 0.0f, 1.0f);
+    if (orders.Hatch) m_Mech.SetHatch(*orders.Hatch);
     if (orders.RaiseShield)
         for (WeaponMount& mount : m_Weapons.Mounts)
             if (mount.Def.Is(WeaponKind::Shield) && !mount.Def.Passive) mount.RaiseHeld = *orders.RaiseShield;

@@ -110,7 +110,6 @@ void PlayerMech::StepReactor(const GameStep& step) {
     if (step.Input.GetAction("CoolantFlush").IsPressed()) FlushCoolant(step.Out);
     StepPower(step);
     StepHeat(step);
-    Controller.SpeedCap = Health.SpeedCap();
 }
 
 void PlayerMech::FlushCoolant(Feedback& out) {

@@ -45,7 +45,7 @@ std::string Battlefield::MapStem() const {
 
 void Battlefield::ApplyGround(MechController& mech) const {
     const GroundSurface& surface = SurfaceAt(World.SurfaceUnder(mech.Position));
-    mech.Ground = SurfaceFactors(surface, mech.Class, 0, Weather.Preset().Rain);
+    mech.StandOn(SurfaceFactors(surface, mech.Class, 0, Weather.Preset().Rain));
 }
 
 // ---- Who is there ----
