@@ -29,11 +29,6 @@ namespace Engine {
 
 namespace {
 
-template <typename... Arguments>
-void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::Core, format, std::forward<Arguments>(arguments)...);
-}
-
 double Seconds(std::chrono::steady_clock::duration duration) {
     return std::chrono::duration<double>(duration).count();
 }
@@ -61,17 +56,18 @@ void Application::SetFixedFrameTime(float seconds) {
     m_FixedFrameTime = seconds;
     m_FixedTimeSum = 0;
     if (seconds > 0)
-        LogInfo("Fixed frame time: {:.4f} s ({:.0f} fps) for the app, the UI, the audio and the views", seconds,
+        LogInfo(LogCategory::Core,
+                "Fixed frame time: {:.4f} s ({:.0f} fps) for the app, the UI, the audio and the views", seconds,
                 1 / seconds);
     else
-        LogInfo("Fixed frame time off: the measured time again");
+        LogInfo(LogCategory::Core, "Fixed frame time off: the measured time again");
 }
 
 int Application::Run() {
     const Clock::time_point start = Clock::now();
     if (m_Settings.Enabled) ReadSettings(m_Settings.Document);
     OnStartup();
-    LogInfo("App startup (OnStartup) took {:.0f} ms", Seconds(Clock::now() - start) * 1000);
+    LogInfo(LogCategory::Core, "App startup (OnStartup) took {:.0f} ms", Seconds(Clock::now() - start) * 1000);
     OfferCrashReport();
 
     m_LoopStart = m_LastFrame = m_LastFrameEnd = m_LastTitle = Clock::now();
@@ -89,7 +85,7 @@ int Application::Run() {
     while (!m_QuitRequested && runFrame()) {
     }
 
-    LogInfo("Main loop ended after {} frames", m_Frames);
+    LogInfo(LogCategory::Core, "Main loop ended after {} frames", m_Frames);
     Shutdown();
     WriteEngineSections();
     m_Settings.SaveNow();
@@ -177,7 +173,7 @@ void Application::FollowSizes() {
         CheckRenderSize();
     } else {
         m_Renderer->Resize(windowWidth, windowHeight);
-        LogInfo("Render size follows the window again ({}x{})", windowWidth, windowHeight);
+        LogInfo(LogCategory::Core, "Render size follows the window again ({}x{})", windowWidth, windowHeight);
     }
 }
 
@@ -195,7 +191,7 @@ void Application::CheckRenderSize() const {
             "scaled down on screen, screenshots stay {}x{}",
             windowWidth, windowHeight, width, height, width, height);
     else
-        LogInfo("Render size {}x{} (fixed), window {}x{}", width, height, windowWidth, windowHeight);
+        LogInfo(LogCategory::Core, "Render size {}x{} (fixed), window {}x{}", width, height, windowWidth, windowHeight);
 }
 
 void Application::UpdateInput() {
@@ -333,7 +329,8 @@ void Application::EndFrame() {
 
     RecordFrame();
     if (++m_Frames == 1)
-        LogInfo("First frame done {:.2f} s after the process started", Logger::Get().SecondsSinceStart());
+        LogInfo(LogCategory::Core, "First frame done {:.2f} s after the process started",
+                Logger::Get().SecondsSinceStart());
     ActOnTests();
     SaveSettingsNowAndThen();
     UpdateTitle();

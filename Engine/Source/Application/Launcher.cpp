@@ -19,18 +19,13 @@ namespace Engine {
 
 namespace {
 
-template <typename... Arguments>
-void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::Core, format, std::forward<Arguments>(arguments)...);
-}
-
 void LogDataFolders() {
     const DataRoots& roots = GetDataRoots();
     if (roots.Engine != roots.Game)
-        LogInfo("Data folders: game {}, engine {}", ToUtf8(roots.Game), ToUtf8(roots.Engine));
+        LogInfo(LogCategory::Core, "Data folders: game {}, engine {}", ToUtf8(roots.Game), ToUtf8(roots.Engine));
     if (const int paks = MountPaks(); paks > 0)
-        LogInfo("Packaged game: {} paks in {}; the user's files in {}", paks, ToUtf8(GetExecutableFolder() / "Content"),
-                ToUtf8(GetUserFolder()));
+        LogInfo(LogCategory::Core, "Packaged game: {} paks in {}; the user's files in {}", paks,
+                ToUtf8(GetExecutableFolder() / "Content"), ToUtf8(GetUserFolder()));
 }
 
 void StartJobs() {
@@ -38,7 +33,7 @@ void StartJobs() {
     if (const std::optional<std::string> text = CommandLine::Value("--job-workers="))
         workers = std::clamp(std::atoi(text->c_str()), 0, 1024);
     JobSystem::Start(workers);
-    LogInfo("Job system: {} worker threads", std::max(JobSystem::ThreadCount() - 1, 0));
+    LogInfo(LogCategory::Core, "Job system: {} worker threads", std::max(JobSystem::ThreadCount() - 1, 0));
 }
 
 /// On this platform the box is text on the console.
@@ -53,7 +48,7 @@ int RunGuarded(std::string_view name, const std::function<std::unique_ptr<Applic
                const LaunchDesc& desc) {
     try {
         if (desc.Headless) {
-            LogInfo("Headless: no window, no renderer");
+            LogInfo(LogCategory::Core, "Headless: no window, no renderer");
             return desc.Headless();
         }
         return factory()->Run();

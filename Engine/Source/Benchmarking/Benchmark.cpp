@@ -30,11 +30,6 @@ std::filesystem::path ScreenshotsFolder() {
     return ReportsFolder() / "_screenshots";
 }
 
-template <typename... Arguments>
-void LogPerf(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::Perf, format, std::forward<Arguments>(arguments)...);
-}
-
 double Now() {
     return Logger::Get().SecondsSinceStart();
 }
@@ -94,7 +89,8 @@ void Benchmark::Start(BenchmarkSource& source, const BenchmarkPreset& preset, bo
 
     std::vector<std::string> caps;
     for (const int cap : m_Preset.Caps) caps.push_back(FormatCap(cap));
-    LogPerf(
+    LogInfo(
+        LogCategory::Perf,
         "Benchmark started: {} preset, {} runs, caps {}, {:.0f} s warm-up + {:.0f} s measured each (about {}), at {}",
         m_Preset.Name, m_Results.Runs.size(), fmt::join(caps, ", "), m_Preset.WarmupSeconds, m_Preset.MeasureSeconds,
         FormatDuration(SecondsOfRun(m_Preset) * static_cast<float>(CountRuns(m_Preset, m_Tests, m_Selected))),
@@ -157,7 +153,7 @@ void Benchmark::StartNextRun() {
     m_PhaseTime = m_RunTime = 0;
     m_Frames = 0;
     m_Source->LoadTest(m_Results.TestOf(CurrentRun()), CurrentRun().Step);
-    LogPerf("Benchmark run {}/{}: {}", m_Run + 1, runs.size(), m_Results.LabelOf(CurrentRun()));
+    LogInfo(LogCategory::Perf, "Benchmark run {}/{}: {}", m_Run + 1, runs.size(), m_Results.LabelOf(CurrentRun()));
 }
 
 void Benchmark::PlayTest(float frameTime) {
@@ -224,7 +220,7 @@ void Benchmark::EndRun() {
     run.Stats = ComputeRunStats(m_Recording, run.Cap);
     run.Frames.assign(m_Recording.Frames.begin(), m_Recording.Frames.end()); // without the room for more
     run.Status = BenchmarkRunStatus::Done;
-    for (const std::string& line : DescribeRunStats(run.Stats)) LogPerf("{}", line);
+    for (const std::string& line : DescribeRunStats(run.Stats)) LogInfo(LogCategory::Perf, "{}", line);
     ++m_Run;
     StartNextRun();
 }
@@ -254,7 +250,7 @@ void Benchmark::Finish(bool stopped) {
     m_Folder = ReportsFolder() / FormatLocalTime(true);
     std::string error;
     if (WriteBenchmarkReport(m_Results, m_Folder, ScreenshotsFolder(), &error)) {
-        LogPerf("Benchmark {} after {}: report in {}", stopped ? "stopped" : "finished",
+        LogInfo(LogCategory::Perf, "Benchmark {} after {}: report in {}", stopped ? "stopped" : "finished",
                 FormatDuration(m_Results.DurationSeconds), ToUtf8(m_Folder));
     } else {
         Log(LogLevel::Error, LogCategory::Perf, "Benchmark report not written: {}", error);

@@ -18,4 +18,10 @@ void Log(LogLevel level, LogCategory category, fmt::format_string<Arguments...> 
     logger.Write(level, category, fmt::format(format, std::forward<Arguments>(arguments)...));
 }
 
+/// What most lines are.
+template <typename... Arguments>
+void LogInfo(LogCategory category, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Log(LogLevel::Info, category, format, std::forward<Arguments>(arguments)...);
+}
+
 } // namespace Engine

@@ -16,11 +16,6 @@ namespace {
 
 constexpr std::uintptr_t kEnter = 13;
 
-template <typename... Arguments>
-void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::Core, format, std::forward<Arguments>(arguments)...);
-}
-
 } // namespace
 
 Window::Window(const WindowDesc& desc) : m_Width(desc.Width), m_Height(desc.Height), m_Activate(desc.Activate) {
@@ -33,7 +28,7 @@ Window::Window(const WindowDesc& desc) : m_Width(desc.Width), m_Height(desc.Heig
     if (desc.Position.Valid) Place(desc.Position);
     m_Window->Show(m_Activate);
     m_Monitor = DescribeMonitor();
-    LogInfo("Window created ({}x{}) on {}{}", m_Width, m_Height, m_Monitor,
+    LogInfo(LogCategory::Core, "Window created ({}x{}) on {}{}", m_Width, m_Height, m_Monitor,
             m_Activate ? "" : ", shown without taking the focus");
     // Once more, now that the window manager has put its frame around it.
     if (desc.Position.Valid) PlaceAndLog(desc.Position);
@@ -97,7 +92,8 @@ void Window::PlaceAndLog(const WindowPosition& position) {
     if (!Place(position)) return;
     const Rect frame = m_Window->GetVisibleFrame();
     const Rect work = NearestMonitor(m_Window->GetClientArea()).WorkArea;
-    LogInfo("Window placed {}: frame ({},{})-({},{}) {}x{}, client {}x{}, work area ({},{})-({},{}), {}",
+    LogInfo(LogCategory::Core,
+            "Window placed {}: frame ({},{})-({},{}) {}x{}, client {}x{}, work area ({},{})-({},{}), {}",
             DescribeWindowPosition(position), frame.Left, frame.Top, frame.Right, frame.Bottom, frame.Width(),
             frame.Height(), m_Width, m_Height, work.Left, work.Top, work.Right, work.Bottom,
             m_Window->IsForeground() ? "in the foreground" : "not in the foreground");
@@ -110,12 +106,12 @@ void Window::SetFullscreen(bool fullscreen) {
         const Rect screen = NearestMonitor(m_Window->GetClientArea()).Area;
         m_Fullscreen = true;
         m_Window->SetFullscreen(true);
-        LogInfo("Fullscreen on: {}x{} on {}", screen.Width(), screen.Height(), DescribeMonitor());
+        LogInfo(LogCategory::Core, "Fullscreen on: {}x{} on {}", screen.Width(), screen.Height(), DescribeMonitor());
     } else {
         m_Fullscreen = false;
         m_Window->SetFullscreen(false);
         m_Window->SetPlacement(m_Windowed, false);
-        LogInfo("Fullscreen off: back to a {}x{} window", m_Width, m_Height);
+        LogInfo(LogCategory::Core, "Fullscreen off: back to a {}x{} window", m_Width, m_Height);
     }
 }
 
@@ -146,7 +142,7 @@ void Window::RestorePlacement(const WindowPlacement& placement) {
     if (std::none_of(monitors.begin(), monitors.end(), touches)) {
         const Rect now = m_Window->GetPlacement().Normal;
         corner = {now.Left, now.Top};
-        LogInfo("The saved window position is off every monitor: keeping the size only");
+        LogInfo(LogCategory::Core, "The saved window position is off every monitor: keeping the size only");
     }
     constexpr int kLargest = 16384;
     const int width = std::min(placement.Width, kLargest), height = std::min(placement.Height, kLargest);
@@ -198,23 +194,23 @@ void Window::LogMessage(std::uint32_t message, std::uintptr_t wParam, std::intpt
     switch (message) {
     case WM_SIZE:
         if (wParam == SIZE_MINIMIZED) {
-            if (!m_Minimized) LogInfo("Window minimized");
+            if (!m_Minimized) LogInfo(LogCategory::Core, "Window minimized");
         } else if (wParam == SIZE_MAXIMIZED) {
-            LogInfo("Window maximized ({}x{})", width, height);
+            LogInfo(LogCategory::Core, "Window maximized ({}x{})", width, height);
         } else if (m_Minimized) {
-            LogInfo("Window restored ({}x{})", width, height);
+            LogInfo(LogCategory::Core, "Window restored ({}x{})", width, height);
         } else if (!m_Moving && (width != m_Width || height != m_Height)) {
-            LogInfo("Window resized to {}x{}", width, height);
+            LogInfo(LogCategory::Core, "Window resized to {}x{}", width, height);
         }
         break;
     case WM_SETFOCUS:
-        LogInfo("Window focus gained");
+        LogInfo(LogCategory::Core, "Window focus gained");
         break;
     case WM_KILLFOCUS:
-        LogInfo("Window focus lost");
+        LogInfo(LogCategory::Core, "Window focus lost");
         break;
     case WM_DISPLAYCHANGE:
-        LogInfo("Display mode changed: {}x{}, {} bits per pixel", width, height, wParam);
+        LogInfo(LogCategory::Core, "Display mode changed: {}x{}, {} bits per pixel", width, height, wParam);
         break;
     case WM_ENTERSIZEMOVE:
         m_Moving = true;
@@ -224,14 +220,14 @@ void Window::LogMessage(std::uint32_t message, std::uintptr_t wParam, std::intpt
     case WM_EXITSIZEMOVE:
         m_Moving = false;
         if (m_Width != m_WidthBeforeMove || m_Height != m_HeightBeforeMove)
-            LogInfo("Window resized to {}x{}", m_Width, m_Height);
+            LogInfo(LogCategory::Core, "Window resized to {}x{}", m_Width, m_Height);
         if (std::string monitor = DescribeMonitor(); monitor != m_Monitor) {
             m_Monitor = std::move(monitor);
-            LogInfo("Window moved to {}", m_Monitor);
+            LogInfo(LogCategory::Core, "Window moved to {}", m_Monitor);
         }
         break;
     case WM_DPICHANGED:
-        LogInfo("DPI changed to {} ({:.0f}%)", LowWord(wParam), LowWord(wParam) * 100.0 / 96);
+        LogInfo(LogCategory::Core, "DPI changed to {} ({:.0f}%)", LowWord(wParam), LowWord(wParam) * 100.0 / 96);
         break;
     default:
         break;

@@ -7,11 +7,6 @@ namespace Engine::RHI {
 
 namespace {
 
-template <typename... Arguments>
-void Report(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::RHI, format, std::forward<Arguments>(arguments)...);
-}
-
 std::string ShaderModelName(D3D_SHADER_MODEL model) {
     return fmt::format("{}.{}", model >> 4, model & 15);
 }
@@ -102,8 +97,8 @@ bool ApplySimulatedLimits(const SimulatedLimits& limits, GpuInfo& info) {
     if (limits.FeatureLevel) summary.push_back("feature level " + FeatureLevelName(limits.FeatureLevel));
     if (limits.VramBudget) summary.push_back(fmt::format("VRAM budget {} MB", limits.VramBudget >> 20));
     info.Simulated = Join(summary);
-    Report("Simulated: {} (testing a lesser GPU on this one)", info.Simulated);
-    for (const std::string& change : changes) Report("  Simulated: {}", change);
+    LogInfo(LogCategory::RHI, "Simulated: {} (testing a lesser GPU on this one)", info.Simulated);
+    for (const std::string& change : changes) LogInfo(LogCategory::RHI, "  Simulated: {}", change);
     return realRaytracing >= 11 && info.RaytracingTier < 11;
 }
 
@@ -124,25 +119,27 @@ void ListDisplays(IDXGIAdapter1* adapter, GpuInfo& info) {
 }
 
 void LogCapabilities(const GpuInfo& info, bool raytracingSimulatedAway) {
-    Report("GPU: {} ({} MB VRAM, driver {})", info.Name, info.DedicatedVideoMemory >> 20, info.Driver);
-    Report("  Feature level .......... {}", FeatureLevelName(info.FeatureLevel));
-    Report("  Shader Model ........... {}", ShaderModelName(info.ShaderModel));
-    Report("  Resource binding tier .. {}", info.ResourceBindingTier);
-    Report("  Raytracing (DXR) ....... {}", TierName(info.RaytracingTier));
-    Report("  Mesh shaders ........... {}", TierName(info.MeshShaderTier));
-    Report("  Variable rate shading .. {}", TierName(info.VariableShadingRateTier * 10));
-    Report("  Sampler feedback ....... {}", TierName(info.SamplerFeedbackTier / 10));
-    Report("  Tearing (VRR) present .. {}", info.Tearing ? "Yes" : "No");
-    Report("  GPU diagnostics (DRED) . {}", info.GpuDiagnostics ? "On" : "Off");
+    LogInfo(LogCategory::RHI, "GPU: {} ({} MB VRAM, driver {})", info.Name, info.DedicatedVideoMemory >> 20,
+            info.Driver);
+    LogInfo(LogCategory::RHI, "  Feature level .......... {}", FeatureLevelName(info.FeatureLevel));
+    LogInfo(LogCategory::RHI, "  Shader Model ........... {}", ShaderModelName(info.ShaderModel));
+    LogInfo(LogCategory::RHI, "  Resource binding tier .. {}", info.ResourceBindingTier);
+    LogInfo(LogCategory::RHI, "  Raytracing (DXR) ....... {}", TierName(info.RaytracingTier));
+    LogInfo(LogCategory::RHI, "  Mesh shaders ........... {}", TierName(info.MeshShaderTier));
+    LogInfo(LogCategory::RHI, "  Variable rate shading .. {}", TierName(info.VariableShadingRateTier * 10));
+    LogInfo(LogCategory::RHI, "  Sampler feedback ....... {}", TierName(info.SamplerFeedbackTier / 10));
+    LogInfo(LogCategory::RHI, "  Tearing (VRR) present .. {}", info.Tearing ? "Yes" : "No");
+    LogInfo(LogCategory::RHI, "  GPU diagnostics (DRED) . {}", info.GpuDiagnostics ? "On" : "Off");
     for (const DisplayInfo& display : info.Displays)
-        Report("  Display {}: {}x{}, {} bpc, HDR {}{}", display.Name, display.Width, display.Height,
-               display.BitsPerColor, display.Hdr ? "on" : "off",
-               display.Hdr ? fmt::format(" (peak {:.0f} nits)", display.MaxLuminance) : "");
-    Report("  Adapter chosen by ..... {}{}", info.AdapterReason, info.Software ? " (software rasterizer)" : "");
-    if (!info.Simulated.empty()) Report("  Simulated limits ...... {}", info.Simulated);
+        LogInfo(LogCategory::RHI, "  Display {}: {}x{}, {} bpc, HDR {}{}", display.Name, display.Width, display.Height,
+                display.BitsPerColor, display.Hdr ? "on" : "off",
+                display.Hdr ? fmt::format(" (peak {:.0f} nits)", display.MaxLuminance) : "");
+    LogInfo(LogCategory::RHI, "  Adapter chosen by ..... {}{}", info.AdapterReason,
+            info.Software ? " (software rasterizer)" : "");
+    if (!info.Simulated.empty()) LogInfo(LogCategory::RHI, "  Simulated limits ...... {}", info.Simulated);
 
     if (raytracingSimulatedAway)
-        Report("Ray tracing is off: simulated ({})", info.Simulated);
+        LogInfo(LogCategory::RHI, "Ray tracing is off: simulated ({})", info.Simulated);
     else if (info.RaytracingTier < 10)
         Log(LogLevel::Warn, LogCategory::RHI, "This GPU does not support DXR - ray tracing features will be disabled.");
 }

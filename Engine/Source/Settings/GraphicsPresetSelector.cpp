@@ -33,11 +33,6 @@ void TakeChanges(const RenderOptions& before, const RenderOptions& after, Render
     target.FromJson(changes);
 }
 
-template <typename... Values>
-void LogInfo(fmt::format_string<Values...> format, Values&&... values) {
-    Log(LogLevel::Info, LogCategory::Renderer, format, std::forward<Values>(values)...);
-}
-
 } // namespace
 
 JsonValue GraphicsSettingsToJson(const GraphicsSettings& settings) {
@@ -112,7 +107,8 @@ void GraphicsPresetSelector::ChooseAtStart(GraphicsSettings& settings, RenderOpt
     } else if (!m_Simulated) {
         const char* recommended = GraphicsPresetName(m_Recommendation.Preset);
         if (!settings.RecommendedFor.empty() && settings.RecommendedFor != m_Adapter) {
-            LogInfo("Graphics: the GPU or driver changed ({} -> {}): {} recommended now (was {})",
+            LogInfo(LogCategory::Renderer,
+                    "Graphics: the GPU or driver changed ({} -> {}): {} recommended now (was {})",
                     settings.RecommendedFor, m_Adapter, recommended,
                     settings.Recommended.empty() ? "-" : settings.Recommended);
             GpuChangeNotice = m_Recommendation.Preset;
@@ -128,7 +124,8 @@ void GraphicsPresetSelector::ChooseAtStart(GraphicsSettings& settings, RenderOpt
         if (const auto preset = ParseGraphicsPreset(name)) {
             Saved = SavedChoice{settings, options};
             settings.Preset = *preset;
-            LogInfo("Graphics preset {} for this run (--graphics-preset)", GraphicsPresetLabel(*preset));
+            LogInfo(LogCategory::Renderer, "Graphics preset {} for this run (--graphics-preset)",
+                    GraphicsPresetLabel(*preset));
         } else {
             Log(LogLevel::Warn, LogCategory::Renderer,
                 "Ignoring --graphics-preset={}: expected auto, minimum, low, medium, high, ultra or custom", name);
@@ -143,7 +140,7 @@ void GraphicsPresetSelector::ChooseAtStart(GraphicsSettings& settings, RenderOpt
     if (!Saved && options != before) Saved = SavedChoice{settings, before}; // arguments count for this run only
     if (hook) hook(options);
     m_Applied = options;
-    LogInfo("Graphics preset: {}{}; recommended {}", PresetLabel(settings.Preset),
+    LogInfo(LogCategory::Renderer, "Graphics preset: {}{}; recommended {}", PresetLabel(settings.Preset),
             m_Raytracing ? "" : " (no ray tracing: raster)", DescribeGraphicsRecommendation(m_Recommendation));
 }
 
@@ -153,7 +150,7 @@ void GraphicsPresetSelector::Select(GraphicsSettings& settings, RenderOptions& o
     ApplyGraphicsPreset(m_Table, EffectivePreset(preset), m_Raytracing, options);
     m_Applied = options;
     Saved.reset();
-    LogInfo("Graphics preset: {} -> {}", before, PresetLabel(preset));
+    LogInfo(LogCategory::Renderer, "Graphics preset: {} -> {}", before, PresetLabel(preset));
 }
 
 void GraphicsPresetSelector::NoteChange(GraphicsSettings& settings, const RenderOptions& options) {
@@ -171,7 +168,8 @@ void GraphicsPresetSelector::NoteChange(GraphicsSettings& settings, const Render
     if (!IsFixedPreset(preset) || MatchesGraphicsPreset(m_Table, preset, m_Raytracing, options)) return;
     RenderOptions untouched = options;
     ApplyGraphicsPreset(m_Table, preset, m_Raytracing, untouched);
-    LogInfo("Graphics preset: {} -> Custom ({})", PresetLabel(settings.Preset), DescribeChanges(untouched, options));
+    LogInfo(LogCategory::Renderer, "Graphics preset: {} -> Custom ({})", PresetLabel(settings.Preset),
+            DescribeChanges(untouched, options));
     settings.Preset = GraphicsPreset::Custom;
 }
 

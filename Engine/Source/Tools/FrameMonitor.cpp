@@ -18,11 +18,6 @@ std::uint64_t Megabytes(std::uint64_t bytes) {
     return bytes >> 20;
 }
 
-template <typename... Arguments>
-void LogInfo(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Log(LogLevel::Info, LogCategory::Perf, format, std::forward<Arguments>(arguments)...);
-}
-
 } // namespace
 
 void FrameMonitor::Update(const FrameTimings& frame, const AskRenderer& askRenderer) {
@@ -122,14 +117,16 @@ void FrameMonitor::LogPeriod(const FrameTimings& frame, const RendererReport& re
     if (m_Frames == 0 || !Logger::Get().Admits(LogLevel::Info, LogCategory::Perf)) return;
 
     const float cpuBusyMs = FrameCpuBusy({frame.Zones.Names, m_ZoneMsSums}).Milliseconds;
-    LogInfo("Last {:.0f} s: {:.1f} FPS avg, 1% low {:.1f} FPS, frame median {:.2f} ms / slowest {:.1f} ms, "
+    LogInfo(LogCategory::Perf,
+            "Last {:.0f} s: {:.1f} FPS avg, 1% low {:.1f} FPS, frame median {:.2f} ms / slowest {:.1f} ms, "
             "CPU busy {:.2f} ms, GPU {:.2f} ms, process CPU {:.0f}%, {} hitch{}",
             seconds, m_Frames / seconds, OnePercentLowFps(), MedianMs(), m_MaxFrameMs, cpuBusyMs / m_Frames,
             m_GpuMsSum / m_Frames, cpuPercent, m_Hitches, m_Hitches == 1 ? "" : "es");
 
     const Platform::ProcessMemory ram = Platform::MeasureProcessMemory();
     const FrameStatistics& scene = renderer.Frame;
-    LogInfo("  Memory: VRAM {} / {} MB, RAM working set {} MB (private {} MB). Scene: {} draw items, {} lights, "
+    LogInfo(LogCategory::Perf,
+            "  Memory: VRAM {} / {} MB, RAM working set {} MB (private {} MB). Scene: {} draw items, {} lights, "
             "{} particles, {} TLAS instances, {} drawn ({} culled, {} at a lower LOD), VSync {}",
             Megabytes(m_VideoMemory.Usage), Megabytes(m_VideoMemory.Budget), Megabytes(ram.WorkingSet),
             Megabytes(ram.Private), scene.DrawItems, scene.Lights, scene.Particles, scene.TlasInstances, scene.Drawn,
@@ -138,6 +135,7 @@ void FrameMonitor::LogPeriod(const FrameTimings& frame, const RendererReport& re
     const MemoryStatistics& memory = renderer.Memory;
     if (memory.TexturePool == 0) return;
     LogInfo(
+        LogCategory::Perf,
         "  GPU memory: textures {} MB (full {} MB; {} of {} streamed below full, {} on screen reduced; pool {} MB), "
         "meshes {} MB, BLAS {} MB, render targets {} MB, probes {} MB, other {} MB; budget {} MB{}; streaming {} "
         "evictions, {} loads ({} MB) since the start, CPU {:.3f} ms per frame on average (longest {:.2f} ms)",
