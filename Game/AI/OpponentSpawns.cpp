@@ -41,6 +41,7 @@ void Opponents::Prepare(EnemyMech& mech, const std::string& faction, const MechC
 }
 
 void Opponents::Clear(Battlefield& battlefield) {
+    battlefield.Leave(*this);
     Lead.Alive = false;
     battlefield.Colliders.Remove(battlefield.World.Collision, Lead.Id);
     Squad.Clear(battlefield.World.Collision, battlefield.Colliders);

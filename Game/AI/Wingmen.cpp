@@ -29,6 +29,7 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
 }
 
 void Wingmen::Dismiss(Battlefield& battlefield) {
+    battlefield.Leave(*this);
     Squad.Clear(battlefield.World.Collision, battlefield.Colliders);
     Radial = {};
 }

@@ -44,6 +44,7 @@ void Sortie::LoadMap(std::string_view name) {
 }
 
 void Sortie::Start(Feedback& out) {
+    Field.ClearFighters();
     You.Mech.PlaceAtSpawn(Field.World);
     Range.ResetTargetRange(You, Field);
     You.Targeting.Clear();
@@ -129,6 +130,7 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
 void Sortie::UpdateMission(const GameStep& step) {
     Mission.UpdateMission(step);
     Course.UpdateCourse(step);
+    GatherFighters(); // a station that ended has sent its units away
     CoursePilot.KillTargets(step, Course);
     if (Course.JustFinished) Mission.FinishCourse(Course.Runner.Passed);
 }

@@ -43,6 +43,10 @@ public:
     void ClearFighters() { m_Fighters.clear(); }
     /// Adds a fighter, or replaces the one of the same id.
     void Enter(Fighter fighter);
+    /// Takes a room's fighters off the list. Whoever deletes fighters calls it first: the list points at them.
+    void Leave(const HitTaker& room) {
+        std::erase_if(m_Fighters, [&](const Fighter& f) { return f.Room == &room; });
+    }
     std::span<const Fighter> Fighters() const { return m_Fighters; }
     /// Null for ids that nobody has.
     const Fighter* Find(int id) const;

@@ -40,6 +40,22 @@ TEST(SortieTest, APilotCanRunTheWholeChallengeCourse) {
     EXPECT_LT(course.Runner.CourseTime, course.Runner.Course.TotalPar());
 }
 
+// The list points at the fighters, so whoever is deleted must be gone from it at once.
+TEST(SortieTest, NobodyStaysOnTheListWhoIsGone) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 3)};
+    game.Play(0.5f);
+    Sortie& round = game.Round;
+    const auto count = [&](FighterKind kind) {
+        return std::ranges::count(round.Field.Fighters(), kind, &Fighter::Kind);
+    };
+    ASSERT_EQ(count(FighterKind::Enemy), 3);
+    ASSERT_EQ(count(FighterKind::Wingman), 2);
+    round.Enemies.Clear(round.Field);
+    EXPECT_EQ(count(FighterKind::Enemy), 0);
+    round.Wingmen.Dismiss(round.Field);
+    EXPECT_EQ(count(FighterKind::Wingman), 0);
+}
+
 TEST(SortieTest, TheSameFightEndsTheSame) {
     const auto fight = [] {
         ScriptedGame game{OnProvingGround("KF-Modern", 3)};
