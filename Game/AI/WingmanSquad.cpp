@@ -30,7 +30,7 @@ std::string WeaponsText(std::span<const WeaponMount> weapons) {
     std::string text;
     for (const WeaponMount& mount : weapons) {
         const WeaponDef& def = mount.Def;
-        if (!def.Is(WeaponKind::Beam) && !def.Is(WeaponKind::Shell)) continue;
+        if (!def.IsGun()) continue;
         if (!text.empty()) text += ", ";
         if (mount.Destroyed)
             text += fmt::format("{} lost", def.Name);

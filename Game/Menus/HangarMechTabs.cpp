@@ -134,7 +134,7 @@ void Hangar::BuildBudgets(Widget& list) {
         const WeaponDef& weapon = mount.Def;
         mass += weapon.Mass;
         slots += weapon.Slots;
-        if (weapon.Is(WeaponKind::Beam) || weapon.Is(WeaponKind::Shell))
+        if (weapon.IsGun())
             heat += weapon.HeatPerShot / std::max(weapon.CooldownSeconds, 0.001f) + weapon.SpinHeat;
     }
     const bool tooHeavy = mass > mechClass.Tonnage + 0.001f, tooMany = slots > mechClass.Slots;

@@ -66,7 +66,7 @@ void AddWeaponMotions(std::vector<Motion>& motions, const MechClass& mechClass, 
             motions.push_back({kind, fmt::format("{}.{}", id, i), fmt::format("{}: {}", weapon.Name, name), kWeapons,
                                seconds, false, i});
         };
-        if (weapon.Is(WeaponKind::Beam) || weapon.Is(WeaponKind::Shell)) {
+        if (weapon.IsGun()) {
             add(MotionKind::Fire, "fire", "fire", 3 + weapon.SpinUpSeconds);
         } else if (weapon.Is(WeaponKind::Melee)) {
             add(MotionKind::Swing, "swing", "swing",

@@ -54,7 +54,7 @@ std::string CountOf(int count, std::string_view noun) {
 
 std::string DescribeWeapon(const WeaponDef& weapon) {
     std::string text(WeaponKindWord(weapon));
-    if (weapon.Is(WeaponKind::Beam) || weapon.Is(WeaponKind::Shell)) text += DescribeGun(weapon);
+    if (weapon.IsGun()) text += DescribeGun(weapon);
     if (weapon.Is(WeaponKind::Melee)) text += DescribeBlade(weapon);
     if (weapon.Is(WeaponKind::Shield))
         text += fmt::format(" · {:.0f} armour pool · {:.0f}° arc · {}", weapon.ShieldArmor, weapon.BlockArc,
