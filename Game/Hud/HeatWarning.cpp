@@ -1,11 +1,11 @@
 #include "Hud/HeatWarning.h"
 
 #include "Hud/HudStyle.h"
+#include "Hud/PaletteColour.h"
 #include "Mech/MechHeat.h"
 #include "UI/Context.h"
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
-#include "UI/Theme.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -18,12 +18,10 @@ void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& con
                              : danger      ? fmt::format("HEAT {:.0f}  DANGER", heat.Heat)
                                            : fmt::format("HEAT {:.0f}", heat.Heat);
 
-    const HudStyle& style = GetHudStyle();
-    const bool pulses = heat.Override && !style.FlashReduction;
+    const bool pulses = heat.Override && !GetHudStyle().FlashReduction;
     const float alpha = pulses ? std::abs(std::sin(5 * clock)) * 0.35f + 0.65f : 1.0f;
-    const Engine::Color color = context.Theme.ColorOrWhite(danger ? "danger" : "warn").WithAlpha(alpha * style.Opacity);
-    const Engine::UI::TextLayout& line =
-        texts.Get(context, text, "hudLarge", context.Theme.FontSize("hudLarge") * style.Scale);
+    const Engine::Color color = PaletteColour(context, danger ? "danger" : "warn", alpha);
+    const Engine::UI::TextLayout& line = texts.Get(context, text, "hudLarge");
     const float left = (context.ViewWidth - line.Width) / 2, top = 0.33f * context.ViewHeight - line.Height / 2;
     context.Draw.AddText(line, left + 2, top + 2, Engine::Color{0, 0, 0, 0.75f * color.A}); // over snow and sky
     context.Draw.AddText(line, left, top, color);

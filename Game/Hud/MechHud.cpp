@@ -89,12 +89,13 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController&
 
 void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts) {
     if (!readouts.Mech) return;
-    if (readouts.Heat) DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts);
     const HudStyle& style = GetHudStyle();
     const float scaleBefore = context.Scale;
     Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight, style.Scale * context.Scale);
     context.Scale = Layout.Scale;
     context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
+    // The text cache starts anew at every other scale, so all that uses it comes after the scale is set.
+    if (readouts.Heat) DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts);
 
     const HudPainter painter(context, m_Texts);
     const SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
