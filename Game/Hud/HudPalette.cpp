@@ -7,6 +7,7 @@ struct PaletteColor {
     Engine::Color RedGreen, BlueYellow;
 };
 
+// Friends and enemies never fall on two hues that look alike.
 constexpr PaletteColor kColors[] = {
     {"enemy", {0.902f, 0.624f, 0, 1}, {0.902f, 0.098f, 0.294f, 1}},
     {"friendly", {0.337f, 0.706f, 0.914f, 1}, {0, 0.722f, 0.761f, 1}},

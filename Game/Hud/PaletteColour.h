@@ -1,14 +1,12 @@
 #pragma once
 
+#include "Hud/HudPalette.h"
 #include "Hud/HudStyle.h"
 
 #include "UI/Context.h"
 
 #include <optional>
 #include <string_view>
-
-/// What a palette for colour-blind players puts in place of the theme's colour; none where it keeps that.
-std::optional<Engine::Color> PaletteOverride(int palette, std::string_view name);
 
 /// A colour of the HUD by its name in the theme, as the player's palette has it.
 inline Engine::Color PaletteColour(const Engine::UI::Context& context, std::string_view name, float alpha = 1) {
