@@ -195,7 +195,7 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Conte
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
     // The lens pass draws the pilot's own picture; behind the mech a band round the edge tells of his cameras.
     if (!from.View.InCockpit() && !from.Cameras.IsHatchOpen())
-        DrawCameraStatic(context.Draw, window, from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame++, 0));
+        DrawCameraStatic(context.Draw, window, from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame, 0));
 }
 
 Rect CockpitDisplays::MainScreenRect() const {
