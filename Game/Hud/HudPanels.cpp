@@ -203,7 +203,7 @@ void DrawStartupPanel(const HudPainter& painter, const MechHeat& heat, bool rest
     }
     if (status.ShowWindow)
         painter.Text(status.InWindow ? "RESTART: press Override now" : "RESTART: press Override in the green",
-                     rect.X + margin, y, painter.Named("good"));
+                     rect.X + margin, y, painter.Named(status.InWindow ? "good" : "textDim"));
 }
 
 // ---- Weapons -------------------------------------------------------------------------------------------------------
