@@ -40,7 +40,7 @@ void DrawHints(const Engine::InputSystem& input, const Hints& hints) {
 
 } // namespace
 
-void DrawControlHints(const Engine::InputSystem& input, std::string_view mechClass, bool showHints,
+void DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Theme& theme, std::string_view mechClass,
                       bool mouseCaptured) {
     static const Hints kLines[] = {
         {{"Drive", "throttle / legs"}, {"Aim", "torso"}, {"CenterTorso", "center"}, {"FullStop", "stop"}},
@@ -52,18 +52,11 @@ void DrawControlHints(const Engine::InputSystem& input, std::string_view mechCla
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
     ImGui::SetNextWindowPos({12, 12});
-    ImGui::SetNextWindowBgAlpha(0.45f);
     ImGui::PushStyleColor(ImGuiCol_Text, {1, 1, 1, 0.8f});
-    ImGui::Begin("##MechHud", nullptr,
-                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
-                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoInputs |
-                     ImGuiWindowFlags_NoFocusOnAppearing);
-    UseNoteTextSize();
-    if (showHints) {
-        DrawHints(input, WeaponHints(mechClass));
-        for (const Hints& line : kLines) DrawHints(input, line);
-        if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");
-    }
+    BeginNotePanel("##MechHud", theme);
+    DrawHints(input, WeaponHints(mechClass));
+    for (const Hints& line : kLines) DrawHints(input, line);
+    if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");
     ImGui::End();
     ImGui::PopStyleColor();
 }

@@ -2,6 +2,9 @@
 
 #include "UI/DrawList.h"
 
+/// Where the panel of a starting mech begins at the right edge, as a share of the view's height.
+inline constexpr float kStartupPanelTop = 0.3f;
+
 /// Where the mech HUD's panels stand, in whole pixels.
 struct HudLayout {
     Engine::UI::Rect Power, Status, Coolant, Throttle, Legs;

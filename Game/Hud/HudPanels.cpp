@@ -1,6 +1,7 @@
 #include "Hud/HudPanels.h"
 
 #include "Combat/WeaponSystem.h"
+#include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/WeaponReadout.h"
 #include "Mech/MechHealth.h"
@@ -179,8 +180,8 @@ void DrawStartupPanel(const HudPainter& painter, const MechHeat& heat, bool rest
     if (!status.Active) return;
     const float scale = painter.Scale(), line = 22 * scale, margin = 12 * scale, width = 420 * scale;
     const float rows = static_cast<float>(status.Lines.size()) + 2.2f + (status.ShowWindow ? 1 : 0);
-    const Rect rect{painter.Context().ViewWidth - width - 20 * scale, 0.3f * painter.Context().ViewHeight, width,
-                    rows * line + 24 * scale};
+    const Rect rect{painter.Context().ViewWidth - width - 20 * scale, kStartupPanelTop * painter.Context().ViewHeight,
+                    width, rows * line + 24 * scale};
     painter.Panel(rect);
     const bool starts = heat.Startup.Phase == StartupPhase::Starting;
     float y = rect.Y + margin;

@@ -115,6 +115,13 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
     return place;
 }
 
+/// Readable over snow and sky too.
+void AddShadowedText(ImDrawList& list, const ImVec2& place, ImU32 color, const char* text) {
+    const ImU32 alpha = (color >> IM_COL32_A_SHIFT & 0xff) * 3 / 4;
+    list.AddText({place.x + 1, place.y + 1}, IM_COL32(0, 0, 0, alpha), text);
+    list.AddText(place, color, text);
+}
+
 } // namespace
 
 void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel) {
@@ -140,14 +147,14 @@ void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel) {
         const ImVec2 low{place->x - 9, place->y - 9}, high{place->x + 9, place->y + 9};
         if (!contact.InSight) list.AddRectFilled(low, high, IM_COL32(0, 0, 0, 90));
         list.AddRect(low, high, color, 0, 0, contact.InSight ? 1.5f : 2);
-        if (contact.Unidentified) list.AddText({place->x - 3, place->y - 7}, color, "?");
+        if (contact.Unidentified) AddShadowedText(list, {place->x - 3, place->y - 7}, color, "?");
         const char* name = contact.Unidentified ? "UNKNOWN" : contact.Label.c_str();
         const ImVec2 corner{place->x + 12, place->y - 7}, size = ImGui::CalcTextSize(name);
         const float lines = contact.InSight ? 1 : 2;
         if (!names.Take({corner.x, corner.y, corner.x + size.x, corner.y + lines * size.y})) continue;
-        list.AddText(corner, color, name);
+        AddShadowedText(list, corner, color, name);
         if (!contact.InSight)
-            list.AddText({place->x + 12, place->y + 7}, IM_COL32(180, 180, 180, 200),
-                         std::string(SensorModeName(contact.Sensor)).c_str());
+            AddShadowedText(list, {place->x + 12, place->y + 7}, IM_COL32(180, 180, 180, 200),
+                            std::string(SensorModeName(contact.Sensor)).c_str());
     }
 }

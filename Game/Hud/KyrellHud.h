@@ -14,6 +14,7 @@ class SquadOrderRadial;
 struct KyrellHudInputs {
     const ScreenReadouts& Readouts;
     const Engine::InputSystem& Input;
+    const Engine::UI::Theme& Theme;
     const SquadOrderRadial* Orders = nullptr;
     std::string_view Status; ///< What just happened.
     bool MouseCaptured = true;

@@ -368,12 +368,7 @@ void DrawKeyHints(const KyrellHudInputs& inputs) {
 HudRect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     ImGui::SetNextWindowPos({12, 12});
-    ImGui::SetNextWindowBgAlpha(0.45f);
-    ImGui::Begin("##KyrellHud", nullptr,
-                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
-                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
-                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
-    UseNoteTextSize();
+    BeginNotePanel("##KyrellHud", inputs.Theme);
 
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {

@@ -39,11 +39,12 @@ void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& vi
     DrawCockpitLabels(cockpit, view, context, m_Texts);
 }
 
-void PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool hints) {
-    DrawControlHints(step.Input, player.Mech.Class().Name, hints, step.MouseAims && !step.Input.UsingPad);
+void PlayOverlay::DrawHints(const GameStep& step, const Player& player, const Engine::UI::Context& context) {
+    DrawControlHints(step.Input, context.Theme, player.Mech.Class().Name, step.MouseAims && !step.Input.UsingPad);
 }
 
-void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround, const Engine::UI::Context& context) {
+void PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround,
+                            const Engine::UI::Context& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
@@ -54,6 +55,8 @@ void PlayOverlay::DrawRange(const TargetRange& range, bool provingGround, const 
     const HudLayout layout =
         ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
     hud.Top = layout.Side.Y;
-    hud.BottomLimit = layout.Side.Bottom();
-    DrawRangeHud(hud);
+    constexpr float kGap = 4;
+    hud.BottomLimit =
+        player.Mech.Heat.IsRunning() ? layout.Side.Bottom() : kStartupPanelTop * context.ViewHeight - kGap;
+    DrawRangeHud(hud, context.Theme);
 }

@@ -31,8 +31,9 @@ public:
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
     /// The debug windows: key hints and the range's books.
-    static void DrawHints(const GameStep& step, const Player& player, bool hints);
-    static void DrawRange(const TargetRange& range, bool provingGround, const Engine::UI::Context& context);
+    static void DrawHints(const GameStep& step, const Player& player, const Engine::UI::Context& context);
+    static void DrawRange(const TargetRange& range, const Player& player, bool provingGround,
+                          const Engine::UI::Context& context);
 
 private:
     std::string m_Status;

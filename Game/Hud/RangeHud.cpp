@@ -26,11 +26,16 @@ void DrawCell(const ImVec4& color, const std::string& text) {
     ImGui::PopStyleColor();
 }
 
-void DrawLog(const HitLog& log, float now) {
+/// Down to `bottom`, in pixels.
+void DrawLog(const HitLog& log, float now, float bottom) {
     ImGui::Spacing();
+    // The newest hit stands last: where room is short, the oldest ones go.
+    const float row = ImGui::GetTextLineHeight() + 2 * ImGui::GetStyle().CellPadding.y;
+    const float rows = (bottom - kNotePanelMargin - ImGui::GetCursorScreenPos().y) / row;
+    const std::size_t shown = std::min(log.Lines.size(), static_cast<std::size_t>(std::max(rows - 1, 1.0f)));
     if (!ImGui::BeginTable("##DamageLog", 5, ImGuiTableFlags_SizingFixedFit | ImGuiTableFlags_NoHostExtendX)) return;
     for (const char* title : {"Weapon", "Dummy", "Hit", "Armor", "Structure"}) DrawCell(kGreen, title);
-    for (std::size_t i = log.Lines.size(); i-- > 0;) {
+    for (std::size_t i = shown; i-- > 0;) {
         const HitLine& line = log.Lines[i];
         const ImVec4 color = ColorOf(line, now);
         DrawCell(color, line.Count >= 2 ? fmt::format("{} x{}", line.Weapon, line.Count) : line.Weapon);
@@ -47,7 +52,7 @@ void DrawLog(const HitLog& log, float now) {
 
 } // namespace
 
-HudRect DrawRangeHud(const RangeHudInputs& inputs) {
+HudRect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Theme& theme) {
     if (inputs.Dummies == 0 && !inputs.ProvingGround) return {};
     constexpr float kMargin = 12;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
@@ -55,12 +60,7 @@ HudRect DrawRangeHud(const RangeHudInputs& inputs) {
     const float height = inputs.BottomLimit > top ? inputs.BottomLimit - top : display.y - kMargin - top;
     ImGui::SetNextWindowPos({display.x - kMargin, top}, ImGuiCond_Always, {1, 0});
     ImGui::SetNextWindowSizeConstraints({0, 0}, {display.x, std::max(height, 1.0f)});
-    ImGui::SetNextWindowBgAlpha(0.45f);
-    ImGui::Begin("##RangeHud", nullptr,
-                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoSavedSettings |
-                     ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoFocusOnAppearing |
-                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
-    UseNoteTextSize();
+    BeginNotePanel("##RangeHud", theme);
 
     ImGui::TextColored(kGreen, "%s: %d dummies, %d destroyed",
                        inputs.ProvingGround ? "Proving ground" : "Target dummies", inputs.Dummies, inputs.Destroyed);
@@ -68,7 +68,7 @@ HudRect DrawRangeHud(const RangeHudInputs& inputs) {
                                          inputs.ProvingGround ? "test ground" : "proving ground");
     ImGui::TextUnformatted(keys.c_str());
     if (inputs.Log && !inputs.Log->Lines.empty())
-        DrawLog(*inputs.Log, inputs.Now);
+        DrawLog(*inputs.Log, inputs.Now, top + height);
     else
         ImGui::TextUnformatted("Damage log: no hits yet");
 

@@ -4,6 +4,10 @@
 
 #include <string_view>
 
+namespace Engine::UI {
+class Theme;
+}
+
 /// What the proving ground tells the player about its dummies.
 struct RangeHudInputs {
     const HitLog* Log = nullptr;
@@ -20,4 +24,4 @@ struct HudRect {
 };
 
 /// Draws the panel at the top right and gives the place that it took; none on maps without dummies.
-HudRect DrawRangeHud(const RangeHudInputs& inputs);
+HudRect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Theme& theme);

@@ -86,6 +86,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     if (readouts.Kyrell && step.Playing) // who only watches needs no texts
         DrawKyrellHud({.Readouts = readouts,
                        .Input = step.Input,
+                       .Theme = context.Theme,
                        .Orders = &sortie.Wingmen.Radial,
                        .Status = {},
                        .MouseCaptured = step.MouseAims || step.Scripted,
@@ -96,7 +97,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
 void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                             Engine::GraphicsPreset preset) {
     const Player& player = sortie.You;
-    if (!player.IsKyrell()) PlayOverlay::DrawHints(step, player, m_Settings.Options.Hud.Hints);
+    if (!player.IsKyrell() && m_Settings.Options.Hud.Hints) PlayOverlay::DrawHints(step, player, context);
     Overlay.DrawOverlay(step, player, View, context);
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
@@ -107,7 +108,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                    .Camera = View.Camera,
                    .ShowWindow = !Displays.CarryHud(View),
                    .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : ""});
-    PlayOverlay::DrawRange(sortie.Range, sortie.Field.IsProvingGround(), context);
+    PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), context);
 }
 
 // ---- The picture ----
