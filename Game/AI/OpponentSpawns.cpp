@@ -106,8 +106,9 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
                                Tuning.CoverMinHeight, dummies);
     }
 
+    const std::string asked = m_Sides.Book.NameOf(request.Faction);
     const auto sideOf = [&](int k) -> const std::string& {
-        return request.Faction.empty() ? m_Sides.Current.SideOf(k, count) : request.Faction;
+        return asked.empty() ? m_Sides.Current.SideOf(k, count) : asked;
     };
     Clear(battlefield);
     Prepare(Lead, sideOf(0), mechClass, request.Loadout, place, briefed);
@@ -122,7 +123,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
         EnemyMech& member = *Squad.Members[i];
         const std::string& faction = sideOf(static_cast<int>(i) + 1);
         SpawnPoint own{member.Start, member.StartHeading};
-        if (request.Faction.empty() && faction != Lead.Pilot.Faction) {
+        if (asked.empty() && faction != Lead.Pilot.Faction) {
             if (!apart) apart = PlaceApart(place, map);
             const int n = moved++;
             const float side = static_cast<float>((n + 1) / 2) * (n % 2 ? -kAbreast : kAbreast);

@@ -83,14 +83,16 @@ GroundUnit* UnitManager::Find(int id) const {
     return unit == Units.end() ? nullptr : unit->get();
 }
 
-void UnitManager::SetSides(std::string defaultFaction, PaintLookup paint) {
+void UnitManager::SetSides(std::string defaultFaction, PaintLookup paint, FactionLookup idOf) {
     m_DefaultFaction = std::move(defaultFaction);
     m_Paint = std::move(paint);
+    m_IdOf = std::move(idOf);
     for (const auto& unit : Units) ApplySide(*unit);
 }
 
 void UnitManager::ApplySide(GroundUnit& unit) const {
-    unit.Faction = unit.Spawn.Faction.empty() ? m_DefaultFaction : unit.Spawn.Faction;
+    const std::string& named = unit.Spawn.Faction;
+    unit.Faction = named.empty() ? m_DefaultFaction : m_IdOf ? m_IdOf(named) : named;
     unit.Paint = m_Paint ? m_Paint(unit.Faction) : nullptr;
 }
 

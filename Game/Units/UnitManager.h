@@ -36,8 +36,11 @@ public:
     GroundUnit* Find(int id) const;
 
     using PaintLookup = std::function<const DirectX::XMFLOAT4*(const std::string& faction)>;
-    /// The side of the units whose markers name none, and the colours of all.
-    void SetSides(std::string defaultFaction, PaintLookup paint);
+    /// The id of the faction that a marker or a course means.
+    using FactionLookup = std::function<std::string(std::string_view reference)>;
+    /// The side of the units whose markers name none, and the colours of all. Without a lookup of factions, markers
+    /// name them by id.
+    void SetSides(std::string defaultFaction, PaintLookup paint, FactionLookup idOf = {});
 
     void Update(UnitFrame frame);
 
@@ -71,5 +74,6 @@ private:
     int m_Seed = 166;
     std::string m_DefaultFaction = "corvane";
     PaintLookup m_Paint;
+    FactionLookup m_IdOf;
     std::vector<UnitBlocker> m_Blockers;
 };

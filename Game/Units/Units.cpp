@@ -75,7 +75,9 @@ void Units::LineUp(const Battlefield& battlefield) {
 }
 
 void Units::ApplySides() {
-    Manager.SetSides(m_Sides.Current.Enemy, [this](const std::string& faction) { return m_Sides.PaintOf(faction); });
+    Manager.SetSides(
+        m_Sides.Current.Enemy, [this](const std::string& faction) { return m_Sides.PaintOf(faction); },
+        [this](std::string_view reference) { return m_Sides.Book.NameOf(reference); });
 }
 
 void Units::Enter(Battlefield& battlefield) {

@@ -128,6 +128,18 @@ TEST(UnitManager, SoundsTellOfHitsAndWrecks) {
     EXPECT_EQ(vehicle.HitsTaken, 2) << "a wreck takes nothing";
 }
 
+TEST(UnitManager, FactionsGoByAnyOfTheirNames) {
+    UnitManager units;
+    const auto idOf = [](std::string_view reference) {
+        return std::string(reference == "syndicate" ? "corvane" : reference);
+    };
+    const GroundUnit* early = units.Spawn({.Kind = UnitKind::Turret, .Faction = "syndicate"});
+    units.SetSides("greyline", {}, idOf);
+    EXPECT_EQ(early->Faction, "corvane");
+    EXPECT_EQ(units.Spawn({.Kind = UnitKind::Tank, .Faction = "syndicate"})->Faction, "corvane");
+    EXPECT_EQ(units.Spawn({.Kind = UnitKind::Tank})->Faction, "greyline");
+}
+
 TEST(UnitManager, IdsStayUnitIds) {
     UnitManager units;
     units.Spawn({.Kind = UnitKind::Tank, .Name = "stays"});
