@@ -269,6 +269,12 @@ void FactionBook::ReadRelations(const JsonValue& json, const std::string& file) 
         alone.Append(entry);
         FactionRelations table;
         if (!ParseRelations(table, alone, error)) Complain(fmt::format("{}: {}", file, error));
+        if (!table.Options.empty()) {
+            const FactionRelation& option = table.Options.front();
+            for (const std::string& key : FindBadProvocationRules(option.Rules))
+                Complain(fmt::format("{}: relations: {} to {}: \"provoke\": \"{}\" isn't a rule with a sound value",
+                                     file, option.A, option.B, key));
+        }
 
         for (const RelationPair& pair : table.Pairs) {
             const auto earlier = std::ranges::find_if(

@@ -105,6 +105,11 @@ bool ParseRelations(FactionRelations& table, const JsonValue& json, std::string&
             good = false;
             continue;
         }
+        if (a == b && relation == Relation::Hostile) {
+            error = fmt::format("relations: '{}' can't be hostile to itself", a);
+            good = false;
+            continue;
+        }
         bool symmetric = true;
         Engine::GetJsonBool(entry, "symmetric", symmetric);
         symmetric &= a != b;

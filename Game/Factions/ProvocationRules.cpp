@@ -4,14 +4,21 @@ using Engine::JsonValue;
 
 namespace {
 
+// Far longer ones would never end: a frame's time is lost beside them. For those there is "permanent".
+constexpr float kLongestGrudge = 24 * 60 * 60;
+
 struct NumberRule {
     std::string_view Key;
     float ProvocationRules::*Member;
+    float Most = std::numeric_limits<float>::max();
 };
 constexpr NumberRule kNumbers[] = {
-    {"threshold", &ProvocationRules::Threshold},           {"warnShare", &ProvocationRules::WarnShare},
-    {"decayPerSecond", &ProvocationRules::DecayPerSecond}, {"splashShare", &ProvocationRules::SplashShare},
-    {"grudgeSeconds", &ProvocationRules::GrudgeSeconds},   {"alarmMeters", &ProvocationRules::AlarmMeters},
+    {"threshold", &ProvocationRules::Threshold},
+    {"warnShare", &ProvocationRules::WarnShare},
+    {"decayPerSecond", &ProvocationRules::DecayPerSecond},
+    {"splashShare", &ProvocationRules::SplashShare},
+    {"alarmMeters", &ProvocationRules::AlarmMeters},
+    {"grudgeSeconds", &ProvocationRules::GrudgeSeconds, kLongestGrudge},
 };
 
 struct FlagRule {
@@ -27,8 +34,9 @@ bool ReadRule(const JsonValue::Member& member, ProvocationRules& rules) {
     for (const NumberRule& rule : kNumbers)
         if (key == rule.Key) {
             const float number = value.AsFloat(-1);
-            if (number >= 0) rules.*rule.Member = number;
-            return number >= 0;
+            const bool sound = number >= 0 && number <= rule.Most;
+            if (sound) rules.*rule.Member = number;
+            return sound;
         }
     for (const FlagRule& rule : kFlags)
         if (key == rule.Key) {

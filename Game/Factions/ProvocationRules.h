@@ -17,7 +17,8 @@ struct ProvocationRules {
     bool Allies = false;      ///< Whether its allies can provoke it too.
 };
 
-/// Takes the members that the object has, such as "grudgeSeconds". Numbers below 0 are no rules: they change nothing.
+/// Takes the members that the object has, such as "grudgeSeconds". Numbers below 0 are no rules, nor are
+/// grudges of more than a day: they change nothing.
 void ReadProvocationRules(const Engine::JsonValue& object, ProvocationRules& rules);
-/// The object's members that are no rules: unknown names and numbers below 0.
+/// The object's members that are no rules: unknown names and unsound values.
 std::vector<std::string> FindBadProvocationRules(const Engine::JsonValue& object);

@@ -54,10 +54,11 @@ TEST_F(FactionBookTest, WithoutFilesTwoSidesAreAtWar) {
 
 TEST_F(FactionBookTest, TellsOfEachBadFactionAndKeepsTheRest) {
     Write("Factions.json", R"({"factions": ["red", "lost", "broken", "blue", "red", "../red"], "player": "Red",
-        "enemy": "red", "provocation": {"threshold": -5, "grudge": 3},
+        "enemy": "red", "provocation": {"threshold": -5, "grudge": 3, "grudgeSeconds": 1e9},
         "relations": [{"a": "red", "b": "blue", "relation": "neutral"},
                       {"a": "blue", "b": "red", "relation": "hostile"},
-                      {"a": "red", "b": "green", "relation": "neutral"}, {}]})");
+                      {"a": "red", "b": "red", "relation": "hostile"},
+                      {"a": "red", "b": "green", "relation": "neutral", "provoke": {"warnShare": -1}}, {}]})");
     Write("red.json", R"({"id": "Red", "paint": {"hull": [1, "x", 0, 0.5], "trim": [1, 0], "glow": [9, 0, -1]},
                           "weapons": {"energy": "high"}})");
     Write("broken.json", R"({"id": )");
@@ -72,15 +73,18 @@ TEST_F(FactionBookTest, TellsOfEachBadFactionAndKeepsTheRest) {
     EXPECT_EQ(red.Glow, (DirectX::XMFLOAT4{1, 0, 0, 1}));
     EXPECT_EQ(red.Energy, 0);
     EXPECT_EQ(Book.Relations.Between("red", "blue"), Relation::Hostile);
+    EXPECT_EQ(Book.Relations.Between("red", "red"), Relation::Allied);
     EXPECT_NE(Book.Player, Book.Enemy);
 
     std::string problems;
     for (const std::string& problem : Book.Problems) problems += problem + "\n";
     for (const char* text :
-         {"\"threshold\" isn't a rule", "\"grudge\" isn't a rule", "Factions/lost.json: not found", "broken.json isn't",
-          "Factions/blue.json: its id is 'navy'", "Factions/red.json: listed twice",
-          "\"paint\" has numbers outside 0 to 1", "red to blue is both neutral and hostile", "no faction 'green'",
-          "an entry needs \"a\"", "\"player\" and \"enemy\" are both red"})
+         {"\"threshold\" isn't a rule", "\"grudge\" isn't a rule", "\"grudgeSeconds\" isn't a rule",
+          "'red' can't be hostile to itself", "red to green: \"provoke\": \"warnShare\" isn't a rule",
+          "Factions/lost.json: not found", "broken.json isn't", "Factions/blue.json: its id is 'navy'",
+          "Factions/red.json: listed twice", "\"paint\" has numbers outside 0 to 1",
+          "red to blue is both neutral and hostile", "no faction 'green'", "an entry needs \"a\"",
+          "\"player\" and \"enemy\" are both red"})
         EXPECT_THAT(problems, HasSubstr(text));
 }
 

@@ -28,11 +28,11 @@ TEST(FactionRelations, EntriesHoldBothWaysUnlessTheySayOtherwise) {
         Parse(R"([{"a": "Authority", "b": "greyline", "relation": "Neutral", "permanent": true},
                                              {"a": "authority", "b": "corvane", "relation": "ally", "symmetric": false,
                                               "provoke": {"threshold": 20}},
-                                             {"a": "corvane", "b": "corvane", "relation": "enemy", "provoke": false}])");
+                                             {"a": "corvane", "b": "corvane", "relation": "neutral", "provoke": false}])");
     EXPECT_EQ(table.Pairs, (std::vector<RelationPair>{{"authority", "greyline", Relation::Neutral},
                                                       {"greyline", "authority", Relation::Neutral},
                                                       {"authority", "corvane", Relation::Allied},
-                                                      {"corvane", "corvane", Relation::Hostile}}));
+                                                      {"corvane", "corvane", Relation::Neutral}}));
     ASSERT_EQ(table.Options.size(), 4u);
     EXPECT_TRUE(table.FindOption("greyline", "authority")->Permanent);
     EXPECT_TRUE(table.FindOption("greyline", "authority")->Provoke);
@@ -48,6 +48,7 @@ TEST(FactionRelations, EntriesHoldBothWaysUnlessTheySayOtherwise) {
 
 TEST(FactionRelations, ABadEntryLeavesTheOthers) {
     const FactionRelations table = Parse(R"([{"a": "greyline", "b": "corvane", "relation": "frenemy"}, 7,
+                                             {"a": "Corvane", "b": "corvane", "relation": "hostile"},
                                              {"a": "greyline", "b": "authority", "relation": "neutral"}])",
                                          false);
     EXPECT_EQ(table.Pairs.size(), 2u);
