@@ -71,7 +71,8 @@ void Sides::EndOneSidedWars(std::span<const std::string> ids) {
         for (const std::string& victim : ids) {
             const bool oneSided =
                 Between(attacker, victim) == Relation::Hostile && Between(victim, attacker) != Relation::Hostile;
-            if (!oneSided || Standings.CanProvoke(victim, attacker)) continue;
+            // Only the hits of the player's side are ever held against it.
+            if (!oneSided || (attacker == Current.Player && Standings.CanAnswer(victim, attacker))) continue;
             WarnGame("Sides: {} is at war with {}, which could never answer: they are at war both ways", attacker,
                      victim);
             Standings.SetRelation(attacker, victim, Relation::Hostile);

@@ -11,6 +11,7 @@ constexpr float kLeastGrudgeSeconds = 0.1f;
 constexpr float kWarnPauseSeconds = 10;
 constexpr float kBlinkSeconds = 10;
 constexpr float kAlliesPatience = 3;
+constexpr float kMostPatience = 195; // points: a Light mech's torso is shot through by then
 
 } // namespace
 
@@ -49,6 +50,11 @@ bool FactionStandings::CanProvoke(std::string_view victim, std::string_view prov
     if (option && !option->Provoke) return false;
     const Relation relation = m_Relations.Between(victim, provoker);
     return relation == Relation::Neutral || (relation == Relation::Allied && ProvocationRules(victim, provoker).Allies);
+}
+
+bool FactionStandings::CanAnswer(std::string_view victim, std::string_view provoker) const {
+    return CanProvoke(victim, provoker) &&
+           EffectiveThreshold(victim, provoker, ProvocationRules(victim, provoker)) <= kMostPatience;
 }
 
 float FactionStandings::EffectiveThreshold(std::string_view victim, std::string_view provoker,

@@ -44,6 +44,8 @@ public:
     ::ProvocationRules ProvocationRules(std::string_view victim, std::string_view provoker) const;
     /// Whether hits can make an enemy of the victim. It isn't one yet by its relations.
     bool CanProvoke(std::string_view victim, std::string_view provoker) const;
+    /// Whether hits make an enemy of the victim before they destroy it.
+    bool CanAnswer(std::string_view victim, std::string_view provoker) const;
     /// Counts a hit of so many points, or a near miss.
     ProvocationResult Provoke(std::string_view provoker, std::string_view victim, float amount, bool splash, bool kill);
     /// Lets tempers cool; tells who made peace again.

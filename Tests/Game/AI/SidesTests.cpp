@@ -11,13 +11,15 @@ struct Outcome {
     bool operator==(const Outcome&) const = default;
 };
 
-Outcome SetOneWay(Relation victimsView, bool provokable = true) {
+Outcome SetOneWay(Relation victimsView, bool provokable = true, float threshold = 40) {
     const GameOptions options;
     Sides sides(options);
     MissionSides mission;
     mission.Relations.Set("greyline", "corvane", Relation::Hostile);
     mission.Relations.Set("corvane", "greyline", victimsView);
-    mission.Relations.SetOption({.A = "corvane", .B = "greyline", .Provoke = provokable});
+    Engine::JsonValue rules;
+    rules.Set("threshold", threshold);
+    mission.Relations.SetOption({.A = "corvane", .B = "greyline", .Provoke = provokable, .Rules = rules});
     sides.SetSides(mission);
     return {sides.Between("greyline", "corvane"), sides.Between("corvane", "greyline")};
 }
@@ -29,6 +31,18 @@ TEST(Sides, WhoIsShotAtCanAnswer) {
     EXPECT_EQ(SetOneWay(Relation::Allied), war);
     EXPECT_EQ(SetOneWay(Relation::Neutral, false), war);
     EXPECT_EQ(SetOneWay(Relation::Neutral), (Outcome{Relation::Hostile, Relation::Neutral})) << "it turns when hit";
+    EXPECT_EQ(SetOneWay(Relation::Neutral, true, 1e6f), war) << "it would be dead before it turned";
+}
+
+// Nobody but the player's side is ever held to account for its hits.
+TEST(Sides, WhoIsShotAtByOthersAnswersAtOnce) {
+    const GameOptions options;
+    Sides sides(options);
+    MissionSides mission;
+    mission.Relations.Set("corvane", "greyline", Relation::Hostile);
+    mission.Relations.Set("greyline", "corvane", Relation::Neutral);
+    sides.SetSides(mission);
+    EXPECT_TRUE(sides.IsHostileToPlayer("corvane"));
 }
 
 TEST(Sides, TheEnemyIsNeverThePlayersOwnFaction) {
