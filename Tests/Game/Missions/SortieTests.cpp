@@ -77,6 +77,37 @@ TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
     EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.Position.z > dummy.z + 50; }));
 }
 
+TEST(SortieTest, ANeutralTurretWarnsFightsBackAndStandsDown) {
+    GameOptions options = OnProvingGround("Classic", 0);
+    options.ThirdFaction = "authority";
+    options.ThirdRelation = "neutral";
+    options.Provoke = true; // short grudges
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    const DirectX::XMFLOAT3 you = round.You.Mech.Controller.Position;
+    const GroundUnit& turret = *round.Units.Manager.Spawn(
+        {.Kind = UnitKind::Turret, .Position = {you.x, 0, you.z + 60}, .Yaw = 180, .Faction = "Tide Authority"});
+    const auto isHostile = [&] { return round.Sides.IsHostileToPlayer(turret.Faction); };
+    const auto aimsAtYou = [&] { return turret.TargetId == kPlayerId; };
+    const auto hit = [&](float damage) {
+        Hit where;
+        where.TargetId = turret.Id;
+        where.Section = MechSection::CenterTorso;
+        round.Field.Strike({.Where = where, .Damage = damage, .Attacker = kPlayerId}, game.Said);
+        return game.Said.Status;
+    };
+
+    EXPECT_FALSE(game.Play(5, aimsAtYou));
+    EXPECT_EQ(hit(14), "TIDE AUTHORITY: Greyline, hold your fire");
+    EXPECT_FALSE(isHostile());
+    EXPECT_EQ(hit(30), "TIDE AUTHORITY IS HOSTILE");
+    EXPECT_TRUE(isHostile());
+    EXPECT_TRUE(game.Play(5, aimsAtYou));
+    EXPECT_TRUE(game.Play(15, [&] { return !isHostile(); }));
+    game.Play(2);
+    EXPECT_FALSE(aimsAtYou());
+}
+
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
