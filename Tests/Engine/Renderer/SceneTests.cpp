@@ -175,7 +175,7 @@ TEST(Scene, GivesTheMemoryOfReleasedTexturesBackAfterTheirLastFrame) {
         return material.BaseColorTexture;
     };
     const auto settle = [&] {
-        for (int i = 0; i < 4; ++i) renderer->Render(empty);
+        for (int i = 0; i < 4; ++i) renderer.Draw(empty); // waits for the GPU, which keeps what it still works with
         return renderer->QueryVideoMemory().Usage;
     };
 
