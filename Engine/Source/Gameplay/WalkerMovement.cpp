@@ -145,7 +145,7 @@ float Walker::MoveThroughWorld(float dt, const CollisionWorld& world) {
     Position = mover.Position;
     if (result.HitSteep)
         Bump(Position.x - (start.x + displacement.x), Position.z - (start.z + displacement.z));
-    else
+    else if (std::fabs(Speed) > 0.01f)
         Bumped = false;
 
     // Small gaps and edges don't make a walker fall.
@@ -155,7 +155,9 @@ float Walker::MoveThroughWorld(float dt, const CollisionWorld& world) {
         const auto ground =
             world.RayCast(origin, {0, -1, 0}, Params.StepHeight + 0.1f, {.LayerMask = mover.LayerMask, .Accept = {}});
         if (ground && ground->Normal.y >= std::cos(DirectX::XMConvertToRadians(Params.MaxSlope)) - 0.001f) {
-            Position.y = ground->Point.y;
+            // Beside the edge of a step that carries the walker, the ground lies lower than it can stand.
+            const float drop = Position.y - ground->Point.y;
+            Position.y -= drop > 0 ? mover.RoomBelow(world, drop) : drop;
             mover.Position = Position;
             mover.Grounded = grounded = true;
             mover.GroundNormal = {0, 1, 0};
@@ -199,6 +201,8 @@ void Walker::Land(float impactSpeed) {
 
 void Walker::Bump(float blockedX, float blockedZ) {
     const float length = std::hypot(blockedX, blockedZ);
+    // One that still pushes against the obstacle it stands at has hardly any speed, and doesn't bump into it anew.
+    if (Bumped && (length <= 1e-4f || std::fabs(Speed) <= 0.01f)) return;
     if (length > 1e-4f && std::fabs(Speed) > 0.01f) {
         const float yaw = DirectX::XMConvertToRadians(LegYaw);
         const float against = -(std::cos(yaw) * blockedZ + std::sin(yaw) * blockedX) / length * SignOf(Speed);

@@ -213,6 +213,29 @@ TEST(WalkerTest, SlidesAlongAWallThatItMeetsAtAnAngleAtAnyFrameRate) {
     }
 }
 
+TEST(WalkerTest, StopsCalmlyOnStairsThatAreTooSteep) {
+    Level world;
+    for (int i = 0; i < 6; ++i) {
+        const float top = 1.8f * static_cast<float>(i + 1);
+        AddBoxCollider(world, {0, top / 2, 60 + 1.6f * static_cast<float>(i)}, {50, top / 2, 50}, false);
+    }
+    for (const float rate : {30.0f, 144.0f}) {
+        SCOPED_TRACE(rate);
+        Walker walker;
+        walker.SetThrottle(1);
+        int bumps = 0;
+        for (int i = 0; i < 12 * static_cast<int>(rate); ++i) {
+            const DirectX::XMFLOAT3 before = walker.Position;
+            walker.Update(1 / rate, {}, &world);
+            ASSERT_GT(walker.Position.z, before.z - 0.01f);
+            ASSERT_GT(walker.Position.y, before.y - 0.02f);
+            bumps += static_cast<int>(std::ranges::count(walker.Events, WalkerEvent::Type::Bump, &WalkerEvent::Kind));
+        }
+        EXPECT_GT(walker.Position.z, 7);
+        EXPECT_LE(bumps, 5);
+    }
+}
+
 TEST(WalkerTest, WalksUpAWalkableRampOnly) {
     for (const float slope : {25.0f, 40.0f}) {
         Level world;
