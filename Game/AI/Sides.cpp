@@ -60,8 +60,14 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
     std::vector<std::string> ids{Current.Player, Current.Enemy};
     if (Current.HasThird()) ids.push_back(Current.Third);
     EndOneSidedWars(ids);
+    m_AtFirst = Relations;
     LogGame("Sides: {}{}; relations: {}", Current.Describe(), Current.Styled ? " (styled: paint and doctrine)" : "",
             DescribeRelations(Relations, ids));
+}
+
+void Sides::ForgetGrudges() {
+    Relations = m_AtFirst;
+    Standings.Reset(Relations, &Book);
 }
 
 /// A side that is shot at must be able to shoot back, at once or when it has had enough.

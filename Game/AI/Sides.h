@@ -21,6 +21,8 @@ public:
     void LoadFactions() { Book.LoadFactions(); }
     /// For the coming fight. A mission brings its own sides; the command line has the last word.
     void SetSides(const std::optional<MissionSides>& sides);
+    /// The fight begins again: everybody stands to the others as at first.
+    void ForgetGrudges();
 
     Relation Between(std::string_view a, std::string_view b) const { return Relations.Between(a, b); }
     bool IsHostileToPlayer(std::string_view faction) const {
@@ -69,4 +71,5 @@ private:
     void EndOneSidedWars(std::span<const std::string> ids);
 
     const GameOptions& m_Options;
+    FactionRelations m_AtFirst;
 };

@@ -25,7 +25,7 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
     Squad.Spawn(wanted, mechClass, std::move(mounts), leader.State, m_Opponents.Tuning, &navmesh, *leader.Tuning,
                 FindWingmanSpawns(battlefield.World.Scene));
     step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
-                             profile, step.Input.UsingPad ? "A" : "Alt"));
+                             profile, step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
 }
 
 void Wingmen::Dismiss(Battlefield& battlefield) {

@@ -39,6 +39,31 @@ void WrappedText(const ImVec4& colour, const std::string& text) {
     ImGui::PopTextWrapPos();
 }
 
+// The field for the orders doesn't wrap its text. So lines are broken behind blanks when it is filled, and joined there
+// when it is read.
+std::string BreakLines(std::string_view text, float width) {
+    std::string broken;
+    std::size_t line = 0;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find_first_of(" \n", at), text.size());
+        const std::string longer = broken.substr(line) + std::string(text.substr(at, end - at));
+        if (broken.size() > line && ImGui::CalcTextSize(longer.c_str()).x > width) {
+            broken += '\n';
+            line = broken.size();
+        }
+        broken += text.substr(at, end + 1 - at);
+        if (end < text.size() && text[end] == '\n') line = broken.size();
+        at = end + 1;
+    }
+    return broken;
+}
+std::string JoinLines(std::string_view text) {
+    std::string joined;
+    for (const char c : text)
+        if (c != '\n' || !joined.ends_with(' ')) joined += c;
+    return joined;
+}
+
 void SetTextPixels(float pixels) {
     ImGui::SetWindowFontScale(pixels / ImGui::GetFont()->FontSize);
 }
@@ -69,13 +94,7 @@ void BriefingScreen::Open(BriefingMode mode, BriefingMapObjects objects, Mission
     m_LaunchArmed = m_LaunchFired = false;
     m_LaunchHold = 0;
 
-    // Cut at a character's border: half of one would spoil the text that is written back.
-    const std::string_view orders = plan ? std::string_view(plan->Orders) : std::string_view();
-    std::size_t length = std::min(orders.size(), m_Orders.size() - 1);
-    while (length < orders.size() && length > 0 && (static_cast<unsigned char>(orders[length]) & 0xC0) == 0x80)
-        --length;
     m_Orders.fill(0);
-    std::copy_n(orders.begin(), length, m_Orders.begin());
 }
 
 MapCanvas BriefingScreen::MonitorCanvas() const {
@@ -224,11 +243,23 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
     if (!Map.Status.empty()) WrappedText(kGreyBlue, Map.Status);
 }
 
+void BriefingScreen::FillOrders() {
+    const float scrollbar = ImGui::GetStyle().ScrollbarSize, padding = 2 * ImGui::GetStyle().FramePadding.x;
+    const std::string orders = BreakLines(Map.Plan->Orders, ImGui::GetContentRegionAvail().x - scrollbar - padding);
+    // Cut at a character's border: half of one would spoil the text that is written back.
+    std::size_t length = std::min(orders.size(), m_Orders.size() - 1);
+    while (length < orders.size() && length > 0 && (static_cast<unsigned char>(orders[length]) & 0xC0) == 0x80)
+        --length;
+    m_Orders.fill(0);
+    std::copy_n(orders.begin(), length, m_Orders.begin());
+}
+
 void BriefingScreen::DrawOrders() {
     Text("ORDERS");
     if (Map.IsEditable()) {
+        if (m_Orders[0] == 0 && !ImGui::IsAnyItemActive()) FillOrders();
         if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, 70})) {
-            Map.Plan->Orders = m_Orders.data();
+            Map.Plan->Orders = JoinLines(m_Orders.data());
             Map.PlanChanged = true;
         }
     } else if (Map.Plan) {

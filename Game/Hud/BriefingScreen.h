@@ -97,6 +97,7 @@ private:
     void DrawWindow(const BriefingScreenInput& input, BriefingScreenOutput& output);
     void DrawHeader(BriefingScreenOutput& output);
     void DrawPanel(const BriefingScreenInput& input, BriefingScreenOutput& output);
+    void FillOrders();
     void DrawOrders();
     void DrawDensity(float density);
     void DrawTeams(BriefingScreenOutput& output);
@@ -115,7 +116,7 @@ private:
 
     MapCanvas m_LastCanvas;
     float m_Density = 0;
-    std::array<char, 1024> m_Orders{}; ///< While they are edited.
+    std::array<char, 1024> m_Orders{}; ///< While they are edited, broken into lines.
     std::uint32_t m_PreviousButtons = 0;
 
     // The launch button: a short press launches on release, a long one at once and with the short startup.

@@ -225,7 +225,12 @@ void CourseRun::ApplyStationRelations(const CourseStation& station) {
     for (const CourseRelation& row : station.Relations) {
         const auto relation = ParseRelationName(row.Relation);
         if (!relation || row.A.empty() || row.B.empty()) continue;
-        sides.Standings.SetRelation(sides.Book.NameOf(row.A), sides.Book.NameOf(row.B), *relation);
+        const std::string a = sides.Book.NameOf(row.A), b = sides.Book.NameOf(row.B);
+        if (a == b) {
+            WarnGame("Course: station '{}': {} can't be {} to itself", station.Name, row.A, RelationName(*relation));
+            continue;
+        }
+        sides.Standings.SetRelation(a, b, *relation);
         LogGame("Course: station '{}' sets {} and {} {}", station.Name, row.A, row.B, RelationName(*relation));
     }
     sides.Relations = sides.Standings.Relations();

@@ -11,6 +11,7 @@
 #include "Missions/CourseRun.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/MissionText.h"
+#include "Missions/SquadLeader.h"
 #include "Player/Player.h"
 #include "Units/Units.h"
 
@@ -102,8 +103,10 @@ void MissionRun::StartMission(Feedback& out) {
     m_Rooms.Wingmen.Lost = 0;
     m_Rooms.Enemies.Kills.clear();
     for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.ResetForMission();
+    Sightings.Clear();
     ResetRoutes();
     Start.Begin(start, m_Rooms.You.Mech.Heat.Startup);
+    State.Update(MakeFrame(0)); // the first line says how many enemies there are
     if (start.BriefingOnMain)
         m_MapRequest = BriefingMode::Briefing;
     else
@@ -119,6 +122,7 @@ void MissionRun::LaunchMission(bool shortStartup, Feedback& out) {
     SavePlan();
     State.Plan = Plan;
     State.Launch();
+    State.Update(MakeFrame(0));
     ResetRoutes(); // the player may have drawn another one
     Start.Launch(m_Rooms.You.Mech.Heat.Startup, shortStartup);
     out.Say(fmt::format("Mission launched: {} ({:.0f} min; N: the map, Enter: launch the battle code)",
@@ -203,6 +207,7 @@ void MissionRun::ResetRoutes() {
     Route.SetRoute(Plan.TeamAt(0).Points, orders);
     EnemyRoute.SetRoute(Plan.TeamAt(1).Points, {});
     m_RouteGiven = false;
+    m_RoutePoint = -1;
 }
 
 void MissionRun::UpdateRoute(Feedback& out) {
@@ -222,20 +227,26 @@ void MissionRun::UpdateRoute(Feedback& out) {
     };
     if (!std::exchange(m_RouteGiven, true)) return setOut();
 
-    // An order of the player's own takes the team off its route.
+    // An order of the player's own takes the team off its route, and with it go the route's pace and its letter.
     if (squad.Orders.Order != SquadOrder::MoveTo || squad.Orders.Mark != Route.Order.Mark) {
         Route.HasRoute = false;
+        squad.Orders.Pace = SquadPace::Free;
+        squad.Orders.BattleCodeArmed = squad.Orders.BattleCodeLaunched = false;
         return;
     }
+    Route.Order = squad.Orders; // he may have told them to hold their fire
     const auto leader = std::ranges::find_if(squad.Members, [](const auto& member) { return member->Mech.CanFight(); });
     if (leader == squad.Members.end()) return;
     const auto slot = FormationSlot(squad.Orders, static_cast<int>(leader - squad.Members.begin()),
-                                    static_cast<int>(squad.Members.size()), {}, numbers->Wingmen);
+                                    static_cast<int>(squad.Members.size()), DescribeLeader(m_Rooms.You).State,
+                                    numbers->Wingmen);
     const DirectX::XMFLOAT3& position = (*leader)->Mech.Controller.Position;
     const GroundVector way{position.x - slot->x, position.z - slot->z};
-    if (way.Length() > Tuning.RouteArriveMeters || Route.IsHolding()) return;
-    LogGame("Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
-            Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : "");
+    if (way.Length() > Tuning.RouteArriveMeters) return;
+    if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)
+        out.Say(fmt::format(
+            "Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
+            Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : ""));
     if (Route.Advance()) setOut();
 }
 
@@ -287,6 +298,7 @@ void MissionRun::UpdateMission(const GameStep& step) {
     Start.Step(step.Dt, m_Rooms.You.Mech.Heat.Startup);
     m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
     UpdateRoute(step.Out);
+    Sightings.Update(step.Dt, m_Rooms.You.Targeting.Contacts);
     UpdateEnemyRoute();
     LetEnemiesSense();
     CountKills();

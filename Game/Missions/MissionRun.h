@@ -4,6 +4,7 @@
 #include "Missions/MissionStart.h"
 #include "Missions/MissionState.h"
 #include "Missions/RouteFollower.h"
+#include "Missions/SightingLog.h"
 #include "World/GameStep.h"
 
 #include <functional>
@@ -83,6 +84,7 @@ public:
     MissionState State;
     MissionStart Start;
     RouteFollower Route, EnemyRoute;
+    SightingLog Sightings;
     KyrellBriefingTuning Tuning; ///< Of the running mission.
 
 private:
@@ -102,6 +104,7 @@ private:
     bool m_StartedOnce = false; ///< The pilot has seen the long startup.
     bool m_JustEnded = false;
     bool m_RouteGiven = false; ///< The wingmen know of their first leg.
+    int m_RoutePoint = -1;     ///< The last that they reached.
     std::optional<BriefingMode> m_MapRequest;
 
     // What the plan's file keeps while a campaign or a course fills the plan.

@@ -57,6 +57,7 @@ void Sortie::Start(Feedback& out) {
 
 void Sortie::StartCourse(Feedback& out) {
     Mission.Restart();
+    Sides.ForgetGrudges();
     if (!m_Options.HandlingReport) Course.StartCourse(out);
 }
 

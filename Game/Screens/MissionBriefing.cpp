@@ -5,8 +5,8 @@
 
 namespace {
 
-/// The player, his wingmen, and whom his sensors know of.
-std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& battlefield) {
+/// The player, his wingmen, and whom his sensors have found.
+std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& battlefield, const SightingLog& log) {
     using enum MapSighting::Type;
     std::vector<MapSighting> sightings;
     const MechController& mech = player.Mech.Controller;
@@ -18,14 +18,14 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
                                  .Kind = Wingman,
                                  .Gone = fighter.IsDestroyed(),
                                  .Name = fighter.Label});
-    for (const LockContact& contact : player.Targeting.Contacts)
-        if (contact.Detected && !IsWingmanId(contact.Id))
-            sightings.push_back({.Position = contact.Position,
-                                 .Kind = contact.Unidentified    ? Unidentified
-                                         : contact.ShownFriendly ? Neutral
-                                                                 : Identified,
-                                 .Gone = contact.Destroyed,
-                                 .Name = contact.Unidentified ? "" : contact.Label});
+    for (const auto& [contact, age] : log.Entries())
+        sightings.push_back({.Position = contact.Position,
+                             .Kind = contact.Unidentified    ? Unidentified
+                                     : contact.ShownFriendly ? Neutral
+                                                             : Identified,
+                             .Gone = contact.Destroyed,
+                             .Name = contact.Unidentified ? "" : contact.Label,
+                             .Age = age > 0 && !contact.Destroyed ? age : -1});
     return sightings;
 }
 
@@ -55,7 +55,8 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     const BriefingMode mode = m_Screen.Map.Mode;
     const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
     const std::vector<MapSighting> sightings =
-        mode == BriefingMode::Map ? ListSightings(sortie.You, sortie.Field) : std::vector<MapSighting>();
+        mode == BriefingMode::Map ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
+                                    : std::vector<MapSighting>();
     const BriefingScreenOutput asked = m_Screen.Draw({.Pad = pad,
                                                       .Sightings = sightings,
                                                       .DebriefLines = debrief,

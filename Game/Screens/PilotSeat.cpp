@@ -83,7 +83,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
         Displays.DrawOverView(sources, context);
         m_Hud.Draw(context, readouts);
     }
-    if (readouts.Kyrell && step.Playing) // who only watches needs no texts
+    if (readouts.Kyrell && step.Playing && !startPage) // who watches or plans needs no texts
         DrawKyrellHud({.Readouts = readouts,
                        .Input = step.Input,
                        .Theme = context.Theme,
