@@ -39,11 +39,6 @@ std::optional<QueryHit> GroundMover::Cast(const CollisionWorld& world, XMFLOAT3 
     return world.ShapeCast(Capsule(), {.Position = Centre()}, direction, distance, Filter());
 }
 
-float GroundMover::RoomBelow(const CollisionWorld& world, float most) const {
-    const auto hit = Cast(world, kDown, most);
-    return hit ? hit->Distance : most;
-}
-
 void GroundMover::AddContact(const QueryHit& hit) {
     Contacts.push_back({hit.Collider, hit.Owner, hit.Layer, hit.Point, hit.Normal});
 }

@@ -33,9 +33,6 @@ public:
 
     bool IsWalkable(const DirectX::XMFLOAT3& normal) const;
 
-    /// How far down it can go, `most` at most, before it touches something.
-    float RoomBelow(const CollisionWorld& world, float most) const;
-
     float Radius = 0.35f;
     float Height = 1.75f;
     float StepHeight = 0.35f;

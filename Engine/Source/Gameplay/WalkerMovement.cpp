@@ -14,6 +14,14 @@ float SignOf(float value) {
     return value < 0 ? -1.0f : 1.0f;
 }
 
+/// What lies below the mover's own capsule.
+std::optional<QueryHit> CastDown(const CollisionWorld& world, const GroundMover& mover, float distance) {
+    const float half = mover.Height / 2;
+    const DirectX::XMFLOAT3 centre{mover.Position.x, mover.Position.y + half, mover.Position.z};
+    return world.ShapeCast(CollisionShape::MakeCapsule(mover.Radius, std::max(0.0f, half - mover.Radius)),
+                           {.Position = centre}, {0, -1, 0}, distance, {.LayerMask = mover.LayerMask, .Accept = {}});
+}
+
 } // namespace
 
 float SpeedAgainstObstacle(float speed, float wanted, float squareness) {
@@ -157,7 +165,8 @@ float Walker::MoveThroughWorld(float dt, const CollisionWorld& world) {
         if (ground && ground->Normal.y >= std::cos(DirectX::XMConvertToRadians(Params.MaxSlope)) - 0.001f) {
             // Beside the edge of a step that carries the walker, the ground lies lower than it can stand.
             const float drop = Position.y - ground->Point.y;
-            Position.y -= drop > 0 ? mover.RoomBelow(world, drop) : drop;
+            const auto edge = drop > 0 ? CastDown(world, mover, drop) : std::nullopt;
+            Position.y -= edge ? edge->Distance : drop;
             mover.Position = Position;
             mover.Grounded = grounded = true;
             mover.GroundNormal = {0, 1, 0};
