@@ -19,6 +19,13 @@ std::optional<CampaignProgress> ParseProgress(const std::string& text, std::stri
     return json ? CampaignProgress::FromJson(*json, &error) : std::nullopt;
 }
 
+/// What the file held before it was last written.
+std::optional<CampaignProgress> ReadBackup(std::filesystem::path path) {
+    std::string ignored;
+    const std::optional<std::string> text = Engine::ReadFile(path += ".bak");
+    return text ? ParseProgress(*text, ignored) : std::nullopt;
+}
+
 JsonValue WriteRecord(const CampaignMissionRecord& record) {
     JsonValue object = JsonValue::MakeObject();
     object.Set("done", record.Done);
@@ -55,8 +62,10 @@ bool CampaignProgress::Load(const std::filesystem::path& path) {
     std::string error;
     std::optional<CampaignProgress> loaded = ParseProgress(*text, error);
     if (!loaded) {
-        WarnGame("Campaign progress: {} not read ({}): starting fresh", Engine::ToUtf8(path), error);
-        return false;
+        loaded = ReadBackup(path);
+        WarnGame("Campaign progress: {} not read ({}): {}", Engine::ToUtf8(path), error,
+                 loaded ? "taking the copy from before its last change" : "starting fresh");
+        if (!loaded) return false;
     }
     *this = std::move(*loaded);
     LogGame("Campaign progress loaded: {} ({} missions done, {} unlocks)", Engine::ToUtf8(path), CountDone(),

@@ -22,7 +22,8 @@ public:
 
     bool operator==(const CampaignProgress&) const = default;
 
-    /// A file that is missing or can't be read gives a fresh start and false.
+    /// For a file that can't be read its backup stands in. Without one, or without a file, it is a fresh start and
+    /// false.
     bool Load(const std::filesystem::path& path);
     /// A file that this build couldn't have read stays beside the new one.
     bool Save(const std::filesystem::path& path) const;

@@ -1,0 +1,80 @@
+#include "Controls/PadLayer.h"
+#include "Core/Files.h"
+#include "Core/Paths.h"
+#include "Input/InputSystem.h"
+#include "Menus/CampaignProgress.h"
+#include "Settings/SettingsFile.h"
+
+#include <gtest/gtest.h>
+
+// What the player has done and chosen outlives files that this build can't read.
+
+namespace {
+
+constexpr const char *kBroken = R"({"version": 1, "missi)", *kNewer = R"({"version": 99, "missions": {}})";
+
+struct PlayerFilesTest : testing::Test {
+    PlayerFilesTest() { std::filesystem::remove_all(Folder); }
+
+    void Write(const std::filesystem::path& file, std::string_view text) const {
+        ASSERT_TRUE(Engine::WriteFileAtomic(file, text, false));
+    }
+    /// Whether the text is still there, beside the file that took its place.
+    static bool IsKept(std::filesystem::path file, std::string_view text) {
+        return Engine::ReadFile(file += ".unread") == text;
+    }
+
+    const std::filesystem::path Folder = Engine::GetUserFolder() / "PlayerFiles";
+};
+
+} // namespace
+
+TEST_F(PlayerFilesTest, ABrokenCampaignGoesOnFromItsBackup) {
+    const std::filesystem::path file = Folder / "Campaign.json";
+    CampaignProgress progress;
+    progress.Missions["first"] = {.Done = true, .Plays = 1, .BestRank = 2, .BestScore = 4000};
+    ASSERT_TRUE(progress.Save(file));
+    const CampaignProgress before = progress;
+    progress.CountPlay("second");
+    ASSERT_TRUE(progress.Save(file));
+    Write(file, kBroken);
+
+    EXPECT_TRUE(progress.Load(file));
+    EXPECT_EQ(progress, before);
+    // A launched mission saves twice.
+    EXPECT_TRUE(progress.Save(file) && progress.Save(file));
+    EXPECT_TRUE(IsKept(file, kBroken));
+    EXPECT_TRUE(progress.Load(file));
+    EXPECT_EQ(progress, before);
+}
+
+TEST_F(PlayerFilesTest, WhatCannotBeReadStaysBesideTheNewFile) {
+    for (const char* text : {kBroken, kNewer}) {
+        SCOPED_TRACE(text);
+        std::filesystem::remove_all(Folder);
+
+        const std::filesystem::path campaign = Folder / "Campaign.json";
+        Write(campaign, text);
+        CampaignProgress progress;
+        EXPECT_FALSE(progress.Load(campaign));
+        EXPECT_TRUE(progress.Save(campaign) && progress.Save(campaign));
+        EXPECT_TRUE(IsKept(campaign, text));
+
+        const std::filesystem::path settings = Folder / "Settings.json";
+        Write(settings, text);
+        Engine::SettingsFile file;
+        file.Enabled = true;
+        EXPECT_FALSE(file.Load(settings));
+        file.Document.Set("volume", 1);
+        file.SaveNow();
+        file.Document.Set("volume", 2);
+        file.SaveNow();
+        EXPECT_TRUE(IsKept(settings, text));
+
+        const std::filesystem::path rebinds = RebindFilePath(Folder, "Classic");
+        Write(rebinds, text);
+        Engine::InputSystem input;
+        EXPECT_TRUE(SaveRebinds(input, "Classic", Folder));
+        EXPECT_TRUE(IsKept(rebinds, text));
+    }
+}
