@@ -107,7 +107,7 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
 
 void TarvekApp::ReturnToMainMenu() {
     if (m_Menus.Campaign.Running) {
-        m_Menus.Campaign.Leave(m_Sortie.Sides, m_Sortie.Mission);
+        m_Menus.Campaign.Leave(m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
         m_Seat.Overlay.Banner.clear();
         SwitchControlProfile(m_Sortie.You.Controls.ChooseProfile(), false);
     }

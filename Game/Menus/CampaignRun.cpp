@@ -63,6 +63,7 @@ void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefi
     Progress.CountPlay(mission.Id);
     Save();
 
+    if (!m_OwnMech) m_OwnMech = {player.Mech.ClassIndex, player.Mech.ClassChosen};
     const int chassis = player.Mech.FindClass(mission.Chassis);
     if (chassis >= 0 && chassis != player.Mech.ClassIndex) {
         player.Mech.ClassChosen = true;
@@ -90,11 +91,15 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
     Save();
 }
 
-void CampaignRun::Leave(Sides& sides, MissionRun& missions) {
+void CampaignRun::Leave(Player& player, Battlefield& battlefield, Sides& sides, MissionRun& missions) {
     if (!Running) return;
     LogGame("Campaign: mission {:02} {} left", Running->Number, Running->Title);
     Running = nullptr;
     Banner.clear();
     missions.FillPlan = {};
     sides.SetSides(std::nullopt);
+    if (const std::optional<OwnMech> own = std::exchange(m_OwnMech, std::nullopt)) {
+        player.SetMechClass(own->ClassIndex, battlefield);
+        player.Mech.ClassChosen = own->Chosen;
+    }
 }

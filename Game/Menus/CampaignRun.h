@@ -31,8 +31,8 @@ public:
                MissionRun& missions);
     /// The debrief is due: a mission that the player's mech lived through is on record.
     void RecordResult(const MissionRun& missions);
-    /// The player left it, whether it had ended or not.
-    void Leave(Sides& sides, MissionRun& missions);
+    /// The player left it, whether it had ended or not. He has the mech back that he came with.
+    void Leave(Player& player, Battlefield& battlefield, Sides& sides, MissionRun& missions);
 
     std::optional<Campaign> Data; ///< Nothing when its file didn't load.
     CampaignProgress Progress;
@@ -40,5 +40,11 @@ public:
     std::string Banner; ///< Over play, while a mission is a stub.
 
 private:
+    struct OwnMech {
+        int ClassIndex = 0;
+        bool Chosen = false;
+    };
+
     const GameOptions& m_Options;
+    std::optional<OwnMech> m_OwnMech; ///< While the mission's takes its place.
 };

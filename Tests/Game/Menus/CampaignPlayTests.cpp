@@ -11,6 +11,7 @@ struct CampaignGame : ScriptedGame {
         Campaign.Load();
         Mission = Campaign.Data ? Campaign.Data->At(number) : nullptr;
         if (!Mission) return;
+        OwnMech = Round.You.Mech.Class().Name;
         Campaign.Begin(*Mission, Round.You, Round.Field, Round.Sides, Round.Mission);
         Round.LoadMap(Mission->Map);
         Round.Start(Said);
@@ -27,6 +28,7 @@ struct CampaignGame : ScriptedGame {
 
     CampaignRun Campaign;
     const CampaignMission* Mission = nullptr;
+    std::string OwnMech; ///< Before the mission.
 };
 
 } // namespace
@@ -56,4 +58,21 @@ TEST(CampaignPlayTest, AMissionBeginsWhenThePilotCanAct) {
     EXPECT_FALSE(tooEarly);
     EXPECT_TRUE(game.Play(10, [&] { return enemy.Pilot.TargetKnown; }));
     EXPECT_GT(mission.State.Elapsed, 0);
+}
+
+TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
+    CampaignGame game(1);
+    Sortie& round = game.Round;
+    ASSERT_EQ(round.You.Mech.Class().Name, "Light");
+    round.Enemies.Lead.Health.Destroyed = true;
+    ASSERT_TRUE(game.Play(30, [&] { return round.Mission.TakeEnd(); }));
+    ASSERT_EQ(round.Mission.State.EndReason, MissionEnd::Complete);
+    game.Campaign.RecordResult(round.Mission);
+    game.Campaign.Leave(round.You, round.Field, round.Sides, round.Mission);
+    EXPECT_EQ(round.You.Mech.Class().Name, game.OwnMech);
+
+    CampaignRun nextStart(game.Options);
+    nextStart.Load();
+    EXPECT_TRUE(nextStart.Progress.IsDone(game.Mission->Id));
+    EXPECT_EQ(NextMissionToPlay(nextStart.Progress, *nextStart.Data), nextStart.Data->At(2));
 }
