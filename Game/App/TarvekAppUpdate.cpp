@@ -21,6 +21,7 @@ void TarvekApp::Update(float frameTime) {
     m_PresetSelector.NoteChange(m_GameSettings.Graphics, m_GameSettings.Render);
     Engine::RenderOptions render = IsBenchmarking() ? m_BenchmarkScenes.GetOptions() : m_GameSettings.Render;
     render.Vsync = render.Vsync && !m_Recordings.IsFilming(); // no display holds a film's frames back
+    if (m_Menus.Hangar.IsOpen()) Hangar::FixExposure(render);
     Engine::ApplyRenderOptions(render, *m_Renderer);
     if (m_Recordings.Films(FilmKind::GameClip))
         if (const FilmOutcome outcome = m_Recordings.Clip.StepGameClip(m_Sortie.Enemies.SideHits); outcome.Done)

@@ -246,6 +246,11 @@ bool Hangar::PlayMotion(std::string_view name, std::optional<float> hold) {
 
 // ---- The picture ----
 
+void Hangar::FixExposure(Engine::RenderOptions& render) {
+    constexpr float kStops = 0.5f; // the hull in the lamps looks like its swatch
+    if (std::exchange(render.AutoExposure, false)) render.Exposure += kStops;
+}
+
 Engine::Camera Hangar::CameraPose() const {
     const float height = m_Classes.empty() ? 12 : TurntableClass().Height;
     const float lift = std::max(0.0f, m_Preview.Mech().Position.y);

@@ -53,6 +53,8 @@ public:
 
     // ---- The picture ----
 
+    /// An automatic exposure follows the dark hall, and bleaches the paint of the mech in its lamps.
+    static void FixExposure(Engine::RenderOptions& render);
     Engine::Camera CameraPose() const;
     void Draw(Engine::SceneView& view) const;
     /// The hull's colour of a saved paint; nothing for the unit's own coat.
