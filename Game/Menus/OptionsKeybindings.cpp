@@ -14,8 +14,9 @@ using Engine::InputBinding;
 
 namespace {
 
-// The columns stand below each other only when none takes its width from its texts.
-constexpr float kNameWidth = 29, kKeysWidth = 34, kPadWidth = 24; // percent
+// The columns stand below each other only when none takes its width from its texts. Each has so many percent of what
+// those before it leave.
+constexpr float kNameWidth = 29, kKeysWidth = 56, kPadWidth = 64;
 constexpr float kResetWidth = 90;                                 // layout units
 
 /// What gives a movement rather than a press. A new one must do so, too.

@@ -97,9 +97,9 @@ void OptionsMenu::Close() {
 
 bool OptionsMenu::Back() {
     if (!m_Open) return false;
-    if (m_DialogState) {
-        if (m_Rebind && m_Context.Input) m_Context.Input->StopCapture();
-        m_Rebind.reset();
+    if (m_Rebind && m_Context.Input) {
+        m_Context.Input->StopCapture(); // the next frame says that it is cancelled
+    } else if (m_DialogState) {
         CloseDialog();
     } else if (!m_InOptions) {
         Close();
@@ -355,7 +355,7 @@ void OptionsMenu::RebuildList() {
     if (!focus || !focus->IsFocusable()) {
         std::vector<Widget*> rows;
         list->CollectFocusable(rows);
-        if (rows.empty()) return m_Options.EnsureFocus();
+        if (rows.empty()) return m_Options.SetFocus(fmt::format("tab.{}", m_Tab));
         focus = rows.front();
     }
     m_Options.SetFocus(focus);
