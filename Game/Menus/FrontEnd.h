@@ -41,7 +41,7 @@ public:
     void Initialize(Engine::UI::System& ui);
 
     void Show(FrontEndScreen screen);
-    /// The main menu with one of its rows focused.
+    /// The main menu with one of its rows focused, or the first.
     void ShowMainMenu(std::string_view row);
     /// With a mission picked; null picks the next to play.
     void OpenCampaign(const CampaignMission* mission);

@@ -195,7 +195,7 @@ void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
     if (result.StateChanged) mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
     if (!result.Closed) return;
     out.Resume = playing;
-    out.BackToMenu = !playing;
+    out.BackToMenu = m_LeftHangar = !playing;
     if (playing) m_Rooms.You.Refit(m_Rooms.Field);
 }
 
@@ -222,7 +222,7 @@ void GameMenus::OpenMain() {
     m_ChallengeBest = record ? FormatCourseBest(record) : "";
 
     m_FrontEnd.Context = DescribeFrontEnd();
-    m_FrontEnd.Show(FrontEndScreen::Main);
+    m_FrontEnd.ShowMainMenu(std::exchange(m_LeftHangar, false) ? "hangar" : "");
     m_JustOpened = true;
 
     if (std::exchange(m_MenuSeen, true) || options.Menu.empty()) return;

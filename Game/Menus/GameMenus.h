@@ -99,5 +99,6 @@ private:
     std::vector<int> m_OfferedProfiles;            ///< Those in the options, by their place in the list.
     std::vector<Engine::GpuAdapterId> m_Adapters;  ///< Asked for once.
     bool m_JustOpened = false;                     ///< The key that opened a menu must not close it again.
+    bool m_LeftHangar = false;                     ///< For the main menu, which goes on at its row.
     bool m_MenuSeen = false, m_HangarSeen = false; ///< What the command line wants counts the first time only.
 };
