@@ -70,7 +70,9 @@ bool IsQuitAsked() {
 
 void KeepFreedMemory() {
     constexpr int kKept = 256 << 20, kFromSystem = 32 << 20;
+    constexpr int kAhead = 16 << 20; // room for large pages
     mallopt(M_TRIM_THRESHOLD, kKept);
+    mallopt(M_TOP_PAD, kAhead);
     mallopt(M_MMAP_THRESHOLD, kFromSystem);
 }
 

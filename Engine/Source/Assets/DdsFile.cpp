@@ -1,5 +1,7 @@
 #include "Assets/DdsFile.h"
 
+#include "Platform/System/LargeMemory.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -112,7 +114,9 @@ bool ReadLevels(std::string_view file, const Header& header, TextureData& textur
     while (texture.Levels.size() < count) {
         const std::uint64_t size = TextureLevelBytes(texture.Kind, width, height);
         if (file.size() < size) return false;
-        texture.Levels.push_back({width, height, {file.begin(), file.begin() + static_cast<std::ptrdiff_t>(size)}});
+        TextureLevel& level = texture.Levels.emplace_back(TextureLevel{width, height, {}});
+        Platform::ReserveLarge(level.Bytes, size);
+        level.Bytes.assign(file.begin(), file.begin() + static_cast<std::ptrdiff_t>(size));
         file.remove_prefix(size);
         // No device takes levels below the last one of a chain.
         if (width == 1 && height == 1) break;

@@ -1,6 +1,10 @@
 #include "Assets/ModelFile.h"
 
+#include "Platform/System/LargeMemory.h"
+
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 #include <type_traits>
 
@@ -109,8 +113,9 @@ public:
         Field(count);
         const char* bytes = Take(std::uint64_t{count} * sizeof(Item));
         if (!bytes) return;
-        items.resize(count);
-        if (count) std::memcpy(static_cast<void*>(items.data()), bytes, count * sizeof(Item));
+        Platform::ReserveLarge(items, count);
+        const auto* stored = reinterpret_cast<const Stored<Item>*>(bytes);
+        items.assign(stored, stored + count);
     }
     void Text(std::string& text) {
         std::vector<char16_t> units;
@@ -128,6 +133,13 @@ public:
     bool IsComplete() const { return !m_Failed && m_Bytes.empty(); }
 
 private:
+    /// An item as it lies in the file, at any address.
+    template <typename Item>
+    struct Stored {
+        std::array<char, sizeof(Item)> Bytes;
+        operator Item() const { return std::bit_cast<Item>(Bytes); }
+    };
+
     const char* Take(std::uint64_t size) {
         m_Failed = m_Failed || size > m_Bytes.size();
         if (m_Failed) return nullptr;

@@ -2,6 +2,7 @@
 
 #include "Core/VirtualFileSystem.h"
 #include "Platform/System/Files.h"
+#include "Platform/System/LargeMemory.h"
 
 #include <fmt/format.h>
 
@@ -19,7 +20,10 @@ std::optional<std::string> ReadFile(const std::filesystem::path& path) {
     if (!file) return std::nullopt;
 
     // The size is a hint only: some system files report none.
-    std::string bytes(static_cast<std::size_t>(std::max<std::streamoff>(file.tellg(), 0)), '\0');
+    const auto size = static_cast<std::size_t>(std::max<std::streamoff>(file.tellg(), 0));
+    std::string bytes;
+    Platform::ReserveLarge(bytes, size);
+    bytes.resize(size);
     file.seekg(0);
     file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
     bytes.resize(static_cast<std::size_t>(file.gcount()));

@@ -4,16 +4,18 @@
 #include "Physics/Lanes.h"
 #include "Physics/VectorMath.h"
 #include "Platform/Math/DirectXMath.h"
+#include "Platform/System/LargeMemory.h"
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace Engine {
 namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
-void Grow(Bounds& box, const XMFLOAT3& low, const XMFLOAT3& high) {
+[[gnu::always_inline]] inline void Grow(Bounds& box, const XMFLOAT3& low, const XMFLOAT3& high) {
     box.Min = {std::min(box.Min.x, low.x), std::min(box.Min.y, low.y), std::min(box.Min.z, low.z)};
     box.Max = {std::max(box.Max.x, high.x), std::max(box.Max.y, high.y), std::max(box.Max.z, high.z)};
 }
@@ -80,25 +82,21 @@ LaneBoxes TriangleBoxes(const Leaf& leaf) {
 /// Splits the triangles where a ray is likely to meet only one side, and keeps eight parts at a time.
 class TriangleMesh::Builder {
 public:
-    explicit Builder(TriangleMesh& mesh) : m_Mesh(mesh), m_Items(mesh.m_Triangles.size()) {
-        for (std::uint32_t i = 0; i < m_Items.size(); ++i) {
-            const Triangle& triangle = mesh.m_Triangles[i];
-            m_Items[i] = {kNothing, {}, i};
-            for (const XMFLOAT3& corner : {triangle.A, triangle.B, triangle.C}) Grow(m_Items[i].Box, corner, corner);
-            m_Items[i].Middle = (m_Items[i].Box.Min + m_Items[i].Box.Max) * 0.5f;
+    explicit Builder(TriangleMesh& mesh) : m_Mesh(mesh) {
+        Platform::ReserveLarge(m_Items, mesh.m_Triangles.size());
+        for (const Triangle& triangle : mesh.m_Triangles) {
+            Item& item = m_Items.emplace_back(Item{kNothing, static_cast<std::uint32_t>(m_Items.size())});
+            for (const XMFLOAT3& corner : {triangle.A, triangle.B, triangle.C}) Grow(item.Box, corner, corner);
         }
     }
 
     void Build() {
-        const std::vector<Triangle> source = std::move(m_Mesh.m_Triangles);
-        m_Source = &source;
         const Part all = MakePart(0, static_cast<std::uint32_t>(m_Items.size()));
-        Branch tree(all);
+        Branch tree;
         BuildNode(all, 0, tree);
-        m_Mesh.m_Triangles = std::move(tree.Triangles);
         m_Mesh.m_Nodes = std::move(tree.Nodes);
-        m_Mesh.m_Leaves = std::move(tree.Leaves);
         m_Mesh.m_Bounds = all.Box;
+        FillLeaves(tree.Leaves);
     }
 
 private:
@@ -109,8 +107,8 @@ private:
 
     struct Item {
         Bounds Box;
-        XMFLOAT3 Middle;
         std::uint32_t Triangle;
+        float Middle(int axis) const { return (At(Box.Min, axis) + At(Box.Max, axis)) * 0.5f; }
     };
     struct Part {
         std::uint32_t First, Last;
@@ -118,43 +116,35 @@ private:
         std::uint32_t Count() const { return Last - First; }
     };
 
+    struct ItemRange {
+        std::uint32_t First, Last;
+    };
+
     /// What a part has become: a node with all below it.
     struct Branch {
-        Branch() = default;
-        explicit Branch(const Part& part) {
-            Triangles.reserve(part.Count());
-            Nodes.reserve(part.Count() / 16 + 1);
-            Leaves.reserve(part.Count() / 4 + 1);
-        }
-
         /// Takes over another branch and returns where its node is now.
         std::int32_t Append(const Branch& other) {
             const auto firstNode = static_cast<std::int32_t>(Nodes.size());
             const auto firstLeaf = static_cast<std::int32_t>(Leaves.size());
-            const auto firstTriangle = static_cast<std::uint32_t>(Triangles.size());
             for (Node node : other.Nodes) {
                 for (std::int32_t& child : node.Children)
                     if (child) child = child < 0 ? child - firstLeaf : child + firstNode; // 0: unused
                 Nodes.push_back(node);
             }
-            for (Leaf leaf : other.Leaves) {
-                leaf.First += firstTriangle;
-                Leaves.push_back(leaf);
-            }
-            Triangles.insert(Triangles.end(), other.Triangles.begin(), other.Triangles.end());
+            Leaves.insert(Leaves.end(), other.Leaves.begin(), other.Leaves.end());
             return firstNode;
         }
 
-        std::vector<Triangle> Triangles;
         std::vector<Node> Nodes;
-        std::vector<Leaf> Leaves;
+        std::vector<ItemRange> Leaves;
     };
 
     Part MakePart(std::uint32_t first, std::uint32_t last) const {
         Part part{first, last, kNothing, kNothing};
         for (std::uint32_t i = first; i < last; ++i) {
             Grow(part.Box, m_Items[i].Box.Min, m_Items[i].Box.Max);
-            Grow(part.Middles, m_Items[i].Middle, m_Items[i].Middle);
+            const XMFLOAT3 middle = (m_Items[i].Box.Min + m_Items[i].Box.Max) * 0.5f;
+            Grow(part.Middles, middle, middle);
         }
         return part;
     }
@@ -186,7 +176,6 @@ private:
         Branch branches[kWidth];
         const bool isLarge = depth == 0 && whole.Count() >= kLarge;
         const auto grow = [&](std::size_t i) {
-            branches[i] = Branch(parts[i]);
             if (parts[i].Count() > kWidth) BuildNode(parts[i], 1, branches[i]);
         };
         if (isLarge) ParallelFor(static_cast<std::size_t>(count), grow, "Collision mesh");
@@ -209,22 +198,31 @@ private:
         return index;
     }
 
-    std::int32_t MakeLeaf(const Part& part, Branch& tree) const {
-        Leaf& leaf = tree.Leaves.emplace_back();
-        leaf = {};
-        leaf.First = static_cast<std::uint32_t>(tree.Triangles.size());
-        leaf.Used = (1u << part.Count()) - 1;
-        for (std::uint32_t i = 0; i < part.Count(); ++i) {
-            const Triangle& triangle = (*m_Source)[m_Items[part.First + i].Triangle];
-            tree.Triangles.push_back(triangle);
-            leaf.Sources[i] = triangle.Source;
-            for (int axis = 0; axis < 3; ++axis) {
-                leaf.Corner[axis][i] = At(triangle.A, axis);
-                leaf.Edge1[axis][i] = At(triangle.B, axis) - At(triangle.A, axis);
-                leaf.Edge2[axis][i] = At(triangle.C, axis) - At(triangle.A, axis);
+    static std::int32_t MakeLeaf(const Part& part, Branch& tree) {
+        tree.Leaves.push_back({part.First, part.Last});
+        return static_cast<std::int32_t>(tree.Leaves.size()) - 1;
+    }
+
+    /// Fills the leaves when the tree stands: triangles take far more memory than nodes, so they move only once.
+    void FillLeaves(const std::vector<ItemRange>& ranges) {
+        const std::vector<Triangle> source = std::exchange(m_Mesh.m_Triangles, {});
+        Platform::ReserveLarge(m_Mesh.m_Triangles, source.size());
+        Platform::ReserveLarge(m_Mesh.m_Leaves, ranges.size());
+        for (const ItemRange& range : ranges) {
+            Leaf& leaf = m_Mesh.m_Leaves.emplace_back();
+            leaf.First = static_cast<std::uint32_t>(m_Mesh.m_Triangles.size());
+            leaf.Used = (1u << (range.Last - range.First)) - 1;
+            for (std::uint32_t i = 0; i < range.Last - range.First; ++i) {
+                const Triangle& triangle = source[m_Items[range.First + i].Triangle];
+                m_Mesh.m_Triangles.push_back(triangle);
+                leaf.Sources[i] = triangle.Source;
+                for (int axis = 0; axis < 3; ++axis) {
+                    leaf.Corner[axis][i] = At(triangle.A, axis);
+                    leaf.Edge1[axis][i] = At(triangle.B, axis) - At(triangle.A, axis);
+                    leaf.Edge2[axis][i] = At(triangle.C, axis) - At(triangle.A, axis);
+                }
             }
         }
-        return static_cast<std::int32_t>(tree.Leaves.size()) - 1;
     }
 
     static int WidestAxis(const Part& part) {
@@ -238,10 +236,9 @@ private:
         const std::uint32_t units = (part.Count() + unit - 1) / unit;
         const std::uint32_t middle = part.First + units / 2 * unit;
         const auto begin = m_Items.begin();
-        std::nth_element(begin + part.First, begin + middle, begin + part.Last,
-                         [axis = WidestAxis(part)](const Item& a, const Item& b) {
-                             return At(a.Middle, axis) < At(b.Middle, axis);
-                         });
+        std::nth_element(
+            begin + part.First, begin + middle, begin + part.Last,
+            [axis = WidestAxis(part)](const Item& a, const Item& b) { return a.Middle(axis) < b.Middle(axis); });
         return middle;
     }
 
@@ -250,8 +247,7 @@ private:
         const int axis = WidestAxis(part);
         const float start = At(part.Middles.Min, axis), extent = At(part.Middles.Max, axis) - start;
         const auto binOf = [&](const Item& item) {
-            return std::clamp(static_cast<int>((At(item.Middle, axis) - start) * (kBins * 0.9999f / extent)), 0,
-                              kBins - 1);
+            return std::clamp(static_cast<int>((item.Middle(axis) - start) * (kBins * 0.9999f / extent)), 0, kBins - 1);
         };
         const int bin = extent > 0 ? FindCheapestBin(part, binOf) : 0;
         if (bin == 0) return SplitEvenly(part, kWidth);
@@ -299,7 +295,6 @@ private:
 
     TriangleMesh& m_Mesh;
     std::vector<Item> m_Items;
-    const std::vector<Triangle>* m_Source = nullptr;
 };
 
 TriangleMesh::TriangleMesh(std::vector<Triangle> triangles) : m_Triangles(std::move(triangles)) {
@@ -319,7 +314,7 @@ std::shared_ptr<const TriangleMesh> TriangleMesh::Transformed(const DirectX::XMF
 std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const XMFLOAT3> vertices,
                                                      std::span<const std::uint32_t> indices) {
     std::vector<TriangleMesh::Triangle> triangles;
-    triangles.reserve(indices.size() / 3);
+    Platform::ReserveLarge(triangles, indices.size() / 3);
     for (std::uint32_t k = 0; k < indices.size() / 3; ++k) {
         const std::uint32_t* triple = &indices[3 * static_cast<std::size_t>(k)];
         if (std::max({triple[0], triple[1], triple[2]}) >= vertices.size()) continue;
