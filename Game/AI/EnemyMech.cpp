@@ -12,7 +12,6 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kSightRange = 1500;
-constexpr float kEyeShare = 0.92f;
 
 double MillisecondsSince(std::chrono::steady_clock::time_point start) {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
@@ -83,7 +82,7 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     own.OwnBoxes = Boxes;
 
     // The muzzles converge where the sight line meets something.
-    const XMFLOAT3 eye = Above(Controller.Position, kEyeShare * Controller.CurrentHeight());
+    const XMFLOAT3 eye = Above(Controller.Position, kMechEye * Controller.CurrentHeight());
     const float pitch = Controller.AimPitch * kRadiansPerDegree;
     const GroundVector ahead = ForwardOf(Controller.SightHeading) * std::cos(pitch);
     const XMFLOAT3 direction{ahead.X, -std::sin(pitch), ahead.Z};
@@ -105,10 +104,10 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     if (!Controller.Destroyed && !Health.IsDestroyed()) {
         EyeTarget.reset();
         std::optional<float> look;
-        if (Pilot.TargetSeen && Pilot.Target)
-            EyeTarget = Above(Pilot.Target->Position, 0.6f * Pilot.Target->Height);
-        else if (Pilot.TargetKnown)
-            look = BearingTo(Controller.Position, Pilot.LastKnown);
+        if (Pilot.Foe.Seen && Pilot.Foe.Target)
+            EyeTarget = Above(Pilot.Foe.Target->Position, 0.6f * Pilot.Foe.Target->Height);
+        else if (Pilot.Foe.Known)
+            look = BearingTo(Controller.Position, Pilot.Foe.LastKnown);
         TrackEye(Eye, dt, Controller.TorsoHeading, eye, EyeTarget, look);
     }
     UpdateMs = MillisecondsSince(start);

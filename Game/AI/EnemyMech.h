@@ -30,7 +30,7 @@ public:
 
     /// A noise that its pilot may hear: its reach in metres, and who made it.
     void Hear(std::string_view name, const DirectX::XMFLOAT3& position, float loudness, int sourceId = -1) {
-        Pilot.Hear(name, position, loudness, sourceId);
+        Pilot.Senses.Hear(name, position, loudness, sourceId);
     }
     /// Adds the box that others bump into. A wreck has none.
     void AppendBounds(std::vector<Aabb>& boxes) const;

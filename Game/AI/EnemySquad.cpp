@@ -50,7 +50,7 @@ void EnemySquad::GatherSides(std::span<EnemyMech* const> mechs) {
         m_SideOf[i] = static_cast<std::size_t>(side - m_Sides.begin());
         if (!mechs[i]->CanFight()) continue;
         side->Alive.push_back(i);
-        for (const PilotContact& memory : pilot.Memory) {
+        for (const PilotContact& memory : pilot.Senses.Memory) {
             if (!memory.Present || !memory.Alive || !memory.Known) continue;
             const auto known = std::ranges::find(side->Contacts, memory.Id, &SharedContact::Id);
             if (known == side->Contacts.end())
@@ -68,9 +68,9 @@ std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, 
         if (side.Alive.size() < 2) continue;
         const EnemyPilot& lead = mechs[side.Alive.front()]->Pilot;
         const auto angle = [&](std::size_t i) {
-            if (!lead.Target) return 0.0f;
-            const float bearing = BearingTo(lead.Target->Position, mechs[i]->Controller.Position);
-            return std::abs(Wrap180(bearing - lead.Target->LegHeading));
+            if (!lead.Foe.Target) return 0.0f;
+            const float bearing = BearingTo(lead.Foe.Target->Position, mechs[i]->Controller.Position);
+            return std::abs(Wrap180(bearing - lead.Foe.Target->LegHeading));
         };
         std::vector<std::size_t> order = side.Alive;
         std::ranges::stable_sort(order, std::greater{}, angle);
@@ -103,7 +103,7 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
     if (forced || m_Timer <= 0) {
         m_Timer = std::max(0.1f, tuning.SquadPlanSeconds);
         const bool aimless = m_PlanNumber == 0 && std::ranges::any_of(m_Sides, [&](const Side& side) {
-                                 return side.Alive.size() > 1 && !mechs[side.Alive.front()]->Pilot.Target;
+                                 return side.Alive.size() > 1 && !mechs[side.Alive.front()]->Pilot.Foe.Target;
                              });
         if (aimless) {
             // Nobody knows of anybody yet: again in the next frame.
@@ -128,7 +128,7 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
         m_Mates[i].clear();
         for (const std::size_t mate : side.Alive)
             if (mate != i) m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.Position));
-        const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.TargetId;
+        const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.Foe.Id;
         m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
         m_Plans[i].SinceMateShot = SinceMateShot(i);
     }

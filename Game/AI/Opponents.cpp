@@ -29,8 +29,8 @@ bool IsBeam(const IncomingHit& hit) {
 int AlertOf(const EnemyPilot& pilot) {
     using enum PilotState;
     const PilotState state = pilot.State;
-    if (state == Engage || state == Cool || state == Flank || state == CloseIn || pilot.TargetSeen) return 2;
-    return pilot.TargetKnown ? 1 : 0;
+    if (state == Engage || state == Cool || state == Flank || state == CloseIn || pilot.Foe.Seen) return 2;
+    return pilot.Foe.Known ? 1 : 0;
 }
 
 void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners) {
@@ -252,8 +252,8 @@ void Opponents::TakeDifficulty(const GameSettings& settings) {
     if (m_Options.Difficulty || !Engine::UsesSavedSettings() || m_Options.HandlingReport) return;
     // The quality of the AI is its difficulty until there are other pilots than those who fly by rules.
     const bool chosen = settings.Ai == AiTier::Low || settings.Ai == AiTier::Medium || settings.Ai == AiTier::High;
-    const int difficulty = chosen ? static_cast<int>(settings.Ai) - static_cast<int>(AiTier::Low)
-                                  : settings.Options.Gameplay.Difficulty;
+    const int difficulty =
+        chosen ? static_cast<int>(settings.Ai) - static_cast<int>(AiTier::Low) : settings.Options.Gameplay.Difficulty;
     Tuning.Difficulty = difficulty;
     for (EnemyMech* mech : Mechs()) mech->Pilot.Tuning.Difficulty = difficulty;
 }

@@ -1,18 +1,33 @@
-#include "AI/EnemyPilot.h"
+#include "AI/PilotAim.h"
 
+#include "AI/PilotGuns.h"
 #include "AI/PilotMath.h"
+#include "AI/PilotTuning.h"
 
 using DirectX::XMFLOAT3;
 
-// Where a pilot points his sight, and how his hand shakes.
-
 namespace {
 
-constexpr float kBodyHeight = 8.3f; ///< Of the point that he aims at, on a 12 m mech.
-constexpr float kEyeShare = 0.92f;
+constexpr float kDoubtSeconds = 0.5f;
 
 bool IsBurning(const PilotSelf& self) {
     return std::ranges::any_of(self.Weapons.Mounts, [](const WeaponMount& mount) { return mount.BeamLeft > 0; });
+}
+
+/// How far he turns the torso to show the threat its better side: toward the damaged one.
+float ProtectAngle(const MechHealth& health, const EnemyPilotTuning& tuning) {
+    const auto share = [&](int torso, int arm) {
+        float now = 0, full = 0;
+        for (const int section : {torso, arm}) {
+            now += health.Armour[section][MechFacing::Front] + health.Structure[section];
+            full += health.MaxArmour[section][MechFacing::Front] + health.MaxStructure[section];
+        }
+        return now / std::max(1.0f, full);
+    };
+    const float left = share(MechSection::LeftTorso, MechSection::LeftArm);
+    const float right = share(MechSection::RightTorso, MechSection::RightArm);
+    if (std::abs(left - right) <= tuning.ProtectDifference) return 0;
+    return left < right ? -tuning.ProtectDegrees : tuning.ProtectDegrees;
 }
 
 } // namespace
@@ -33,128 +48,116 @@ std::optional<XMFLOAT3> HatchAimPoint(const MechController& target, const XMFLOA
     return hatch->Centre;
 }
 
-/// Every shot is a new guess at where the target is. A burning beam keeps the guess that it was fired with.
-void EnemyPilot::RollAimError(const PilotSelf& self) {
-    m_Cooldowns.resize(self.Weapons.Mounts.size());
-    const Angles firedWith = m_AimError;
-    for (std::size_t i = 0; i < m_Cooldowns.size(); ++i) {
-        const WeaponMount& mount = self.Weapons.Mounts[i];
-        const bool fired = mount.Cooldown > m_Cooldowns[i] + 0.01f;
-        m_Cooldowns[i] = mount.Cooldown;
-        if (!fired && m_Rolled) continue;
-        if (mount.Def.Is(WeaponKind::Beam)) m_BeamOffset = firedWith;
+void PilotAim::Guess(const PilotFrame& now) {
+    const std::vector<WeaponMount>& mounts = now.Self.Weapons.Mounts;
+    m_Cooldowns.resize(mounts.size());
+    const Angles firedWith = m_Error;
+    for (std::size_t i = 0; i < mounts.size(); ++i) {
+        const bool fired = mounts[i].Cooldown > m_Cooldowns[i] + 0.01f;
+        m_Cooldowns[i] = mounts[i].Cooldown;
+        if (!fired && m_Guessed) continue;
+        if (mounts[i].Def.Is(WeaponKind::Beam)) m_BeamError = firedWith;
         const float u = Roll(), v = Roll();
-        const float radius = std::sqrt(u) * Tuning.Of(Tuning.AimError), angle = v * 2 * DirectX::XM_PI;
-        m_AimError = {std::cos(angle) * radius, std::sin(angle) * radius * 0.5f};
-        m_Rolled = true;
-        m_MisaimedFor = 0;
+        const float radius = std::sqrt(u) * now.Tuning.Of(now.Tuning.AimError), angle = v * 2 * DirectX::XM_PI;
+        m_Error = {std::cos(angle) * radius, std::sin(angle) * radius * 0.5f};
+        m_Guessed = true;
+        m_DoubtedFor = 0;
     }
 }
 
+void PilotAim::Doubt(float dt) {
+    m_DoubtedFor += dt;
+    if (m_DoubtedFor > kDoubtSeconds) m_Guessed = false;
+}
+
 /// The point on the target, with the lead of the first shell weapon that is up.
-XMFLOAT3 EnemyPilot::AimPoint(const PilotSelf& self, const XMFLOAT3& eye) {
-    AimsAtHatch = AimsAtHead = false;
-    XMFLOAT3 point = Above(ThreatPosition(), kBodyHeight * Target->Scale);
-    if (TargetSeen && Target->Mech) {
-        if (const auto hatch = HatchAimPoint(*Target->Mech, eye, Tuning.Difficulty, Tuning)) {
+XMFLOAT3 PilotAim::ChoosePoint(const PilotFrame& now, const PilotFoe& foe, const XMFLOAT3& eye) {
+    const PilotTarget& target = *foe.Target;
+    XMFLOAT3 point = Above(foe.Place(), kMechBody * target.Scale);
+    if (foe.Seen && target.Mech) {
+        if (const auto hatch = HatchAimPoint(*target.Mech, eye, now.Tuning.Difficulty, now.Tuning)) {
             point = *hatch;
-            AimsAtHatch = true;
-        } else if (Tuning.Difficulty >= 2 && Target->Cameras && Target->Cameras->Degraded) {
+            AtHatch = true;
+        } else if (now.Tuning.Difficulty >= 2 && target.Cameras && target.Cameras->Degraded) {
             // One more hit there, and it is blind.
-            const float height = Target->Cameras->MainHeight;
-            point = Above(ThreatPosition(), height > 0 ? height : kEyeShare * Target->Height);
-            AimsAtHead = true;
+            const float height = target.Cameras->MainHeight;
+            point = Above(foe.Place(), height > 0 ? height : kMechEye * target.Height);
+            AtHead = true;
         }
     }
     const float distance = GroundDistance(eye, point);
-    for (const WeaponMount& mount : self.Weapons.Mounts) {
+    for (const WeaponMount& mount : now.Self.Weapons.Mounts) {
         if (!mount.Def.Is(WeaponKind::Shell) || mount.Def.Thrown || mount.Destroyed || mount.Cooldown > 0) continue;
-        if (distance > mount.Def.Range || !SuitsRange(self, mount, distance)) continue;
+        if (distance > mount.Def.Range || !SuitsRange(now, mount, distance)) continue;
         const float time = distance / std::max(1.0f, mount.Def.ShellSpeed);
         point.y += 0.5f * mount.Def.Gravity * time * time;
-        if (TargetSeen) point = Offset(point, Target->LegHeading, Target->Speed * time, 0);
+        if (foe.Seen) point = Offset(point, target.LegHeading, target.Speed * time, 0);
         break;
     }
     return point;
 }
 
 /// A burning beam follows the aim late, and sways.
-EnemyPilot::Angles EnemyPilot::FollowWithBeam(float dt, const Angles& aim) {
-    if (!m_Following) {
-        m_Following = true;
-        m_HeldAim = aim;
+PilotAim::Angles PilotAim::FollowWithBeam(const PilotFrame& now, const Angles& aim) {
+    const EnemyPilotTuning& tuning = now.Tuning;
+    if (!m_Burns) {
+        m_Burns = true;
+        m_Held = aim;
         m_BurnTime = 0;
         for (float& phase : m_Phases) phase = Roll() * 2 * DirectX::XM_PI;
     }
-    m_BurnTime += dt;
-    const float share = BlendShare(dt, Tuning.Of(Tuning.BeamLag));
-    m_HeldAim.Yaw += Wrap180(aim.Yaw - m_HeldAim.Yaw) * share;
-    m_HeldAim.Pitch += (aim.Pitch - m_HeldAim.Pitch) * share;
-    const float p = Tuning.BeamWanderHz * 2 * DirectX::XM_PI * m_BurnTime;
-    const float amplitude = Tuning.Of(Tuning.BeamWander) / 2;
+    m_BurnTime += now.Dt;
+    const float share = BlendShare(now.Dt, tuning.Of(tuning.BeamLag));
+    m_Held.Yaw += Wrap180(aim.Yaw - m_Held.Yaw) * share;
+    m_Held.Pitch += (aim.Pitch - m_Held.Pitch) * share;
+    const float p = tuning.BeamWanderHz * 2 * DirectX::XM_PI * m_BurnTime;
+    const float amplitude = tuning.Of(tuning.BeamWander) / 2;
     const auto sway = [&](float rate, float phase) { return std::sin(rate * p + phase) - std::sin(phase); };
-    const Angles beam{m_HeldAim.Yaw + (sway(1.7f, m_Phases[1]) * 0.4f + sway(1, m_Phases[0]) * 0.6f) * amplitude,
-                      m_HeldAim.Pitch +
-                          (sway(1.9f, m_Phases[3]) * 0.4f + sway(0.8f, m_Phases[2]) * 0.6f) * amplitude / 2};
+    const Angles beam{m_Held.Yaw + (sway(1.7f, m_Phases[1]) * 0.4f + sway(1, m_Phases[0]) * 0.6f) * amplitude,
+                      m_Held.Pitch + (sway(1.9f, m_Phases[3]) * 0.4f + sway(0.8f, m_Phases[2]) * 0.6f) * amplitude / 2};
     BeamError = std::hypot(Wrap180(beam.Yaw - aim.Yaw), beam.Pitch - aim.Pitch);
     return beam;
 }
 
-/// How far he turns the torso to show the threat its better side: toward the damaged one.
-float EnemyPilot::ProtectAngle(const MechHealth& health) const {
-    const auto share = [&](int torso, int arm) {
-        float now = 0, full = 0;
-        for (const int section : {torso, arm}) {
-            now += health.Armour[section][MechFacing::Front] + health.Structure[section];
-            full += health.MaxArmour[section][MechFacing::Front] + health.MaxStructure[section];
-        }
-        return now / std::max(1.0f, full);
-    };
-    const float left = share(MechSection::LeftTorso, MechSection::LeftArm);
-    const float right = share(MechSection::RightTorso, MechSection::RightArm);
-    if (std::abs(left - right) <= Tuning.ProtectDifference) return 0;
-    return left < right ? -Tuning.ProtectDegrees : Tuning.ProtectDegrees;
-}
-
-void EnemyPilot::Aim(float dt, const PilotSelf& self, PilotOrders& orders) {
-    FireAligned = AimsAtHatch = AimsAtHead = false;
+void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, PilotOrders& orders) {
+    Aligned = AtHatch = AtHead = false;
     BeamError = 0;
-    const MechController& mech = self.Mech;
-    const float step = Tuning.AimRate * dt;
-    if (!TargetKnown || !Target) {
+    const EnemyPilotTuning& tuning = now.Tuning;
+    const MechController& mech = now.Self.Mech;
+    const float step = tuning.AimRate * now.Dt;
+    if (!foe.Known || !foe.Target) {
         m_HatchHeldFor = 0;
-        if (!Directed || mech.Stance == MechStance::PoweredDown) return;
+        if (!now.Directed || mech.Stance == MechStance::PoweredDown) return;
         orders.Drive.AimYawDelta = Limit(Wrap180(mech.LegHeading - mech.SightHeading), -step, step);
         orders.Drive.AimPitchDelta = Limit(-mech.AimPitch, -step, step);
         return;
     }
 
-    const XMFLOAT3 eye = Above(mech.Position, kEyeShare * mech.CurrentHeight());
-    const XMFLOAT3 point = AimPoint(self, eye);
-    const bool burning = IsBurning(self);
-    const Angles& error = burning ? m_BeamOffset : m_AimError;
+    const XMFLOAT3 eye = Above(mech.Position, kMechEye * mech.CurrentHeight());
+    const XMFLOAT3 point = ChoosePoint(now, foe, eye);
+    const bool burning = IsBurning(now.Self);
+    const Angles& error = burning ? m_BeamError : m_Error;
     const float distance = std::max(0.01f, GroundDistance(eye, point));
     Angles aim{BearingTo(eye, point) - error.Yaw,
                std::atan2(eye.y - point.y, distance) * kDegreesPerRadian - error.Pitch};
     if (burning)
-        aim = FollowWithBeam(dt, aim);
+        aim = FollowWithBeam(now, aim);
     else
-        m_Following = false;
+        m_Burns = false;
 
     // With nothing to fire he looks at the target straight, past his damaged side.
-    const bool fires =
-        burning || State == PilotState::CloseIn || ((MayFire() || IsKillShot(self)) && GunComesUp(self, 1));
-    if (!fires) aim.Yaw += error.Yaw + ProtectAngle(self.Health);
+    const bool fires = burning || toFire;
+    if (!fires) aim.Yaw += error.Yaw + ProtectAngle(now.Self.Health, tuning);
 
     // Point-blank the body lies lower than the sight reaches.
     aim.Pitch = Limit(aim.Pitch, -mech.Handling.AimPitchUp, mech.Handling.AimPitchDown);
 
     orders.Drive.AimYawDelta = Limit(Wrap180(aim.Yaw - mech.SightHeading), -step, step);
     orders.Drive.AimPitchDelta = Limit(aim.Pitch - mech.AimPitch, -step, step);
-    const float tolerance = Tuning.FireTolerance;
-    FireAligned = fires && std::abs(Wrap180(aim.Yaw - mech.SightHeading)) <= tolerance &&
-                  std::abs(Wrap180(aim.Yaw - mech.TorsoHeading)) <= tolerance &&
-                  std::abs(aim.Pitch - mech.AimPitch) <= tolerance;
-    m_HatchHeldFor = FireAligned && AimsAtHatch ? m_HatchHeldFor + dt : 0;
-    if (AimsAtHatch && Tuning.Difficulty >= 2 && m_HatchHeldFor < Tuning.HatchHoldSeconds) FireAligned = false;
+    const float tolerance = tuning.FireTolerance;
+    Aligned = fires && std::abs(Wrap180(aim.Yaw - mech.SightHeading)) <= tolerance &&
+              std::abs(Wrap180(aim.Yaw - mech.TorsoHeading)) <= tolerance &&
+              std::abs(aim.Pitch - mech.AimPitch) <= tolerance;
+    m_HatchHeldFor = Aligned && AtHatch ? m_HatchHeldFor + now.Dt : 0;
+    if (AtHatch && tuning.Difficulty >= 2 && m_HatchHeldFor < tuning.HatchHoldSeconds) Aligned = false;
 }

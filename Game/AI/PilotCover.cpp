@@ -1,19 +1,18 @@
-#include "AI/EnemyPilot.h"
+#include "AI/PilotCover.h"
 
+#include "AI/PilotGuns.h"
 #include "AI/PilotMath.h"
+#include "AI/PilotTuning.h"
 
 using DirectX::XMFLOAT3;
 using Engine::operator-;
-
-// What a spot is worth, and where a better one is.
 
 namespace {
 
 constexpr std::uint32_t kLevel = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps;
 constexpr std::uint32_t kLevelAndMechs = kLevel | 1u << Engine::kLayerPlayer;
 constexpr float kJudgeSeconds = 0.5f;
-constexpr float kEyeShare = 0.92f;   ///< Of the height.
-constexpr float kBodyPoint = 8.3f;   ///< Of a 12 m mech: where it is shot at.
+constexpr float kAvoidSeconds = 20;
 constexpr float kFirepowerScore = 6; ///< At a corner one arm peeks out: better the one with the heavier gun.
 
 std::optional<XMFLOAT3> Snap(MechNavmesh* navmesh, const XMFLOAT3& point) {
@@ -24,22 +23,8 @@ std::optional<XMFLOAT3> Snap(MechNavmesh* navmesh, const XMFLOAT3& point) {
     return nearest;
 }
 
-} // namespace
-
-/// Whom he hides from: his target, and before he has one the first hostile there is.
-const PilotTarget* EnemyPilot::Threat(const PilotWorld& world) {
-    if (Target) return &*Target;
-    m_FirstHostile.reset();
-    if (!world.Mechs.empty()) m_FirstHostile = MakePilotTarget(world.Mechs.front());
-    return m_FirstHostile ? &*m_FirstHostile : nullptr;
-}
-
-XMFLOAT3 EnemyPilot::ThreatPosition() const {
-    return Target && TargetSeen ? Target->Position : LastKnown;
-}
-
 /// Of the front armour and the structure.
-float EnemyPilot::DamageShare(const MechHealth& health) const {
+float DamageShare(const MechHealth& health) {
     float now = 0, full = 0;
     for (int section = 0; section < MechSection::Count; ++section) {
         now += health.Armour[section][MechFacing::Front] + health.Structure[section];
@@ -48,28 +33,15 @@ float EnemyPilot::DamageShare(const MechHealth& health) const {
     return 1 - now / std::max(1.0f, full);
 }
 
-/// What the place where he stands is worth, and for how long it has been worth nothing.
-void EnemyPilot::JudgeSpot(float dt, const PilotSelf& self, const PilotWorld& world) {
-    m_JudgeTimer -= dt;
-    if (TargetKnown && m_JudgeTimer <= 0) {
-        m_JudgeTimer = kJudgeSeconds;
-        m_Upright = FindCover(self, world, self.Mech.Position, false);
-        m_Crouched = FindCover(self, world, self.Mech.Position, true);
-    }
-    const bool armed = std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
-    m_HasShot = !armed || !TargetSeen || m_Upright.ArmShot || m_Crouched.ArmShot;
-    m_NoShotFor = State == PilotState::Engage && !m_HasShot ? m_NoShotFor + dt : 0;
-}
+} // namespace
 
-CoverSpot EnemyPilot::FindCover(const PilotSelf& self, const PilotWorld& world, const XMFLOAT3& spot, bool crouched) {
-    const PilotTarget* enemy = Threat(world);
-    if (!enemy) return {};
+CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotTarget& threat, const XMFLOAT3& spot,
+                    bool crouched) {
     const MechClass& own = self.Mech.Class;
     // Bent legs take the whole upper body down by the same way, guns included.
     const float scale = own.Height / 12, drop = crouched ? own.CrouchHeight * own.Height : 0;
-    const XMFLOAT3 threat = Target ? ThreatPosition() : enemy->Position;
-    const XMFLOAT3 eye = Above(threat, kEyeShare * enemy->Height);
-    const float toThreat = BearingTo(spot, threat);
+    const XMFLOAT3 eye = Above(threat.Position, kMechEye * threat.Height);
+    const float toThreat = BearingTo(spot, threat.Position);
 
     const auto hidden = [&](float height) {
         for (const float side : {0.0f, -1.0f, 1.0f}) {
@@ -80,12 +52,12 @@ CoverSpot EnemyPilot::FindCover(const PilotSelf& self, const PilotWorld& world, 
     };
     CoverSpot cover;
     cover.LegsHidden = hidden(3 * scale * (crouched ? 1 - own.CrouchHeight : 1));
-    cover.BodyHidden = hidden(8.3f * scale - drop);
+    cover.BodyHidden = hidden(kMechBody * scale - drop);
     cover.EyeHidden = !IsLineClear(world.Collision, eye, Above(spot, 10.9f * scale - drop), 0.2f);
 
-    const float range = GroundDistance(spot, threat);
+    const float range = GroundDistance(spot, threat.Position);
     float all = 0;
-    const XMFLOAT3 body = Above(threat, kBodyPoint * enemy->Height / 12);
+    const XMFLOAT3 body = Above(threat.Position, kMechBody * threat.Height / 12);
     for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) {
         float power = 0;
         for (const WeaponMount& mount : self.Weapons.Mounts)
@@ -100,7 +72,7 @@ CoverSpot EnemyPilot::FindCover(const PilotSelf& self, const PilotWorld& world, 
             const XMFLOAT3 line = body - muzzle;
             const auto hit = world.Collision->RayCast(muzzle, line, Engine::Length(line) - 0.2f,
                                                       {.LayerMask = kLevelAndMechs, .Ignore = self.Collider});
-            if (hit && hit->Collider != enemy->Collider) continue;
+            if (hit && hit->Collider != threat.Collider) continue;
         }
         cover.ArmShot = true;
         cover.Firepower += power;
@@ -109,16 +81,16 @@ CoverSpot EnemyPilot::FindCover(const PilotSelf& self, const PilotWorld& world, 
     return cover;
 }
 
-std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const PilotWorld& world, bool firingSpot) {
-    const PilotTarget* enemy = Threat(world);
-    if (!enemy || !world.Collision) return std::nullopt;
-    const MechController& mech = self.Mech;
-    const XMFLOAT3& here = mech.Position;
-    const XMFLOAT3 threat = Target ? ThreatPosition() : enemy->Position;
+std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot) const {
+    const PilotWorld& world = now.World;
+    const EnemyPilotTuning& tuning = now.Tuning;
+    if (!world.Collision) return std::nullopt;
+    const MechController& mech = now.Self.Mech;
+    const XMFLOAT3 &here = mech.Position, &from = threat.Position;
     const float radius = mech.Class.Radius();
     const float clearance =
         world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh->GetNavigation().Settings.AgentRadius : 4;
-    const float cone = Tuning.FrontConeDegrees + mech.Class.TorsoTwistRange;
+    const float cone = tuning.FrontConeDegrees + mech.Class.TorsoTwistRange;
 
     const auto isTaken = [&](const XMFLOAT3& spot) {
         return world.Squad && std::ranges::any_of(world.Squad->Mates, [&](const XMFLOAT3& mate) {
@@ -128,26 +100,26 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
     std::optional<XMFLOAT3> best;
     float bestScore = 0;
     const auto consider = [&](const XMFLOAT3& wish) {
-        const float walk = GroundDistance(here, wish), range = GroundDistance(threat, wish);
-        if (walk > Tuning.CoverRadius || range < Tuning.MinRange) return;
-        if (m_FailedCover && m_FailedCoverFor > 0 && GroundDistance(*m_FailedCover, wish) <= 6) return;
-        if (enemy->Braced && std::abs(Wrap180(BearingTo(threat, wish) - enemy->LegHeading)) <= enemy->TwistRange + 10)
+        const float walk = GroundDistance(here, wish), range = GroundDistance(from, wish);
+        if (walk > tuning.CoverRadius || range < tuning.MinRange) return;
+        if (m_Avoided && m_AvoidedFor > 0 && GroundDistance(*m_Avoided, wish) <= 6) return;
+        if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;
         const auto spot = Snap(world.Navmesh, wish);
         if (!spot || isTaken(*spot)) return;
 
-        const CoverSpot cover = FindCover(self, world, *spot, firingSpot);
+        const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);
         if (hides == 0 || (firingSpot && !cover.ArmShot)) return;
         float score;
         if (firingSpot)
-            score = hides - std::abs(range - Tuning.PreferredRange) * 0.01f + kFirepowerScore * cover.Firepower;
+            score = hides - std::abs(range - tuning.PreferredRange) * 0.01f + kFirepowerScore * cover.Firepower;
         else
             score = (cover.BodyHidden && cover.LegsHidden ? 40 : cover.EyeHidden ? 6 + hides : hides) + 0.02f * range;
 
         // A long way costs, above all one that he walks backward.
         float cost = 0.15f * walk;
-        if (Tuning.KeepFront && std::abs(Wrap180(BearingTo(here, *spot) - BearingTo(here, threat))) > cone)
+        if (tuning.KeepFront && std::abs(Wrap180(BearingTo(here, *spot) - BearingTo(here, from))) > cone)
             cost *= mech.Class.TopSpeedKmh / std::max(1.0f, mech.Class.ReverseSpeedKmh);
         score -= cost;
         if (world.Squad)
@@ -159,14 +131,14 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
         }
     };
 
-    const float reach = Tuning.CoverRadius + 40;
+    const float reach = tuning.CoverRadius + 40;
     const Engine::Bounds area{{here.x - reach, -1, here.z - reach}, {here.x + reach, 60, here.z + reach}};
     world.Collision->ForEachInBox(area, [&](std::uint32_t, const Engine::ColliderDesc& collider) {
         if (collider.Shape.Kind != Engine::ShapeKind::Box || (kLevel >> collider.Layer & 1) == 0) return;
         const Engine::Bounds box = collider.Shape.WorldBounds(collider.GetPose());
-        if (box.Max.y - box.Min.y < Tuning.CoverMinHeight) return;
+        if (box.Max.y - box.Min.y < tuning.CoverMinHeight) return;
         const XMFLOAT3 centre{(box.Min.x + box.Max.x) / 2, 0, (box.Min.z + box.Max.z) / 2};
-        const float heading = BearingTo(threat, centre);
+        const float heading = BearingTo(from, centre);
         const GroundVector along = ForwardOf(heading);
         const float halfX = (box.Max.x - box.Min.x) / 2, halfZ = (box.Max.z - box.Min.z) / 2;
         const float depth = std::abs(along.X) * halfX + std::abs(along.Z) * halfZ + clearance + 1;
@@ -178,4 +150,54 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
         }
     });
     return best;
+}
+
+void PilotCover::Avoid(const XMFLOAT3& spot) {
+    m_Avoided = spot;
+    m_AvoidedFor = kAvoidSeconds;
+}
+
+void PilotCover::Update(const PilotFrame& now, const PilotFoe& foe, bool fights) {
+    Timer -= now.Dt;
+    m_AvoidedFor = std::max(0.0f, m_AvoidedFor - now.Dt);
+    m_JudgeTimer -= now.Dt;
+    if (foe.Known && m_JudgeTimer <= 0) {
+        m_JudgeTimer = kJudgeSeconds;
+        const std::optional<PilotTarget> threat = foe.Threat(now.World);
+        const auto judge = [&](bool crouched) {
+            return threat ? JudgeSpot(now.Self, now.World, *threat, now.Here(), crouched) : CoverSpot{};
+        };
+        Upright = judge(false);
+        Crouched = judge(true);
+    }
+    HasShot = !HasUsableGun(now.Self) || !foe.Seen || HasLine();
+    NoShotFor = fights && !HasShot ? NoShotFor + now.Dt : 0;
+}
+
+std::optional<PilotCover::Move> PilotCover::SeekBetter(const PilotFrame& now, const PilotTarget& threat, bool walks) {
+    if (DamageShare(now.Self.Health) < now.Tuning.Of(now.Tuning.CoverDamage)) return std::nullopt;
+    const XMFLOAT3& here = now.Here();
+    const CoverSpot upright = JudgeSpot(now.Self, now.World, threat, here, false);
+    const CoverSpot ducked = JudgeSpot(now.Self, now.World, threat, here, true);
+    // A spot that hides it crouched and leaves it a shot is as good as any; one where it has to stand up to shoot will
+    // do when there is nothing better.
+    const bool fair = upright.LegsHidden && (upright.ArmShot || ducked.ArmShot);
+    if (ducked.LegsHidden && ducked.ArmShot) {
+        if (!walks) Covered = true;
+        Exposed = false;
+        return std::nullopt;
+    }
+    const std::optional<XMFLOAT3> spot = Search(now, threat, true);
+    const bool isHere = spot && GroundDistance(*spot, here) <= 1;
+    const bool isSame = spot && m_Chosen && GroundDistance(*spot, *m_Chosen) < 2 && GroundDistance(here, *m_Chosen) < 4;
+    if (!spot || isHere || isSame) {
+        Covered = fair;
+        Exposed = !fair;
+        return std::nullopt;
+    }
+    // What he gives up he doesn't come back to at once, or a target that walks would send him to and fro.
+    if (m_Chosen && GroundDistance(here, *m_Chosen) < 6) Avoid(*m_Chosen);
+    m_Chosen = spot;
+    Covered = Exposed = false;
+    return Move{*spot, upright.LegsHidden ? "its cover has no shot" : "exposed"};
 }

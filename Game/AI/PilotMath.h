@@ -5,6 +5,9 @@
 #include "Physics/CollisionWorld.h"
 #include "Physics/VectorMath.h"
 
+inline constexpr float kMechEye = 0.92f; ///< Of its height: where a mech looks from.
+inline constexpr float kMechBody = 8.3f; ///< Where a 12 m mech is shot at.
+
 inline float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to) {
     return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
 }

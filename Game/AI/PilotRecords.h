@@ -18,6 +18,8 @@
 #include <string_view>
 #include <vector>
 
+struct EnemyPilotTuning;
+
 // What an AI pilot is told each frame, and what he answers. He never reaches into the game. Pointers, spans and texts
 // are borrowed for the frame.
 
@@ -139,6 +141,19 @@ struct PilotSelf {
     const ClawGrab* Claw = nullptr;
     Engine::ColliderId Collider;
     const MechCockpit* Cockpit = nullptr;
+};
+
+/// One frame, as every part of a pilot gets it.
+struct PilotFrame {
+    float Dt = 0;
+    const PilotSelf& Self;
+    const PilotWorld& World; ///< With hostile mechs only.
+    const EnemyPilotTuning& Tuning;
+    std::string_view Faction;
+    bool Directed = false; ///< He follows the world's directive.
+
+    SquadRole Role() const { return World.Squad ? World.Squad->Role : SquadRole::None; }
+    const DirectX::XMFLOAT3& Here() const { return Self.Mech.Position; }
 };
 
 /// What a pilot asks of his mech in one frame.

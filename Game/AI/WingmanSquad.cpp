@@ -13,9 +13,9 @@ std::string_view WingmanStatusName(WingmanStatus status) {
 
 WingmanStatus WingmanStatusOf(const EnemyPilot& pilot, const PilotDirective& directive) {
     if (pilot.State == PilotState::Destroyed) return WingmanStatus::Wait;
-    const bool recent = pilot.TargetSeen || pilot.TargetSensed || pilot.UnseenFor < directive.MemorySeconds;
-    if (pilot.TargetKnown && recent) return pilot.TargetSeen ? WingmanStatus::Battle : WingmanStatus::Find;
-    if (pilot.RouteActive) return WingmanStatus::Move;
+    const bool recent = pilot.Foe.Seen || pilot.Foe.Sensed || pilot.Foe.UnseenFor < directive.MemorySeconds;
+    if (pilot.Foe.Known && recent) return pilot.Foe.Seen ? WingmanStatus::Battle : WingmanStatus::Find;
+    if (pilot.Legs.Active) return WingmanStatus::Move;
     return directive.AwaitBattleCode ? WingmanStatus::Code : WingmanStatus::Wait;
 }
 
@@ -323,7 +323,7 @@ std::vector<WingmanRow> WingmanSquad::StatusRows() const {
                         .Status = member.Status,
                         .StateText = mech.Pilot.Status,
                         .GunsFree = member.Directive.WeaponsFree,
-                        .HasContact = mech.Pilot.TargetKnown,
+                        .HasContact = mech.Pilot.Foe.Known,
                         .HasTarget = member.TargetId >= 0,
                         .TargetName = member.TargetName,
                         .TargetAlert = member.TargetAlert,

@@ -357,7 +357,7 @@ void CheckEnemyEye(Checker& checker, const MechClass& cyclops) {
     for (float time = 0; time < 4; time += kFieldStep) {
         field.Step();
         listener.Director.Update(kFieldStep, mech, enemy.Weapons, nullptr, &enemy.Eye);
-        if (enemy.Pilot.TargetSeen && seen < 0) seen = time;
+        if (enemy.Pilot.Foe.Seen && seen < 0) seen = time;
         landings += enemy.Eye.JustLocked;
         if (!enemy.Eye.JustLocked || landed >= 0) continue;
         landed = time;

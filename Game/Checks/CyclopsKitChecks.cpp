@@ -346,7 +346,7 @@ struct KitFight {
         std::vector<float> cooldowns(kit.size());
         for (float time = 0; time < seconds; time += kFieldStep) {
             field.Step();
-            Saw |= enemy.Pilot.TargetSeen;
+            Saw |= enemy.Pilot.Foe.Seen;
             PeakHeat = std::max(PeakHeat, enemy.Heat.Heat);
             ShutDown |= !enemy.Heat.IsRunning();
             for (std::size_t i = 0; i < kit.size(); ++i) {

@@ -26,13 +26,13 @@ void CheckSeeing(Checker& checker, const MechClass& cyclops) {
         field.Step();
         const float bearing = BearingTo(enemy.Controller.Position, place);
         const float off = std::abs(Wrap180(enemy.Controller.TorsoHeading - bearing));
-        if (enemy.Pilot.TargetSeen && seen < 0) seen = time;
+        if (enemy.Pilot.Foe.Seen && seen < 0) seen = time;
         if (enemy.Eye.Tracking && enemy.Eye.Locked && locked < 0) {
             locked = time;
             offAtLock = off;
         }
         if (off <= 5 && square < 0) square = time;
-        if (seen >= 0 && time >= seen + 0.4f && enemy.Pilot.TargetSeen)
+        if (seen >= 0 && time >= seen + 0.4f && enemy.Pilot.Foe.Seen)
             eyeOff = std::max(eyeOff, std::abs(Wrap180(enemy.Controller.TorsoHeading + enemy.Eye.Yaw - bearing)));
         if (enemy.EyeTarget) onTarget &= GroundDistance(*enemy.EyeTarget, place) < 0.01f;
     }
@@ -52,7 +52,7 @@ void CheckSearching(Checker& checker, const MechClass& cyclops) {
     float low = 0, high = 0, locked = -1;
     for (float time = 0; time < 4; time += kFieldStep) {
         field.Step();
-        searches &= !enemy.Pilot.TargetSeen && !enemy.Eye.Tracking;
+        searches &= !enemy.Pilot.Foe.Seen && !enemy.Eye.Tracking;
         low = std::min(low, enemy.Eye.Yaw);
         high = std::max(high, enemy.Eye.Yaw);
     }

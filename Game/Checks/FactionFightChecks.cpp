@@ -201,7 +201,8 @@ void CheckThreeWayBattle(Checker& checker, const FactionBook& book, const MechCl
                authorityOnYou = arena.Targeted(authority.Id, kPlayerId);
     // Somebody whom a pilot lists among his contacts is hostile to him.
     const auto holds = [](EnemyMech& enemy) {
-        return std::ranges::find(enemy.Pilot.Memory, kPlayerId, &PilotContact::Id) != enemy.Pilot.Memory.end();
+        return std::ranges::find(enemy.Pilot.Senses.Memory, kPlayerId, &PilotContact::Id) !=
+               enemy.Pilot.Senses.Memory.end();
     };
     const bool bothHold = (corvaneOnYou || holds(corvane)) && (authorityOnYou || holds(authority));
     CheckReport(checker,

@@ -134,8 +134,8 @@ void PilotArena::Record() {
     const bool engaged = pilot.State == PilotState::Engage;
     const bool braced = mech.Stance == MechStance::Braced, crouched = mech.IsCrouched();
 
-    EverSaw |= pilot.TargetSeen;
-    if (pilot.TargetSeen && FirstSightTime < 0) FirstSightTime = Time;
+    EverSaw |= pilot.Foe.Seen;
+    if (pilot.Foe.Seen && FirstSightTime < 0) FirstSightTime = Time;
     if (shots > 0) {
         Shots += shots;
         if (FirstShotTime < 0) FirstShotTime = Time;
@@ -154,34 +154,34 @@ void PilotArena::Record() {
     Burns += beam && !m_BeamWasOn;
     m_BeamWasOn = beam;
     if (beam) {
-        BeamOffSum += pilot.BeamError;
+        BeamOffSum += pilot.Aim.BeamError;
         ++BeamFrames;
     }
 
     BracedEngaged |= braced && engaged;
     CrouchedEngaged |= crouched && engaged;
-    CrouchedInOpen |= crouched && engaged && !pilot.InCover;
-    BracedInOpen |= braced && engaged && !pilot.InCover;
+    CrouchedInOpen |= crouched && engaged && !pilot.Cover.Covered;
+    BracedInOpen |= braced && engaged && !pilot.Cover.Covered;
     MovedCrouchedOrBraced |= std::abs(mech.Speed) > 1 && (crouched || braced);
     if (braced) BracedShots += shots;
 
     SoughtCover |= pilot.State == PilotState::SeekCover;
     ClosedIn |= pilot.State == PilotState::CloseIn;
-    CoverEngaged |= pilot.InCover && engaged;
+    CoverEngaged |= pilot.Cover.Covered && engaged;
     if (pilot.State == PilotState::Flank && FlankTime < 0) FlankTime = Time;
     if (InCoverTime < 0) {
-        if (pilot.InCover && engaged)
+        if (pilot.Cover.Covered && engaged)
             InCoverTime = Time;
         else
             ShotsBeforeCover += shots;
     }
 
-    if (std::abs(mech.Speed) > 0.5f && pilot.TargetSeen) {
+    if (std::abs(mech.Speed) > 0.5f && pilot.Foe.Seen) {
         ++MovingFrames;
-        const float off = Wrap180(mech.TorsoHeading - BearingTo(mech.Position, pilot.LastKnown));
+        const float off = Wrap180(mech.TorsoHeading - BearingTo(mech.Position, pilot.Foe.LastKnown));
         MovingInConeFrames += std::abs(off) <= pilot.Tuning.FrontConeDegrees;
     }
-    Reversed |= pilot.WalksBackward && mech.Speed < -0.1f;
+    Reversed |= pilot.Legs.WalksBackward && mech.Speed < -0.1f;
     if (mech.BumpTimer > 0) BlockedSeconds += kArenaStep;
     ClosestDistance = std::min(ClosestDistance, GroundDistance(mech.Position, Player.Position));
 

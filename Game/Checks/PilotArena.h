@@ -52,7 +52,7 @@ public:
     /// Share of the way, in percent, that it had its target before its torso.
     float InConePercent() const { return MovingFrames ? 100.0f * MovingInConeFrames / MovingFrames : 0; }
     const char* StateName() const { return PilotStateName(Enemy.Pilot.State); }
-    const char* TargetName() const { return Enemy.Pilot.Target ? Enemy.Pilot.Target->Label.c_str() : "none"; }
+    const char* TargetName() const { return Enemy.Pilot.Foe.Target ? Enemy.Pilot.Foe.Target->Label.c_str() : "none"; }
 
     Engine::CollisionWorld World;
     MechNavmesh Navmesh;

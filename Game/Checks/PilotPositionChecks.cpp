@@ -86,7 +86,7 @@ void CheckCover(Checker& checker, const MechClass& mechClass) {
                                 at.z, moved, spot.LegsHidden ? "hidden" : "seen", spot.ArmShot ? "clear" : "blocked",
                                 a.StateName(), a.Shots),
                     a.SoughtCover && spot.LegsHidden && spot.ArmShot && a.Enemy.Pilot.State == PilotState::Engage &&
-                        a.Enemy.Pilot.InCover && at.z > kHouse.Max.z && moved <= 50);
+                        a.Enemy.Pilot.Cover.Covered && at.z > kHouse.Max.z && moved <= 50);
         CheckReport(checker, fmt::format("cover: {} keeps firing from it ({} shots)", name, a.Shots), a.Shots > 0);
         if (difficulty == 0) continue;
         CheckReport(checker,
@@ -104,7 +104,7 @@ void CheckKeepFront(Checker& checker, const MechClass& mechClass) {
         tuning.KeepFront = keep;
         PilotDuel a(mechClass, {{{-5, 0, 160.5f}, {5, 7.5f, 169.5f}}}, {}, 0, {0, 0, 130}, tuning);
         a.Run(45);
-        const XMFLOAT3 at = a.Enemy.Controller.Position, goal = a.Enemy.Pilot.RouteGoal;
+        const XMFLOAT3 at = a.Enemy.Controller.Position, goal = a.Enemy.Pilot.Legs.Goal;
         const float share = a.InConePercent();
         if (keep)
             CheckReport(checker,
@@ -245,9 +245,9 @@ void CheckOpenGround(Checker& checker, const MechClass& mechClass) {
                                     "shoots ({}); under light fire it crouches to shoot ({:.1f} s of 10 crouched, {} "
                                     "shots) and is up again after; under heavy shells it braces ({:.1f} s of 10 "
                                     "braced, {})",
-                                    YesNo(a.Enemy.Pilot.CoverExposed), YesNo(stood), crouched, shots, braced,
+                                    YesNo(a.Enemy.Pilot.Cover.Exposed), YesNo(stood), crouched, shots, braced,
                                     a.BracedInOpen ? "braced in the open" : "never braced"),
-                        a.Enemy.Pilot.CoverExposed && stood && a.CrouchedInOpen && crouched > 3 && shots > 0 &&
+                        a.Enemy.Pilot.Cover.Exposed && stood && a.CrouchedInOpen && crouched > 3 && shots > 0 &&
                             a.BracedInOpen && braced > 2);
         else
             CheckReport(checker,

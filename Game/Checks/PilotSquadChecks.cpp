@@ -142,16 +142,16 @@ void CheckSharedContacts(Checker& checker, const MechClass& mechClass) {
     for (float t = 0; t < 2; t += kArenaStep) a.Step();
     int know = 0, see = 0;
     for (const auto& member : a.Squad.Members) {
-        know += member->Pilot.TargetKnown;
-        see += member->Pilot.TargetSeen;
+        know += member->Pilot.Foe.Known;
+        see += member->Pilot.Foe.Seen;
     }
     const SquadMemberPlan* plan = a.Squad.LeadPlan();
     const std::size_t contacts = plan ? plan->Contacts.size() : 0;
     CheckReport(checker,
                 fmt::format("squad: nobody briefed, the others behind walls: the lead sees the player ({}), the two "
                             "others know of it without seeing it ({} know, {} see; the squad's contacts: {})",
-                            YesNo(a.Lead.Pilot.TargetSeen), know, see, contacts),
-                a.Lead.Pilot.TargetSeen && know == 2 && see == 0 && contacts > 0);
+                            YesNo(a.Lead.Pilot.Foe.Seen), know, see, contacts),
+                a.Lead.Pilot.Foe.Seen && know == 2 && see == 0 && contacts > 0);
 }
 
 void CheckEngagedElsewhere(Checker& checker, const MechClass& mechClass) {

@@ -30,45 +30,45 @@ void CheckTargetChoice(Checker& checker, const MechClass& mechClass) {
                     fmt::format("targets: the player 1,300 m out (past its guns), a wingman at 250 m: it fights the "
                                 "wingman (target {}, {} hits on it, {} on the player, {} shots)",
                                 a.TargetName(), a.WingmanHits, a.PlayerHits, a.Shots),
-                    a.Enemy.Pilot.TargetId == kFirstWingmanId && a.WingmanHits > 0 && a.PlayerHits == 0);
+                    a.Enemy.Pilot.Foe.Id == kFirstWingmanId && a.WingmanHits > 0 && a.PlayerHits == 0);
         a.KeepWingmanAlive = false;
         a.WingmanHealth.ApplyDamage(MechSection::CenterTorso, MechFacing::Front, 10000, DamageType::Ballistic);
         a.Run(2);
         CheckReport(checker,
                     fmt::format("targets: the wingman destroyed, it turns to the player within 2 s (target {}, {})",
                                 a.TargetName(), a.StateName()),
-                    a.Enemy.Pilot.TargetId == kPlayerId);
+                    a.Enemy.Pilot.Foe.Id == kPlayerId);
     }
     {
         PilotDuel a(mechClass, {}, {}, 0, {0, 0, 200}, TunedTo(1));
         a.PlaceWingman({150, 0, -60}, 0);
         a.Run(5);
         const EnemyPilot& pilot = a.Enemy.Pilot;
-        const bool playerFirst = pilot.TargetId == kPlayerId;
-        a.Enemy.Pilot.Remember(kFirstWingmanId).SinceHitMe = 0;
+        const bool playerFirst = pilot.Foe.Id == kPlayerId;
+        a.Enemy.Pilot.Senses.Remember(kFirstWingmanId).SinceHitMe = 0;
         a.Run(1.5f);
-        const bool switched = pilot.TargetId == kFirstWingmanId;
+        const bool switched = pilot.Foe.Id == kFirstWingmanId;
         CheckReport(checker,
                     fmt::format("targets: the player at 200 m and a wingman at 300 m, both in sight: the player first "
                                 "({}); hit by the wingman, it switches to it within {:.1f} s ({}, {} switches)",
                                 YesNo(playerFirst), pilot.Tuning.TargetRethinkSeconds, YesNo(switched),
-                                pilot.TargetSwitches),
-                    playerFirst && switched && pilot.TargetSwitches == 1);
+                                pilot.Foe.Switches),
+                    playerFirst && switched && pilot.Foe.Switches == 1);
     }
     PilotDuel a(mechClass, {{{70, 0, 110}, {90, 12, 116}}}, {0, 0, -100}, 0, {0, 0, 300}, TunedTo(1), 600);
     a.PlaceWingman({0, 0, 100}, 180);
     a.Run(5);
-    const bool wingmanFirst = a.Enemy.Pilot.TargetId == kFirstWingmanId;
+    const bool wingmanFirst = a.Enemy.Pilot.Foe.Id == kFirstWingmanId;
     a.Wingman.Reset(mechClass, {80, 0, 100}, 180);
     a.Run(3);
-    const std::vector<PilotContact>& memory = a.Enemy.Pilot.Memory;
+    const std::vector<PilotContact>& memory = a.Enemy.Pilot.Senses.Memory;
     const auto contact = std::ranges::find(memory, kFirstWingmanId, &PilotContact::Id);
     const bool seen = contact != memory.end() && contact->Seen, known = contact != memory.end() && contact->Known;
     CheckReport(checker,
                 fmt::format("targets: the wingman at 200 m first ({}); gone behind a wall with the player in sight at "
                             "400 m, it switches to the player within 3 s ({}; the wingman {} seen, still known: {})",
                             YesNo(wingmanFirst), a.TargetName(), seen ? "still" : "not", YesNo(known)),
-                wingmanFirst && a.Enemy.Pilot.TargetId == kPlayerId && !seen && known);
+                wingmanFirst && a.Enemy.Pilot.Foe.Id == kPlayerId && !seen && known);
 }
 
 void CheckFlank(Checker& checker, const MechClass& mechClass) {
@@ -122,7 +122,7 @@ void CheckShutDownTarget(Checker& checker, const MechClass& mechClass) {
         a.PlaceWingman({0, 0, 50}, 180);
         if (shutDown) a.Player.PowerDown();
         a.Run(4);
-        targets[shutDown] = a.Enemy.Pilot.TargetId;
+        targets[shutDown] = a.Enemy.Pilot.Foe.Id;
     }
     const bool wingmanFirst = targets[0] == kFirstWingmanId, playerThen = targets[1] == kPlayerId;
     const EnemyPilotTuning tuning = TunedTo(1);

@@ -305,7 +305,7 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
     for (float time = SideArena::kStep; time <= 40 && peaceAfter < 0; time += SideArena::kStep) {
         arena.Step();
         if (!standings.Update(SideArena::kStep).empty()) peaceAfter = time;
-        if (targetsAfter < 0 && authority.Pilot.TargetId == kPlayerId) targetsAfter = time;
+        if (targetsAfter < 0 && authority.Pilot.Foe.Id == kPlayerId) targetsAfter = time;
         if (hitsAfter < 0 && arena.Hits(authority.Id, kPlayerId) > 0) hitsAfter = time;
     }
     arena.Relations = standings.Relations();

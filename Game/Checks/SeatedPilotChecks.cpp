@@ -55,7 +55,7 @@ struct SeatedPilot : PilotField {
             if (camera.Role == CameraRole::Main)
                 static_cast<ClassCockpit&>(*Enemy.Cockpit).Cameras.SetHealth(camera.Id, 0);
     }
-    const PilotContact& WhatHeKnows() { return Enemy.Pilot.Remember(kPlayerId); }
+    const PilotContact& WhatHeKnows() { return Enemy.Pilot.Senses.Remember(kPlayerId); }
 
     const CockpitDef& PlayerCockpit;
     MechHealth PlayerHealth;
@@ -97,7 +97,7 @@ bool HearsFootstep(const MechClass& cyclops, bool hatchOpen) {
     field.Run(0.2f);
     field.Enemy.Hear("footstep", place, 200);
     field.Run(0.3f);
-    return field.Enemy.Pilot.TargetKnown;
+    return field.Enemy.Pilot.Foe.Known;
 }
 
 } // namespace
@@ -170,8 +170,8 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
     CheckReport(checks,
                 fmt::format("normal, blinded: its hatch opens ({:.2f}), it fights on ({}: {})",
                             normal->Enemy.Controller.HatchOpen, PilotStateName(fighter.State), fighter.Status),
-                fighter.Blind && fighter.ByEye && normal->Enemy.Controller.HatchOpen >= 0.99f &&
-                    fighter.State != PilotState::Cool && fighter.State != PilotState::Destroyed && fighter.TargetKnown);
+                fighter.Senses.Blind && fighter.Senses.ByEye && normal->Enemy.Controller.HatchOpen >= 0.99f &&
+                    fighter.State != PilotState::Cool && fighter.State != PilotState::Destroyed && fighter.Foe.Known);
 
     const auto easy = blinded(0);
     const EnemyPilot& coward = easy->Enemy.Pilot;
@@ -182,12 +182,12 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
 
     SeatedPilot hard(cyclops, cyclops, ahead, 180, 2);
     hard.Run(1);
-    const bool early = hard.Enemy.Pilot.AimsAtHead;
+    const bool early = hard.Enemy.Pilot.Aim.AtHead;
     if (const CockpitCamera* camera = hard.PlayerCockpit.FirstMainCamera())
         hard.PlayerCameras.SetHealth(camera->Id, 0.4f * camera->Health);
-    for (int frame = 0; frame < 120 && !hard.Enemy.Pilot.AimsAtHead; ++frame) hard.Run(kFieldStep);
+    for (int frame = 0; frame < 120 && !hard.Enemy.Pilot.Aim.AtHead; ++frame) hard.Run(kFieldStep);
     CheckReport(checks, "hard aims for the head once its target's main camera is Degraded (not before)",
-                !early && hard.Enemy.Pilot.AimsAtHead);
+                !early && hard.Enemy.Pilot.Aim.AtHead);
 
     const auto yesOrNo = [](bool yes) { return yes ? "yes" : "no"; };
     const bool withHatch = HearsFootstep(cyclops, true), without = HearsFootstep(cyclops, false);

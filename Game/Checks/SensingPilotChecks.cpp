@@ -32,7 +32,7 @@ struct SensingScene {
                 {}, {}, kOpenGround, {&World, {}, -1, {}, {}});
         }
     }
-    const PilotContact& Contact() { return Enemy.Pilot.Remember(kPlayerId); }
+    const PilotContact& Contact() { return Enemy.Pilot.Senses.Remember(kPlayerId); }
     bool IsFighting() const {
         const PilotState state = Enemy.Pilot.State;
         return state == PilotState::Engage || state == PilotState::Cool || state == PilotState::Flank ||

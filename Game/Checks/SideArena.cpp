@@ -2,8 +2,8 @@
 
 #include "AI/PilotMath.h"
 #include "Checks/PilotArena.h"
-#include "Mech/FighterIds.h"
 #include "Mech/BodyGeometry.h"
+#include "Mech/FighterIds.h"
 #include "Mech/Loadout.h"
 
 using DirectX::XMFLOAT3;
@@ -120,10 +120,10 @@ void SideArena::TakeHit(const EnemyMech& shooter, const Hit& hit, float damage, 
 
 void SideArena::Record(const EnemyMech& enemy) {
     const EnemyPilot& pilot = enemy.Pilot;
-    if (pilot.TargetId < 0) return;
-    Targets[enemy.Id].insert(pilot.TargetId);
-    if (pilot.TargetSeen && pilot.State == PilotState::Engage && pilot.Target)
-        EngagementRanges[enemy.Id].push_back(GroundDistance(enemy.Controller.Position, pilot.Target->Position));
+    if (pilot.Foe.Id < 0) return;
+    Targets[enemy.Id].insert(pilot.Foe.Id);
+    if (pilot.Foe.Seen && pilot.State == PilotState::Engage && pilot.Foe.Target)
+        EngagementRanges[enemy.Id].push_back(GroundDistance(enemy.Controller.Position, pilot.Foe.Target->Position));
 }
 
 int SideArena::Hits(int shooter, int target) const {

@@ -433,7 +433,7 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
     sim.PlaceHostile(400);
     sim.Run(10);
     const int shots = sim.FiringFrames;
-    const bool stayed = sim.DistanceFrom(-kSlot, -kSlot) < 5 && !sim.Wingman.Pilot.RouteActive;
+    const bool stayed = sim.DistanceFrom(-kSlot, -kSlot) < 5 && !sim.Wingman.Pilot.Legs.Active;
     sim.Orders.Order = SquadOrder::Attack;
     sim.Orders.TargetId = SquadSim::kHostileId;
     sim.Run(45);

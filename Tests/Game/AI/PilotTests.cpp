@@ -82,30 +82,30 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
     // Behind him, and beyond what a mech feels through the ground.
     Encounter behind({0, 0, -150});
     behind.Run(3);
-    EXPECT_FALSE(behind.Enemy.Pilot.TargetKnown);
+    EXPECT_FALSE(behind.Enemy.Pilot.Foe.Known);
     EXPECT_EQ(behind.Enemy.Pilot.State, PilotState::Hold);
 
     // A footstep out of earshot tells nothing, a near one turns him round.
     behind.Enemy.Hear("footstep", behind.Player.Position, 100, kPlayerId);
     behind.Run(0.5f);
-    EXPECT_FALSE(behind.Enemy.Pilot.TargetKnown);
+    EXPECT_FALSE(behind.Enemy.Pilot.Foe.Known);
     behind.Enemy.Hear("footstep", behind.Player.Position, 200, kPlayerId);
     behind.Run(0.5f);
-    EXPECT_TRUE(behind.Enemy.Pilot.TargetKnown);
+    EXPECT_TRUE(behind.Enemy.Pilot.Foe.Known);
     behind.Run(8);
-    EXPECT_TRUE(behind.Enemy.Pilot.TargetSeen);
+    EXPECT_TRUE(behind.Enemy.Pilot.Foe.Seen);
 
     // A noise of somebody who isn't an enemy means nothing.
     Encounter friendly({0, 0, -150});
     friendly.Enemy.Hear("shot", {0, 0, -50}, 800, 51);
     friendly.Run(0.5f);
-    EXPECT_FALSE(friendly.Enemy.Pilot.TargetKnown);
+    EXPECT_FALSE(friendly.Enemy.Pilot.Foe.Known);
 
     // A hit tells where it came from.
     Encounter hit({0, 0, -150});
     hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.Position);
     hit.Run(0.1f);
-    EXPECT_TRUE(hit.Enemy.Pilot.TargetKnown);
+    EXPECT_TRUE(hit.Enemy.Pilot.Foe.Known);
 }
 
 TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
@@ -115,7 +115,7 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     meeting.Relations = &peace;
     meeting.Run(5);
     EXPECT_EQ(meeting.Shots, 0);
-    EXPECT_EQ(meeting.Enemy.Pilot.TargetId, -1);
+    EXPECT_EQ(meeting.Enemy.Pilot.Foe.Id, -1);
     peace.Set("corvane", "greyline", Relation::Hostile);
     meeting.Run(10);
     EXPECT_GT(meeting.Shots, 0);
@@ -126,7 +126,7 @@ TEST(EnemyPilot, HidesWithNothingToShootWith) {
     for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) hunt.Enemy.Health.Structure[arm] = 0;
     hunt.Run(40);
     EXPECT_LT(hunt.Enemy.Controller.Position.z, -20);
-    EXPECT_FALSE(hunt.Enemy.Pilot.TargetSeen);
+    EXPECT_FALSE(hunt.Enemy.Pilot.Foe.Seen);
 }
 
 TEST(EnemySquad, StandsAbreast) {

@@ -52,11 +52,11 @@ TEST(CampaignPlayTest, AMissionBeginsWhenThePilotCanAct) {
     const EnemyMech& enemy = game.Round.Enemies.Lead;
     bool tooEarly = false;
     ASSERT_TRUE(game.Play(20, [&] {
-        if (!mission.AllowsFire()) tooEarly |= enemy.Pilot.TargetKnown || mission.State.Elapsed > 0;
+        if (!mission.AllowsFire()) tooEarly |= enemy.Pilot.Foe.Known || mission.State.Elapsed > 0;
         return mission.AllowsFire();
     }));
     EXPECT_FALSE(tooEarly);
-    EXPECT_TRUE(game.Play(10, [&] { return enemy.Pilot.TargetKnown; }));
+    EXPECT_TRUE(game.Play(10, [&] { return enemy.Pilot.Foe.Known; }));
     EXPECT_GT(mission.State.Elapsed, 0);
 }
 

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "AI/PilotAim.h"
+
+/// A gun that still works and has something to fire, now or after its reload.
+inline bool IsUsableGun(const WeaponMount& mount) {
+    return mount.Def.IsGun() && !mount.Destroyed && (mount.Def.Ammo <= 0 || mount.AmmoLeft >= 1);
+}
+inline bool HasUsableGun(const PilotSelf& self) {
+    return std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
+}
+/// The heat of one shot, as the mech counts it.
+float ShotHeat(const PilotSelf& self, const WeaponMount& mount);
+/// With blasts and plain shots to choose from, blasts are for those far off.
+bool SuitsRange(const PilotFrame& now, const WeaponMount& mount, float distance);
+
+/// He fights within his range, and goes after a target that is so much farther away.
+inline constexpr float kLeaveRange = 1.15f;
+/// How near he must be for his guns, the ones that still have rounds.
+float FightRange(const PilotFrame& now, const PilotFoe& foe);
+
+/// The longest blade that still works.
+const WeaponMount* BestBlade(const PilotSelf& self);
+/// What a pilot with a claw does with it.
+void UseClaw(const PilotFrame& now, const PilotFoe& foe, PilotOrders& orders);
+
+/// When a pilot pulls his triggers.
+class PilotGuns {
+public:
+    /// What he may do about his target in this frame.
+    struct Permit {
+        bool Fire = false;
+        bool Kill = false; ///< The target is all but dead: one more hit is worth the heat.
+        bool Strike = false;
+    };
+    void Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& permit, PilotAim& aim, PilotOrders& orders);
+
+    /// The target's chest is open, and all but gone.
+    static bool IsKillShot(const PilotFrame& now, const PilotFoe& foe);
+    /// Whether some gun could fire within the time: until then the torso may turn its good side to the threat.
+    static bool ComesUp(const PilotFrame& now, const PilotFoe& foe, bool kill, float seconds);
+
+    bool OpenedFire = false; ///< Since he last lost his target.
+    float BlockedFor = 0;    ///< That an aimed gun was held back by something in its way, since the last shot.
+
+private:
+    float Strike(const PilotFrame& now, PilotOrders& orders) const;
+
+    float m_OverrideTimer = 0;
+};

@@ -1,0 +1,231 @@
+#include "AI/PilotLegs.h"
+
+#include "AI/PilotMath.h"
+#include "AI/PilotTuning.h"
+
+using DirectX::XMFLOAT3;
+using Engine::operator-;
+
+namespace {
+
+constexpr float kAsideSeconds = 8;
+constexpr float kRoomSeconds = 5; ///< Between two tries to make room for a teammate.
+/// What blocks the way; the hitboxes about his own body don't.
+constexpr std::uint32_t kBodies = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps | 1u << Engine::kLayerPlayer;
+
+MechNavmesh* MeshOf(const PilotWorld& world) {
+    return world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh : nullptr;
+}
+
+} // namespace
+
+// ---- Where to ------------------------------------------------------------------------------------------------------
+
+void PilotLegs::Stop() {
+    Active = BackingOff = WalksBackward = m_Circles = m_Strict = false;
+    m_Route.clear();
+}
+
+void PilotLegs::BackOff() {
+    Stop();
+    BackingOff = true;
+}
+
+void PilotLegs::Start() {
+    Active = true;
+    m_WalkedFor = m_StuckFor = 0;
+    m_StuckCount = 0;
+}
+
+bool PilotLegs::PlanPath(const PilotFrame& now) {
+    m_RepathTimer = 3;
+    m_StartsOffMesh = false;
+    m_Next = 0;
+    m_Route.assign(1, Goal);
+    MechNavmesh* mesh = MeshOf(now.World);
+    if (!mesh) return true;
+    // A path needs both ends on the mesh; the mech may stand closer to a wall than the mesh goes.
+    const auto from = mesh->NearestPoint(now.Here()), to = mesh->NearestPoint(Goal);
+    if (!from || !to || !mesh->GetNavigation().FindPath(*from, *to, m_Route)) return false;
+    // One that stands against a wall is off the mesh: first back onto it, or it would push straight into the wall.
+    m_StartsOffMesh = GroundDistance(*from, now.Here()) > 0.5f;
+    if (m_StartsOffMesh) m_Route.insert(m_Route.begin(), *from);
+    return true;
+}
+
+void PilotLegs::GoTo(const PilotFrame& now, const XMFLOAT3& goal, bool strict) {
+    Stop();
+    Start();
+    Goal = {goal.x, 0, goal.z};
+    m_Strict = strict;
+    Active = PlanPath(now);
+    Unreachable = !Active;
+}
+
+bool PilotLegs::GoRound(const PilotFrame& now, const PilotFoe& foe, float side) {
+    const EnemyPilotTuning& tuning = now.Tuning;
+    const XMFLOAT3 centre = foe.Place();
+    const float front = foe.Target->LegHeading;
+    const float radius = Limit(GroundDistance(centre, now.Here()), tuning.FlankMinRange, tuning.FlankMaxRange);
+    float angle = std::abs(Wrap180(BearingTo(centre, now.Here()) - front));
+    if (angle >= tuning.FlankDegrees - 1) return false;
+
+    MechNavmesh* mesh = MeshOf(now.World);
+    std::vector<XMFLOAT3> route, leg;
+    XMFLOAT3 from = now.Here();
+    const auto addLeg = [&](float bearing) {
+        XMFLOAT3 point = Offset(centre, bearing, radius, 0);
+        leg.assign(1, point);
+        if (mesh) {
+            if (mesh->GetNavigation().Mesh.FindNearestPoly(point, {30, 2, 30}, &point) == Engine::kNoNavPoly)
+                return false;
+            const auto a = mesh->NearestPoint(from), b = mesh->NearestPoint(point);
+            bool partial = false;
+            if (!a || !b || !mesh->GetNavigation().FindPath(*a, *b, leg, &partial) || partial) return false;
+        }
+        route.insert(route.end(), leg.begin(), leg.end());
+        from = point;
+        return true;
+    };
+    while (angle < tuning.FlankDegrees - 1) {
+        angle = std::min(angle + 30, tuning.FlankDegrees);
+        if (!addLeg(front + side * angle) && !addLeg(front + side * (angle + 10)) &&
+            !addLeg(front + side * (angle - 10)))
+            return false;
+    }
+    Stop();
+    Start();
+    m_Route = std::move(route);
+    Goal = m_Route.back();
+    m_Next = 0;
+    m_Circles = true;
+    return true;
+}
+
+std::optional<float> PilotLegs::MakeRoom(const PilotFrame& now) {
+    if (!now.World.Squad || Active || m_RoomWait > 0) return std::nullopt;
+    const std::span<const XMFLOAT3> mates = now.World.Squad->Mates;
+    const XMFLOAT3& here = now.Here();
+    const float spacing = now.World.Squad->Spacing;
+    const auto crowds = [&](const XMFLOAT3& mate) {
+        const float distance = GroundDistance(mate, here);
+        return distance < spacing && distance > 0.001f;
+    };
+    const auto mate = std::ranges::find_if(mates, crowds);
+    if (mate == mates.end()) return std::nullopt;
+    m_RoomWait = kRoomSeconds;
+
+    const auto room = [&](const XMFLOAT3& point) {
+        float nearest = spacing;
+        for (const XMFLOAT3& other : mates) nearest = std::min(nearest, GroundDistance(other, point));
+        return nearest;
+    };
+    std::optional<XMFLOAT3> best;
+    float most = room(here) + 1;
+    for (const float turn : {0.0f, 50.0f, -50.0f, 100.0f, -100.0f}) {
+        XMFLOAT3 point = Offset(*mate, BearingTo(*mate, here) + turn, spacing + 3, 0);
+        MechNavmesh* mesh = MeshOf(now.World);
+        if (mesh && mesh->GetNavigation().Mesh.FindNearestPoly(point, {10, 2, 10}, &point) == Engine::kNoNavPoly)
+            continue;
+        if (room(point) <= most) continue;
+        best = point;
+        most = room(point);
+    }
+    if (!best) return std::nullopt;
+    const float distance = GroundDistance(*mate, here);
+    GoTo(now, *best);
+    return distance;
+}
+
+// ---- Each frame ----------------------------------------------------------------------------------------------------
+
+bool PilotLegs::Walk(const PilotFrame& now, const PilotFoe& foe, float slackDegrees, PilotOrders& orders) {
+    m_RoomWait = std::max(0.0f, m_RoomWait - now.Dt);
+    const MechController& mech = now.Self.Mech;
+    // A crouched or braced mech gets up before it walks: the pilot's stance sees to it.
+    const bool mayWalk = mech.Stance == MechStance::Free && !mech.IsCrouched() && mech.CrouchAmount <= 0;
+    if (BackingOff && mech.BumpTimer > 0) BackingOff = false;
+    if (Active) return Follow(now, foe, mayWalk, orders);
+
+    const float error = Wrap180(BearingTo(mech.Position, foe.Place()) - mech.LegHeading);
+    if (BackingOff || (foe.Known && std::abs(error) > slackDegrees)) orders.Drive.TurnAxis = Limit(error / 15, -1, 1);
+    if (BackingOff && mayWalk && std::abs(error) <= 30 &&
+        GroundDistance(mech.Position, foe.Place()) < now.Tuning.EngageRange)
+        orders.Throttle = -1;
+    return true;
+}
+
+/// Out of the way of what he pushes against, mostly another mech that wants to pass: a new path alone would lead him
+/// straight into it again.
+void PilotLegs::StepAside(const PilotFrame& now) {
+    const XMFLOAT3& here = now.Here();
+    const MechClass& body = now.Self.Mech.Class;
+    const float ahead = BearingTo(here, m_Route[m_Next]), step = 2 * body.Radius() + 3;
+    for (const float turn : {100.0f, -100.0f, 140.0f, -140.0f, 180.0f}) {
+        const XMFLOAT3 point = Offset(here, ahead + turn, step, 0);
+        MechNavmesh* mesh = MeshOf(now.World);
+        const auto onMesh = mesh ? mesh->NearestPoint(point) : point;
+        if (!onMesh || GroundDistance(*onMesh, point) > 2) continue;
+        const XMFLOAT3 chest = Above(here, 0.4f * body.Height);
+        const XMFLOAT3 way = Above(*onMesh, 0.4f * body.Height) - chest;
+        if (now.World.Collision && now.World.Collision->RayCast(chest, way, step + body.Radius(),
+                                                                {.LayerMask = kBodies, .Ignore = now.Self.Collider}))
+            continue;
+        m_Route.insert(m_Route.begin() + static_cast<std::ptrdiff_t>(m_Next), *onMesh);
+        m_StartsOffMesh = true;
+        m_RepathTimer = kAsideSeconds; // turning there takes longer than the next new path would wait
+        return;
+    }
+}
+
+bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk, PilotOrders& orders) {
+    const MechController& mech = now.Self.Mech;
+    const XMFLOAT3& here = mech.Position;
+    m_WalkedFor += now.Dt;
+    m_RepathTimer -= now.Dt;
+
+    // Stuck: a new path once, then he gives the goal up.
+    m_StuckFor = mech.BumpTimer > 0 ? m_StuckFor + now.Dt : 0;
+    const bool isStuck = m_StuckFor > 1.5f;
+    bool gaveUp = false;
+    if (isStuck) {
+        m_StuckFor = 0;
+        m_RepathTimer = 0;
+        gaveUp = ++m_StuckCount >= 2 || m_Circles;
+    }
+    if (gaveUp || (m_RepathTimer <= 0 && !m_Circles && !PlanPath(now))) {
+        Stop();
+        Unreachable = true;
+        return !gaveUp;
+    }
+    if (isStuck) StepAside(now);
+
+    const auto passes = [&] { return m_StartsOffMesh && m_Next == 0 ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
+    while (m_Next + 1 < m_Route.size() && GroundDistance(here, m_Route[m_Next]) < passes()) ++m_Next;
+    const XMFLOAT3& waypoint = m_Route[m_Next];
+    const bool last = m_Next + 1 >= m_Route.size();
+    const float distance = GroundDistance(here, waypoint);
+    // Standing still near the end will do, but not for a mech that has yet to set off.
+    const bool settled = m_WalkedFor > 2 && !m_Strict && std::abs(mech.Speed) < 0.3f;
+    if (last && distance < (settled ? 4 : 1)) {
+        Stop();
+        return true;
+    }
+
+    // Away from the threat he walks backward, so that he can shoot and his rear stays hidden.
+    const EnemyPilotTuning& tuning = now.Tuning;
+    const float heading = BearingTo(here, waypoint);
+    const float cone = tuning.FrontConeDegrees + mech.Class.TorsoTwistRange - (WalksBackward ? 15 : 0);
+    const float toThreat = BearingTo(here, foe.Place());
+    WalksBackward = tuning.KeepFront && foe.Known && std::abs(Wrap180(heading - toThreat)) > cone;
+    const float error = Wrap180(heading + (WalksBackward ? 180 : 0) - mech.LegHeading);
+    orders.Drive.TurnAxis = Limit(error / 15, -1, 1);
+
+    const float braking = mech.TopSpeed() / std::max(0.05f, mech.Class.BrakeFraction * mech.Class.AccelerationSeconds);
+    const float stopping = mech.Speed * mech.Speed / (2 * braking);
+    float throttle = std::abs(error) > 50 ? 0.0f : std::abs(error) > 20 ? 1 / 3.0f : 1.0f;
+    if (last && distance < stopping + 1) throttle = distance < stopping ? 0.0f : std::min(throttle, 1 / 3.0f);
+    throttle = std::min(throttle, Pace);
+    if (mayWalk) orders.Throttle = WalksBackward ? -throttle : throttle;
+    return true;
+}
