@@ -334,7 +334,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
         if (result.MechDestroyed) out.Say(fmt::format("{} destroyed the enemy", shooter));
         return;
     }
-    out.MarkHit(hit.Where.Facing, result.MechDestroyed ? 2 : result.SectionDestroyed ? 1 : 0);
+    out.MarkHit(DescribeLanded(hit, result));
     const std::string shield =
         result.ShieldAbsorbed > 0 ? fmt::format(", its shield took {:.0f}", result.ShieldAbsorbed) : std::string();
     const std::string line =

@@ -201,7 +201,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     if (!friendly) mech.Pilot.FeelHitFrom(hit.Attacker, hit.From);
     if (result.MechDestroyed && wasAlive) ++Lost;
     if (incoming.Attacker == kPlayerId)
-        out.MarkHit(hit.Where.Facing, result.MechDestroyed ? 2 : result.SectionDestroyed ? 1 : 0);
+        out.MarkHit(DescribeLanded(hit, result));
 
     const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
     if (!beam || result.SectionDestroyed)

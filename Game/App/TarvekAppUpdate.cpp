@@ -235,7 +235,7 @@ void TarvekApp::DrawOverlay(const GameStep& step) {
 
 void TarvekApp::PassOn(Feedback& feedback) {
     m_Seat.Hear(feedback);
-    if (const auto& mark = feedback.HitMark) m_Sortie.Range.Record.Marker.Mark(mark->first, mark->second);
+    for (const LandedHit& hit : feedback.Landed) m_Sortie.You.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
     if (feedback.Radio) m_Sortie.You.Mech.Sounds.PlayRadioBlip();
     if (!IsShowcase())
         for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);

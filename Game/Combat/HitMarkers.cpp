@@ -13,9 +13,10 @@ constexpr std::size_t kMostIncoming = 6;
 
 } // namespace
 
-void HitMarkers::Mark(int kind, int size) {
+void HitMarkers::Mark(int kind, int size, float damage) {
     const bool larger = Reticle.Active && Reticle.Age < kMarkSeconds && size < Reticle.Size;
-    Reticle = {kind, larger ? Reticle.Size : size, 0, true};
+    const float before = Reticle.Active ? Reticle.Damage : 0;
+    Reticle = {kind, larger ? Reticle.Size : size, 0, true, before + damage};
 }
 
 void HitMarkers::Add(int kind, float bearing) {

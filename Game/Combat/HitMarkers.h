@@ -3,14 +3,24 @@
 #include <cstdint>
 #include <vector>
 
-/// What the HUD shows of hits: a mark at the sight for one that the player landed, and arcs that point to where shots
+/// A hit that the player landed.
+struct LandedHit {
+    enum Level { Struck, SectionDestroyed, Destroyed };
+
+    int Facing = 0; ///< That was hit.
+    int Size = Struck;
+    float Damage = 0; ///< What it took off, armour and structure.
+};
+
+/// What the HUD shows of hits: a mark at the sight for those that the player landed, and arcs that point to where shots
 /// at him came from. Kinds are the facings that were hit.
 struct HitMarkers {
     struct ReticleMark {
         int Kind = 0;
-        int Size = 0; ///< 0 plain, 1 large, 2 large with a ring: a section was destroyed.
+        int Size = 0; ///< 0 plain, 1 large, 2 large with a ring: a LandedHit's level.
         float Age = 0;
         bool Active = false;
+        float Damage = 0; ///< Of all hits since it showed.
     };
     struct IncomingHit {
         int Kind = 0;
@@ -19,7 +29,7 @@ struct HitMarkers {
     };
 
     /// One of the player's shots hit. A smaller mark doesn't replace a larger one that still shows.
-    void Mark(int kind, int size);
+    void Mark(int kind, int size, float damage = 0);
     /// The player was hit.
     void Add(int kind, float bearing);
     void Update(float dt);

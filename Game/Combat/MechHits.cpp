@@ -32,20 +32,20 @@ DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, W
     return result;
 }
 
+LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result) {
+    return {hit.Where.Facing,
+            result.MechDestroyed      ? LandedHit::Destroyed
+            : result.SectionDestroyed ? LandedHit::SectionDestroyed
+                                      : LandedHit::Struck,
+            result.ArmourTaken + result.StructureTaken};
+}
+
 void LogPlayerHit(const IncomingHit& hit, const DamageResult& result) {
     if (result.ShieldAbsorbed > 0 && hit.IsWhole())
         LogGame("Your shield took {:.0f} ({:.0f}% of the hit)", result.ShieldAbsorbed, result.ShieldShare * 100);
     if (hit.IsWhole() || result.SectionDestroyed)
         LogGame("You were hit: {} ({}), armor -{:.0f}, structure -{:.0f}", SectionName(hit.Where.Section),
                 FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken);
-}
-
-void DummyHitMarker::Mark(int facing, int level) {
-    Facing = facing;
-    const bool stays = Visible && Age < 0.5f && Strength > level;
-    if (!stays) Strength = level;
-    Age = 0;
-    Visible = true;
 }
 
 DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOAT3& player, RangeRecord& range) {
@@ -73,9 +73,6 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     line.SectionDestroyed = result.SectionDestroyed;
     line.Destroyed = result.MechDestroyed;
     range.Log.Add(line, range.Clock);
-    range.Marker.Mark(hit.Where.Facing, result.MechDestroyed      ? DummyHitMarker::Destroyed
-                                        : result.SectionDestroyed ? DummyHitMarker::SectionDestroyed
-                                                                  : DummyHitMarker::Struck);
 
     const bool notable = !weapon.Is(WeaponKind::Beam) || result.SectionDestroyed;
     report.Confirm = notable;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Combat/HitMarkers.h"
 #include "Combat/TargetDummies.h"
 #include "Combat/WeaponSystem.h"
 
@@ -32,26 +33,15 @@ struct IncomingHit {
 DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
                      const IncomingHit& hit);
 
+/// What the player's sight tells of a hit on a mech.
+LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result);
+
 /// Logs what a hit took from the player.
 void LogPlayerHit(const IncomingHit& hit, const DamageResult& result);
-
-/// The mark at the sight after a hit on a dummy. A strong one isn't replaced by a weaker at once.
-struct DummyHitMarker {
-    enum Level { Struck, SectionDestroyed, Destroyed };
-
-    void Mark(int facing, int level);
-    void Hide() { *this = {}; }
-
-    int Facing = MechFacing::Front;
-    int Strength = Struck;
-    float Age = 0;
-    bool Visible = false;
-};
 
 /// The proving ground's books.
 struct RangeRecord {
     HitLog Log;
-    DummyHitMarker Marker;
     float Clock = 0; ///< Seconds.
 };
 

@@ -42,18 +42,20 @@ void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, Eng
         write(label.X, label.Y, label.Size, label.Text, {1, 0.75f, 0.4f, 1});
 }
 
-void DrawAimingCameraNotice(const PlayerView& view, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
-    if (!view.InCockpit()) return;
+float DrawAimingCameraNotice(const PlayerView& view, float top, Engine::UI::Context& context,
+                             Engine::UI::TextCache& texts) {
+    if (!view.InCockpit()) return top;
     const std::string label = FormatCameraLabel(view.Chase, CockpitFor(view.Unit).Cameras);
-    if (label.empty()) return;
+    if (label.empty()) return top;
     const float size = std::max(22.0f, 0.035f * context.ViewHeight / context.Scale);
     const Engine::UI::TextLayout name = texts.Get(context, label, "hud", size);
     const Engine::UI::TextLayout& line =
         texts.Get(context, "NOT THE AIMING CAMERA - LOCK-ON HOLDS ON MAIN", "hud", 0.55f * size);
-    const float top = 0.12f * context.ViewHeight, width = std::max(name.Width, line.Width);
-    context.Draw.FillRect({(context.ViewWidth - width) / 2 - 14, top - 8, width + 28, name.Height + line.Height + 22},
-                          {0, 0, 0, 150 / 255.0f}, 4);
+    const float width = std::max(name.Width, line.Width), height = name.Height + line.Height + 22;
+    context.Draw.FillRect({(context.ViewWidth - width) / 2 - 14, top - 8, width + 28, height}, {0, 0, 0, 150 / 255.0f},
+                          4);
     context.Draw.AddText(name, (context.ViewWidth - name.Width) / 2, top, {1, 200 / 255.0f, 60 / 255.0f, 1});
     context.Draw.AddText(line, (context.ViewWidth - line.Width) / 2, top + name.Height + 4,
                          {1, 120 / 255.0f, 80 / 255.0f, 1});
+    return top + height;
 }

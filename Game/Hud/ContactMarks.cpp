@@ -18,13 +18,3 @@ std::vector<const LockContact*> ListMarkedContacts(const ScreenReadouts& readout
     });
     return contacts;
 }
-
-TargetTexts PlaceTargetTexts(const ScreenReadouts& readouts, const ScreenPoint& middle, float focal, float scale) {
-    constexpr float kMechHeight = 12, kLetter = 8, kLines = 34; // metres; pixels at scale 1
-    if (!readouts.Target) return {};
-    const TargetReadout& target = *readouts.Target;
-    const float half = std::max(14 * scale, kMechHeight / 2 * focal / std::max(1.0f, target.Distance)) + 6 * scale;
-    const float width = kLetter * scale * static_cast<float>(target.Label.size() + 8) / 2;
-    return {{middle.X - width, middle.Y - half - kLines * scale, middle.X + width, middle.Y - half},
-            {middle.X - width, middle.Y + half, middle.X + width, middle.Y + half + kLines * scale}};
-}

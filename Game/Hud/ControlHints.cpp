@@ -1,15 +1,19 @@
 #include "Hud/ControlHints.h"
 
-#include "Hud/NoteText.h"
+#include "Combat/WeaponSystem.h"
+#include "Hud/NotePanel.h"
+#include "Hud/PaletteColour.h"
+#include "Hud/ScreenReadouts.h"
 #include "Input/InputSystem.h"
+#include "Mech/MechController.h"
+#include "Mech/MechHeat.h"
 
-#include <imgui.h>
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
-using Hints = std::vector<std::pair<std::string, std::string>>;
-
-Hints WeaponHints(std::string_view mechClass) {
+KeyHints WeaponHints(std::string_view mechClass) {
     if (mechClass == "Paragon")
         return {
             {"FireGroup1", "rifle"}, {"FireGroup2", "head guns"}, {"FireGroup3", "blade"}, {"RaiseShield", "shield"}};
@@ -22,27 +26,50 @@ Hints WeaponHints(std::string_view mechClass) {
     return {{"FireGroup1", "cannon"}, {"FireGroup2", "laser"}, {"TargetNext", "target"}, {"TargetPrevious", "back"}};
 }
 
-/// One line of hints; what would reach into the picture's middle goes on below.
-void DrawHints(const Engine::InputSystem& input, const Hints& hints) {
-    constexpr float kMostWidth = 0.225f; // of the picture
-    const float gap = 0.8f * ImGui::GetFontSize();
-    float x = 0;
+} // namespace
+
+std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts) {
+    if (!readouts.Mech) return {};
+    if (readouts.Heat && !readouts.Heat->IsRunning()) return {"Override"};
+    std::vector<std::string_view> actions;
+    constexpr float kHot = 80, kStanding = 0.2f; // percent, metres a second
+    if (readouts.Heat && readouts.Heat->Heat >= kHot && readouts.Heat->CoolantCharges > 0)
+        actions.push_back("CoolantFlush");
+    if (std::ranges::any_of(readouts.Mounts, [](const WeaponMount& mount) {
+            return mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.AmmoLeft > 0 &&
+                   !WeaponSystem::IsReloading(mount);
+        }))
+        actions.push_back("ManualReload");
+
+    // Without trouble of that kind: find somebody, take him for a target, shoot.
+    const bool locked = readouts.Target && readouts.Target->Locked && !readouts.Target->Destroyed;
+    if (locked)
+        actions.push_back("FireGroup1");
+    else if (readouts.Target || !readouts.Contacts.empty())
+        actions.push_back("TargetNext");
+    if (!locked && std::abs(readouts.Mech->Speed) < kStanding) actions.push_back("Drive");
+    return actions;
+}
+
+void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::Context& context, const KeyHints& hints,
+                  const std::vector<std::string_view>& timely) {
+    const Engine::Color color = PaletteColour(context, "warn");
+    bool first = true;
     for (const auto& hint : hints) {
         const std::string text = input.PromptText({hint});
         if (text.empty()) continue;
-        const float width = ImGui::CalcTextSize(text.c_str()).x;
-        const bool fits = x > 0 && x + gap + width <= kMostWidth * ImGui::GetIO().DisplaySize.x;
-        if (fits) ImGui::SameLine(0, gap);
-        x = fits ? x + gap + width : width;
+        if (!std::exchange(first, false)) ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x, ImGui::GetFontSize());
+        const bool helps = std::ranges::find(timely, hint.first) != timely.end();
+        if (helps) ImGui::PushStyleColor(ImGuiCol_Text, {color.R, color.G, color.B, color.A});
         ImGui::TextUnformatted(text.c_str());
+        if (helps) ImGui::PopStyleColor();
     }
 }
 
-} // namespace
-
-void DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Theme& theme, std::string_view mechClass,
-                      bool mouseCaptured) {
-    static const Hints kLines[] = {
+Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Context& context,
+                                  std::string_view mechClass, const std::vector<std::string_view>& timely,
+                                  bool mouseCaptured) {
+    static const KeyHints kLines[] = {
         {{"Drive", "throttle / legs"}, {"Aim", "torso"}, {"CenterTorso", "center"}, {"FullStop", "stop"}},
         {{"Brace", "brace"}, {"Crouch", "crouch"}, {"Zoom", "zoom"}, {"ToggleCamera", "camera"}},
         {{"PowerMenu", "power (hold)"},
@@ -51,12 +78,9 @@ void DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Theme&
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
-    ImGui::SetNextWindowPos({12, 12});
-    ImGui::PushStyleColor(ImGuiCol_Text, {1, 1, 1, 0.8f});
-    BeginNotePanel("##MechHud", theme);
-    DrawHints(input, WeaponHints(mechClass));
-    for (const Hints& line : kLines) DrawHints(input, line);
+    const NotePanel panel("##MechHud", context, {12, 12});
+    DrawKeyHints(input, context, WeaponHints(mechClass), timely);
+    for (const KeyHints& line : kLines) DrawKeyHints(input, context, line, timely);
     if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");
-    ImGui::End();
-    ImGui::PopStyleColor();
+    return panel.Place();
 }

@@ -1,6 +1,6 @@
 #include "Hud/CourseHud.h"
 
-#include "Hud/NoteText.h"
+#include "Hud/NotePanel.h"
 #include "Mech/MechMath.h"
 #include "Missions/CourseRunner.h"
 #include "Missions/CourseTexts.h"
@@ -10,6 +10,8 @@
 
 #include <cmath>
 #include <fmt/format.h>
+
+using Engine::UI::Rect;
 
 namespace {
 
@@ -22,14 +24,16 @@ constexpr ImU32 kGate = IM_COL32(255, 220, 90, 255), kRepair = IM_COL32(60, 220,
 /// Writes names over places in the world.
 class PlaceNames {
 public:
-    explicit PlaceNames(const CourseHudContext& context)
-        : m_Context(context),
+    PlaceNames(const CourseHudContext& course, const Engine::UI::Context& context)
+        : m_Context(course),
           m_List(*ImGui::GetForegroundDrawList()),
           m_Display(ImGui::GetIO().DisplaySize),
-          m_Font(std::max(14.0f, m_Display.y / 56)),
-          m_View(context.Camera.ViewMatrix()),
-          m_Projection(context.Camera.ProjectionMatrix(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
+          m_Letters(context),
+          m_View(course.Camera.ViewMatrix()),
+          m_Projection(course.Camera.ProjectionMatrix(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
         m_Placer.View = {0, 0, m_Display.x, m_Display.y};
+        for (const Rect& panel : course.Panels)
+            m_Placer.Occupied.push_back({panel.X, panel.Y, panel.Right(), panel.Bottom()});
     }
 
     void DrawNextGate() {
@@ -38,8 +42,10 @@ public:
         const TriggerZone& gate = ZoneAt(zone);
         const std::string text = fmt::format("GATE {}  {:.0f} m", gate.GateNumber, DistanceTo(gate));
         if (const auto at = Project(gate.Position)) {
-            m_List.AddTriangleFilled({at->x - 7, at->y - 9}, {at->x + 7, at->y - 9}, {at->x, at->y + 3}, kGate);
-            return Name(*at, 10, kGate, text);
+            const float size = m_Letters.Scale;
+            m_List.AddTriangleFilled({at->x - 7 * size, at->y - 9 * size}, {at->x + 7 * size, at->y - 9 * size},
+                                     {at->x, at->y + 3 * size}, kGate);
+            return Name(*at, 10 * size, kGate, text);
         }
 
         // Out of sight: an arrow at the side to which one has to turn.
@@ -47,8 +53,11 @@ public:
         const float bearing = std::atan2(way.X, way.Z) * kDegreesPerRadian;
         const float side = Wrap180(bearing - m_Context.Camera.Yaw * kDegreesPerRadian) < 0 ? -1.0f : 1.0f;
         const ImVec2 at(m_Display.x * (0.5f + side * (0.5f - kEdge)), m_Display.y * 0.42f);
-        m_List.AddTriangleFilled({at.x, at.y - 9}, {at.x, at.y + 9}, {at.x + side * 14, at.y}, kGate);
-        Name(at, 16, kGate, fmt::format("{}  bearing {:.0f}", text, std::fmod(std::round(bearing) + 360, 360.0f)));
+        const float size = m_Letters.Scale;
+        m_List.AddTriangleFilled({at.x, at.y - 9 * size}, {at.x, at.y + 9 * size}, {at.x + side * 14 * size, at.y},
+                                 kGate);
+        Name(at, 16 * size, kGate,
+             fmt::format("{}  bearing {:.0f}", text, std::fmod(std::round(bearing) + 360, 360.0f)));
     }
 
     void DrawPlaces() {
@@ -102,12 +111,12 @@ private:
     void NamePlace(const TriggerZone& zone, ImU32 colour, const std::string& text) {
         const auto at = Project(zone.Position);
         if (!at) return;
-        m_List.AddCircleFilled(*at, 3, colour);
-        Name(*at, 5, colour, text);
+        m_List.AddCircleFilled(*at, 3 * m_Letters.Scale, colour);
+        Name(*at, 5 * m_Letters.Scale, colour, text);
     }
 
     void Name(const ImVec2& at, float radius, ImU32 colour, const std::string& text) {
-        const ImVec2 size = ImGui::GetFont()->CalcTextSizeA(m_Font, FLT_MAX, 0, text.c_str());
+        const ImVec2 size = m_Letters.Measure(text);
         m_Placer.Reserve(at.x, at.y, radius);
         const MapLabelSpot spot = m_Placer.Place(at.x, at.y, radius, std::ceil(size.x) + 1, size.y + 1);
         if (!spot.Placed) return;
@@ -115,13 +124,13 @@ private:
             m_List.AddLine({spot.LeaderFrom.X, spot.LeaderFrom.Y}, {spot.LeaderTo.X, spot.LeaderTo.Y}, colour);
         m_List.AddRectFilled({spot.Box.Left - 3, spot.Box.Top}, {spot.Box.Right + 3, spot.Box.Bottom},
                              IM_COL32(0, 0, 0, 110), 3);
-        m_List.AddText(ImGui::GetFont(), m_Font, {spot.Box.Left, spot.Box.Top}, colour, text.c_str());
+        m_Letters.Add(m_List, {spot.Box.Left, spot.Box.Top}, colour, text, false);
     }
 
     const CourseHudContext& m_Context;
     ImDrawList& m_List;
     const ImVec2 m_Display;
-    const float m_Font;
+    const NoteLetters m_Letters;
     const DirectX::XMFLOAT4X4 m_View, m_Projection;
     MapLabelPlacer m_Placer;
 };
@@ -130,43 +139,40 @@ ImVec4 ColourOf(const std::string& line, bool isFirst) {
     const auto rgb = [](float r, float g, float b, float a = 255) {
         return ImVec4(r / 255, g / 255, b / 255, a / 255);
     };
-    if (line.starts_with("[x]")) return rgb(150, 235, 160);
+    const auto shown = [](const ImVec4& standard, std::string_view meaning) {
+        return ImGui::ColorConvertU32ToFloat4(NoteColour(ImGui::ColorConvertFloat4ToU32(standard), meaning));
+    };
+    if (line.starts_with("[x]")) return shown(rgb(150, 235, 160), "good");
     if (line.starts_with("[-]") || line.find("TIMED OUT") != line.npos || line.find("FAILED") != line.npos)
-        return rgb(255, 90, 60);
+        return shown(rgb(255, 90, 60), "danger");
     if (line.starts_with("REPAIRING")) return rgb(60, 220, 240, 230);
     return isFirst ? rgb(255, 220, 90) : rgb(230, 230, 230);
 }
 
-void DrawCourseWindow(const CourseHudContext& context) {
-    std::vector<std::string> lines = CourseHudLines(context.Runner);
-    if (context.Runner.State == CourseRunnerState::Waiting) lines.push_back(context.BestLine);
-    if (const int station = context.Triggers.ActiveRepair(); station >= 0)
+Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::Context& context) {
+    std::vector<std::string> lines = CourseHudLines(course.Runner);
+    if (course.Runner.State == CourseRunnerState::Waiting) lines.push_back(course.BestLine);
+    if (const int station = course.Triggers.ActiveRepair(); station >= 0)
         lines.push_back(fmt::format("REPAIRING at {}  {:.1f} / {:.0f} s",
-                                    context.Triggers.Zones()[static_cast<std::size_t>(station)].Label,
-                                    context.Triggers.RepairSeconds(station), kRepairSeconds));
-    if (lines.empty()) return;
-    ImGui::SetNextWindowPos({ImGui::GetIO().DisplaySize.x / 2, 12}, ImGuiCond_Always, {0.5f, 0});
-    ImGui::SetNextWindowBgAlpha(0.45f);
-    ImGui::Begin("##CourseHud", nullptr,
-                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoSavedSettings |
-                     ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoFocusOnAppearing |
-                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoInputs);
-    UseNoteTextSize();
+                                    course.Triggers.Zones()[static_cast<std::size_t>(station)].Label,
+                                    course.Triggers.RepairSeconds(station), kRepairSeconds));
+    if (lines.empty()) return {};
+    const NotePanel panel("##CourseHud", context, {ImGui::GetIO().DisplaySize.x / 2, 12}, {0.5f, 0});
     for (std::size_t i = 0; i < lines.size(); ++i) {
         ImGui::PushStyleColor(ImGuiCol_Text, ColourOf(lines[i], i == 0));
         ImGui::TextUnformatted(lines[i].c_str());
         ImGui::PopStyleColor();
     }
-    ImGui::End();
+    return panel.Place();
 }
 
 } // namespace
 
-void DrawCourseHud(const CourseHudContext& context) {
-    if (context.Triggers.Zones().empty()) return;
-    PlaceNames names(context);
+Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::Context& context) {
+    if (course.Triggers.Zones().empty()) return {};
+    PlaceNames names(course, context);
     names.DrawNextGate();
     names.DrawPlaces();
-    if (context.ShowTriggers) names.DrawTriggers();
-    if (context.ShowWindow) DrawCourseWindow(context);
+    if (course.ShowTriggers) names.DrawTriggers();
+    return course.ShowWindow ? DrawCourseWindow(course, context) : Rect{};
 }

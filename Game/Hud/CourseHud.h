@@ -1,8 +1,14 @@
 #pragma once
 
 #include "Scene/Camera.h"
+#include "UI/DrawList.h"
 
+#include <span>
 #include <string>
+
+namespace Engine::UI {
+struct Context;
+}
 
 class CourseRunner;
 class TriggerSystem;
@@ -16,8 +22,9 @@ struct CourseHudContext {
     bool ShowWindow = true;    ///< Off while another display carries the lines.
     bool ShowTriggers = false; ///< Names every zone, for whoever builds a map.
     std::string BestLine;
+    std::span<const Engine::UI::Rect> Panels; ///< Of the HUD: names keep clear of them.
 };
 
 /// Names the next gate, repair stations and marked places where they are, and tells at the picture's top how the course
-/// stands. Draws nothing on a map without marked places.
-void DrawCourseHud(const CourseHudContext& context);
+/// stands; gives the place of that. Draws nothing on a map without marked places.
+Engine::UI::Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::Context& context);

@@ -10,9 +10,10 @@
 #include <cmath>
 #include <fmt/format.h>
 
-void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+Engine::UI::Rect DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& context,
+                                 Engine::UI::TextCache& texts) {
     constexpr float kWarm = 60, kDangerous = 80;
-    if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return;
+    if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return {};
     const bool danger = heat.Override || heat.Heat >= kDangerous;
     const std::string text = heat.Override ? fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat.Heat)
                              : danger      ? fmt::format("HEAT {:.0f}  DANGER", heat.Heat)
@@ -25,4 +26,5 @@ void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& con
     const float left = (context.ViewWidth - line.Width) / 2, top = 0.33f * context.ViewHeight - line.Height / 2;
     context.Draw.AddText(line, left + 2, top + 2, Engine::Color{0, 0, 0, 0.75f * color.A}); // over snow and sky
     context.Draw.AddText(line, left, top, color);
+    return {left, top, line.Width, line.Height};
 }

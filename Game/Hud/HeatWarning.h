@@ -1,5 +1,7 @@
 #pragma once
 
+#include "UI/DrawList.h"
+
 namespace Engine::UI {
 struct Context;
 class TextCache;
@@ -7,5 +9,6 @@ class TextCache;
 class MechHeat;
 
 /// Tells how hot the player's reactor is, once that matters. The clock drives its pulse, in seconds. The context has
-/// the HUD's scale and opacity.
-void DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+/// the HUD's scale and opacity. Gives the place that it took.
+Engine::UI::Rect DrawHeatWarning(const MechHeat& heat, float clock, Engine::UI::Context& context,
+                                 Engine::UI::TextCache& texts);

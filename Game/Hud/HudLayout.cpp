@@ -31,3 +31,9 @@ HudLayout ComputeHudLayout(float width, float height, float maxScale) {
     layout.Scale = scale;
     return layout;
 }
+
+bool IsCovered(const Engine::UI::Rect& mark, std::span<const Engine::UI::Rect> panels) {
+    return std::ranges::any_of(panels, [&](const Engine::UI::Rect& panel) {
+        return mark.X < panel.Right() && panel.X < mark.Right() && mark.Y < panel.Bottom() && panel.Y < mark.Bottom();
+    });
+}

@@ -2,8 +2,13 @@
 
 #include "UI/DrawList.h"
 
+#include <array>
+#include <span>
+
 /// Where the panel of a starting mech begins at the right edge, as a share of the view's height.
 inline constexpr float kStartupPanelTop = 0.3f;
+/// Pixels: no text of the HUD is smaller, however small the view.
+inline constexpr float kSmallestLetter = 9;
 
 /// Where the mech HUD's panels stand, in whole pixels.
 struct HudLayout {
@@ -13,7 +18,13 @@ struct HudLayout {
     Engine::UI::Rect Side;   ///< Kept free for lists at the right edge.
     Engine::UI::Rect Centre; ///< Kept free around the sight.
     float Scale = 1;         ///< Pixels in a unit of the HUD.
+
+    /// What stands there all the time.
+    std::array<Engine::UI::Rect, 7> Panels() const { return {Power, Status, Coolant, Throttle, Legs, Weapons, Target}; }
 };
+
+/// Whether a mark or a text of the world would lie under one of the panels.
+bool IsCovered(const Engine::UI::Rect& mark, std::span<const Engine::UI::Rect> panels);
 
 /// The HUD is made for a view 1700 units wide: it shrinks on a narrower one and never outgrows the scale it is given.
 HudLayout ComputeHudLayout(float width, float height, float maxScale);

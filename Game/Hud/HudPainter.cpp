@@ -1,3 +1,4 @@
+#include "Hud/HudLayout.h"
 #include "Hud/HudPanels.h"
 
 #include <algorithm>
@@ -8,7 +9,9 @@ void HudPainter::Panel(const Rect& rect) const {
 
 float HudPainter::Text(std::string_view text, float x, float y, const Engine::Color& color, Anchor anchor,
                        std::string_view font, float size) const {
-    const Engine::UI::TextLayout& layout = m_Texts.Get(m_Context, text, font, size);
+    const float units = size > 0 ? size : m_Context.Theme.FontSize(font);
+    const Engine::UI::TextLayout& layout =
+        m_Texts.Get(m_Context, text, font, std::max(units, kSmallestLetter / Scale()));
     const float shift = anchor == Left ? 0 : anchor == Centre ? layout.Width / 2 : layout.Width;
     List().AddText(layout, x - shift, y, color);
     return layout.Width;

@@ -267,9 +267,9 @@ void DrawWeaponsPanel(const HudPainter& painter, const Rect& rect, const ScreenR
         if (roomy) {
             painter.Text(NumbersOf(mount, effect), x, y + 20 * scale, painter.Named("textDim"), HudPainter::Left,
                          "hudSmall", 13);
-            const float wait = std::max(mount.Reload, mount.Def.CooldownSeconds);
+            const float wait = std::max(mount.Reload, mount.Def.CooldownSeconds), width = 60 * scale;
             if (mount.Cooldown > 0 && wait > 0 && weapon.State == WeaponState::Reloading)
-                painter.Bar({right - 90 * scale, y + 25 * scale, 90 * scale, 6 * scale}, 1 - mount.Cooldown / wait,
+                painter.Bar({right - width, y + 25 * scale, width, 6 * scale}, 1 - mount.Cooldown / wait,
                             painter.Named("accent"));
         }
         y += step;

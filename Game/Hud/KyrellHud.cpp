@@ -3,30 +3,38 @@
 #include "AI/WingmanOrders.h"
 #include "Controls/KyrellControlModel.h"
 #include "Hud/ContactMarks.h"
+#include "Hud/HudLayout.h"
+#include "Hud/NotePanel.h"
 
 #include <fmt/format.h>
-#include <imgui.h>
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
-void DrawKyrellHud(const KyrellHudInputs& inputs) {
+using Engine::UI::Rect;
+
+std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    if (inputs.Orders) DrawOrderRadial(*inputs.Orders);
-    if (!readouts.Mech || !readouts.Kyrell) return;
+    if (inputs.Orders) DrawOrderRadial(*inputs.Orders, inputs.Context);
+    if (!readouts.Mech || !readouts.Kyrell) return {};
     const bool senses = readouts.Sensors && readouts.SensorTuning;
     if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
-    if (inputs.Suppressed) return;
+    if (inputs.Suppressed) return {};
+    if (senses) DrawContactMarkers(readouts, inputs.Context);
+
     constexpr int kHidden = 2;
-    const HudRect panel = readouts.Kyrell->HudPage() != kHidden ? DrawKyrellPanel(inputs) : HudRect{};
-    if (senses) DrawContactMarkers(readouts, panel);
+    if (readouts.Kyrell->HudPage() == kHidden) return {};
+    std::vector<Rect> places{DrawKyrellPanel(inputs)};
+    if (inputs.Hints) places.push_back(DrawKyrellKeys(inputs));
+    return places;
 }
 
 // ---- Orders --------------------------------------------------------------------------------------------------------
 
-void DrawOrderRadial(const SquadOrderRadial& radial) {
+void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context) {
     if (!radial.Open) return;
+    const NoteLetters letters(context);
     constexpr const char* kLabels[] = {"Attack my target",         "Scatter",    "Halt",
                                        "Fire at will / hold fire", "Retreat",    "Move to the mark",
                                        ">ATTACK / >AVOID",         "Rally on me"};
@@ -54,16 +62,16 @@ void DrawOrderRadial(const SquadOrderRadial& radial) {
     for (int i = 0; i < 8; ++i) {
         const float angle = static_cast<float>(i) * kSlice, edge = angle - kSlice / 2;
         list.AddLine(at(edge, inner), at(edge, radius), IM_COL32(200, 210, 220, 90));
-        const ImVec2 text = ImGui::CalcTextSize(kLabels[i]), place = at(angle, radius + 14);
+        const ImVec2 text = letters.Measure(kLabels[i]), place = at(angle, radius + 14 * letters.Scale);
         const float x = place.x + std::sin(angle) * text.x / 2, y = place.y - std::cos(angle) * 0.6f * text.y;
-        list.AddText({x - text.x / 2, y - text.y / 2},
-                     radial.Slice == i ? IM_COL32_WHITE : IM_COL32(210, 215, 225, 220), kLabels[i]);
+        letters.Add(list, {x - text.x / 2, y - text.y / 2},
+                    radial.Slice == i ? IM_COL32_WHITE : IM_COL32(210, 215, 225, 220), kLabels[i]);
     }
 
     const char* hint = picked                        ? "release to order"
                        : radial.HeldSeconds <= 0.25f ? "tap: last order again"
                                                      : "pick with the stick / d-pad / mouse";
-    list.AddText({centre.x - ImGui::CalcTextSize(hint).x / 2, centre.y + radius + 36}, kRing, hint);
+    letters.Add(list, {centre.x - letters.Measure(hint).x / 2, centre.y + radius + 36 * letters.Scale}, kRing, hint);
     if (radial.DirectionX != 0 || radial.DirectionY != 0)
         list.AddLine(centre,
                      {centre.x + radial.DirectionX * 0.9f * radius, centre.y - radial.DirectionY * 0.9f * radius},
@@ -115,46 +123,35 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
     return place;
 }
 
-/// Readable over snow and sky too.
-void AddShadowedText(ImDrawList& list, const ImVec2& place, ImU32 color, const char* text) {
-    const ImU32 alpha = (color >> IM_COL32_A_SHIFT & 0xff) * 3 / 4;
-    list.AddText({place.x + 1, place.y + 1}, IM_COL32(0, 0, 0, alpha), text);
-    list.AddText(place, color, text);
-}
-
 } // namespace
 
-void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel) {
+void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context) {
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
+    const NoteLetters letters(context);
     const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
-    NameRoom names;
-    if (readouts.Target && !readouts.Target->Boxes.empty())
-        if (const std::optional<ImVec2> target =
-                PlaceInWindow(readouts.Target->Boxes.front().Centre, readouts.ViewProjection)) {
-            const float height = ImGui::GetIO().DisplaySize.y;
-            names.Reserve(PlaceTargetTexts(readouts, {target->x, target->y},
-                                           height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree),
-                                           height / 1080));
-        }
+    std::vector<Rect> names;
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
         const bool jitters = !contact.InSight && noise > 0;
         const std::optional<ImVec2> place = PlaceInWindow(
             jitters ? Jittered(contact, readouts.FrameCount, noise) : contact.Position, readouts.ViewProjection);
-        if (!place || (place->x < panel.Left + panel.Width && place->y < panel.Top + panel.Height)) continue;
+        const float half = 9 * letters.Scale;
+        if (!place || IsCovered({place->x - half, place->y - half, 2 * half, 2 * half}, readouts.Panels)) continue;
 
         const ImU32 color = ColorOfContact(contact);
-        const ImVec2 low{place->x - 9, place->y - 9}, high{place->x + 9, place->y + 9};
+        const ImVec2 low{place->x - half, place->y - half}, high{place->x + half, place->y + half};
         if (!contact.InSight) list.AddRectFilled(low, high, IM_COL32(0, 0, 0, 90));
-        list.AddRect(low, high, color, 0, 0, contact.InSight ? 1.5f : 2);
-        if (contact.Unidentified) AddShadowedText(list, {place->x - 3, place->y - 7}, color, "?");
-        const char* name = contact.Unidentified ? "UNKNOWN" : contact.Label.c_str();
-        const ImVec2 corner{place->x + 12, place->y - 7}, size = ImGui::CalcTextSize(name);
-        const float lines = contact.InSight ? 1 : 2;
-        if (!names.Take({corner.x, corner.y, corner.x + size.x, corner.y + lines * size.y})) continue;
-        AddShadowedText(list, corner, color, name);
+        list.AddRect(low, high, color, 0, 0, (contact.InSight ? 1.5f : 2) * letters.Scale);
+        if (contact.Unidentified)
+            letters.Add(list, {place->x - letters.Measure("?").x / 2, place->y - letters.Height / 2}, color, "?");
+        const std::string_view name = contact.Unidentified ? std::string_view("UNKNOWN") : contact.Label;
+        const ImVec2 corner{place->x + half + 3, place->y - letters.Height / 2}, size = letters.Measure(name);
+        const Rect text{corner.x, corner.y, size.x, (contact.InSight ? 1 : 2) * size.y};
+        if (IsCovered(text, readouts.Panels) || IsCovered(text, names)) continue;
+        names.push_back(text);
+        letters.Add(list, corner, color, name);
         if (!contact.InSight)
-            AddShadowedText(list, {place->x + 12, place->y + 7}, IM_COL32(180, 180, 180, 200),
-                            std::string(SensorModeName(contact.Sensor)).c_str());
+            letters.Add(list, {corner.x, corner.y + letters.Height}, IM_COL32(180, 180, 180, 200),
+                        SensorModeName(contact.Sensor));
     }
 }

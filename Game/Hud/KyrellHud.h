@@ -1,11 +1,13 @@
 #pragma once
 
-#include "Hud/RangeHud.h"
 #include "Hud/ScreenReadouts.h"
 
 namespace Engine {
 class InputSystem;
+namespace UI {
+struct Context;
 }
+} // namespace Engine
 class SquadOrderRadial;
 
 // What a pilot under the Kyrell controls reads over the picture: a panel of texts at the top left, markers on what his
@@ -14,21 +16,24 @@ class SquadOrderRadial;
 struct KyrellHudInputs {
     const ScreenReadouts& Readouts;
     const Engine::InputSystem& Input;
-    const Engine::UI::Theme& Theme;
+    const Engine::UI::Context& Context;
     const SquadOrderRadial* Orders = nullptr;
-    std::string_view Status; ///< What just happened.
+    std::string_view ViewLabel; ///< Where the pilot looks from.
+    float Bottom = 0;           ///< Pixels: there the panel should end.
     bool MouseCaptured = true;
     bool Hints = true;       ///< The options allow key hints.
     bool Suppressed = false; ///< Only the wheel and the dark of the thermal sight are drawn.
 };
 
-void DrawKyrellHud(const KyrellHudInputs& inputs);
+/// Gives the places that its panels took.
+std::vector<Engine::UI::Rect> DrawKyrellHud(const KyrellHudInputs& inputs);
 
 // The pieces, in their order.
-void DrawOrderRadial(const SquadOrderRadial& radial);
+void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context);
 /// The outside is darker for a pilot who looks for heat.
 void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuning);
-/// Leaves out what the panel covers.
-void DrawContactMarkers(const ScreenReadouts& readouts, const HudRect& panel);
-/// Gives the place that it took.
-HudRect DrawKyrellPanel(const KyrellHudInputs& inputs);
+/// Leaves out what the HUD's panels cover.
+void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context);
+Engine::UI::Rect DrawKyrellPanel(const KyrellHudInputs& inputs);
+/// At the right, for who wants to see them all; else only those that help right now.
+Engine::UI::Rect DrawKyrellKeys(const KyrellHudInputs& inputs);

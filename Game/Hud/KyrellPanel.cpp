@@ -2,11 +2,13 @@
 
 #include "Combat/WeaponSystem.h"
 #include "Controls/KyrellControlModel.h"
-#include "Hud/NoteText.h"
+#include "Hud/ControlHints.h"
+#include "Hud/NotePanel.h"
 #include "Input/InputSystem.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Missions/MissionText.h"
+#include "UI/Context.h"
 #include "World/GroundSurfaces.h"
 
 #include <fmt/format.h>
@@ -20,6 +22,9 @@
 
 namespace {
 
+using Engine::UI::Rect;
+
+constexpr int kPageWithKeys = 1;
 constexpr ImU32 kRed = IM_COL32(255, 90, 60, 255), kAmber = IM_COL32(255, 220, 90, 255);
 constexpr ImU32 kGreen = IM_COL32(150, 235, 160, 220), kBlue = IM_COL32(110, 200, 255, 220);
 constexpr ImU32 kOrange = IM_COL32(255, 170, 60, 230), kSteel = IM_COL32(170, 180, 200, 230);
@@ -31,29 +36,40 @@ std::size_t AlertIndex(int alert) {
     return static_cast<std::size_t>(std::clamp(alert, 0, 2));
 }
 
-template <typename... Arguments>
-void Line(ImU32 color, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    ImGui::PushStyleColor(ImGuiCol_Text, color);
-    ImGui::TextUnformatted(fmt::format(format, std::forward<Arguments>(arguments)...).c_str());
+/// In the player's palette.
+ImU32 Shown(ImU32 color) {
+    if (color == kGreen) return NoteColour(color, "good");
+    if (color == kAmber || color == kOrange || color == kAlertColors[1]) return NoteColour(color, "warn");
+    return color == kRed || color == kAlertColors[2] ? NoteColour(color, "danger") : color;
+}
+
+void Print(ImU32 color, const std::string& text) {
+    ImGui::PushStyleColor(ImGuiCol_Text, Shown(color));
+    ImGui::TextUnformatted(text.c_str());
     ImGui::PopStyleColor();
 }
 template <typename... Arguments>
+void Line(ImU32 color, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    Print(color, fmt::format(format, std::forward<Arguments>(arguments)...));
+}
+template <typename... Arguments>
 void MoreOnLine(ImU32 color, fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    ImGui::SameLine(0, 0);
-    Line(color, format, std::forward<Arguments>(arguments)...);
+    const std::string text = fmt::format(format, std::forward<Arguments>(arguments)...);
+    ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x);
+    Print(color, text);
 }
 
 /// Aligned, it stands on a line of text.
 void Bar(float share, ImU32 color, float width, bool aligned = false) {
-    constexpr float kHeight = 10, kRow = 14;
-    if (aligned) ImGui::SameLine();
-    const float scale = ImGui::GetFontSize() / 13, text = ImGui::GetTextLineHeight();
+    constexpr float kHeight = 10, kRow = 14, kLetters = 18; // pixels at that height of a line
+    const float text = ImGui::GetTextLineHeight(), scale = text / kLetters, full = width * scale;
+    if (aligned) ContinueNoteLine(full, ImGui::GetStyle().ItemSpacing.x);
     ImVec2 at = ImGui::GetCursorScreenPos();
     if (aligned) at.y += std::max(0.0f, (text - kHeight * scale) / 2);
     ImDrawList& list = *ImGui::GetWindowDrawList();
-    const float full = width * scale, bottom = at.y + kHeight * scale;
-    list.AddRectFilled(at, {at.x + full, bottom}, IM_COL32(0, 0, 0, 120));
-    list.AddRectFilled(at, {at.x + full * std::clamp(share, 0.0f, 1.0f), bottom}, color);
+    const float bottom = at.y + kHeight * scale;
+    list.AddRectFilled(at, {at.x + full, bottom}, ImGui::GetColorU32(IM_COL32(0, 0, 0, 120)));
+    list.AddRectFilled(at, {at.x + full * std::clamp(share, 0.0f, 1.0f), bottom}, ImGui::GetColorU32(Shown(color)));
     ImGui::Dummy({full, aligned ? text : kRow * scale});
 }
 
@@ -130,10 +146,8 @@ void DrawMovement(const KyrellHudInputs& inputs) {
         Line(kPlain, "STAND");
 
     const Movement movement = model.IsModern() ? DescribeBoost(model) : DescribeVernier(model);
-    ImGui::SameLine(14 * ImGui::GetFontSize());
-    Line(movement.Color, "{}", movement.Text);
-    ImGui::SameLine(28 * ImGui::GetFontSize());
-    Line(kPlain, "{}{}", inputs.Status, mech.Crouching ? "   crouched" : "");
+    MoreOnLine(movement.Color, "   {}", movement.Text);
+    MoreOnLine(kPlain, "   {}{}", inputs.ViewLabel, mech.Crouching ? "   crouched" : "");
     Bar(movement.Share, movement.BarColor, 220);
 
     if (mech.Airborne)
@@ -296,12 +310,15 @@ void DrawSensors(const ScreenReadouts& readouts) {
     if (sensed > 0 || unknown > 0) MoreOnLine(kPlain, "   contacts on sensors {}, unknown {}", sensed, unknown);
 }
 
-void DrawSquad(const MissionReadout& mission) {
+/// Down to `bottom`, in pixels: what the pilots say goes first where room is short.
+void DrawSquad(const MissionReadout& mission, float bottom) {
     constexpr const char* kTasks[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
     constexpr ImU32 kTaskColors[] = {kBlue, kGreen, kAlertColors[1], kAlertColors[2], kAmber};
     ImGui::Separator();
     Line(kPlain, "SQUAD  {}   {}   {}", mission.SquadOrder, mission.SquadAvoids ? ">AVOID" : ">ATTACK",
          mission.SquadFree ? "WEAPONS FREE" : "HOLD FIRE");
+    const auto rows = static_cast<float>(2 * mission.Wingmen.size() + 2);
+    const bool roomy = ImGui::GetCursorScreenPos().y + rows * ImGui::GetTextLineHeightWithSpacing() < bottom;
     for (const WingmanReadout& wingman : mission.Wingmen) {
         const char* mark = wingman.Selected ? ">" : " ";
         if (wingman.Lost) {
@@ -311,7 +328,7 @@ void DrawSquad(const MissionReadout& mission) {
         const auto task = static_cast<std::size_t>(std::clamp(wingman.Doing, 0, 4));
         Line(kTaskColors[task], "{} {}  {:<6}", mark, wingman.Name, kTasks[task]);
         Bar(wingman.Health, wingman.Health < 0.3f ? kRed : kGreen, 90, true);
-        if (!wingman.GunsFree) MoreOnLine(kPlain, "  (guns hold)");
+        if (roomy) MoreOnLine(kPlain, " {}{}", wingman.State, wingman.GunsFree ? "" : "  (guns hold)");
         if (!wingman.Contact.empty())
             MoreOnLine(kAlertColors[AlertIndex(wingman.ContactAlert)], "  -> {} {:.0f} m", wingman.Contact,
                        wingman.ContactDistance);
@@ -320,55 +337,59 @@ void DrawSquad(const MissionReadout& mission) {
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 
-void DrawKeyHints(const KyrellHudInputs& inputs) {
-    using Hints = std::vector<std::pair<std::string, std::string>>;
+std::vector<KeyHints> ListKeys(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    const bool modern = readouts.Kyrell->IsModern(), pad = inputs.Input.UsingPad;
-    const auto print = [&](const Hints& hints) { ImGui::TextUnformatted(inputs.Input.PromptText(hints).c_str()); };
-    ImGui::PushStyleColor(ImGuiCol_Text, {0.75f, 0.78f, 0.84f, 1});
-    print({{"Drive", "walk / strafe / backstep"}, {"Aim", "sight and camera"}, {"Run", "run (hold)"}});
-    print({{"Vernier", modern ? "boost the stick's way, hold / feather (no stick: jump)" : "vernier backstep"},
-           {"Crouch", "crouch"},
-           {"Zoom", "zoom"},
-           {"CenterTorso", "center torso"}});
-    if (pad)
-        ImGui::TextUnformatted(modern ? "push the stick twice the same way: a short boost; LB + left stick down: back "
-                                        "boost; d-pad down: orders"
-                                      : "LB + left stick down: vernier backstep");
-    print({{"FireGroup1", readouts.Lock ? "fire 1 (melee in reach)" : "fire 1"},
-           {"FireGroup2", "fire 2"},
-           {"FireGroup3", "melee swing"},
-           {"ManualReload", "reload"},
-           {"TargetNext", "target"},
-           {"TargetPrevious", "back"}});
-    print({{"PowerMenu", "power (hold)"},
-           {"CoolantFlush", "coolant"},
-           {"Override", "override (hold)"},
-           {"ToggleCamera", "camera"},
-           {"HudPanel", "this panel"},
-           {"Pause", "menu"}});
+    const bool modern = readouts.Kyrell->IsModern();
+    std::vector<KeyHints> lines{
+        {{"Drive", "walk / strafe / backstep"}, {"Aim", "sight and camera"}, {"Run", "run (hold)"}},
+        {{"Vernier", modern ? "boost the stick's way, hold / feather (no stick: jump)" : "vernier backstep"},
+         {"Crouch", "crouch"},
+         {"Zoom", "zoom"},
+         {"CenterTorso", "center torso"}},
+        {{"FireGroup1", readouts.Lock ? "fire 1 (melee in reach)" : "fire 1"},
+         {"FireGroup2", "fire 2"},
+         {"FireGroup3", "melee swing"},
+         {"ManualReload", "reload"},
+         {"TargetNext", "target"},
+         {"TargetPrevious", "back"}},
+        {{"PowerMenu", "power (hold)"},
+         {"CoolantFlush", "coolant"},
+         {"Override", "override (hold)"},
+         {"ToggleCamera", "camera"},
+         {"HudPanel", "this panel"},
+         {"Pause", "menu"}},
+        {{"CycleSensors", "sensors (hold: sensitivity)"},
+         {"SupportItem", "item (hold: next)"},
+         {"Map", "map"},
+         {"LaunchBattleCode", "launch code"}}};
     if (!readouts.Mission.Wingmen.empty())
-        print({{"OrderRadial", "orders (hold)"},
-               {"OrderAttack", "attack"},
-               {"OrderRally", "rally"},
-               {"OrderScatter", "scatter"},
-               {"OrderHalt", "halt"},
-               {"OrderRetreat", "retreat"},
-               {"OrderFireAtWill", "fire / hold"},
-               {"TeamNext", "wingman"}});
-    print({{"CycleSensors", "sensors (hold: sensitivity)"},
-           {"SupportItem", "item (hold: next)"},
-           {"Map", "map"},
-           {"LaunchBattleCode", "launch code"}});
-    ImGui::PopStyleColor();
+        lines.insert(lines.end() - 1, KeyHints{{"OrderRadial", "orders (hold)"},
+                                               {"OrderAttack", "attack"},
+                                               {"OrderRally", "rally"},
+                                               {"OrderScatter", "scatter"},
+                                               {"OrderHalt", "halt"},
+                                               {"OrderRetreat", "retreat"},
+                                               {"OrderFireAtWill", "fire / hold"},
+                                               {"TeamNext", "wingman"}});
+    return lines;
+}
+
+void DrawPadTricks(bool modern) {
+    const auto print = [](const char* text) {
+        ContinueNoteLine(ImGui::CalcTextSize(text).x, ImGui::GetFontSize());
+        ImGui::TextUnformatted(text);
+    };
+    if (!modern) return print("LB + left stick down: vernier backstep");
+    for (const char* text : {"push the stick twice the same way: a short boost;", "LB + left stick down: back boost;",
+                             "d-pad down: orders"})
+        print(text);
 }
 
 } // namespace
 
-HudRect DrawKyrellPanel(const KyrellHudInputs& inputs) {
+Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    ImGui::SetNextWindowPos({12, 12});
-    BeginNotePanel("##KyrellHud", inputs.Theme);
+    const NotePanel panel("##KyrellHud", inputs.Context, {12, 12});
 
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {
@@ -386,14 +407,29 @@ HudRect DrawKyrellPanel(const KyrellHudInputs& inputs) {
         ImGui::Separator();
         DrawSensors(readouts);
     }
-    if (!mission.Wingmen.empty()) DrawSquad(mission);
+    if (!mission.Wingmen.empty()) DrawSquad(mission, inputs.Bottom);
 
-    const bool hints = readouts.Kyrell->HudPage() == 1 && inputs.Hints;
-    if (hints) DrawKeyHints(inputs);
-    Line(kPlain, "{}   zoom {:.0f}x   {}   (F6: next profile)", readouts.ProfileName, readouts.Zoom,
-         inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
+    const bool hints = inputs.Hints && readouts.Kyrell->HudPage() == kPageWithKeys;
+    Line(kPlain, "{}   zoom {:.0f}x", readouts.ProfileName, readouts.Zoom);
+    MoreOnLine(kPlain, "   {}", inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
+    MoreOnLine(kPlain, "   (F6: next profile)");
     if (!inputs.MouseCaptured && !inputs.Input.UsingPad) Line(kPlain, "Click to aim");
-    const ImVec2 position = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
-    ImGui::End();
-    return {position.x, position.y, size.x, size.y};
+    return panel.Place();
+}
+
+Rect DrawKyrellKeys(const KyrellHudInputs& inputs) {
+    const std::vector<std::string_view> timely = FindTimelyActions(inputs.Readouts);
+    const bool all = inputs.Readouts.Kyrell->HudPage() == kPageWithKeys;
+    std::vector<KeyHints> lines = ListKeys(inputs);
+    if (!all)
+        for (KeyHints& line : lines)
+            std::erase_if(line,
+                          [&](const auto& hint) { return std::ranges::find(timely, hint.first) == timely.end(); });
+    std::erase_if(lines, [](const KeyHints& line) { return line.empty(); });
+    if (lines.empty()) return {};
+
+    const NotePanel panel("##KyrellKeys", inputs.Context, {inputs.Context.ViewWidth - 12, 12}, {1, 0});
+    for (const KeyHints& line : lines) DrawKeyHints(inputs.Input, inputs.Context, line, timely);
+    if (all && inputs.Input.UsingPad) DrawPadTricks(inputs.Readouts.Kyrell->IsModern());
+    return panel.Place();
 }

@@ -33,9 +33,13 @@ SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& text
         if (depth <= 0.01f) return std::nullopt;
         return XMFLOAT2{(along(0) / depth + 1) / 2 * width, (1 - along(1) / depth) / 2 * height};
     };
-    return {context,       texts,
-            place,         {0, 0, width, height},
-            context.Scale, height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree)};
+    return {context,
+            texts,
+            place,
+            {0, 0, width, height},
+            context.Scale,
+            height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree),
+            {}};
 }
 
 /// What the pilot reads when his cameras are gone.
@@ -80,8 +84,9 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController&
     gauges.DrawHeadingDial(painter.Context(),
                            {rect.X + inset, rect.Y + inset, rect.Width - 2 * inset, rect.Height - 2 * inset},
                            mech.TorsoHeading * kRadiansPerDegree, mech.LegHeading * kRadiansPerDegree);
-    const float top = rect.Y - 20 * painter.Scale(), width = 56 * painter.Scale();
-    painter.Panel({rect.CentreX() - width / 2, top - 1, width, 19 * painter.Scale()});
+    const float height = std::max(19 * painter.Scale(), 1.5f * kSmallestLetter), top = rect.Y - height - 1;
+    const float width = 3 * height;
+    painter.Panel({rect.CentreX() - width / 2, top, width, height});
     painter.Text("LEGS", rect.CentreX(), top, painter.Named("textDim"), HudPainter::Centre);
 }
 
@@ -94,11 +99,9 @@ void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts)
     Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight, style.Scale * context.Scale);
     context.Scale = Layout.Scale;
     context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
-    // The text cache starts anew at every other scale, so all that uses it comes after the scale is set.
-    if (readouts.Heat) DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts);
-
     const HudPainter painter(context, m_Texts);
-    const SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
+    SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
+    canvas.Written.push_back(m_Warning);
     if (readouts.ViewLost) DrawLostCameras(painter, readouts.AllCamerasLost);
     // Past an open hatch the pilot looks with his own eyes: no marks there.
     const bool marks = !readouts.ViewLost && !readouts.IsHatchOpen();
@@ -106,6 +109,8 @@ void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts)
     DrawIncomingHits(canvas, readouts, 200 * Layout.Scale);
     if (marks) DrawTargetMarker(canvas, readouts);
 
+    m_Warning = readouts.Heat ? DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts) : Rect{};
+    Marks = std::move(canvas.Written);
     if (readouts.Heat && !readouts.Heat->IsRunning())
         DrawStartupPanel(painter, *readouts.Heat, readouts.RestartWindow, readouts.Clock);
     if (readouts.Health) DrawStatusPanel(painter, Layout.Status, readouts);

@@ -14,9 +14,11 @@ class MechHud {
 public:
     void Draw(Engine::UI::Context& context, const ScreenReadouts& readouts);
 
-    HudLayout Layout; ///< Of the last frame.
+    HudLayout Layout;                    ///< Of the last frame.
+    std::vector<Engine::UI::Rect> Marks; ///< The places of the texts among the marks, in the last frame.
 
 private:
+    Engine::UI::Rect m_Warning; ///< Of heat.
     Engine::UI::HudGauges m_Gauges;
     Engine::UI::TextCache m_Texts{512};
 };

@@ -20,31 +20,54 @@ void PlayOverlay::Hear(const Feedback& feedback) {
     m_StatusSeconds = feedback.StatusSeconds;
 }
 
-void PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
-                              Engine::UI::Context& context) {
+Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
+                                          std::span<const Engine::UI::Rect> notes, Engine::UI::Context& context) {
     if (const std::optional<int> row = player.PowerMenuRow())
         DrawPowerRouting(player.Mech.Power, player.Mech.Heat, *row, context, m_Texts);
-    DrawAimingCameraNotice(view, context, m_Texts);
     if (m_UnlockBanner > 0) {
         m_UnlockBanner = std::max(0.0f, m_UnlockBanner - step.Dt);
         DrawUnlockBanner(5 - m_UnlockBanner, context, m_Texts);
     }
+
+    // Notices stand one below the other, between the notes at both edges and below those in the middle.
+    const float middle = context.ViewWidth / 2, uiScale = context.Scale;
+    context.Scale = ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * uiScale).Scale;
+    const float gap = 14 * context.Scale;
+    float top = 0, half = 0.25f * context.ViewWidth;
+    for (const Engine::UI::Rect& note : notes) {
+        if (note.Width <= 0) continue;
+        if (note.Right() < middle)
+            half = std::min(half, middle - note.Right());
+        else if (note.X > middle)
+            half = std::min(half, note.X - middle);
+        else
+            top = std::max(top, note.Bottom());
+    }
+    top = DrawAimingCameraNotice(view, std::max(top + gap, 0.12f * context.ViewHeight), context, m_Texts);
     // Where the main screen has its tape and the rear camera's picture, the line stands below the sight.
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
-    DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner, onScreen ? 0.65f : 0.17f, context, m_Texts);
+    const Engine::UI::Rect line =
+        DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner,
+                       onScreen ? 0.65f * context.ViewHeight : std::max(top + gap, 0.17f * context.ViewHeight),
+                       2 * (half - gap / 2), context, m_Texts);
+    context.Scale = uiScale;
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
+    return line;
 }
 
 void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context) {
     DrawCockpitLabels(cockpit, view, context, m_Texts);
 }
 
-void PlayOverlay::DrawHints(const GameStep& step, const Player& player, const Engine::UI::Context& context) {
-    DrawControlHints(step.Input, context.Theme, player.Mech.Class().Name, step.MouseAims && !step.Input.UsingPad);
+Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player,
+                                        const std::vector<std::string_view>& timely,
+                                        const Engine::UI::Context& context) {
+    return DrawControlHints(step.Input, context, player.Mech.Class().Name, timely,
+                            step.MouseAims || step.Scripted || step.Input.UsingPad);
 }
 
-void PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround,
-                            const Engine::UI::Context& context) {
+Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
+                                        const Engine::UI::Context& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
@@ -54,9 +77,9 @@ void PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool
     hud.Now = range.Record.Clock;
     const HudLayout layout =
         ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
-    hud.Top = layout.Side.Y;
     constexpr float kGap = 4;
+    hud.Top = std::max(layout.Side.Y, top + kGap);
     hud.BottomLimit =
         player.Mech.Heat.IsRunning() ? layout.Side.Bottom() : kStartupPanelTop * context.ViewHeight - kGap;
-    DrawRangeHud(hud, context.Theme);
+    return DrawRangeHud(hud, context);
 }

@@ -4,6 +4,7 @@
 #include "UI/TextCache.h"
 #include "World/GameStep.h"
 
+#include <span>
 #include <string>
 
 namespace Engine::UI {
@@ -25,15 +26,19 @@ public:
     /// A line that stays, between the others.
     std::string Banner;
 
-    void DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view, Engine::UI::Context& context);
+    /// Between the notes, which have their places already. Gives the status line's.
+    Engine::UI::Rect DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
+                                 std::span<const Engine::UI::Rect> notes, Engine::UI::Context& context);
     /// What a power claw holds, or could take.
     void DrawGrabs(const GrabReadout& grab, Engine::UI::Context& context) { DrawGrabPanel(grab, context, m_Texts); }
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
-    /// The debug windows: key hints and the range's books.
-    static void DrawHints(const GameStep& step, const Player& player, const Engine::UI::Context& context);
-    static void DrawRange(const TargetRange& range, const Player& player, bool provingGround,
-                          const Engine::UI::Context& context);
+    // The debug windows give the places that they took.
+    static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player,
+                                      const std::vector<std::string_view>& timely, const Engine::UI::Context& context);
+    /// The range's books, below `top`.
+    static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
+                                      const Engine::UI::Context& context);
 
 private:
     std::string m_Status;

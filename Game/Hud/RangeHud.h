@@ -2,10 +2,12 @@
 
 #include "Mech/HitLog.h"
 
+#include "UI/DrawList.h"
+
 #include <string_view>
 
 namespace Engine::UI {
-class Theme;
+struct Context;
 }
 
 /// What the proving ground tells the player about its dummies.
@@ -18,10 +20,5 @@ struct RangeHudInputs {
     float Top = 0, BottomLimit = 0; ///< Pixels; a top of 0 takes the panel's own place.
 };
 
-/// A rectangle of the picture, in pixels.
-struct HudRect {
-    float Left = 0, Top = 0, Width = 0, Height = 0;
-};
-
 /// Draws the panel at the top right and gives the place that it took; none on maps without dummies.
-HudRect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Theme& theme);
+Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Context& context);

@@ -8,6 +8,7 @@
 #include "Mech/WeaponMount.h"
 
 #include "Platform/Math/Storage.h"
+#include "UI/DrawList.h"
 
 #include <algorithm>
 #include <array>
@@ -54,6 +55,7 @@ struct WingmanReadout {
     bool Lost = false, Selected = false;
     float Health = 1;
     int Doing = Wait;
+    std::string State; ///< What his pilot is at, and why.
     bool GunsFree = false;
     std::string Contact; ///< Empty: none.
     int ContactAlert = 0;
@@ -112,7 +114,8 @@ struct ScreenReadouts {
     float HatchOpen = 0;
     bool Wiping = false;
 
-    std::optional<int> LastHitFacing; ///< Of a hit that the player just took.
+    std::span<const Engine::UI::Rect> Panels; ///< Of the HUD. Marks over the world keep clear of them.
+    std::optional<int> LastHitFacing;         ///< Of a hit that the player just took.
     bool PowerMenuOpen = false;
     int PowerMenuRow = 1;
     bool RestartWindow = true; ///< The control profile lets the pilot hurry the startup.

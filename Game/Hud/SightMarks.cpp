@@ -2,6 +2,7 @@
 
 #include "Combat/HitMarkers.h"
 #include "Combat/WeaponState.h"
+#include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
 #include "Mech/MechController.h"
@@ -29,25 +30,35 @@ const char* FacingColor(int facing) {
 
 /// The canvas with shorthands.
 struct MarkPainter {
-    const SightCanvas& Canvas;
+    SightCanvas& Canvas;
     Engine::UI::DrawList& List = Canvas.Paint.Draw;
     float Line = std::max(2 * Canvas.Scale, 1.5f);
+    std::span<const Rect> Panels; ///< No text is written under them.
 
     Color Named(const char* name, float alpha = 1) const { return PaletteColour(Canvas.Paint, name, alpha); }
-    /// `size` is in units of the HUD.
-    void Text(std::string_view text, float x, float y, const Color& color, float size = 14) const {
-        const Engine::UI::TextLayout& layout = Canvas.Texts.Get(
-            Canvas.Paint, text, "hudSmall", std::max(9.0f, std::round(size * Canvas.Scale)) / Canvas.Paint.Scale);
+    /// `size` is in units of the HUD. Where another text stands already, this one moves on: up or down, as `way` says.
+    void Text(std::string_view text, float x, float y, const Color& color, float size = 14, float way = 1) const {
+        const Engine::UI::TextLayout& layout =
+            Canvas.Texts.Get(Canvas.Paint, text, "hudSmall",
+                             std::max(kSmallestLetter, std::round(size * Canvas.Scale)) / Canvas.Paint.Scale);
+        const Rect& area = Canvas.Area;
+        const float left = std::clamp(x - layout.Width / 2, area.X, std::max(area.X, area.Right() - layout.Width));
+        const float top = std::clamp(y - layout.Height / 2, area.Y, std::max(area.Y, area.Bottom() - layout.Height));
+        Rect box{left, top, layout.Width, layout.Height};
+        for (int line = 0; line < 4 && IsCovered(box, Canvas.Written); ++line) box.Y += way * layout.Height;
+        if (IsCovered(box, Panels)) return;
+        Canvas.Written.push_back(box);
         // The shadow keeps it readable over snow and sky.
-        const float left = x - layout.Width / 2, top = y - layout.Height / 2;
-        List.AddText(layout, left + 1, top + 1, Color{0, 0, 0, 0.75f * color.A});
-        List.AddText(layout, left, top, color);
+        List.AddText(layout, box.X + 1, box.Y + 1, Color{0, 0, 0, 0.75f * color.A});
+        List.AddText(layout, box.X, box.Y, color);
     }
 
     void DrawCross(float x, float y, const ScreenReadouts& readouts) const;
     void DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const;
     void DrawTwistLimit(float x, float y, const MechController& mech) const;
     void DrawHitMark(float x, float y, const HitMarkers::ReticleMark& mark) const;
+    /// What the hits took off, beside the sight.
+    void DrawDamage(float x, float y, const HitMarkers::ReticleMark& mark) const;
     void DrawBrackets(const Rect& box, const TargetReadout& target) const;
     void DrawArrow(const TargetReadout& target, const ScreenReadouts& readouts) const;
 };
@@ -95,6 +106,12 @@ void MarkPainter::DrawHitMark(float x, float y, const HitMarkers::ReticleMark& m
     if (mark.Size == 2) List.StrokeCircle(x, y, 30 * Canvas.Scale, Line, color);
 }
 
+void MarkPainter::DrawDamage(float x, float y, const HitMarkers::ReticleMark& mark) const {
+    if (!mark.Active || mark.Damage < 1) return;
+    Text(fmt::format("-{:.0f}", mark.Damage), x + 46 * Canvas.Scale, y - 22 * Canvas.Scale,
+         Named(FacingColor(mark.Kind)), 16);
+}
+
 void MarkPainter::DrawBrackets(const Rect& box, const TargetReadout& target) const {
     const float scale = Canvas.Scale, alpha = target.Locked ? 1 : 0.7f;
     const Color color = Named(target.Destroyed ? "textMuted" : target.Alert ? target.Alert : "enemy", alpha);
@@ -109,7 +126,7 @@ void MarkPainter::DrawBrackets(const Rect& box, const TargetReadout& target) con
         List.AddLine(cx, cy, cx, cy - sy * arm, Line, color);
     }
 
-    Text(fmt::format("{}  {:.0f} m", target.Label, target.Distance), x, y - halfHeight - 12 * scale, color);
+    Text(fmt::format("{}  {:.0f} m", target.Label, target.Distance), x, y - halfHeight - 12 * scale, color, 14, -1);
     float line = y + halfHeight + 12 * scale;
     if (target.Status) {
         Text(target.Status, x, line, Named("warn", alpha));
@@ -126,8 +143,14 @@ void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& r
     const XMFLOAT3 &from = readouts.Mech->Position, &to = target.Boxes.front().Centre;
     const float bearing = std::atan2(to.x - from.x, to.z - from.z) - readouts.CameraHeading * kRadiansPerDegree;
     const float dx = std::sin(bearing), dy = -std::cos(bearing), size = 14 * Canvas.Scale;
-    const float x = Canvas.Area.CentreX() + 0.4f * Canvas.Area.Width * dx,
-                y = Canvas.Area.CentreY() + 0.36f * Canvas.Area.Height * dy;
+    // On an ellipse; where the HUD's panels stand, nearer to the middle.
+    float x = 0, y = 0, away = 1;
+    const float room = 3 * size;
+    do {
+        x = Canvas.Area.CentreX() + 0.4f * away * Canvas.Area.Width * dx;
+        y = Canvas.Area.CentreY() + 0.36f * away * Canvas.Area.Height * dy;
+        away -= 0.04f;
+    } while (away > 0.4f && IsCovered({x - room, y - room, 2 * room, 2 * room}, Panels));
     const Color color = Named(target.Alert ? target.Alert : "enemy");
     List.FillTriangle(x + dx * size, y + dy * size, x - dy * size / 2, y + dx * size / 2, x + dy * size / 2,
                       y - dx * size / 2, color);
@@ -136,7 +159,7 @@ void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& r
 
 } // namespace
 
-void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts) {
+void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     const MarkPainter painter{canvas};
     const float scale = canvas.Scale;
     if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim))
@@ -160,11 +183,14 @@ void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts) {
         painter.Text(needsLock ? "NO LOCK" : "MELEE", x, y + 58 * scale, painter.Named("danger"));
     if (inReach) painter.Text("IN REACH  <key=FireGroup3>", x, y - 40 * scale, painter.Named("good"));
     if (readouts.Mech->TwistLimitTimer > 0) painter.DrawTwistLimit(x, y, *readouts.Mech);
-    if (readouts.Hits && GetHudStyle().HitMarkers) painter.DrawHitMark(x, y, readouts.Hits->Reticle);
+    if (!readouts.Hits) return;
+    if (GetHudStyle().HitMarkers) painter.DrawHitMark(x, y, readouts.Hits->Reticle);
+    if (GetHudStyle().DamageNumbers) painter.DrawDamage(x, y, readouts.Hits->Reticle);
 }
 
-void DrawTargetMarker(const SightCanvas& canvas, const ScreenReadouts& readouts) {
-    const MarkPainter painter{canvas};
+void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts) {
+    MarkPainter painter{canvas};
+    painter.Panels = readouts.Panels;
     if (readouts.Lock && readouts.Lock->LeadValid)
         if (const std::optional<XMFLOAT2> lead = canvas.Place(readouts.Lock->LeadPoint))
             painter.List.StrokeCircle(lead->x, lead->y, 8 * canvas.Scale, painter.Line, painter.Named("accent", 0.9f));
@@ -196,7 +222,7 @@ void DrawTargetMarker(const SightCanvas& canvas, const ScreenReadouts& readouts)
         painter.DrawArrow(target, readouts);
 }
 
-void DrawIncomingHits(const SightCanvas& canvas, const ScreenReadouts& readouts, float radius) {
+void DrawIncomingHits(SightCanvas& canvas, const ScreenReadouts& readouts, float radius) {
     if (!readouts.Hits || !GetHudStyle().HitMarkers) return;
     const MarkPainter painter{canvas};
     const float x = canvas.Area.CentreX(), y = canvas.Area.CentreY(), scale = canvas.Scale;

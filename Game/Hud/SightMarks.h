@@ -16,15 +16,16 @@ struct SightCanvas {
     Engine::UI::TextCache& Texts;
     /// The place of a point of the world; nothing for what lies behind the camera.
     std::function<std::optional<DirectX::XMFLOAT2>(const DirectX::XMFLOAT3&)> Place;
-    Engine::UI::Rect Area; ///< Where marks stay in sight.
-    float Scale = 1;       ///< Pixels of the canvas in a unit of the HUD.
-    float FocalLength = 1; ///< Pixels of the canvas for a tangent of 1 off the view's middle.
+    Engine::UI::Rect Area;                 ///< Where marks stay in sight.
+    float Scale = 1;                       ///< Pixels of the canvas in a unit of the HUD.
+    float FocalLength = 1;                 ///< Pixels of the canvas for a tangent of 1 off the view's middle.
+    std::vector<Engine::UI::Rect> Written; ///< What is written there: later texts keep clear of it.
 };
 
 /// A ring where the pilot looks; a cross where the weapons point, with their spread, a stroke for each gun that tells
 /// whether it is ready, and the mark of a hit.
-void DrawSight(const SightCanvas& canvas, const ScreenReadouts& readouts);
+void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts);
 /// Brackets round the target with its name, or an arrow that leads to it; and where to aim ahead of it.
-void DrawTargetMarker(const SightCanvas& canvas, const ScreenReadouts& readouts);
+void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts);
 /// Arcs round the middle that point to where shots came from.
-void DrawIncomingHits(const SightCanvas& canvas, const ScreenReadouts& readouts, float radius);
+void DrawIncomingHits(SightCanvas& canvas, const ScreenReadouts& readouts, float radius);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "UI/DrawList.h"
+
 #include <string_view>
 
 namespace Engine::UI {
@@ -7,5 +9,7 @@ struct Context;
 class TextCache;
 } // namespace Engine::UI
 
-/// Shows what has just happened, in the middle of the picture. The height is a share of the picture's, from its top.
-void DrawStatusLine(std::string_view text, float height, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+/// Shows what has just happened, in the middle of the picture, from `top` on and no wider than `width`, in pixels.
+/// Gives the place that it took.
+Engine::UI::Rect DrawStatusLine(std::string_view text, float top, float width, Engine::UI::Context& context,
+                                Engine::UI::TextCache& texts);

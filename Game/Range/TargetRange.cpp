@@ -45,6 +45,7 @@ DamageResult TargetRange::TakeHit(int id, const IncomingHit& hit, Feedback& out)
     IncomingHit incoming = hit;
     incoming.Damage *= hit.SurpriseFactor; // dummies never notice who shoots at them
     const DummyHitReport report = HitDummy(*dummy, incoming, hit.From, Record);
+    if (hit.Attacker == kPlayerId) out.MarkHit(DescribeLanded(hit, report.Result));
     if (report.Result.PilotKilled) out.Say("PILOT KILLED: a shot through the open hatch");
     out.Show(report.Status, 2);
     return report.Result;
@@ -60,12 +61,10 @@ int TargetRange::DestroyedCount() const {
 void TargetRange::RepairDummies() {
     Dummies.Reset();
     Record.Log.Lines.clear();
-    Record.Marker.Hide();
 }
 
 void TargetRange::UpdateProvingGround(const GameStep& step, Player& player, const Battlefield& battlefield) {
     Record.Clock += step.Dt;
-    Record.Marker.Age += step.Dt;
     if (step.Input.GetAction("TurnDummies").IsPressed()) {
         const auto next = (static_cast<int>(Dummies.Facing) + 1) % static_cast<int>(DummyFacing::Count);
         Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.Position);

@@ -9,7 +9,6 @@
 #include "Controls/KyrellControlModel.h"
 #include "Mech/GameLog.h"
 #include "Player/Player.h"
-#include "Range/TargetRange.h"
 #include "Screens/CockpitScreens.h"
 #include "World/Battlefield.h"
 
@@ -87,12 +86,9 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.Mounts = mech.Weapons.Mounts;
     r.Target = MakeTarget(from);
 
-    // A hit on a dummy is marked in the range's books.
-    const DummyHitMarker& marker = from.Range.Record.Marker;
-    m_Hits = from.Pilot.Hits;
-    if (marker.Visible) m_Hits.Reticle = {marker.Facing, marker.Strength, marker.Age, true};
-    r.Hits = &m_Hits;
-    if (!m_Hits.Incoming.empty()) r.LastHitFacing = m_Hits.Incoming.back().Kind;
+    r.Hits = &from.Pilot.Hits;
+    if (!r.Hits->Incoming.empty())
+        r.LastHitFacing = std::ranges::min_element(r.Hits->Incoming, {}, &HitMarkers::IncomingHit::Age)->Kind;
 
     r.ViewProjection = ViewProjectionOf(from.View.Camera, m_Width / m_Height);
     r.AimPoint = from.Pilot.AimPoint;

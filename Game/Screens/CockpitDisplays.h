@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Cockpit/ScreenLayout.h"
-#include "Combat/HitMarkers.h"
 #include "Screens/ScreenDrawer.h"
 
 #include "View/GreyboxPart.h"
@@ -12,7 +11,6 @@ class PlayerCameras;
 class PlayerCockpit;
 class PlayerLenses;
 class PlayerView;
-class TargetRange;
 struct GameOptions;
 struct GameSettings;
 struct GameStep;
@@ -25,7 +23,6 @@ struct DisplaySources {
     const PlayerCameras& Cameras;
     const PlayerLenses& Lenses;
     const PlayerCockpit& Cockpit;
-    const TargetRange& Range;
     const Battlefield& Field;
     const MissionReadout& Mission;
     const std::array<FeedScreen, 3>& Feeds;
@@ -67,7 +64,6 @@ private:
     std::vector<ScreenOccluder> m_Occluders;
     GreyboxParts m_Parts;
     float m_Width = 1, m_Height = 1;
-    HitMarkers m_Hits;
     CostMeter m_LayoutCost, m_DrawCost;
     std::uint32_t m_Frame = 0;
     bool m_Logged = false;

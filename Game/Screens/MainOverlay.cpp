@@ -1,6 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Hud/ContactMarks.h"
+#include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
 #include "Mech/MechController.h"
@@ -50,12 +51,8 @@ struct CornerTexts {
     }
 };
 
-void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& readouts, float textSize) {
+void DrawContacts(SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& readouts, float textSize) {
     const float half = 9 * sight.Scale, size = 0.85f * textSize;
-    NameRoom names;
-    if (readouts.Target && !readouts.Target->Boxes.empty())
-        if (const std::optional<XMFLOAT2> target = sight.Place(readouts.Target->Boxes.front().Centre))
-            names.Reserve(PlaceTargetTexts(readouts, {target->x, target->y}, sight.FocalLength, sight.Scale));
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
         const std::optional<XMFLOAT2> place = sight.Place(contact.Position);
@@ -66,8 +63,10 @@ void DrawContacts(const SightCanvas& sight, ScreenDrawer& draw, const ScreenRead
         const std::string_view name =
             contact.Unidentified ? std::string_view("UNKNOWN") : std::string_view(contact.Label);
         const float width = draw.Layout(name, size).Width, top = place->y + 1.3f * half;
-        if (names.Take({place->x - width / 2, top, place->x + width / 2, top + 1.2f * size}))
-            draw.TextOverView(name, place->x, top, size, color, ScreenDrawer::Centre);
+        const Rect text{place->x - width / 2, top, width, 1.2f * size};
+        if (IsCovered(text, sight.Written)) continue;
+        sight.Written.push_back(text);
+        draw.TextOverView(name, place->x, top, size, color, ScreenDrawer::Centre);
     }
 }
 
@@ -127,16 +126,17 @@ void DrawDriveTexts(CornerTexts texts, const ScreenReadouts& readouts) {
 void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
     const Rect area = SeenArea(draw, canvas);
     const float perPixel = draw.CanvasPixels(), size = std::clamp(0.024f * area.Height, 9.0f, 16.0f);
-    const SightCanvas sight{
+    SightCanvas sight{
         .Paint = draw.Context(),
         .Texts = draw.Texts(),
         .Place = [&](const XMFLOAT3& point) { return draw.PlaceOnCanvas(point, readouts.ViewProjection); },
         .Area = area,
         .Scale = perPixel * draw.Context().Scale,
-        .FocalLength = perPixel * draw.List().GetHeight() / 2 / std::tan(readouts.FovDegrees * kRadiansPerDegree / 2)};
-    DrawContacts(sight, draw, readouts, size);
-    DrawTargetMarker(sight, readouts);
+        .FocalLength = perPixel * draw.List().GetHeight() / 2 / std::tan(readouts.FovDegrees * kRadiansPerDegree / 2),
+        .Written = {}};
     DrawSight(sight, readouts);
+    DrawTargetMarker(sight, readouts);
+    DrawContacts(sight, draw, readouts, size);
     DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
     DrawHeatText(draw, area, readouts, size);
     DrawTargetTexts({draw, area.X + size, area.Bottom() - 0.3f * size, size, ScreenDrawer::Left}, readouts);

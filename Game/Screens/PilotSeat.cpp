@@ -2,9 +2,12 @@
 
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
+#include "Core/Profile.h"
+#include "Hud/ControlHints.h"
 #include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
 #include "Hud/MissionReadings.h"
+#include "Mech/GameLog.h"
 #include "Missions/Sortie.h"
 
 #include <algorithm>
@@ -65,50 +68,81 @@ void PilotSeat::Hear(const Feedback& feedback) {
 
 void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield& battlefield) const {
     m_Costs.Report(renderer, Lenses, battlefield.Weather, Displays);
+    if (m_HudCost.Times)
+        LogGame("HUD: {} frames; CPU {:.4f} ms a frame", m_HudCost.Times,
+                (m_HudCost.Milliseconds + m_OverlayCost.Milliseconds) / static_cast<double>(m_HudCost.Times));
 }
 
 // ---- Instruments ----
 
 void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                      const MissionStartPage* startPage) {
+    const CostMeter::Scope cost(m_HudCost);
+    const Engine::ProfileScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
-    const DisplaySources sources{step,         sortie.You,   View,    Cameras,       Lenses,   Cockpit,
-                                 sortie.Range, sortie.Field, mission, Feeds.Screens, startPage};
+    const DisplaySources sources{step,    sortie.You,   View,    Cameras,       Lenses,
+                                 Cockpit, sortie.Field, mission, Feeds.Screens, startPage};
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
     const bool onScreens = Displays.CarryHud(View);
-    const ScreenReadouts readouts = Displays.MakeReadouts(sources);
+    ScreenReadouts readouts = Displays.MakeReadouts(sources);
+    m_TimelyActions = FindTimelyActions(readouts);
+    // The notes are drawn later: marks go by where they stood in the last frame.
+    std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
+    m_Notes.clear();
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
     } else {
         Displays.DrawOverView(sources, context);
+        readouts.Panels = panels;
         m_Hud.Draw(context, readouts);
+        panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
+        readouts.Panels = panels;
     }
     if (readouts.Kyrell && step.Playing && !startPage) // who watches or plans needs no texts
-        DrawKyrellHud({.Readouts = readouts,
-                       .Input = step.Input,
-                       .Theme = context.Theme,
-                       .Orders = &sortie.Wingmen.Radial,
-                       .Status = {},
-                       .MouseCaptured = step.MouseAims || step.Scripted,
-                       .Hints = m_Settings.Options.Hud.Hints,
-                       .Suppressed = onScreens});
+        m_Notes = DrawKyrellHud({.Readouts = readouts,
+                                 .Input = step.Input,
+                                 .Context = context,
+                                 .Orders = &sortie.Wingmen.Radial,
+                                 .ViewLabel = View.InCockpit() ? "Cockpit" : "Chase cam",
+                                 .Bottom = m_Hud.Layout.Power.Y,
+                                 .MouseCaptured = step.MouseAims || step.Scripted,
+                                 .Hints = m_Settings.Options.Hud.Hints,
+                                 .Suppressed = onScreens});
+}
+
+std::vector<Engine::UI::Rect> PilotSeat::ListPanels(bool onScreens) const {
+    std::vector<Engine::UI::Rect> panels = m_Notes;
+    const auto own = m_Hud.Layout.Panels();
+    if (!onScreens) panels.insert(panels.end(), own.begin(), own.end());
+    return panels;
 }
 
 void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                             Engine::GraphicsPreset preset) {
+    const CostMeter::Scope cost(m_OverlayCost);
+    const Engine::ProfileScope scope("HUD");
     const Player& player = sortie.You;
-    if (!player.IsKyrell() && m_Settings.Options.Hud.Hints) PlayOverlay::DrawHints(step, player, context);
-    Overlay.DrawOverlay(step, player, View, context);
+    const bool onScreens = Displays.CarryHud(View);
+    // What stands at the right leaves the rest of that edge to the range's books.
+    float top = 0;
+    for (const Engine::UI::Rect& note : m_Notes)
+        if (note.X > context.ViewWidth / 2) top = note.Bottom();
+    if (!player.IsKyrell() && m_Settings.Options.Hud.Hints)
+        m_Notes.push_back(PlayOverlay::DrawHints(step, player, m_TimelyActions, context));
+    m_Notes.push_back(PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, context));
+    const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
+    m_Notes.push_back(DrawCourseHud({.Triggers = sortie.Course.Triggers,
+                                     .Runner = sortie.Course.Runner,
+                                     .Player = player.Mech.Controller.Position,
+                                     .Camera = View.Camera,
+                                     .ShowWindow = !onScreens,
+                                     .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
+                                     .Panels = panels},
+                                    context));
+    m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         Overlay.DrawLegends(Cockpit, View, context);
-    DrawCourseHud({.Triggers = sortie.Course.Triggers,
-                   .Runner = sortie.Course.Runner,
-                   .Player = player.Mech.Controller.Position,
-                   .Camera = View.Camera,
-                   .ShowWindow = !Displays.CarryHud(View),
-                   .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : ""});
-    PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), context);
 }
 
 // ---- The picture ----

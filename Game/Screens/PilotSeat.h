@@ -50,11 +50,16 @@ public:
     PlayOverlay Overlay;
 
 private:
+    /// What covers the picture, so that names in it keep clear.
+    std::vector<Engine::UI::Rect> ListPanels(bool onScreens) const;
     void ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, const Player& player, float clock);
     void WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player, float clock);
 
     const GameSettings& m_Settings;
     MechHud m_Hud;
+    std::vector<Engine::UI::Rect> m_Notes;         ///< The places of the windows of notes, in the last frame.
+    std::vector<std::string_view> m_TimelyActions; ///< Whose keys help right now.
+    CostMeter m_HudCost, m_OverlayCost;
     BlindSpotTank m_BlindSpotTank;
     ViewCosts m_Costs;
 };

@@ -64,12 +64,16 @@ void DrawRounds(ScreenDrawer& draw, const Rect& bar, const WeaponMount& mount) {
 
 } // namespace
 
+/// At the left, of the display's width: the pilot's hand on the stick hides that much.
+constexpr float kHandRoom = 0.16f;
+
 void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
     const auto [x, y, w, h] = canvas;
     const float u = std::min(h / 150, w / 370), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
+    const float left = x + kHandRoom * w;
     Engine::UI::DrawList& list = draw.List();
     list.FillRect(canvas, kPanelBackground);
-    draw.Text("WEAPONS", x + m, y + m / 2, f, draw.Named("good"));
+    draw.Text("WEAPONS", left, y + m / 2, f, draw.Named("good"));
     if (const float damage = readouts.Power ? readouts.Power->Factors().Damage : 1; damage != 1)
         draw.Text(fmt::format("DMG {:+.0f}%", (damage - 1) * 100), x + w - m, y + m / 2, std::max(9.0f, f - 2),
                   draw.Named("friendly"), ScreenDrawer::Right);
@@ -87,14 +91,14 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
         list.PushOpacity(destroyed ? 0.5f : 1.0f);
 
         const float key = 1.1f * f;
-        list.FillRect({x + m, top, key, key}, draw.Named(weapon.IsUsable() ? "accent" : "track"), 2);
-        draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), x + m + key / 2, top,
+        list.FillRect({left, top, key, key}, draw.Named(weapon.IsUsable() ? "accent" : "track"), 2);
+        draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), left + key / 2, top,
                   std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
-        draw.Text(mount.Def.Name, x + m + key + 4 * u, top, f, draw.Named(destroyed ? "textMuted" : "text"));
+        draw.Text(mount.Def.Name, left + key + 4 * u, top, f, draw.Named(destroyed ? "textMuted" : "text"));
         draw.Text(weapon.StateName(), x + w - m, top, f, draw.Named(weapon.StateColor()), ScreenDrawer::Right);
 
         const WeaponGauge gauge = MakeGauge(mount, destroyed);
-        const Rect bar{x + 0.42f * w, top + f / 4, 0.22f * w - 8 * u, std::max(4.0f, f / 2)};
+        const Rect bar{x + 0.5f * w, top + f / 4, 0.15f * w - 8 * u, std::max(4.0f, f / 2)};
         if (gauge.Dots)
             DrawRounds(draw, bar, mount);
         else
@@ -104,7 +108,7 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
                 {bar.X, bar.Bottom() + 1, bar.Width * ShareOf(mount.Cooldown, mount.Def.CooldownSeconds), 1.5f},
                 draw.Named("textDim"));
         const bool spent = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0;
-        draw.Text(gauge.Text, x + 0.64f * w, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
+        draw.Text(gauge.Text, x + 0.65f * w, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
 
         list.PopOpacity();
         top += rowHeight;

@@ -198,7 +198,8 @@ void Units::ReportHit(const GroundUnit& unit, const IncomingHit& hit, const Dama
     if (hit.Attacker == kPlayerId) {
         const std::string text =
             fmt::format("{} hit {} ({}){}", weapon, label, facing, unit.Destroyed ? ", DESTROYED" : "");
-        out.MarkHit(hit.Where.Facing, unit.Destroyed ? DummyHitMarker::Destroyed : DummyHitMarker::Struck);
+        out.MarkHit({hit.Where.Facing, unit.Destroyed ? LandedHit::Destroyed : LandedHit::Struck,
+                     result.ArmourTaken + result.StructureTaken});
         out.Show(text, 2);
         if (notable) LogGame("{}: armor -{:.0f}, structure -{:.0f}", text, result.ArmourTaken, result.StructureTaken);
         return;

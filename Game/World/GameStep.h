@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Combat/HitMarkers.h"
 #include "Combat/PlayerTriggers.h"
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,8 +30,8 @@ public:
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
     /// Shakes the view by 0..1.
     void Shake(float amount) { Shakes += amount > 0 ? amount : 0; }
-    /// Marks a hit of the player's at his sight: its facing, and a level of DummyHitMarker.
-    void MarkHit(int facing, int level) { HitMark = {facing, level}; }
+    /// Marks a hit of the player's at his sight.
+    void MarkHit(const LandedHit& hit) { Landed.push_back(hit); }
     /// Somebody speaks on the radio.
     void RadioBlip() { Radio = true; }
     /// Jolts the pilot in his seat by 0..1.
@@ -45,7 +45,7 @@ public:
     std::vector<StruckTarget> Struck;
     float Shakes = 0;
     std::vector<float> Jolts;
-    std::optional<std::pair<int, int>> HitMark; ///< Facing and level.
+    std::vector<LandedHit> Landed;
     bool Radio = false;
     std::vector<std::string> Works;
 };

@@ -17,7 +17,7 @@ using namespace Platform;
 
 namespace {
 
-constexpr float kFontSize = 18, kDialogSize = 24, kHeadingSize = 36;
+constexpr float kFontSize = 18, kDialogSize = 24, kHeadingSize = 36, kNoteSizes[] = {18, 36};
 
 constexpr std::pair<int, int> kKeys[] = {
     {ImGuiKey_Tab, VK_TAB},
@@ -114,6 +114,7 @@ DebugUi::DebugUi(Platform::Window& window) {
     // In the order of TextFace.
     LoadFont("Open Sans", 400, kDialogSize * scale);
     LoadFont("Roboto Condensed", 700, kHeadingSize * scale);
+    for (const float size : kNoteSizes) LoadFont("Open Sans", 600, size);
     io.Fonts->Build();
 }
 

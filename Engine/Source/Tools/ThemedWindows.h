@@ -26,8 +26,8 @@ private:
     float m_FontScale; ///< Of the face, from before.
 };
 
-/// The debug windows' own font comes before them.
-enum class TextFace { Body = 1, Heading };
+/// The debug windows' own font comes before them. Notes over the picture have two sizes, to be sharp on every screen.
+enum class TextFace { Body = 1, Heading, Note, LargeNote };
 
 /// Letters of another size, as a multiple of the current one, while this object lives.
 class TextSize {

@@ -2,6 +2,7 @@
 
 #include "UI/TextCache.h"
 
+#include <algorithm>
 #include <span>
 
 namespace Engine::UI {
@@ -21,9 +22,11 @@ public:
     /// How far one heading is turned from another, both in radians.
     void DrawHeadingDial(Context& context, const Rect& rect, float reference, float shown);
 
-    /// A text in a font of the theme, kept from frame to frame.
-    const TextLayout& HudText(Context& context, std::string_view text, std::string_view font, float size = 0) {
-        return m_Texts.Get(context, text, font, size);
+    /// A text in a font of the theme, kept from frame to frame. However small the view, it can be read.
+    const TextLayout& HudText(Context& context, std::string_view text, std::string_view font) {
+        constexpr float kSmallestLetter = 9; // pixels
+        return m_Texts.Get(context, text, font,
+                           std::max(context.Theme.FontSize(font), kSmallestLetter / context.Scale));
     }
 
 private:

@@ -56,12 +56,8 @@ TEST(MechHitsTest, ADummyLosesSectionsAndTheRangeBooksThem) {
     };
     EXPECT_EQ(strike().Status, "Cannon hit dummy 1: Right arm (front)");
     EXPECT_EQ(strike().Status, "Cannon hit dummy 1: Right arm (front), section destroyed");
-    EXPECT_EQ(range.Marker.Strength, DummyHitMarker::SectionDestroyed);
     where.Section = MechSection::CenterTorso;
-    strike();
-    EXPECT_EQ(range.Marker.Strength, DummyHitMarker::SectionDestroyed) << "the stronger mark stays a moment";
     while (dummies.Find(100)->IsAlive()) strike();
-    EXPECT_EQ(range.Marker.Strength, DummyHitMarker::Destroyed);
     EXPECT_FALSE(range.Log.Lines.empty());
     EXPECT_EQ(dummies.Find(103), nullptr);
 }

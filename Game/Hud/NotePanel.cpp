@@ -1,0 +1,91 @@
+#include "Hud/NotePanel.h"
+
+#include "Hud/HudLayout.h"
+#include "Hud/HudPalette.h"
+#include "Hud/HudStyle.h"
+#include "Tools/ThemedWindows.h"
+#include "UI/Context.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr float kMargin = 8, kSpace = 2; // units of the HUD
+constexpr float kMostWidth = 0.3f;       // of the picture
+
+float ScaleOf(const Engine::UI::Context& context) {
+    return ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale).Scale;
+}
+
+} // namespace
+
+// ---- Letters ----
+
+NoteLetters::NoteLetters(const Engine::UI::Context& context) {
+    constexpr float kLineOfLetter = 1.36f; // Dear ImGui counts lines
+    const float scale = ScaleOf(context);
+    Scale = std::max(1.0f, scale);
+    Height = std::round(kLineOfLetter * std::max(kSmallestLetter, context.Theme.FontSize("hudSmall") * scale));
+    const ImVector<ImFont*>& fonts = ImGui::GetIO().Fonts->Fonts;
+    const auto face = [&](Engine::TextFace name) { return fonts[std::min(static_cast<int>(name), fonts.Size - 1)]; };
+    Font = face(Engine::TextFace::Note);
+    if (Height > 1.2f * Font->FontSize) Font = face(Engine::TextFace::LargeNote);
+}
+
+ImVec2 NoteLetters::Measure(std::string_view text) const {
+    return Font->CalcTextSizeA(Height, FLT_MAX, 0, text.data(), text.data() + text.size());
+}
+
+void NoteLetters::Add(ImDrawList& list, const ImVec2& place, ImU32 color, std::string_view text, bool shadow) const {
+    const char *begin = text.data(), *end = begin + text.size();
+    const ImU32 dark = IM_COL32(0, 0, 0, (color >> IM_COL32_A_SHIFT & 0xff) * 3 / 4);
+    if (shadow) list.AddText(Font, Height, {place.x + 1, place.y + 1}, dark, begin, end);
+    list.AddText(Font, Height, place, color, begin, end);
+}
+
+ImU32 NoteColour(ImU32 standard, std::string_view meaning) {
+    const std::optional<Engine::Color> own = PaletteOverride(GetHudStyle().Palette, meaning);
+    return own ? ImGui::ColorConvertFloat4ToU32({own->R, own->G, own->B, own->A}) : standard;
+}
+
+// ---- The panel ----
+
+NotePanel::NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot) {
+    const float scale = ScaleOf(context);
+    const Engine::Color color = context.Theme.ColorOrWhite("hudPanel"), text = context.Theme.ColorOrWhite("text");
+    ImGui::PushStyleVar(ImGuiStyleVar_Alpha, std::clamp(GetHudStyle().Opacity, 0.05f, 1.0f));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 6 * scale);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {kMargin * scale, kMargin * scale});
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {kMargin * scale, kSpace * scale});
+    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, {kMargin / 2 * scale, kSpace / 2 * scale});
+    ImGui::PushStyleColor(ImGuiCol_WindowBg, {color.R, color.G, color.B, color.A});
+    ImGui::PushStyleColor(ImGuiCol_Text, {text.R, text.G, text.B, text.A});
+    ImGui::SetNextWindowPos(place, ImGuiCond_Always, pivot);
+    ImGui::Begin(name, nullptr,
+                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoInputs);
+    const NoteLetters letters(context);
+    ImGui::PushFont(letters.Font);
+    ImGui::SetWindowFontScale(letters.Height / letters.Font->FontSize);
+}
+
+NotePanel::~NotePanel() {
+    ImGui::PopFont();
+    ImGui::End();
+    ImGui::PopStyleColor(2);
+    ImGui::PopStyleVar(6);
+}
+
+Engine::UI::Rect NotePanel::Place() const {
+    const ImVec2 place = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
+    return {place.x, place.y, size.x, size.y};
+}
+
+void ContinueNoteLine(float width, float gap) {
+    const float start = ImGui::GetWindowPos().x + ImGui::GetWindowContentRegionMin().x;
+    const float most = kMostWidth * ImGui::GetIO().DisplaySize.x - 2 * ImGui::GetStyle().WindowPadding.x;
+    if (ImGui::GetItemRectMax().x - start + gap + width <= most) ImGui::SameLine(0, gap);
+}

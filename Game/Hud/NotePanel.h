@@ -1,0 +1,49 @@
+#pragma once
+
+#include "UI/DrawList.h"
+
+#include <imgui.h>
+
+#include <string_view>
+
+namespace Engine::UI {
+struct Context;
+}
+
+/// The small letters of the HUD, for texts that Dear ImGui draws.
+struct NoteLetters {
+    explicit NoteLetters(const Engine::UI::Context& context);
+
+    ImVec2 Measure(std::string_view text) const;
+    /// With a shadow, for texts over the bare picture: readable over snow and sky too.
+    void Add(ImDrawList& list, const ImVec2& place, ImU32 color, std::string_view text, bool shadow = true) const;
+
+    ImFont* Font;
+    float Height; ///< Of a line, in pixels.
+    float
+        Scale; ///< For marks beside the letters: those keep their size in pixels on small pictures, and grow on large.
+};
+
+/// A colour of the notes; the palettes for the colour-blind have their own for what "good", "warn" or "danger" mean.
+ImU32 NoteColour(ImU32 standard, std::string_view meaning);
+
+/// A window of notes that looks like one of the HUD's panels, with its letters, colours and margins. It takes no input
+/// and ends with this object.
+///
+///     const NotePanel panel("##Notes", context, {12, 12});
+///     ImGui::TextUnformatted("...");
+class NotePanel {
+public:
+    /// Its corner nearest to the picture's edge: `pivot` is 0 for left and top, 1 for right and bottom.
+    NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot = {0, 0});
+    ~NotePanel();
+    NotePanel(const NotePanel&) = delete;
+    NotePanel& operator=(const NotePanel&) = delete;
+
+    /// What it covers.
+    Engine::UI::Rect Place() const;
+};
+
+/// Puts the next thing beside the last one when it still fits there; else it stands below. Notes leave the picture's
+/// middle alone.
+void ContinueNoteLine(float width, float gap = 0);

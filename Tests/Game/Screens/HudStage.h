@@ -1,0 +1,174 @@
+#pragma once
+
+#include "../Missions/ScriptedGame.h"
+
+#include "Hud/HudStyle.h"
+#include "Platform/Fonts/FontFiles.h"
+#include "Screens/PilotSeat.h"
+#include "UI/PicturePainter.h"
+#include "UI/System.h"
+
+#include <imgui.h>
+
+#include <cmath>
+
+/// The player's instruments in a picture, over a game that a script plays.
+///
+///     HudStage stage({.ControlProfile = "KF-Modern", .Enemy = true}, 960, 540);
+///     stage.Play(3);
+///     stage.FindTexts(); // of the last frame
+class HudStage {
+public:
+    /// A text where it stands in the picture.
+    struct Text {
+        Engine::UI::Rect Box;
+        bool InWindow = false; ///< Of Dear ImGui.
+    };
+
+    HudStage(const GameOptions& options, int width, int height)
+        : Game(options), Seat(Game.Options, Game.Settings), Ui(Painter), m_Width(width), m_Height(height) {
+        ImGui::CreateContext();
+        ImGui::GetIO().IniFilename = nullptr;
+        constexpr std::pair<int, float> kFaces[] = {{400, 18}, {400, 24}, {700, 36}, {600, 18}, {600, 36}};
+        ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+        for (const auto& [weight, size] : kFaces)
+            fonts.AddFontFromFileTTF(Platform::FindFontFile("Open Sans", weight).Path.c_str(), size);
+        unsigned char* pixels = nullptr;
+        int atlasWidth = 0, atlasHeight = 0;
+        fonts.GetTexDataAsAlpha8(&pixels, &atlasWidth, &atlasHeight);
+        const auto columns = static_cast<std::uint32_t>(atlasWidth), rows = static_cast<std::uint32_t>(atlasHeight);
+        m_Atlas = Painter.CreateTexture(columns, rows, "Dear ImGui");
+        Painter.UpdateTexture(m_Atlas, 0, 0, columns, rows,
+                              std::as_bytes(std::span(pixels, std::size_t{columns} * rows)), columns);
+        Seat.View.ChooseStartView(Game.Round.You);
+        Seat.View.TakeProfile(Game.Round.You.Controls.Profiles.CurrentProfile());
+    }
+    ~HudStage() { ImGui::DestroyContext(); }
+
+    /// Only the last frames are drawn: windows need two to find their size.
+    void Play(float seconds) {
+        Game.Play(seconds, [this] {
+            Show();
+            return false;
+        });
+        for (int i = 0; i < 3; ++i) Draw();
+    }
+
+    void Draw() {
+        Painter.Begin(m_Width, m_Height, Background);
+        const auto width = static_cast<float>(m_Width), height = static_cast<float>(m_Height);
+        Ui.BeginFrame({.Devices = m_Devices,
+                       .Input = Game.Input,
+                       .Pointer = {},
+                       .FrameTime = ScriptedGame::kStep,
+                       .Width = width,
+                       .Height = height});
+        ImGuiIO& io = ImGui::GetIO();
+        io.DisplaySize = {width, height};
+        io.DeltaTime = ScriptedGame::kStep;
+        ImGui::NewFrame();
+        const GameStep step = MakeStep();
+        Seat.Draw(step, Game.Round, Ui.GetContext());
+        Seat.DrawOverlay(step, Game.Round, Ui.GetContext(), Engine::GraphicsPreset::Medium);
+        ImGui::Render();
+        Texts.clear();
+        CollectTexts(Ui.GetDrawList(), false);
+        Ui.Render();
+        Engine::UI::DrawList windows = TakeWindows();
+        CollectTexts(windows, true);
+        Painter.Draw(windows);
+    }
+
+    ScriptedGame Game;
+    PilotSeat Seat;
+    Engine::UI::PicturePainter Painter;
+    Engine::UI::System Ui;
+    Engine::Color Background{0.5f, 0.5f, 0.5f, 1};
+    std::vector<Text> Texts; ///< Of the last frame.
+
+private:
+    GameStep MakeStep() {
+        return {.Dt = ScriptedGame::kStep,
+                .Clock = Game.Clock,
+                .GameClock = Game.Clock,
+                .Playing = true,
+                .MouseAims = true,
+                .Input = Game.Input,
+                .Out = Game.Said};
+    }
+    /// What the application does with the words of a step.
+    void Show() {
+        Player& you = Game.Round.You;
+        for (const LandedHit& hit : Game.Said.Landed) you.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
+        Seat.Hear(Game.Said);
+        Seat.View.Follow(ScriptedGame::kStep, you, Game.Round.Field);
+        Seat.Cameras.Step(MakeStep(), you, Seat.View.Chase, Game.Round.Field);
+    }
+
+    Engine::UI::DrawList TakeWindows() const {
+        Engine::UI::DrawList list;
+        list.Begin(static_cast<float>(m_Width), static_cast<float>(m_Height));
+        const ImDrawData& data = *ImGui::GetDrawData();
+        for (int i = 0; i < data.CmdListsCount; ++i) {
+            const ImDrawList& from = *data.CmdLists[i];
+            const auto base = static_cast<std::uint32_t>(list.Vertices.size());
+            for (const ImDrawVert& corner : from.VtxBuffer)
+                list.Vertices.push_back(
+                    {.X = corner.pos.x, .Y = corner.pos.y, .U = corner.uv.x, .V = corner.uv.y, .Color = corner.col});
+            for (const ImDrawCmd& command : from.CmdBuffer) {
+                const ImVec4& clip = command.ClipRect;
+                list.Commands.push_back({m_Atlas, static_cast<std::uint32_t>(list.Indices.size()), command.ElemCount,
+                                         static_cast<int>(clip.x), static_cast<int>(clip.y), static_cast<int>(clip.z),
+                                         static_cast<int>(clip.w)});
+                for (unsigned index = 0; index < command.ElemCount; ++index)
+                    list.Indices.push_back(base + command.VtxOffset +
+                                           from.IdxBuffer[static_cast<int>(command.IdxOffset + index)]);
+            }
+        }
+        return list;
+    }
+
+    /// Letters that follow each other on one line are one text. A text beside the last one is its shadow.
+    void CollectTexts(const Engine::UI::DrawList& list, bool inWindow) {
+        Engine::UI::Rect line;
+        const auto close = [&] {
+            if (line.Width > 0 &&
+                (Texts.empty() || std::abs(Texts.back().Box.X - line.X) + std::abs(Texts.back().Box.Y - line.Y) > 4.5f))
+                Texts.push_back({line, inWindow});
+            line = {};
+        };
+        for (const Engine::UI::DrawCommand& command : list.Commands) {
+            if (command.Texture == 0) continue;
+            for (std::uint32_t i = 0; i + 6 <= command.IndexCount; i += 3) {
+                const std::uint32_t* quad = list.Indices.data() + command.FirstIndex + i;
+                if (quad[3] != quad[0] || quad[4] != quad[2]) continue;
+                const auto corner = [&](std::uint32_t k) -> const Engine::UI::DrawVertex& {
+                    return list.Vertices[list.Indices[command.FirstIndex + i + k]];
+                };
+                const Engine::UI::DrawVertex &a = corner(0), &c = corner(2);
+                const bool isLetter = a.HalfWidth == 0 && a.U != c.U && a.V != c.V && c.X > a.X && c.Y > a.Y &&
+                                      a.X >= static_cast<float>(command.Left) - 1;
+                if (!isLetter) continue;
+                const Engine::UI::Rect box{a.X, a.Y, c.X - a.X, c.Y - a.Y};
+                const float size = std::max(line.Height, box.Height);
+                const bool follows = line.Width > 0 && box.X > line.X && box.X - line.Right() < 1.5f * size &&
+                                     box.X - line.Right() > -0.5f * size && box.Y < line.Bottom() + 0.5f * size &&
+                                     line.Y < box.Bottom() + 0.5f * size;
+                if (!follows) close();
+                if (line.Width == 0) {
+                    line = box;
+                    continue;
+                }
+                const float right = std::max(line.Right(), box.Right()), bottom = std::max(line.Bottom(), box.Bottom());
+                line.Y = std::min(line.Y, box.Y);
+                line.Width = right - line.X;
+                line.Height = bottom - line.Y;
+            }
+        }
+        close();
+    }
+
+    const int m_Width, m_Height;
+    std::uint64_t m_Atlas = 0;
+    Engine::InputDevices m_Devices;
+};
