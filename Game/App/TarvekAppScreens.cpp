@@ -41,6 +41,7 @@ void TarvekApp::OpenFirstScreen() {
 
 void TarvekApp::OpenPauseMenu(int tab) {
     m_Menus.OpenPause(tab);
+    m_Briefing.Interrupt();
     ReleaseMouse();
 }
 
@@ -51,7 +52,8 @@ void TarvekApp::OpenHangar(int tab) {
 
 bool TarvekApp::UpdateMenus(float dt) {
     // Nobody can fight while he describes a problem.
-    const bool pauses = m_Input.GetAction("Pause").IsPressed() || IsReportingProblem();
+    const bool pauses = IsReportingProblem() ||
+                        (m_Input.GetAction("Pause").IsPressed() && !m_Briefing.TakesPause(m_Devices.Pads.Merged()));
     if (IsPlaying() && !m_Menus.IsOpen() && !IsScripted() && pauses) OpenPauseMenu(-1);
     if (!m_Menus.Hangar.IsOpen() && !(IsPlaying() && m_Menus.IsOpen())) return false;
     ActOn(m_Menus.Update(dt, IsPlaying()));

@@ -91,10 +91,14 @@ void DrawFrame(const ScreenBox& box) {
 void BriefingScreen::Open(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan,
                           const KyrellBriefingTuning& tuning) {
     Map.Build(mode, std::move(objects), plan, tuning);
+    IgnoreHeldButtons();
+    m_Orders.fill(0);
+}
+
+void BriefingScreen::IgnoreHeldButtons() {
     m_LaunchArmed = m_LaunchFired = false;
     m_LaunchHold = 0;
-
-    m_Orders.fill(0);
+    m_PreviousButtons = ~0u;
 }
 
 MapCanvas BriefingScreen::MonitorCanvas() const {

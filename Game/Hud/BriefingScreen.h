@@ -76,6 +76,8 @@ public:
     void Open(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan, const KyrellBriefingTuning& tuning);
     void Close() { Map.Close(); }
     bool IsOpen() const { return Map.IsOpen(); }
+    /// After another screen: what the player still holds from there does nothing here.
+    void IgnoreHeldButtons();
 
     BriefingScreenOutput Draw(const BriefingScreenInput& input);
     /// Only the map, small and without a hand on it.

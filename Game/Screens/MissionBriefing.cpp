@@ -48,15 +48,19 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     m_Screen.Map.FitView(gates);
 }
 
+bool MissionBriefing::TakesPause(const Engine::GamepadState& pad) const {
+    return IsOpen() && (m_Screen.Map.Mode != BriefingMode::Briefing || pad.IsDown(Engine::PadMenu));
+}
+
 MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& sortie, PilotSeat& seat,
                                                  const Engine::GamepadState& pad, Engine::UI::Context& context) {
     MissionRun& mission = sortie.Mission;
     Place(step, sortie, seat, context);
     const BriefingMode mode = m_Screen.Map.Mode;
     const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
-    const std::vector<MapSighting> sightings =
-        mode == BriefingMode::Map ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
-                                    : std::vector<MapSighting>();
+    const std::vector<MapSighting> sightings = mode == BriefingMode::Map
+                                                   ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
+                                                   : std::vector<MapSighting>();
     const BriefingScreenOutput asked = m_Screen.Draw({.Pad = pad,
                                                       .Sightings = sightings,
                                                       .DebriefLines = debrief,

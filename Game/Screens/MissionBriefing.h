@@ -12,6 +12,11 @@ public:
     void Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat);
     void Close() { m_Screen.Close(); }
     bool IsOpen() const { return m_Screen.IsOpen(); }
+    /// Whether what pauses the game elsewhere is its own: it closes a map that is only read, and the pad's Menu button
+    /// launches the mission.
+    bool TakesPause(const Engine::GamepadState& pad) const;
+    /// Before the pause menu stands in its place.
+    void Interrupt() { m_Screen.IgnoreHeldButtons(); }
 
     enum class Outcome {
         StaysOpen,
