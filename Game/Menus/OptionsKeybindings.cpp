@@ -17,11 +17,25 @@ namespace {
 // The columns stand below each other only when none takes its width from its texts. Each has so many percent of what
 // those before it leave.
 constexpr float kNameWidth = 29, kKeysWidth = 56, kPadWidth = 64;
-constexpr float kResetWidth = 90;                                 // layout units
+constexpr float kResetWidth = 90; // layout units
 
 /// What gives a movement rather than a press. A new one must do so, too.
 bool IsAxis(const InputBinding& binding) {
     return binding.Type == Engine::BindingType::MouseMove || binding.Type == Engine::BindingType::PadStick;
+}
+
+/// The button of a binding, or for -1 the one that adds the cell's first.
+std::string ButtonId(std::string_view action, bool pad, int index) {
+    const char device = pad ? 'p' : 'k';
+    return index < 0 ? fmt::format("add.{}.{}", action, device) : fmt::format("bind.{}.{}.{}", action, device, index);
+}
+
+/// The binding of the device at this index, or else the nearest before it, or after it; -1 when it has none.
+int FindNearest(const InputAction& action, bool pad, int index) {
+    int nearest = -1;
+    for (int i = 0; i < static_cast<int>(action.Bindings.size()); ++i)
+        if (action.Bindings[static_cast<std::size_t>(i)].IsPad() == pad && (nearest < 0 || i <= index)) nearest = i;
+    return nearest;
 }
 
 } // namespace
@@ -96,14 +110,14 @@ void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pa
     Widget* cell = AddHorizontalStack(row, "binding-cell");
     cell->WidthPercent = pad ? kPadWidth : kKeysWidth;
     cell->WrapChildren = true;
-    const char device = pad ? 'p' : 'k';
     const auto isWaiting = [&](int index) {
         return m_Rebind && m_Rebind->Action == action.Name && m_Rebind->Index == index && m_Rebind->Pad == pad;
     };
-    const auto addButton = [&](const std::string& id, int index, const std::string& text, bool axis) {
+    const auto addButton = [&](int index, const std::string& text, bool axis) {
         const bool waits = isWaiting(index);
         ButtonWidget* button = AddButton(
-            *cell, id, waits ? (pad ? "@controls.pressButton" : "@controls.pressKey") : text,
+            *cell, ButtonId(action.Name, pad, index),
+            waits ? (pad ? "@controls.pressButton" : "@controls.pressKey") : text,
             [this, name = action.Name, index, pad, axis] { BeginRebind(name, index, pad, axis); },
             waits ? "binding-waiting" : "binding");
         button->Enabled = !m_Rebind;
@@ -115,17 +129,14 @@ void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pa
         const InputBinding& binding = action.Bindings[static_cast<std::size_t>(index)];
         if (binding.IsPad() != pad) continue;
         isEmpty = false;
-        ButtonWidget* button = addButton(fmt::format("bind.{}.{}.{}", action.Name, device, index), index,
-                                         BindingName(binding), IsAxis(binding));
+        ButtonWidget* button = addButton(index, BindingName(binding), IsAxis(binding));
         // The mouse's movement has nothing that could take its place.
         if (binding.Type == Engine::BindingType::MouseMove)
             button->Enabled = false;
         else
             button->OnSecondary = [this, name = action.Name, index] { RemoveBinding(name, index); };
     }
-    if (isEmpty)
-        addButton(fmt::format("add.{}.{}", action.Name, device), -1, "-",
-                  pad && action.Type != Engine::ActionType::Button);
+    if (isEmpty) addButton(-1, "-", pad && action.Type != Engine::ActionType::Button);
 }
 
 std::string OptionsMenu::BindingName(const InputBinding& binding) {
@@ -178,6 +189,7 @@ void OptionsMenu::StoreBinding(const Rebind& rebind, const InputBinding& capture
         binding = old;
     } else {
         action->Bindings.push_back(captured);
+        m_NextFocus = ButtonId(action->Name, rebind.Pad, static_cast<int>(action->Bindings.size()) - 1);
     }
     BindingsChanged();
 
@@ -200,7 +212,9 @@ void OptionsMenu::RemoveBinding(const std::string& name, int index) {
     if (!action || m_Rebind || index < 0 || index >= static_cast<int>(action->Bindings.size())) return;
     const auto binding = action->Bindings.begin() + index;
     ShowMessage(fmt::format("{}: removed {}", action->DisplayName, BindingName(*binding)));
+    const bool pad = binding->IsPad();
     action->Bindings.erase(binding);
+    m_NextFocus = ButtonId(name, pad, FindNearest(*action, pad, index));
     BindingsChanged();
 }
 

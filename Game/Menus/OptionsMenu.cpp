@@ -351,7 +351,8 @@ void OptionsMenu::RebuildList() {
     if (m_Rebind) return; // nothing takes the focus now: it comes back to the same binding
 
     Widget* focus = m_Options.GetFocus();
-    if (!focus && !m_Options.GetFocusId().empty()) focus = m_Options.Find(m_Options.GetFocusId());
+    const std::string id = m_NextFocus.empty() ? m_Options.GetFocusId() : std::exchange(m_NextFocus, {});
+    if (!focus && !id.empty()) focus = m_Options.Find(id);
     if (!focus || !focus->IsFocusable()) {
         std::vector<Widget*> rows;
         list->CollectFocusable(rows);
