@@ -308,7 +308,9 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     if (hit.Attacker != kPlayerId && !IsWingmanId(hit.Attacker)) {
         ++SideHits;
         const EnemyMech* shooter = Find(hit.Attacker);
-        const std::string ours = shooter ? m_Sides.NameOf(shooter->Pilot.Faction) : std::string("Somebody");
+        const std::string ours = shooter               ? m_Sides.NameOf(shooter->Pilot.Faction)
+                                 : hit.Faction.empty() ? std::string("Somebody")
+                                                       : m_Sides.NameOf(hit.Faction);
         if (wasAlive && result.PilotKilled)
             out.Say(fmt::format("{} killed a {} pilot through the open hatch", ours, theirs));
         else if (wasAlive && result.MechDestroyed)
@@ -331,7 +333,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
         if (notable)
             LogGame("{}'s {} hit the enemy: {} ({}){}{}: armor -{:.0f}, structure -{:.0f}", shooter, WeaponNameOf(hit),
                     section, facing, lost, end, result.ArmourTaken, result.StructureTaken);
-        if (result.MechDestroyed) out.Say(fmt::format("{} destroyed the enemy", shooter));
+        if (result.MechDestroyed && wasAlive) out.Say(fmt::format("{} destroyed the enemy", shooter));
         return;
     }
     out.MarkHit(DescribeLanded(hit, result));

@@ -183,6 +183,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     const bool friendly = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
     const std::string shooter = incoming.Attacker == kPlayerId   ? std::string("You")
                                 : IsWingmanId(incoming.Attacker) ? fmt::format("Wingman {}", incoming.Attacker - 19)
+                                : IsUnitId(incoming.Attacker)    ? std::string("A map unit")
                                                                  : std::string("The enemy");
     const std::string weapon = incoming.Weapon ? incoming.Weapon->Name : std::string("shot");
     const bool beam = incoming.Weapon && incoming.Weapon->Is(WeaponKind::Beam);

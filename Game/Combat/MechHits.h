@@ -7,6 +7,7 @@
 #include "Mech/HitLog.h"
 
 #include <string>
+#include <string_view>
 
 // What a hit does to a mech, and how the player learns of it.
 
@@ -18,6 +19,7 @@ struct IncomingHit {
     float FullDamage = 0;              ///< 0: this isn't a share.
     const WeaponDef* Weapon = nullptr; ///< None for test shots.
     int Attacker = -1;
+    std::string_view Faction; ///< Of a ground unit that attacks: mechs are known by their id.
     DirectX::XMFLOAT3 From;   ///< Where the attacker stands.
     float SurpriseFactor = 1; ///< Of the damage to somebody who never noticed the attacker.
 

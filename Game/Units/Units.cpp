@@ -142,6 +142,7 @@ void Units::UpdateUnits(const GameStep& step, Battlefield& battlefield) {
     frame.Shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
         incoming.Attacker = Manager.Current->Id;
+        incoming.Faction = Manager.Current->Faction;
         const XMFLOAT3 &point = hit.Point, &way = hit.Direction;
         incoming.From = {point.x - way.x * 100, point.y - way.y * 100, point.z - way.z * 100};
         PassOnHit(step, battlefield, incoming);
@@ -149,6 +150,7 @@ void Units::UpdateUnits(const GameStep& step, Battlefield& battlefield) {
     Manager.Update(frame);
     for (const ShotImpact& impact : Manager.Impacts)
         battlefield.ShowImpact(impact.Small ? ImpactEffect::Burn : ImpactEffect::Explosion, impact.Point);
+    m_Fires.Update(step.Dt, Manager);
     Enter(battlefield); // Where they are now.
 
     m_LogTimer += step.Dt;
@@ -186,6 +188,7 @@ DamageResult Units::TakeHit(int id, const IncomingHit& hit, Feedback& out) {
         if (m_Sides.Between(mech->Pilot.Faction, unit->Faction) != Relation::Hostile) return {};
 
     const DamageResult result = unit->ApplyHit(hit.Where, hit.Damage, hit.Type);
+    if (unit->Destroyed) m_Fires.Ignite(id);
     ReportHit(*unit, hit, result, out);
     if (byPlayersSide) ScoreHit(*unit, hit, out);
     return result;
@@ -248,4 +251,5 @@ std::string Units::UnitLabel(int id) const {
 
 void Units::AppendDraws(Engine::SceneView& view) const {
     for (const auto& unit : Manager.Units) unit->AppendParts(view.Items);
+    m_Fires.AppendDraws(view.Particles, view.Lights);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Units/UnitManager.h"
+#include "Units/WreckFires.h"
 #include "World/Fighter.h"
 
 namespace Engine {
@@ -55,5 +56,6 @@ private:
     Sides& m_Sides;
     Opponents& m_Opponents;
     std::vector<UnitContact> m_Contacts;
+    WreckFires m_Fires;
     float m_LogTimer = 0;
 };

@@ -1,0 +1,31 @@
+#include "Units/WreckFires.h"
+
+#include "Gameplay/EffectLibrary.h"
+#include "Units/UnitManager.h"
+
+namespace {
+
+constexpr std::size_t kMost = 8; ///< Smoke is dear to draw: then the oldest fire goes out.
+constexpr float kSeconds = 33;   ///< Until the last smoke of the effect is gone.
+
+} // namespace
+
+void WreckFires::Ignite(int unitId) {
+    if (m_Lit++ == 0) m_Effect = Engine::LoadEffect("Wreck Fire");
+    if (!m_Effect) return;
+    if (m_Fires.size() == kMost) m_Fires.erase(m_Fires.begin());
+    m_Fires.push_back({unitId, Engine::ParticleEffectInstance(m_Lit)});
+}
+
+void WreckFires::Update(float dt, const UnitManager& units) {
+    std::erase_if(m_Fires, [&](Fire& fire) {
+        const GroundUnit* wreck = units.Find(fire.UnitId);
+        if (!wreck || !wreck->Destroyed || fire.Flames.TotalTime > kSeconds) return true;
+        fire.Flames.Update(*m_Effect, wreck->Center(), dt);
+        return false;
+    });
+}
+
+void WreckFires::AppendDraws(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights) const {
+    for (const Fire& fire : m_Fires) fire.Flames.AppendDraws(*m_Effect, particles, lights);
+}
