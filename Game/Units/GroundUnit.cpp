@@ -175,6 +175,13 @@ bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
 }
 
 bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) const {
-    return Weapon.IsReady() && GroundDistance(Position, target.Position) <= Weapon.Def.Range &&
-           IsLineClear(frame.Collision, Muzzle(), target.AimPoint, kSightMargin);
+    const XMFLOAT3 muzzle = Muzzle(), way = target.AimPoint - muzzle;
+    if (!Weapon.IsReady() || GroundDistance(Position, target.Position) > Weapon.Def.Range ||
+        !IsLineClear(frame.Collision, muzzle, target.AimPoint, kSightMargin))
+        return false;
+    const std::optional<Hit> first =
+        CastRay(muzzle, Engine::NormalizeOr(way, {0, 0, 1}), Engine::Length(way), nullptr, frame.Shots.Targets, Id);
+    if (!first) return true;
+    const auto struck = std::ranges::find(frame.Contacts, first->TargetId, &UnitContact::Id);
+    return struck == frame.Contacts.end() || IsHostile(frame, *struck);
 }

@@ -43,6 +43,7 @@ struct UnitBlocker {
     int Id = -1;
     DirectX::XMFLOAT3 Position;
     float Radius = 0;
+    DirectX::XMFLOAT3 Destination; ///< Where it will come to stand.
 };
 
 /// What units know of a frame. The pointers are borrowed for it.
@@ -89,6 +90,7 @@ public:
     virtual void Reset();
 
     virtual float Speed() const { return 0; } ///< Metres per second, negative in reverse.
+    virtual DirectX::XMFLOAT3 Destination() const { return Position; }
     virtual bool IsObstacle() const { return true; }
     virtual std::string Describe() const;
     /// The body and the shells in flight.
@@ -143,7 +145,7 @@ protected:
     virtual void TurnGun(float bearing, float rate, float dt) { TurnToward(GunYaw, bearing, rate, dt); }
     /// Turns the gun toward where the target will be; true once it points there.
     bool Aim(const UnitFrame& frame, const UnitContact& target);
-    /// Whether a shot now would reach the target.
+    /// Whether a shot now would reach the target, with no wall and no friend in its way.
     bool HasShot(const UnitFrame& frame, const UnitContact& target) const;
     void Fire() { Weapon.Fire(Muzzle(), BarrelDirection()); }
 

@@ -102,10 +102,12 @@ void UnitManager::Update(UnitFrame frame) {
     Impacts.clear();
     ShotsThisFrame = 0;
     m_Blockers.clear();
-    for (const auto& unit : Units) m_Blockers.push_back({unit->Id, unit->Position, unit->Radius()});
+    for (const auto& unit : Units)
+        m_Blockers.push_back({unit->Id, unit->Position, unit->Radius(), unit->Destination()});
     frame.Blockers = m_Blockers;
 
-    for (const auto& unit : Units) {
+    for (std::size_t i = 0; i < Units.size(); ++i) {
+        const auto& unit = Units[i];
         // Its update forgets the hits that came since the last one.
         if (unit->DestroyedThisFrame)
             PlayUnitSound("UnitWreck", unit->Center());
@@ -115,6 +117,7 @@ void UnitManager::Update(UnitFrame frame) {
         Current = unit.get();
         unit->Update(frame);
         Current = nullptr;
+        m_Blockers[i].Destination = unit->Destination(); // The next ones choose another place.
         TellOf(*unit);
     }
 }

@@ -17,7 +17,7 @@ namespace {
 
 using DirectX::XMFLOAT3;
 
-/// Units on open ground, with one point that all of them fight.
+/// Units on open ground, with one point that all of them fight. Of each other they know only once there are sides.
 struct Field {
     Field() { Units.SoundsEnabled = false; }
 
@@ -32,7 +32,22 @@ struct Field {
     void Run(float seconds) {
         for (float time = 0; time < seconds; time += 1 / 60.0f) {
             UnitFrame frame{.Dt = 1 / 60.0f, .Collision = &World, .Obstacles = Walls, .HalfExtent = 1000};
-            if (Enemy) frame.Contacts = {&*Enemy, 1};
+            std::vector<UnitContact> contacts;
+            std::vector<HitTarget> targets;
+            if (Enemy) contacts.push_back(*Enemy);
+            if (Sides) {
+                for (const auto& unit : Units.Units)
+                    contacts.push_back({.Id = unit->Id,
+                                        .AimPoint = unit->AimPoint(),
+                                        .Position = unit->Position,
+                                        .Radius = unit->Radius(),
+                                        .Destroyed = unit->Destroyed,
+                                        .Faction = unit->Faction});
+                Units.AppendHitTargets(targets);
+                frame.Relations = &*Sides;
+            }
+            frame.Contacts = contacts;
+            frame.Shots.Targets = targets;
             frame.Shots.Collision = &World;
             Units.Update(frame);
             if (Watch) Watch();
@@ -46,6 +61,7 @@ struct Field {
     std::vector<Aabb> Walls;
     UnitManager Units;
     std::optional<UnitContact> Enemy;
+    std::optional<FactionRelations> Sides;
     std::function<void()> Watch;
 };
 
@@ -82,6 +98,46 @@ TEST(Tank, TwoWithOneGoalComeToRest) {
     EXPECT_EQ(a.Mode, TankMode::Holding);
     EXPECT_EQ(b.Mode, TankMode::Holding);
     EXPECT_GT(GroundDistance(a.Position, b.Position), 4);
+}
+
+TEST(Tank, AColumnSpreadsOutBehindItsWallAndSparesItsOwn) {
+    Field field;
+    field.Sides.emplace();
+    field.AddWall({{-12, 0, 29.5f}, {12, 2, 30.5f}});
+    field.PlaceEnemy({0, 0, 300});
+    field.Units.SetSides("column", {}, {});
+    std::vector<const Tank*> column;
+    for (const float z : {10.0f, -4.0f, -18.0f}) column.push_back(&field.Add<Tank>(UnitKind::Tank, {0, 0, z}, 0));
+
+    field.Run(1);
+    EXPECT_EQ(column[0]->Weapon.TotalShots, 1);
+    EXPECT_EQ(column[1]->Weapon.TotalShots + column[2]->Weapon.TotalShots, 0) << "through those in front";
+    field.Run(25);
+    for (const Tank* tank : column) {
+        EXPECT_EQ(tank->Mode, TankMode::Holding);
+        EXPECT_GT(tank->Weapon.TotalShots, 1);
+        for (const Tank* other : column) {
+            if (tank == other) continue;
+            EXPECT_GT(std::abs(tank->Position.x - other->Position.x), 4) << "they stand in line";
+        }
+    }
+}
+
+TEST(Tank, AWreckRollsToAHaltAndIsSilent) {
+    Field field;
+    field.AddWall({{-10, 0, 39.5f}, {10, 2, 40.5f}});
+    field.PlaceEnemy({0, 0, 300});
+    Tank& tank = field.Add<Tank>(UnitKind::Tank, {}, 0);
+    field.Run(3);
+    ASSERT_GT(tank.Speed(), 5);
+    tank.ApplyHit(HitOn(tank), 1000, DamageType::Ballistic);
+    const float before = tank.Position.z;
+    const int shots = tank.Weapon.TotalShots;
+    field.Run(10);
+    EXPECT_GT(tank.Position.z, before + 1);
+    EXPECT_EQ(tank.Speed(), 0);
+    EXPECT_FALSE(tank.IsObstacle());
+    EXPECT_EQ(tank.Weapon.TotalShots, shots);
 }
 
 TEST(LightVehicle, GetsPastAWall) {
