@@ -1,0 +1,54 @@
+#include "Hud/BriefingScreen.h"
+
+#include <gtest/gtest.h>
+#include <imgui.h>
+
+namespace {
+
+/// The briefing with a pad in hand.
+struct BriefingTest : testing::Test {
+    BriefingTest() {
+        ImGui::CreateContext();
+        ImGuiIO& io = ImGui::GetIO();
+        io.IniFilename = nullptr;
+        io.DisplaySize = {1280, 720};
+        io.DeltaTime = 1 / 60.0f;
+        unsigned char* pixels = nullptr;
+        int width = 0, height = 0;
+        io.Fonts->GetTexDataAsAlpha8(&pixels, &width, &height);
+        Plan.EnsureTeam(0);
+        Screen.Open(BriefingMode::Briefing, {{}, 1000}, &Plan, {.MaxOperationPoints = 4});
+    }
+    ~BriefingTest() override { ImGui::DestroyContext(); }
+
+    BriefingScreenOutput Hold(std::uint32_t buttons) {
+        Pad.Buttons = buttons;
+        ImGui::NewFrame();
+        const BriefingScreenOutput asked = Screen.Draw({.Pad = Pad});
+        ImGui::EndFrame();
+        return asked;
+    }
+    std::size_t CountPoints() const { return Plan.Teams[0].Points.size(); }
+
+    static constexpr std::uint32_t kA = 1u << Engine::PadA, kMenu = 1u << Engine::PadMenu;
+    Engine::GamepadState Pad;
+    MissionPlan Plan;
+    BriefingScreen Screen;
+};
+
+} // namespace
+
+TEST_F(BriefingTest, WhatIsHeldFromAnotherScreenDoesNothing) {
+    for (int time = 0; time < 2; ++time) {
+        // Launch in the menu, then Resume in the pause menu.
+        for (int frame = 0; frame < 5; ++frame) EXPECT_FALSE(Hold(kA | kMenu).Launch);
+        EXPECT_FALSE(Hold(0).Launch);
+        EXPECT_EQ(CountPoints(), 0u);
+        Screen.IgnoreHeldButtons();
+    }
+    Hold(0);
+    Hold(kA);
+    EXPECT_EQ(CountPoints(), 1u);
+    EXPECT_FALSE(Hold(kMenu).Launch);
+    EXPECT_TRUE(Hold(0).Launch);
+}
