@@ -15,6 +15,8 @@ using namespace Platform;
 
 namespace {
 
+constexpr float kFirstRepeat = 0.38f; // seconds
+
 /// In its tree, with nothing above it hidden.
 bool CanBeUsed(const Screen& screen, const Widget* widget) {
     if (!widget || !widget->IsFocusable()) return false;
@@ -77,8 +79,9 @@ void System::GatherInput(const FrameDesc& frame) {
     if (frame.NavigationAllowed && !isCapturing && !m_WasCapturing) {
         GatherNavigation(frame);
     } else {
-        m_Repeats = {};
-        m_PadButtons = 0;
+        // Nor do buttons that are still held when the menu gets its turn again.
+        m_Repeats.fill({.Held = true, .Timer = kFirstRepeat});
+        m_PadButtons = frame.Devices.Pads.Merged().Buttons;
     }
     m_WasCapturing = isCapturing;
 }
@@ -93,7 +96,7 @@ void System::GatherNavigation(const FrameDesc& frame) {
     const auto steps = [&](Repeat& repeat, bool held) {
         const bool isNew = held && !repeat.Held;
         repeat.Held = held;
-        if (isNew) repeat.Timer = 0.38f;
+        if (isNew) repeat.Timer = kFirstRepeat;
         if (isNew || !held) return isNew;
         repeat.Timer -= frame.FrameTime;
         if (repeat.Timer > 0) return false;

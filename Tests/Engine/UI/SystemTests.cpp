@@ -109,6 +109,18 @@ TEST_F(SystemTest, ModifiersAndCapturesKeepKeysFromTheMenu) {
     EXPECT_TRUE(Clicks.empty());
     Press(Shown, VK_RETURN);
     EXPECT_EQ(Clicks.size(), 1u);
+
+    // The new key may be one of the menu's, and is held longer than a frame.
+    Input.StartCapture(false);
+    Devices.KeyDown[VK_DOWN] = 1;
+    Frame(Shown);
+    Input.StopCapture();
+    for (int frame = 0; frame < 10; ++frame) Frame(Shown);
+    EXPECT_EQ(Shown.GetFocusId(), "a");
+    Devices.KeyDown[VK_DOWN] = 0;
+    Frame(Shown);
+    Press(Shown, VK_DOWN);
+    EXPECT_EQ(Shown.GetFocusId(), "s");
 }
 
 TEST_F(SystemTest, ThePointerFocusesAndClicks) {
