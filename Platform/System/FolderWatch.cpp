@@ -16,7 +16,7 @@ FolderWatch::FolderWatch(const std::vector<std::filesystem::path>& folders, Call
     : m_Callback(std::move(callback)),
       m_Events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
       m_Stop(eventfd(0, EFD_CLOEXEC)) {
-    for (const std::filesystem::path& folder : folders) Add(folder);
+    for (const std::filesystem::path& folder : folders) Add(folder, false);
     if (m_Events >= 0 && m_Stop >= 0) m_Thread = std::thread([this] { Run(); });
 }
 
@@ -31,13 +31,19 @@ FolderWatch::~FolderWatch() {
     if (m_Stop >= 0) close(m_Stop);
 }
 
-void FolderWatch::Add(const std::filesystem::path& folder) {
+void FolderWatch::Add(const std::filesystem::path& folder, bool isNew) {
     const int id = inotify_add_watch(m_Events, folder.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE | IN_ONLYDIR);
     if (id < 0) return;
     m_Folders[id] = folder;
     std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (std::error_code ignored; entry->is_directory(ignored) && !entry->is_symlink(ignored)) Add(entry->path());
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;
+        if (entry->is_directory(ignored) && !entry->is_symlink(ignored))
+            Add(entry->path(), isNew);
+        else if (isNew && entry->is_regular_file(ignored))
+            m_Callback(entry->path());
+    }
 }
 
 void FolderWatch::Run() {
@@ -59,7 +65,7 @@ void FolderWatch::ReadEvents() {
         if (folder == m_Folders.end() || event->len == 0) continue;
         const std::filesystem::path path = folder->second / event->name;
         if (event->mask & IN_ISDIR)
-            Add(path);
+            Add(path, true);
         else if (event->mask & (IN_CLOSE_WRITE | IN_MOVED_TO))
             m_Callback(path);
     }

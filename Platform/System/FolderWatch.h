@@ -20,7 +20,8 @@ public:
     FolderWatch& operator=(const FolderWatch&) = delete;
 
 private:
-    void Add(const std::filesystem::path& folder);
+    /// The files of a new folder are as new as the folder.
+    void Add(const std::filesystem::path& folder, bool isNew);
     void Run();
     void ReadEvents();
 

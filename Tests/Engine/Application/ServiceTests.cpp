@@ -38,6 +38,12 @@ TEST(FileWatcher, ReportsSavedFilesOnceTheyRest) {
     EXPECT_TRUE(watcher.TakeSettled().empty());
     EXPECT_EQ(wait(), (std::vector{folder / "Shaders/Sky.hlsl"}));
 
+    // A folder that is dropped in brings its files.
+    const TemporaryFolder elsewhere;
+    elsewhere.Write("Models/Crane/Crane.glb", "");
+    std::filesystem::rename(elsewhere / "Models", folder / "Models");
+    EXPECT_EQ(wait(), (std::vector{folder / "Models/Crane/Crane.glb"}));
+
     watcher.Add(folder / "gone.json", FileWatcher::Clock::now() - 1h);
     watcher.Add(folder / "Shaders", FileWatcher::Clock::now() - 1h);
     EXPECT_TRUE(watcher.TakeSettled().empty());
