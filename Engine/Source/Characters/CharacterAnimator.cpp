@@ -231,10 +231,22 @@ void CharacterAnimator::AddState(const PlayingState& playing, bool isFirstLayer,
             m_Ground += feet.Ground() * weight;
             for (std::size_t leg = 0; leg < m_FootDown.size(); ++leg)
                 if (feet.IsDown(leg, time)) m_FootDown[leg] += weight;
+            TakeEvents(clip, from, to, weight);
         }
         total += weight;
         for (std::size_t i = 0; i < m_LayerPose.size(); ++i)
             m_LayerPose[i] = Blend(m_LayerPose[i], m_ClipPose[i], weight / total);
+    }
+}
+
+/// Blended clips run in step, so only one of them may speak.
+void CharacterAnimator::TakeEvents(const AnimationClip& clip, double from, double to, float weight) {
+    if (weight <= m_EventWeight) return;
+    m_EventWeight = weight;
+    m_Events.clear();
+    for (const ClipEvent& event : clip.Events) {
+        const double at = clip.Length > 0 ? event.Time / clip.Length : 0;
+        if (std::ceil(to - at) > std::ceil(from - at)) m_Events.push_back(&event);
     }
 }
 
@@ -244,6 +256,8 @@ void CharacterAnimator::Update(float seconds) {
     m_RootStep = {};
     m_Ground = 0;
     std::ranges::fill(m_FootDown, 0.0f);
+    m_Events.clear();
+    m_EventWeight = 0;
     for (PlayingLayer& layer : m_Layers) {
         Advance(layer, seconds);
         // Joints that a clip has no keys for stay as the layers below have them.

@@ -39,6 +39,8 @@ public:
     /// The height of the clips' ground above the character's origin.
     float Ground() const { return m_Ground; }
     bool IsFootDown(std::size_t leg) const { return m_FootDown[leg] > 0.5f; }
+    /// What the clip that moves the first layer most went past in the last update.
+    const std::vector<const ClipEvent*>& Events() const { return m_Events; }
     /// The state that the first layer is in or goes to.
     std::string_view StateName() const { return m_Layers.front().Playing.back().State->Name; }
 
@@ -71,6 +73,7 @@ private:
     /// Blends a state into the layer's pose, which so far holds states of this total weight.
     void AddState(const PlayingState& playing, bool isFirstLayer, float& total);
     void AddLayer(const PlayingLayer& layer);
+    void TakeEvents(const AnimationClip& clip, double from, double to, float weight);
     DirectX::XMFLOAT3 TakeRootMotion(const AnimationClip& clip, double from, double to, SkeletonPose& pose) const;
 
     const CharacterAsset& m_Asset;
@@ -84,6 +87,8 @@ private:
     DirectX::XMFLOAT3 m_RootStep;
     float m_Ground = 0;
     std::vector<float> m_FootDown; ///< By leg, 0..1.
+    std::vector<const ClipEvent*> m_Events;
+    float m_EventWeight = 0; ///< Of their clip.
 };
 
 } // namespace Engine

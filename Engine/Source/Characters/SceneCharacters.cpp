@@ -116,6 +116,7 @@ void SceneCharacters::Load(const Scene& scene) {
     for (const std::unique_ptr<Person>& person : m_People)
         for (const Surface& surface : person->Surfaces) Renderer->ReleaseMesh(surface.Handle);
     m_People.clear();
+    Footsteps.clear();
     m_Assets.clear(); // an edited file counts from the next map on
 
     const auto& meshes = scene.All<MeshComponent>();
@@ -140,8 +141,13 @@ void SceneCharacters::Load(const Scene& scene) {
 }
 
 void SceneCharacters::Update(const Scene& scene, float seconds, const GroundFunction& ground) {
-    for (const std::unique_ptr<Person>& person : m_People)
-        if (scene.Get(person->Owner).VisibleInHierarchy) Move(*person, seconds, ground);
+    Footsteps.clear();
+    for (const std::unique_ptr<Person>& person : m_People) {
+        if (!scene.Get(person->Owner).VisibleInHierarchy) continue;
+        Move(*person, seconds, ground);
+        for (const ClipEvent* event : person->Animator.Events())
+            if (event->Name == "footstep") Footsteps.push_back(person->Position);
+    }
 }
 
 void SceneCharacters::AppendDraws(const Scene& scene, GreyboxParts& draws) const {

@@ -55,6 +55,8 @@ public:
     };
     const std::vector<std::unique_ptr<Person>>& People() const { return m_People; }
 
+    std::vector<DirectX::XMFLOAT3> Footsteps; ///< Where somebody stepped in the last update.
+
     Engine::Renderer* Renderer = nullptr; ///< Set before people are loaded; without one they move unseen.
 
 private:

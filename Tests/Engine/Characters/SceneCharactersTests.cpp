@@ -124,15 +124,19 @@ TEST(SceneCharactersTest, WalksItsRouteAndStepsUp) {
     const SceneCharacters::Person& person = *people.People()[0];
     const GroundFunction stairs = [](const XMFLOAT3& place) { return GroundPoint{place.z > 3 ? 0.15f : 0.0f}; };
     const XMFLOAT3 corners[] = {{0, 0.15f, 6}, {4, 0.15f, 6}, {0, 0, 0}};
+    std::size_t steps = 0, frames = 0;
     for (const XMFLOAT3& corner : corners) {
         float nearest = 100;
         for (int frame = 0; frame < 60 * 10; ++frame) {
             people.Update(scene, 1.0f / 60, stairs);
+            steps += people.Footsteps.size();
+            ++frames;
             nearest = std::min(nearest, Length(person.Position - corner));
             if (nearest < 0.45f) break;
         }
         EXPECT_LT(nearest, 0.45f);
     }
+    EXPECT_NEAR(static_cast<float>(steps), static_cast<float>(frames) / 30, 4) << "two steps a second";
 }
 
 } // namespace
