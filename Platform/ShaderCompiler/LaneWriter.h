@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <set>
 
 namespace Platform::Shaders {
 
@@ -120,7 +121,7 @@ private:
     std::string TexelPlaceOf(Id image, Id coordinates, const std::string& level);
     std::string SamplerText(const Handle& handle) const;
     /// Variables for what an access gives, and the code that fills them from "o".
-    std::pair<Value, std::string> Results(const Instruction& instruction);
+    std::pair<Value, std::string> Results(const Instruction& instruction, const Handle& handle);
 
     // The file around the function (ProgramWriter.cpp).
     std::string WriteTables() const;
@@ -146,6 +147,7 @@ private:
     std::unordered_map<std::string, std::string> m_Rays; // the result of a ray query, by the name of its first part
     std::uint32_t m_SharedSize = 0;
     std::unordered_map<Id, std::uint32_t> m_SharedOffsets;
+    std::set<std::size_t> m_Screens; // textures whose texels may take no call
     bool m_Discards = false, m_Writes = false, m_Barriers = false, m_TracesRays = false, m_UsesLinear = false;
 };
 

@@ -111,13 +111,14 @@ void LaneWriter::ForEachView(const Handle& handle, const std::string& code) {
     Line("const ResourceView& view = viewof(context.Resources[{}], which);\n{}\n}}", handle.Resource, code);
 }
 
-std::pair<LaneWriter::Value, std::string> LaneWriter::Results(const Instruction& instruction) {
+std::pair<LaneWriter::Value, std::string> LaneWriter::Results(const Instruction& instruction, const Handle& handle) {
     const std::vector<TypeKind> kinds = PartKinds(instruction.Type);
     Value value;
     std::string code;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const std::string name = Fresh("F");
-        code += fmt::format("{0} = sel(lanes, o[{1}], {0}); ", name, i);
+        code += handle.Element.Varying ? fmt::format("{0} = sel(lanes, o[{1}], {0}); ", name, i)
+                                       : fmt::format("{} = o[{}]; ", name, i);
         value.push_back({kinds[i] == TypeKind::Float ? name : fmt::format("asint({})", name), true});
     }
     return {value, code};
@@ -140,7 +141,7 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     const int dimensions = DimensionsOf(image);
     const Value coordinates = ValueOf(args[1]);
     const std::string sampler = SamplerText(handle);
-    const auto [value, results] = Results(instruction);
+    const auto [value, results] = Results(instruction, handle);
 
     if (image.Dimension == spv::Dim2D && !image.Arrayed && !compares && !gathers && op != spv::OpImageQueryLod &&
         !operands.Bias && !operands.Dx && !operands.Offset) {
@@ -206,6 +207,15 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
     std::string call;
     if (image.Dimension == spv::DimBuffer) {
         call = fmt::format("F o[4]; fetch(view, {}, {}, o); ", Wide(coordinates[0]), Mask());
+    } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && handle.Element.Text == "0" &&
+               (!operands.Level || m_Module.ConstantBits(operands.Level) == 0u)) {
+        if (coordinates[0].Varying || coordinates[1].Varying) {
+            m_Screens.insert(handle.Resource);
+            call = fmt::format("F o[4]; fetch2d(t{}, view, {}, {}, o); ", handle.Resource, Wide(coordinates[0]),
+                               coordinates[1].Text);
+        } else {
+            call = fmt::format("F o[4]; fetchone(view, {}, {}, o); ", coordinates[0].Text, coordinates[1].Text);
+        }
     } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && !level.Varying) {
         call = fmt::format("F o[4]; services->Fetch2D(view, {}, {}, {}, o); ", Wide(coordinates[0]),
                            Wide(coordinates[1]), level.Text);
@@ -220,7 +230,7 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
         call = fmt::format("F o[4]; services->Fetch(view, {}, o); ", place);
     }
     if (m_Flow.Varies(instruction.Result)) {
-        const auto [value, results] = Results(instruction);
+        const auto [value, results] = Results(instruction, handle);
         ForEachView(handle, call + results);
         DefineAll(instruction, value);
         return;
@@ -244,8 +254,16 @@ void LaneWriter::WriteTexelStore(const Instruction& instruction) {
     std::string code = "const F o[4] = {";
     for (std::size_t i = 0; i < 4; ++i)
         code += i < value.size() ? fmt::format("asfloat({}), ", Wide(value[i])) : "F{}, ";
-    code += fmt::format("}}; services->Store(view, {}, o, bits(lanes & {}));",
-                        TexelPlaceOf(handle.Image, instruction.Args[1], "V(0)"), WriteMask());
+    const TypeInfo& image = m_Module.Type(handle.Image);
+    if (image.Dimension == spv::Dim2D && !image.Arrayed && handle.Element.Text == "0") {
+        m_Screens.insert(handle.Resource);
+        const Value place = ValueOf(instruction.Args[1]);
+        code += fmt::format("}}; store2d(t{}, view, {}, {}, o, bits({}));", handle.Resource, Wide(place[0]),
+                            Wide(place[1]), WriteMask());
+    } else {
+        code += fmt::format("}}; services->Store(view, {}, o, bits(lanes & {}));",
+                            TexelPlaceOf(handle.Image, instruction.Args[1], "V(0)"), WriteMask());
+    }
     ForEachView(handle, code);
 }
 

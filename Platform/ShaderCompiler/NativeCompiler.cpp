@@ -79,7 +79,7 @@ bool HasNativeCompiler() {
     return kHas;
 }
 
-std::vector<std::byte> CompileNative(const std::string& source, std::string& messages) {
+std::vector<std::byte> CompileNative(const std::string& source, bool fuses, std::string& messages) {
     if (!HasNativeCompiler()) {
         messages += "error: this machine has no C++ compiler (g++) to make native shaders with\n";
         return {};
@@ -94,7 +94,7 @@ std::vector<std::byte> CompileNative(const std::string& source, std::string& mes
                                                 "-std=c++20",
                                                 "-O3",
                                                 "-march=x86-64-v3",
-                                                "-ffp-contract=off",
+                                                fuses ? "-ffp-contract=fast" : "-ffp-contract=off",
                                                 "-fno-math-errno",
                                                 "-fno-trapping-math",
                                                 "-fwrapv",

@@ -132,6 +132,7 @@ std::string LaneWriter::WritePrologue() const {
                 : fmt::format("const {0}& {1}{2} = *static_cast<const {0}*>(context.Resources[{2}].First);\n", type,
                               letter, i);
     }
+    for (std::size_t resource : m_Screens) text += fmt::format("const Rows t{0} = rowsof(r{0});\n", resource);
     for (const Variable& variable : m_Module.Variables) {
         const bool own = variable.Storage == spv::StorageClassFunction ||
                          variable.Storage == spv::StorageClassPrivate || variable.Storage == spv::StorageClassOutput;

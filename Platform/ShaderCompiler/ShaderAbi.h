@@ -12,8 +12,9 @@
 /// Compiled shaders include this file, so it stays free of library headers.
 namespace Platform::Shaders {
 
-/// Counts up whenever a record below changes: bytecode of another version is refused and compiled again.
-inline constexpr std::uint32_t kAbiVersion = 2;
+/// Counts up whenever a record below changes, or the code that shaders become: bytecode of another version is refused
+/// and compiled again.
+inline constexpr std::uint32_t kAbiVersion = 3;
 
 inline constexpr int kLanes = 8;
 typedef float Float8 __attribute__((vector_size(32)));

@@ -28,7 +28,9 @@ std::string Translate(const CompileRequest& request, std::string& messages) {
 CompileResult Compile(const CompileRequest& request) {
     CompileResult result;
     const std::string source = Translate(request, result.Messages);
-    if (!source.empty()) result.Bytecode = CompileNative(source, result.Messages);
+    // Different passes must find the same vertex at the same place and depth.
+    const bool fuses = StageOfTarget(request.Target) != Stage::Vertex;
+    if (!source.empty()) result.Bytecode = CompileNative(source, fuses, result.Messages);
     return result;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/ShaderCompiler/ShaderMath.h"
+#include "Platform/ShaderCompiler/ShaderTexels.h"
 
 /// What the generated code of shaders is written in; see ShaderLanes.h. This part holds pixels, memory and rays.
 namespace {
@@ -161,9 +161,6 @@ static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, Ra
 }
 
 } // namespace
-
-/// Set when the shader is loaded.
-static const Platform::Shaders::ShaderServices* services;
 
 /// Four words of a raw buffer, or a texel of a typed one.
 static inline void fetch(const ResourceView& view, I index, I m, F o[4]) {

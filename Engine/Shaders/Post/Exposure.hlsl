@@ -9,6 +9,7 @@ Texture2D<float4> Image : register(t0);
 RWTexture2D<uint> Histogram : register(u0);
 RWTexture2D<float4> Exposure : register(u1);
 
+static const uint kSpacing = 4; // Every fourth pixel each way tells as much as all of them.
 static const uint kBins = 64;
 static const float kLowest = -12, kBinsPerStop = 3.2; // 20 stops in all
 static const float kNeutral = 0.55;                   // the factor at 0 stops
@@ -24,7 +25,7 @@ void CSHistogram(uint3 thread : SV_DispatchThreadID, uint index : SV_GroupIndex)
     GroupMemoryBarrierWithGroupSync();
     uint width, height;
     Image.GetDimensions(width, height);
-    const uint2 at = thread.xy * 2;
+    const uint2 at = thread.xy * kSpacing;
     if (at.x < width && at.y < height) {
         const float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
         const uint bin = uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1));

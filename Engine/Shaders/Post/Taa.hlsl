@@ -17,10 +17,15 @@ Texture2D<float4> Particles : register(t5);
 RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
+// The pixels around a place. From a smaller frame the corners are too far away to be worth their time.
+static const float2 kAround[9] = {float2(0, 0),   float2(-1, 0), float2(1, 0),  float2(0, -1), float2(0, 1),
+                                  float2(-1, -1), float2(1, -1), float2(-1, 1), float2(1, 1)};
 #ifdef TAA_UPSCALER
-static const float kMostGathered = 6, kGatheredInMotion = 5, kNeighbours = 5;
+static const float kMostGathered = 6, kGatheredInMotion = 5;
+static const uint kNeighbours = 5;
 #else
-static const float kMostGathered = 12, kNeighbours = 9;
+static const float kMostGathered = 12;
+static const uint kNeighbours = 9;
 #endif
 
 // Bright pixels would outshine their neighbours in every mean.
@@ -75,37 +80,33 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     float3 smoothSum = 0;
     float smoothWeights = 0;
 #endif
-    [unroll] for (int y = -1; y <= 1; ++y) {
-        [unroll] for (int x = -1; x <= 1; ++x) {
-#ifdef TAA_UPSCALER
-            if (x != 0 && y != 0) continue; // The corners are too far away to be worth their time.
-#endif
-            const int2 at = center + int2(x, y);
-            const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
-            const float3 color = Compress(sampled.rgb);
-            if (sampled.a > 0 && sampled.a < depth) {
-                depth = sampled.a;
-                nearest = at;
-            }
-            mean += color;
-            square += color * color;
-            const float2 offset = float2(at) + 0.5 - place;
-#ifdef TAA_UPSCALER
-            const float2 wide = Hat(offset);
-            smoothSum += color * (wide.x * wide.y);
-            smoothWeights += wide.x * wide.y;
-            const float2 hat = Hat(offset / RenderScale);
-#else
-            const float2 hat = Hat(offset);
-#endif
-            const float weight = hat.x * hat.y;
-            sum += color * weight;
-            weights += weight;
-            best = max(best, weight);
+    const float2 toCenter = float2(center) + 0.5 - place;
+    [unroll] for (uint i = 0; i < kNeighbours; ++i) {
+        const int2 at = center + int2(kAround[i]);
+        const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
+        const float3 color = Compress(sampled.rgb);
+        if (sampled.a > 0 && sampled.a < depth) {
+            depth = sampled.a;
+            nearest = at;
         }
+        mean += color;
+        square += color * color;
+        const float2 offset = toCenter + kAround[i];
+#ifdef TAA_UPSCALER
+        const float2 wide = Hat(offset);
+        smoothSum += color * (wide.x * wide.y);
+        smoothWeights += wide.x * wide.y;
+        const float2 hat = Hat(offset * (1 / RenderScale));
+#else
+        const float2 hat = Hat(offset);
+#endif
+        const float weight = hat.x * hat.y;
+        sum += color * weight;
+        weights += weight;
+        best = max(best, weight);
     }
-    mean /= kNeighbours;
-    const float3 deviation = sqrt(max(0, square / kNeighbours - mean * mean));
+    mean /= float(kNeighbours);
+    const float3 deviation = sqrt(max(0, square / float(kNeighbours) - mean * mean));
 
     float2 motion = Motion.Load(int3(clamp(nearest, 0, last), 0)).xy;
     if (depth >= 1e9) motion = SkyMotion(uv);

@@ -128,8 +128,9 @@ void Renderer::Impl::AddExposurePasses(FrameContext& frame, Target measured) {
         const TargetRecord& source = GetTarget(measured);
         PostPass count{"Exposure: histogram", m_Post.Histogram.Get(), {measured}, {Target::LuminanceHistogram}};
         count.KeepsWritten = true;
-        count.Columns = (source.Width / 2 + 15) / 16;
-        count.Rows = (source.Height / 2 + 15) / 16;
+        constexpr std::uint32_t kPixelsPerGroup = 64; // 16 threads, a pixel of four each
+        count.Columns = (source.Width + kPixelsPerGroup - 1) / kPixelsPerGroup;
+        count.Rows = (source.Height + kPixelsPerGroup - 1) / kPixelsPerGroup;
         AddPostPass(frame, count);
     }
     adapt.Name = "Exposure: adapt";
