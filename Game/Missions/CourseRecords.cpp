@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Core/Paths.h"
+#include "Core/UnreadFile.h"
 #include "Mech/GameLog.h"
 #include "Missions/Course.h"
 #include "Missions/MissionText.h"
@@ -44,6 +45,7 @@ bool CourseRecords::Save(const std::filesystem::path& path) const {
     std::error_code ignored; // the write reports what matters
     std::filesystem::create_directories(path.parent_path(), ignored);
     std::string error;
+    if (const auto old = ReadJsonFile(path, error); !old || !ReadCourseRecords(*old)) Engine::KeepUnreadFile(path);
     if (Engine::WriteFileAtomic(path, WriteCourseRecords(*this).Dump(), true, &error)) {
         LogGame("Course records saved: {}", Engine::ToUtf8(path));
         return true;

@@ -15,7 +15,8 @@ using namespace Platform;
 
 namespace {
 
-constexpr float kFirstRepeat = 0.38f; // seconds
+// In seconds. A slow frame is no long press: a tap in it would count twice.
+constexpr float kFirstRepeat = 0.38f, kLongestFrame = 0.1f;
 
 /// In its tree, with nothing above it hidden.
 bool CanBeUsed(const Screen& screen, const Widget* widget) {
@@ -98,7 +99,7 @@ void System::GatherNavigation(const FrameDesc& frame) {
         repeat.Held = held;
         if (isNew) repeat.Timer = kFirstRepeat;
         if (isNew || !held) return isNew;
-        repeat.Timer -= frame.FrameTime;
+        repeat.Timer -= std::min(frame.FrameTime, kLongestFrame);
         if (repeat.Timer > 0) return false;
         repeat.Timer += 0.085f;
         return true;

@@ -3,6 +3,7 @@
 #include "Core/Paths.h"
 #include "Input/InputSystem.h"
 #include "Menus/CampaignProgress.h"
+#include "Missions/CourseRecords.h"
 #include "Settings/SettingsFile.h"
 
 #include <gtest/gtest.h>
@@ -59,6 +60,13 @@ TEST_F(PlayerFilesTest, WhatCannotBeReadStaysBesideTheNewFile) {
         EXPECT_FALSE(progress.Load(campaign));
         EXPECT_TRUE(progress.Save(campaign) && progress.Save(campaign));
         EXPECT_TRUE(IsKept(campaign, text));
+
+        const std::filesystem::path courses = Folder / "Courses.json";
+        Write(courses, text);
+        CourseRecords records;
+        EXPECT_FALSE(records.Load(courses));
+        EXPECT_TRUE(records.Save(courses) && records.Save(courses));
+        EXPECT_TRUE(IsKept(courses, text));
 
         const std::filesystem::path settings = Folder / "Settings.json";
         Write(settings, text);
