@@ -78,7 +78,8 @@ Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
-    const NotePanel panel("##MechHud", context, {12, 12});
+    constexpr float kWidest = 0.235f; // beside the cockpit's warning lamps
+    const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, kWidest);
     DrawKeyHints(input, context, WeaponHints(mechClass), timely);
     for (const KeyHints& line : kLines) DrawKeyHints(input, context, line, timely);
     if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");

@@ -226,17 +226,22 @@ const char* PlaceOf(int slot) {
     }
 }
 
+std::string RoundsOf(const WeaponMount& mount) {
+    const WeaponDef& weapon = mount.Def;
+    if (!weapon.IsGun()) return {};
+    return weapon.Magazine > 0 ? fmt::format("mag {}/{}", mount.Loaded, weapon.Magazine)
+           : weapon.Ammo > 0   ? fmt::format("{} rounds", mount.AmmoLeft)
+                               : std::string();
+}
+
 /// The numbers under a weapon's name.
 std::string NumbersOf(const WeaponMount& mount, const PowerEffect& effect) {
     const WeaponDef& weapon = mount.Def;
     if (weapon.Is(WeaponKind::Shield))
         return fmt::format("{:.0f}/{:.0f} armor{}", mount.ShieldHealth, weapon.ShieldArmor,
                            weapon.Passive ? "  passive" : "");
-    const std::string rounds = weapon.Magazine > 0 ? fmt::format("mag {}/{}   ", mount.Loaded, weapon.Magazine)
-                               : weapon.Ammo > 0   ? fmt::format("{} rounds   ", mount.AmmoLeft)
-                                                   : std::string();
     const float range = weapon.Is(WeaponKind::Melee) ? weapon.Reach : weapon.Range;
-    return fmt::format("{}{:.0f} m  {:.0f} dmg  {:.0f} heat", rounds, range, weapon.Damage * effect.Damage,
+    return fmt::format("{:.0f} m  {:.0f} dmg  {:.0f} heat", range, weapon.Damage * effect.Damage,
                        weapon.HeatPerShot * effect.ShotHeat);
 }
 
@@ -265,8 +270,13 @@ void DrawWeaponsPanel(const HudPainter& painter, const Rect& rect, const ScreenR
         const char* color = weapon.State == WeaponState::Down ? "textDim" : weapon.StateColor();
         painter.Text(weapon.StateName(), right, y, painter.Named(color), HudPainter::Right, "hudSmall", 16);
         if (roomy) {
-            painter.Text(NumbersOf(mount, effect), x, y + 20 * scale, painter.Named("textDim"), HudPainter::Left,
-                         "hudSmall", 13);
+            const char* roundsColor = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0 ? "danger"
+                                      : IsLowOnRounds(mount)                    ? "warn"
+                                                                                : "text";
+            const float rounds = painter.Text(RoundsOf(mount), x, y + 20 * scale, painter.Named(roundsColor),
+                                              HudPainter::Left, "hudSmall", 13);
+            painter.Text(NumbersOf(mount, effect), x + (rounds > 0 ? rounds + 10 * scale : 0), y + 20 * scale,
+                         painter.Named("textDim"), HudPainter::Left, "hudSmall", 13);
             const float wait = std::max(mount.Reload, mount.Def.CooldownSeconds), width = 60 * scale;
             if (mount.Cooldown > 0 && wait > 0 && weapon.State == WeaponState::Reloading)
                 painter.Bar({right - width, y + 25 * scale, width, 6 * scale}, 1 - mount.Cooldown / wait,

@@ -5,6 +5,7 @@
 #include "Hud/ContactMarks.h"
 #include "Hud/HudLayout.h"
 #include "Hud/NotePanel.h"
+#include "UI/Context.h"
 
 #include <fmt/format.h>
 
@@ -13,6 +14,12 @@
 #include <numbers>
 
 using Engine::UI::Rect;
+
+namespace {
+
+constexpr float kRadialSize = 0.16f; ///< Its radius, of the picture's smaller side.
+
+}
 
 std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
@@ -32,6 +39,14 @@ std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
 
 // ---- Orders --------------------------------------------------------------------------------------------------------
 
+Rect OrderRadialPlace(const Engine::UI::Context& context) {
+    const float radius = kRadialSize * std::min(context.ViewWidth, context.ViewHeight);
+    const NoteLetters letters(context);
+    const float width = radius + 14 * letters.Scale + letters.Measure("Fire at will / hold fire").x;
+    const float height = radius + 14 * letters.Scale + 1.1f * letters.Height;
+    return {context.ViewWidth / 2 - width, context.ViewHeight / 2 - height, 2 * width, 2 * height};
+}
+
 void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context) {
     if (!radial.Open) return;
     const NoteLetters letters(context);
@@ -42,7 +57,7 @@ void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& 
     constexpr ImU32 kRing = IM_COL32(200, 210, 220, 200);
     ImDrawList& list = *ImGui::GetForegroundDrawList();
     const ImVec2 size = ImGui::GetIO().DisplaySize, centre{size.x / 2, size.y / 2};
-    const float radius = 0.16f * std::min(size.x, size.y), inner = 0.28f * radius;
+    const float radius = kRadialSize * std::min(size.x, size.y), inner = 0.28f * radius;
     // Angle 0 is up, growing clockwise.
     const auto at = [&](float angle, float distance) {
         return ImVec2{centre.x + std::sin(angle) * distance, centre.y - std::cos(angle) * distance};

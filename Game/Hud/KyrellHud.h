@@ -28,6 +28,9 @@ struct KyrellHudInputs {
 /// Gives the places that its panels took.
 std::vector<Engine::UI::Rect> DrawKyrellHud(const KyrellHudInputs& inputs);
 
+/// What the open wheel of orders takes, labels and all.
+Engine::UI::Rect OrderRadialPlace(const Engine::UI::Context& context);
+
 // The pieces, in their order.
 void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context);
 /// The outside is darker for a pilot who looks for heat.

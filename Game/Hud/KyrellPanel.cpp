@@ -419,7 +419,9 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
 
 Rect DrawKyrellKeys(const KyrellHudInputs& inputs) {
     const std::vector<std::string_view> timely = FindTimelyActions(inputs.Readouts);
-    const bool all = inputs.Readouts.Kyrell->HudPage() == kPageWithKeys;
+    // A mech that starts obeys few keys, and its checklist needs the room.
+    const bool starts = inputs.Readouts.Heat && !inputs.Readouts.Heat->IsRunning();
+    const bool all = inputs.Readouts.Kyrell->HudPage() == kPageWithKeys && !starts;
     std::vector<KeyHints> lines = ListKeys(inputs);
     if (!all)
         for (KeyHints& line : lines)

@@ -109,7 +109,8 @@ void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts)
     DrawIncomingHits(canvas, readouts, 200 * Layout.Scale);
     if (marks) DrawTargetMarker(canvas, readouts);
 
-    m_Warning = readouts.Heat ? DrawHeatWarning(*readouts.Heat, readouts.Clock, context, m_Texts) : Rect{};
+    m_Warning =
+        readouts.Heat ? DrawHeatWarning(*readouts.Heat, readouts.Clock, readouts.Panels, context, m_Texts) : Rect{};
     Marks = std::move(canvas.Written);
     if (readouts.Heat && !readouts.Heat->IsRunning())
         DrawStartupPanel(painter, *readouts.Heat, readouts.RestartWindow, readouts.Clock);

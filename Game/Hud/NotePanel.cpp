@@ -12,7 +12,7 @@
 namespace {
 
 constexpr float kMargin = 8, kSpace = 2; // units of the HUD
-constexpr float kMostWidth = 0.3f;       // of the picture
+constexpr ImGuiID kWidest = 1;           // where a window keeps how wide its lines may get, in pixels
 
 float ScaleOf(const Engine::UI::Context& context) {
     return ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale).Scale;
@@ -51,7 +51,8 @@ ImU32 NoteColour(ImU32 standard, std::string_view meaning) {
 
 // ---- The panel ----
 
-NotePanel::NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot) {
+NotePanel::NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot,
+                     float widest) {
     const float scale = ScaleOf(context);
     const Engine::Color color = context.Theme.ColorOrWhite("hudPanel"), text = context.Theme.ColorOrWhite("text");
     ImGui::PushStyleVar(ImGuiStyleVar_Alpha, std::clamp(GetHudStyle().Opacity, 0.05f, 1.0f));
@@ -67,6 +68,7 @@ NotePanel::NotePanel(const char* name, const Engine::UI::Context& context, const
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_AlwaysAutoResize |
                      ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoInputs);
+    ImGui::GetStateStorage()->SetFloat(kWidest, widest * context.ViewWidth - 2 * kMargin * scale);
     const NoteLetters letters(context);
     ImGui::PushFont(letters.Font);
     ImGui::SetWindowFontScale(letters.Height / letters.Font->FontSize);
@@ -86,6 +88,6 @@ Engine::UI::Rect NotePanel::Place() const {
 
 void ContinueNoteLine(float width, float gap) {
     const float start = ImGui::GetWindowPos().x + ImGui::GetWindowContentRegionMin().x;
-    const float most = kMostWidth * ImGui::GetIO().DisplaySize.x - 2 * ImGui::GetStyle().WindowPadding.x;
+    const float most = ImGui::GetStateStorage()->GetFloat(kWidest);
     if (ImGui::GetItemRectMax().x - start + gap + width <= most) ImGui::SameLine(0, gap);
 }

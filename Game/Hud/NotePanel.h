@@ -35,7 +35,9 @@ ImU32 NoteColour(ImU32 standard, std::string_view meaning);
 class NotePanel {
 public:
     /// Its corner nearest to the picture's edge: `pivot` is 0 for left and top, 1 for right and bottom.
-    NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot = {0, 0});
+    /// Lines go on below where they would get wider than a share of the picture.
+    NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot = {0, 0},
+              float widest = 0.3f);
     ~NotePanel();
     NotePanel(const NotePanel&) = delete;
     NotePanel& operator=(const NotePanel&) = delete;
@@ -44,6 +46,5 @@ public:
     Engine::UI::Rect Place() const;
 };
 
-/// Puts the next thing beside the last one when it still fits there; else it stands below. Notes leave the picture's
-/// middle alone.
+/// Puts the next thing beside the last one when it still fits into the panel; else it stands below.
 void ContinueNoteLine(float width, float gap = 0);

@@ -77,9 +77,10 @@ Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& 
     hud.Now = range.Record.Clock;
     const HudLayout layout =
         ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
-    constexpr float kGap = 4;
+    constexpr float kGap = 4, kLeastRange = 70;
     hud.Top = std::max(layout.Side.Y, top + kGap);
     hud.BottomLimit =
         player.Mech.Heat.IsRunning() ? layout.Side.Bottom() : kStartupPanelTop * context.ViewHeight - kGap;
+    if (hud.BottomLimit - hud.Top < kLeastRange * layout.Scale) return {}; // more important notes need the room
     return DrawRangeHud(hud, context);
 }

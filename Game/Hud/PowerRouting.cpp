@@ -32,15 +32,15 @@ public:
 
     void Text(float x, float y, std::string_view text, std::string_view colour, float size = 14,
               std::string_view font = "hudSmall") {
-        const Engine::UI::TextLayout& line = m_Texts.Get(m_Context, text, font, size);
+        const Engine::UI::TextLayout& line = m_Texts.Get(m_Context, text, font, Readable(size));
         m_Context.Draw.AddText(line, m_Left + (kPadding + x) * m_Scale, m_Top + (kPadding + y) * m_Scale,
                                Colour(colour));
     }
 
     /// Names the keys as the player has them.
     void Keys(float y, std::string_view text) {
-        const Engine::UI::TextLayout& line =
-            m_Texts.GetInFamily(m_Context, text, "Bahnschrift", 500, 14, 0, Engine::UI::TextAlign::Left, true);
+        const Engine::UI::TextLayout& line = m_Texts.GetInFamily(m_Context, text, "Bahnschrift", 500, Readable(14), 0,
+                                                                 Engine::UI::TextAlign::Left, true);
         m_Context.Draw.AddText(line, m_Left + kPadding * m_Scale, m_Top + (kPadding + y) * m_Scale, Colour("textDim"));
     }
 
@@ -52,6 +52,7 @@ public:
     }
 
 private:
+    float Readable(float size) const { return std::max(size, kSmallestLetter / m_Scale); }
     Engine::Color Colour(std::string_view name) const { return PaletteColour(m_Context, name, GetHudStyle().Opacity); }
 
     Engine::UI::Context& m_Context;

@@ -160,7 +160,8 @@ void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& r
 } // namespace
 
 void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
-    const MarkPainter painter{canvas};
+    MarkPainter painter{canvas};
+    painter.Panels = readouts.Panels;
     const float scale = canvas.Scale;
     if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim))
         painter.List.StrokeCircle(look->x, look->y, 22 * scale, std::max(1.5f * scale, 1.0f),

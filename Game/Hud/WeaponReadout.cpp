@@ -32,6 +32,12 @@ const char* WeaponReadout::StateColor() const {
     }
 }
 
+bool IsLowOnRounds(const WeaponMount& mount) {
+    const WeaponDef& weapon = mount.Def;
+    if (weapon.Ammo <= 0) return false;
+    return (weapon.Magazine > 0 && mount.AmmoLeft <= weapon.Magazine) || mount.AmmoLeft * 4LL <= weapon.Ammo;
+}
+
 std::vector<WeaponReadout> ReadWeapons(const ScreenReadouts& readouts) {
     const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
     std::vector<WeaponReadout> weapons;

@@ -19,5 +19,7 @@ struct WeaponReadout {
     /// Of the theme.
     const char* StateColor() const;
 };
+/// Whether a gun has a quarter of its rounds left, or only its last magazine.
+bool IsLowOnRounds(const WeaponMount& mount);
 /// The player's weapons in the order of their mounts.
 std::vector<WeaponReadout> ReadWeapons(const ScreenReadouts& readouts);

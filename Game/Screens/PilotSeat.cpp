@@ -89,6 +89,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     // The notes are drawn later: marks go by where they stood in the last frame.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.clear();
+    if (readouts.Kyrell && sortie.Wingmen.Radial.Open) panels.push_back(OrderRadialPlace(context));
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
     } else {

@@ -3,6 +3,7 @@
 #include "Cockpit/CockpitDimensions.h"
 #include "Combat/HitMarkers.h"
 #include "Hud/HudStyle.h"
+#include "Hud/WeaponReadout.h"
 #include "Mech/MechHeat.h"
 
 #include <algorithm>
@@ -32,8 +33,7 @@ LampState AmmoLamp(const WeaponMount& mount, const MechHealth* health) {
     if (weapon.Ammo <= 0 || !weapon.IsGun() || mount.Destroyed || (health && health->Structure[section] <= 0))
         return {};
     if (mount.AmmoLeft <= 0) return kBlinking;
-    const bool lastMagazine = weapon.Magazine > 0 && mount.AmmoLeft <= weapon.Magazine;
-    return lastMagazine || mount.AmmoLeft * 4LL <= weapon.Ammo ? kSteady : LampState{};
+    return IsLowOnRounds(mount) ? kSteady : LampState{};
 }
 
 LampState SectionLamp(const MechHealth& health, std::size_t section) {

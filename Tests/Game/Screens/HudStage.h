@@ -10,21 +10,16 @@
 
 #include <imgui.h>
 
+#include <chrono>
 #include <cmath>
 
 /// The player's instruments in a picture, over a game that a script plays.
 ///
 ///     HudStage stage({.ControlProfile = "KF-Modern", .Enemy = true}, 960, 540);
 ///     stage.Play(3);
-///     stage.FindTexts(); // of the last frame
+///     stage.Texts; // of the last frame
 class HudStage {
 public:
-    /// A text where it stands in the picture.
-    struct Text {
-        Engine::UI::Rect Box;
-        bool InWindow = false; ///< Of Dear ImGui.
-    };
-
     HudStage(const GameOptions& options, int width, int height)
         : Game(options), Seat(Game.Options, Game.Settings), Ui(Painter), m_Width(width), m_Height(height) {
         ImGui::CreateContext();
@@ -55,7 +50,6 @@ public:
     }
 
     void Draw() {
-        Painter.Begin(m_Width, m_Height, Background);
         const auto width = static_cast<float>(m_Width), height = static_cast<float>(m_Height);
         Ui.BeginFrame({.Devices = m_Devices,
                        .Input = Game.Input,
@@ -68,23 +62,30 @@ public:
         io.DeltaTime = ScriptedGame::kStep;
         ImGui::NewFrame();
         const GameStep step = MakeStep();
+        const auto start = std::chrono::steady_clock::now();
         Seat.Draw(step, Game.Round, Ui.GetContext());
         Seat.DrawOverlay(step, Game.Round, Ui.GetContext(), Engine::GraphicsPreset::Medium);
+        Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         ImGui::Render();
+        m_Windows = TakeWindows();
         Texts.clear();
-        CollectTexts(Ui.GetDrawList(), false);
+        CollectTexts(Ui.GetDrawList());
+        CollectTexts(m_Windows);
+    }
+    /// The last frame, for people.
+    void SavePng(const std::filesystem::path& path) {
+        Painter.Begin(m_Width, m_Height, {0.5f, 0.5f, 0.5f, 1});
         Ui.Render();
-        Engine::UI::DrawList windows = TakeWindows();
-        CollectTexts(windows, true);
-        Painter.Draw(windows);
+        Painter.Draw(m_Windows);
+        Painter.SavePng(path);
     }
 
     ScriptedGame Game;
     PilotSeat Seat;
     Engine::UI::PicturePainter Painter;
     Engine::UI::System Ui;
-    Engine::Color Background{0.5f, 0.5f, 0.5f, 1};
-    std::vector<Text> Texts; ///< Of the last frame.
+    std::vector<Engine::UI::Rect> Texts; ///< The places of all texts in the last frame.
+    double Seconds = 0;                  ///< That the instruments took to draw it.
 
 private:
     GameStep MakeStep() {
@@ -129,12 +130,12 @@ private:
     }
 
     /// Letters that follow each other on one line are one text. A text beside the last one is its shadow.
-    void CollectTexts(const Engine::UI::DrawList& list, bool inWindow) {
+    void CollectTexts(const Engine::UI::DrawList& list) {
         Engine::UI::Rect line;
         const auto close = [&] {
             if (line.Width > 0 &&
-                (Texts.empty() || std::abs(Texts.back().Box.X - line.X) + std::abs(Texts.back().Box.Y - line.Y) > 4.5f))
-                Texts.push_back({line, inWindow});
+                (Texts.empty() || std::abs(Texts.back().X - line.X) + std::abs(Texts.back().Y - line.Y) > 4.5f))
+                Texts.push_back(line);
             line = {};
         };
         for (const Engine::UI::DrawCommand& command : list.Commands) {
@@ -170,5 +171,6 @@ private:
 
     const int m_Width, m_Height;
     std::uint64_t m_Atlas = 0;
+    Engine::UI::DrawList m_Windows; ///< Of Dear ImGui.
     Engine::InputDevices m_Devices;
 };

@@ -28,9 +28,9 @@ GameOptions Fight(std::string profile, std::string mech) {
 }
 
 /// For whoever wants to look at them.
-void Keep(const HudStage& stage, const std::string& name) {
+void Keep(HudStage& stage, const std::string& name) {
     if (const char* folder = std::getenv("HUD_PICTURES"))
-        stage.Painter.SavePng(std::filesystem::path(folder) / (name + ".png"));
+        stage.SavePng(std::filesystem::path(folder) / (name + ".png"));
 }
 
 /// The texts that cover each other, in pairs.
@@ -43,33 +43,42 @@ std::string FindClashes(const HudStage& stage) {
     std::string clashes;
     for (std::size_t i = 0; i < stage.Texts.size(); ++i)
         for (std::size_t k = i + 1; k < stage.Texts.size(); ++k)
-            if (const Rect& a = stage.Texts[i].Box, &b = stage.Texts[k].Box; overlaps(a, b))
+            if (const Rect& a = stage.Texts[i], &b = stage.Texts[k]; overlaps(a, b))
                 clashes += fmt::format("({:.0f}, {:.0f}, {:.0f} x {:.0f}) and ({:.0f}, {:.0f}, {:.0f} x {:.0f})\n", a.X,
                                        a.Y, a.Width, a.Height, b.X, b.Y, b.Width, b.Height);
     return clashes;
 }
 
+void ExpectReadable(HudStage& stage, const std::string& name) {
+    Keep(stage, name);
+    EXPECT_GT(stage.Texts.size(), 30u) << name;
+    EXPECT_EQ(FindClashes(stage), "") << name;
+}
+
 TEST(Instruments, NoTextCoversAnotherAtAnySize) {
     Scene scenes[] = {{"kyrell", Fight("KF-Modern", "Cyclops")},
-                      {"keys", Fight("KF-Modern", "Cyclops")},
                       {"classic", Fight("Classic", "Medium")},
-                      {"course", Fight("Classic", "Heavy")}};
-    scenes[0].Options.Wingmen = scenes[1].Options.Wingmen = 3;
-    scenes[3].Options.MapName = "ChallengeCourse";
+                      {"course", Fight("Classic", "Heavy")},
+                      {"start", Fight("KF-Modern", "Paragon")}};
+    scenes[0].Options.Wingmen = 3;
+    scenes[2].Options.MapName = "ChallengeCourse";
+    scenes[3].Options.MissionStart = 0;
+    scenes[1].Options.PowerMenu = true;
+    scenes[1].Options.FrameLimit = 1;
     for (const Scene& scene : scenes)
         for (const auto& [width, height] : kSizes) {
             const std::string name = fmt::format("{}-{}x{}", scene.Name, width, height);
             HudStage stage(scene.Options, width, height);
-            stage.Play(4);
-            if (name.starts_with("keys")) {
-                stage.Game.Hold("HudPanel");
-                stage.Play(ScriptedGame::kStep);
-                stage.Game.Hold("HudPanel", false);
-            }
-            stage.Play(1);
-            Keep(stage, name);
-            EXPECT_GT(stage.Texts.size(), 30u) << name;
-            EXPECT_EQ(FindClashes(stage), "") << name;
+            stage.Play(5);
+            ExpectReadable(stage, name);
+            stage.Seat.View.Camera.Yaw += 2.5f; // the target is behind
+            stage.Draw();
+            ExpectReadable(stage, name + "-behind");
+            stage.Game.Hold("HudPanel"); // all keys
+            stage.Play(ScriptedGame::kStep);
+            stage.Game.Round.Wingmen.Radial.Open = true;
+            for (int i = 0; i < 3; ++i) stage.Draw();
+            ExpectReadable(stage, name + "-keys");
         }
 }
 
