@@ -43,10 +43,7 @@ constexpr ArmourSection kArmourSections[] = {{"head", "Head"},
 
 void Hangar::BuildMechs(Widget& list) {
     const int missions = m_State->MissionsCompleted;
-    AddText(list,
-            fmt::format("Campaign progress: {} completed (a stub until the campaign save exists)",
-                        CountOf(missions, "mission")),
-            "hint");
+    AddText(list, fmt::format("Campaign progress: {} completed", CountOf(missions, "mission")), "hint");
     AddSeparator(list, "Chassis");
     bool hasBonusHeading = false;
     for (int i = 0; i < static_cast<int>(m_Classes.size()); ++i) {
@@ -134,8 +131,7 @@ void Hangar::BuildBudgets(Widget& list) {
         const WeaponDef& weapon = mount.Def;
         mass += weapon.Mass;
         slots += weapon.Slots;
-        if (weapon.IsGun())
-            heat += weapon.HeatPerShot / std::max(weapon.CooldownSeconds, 0.001f) + weapon.SpinHeat;
+        if (weapon.IsGun()) heat += weapon.HeatPerShot / std::max(weapon.CooldownSeconds, 0.001f) + weapon.SpinHeat;
     }
     const bool tooHeavy = mass > mechClass.Tonnage + 0.001f, tooMany = slots > mechClass.Slots;
 
