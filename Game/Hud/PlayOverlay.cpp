@@ -43,9 +43,10 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
         else
             top = std::max(top, note.Bottom());
     }
-    top = DrawAimingCameraNotice(view, std::max(top + gap, 0.12f * context.ViewHeight), context, m_Texts);
-    // Where the main screen has its tape and the rear camera's picture, the line stands below the sight.
+    // The main screen has a tape at its top: there the notice stands below that, and the line below the sight.
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
+    const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
+    top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
     const Engine::UI::Rect line =
         DrawStatusLine(m_StatusSeconds > 0 ? m_Status : Banner,
                        onScreen ? 0.65f * context.ViewHeight : std::max(top + gap, 0.17f * context.ViewHeight),

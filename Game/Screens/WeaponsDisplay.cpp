@@ -1,6 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Combat/WeaponSystem.h"
+#include "Hud/HudLayout.h"
 #include "Hud/WeaponReadout.h"
 #include "Mech/MechPower.h"
 
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 using Engine::Color;
 using Engine::UI::Rect;
@@ -62,15 +64,48 @@ void DrawRounds(ScreenDrawer& draw, const Rect& bar, const WeaponMount& mount) {
     }
 }
 
-} // namespace
-
 /// At the left, of the display's width: the pilot's hand on the stick hides that much.
 constexpr float kHandRoom = 0.16f;
 
+/// Where a weapon's texts stand. The bars get what these leave: letters shrink for them, but on the smallest display
+/// there are none.
+struct WeaponColumns {
+    float Letters, Key, Name, Bar = 0, BarWidth = 0, Numbers = 0;
+
+    WeaponColumns(ScreenDrawer& draw, const Rect& canvas, std::span<const WeaponReadout> weapons, float letters)
+        : Letters(letters) {
+        while (!Fit(draw, canvas, weapons) && Letters > kSmallestLetter)
+            Letters = std::max(kSmallestLetter, Letters - 1);
+    }
+
+private:
+    bool Fit(ScreenDrawer& draw, const Rect& canvas, std::span<const WeaponReadout> weapons) {
+        Key = canvas.X + kHandRoom * canvas.Width;
+        Name = Key + 1.5f * Letters;
+        float names = 0, numbers = 0;
+        for (const WeaponReadout& weapon : weapons) {
+            names = std::max(names, draw.Layout(weapon.Mount.Def.Name, Letters).Width);
+            numbers = std::max(numbers, draw.Layout(MakeGauge(weapon.Mount, false).Text, Letters).Width);
+        }
+        // Whole steps: the columns stand still while numbers count down.
+        const float step = 2 * Letters, gap = 0.5f * Letters;
+        Numbers =
+            canvas.Right() - draw.Layout("recovering", Letters).Width - 2 * gap - std::ceil(numbers / step) * step;
+        Bar = Name + names + gap;
+        BarWidth = std::min(Numbers - gap - Bar, 0.2f * canvas.Width);
+        if (BarWidth < step) BarWidth = 0;
+        return BarWidth > 0;
+    }
+};
+
+} // namespace
+
 void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
     const auto [x, y, w, h] = canvas;
-    const float u = std::min(h / 150, w / 370), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
-    const float left = x + kHandRoom * w;
+    const float u = std::min(h / 150, w / 370), m = 6 * u;
+    const std::vector<WeaponReadout> weapons = ReadWeapons(readouts);
+    const WeaponColumns columns(draw, canvas, weapons, std::clamp(13 * u, 11.0f, 18.0f));
+    const float f = columns.Letters, left = columns.Key;
     Engine::UI::DrawList& list = draw.List();
     list.FillRect(canvas, kPanelBackground);
     draw.Text("WEAPONS", left, y + m / 2, f, draw.Named("good"));
@@ -85,7 +120,7 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
 
     const float rowHeight = std::max(f + 4, (h - f - 1.5f * m) / static_cast<float>(readouts.Mounts.size()));
     float top = y + f + m + (rowHeight - f) / 2;
-    for (const WeaponReadout& weapon : ReadWeapons(readouts)) {
+    for (const WeaponReadout& weapon : weapons) {
         const WeaponMount& mount = weapon.Mount;
         const bool destroyed = weapon.IsDestroyed();
         list.PushOpacity(destroyed ? 0.5f : 1.0f);
@@ -94,21 +129,21 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
         list.FillRect({left, top, key, key}, draw.Named(weapon.IsUsable() ? "accent" : "track"), 2);
         draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), left + key / 2, top,
                   std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
-        draw.Text(mount.Def.Name, left + key + 4 * u, top, f, draw.Named(destroyed ? "textMuted" : "text"));
+        draw.Text(mount.Def.Name, columns.Name, top, f, draw.Named(destroyed ? "textMuted" : "text"));
         draw.Text(weapon.StateName(), x + w - m, top, f, draw.Named(weapon.StateColor()), ScreenDrawer::Right);
 
         const WeaponGauge gauge = MakeGauge(mount, destroyed);
-        const Rect bar{x + 0.5f * w, top + f / 4, 0.15f * w - 8 * u, std::max(4.0f, f / 2)};
-        if (gauge.Dots)
+        const Rect bar{columns.Bar, top + f / 4, columns.BarWidth, std::max(4.0f, f / 2)};
+        if (bar.Width > 0 && gauge.Dots)
             DrawRounds(draw, bar, mount);
-        else
+        else if (bar.Width > 0)
             draw.Bar(bar, gauge.Share, draw.Named(gauge.Color));
         if (mount.Def.Magazine > 0 && mount.Loaded > 0 && mount.Cooldown > 0 && mount.Def.CooldownSeconds > 0)
             list.FillRect(
                 {bar.X, bar.Bottom() + 1, bar.Width * ShareOf(mount.Cooldown, mount.Def.CooldownSeconds), 1.5f},
                 draw.Named("textDim"));
         const bool spent = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0;
-        draw.Text(gauge.Text, x + 0.65f * w, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
+        draw.Text(gauge.Text, columns.Numbers, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
 
         list.PopOpacity();
         top += rowHeight;
