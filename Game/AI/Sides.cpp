@@ -59,7 +59,10 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
 
     std::vector<std::string> ids{Current.Player, Current.Enemy};
     if (Current.HasThird()) ids.push_back(Current.Third);
-    EndOneSidedWars(ids);
+    std::vector<std::string> everybody = ids; // The map's units can be of any faction.
+    for (const Faction& faction : Book.Factions)
+        if (std::ranges::find(ids, faction.Id) == ids.end()) everybody.push_back(faction.Id);
+    EndOneSidedWars(everybody);
     m_AtFirst = Relations;
     LogGame("Sides: {}{}; relations: {}", Current.Describe(), Current.Styled ? " (styled: paint and doctrine)" : "",
             DescribeRelations(Relations, ids));

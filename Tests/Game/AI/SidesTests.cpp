@@ -45,6 +45,16 @@ TEST(Sides, WhoIsShotAtByOthersAnswersAtOnce) {
     EXPECT_TRUE(sides.IsHostileToPlayer("corvane"));
 }
 
+TEST(Sides, WhoOnlyHasUnitsOnTheMapIsNoSidesVictim) {
+    const GameOptions options;
+    Sides sides(options);
+    sides.Book.Factions.push_back({.Id = "authority"});
+    sides.Book.Relations.Set("authority", "greyline", Relation::Hostile);
+    sides.Book.Relations.Set("greyline", "authority", Relation::Neutral);
+    sides.SetSides(std::nullopt);
+    EXPECT_TRUE(sides.IsHostileToPlayer("authority"));
+}
+
 TEST(Sides, TheEnemyIsNeverThePlayersOwnFaction) {
     GameOptions options;
     options.PlayerFaction = "corvane";
