@@ -63,6 +63,7 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
     for (const Faction& faction : Book.Factions)
         if (std::ranges::find(ids, faction.Id) == ids.end()) everybody.push_back(faction.Id);
     EndOneSidedWars(everybody);
+    EndFalsePeace();
     m_AtFirst = Relations;
     LogGame("Sides: {}{}; relations: {}", Current.Describe(), Current.Styled ? " (styled: paint and doctrine)" : "",
             DescribeRelations(Relations, ids));
@@ -87,6 +88,16 @@ void Sides::EndOneSidedWars(std::span<const std::string> ids) {
             Standings.SetRelation(attacker, victim, Relation::Hostile);
             Relations = Standings.Relations();
         }
+}
+
+/// The player's enemy must be one, at once or when he has had enough.
+void Sides::EndFalsePeace() {
+    const std::string &player = Current.Player, &enemy = Current.Enemy;
+    if (!Standings.Enabled || Between(enemy, player) == Relation::Hostile || Standings.CanAnswer(enemy, player)) return;
+    WarnGame("Sides: {} is {} to {}, its enemy, whatever happens: they are at war", enemy,
+             RelationName(Between(enemy, player)), player);
+    Standings.SetRelation(enemy, player, Relation::Hostile);
+    Relations = Standings.Relations();
 }
 
 const DirectX::XMFLOAT4* Sides::PaintOf(std::string_view faction) const {

@@ -69,6 +69,7 @@ public:
 
 private:
     void EndOneSidedWars(std::span<const std::string> ids);
+    void EndFalsePeace();
 
     const GameOptions& m_Options;
     FactionRelations m_AtFirst;

@@ -55,6 +55,15 @@ TEST(Sides, WhoOnlyHasUnitsOnTheMapIsNoSidesVictim) {
     EXPECT_TRUE(sides.IsHostileToPlayer("authority"));
 }
 
+TEST(Sides, TheEnemyIsNoFriendForEver) {
+    const GameOptions options;
+    Sides sides(options);
+    sides.Book.Relations.Set("corvane", "greyline", Relation::Allied);
+    sides.Book.Relations.Set("greyline", "corvane", Relation::Allied);
+    sides.SetSides(std::nullopt);
+    EXPECT_TRUE(sides.IsHostileToPlayer("corvane"));
+}
+
 TEST(Sides, TheEnemyIsNeverThePlayersOwnFaction) {
     GameOptions options;
     options.PlayerFaction = "corvane";

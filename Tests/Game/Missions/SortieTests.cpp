@@ -108,6 +108,56 @@ TEST(SortieTest, ANeutralTurretWarnsFightsBackAndStandsDown) {
     EXPECT_FALSE(aimsAtYou());
 }
 
+TEST(SortieTest, AShellThatMeetsAnotherUnitHurtsOnlyAnEnemy) {
+    for (const auto& [faction, hits] : {std::pair{"corvane", 0}, std::pair{"authority", 1}}) {
+        ScriptedGame game{OnProvingGround("Classic", 0)};
+        UnitManager& units = game.Round.Units.Manager;
+        const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.Position;
+        const auto place = [&](float ahead, const char* side) {
+            return units.Spawn({UnitKind::Turret, {you.x, 0, you.z + ahead}, 180, {}, side});
+        };
+        const GroundUnit& gun = *place(160, "corvane");
+        ASSERT_TRUE(game.Play(5, [&] { return gun.Weapon.TotalShots == 1; }));
+        const GroundUnit& between = *place(144, faction);
+        game.Play(0.1f);
+        EXPECT_TRUE(gun.Weapon.Shells.empty()) << "it stops the shell";
+        EXPECT_EQ(between.HitsTaken, hits) << faction;
+    }
+}
+
+TEST(SortieTest, AnEnemyMechSparesItsOwnUnits) {
+    ScriptedGame game{OnProvingGround("Classic", 1)};
+    UnitManager& units = game.Round.Units.Manager;
+    for (const auto& [faction, hits] : {std::pair{"corvane", 0}, std::pair{"greyline", 1}}) {
+        const GroundUnit& tank = *units.Spawn({.Kind = UnitKind::Tank, .Position = {300, 0, 300}, .Faction = faction});
+        game.Step();
+        Hit where;
+        where.TargetId = tank.Id;
+        where.Section = MechSection::CenterTorso;
+        game.Round.Field.Strike({.Where = where, .Damage = 50, .Attacker = game.Round.Enemies.Lead.Id}, game.Said);
+        EXPECT_EQ(tank.HitsTaken, hits) << faction;
+    }
+}
+
+TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
+    GameOptions options = OnProvingGround("Classic", 0);
+    options.ThirdFaction = "authority";
+    options.ThirdRelation = "neutral";
+    ScriptedGame game{std::move(options)};
+    Units& units = game.Round.Units;
+    for (const char* faction : {"corvane", "authority"}) {
+        units.Manager.Spawn({.Kind = UnitKind::Tank, .Position = {300, 0, 300}, .Faction = faction});
+        game.Step();
+        Hit where;
+        where.TargetId = units.Manager.Units.back()->Id;
+        where.Section = MechSection::CenterTorso;
+        game.Round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+    }
+    ASSERT_EQ(units.Kills.size(), 2u);
+    EXPECT_EQ(units.Kills[0].Points, 200);
+    EXPECT_EQ(units.Kills[1].Points, 0);
+}
+
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
