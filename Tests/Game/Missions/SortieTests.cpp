@@ -158,6 +158,25 @@ TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     EXPECT_EQ(units.Kills[1].Points, 0);
 }
 
+TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
+    ScriptedGame game{OnProvingGround("Classic", 1)};
+    EnemyMech& enemy = game.Round.Enemies.Lead;
+    const auto hit = [&] {
+        const float& armour = enemy.Health.Armour[MechSection::CenterTorso][MechFacing::Front];
+        const float before = armour;
+        Hit where;
+        where.TargetId = enemy.Id;
+        where.Section = MechSection::CenterTorso;
+        game.Round.Field.Strike({.Where = where, .Damage = 10, .Attacker = kPlayerId, .SurpriseFactor = 3}, game.Said);
+        return before - armour;
+    };
+    game.Step();
+    enemy.Pilot.ResetForMission();
+    EXPECT_FLOAT_EQ(hit(), 30);
+    game.Step(); // He felt it, and knows from where.
+    EXPECT_FLOAT_EQ(hit(), 10);
+}
+
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
