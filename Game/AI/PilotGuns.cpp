@@ -22,6 +22,11 @@ bool IsSplash(const WeaponMount& mount) {
     return mount.Def.BlastRadius > 0 && !mount.Def.Thrown;
 }
 
+/// A kill is worth the override to one who is too hot to stay. Anybody else has the moment to let the shot fit.
+bool IsLastWord(const PilotFrame& now, bool kill) {
+    return kill && now.Self.Heat.Heat > now.Tuning.CoolAboveHeat;
+}
+
 /// Whether the gun rests between two bursts, or is too hot for the first shot of a salvo.
 bool HoldsBurst(const PilotFrame& now, const WeaponMount& mount) {
     if (IsRapid(mount))
@@ -88,7 +93,7 @@ bool PilotGuns::ComesUp(const PilotFrame& now, const PilotFoe& foe, bool kill, f
     return std::ranges::any_of(now.Self.Weapons.Mounts, [&](const WeaponMount& mount) {
         return IsUsableGun(mount) && mount.Cooldown <= seconds && distance <= mount.Def.Range &&
                SuitsRange(now, mount, distance) &&
-               (kill || now.Self.Heat.Heat + ShotHeat(now.Self, mount) <= now.Tuning.CoolAboveHeat);
+               (IsLastWord(now, kill) || now.Self.Heat.Heat + ShotHeat(now.Self, mount) <= now.Tuning.CoolAboveHeat);
     });
 }
 
@@ -124,7 +129,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
         // Two guns that each fit under the line may not fit together.
         const float shot = ShotHeat(now.Self, mount);
         const bool fits = heat + shot <= tuning.CoolAboveHeat;
-        if (!fits && (!permit.Kill || (heat >= kHotHeat && heat + shot >= 100))) continue;
+        if (!fits && (!IsLastWord(now, permit.Kill) || (heat >= kHotHeat && heat + shot >= 100))) continue;
         if (!IsLineOfFireFree(now, *foe.Target, mount)) {
             blocked = true;
             continue;
