@@ -14,7 +14,10 @@ constexpr float kLostSeconds = 6;
 constexpr float kPointBlank = 20;                         ///< No nearer, whatever is in the way.
 constexpr float kArrivedMeters = 12, kCrowdedMeters = 40; ///< From where somebody was known last.
 constexpr float kNoShotSeconds = 3;
-constexpr float kBlockedSeconds = 8; ///< Longer than any gun reloads: at a corner one arm is always blocked.
+constexpr float kPatienceSeconds = 25; ///< In one place.
+constexpr float kSettledSeconds = 6;   ///< In a place before a hit drives him out of it.
+constexpr float kBoundMeters = 40;     ///< That he comes nearer at a time.
+constexpr float kBlockedSeconds = 8;   ///< Longer than any gun reloads: at a corner one arm is always blocked.
 
 } // namespace
 
@@ -325,7 +328,7 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
     }
 
     if (Foe.Seen && Foe.SeenFor < 0.0176667f) Cover.Timer = std::min(Cover.Timer, 0.0f);
-    if (Cover.Timer <= 0 && SeekBetterCover(now)) return;
+    if (Cover.Timer <= 0 && (SeekBetterCover(now) || ChangePlace(now, distance))) return;
     if (State == PilotState::Engage && !Cover.Covered)
         if (const std::optional<float> mate = Legs.MakeRoom(now)) {
             SetState(PilotState::Engage, fmt::format("squad spacing: {:.0f} m from a teammate", *mate));
@@ -366,6 +369,29 @@ bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {
     if (!move) return false;
     Legs.GoTo(now, move->Spot);
     SetState(PilotState::SeekCover, move->Why);
+    return true;
+}
+
+/// Nobody fights from one spot for ever: the enemy has its range by now. From too far off he works his way forward.
+bool EnemyPilot::ChangePlace(const PilotFrame& now, float distance) {
+    if (State != PilotState::Engage || !Foe.Seen || Legs.Active) return false;
+    const bool isFound = TimeInState > kSettledSeconds && Senses.SinceHeavyHit < Tuning.CoverRecheckSeconds;
+    if (!isFound && TimeInState < kPatienceSeconds) return false;
+    const bool isFar = distance > Tuning.PreferredRange * kLeaveRange;
+    if (!isFar && !Cover.Covered) return false;
+
+    Cover.Avoid(now.Here());
+    const float most = isFar ? distance - kBoundMeters / 2 : 1e9f;
+    if (const auto spot = Cover.Search(now, *Foe.Threat(now.World), true, most)) {
+        Legs.GoTo(now, *spot);
+        SetState(PilotState::SeekCover, isFound ? "hit in its cover: it takes another" : "it changes its place");
+    } else if (isFar) {
+        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), Foe.LastKnown), kBoundMeters, 0));
+        SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
+    } else {
+        return false;
+    }
+    Cover.Covered = false;
     return true;
 }
 

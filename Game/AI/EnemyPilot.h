@@ -70,6 +70,7 @@ private:
     void Pursue(const PilotFrame& now);
     void Hide(const PilotFrame& now);
     bool SeekBetterCover(const PilotFrame& now);
+    bool ChangePlace(const PilotFrame& now, float distance);
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);

@@ -81,7 +81,8 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
     return cover;
 }
 
-std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot) const {
+std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot,
+                                           float maxRange) const {
     const PilotWorld& world = now.World;
     const EnemyPilotTuning& tuning = now.Tuning;
     if (!world.Collision) return std::nullopt;
@@ -101,7 +102,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
     float bestScore = 0;
     const auto consider = [&](const XMFLOAT3& wish) {
         const float walk = GroundDistance(here, wish), range = GroundDistance(from, wish);
-        if (walk > tuning.CoverRadius || range < tuning.MinRange) return;
+        if (walk > tuning.CoverRadius || range < tuning.MinRange || range > maxRange) return;
         if (m_Avoided && m_AvoidedFor > 0 && GroundDistance(*m_Avoided, wish) <= 6) return;
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;

@@ -129,6 +129,52 @@ TEST(EnemyPilot, HidesWithNothingToShootWith) {
     EXPECT_FALSE(hunt.Enemy.Pilot.Foe.Seen);
 }
 
+TEST(EnemyPilot, BreaksOffWhenHotAndComesBackCool) {
+    Encounter fight({0, 0, 200});
+    fight.Run(6);
+    ASSERT_GT(fight.Shots, 0);
+    fight.Enemy.Heat.Heat = 80;
+    const int shots = fight.Shots;
+    const EnemyPilot& pilot = fight.Enemy.Pilot;
+    for (int i = 0; i < 100 && fight.Enemy.Heat.Heat > 41; ++i) {
+        fight.Run(0.2f);
+        ASSERT_EQ(pilot.State, PilotState::Cool) << "at heat " << fight.Enemy.Heat.Heat;
+    }
+    EXPECT_EQ(fight.Shots, shots);
+    EXPECT_LT(fight.Enemy.Controller.Position.z, -10) << "he has not fallen back";
+    fight.Run(5);
+    EXPECT_GT(fight.Shots, shots);
+}
+
+TEST(EnemyPilot, GoesRoundATargetThatCannotTurn) {
+    const auto angleAfter = [](MechStance stance) {
+        Encounter fight({0, 0, 150});
+        fight.Player.Stance = stance;
+        fight.Run(45);
+        EXPECT_GT(fight.Shots, 0);
+        const float bearing = BearingTo(fight.Player.Position, fight.Enemy.Controller.Position);
+        return std::abs(Wrap180(bearing - fight.Player.LegHeading));
+    };
+    EXPECT_LT(angleAfter(MechStance::Free), 60);
+    EXPECT_GT(angleAfter(MechStance::Braced), StandardClass("Medium").TorsoTwistRange);
+}
+
+TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
+    const MechClass medium = StandardClass("Medium");
+    EnemyMech lead;
+    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
+    lead.Pilot.Foe.Target = PilotTarget{.LegHeading = 0};
+    EnemySquad squad;
+    squad.Spawn(2, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
+    squad.Members[0]->Controller.Position = {200, 0, 20};
+    squad.Plan(0.1f, lead, {});
+    EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 suppress");
+    // Who is left alone has nobody to keep the enemy busy.
+    for (const auto& member : squad.Members) member->Health.Structure[MechSection::CenterTorso] = 0;
+    squad.Plan(0.1f, lead, {});
+    EXPECT_EQ(squad.RolesText(), "lead none, enemy 2 none, enemy 3 none");
+}
+
 TEST(EnemySquad, StandsAbreast) {
     EnemySquad squad;
     squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {0, 0, 100}, 0, {}, {}, nullptr);
