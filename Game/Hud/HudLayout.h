@@ -2,13 +2,19 @@
 
 #include "UI/DrawList.h"
 
+#include <algorithm>
 #include <array>
 #include <span>
 
 /// Where the panel of a starting mech begins at the right edge, as a share of the view's height.
 inline constexpr float kStartupPanelTop = 0.3f;
-/// Pixels: no text of the HUD is smaller, however small the view.
+/// Pixels: letters that can just be read.
 inline constexpr float kSmallestLetter = 9;
+/// Below which no text of the HUD goes, in pixels, for a scale of the HUD. Views too small for readable letters keep
+/// the layout whole.
+inline float SmallestLetter(float scale) {
+    return std::min(kSmallestLetter, 16 * scale);
+}
 
 /// Where the mech HUD's panels stand, in whole pixels.
 struct HudLayout {

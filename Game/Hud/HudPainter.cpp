@@ -11,7 +11,7 @@ float HudPainter::Text(std::string_view text, float x, float y, const Engine::Co
                        std::string_view font, float size) const {
     const float units = size > 0 ? size : m_Context.Theme.FontSize(font);
     const Engine::UI::TextLayout& layout =
-        m_Texts.Get(m_Context, text, font, std::max(units, kSmallestLetter / Scale()));
+        m_Texts.Get(m_Context, text, font, std::max(units, SmallestLetter(Scale()) / Scale()));
     const float shift = anchor == Left ? 0 : anchor == Centre ? layout.Width / 2 : layout.Width;
     List().AddText(layout, x - shift, y, color);
     return layout.Width;

@@ -84,7 +84,8 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController&
     gauges.DrawHeadingDial(painter.Context(),
                            {rect.X + inset, rect.Y + inset, rect.Width - 2 * inset, rect.Height - 2 * inset},
                            mech.TorsoHeading * kRadiansPerDegree, mech.LegHeading * kRadiansPerDegree);
-    const float height = std::max(19 * painter.Scale(), 1.5f * kSmallestLetter), top = rect.Y - height - 1;
+    const float height = std::max(19 * painter.Scale(), 1.5f * SmallestLetter(painter.Scale())),
+                top = rect.Y - height - 1;
     const float width = 3 * height;
     painter.Panel({rect.CentreX() - width / 2, top, width, height});
     painter.Text("LEGS", rect.CentreX(), top, painter.Named("textDim"), HudPainter::Centre);

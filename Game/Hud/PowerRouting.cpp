@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    float Readable(float size) const { return std::max(size, kSmallestLetter / m_Scale); }
+    float Readable(float size) const { return std::max(size, SmallestLetter(m_Scale) / m_Scale); }
     Engine::Color Colour(std::string_view name) const { return PaletteColour(m_Context, name, GetHudStyle().Opacity); }
 
     Engine::UI::Context& m_Context;

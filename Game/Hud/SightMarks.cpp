@@ -53,6 +53,16 @@ struct MarkPainter {
         List.AddText(layout, box.X, box.Y, color);
     }
 
+    // Dark below bright, to be seen over snow and sky too.
+    void Stroke(float x0, float y0, float x1, float y1, float width, const Color& color) const {
+        List.AddLine(x0, y0, x1, y1, width + 2, Color{0, 0, 0, 0.4f * color.A});
+        List.AddLine(x0, y0, x1, y1, width, color);
+    }
+    void Ring(float x, float y, float radius, float width, const Color& color) const {
+        List.StrokeCircle(x, y, radius, width + 2, Color{0, 0, 0, 0.4f * color.A});
+        List.StrokeCircle(x, y, radius, width, color);
+    }
+
     void DrawCross(float x, float y, const ScreenReadouts& readouts) const;
     void DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const;
     void DrawTwistLimit(float x, float y, const MechController& mech) const;
@@ -69,10 +79,10 @@ void MarkPainter::DrawCross(float x, float y, const ScreenReadouts& readouts) co
     const Color color = Named(blocked ? "danger" : "good");
     const float near = 5 * Canvas.Scale, far = 14 * Canvas.Scale;
     for (const auto& [dx, dy] : {std::pair{1.0f, 0.0f}, {-1.0f, 0.0f}, {0.0f, 1.0f}, {0.0f, -1.0f}})
-        List.AddLine(x + dx * near, y + dy * near, x + dx * far, y + dy * far, Line, color);
+        Stroke(x + dx * near, y + dy * near, x + dx * far, y + dy * far, Line, color);
     if (readouts.Spread > 0)
-        List.StrokeCircle(x, y, std::max(4.0f, std::tan(readouts.Spread * kRadiansPerDegree) * Canvas.FocalLength),
-                          Line / 2, Named("good", 0.45f));
+        Ring(x, y, std::max(4.0f, std::tan(readouts.Spread * kRadiansPerDegree) * Canvas.FocalLength), Line / 2,
+             Named("good", 0.45f));
 }
 
 void MarkPainter::DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const {
@@ -80,10 +90,9 @@ void MarkPainter::DrawGun(float x, float y, const WeaponMount& mount, WeaponStat
                         : state == WeaponState::Reloading                           ? Named("good", 0.35f)
                                                                                     : Named("danger");
     const float away = 20 * Canvas.Scale, half = 7 * Canvas.Scale;
-    if (mount.Slot == MechSection::Head)
-        return List.AddLine(x - half, y + away, x + half, y + away, 1.5f * Line, color);
+    if (mount.Slot == MechSection::Head) return Stroke(x - half, y + away, x + half, y + away, 1.5f * Line, color);
     x += mount.Slot == MechSection::LeftArm ? -away : away;
-    List.AddLine(x, y - half, x, y + half, 1.5f * Line, color);
+    Stroke(x, y - half, x, y + half, 1.5f * Line, color);
 }
 
 void MarkPainter::DrawTwistLimit(float x, float y, const MechController& mech) const {
@@ -102,8 +111,8 @@ void MarkPainter::DrawHitMark(float x, float y, const HitMarkers::ReticleMark& m
     const float size = mark.Size != 0 ? 1.4f : 1.0f;
     const float near = 9 * Canvas.Scale * 0.7071f, far = (12 * size + 9) * Canvas.Scale * 0.7071f;
     for (const auto& [dx, dy] : {std::pair{1.0f, 1.0f}, {-1.0f, 1.0f}, {1.0f, -1.0f}, {-1.0f, -1.0f}})
-        List.AddLine(x + dx * near, y + dy * near, x + dx * far, y + dy * far, 1.2f * size * Line, color);
-    if (mark.Size == 2) List.StrokeCircle(x, y, 30 * Canvas.Scale, Line, color);
+        Stroke(x + dx * near, y + dy * near, x + dx * far, y + dy * far, 1.2f * size * Line, color);
+    if (mark.Size == 2) Ring(x, y, 30 * Canvas.Scale, Line, color);
 }
 
 void MarkPainter::DrawDamage(float x, float y, const HitMarkers::ReticleMark& mark) const {
@@ -122,8 +131,8 @@ void MarkPainter::DrawBrackets(const Rect& box, const TargetReadout& target) con
     const float arm = 0.45f * std::min(halfWidth, halfHeight), x = box.CentreX(), y = box.CentreY();
     for (const auto& [sx, sy] : {std::pair{1.0f, 1.0f}, {-1.0f, 1.0f}, {1.0f, -1.0f}, {-1.0f, -1.0f}}) {
         const float cx = x + sx * halfWidth, cy = y + sy * halfHeight;
-        List.AddLine(cx, cy, cx - sx * arm, cy, Line, color);
-        List.AddLine(cx, cy, cx, cy - sy * arm, Line, color);
+        Stroke(cx, cy, cx - sx * arm, cy, Line, color);
+        Stroke(cx, cy, cx, cy - sy * arm, Line, color);
     }
 
     Text(fmt::format("{}  {:.0f} m", target.Label, target.Distance), x, y - halfHeight - 12 * scale, color, 14, -1);
@@ -164,8 +173,7 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     painter.Panels = readouts.Panels;
     const float scale = canvas.Scale;
     if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim))
-        painter.List.StrokeCircle(look->x, look->y, 22 * scale, std::max(1.5f * scale, 1.0f),
-                                  painter.Named("good", 0.9f));
+        painter.Ring(look->x, look->y, 22 * scale, std::max(1.5f * scale, 1.0f), painter.Named("good", 0.9f));
     const std::optional<XMFLOAT2> aim = canvas.Place(readouts.AimPoint);
     if (!aim) return;
     const auto [x, y] = *aim;
@@ -194,7 +202,7 @@ void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts) {
     painter.Panels = readouts.Panels;
     if (readouts.Lock && readouts.Lock->LeadValid)
         if (const std::optional<XMFLOAT2> lead = canvas.Place(readouts.Lock->LeadPoint))
-            painter.List.StrokeCircle(lead->x, lead->y, 8 * canvas.Scale, painter.Line, painter.Named("accent", 0.9f));
+            painter.Ring(lead->x, lead->y, 8 * canvas.Scale, painter.Line, painter.Named("accent", 0.9f));
     if (!readouts.Target) return;
 
     const TargetReadout& target = *readouts.Target;

@@ -22,11 +22,10 @@ public:
     /// How far one heading is turned from another, both in radians.
     void DrawHeadingDial(Context& context, const Rect& rect, float reference, float shown);
 
-    /// A text in a font of the theme, kept from frame to frame. However small the view, it can be read.
+    /// A text in a font of the theme, kept from frame to frame. It stays readable on small views.
     const TextLayout& HudText(Context& context, std::string_view text, std::string_view font) {
-        constexpr float kSmallestLetter = 9; // pixels
-        return m_Texts.Get(context, text, font,
-                           std::max(context.Theme.FontSize(font), kSmallestLetter / context.Scale));
+        const float smallest = std::min(9 / context.Scale, 16.0f); // 9 pixels, while the gauge has the room
+        return m_Texts.Get(context, text, font, std::max(context.Theme.FontSize(font), smallest));
     }
 
 private:

@@ -9,7 +9,8 @@ namespace {
 
 using Engine::UI::Rect;
 
-constexpr std::pair<int, int> kSizes[] = {{960, 540}, {1280, 720}, {1920, 1080}, {2560, 1080}, {3840, 2160}};
+constexpr std::pair<int, int> kSizes[] = {{640, 360},   {960, 540},   {1280, 720},
+                                          {1920, 1080}, {2560, 1080}, {3840, 2160}};
 
 struct Scene {
     const char* Name;
