@@ -159,7 +159,8 @@ void MissionRun::FinishCourse(bool passed) {
 
 float MissionRun::HalvorneDensity() const {
     if (IsActive() && Plan.Halvorne >= 0) return std::min(Plan.Halvorne, 1.0f);
-    return m_Rooms.Options.HalvorneDensity.value_or(0);
+    const KyrellTuning* numbers = KyrellNumbers();
+    return m_Rooms.Options.HalvorneDensity.value_or(numbers ? numbers->Sensors.HalvorneDensity : 0);
 }
 
 bool MissionRun::AllowsDrive() const {

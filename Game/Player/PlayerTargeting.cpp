@@ -110,7 +110,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
     if (const int only = m_Settings.Options.Gameplay.FireOnlyWhenLocked; only != 0)
         tuning.FireOnlyWhenLocked = only == 1 ? 1.0f : 0.0f;
     const KyrellSensorTuning& sensorTuning = model.Tuning().Sensors;
-    if (!KyrellRules) Sensors.Reset(m_Options.HalvorneDensity.value_or(0), sensorTuning);
+    if (!KyrellRules) Sensors.Reset(m_Options.HalvorneDensity.value_or(sensorTuning.HalvorneDensity), sensorTuning);
     KyrellRules = true;
     UpdateSensorKeys(step, mech, sensorTuning);
     ApplyKyrellWeaponRules(mech.Weapons, tuning);

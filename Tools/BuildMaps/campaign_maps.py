@@ -154,6 +154,12 @@ def three_periscopes():
 
 # ---- Pump Seven: a yard with three gates. The fight has an inside and an outside. ----
 
+def dyke(sea, x, z, width, depth):
+    wall = sea.old("Dyke", x, z, (width, 14, depth), shade(SILT, 0.8))
+    sea.part(wall, "Dyke foot", (0, 0, 0), (width + 5, 3, depth + 5), shade(SILT, 0.7))
+    sea.part(wall, "Dyke grass", (0, 14, 0), (width, 0.4, depth), (0.1, 0.13, 0.06))
+
+
 def pump_seven(seed):
     sea = Seabed(seed)
     sea.floor(1000)
@@ -174,9 +180,7 @@ def pump_seven(seed):
         sea.sill(165, z, 5, 100)
     for x, z, width, depth in ((-360, 30, 12, 450), (360, 10, 12, 170), (-195, -250, 300, 12), (-307, 300, 165, 12),
                                (-140, 360, 150, 12), (170, 370, 150, 12)):
-        dyke = sea.old("Dyke", x, z, (width, 14, depth), shade(SILT, 0.8))
-        sea.part(dyke, "Dyke foot", (0, 0, 0), (width + 5, 3, depth + 5), shade(SILT, 0.7))
-        sea.part(dyke, "Dyke grass", (0, 14, 0), (width, 0.4, depth), (0.1, 0.13, 0.06))
+        dyke(sea, x, z, width, depth)
     for x, z, along in ((-20, 158, True), (20, 158, True), (-178, 6, False), (178, 6, False)):
         sea.solid("Breastwork", x, z, (14, 2.2, 2) if along else (2, 2.2, 14), CONCRETE)
 
@@ -203,8 +207,7 @@ def pump_seven(seed):
     return sea
 
 
-YARD_GUNS = (("Turret 1", 24, 134, NORTH), ("Turret 2", -166, 6, WEST), ("Turret 3", 166, 6, EAST),
-             ("Tank 1", -22, 146, NORTH), ("Tank 2", 150, -8, EAST))
+YARD_GUNS = (("Turret 1", 24, 134, NORTH), ("Turret 2", -166, 6, WEST), ("Turret 3", 166, 6, EAST))
 
 
 def hold_the_pumps():
@@ -213,20 +216,19 @@ def hold_the_pumps():
     sea.units("greyline", *YARD_GUNS)
     # More than the yard's guns can stop.
     sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
-                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST), ("Heavy", -10, 462, SOUTH),
-                ("Heavy", -450, 60, EAST), ("Medium", 460, 40, WEST))
+                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
 def take_them_back():
     """The same guns on the same spots, now somebody else's."""
     sea = pump_seven(42)
-    sea.start(-430, 330, SOUTH)
+    sea.start(-430, 40, SOUTH)
+    dyke(sea, -353, -223, 26, 54)  # nobody in the yard sees who goes round it
     sea.units("corvane", *YARD_GUNS)
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
-    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST),
-                ("Medium", 132, 10, EAST))
+    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST))
     for x, z in ((-12, -300), (-14, 118), (150, 30)):
         sea.flag(x, z, (0.1, 0.35, 0.7), 14)
     sea.write(MAPS / "PumpSevenLost.scene.json", weather={"preset": "mist"})
@@ -359,8 +361,7 @@ def mind_the_yellow():
     sea.units("authority", ("Turret 1 (360)", -185, -95, NORTH), ("Turret 2 (360)", 185, 95, NORTH),
               ("Turret 3 (360)", 0, 168, NORTH), ("Tank 1", -45, 30, NORTH), ("Tank 2", 45, -30, NORTH),
               ("Tank 3", -45, -90, NORTH), ("Tank 4", 45, 90, NORTH))
-    sea.enemies(("Paragon", -90, 60, SOUTH), ("Light", 90, 0, SOUTH), ("Light", 90, 60, SOUTH),
-                ("Medium", -90, -60, SOUTH))
+    sea.enemies(("Paragon", -90, 60, SOUTH), ("Light", 90, 0, SOUTH), ("Light", 90, 60, SOUTH))
     sea.write(MAPS / "CustomsYard.scene.json")
 
 
@@ -369,8 +370,8 @@ def ring_the_bell():
     sea.start(0, -150, NORTH)
     for x in (-226, 226):
         sea.old("Stack", x, 0, (13, 15, 180), STEEL)
-    sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", -258, -55, EAST),
-                ("Light", 258, 55, WEST), ("Light", 258, -20, WEST), ("Paragon", 60, 250, SOUTH))
+    sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", 258, 55, WEST),
+                ("Light", 60, 250, SOUTH))
     sea.decor("Bell post", 8, -128, (0.6, 7, 0.6), TIMBER)
     sea.decor("Bell", 8, -128, (2.2, 2.2, 2.2), YELLOW, 5, mesh="sphere", roughness=0.3, reflectivity=0.5)
     sea.write(MAPS / "CustomsYardEmpty.scene.json")
@@ -424,7 +425,7 @@ def breakwater():
     sea.start(60, -290, NORTH)
     # A gun in every other hole: somebody has to stand in the rest.
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)),
-              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298, 262), 1)))
+              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298,), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
                 ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
                 ("Heavy", -60, 450, SOUTH), ("Heavy", 60, 400, SOUTH))
