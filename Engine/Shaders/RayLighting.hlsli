@@ -92,7 +92,8 @@ bool IsOpen(float3 origin, float3 direction, float reach, uint mask) {
     ray.TMin = 0.001;
     ray.TMax = reach;
     RayQuery query;
-    query.TraceRayInline(SceneRays, RAY_FLAG_ACCEPT_FIRST_HIT_AND_END_SEARCH, mask, ray);
+    const uint anything = RAY_FLAG_ACCEPT_FIRST_HIT_AND_END_SEARCH | RAY_FLAG_SKIP_CLOSEST_HIT_SHADER;
+    query.TraceRayInline(SceneRays, anything, mask, ray);
     while (query.Proceed())
         if (IsSolid(query.CandidateInstanceID(), query.CandidatePrimitiveIndex(), query.CandidateTriangleBarycentrics()))
             query.CommitNonOpaqueTriangleHit();

@@ -6,6 +6,7 @@
 
 #include <embree3/rtcore.h>
 
+#include <bit>
 #include <cstring>
 
 namespace SoftwareDevice {
@@ -253,6 +254,21 @@ struct RayContext : RTCIntersectContext {
     const INT* Flags;
 };
 
+/// Whether rays run nearly the same way, as those towards the sun do: then they are quicker to follow together.
+bool AreAlike(const Float8 direction[3], UINT active) {
+    const int first = std::countr_zero(active);
+    Float8 cosine = {}, squared = {};
+    float size = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float d = direction[axis][first];
+        cosine = Fma(direction[axis], Splat(d), cosine);
+        squared = Fma(direction[axis], direction[axis], squared);
+        size += d * d;
+    }
+    const Int8 alike = (cosine > Splat(0.0f)) & (cosine * cosine > squared * Splat(0.99f * size));
+    return (SignBits(alike) & active) == active;
+}
+
 } // namespace
 
 void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPacket& rays, RayHits& hits) {
@@ -291,6 +307,7 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     rtcInitIntersectContext(&context);
     context.Part = part.get();
     context.Flags = flags;
+    if (AreAlike(rays.Direction, rays.Active)) context.flags = RTC_INTERSECT_CONTEXT_FLAG_COHERENT;
 
     // Rays that cull faces or tell opaque triangles from others need every candidate judged, and so do instances with
     // flags of their own.

@@ -78,6 +78,21 @@ Float8 Blend(Float8 a, Float8 b, Float8 weight) {
     return a + (b - a) * weight;
 }
 
+/// One byte per texel, as letters have.
+void ReadShades(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    // A whole word holds both neighbours, unless it would reach behind the texture.
+    const Int8 last = Splat(std::int32_t(mip.RowPitch * mip.Height) - 4);
+    const auto row = [&](Int8 offset) {
+        const Int8 start = Min(offset, last);
+        const Int8 words = Int8(_mm256_i32gather_epi32(reinterpret_cast<const int*>(mip.Data), Raw(start), 1));
+        const Int8 pair = Int8(_mm256_srlv_epi32(Raw(words), Raw((offset - start) * 8)));
+        return Blend(ToFloat(pair & 255), ToFloat((pair >> 8) & 255), corners.Right);
+    };
+    out[0] = Blend(row(corners.Upper), row(corners.Lower), corners.Down) * (1 / 255.0f);
+    out[1] = out[2] = Float8{};
+    out[3] = Splat(1.0f);
+}
+
 /// One word per texel, seen as a float.
 void ReadFloats(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
     const Halves upper = LoadPairs(mip.Data, corners.Upper), lower = LoadPairs(mip.Data, corners.Lower);
@@ -166,7 +181,7 @@ bool IsQuickToSample(const ResourceView& view, const SamplerState& sampler) {
     return view.Kind == ViewKind::Texture2D && sampler.Minify == sampler.Magnify && quick(sampler.U) &&
            quick(sampler.V) && view.FirstSlice == 0 &&
            (format == RGBA8Unorm || format == RGBA8Srgb || format == RGBA16Float || format == R32Float ||
-            format == D32Float);
+            format == D32Float || format == R8Unorm);
 }
 
 void ReadNearest(const ResourceView& view, const SamplerState& sampler, int level, Float8 u, Float8 v, Float8 out[4]) {
@@ -184,6 +199,8 @@ void ReadNearest(const ResourceView& view, const SamplerState& sampler, int leve
         return ReadTexels<RGBA8Srgb>(mip.Data, row + x * 4, out);
     case RGBA16Float:
         return ReadTexels<RGBA16Float>(mip.Data, row + x * 8, out);
+    case R8Unorm:
+        return ReadTexels<R8Unorm>(mip.Data, row + x, out);
     default:
         return ReadTexels<R32Float>(mip.Data, row + x * 4, out);
     }
@@ -216,6 +233,11 @@ bool ReadBilinear(const ResourceView& view, const SamplerState& sampler, int lev
     if (format == RGBA16Float) {
         if (!FindCorners<8>(mip, sampler, u, v, corners)) return false;
         ReadHalves(mip, corners, out);
+        return true;
+    }
+    if (format == R8Unorm) {
+        if (!FindCorners<1>(mip, sampler, u, v, corners) || mip.RowPitch * mip.Height < 4) return false;
+        ReadShades(mip, corners, out);
         return true;
     }
     if (!FindCorners<4>(mip, sampler, u, v, corners)) return false;

@@ -468,6 +468,19 @@ void SampleTextureLevel2D(const ResourceView& view, const SamplerState& sampler,
 
 Float8 CompareTexture(const ResourceView& view, const SamplerState& sampler, const TextureQuery& given) {
     if (!IsTexture(view)) return Float8{};
+    const auto mix = [&](Float8 depths[4], Float8 right, Float8 lower) {
+        for (int i = 0; i < 4; ++i) depths[i] = Passes(sampler.Compare, given.Reference, depths[i]);
+        const Float8 above = depths[0] + (depths[1] - depths[0]) * right;
+        const Float8 below = depths[2] + (depths[3] - depths[2]) * right;
+        return above + (below - above) * lower;
+    };
+    Float8 corners[4], right, lower;
+    // Nearly all that is compared are shadow maps: one level, filtered.
+    if (view.Kind == ViewKind::Texture2D && view.LevelCount == 1 && !given.Arrayed && !given.Offset[0] &&
+        !given.Offset[1] && sampler.Magnify == Filter::Linear &&
+        ReadDepths(view, sampler, 0, given.Coordinates[0], given.Coordinates[1], Int8{}, corners, right, lower))
+        return mix(corners, right, lower);
+
     TextureQuery query = given;
     if (view.Kind == ViewKind::TextureCube) FindFace(query);
     const int level = FirstLevelOf(view, sampler, query);
@@ -477,18 +490,12 @@ Float8 CompareTexture(const ResourceView& view, const SamplerState& sampler, con
                    [&]<TexelFormat kFormat>() { ReadLevel<kFormat>(view, sampler, query, level, false, texel); });
         return Passes(sampler.Compare, query.Reference, texel[0]);
     }
-    Float8 corners[4], right, lower;
     if (view.Kind != ViewKind::Texture3D) {
         const TextureLevel& mip = view.Levels[level];
         const Float8 u = query.Coordinates[0] + float(query.Offset[0]) / float(mip.Width);
         const Float8 v = query.Coordinates[1] + float(query.Offset[1]) / float(mip.Height);
-        Float8 depths[4];
-        if (ReadDepths(view, sampler, level, u, v, SurfaceOf(view, level, query).SliceOffset, depths, right, lower)) {
-            for (Float8& depth : depths) depth = Passes(sampler.Compare, query.Reference, depth);
-            const Float8 above = depths[0] + (depths[1] - depths[0]) * right;
-            const Float8 below = depths[2] + (depths[3] - depths[2]) * right;
-            return above + (below - above) * lower;
-        }
+        if (ReadDepths(view, sampler, level, u, v, SurfaceOf(view, level, query).SliceOffset, corners, right, lower))
+            return mix(corners, right, lower);
     }
     ReadCorners(view, sampler, query, level, 0, corners, right, lower);
     for (Float8& corner : corners) corner = Passes(sampler.Compare, query.Reference, corner);
