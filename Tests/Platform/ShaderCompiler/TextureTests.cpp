@@ -160,8 +160,8 @@ TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
             results[id + 256] = slow.SampleLevel(state, float3(places[id], 0), 0);
         })");
     std::mt19937 random(3);
-    for (const std::uint16_t format : {10, 28, 29, 41}) {
-        const std::uint32_t bytes = format == 10 ? 8 : 4;
+    for (const std::uint16_t format : {10, 28, 29, 41, 61}) {
+        const std::uint32_t bytes = format == 10 ? 8 : format == 61 ? 1 : 4;
         std::vector<std::uint16_t> texels(32 * 16 * bytes / 2);
         for (std::size_t i = 0; i < texels.size(); ++i) {
             texels[i] = std::uint16_t(random());
@@ -198,6 +198,49 @@ TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
                             << "format " << format << ", component " << j << " at " << places[i][0] << ", "
                             << places[i][1];
             }
+    }
+}
+
+TEST(ShaderTextureTest, LanesReadAndWriteTheTexelsThatTheyName) {
+    // Neighbours in order, each twice as a larger picture reads them, backwards, far apart, and partly outside.
+    TestShader shader("cs_5_1", R"(
+        Texture2D<float4> image : register(t0); Texture2DArray<float4> slow : register(t1);
+        RWTexture2D<float4> copy : register(u0); RWStructuredBuffer<float4> results : register(u1);
+        [numthreads(8, 8, 1)] void Main(uint2 id : SV_DispatchThreadID)
+        {
+            const int x = int(id.x), y = int(id.y);
+            const int2 places[6] = { int2(x, y), int2(x / 2, y / 2), int2(15 - x, y), int2(x * 5 % 16, x % 8), int2(x + 3, y - 2),
+                                     int2(x, y + x / 4 % 2) };
+            for (int i = 0; i < 6; ++i) {
+                results[(y * 16 + x) * 12 + i * 2] = image.Load(int3(places[i], 0));
+                results[(y * 16 + x) * 12 + i * 2 + 1] = slow.Load(int4(places[i], 0, 0));
+            }
+            copy[id] = image.Load(int3(x, y, 0));
+        })");
+    for (const std::uint16_t format : {10, 34, 28}) {
+        const std::uint32_t bytes = format == 10 ? 8 : 4;
+        std::vector<std::uint16_t> texels(16 * 8 * bytes / 2), copied(texels.size());
+        for (std::size_t i = 0; i < texels.size(); ++i) texels[i] = std::uint16_t(0x3400 + i);
+        const auto makeView = [&](TextureLevel& level, std::vector<std::uint16_t>& data) {
+            level = {reinterpret_cast<std::byte*>(data.data()), 16, 8, 1, 16 * bytes, 16 * 8 * bytes};
+            ResourceView view;
+            view.Kind = ViewKind::Texture2D;
+            view.Levels = &level;
+            view.LevelCount = 1;
+            view.Format = format;
+            return view;
+        };
+        TextureLevel level, copyLevel;
+        const ResourceView view = makeView(level, texels), copyView = makeView(copyLevel, copied);
+        std::vector<std::array<float, 4>> results(16 * 8 * 12);
+        shader.Bind(ResourceKind::ShaderResource, 0, &view);
+        shader.Bind(ResourceKind::ShaderResource, 1, &view);
+        shader.Bind(ResourceKind::UnorderedAccess, 0, &copyView);
+        shader.BindBuffer(ResourceKind::UnorderedAccess, 1, results);
+        shader.Dispatch(2);
+        for (std::size_t i = 0; i < results.size(); i += 2)
+            ASSERT_EQ(results[i], results[i + 1]) << "format " << format << ", read " << i / 2;
+        EXPECT_EQ(copied, texels) << "format " << format;
     }
 }
 
