@@ -170,6 +170,16 @@ TEST(UnitWeapon, CountsMagazinesAndAmmunition) {
     EXPECT_NEAR(shotAt[2] - shotAt[1], 40, 1);
 }
 
+TEST(UnitWeapon, AimsWhereAWalkerWillBe) {
+    UnitWeapon gun;
+    gun.Def.ShellSpeed = 400;
+    gun.Def.Gravity = 9.81f;
+    const XMFLOAT3 way = gun.AimDirection({}, {0, 0, 400}, {20, 0, 0});
+    const float seconds = 400 / (way.z * 400); // until the shell is as far out as the walker
+    EXPECT_NEAR(way.x * 400 * seconds, 20 * seconds, 0.1f);
+    EXPECT_NEAR(way.y * 400 * seconds - 9.81f / 2 * seconds * seconds, 0, 0.1f);
+}
+
 TEST(UnitManager, SoundsTellOfHitsAndWrecks) {
     Field field;
     field.Units.SoundsEnabled = true;
