@@ -65,7 +65,7 @@ std::string JoinLines(std::string_view text) {
 }
 
 void SetTextPixels(float pixels) {
-    ImGui::SetWindowFontScale(pixels / ImGui::GetFont()->FontSize);
+    ImGui::SetWindowFontScale(pixels / (ImGui::GetFont()->FontSize * ImGui::GetFont()->Scale));
 }
 
 void PlaceWindow(const ScreenBox& box) {

@@ -3,6 +3,8 @@
 #include "Missions/CourseTexts.h"
 #include "Missions/Sortie.h"
 
+#include "Tools/ThemedWindows.h"
+
 namespace {
 
 /// The player, his wingmen, and whom his sensors have found.
@@ -61,12 +63,15 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     const std::vector<MapSighting> sightings = mode == BriefingMode::Map
                                                    ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
                                                    : std::vector<MapSighting>();
+    constexpr float kLook = 0.75f; // of the menus' size: the panel has much to say
+    std::optional<Engine::ThemedWindows> look(std::in_place, context.Theme, kLook);
     const BriefingScreenOutput asked = m_Screen.Draw({.Pad = pad,
                                                       .Sightings = sightings,
                                                       .DebriefLines = debrief,
                                                       .Density = mission.HalvorneDensity(),
                                                       .Timer = mission.State.TimeLeft,
                                                       .Objectives = mission.State.Progress});
+    look.reset();
     if (asked.SavePlan)
         m_Screen.Map.Status = mission.SavePlan()
                                   ? fmt::format("Plan saved: {}", MissionPlanPath(mission.Plan.Map).string())
