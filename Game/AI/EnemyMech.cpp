@@ -73,6 +73,7 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     if (Orders.FlushCoolant) Heat.FlushCoolant();
     Power.Update(Controller, Heat, dt);
     Heat.Update(Controller, Health, dt, Orders.Override);
+    if (Health.IsDestroyed()) Controller.PowerDown(); // nothing holds a wreck up
     if (Controller.Stance != MechStance::PoweredDown && !Controller.Destroyed) Controller.SetThrottle(Orders.Throttle);
     Controller.Update(dt, Orders.Drive, obstacles, halfExtent);
     Controller.SectionBoxes(Boxes);

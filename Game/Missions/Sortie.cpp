@@ -141,11 +141,13 @@ void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     You.Fight(step, Field, camera);
     Enemies.EmitCombatNoises(Field);
     Course.CountHits(step);
+    Wrecks.Update(step.Dt, Field);
     Field.UpdateEffects(step.Dt);
 }
 
 void Sortie::AppendDraws(Engine::SceneView& view, bool seesPlayer) const {
     Field.AppendDraws(view);
+    Wrecks.AppendDraws(view);
     Range.AppendDraws(view);
     Enemies.AppendDraws(view);
     Wingmen.AppendDraws(view);

@@ -3,6 +3,7 @@
 #include "AI/Wingmen.h"
 #include "Missions/CoursePilot.h"
 #include "Missions/CourseRun.h"
+#include "Missions/MechWrecks.h"
 #include "Missions/MissionRun.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
@@ -47,6 +48,7 @@ public:
 
     // The lowest first: each may know those before it.
     Battlefield Field;
+    MechWrecks Wrecks;
     Player You;
     ::Sides Sides;
     Opponents Enemies;

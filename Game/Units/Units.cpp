@@ -150,7 +150,11 @@ void Units::UpdateUnits(const GameStep& step, Battlefield& battlefield) {
     Manager.Update(frame);
     for (const ShotImpact& impact : Manager.Impacts)
         battlefield.ShowImpact(impact.Small ? ImpactEffect::Burn : ImpactEffect::Explosion, impact.Point);
-    m_Fires.Update(step.Dt, Manager);
+    m_Fires.Update(step.Dt, [&](int id) -> std::optional<XMFLOAT3> {
+        const GroundUnit* wreck = Manager.Find(id);
+        if (!wreck || !wreck->Destroyed) return std::nullopt;
+        return wreck->Center();
+    });
     Enter(battlefield); // Where they are now.
 
     m_LogTimer += step.Dt;

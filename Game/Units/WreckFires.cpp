@@ -1,7 +1,6 @@
 #include "Units/WreckFires.h"
 
 #include "Gameplay/EffectLibrary.h"
-#include "Units/UnitManager.h"
 
 namespace {
 
@@ -10,18 +9,18 @@ constexpr float kSeconds = 33;   ///< Until the last smoke of the effect is gone
 
 } // namespace
 
-void WreckFires::Ignite(int unitId) {
+void WreckFires::Ignite(int wreckId) {
     if (m_Lit++ == 0) m_Effect = Engine::LoadEffect("Wreck Fire");
     if (!m_Effect) return;
     if (m_Fires.size() == kMost) m_Fires.erase(m_Fires.begin());
-    m_Fires.push_back({unitId, Engine::ParticleEffectInstance(m_Lit)});
+    m_Fires.push_back({wreckId, Engine::ParticleEffectInstance(m_Lit)});
 }
 
-void WreckFires::Update(float dt, const UnitManager& units) {
+void WreckFires::Update(float dt, const Finder& find) {
     std::erase_if(m_Fires, [&](Fire& fire) {
-        const GroundUnit* wreck = units.Find(fire.UnitId);
-        if (!wreck || !wreck->Destroyed || fire.Flames.TotalTime > kSeconds) return true;
-        fire.Flames.Update(*m_Effect, wreck->Center(), dt);
+        const std::optional<DirectX::XMFLOAT3> place = find(fire.WreckId);
+        if (!place || fire.Flames.TotalTime > kSeconds) return true;
+        fire.Flames.Update(*m_Effect, *place, dt);
         return false;
     });
 }

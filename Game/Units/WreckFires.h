@@ -2,22 +2,23 @@
 
 #include "Gameplay/ParticleEffectInstance.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
-class UnitManager;
-
-/// The fires in the wrecks of ground units. Each rolls on with its wreck and burns down.
+/// Fires in wrecks. Each rolls on with its wreck and burns down.
 class WreckFires {
 public:
-    void Ignite(int unitId);
-    /// After the units have moved. The fires of those that are gone or repaired go out.
-    void Update(float dt, const UnitManager& units);
+    void Ignite(int wreckId);
+    /// Where a wreck burns; nowhere once it is gone or repaired.
+    using Finder = std::function<std::optional<DirectX::XMFLOAT3>(int wreckId)>;
+    /// After everybody has moved.
+    void Update(float dt, const Finder& find);
     void AppendDraws(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights) const;
 
 private:
     struct Fire {
-        int UnitId = -1;
+        int WreckId = -1;
         Engine::ParticleEffectInstance Flames;
     };
 

@@ -1,4 +1,5 @@
 #include "Game/Missions/ScriptedGame.h"
+#include "View/SceneView.h"
 
 #include <gtest/gtest.h>
 
@@ -175,6 +176,26 @@ TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     EXPECT_FLOAT_EQ(hit(), 30);
     game.Step(); // He felt it, and knows from where.
     EXPECT_FLOAT_EQ(hit(), 10);
+}
+
+TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
+    ScriptedGame game{OnProvingGround("Classic", 1)};
+    EnemyMech& enemy = game.Round.Enemies.Lead;
+    const auto smoke = [&] {
+        Engine::SceneView view;
+        game.Round.Wrecks.AppendDraws(view);
+        return view.Particles.size();
+    };
+    game.Play(1);
+    EXPECT_EQ(smoke(), 0u);
+    enemy.Health.Structure[MechSection::CenterTorso] = 0;
+    game.Play(3);
+    EXPECT_GT(smoke(), 0u);
+    EXPECT_EQ(enemy.Controller.Slump, 1);
+    enemy.Rebuild(game.Round.You.Mech.Controller.Position);
+    game.Step();
+    EXPECT_EQ(smoke(), 0u);
+    EXPECT_EQ(enemy.Controller.Slump, 0);
 }
 
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
