@@ -149,19 +149,21 @@ void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
 
 /// Four halves per texel: a pair fills half a register, and all lanes are turned over at the end.
 void ReadHalves(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
-    alignas(32) std::int32_t upper[8], lower[8];
+    alignas(32) std::int32_t upper[kLanes], lower[kLanes];
+    alignas(32) float right[kLanes], down[kLanes];
     _mm256_store_si256(reinterpret_cast<__m256i*>(upper), Raw(corners.Upper));
     _mm256_store_si256(reinterpret_cast<__m256i*>(lower), Raw(corners.Lower));
-    __m128 lane[8];
+    _mm256_store_ps(right, Raw(corners.Right));
+    _mm256_store_ps(down, Raw(corners.Down));
+    __m128 lane[kLanes];
     for (int i = 0; i < kLanes; ++i) {
         const auto load = [&](std::int32_t offset) {
             return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(mip.Data + offset)));
         };
         const __m256 above = load(upper[i]), below = load(lower[i]);
-        const __m256 column =
-            _mm256_add_ps(above, _mm256_mul_ps(_mm256_sub_ps(below, above), _mm256_set1_ps(corners.Down[i])));
-        const __m128 left = _mm256_castps256_ps128(column), right = _mm256_extractf128_ps(column, 1);
-        lane[i] = _mm_add_ps(left, _mm_mul_ps(_mm_sub_ps(right, left), _mm_set1_ps(corners.Right[i])));
+        const __m256 column = _mm256_fmadd_ps(_mm256_sub_ps(below, above), _mm256_broadcast_ss(down + i), above);
+        const __m128 first = _mm256_castps256_ps128(column), second = _mm256_extractf128_ps(column, 1);
+        lane[i] = _mm_fmadd_ps(_mm_sub_ps(second, first), _mm_broadcast_ss(right + i), first);
     }
     const auto join = [&](int i) { return _mm256_insertf128_ps(_mm256_castps128_ps256(lane[i]), lane[i + 4], 1); };
     const __m256 a = join(0), b = join(1), c = join(2), d = join(3);
@@ -223,6 +225,29 @@ bool ReadDepths(const ResourceView& view, const SamplerState& sampler, int level
     depths[3] = AsFloat(HighWords(below));
     right = corners.Right;
     lower = corners.Down;
+    return true;
+}
+
+bool ReadVolume(const ResourceView& view, const SamplerState& sampler, const Float8 place[3], Float8 out[4]) {
+    const TextureLevel& mip = view.Levels[0];
+    const auto depth = std::int32_t(mip.Depth);
+    Corners corners;
+    if (TexelFormat(view.Format) != RGBA16Float || sampler.Magnify != Filter::Linear ||
+        sampler.Minify != Filter::Linear || sampler.U != Address::Clamp || sampler.V != Address::Clamp ||
+        sampler.W != Address::Clamp || depth < 2 || !FindCorners<8>(mip, sampler, place[0], place[1], corners))
+        return false;
+    const Float8 z = Max(Min(place[2] * float(depth) - 0.5f, Splat(float(depth - 1))), Float8{});
+    const Int8 slice = Min(Truncate(z), Splat(depth - 2));
+    const auto pitch = std::int32_t(mip.SlicePitch);
+    corners.Upper += slice * pitch;
+    corners.Lower += slice * pitch;
+    Float8 behind[4];
+    ReadHalves(mip, corners, out);
+    corners.Upper += pitch;
+    corners.Lower += pitch;
+    ReadHalves(mip, corners, behind);
+    const Float8 weight = z - ToFloat(slice);
+    for (int i = 0; i < 4; ++i) out[i] = Blend(out[i], behind[i], weight);
     return true;
 }
 

@@ -432,6 +432,11 @@ void SampleTexture(const ResourceView& view, const SamplerState& sampler, const 
         Reorder(view, result);
         return;
     }
+    if (view.Kind == ViewKind::Texture3D && view.LevelCount == 1 && !moved && !given.Offset[2] &&
+        ReadVolume(view, sampler, given.Coordinates, result)) {
+        Reorder(view, result);
+        return;
+    }
     TextureQuery query = given;
     if (view.Kind == ViewKind::TextureCube) FindFace(query);
     WithFormat(view.Format, [&]<TexelFormat kFormat>() { SampleAs<kFormat>(view, sampler, query, result); });

@@ -38,6 +38,9 @@ float2 Hat(float2 distance) {
     return height * height;
 }
 
+// The places in a square of 4 x 4, without its corners; the inner ones first.
+static const uint kCubic[12] = {5, 6, 9, 10, 1, 2, 4, 7, 8, 11, 13, 14};
+
 // The history between its pixels.
 float4 SampleHistory(float2 uv) {
     const float2 place = uv * OutputSize, off = abs(place - floor(place) - 0.5);
@@ -46,20 +49,28 @@ float4 SampleHistory(float2 uv) {
     // New detail comes in faster than a plain mean of four pixels can blur it.
     return History.SampleLevel(LinearClamp, uv, 0);
 #else
-    // Here the same mean would blur the picture more with every frame.
-    const float2 middle = floor(place - 0.5) + 0.5, f = place - middle;
-    const float2 first = f * (-0.5 + f * (1 - 0.5 * f)), last = f * f * (-0.5 + 0.5 * f);
-    const float2 inner = 1 - first - last, offset = f * (0.5 + f * (2 - 1.5 * f)) / inner;
-    const float2 low = (middle - 1) * InverseOutputSize, high = (middle + 2) * InverseOutputSize;
-    const float2 between = (middle + offset) * InverseOutputSize;
-    const float4 center = History.SampleLevel(LinearClamp, between, 0);
-    float3 sum = center.rgb * (inner.x * inner.y);
-    sum += History.SampleLevel(LinearClamp, float2(between.x, low.y), 0).rgb * (inner.x * first.y);
-    sum += History.SampleLevel(LinearClamp, float2(between.x, high.y), 0).rgb * (inner.x * last.y);
-    sum += History.SampleLevel(LinearClamp, float2(low.x, between.y), 0).rgb * (first.x * inner.y);
-    sum += History.SampleLevel(LinearClamp, float2(high.x, between.y), 0).rgb * (last.x * inner.y);
-    const float weight = inner.x * inner.y + inner.x * (first.y + last.y) + inner.y * (first.x + last.x);
-    return float4(max(0, sum / weight), center.a);
+    // Here the same mean would blur the picture more with every frame: a cubic one over 4 x 4 pixels keeps it sharp. Its
+    // corners hardly count.
+    const float2 corner = floor(place - 0.5), f = place - 0.5 - corner;
+    const float2 first = f * (-0.5 + f * (1 - 0.5 * f)), third = f * (0.5 + f * (2 - 1.5 * f));
+    const float2 fourth = f * f * (-0.5 + 0.5 * f), second = 1 - first - third - fourth;
+    const float columns[4] = {first.x, second.x, third.x, fourth.x};
+    const float rows[4] = {first.y, second.y, third.y, fourth.y};
+    const int2 from = int2(corner) - 1, last = int2(OutputSize) - 1;
+    float3 sum = 0;
+    float weights = 0, gathered = 0, inner = 0;
+    [unroll] for (uint i = 0; i < 12; ++i) {
+        const uint x = kCubic[i] & 3, y = kCubic[i] >> 2;
+        const float4 color = History.Load(int3(clamp(from + int2(x, y), 0, last), 0));
+        const float weight = columns[x] * rows[y];
+        sum += color.rgb * weight;
+        weights += weight;
+        if (i < 4) {
+            gathered += color.a * weight;
+            inner += weight;
+        }
+    }
+    return float4(max(0, sum / weights), gathered / inner);
 #endif
 }
 

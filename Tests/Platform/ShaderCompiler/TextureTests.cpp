@@ -201,6 +201,42 @@ TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
     }
 }
 
+TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
+    TestShader shader("cs_5_1", R"(
+        Texture3D<float4> image : register(t0); SamplerState quick : register(s0); SamplerState slow : register(s1);
+        StructuredBuffer<float3> places : register(t1); RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(64, 1, 1)] void Main(uint id : SV_GroupIndex)
+        {
+            results[id] = image.SampleLevel(quick, places[id], 0);
+            results[id + 64] = image.SampleLevel(slow, places[id], 0);
+        })");
+    std::mt19937 random(7);
+    std::vector<std::uint16_t> texels(6 * 5 * 3 * 4);
+    for (std::uint16_t& texel : texels) texel = std::uint16_t(0x3800 | (random() & 0x3FF)); // 0.5 to 1
+    TextureLevel level{reinterpret_cast<std::byte*>(texels.data()), 6, 5, 3, 6 * 8, 6 * 5 * 8};
+    ResourceView view;
+    view.Kind = ViewKind::Texture3D;
+    view.Levels = &level;
+    view.LevelCount = 1;
+    view.Format = 10;
+    std::vector<std::array<float, 3>> places(64);
+    for (auto& place : places)
+        for (float& x : place) x = float(random() % 1001) / 1000;
+    places[0] = {0, 0, 0}, places[1] = {1, 1, 1};
+    // Up to the edges a mirrored texture is the same as a clamped one, but goes the general way.
+    SamplerState clamped, mirrored;
+    mirrored.U = mirrored.V = mirrored.W = Address::Mirror;
+    std::vector<std::array<float, 4>> results(128);
+    shader.Bind(ResourceKind::ShaderResource, 0, &view);
+    shader.Bind(ResourceKind::Sampler, 0, &clamped);
+    shader.Bind(ResourceKind::Sampler, 1, &mirrored);
+    shader.BindBuffer(ResourceKind::ShaderResource, 1, places);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch();
+    for (int i = 0; i < 64; ++i)
+        for (int j = 0; j < 4; ++j) ASSERT_NEAR(results[i][j], results[i + 64][j], 1e-5) << "place " << i;
+}
+
 TEST(ShaderTextureTest, LanesReadAndWriteTheTexelsThatTheyName) {
     // Neighbours in order, each twice as a larger picture reads them, backwards, far apart, and partly outside.
     TestShader shader("cs_5_1", R"(
