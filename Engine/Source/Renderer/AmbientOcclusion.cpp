@@ -1,7 +1,6 @@
 #include "Renderer/AmbientOcclusion.h"
 
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cmath>
@@ -36,35 +35,35 @@ std::array<DirectX::XMFLOAT2, 16> RendererDetail::SsaoSamplePattern(std::uint32_
     return pattern;
 }
 
-void Renderer::Impl::CreateSsaoPipelines(PipelineQueue& queue) {
-    ID3D12RootSignature* pass = m_PassRootSignature.Get();
-    queue.Add(m_SsaoPipeline, ComputePipelineDesc{"SSAO PSO", {"Ssao/Ssao.hlsl", "CSMain", "cs_5_1", {}}, pass});
-    queue.Add(m_SsaoBlurPipeline,
+void AmbientOcclusionPass::CreatePipelines(PipelineQueue& queue) {
+    ID3D12RootSignature* pass = m_Context.PassRootSignature.Get();
+    queue.Add(m_Pipeline, ComputePipelineDesc{"SSAO PSO", {"Ssao/Ssao.hlsl", "CSMain", "cs_5_1", {}}, pass});
+    queue.Add(m_BlurPipeline,
               ComputePipelineDesc{"SSAO Blur PSO", {"Ssao/SsaoBlur.hlsl", "CSMain", "cs_5_1", {}}, pass});
 }
 
-SsaoLayout Renderer::Impl::SsaoTargetLayout() const {
-    const SsaoSettings& settings = m_Settings.Ssao;
+SsaoLayout AmbientOcclusionPass::TargetLayout() const {
+    const SsaoSettings& settings = m_Context.Settings.Ssao;
     if (!settings.Enabled) return {};
-    return {m_AllocatedSize.Width, m_AllocatedSize.Height, !settings.FullResolution,
+    return {m_Context.Targets.Allocated.Width, m_Context.Targets.Allocated.Height, !settings.FullResolution,
             static_cast<std::int32_t>(std::min(settings.Samples, 32u))};
 }
 
-void Renderer::Impl::PrepareSsao(const SceneView& view, FrameConstants& constants) {
+void AmbientOcclusionPass::Prepare(const SceneView& view, FrameConstants& constants) {
     constants.OcclusionMode = 0;
-    m_SsaoActive = false;
-    const SsaoSettings& settings = m_Settings.Ssao;
-    const RayTracingSettings& rays = m_Settings.RayTracing;
-    const bool raysInstead =
-        m_RayTracing && (rays.AmbientOcclusion || rays.GlobalIllumination) && m_Settings.SplitScreen <= 0;
+    m_Active = false;
+    const SsaoSettings& settings = m_Context.Settings.Ssao;
+    const RayTracingSettings& rays = m_Context.Settings.RayTracing;
+    const bool raysInstead = m_Context.RayTracing && (rays.AmbientOcclusion || rays.GlobalIllumination) &&
+                             m_Context.Settings.SplitScreen <= 0;
     const bool perspective = view.Projection(2, 3) == 1 && view.Projection(1, 1) > 0;
-    if (!settings.Enabled || GetTarget(Target::Ssao).Width <= 1 || raysInstead || !perspective) return;
+    if (!settings.Enabled || m_Context.GetTarget(Target::Ssao).Width <= 1 || raysInstead || !perspective) return;
 
-    const SsaoLayout layout(m_RenderSize.Width, m_RenderSize.Height, !settings.FullResolution,
+    const SsaoLayout layout(m_Context.Targets.Render.Width, m_Context.Targets.Render.Height, !settings.FullResolution,
                             static_cast<std::int32_t>(std::min(settings.Samples, 32u)));
     const auto width = static_cast<float>(layout.Width), height = static_cast<float>(layout.Height);
-    const auto renderHeight = static_cast<float>(m_RenderSize.Height);
-    constants.OcclusionIndex = m_SsaoSlot;
+    const auto renderHeight = static_cast<float>(m_Context.Targets.Render.Height);
+    constants.OcclusionIndex = m_Slot;
     constants.OcclusionMode = settings.FullResolution ? 2 : 1;
     constants.OcclusionSize = {width, height};
     constants.InverseOcclusionSize = {1 / width, 1 / height};
@@ -74,49 +73,52 @@ void Renderer::Impl::PrepareSsao(const SceneView& view, FrameConstants& constant
     constants.OcclusionRadiusLimit = renderHeight * 0.1f;
     constants.OcclusionSlices = layout.Slices;
     constants.OcclusionSteps = layout.Steps;
-    const auto pattern = SsaoSamplePattern(m_FrameNumber, m_Settings.Post.Taa && m_Settings.DebugView == 0);
+    const auto pattern =
+        SsaoSamplePattern(m_Context.FrameNumber, m_Context.Settings.Post.Taa && m_Context.Settings.DebugView == 0);
     static_assert(sizeof pattern == sizeof constants.OcclusionPattern);
     std::memcpy(&constants.OcclusionPattern[0].x, pattern.data(), sizeof pattern);
-    m_SsaoActive = true;
+    m_Active = true;
 }
 
 /// Darkens creases and contacts. It reads what the G-buffer pass leaves, and the composite applies it to the light that
 /// comes from everywhere, so that sunlit surfaces stay as bright as they are.
-void Renderer::Impl::AddSsaoPasses(FrameContext& frame, std::uint32_t depth) {
-    const SsaoLayout layout(m_RenderSize.Width, m_RenderSize.Height, !m_Settings.Ssao.FullResolution, 16);
+void AmbientOcclusionPass::AddPasses(FrameContext& frame, std::uint32_t depth) {
+    const SsaoLayout layout(m_Context.Targets.Render.Width, m_Context.Targets.Render.Height,
+                            !m_Context.Settings.Ssao.FullResolution, 16);
     const std::uint32_t columns = (layout.Width + 7) / 8, rows = (layout.Height + 7) / 8;
-    const Target normalDepth = CurrentNormalDepth();
-    m_Graph.BeginGroup("SSAO", true);
-    m_Graph
+    const Target normalDepth = m_Context.CurrentNormalDepth();
+    m_Context.Graph.BeginGroup("SSAO", true);
+    m_Context.Graph
         .AddPass(
             "SSAO search",
             [=, this, &frame](ID3D12GraphicsCommandList4* list) {
-                BindPassRootSignature(true, frame);
-                list->SetPipelineState(m_SsaoPipeline.Get());
-                const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {m_DepthSrv, GetTarget(normalDepth).Srv};
-                BindPassDescriptors(true, reads, {&GetTarget(Target::SsaoRaw).Uav, 1});
+                m_Context.BindPassRootSignature(true, frame);
+                list->SetPipelineState(m_Pipeline.Get());
+                const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {m_Context.Targets.DepthSrv,
+                                                             m_Context.GetTarget(normalDepth).Srv};
+                m_Context.BindPassDescriptors(true, reads, {&m_Context.GetTarget(Target::SsaoRaw).Uav, 1});
                 list->Dispatch(columns, rows, 1);
             },
             RenderGraph::Timed)
         .Use(depth, D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, RenderGraph::Read)
-        .Use(GraphOf(normalDepth), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
-        .Use(GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
-    m_Graph
+        .Use(m_Context.GraphOf(normalDepth), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+    m_Context.Graph
         .AddPass(
             "SSAO blur",
             [=, this, &frame](ID3D12GraphicsCommandList4* list) {
-                BindPassRootSignature(true, frame);
-                list->SetPipelineState(m_SsaoBlurPipeline.Get());
-                const std::uint32_t constants[] = {m_Settings.Ssao.Blur, 0, 0, 0};
+                m_Context.BindPassRootSignature(true, frame);
+                list->SetPipelineState(m_BlurPipeline.Get());
+                const std::uint32_t constants[] = {m_Context.Settings.Ssao.Blur, 0, 0, 0};
                 list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
                 const Target read = Target::SsaoRaw, write = Target::Ssao;
-                BindTargets(true, {&read, 1}, {&write, 1});
+                m_Context.BindTargets(true, {&read, 1}, {&write, 1});
                 list->Dispatch(columns, rows, 1);
             },
             RenderGraph::Timed)
-        .Use(GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
-        .Use(GraphOf(Target::Ssao), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
-    m_Graph.EndGroup();
+        .Use(m_Context.GraphOf(Target::SsaoRaw), D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::Ssao), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+    m_Context.Graph.EndGroup();
 }
 
 } // namespace Engine

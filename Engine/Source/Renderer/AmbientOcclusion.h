@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Math/Storage.h"
+#include "Renderer/RenderContext.h"
 
 #include <array>
 #include <cstdint>
@@ -21,3 +22,30 @@ struct SsaoLayout {
 std::array<DirectX::XMFLOAT2, 16> SsaoSamplePattern(std::uint32_t frame, bool jittered);
 
 } // namespace Engine::RendererDetail
+
+namespace Engine {
+
+/// Darkens creases and contacts by what the picture itself shows.
+class AmbientOcclusionPass {
+public:
+    explicit AmbientOcclusionPass(RenderContext& context)
+        : m_Context(context), m_Slot(context.Bindless.AllocateRange(1)) {}
+
+    void CreatePipelines(PipelineQueue& queue);
+    /// Of the largest picture that the targets hold; nothing while it is off.
+    RendererDetail::SsaoLayout TargetLayout() const;
+    /// The targets were made anew.
+    void FollowTargets() { m_Context.Bindless.SetTexture(m_Slot, m_Context.GetTarget(Target::Ssao).Resource); }
+
+    void Prepare(const SceneView& view, RendererDetail::FrameConstants& constants);
+    bool IsActive() const { return m_Active; }
+    void AddPasses(FrameContext& frame, std::uint32_t depth);
+
+private:
+    RenderContext& m_Context;
+    std::uint32_t m_Slot; ///< In the bindless table.
+    bool m_Active = false;
+    ComPtr<ID3D12PipelineState> m_Pipeline, m_BlurPipeline;
+};
+
+} // namespace Engine

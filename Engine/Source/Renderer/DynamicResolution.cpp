@@ -123,27 +123,20 @@ std::uint32_t ScaledTargetSize(std::uint32_t output, std::int32_t percent, std::
 
 using namespace RendererDetail;
 
-float Renderer::Impl::RenderScale() const {
-    const DynamicResolutionSettings& dynamic = m_Settings.DynamicResolution;
-    const float scale = dynamic.Enabled ? static_cast<float>(RenderScalePercent(dynamic.MaxScale)) / 100
-                                        : std::clamp(m_Settings.Post.RenderScale, 0.5f, 1.0f);
-    return std::min(scale, static_cast<float>(RenderScalePercent(m_Budget.RenderScaleCap)) / 100);
-}
-
 /// Settles how large this frame draws the scene, from the GPU's time for the frame that last used the same slot. The
 /// time of a frame with a camera cut or with uploads counts for nothing.
 void Renderer::Impl::UpdateDynamicResolution(std::uint32_t frameSlot, float gpuMilliseconds, bool cameraCut,
                                              bool uploads) {
     DynamicResolution& state = m_DynamicResolution;
-    const DynamicResolutionSettings& settings = m_Settings.DynamicResolution;
+    const DynamicResolutionSettings& settings = m_Context.Settings.DynamicResolution;
     if (!settings.Enabled) {
         if (state.Active)
             Log(LogLevel::Info, LogCategory::Renderer, "Dynamic resolution off: the scene renders at {}x{}",
-                m_AllocatedSize.Width, m_AllocatedSize.Height);
+                m_Context.Targets.Allocated.Width, m_Context.Targets.Allocated.Height);
         state.Active = false;
         state.Slots = {};
-        state.Percent = RenderScalePercent(RenderScale());
-        m_RenderSize = m_AllocatedSize;
+        state.Percent = RenderScalePercent(m_Context.RenderScale());
+        m_Context.Targets.Render = m_Context.Targets.Allocated;
         return;
     }
 
@@ -153,11 +146,12 @@ void Renderer::Impl::UpdateDynamicResolution(std::uint32_t frameSlot, float gpuM
         const int rate = Platform::HasDisplay() ? Platform::ListMonitors().front().RefreshRate : 0;
         state.RefreshRate = rate >= 2 ? static_cast<std::uint32_t>(rate) : 0;
     }
-    const std::int32_t highest = RenderScalePercent(RenderScale());
+    const std::int32_t highest = RenderScalePercent(m_Context.RenderScale());
     const std::int32_t lowest = std::min(highest, RenderScalePercent(settings.MinScale));
     DynamicResolutionController& controller = state.Controller;
-    controller.SetRange(lowest, highest,
-                        FrameBudget(settings.TargetFps, m_Settings.FrameRateCap, m_Settings.VSync, state.RefreshRate));
+    controller.SetRange(
+        lowest, highest,
+        FrameBudget(settings.TargetFps, m_Context.Settings.FrameRateCap, m_Context.Settings.VSync, state.RefreshRate));
     const float budget = controller.Budget();
     if (!state.Active) {
         controller.Start();
@@ -185,8 +179,9 @@ void Renderer::Impl::UpdateDynamicResolution(std::uint32_t frameSlot, float gpuM
                 "Dynamic resolution: {}% -> {}% (GPU p90 {:.2f} ms, budget {:.2f} ms)", before, state.Percent,
                 controller.LastPercentile90(), 0.9f * budget);
     }
-    m_RenderSize = {ScaledTargetSize(m_OutputSize.Width, state.Percent, m_AllocatedSize.Width),
-                    ScaledTargetSize(m_OutputSize.Height, state.Percent, m_AllocatedSize.Height)};
+    m_Context.Targets.Render = {
+        ScaledTargetSize(m_Context.Targets.Output.Width, state.Percent, m_Context.Targets.Allocated.Width),
+        ScaledTargetSize(m_Context.Targets.Output.Height, state.Percent, m_Context.Targets.Allocated.Height)};
     slot = {state.Percent, cameraCut || uploads};
 }
 
@@ -195,15 +190,15 @@ void Renderer::Impl::ApplyOutputMode() {
     ComPtr<IDXGIOutput> output;
     ComPtr<IDXGIOutput6> output6;
     DXGI_OUTPUT_DESC1 display;
-    const bool known = SUCCEEDED(m_SwapChain->Get()->GetContainingOutput(&output)) && SUCCEEDED(output.As(&output6)) &&
-                       SUCCEEDED(output6->GetDesc1(&display));
+    const bool known = SUCCEEDED(m_Context.SwapChain->Get()->GetContainingOutput(&output)) &&
+                       SUCCEEDED(output.As(&output6)) && SUCCEEDED(output6->GetDesc1(&display));
     const bool capable = known && display.ColorSpace == DXGI_COLOR_SPACE_RGB_FULL_G2084_NONE_P2020;
-    const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
-    const bool wanted = m_Settings.Post.HdrOutput && capable;
+    const bool hdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
+    const bool wanted = m_Context.Settings.Post.HdrOutput && capable;
     if (wanted == hdr) return;
 
-    WaitForGpu();
-    if (m_SwapChain->SetHdrOutput(wanted))
+    m_Context.WaitForGpu();
+    if (m_Context.SwapChain->SetHdrOutput(wanted))
         Log(LogLevel::Info, LogCategory::Renderer, "Output: {}",
             wanted ? fmt::format("HDR (scRGB), display peak {:.0f} nits", display.MaxLuminance) : "SDR");
     else

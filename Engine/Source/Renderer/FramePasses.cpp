@@ -14,20 +14,22 @@ constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCE
 } // namespace
 
 void Renderer::Impl::DeclareResources() {
-    m_Graph.Reset();
+    m_Context.Graph.Reset();
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
         const TargetInfo& info = GetTargetInfo(static_cast<Target>(i));
-        TargetRecord& target = m_Targets[i];
-        target.Graph =
-            info.Persistent
-                ? m_Graph.ImportResource(info.Name, target.Resource, &target.State, target.Size)
-                : m_Graph.CreateTransientTexture(info.Name, {target.Width, target.Height, info.Format, info.Flags()});
+        TargetRecord& target = m_Context.Targets.Records[i];
+        target.Graph = info.Persistent
+                           ? m_Context.Graph.ImportResource(info.Name, target.Resource, &target.State, target.Size)
+                           : m_Context.Graph.CreateTransientTexture(
+                                 info.Name, {target.Width, target.Height, info.Format, info.Flags()});
     }
-    m_GraphBackBuffer =
-        m_Graph.ImportWithStates("Back buffer", m_SwapChain->GetBackBuffer(m_SwapChain->GetCurrentIndex()),
-                                 D3D12_RESOURCE_STATE_PRESENT, D3D12_RESOURCE_STATE_PRESENT);
-    m_GraphDepth = m_Graph.ImportResource("Depth", m_Depth.Texture.Get(), &m_Depth.State, m_Depth.Size);
-    m_GraphTlas = m_RayTracing ? m_Graph.ImportWithStates("TLAS", nullptr, kRayScene, kRayScene) : Graph::kNone;
+    m_Context.Shared.BackBuffer = m_Context.Graph.ImportWithStates(
+        "Back buffer", m_Context.SwapChain->GetBackBuffer(m_Context.SwapChain->GetCurrentIndex()),
+        D3D12_RESOURCE_STATE_PRESENT, D3D12_RESOURCE_STATE_PRESENT);
+    m_Context.Shared.Depth = m_Context.Graph.ImportResource(
+        "Depth", m_Context.Targets.Depth.Texture.Get(), &m_Context.Targets.Depth.State, m_Context.Targets.Depth.Size);
+    m_Context.Shared.Tlas =
+        m_Context.RayTracing ? m_Context.Graph.ImportWithStates("TLAS", nullptr, kRayScene, kRayScene) : Graph::kNone;
 }
 
 /// The whole frame in order. A pass that isn't in the list joins it at its place:
@@ -37,135 +39,104 @@ void Renderer::Impl::DeclareResources() {
 ///   occlusion culling, ambient occlusion, G-BUFFER, particles, screen-space reflections, caustics, denoising
 ///   COMPOSITE, colour for the next frame's reflections, post-processing, final picture, captures, UI
 void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
-    m_Graph.AddPass(
+    m_Context.Graph.AddPass(
         "Skinning",
         [&](ID3D12GraphicsCommandList4*) {
-            UploadQueuedMeshes(frame);
-            UploadQueuedTextures(frame);
-            RecordSkinning(frame);
+            m_MeshStore.UploadQueued(frame);
+            m_TextureStore.UploadQueued(frame);
+            m_MeshStore.RecordSkinning(frame);
         },
         Graph::Timed);
-    CullScene(view);
-    StreamTextures(view, frame);
-    BuildInstances(view, frame);
-    m_Graph
+    m_Culling.Cull(view);
+    m_TextureStore.Stream(view, frame);
+    m_Instances.Build(view, frame);
+    m_Context.Graph
         .AddPass(
-            "TLAS build", [&](ID3D12GraphicsCommandList4* list) { BuildRayTracingScene(view, frame, list); },
+            "TLAS build",
+            [&](ID3D12GraphicsCommandList4* list) { m_Instances.BuildRayTracingScene(view, frame, list); },
             Graph::Timed)
-        .Use(m_GraphTlas, kRayScene, Graph::Write);
-    AddShadowPasses(frame, view);
-    AddLocalShadowPass(frame, view);
-    AddIrradianceProbePasses(frame, view);
-    AddReflectionProbePasses(frame, view);
-    AddCameraFeedPasses(frame, view);
+        .Use(m_Context.Shared.Tlas, kRayScene, Graph::Write);
+    m_SunShadows.AddPasses(frame, view);
+    m_LocalShadows.AddPass(frame, view);
+    m_IrradianceProbes.AddPasses(frame, view);
+    m_ReflectionProbes.AddPasses(frame, view);
+    m_CameraFeeds.AddPasses(frame, view);
 
-    m_GpuDriven = m_Settings.GpuDrivenDrawing && IsOcclusionWorthwhile() && PrepareOcclusion(view, frame);
-    if (m_GpuDriven) AddOcclusionPasses(frame, view);
-    AddGBufferPass(view, frame);
-    if (m_GpuDriven) AddOcclusionReadbackPass(frame);
-    if (m_SsaoActive) AddSsaoPasses(frame, m_GraphDepth);
-    AddParticlePass(view, frame);
-    if (m_Ssr.Active) AddSsrPasses(frame);
+    const bool gpuDriven = m_Context.Settings.GpuDrivenDrawing && m_OcclusionCulling.IsWorthwhile() &&
+                           m_OcclusionCulling.Prepare(view, frame);
+    if (gpuDriven) m_OcclusionCulling.AddPasses(frame, view);
+    m_GBuffer.AddPass(view, frame, gpuDriven);
+    if (gpuDriven) m_OcclusionCulling.AddReadbackPass(frame);
+    if (m_AmbientOcclusion.IsActive()) m_AmbientOcclusion.AddPasses(frame, m_Context.Shared.Depth);
+    m_Particles.AddPass(view, frame);
+    if (m_ScreenReflections.IsActive()) m_ScreenReflections.AddPasses(frame);
 
-    if (m_RayTracing && m_Settings.RayTracing.Caustics && m_Settings.RayTracing.Refraction)
-        AddCausticPasses(view, frame);
+    if (m_Context.RayTracing && m_Context.Settings.RayTracing.Caustics && m_Context.Settings.RayTracing.Refraction)
+        m_Caustics.AddPasses(view, frame);
     Target irradiance = Target::Irradiance, reflection = Target::Reflection;
-    if (NeedsDenoising())
-        std::tie(irradiance, reflection) = AddDenoisePasses(frame, m_View.HistoryReset || !m_HasDenoiseHistory);
-    AddCompositePass(frame, irradiance, m_Ssr.Active ? Target::SsrResult : reflection);
-    if (m_Ssr.Active) AddSsrColorPass(frame);
+    if (m_Denoiser.IsNeeded())
+        std::tie(irradiance, reflection) =
+            m_Denoiser.AddPasses(frame, m_Context.View.HistoryReset || !m_Context.History.HasDenoise);
+    AddCompositePass(frame, irradiance, m_ScreenReflections.IsActive() ? Target::SsrResult : reflection);
+    if (m_ScreenReflections.IsActive()) m_ScreenReflections.AddColorPass(frame);
     AddFinalPasses(frame);
 }
 
-void Renderer::Impl::AddGBufferPass(const SceneView& view, FrameContext& frame) {
-    const bool parallel = !m_GpuDriven && DrawJobCount() > 1;
-    Graph::PassHandle pass = m_Graph.AddPass(
-        "G-buffer + ray tracing", [&](ID3D12GraphicsCommandList4*) { RecordGBuffer(view, frame); },
-        Graph::Timed | RendererDetail::FlagIf(parallel, Graph::ParallelCommandLists));
-    for (const Target target : {Target::Albedo, CurrentNormalDepth(), Target::Irradiance, Target::Specular,
-                                Target::Reflection, Target::Motion})
-        pass.Use(GraphOf(target), kRenderTarget, Graph::Clear);
-    pass.Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_WRITE, m_GpuDriven ? Graph::ReadWrite : Graph::Clear);
-    if (m_GpuDriven) {
-        pass.Use(m_Occlusion.GraphLists, D3D12_RESOURCE_STATE_INDIRECT_ARGUMENT, Graph::Read);
-        pass.Use(m_Occlusion.GraphCounts, D3D12_RESOURCE_STATE_INDIRECT_ARGUMENT, Graph::Read);
-    }
-    pass.Use(m_GraphTlas, kRayScene, Graph::Read);
-    pass.Use(m_Shadow.Graph, kShaderRead, Graph::Read);
-    pass.Use(m_LocalShadow.Graph, kShaderRead, Graph::Read);
-    pass.Use(m_Reflections.Graph, kShaderRead, Graph::Read);
-}
-
-void Renderer::Impl::AddParticlePass(const SceneView& view, FrameContext& frame) {
-    {
-        TraceScope scope("Particles sort + upload");
-        m_Statistics.ParticlesDrawn = UploadParticles(view, frame);
-    }
-    if (m_Statistics.ParticlesDrawn == 0) return;
-    m_Graph
-        .AddPass(
-            "Particles", [&](ID3D12GraphicsCommandList4* list) { DrawParticles(list, frame); }, Graph::Timed)
-        .Use(GraphOf(Target::Particles), kRenderTarget, Graph::Clear)
-        .Use(m_GraphDepth, D3D12_RESOURCE_STATE_DEPTH_READ, Graph::Read)
-        .Use(GraphOf(CurrentNormalDepth()), kShaderRead, Graph::Read)
-        .Use(m_Shadow.Graph, kShaderRead, Graph::Read)
-        .Use(m_GraphTlas, kRayScene, Graph::Read);
-}
-
 void Renderer::Impl::AddCompositePass(FrameContext& frame, Target irradiance, Target reflection) {
-    const bool particles = m_Statistics.ParticlesDrawn > 0;
+    const bool particles = m_Context.Statistics.ParticlesDrawn > 0;
     const std::array<Target, 7> reads{Target::Albedo,
                                       irradiance,
                                       Target::Specular,
-                                      CurrentNormalDepth(),
+                                      m_Context.CurrentNormalDepth(),
                                       reflection,
                                       particles ? Target::Particles : Target::None,
-                                      m_SsaoActive ? Target::Ssao : Target::None};
-    Graph::PassHandle pass = m_Graph.AddPass(
+                                      m_AmbientOcclusion.IsActive() ? Target::Ssao : Target::None};
+    Graph::PassHandle pass = m_Context.Graph.AddPass(
         "Composite",
         [this, &frame, reads, particles](ID3D12GraphicsCommandList4* list) {
-            SetViewport(list, 0, 0, m_RenderSize.Width, m_RenderSize.Height);
-            list->OMSetRenderTargets(1, &GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
-            BindPassRootSignature(false, frame);
+            SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
+            list->OMSetRenderTargets(1, &m_Context.GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
+            m_Context.BindPassRootSignature(false, frame);
             list->SetPipelineState(m_CompositePipeline.Get());
-            const std::uint32_t constants[] = {m_Settings.DebugView, 0, 0, particles};
+            const std::uint32_t constants[] = {m_Context.Settings.DebugView, 0, 0, particles};
             list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
-            BindTargets(false, reads, {});
+            m_Context.BindTargets(false, reads, {});
             list->DrawInstanced(3, 1, 0, 0);
         },
         Graph::Timed);
-    for (const Target target : reads) pass.Use(GraphOf(target), kShaderRead, Graph::Read);
-    pass.Use(GraphOf(Target::SceneColor), kRenderTarget, Graph::Write);
+    for (const Target target : reads) pass.Use(m_Context.GraphOf(target), kShaderRead, Graph::Read);
+    pass.Use(m_Context.GraphOf(Target::SceneColor), kRenderTarget, Graph::Write);
 }
 
 void Renderer::Impl::AddFinalPasses(FrameContext& frame) {
-    const PostResult post = AddPostPasses(frame);
-    const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
+    const PostResult post = m_PostProcess.AddPasses(frame);
+    const bool hdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     const Target ui = hdr ? Target::UiOverlay : Target::None;
 
     if (hdr) {
-        DropCaptures();
+        m_Capture.Drop();
         AddUiPasses(frame, Target::UiOverlay);
     }
-    Graph::PassHandle pass = m_Graph.AddPass(
+    Graph::PassHandle pass = m_Context.Graph.AddPass(
         hdr ? "Final + HDR" : "Tonemap + final",
         [=, this, &frame](ID3D12GraphicsCommandList4* list) {
-            SetViewport(list, 0, 0, m_OutputSize.Width, m_OutputSize.Height);
-            const D3D12_CPU_DESCRIPTOR_HANDLE backBuffer = m_SwapChain->GetView(m_SwapChain->GetCurrentIndex());
+            SetViewport(list, 0, 0, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
+            const D3D12_CPU_DESCRIPTOR_HANDLE backBuffer =
+                m_Context.SwapChain->GetView(m_Context.SwapChain->GetCurrentIndex());
             list->OMSetRenderTargets(1, &backBuffer, FALSE, nullptr);
-            RecordFinalPass(frame, post, ui);
+            m_PostProcess.RecordFinal(frame, post, ui);
         },
         Graph::Timed);
     for (const Target target : {post.Picture, post.Bloom, Target::Exposure, post.Grading, ui})
-        pass.Use(GraphOf(target), kShaderRead, Graph::Read);
-    pass.Use(m_GraphBackBuffer, kRenderTarget, Graph::Write);
+        pass.Use(m_Context.GraphOf(target), kShaderRead, Graph::Read);
+    pass.Use(m_Context.Shared.BackBuffer, kRenderTarget, Graph::Write);
 
     if (!hdr) {
-        AddCapturePasses(false);
+        m_Capture.AddPasses(false);
         AddUiPasses(frame, Target::None);
-        AddCapturePasses(true);
+        m_Capture.AddPasses(true);
     }
-    AddExposureReadback(frame);
+    m_Capture.AddExposureReadback(frame);
 }
 
 } // namespace Engine

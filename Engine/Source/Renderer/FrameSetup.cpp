@@ -64,68 +64,70 @@ PackedLight RendererDetail::PackLight(const Light& light) {
 
 void Renderer::Impl::SetUpView(const SceneView& view) {
     const XMFLOAT4X4& p = view.Projection;
-    m_View.Near = OrDefault(p(2, 2) != 0 ? -p(3, 2) / p(2, 2) : 0, 0.1f);
-    m_View.Far = OrDefault(p(2, 2) != 1 ? p(3, 2) / (1 - p(2, 2)) : 0, 1000);
-    m_View.FieldOfView = OrDefault(p(1, 1) > 0 ? 2 * std::atan(1 / p(1, 1)) : 0, 1);
-    m_View.DeltaTime = std::isfinite(view.DeltaTime) ? std::clamp(view.DeltaTime, 0.0f, 0.25f) : 0;
-    XMStoreFloat4x4(&m_View.ViewProjection, XMLoadFloat4x4(&view.View) * XMLoadFloat4x4(&view.Projection));
+    m_Context.View.Near = OrDefault(p(2, 2) != 0 ? -p(3, 2) / p(2, 2) : 0, 0.1f);
+    m_Context.View.Far = OrDefault(p(2, 2) != 1 ? p(3, 2) / (1 - p(2, 2)) : 0, 1000);
+    m_Context.View.FieldOfView = OrDefault(p(1, 1) > 0 ? 2 * std::atan(1 / p(1, 1)) : 0, 1);
+    m_Context.View.DeltaTime = std::isfinite(view.DeltaTime) ? std::clamp(view.DeltaTime, 0.0f, 0.25f) : 0;
+    XMStoreFloat4x4(&m_Context.View.ViewProjection, XMLoadFloat4x4(&view.View) * XMLoadFloat4x4(&view.Projection));
 
-    m_View.HistoryReset = view.CameraCut || !m_HasHistory ||
-                          SquaredDistance(view.CameraPosition, m_PreviousCamera) > kCameraJump * kCameraJump;
-    const bool uploads = !m_Meshes.Uploads.empty() || !m_Textures.Uploads.empty();
-    UpdateDynamicResolution(m_CurrentFrame->Index, m_Statistics.GpuMilliseconds, m_View.HistoryReset, uploads);
-    if (m_View.HistoryReset) m_PreviousRenderSize = m_RenderSize;
+    m_Context.View.HistoryReset =
+        view.CameraCut || !m_Context.History.Valid ||
+        SquaredDistance(view.CameraPosition, m_Context.History.Camera) > kCameraJump * kCameraJump;
+    const bool uploads = !m_Context.Meshes.Uploads.empty() || !m_Context.Textures.Uploads.empty();
+    UpdateDynamicResolution(m_Context.Commands.Current->Index, m_Context.Statistics.GpuMilliseconds,
+                            m_Context.View.HistoryReset, uploads);
+    if (m_Context.View.HistoryReset) m_Context.Targets.PreviousRender = m_Context.Targets.Render;
 
-    m_View.Lights.clear();
-    for (const Light& light : view.Lights) m_View.Lights.push_back(&light);
-    if (m_View.Lights.size() > kMaxLights) {
-        std::partial_sort(m_View.Lights.begin(), m_View.Lights.begin() + kMaxLights, m_View.Lights.end(),
-                          [&](const Light* a, const Light* b) {
+    m_Context.View.Lights.clear();
+    for (const Light& light : view.Lights) m_Context.View.Lights.push_back(&light);
+    if (m_Context.View.Lights.size() > kMaxLights) {
+        std::partial_sort(m_Context.View.Lights.begin(), m_Context.View.Lights.begin() + kMaxLights,
+                          m_Context.View.Lights.end(), [&](const Light* a, const Light* b) {
                               const float x = SquaredDistance(a->Position, view.CameraPosition);
                               const float y = SquaredDistance(b->Position, view.CameraPosition);
                               return x != y ? x < y : a < b;
                           });
-        m_View.Lights.resize(kMaxLights);
+        m_Context.View.Lights.resize(kMaxLights);
     }
 
-    const float gpuMilliseconds = m_Statistics.GpuMilliseconds;
-    m_Statistics = {};
-    m_Statistics.GpuMilliseconds = gpuMilliseconds;
-    m_Statistics.DrawItems = static_cast<std::uint32_t>(view.Items.size());
-    m_Statistics.Lights = static_cast<std::uint32_t>(view.Lights.size());
-    m_Statistics.LightsUsed = static_cast<std::uint32_t>(m_View.Lights.size());
-    m_Statistics.Particles = static_cast<std::uint32_t>(view.Particles.size());
-    m_Statistics.RayTracedItems = m_RayTracing ? m_Statistics.DrawItems : 0;
-    m_Statistics.CausticPhotons = m_CausticHits;
-    m_Statistics.RenderWidth = m_RenderSize.Width;
-    m_Statistics.RenderHeight = m_RenderSize.Height;
-    m_Statistics.RenderPercent =
-        static_cast<std::uint32_t>(std::lround(100.0 * m_RenderSize.Width / std::max(1u, m_OutputSize.Width)));
+    const float gpuMilliseconds = m_Context.Statistics.GpuMilliseconds;
+    m_Context.Statistics = {};
+    m_Context.Statistics.GpuMilliseconds = gpuMilliseconds;
+    m_Context.Statistics.DrawItems = static_cast<std::uint32_t>(view.Items.size());
+    m_Context.Statistics.Lights = static_cast<std::uint32_t>(view.Lights.size());
+    m_Context.Statistics.LightsUsed = static_cast<std::uint32_t>(m_Context.View.Lights.size());
+    m_Context.Statistics.Particles = static_cast<std::uint32_t>(view.Particles.size());
+    m_Context.Statistics.RayTracedItems = m_Context.RayTracing ? m_Context.Statistics.DrawItems : 0;
+    m_Context.Statistics.CausticPhotons = m_Caustics.GetHits();
+    m_Context.Statistics.RenderWidth = m_Context.Targets.Render.Width;
+    m_Context.Statistics.RenderHeight = m_Context.Targets.Render.Height;
+    m_Context.Statistics.RenderPercent = static_cast<std::uint32_t>(
+        std::lround(100.0 * m_Context.Targets.Render.Width / std::max(1u, m_Context.Targets.Output.Width)));
     if (m_DynamicResolution.Active) {
         const RendererDetail::DynamicResolutionController& controller = m_DynamicResolution.Controller;
-        m_Statistics.DynamicResolution = true;
-        m_Statistics.DynamicMinPercent = static_cast<std::uint32_t>(controller.MinimumPercent());
-        m_Statistics.DynamicMaxPercent = static_cast<std::uint32_t>(controller.MaximumPercent());
-        m_Statistics.GpuP90Milliseconds = controller.Percentile90();
-        m_Statistics.GpuTargetMilliseconds = 0.9f * controller.Budget();
+        m_Context.Statistics.DynamicResolution = true;
+        m_Context.Statistics.DynamicMinPercent = static_cast<std::uint32_t>(controller.MinimumPercent());
+        m_Context.Statistics.DynamicMaxPercent = static_cast<std::uint32_t>(controller.MaximumPercent());
+        m_Context.Statistics.GpuP90Milliseconds = controller.Percentile90();
+        m_Context.Statistics.GpuTargetMilliseconds = 0.9f * controller.Budget();
     }
-    ChooseUpscaler(m_Settings.DebugView == 0);
+    m_Upscaling.Choose(m_Context.Settings.DebugView == 0);
 }
 
 void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& frame, FrameConstants& c) {
     const auto size = [](RenderSize s) { return XMFLOAT2{static_cast<float>(s.Width), static_cast<float>(s.Height)}; };
     const auto inverse = [](XMFLOAT2 s) { return XMFLOAT2{1 / s.x, 1 / s.y}; };
-    c.RenderSize = size(m_RenderSize);
+    c.RenderSize = size(m_Context.Targets.Render);
     c.InverseRenderSize = inverse(c.RenderSize);
-    c.OutputSize = size(m_OutputSize);
+    c.OutputSize = size(m_Context.Targets.Output);
     c.InverseOutputSize = inverse(c.OutputSize);
-    c.AllocatedSize = size(m_AllocatedSize);
+    c.AllocatedSize = size(m_Context.Targets.Allocated);
     c.AllocatedScale = {c.RenderSize.x / c.AllocatedSize.x, c.RenderSize.y / c.AllocatedSize.y};
-    c.PreviousRenderSize = size(m_PreviousRenderSize);
+    c.PreviousRenderSize = size(m_Context.Targets.PreviousRender);
     c.PreviousScale = {c.PreviousRenderSize.x / c.RenderSize.x, c.PreviousRenderSize.y / c.RenderSize.y};
 
     // The jitter moves the picture by parts of a pixel.
-    c.Jitter = UpscalerJitter(m_FrameNumber);
+    c.Jitter = m_Upscaling.GetJitter(m_Context.FrameNumber);
     XMFLOAT4X4 projection = ReverseDepth(view.Projection);
     const XMMATRIX viewMatrix = XMLoadFloat4x4(&view.View);
     c.UnjitteredViewProjection = Transposed(viewMatrix * XMLoadFloat4x4(&projection));
@@ -135,15 +137,15 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.ViewProjection = Transposed(viewProjection);
     c.InverseViewProjection = Transposed(XMMatrixInverse(nullptr, viewProjection));
 
-    const bool reset = m_View.HistoryReset;
-    c.PreviousViewProjection = reset ? c.ViewProjection : m_PreviousViewProjection;
-    c.PreviousUnjitteredViewProjection = reset ? c.UnjitteredViewProjection : m_PreviousUnjittered;
-    c.PreviousJitter = reset ? c.Jitter : m_PreviousJitter;
+    const bool reset = m_Context.View.HistoryReset;
+    c.PreviousViewProjection = reset ? c.ViewProjection : m_Context.History.ViewProjection;
+    c.PreviousUnjitteredViewProjection = reset ? c.UnjitteredViewProjection : m_Context.History.Unjittered;
+    c.PreviousJitter = reset ? c.Jitter : m_Context.History.Jitter;
     c.CameraPosition = view.CameraPosition;
-    c.PreviousCameraPosition = reset ? view.CameraPosition : m_PreviousCamera;
+    c.PreviousCameraPosition = reset ? view.CameraPosition : m_Context.History.Camera;
     c.Time = view.Time;
-    c.DeltaTime = m_View.DeltaTime;
-    c.FrameNumber = m_FrameNumber;
+    c.DeltaTime = m_Context.View.DeltaTime;
+    c.FrameNumber = m_Context.FrameNumber;
 
     c.SunDirection = Normalized(view.SunDirection);
     c.SunIntensity = view.SunIntensity;
@@ -161,10 +163,10 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.CloudCover = std::max(view.AtmosphereB, 0.0f);
     c.Snow = std::clamp(view.Snow, 0.0f, 1.0f);
 
-    c.LightCount = static_cast<std::uint32_t>(m_View.Lights.size());
-    for (std::size_t i = 0; i < m_View.Lights.size(); ++i) c.Lights[i] = PackLight(*m_View.Lights[i]);
-    if (m_RayTracing) {
-        const RayTracingSettings& rays = m_Settings.RayTracing;
+    c.LightCount = static_cast<std::uint32_t>(m_Context.View.Lights.size());
+    for (std::size_t i = 0; i < m_Context.View.Lights.size(); ++i) c.Lights[i] = PackLight(*m_Context.View.Lights[i]);
+    if (m_Context.RayTracing) {
+        const RayTracingSettings& rays = m_Context.Settings.RayTracing;
         c.RayTracingFlags = FlagIf(rays.Shadows, kRayShadows) | FlagIf(rays.Reflections, kRayReflections) |
                             FlagIf(rays.Refraction, kRayRefraction) |
                             FlagIf(rays.Shadows && rays.SoftShadows, kRaySoftShadows) |
@@ -174,10 +176,10 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
                             FlagIf(rays.Caustics && rays.Refraction, kRayCaustics);
         c.MaxBounces = rays.MaxBounces;
     }
-    c.SplitScreen = m_Settings.SplitScreen > 0 ? m_Settings.SplitScreen * c.RenderSize.x : 0;
+    c.SplitScreen = m_Context.Settings.SplitScreen > 0 ? m_Context.Settings.SplitScreen * c.RenderSize.x : 0;
     c.DecalBuffer = frame.DecalSlot;
-    c.DecalCount = UploadDecals(view, frame);
-    m_Statistics.DecalsDrawn = c.DecalCount;
+    c.DecalCount = m_Decals.Upload(view, frame);
+    m_Context.Statistics.DecalsDrawn = c.DecalCount;
     FillPostConstants(c);
 
     // The camera's axes, whichever passes run.
@@ -189,8 +191,8 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
 }
 
 void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
-    const RenderSettings& post = m_Settings.Post;
-    const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
+    const RenderSettings& post = m_Context.Settings.Post;
+    const bool hdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     c.RenderScale = c.RenderSize.x / c.OutputSize.x;
     c.MipBias = post.Taa ? std::log2(c.RenderScale) : 0;
     c.BloomStrength = std::clamp(post.BloomIntensity, 0.0f, 1.0f);
@@ -202,7 +204,8 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
                   FlagIf(post.ColorGrading, kPostColorGrading) | FlagIf(post.Vignette, kPostVignette) |
                   FlagIf(post.FilmGrain, kPostFilmGrain) | FlagIf(hdr, kPostHdr) |
                   FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) |
-                  FlagIf(!m_TaaHistoryValid || m_View.HistoryReset, kPostHistoryInvalid) | FlagIf(post.Taa, kPostTaa);
+                  FlagIf(!m_Context.History.HasTaa || m_Context.View.HistoryReset, kPostHistoryInvalid) |
+                  FlagIf(post.Taa, kPostTaa);
     c.MotionBlurStrength = std::clamp(post.MotionBlurStrength, 0.0f, 1.0f);
     c.FocusDistance = std::max(post.FocusDistance, 0.0f);
     c.Aperture = std::clamp(post.Aperture, 0.7f, 32.0f);
@@ -219,14 +222,14 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
 /// The passes that need a part of the frame constants fill it here, in this order: sun shadows, local shadows, ambient
 /// occlusion, irradiance probes, reflection probes, screen-space reflections, camera feeds.
 void Renderer::Impl::PreparePasses(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
-    PrepareShadowCascades(view, constants);
-    PrepareLocalShadows(view, frame, constants);
-    PrepareSsao(view, constants);
-    PrepareIrradianceProbes(view, frame, constants);
-    PrepareReflectionProbes(view, frame, constants);
-    PrepareSsr(constants);
-    PrepareCameraFeeds(view, frame, constants);
-    m_Lens.Layers = view.Lens;
+    m_SunShadows.Prepare(view, constants);
+    m_LocalShadows.Prepare(view, frame, constants);
+    m_AmbientOcclusion.Prepare(view, constants);
+    m_IrradianceProbes.Prepare(view, frame, constants);
+    m_ReflectionProbes.Prepare(view, frame, constants);
+    m_ScreenReflections.Prepare(constants);
+    m_CameraFeeds.Prepare(view, frame, constants);
+    m_LensPass.SetLayers(view.Lens);
 }
 
 } // namespace Engine

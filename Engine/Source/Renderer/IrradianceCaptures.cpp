@@ -2,7 +2,6 @@
 #include "Core/Profile.h"
 #include "Renderer/IrradianceProbes.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 
@@ -29,12 +28,12 @@ constexpr float kReach = 40; ///< Metres around the captured probes within which
 
 } // namespace
 
-void Renderer::Impl::CreateIrradiancePipelines(PipelineQueue& queue) {
+void IrradianceProbePass::CreatePipelines(PipelineQueue& queue) {
     IrradianceProbes& probes = m_Irradiance;
-    GraphicsPipelineDesc desc = CapturePipelineDesc("Irradiance probe capture PSO", "IrradianceCapture.hlsl");
+    GraphicsPipelineDesc desc = m_ProbeCaptures.PipelineDesc("Irradiance probe capture PSO", "IrradianceCapture.hlsl");
     desc.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
     queue.Add(probes.CapturePipeline, desc);
-    ID3D12RootSignature* const pass = m_PassRootSignature.Get();
+    ID3D12RootSignature* const pass = m_Context.PassRootSignature.Get();
     queue.Add(probes.Project, ComputePipelineDesc{"Irradiance probe projection PSO",
                                                   {"Probes/IrradianceProject.hlsl", "CSMain", "cs_5_1", {}},
                                                   pass});
@@ -44,11 +43,11 @@ void Renderer::Impl::CreateIrradiancePipelines(PipelineQueue& queue) {
 }
 
 /// Room for so many probes. Every volume starts anew.
-void Renderer::Impl::CreateIrradianceResources(std::uint32_t capacity) {
+void IrradianceProbePass::CreateResources(std::uint32_t capacity) {
     IrradianceProbes& probes = m_Irradiance;
-    ID3D12Device5* const device = Device();
-    WaitForGpu();
-    if (!probes.Staging.Get()) CreateIrradianceTargets();
+    ID3D12Device5* const device = m_Context.Device();
+    m_Context.WaitForGpu();
+    if (!probes.Staging.Get()) CreateTargets();
 
     const std::uint64_t bytes = std::uint64_t{capacity} * IrradianceProbes::kProbeBytes;
     probes.BufferState = probes.MoveScratchState = D3D12_RESOURCE_STATE_COMMON;
@@ -73,7 +72,7 @@ void Renderer::Impl::CreateIrradianceResources(std::uint32_t capacity) {
     read.Buffer.Flags = D3D12_BUFFER_SRV_FLAG_RAW;
     device->CreateShaderResourceView(probes.Buffer.Get(), &read, probes.Staging.Cpu(IrradianceProbes::kProbesRead));
 
-    while (!probes.Volumes.empty()) RemoveIrradianceVolume(probes.Volumes.size() - 1);
+    while (!probes.Volumes.empty()) RemoveVolume(probes.Volumes.size() - 1);
     probes.Allocator.Reset(capacity);
     Log(LogLevel::Info, LogCategory::Renderer,
         "Irradiance probes (#203): room for {} probes ({:.2f} MB), capture targets {:.1f} MB", capacity,
@@ -81,9 +80,9 @@ void Renderer::Impl::CreateIrradianceResources(std::uint32_t capacity) {
 }
 
 /// What doesn't depend on the number of probes.
-void Renderer::Impl::CreateIrradianceTargets() {
+void IrradianceProbePass::CreateTargets() {
     IrradianceProbes& probes = m_Irradiance;
-    ID3D12Device5* const device = Device();
+    ID3D12Device5* const device = m_Context.Device();
     probes.Staging.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
                           IrradianceProbes::kVolumeWrite + IrradianceProbes::kVolumes, false,
                           "Irradiance Probe Staging Heap");
@@ -111,15 +110,15 @@ void Renderer::Impl::CreateIrradianceTargets() {
     device->CreateRenderTargetView(probes.Faces.Get(), nullptr, probes.Rtv.Cpu(0));
     probes.Depth.Create(device, kFacesWidth, kFacesHeight, "Irradiance Probe Depth", probes.Dsv.Cpu(0), {});
     probes.ShadowMap.Create(device, ProbeShadow::kResolution, ProbeShadow::kResolution, "Irradiance Probe Shadow Map",
-                            probes.Dsv.Cpu(1), m_Bindless.Cpu(probes.ShadowSlot));
+                            probes.Dsv.Cpu(1), m_Context.Bindless.Cpu(probes.ShadowSlot));
     probes.CaptureBytes = RHI::AllocationSize(device, probes.Faces.Get()) + probes.Depth.Size + probes.ShadowMap.Size;
     probes.FaceBuffers.Create(device, kFaceBufferBytes, "Irradiance Probe Capture Faces");
     probes.Constants.Create(device, kFrameConstantsStride, "Irradiance Probe Capture Constants");
     for (std::uint32_t i = 0; i < kFramesInFlight; ++i)
-        m_Bindless.SetBuffer(probes.FaceSlots + i, probes.FaceBuffers.Buffers[i].Get(), kFaceBufferBytes);
+        m_Context.Bindless.SetBuffer(probes.FaceSlots + i, probes.FaceBuffers.Buffers[i].Get(), kFaceBufferBytes);
 }
 
-void Renderer::Impl::AddIrradianceVolume(const VolumeLayout& layout) {
+void IrradianceProbePass::AddVolume(const VolumeLayout& layout) {
     IrradianceProbes& probes = m_Irradiance;
     IrradianceProbes::Volume& volume = probes.Volumes.emplace_back();
     volume.Box = layout.Volume;
@@ -140,29 +139,29 @@ void Renderer::Impl::AddIrradianceVolume(const VolumeLayout& layout) {
     desc.Format = kFormat;
     desc.SampleDesc.Count = 1;
     desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
-    D3D_CHECK(Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, volume.State, nullptr,
-                                                IID_PPV_ARGS(&volume.Texture)));
+    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, volume.State, nullptr,
+                                                          IID_PPV_ARGS(&volume.Texture)));
     volume.Texture->SetName("Irradiance Volume");
-    volume.Bytes = RHI::AllocationSize(Device(), volume.Texture.Get());
+    volume.Bytes = RHI::AllocationSize(m_Context.Device(), volume.Texture.Get());
     probes.VolumeBytes += volume.Bytes;
-    m_Bindless.SetTexture(probes.VolumeSlots + volume.Slot, volume.Texture.Get());
-    Device()->CreateUnorderedAccessView(volume.Texture.Get(), nullptr, nullptr,
-                                        probes.Staging.Cpu(IrradianceProbes::kVolumeWrite + volume.Slot));
+    m_Context.Bindless.SetTexture(probes.VolumeSlots + volume.Slot, volume.Texture.Get());
+    m_Context.Device()->CreateUnorderedAccessView(volume.Texture.Get(), nullptr, nullptr,
+                                                  probes.Staging.Cpu(IrradianceProbes::kVolumeWrite + volume.Slot));
 }
 
-void Renderer::Impl::RemoveIrradianceVolume(std::size_t index) {
+void IrradianceProbePass::RemoveVolume(std::size_t index) {
     IrradianceProbes& probes = m_Irradiance;
     IrradianceProbes::Volume& volume = probes.Volumes[index];
     probes.VolumeBytes -= volume.Bytes;
-    probes.Releases.push_back({volume.Slot, m_FrameNumber, std::move(volume.Texture)});
+    probes.Releases.push_back({volume.Slot, m_Context.FrameNumber, std::move(volume.Texture)});
     probes.Volumes.erase(probes.Volumes.begin() + static_cast<std::ptrdiff_t>(index));
 }
 
 // ---- Passes ------------------------------------------------------------------------------------------------------
 
 /// Copies the records of volumes that lie elsewhere now, by way of a second buffer as the places may overlap.
-void Renderer::Impl::AddIrradianceProbeMoves() {
-    m_Graph.AddPass(
+void IrradianceProbePass::AddMoves() {
+    m_Context.Graph.AddPass(
         "Irradiance probe moves",
         [this](ID3D12GraphicsCommandList4* list) {
             IrradianceProbes& probes = m_Irradiance;
@@ -186,25 +185,25 @@ void Renderer::Impl::AddIrradianceProbeMoves() {
         RenderGraph::Timed);
 }
 
-void Renderer::Impl::AddIrradianceProbePasses(FrameContext& frame, const SceneView& view) {
-    if (!m_Irradiance.Moves.empty()) AddIrradianceProbeMoves();
+void IrradianceProbePass::AddPasses(FrameContext& frame, const SceneView& view) {
+    if (!m_Irradiance.Moves.empty()) AddMoves();
     if (m_Irradiance.CaptureCount == 0) return;
-    CollectIrradianceItems(view);
-    m_Graph.AddPass(
+    CollectItems(view);
+    m_Context.Graph.AddPass(
         "Irradiance probes",
         [this, &frame, &view](ID3D12GraphicsCommandList4* list) {
-            RecordIrradianceFaces(list, frame, view);
-            ProjectIrradiance(list, frame);
-            if (!m_Irradiance.ToResolve.empty()) ResolveIrradianceVolumes(list);
+            RecordFaces(list, frame, view);
+            Project(list, frame);
+            if (!m_Irradiance.ToResolve.empty()) ResolveVolumes(list);
         },
         RenderGraph::Timed);
 }
 
-void Renderer::Impl::CollectIrradianceItems(const SceneView& view) {
+void IrradianceProbePass::CollectItems(const SceneView& view) {
     TraceScope scope("Irradiance probe draws");
     IrradianceProbes& probes = m_Irradiance;
-    ProbeItems items = CollectProbeItems(view);
-    CollectProbeCasters(items, probes.Shadow);
+    ProbeItems items = m_ProbeCaptures.CollectItems(view);
+    m_ProbeCaptures.CollectCasters(items, probes.Shadow);
 
     const Bounds& box = probes.CaptureBox;
     const float coarsest = std::max(0.05f, 0.05f * probes.Spacing);
@@ -217,12 +216,12 @@ void Renderer::Impl::CollectIrradianceItems(const SceneView& view) {
     });
     for (ProbeItem& item : items) {
         // Pixels this coarse don't tell a fine mesh from its simplest level.
-        const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+        const MeshEntry& mesh = m_Context.Meshes.Entries[item.Mesh];
         if (mesh.Skinned) continue;
         const float scale = MaxScale(view.Items[item.Item].World);
         for (const MeshLevel& level : mesh.Lods)
-            if (level.Error * scale <= coarsest && m_Meshes.IsValid(level.Mesh) &&
-                m_Meshes.Entries[level.Mesh].IndexCount > 0)
+            if (level.Error * scale <= coarsest && m_Context.Meshes.IsValid(level.Mesh) &&
+                m_Context.Meshes.Entries[level.Mesh].IndexCount > 0)
                 item.Mesh = level.Mesh;
     }
     for (std::uint32_t i = 0; i < probes.CaptureCount; ++i)
@@ -235,12 +234,12 @@ void Renderer::Impl::CollectIrradianceItems(const SceneView& view) {
         }
 }
 
-void Renderer::Impl::RecordIrradianceFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame,
-                                           const SceneView& view) {
+void IrradianceProbePass::RecordFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame,
+                                      const SceneView& view) {
     IrradianceProbes& probes = m_Irradiance;
-    BindMainRootSignature(list, frame);
+    m_Context.BindMainRootSignature(list, frame);
     list->SetGraphicsRootConstantBufferView(0, probes.Constants.Address(frame.Index));
-    RecordProbeShadow(list, view, probes.Shadow, probes.ShadowMap, probes.Dsv.Cpu(1));
+    m_ProbeCaptures.RecordShadow(list, view, probes.Shadow, probes.ShadowMap, probes.Dsv.Cpu(1));
     ChangeState(list, probes.Faces.Get(), kComputeRead, kRenderTarget);
 
     const D3D12_CPU_DESCRIPTOR_HANDLE rtv = probes.Rtv.Cpu(0), dsv = probes.Dsv.Cpu(0);
@@ -254,19 +253,19 @@ void Renderer::Impl::RecordIrradianceFaces(ID3D12GraphicsCommandList4* list, con
         for (std::uint32_t face = 0; face < 6; ++face) {
             SetViewport(list, face * kSide, i * kSide, kSide, kSide);
             for (const ProbeItem& item : probes.Captures[i].Items[face])
-                DrawProbeItem(list, view, item, (i * 6 + face) * 256 + item.DoubleSided);
+                m_ProbeCaptures.DrawItem(list, view, item, (i * 6 + face) * 256 + item.DoubleSided);
         }
     ChangeState(list, probes.Faces.Get(), kRenderTarget, kComputeRead);
 }
 
-void Renderer::Impl::ProjectIrradiance(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
+void IrradianceProbePass::Project(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
     IrradianceProbes& probes = m_Irradiance;
     if (probes.BufferState != kComputeWrite) ChangeState(list, probes.Buffer.Get(), probes.BufferState, kComputeWrite);
-    BindPassRootSignature(true, frame);
+    m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(probes.Project.Get());
     const D3D12_CPU_DESCRIPTOR_HANDLE read = probes.Staging.Cpu(IrradianceProbes::kFacesRead),
                                       write = probes.Staging.Cpu(IrradianceProbes::kProbesWrite);
-    BindPassDescriptors(true, {&read, 1}, {&write, 1});
+    m_Context.BindPassDescriptors(true, {&read, 1}, {&write, 1});
     for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) {
         const IrradianceProbes::Capture& capture = probes.Captures[i];
         const std::uint32_t constants[] = {i, probes.Volumes[capture.Volume].Offset + capture.Probe, 0, 0};
@@ -277,7 +276,7 @@ void Renderer::Impl::ProjectIrradiance(ID3D12GraphicsCommandList4* list, const F
     probes.BufferState = kShaderRead;
 }
 
-void Renderer::Impl::ResolveIrradianceVolumes(ID3D12GraphicsCommandList4* list) {
+void IrradianceProbePass::ResolveVolumes(ID3D12GraphicsCommandList4* list) {
     IrradianceProbes& probes = m_Irradiance;
     list->SetPipelineState(probes.Resolve.Get());
     const D3D12_CPU_DESCRIPTOR_HANDLE read = probes.Staging.Cpu(IrradianceProbes::kProbesRead);
@@ -285,7 +284,7 @@ void Renderer::Impl::ResolveIrradianceVolumes(ID3D12GraphicsCommandList4* list) 
         IrradianceProbes::Volume& volume = probes.Volumes[index];
         if (volume.State != kComputeWrite) ChangeState(list, volume.Texture.Get(), volume.State, kComputeWrite);
         const D3D12_CPU_DESCRIPTOR_HANDLE write = probes.Staging.Cpu(IrradianceProbes::kVolumeWrite + volume.Slot);
-        BindPassDescriptors(true, {&read, 1}, {&write, 1});
+        m_Context.BindPassDescriptors(true, {&read, 1}, {&write, 1});
         const std::uint32_t constants[] = {volume.Offset, volume.Grid.X, volume.Grid.Y, volume.Grid.Z};
         list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
         list->Dispatch((volume.Grid.Count() + 63) / 64, 1, 1);

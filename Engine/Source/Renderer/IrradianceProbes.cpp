@@ -3,7 +3,6 @@
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "Renderer/CubeFaces.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,13 +58,21 @@ Bounds Grown(const Bounds& box, const XMFLOAT3& point) {
 
 } // namespace
 
-bool Renderer::Impl::HasIrradianceProbes() const {
-    const bool raysInstead = m_RayTracing && m_Settings.RayTracing.GlobalIllumination && m_Settings.SplitScreen <= 0;
-    return m_Settings.IrradianceProbes.Enabled && !raysInstead && m_Irradiance.CapturePipeline &&
+IrradianceProbePass::IrradianceProbePass(RenderContext& context, const ProbeCaptures& captures)
+    : m_Context(context), m_ProbeCaptures(captures) {
+    m_Irradiance.ShadowSlot = m_Context.Bindless.AllocateRange(1);
+    m_Irradiance.FaceSlots = m_Context.Bindless.AllocateRange(kFramesInFlight);
+    m_Irradiance.VolumeSlots = m_Context.Bindless.AllocateRange(IrradianceProbes::kVolumes);
+}
+
+bool IrradianceProbePass::IsOn() const {
+    const bool raysInstead =
+        m_Context.RayTracing && m_Context.Settings.RayTracing.GlobalIllumination && m_Context.Settings.SplitScreen <= 0;
+    return m_Context.Settings.IrradianceProbes.Enabled && !raysInstead && m_Irradiance.CapturePipeline &&
            m_Irradiance.Project && m_Irradiance.Resolve;
 }
 
-void Renderer::Impl::PrepareIrradianceProbes(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
+void IrradianceProbePass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     IrradianceProbes& probes = m_Irradiance;
     constants.IrradianceCount = 0;
     constants.IrradianceFaceBuffer = probes.FaceSlots + frame.Index;
@@ -73,21 +80,21 @@ void Renderer::Impl::PrepareIrradianceProbes(const SceneView& view, FrameContext
     probes.ToResolve.clear();
     probes.Moves.clear();
     probes.Shading.clear();
-    probes.Settling.Update(IsSceneChanging(), m_FrameNumber);
+    probes.Settling.Update(m_ProbeCaptures.IsSceneChanging(), m_Context.FrameNumber);
     std::erase_if(probes.Releases, [&](const IrradianceProbes::Release& release) {
-        if (m_FrameNumber - release.Frame <= kFramesUntilFree) return false;
+        if (m_Context.FrameNumber - release.Frame <= kFramesUntilFree) return false;
         probes.FreeSlots.push_back(release.Slot);
         return true;
     });
-    if (!HasIrradianceProbes()) return;
+    if (!IsOn()) return;
 
     TraceScope scope("Irradiance probes");
-    const std::uint32_t capacity = std::clamp(m_Settings.IrradianceProbes.Count, 256u, 32768u);
-    if (!probes.Buffer || probes.Allocator.GetCapacity() != capacity) CreateIrradianceResources(capacity);
-    const float wanted = m_Settings.IrradianceProbes.Spacing;
+    const std::uint32_t capacity = std::clamp(m_Context.Settings.IrradianceProbes.Count, 256u, 32768u);
+    if (!probes.Buffer || probes.Allocator.GetCapacity() != capacity) CreateResources(capacity);
+    const float wanted = m_Context.Settings.IrradianceProbes.Spacing;
     const float spacing = std::isfinite(wanted) ? std::clamp(wanted, 0.5f, 8.0f) : 2;
     if (spacing != probes.Spacing) {
-        while (!probes.Volumes.empty()) RemoveIrradianceVolume(probes.Volumes.size() - 1);
+        while (!probes.Volumes.empty()) RemoveVolume(probes.Volumes.size() - 1);
         probes.Allocator.Reset(capacity);
         probes.Spacing = spacing;
     }
@@ -99,15 +106,15 @@ void Renderer::Impl::PrepareIrradianceProbes(const SceneView& view, FrameContext
                 (relit || ((state & IrradianceProbes::kProvisional) && !probes.Settling.IsSettling())))
                 state = static_cast<std::uint8_t>((state & ~IrradianceProbes::kProvisional) | IrradianceProbes::kStale);
 
-    PlaceIrradianceVolumes(view);
-    ChooseIrradianceCaptures();
-    CommitIrradianceCaptures();
-    if (probes.CaptureCount > 0) PrepareIrradianceCaptures(view, frame, constants);
+    PlaceVolumes(view);
+    ChooseCaptures();
+    CommitCaptures();
+    if (probes.CaptureCount > 0) PrepareCaptures(view, frame, constants);
     probes.Statistics.Recorded[frame.Index] = probes.CaptureCount;
-    ListIrradianceVolumes();
+    ListVolumes();
 
     // Of those the main view needs only what it sees.
-    const Frustum camera = ExtractFrustum(m_View.ViewProjection);
+    const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     for (const IrradianceVolumeGpu& volume : probes.Shading) {
         const XMFLOAT3 half{volume.CellSize.x * volume.Counts.x / 2, volume.CellSize.y * volume.Counts.y / 2,
                             volume.CellSize.z * volume.Counts.z / 2};
@@ -117,7 +124,7 @@ void Renderer::Impl::PrepareIrradianceProbes(const SceneView& view, FrameContext
 }
 
 /// Gives the nearest volumes their places among the probes and a texture each.
-void Renderer::Impl::PlaceIrradianceVolumes(const SceneView& view) {
+void IrradianceProbePass::PlaceVolumes(const SceneView& view) {
     IrradianceProbes& probes = m_Irradiance;
     std::vector<float> distances;
     for (const IrradianceVolume& volume : view.IrradianceVolumes)
@@ -136,10 +143,10 @@ void Renderer::Impl::PlaceIrradianceVolumes(const SceneView& view) {
     };
     for (const std::uint64_t id : plan.Removed)
         if (const auto volume = find(id); volume != probes.Volumes.end())
-            RemoveIrradianceVolume(static_cast<std::size_t>(volume - probes.Volumes.begin()));
+            RemoveVolume(static_cast<std::size_t>(volume - probes.Volumes.begin()));
     for (const ProbeMove& move : plan.Moves) find(move.Volume)->Offset = move.To;
     probes.Moves = std::move(plan.Moves);
-    for (const VolumeLayout& layout : plan.Added) AddIrradianceVolume(layout);
+    for (const VolumeLayout& layout : plan.Added) AddVolume(layout);
     for (const VolumeLayout& layout : probes.Allocator.GetLayouts()) {
         IrradianceProbes::Volume& volume = *find(layout.Volume.Id);
         volume.Box = layout.Volume;
@@ -149,7 +156,7 @@ void Renderer::Impl::PlaceIrradianceVolumes(const SceneView& view) {
 }
 
 /// Adds a probe to the frame's captures, unless there are enough or it is too far from the others.
-bool Renderer::Impl::TryAddCapture(std::uint32_t volume, std::uint32_t probe) {
+bool IrradianceProbePass::TryAddCapture(std::uint32_t volume, std::uint32_t probe) {
     IrradianceProbes& probes = m_Irradiance;
     if (probes.CaptureCount == probes.Budget) return false;
     const XMFLOAT3 position = probes.Volumes[volume].Grid.PositionOf(probe);
@@ -165,7 +172,7 @@ bool Renderer::Impl::TryAddCapture(std::uint32_t volume, std::uint32_t probe) {
 }
 
 /// New probes first, then those that have seen another light; near volumes before far ones.
-void Renderer::Impl::ChooseIrradianceCaptures() {
+void IrradianceProbePass::ChooseCaptures() {
     IrradianceProbes& probes = m_Irradiance;
     std::vector<std::uint32_t> order;
     for (std::uint32_t i = 0; i < probes.Volumes.size(); ++i)
@@ -174,8 +181,9 @@ void Renderer::Impl::ChooseIrradianceCaptures() {
         return probes.Volumes[a].Distance < probes.Volumes[b].Distance;
     });
 
-    probes.Budget = std::clamp(m_Settings.IrradianceProbes.CapturesPerFrame, 1u, IrradianceProbes::kMostCaptures);
-    if (m_Settings.IrradianceProbes.FitsTime && probes.MillisecondsAProbe > 0) {
+    probes.Budget =
+        std::clamp(m_Context.Settings.IrradianceProbes.CapturesPerFrame, 1u, IrradianceProbes::kMostCaptures);
+    if (m_Context.Settings.IrradianceProbes.FitsTime && probes.MillisecondsAProbe > 0) {
         const bool urgent = !order.empty() && !probes.Volumes[order[0]].IsComplete();
         const float affordable = (urgent ? kUrgentMilliseconds : kMilliseconds) / probes.MillisecondsAProbe;
         if (affordable < static_cast<float>(probes.Budget))
@@ -196,7 +204,7 @@ void Renderer::Impl::ChooseIrradianceCaptures() {
                 volume.Cursor = (probe + 1) % count;
         }
     }
-    if (!m_Settings.IrradianceProbes.Continuous || probes.CaptureCount > 0) return;
+    if (!m_Context.Settings.IrradianceProbes.Continuous || probes.CaptureCount > 0) return;
     for (const std::uint32_t index : order) {
         IrradianceProbes::Volume& volume = probes.Volumes[index];
         for (std::uint32_t i = 0; i < volume.Grid.Count() && TryAddCapture(index, volume.Cursor); ++i)
@@ -205,7 +213,7 @@ void Renderer::Impl::ChooseIrradianceCaptures() {
     }
 }
 
-void Renderer::Impl::CommitIrradianceCaptures() {
+void IrradianceProbePass::CommitCaptures() {
     IrradianceProbes& probes = m_Irradiance;
     for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) {
         const IrradianceProbes::Capture& capture = probes.Captures[i];
@@ -214,7 +222,7 @@ void Renderer::Impl::CommitIrradianceCaptures() {
         const bool isNew = !(state & IrradianceProbes::kCaptured);
         state = IrradianceProbes::kCaptured;
         if (probes.Settling.IsSettling()) state |= IrradianceProbes::kProvisional;
-        if (isNew && ++volume.Captured == volume.Grid.Count()) m_Reflections.CaptureAll = true;
+        if (isNew && ++volume.Captured == volume.Grid.Count()) probes.HasNewLight = true;
     }
     for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) {
         const std::uint32_t volume = probes.Captures[i].Volume;
@@ -225,16 +233,15 @@ void Renderer::Impl::CommitIrradianceCaptures() {
 }
 
 /// The constants that all captures of the frame share, and the views of each.
-void Renderer::Impl::PrepareIrradianceCaptures(const SceneView& view, FrameContext& frame,
-                                               const FrameConstants& constants) {
+void IrradianceProbePass::PrepareCaptures(const SceneView& view, FrameContext& frame, const FrameConstants& constants) {
     IrradianceProbes& probes = m_Irradiance;
     auto c = std::make_unique<FrameConstants>(constants);
-    FillCaptureView(*c, probes.CaptureBox.Center, IrradianceProbes::kFaceSide);
+    m_ProbeCaptures.FillView(*c, probes.CaptureBox.Center, IrradianceProbes::kFaceSide);
     c->ProbeCount = c->IrradianceCount = 0;
     c->ProbeGlobalSlot = -1;
-    FillCaptureLights(view, probes.CaptureBox.Center, *c);
+    m_ProbeCaptures.FillLights(view, probes.CaptureBox.Center, *c);
     const float radius = std::clamp(LengthOf(probes.CaptureBox.Extent) + 20, 8.0f, 150.0f);
-    FitProbeShadow(view, probes.CaptureBox.Center, radius, 4, probes.ShadowSlot, probes.Shadow, *c);
+    m_ProbeCaptures.FitShadow(view, probes.CaptureBox.Center, radius, 4, probes.ShadowSlot, probes.Shadow, *c);
     std::memcpy(probes.Constants.Data[frame.Index], c.get(), sizeof *c);
 
     struct FaceRecord {
@@ -255,12 +262,12 @@ void Renderer::Impl::PrepareIrradianceCaptures(const SceneView& view, FrameConte
 }
 
 /// Complete volumes can be read; where they overlap, the order decides.
-void Renderer::Impl::ListIrradianceVolumes() {
+void IrradianceProbePass::ListVolumes() {
     IrradianceProbes& probes = m_Irradiance;
     std::vector<const IrradianceProbes::Volume*> complete;
     for (IrradianceProbes::Volume& volume : probes.Volumes) {
         if (!volume.Wanted || !volume.IsComplete()) continue;
-        if (volume.CompleteSince < 0) volume.CompleteSince = m_ViewTime;
+        if (volume.CompleteSince < 0) volume.CompleteSince = m_Context.View.Clock;
         complete.push_back(&volume);
     }
     std::stable_sort(complete.begin(), complete.end(),
@@ -275,8 +282,8 @@ void Renderer::Impl::ListIrradianceVolumes() {
         const ProbeGrid& grid = complete[i]->Grid;
         const float smallest = std::min({grid.CellSize.x, grid.CellSize.y, grid.CellSize.z});
         // A new volume comes in gently: its edge is wide at first.
-        const auto left =
-            static_cast<float>(std::clamp(1 - (m_ViewTime - complete[i]->CompleteSince) / kFadeSeconds, 0.0, 1.0));
+        const auto left = static_cast<float>(
+            std::clamp(1 - (m_Context.View.Clock - complete[i]->CompleteSince) / kFadeSeconds, 0.0, 1.0));
         probes.Shading.push_back(
             {.Origin = grid.Origin,
              .TextureIndex = static_cast<std::int32_t>(probes.VolumeSlots + complete[i]->Slot),
@@ -288,11 +295,11 @@ void Renderer::Impl::ListIrradianceVolumes() {
 }
 
 /// Learns what a probe costs, and tells about it once a run of captures has ended.
-void Renderer::Impl::ReportIrradianceProbeCaptures(std::uint32_t frameSlot) {
+void IrradianceProbePass::ReportCaptures(std::uint32_t frameSlot) {
     IrradianceProbes& probes = m_Irradiance;
     CaptureStatistics& statistics = probes.Statistics;
     const std::uint32_t captures = std::exchange(statistics.Recorded[frameSlot], 0);
-    const float milliseconds = TimeOfPass("Irradiance probes");
+    const float milliseconds = m_Context.Timer.TimeOf("Irradiance probes");
     if (captures > 0 && milliseconds >= 0) {
         const float each = milliseconds / static_cast<float>(captures);
         probes.MillisecondsAProbe =

@@ -4,6 +4,7 @@
 #include "Renderer/IrradiancePlanning.h"
 #include "Renderer/LightingSignature.h"
 #include "Renderer/ProbeCaptures.h"
+#include "Renderer/RenderContext.h"
 #include "Renderer/RenderGraph.h"
 
 #include <array>
@@ -80,8 +81,47 @@ struct IrradianceProbes {
     std::vector<RendererDetail::ProbeMove> Moves;
     std::vector<RendererDetail::IrradianceVolumeGpu> Shading; ///< Complete volumes, those that take precedence first.
 
+    bool HasNewLight = false; ///< A volume was completed: reflection probes should look again.
+
     CaptureStatistics Statistics;
     float MillisecondsAProbe = 0; ///< On average; 0 until measured.
+};
+
+/// Keeps the light that surfaces throw at each other current: places the volumes, lets probes look, tells the shaders.
+class IrradianceProbePass {
+public:
+    IrradianceProbePass(RenderContext& context, const ProbeCaptures& captures);
+
+    void CreatePipelines(PipelineQueue& queue);
+    void Prepare(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void AddPasses(FrameContext& frame, const SceneView& view);
+    void ReportCaptures(std::uint32_t frameSlot);
+    IrradianceProbes& GetProbes() { return m_Irradiance; }
+
+private:
+    // IrradianceProbes.cpp
+    bool IsOn() const;
+    void PlaceVolumes(const SceneView& view);
+    bool TryAddCapture(std::uint32_t volume, std::uint32_t probe);
+    void ChooseCaptures();
+    void CommitCaptures();
+    void PrepareCaptures(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants);
+    void ListVolumes();
+
+    // IrradianceCaptures.cpp
+    void CreateResources(std::uint32_t capacity);
+    void CreateTargets();
+    void AddVolume(const RendererDetail::VolumeLayout& layout);
+    void RemoveVolume(std::size_t index);
+    void AddMoves();
+    void CollectItems(const SceneView& view);
+    void RecordFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view);
+    void Project(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void ResolveVolumes(ID3D12GraphicsCommandList4* list);
+
+    RenderContext& m_Context;
+    const ProbeCaptures& m_ProbeCaptures;
+    IrradianceProbes m_Irradiance;
 };
 
 } // namespace Engine

@@ -1,7 +1,7 @@
 #include "Renderer/LensPass.h"
 
 #include "Core/Log.h"
-#include "Renderer/RendererImpl.h"
+#include "Renderer/PipelineQueue.h"
 
 #include <algorithm>
 #include <bit>
@@ -17,22 +17,27 @@ constexpr std::uint32_t kMaxTileEntries = 16384;
 
 } // namespace
 
+void LensPass::CreatePipeline(PipelineQueue& queue) {
+    queue.Add(
+        m_Pipeline,
+        ComputePipelineDesc{"Lens PSO", {"Post/Lens.hlsl", "CSMain", "cs_5_1", {}}, m_Context.PassRootSignature.Get()});
+}
+
 /// Packs one lens for the shader and gives the view of it, or nothing when there is nothing to draw.
-D3D12_CPU_DESCRIPTOR_HANDLE Renderer::Impl::CreateLensResources(FrameContext& frame, const LensLayers& layers,
-                                                                std::uint32_t width, std::uint32_t height,
-                                                                float exposure) {
-    const auto quality = static_cast<std::uint32_t>(std::clamp(m_Settings.Post.LensQuality, 0, 3));
+D3D12_CPU_DESCRIPTOR_HANDLE LensPass::Upload(FrameContext& frame, const LensLayers& layers, std::uint32_t width,
+                                             std::uint32_t height, float exposure) {
+    const auto quality = static_cast<std::uint32_t>(std::clamp(m_Context.Settings.Post.LensQuality, 0, 3));
     LensBuildStats stats;
     if (quality == 0 || frame.LensUploads == LensState::kUploadsPerFrame || width == 0 || height == 0 ||
         !layers.BuildItems(quality, width, height, exposure, m_Lens.Words, &stats))
         return {};
     if (!m_Lens.Views.Get())
-        m_Lens.Views.Create(Device(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
+        m_Lens.Views.Create(m_Context.Device(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
                             kFramesInFlight * LensState::kUploadsPerFrame, false, "Lens Staging Heap");
 
     const std::uint64_t offset = RHI::AlignUp(frame.LensUsed, 256), size = m_Lens.Words.size() * sizeof(std::uint32_t);
     if (frame.Lens.Capacity() < offset + size)
-        frame.Lens.Reserve(Device(), std::max(kSmallestBuffer, std::bit_ceil(offset + size)), "Lens Layers",
+        frame.Lens.Reserve(m_Context.Device(), std::max(kSmallestBuffer, std::bit_ceil(offset + size)), "Lens Layers",
                            frame.Retire);
     std::memcpy(frame.Lens.Data() + offset, m_Lens.Words.data(), size);
     frame.LensUsed = offset + size;
@@ -47,10 +52,10 @@ D3D12_CPU_DESCRIPTOR_HANDLE Renderer::Impl::CreateLensResources(FrameContext& fr
     desc.Buffer.Flags = D3D12_BUFFER_SRV_FLAG_RAW;
     const D3D12_CPU_DESCRIPTOR_HANDLE view =
         m_Lens.Views.Cpu(frame.Index * LensState::kUploadsPerFrame + frame.LensUploads++);
-    Device()->CreateShaderResourceView(frame.Lens.Get(), &desc, view);
-    ++m_Statistics.LensUploads;
-    m_Statistics.LensDrops += stats.Drops;
-    m_Statistics.LensSplats += stats.Splats;
+    m_Context.Device()->CreateShaderResourceView(frame.Lens.Get(), &desc, view);
+    ++m_Context.Statistics.LensUploads;
+    m_Context.Statistics.LensDrops += stats.Drops;
+    m_Context.Statistics.LensSplats += stats.Splats;
     if (stats.DroppedTileEntries > 0 && m_Lens.LastStats.DroppedTileEntries == 0)
         Log(LogLevel::Warn, LogCategory::Renderer, "Lens: {} tile entries over the limit of {}: some drops are cut off",
             stats.DroppedTileEntries, kMaxTileEntries);
@@ -58,41 +63,41 @@ D3D12_CPU_DESCRIPTOR_HANDLE Renderer::Impl::CreateLensResources(FrameContext& fr
     return view;
 }
 
-void Renderer::Impl::RecordLensPass(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens,
-                                    D3D12_CPU_DESCRIPTOR_HANDLE source, D3D12_CPU_DESCRIPTOR_HANDLE destination,
-                                    D3D12_CPU_DESCRIPTOR_HANDLE exposure, std::uint32_t width, std::uint32_t height) {
-    BindPassRootSignature(true, frame);
-    m_CommandList->SetPipelineState(m_Post.Lens.Get());
+void LensPass::Record(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
+                      D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure,
+                      std::uint32_t width, std::uint32_t height) {
+    m_Context.BindPassRootSignature(true, frame);
+    m_Context.Commands.List->SetPipelineState(m_Pipeline.Get());
     const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {source, lens, exposure};
-    BindPassDescriptors(true, reads, {&destination, 1});
-    m_CommandList->Dispatch((width + 7) / 8, (height + 7) / 8, 1);
+    m_Context.BindPassDescriptors(true, reads, {&destination, 1});
+    m_Context.Commands.List->Dispatch((width + 7) / 8, (height + 7) / 8, 1);
 }
 
 /// Draws the main camera's lens over the picture so far. False when it is clean.
-bool Renderer::Impl::AddMainLensPass(FrameContext& frame, Target source) {
+bool LensPass::AddPass(FrameContext& frame, Target source) {
     const LensLayers* const layers = std::exchange(m_Lens.Layers, nullptr);
     if (!layers) return false;
-    const TargetRecord& from = GetTarget(source);
-    const std::uint32_t width = m_OutputSize.Width, height = m_OutputSize.Height;
+    const TargetRecord& from = m_Context.GetTarget(source);
+    const std::uint32_t width = m_Context.Targets.Output.Width, height = m_Context.Targets.Output.Height;
     if (from.Width != width || from.Height != height) return false;
     const D3D12_CPU_DESCRIPTOR_HANDLE lens =
-        CreateLensResources(frame, *layers, width, height, 1 / std::max(0.0001f, m_Exposure[0]));
+        Upload(frame, *layers, width, height, 1 / std::max(0.0001f, m_Context.History.Exposure[0]));
     if (!lens.ptr) return false;
 
-    const Target exposure = m_ExposureInitialised ? Target::Exposure : Target::None;
-    m_Graph
+    const Target exposure = m_Context.History.HasExposure ? Target::Exposure : Target::None;
+    m_Context.Graph
         .AddPass(
             "Lens",
             [=, this, &frame](ID3D12GraphicsCommandList4*) {
                 const D3D12_CPU_DESCRIPTOR_HANDLE exposureView =
-                    exposure == Target::None ? D3D12_CPU_DESCRIPTOR_HANDLE{} : GetTarget(exposure).Srv;
-                RecordLensPass(frame, lens, GetTarget(source).Srv, GetTarget(Target::Lens).Uav, exposureView, width,
-                               height);
+                    exposure == Target::None ? D3D12_CPU_DESCRIPTOR_HANDLE{} : m_Context.GetTarget(exposure).Srv;
+                Record(frame, lens, m_Context.GetTarget(source).Srv, m_Context.GetTarget(Target::Lens).Uav,
+                       exposureView, width, height);
             },
             RenderGraph::Timed)
-        .Use(GraphOf(source), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(exposure), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(Target::Lens), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+        .Use(m_Context.GraphOf(source), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(exposure), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::Lens), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
     return true;
 }
 

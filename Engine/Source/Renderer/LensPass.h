@@ -1,6 +1,7 @@
 #pragma once
 
 #include "RHI/Resources.h"
+#include "Renderer/RenderContext.h"
 #include "View/LensLayers.h"
 
 #include <cstdint>
@@ -16,6 +17,29 @@ struct LensState {
     std::vector<std::uint32_t> Words;
     LensBuildStats LastStats;
     const LensLayers* Layers = nullptr; ///< Of the main camera, until the frame's chain has taken them.
+};
+
+/// Draws dirt, drops and cracks over a picture.
+class LensPass {
+public:
+    explicit LensPass(RenderContext& context) : m_Context(context) {}
+
+    void CreatePipeline(PipelineQueue& queue);
+    /// Of the main camera, for this frame.
+    void SetLayers(const LensLayers* layers) { m_Lens.Layers = layers; }
+    bool AddPass(FrameContext& frame, Target source);
+
+    // For the pictures of other cameras.
+    D3D12_CPU_DESCRIPTOR_HANDLE Upload(FrameContext& frame, const LensLayers& layers, std::uint32_t width,
+                                       std::uint32_t height, float exposure);
+    void Record(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
+                D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure, std::uint32_t width,
+                std::uint32_t height);
+
+private:
+    RenderContext& m_Context;
+    ComPtr<ID3D12PipelineState> m_Pipeline;
+    LensState m_Lens;
 };
 
 } // namespace Engine

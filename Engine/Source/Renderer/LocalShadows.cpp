@@ -5,7 +5,6 @@
 #include "Core/Profile.h"
 #include "Renderer/CubeFaces.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <bit>
@@ -95,19 +94,28 @@ XMFLOAT4X4 RendererDetail::LightFaceViewProjection(const ShadowLight& light, std
 
 // ---- Preparing a frame -------------------------------------------------------------------------------------------
 
-void Renderer::Impl::CreateLocalShadowPipelines(PipelineQueue& queue) {
-    GraphicsPipelineDesc desc = ShadowPipelineDesc("Local shadow PSO", "VSLocalShadow");
+LocalShadowPass::LocalShadowPass(RenderContext& context, const SunShadowPass& sunShadows)
+    : m_Context(context), m_SunShadows(sunShadows) {
+    m_LocalShadow.DsvHeap.Create(m_Context.Device(), D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1, false,
+                                 "Local Shadow Atlas DSV Heap");
+    m_LocalShadow.AtlasSlot = m_Context.Bindless.AllocateRange(1);
+    m_LocalShadow.RecordsSlot = m_Context.Bindless.AllocateRange(kFramesInFlight);
+}
+
+void LocalShadowPass::CreatePipelines(PipelineQueue& queue) {
+    GraphicsPipelineDesc desc = m_SunShadows.PipelineDesc("Local shadow PSO", "VSLocalShadow");
     queue.Add(m_LocalShadow.Pipeline, desc);
     desc.Name = "Local shadow PSO (alpha-tested)";
     desc.Pixel = {"Mesh.hlsl", "PSShadow", "ps_5_1", desc.Vertex.Defines};
     queue.Add(m_LocalShadow.PipelineClipped, desc);
 }
 
-void Renderer::Impl::PrepareLocalShadows(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
+void LocalShadowPass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     LocalShadows& local = m_LocalShadow;
     local.DrawCount = local.RecordCount = constants.LocalShadowCount = 0;
-    const bool raysInstead = m_RayTracing && m_Settings.RayTracing.Shadows && m_Settings.SplitScreen <= 0;
-    if (m_Settings.LocalShadows.Lights == 0 || raysInstead) {
+    const bool raysInstead =
+        m_Context.RayTracing && m_Context.Settings.RayTracing.Shadows && m_Context.Settings.SplitScreen <= 0;
+    if (m_Context.Settings.LocalShadows.Lights == 0 || raysInstead) {
         if (!local.Atlas.Texture) return;
         frame.Retire.push_back(std::move(local.Atlas.Texture));
         local.Side = 0;
@@ -119,31 +127,31 @@ void Renderer::Impl::PrepareLocalShadows(const SceneView& view, FrameContext& fr
 
     TraceScope scope("Local shadows");
     const std::uint32_t side =
-        std::clamp(std::bit_floor(std::max(m_Settings.LocalShadows.AtlasSize, 1u)), 1024u, 4096u);
-    if (!local.Atlas.Texture || local.Side != side) CreateLocalShadowAtlas(side);
+        std::clamp(std::bit_floor(std::max(m_Context.Settings.LocalShadows.AtlasSize, 1u)), 1024u, 4096u);
+    if (!local.Atlas.Texture || local.Side != side) CreateAtlas(side);
     if (!local.Buffers[frame.Index]) {
         ComPtr<ID3D12Resource>& buffer = local.Buffers[frame.Index];
-        buffer = RHI::CreateUploadBuffer(Device(), kRecordsBytes, "Local Shadow Records");
+        buffer = RHI::CreateUploadBuffer(m_Context.Device(), kRecordsBytes, "Local Shadow Records");
         const D3D12_RANGE noRead{};
         D3D_CHECK(buffer->Map(0, &noRead, reinterpret_cast<void**>(&local.BuffersMapped[frame.Index])));
-        m_Bindless.SetBuffer(local.RecordsSlot + frame.Index, buffer.Get(), kRecordsBytes);
+        m_Context.Bindless.SetBuffer(local.RecordsSlot + frame.Index, buffer.Get(), kRecordsBytes);
     }
 
     CollectMovingBoxes(view);
-    RateShadowLights(view);
+    RateLights(view);
     const ShadowAtlasSettings settings{.AtlasSize = side,
-                                       .Lights = std::min(m_Settings.LocalShadows.Lights, 32u),
-                                       .Updates = std::max(m_Settings.LocalShadows.TilesPerFrame, 1u),
+                                       .Lights = std::min(m_Context.Settings.LocalShadows.Lights, 32u),
+                                       .Updates = std::max(m_Context.Settings.LocalShadows.TilesPerFrame, 1u),
                                        .SmallestTile = kSmallestTile,
                                        .LargestTile = side / 4,
                                        .FadeTime = kFadeTime,
-                                       .Cache = m_Settings.LocalShadows.Cache};
-    local.Packer.Update(local.Lights, settings, m_View.DeltaTime, local.Plan);
-    WriteShadowRecords(frame, constants);
-    m_Statistics.LocalLightsShown = local.Plan.LightsShown;
-    m_Statistics.LocalFacesShown = local.Plan.FacesShown;
-    m_Statistics.LocalTileDraws = local.DrawCount;
-    m_Statistics.LocalFacesDeferred = local.Plan.FacesDeferred;
+                                       .Cache = m_Context.Settings.LocalShadows.Cache};
+    local.Packer.Update(local.Lights, settings, m_Context.View.DeltaTime, local.Plan);
+    WriteRecords(frame, constants);
+    m_Context.Statistics.LocalLightsShown = local.Plan.LightsShown;
+    m_Context.Statistics.LocalFacesShown = local.Plan.FacesShown;
+    m_Context.Statistics.LocalTileDraws = local.DrawCount;
+    m_Context.Statistics.LocalFacesDeferred = local.Plan.FacesDeferred;
     if (local.RecordCount == 0 && local.DrawCount == 0) return;
 
     constants.LocalShadowAtlas = local.AtlasSlot;
@@ -154,37 +162,38 @@ void Renderer::Impl::PrepareLocalShadows(const SceneView& view, FrameContext& fr
     constants.LocalShadowTexel = 1 / static_cast<float>(side);
 }
 
-void Renderer::Impl::CreateLocalShadowAtlas(std::uint32_t side) {
+void LocalShadowPass::CreateAtlas(std::uint32_t side) {
     LocalShadows& local = m_LocalShadow;
-    WaitForGpu();
-    local.Atlas.Create(Device(), side, side, "Local Shadow Atlas", local.DsvHeap.Cpu(0),
-                       m_Bindless.Cpu(local.AtlasSlot));
+    m_Context.WaitForGpu();
+    local.Atlas.Create(m_Context.Device(), side, side, "Local Shadow Atlas", local.DsvHeap.Cpu(0),
+                       m_Context.Bindless.Cpu(local.AtlasSlot));
     local.Side = side;
     local.Packer.Reset();
     Log(LogLevel::Info, LogCategory::Renderer,
         "Local light shadows (#199): an atlas of {} x {} texels ({:.0f} MB), up to {} lights, {} tiles drawn a frame",
-        side, side, static_cast<double>(local.Atlas.Size) / 1048576, m_Settings.LocalShadows.Lights,
-        m_Settings.LocalShadows.TilesPerFrame);
+        side, side, static_cast<double>(local.Atlas.Size) / 1048576, m_Context.Settings.LocalShadows.Lights,
+        m_Context.Settings.LocalShadows.TilesPerFrame);
 }
 
 /// Where things are and were that moved, came or went since the last frame.
-void Renderer::Impl::CollectMovingBoxes(const SceneView& view) {
+void LocalShadowPass::CollectMovingBoxes(const SceneView& view) {
     std::vector<Bounds>& boxes = m_LocalShadow.MovingBoxes;
     boxes.clear();
     const auto add = [&](std::uint32_t mesh, const XMFLOAT4X4& world) {
-        if (!m_Meshes.IsValid(mesh) || m_Meshes.Entries[mesh].IndexCount == 0) return;
-        const Bounds box = TransformBounds(world, m_Meshes.Entries[mesh].Box);
-        boxes.push_back(m_Meshes.Entries[mesh].Skinned ? PosedBounds(box) : box);
+        if (!m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0) return;
+        const Bounds box = TransformBounds(world, m_Context.Meshes.Entries[mesh].Box);
+        boxes.push_back(m_Context.Meshes.Entries[mesh].Skinned ? PosedBounds(box) : box);
     };
-    for (std::size_t i = 0; i < std::max(view.Items.size(), m_PreviousItems.size()); ++i) {
-        const PreviousItem* const before = i < m_PreviousItems.size() ? &m_PreviousItems[i] : nullptr;
+    for (std::size_t i = 0; i < std::max(view.Items.size(), m_Context.History.Items.size()); ++i) {
+        const FrameHistory::Item* const before =
+            i < m_Context.History.Items.size() ? &m_Context.History.Items[i] : nullptr;
         if (i >= view.Items.size()) {
             add(before->Mesh, before->World);
             continue;
         }
         const GreyboxPart& item = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(item.Mesh);
-        const bool skinned = m_Meshes.IsValid(mesh) && m_Meshes.Entries[mesh].Skinned;
+        const bool skinned = m_Context.Meshes.IsValid(mesh) && m_Context.Meshes.Entries[mesh].Skinned;
         const bool sameMesh = before && before->Mesh == mesh;
         if (sameMesh && !skinned && std::memcmp(&before->World, &item.World, sizeof item.World) == 0) continue;
         if (item.CastsShadows) add(mesh, item.World);
@@ -193,12 +202,12 @@ void Renderer::Impl::CollectMovingBoxes(const SceneView& view) {
 }
 
 /// How much each light's shadow matters: bright lights that cover much of the picture come first.
-void Renderer::Impl::RateShadowLights(const SceneView& view) {
-    const Frustum camera = ExtractFrustum(m_View.ViewProjection);
+void LocalShadowPass::RateLights(const SceneView& view) {
+    const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     const float tanY = view.Projection(1, 1) > 0 ? 1 / view.Projection(1, 1) : 1;
     LocalShadows& local = m_LocalShadow;
     local.Lights.clear();
-    for (const Light* light : m_View.Lights) {
+    for (const Light* light : m_Context.View.Lights) {
         ShadowLight& rated = local.Lights.emplace_back();
         rated.Position = light->Position;
         XMStoreFloat3(&rated.Direction, XMVector3Normalize(XMLoadFloat3(&light->Direction)));
@@ -217,14 +226,14 @@ void Renderer::Impl::RateShadowLights(const SceneView& view) {
         const float beyond = XMVectorGetX(XMVector3LengthSq(offset)) - rated.Range * rated.Range;
         const float coverage =
             beyond > 0 ? std::min(1.0f, rated.Range / (std::sqrt(beyond) * std::max(tanY, 0.001f))) : 1;
-        rated.WantedSize =
-            (rated.FaceCount() == 1 ? 1 : 0.5f) * coverage * static_cast<float>(std::max(1u, m_RenderSize.Height));
+        rated.WantedSize = (rated.FaceCount() == 1 ? 1 : 0.5f) * coverage *
+                           static_cast<float>(std::max(1u, m_Context.Targets.Render.Height));
         rated.Importance = std::sqrt(brightness) * coverage;
     }
 }
 
 /// The table through which the shaders find a light's tiles, and the list of tiles to draw.
-void Renderer::Impl::WriteShadowRecords(FrameContext& frame, FrameConstants& constants) {
+void LocalShadowPass::WriteRecords(FrameContext& frame, FrameConstants& constants) {
     LocalShadows& local = m_LocalShadow;
     std::byte* const data = local.BuffersMapped[frame.Index];
     local.FirstRecord.fill(kNoRecord);
@@ -278,45 +287,47 @@ void Renderer::Impl::WriteShadowRecords(FrameContext& frame, FrameConstants& con
 
 // ---- Drawing -----------------------------------------------------------------------------------------------------
 
-void Renderer::Impl::AddLocalShadowPass(FrameContext& frame, const SceneView& view) {
+void LocalShadowPass::AddPass(FrameContext& frame, const SceneView& view) {
     LocalShadows& local = m_LocalShadow;
-    local.Graph = RenderGraph::kNone;
+    m_Context.Shared.LocalShadows = RenderGraph::kNone;
     if (!local.Atlas.Texture) return;
-    local.Graph =
-        m_Graph.ImportResource("Local shadow atlas", local.Atlas.Texture.Get(), &local.Atlas.State, local.Atlas.Size);
+    m_Context.Shared.LocalShadows = m_Context.Graph.ImportResource("Local shadow atlas", local.Atlas.Texture.Get(),
+                                                                   &local.Atlas.State, local.Atlas.Size);
     if (local.DrawCount == 0) return;
     {
         TraceScope scope("Local shadow casters");
         ParallelFor("Local shadow casters", static_cast<int>(local.DrawCount), 1, [&](int first, int last) {
             for (int i = first; i < last; ++i) {
                 LocalShadows::TileDraw& draw = local.Draws[i];
-                CollectCascadeCasters(view, ExtractFrustum(draw.ViewProjection), draw.Position, 0, draw.Casters);
+                m_SunShadows.CollectMapCasters(view, ExtractFrustum(draw.ViewProjection), draw.Position, 0,
+                                               draw.Casters);
             }
         });
         for (std::uint32_t i = 0; i < local.DrawCount; ++i)
-            m_Statistics.LocalCasters += static_cast<std::uint32_t>(local.Draws[i].Casters.size());
+            m_Context.Statistics.LocalCasters += static_cast<std::uint32_t>(local.Draws[i].Casters.size());
     }
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Light shadow maps",
             [this, &frame, &view](ID3D12GraphicsCommandList4* list) {
                 const D3D12_CPU_DESCRIPTOR_HANDLE dsv = m_LocalShadow.DsvHeap.Cpu(0);
                 list->OMSetRenderTargets(0, nullptr, FALSE, &dsv);
-                BindMainRootSignature(list, frame);
+                m_Context.BindMainRootSignature(list, frame);
                 for (std::uint32_t i = 0; i < m_LocalShadow.DrawCount; ++i)
-                    RecordShadowTile(list, view, m_LocalShadow.Draws[i]);
+                    RecordTile(list, view, m_LocalShadow.Draws[i]);
             },
             RenderGraph::Timed)
-        .Use(local.Graph, D3D12_RESOURCE_STATE_DEPTH_WRITE, RenderGraph::ReadWrite);
+        .Use(m_Context.Shared.LocalShadows, D3D12_RESOURCE_STATE_DEPTH_WRITE, RenderGraph::ReadWrite);
 }
 
-void Renderer::Impl::RecordShadowTile(ID3D12GraphicsCommandList4* list, const SceneView& view,
-                                      const LocalShadows::TileDraw& draw) {
+void LocalShadowPass::RecordTile(ID3D12GraphicsCommandList4* list, const SceneView& view,
+                                 const LocalShadows::TileDraw& draw) {
     const D3D12_RECT square = SetViewport(list, draw.Tile.X, draw.Tile.Y, draw.Tile.Size, draw.Tile.Size);
     list->ClearDepthStencilView(m_LocalShadow.DsvHeap.Cpu(0), D3D12_CLEAR_FLAG_DEPTH, 0, 0, 1, &square);
     const std::uint32_t constants[] = {0, 0, draw.Record, 0};
     list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 28);
-    DrawShadowCasters(list, view, draw.Casters, m_LocalShadow.Pipeline.Get(), m_LocalShadow.PipelineClipped.Get());
+    m_SunShadows.DrawCasters(list, view, draw.Casters, m_LocalShadow.Pipeline.Get(),
+                             m_LocalShadow.PipelineClipped.Get());
 }
 
 } // namespace Engine

@@ -2,6 +2,7 @@
 
 #include "RHI/SwapChain.h"
 #include "Renderer/Culling.h"
+#include "Renderer/RenderContext.h"
 #include "Renderer/RenderGraph.h"
 #include "Renderer/ShadowAtlas.h"
 #include "Renderer/SunShadows.h"
@@ -42,7 +43,6 @@ struct LocalShadows {
     std::uint32_t AtlasSlot = 0, RecordsSlot = 0; ///< In the bindless table; the records' is the first of a frame each.
     std::array<ComPtr<ID3D12Resource>, RHI::kFramesInFlight> Buffers;
     std::array<std::byte*, RHI::kFramesInFlight> BuffersMapped{};
-    std::uint32_t Graph = RenderGraph::kNone;
 
     std::vector<RendererDetail::ShadowLight> Lights; ///< One for each light of the frame.
     std::vector<RendererDetail::Bounds> MovingBoxes; ///< Where something is or was that moved.
@@ -52,6 +52,27 @@ struct LocalShadows {
     std::uint32_t RecordCount = 0;
     std::vector<TileDraw> Draws; ///< Only grows, so that the casters' lists keep their memory.
     std::uint32_t DrawCount = 0;
+};
+
+/// Chooses the lights whose shadows matter, and draws the tiles in which something changed.
+class LocalShadowPass {
+public:
+    LocalShadowPass(RenderContext& context, const SunShadowPass& sunShadows);
+
+    void CreatePipelines(PipelineQueue& queue);
+    void Prepare(const SceneView& view, FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void AddPass(FrameContext& frame, const SceneView& view);
+
+private:
+    void CreateAtlas(std::uint32_t side);
+    void CollectMovingBoxes(const SceneView& view);
+    void RateLights(const SceneView& view);
+    void WriteRecords(FrameContext& frame, RendererDetail::FrameConstants& constants);
+    void RecordTile(ID3D12GraphicsCommandList4* list, const SceneView& view, const LocalShadows::TileDraw& draw);
+
+    RenderContext& m_Context;
+    const SunShadowPass& m_SunShadows;
+    LocalShadows m_LocalShadow;
 };
 
 } // namespace Engine

@@ -4,7 +4,6 @@
 #include "Core/ParallelFor.h"
 #include "Core/Profile.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 #include "Renderer/RootSignature.h"
 
 #include <algorithm>
@@ -24,7 +23,7 @@ constexpr int kDrawsPerJob = 1024;
 /// A draw as ExecuteIndirect takes it.
 #pragma pack(push, 4)
 struct IndirectCommand {
-    Renderer::Impl::DrawConstants Constants;
+    DrawConstants Constants;
     D3D12_VERTEX_BUFFER_VIEW Vertices, PreviousVertices;
     D3D12_INDEX_BUFFER_VIEW Indices;
     D3D12_DRAW_INDEXED_ARGUMENTS Draw;
@@ -41,9 +40,9 @@ struct Candidate {
 };
 static_assert(sizeof(Candidate) == 32);
 
-std::uint32_t BatchOf(const Renderer::Impl::CameraDraw& draw) {
-    const bool clipped = (draw.Flags & Renderer::Impl::kItemAlphaTested) || draw.Fade != 0;
-    return (clipped ? 2 : 0) + (draw.Flags & Renderer::Impl::kItemDoubleSided ? 1 : 0);
+std::uint32_t BatchOf(const CameraDraw& draw) {
+    const bool clipped = (draw.Flags & kItemAlphaTested) || draw.Fade != 0;
+    return (clipped ? 2 : 0) + (draw.Flags & kItemDoubleSided ? 1 : 0);
 }
 
 } // namespace
@@ -55,7 +54,19 @@ HiZLayout RendererDetail::LayOutHiZ(std::uint32_t width, std::uint32_t height) {
     return layout;
 }
 
-void Renderer::Impl::CreateOcclusionPipelines(PipelineQueue& queue) {
+OcclusionCulling::OcclusionCulling(RenderContext& context, const std::vector<CameraDraw>& draws)
+    : m_Context(context), m_Draws(draws) {
+    m_Occlusion.DescriptorBase = m_Context.Bindless.AllocateRange(19);
+}
+
+OcclusionCulling::~OcclusionCulling() {
+    if (m_Occlusion.FramesChecked > 0)
+        Log(LogLevel::Info, LogCategory::Renderer,
+            "Occlusion check: {} frames, {} with culled draws in view ({} samples in all, {} at most)",
+            m_Occlusion.FramesChecked, m_Occlusion.FramesWithSamples, m_Occlusion.Samples, m_Occlusion.MostSamples);
+}
+
+void OcclusionCulling::CreatePipelines(PipelineQueue& queue) {
     OcclusionState& occ = m_Occlusion;
     if (!occ.RootSignature) {
         const D3D12_DESCRIPTOR_RANGE reads{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 2, 2, 4, 0};
@@ -76,7 +87,7 @@ void Renderer::Impl::CreateOcclusionPipelines(PipelineQueue& queue) {
         D3D12_ROOT_SIGNATURE_DESC desc;
         desc.NumParameters = std::size(parameters);
         desc.pParameters = parameters;
-        occ.RootSignature = CreateRootSignature(Device(), desc, "Occlusion Root Signature");
+        occ.RootSignature = CreateRootSignature(m_Context.Device(), desc, "Occlusion Root Signature");
 
         D3D12_INDIRECT_ARGUMENT_DESC arguments[5]{};
         arguments[0].Type = D3D12_INDIRECT_ARGUMENT_TYPE_CONSTANT;
@@ -91,10 +102,10 @@ void Renderer::Impl::CreateOcclusionPipelines(PipelineQueue& queue) {
         signature.ByteStride = sizeof(IndirectCommand);
         signature.NumArgumentDescs = std::size(arguments);
         signature.pArgumentDescs = arguments;
-        D3D_CHECK(
-            Device()->CreateCommandSignature(&signature, m_RootSignature.Get(), IID_PPV_ARGS(&occ.CommandSignature)));
+        D3D_CHECK(m_Context.Device()->CreateCommandSignature(&signature, m_Context.RootSignature.Get(),
+                                                             IID_PPV_ARGS(&occ.CommandSignature)));
         occ.CommandSignature->SetName("Indirect Draw Signature");
-        CreateOcclusionBuffers();
+        CreateBuffers();
     }
     const auto add = [&](ComPtr<ID3D12PipelineState>& pipeline, const char* entry, const char* name) {
         queue.Add(pipeline,
@@ -106,32 +117,32 @@ void Renderer::Impl::CreateOcclusionPipelines(PipelineQueue& queue) {
     add(occ.HiZPipeline, "CSHiZ", "Hi-Z PSO");
 }
 
-ComPtr<ID3D12Resource> Renderer::Impl::CreateOcclusionBuffer(std::uint64_t size, bool written, const char* name) const {
-    return RHI::CreateBuffer(Device(), size, D3D12_HEAP_TYPE_DEFAULT,
+ComPtr<ID3D12Resource> OcclusionCulling::CreateBuffer(std::uint64_t size, bool written, const char* name) const {
+    return RHI::CreateBuffer(m_Context.Device(), size, D3D12_HEAP_TYPE_DEFAULT,
                              written ? D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS : D3D12_RESOURCE_FLAG_NONE,
                              D3D12_RESOURCE_STATE_COMMON, name);
 }
 
 /// The buffers whose sizes never change.
-void Renderer::Impl::CreateOcclusionBuffers() {
+void OcclusionCulling::CreateBuffers() {
     OcclusionState& occ = m_Occlusion;
     const auto createReadback = [this](std::uint64_t size, const char* name) {
-        return RHI::CreateBuffer(Device(), size, D3D12_HEAP_TYPE_READBACK, D3D12_RESOURCE_FLAG_NONE,
+        return RHI::CreateBuffer(m_Context.Device(), size, D3D12_HEAP_TYPE_READBACK, D3D12_RESOURCE_FLAG_NONE,
                                  D3D12_RESOURCE_STATE_COPY_DEST, name);
     };
     for (ComPtr<ID3D12Resource>& readback : occ.CountsReadback)
         readback = createReadback(64, "Occlusion Counts Readback");
-    occ.Counts = CreateOcclusionBuffer(64, true, "Occlusion Counts");
-    occ.Chunks = CreateOcclusionBuffer(OcclusionState::kMostChunks * 16, true, "Occlusion Chunks");
+    occ.Counts = CreateBuffer(64, true, "Occlusion Counts");
+    occ.Chunks = CreateBuffer(OcclusionState::kMostChunks * 16, true, "Occlusion Chunks");
     D3D12_QUERY_HEAP_DESC queries;
     queries.Type = D3D12_QUERY_HEAP_TYPE_OCCLUSION;
     queries.Count = OcclusionState::kCheckedDraws * kFramesInFlight;
-    D3D_CHECK(Device()->CreateQueryHeap(&queries, IID_PPV_ARGS(&occ.CheckQueries)));
+    D3D_CHECK(m_Context.Device()->CreateQueryHeap(&queries, IID_PPV_ARGS(&occ.CheckQueries)));
     occ.CheckReadback = createReadback(sizeof(std::uint64_t) * queries.Count, "Occlusion Check Readback");
 }
 
 /// Follows the depth buffer.
-void Renderer::Impl::CreateHiZPyramid(std::uint32_t width, std::uint32_t height) {
+void OcclusionCulling::CreateHiZ(std::uint32_t width, std::uint32_t height) {
     OcclusionState& occ = m_Occlusion;
     occ.HiZ.Reset();
     occ.HiZLayout = LayOutHiZ(width, height);
@@ -148,10 +159,10 @@ void Renderer::Impl::CreateHiZPyramid(std::uint32_t width, std::uint32_t height)
     desc.SampleDesc.Count = 1;
     desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
     occ.HiZState = D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
-    D3D_CHECK(Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, occ.HiZState, nullptr,
-                                                IID_PPV_ARGS(&occ.HiZ)));
+    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, occ.HiZState, nullptr,
+                                                          IID_PPV_ARGS(&occ.HiZ)));
     occ.HiZ->SetName("Hi-Z Pyramid");
-    occ.HiZSize = RHI::AllocationSize(Device(), occ.HiZ.Get());
+    occ.HiZSize = RHI::AllocationSize(m_Context.Device(), occ.HiZ.Get());
 
     // To read: the depth and the pyramid. To write: nothing, then each level, so that a level and the one before it are
     // neighbours.
@@ -160,32 +171,35 @@ void Renderer::Impl::CreateHiZPyramid(std::uint32_t width, std::uint32_t height)
     srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
     srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
     srv.Texture2D = {0, 1, 0, 0};
-    Device()->CreateShaderResourceView(m_Depth.Texture.Get(), &srv, m_Bindless.Cpu(occ.DescriptorBase));
+    m_Context.Device()->CreateShaderResourceView(m_Context.Targets.Depth.Texture.Get(), &srv,
+                                                 m_Context.Bindless.Cpu(occ.DescriptorBase));
     srv.Texture2D.MipLevels = occ.HiZLayout.Mips;
-    Device()->CreateShaderResourceView(occ.HiZ.Get(), &srv, m_Bindless.Cpu(occ.DescriptorBase + 1));
+    m_Context.Device()->CreateShaderResourceView(occ.HiZ.Get(), &srv, m_Context.Bindless.Cpu(occ.DescriptorBase + 1));
     D3D12_UNORDERED_ACCESS_VIEW_DESC uav{};
     uav.Format = DXGI_FORMAT_R32_FLOAT;
     uav.ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D;
     uav.Texture2D = {};
-    Device()->CreateUnorderedAccessView(nullptr, nullptr, &uav, m_Bindless.Cpu(occ.DescriptorBase + 2));
+    m_Context.Device()->CreateUnorderedAccessView(nullptr, nullptr, &uav,
+                                                  m_Context.Bindless.Cpu(occ.DescriptorBase + 2));
     for (std::uint32_t i = 0; i < 16; ++i) {
         uav.Texture2D.MipSlice = std::min(i, occ.HiZLayout.Mips - 1);
-        Device()->CreateUnorderedAccessView(occ.HiZ.Get(), nullptr, &uav, m_Bindless.Cpu(occ.DescriptorBase + 3 + i));
+        m_Context.Device()->CreateUnorderedAccessView(occ.HiZ.Get(), nullptr, &uav,
+                                                      m_Context.Bindless.Cpu(occ.DescriptorBase + 3 + i));
     }
 }
 
 /// Looking for what is hidden costs about as much as drawing a thousand boxes: it pays where much is hidden, which only
 /// trying can tell. The picture is the same either way.
-bool Renderer::Impl::IsOcclusionWorthwhile() const {
+bool OcclusionCulling::IsWorthwhile() const {
     constexpr std::size_t kManyDraws = 1500;
     constexpr std::uint64_t kManyTriangles = 150'000;
-    if (m_Settings.CheckOcclusion) return true;
-    return m_FrameNumber >= m_Occlusion.RestsUntil &&
-           (m_Draws.size() >= kManyDraws || m_Statistics.Triangles >= kManyTriangles);
+    if (m_Context.Settings.CheckOcclusion) return true;
+    return m_Context.FrameNumber >= m_Occlusion.RestsUntil &&
+           (m_Draws.size() >= kManyDraws || m_Context.Statistics.Triangles >= kManyTriangles);
 }
 
 /// Sorts the frame's draws into batches. False when there is nothing to draw.
-bool Renderer::Impl::PrepareOcclusion(const SceneView& view, FrameContext& frame) {
+bool OcclusionCulling::Prepare(const SceneView& view, FrameContext& frame) {
     OcclusionState& occ = m_Occlusion;
     constexpr std::uint32_t kChunk = OcclusionState::kChunk;
     occ.BatchCounts = {};
@@ -209,16 +223,16 @@ bool Renderer::Impl::PrepareOcclusion(const SceneView& view, FrameContext& frame
     }
     occ.ChunkCount = occ.BatchStarts[OcclusionState::kBatches];
     occ.SlotCount = occ.ChunkCount * kChunk;
-    occ.CullThisFrame = m_Settings.Culling;
+    occ.CullThisFrame = m_Context.Settings.Culling;
     if (occ.SlotCount == 0) {
-        m_Statistics.Drawn = 0;
+        m_Context.Statistics.Drawn = 0;
         return false;
     }
-    GrowOcclusionBuffers(view, frame);
+    GrowBuffers(view, frame);
 
     occ.Constants = {0,
-                     m_FrameNumber + 1,
-                     occ.HistoryValid && !m_View.HistoryReset ? m_FrameNumber : 0,
+                     m_Context.FrameNumber + 1,
+                     occ.HistoryValid && !m_Context.View.HistoryReset ? m_Context.FrameNumber : 0,
                      occ.ChunkCount,
                      occ.BatchStarts[0],
                      occ.BatchStarts[1],
@@ -228,27 +242,27 @@ bool Renderer::Impl::PrepareOcclusion(const SceneView& view, FrameContext& frame
                      occ.HiZLayout.Mips,
                      0,
                      occ.DrawCapacity,
-                     m_RenderSize.Width,
-                     m_RenderSize.Height,
+                     m_Context.Targets.Render.Width,
+                     m_Context.Targets.Render.Height,
                      occ.HiZLayout.Width,
                      occ.HiZLayout.Height};
     std::uint32_t total = 0;
     for (const std::uint32_t count : occ.BatchCounts) total += count;
     occ.PendingCounts[frame.Index] = total | (occ.CullThisFrame ? kCulledBit : 0);
     occ.HistoryValid = occ.CullThisFrame;
-    m_Statistics.Drawn = occ.DrawnCount;
+    m_Context.Statistics.Drawn = occ.DrawnCount;
     if (occ.CullThisFrame) {
-        m_Statistics.Occluded = occ.OccludedCount;
-        m_Statistics.Triangles = occ.TrianglesDrawn;
+        m_Context.Statistics.Occluded = occ.OccludedCount;
+        m_Context.Statistics.Triangles = occ.TrianglesDrawn;
     }
     return true;
 }
 
-void Renderer::Impl::GrowOcclusionBuffers(const SceneView& view, FrameContext& frame) {
+void OcclusionCulling::GrowBuffers(const SceneView& view, FrameContext& frame) {
     OcclusionState& occ = m_Occlusion;
     const auto replace = [&](ComPtr<ID3D12Resource>& buffer, std::uint64_t size, bool written, const char* name) {
         if (buffer) frame.Retire.push_back(std::move(buffer));
-        buffer = CreateOcclusionBuffer(size, written, name);
+        buffer = CreateBuffer(size, written, name);
     };
     if (occ.SlotCount > occ.DrawCapacity) {
         occ.DrawCapacity = std::max(4096u, (occ.SlotCount + occ.SlotCount / 2) / 256 * 256);
@@ -269,14 +283,14 @@ void Renderer::Impl::GrowOcclusionBuffers(const SceneView& view, FrameContext& f
     if (needed > occ.UploadSize[frame.Index]) {
         occ.UploadSize[frame.Index] = needed + needed / 2;
         ComPtr<ID3D12Resource>& upload = occ.Upload[frame.Index];
-        upload = RHI::CreateUploadBuffer(Device(), occ.UploadSize[frame.Index], "Occlusion Upload");
+        upload = RHI::CreateUploadBuffer(m_Context.Device(), occ.UploadSize[frame.Index], "Occlusion Upload");
         const D3D12_RANGE noRead{};
         D3D_CHECK(upload->Map(0, &noRead, reinterpret_cast<void**>(&occ.UploadMapped[frame.Index])));
     }
 }
 
 /// Writes every draw and its box to its slot.
-void Renderer::Impl::FillOcclusionUpload(const SceneView& view, const FrameContext& frame) {
+void OcclusionCulling::FillUpload(const SceneView& view, const FrameContext& frame) {
     TraceScope scope("Indirect draws");
     const OcclusionState& occ = m_Occlusion;
     std::byte* const commands = occ.UploadMapped[frame.Index];
@@ -287,12 +301,12 @@ void Renderer::Impl::FillOcclusionUpload(const SceneView& view, const FrameConte
             const std::uint32_t batch = BatchOf(draw);
             if (occ.PlaceInBatch[i] >= occ.BatchCounts[batch]) continue;
             const std::size_t slot = OcclusionState::kChunk * occ.BatchStarts[batch] + occ.PlaceInBatch[i];
-            const MeshEntry& mesh = m_Meshes.Entries[draw.Mesh];
+            const MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh];
             IndirectCommand command;
-            FillDrawConstants(view, draw, command.Constants);
+            m_Context.FillDrawConstants(view, draw, command.Constants);
             command.Vertices = mesh.VertexView;
             command.PreviousVertices =
-                mesh.PreviousPose && mesh.SkinnedFrame == m_FrameNumber ? mesh.PreviousView : mesh.VertexView;
+                mesh.PreviousPose && mesh.SkinnedFrame == m_Context.FrameNumber ? mesh.PreviousView : mesh.VertexView;
             command.Indices = mesh.IndexView;
             command.Draw = {mesh.IndexCount, 1, 0, 0, 0};
             const Candidate candidate{draw.Center, draw.Item, draw.Extent, (draw.Flags & kItemSkinned) ? 1u : 0u};

@@ -2,6 +2,7 @@
 
 #include "RHI/Resources.h"
 #include "RHI/SwapChain.h"
+#include "Renderer/RenderContext.h"
 #include "Renderer/RenderGraph.h"
 
 #include <array>
@@ -73,6 +74,42 @@ struct OcclusionState {
     // Of the check, since start-up.
     std::uint32_t FramesChecked = 0, FramesWithSamples = 0;
     std::uint64_t Samples = 0, MostSamples = 0;
+};
+
+/// Lets the GPU leave out what hides behind other things, where that saves more than it costs.
+class OcclusionCulling {
+public:
+    OcclusionCulling(RenderContext& context, const std::vector<CameraDraw>& draws);
+    ~OcclusionCulling();
+
+    void CreatePipelines(PipelineQueue& queue);
+    void CreateHiZ(std::uint32_t width, std::uint32_t height);
+
+    bool IsWorthwhile() const;
+    bool Prepare(const SceneView& view, FrameContext& frame);
+    void AddPasses(FrameContext& frame, const SceneView& view);
+    /// For the pass that calls DrawLists.
+    void UseLists(RenderGraph::PassHandle& pass) const;
+    void DrawLists(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame);
+    void AddReadbackPass(FrameContext& frame);
+    void ReadResults(std::uint32_t frameSlot);
+
+private:
+    ComPtr<ID3D12Resource> CreateBuffer(std::uint64_t size, bool written, const char* name) const;
+    void CreateBuffers();
+    void GrowBuffers(const SceneView& view, FrameContext& frame);
+    void FillUpload(const SceneView& view, const FrameContext& frame);
+    void Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void DispatchLists(ID3D12GraphicsCommandList4* list, std::uint32_t pass);
+    void BuildHiZ(ID3D12GraphicsCommandList4* list);
+    void DrawBatch(ID3D12GraphicsCommandList4* list, std::uint32_t index, std::uint32_t batch);
+    void DrawDepth(ID3D12GraphicsCommandList4* list, std::uint32_t index);
+    void Check(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame);
+    void ReportCheck(const std::vector<OcclusionState::CheckRecord>& records, const std::uint64_t* samples);
+
+    RenderContext& m_Context;
+    const std::vector<CameraDraw>& m_Draws;
+    OcclusionState m_Occlusion;
 };
 
 } // namespace Engine

@@ -1,6 +1,5 @@
 #include "Core/Log.h"
 #include "Renderer/Occlusion.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cstring>
@@ -27,10 +26,10 @@ void WaitForWrites(ID3D12GraphicsCommandList4* list) {
 
 } // namespace
 
-void Renderer::Impl::AddOcclusionPasses(FrameContext& frame, const SceneView& view) {
+void OcclusionCulling::AddPasses(FrameContext& frame, const SceneView& view) {
     OcclusionState& occ = m_Occlusion;
     const auto import = [this](const char* name, const ComPtr<ID3D12Resource>& buffer) {
-        return m_Graph.ImportBuffer(name, buffer.Get());
+        return m_Context.Graph.ImportBuffer(name, buffer.Get());
     };
     const std::uint32_t draws = import("Occlusion draws", occ.Draws);
     const std::uint32_t candidates = import("Occlusion candidates", occ.Candidates);
@@ -39,7 +38,8 @@ void Renderer::Impl::AddOcclusionPasses(FrameContext& frame, const SceneView& vi
     const std::uint32_t chunks = import("Occlusion chunks", occ.Chunks);
     const std::uint32_t counts = occ.GraphCounts = import("Occlusion counts", occ.Counts);
     const std::uint32_t visibility = import("Occlusion visibility", occ.Visibility);
-    const std::uint32_t pyramid = m_Graph.ImportResource("Hi-Z pyramid", occ.HiZ.Get(), &occ.HiZState, occ.HiZSize);
+    const std::uint32_t pyramid =
+        m_Context.Graph.ImportResource("Hi-Z pyramid", occ.HiZ.Get(), &occ.HiZState, occ.HiZSize);
     const auto useLists = [=](RenderGraph::PassHandle pass) {
         pass.Use(draws, kComputeRead, RenderGraph::Read).Use(candidates, kComputeRead, RenderGraph::Read);
         for (const std::uint32_t buffer : {lists, counts, flags, chunks, visibility})
@@ -47,11 +47,11 @@ void Renderer::Impl::AddOcclusionPasses(FrameContext& frame, const SceneView& vi
         return pass;
     };
 
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Occlusion upload",
             [this, &frame, &view](ID3D12GraphicsCommandList4* list) {
-                FillOcclusionUpload(view, frame);
+                FillUpload(view, frame);
                 const OcclusionState& o = m_Occlusion;
                 ID3D12Resource* const upload = o.Upload[frame.Index].Get();
                 list->CopyBufferRegion(o.Draws.Get(), 0, upload, 0, o.DrawBytes);
@@ -61,49 +61,49 @@ void Renderer::Impl::AddOcclusionPasses(FrameContext& frame, const SceneView& vi
             0)
         .Use(draws, D3D12_RESOURCE_STATE_COPY_DEST, RenderGraph::Write)
         .Use(candidates, D3D12_RESOURCE_STATE_COPY_DEST, RenderGraph::Write);
-    useLists(m_Graph.AddPass(
+    useLists(m_Context.Graph.AddPass(
         "Occlusion lists (early)",
         [this, &frame](ID3D12GraphicsCommandList4* list) {
-            BindOcclusion(list, frame);
-            DispatchOcclusionLists(list, 0);
+            Bind(list, frame);
+            DispatchLists(list, 0);
         },
         0));
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Depth prepass",
             [this, &frame](ID3D12GraphicsCommandList4* list) {
-                BindMainRootSignature(list, frame);
-                SetViewport(list, 0, 0, m_RenderSize.Width, m_RenderSize.Height);
-                list->ClearDepthStencilView(m_DepthDsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
-                DrawOcclusionDepth(list, 0);
+                m_Context.BindMainRootSignature(list, frame);
+                SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
+                list->ClearDepthStencilView(m_Context.Targets.DepthDsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
+                DrawDepth(list, 0);
             },
             RenderGraph::Timed)
         .Use(lists, kArguments, RenderGraph::Read)
         .Use(counts, kArguments, RenderGraph::Read)
-        .Use(m_GraphDepth, kDepthWrite, RenderGraph::Clear);
+        .Use(m_Context.Shared.Depth, kDepthWrite, RenderGraph::Clear);
     if (!occ.CullThisFrame) return;
 
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Hi-Z", [this](ID3D12GraphicsCommandList4* list) { BuildHiZ(list); }, 0)
-        .Use(m_GraphDepth, kComputeRead, RenderGraph::Read)
+        .Use(m_Context.Shared.Depth, kComputeRead, RenderGraph::Read)
         .Use(pyramid, kComputeWrite, RenderGraph::Write);
-    useLists(m_Graph.AddPass(
-                 "Occlusion culling", [this](ID3D12GraphicsCommandList4* list) { DispatchOcclusionLists(list, 1); },
+    useLists(m_Context.Graph.AddPass(
+                 "Occlusion culling", [this](ID3D12GraphicsCommandList4* list) { DispatchLists(list, 1); },
                  RenderGraph::Timed))
         .Use(pyramid, kComputeRead, RenderGraph::Read);
-    m_Graph
+    m_Context.Graph
         .AddPass(
-            "Depth prepass (late)", [this](ID3D12GraphicsCommandList4* list) { DrawOcclusionDepth(list, 1); },
+            "Depth prepass (late)", [this](ID3D12GraphicsCommandList4* list) { DrawDepth(list, 1); },
             RenderGraph::Timed)
         .Use(lists, kArguments, RenderGraph::Read)
         .Use(counts, kArguments, RenderGraph::Read)
-        .Use(m_GraphDepth, kDepthWrite, RenderGraph::ReadWrite);
+        .Use(m_Context.Shared.Depth, kDepthWrite, RenderGraph::ReadWrite);
 }
 
-void Renderer::Impl::BindOcclusion(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
+void OcclusionCulling::Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
     const OcclusionState& occ = m_Occlusion;
-    BindMainRootSignature(list, frame);
+    m_Context.BindMainRootSignature(list, frame);
     list->SetComputeRootSignature(occ.RootSignature.Get());
     list->SetComputeRootConstantBufferView(0, frame.ConstantBuffer->GetGPUVirtualAddress());
     list->SetComputeRoot32BitConstants(1, static_cast<UINT>(occ.Constants.size()), occ.Constants.data(), 0);
@@ -113,11 +113,11 @@ void Renderer::Impl::BindOcclusion(ID3D12GraphicsCommandList4* list, const Frame
     for (ID3D12Resource* buffer :
          {occ.RecordFlags.Get(), occ.Chunks.Get(), occ.Lists.Get(), occ.Counts.Get(), occ.Visibility.Get()})
         list->SetComputeRootUnorderedAccessView(parameter++, buffer->GetGPUVirtualAddress());
-    list->SetComputeRootDescriptorTable(9, m_Bindless.At(occ.DescriptorBase).Gpu);
-    list->SetComputeRootDescriptorTable(10, m_Bindless.At(occ.DescriptorBase + 2).Gpu);
+    list->SetComputeRootDescriptorTable(9, m_Context.Bindless.At(occ.DescriptorBase).Gpu);
+    list->SetComputeRootDescriptorTable(10, m_Context.Bindless.At(occ.DescriptorBase + 2).Gpu);
 }
 
-void Renderer::Impl::DispatchOcclusionLists(ID3D12GraphicsCommandList4* list, std::uint32_t pass) {
+void OcclusionCulling::DispatchLists(ID3D12GraphicsCommandList4* list, std::uint32_t pass) {
     const OcclusionState& occ = m_Occlusion;
     std::array<std::uint32_t, 16> constants = occ.Constants;
     constants[0] = pass;
@@ -132,7 +132,7 @@ void Renderer::Impl::DispatchOcclusionLists(ID3D12GraphicsCommandList4* list, st
     run(occ.CompactPipeline, occ.ChunkCount);
 }
 
-void Renderer::Impl::BuildHiZ(ID3D12GraphicsCommandList4* list) {
+void OcclusionCulling::BuildHiZ(ID3D12GraphicsCommandList4* list) {
     const OcclusionState& occ = m_Occlusion;
     list->SetPipelineState(occ.HiZPipeline.Get());
     const auto groups = [](std::uint32_t size, std::uint32_t level) {
@@ -140,15 +140,15 @@ void Renderer::Impl::BuildHiZ(ID3D12GraphicsCommandList4* list) {
     };
     for (std::uint32_t level = 0; level < occ.HiZLayout.Mips; ++level) {
         list->SetComputeRoot32BitConstant(1, level, 10);
-        list->SetComputeRootDescriptorTable(10, m_Bindless.At(occ.DescriptorBase + 2 + level).Gpu);
+        list->SetComputeRootDescriptorTable(10, m_Context.Bindless.At(occ.DescriptorBase + 2 + level).Gpu);
         list->Dispatch(groups(occ.HiZLayout.Width, level), groups(occ.HiZLayout.Height, level), 1);
         WaitForWrites(list);
     }
-    list->SetComputeRootDescriptorTable(10, m_Bindless.At(occ.DescriptorBase + 2).Gpu);
+    list->SetComputeRootDescriptorTable(10, m_Context.Bindless.At(occ.DescriptorBase + 2).Gpu);
 }
 
 /// Issues the draws of one list, `count` telling where the GPU wrote their number.
-void Renderer::Impl::DrawOcclusionBatch(ID3D12GraphicsCommandList4* list, std::uint32_t index, std::uint32_t batch) {
+void OcclusionCulling::DrawBatch(ID3D12GraphicsCommandList4* list, std::uint32_t index, std::uint32_t batch) {
     const OcclusionState& occ = m_Occlusion;
     const std::uint64_t first =
         std::uint64_t{index} * occ.DrawCapacity + OcclusionState::kChunk * occ.BatchStarts[batch];
@@ -156,33 +156,35 @@ void Renderer::Impl::DrawOcclusionBatch(ID3D12GraphicsCommandList4* list, std::u
                           occ.Counts.Get(), 16 * index + 4 * batch);
 }
 
-void Renderer::Impl::DrawOcclusionDepth(ID3D12GraphicsCommandList4* list, std::uint32_t index) {
-    list->OMSetRenderTargets(0, nullptr, FALSE, &m_DepthDsv);
+void OcclusionCulling::DrawDepth(ID3D12GraphicsCommandList4* list, std::uint32_t index) {
+    list->OMSetRenderTargets(0, nullptr, FALSE, &m_Context.Targets.DepthDsv);
     for (std::uint32_t batch = 0; batch < OcclusionState::kBatches; ++batch) {
         if (m_Occlusion.BatchCounts[batch] == 0) continue;
-        list->SetPipelineState(m_DepthPipelines[batch].Get());
-        DrawOcclusionBatch(list, index, batch);
+        list->SetPipelineState(m_Context.Pipelines.Depth[batch].Get());
+        DrawBatch(list, index, batch);
     }
 }
 
+void OcclusionCulling::UseLists(RenderGraph::PassHandle& pass) const {
+    pass.Use(m_Occlusion.GraphLists, kArguments, RenderGraph::Read);
+    pass.Use(m_Occlusion.GraphCounts, kArguments, RenderGraph::Read);
+}
+
 /// Shades what the depth passes left in front. The targets and the main root signature are bound.
-void Renderer::Impl::DrawOcclusionLists(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame) {
+void OcclusionCulling::DrawLists(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame) {
     const OcclusionState& occ = m_Occlusion;
     for (std::uint32_t batch = 0; batch < OcclusionState::kBatches; ++batch) {
         if (occ.BatchCounts[batch] == 0) continue;
-        list->SetPipelineState((batch & 1 ? m_MeshPipelineEqualDoubleSided : m_MeshPipelineEqual).Get());
-        DrawOcclusionBatch(list, occ.CullThisFrame ? 2 : 0, batch);
+        list->SetPipelineState((batch & 1 ? m_Context.Pipelines.EqualDoubleSided : m_Context.Pipelines.Equal).Get());
+        DrawBatch(list, occ.CullThisFrame ? 2 : 0, batch);
     }
-    if (m_Settings.CheckOcclusion && occ.CullThisFrame) {
-        CheckOcclusion(list, view, frame);
-        BindGBuffer(list, frame);
-    }
+    if (m_Context.Settings.CheckOcclusion && occ.CullThisFrame) Check(list, view, frame);
 }
 
 // ---- What the processor learns -----------------------------------------------------------------------------------
 
-void Renderer::Impl::AddOcclusionReadbackPass(FrameContext& frame) {
-    m_Graph
+void OcclusionCulling::AddReadbackPass(FrameContext& frame) {
+    m_Context.Graph
         .AddPass(
             "Occlusion readback",
             [this, &frame](ID3D12GraphicsCommandList4* list) {
@@ -194,11 +196,11 @@ void Renderer::Impl::AddOcclusionReadbackPass(FrameContext& frame) {
 }
 
 /// Draws everything once more against the finished depth: something that was left out must have no pixel before it.
-void Renderer::Impl::CheckOcclusion(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame) {
+void OcclusionCulling::Check(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame) {
     OcclusionState& occ = m_Occlusion;
     std::vector<OcclusionState::CheckRecord>& records = occ.CheckRecords[frame.Index];
     const std::uint32_t firstQuery = frame.Index * OcclusionState::kCheckedDraws;
-    list->OMSetRenderTargets(0, nullptr, FALSE, &m_DepthDsv);
+    list->OMSetRenderTargets(0, nullptr, FALSE, &m_Context.Targets.DepthDsv);
     records.clear();
     for (std::size_t i = 0; i < m_Draws.size() && records.size() < OcclusionState::kCheckedDraws; ++i) {
         const CameraDraw& draw = m_Draws[i];
@@ -209,11 +211,11 @@ void Renderer::Impl::CheckOcclusion(ID3D12GraphicsCommandList4* list, const Scen
         records.push_back({draw.Item, draw.Mesh, draw.Flags, draw.Fade});
 
         list->BeginQuery(occ.CheckQueries.Get(), D3D12_QUERY_TYPE_OCCLUSION, query);
-        list->SetPipelineState(m_CheckPipelines[batch].Get());
+        list->SetPipelineState(m_Context.Pipelines.Check[batch].Get());
         DrawConstants constants;
-        FillDrawConstants(view, draw, constants);
+        m_Context.FillDrawConstants(view, draw, constants);
         list->SetGraphicsRoot32BitConstants(1, sizeof constants / 4, &constants, 0);
-        const MeshEntry& mesh = m_Meshes.Entries[draw.Mesh];
+        const MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh];
         const D3D12_VERTEX_BUFFER_VIEW streams[] = {mesh.VertexView, mesh.VertexView};
         list->IASetVertexBuffers(0, 2, streams);
         list->IASetIndexBuffer(&mesh.IndexView);
@@ -227,7 +229,7 @@ void Renderer::Impl::CheckOcclusion(ID3D12GraphicsCommandList4* list, const Scen
     occ.CheckPending[frame.Index] = true;
 }
 
-void Renderer::Impl::ReadOcclusionResults(std::uint32_t frameSlot) {
+void OcclusionCulling::ReadResults(std::uint32_t frameSlot) {
     OcclusionState& occ = m_Occlusion;
     const D3D12_RANGE nothingWritten{};
     void* mapped = nullptr;
@@ -236,8 +238,7 @@ void Renderer::Impl::ReadOcclusionResults(std::uint32_t frameSlot) {
         const std::size_t begin = std::size_t{frameSlot} * OcclusionState::kCheckedDraws * sizeof(std::uint64_t);
         const D3D12_RANGE range{begin, begin + records.size() * sizeof(std::uint64_t)};
         if (SUCCEEDED(occ.CheckReadback->Map(0, &range, &mapped))) {
-            ReportOcclusionCheck(records,
-                                 reinterpret_cast<const std::uint64_t*>(static_cast<std::byte*>(mapped) + begin));
+            ReportCheck(records, reinterpret_cast<const std::uint64_t*>(static_cast<std::byte*>(mapped) + begin));
             occ.CheckReadback->Unmap(0, &nothingWritten);
         }
     }
@@ -253,11 +254,11 @@ void Renderer::Impl::ReadOcclusionResults(std::uint32_t frameSlot) {
     occ.OccludedCount = total - std::min(total, occ.DrawnCount);
     occ.TrianglesDrawn = words[12];
     constexpr std::uint32_t kFramesOfRest = 300;
-    if ((pending & kCulledBit) && occ.OccludedCount < total / 3) occ.RestsUntil = m_FrameNumber + kFramesOfRest;
+    if ((pending & kCulledBit) && occ.OccludedCount < total / 3) occ.RestsUntil = m_Context.FrameNumber + kFramesOfRest;
 }
 
-void Renderer::Impl::ReportOcclusionCheck(const std::vector<OcclusionState::CheckRecord>& records,
-                                          const std::uint64_t* samples) {
+void OcclusionCulling::ReportCheck(const std::vector<OcclusionState::CheckRecord>& records,
+                                   const std::uint64_t* samples) {
     OcclusionState& occ = m_Occlusion;
     std::uint64_t sum = 0;
     std::string detail;

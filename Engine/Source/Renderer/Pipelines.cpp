@@ -58,8 +58,8 @@ ComPtr<ID3D12RootSignature> CreateMainRootSignature(ID3D12Device* device) {
 }
 
 ComPtr<ID3D12RootSignature> CreatePassRootSignature(ID3D12Device* device) {
-    const D3D12_DESCRIPTOR_RANGE reads{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, Renderer::Impl::kPassReads, 0, 0, 0};
-    const D3D12_DESCRIPTOR_RANGE writes{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, Renderer::Impl::kPassWrites, 0, 0, 0};
+    const D3D12_DESCRIPTOR_RANGE reads{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, RenderContext::kPassReads, 0, 0, 0};
+    const D3D12_DESCRIPTOR_RANGE writes{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, RenderContext::kPassWrites, 0, 0, 0};
     const D3D12_ROOT_PARAMETER parameters[] = {RootView(D3D12_ROOT_PARAMETER_TYPE_CBV, 0), RootConstants(2, 4),
                                                RootTable(1, &reads), RootTable(1, &writes)};
     const D3D12_STATIC_SAMPLER_DESC samplers[] = {
@@ -78,41 +78,45 @@ ComPtr<ID3D12RootSignature> CreatePassRootSignature(ID3D12Device* device) {
 
 void Renderer::Impl::CreateAllPipelines(PipelineQueue& queue) {
     // These two stay for good: after a reload that failed, the old pipelines go on with them.
-    if (!m_RootSignature) m_RootSignature = CreateMainRootSignature(Device());
-    if (!m_PassRootSignature) m_PassRootSignature = CreatePassRootSignature(Device());
+    if (!m_Context.RootSignature) m_Context.RootSignature = CreateMainRootSignature(m_Context.Device());
+    if (!m_Context.PassRootSignature) m_Context.PassRootSignature = CreatePassRootSignature(m_Context.Device());
 
     CreatePipelines(queue);
-    CreateOcclusionPipelines(queue);
-    CreateShadowPipelines(queue);
-    CreateLocalShadowPipelines(queue);
+    m_OcclusionCulling.CreatePipelines(queue);
+    m_SunShadows.CreatePipelines(queue);
+    m_LocalShadows.CreatePipelines(queue);
     CreatePassPipelines(queue);
-    CreateReflectionProbePipelines(queue);
-    CreateCameraFeedPipelines(queue);
-    CreateIrradiancePipelines(queue);
-    CreateSsrPipelines(queue);
-    CreateSsaoPipelines(queue);
-    if (m_RayTracing) CreateCausticPipelines(queue);
-    CreatePostPipelines(queue);
-    CreateSkinningPipeline(queue);
+    m_Particles.CreatePipeline(queue, m_ShaderModel6);
+    m_Denoiser.CreatePipelines(queue);
+    m_ReflectionProbes.CreatePipelines(queue);
+    m_CameraFeeds.CreatePipelines(queue);
+    m_IrradianceProbes.CreatePipelines(queue);
+    m_ScreenReflections.CreatePipelines(queue);
+    m_AmbientOcclusion.CreatePipelines(queue);
+    if (m_Context.RayTracing) m_Caustics.CreatePipelines(queue);
+    m_Upscaling.CreatePipelines(queue);
+    m_LensPass.CreatePipeline(queue);
+    m_PostProcess.CreatePipelines(queue);
+    m_MeshStore.CreatePipeline(queue);
 }
 
 void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
-    m_RayTracing = m_ShaderModel6 = false;
+    m_Context.RayTracing = m_ShaderModel6 = false;
 
     // The best tier that the device and its compiler can do. A reload reports a mistake instead of lowering the tier.
-    const RHI::GpuInfo& gpu = m_Device->GetInfo();
+    const RHI::GpuInfo& gpu = m_Context.Gpu->GetInfo();
     if (gpu.RaytracingTier >= 11 && gpu.ShaderModel >= D3D_SHADER_MODEL_6_5 && RHI::HasShaderModel6()) {
         try {
             CreateMeshPipelines(queue, "vs_6_5", "ps_6_5", true);
-            m_RayTracing = true;
+            m_Context.RayTracing = true;
         } catch (const std::exception& error) {
             if (m_Reloading) throw;
             Log(LogLevel::Warn, LogCategory::Renderer,
                 "Ray traced mesh pipeline failed, falling back to rasterization only:\n{}", error.what());
         }
     }
-    if (!m_RayTracing && m_Device->IsRaytracingSimulatedAway() && gpu.ShaderModel >= D3D_SHADER_MODEL_6_0 &&
-        RHI::HasShaderModel6()) {
+    if (!m_Context.RayTracing && m_Context.Gpu->IsRaytracingSimulatedAway() &&
+        gpu.ShaderModel >= D3D_SHADER_MODEL_6_0 && RHI::HasShaderModel6()) {
         try {
             CreateMeshPipelines(queue, "vs_6_0", "ps_6_0", false);
             m_ShaderModel6 = true;
@@ -122,23 +126,7 @@ void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
                 "Shader Model 6 raster mesh pipeline failed, using Shader Model 5.1:\n{}", error.what());
         }
     }
-    if (!m_RayTracing && !m_ShaderModel6) CreateMeshPipelines(queue, "vs_5_1", "ps_5_1", false);
-
-    const char* vertexTarget = m_RayTracing ? "vs_6_5" : m_ShaderModel6 ? "vs_6_0" : "vs_5_1";
-    const char* pixelTarget = m_RayTracing ? "ps_6_5" : m_ShaderModel6 ? "ps_6_0" : "ps_5_1";
-    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", m_RayTracing ? "1" : "0"}};
-    GraphicsPipelineDesc particles{"Particle PSO"};
-    particles.Vertex = {"Particles.hlsl", "VSMain", vertexTarget, defines};
-    particles.Pixel = {"Particles.hlsl", "PSMain", pixelTarget, defines};
-    particles.State = GraphicsPipelineDesc::BaseState(m_RootSignature.Get());
-    particles.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
-    particles.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-    D3D12_RENDER_TARGET_BLEND_DESC& blend = particles.State.BlendState.RenderTarget[0];
-    blend.BlendEnable = TRUE;
-    blend.SrcBlend = blend.SrcBlendAlpha = D3D12_BLEND_ONE;
-    blend.DestBlend = blend.DestBlendAlpha = D3D12_BLEND_INV_SRC_ALPHA;
-    blend.BlendOp = blend.BlendOpAlpha = D3D12_BLEND_OP_ADD;
-    queue.Add(m_ParticlePipeline, particles);
+    if (!m_Context.RayTracing && !m_ShaderModel6) CreateMeshPipelines(queue, "vs_5_1", "ps_5_1", false);
 }
 
 /// Builds at once: whether it can tells the tier.
@@ -149,7 +137,7 @@ void Renderer::Impl::CreateMeshPipelines(PipelineQueue& queue, const char* verte
     const ShaderSource lit{"Mesh.hlsl", "PSMain", pixelTarget, defines};
     const ShaderSource cut{"Mesh.hlsl", "PSDepth", pixelTarget, defines};
 
-    GraphicsPipelineDesc mesh{"Mesh PSO", vertex, lit, GraphicsPipelineDesc::BaseState(m_RootSignature.Get())};
+    GraphicsPipelineDesc mesh{"Mesh PSO", vertex, lit, GraphicsPipelineDesc::BaseState(m_Context.RootSignature.Get())};
     mesh.State.InputLayout = {kMeshLayout, std::size(kMeshLayout)};
     const auto add = [&queue](ComPtr<ID3D12PipelineState>& pipeline, GraphicsPipelineDesc desc, const char* name,
                               bool doubleSided) {
@@ -166,36 +154,25 @@ void Renderer::Impl::CreateMeshPipelines(PipelineQueue& queue, const char* verte
         depth.Pixel = i >= 2 ? cut : ShaderSource{};
         depth.State.NumRenderTargets = 0;
         depth.State.RTVFormats[0] = DXGI_FORMAT_UNKNOWN;
-        add(m_DepthPipelines[i], depth, kDepthNames[i], i & 1);
+        add(m_Context.Pipelines.Depth[i], depth, kDepthNames[i], i & 1);
         depth.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-        add(m_CheckPipelines[i], depth, "Occlusion check PSO", i & 1);
+        add(m_Context.Pipelines.Check[i], depth, "Occlusion check PSO", i & 1);
     }
 
     mesh.State.NumRenderTargets = 6;
     mesh.State.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_UNORM;
     for (UINT i = 1; i < 6; ++i) mesh.State.RTVFormats[i] = DXGI_FORMAT_R16G16B16A16_FLOAT;
-    add(m_MeshPipeline, mesh, "Mesh PSO", false);
-    add(m_MeshPipelineDoubleSided, mesh, "Mesh PSO (double-sided)", true);
+    add(m_Context.Pipelines.Lit, mesh, "Mesh PSO", false);
+    add(m_Context.Pipelines.LitDoubleSided, mesh, "Mesh PSO (double-sided)", true);
     mesh.State.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_EQUAL;
     mesh.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-    add(m_MeshPipelineEqualDoubleSided, mesh, "Mesh PSO (after the prepass, double-sided)", true);
-    add(m_MeshPipelineEqual, mesh, "Mesh PSO (after the prepass)", false);
+    add(m_Context.Pipelines.EqualDoubleSided, mesh, "Mesh PSO (after the prepass, double-sided)", true);
+    add(m_Context.Pipelines.Equal, mesh, "Mesh PSO (after the prepass)", false);
     queue.Run();
 }
 
 void Renderer::Impl::CreatePassPipelines(PipelineQueue& queue) {
-    ID3D12RootSignature* pass = m_PassRootSignature.Get();
-
-    queue.Add(m_TemporalPipeline, ComputePipelineDesc{"Temporal Accumulation PSO",
-                                                      {"Denoise/TemporalAccumulation.hlsl", "CSMain", "cs_5_1", {}},
-                                                      pass});
-    constexpr const char* kSteps[] = {"1", "2", "4", "8"};
-    constexpr const char* kFilterNames[] = {"A-Trous Filter PSO (step 1)", "A-Trous Filter PSO (step 2)",
-                                            "A-Trous Filter PSO (step 4)", "A-Trous Filter PSO (step 8)"};
-    for (std::uint32_t i = 0; i < 4; ++i)
-        queue.Add(m_FilterPipelines[i],
-                  ComputePipelineDesc{
-                      kFilterNames[i], {"Denoise/ATrousFilter.hlsl", "CSMain", "cs_5_1", {{"STEP", kSteps[i]}}}, pass});
+    ID3D12RootSignature* pass = m_Context.PassRootSignature.Get();
 
     GraphicsPipelineDesc composite{"Composite PSO",
                                    {"Composite.hlsl", "VSMain", "vs_5_1", {}},
@@ -209,18 +186,18 @@ void Renderer::Impl::CreatePassPipelines(PipelineQueue& queue) {
 
 bool Renderer::Impl::ReloadShaders() {
     const auto start = std::chrono::steady_clock::now();
-    WaitForGpu();
-    const bool rayTracing = m_RayTracing, shaderModel6 = m_ShaderModel6;
+    m_Context.WaitForGpu();
+    const bool rayTracing = m_Context.RayTracing, shaderModel6 = m_ShaderModel6;
     m_Reloading = true;
     try {
-        PipelineQueue queue(Device());
+        PipelineQueue queue(m_Context.Device());
         CreateAllPipelines(queue);
         m_Ui->CreatePipeline(queue);
         queue.Run();
         queue.Install();
     } catch (...) {
         m_Reloading = false;
-        m_RayTracing = rayTracing;
+        m_Context.RayTracing = rayTracing;
         m_ShaderModel6 = shaderModel6;
         throw;
     }

@@ -1,42 +1,43 @@
 #pragma once
 
-#include "RHI/Direct3D.h"
-#include "Renderer/Upscaler.h"
-#include "Renderer/UpscalerModule.h"
-
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <string>
-#include <vector>
+#include "Renderer/LensPass.h"
+#include "Renderer/UpscalePasses.h"
 
 namespace Engine {
 
 /// From the lit scene to the picture on the screen.
 struct PostPipelines {
-    ComPtr<ID3D12PipelineState> Taa, TemporalUpscale, SpatialUpscale;
     ComPtr<ID3D12PipelineState> DepthOfField, MotionBlur;
     ComPtr<ID3D12PipelineState> Histogram, Adaptation;
     ComPtr<ID3D12PipelineState> BloomDown, BloomUp;
-    ComPtr<ID3D12PipelineState> ColorGrading, Lens;
+    ComPtr<ID3D12PipelineState> ColorGrading;
     ComPtr<ID3D12PipelineState> Final, FinalHdr;
 };
 
-/// The upscalers there are, and the one of this frame.
-struct Upscalers {
-    static constexpr std::uint32_t kTemporal = 0, kSpatial = 1, kFirstModule = 2;
+/// What the final pass puts together; None where a pass didn't run.
+struct PostResult {
+    Target Picture = Target::SceneColor;
+    Target Bloom = Target::None, Grading = Target::None;
+    float Sharpen = 0;
+};
 
-    std::vector<UpscalerEntry> Entries = BuiltInUpscalers();
-    std::vector<std::unique_ptr<UpscalerModule>> Modules; ///< Of the entries behind the built-in ones.
+class PostProcess {
+public:
+    PostProcess(RenderContext& context, UpscalePasses& upscaling, LensPass& lens)
+        : m_Context(context), m_Upscaling(upscaling), m_LensPass(lens) {}
 
-    UpscalerChoice Choice;
-    bool Upscaling = false; ///< The scene is drawn at another size than the picture's.
-    std::optional<std::string> LastLogged;
+    void CreatePipelines(PipelineQueue& queue);
+    PostResult AddPasses(FrameContext& frame);
+    void RecordFinal(FrameContext& frame, const PostResult& post, Target ui);
 
-    bool IsTemporal() const { return Choice.InUse && Entries[Choice.Index].Temporal; }
-    UpscalerModule* ChosenModule() const {
-        return Choice.InUse && Choice.Index >= kFirstModule ? Modules[Choice.Index - kFirstModule].get() : nullptr;
-    }
+private:
+    void AddExposure(FrameContext& frame, Target measured);
+    Target AddBloom(FrameContext& frame, Target source);
+
+    RenderContext& m_Context;
+    UpscalePasses& m_Upscaling;
+    LensPass& m_LensPass;
+    PostPipelines m_Post;
 };
 
 } // namespace Engine

@@ -1,6 +1,7 @@
 #include "Renderer/ProbeCaptures.h"
 
-#include "Renderer/RendererImpl.h"
+#include "RHI/Resources.h"
+#include "Renderer/PipelineQueue.h"
 
 #include <algorithm>
 #include <cstring>
@@ -42,8 +43,28 @@ void CaptureStatistics::Add(float milliseconds, std::uint32_t captures) {
     ++Frames;
 }
 
+GraphicsPipelineDesc ProbeCaptures::PipelineDesc(const char* name, const char* file) const {
+    static constexpr auto kPerVertex = D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA;
+    static constexpr D3D12_INPUT_ELEMENT_DESC kLayout[] = {
+        {"POSITION", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 0, kPerVertex, 0},
+        {"NORMAL", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 12, kPerVertex, 0},
+        {"TEXCOORD", 0, DXGI_FORMAT_R32G32_FLOAT, 0, 24, kPerVertex, 0},
+        {"TANGENT", 0, DXGI_FORMAT_R32G32B32A32_FLOAT, 0, 32, kPerVertex, 0}};
+    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", "0"}};
+    GraphicsPipelineDesc desc{name,
+                              {file, "VSCapture", "vs_5_1", defines},
+                              {file, "PSCapture", "ps_5_1", defines},
+                              GraphicsPipelineDesc::BaseState(m_Context.RootSignature.Get())};
+    desc.State.InputLayout = {kLayout, std::size(kLayout)};
+    return desc;
+}
+
+bool ProbeCaptures::IsSceneChanging() const {
+    return !m_Context.Textures.Uploads.empty() || !m_Context.Meshes.Retired.empty();
+}
+
 /// Turns the frame's constants into those of a small picture from another place.
-void Renderer::Impl::FillCaptureView(FrameConstants& c, const XMFLOAT3& position, std::uint32_t size) const {
+void ProbeCaptures::FillView(FrameConstants& c, const XMFLOAT3& position, std::uint32_t size) const {
     const auto side = static_cast<float>(size);
     c.RenderSize = {side, side};
     c.InverseRenderSize = {1 / side, 1 / side};
@@ -56,11 +77,11 @@ void Renderer::Impl::FillCaptureView(FrameConstants& c, const XMFLOAT3& position
 
 /// The lights that stay: what flashes while a probe looks would shine on from it for good. The nearest ones when there
 /// are too many.
-void Renderer::Impl::FillCaptureLights(const SceneView& view, const XMFLOAT3& from, FrameConstants& c) const {
+void ProbeCaptures::FillLights(const SceneView& view, const XMFLOAT3& from, FrameConstants& c) const {
     std::vector<const Light*> lights;
     for (const Light& light : view.Lights)
-        if (!m_HasHistory || std::any_of(m_PreviousLights.begin(), m_PreviousLights.end(),
-                                         [&](const Light& before) { return IsSameLight(light, before); }))
+        if (!m_Context.History.Valid || std::any_of(m_Context.History.Lights.begin(), m_Context.History.Lights.end(),
+                                                    [&](const Light& before) { return IsSameLight(light, before); }))
             lights.push_back(&light);
     if (lights.size() > kMaxLights) {
         std::stable_sort(lights.begin(), lights.end(), [&](const Light* a, const Light* b) {
@@ -73,10 +94,9 @@ void Renderer::Impl::FillCaptureLights(const SceneView& view, const XMFLOAT3& fr
 }
 
 /// One map of the sun's shadows around a place, in the constants and for drawing.
-void Renderer::Impl::FitProbeShadow(const SceneView& view, const XMFLOAT3& center, float radius,
-                                    std::uint32_t filterSamples, std::uint32_t mapSlot, ProbeShadow& shadow,
-                                    FrameConstants& c) const {
-    shadow.Valid = view.SunIntensity > 0 && m_Settings.ShadowMaps.Enabled;
+void ProbeCaptures::FitShadow(const SceneView& view, const XMFLOAT3& center, float radius, std::uint32_t filterSamples,
+                              std::uint32_t mapSlot, ProbeShadow& shadow, FrameConstants& c) const {
+    shadow.Valid = view.SunIntensity > 0 && m_Context.Settings.ShadowMaps.Enabled;
     c.CascadeCount = shadow.Valid;
     if (!shadow.Valid) return;
     const ShadowCamera camera{center, {0, 0, 1}, 0, 0};
@@ -94,7 +114,7 @@ void Renderer::Impl::FitProbeShadow(const SceneView& view, const XMFLOAT3& cente
 
 /// What probes can see. A mech that passes by while one looks would stand in its mirror image for good, so only what
 /// stays where it is counts, if the scene tells.
-ProbeItems Renderer::Impl::CollectProbeItems(const SceneView& view) const {
+ProbeItems ProbeCaptures::CollectItems(const SceneView& view) const {
     ProbeItems items;
     const auto count = static_cast<std::uint32_t>(view.Items.size());
     const std::uint32_t first = view.StaticCount > 0 ? std::min(view.StaticFirst, count) : 0;
@@ -102,16 +122,18 @@ ProbeItems Renderer::Impl::CollectProbeItems(const SceneView& view) const {
     for (std::uint32_t i = first; i < end; ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!m_Meshes.IsValid(mesh) || m_Meshes.Entries[mesh].IndexCount == 0 || IsSeeThrough(part)) continue;
-        const std::uint32_t flags = ItemFlags(part);
-        const Bounds box = TransformBounds(part.World, m_Meshes.Entries[mesh].Box);
+        if (!m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0 ||
+            m_Context.IsSeeThrough(part))
+            continue;
+        const std::uint32_t flags = m_Context.ItemFlags(part);
+        const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);
         items.push_back({i, mesh, (flags & kItemDoubleSided) != 0, (flags & kItemAlphaTested) != 0, part.CastsShadows,
                          part.VisibleToCamera, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
     }
     return items;
 }
 
-void Renderer::Impl::CollectProbeCasters(const ProbeItems& items, ProbeShadow& shadow) const {
+void ProbeCaptures::CollectCasters(const ProbeItems& items, ProbeShadow& shadow) const {
     shadow.Casters.clear();
     if (!shadow.Valid) return;
     const Frustum planes = ExtractFrustum(shadow.Cascade.ViewProjection);
@@ -122,8 +144,8 @@ void Renderer::Impl::CollectProbeCasters(const ProbeItems& items, ProbeShadow& s
 }
 
 /// Draws the shadows, if there are any, and leaves the map readable.
-void Renderer::Impl::RecordProbeShadow(ID3D12GraphicsCommandList4* list, const SceneView& view,
-                                       const ProbeShadow& shadow, DepthMap& map, D3D12_CPU_DESCRIPTOR_HANDLE dsv) {
+void ProbeCaptures::RecordShadow(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeShadow& shadow,
+                                 DepthMap& map, D3D12_CPU_DESCRIPTOR_HANDLE dsv) const {
     if (shadow.Valid) {
         ChangeState(list, map, D3D12_RESOURCE_STATE_DEPTH_WRITE);
         SetViewport(list, 0, 0, ProbeShadow::kResolution, ProbeShadow::kResolution);
@@ -134,38 +156,21 @@ void Renderer::Impl::RecordProbeShadow(ID3D12GraphicsCommandList4* list, const S
             ID3D12PipelineState* const pipeline =
                 (item.AlphaTested ? m_Shadow.PipelineClipped : m_Shadow.Pipeline).Get();
             if (pipeline != bound) list->SetPipelineState(bound = pipeline);
-            DrawProbeItem(list, view, item, 0);
+            DrawItem(list, view, item, 0);
         }
     }
     ChangeState(list, map, D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE);
 }
 
-void Renderer::Impl::ChangeState(ID3D12GraphicsCommandList4* list, DepthMap& map, D3D12_RESOURCE_STATES state) {
-    if (map.State == state) return;
-    ChangeState(list, map.Texture.Get(), map.State, state);
-    map.State = state;
-}
-
-void Renderer::Impl::ChangeState(ID3D12GraphicsCommandList4* list, ID3D12Resource* resource,
-                                 D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after, std::uint32_t subresource) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_TRANSITION;
-    barrier.Transition.pResource = resource;
-    barrier.Transition.Subresource = subresource;
-    barrier.Transition.StateBefore = before;
-    barrier.Transition.StateAfter = after;
-    list->ResourceBarrier(1, &barrier);
-}
-
 /// One draw; `value` is what the pass makes of it.
-void Renderer::Impl::DrawProbeItem(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeItem& item,
-                                   std::uint32_t value) const {
+void ProbeCaptures::DrawItem(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeItem& item,
+                             std::uint32_t value) const {
     DrawConstants constants{};
     XMStoreFloat4x4(&constants.World, XMMatrixTranspose(XMLoadFloat4x4(&view.Items[item.Item].World)));
     constants.Item = item.Item;
     constants.Fade = value;
     list->SetGraphicsRoot32BitConstants(1, sizeof constants / 4, &constants, 0);
-    const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+    const MeshEntry& mesh = m_Context.Meshes.Entries[item.Mesh];
     list->IASetVertexBuffers(0, 1, &mesh.VertexView);
     list->IASetIndexBuffer(&mesh.IndexView);
     list->DrawIndexedInstanced(mesh.IndexCount, 1, 0, 0, 0);

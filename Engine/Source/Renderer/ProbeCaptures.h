@@ -2,6 +2,7 @@
 
 #include "RHI/SwapChain.h"
 #include "Renderer/Culling.h"
+#include "Renderer/RenderContext.h"
 #include "Renderer/SunShadows.h"
 
 #include <array>
@@ -47,6 +48,33 @@ struct CaptureStatistics {
 
     void Add(float milliseconds, std::uint32_t captures);
     void Reset() { Milliseconds = LongestFrame = 0, Captures = Frames = 0; } ///< For the next burst.
+};
+
+/// What reflection probes, irradiance probes and camera feeds share when they look at the scene.
+class ProbeCaptures {
+public:
+    ProbeCaptures(RenderContext& context, const SunShadows& sunShadows) : m_Context(context), m_Shadow(sunShadows) {}
+
+    GraphicsPipelineDesc PipelineDesc(const char* name, const char* file) const;
+    /// Things are still coming or going: what a probe sees now may not last.
+    bool IsSceneChanging() const;
+
+    void FillView(RendererDetail::FrameConstants& constants, const DirectX::XMFLOAT3& position,
+                  std::uint32_t size) const;
+    void FillLights(const SceneView& view, const DirectX::XMFLOAT3& from,
+                    RendererDetail::FrameConstants& constants) const;
+    void FitShadow(const SceneView& view, const DirectX::XMFLOAT3& center, float radius, std::uint32_t filterSamples,
+                   std::uint32_t mapSlot, ProbeShadow& shadow, RendererDetail::FrameConstants& constants) const;
+    ProbeItems CollectItems(const SceneView& view) const;
+    void CollectCasters(const ProbeItems& items, ProbeShadow& shadow) const;
+    void RecordShadow(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeShadow& shadow, DepthMap& map,
+                      D3D12_CPU_DESCRIPTOR_HANDLE dsv) const;
+    void DrawItem(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeItem& item,
+                  std::uint32_t value) const;
+
+private:
+    RenderContext& m_Context;
+    const SunShadows& m_Shadow;
 };
 
 } // namespace Engine

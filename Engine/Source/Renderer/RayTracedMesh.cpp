@@ -6,6 +6,11 @@ bool SendsRays(const RayTracingSettings& rays) {
     return rays.Shadows || rays.Reflections || rays.Refraction || rays.AmbientOcclusion || rays.GlobalIllumination;
 }
 
+RHI::BlasGeometry GeometryOf(const MeshEntry& mesh) {
+    return {mesh.VertexView.BufferLocation, mesh.VertexCount, sizeof(MeshVertex), mesh.IndexView.BufferLocation,
+            mesh.IndexCount};
+}
+
 ComPtr<ID3D12Resource> BuildRayTracedMesh(ID3D12Device5* device, ID3D12GraphicsCommandList4* list, MeshTable& meshes,
                                           MeshEntry& mesh, const RHI::BlasGeometry& geometry) {
     ComPtr<ID3D12Resource> scratch;

@@ -2,7 +2,6 @@
 #include "Core/Profile.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/ReflectionProbes.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <bit>
@@ -44,25 +43,9 @@ D3D12_RESOURCE_DESC SquareArray(std::uint32_t size, std::uint32_t slices, std::u
 
 } // namespace
 
-GraphicsPipelineDesc Renderer::Impl::CapturePipelineDesc(const char* name, const char* file) const {
-    static constexpr auto kPerVertex = D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA;
-    static constexpr D3D12_INPUT_ELEMENT_DESC kLayout[] = {
-        {"POSITION", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 0, kPerVertex, 0},
-        {"NORMAL", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 12, kPerVertex, 0},
-        {"TEXCOORD", 0, DXGI_FORMAT_R32G32_FLOAT, 0, 24, kPerVertex, 0},
-        {"TANGENT", 0, DXGI_FORMAT_R32G32B32A32_FLOAT, 0, 32, kPerVertex, 0}};
-    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", "0"}};
-    GraphicsPipelineDesc desc{name,
-                              {file, "VSCapture", "vs_5_1", defines},
-                              {file, "PSCapture", "ps_5_1", defines},
-                              GraphicsPipelineDesc::BaseState(m_RootSignature.Get())};
-    desc.State.InputLayout = {kLayout, std::size(kLayout)};
-    return desc;
-}
-
-void Renderer::Impl::CreateReflectionProbePipelines(PipelineQueue& queue) {
+void ReflectionProbePass::CreatePipelines(PipelineQueue& queue) {
     ReflectionProbes& probes = m_Reflections;
-    GraphicsPipelineDesc desc = CapturePipelineDesc("Reflection probe capture PSO", "ProbeCapture.hlsl");
+    GraphicsPipelineDesc desc = m_ProbeCaptures.PipelineDesc("Reflection probe capture PSO", "ProbeCapture.hlsl");
     queue.Add(probes.CapturePipeline, desc);
     desc.Name = "Reflection probe capture PSO (double-sided)";
     desc.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
@@ -74,7 +57,7 @@ void Renderer::Impl::CreateReflectionProbePipelines(PipelineQueue& queue) {
     desc.State.DepthStencilState = {};
     queue.Add(probes.Sky, desc);
 
-    ID3D12RootSignature* const pass = m_PassRootSignature.Get();
+    ID3D12RootSignature* const pass = m_Context.PassRootSignature.Get();
     queue.Add(probes.Mips, ComputePipelineDesc{"Reflection probe mips PSO",
                                                {"Probes/ProbeDownsample.hlsl", "CSMain", "cs_5_1", {}},
                                                pass});
@@ -83,10 +66,10 @@ void Renderer::Impl::CreateReflectionProbePipelines(PipelineQueue& queue) {
                                                     pass});
 }
 
-void Renderer::Impl::CreateReflectionProbeResources(std::uint32_t size, std::uint32_t count) {
+void ReflectionProbePass::CreateResources(std::uint32_t size, std::uint32_t count) {
     ReflectionProbes& probes = m_Reflections;
-    ID3D12Device5* const device = Device();
-    WaitForGpu();
+    ID3D12Device5* const device = m_Context.Device();
+    m_Context.WaitForGpu();
     probes.Size = size;
     probes.Count = count;
     probes.Levels = ProbeCubeMips(size);
@@ -96,12 +79,14 @@ void Renderer::Impl::CreateReflectionProbeResources(std::uint32_t size, std::uin
         probes.Rtv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 6, false, "Reflection Probe RTV Heap");
         probes.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Reflection Probe DSV Heap");
         probes.ShadowMap.Create(device, ProbeShadow::kResolution, ProbeShadow::kResolution,
-                                "Reflection Probe Shadow Map", probes.Dsv.Cpu(1), m_Bindless.Cpu(probes.ShadowSlot));
+                                "Reflection Probe Shadow Map", probes.Dsv.Cpu(1),
+                                m_Context.Bindless.Cpu(probes.ShadowSlot));
         probes.Lists.Create(device, ReflectionProbes::kEntries * 48, "Reflection Probe List");
         probes.Constants.Create(device, ReflectionProbes::kMostCaptures * 6 * kFrameConstantsStride,
                                 "Reflection Probe Capture Constants");
         for (std::uint32_t i = 0; i < kFramesInFlight; ++i)
-            m_Bindless.SetBuffer(probes.ListSlots + i, probes.Lists.Buffers[i].Get(), ReflectionProbes::kEntries * 48);
+            m_Context.Bindless.SetBuffer(probes.ListSlots + i, probes.Lists.Buffers[i].Get(),
+                                         ReflectionProbes::kEntries * 48);
     }
 
     D3D12_HEAP_PROPERTIES heap;
@@ -119,7 +104,7 @@ void Renderer::Impl::CreateReflectionProbeResources(std::uint32_t size, std::uin
                                               IID_PPV_ARGS(&probes.Faces)));
     probes.Faces->SetName("Reflection Probe Capture");
     probes.Depth.Create(device, size, size, "Reflection Probe Depth", probes.Dsv.Cpu(0), {});
-    CreateReflectionProbeViews();
+    CreateViews();
 
     probes.ArrayBytes = RHI::AllocationSize(device, probes.Array.Get());
     probes.CaptureBytes = RHI::AllocationSize(device, probes.Faces.Get()) + probes.Depth.Size + probes.ShadowMap.Size;
@@ -130,9 +115,9 @@ void Renderer::Impl::CreateReflectionProbeResources(std::uint32_t size, std::uin
         static_cast<double>(probes.CaptureBytes) / 1048576);
 }
 
-void Renderer::Impl::CreateReflectionProbeViews() {
+void ReflectionProbePass::CreateViews() {
     ReflectionProbes& probes = m_Reflections;
-    ID3D12Device5* const device = Device();
+    ID3D12Device5* const device = m_Context.Device();
     D3D12_SHADER_RESOURCE_VIEW_DESC cube{};
     cube.Format = kFaceFormat;
     cube.ViewDimension = D3D12_SRV_DIMENSION_TEXTURECUBE;
@@ -144,7 +129,7 @@ void Renderer::Impl::CreateReflectionProbeViews() {
     cubes.ViewDimension = D3D12_SRV_DIMENSION_TEXTURECUBEARRAY;
     cubes.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
     cubes.TextureCubeArray = {0, probes.Levels, 0, probes.Count, 0};
-    device->CreateShaderResourceView(probes.Array.Get(), &cubes, m_Bindless.Cpu(probes.ArraySlot));
+    device->CreateShaderResourceView(probes.Array.Get(), &cubes, m_Context.Bindless.Cpu(probes.ArraySlot));
 
     // Each level of the captured cube reads the one above it.
     const auto writable = [&](ID3D12Resource* resource, DXGI_FORMAT format, std::uint32_t level, std::uint32_t slices,
@@ -176,32 +161,32 @@ void Renderer::Impl::CreateReflectionProbeViews() {
     }
 }
 
-void Renderer::Impl::AddReflectionProbePasses(FrameContext& frame, const SceneView& view) {
+void ReflectionProbePass::AddPasses(FrameContext& frame, const SceneView& view) {
     ReflectionProbes& probes = m_Reflections;
-    probes.Graph = RenderGraph::kNone;
+    m_Context.Shared.ReflectionProbes = RenderGraph::kNone;
     if (!probes.Array) return;
-    probes.Graph =
-        m_Graph.ImportResource("Reflection probes", probes.Array.Get(), &probes.ArrayState, probes.ArrayBytes);
+    m_Context.Shared.ReflectionProbes =
+        m_Context.Graph.ImportResource("Reflection probes", probes.Array.Get(), &probes.ArrayState, probes.ArrayBytes);
     if (probes.CaptureCount == 0) return;
     {
         TraceScope scope("Reflection probe draws");
-        const ProbeItems items = CollectProbeItems(view);
-        for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) CollectCaptureItems(items, probes.Captures[i]);
+        const ProbeItems items = m_ProbeCaptures.CollectItems(view);
+        for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) CollectItems(items, probes.Captures[i]);
     }
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Reflection probes",
             [this, &frame, &view](ID3D12GraphicsCommandList4* list) {
                 for (std::uint32_t i = 0; i < m_Reflections.CaptureCount; ++i) {
-                    RecordProbeFaces(list, frame, view, i);
-                    FilterProbe(list, frame, i);
+                    RecordFaces(list, frame, view, i);
+                    Filter(list, frame, i);
                 }
             },
             RenderGraph::Timed)
-        .Use(probes.Graph, kComputeWrite, RenderGraph::ReadWrite);
+        .Use(m_Context.Shared.ReflectionProbes, kComputeWrite, RenderGraph::ReadWrite);
 }
 
-void Renderer::Impl::CollectCaptureItems(const ProbeItems& items, ReflectionProbes::Capture& capture) {
+void ReflectionProbePass::CollectItems(const ProbeItems& items, ReflectionProbes::Capture& capture) {
     ReflectionProbes& probes = m_Reflections;
     capture.Shadow.Casters.clear();
     for (ProbeItems& face : capture.Items) face.clear();
@@ -211,7 +196,7 @@ void Renderer::Impl::CollectCaptureItems(const ProbeItems& items, ReflectionProb
     for (const ProbeItem& item : items)
         if (item.MaximumDistance <= 0 || DistanceToBox(position, item.Box) <= item.MaximumDistance)
             seen.push_back(item);
-    CollectProbeCasters(seen, capture.Shadow);
+    m_ProbeCaptures.CollectCasters(seen, capture.Shadow);
     for (std::uint32_t face = 0; face < 6; ++face) {
         const Frustum planes = ExtractFrustum(capture.Faces[face]);
         for (const ProbeItem& item : seen)
@@ -219,15 +204,15 @@ void Renderer::Impl::CollectCaptureItems(const ProbeItems& items, ReflectionProb
     }
 }
 
-void Renderer::Impl::RecordProbeFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame,
+void ReflectionProbePass::RecordFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame,
                                       const SceneView& view, std::uint32_t index) {
     ReflectionProbes& probes = m_Reflections;
     const ReflectionProbes::Capture& capture = probes.Captures[index];
     const D3D12_GPU_VIRTUAL_ADDRESS constants =
         probes.Constants.Address(frame.Index) + std::uint64_t{index} * 6 * kFrameConstantsStride;
-    BindMainRootSignature(list, frame);
+    m_Context.BindMainRootSignature(list, frame);
     list->SetGraphicsRootConstantBufferView(0, constants);
-    RecordProbeShadow(list, view, capture.Shadow, probes.ShadowMap, probes.Dsv.Cpu(1));
+    m_ProbeCaptures.RecordShadow(list, view, capture.Shadow, probes.ShadowMap, probes.Dsv.Cpu(1));
     ChangeState(list, probes.Array.Get(), kComputeWrite, kPixelRead);
     ChangeState(list, probes.Faces.Get(), kComputeRead, kRenderTarget);
 
@@ -247,7 +232,7 @@ void Renderer::Impl::RecordProbeFaces(ID3D12GraphicsCommandList4* list, const Fr
             ID3D12PipelineState* const pipeline =
                 (item.DoubleSided ? probes.CaptureDoubleSided : probes.CapturePipeline).Get();
             if (pipeline != bound) list->SetPipelineState(bound = pipeline);
-            DrawProbeItem(list, view, item, 0);
+            m_ProbeCaptures.DrawItem(list, view, item, 0);
         }
     }
     ChangeState(list, probes.Faces.Get(), kRenderTarget, kComputeRead);
@@ -255,9 +240,9 @@ void Renderer::Impl::RecordProbeFaces(ID3D12GraphicsCommandList4* list, const Fr
 }
 
 /// Blurs the captured cube step by step into the levels of the probe's own.
-void Renderer::Impl::FilterProbe(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t index) {
+void ReflectionProbePass::Filter(ID3D12GraphicsCommandList4* list, const FrameContext& frame, std::uint32_t index) {
     ReflectionProbes& probes = m_Reflections;
-    BindPassRootSignature(true, frame);
+    m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(probes.Mips.Get());
     const std::uint32_t levels = FullMips(probes.Size);
     const auto moveLevel = [&](std::uint32_t level, D3D12_RESOURCE_STATES from, D3D12_RESOURCE_STATES to) {
@@ -269,7 +254,7 @@ void Renderer::Impl::FilterProbe(ID3D12GraphicsCommandList4* list, const FrameCo
         const D3D12_CPU_DESCRIPTOR_HANDLE read = probes.Staging.Cpu(2 * level - 1),
                                           write = probes.Staging.Cpu(2 * level);
         moveLevel(level, kComputeRead, kComputeWrite);
-        BindPassDescriptors(true, {&read, 1}, {&write, 1});
+        m_Context.BindPassDescriptors(true, {&read, 1}, {&write, 1});
         const std::uint32_t constants[] = {size, 0, 0, 0};
         list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
         list->Dispatch(Groups(size), Groups(size), 6);
@@ -284,7 +269,7 @@ void Renderer::Impl::FilterProbe(ID3D12GraphicsCommandList4* list, const FrameCo
             probes.Levels < 2 ? 0 : std::min(1.0f, static_cast<float>(level) / static_cast<float>(probes.Levels - 1));
         const D3D12_CPU_DESCRIPTOR_HANDLE read = probes.Staging.Cpu(0),
                                           write = probes.Staging.Cpu(ReflectionProbes::kStagingArray + level);
-        BindPassDescriptors(true, {&read, 1}, {&write, 1});
+        m_Context.BindPassDescriptors(true, {&read, 1}, {&write, 1});
         const std::uint32_t constants[] = {size, slot * 6, std::bit_cast<std::uint32_t>(roughness), 0};
         list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
         list->Dispatch(Groups(size), Groups(size), 6);

@@ -3,7 +3,6 @@
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "Renderer/CubeFaces.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <bit>
@@ -67,42 +66,48 @@ constexpr std::uint32_t kFacesStride = 6 * kFrameConstantsStride;
 
 } // namespace
 
+ReflectionProbePass::ReflectionProbePass(RenderContext& context, const ProbeCaptures& captures,
+                                         IrradianceProbes& irradiance)
+    : m_Context(context), m_ProbeCaptures(captures), m_Irradiance(irradiance) {
+    m_Reflections.ArraySlot = m_Context.Bindless.AllocateRange(1);
+    m_Reflections.ShadowSlot = m_Context.Bindless.AllocateRange(1);
+    m_Reflections.ListSlots = m_Context.Bindless.AllocateRange(kFramesInFlight);
+}
+
 /// Whether traced rays do a kind of probe's work. Side by side, the left half still needs them.
-bool Renderer::Impl::HasTracedReflections() const {
-    return m_RayTracing && m_Settings.RayTracing.Reflections && m_Settings.SplitScreen <= 0;
+bool ReflectionProbePass::AreRaysInstead() const {
+    return m_Context.RayTracing && m_Context.Settings.RayTracing.Reflections && m_Context.Settings.SplitScreen <= 0;
 }
 
-bool Renderer::Impl::IsSceneChanging() const {
-    return !m_Textures.Uploads.empty() || !m_Meshes.Retired.empty();
-}
-
-void Renderer::Impl::PrepareReflectionProbes(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
+void ReflectionProbePass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     ReflectionProbes& probes = m_Reflections;
     constants.ProbeArrayIndex = probes.ArraySlot;
     constants.ProbeListIndex = probes.ListSlots + frame.Index;
     constants.ProbeCount = 0;
     constants.ProbeGlobalSlot = -1;
     probes.CaptureCount = probes.Statistics.Recorded[frame.Index] = 0;
-    probes.Settling.Update(IsSceneChanging(), m_FrameNumber);
-    if (!m_Settings.ReflectionProbes.Enabled || HasTracedReflections() || !probes.CapturePipeline || !probes.Prefilter)
+    probes.Settling.Update(m_ProbeCaptures.IsSceneChanging(), m_Context.FrameNumber);
+    if (!m_Context.Settings.ReflectionProbes.Enabled || AreRaysInstead() || !probes.CapturePipeline ||
+        !probes.Prefilter)
         return;
 
     TraceScope scope("Reflection probes");
-    FitReflectionProbes();
+    FitCubes();
     const bool relit = probes.Light.Update(DescribeLight(view, constants.SunDirection));
-    probes.Planner.MarkStale(relit || std::exchange(probes.CaptureAll, false), !probes.Settling.IsSettling());
+    probes.Planner.MarkStale(relit || std::exchange(m_Irradiance.HasNewLight, false), !probes.Settling.IsSettling());
     probes.Planner.Select(view.ReflectionProbes, view.CameraPosition);
     const std::uint32_t budget =
-        std::clamp(m_Settings.ReflectionProbes.CapturesPerFrame, 1u, ReflectionProbes::kMostCaptures);
-    const auto captures = probes.Planner.Choose(budget, m_Settings.ReflectionProbes.Continuous,
-                                                probes.Settling.IsSettling(), m_FrameNumber);
+        std::clamp(m_Context.Settings.ReflectionProbes.CapturesPerFrame, 1u, ReflectionProbes::kMostCaptures);
+    const auto captures = probes.Planner.Choose(budget, m_Context.Settings.ReflectionProbes.Continuous,
+                                                probes.Settling.IsSettling(), m_Context.FrameNumber);
 
     std::byte* const list = probes.Lists.Data[frame.Index];
     const auto write = [&](std::size_t place, std::uint32_t record) {
         const ProbeListEntry entry = Describe(probes.Planner.GetRecords()[record]);
         std::memcpy(list + place * sizeof entry, &entry, sizeof entry);
     };
-    const std::vector<std::uint32_t> visible = probes.Planner.ListVisible(ExtractFrustum(m_View.ViewProjection));
+    const std::vector<std::uint32_t> visible =
+        probes.Planner.ListVisible(ExtractFrustum(m_Context.View.ViewProjection));
     for (std::size_t i = 0; i < visible.size(); ++i) write(i, visible[i]);
     constants.ProbeCount = static_cast<std::uint32_t>(visible.size());
     constants.ProbeGlobalSlot = probes.Planner.GetRecords()[0].Captured ? 0 : -1;
@@ -110,15 +115,15 @@ void Renderer::Impl::PrepareReflectionProbes(const SceneView& view, FrameContext
 
     for (const ReflectionProbePlanner::Capture& capture : captures) {
         if (capture.Record != 0 && capture.Seen) write(ReflectionProbes::kListed + probes.CaptureCount, capture.Record);
-        PrepareProbeCapture(view, frame, capture, constants);
+        PrepareCapture(view, frame, capture, constants);
     }
     probes.Statistics.Recorded[frame.Index] = probes.CaptureCount;
-    m_MemoryStatistics.Probes = probes.ArrayBytes + probes.CaptureBytes + m_Irradiance.BufferBytes +
-                                m_Irradiance.CaptureBytes + m_Irradiance.VolumeBytes;
+    m_Context.Memory.Probes = probes.ArrayBytes + probes.CaptureBytes + m_Irradiance.BufferBytes +
+                              m_Irradiance.CaptureBytes + m_Irradiance.VolumeBytes;
 }
 
 /// The constants of one probe's six faces.
-void Renderer::Impl::PrepareProbeCapture(const SceneView& view, FrameContext& frame,
+void ReflectionProbePass::PrepareCapture(const SceneView& view, FrameContext& frame,
                                          const ReflectionProbePlanner::Capture& planned,
                                          const FrameConstants& constants) {
     ReflectionProbes& probes = m_Reflections;
@@ -131,7 +136,7 @@ void Renderer::Impl::PrepareProbeCapture(const SceneView& view, FrameContext& fr
 
     auto c = std::make_unique<FrameConstants>(constants);
     const XMFLOAT3 position = isSky ? view.CameraPosition : record.Probe.Center;
-    FillCaptureView(*c, position, probes.Size);
+    m_ProbeCaptures.FillView(*c, position, probes.Size);
     c->LightCount = 0;
     c->CascadeCount = 0;
     // Its own last picture lights what it mirrors.
@@ -141,10 +146,10 @@ void Renderer::Impl::PrepareProbeCapture(const SceneView& view, FrameContext& fr
     std::copy(m_Irradiance.Shading.begin(), m_Irradiance.Shading.end(), c->IrradianceVolumes);
     capture.Shadow.Valid = false;
     if (!isSky) {
-        FillCaptureLights(view, position, *c);
+        m_ProbeCaptures.FillLights(view, position, *c);
         const XMFLOAT3 e = ProbeExtents(record.Probe);
         const float radius = std::clamp(std::sqrt(e.x * e.x + e.y * e.y + e.z * e.z) + 2, 4.0f, 150.0f);
-        FitProbeShadow(view, position, radius, 8, probes.ShadowSlot, capture.Shadow, *c);
+        m_ProbeCaptures.FitShadow(view, position, radius, 8, probes.ShadowSlot, capture.Shadow, *c);
     }
 
     std::byte* const data = probes.Constants.Data[frame.Index] + index * kFacesStride;
@@ -162,27 +167,27 @@ void Renderer::Impl::PrepareProbeCapture(const SceneView& view, FrameContext& fr
 }
 
 /// Makes the cubes when there are none, or when the settings ask for others.
-void Renderer::Impl::FitReflectionProbes() {
+void ReflectionProbePass::FitCubes() {
     ReflectionProbes& probes = m_Reflections;
-    const std::uint32_t size = ProbeCubeSize(m_Settings.ReflectionProbes.Resolution);
-    const std::uint32_t count = std::clamp(m_Settings.ReflectionProbes.Count, 2u, 64u);
+    const std::uint32_t size = ProbeCubeSize(m_Context.Settings.ReflectionProbes.Resolution);
+    const std::uint32_t count = std::clamp(m_Context.Settings.ReflectionProbes.Count, 2u, 64u);
     if (probes.Array && size == probes.WantedSize && count == probes.WantedCount) return;
-    const ProbeCubeFit fit = FitProbeCubes(size, count, QueryVideoMemory().Budget);
+    const ProbeCubeFit fit = FitProbeCubes(size, count, m_Context.QueryVideoMemory().Budget);
     if (fit.Size != size || fit.Count != count)
         Log(LogLevel::Warn, LogCategory::Renderer,
             "Reflection probes: {} cubes of {} px don't fit the VRAM budget's share ({:.0f} MB): {} cubes of {} px",
             count, size, static_cast<double>(ProbeCubeArrayBytes(size, count)) / 1048576, fit.Count, fit.Size);
-    CreateReflectionProbeResources(fit.Size, fit.Count);
+    CreateResources(fit.Size, fit.Count);
     probes.WantedSize = size;
     probes.WantedCount = count;
 }
 
 /// Tells what the captures cost once a run of them has ended.
-void Renderer::Impl::ReportReflectionProbeCaptures(std::uint32_t frameSlot) {
+void ReflectionProbePass::ReportCaptures(std::uint32_t frameSlot) {
     ReflectionProbes& probes = m_Reflections;
     CaptureStatistics& statistics = probes.Statistics;
     const std::uint32_t captures = std::exchange(statistics.Recorded[frameSlot], 0);
-    const float milliseconds = TimeOfPass("Reflection probes");
+    const float milliseconds = m_Context.Timer.TimeOf("Reflection probes");
     if (captures > 0 && milliseconds >= 0) return statistics.Add(milliseconds, captures);
     if (statistics.Captures == 0) return;
     Log(LogLevel::Info, LogCategory::Renderer,

@@ -18,7 +18,7 @@ std::uint32_t ScaleSize(std::uint32_t size, float scale) {
 } // namespace
 
 RenderSize Renderer::Impl::SizeOf(const TargetInfo& info) const {
-    const RenderSize output = m_OutputSize, render = m_AllocatedSize;
+    const RenderSize output = m_Context.Targets.Output, render = m_Context.Targets.Allocated;
     switch (info.Size) {
     case TargetSize::Render:
         return render;
@@ -31,64 +31,63 @@ RenderSize Renderer::Impl::SizeOf(const TargetInfo& info) const {
     case TargetSize::UiOverlay:
         return m_AllocatedHdr ? output : RenderSize{1, 1};
     case TargetSize::Ssao: {
-        const RendererDetail::SsaoLayout layout = SsaoTargetLayout();
+        const RendererDetail::SsaoLayout layout = m_AmbientOcclusion.TargetLayout();
         return {std::max(1u, layout.Width), std::max(1u, layout.Height)};
     }
     case TargetSize::Ssr: {
-        const RendererDetail::SsrLayout layout = SsrTargetLayout();
+        const RendererDetail::SsrLayout layout = m_ScreenReflections.TargetLayout();
         return {std::max(1u, layout.Width), std::max(1u, layout.Height)};
     }
     case TargetSize::SsrResult:
-        return m_Settings.Ssr.Enabled ? render : RenderSize{1, 1};
+        return m_Context.Settings.Ssr.Enabled ? render : RenderSize{1, 1};
     }
     return {1, 1};
 }
 
 void Renderer::Impl::CreateRenderTargets() {
-    m_AllocatedScale = RenderScale();
-    m_AllocatedHdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
-    m_AllocatedSize = {ScaleSize(m_OutputSize.Width, m_AllocatedScale),
-                       ScaleSize(m_OutputSize.Height, m_AllocatedScale)};
-    m_RenderSize = m_AllocatedSize;
+    m_AllocatedScale = m_Context.RenderScale();
+    m_AllocatedHdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
+    m_Context.Targets.Allocated = {ScaleSize(m_Context.Targets.Output.Width, m_AllocatedScale),
+                                   ScaleSize(m_Context.Targets.Output.Height, m_AllocatedScale)};
+    m_Context.Targets.Render = m_Context.Targets.Allocated;
 
-    RetireList released; // The GPU is idle: freed on return.
+    RHI::RetireList released; // The GPU is idle: freed on return.
     m_TransientHeaps.ReleaseAll(released);
-    m_EveryTargetSize = 0;
+    m_Context.Targets.SizeOfAll = 0;
     std::uint32_t renderTargets = 0;
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
         const auto target = static_cast<Target>(i);
         const TargetInfo& info = GetTargetInfo(target);
-        TargetRecord& record = GetTarget(target);
+        TargetRecord& record = m_Context.GetTarget(target);
         record = {};
-        record.Srv = m_StagingHeap.Cpu(2 * i);
-        if (info.RenderTarget) record.Rtv = m_RtvHeap.Cpu(renderTargets++);
-        if (info.Flags() & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS) record.Uav = m_StagingHeap.Cpu(2 * i + 1);
+        record.Srv = m_Context.Heaps.Staging.Cpu(2 * i);
+        if (info.RenderTarget) record.Rtv = m_Context.Heaps.Rtv.Cpu(renderTargets++);
+        if (info.Flags() & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)
+            record.Uav = m_Context.Heaps.Staging.Cpu(2 * i + 1);
         CreateTarget(target);
     }
-    m_Depth.Create(Device(), m_AllocatedSize.Width, m_AllocatedSize.Height, "Depth Buffer", m_DepthDsv, m_DepthSrv);
-    m_EveryTargetSize += m_Depth.Size;
-    CreateHiZPyramid(m_AllocatedSize.Width, m_AllocatedSize.Height);
-    m_Bindless.SetTexture(m_SsaoSlot, GetTarget(Target::Ssao).Resource);
-    CreateSsrPyramid();
-    const std::uint64_t causticBytes = std::uint64_t{m_AllocatedSize.Width} * m_AllocatedSize.Height * 12 + 128;
-    m_CausticBuffer =
-        RHI::CreateBuffer(Device(), causticBytes, D3D12_HEAP_TYPE_DEFAULT, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS,
-                          D3D12_RESOURCE_STATE_UNORDERED_ACCESS, "Caustic Buffer");
-    m_CausticState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
+    m_Context.Targets.Depth.Create(m_Context.Device(), m_Context.Targets.Allocated.Width,
+                                   m_Context.Targets.Allocated.Height, "Depth Buffer", m_Context.Targets.DepthDsv,
+                                   m_Context.Targets.DepthSrv);
+    m_Context.Targets.SizeOfAll += m_Context.Targets.Depth.Size;
+    m_OcclusionCulling.CreateHiZ(m_Context.Targets.Allocated.Width, m_Context.Targets.Allocated.Height);
+    m_AmbientOcclusion.FollowTargets();
+    m_ScreenReflections.CreatePyramid();
+    m_Caustics.FollowTargets();
 
-    m_TaaHistoryValid = m_PreviousDepthValid = m_ExposureInitialised = false;
-    m_HasDenoiseHistory = m_HasSsrHistory = false;
+    m_Context.History.HasTaa = m_Context.History.HasDepth = m_Context.History.HasExposure = false;
+    m_Context.History.HasDenoise = m_Context.History.HasSsr = false;
     m_MemoryReportPending = true;
 }
 
 void Renderer::Impl::CreateTarget(Target target) {
     const TargetInfo& info = GetTargetInfo(target);
-    TargetRecord& record = GetTarget(target);
+    TargetRecord& record = m_Context.GetTarget(target);
     const RenderSize size = SizeOf(info);
     record.Width = size.Width;
     record.Height = size.Height;
     record.Size = m_TransientHeaps.AllocationInfo({size.Width, size.Height, info.Format, info.Flags()}).SizeInBytes;
-    m_EveryTargetSize += record.Size;
+    m_Context.Targets.SizeOfAll += record.Size;
     if (!info.Persistent) return;
 
     D3D12_HEAP_PROPERTIES heap;
@@ -104,8 +103,9 @@ void Renderer::Impl::CreateTarget(Target target) {
     desc.Flags = info.Flags();
     D3D12_CLEAR_VALUE clear{};
     clear.Format = info.Format;
-    D3D_CHECK(Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, kShaderRead,
-                                                info.RenderTarget ? &clear : nullptr, IID_PPV_ARGS(&record.Owned)));
+    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, kShaderRead,
+                                                          info.RenderTarget ? &clear : nullptr,
+                                                          IID_PPV_ARGS(&record.Owned)));
     record.Owned->SetName(info.Name);
     record.State = kShaderRead;
     record.Resource = record.Owned.Get();
@@ -113,34 +113,37 @@ void Renderer::Impl::CreateTarget(Target target) {
 }
 
 void Renderer::Impl::RefreshViews(Target target) {
-    const TargetRecord& record = GetTarget(target);
-    Device()->CreateShaderResourceView(record.Resource, nullptr, record.Srv);
-    if (record.Rtv.ptr) Device()->CreateRenderTargetView(record.Resource, nullptr, record.Rtv);
-    if (record.Uav.ptr) Device()->CreateUnorderedAccessView(record.Resource, nullptr, nullptr, record.Uav);
+    const TargetRecord& record = m_Context.GetTarget(target);
+    m_Context.Device()->CreateShaderResourceView(record.Resource, nullptr, record.Srv);
+    if (record.Rtv.ptr) m_Context.Device()->CreateRenderTargetView(record.Resource, nullptr, record.Rtv);
+    if (record.Uav.ptr) m_Context.Device()->CreateUnorderedAccessView(record.Resource, nullptr, nullptr, record.Uav);
 }
 
 void Renderer::Impl::Resize(std::uint32_t width, std::uint32_t height) {
     if (width == 0 || height == 0) return;
-    WaitForGpu();
-    m_SwapChain->Resize(width, height);
-    m_OutputSize = {width, height};
+    m_Context.WaitForGpu();
+    m_Context.SwapChain->Resize(width, height);
+    m_Context.Targets.Output = {width, height};
     CreateRenderTargets();
     Log(LogLevel::Info, LogCategory::Renderer, "Swap chain resized to {}x{} (scene rendered at {}x{})", width, height,
-        m_RenderSize.Width, m_RenderSize.Height);
+        m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
 }
 
 /// The targets follow the settings that their sizes depend on.
 void Renderer::Impl::UpdateRenderSize() {
-    const float scale = RenderScale();
-    const bool hdr = m_SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
-    const bool sameSsao = std::max(1u, SsaoTargetLayout().Width) == GetTarget(Target::Ssao).Width;
-    const bool sameSsr = std::max(1u, SsrTargetLayout().Width) == GetTarget(Target::SsrRaw).Width;
+    const float scale = m_Context.RenderScale();
+    const bool hdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
+    const bool sameSsao =
+        std::max(1u, m_AmbientOcclusion.TargetLayout().Width) == m_Context.GetTarget(Target::Ssao).Width;
+    const bool sameSsr =
+        std::max(1u, m_ScreenReflections.TargetLayout().Width) == m_Context.GetTarget(Target::SsrRaw).Width;
     if (scale == m_AllocatedScale && hdr == m_AllocatedHdr && sameSsao && sameSsr) return;
-    WaitForGpu();
+    m_Context.WaitForGpu();
     CreateRenderTargets();
     Log(LogLevel::Info, LogCategory::Renderer, "Render scale {:.0f}%{}: the scene renders at {}x{} for {}x{}",
-        scale * 100, m_Settings.DynamicResolution.Enabled ? " (dynamic resolution's upper bound)" : "",
-        m_AllocatedSize.Width, m_AllocatedSize.Height, m_OutputSize.Width, m_OutputSize.Height);
+        scale * 100, m_Context.Settings.DynamicResolution.Enabled ? " (dynamic resolution's upper bound)" : "",
+        m_Context.Targets.Allocated.Width, m_Context.Targets.Allocated.Height, m_Context.Targets.Output.Width,
+        m_Context.Targets.Output.Height);
 }
 
 } // namespace Engine

@@ -16,7 +16,7 @@ void Renderer::Resize(std::uint32_t width, std::uint32_t height) {
     m_Impl->Resize(width, height);
 }
 RenderSize Renderer::GetOutputSize() const {
-    return m_Impl->m_OutputSize;
+    return m_Impl->m_Context.Targets.Output;
 }
 float Renderer::GetAspectRatio() const {
     const RenderSize size = GetOutputSize();
@@ -24,7 +24,7 @@ float Renderer::GetAspectRatio() const {
 }
 
 const RendererSettings& Renderer::GetSettings() const {
-    return m_Impl->m_Settings;
+    return m_Impl->m_Context.Settings;
 }
 void Renderer::ApplySettings(const RendererSettings& settings) {
     m_Impl->ApplySettings(settings);
@@ -33,7 +33,7 @@ void Renderer::SetBenchmarkFrameRateCap(std::optional<float> cap) {
     m_Impl->m_BenchmarkCap = cap;
 }
 float Renderer::GetFrameRateCap() const {
-    return m_Impl->m_BenchmarkCap.value_or(m_Impl->m_Settings.FrameRateCap);
+    return m_Impl->m_BenchmarkCap.value_or(m_Impl->m_Context.Settings.FrameRateCap);
 }
 bool Renderer::ReloadShaders() {
     return m_Impl->ReloadShaders();
@@ -44,34 +44,34 @@ bool Renderer::IsStalled() const {
 
 MeshHandle Renderer::CreateMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
                                 std::string_view name) {
-    return m_Impl->CreateMesh(vertices, indices, {}, name, false);
+    return m_Impl->m_MeshStore.Create(vertices, indices, {}, name, false);
 }
 MeshHandle Renderer::QueueMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
                                std::string_view name) {
-    return m_Impl->CreateMesh(vertices, indices, {}, name, true);
+    return m_Impl->m_MeshStore.Create(vertices, indices, {}, name, true);
 }
 MeshHandle Renderer::CreateSkinnedMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
                                        std::span<const MeshSkin> skin, std::string_view name) {
-    return m_Impl->CreateMesh(vertices, indices, skin, name, false);
+    return m_Impl->m_MeshStore.Create(vertices, indices, skin, name, false);
 }
 void Renderer::SkinMesh(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints) {
-    m_Impl->SkinMesh(mesh, joints);
+    m_Impl->m_MeshStore.Skin(mesh, joints);
 }
 void Renderer::SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels) {
-    m_Impl->SetMeshLods(mesh, levels);
+    m_Impl->m_MeshStore.SetLods(mesh, levels);
 }
 void Renderer::ReleaseMesh(MeshHandle mesh) {
-    m_Impl->ReleaseMesh(mesh);
+    m_Impl->m_MeshStore.Release(mesh);
 }
 
 std::int32_t Renderer::CreateCameraFeed(std::string_view name) {
-    return m_Impl->CreateCameraFeed(name);
+    return m_Impl->m_CameraFeeds.Create(name);
 }
 void Renderer::ReleaseCameraFeed(std::int32_t feed) {
-    m_Impl->ReleaseCameraFeed(feed);
+    m_Impl->m_CameraFeeds.Release(feed);
 }
 CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
-    return m_Impl->GetCameraFeed(feed);
+    return m_Impl->m_CameraFeeds.GetPicture(feed);
 }
 
 std::int32_t Renderer::AddMaterial(const MaterialData& material) {
@@ -82,28 +82,26 @@ void Renderer::ReleaseMaterial(std::int32_t material) {
 }
 
 std::uint32_t Renderer::CreateTexture(const TextureData& data, std::string_view name) {
-    return m_Impl->CreateTexture(data, name, false);
+    return m_Impl->m_TextureStore.Create(data, name, false);
 }
 std::uint32_t Renderer::CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency) {
-    return m_Impl->CreateTexture(std::move(data), name, residency, false);
+    return m_Impl->m_TextureStore.Create(std::move(data), name, residency, false);
 }
 std::uint32_t Renderer::QueueTexture(TextureData&& data, std::string_view name, TextureResidency residency) {
-    return m_Impl->CreateTexture(std::move(data), name, residency, true);
+    return m_Impl->m_TextureStore.Create(std::move(data), name, residency, true);
 }
 void Renderer::ReleaseTexture(std::uint32_t texture) {
-    m_Impl->ReleaseTexture(texture);
+    m_Impl->m_TextureStore.Release(texture);
 }
 
 void Renderer::RequestScreenshot(const std::filesystem::path& file, bool includeUi) {
-    m_Impl->m_ScreenshotPath = file;
-    m_Impl->m_ScreenshotWithUi = includeUi;
+    m_Impl->m_Capture.Request(file, includeUi);
 }
 bool Renderer::IsScreenshotPending() const {
-    return !m_Impl->m_ScreenshotPath.empty();
+    return m_Impl->m_Capture.IsRequested();
 }
 void Renderer::SetFrameCallback(FrameCallback callback, bool includeUi) {
-    m_Impl->m_FrameCallback = std::move(callback);
-    m_Impl->m_FrameCallbackWithUi = includeUi;
+    m_Impl->m_Capture.SetCallback(std::move(callback), includeUi);
 }
 
 void Renderer::RequestGraphDump(const std::filesystem::path& file) {
@@ -112,7 +110,7 @@ void Renderer::RequestGraphDump(const std::filesystem::path& file) {
 
 std::vector<GpuAdapterId> Renderer::ListAdapters() const {
     std::vector<GpuAdapterId> adapters;
-    for (const RHI::AdapterInfo& info : m_Impl->m_Device->GetAdapters()) {
+    for (const RHI::AdapterInfo& info : m_Impl->m_Context.Gpu->GetAdapters()) {
         GpuAdapterId& adapter = adapters.emplace_back();
         adapter.Index = info.Index;
         adapter.Vendor = info.VendorId;
@@ -122,34 +120,34 @@ std::vector<GpuAdapterId> Renderer::ListAdapters() const {
         adapter.DedicatedMemory = info.DedicatedVideoMemory;
         adapter.Software = info.Software;
         adapter.Supported = info.FeatureLevel12;
-        adapter.Current = m_Impl->m_Device->GetAdapterIndex() == info.Index;
+        adapter.Current = m_Impl->m_Context.Gpu->GetAdapterIndex() == info.Index;
     }
     return adapters;
 }
 
 VideoMemory Renderer::QueryVideoMemory() const {
-    return m_Impl->QueryVideoMemory();
+    return m_Impl->m_Context.QueryVideoMemory();
 }
 std::span<const PassTiming> Renderer::GpuPassTimings() const {
-    return m_Impl->m_PassTimings;
+    return m_Impl->m_Context.Timer.Passes;
 }
 const FrameStatistics& Renderer::GetStatistics() const {
-    return m_Impl->m_Statistics;
+    return m_Impl->m_Context.Statistics;
 }
 const MemoryStatistics& Renderer::GetMemoryStatistics() const {
-    return m_Impl->m_MemoryStatistics;
+    return m_Impl->m_Context.Memory;
 }
 bool Renderer::IsVsyncPaced() const {
     return m_Impl->IsVsyncPaced();
 }
 bool Renderer::SupportsTearing() const {
-    return m_Impl->m_SwapChain->AllowsTearing();
+    return m_Impl->m_Context.SwapChain->AllowsTearing();
 }
 bool Renderer::SupportsRayTracing() const {
-    return m_Impl->m_RayTracing;
+    return m_Impl->m_Context.RayTracing;
 }
 bool Renderer::SupportsHdrOutput() const {
-    const std::vector<RHI::DisplayInfo>& displays = m_Impl->m_Device->GetInfo().Displays;
+    const std::vector<RHI::DisplayInfo>& displays = m_Impl->m_Context.Gpu->GetInfo().Displays;
     return std::any_of(displays.begin(), displays.end(), [](const RHI::DisplayInfo& display) { return display.Hdr; });
 }
 UIRenderer& Renderer::GetUi() {
@@ -157,37 +155,37 @@ UIRenderer& Renderer::GetUi() {
 }
 
 const RHI::Device& Renderer::GetDevice() const {
-    return *m_Impl->m_Device;
+    return *m_Impl->m_Context.Gpu;
 }
 
 std::int32_t Renderer::Impl::AddMaterial(const MaterialData& material) {
     if (m_FreeMaterials.empty()) {
-        m_Materials.push_back(material);
-        return static_cast<std::int32_t>(m_Materials.size() - 1);
+        m_Context.Materials.push_back(material);
+        return static_cast<std::int32_t>(m_Context.Materials.size() - 1);
     }
     const std::int32_t index = m_FreeMaterials.back();
     m_FreeMaterials.pop_back();
-    m_Materials[index] = material;
+    m_Context.Materials[index] = material;
     return index;
 }
 
 void Renderer::Impl::ReleaseMaterial(std::int32_t material) {
-    const bool isKnown = material >= 0 && static_cast<std::size_t>(material) < m_Materials.size();
+    const bool isKnown = material >= 0 && static_cast<std::size_t>(material) < m_Context.Materials.size();
     if (!isKnown || std::ranges::find(m_FreeMaterials, material) != m_FreeMaterials.end()) return;
-    m_Materials[material] = {};
+    m_Context.Materials[material] = {};
     m_FreeMaterials.push_back(material);
 }
 
 void Renderer::Impl::ApplySettings(const RendererSettings& settings) {
-    const TextureSettings textures = m_Settings.Textures;
-    const bool hdrOutput = m_Settings.Post.HdrOutput;
-    m_Settings = settings;
-    m_Settings.Post.RenderScale = std::clamp(settings.Post.RenderScale, 0.5f, 1.0f);
+    const TextureSettings textures = m_Context.Settings.Textures;
+    const bool hdrOutput = m_Context.Settings.Post.HdrOutput;
+    m_Context.Settings = settings;
+    m_Context.Settings.Post.RenderScale = std::clamp(settings.Post.RenderScale, 0.5f, 1.0f);
     if (settings.Post.HdrOutput != hdrOutput) ApplyOutputMode();
     if (settings.Textures == textures) return;
-    if (!settings.Textures.BudgetRenderScale) m_Budget.RenderScaleCap = 1;
+    if (!settings.Textures.BudgetRenderScale) m_Context.Budget.RenderScaleCap = 1;
     if (settings.Textures.Streaming != textures.Streaming || settings.Textures.PoolBytes != textures.PoolBytes)
-        UpdateVramBudget(SecondsSinceStart());
+        m_MemoryBudget.Update(SecondsSinceStart());
 }
 
 } // namespace Engine

@@ -1,6 +1,7 @@
 #include "Core/Profile.h"
+#include "Renderer/MeshStore.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
+#include "Renderer/RayTracedMesh.h"
 #include "Renderer/RootSignature.h"
 
 #include <cstring>
@@ -36,34 +37,33 @@ private:
 
 } // namespace
 
-void Renderer::Impl::CreateSkinningPipeline(PipelineQueue& queue) {
-    if (!m_SkinningRootSignature) {
+void MeshStore::CreatePipeline(PipelineQueue& queue) {
+    if (!m_RootSignature) {
         const D3D12_ROOT_PARAMETER parameters[] = {
             RootConstants(0, 4), RootView(D3D12_ROOT_PARAMETER_TYPE_SRV, 0), RootView(D3D12_ROOT_PARAMETER_TYPE_SRV, 1),
             RootView(D3D12_ROOT_PARAMETER_TYPE_SRV, 2), RootView(D3D12_ROOT_PARAMETER_TYPE_UAV, 0)};
         D3D12_ROOT_SIGNATURE_DESC desc;
         desc.NumParameters = std::size(parameters);
         desc.pParameters = parameters;
-        m_SkinningRootSignature = CreateRootSignature(Device(), desc, "Skinning Root Signature",
-                                                      "Skinning root signature serialization failed: ");
+        m_RootSignature = CreateRootSignature(m_Context.Device(), desc, "Skinning Root Signature",
+                                              "Skinning root signature serialization failed: ");
     }
-    queue.Add(
-        m_SkinningPipeline,
-        ComputePipelineDesc{"Skinning PSO", {"Skinning.hlsl", "CSMain", "cs_5_1", {}}, m_SkinningRootSignature.Get()});
+    queue.Add(m_Pipeline,
+              ComputePipelineDesc{"Skinning PSO", {"Skinning.hlsl", "CSMain", "cs_5_1", {}}, m_RootSignature.Get()});
 }
 
-void Renderer::Impl::SkinMesh(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints) {
-    if (!m_Meshes.IsValid(mesh) || !m_Meshes.Entries[mesh].Skinned || joints.empty()) return;
+void MeshStore::Skin(MeshHandle mesh, std::span<const DirectX::XMFLOAT4X4> joints) {
+    if (!m_Context.Meshes.IsValid(mesh) || !m_Context.Meshes.Entries[mesh].Skinned || joints.empty()) return;
     m_SkinnedDraws.push_back({mesh, static_cast<std::uint32_t>(m_SkinPalette.size())});
     m_SkinPalette.insert(m_SkinPalette.end(), joints.begin(), joints.end());
 }
 
-void Renderer::Impl::RecordSkinning(FrameContext& frame) {
+void MeshStore::RecordSkinning(FrameContext& frame) {
     if (m_SkinnedDraws.empty()) return;
     TraceScope scope("Skinning");
-    ID3D12GraphicsCommandList4* list = m_CommandList.Get();
+    ID3D12GraphicsCommandList4* list = m_Context.Commands.List.Get();
     constexpr std::uint64_t kMatrixBytes = sizeof(DirectX::XMFLOAT4X4);
-    frame.SkinPalette.Reserve(Device(), std::max<std::uint64_t>(m_SkinPalette.size(), 256) * kMatrixBytes,
+    frame.SkinPalette.Reserve(m_Context.Device(), std::max<std::uint64_t>(m_SkinPalette.size(), 256) * kMatrixBytes,
                               "Skin Palette", frame.Retire);
     std::memcpy(frame.SkinPalette.Data(), m_SkinPalette.data(), m_SkinPalette.size() * kMatrixBytes);
 
@@ -71,7 +71,7 @@ void Renderer::Impl::RecordSkinning(FrameContext& frame) {
     Barriers barriers;
     const auto forPosedMeshes = [&](const auto& call) {
         for (const SkinnedDraw& draw : m_SkinnedDraws)
-            if (MeshEntry& mesh = m_Meshes.Entries[draw.Mesh]; mesh.SkinnedBefore) call(mesh);
+            if (MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh]; mesh.SkinnedBefore) call(mesh);
     };
     forPosedMeshes([&](MeshEntry& mesh) {
         barriers.Add(mesh.VertexBuffer.Get(), kMeshRead, D3D12_RESOURCE_STATE_COPY_SOURCE);
@@ -80,7 +80,7 @@ void Renderer::Impl::RecordSkinning(FrameContext& frame) {
     barriers.Issue(list);
     forPosedMeshes([&](MeshEntry& mesh) {
         list->CopyResource(mesh.PreviousPose.Get(), mesh.VertexBuffer.Get());
-        mesh.SkinnedFrame = m_FrameNumber;
+        mesh.SkinnedFrame = m_Context.FrameNumber;
         barriers.Add(mesh.VertexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_SOURCE, kMeshRead);
         barriers.Add(mesh.PreviousPose.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kPoseRead);
     });
@@ -88,14 +88,14 @@ void Renderer::Impl::RecordSkinning(FrameContext& frame) {
 
     const auto moveAll = [&](D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
         for (const SkinnedDraw& draw : m_SkinnedDraws)
-            barriers.Add(m_Meshes.Entries[draw.Mesh].VertexBuffer.Get(), before, after);
+            barriers.Add(m_Context.Meshes.Entries[draw.Mesh].VertexBuffer.Get(), before, after);
         barriers.Issue(list);
     };
     moveAll(kMeshRead, D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
-    list->SetComputeRootSignature(m_SkinningRootSignature.Get());
-    list->SetPipelineState(m_SkinningPipeline.Get());
+    list->SetComputeRootSignature(m_RootSignature.Get());
+    list->SetPipelineState(m_Pipeline.Get());
     for (const SkinnedDraw& draw : m_SkinnedDraws) {
-        MeshEntry& mesh = m_Meshes.Entries[draw.Mesh];
+        MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh];
         mesh.SkinnedBefore = true;
         const std::uint32_t constants[] = {mesh.VertexCount, 0, 0, 0};
         const D3D12_GPU_VIRTUAL_ADDRESS source = mesh.SkinSource->GetGPUVirtualAddress();
@@ -105,28 +105,29 @@ void Renderer::Impl::RecordSkinning(FrameContext& frame) {
         list->SetComputeRootShaderResourceView(3, frame.SkinPalette.Address() + draw.FirstMatrix * kMatrixBytes);
         list->SetComputeRootUnorderedAccessView(4, mesh.VertexView.BufferLocation);
         list->Dispatch((mesh.VertexCount + kGroupVertices - 1) / kGroupVertices, 1, 1);
-        m_Statistics.SkinnedVertices += mesh.VertexCount;
+        m_Context.Statistics.SkinnedVertices += mesh.VertexCount;
     }
     moveAll(D3D12_RESOURCE_STATE_UNORDERED_ACCESS, kMeshRead);
-    m_Statistics.SkinnedMeshes = static_cast<std::uint32_t>(m_SkinnedDraws.size());
+    m_Context.Statistics.SkinnedMeshes = static_cast<std::uint32_t>(m_SkinnedDraws.size());
 
-    if (m_RayTracing) RefitSkinnedMeshes();
+    if (m_Context.RayTracing) RefitSkinned();
     m_SkinnedDraws.clear();
     m_SkinPalette.clear();
 }
 
-void Renderer::Impl::RefitSkinnedMeshes() {
+void MeshStore::RefitSkinned() {
     for (const SkinnedDraw& draw : m_SkinnedDraws) {
-        MeshEntry& mesh = m_Meshes.Entries[draw.Mesh];
+        MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh];
         if (!mesh.Blas) continue;
         const bool rebuild = ++mesh.Refits >= kRebuildAfter;
         if (rebuild) mesh.Refits = 0;
-        RHI::UpdateBlas(m_CommandList.Get(), GeometryOf(mesh), mesh.Blas.Get(), mesh.BlasScratch.Get(), rebuild);
+        RHI::UpdateBlas(m_Context.Commands.List.Get(), GeometryOf(mesh), mesh.Blas.Get(), mesh.BlasScratch.Get(),
+                        rebuild);
     }
     D3D12_RESOURCE_BARRIER barrier{};
     barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
     barrier.UAV = {};
-    m_CommandList->ResourceBarrier(1, &barrier);
+    m_Context.Commands.List->ResourceBarrier(1, &barrier);
 }
 
 } // namespace Engine

@@ -1,7 +1,6 @@
 #include "Renderer/Ssr.h"
 
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <bit>
@@ -45,34 +44,43 @@ SsrLayout RendererDetail::ScaledTargetSize(std::uint32_t width, std::uint32_t he
     return layout;
 }
 
-void Renderer::Impl::CreateSsrPipelines(PipelineQueue& queue) {
+ScreenReflectionPass::ScreenReflectionPass(RenderContext& context) : m_Context(context) {
+    m_Ssr.Views.Create(m_Context.Device(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1 + ScreenReflections::kMostLevels,
+                       false, "SSR Pyramid Views");
+    m_Ssr.HistorySlots = m_Context.Bindless.AllocateRange(2);
+    m_Ssr.NormalDepthSlots = m_Context.Bindless.AllocateRange(2);
+    m_Ssr.ApplySlots = m_Context.Bindless.AllocateRange(3 * kFramesInFlight);
+}
+
+void ScreenReflectionPass::CreatePipelines(PipelineQueue& queue) {
     const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", "0"}};
     const auto add = [&](ComPtr<ID3D12PipelineState>& pipeline, const char* name, const char* file,
                          ID3D12RootSignature* signature) {
         queue.Add(pipeline, ComputePipelineDesc{name, {file, "CSMain", "cs_5_1", defines}, signature});
     };
-    add(m_Ssr.Pyramid, "SSR Pyramid PSO", "Ssr/SsrPyramid.hlsl", m_PassRootSignature.Get());
-    add(m_Ssr.Trace, "SSR Trace PSO", "Ssr/SsrTrace.hlsl", m_PassRootSignature.Get());
-    add(m_Ssr.Filter, "SSR Filter PSO", "Ssr/SsrResolve.hlsl", m_PassRootSignature.Get());
-    add(m_Ssr.Color, "SSR Color PSO", "Ssr/SsrColor.hlsl", m_PassRootSignature.Get());
-    add(m_Ssr.Apply, "SSR Apply PSO", "SsrApply.hlsl", m_RootSignature.Get());
+    add(m_Ssr.Pyramid, "SSR Pyramid PSO", "Ssr/SsrPyramid.hlsl", m_Context.PassRootSignature.Get());
+    add(m_Ssr.Trace, "SSR Trace PSO", "Ssr/SsrTrace.hlsl", m_Context.PassRootSignature.Get());
+    add(m_Ssr.Filter, "SSR Filter PSO", "Ssr/SsrResolve.hlsl", m_Context.PassRootSignature.Get());
+    add(m_Ssr.Color, "SSR Color PSO", "Ssr/SsrColor.hlsl", m_Context.PassRootSignature.Get());
+    add(m_Ssr.Apply, "SSR Apply PSO", "SsrApply.hlsl", m_Context.RootSignature.Get());
 }
 
-SsrLayout Renderer::Impl::SsrTargetLayout() const {
-    if (!m_Settings.Ssr.Enabled) return {};
-    return ScaledTargetSize(m_AllocatedSize.Width, m_AllocatedSize.Height, !m_Settings.Ssr.FullResolution);
+SsrLayout ScreenReflectionPass::TargetLayout() const {
+    if (!m_Context.Settings.Ssr.Enabled) return {};
+    return ScaledTargetSize(m_Context.Targets.Allocated.Width, m_Context.Targets.Allocated.Height,
+                            !m_Context.Settings.Ssr.FullResolution);
 }
 
 /// Follows the render targets, which were just made.
-void Renderer::Impl::CreateSsrPyramid() {
+void ScreenReflectionPass::CreatePyramid() {
     ScreenReflections& ssr = m_Ssr;
     ssr.PyramidTexture.Reset();
     ssr.PyramidSize = 0;
     for (std::uint32_t i = 0; i < 2; ++i) {
-        m_Bindless.SetTexture(ssr.HistorySlots + i, GetTarget(Target::SsrHistory0 + i).Resource);
-        m_Bindless.SetTexture(ssr.NormalDepthSlots + i, GetTarget(Target::NormalDepth0 + i).Resource);
+        m_Context.Bindless.SetTexture(ssr.HistorySlots + i, m_Context.GetTarget(Target::SsrHistory0 + i).Resource);
+        m_Context.Bindless.SetTexture(ssr.NormalDepthSlots + i, m_Context.GetTarget(Target::NormalDepth0 + i).Resource);
     }
-    const SsrLayout layout = SsrTargetLayout();
+    const SsrLayout layout = TargetLayout();
     if (layout.Width == 0) return;
 
     D3D12_HEAP_PROPERTIES heap;
@@ -87,40 +95,41 @@ void Renderer::Impl::CreateSsrPyramid() {
     desc.SampleDesc.Count = 1;
     desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
     ssr.PyramidState = kComputeRead;
-    D3D_CHECK(Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, ssr.PyramidState, nullptr,
-                                                IID_PPV_ARGS(&ssr.PyramidTexture)));
+    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, ssr.PyramidState, nullptr,
+                                                          IID_PPV_ARGS(&ssr.PyramidTexture)));
     ssr.PyramidTexture->SetName("SSR Depth Pyramid");
-    ssr.PyramidSize = RHI::AllocationSize(Device(), ssr.PyramidTexture.Get());
-    m_EveryTargetSize += ssr.PyramidSize;
+    ssr.PyramidSize = RHI::AllocationSize(m_Context.Device(), ssr.PyramidTexture.Get());
+    m_Context.Targets.SizeOfAll += ssr.PyramidSize;
 
-    Device()->CreateShaderResourceView(ssr.PyramidTexture.Get(), nullptr, ssr.Views.Cpu(0));
+    m_Context.Device()->CreateShaderResourceView(ssr.PyramidTexture.Get(), nullptr, ssr.Views.Cpu(0));
     for (std::uint32_t slot = 1; slot <= ScreenReflections::kMostLevels; ++slot) {
         D3D12_UNORDERED_ACCESS_VIEW_DESC uav{};
         uav.Format = DXGI_FORMAT_R32_FLOAT;
         uav.ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D;
         uav.Texture2D = {std::min(slot, layout.Levels) - 1, 0};
-        Device()->CreateUnorderedAccessView(ssr.PyramidTexture.Get(), nullptr, &uav, ssr.Views.Cpu(slot));
+        m_Context.Device()->CreateUnorderedAccessView(ssr.PyramidTexture.Get(), nullptr, &uav, ssr.Views.Cpu(slot));
     }
 }
 
-void Renderer::Impl::PrepareSsr(FrameConstants& constants) {
+void ScreenReflectionPass::Prepare(FrameConstants& constants) {
     ScreenReflections& ssr = m_Ssr;
-    const SsrSettings& settings = m_Settings.Ssr;
+    const SsrSettings& settings = m_Context.Settings.Ssr;
     constants.SsrMode = 0;
     ssr.Active = false;
-    const SsrLayout allocated = SsrTargetLayout();
-    const bool raysInstead = m_RayTracing && m_Settings.RayTracing.Reflections;
-    if (raysInstead || allocated.Width == 0 || allocated.Width != GetTarget(Target::SsrRaw).Width ||
+    const SsrLayout allocated = TargetLayout();
+    const bool raysInstead = m_Context.RayTracing && m_Context.Settings.RayTracing.Reflections;
+    if (raysInstead || allocated.Width == 0 || allocated.Width != m_Context.GetTarget(Target::SsrRaw).Width ||
         !ssr.PyramidTexture) {
-        m_HasSsrHistory = false;
+        m_Context.History.HasSsr = false;
         return;
     }
 
-    ssr.Layout = ScaledTargetSize(m_RenderSize.Width, m_RenderSize.Height, !settings.FullResolution);
+    ssr.Layout =
+        ScaledTargetSize(m_Context.Targets.Render.Width, m_Context.Targets.Render.Height, !settings.FullResolution);
     const RenderSize size{ssr.Layout.Width, ssr.Layout.Height};
-    const bool hasHistory = m_HasSsrHistory && !m_View.HistoryReset;
+    const bool hasHistory = m_Context.History.HasSsr && !m_Context.View.HistoryReset;
     const RenderSize before = hasHistory ? ssr.PreviousSize : size;
-    const bool jitters = settings.TemporalFilter && m_Settings.DebugView == 0;
+    const bool jitters = settings.TemporalFilter && m_Context.Settings.DebugView == 0;
     const auto toFloats = [](RenderSize s) {
         return float2{static_cast<float>(s.Width), static_cast<float>(s.Height)};
     };
@@ -129,55 +138,56 @@ void Renderer::Impl::PrepareSsr(FrameConstants& constants) {
     constants.SsrSteps = std::clamp(settings.Steps, 8u, 128u);
     constants.SsrPyramidLevels = allocated.Levels;
     constants.SsrFlags = FlagIf(hasHistory, kHasHistory) | FlagIf(hasHistory && jitters, kGathers) |
-                         FlagIf(jitters, kJitters) | FlagIf(m_Settings.DebugView == kReflectionDebugView, kDebug);
+                         FlagIf(jitters, kJitters) |
+                         FlagIf(m_Context.Settings.DebugView == kReflectionDebugView, kDebug);
     constants.SsrSize = toFloats(size);
     constants.InverseSsrSize = {1 / constants.SsrSize.x, 1 / constants.SsrSize.y};
     constants.SsrAllocatedSize = toFloats({allocated.Width, allocated.Height});
     constants.SsrHistorySize = toFloats(before);
     constants.SsrMaxRoughness = ClampFinite(settings.MaxRoughness, 0, 1, 0.6f);
     constants.SsrThickness = ClampFinite(settings.Thickness, 0.005f, 0.5f, 0.03f);
-    constants.SsrValues = {m_View.Near, std::max(2 * m_View.Near, m_View.Far)};
+    constants.SsrValues = {m_Context.View.Near, std::max(2 * m_Context.View.Near, m_Context.View.Far)};
     ssr.PreviousSize = size;
     ssr.Active = true;
 }
 
 /// Traces mirrored rays, gathers them over frames and writes what each surface of the picture mirrors.
-void Renderer::Impl::AddSsrPasses(FrameContext& frame) {
+void ScreenReflectionPass::AddPasses(FrameContext& frame) {
     ScreenReflections& ssr = m_Ssr;
-    const std::uint32_t now = m_FrameNumber & 1;
-    const Target normalDepth = CurrentNormalDepth(), previousNormalDepth = Target::NormalDepth0 + (now ^ 1);
+    const std::uint32_t now = m_Context.FrameNumber & 1;
+    const Target normalDepth = m_Context.CurrentNormalDepth(), previousNormalDepth = Target::NormalDepth0 + (now ^ 1);
     const Target history = Target::SsrHistory0 + now, previousHistory = Target::SsrHistory0 + (now ^ 1);
     const std::uint32_t columns = Groups(ssr.Layout.Width), rows = Groups(ssr.Layout.Height);
-    const std::uint32_t pyramid =
-        m_Graph.ImportResource("SSR depth pyramid", ssr.PyramidTexture.Get(), &ssr.PyramidState, ssr.PyramidSize);
+    const std::uint32_t pyramid = m_Context.Graph.ImportResource("SSR depth pyramid", ssr.PyramidTexture.Get(),
+                                                                 &ssr.PyramidState, ssr.PyramidSize);
 
-    m_Graph.BeginGroup("SSR", true);
-    m_Graph
+    m_Context.Graph.BeginGroup("SSR", true);
+    m_Context.Graph
         .AddPass(
-            "SSR pyramid", [this, &frame](ID3D12GraphicsCommandList4* list) { RecordSsrPyramid(list, frame); },
+            "SSR pyramid", [this, &frame](ID3D12GraphicsCommandList4* list) { RecordPyramid(list, frame); },
             RenderGraph::Timed)
-        .Use(m_GraphDepth, kComputeRead, RenderGraph::Read)
+        .Use(m_Context.Shared.Depth, kComputeRead, RenderGraph::Read)
         .Use(pyramid, kComputeWrite, RenderGraph::Write);
 
-    RenderGraph::PassHandle trace = m_Graph.AddPass(
+    RenderGraph::PassHandle trace = m_Context.Graph.AddPass(
         "SSR trace",
         [=, this, &frame](ID3D12GraphicsCommandList4* list) {
-            BindPassRootSignature(true, frame);
+            m_Context.BindPassRootSignature(true, frame);
             list->SetPipelineState(m_Ssr.Trace.Get());
-            const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {m_DepthSrv,
+            const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {m_Context.Targets.DepthSrv,
                                                          m_Ssr.Views.Cpu(0),
-                                                         GetTarget(normalDepth).Srv,
-                                                         GetTarget(Target::Reflection).Srv,
-                                                         GetTarget(Target::Motion).Srv,
-                                                         GetTarget(Target::SsrColor).Srv};
-            BindPassDescriptors(true, reads, {&GetTarget(Target::SsrRaw).Uav, 1});
+                                                         m_Context.GetTarget(normalDepth).Srv,
+                                                         m_Context.GetTarget(Target::Reflection).Srv,
+                                                         m_Context.GetTarget(Target::Motion).Srv,
+                                                         m_Context.GetTarget(Target::SsrColor).Srv};
+            m_Context.BindPassDescriptors(true, reads, {&m_Context.GetTarget(Target::SsrRaw).Uav, 1});
             list->Dispatch(columns, rows, 1);
         },
         RenderGraph::Timed);
-    trace.Use(m_GraphDepth, kComputeRead, RenderGraph::Read).Use(pyramid, kComputeRead, RenderGraph::Read);
+    trace.Use(m_Context.Shared.Depth, kComputeRead, RenderGraph::Read).Use(pyramid, kComputeRead, RenderGraph::Read);
     for (const Target target : {normalDepth, Target::Reflection, Target::Motion, Target::SsrColor})
-        trace.Use(GraphOf(target), kShaderRead, RenderGraph::Read);
-    trace.Use(GraphOf(Target::SsrRaw), kComputeWrite, RenderGraph::Write);
+        trace.Use(m_Context.GraphOf(target), kShaderRead, RenderGraph::Read);
+    trace.Use(m_Context.GraphOf(Target::SsrRaw), kComputeWrite, RenderGraph::Write);
 
     PostPass filter{
         "SSR filter",
@@ -186,32 +196,32 @@ void Renderer::Impl::AddSsrPasses(FrameContext& frame) {
         {history}};
     filter.Columns = columns;
     filter.Rows = rows;
-    AddPostPass(frame, filter);
+    m_Context.AddPostPass(frame, filter);
 
-    m_Graph
+    m_Context.Graph
         .AddPass(
-            "SSR apply", [this, &frame](ID3D12GraphicsCommandList4* list) { RecordSsrApply(list, frame); },
+            "SSR apply", [this, &frame](ID3D12GraphicsCommandList4* list) { RecordApply(list, frame); },
             RenderGraph::Timed)
-        .Use(GraphOf(Target::Reflection), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(history), kShaderRead, RenderGraph::Read)
-        .Use(m_Reflections.Graph, kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(Target::SsrResult), kComputeWrite, RenderGraph::Write);
-    m_Graph.EndGroup();
+        .Use(m_Context.GraphOf(Target::Reflection), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(history), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.Shared.ReflectionProbes, kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::SsrResult), kComputeWrite, RenderGraph::Write);
+    m_Context.Graph.EndGroup();
 }
 
-void Renderer::Impl::RecordSsrPyramid(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
+void ScreenReflectionPass::RecordPyramid(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
     const ScreenReflections& ssr = m_Ssr;
-    BindPassRootSignature(true, frame);
+    m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(ssr.Pyramid.Get());
     D3D12_RESOURCE_BARRIER barrier{};
     barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
     barrier.UAV.pResource = ssr.PyramidTexture.Get();
-    std::uint32_t width = m_RenderSize.Width, height = m_RenderSize.Height;
+    std::uint32_t width = m_Context.Targets.Render.Width, height = m_Context.Targets.Render.Height;
     for (std::uint32_t level = 1; level <= ssr.Layout.Levels; ++level) {
         const D3D12_CPU_DESCRIPTOR_HANDLE writes[] = {
             level > 1 ? ssr.Views.Cpu(level - 1) : D3D12_CPU_DESCRIPTOR_HANDLE{}, ssr.Views.Cpu(level)};
-        BindPassDescriptors(true, {&m_DepthSrv, 1}, writes);
+        m_Context.BindPassDescriptors(true, {&m_Context.Targets.DepthSrv, 1}, writes);
         const std::uint32_t constants[] = {level, 0, 0, 0};
         list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
         width = (width + 1) / 2;
@@ -221,26 +231,27 @@ void Renderer::Impl::RecordSsrPyramid(ID3D12GraphicsCommandList4* list, const Fr
     }
 }
 
-void Renderer::Impl::RecordSsrApply(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
+void ScreenReflectionPass::RecordApply(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
     const ScreenReflections& ssr = m_Ssr;
-    const std::uint32_t table = ssr.ApplySlots + frame.Index * 3, now = m_FrameNumber & 1;
-    m_Bindless.SetTexture(table, GetTarget(Target::Reflection).Resource);
-    Device()->CreateUnorderedAccessView(GetTarget(Target::SsrResult).Resource, nullptr, nullptr,
-                                        m_Bindless.Cpu(table + 1));
-    Device()->CopyDescriptorsSimple(1, m_Bindless.Cpu(table + 2), m_NullUav, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
-    BindMainCompute(list, frame, table);
+    const std::uint32_t table = ssr.ApplySlots + frame.Index * 3, now = m_Context.FrameNumber & 1;
+    m_Context.Bindless.SetTexture(table, m_Context.GetTarget(Target::Reflection).Resource);
+    m_Context.Device()->CreateUnorderedAccessView(m_Context.GetTarget(Target::SsrResult).Resource, nullptr, nullptr,
+                                                  m_Context.Bindless.Cpu(table + 1));
+    m_Context.Device()->CopyDescriptorsSimple(1, m_Context.Bindless.Cpu(table + 2), m_Context.Heaps.NullUav,
+                                              D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
+    m_Context.BindMainCompute(list, frame, table);
     list->SetPipelineState(ssr.Apply.Get());
     const std::uint32_t constants[] = {ssr.NormalDepthSlots + now, ssr.HistorySlots + now, 0, 0};
     list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
-    list->Dispatch(Groups(m_RenderSize.Width), Groups(m_RenderSize.Height), 1);
+    list->Dispatch(Groups(m_Context.Targets.Render.Width), Groups(m_Context.Targets.Render.Height), 1);
 }
 
 /// The lit scene is what the next frame's reflections are made of.
-void Renderer::Impl::AddSsrColorPass(FrameContext& frame) {
+void ScreenReflectionPass::AddColorPass(FrameContext& frame) {
     PostPass pass{"SSR color", m_Ssr.Color.Get(), {Target::SceneColor}, {Target::SsrColor}};
     pass.Columns = Groups(m_Ssr.Layout.Width);
     pass.Rows = Groups(m_Ssr.Layout.Height);
-    AddPostPass(frame, pass);
+    m_Context.AddPostPass(frame, pass);
 }
 
 } // namespace Engine

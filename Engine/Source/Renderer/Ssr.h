@@ -1,6 +1,7 @@
 #pragma once
 
 #include "RHI/Resources.h"
+#include "Renderer/RenderContext.h"
 #include "View/SceneView.h"
 
 #include <cstdint>
@@ -38,6 +39,29 @@ struct ScreenReflections {
     RendererDetail::SsrLayout Layout; ///< This frame's.
     RenderSize PreviousSize;
     bool Active = false;
+};
+
+/// Traces mirrored rays through the picture and gathers them over frames.
+class ScreenReflectionPass {
+public:
+    explicit ScreenReflectionPass(RenderContext& context);
+
+    void CreatePipelines(PipelineQueue& queue);
+    /// Of the largest picture that the targets hold; nothing while they are off.
+    RendererDetail::SsrLayout TargetLayout() const;
+    void CreatePyramid();
+
+    void Prepare(RendererDetail::FrameConstants& constants);
+    bool IsActive() const { return m_Ssr.Active; }
+    void AddPasses(FrameContext& frame);
+    void AddColorPass(FrameContext& frame);
+
+private:
+    void RecordPyramid(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+    void RecordApply(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
+
+    RenderContext& m_Context;
+    ScreenReflections m_Ssr;
 };
 
 } // namespace Engine

@@ -5,7 +5,7 @@
 #include "Core/Profile.h"
 #include "Renderer/MeshLevels.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
+#include "Renderer/SceneCulling.h"
 
 #include <algorithm>
 #include <cmath>
@@ -87,14 +87,20 @@ std::array<float, 4> RendererDetail::SplitShadowRange(float near, float far, std
 
 // ---- The frame's maps --------------------------------------------------------------------------------------------
 
-GraphicsPipelineDesc Renderer::Impl::ShadowPipelineDesc(const char* name, const char* vertexEntry) const {
+SunShadowPass::SunShadowPass(RenderContext& context, const StaticItems& staticItems)
+    : m_Context(context), m_Static(staticItems) {
+    m_Shadow.DsvHeap.Create(m_Context.Device(), D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1, false, "Shadow Map DSV Heap");
+    m_Shadow.Slot = m_Context.Bindless.AllocateRange(1);
+}
+
+GraphicsPipelineDesc SunShadowPass::PipelineDesc(const char* name, const char* vertexEntry) const {
     static constexpr D3D12_INPUT_ELEMENT_DESC kLayout[] = {
         {"POSITION", 0, DXGI_FORMAT_R32G32B32_FLOAT, 0, 0, D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA, 0},
         {"TEXCOORD", 0, DXGI_FORMAT_R32G32_FLOAT, 0, 24, D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA, 0}};
     GraphicsPipelineDesc desc{name,
                               {"Mesh.hlsl", vertexEntry, "vs_5_1", {{"RAYTRACING", "0"}}},
                               {},
-                              GraphicsPipelineDesc::BaseState(m_RootSignature.Get())};
+                              GraphicsPipelineDesc::BaseState(m_Context.RootSignature.Get())};
     desc.State.InputLayout = {kLayout, std::size(kLayout)};
     desc.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
     desc.State.RasterizerState.SlopeScaledDepthBias = -1.5f;
@@ -103,8 +109,8 @@ GraphicsPipelineDesc Renderer::Impl::ShadowPipelineDesc(const char* name, const 
     return desc;
 }
 
-void Renderer::Impl::CreateShadowPipelines(PipelineQueue& queue) {
-    GraphicsPipelineDesc desc = ShadowPipelineDesc("Shadow map PSO", "VSShadow");
+void SunShadowPass::CreatePipelines(PipelineQueue& queue) {
+    GraphicsPipelineDesc desc = PipelineDesc("Shadow map PSO", "VSShadow");
     // What lies between the sun and the map still casts its shadow.
     desc.State.RasterizerState.DepthClipEnable = FALSE;
     queue.Add(m_Shadow.Pipeline, desc);
@@ -113,20 +119,21 @@ void Renderer::Impl::CreateShadowPipelines(PipelineQueue& queue) {
     queue.Add(m_Shadow.PipelineClipped, desc);
 }
 
-void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants& constants) {
+void SunShadowPass::Prepare(const SceneView& view, FrameConstants& constants) {
     constants.CascadeCount = m_Shadow.CascadeCount = 0;
     const XMFLOAT4X4& p = view.Projection;
-    const bool raysInstead = m_RayTracing && m_Settings.RayTracing.Shadows && m_Settings.SplitScreen <= 0;
+    const bool raysInstead =
+        m_Context.RayTracing && m_Context.Settings.RayTracing.Shadows && m_Context.Settings.SplitScreen <= 0;
     const bool perspective = p(2, 3) == 1 && p(0, 0) > 0 && p(1, 1) > 0;
-    if (!m_Settings.ShadowMaps.Enabled || raysInstead || !(view.SunIntensity > 0) || !perspective) return;
+    if (!m_Context.Settings.ShadowMaps.Enabled || raysInstead || !(view.SunIntensity > 0) || !perspective) return;
 
-    const std::uint32_t count = std::clamp(m_Settings.ShadowMaps.Cascades, 1u, SunShadows::kMaxCascades);
-    const std::uint32_t resolution = std::clamp(m_Settings.ShadowMaps.Resolution, 512u, 4096u);
+    const std::uint32_t count = std::clamp(m_Context.Settings.ShadowMaps.Cascades, 1u, SunShadows::kMaxCascades);
+    const std::uint32_t resolution = std::clamp(m_Context.Settings.ShadowMaps.Resolution, 512u, 4096u);
     if (!m_Shadow.Map.Texture || m_Shadow.Resolution != resolution || m_Shadow.CascadesMade != count)
-        CreateShadowTexture(resolution, count);
+        CreateTexture(resolution, count);
 
     const float near = p(2, 2) == 0 ? 0.1f : -p(3, 2) / p(2, 2);
-    const float farthest = std::clamp(m_Settings.ShadowMaps.Distance, 20.0f, 20000.0f);
+    const float farthest = std::clamp(m_Context.Settings.ShadowMaps.Distance, 20.0f, 20000.0f);
     const float cameraFar = p(2, 2) < 1 ? p(3, 2) / (1 - p(2, 2)) : farthest;
     const float wanted = std::min(cameraFar, farthest);
     const float distance = wanted > 100000 ? 100000 : std::max(wanted, near + 1);
@@ -137,12 +144,12 @@ void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants
         const float begin = i == 0 ? near : splits[i - 1];
         const float towardsLight = 2 * FitSphere(camera, begin, splits[i]).Radius;
         m_Shadow.Cascades[i] = FitShadowCascade(camera, begin, splits[i], view.SunDirection, resolution,
-                                                m_Settings.ShadowMaps.Snapping, towardsLight);
+                                                m_Context.Settings.ShadowMaps.Snapping, towardsLight);
         XMStoreFloat4x4(&constants.CascadeViewProjection[i],
                         XMMatrixTranspose(XMLoadFloat4x4(&m_Shadow.Cascades[i].ViewProjection)));
         (&constants.CascadeTexelSize.x)[i] = m_Shadow.Cascades[i].TexelSize;
     }
-    constants.CascadeCount = m_Shadow.CascadeCount = m_Statistics.SunCascades = count;
+    constants.CascadeCount = m_Shadow.CascadeCount = m_Context.Statistics.SunCascades = count;
     constants.ShadowMapIndex = m_Shadow.Slot;
     constants.ShadowMapResolution = static_cast<float>(resolution);
     constants.ShadowFilterRadius = kFilterRadius;
@@ -153,104 +160,105 @@ void Renderer::Impl::PrepareShadowCascades(const SceneView& view, FrameConstants
     constants.ShadowBlendBand = kBlendBand;
 }
 
-void Renderer::Impl::CreateShadowTexture(std::uint32_t resolution, std::uint32_t count) {
-    WaitForGpu();
-    m_Shadow.Map.Create(Device(), resolution * count, resolution, "Shadow Maps", m_Shadow.DsvHeap.Cpu(0),
-                        m_Bindless.Cpu(m_Shadow.Slot));
+void SunShadowPass::CreateTexture(std::uint32_t resolution, std::uint32_t count) {
+    m_Context.WaitForGpu();
+    m_Shadow.Map.Create(m_Context.Device(), resolution * count, resolution, "Shadow Maps", m_Shadow.DsvHeap.Cpu(0),
+                        m_Context.Bindless.Cpu(m_Shadow.Slot));
     m_Shadow.Resolution = resolution;
     m_Shadow.CascadesMade = count;
     Log(LogLevel::Info, LogCategory::Renderer, "Shadow maps (#198): {} cascade{} of {} x {} texels ({:.0f} MB)", count,
         count > 1 ? "s" : "", resolution, resolution, static_cast<double>(m_Shadow.Map.Size) / 1048576);
 }
 
-void Renderer::Impl::AddShadowPasses(FrameContext& frame, const SceneView& view) {
-    m_Shadow.Graph = RenderGraph::kNone;
+void SunShadowPass::AddPasses(FrameContext& frame, const SceneView& view) {
+    m_Context.Shared.SunShadows = RenderGraph::kNone;
     if (m_Shadow.CascadeCount == 0) return;
-    m_Shadow.Graph =
-        m_Graph.ImportResource("Shadow maps", m_Shadow.Map.Texture.Get(), &m_Shadow.Map.State, m_Shadow.Map.Size);
-    CollectShadowCasters(view);
+    m_Context.Shared.SunShadows = m_Context.Graph.ImportResource("Shadow maps", m_Shadow.Map.Texture.Get(),
+                                                                 &m_Shadow.Map.State, m_Shadow.Map.Size);
+    CollectCasters(view);
     for (std::uint32_t i = 0; i < m_Shadow.CascadeCount; ++i)
-        m_Graph
+        m_Context.Graph
             .AddPass(
                 kPassNames[i],
-                [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { RecordShadowMap(list, frame, view, i); },
+                [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { RecordMap(list, frame, view, i); },
                 RenderGraph::Timed)
-            .Use(m_Shadow.Graph, D3D12_RESOURCE_STATE_DEPTH_WRITE,
+            .Use(m_Context.Shared.SunShadows, D3D12_RESOURCE_STATE_DEPTH_WRITE,
                  i == 0 ? RenderGraph::Clear : RenderGraph::ReadWrite);
 }
 
-void Renderer::Impl::RecordShadowMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
-                                     std::uint32_t cascade) {
+void SunShadowPass::RecordMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
+                              std::uint32_t cascade) {
     const std::uint32_t size = m_Shadow.Resolution;
     const D3D12_RECT square = SetViewport(list, cascade * size, 0, size, size);
     const D3D12_CPU_DESCRIPTOR_HANDLE dsv = m_Shadow.DsvHeap.Cpu(0);
     list->OMSetRenderTargets(0, nullptr, FALSE, &dsv);
     list->ClearDepthStencilView(dsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 1, &square);
 
-    BindMainRootSignature(list, frame);
+    m_Context.BindMainRootSignature(list, frame);
     const std::uint32_t constants[] = {0, 0, cascade, 0};
     list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 28);
-    DrawShadowCasters(list, view, m_Shadow.Casters[cascade], m_Shadow.Pipeline.Get(), m_Shadow.PipelineClipped.Get());
+    DrawCasters(list, view, m_Shadow.Casters[cascade], m_Shadow.Pipeline.Get(), m_Shadow.PipelineClipped.Get());
 }
 
 // ---- Casters -----------------------------------------------------------------------------------------------------
 
-void Renderer::Impl::CollectShadowCasters(const SceneView& view) {
+void SunShadowPass::CollectCasters(const SceneView& view) {
     TraceScope scope("Shadow casters");
     ParallelFor("Shadow casters", static_cast<int>(m_Shadow.CascadeCount), 1, [&](int first, int last) {
         for (int i = first; i < last; ++i) {
             const ShadowCascade& cascade = m_Shadow.Cascades[i];
             Frustum planes = ExtractFrustum(cascade.ViewProjection);
             planes[5] = {0, 0, 0, 1}; // Nothing is too near to the sun.
-            CollectCascadeCasters(view, planes, cascade.Center, cascade.TexelSize, m_Shadow.Casters[i]);
+            CollectMapCasters(view, planes, cascade.Center, cascade.TexelSize, m_Shadow.Casters[i]);
         }
     });
     for (std::uint32_t i = 0; i < m_Shadow.CascadeCount; ++i)
-        m_Statistics.SunCasters += static_cast<std::uint32_t>(m_Shadow.Casters[i].size());
+        m_Context.Statistics.SunCasters += static_cast<std::uint32_t>(m_Shadow.Casters[i].size());
 }
 
 /// The items whose shadows a map can show, those without holes first so that the pipeline changes once.
-void Renderer::Impl::CollectCascadeCasters(const SceneView& view, const Frustum& planes, const XMFLOAT3& center,
-                                           float texelSize, std::vector<ShadowCaster>& casters) const {
+void SunShadowPass::CollectMapCasters(const SceneView& view, const Frustum& planes, const XMFLOAT3& center,
+                                      float texelSize, std::vector<ShadowCaster>& casters) const {
     casters.clear();
     const auto test = [&](std::uint32_t index, const Bounds& stored, bool inside) {
         const GreyboxPart& item = view.Items[index];
-        const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+        const MeshEntry& mesh = m_Context.Meshes.Entries[item.Mesh];
         const Bounds box = mesh.Skinned ? PosedBounds(stored) : stored;
         if (!mesh.Skinned && SquaredLength(box.Extent) < texelSize * texelSize) return;
         if (!inside && !BoxInFrustum(box, planes)) return;
-        if (!item.CastsShadows || IsSeeThrough(item) || mesh.IndexCount == 0) return;
+        if (!item.CastsShadows || m_Context.IsSeeThrough(item) || mesh.IndexCount == 0) return;
         if (item.RayCullDistance > 0 && DistanceToBox(view.CameraPosition, box) > item.RayCullDistance) return;
         // What is off by less than half a texel throws the same shadow.
-        casters.push_back(
-            {index, ChooseMeshLevel(m_Meshes, item, texelSize / 2), (ItemFlags(item) & kItemAlphaTested) != 0});
+        casters.push_back({index, ChooseMeshLevel(m_Context.Meshes, item, texelSize / 2),
+                           (m_Context.ItemFlags(item) & kItemAlphaTested) != 0});
     };
     const auto isValid = [&](std::uint32_t item) {
-        return m_Meshes.IsValid(static_cast<MeshHandle>(view.Items[item].Mesh));
+        return m_Context.Meshes.IsValid(static_cast<MeshHandle>(view.Items[item].Mesh));
     };
 
     const auto count = static_cast<std::uint32_t>(view.Items.size());
     const std::uint32_t staticFirst = std::min(count, view.StaticFirst);
     std::uint32_t staticCount = std::min(count - staticFirst, view.StaticCount);
-    if (m_StaticTree.IsEmpty() || m_StaticBounds.size() != staticCount || m_StaticFirst != staticFirst) staticCount = 0;
+    if (m_Static.Tree.IsEmpty() || m_Static.Bounds.size() != staticCount || m_Static.First != staticFirst)
+        staticCount = 0;
     if (staticCount > 0) {
         std::vector<ItemRange> ranges;
-        m_StaticTree.Query(planes, center, ranges);
+        m_Static.Tree.Query(planes, center, ranges);
         for (const ItemRange& range : ranges)
-            for (const std::uint32_t item : m_StaticTree.GetOrder().subspan(range.First, range.Count))
-                if (isValid(staticFirst + item)) test(staticFirst + item, m_StaticBounds[item], range.Inside);
+            for (const std::uint32_t item : m_Static.Tree.GetOrder().subspan(range.First, range.Count))
+                if (isValid(staticFirst + item)) test(staticFirst + item, m_Static.Bounds[item], range.Inside);
     }
     for (std::uint32_t i = 0; i < count; ++i) {
         if (i == staticFirst) i += staticCount;
         if (i < count && isValid(i))
-            test(i, TransformBounds(view.Items[i].World, m_Meshes.Entries[view.Items[i].Mesh].Box), false);
+            test(i, TransformBounds(view.Items[i].World, m_Context.Meshes.Entries[view.Items[i].Mesh].Box), false);
     }
     std::stable_partition(casters.begin(), casters.end(), [](const ShadowCaster& c) { return !c.AlphaTested; });
 }
 
-void Renderer::Impl::DrawShadowCasters(ID3D12GraphicsCommandList4* list, const SceneView& view,
-                                       std::span<const ShadowCaster> casters, ID3D12PipelineState* plain,
-                                       ID3D12PipelineState* clipped) const {
+void SunShadowPass::DrawCasters(ID3D12GraphicsCommandList4* list, const SceneView& view,
+                                std::span<const ShadowCaster> casters, ID3D12PipelineState* plain,
+                                ID3D12PipelineState* clipped) const {
     ID3D12PipelineState* bound = nullptr;
     for (const ShadowCaster& caster : casters) {
         ID3D12PipelineState* const pipeline = caster.AlphaTested ? clipped : plain;
@@ -259,7 +267,7 @@ void Renderer::Impl::DrawShadowCasters(ID3D12GraphicsCommandList4* list, const S
         XMStoreFloat4x4(&world, XMMatrixTranspose(XMLoadFloat4x4(&view.Items[caster.Item].World)));
         list->SetGraphicsRoot32BitConstants(1, 16, &world, 0);
         list->SetGraphicsRoot32BitConstant(1, caster.Item, 28);
-        const MeshEntry& mesh = m_Meshes.Entries[caster.Mesh];
+        const MeshEntry& mesh = m_Context.Meshes.Entries[caster.Mesh];
         list->IASetVertexBuffers(0, 1, &mesh.VertexView);
         list->IASetIndexBuffer(&mesh.IndexView);
         list->DrawIndexedInstanced(mesh.IndexCount, 1, 0, 0, 0);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Renderer/Culling.h"
 #include "Renderer/DepthMap.h"
+#include "Renderer/RenderContext.h"
 #include "Renderer/RenderGraph.h"
 
 #include "Platform/Math/DirectXMath.h"
@@ -64,7 +66,36 @@ struct SunShadows {
     std::uint32_t CascadeCount = 0; ///< Of this frame; 0 without maps.
     std::array<ShadowCascade, kMaxCascades> Cascades;
     std::array<std::vector<ShadowCaster>, kMaxCascades> Casters;
-    std::uint32_t Graph = RenderGraph::kNone;
+};
+
+struct StaticItems;
+
+/// Draws the sun's shadow maps of the main view.
+class SunShadowPass {
+public:
+    SunShadowPass(RenderContext& context, const StaticItems& staticItems);
+
+    void CreatePipelines(PipelineQueue& queue);
+    void Prepare(const SceneView& view, RendererDetail::FrameConstants& constants);
+    void AddPasses(FrameContext& frame, const SceneView& view);
+
+    // What other shadow maps are drawn with.
+    GraphicsPipelineDesc PipelineDesc(const char* name, const char* vertexEntry) const;
+    void CollectMapCasters(const SceneView& view, const RendererDetail::Frustum& planes,
+                           const DirectX::XMFLOAT3& center, float texelSize, std::vector<ShadowCaster>& casters) const;
+    void DrawCasters(ID3D12GraphicsCommandList4* list, const SceneView& view, std::span<const ShadowCaster> casters,
+                     ID3D12PipelineState* plain, ID3D12PipelineState* clipped) const;
+    const SunShadows& GetMaps() const { return m_Shadow; }
+
+private:
+    void CreateTexture(std::uint32_t resolution, std::uint32_t count);
+    void RecordMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
+                   std::uint32_t cascade);
+    void CollectCasters(const SceneView& view);
+
+    RenderContext& m_Context;
+    const StaticItems& m_Static;
+    SunShadows m_Shadow;
 };
 
 } // namespace Engine

@@ -60,18 +60,19 @@ void Renderer::Impl::AddUiPasses(FrameContext& frame, Target target) {
     const bool overlay = target != Target::None;
     if (!m_Ui->HasWork() && !overlay) return;
 
-    m_Graph
+    m_Context.Graph
         .AddPass(
             "Game UI",
             [this, &frame, target, overlay](ID3D12GraphicsCommandList4* list) {
                 const D3D12_CPU_DESCRIPTOR_HANDLE view =
-                    overlay ? GetTarget(target).Rtv : m_SwapChain->GetView(m_SwapChain->GetCurrentIndex());
+                    overlay ? m_Context.GetTarget(target).Rtv
+                            : m_Context.SwapChain->GetView(m_Context.SwapChain->GetCurrentIndex());
                 list->OMSetRenderTargets(1, &view, FALSE, nullptr);
-                BindHeap(m_UiHeap.Get());
-                m_Ui->Record(list, frame.Index, m_OutputSize.Width, m_OutputSize.Height);
+                m_Context.BindHeap(m_Context.Heaps.Ui.Get());
+                m_Ui->Record(list, frame.Index, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
             },
             RenderGraph::Timed)
-        .Use(overlay ? GraphOf(target) : m_GraphBackBuffer, D3D12_RESOURCE_STATE_RENDER_TARGET,
+        .Use(overlay ? m_Context.GraphOf(target) : m_Context.Shared.BackBuffer, D3D12_RESOURCE_STATE_RENDER_TARGET,
              overlay ? RenderGraph::Clear : RenderGraph::ReadWrite);
 }
 

@@ -1,7 +1,9 @@
+#include "Renderer/UpscalePasses.h"
+
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
-#include "Renderer/RendererImpl.h"
+#include "Renderer/PipelineQueue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,7 +23,7 @@ void LogFromModule(std::int32_t level, const char* text) {
 
 // ---- Modules -----------------------------------------------------------------------------------------------------
 
-void Renderer::Impl::LoadUpscalerModules() {
+void UpscalePasses::LoadModules() {
     m_Upscalers.Modules.clear();
     m_Upscalers.Entries = BuiltInUpscalers();
     const std::filesystem::path folder = GetExecutableFolder() / "Upscalers";
@@ -31,7 +33,7 @@ void Renderer::Impl::LoadUpscalerModules() {
     } catch (const std::filesystem::filesystem_error& error) {
         Log(LogLevel::Warn, LogCategory::Renderer, "Upscaler modules not listed: {}", error.what());
     }
-    for (const std::filesystem::path& file : files) AddUpscalerModule(file);
+    for (const std::filesystem::path& file : files) AddModule(file);
 
     std::string names;
     for (const UpscalerEntry& entry : m_Upscalers.Entries) names += (names.empty() ? "" : ", ") + entry.Id;
@@ -40,7 +42,7 @@ void Renderer::Impl::LoadUpscalerModules() {
         count == 1 ? "" : "s", ToUtf8(folder));
 }
 
-void Renderer::Impl::AddUpscalerModule(const std::filesystem::path& file) {
+void UpscalePasses::AddModule(const std::filesystem::path& file) {
     std::string reason;
     std::unique_ptr<UpscalerModule> module = LoadUpscalerModule(file, reason);
     if (module) {
@@ -50,7 +52,7 @@ void Renderer::Impl::AddUpscalerModule(const std::filesystem::path& file) {
             reason = fmt::format("another module is called '{}'", entry.Id);
         } else {
             UpscalerInterface::CreateArgs arguments;
-            arguments.Device = Device();
+            arguments.Device = m_Context.Device();
             arguments.Log = LogFromModule;
             module->Instance = module->Api->Create(&arguments);
             if (!module->Instance) reason = fmt::format("'{}' failed to create its instance", entry.Id);
@@ -69,15 +71,28 @@ void Renderer::Impl::AddUpscalerModule(const std::filesystem::path& file) {
     m_Upscalers.Modules.push_back(std::move(module));
 }
 
+void UpscalePasses::CreatePipelines(PipelineQueue& queue) {
+    const auto add = [&](ComPtr<ID3D12PipelineState>& pipeline, const char* name, const char* file,
+                         std::vector<RHI::ShaderDefine> defines = {}) {
+        queue.Add(pipeline, ComputePipelineDesc{name,
+                                                {file, "CSMain", "cs_5_1", std::move(defines)},
+                                                m_Context.PassRootSignature.Get()});
+    };
+    add(m_Taa, "TAA PSO", "Post/Taa.hlsl");
+    add(m_TemporalUpscale, "Temporal Upscaler PSO", "Post/Taa.hlsl", {{"TAA_UPSCALER", "1"}});
+    add(m_SpatialUpscale, "Spatial Upscaler PSO", "Post/SpatialUpscale.hlsl");
+}
+
 // ---- The frame's upscaler ----------------------------------------------------------------------------------------
 
-void Renderer::Impl::ChooseUpscaler(bool postEnabled) {
-    const RenderSettings& post = m_Settings.Post;
-    m_Upscalers.Upscaling = m_OutputSize != m_RenderSize || m_DynamicResolution.Active;
+void UpscalePasses::Choose(bool postEnabled) {
+    const RenderSettings& post = m_Context.Settings.Post;
+    m_Upscalers.Upscaling = m_Context.Targets.Output != m_Context.Targets.Render || m_DynamicResolution.Active;
     UpscalerChoice& choice = m_Upscalers.Choice;
     choice = {};
     if (postEnabled) {
-        const float scale = static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width);
+        const float scale =
+            static_cast<float>(m_Context.Targets.Render.Width) / static_cast<float>(m_Context.Targets.Output.Width);
         const auto select = [&](const std::string& requested) {
             return SelectUpscaler(m_Upscalers.Entries, requested, post.Taa, m_Upscalers.Upscaling, scale);
         };
@@ -97,8 +112,9 @@ void Renderer::Impl::ChooseUpscaler(bool postEnabled) {
         description = m_Upscalers.Entries[choice.Index].DisplayName + " ";
         if (m_Upscalers.Upscaling)
             description +=
-                fmt::format("from {}x{} to {}x{}{}", m_RenderSize.Width, m_RenderSize.Height, m_OutputSize.Width,
-                            m_OutputSize.Height, m_DynamicResolution.Active ? " (dynamic resolution)" : "");
+                fmt::format("from {}x{} to {}x{}{}", m_Context.Targets.Render.Width, m_Context.Targets.Render.Height,
+                            m_Context.Targets.Output.Width, m_Context.Targets.Output.Height,
+                            m_DynamicResolution.Active ? " (dynamic resolution)" : "");
         else
             description += "at native size (anti-aliasing)";
     }
@@ -109,9 +125,10 @@ void Renderer::Impl::ChooseUpscaler(bool postEnabled) {
         Log(LogLevel::Info, LogCategory::Renderer, "Upscaler: {}", description);
 }
 
-DirectX::XMFLOAT2 Renderer::Impl::UpscalerJitter(std::uint32_t frame) const {
+DirectX::XMFLOAT2 UpscalePasses::GetJitter(std::uint32_t frame) const {
     if (!m_Upscalers.IsTemporal()) return {};
-    const float scale = static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width);
+    const float scale =
+        static_cast<float>(m_Context.Targets.Render.Width) / static_cast<float>(m_Context.Targets.Output.Width);
     if (const UpscalerModule* module = m_Upscalers.ChosenModule(); module && module->Api->Jitter) {
         float x = 0, y = 0;
         module->Api->Jitter(module->Instance, frame, scale, &x, &y);
@@ -122,48 +139,50 @@ DirectX::XMFLOAT2 Renderer::Impl::UpscalerJitter(std::uint32_t frame) const {
 
 /// From the scene's size to the picture's, or smoother edges at the same size. Also settles how much the final pass
 /// sharpens what this blurs.
-Target Renderer::Impl::AddUpscalePasses(FrameContext& frame) {
-    const Target normalDepth = CurrentNormalDepth();
-    const bool particles = m_Statistics.ParticlesDrawn > 0, cameraCut = m_View.HistoryReset;
+Target UpscalePasses::AddPasses(FrameContext& frame) {
+    m_SharpenAmount = 0;
+    const Target normalDepth = m_Context.CurrentNormalDepth();
+    const bool particles = m_Context.Statistics.ParticlesDrawn > 0, cameraCut = m_Context.View.HistoryReset;
     const UpscalerChoice& choice = m_Upscalers.Choice;
     if (!choice.InUse) {
-        m_TaaHistoryValid = false;
+        m_Context.History.HasTaa = false;
         return Target::SceneColor;
     }
-    const RenderSettings& settings = m_Settings.Post;
-    const Target output = Target::TaaHistory0 + (m_FrameNumber & 1),
-                 history = Target::TaaHistory0 + (~m_FrameNumber & 1);
-    const PostPass spatial{"Spatial upscale", m_Post.SpatialUpscale.Get(), {Target::SceneColor}, {output}};
+    const RenderSettings& settings = m_Context.Settings.Post;
+    const Target output = Target::TaaHistory0 + (m_Context.FrameNumber & 1),
+                 history = Target::TaaHistory0 + (~m_Context.FrameNumber & 1);
+    const PostPass spatial{"Spatial upscale", m_SpatialUpscale.Get(), {Target::SceneColor}, {output}};
     bool sharpensItself = false;
 
     if (choice.Index == Upscalers::kTemporal) {
-        const std::uint32_t reset = !m_TaaHistoryValid || cameraCut;
-        PostPass pass{"TAA", m_Post.Taa.Get(), {Target::SceneColor, Target::Motion, normalDepth, history}, {output}};
+        const std::uint32_t reset = !m_Context.History.HasTaa || cameraCut;
+        PostPass pass{"TAA", m_Taa.Get(), {Target::SceneColor, Target::Motion, normalDepth, history}, {output}};
         pass.Constants[0] = reset;
-        if (m_RenderSize != m_OutputSize && !settings.PlainTaaWhenUpscaling) {
-            const bool testDepth = m_PreviousDepthValid && !cameraCut;
+        if (m_Context.Targets.Render != m_Context.Targets.Output && !settings.PlainTaaWhenUpscaling) {
+            const bool testDepth = m_Context.History.HasDepth && !cameraCut;
             const Target previousDepth =
                 normalDepth == Target::NormalDepth0 ? Target::NormalDepth1 : Target::NormalDepth0;
             pass.Name = "Temporal upscale";
-            pass.Pipeline = m_Post.TemporalUpscale.Get();
+            pass.Pipeline = m_TemporalUpscale.Get();
             pass.Reads.push_back(testDepth ? previousDepth : Target::None);
             pass.Reads.push_back(particles ? Target::Particles : Target::None);
             pass.Constants[1] = (particles ? 1u : 0u) | (testDepth ? 2u : 0u);
         }
-        AddPostPass(frame, pass);
-        m_TaaHistoryValid = true;
+        m_Context.AddPostPass(frame, pass);
+        m_Context.History.HasTaa = true;
     } else {
-        m_TaaHistoryValid = false;
+        m_Context.History.HasTaa = false;
         const bool module = choice.Index >= Upscalers::kFirstModule &&
-                            AddModuleUpscalePass(choice.Index - Upscalers::kFirstModule, normalDepth, m_GraphDepth,
-                                                 particles, cameraCut, output);
+                            AddModulePass(choice.Index - Upscalers::kFirstModule, normalDepth, m_Context.Shared.Depth,
+                                          particles, cameraCut, output);
         sharpensItself = module && m_Upscalers.Entries[choice.Index].SharpensItself;
-        if (!module) AddPostPass(frame, spatial);
+        if (!module) m_Context.AddPostPass(frame, spatial);
     }
 
     if (settings.Sharpen && !sharpensItself) {
         const float scale = m_Upscalers.Upscaling && !settings.PlainTaaWhenUpscaling
-                                ? static_cast<float>(m_RenderSize.Width) / static_cast<float>(m_OutputSize.Width)
+                                ? static_cast<float>(m_Context.Targets.Render.Width) /
+                                      static_cast<float>(m_Context.Targets.Output.Width)
                                 : 1;
         m_SharpenAmount = std::clamp(settings.SharpenStrength, 0.0f, 1.0f);
         if (m_SharpenAmount > 0 && scale < 1)
@@ -172,87 +191,88 @@ Target Renderer::Impl::AddUpscalePasses(FrameContext& frame) {
     return output;
 }
 
-bool Renderer::Impl::AddModuleUpscalePass(std::uint32_t index, Target normalDepth, std::uint32_t depth, bool particles,
-                                          bool cameraCut, Target output) {
+bool UpscalePasses::AddModulePass(std::uint32_t index, Target normalDepth, std::uint32_t depth, bool particles,
+                                  bool cameraCut, Target output) {
     UpscalerModule& module = *m_Upscalers.Modules[index];
-    const RenderSize input = m_AllocatedSize;
-    bool reset = cameraCut || module.LastFrame != std::int64_t{m_FrameNumber} - 1;
+    const RenderSize input = m_Context.Targets.Allocated;
+    bool reset = cameraCut || module.LastFrame != std::int64_t{m_Context.FrameNumber} - 1;
     if (input != RenderSize{module.InputWidth, module.InputHeight} ||
-        m_OutputSize != RenderSize{module.OutputWidth, module.OutputHeight}) {
-        if (module.LastFrame >= 0) WaitForGpu();
-        if (!module.Instance ||
-            !module.Api->Resize(module.Instance, input.Width, input.Height, m_OutputSize.Width, m_OutputSize.Height)) {
+        m_Context.Targets.Output != RenderSize{module.OutputWidth, module.OutputHeight}) {
+        if (module.LastFrame >= 0) m_Context.WaitForGpu();
+        if (!module.Instance || !module.Api->Resize(module.Instance, input.Width, input.Height,
+                                                    m_Context.Targets.Output.Width, m_Context.Targets.Output.Height)) {
             module.Failed = true;
             Log(LogLevel::Warn, LogCategory::Renderer,
                 "Upscaler module '{}' failed to resize to {}x{} -> {}x{}: not used again", module.Entry.Id, input.Width,
-                input.Height, m_OutputSize.Width, m_OutputSize.Height);
+                input.Height, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
             return false;
         }
         module.InputWidth = input.Width;
         module.InputHeight = input.Height;
-        module.OutputWidth = m_OutputSize.Width;
-        module.OutputHeight = m_OutputSize.Height;
+        module.OutputWidth = m_Context.Targets.Output.Width;
+        module.OutputHeight = m_Context.Targets.Output.Height;
         reset = true;
     }
     if (reset && module.Api->Reset) module.Api->Reset(module.Instance);
-    module.LastFrame = m_FrameNumber;
+    module.LastFrame = m_Context.FrameNumber;
 
     const Target color = Target::SceneColor, particleTarget = particles ? Target::Particles : Target::None;
-    m_Graph
+    m_Context.Graph
         .AddPass(
             module.PassName.c_str(),
             [=, this, &module](ID3D12GraphicsCommandList4* list) {
                 if (module.Failed) return;
                 const UpscalerInterface::FrameRecord record =
-                    DescribeModuleFrame(normalDepth, particleTarget, cameraCut, reset, output);
+                    DescribeFrame(normalDepth, particleTarget, cameraCut, reset, output);
                 if (!module.Instance || !module.Api->Record(module.Instance, list, &record)) {
                     module.Failed = true;
                     Log(LogLevel::Warn, LogCategory::Renderer,
                         "Upscaler module '{}' failed to record a frame: not used again", module.Entry.Id);
                 }
-                m_BoundHeap = nullptr; // The module may have bound its own.
+                m_Context.Heaps.Bound = nullptr; // The module may have bound its own.
             },
             RenderGraph::Timed)
-        .Use(GraphOf(color), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(color), kShaderRead, RenderGraph::Read)
         .Use(depth, kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(Target::Motion), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(particleTarget), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
-        .Use(GraphOf(output), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
+        .Use(m_Context.GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::Motion), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(particleTarget), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(output), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
     return true;
 }
 
-UpscalerInterface::FrameRecord Renderer::Impl::DescribeModuleFrame(Target normalDepth, Target particles, bool cameraCut,
-                                                                   bool reset, Target output) {
+UpscalerInterface::FrameRecord UpscalePasses::DescribeFrame(Target normalDepth, Target particles, bool cameraCut,
+                                                            bool reset, Target output) {
     const auto describe = [this](Target target, std::uint32_t state = kShaderRead) {
         if (target == Target::None) return UpscalerInterface::FrameResource{};
-        return UpscalerInterface::FrameResource{GetTarget(target).Resource, state,
+        return UpscalerInterface::FrameResource{m_Context.GetTarget(target).Resource, state,
                                                 static_cast<std::uint32_t>(GetTargetInfo(target).Format)};
     };
-    const RenderSize previous = cameraCut ? m_RenderSize : m_PreviousRenderSize;
-    const DirectX::XMFLOAT2 jitter = UpscalerJitter(m_FrameNumber);
+    const RenderSize previous = cameraCut ? m_Context.Targets.Render : m_Context.Targets.PreviousRender;
+    const DirectX::XMFLOAT2 jitter = GetJitter(m_Context.FrameNumber);
     UpscalerInterface::FrameRecord record;
-    record.Frame = m_FrameNumber;
-    record.RenderWidth = m_RenderSize.Width;
-    record.RenderHeight = m_RenderSize.Height;
-    record.InputWidth = m_AllocatedSize.Width;
-    record.InputHeight = m_AllocatedSize.Height;
+    record.Frame = m_Context.FrameNumber;
+    record.RenderWidth = m_Context.Targets.Render.Width;
+    record.RenderHeight = m_Context.Targets.Render.Height;
+    record.InputWidth = m_Context.Targets.Allocated.Width;
+    record.InputHeight = m_Context.Targets.Allocated.Height;
     record.PreviousRenderWidth = previous.Width;
     record.PreviousRenderHeight = previous.Height;
-    record.OutputWidth = m_OutputSize.Width;
-    record.OutputHeight = m_OutputSize.Height;
+    record.OutputWidth = m_Context.Targets.Output.Width;
+    record.OutputHeight = m_Context.Targets.Output.Height;
     record.JitterX = jitter.x;
     record.JitterY = jitter.y;
-    record.Exposure = m_Exposure[0];
-    record.Near = m_View.Near;
-    record.Far = m_View.Far;
-    record.FieldOfView = m_View.FieldOfView;
-    record.DeltaTime = m_View.DeltaTime;
+    record.Exposure = m_Context.History.Exposure[0];
+    record.Near = m_Context.View.Near;
+    record.Far = m_Context.View.Far;
+    record.FieldOfView = m_Context.View.FieldOfView;
+    record.DeltaTime = m_Context.View.DeltaTime;
     record.ResetHistory = reset;
-    record.Sharpness = m_Settings.Post.Sharpen ? std::clamp(m_Settings.Post.SharpenStrength, 0.0f, 1.0f) : 0;
+    record.Sharpness =
+        m_Context.Settings.Post.Sharpen ? std::clamp(m_Context.Settings.Post.SharpenStrength, 0.0f, 1.0f) : 0;
     record.Color = describe(Target::SceneColor);
-    record.Depth = {m_Depth.Texture.Get(), kShaderRead, DXGI_FORMAT_R32_FLOAT};
+    record.Depth = {m_Context.Targets.Depth.Texture.Get(), kShaderRead, DXGI_FORMAT_R32_FLOAT};
     record.NormalDepth = describe(normalDepth);
     record.Motion = describe(Target::Motion);
     record.Particles = describe(particles);

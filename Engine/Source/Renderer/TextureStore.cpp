@@ -1,7 +1,8 @@
+#include "Renderer/TextureStore.h"
+
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "RHI/Resources.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cstring>
@@ -67,81 +68,81 @@ D3D12_TEXTURE_COPY_LOCATION Subresource(ID3D12Resource* texture, UINT index) {
 
 } // namespace
 
-std::uint32_t Renderer::Impl::CreateTexture(const TextureData& data, std::string_view name, bool queued) {
+std::uint32_t TextureStore::Create(const TextureData& data, std::string_view name, bool queued) {
     if (!CheckTexture(data, name)) return kNoTexture;
     TextureUpload upload;
-    TextureEntry texture = CreateTextureResource(data, name, 0, static_cast<std::uint32_t>(data.Levels.size()), upload);
-    return UploadNewTexture(std::move(texture), std::move(upload), queued);
+    TextureEntry texture = CreateResource(data, name, 0, static_cast<std::uint32_t>(data.Levels.size()), upload);
+    return UploadNew(std::move(texture), std::move(upload), queued);
 }
 
-std::uint32_t Renderer::Impl::CreateTexture(TextureData&& data, std::string_view name, TextureResidency residency,
-                                            bool queued) {
+std::uint32_t TextureStore::Create(TextureData&& data, std::string_view name, TextureResidency residency, bool queued) {
     if (!CheckTexture(data, name)) return kNoTexture;
     const RendererDetail::TextureMipPlan plan = RendererDetail::PlanTextureMips(data);
-    if (residency == TextureResidency::Resident || !m_Settings.Textures.Streaming || plan.Tail == 0)
-        return CreateTexture(data, name, queued);
+    if (residency == TextureResidency::Resident || !m_Context.Settings.Textures.Streaming || plan.Tail == 0)
+        return Create(data, name, queued);
 
     // As much as the quality asks for, or only the small levels when memory is short.
-    std::uint32_t first = std::min(m_Textures.MinimumLevel, plan.Tail);
+    std::uint32_t first = std::min(m_Context.Textures.MinimumLevel, plan.Tail);
     if (!plan.CanStartAt(first)) first = plan.Coarser(first);
-    if (m_Budget.Textures && *m_Budget.Textures * 95 / 100 < plan.BytesFrom(first) + m_Textures.Bytes)
+    if (m_Context.Budget.Textures &&
+        *m_Context.Budget.Textures * 95 / 100 < plan.BytesFrom(first) + m_Context.Textures.Bytes)
         first = plan.Tail;
 
     TextureUpload upload;
     TextureEntry texture =
-        CreateTextureResource(data, name, first, static_cast<std::uint32_t>(data.Levels.size()) - first, upload);
+        CreateResource(data, name, first, static_cast<std::uint32_t>(data.Levels.size()) - first, upload);
     texture.Plan = plan;
     texture.Plan.Current = first;
     texture.Data = std::move(data);
-    const std::uint32_t index = UploadNewTexture(std::move(texture), std::move(upload), queued);
-    m_Textures.Streamed.push_back(index);
+    const std::uint32_t index = UploadNew(std::move(texture), std::move(upload), queued);
+    m_Context.Textures.Streamed.push_back(index);
     return index;
 }
 
-std::uint32_t Renderer::Impl::UploadNewTexture(TextureEntry&& texture, TextureUpload&& upload, bool queued) {
+std::uint32_t TextureStore::UploadNew(TextureEntry&& texture, TextureUpload&& upload, bool queued) {
     if (!queued)
-        RunUpload([&](ID3D12GraphicsCommandList4* list) { RecordTextureUpload(list, texture.Resource.Get(), upload); });
+        m_Context.RunUpload(
+            [&](ID3D12GraphicsCommandList4* list) { RecordUpload(list, texture.Resource.Get(), upload); });
     texture.Pending = queued;
-    texture.Slot = m_Bindless.Allocate();
-    m_Bindless.SetTexture(texture.Slot, texture.Resource.Get());
-    m_Textures.Bytes += texture.Bytes;
-    auto index = static_cast<std::uint32_t>(m_Textures.Entries.size());
-    if (m_Textures.Free.empty()) {
-        m_Textures.Entries.push_back(std::move(texture));
+    texture.Slot = m_Context.Bindless.Allocate();
+    m_Context.Bindless.SetTexture(texture.Slot, texture.Resource.Get());
+    m_Context.Textures.Bytes += texture.Bytes;
+    auto index = static_cast<std::uint32_t>(m_Context.Textures.Entries.size());
+    if (m_Context.Textures.Free.empty()) {
+        m_Context.Textures.Entries.push_back(std::move(texture));
     } else {
-        index = m_Textures.Free.back();
-        m_Textures.Free.pop_back();
-        m_Textures.Entries[index] = std::move(texture);
+        index = m_Context.Textures.Free.back();
+        m_Context.Textures.Free.pop_back();
+        m_Context.Textures.Entries[index] = std::move(texture);
     }
     if (queued) {
         upload.Texture = index;
-        m_Textures.Uploads.push_back(std::move(upload));
+        m_Context.Textures.Uploads.push_back(std::move(upload));
     }
     return index;
 }
 
-void Renderer::Impl::ReleaseTexture(std::uint32_t index) {
-    if (index >= m_Textures.Entries.size() || !m_Textures.Entries[index].Resource) return;
-    TextureEntry texture = std::exchange(m_Textures.Entries[index], {});
-    m_Textures.Free.push_back(index);
-    m_Textures.Bytes -= texture.Bytes;
-    std::erase(m_Textures.Streamed, index);
-    std::erase_if(m_Textures.Uploads, [index](const TextureUpload& upload) { return upload.Texture == index; });
+void TextureStore::Release(std::uint32_t index) {
+    if (index >= m_Context.Textures.Entries.size() || !m_Context.Textures.Entries[index].Resource) return;
+    TextureEntry texture = std::exchange(m_Context.Textures.Entries[index], {});
+    m_Context.Textures.Free.push_back(index);
+    m_Context.Textures.Bytes -= texture.Bytes;
+    std::erase(m_Context.Textures.Streamed, index);
+    std::erase_if(m_Context.Textures.Uploads, [index](const TextureUpload& upload) { return upload.Texture == index; });
 
     // The last frame may still draw it.
-    FrameContext& frame = m_CurrentFrame ? *m_CurrentFrame : m_Frames[0];
+    FrameContext& frame = m_Context.Commands.Current ? *m_Context.Commands.Current : m_Context.Commands.Frames[0];
     frame.Retire.push_back(std::move(texture.Resource));
     frame.RetiredSlots.push_back(texture.Slot);
 }
 
 /// Makes a texture of the levels from `firstLevel` on, and fills a staging buffer with the first of them.
-TextureEntry Renderer::Impl::CreateTextureResource(const TextureData& data, std::string_view name,
-                                                   std::uint32_t firstLevel, std::uint32_t uploadedLevels,
-                                                   TextureUpload& upload) {
+TextureEntry TextureStore::CreateResource(const TextureData& data, std::string_view name, std::uint32_t firstLevel,
+                                          std::uint32_t uploadedLevels, TextureUpload& upload) {
     TextureEntry texture;
     texture.Name = name;
     texture.FirstLevel = firstLevel;
-    ID3D12Device5* device = Device();
+    ID3D12Device5* device = m_Context.Device();
     const D3D12_RESOURCE_DESC desc = Describe(data, firstLevel);
     D3D12_HEAP_PROPERTIES heap;
     heap.Type = D3D12_HEAP_TYPE_DEFAULT;
@@ -172,8 +173,8 @@ TextureEntry Renderer::Impl::CreateTextureResource(const TextureData& data, std:
     return texture;
 }
 
-void Renderer::Impl::RecordTextureUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture,
-                                         const TextureUpload& upload) {
+void TextureStore::RecordUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture,
+                                const TextureUpload& upload) {
     for (UINT i = 0; i < upload.Levels.size(); ++i) {
         D3D12_TEXTURE_COPY_LOCATION source{};
         source.pResource = upload.Staging.Get();
@@ -186,12 +187,12 @@ void Renderer::Impl::RecordTextureUpload(ID3D12GraphicsCommandList4* list, ID3D1
     list->ResourceBarrier(1, &barrier);
 }
 
-void Renderer::Impl::UploadQueuedTextures(FrameContext& frame) {
-    if (m_Textures.Uploads.empty()) return;
+void TextureStore::UploadQueued(FrameContext& frame) {
+    if (m_Context.Textures.Uploads.empty()) return;
     TraceScope scope("Queued texture uploads");
-    ID3D12GraphicsCommandList4* list = m_CommandList.Get();
-    for (TextureUpload& upload : m_Textures.Uploads) {
-        TextureEntry& texture = m_Textures.Entries[upload.Texture];
+    ID3D12GraphicsCommandList4* list = m_Context.Commands.List.Get();
+    for (TextureUpload& upload : m_Context.Textures.Uploads) {
+        TextureEntry& texture = m_Context.Textures.Entries[upload.Texture];
         if (upload.Previous) {
             // Levels that both have are copied on the GPU; they lie behind the new ones.
             ID3D12Resource* previous = upload.Previous.Get();
@@ -206,11 +207,11 @@ void Renderer::Impl::UploadQueuedTextures(FrameContext& frame) {
             list->ResourceBarrier(1, &barrier);
             frame.Retire.push_back(std::move(upload.Previous));
         }
-        RecordTextureUpload(list, texture.Resource.Get(), upload);
+        RecordUpload(list, texture.Resource.Get(), upload);
         if (upload.Staging) frame.Retire.push_back(std::move(upload.Staging));
         texture.Pending = false;
     }
-    m_Textures.Uploads.clear();
+    m_Context.Textures.Uploads.clear();
 }
 
 } // namespace Engine

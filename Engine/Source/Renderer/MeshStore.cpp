@@ -1,9 +1,10 @@
+#include "Renderer/MeshStore.h"
+
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "RHI/Resources.h"
 #include "Renderer/MeshLevels.h"
 #include "Renderer/RayTracedMesh.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cstring>
@@ -39,29 +40,29 @@ RendererDetail::Bounds BoundsOfMesh(std::span<const MeshVertex> vertices) {
 
 } // namespace
 
-MeshHandle Renderer::Impl::CreateMesh(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
-                                      std::span<const MeshSkin> skin, std::string_view name, bool queued) {
-    MeshUpload upload = CreateMeshBuffers(vertices, indices, skin, name);
+MeshHandle MeshStore::Create(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                             std::span<const MeshSkin> skin, std::string_view name, bool queued) {
+    MeshUpload upload = CreateBuffers(vertices, indices, skin, name);
     const MeshHandle mesh = upload.Mesh;
     if (queued) {
-        m_Meshes.Uploads.push_back(std::move(upload));
+        m_Context.Meshes.Uploads.push_back(std::move(upload));
         return mesh;
     }
     ComPtr<ID3D12Resource> scratch;
-    RunUpload([&](ID3D12GraphicsCommandList4* list) {
-        RecordMeshUpload(list, m_Meshes.Entries[mesh], upload.Staging.Get(), scratch);
+    m_Context.RunUpload([&](ID3D12GraphicsCommandList4* list) {
+        RecordUpload(list, m_Context.Meshes.Entries[mesh], upload.Staging.Get(), scratch);
     });
     return mesh;
 }
 
-MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertices,
-                                             std::span<const std::uint32_t> indices, std::span<const MeshSkin> skin,
-                                             std::string_view name) {
+MeshUpload MeshStore::CreateBuffers(std::span<const MeshVertex> vertices, std::span<const std::uint32_t> indices,
+                                    std::span<const MeshSkin> skin, std::string_view name) {
     const std::string debugName(name);
     const std::uint64_t vertexBytes = vertices.size_bytes(), indexBytes = indices.size_bytes();
     const auto createBuffer = [this](std::uint64_t size, D3D12_RESOURCE_FLAGS flags, D3D12_RESOURCE_STATES state,
                                      const char* bufferName) {
-        return RHI::CreateBuffer(Device(), ViewBytes(size), D3D12_HEAP_TYPE_DEFAULT, flags, state, bufferName);
+        return RHI::CreateBuffer(m_Context.Device(), ViewBytes(size), D3D12_HEAP_TYPE_DEFAULT, flags, state,
+                                 bufferName);
     };
 
     MeshEntry mesh;
@@ -91,7 +92,7 @@ MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertice
 
     MeshUpload upload;
     const std::uint64_t stagingBytes = std::max<std::uint64_t>(vertexBytes + indexBytes + skin.size_bytes(), 4);
-    ComPtr<ID3D12Resource> staging = RHI::CreateUploadBuffer(Device(), stagingBytes, "Mesh Staging");
+    ComPtr<ID3D12Resource> staging = RHI::CreateUploadBuffer(m_Context.Device(), stagingBytes, "Mesh Staging");
     const D3D12_RANGE noRead{};
     std::byte* mapped = nullptr;
     D3D_CHECK(staging->Map(0, &noRead, reinterpret_cast<void**>(&mapped)));
@@ -105,26 +106,26 @@ MeshUpload Renderer::Impl::CreateMeshBuffers(std::span<const MeshVertex> vertice
     staging->Unmap(0, nullptr);
     upload.Staging = std::move(staging);
 
-    mesh.VertexSlot = m_Bindless.Allocate();
-    mesh.IndexSlot = m_Bindless.Allocate();
-    m_Bindless.SetBuffer(mesh.VertexSlot, mesh.VertexBuffer.Get(), ViewBytes(vertexBytes));
-    m_Bindless.SetBuffer(mesh.IndexSlot, mesh.IndexBuffer.Get(), ViewBytes(indexBytes));
+    mesh.VertexSlot = m_Context.Bindless.Allocate();
+    mesh.IndexSlot = m_Context.Bindless.Allocate();
+    m_Context.Bindless.SetBuffer(mesh.VertexSlot, mesh.VertexBuffer.Get(), ViewBytes(vertexBytes));
+    m_Context.Bindless.SetBuffer(mesh.IndexSlot, mesh.IndexBuffer.Get(), ViewBytes(indexBytes));
 
-    ++m_Meshes.Count;
-    m_Meshes.Bytes += mesh.Bytes;
-    if (m_Meshes.Free.empty()) {
-        upload.Mesh = static_cast<MeshHandle>(m_Meshes.Entries.size());
-        m_Meshes.Entries.push_back(std::move(mesh));
+    ++m_Context.Meshes.Count;
+    m_Context.Meshes.Bytes += mesh.Bytes;
+    if (m_Context.Meshes.Free.empty()) {
+        upload.Mesh = static_cast<MeshHandle>(m_Context.Meshes.Entries.size());
+        m_Context.Meshes.Entries.push_back(std::move(mesh));
     } else {
-        upload.Mesh = m_Meshes.Free.back();
-        m_Meshes.Free.pop_back();
-        m_Meshes.Entries[upload.Mesh] = std::move(mesh);
+        upload.Mesh = m_Context.Meshes.Free.back();
+        m_Context.Meshes.Free.pop_back();
+        m_Context.Meshes.Entries[upload.Mesh] = std::move(mesh);
     }
     return upload;
 }
 
-void Renderer::Impl::RecordMeshUpload(ID3D12GraphicsCommandList4* list, MeshEntry& mesh, ID3D12Resource* staging,
-                                      ComPtr<ID3D12Resource>& scratch) {
+void MeshStore::RecordUpload(ID3D12GraphicsCommandList4* list, MeshEntry& mesh, ID3D12Resource* staging,
+                             ComPtr<ID3D12Resource>& scratch) {
     const std::uint64_t vertexBytes = mesh.VertexView.SizeInBytes, indexBytes = mesh.IndexView.SizeInBytes;
     std::vector<D3D12_RESOURCE_BARRIER> barriers{
         Transition(mesh.VertexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead),
@@ -141,30 +142,27 @@ void Renderer::Impl::RecordMeshUpload(ID3D12GraphicsCommandList4* list, MeshEntr
     list->ResourceBarrier(static_cast<UINT>(barriers.size()), barriers.data());
 
     // Without an effect that sends rays, a large mesh would hold the frame up for nothing.
-    if (m_RayTracing && RendererDetail::SendsRays(m_Settings.RayTracing) && mesh.IndexCount > 0)
-        scratch = RendererDetail::BuildRayTracedMesh(Device(), list, m_Meshes, mesh, GeometryOf(mesh));
+    if (m_Context.RayTracing && RendererDetail::SendsRays(m_Context.Settings.RayTracing) && mesh.IndexCount > 0)
+        scratch = RendererDetail::BuildRayTracedMesh(m_Context.Device(), list, m_Context.Meshes, mesh,
+                                                     RendererDetail::GeometryOf(mesh));
 }
 
-RHI::BlasGeometry Renderer::Impl::GeometryOf(const MeshEntry& mesh) {
-    return {mesh.VertexView.BufferLocation, mesh.VertexCount, sizeof(MeshVertex), mesh.IndexView.BufferLocation,
-            mesh.IndexCount};
-}
-
-void Renderer::Impl::UploadQueuedMeshes(FrameContext& frame) {
-    if (m_Meshes.Uploads.empty()) return;
+void MeshStore::UploadQueued(FrameContext& frame) {
+    if (m_Context.Meshes.Uploads.empty()) return;
     TraceScope scope("Queued mesh uploads");
-    for (MeshUpload& upload : m_Meshes.Uploads) {
+    for (MeshUpload& upload : m_Context.Meshes.Uploads) {
         ComPtr<ID3D12Resource> scratch;
-        RecordMeshUpload(m_CommandList.Get(), m_Meshes.Entries[upload.Mesh], upload.Staging.Get(), scratch);
+        RecordUpload(m_Context.Commands.List.Get(), m_Context.Meshes.Entries[upload.Mesh], upload.Staging.Get(),
+                     scratch);
         frame.Retire.push_back(std::move(upload.Staging));
         if (scratch) frame.Retire.push_back(std::move(scratch));
     }
-    m_Meshes.Uploads.clear();
+    m_Context.Meshes.Uploads.clear();
 }
 
-void Renderer::Impl::CreateBuiltinMeshes() {
+void MeshStore::CreateBuiltin() {
     const auto create = [this](const MeshShape& shape, const char* name) {
-        CreateMesh(shape.Vertices, shape.Indices, {}, name, false);
+        Create(shape.Vertices, shape.Indices, {}, name, false);
     };
     create(MakePlane(), "Plane");
     create(MakeCube(), "Cube");
@@ -172,20 +170,20 @@ void Renderer::Impl::CreateBuiltinMeshes() {
     for (const int cells : {8, 4, 2}) {
         const CoarseSphere sphere = MakeCoarseSphere(cells);
         const MeshHandle mesh =
-            CreateMesh(sphere.Shape.Vertices, sphere.Shape.Indices, {}, fmt::format("Sphere {}", cells), false);
-        m_Meshes.Entries[kSphereMesh].Lods.push_back({mesh, sphere.Error});
+            Create(sphere.Shape.Vertices, sphere.Shape.Indices, {}, fmt::format("Sphere {}", cells), false);
+        m_Context.Meshes.Entries[kSphereMesh].Lods.push_back({mesh, sphere.Error});
     }
 }
 
-void Renderer::Impl::SetMeshLods(MeshHandle handle, std::span<const MeshLevel> levels) {
-    if (!m_Meshes.IsOwned(handle) || m_Meshes.Entries[handle].Skinned) return;
-    std::vector<MeshLevel>& lods = m_Meshes.Entries[handle].Lods;
+void MeshStore::SetLods(MeshHandle handle, std::span<const MeshLevel> levels) {
+    if (!m_Context.Meshes.IsOwned(handle) || m_Context.Meshes.Entries[handle].Skinned) return;
+    std::vector<MeshLevel>& lods = m_Context.Meshes.Entries[handle].Lods;
     lods.clear();
     std::size_t number = 0;
     for (const MeshLevel& level : levels) {
         ++number;
-        if (lods.size() == kMaxLods || level.Mesh == handle || !m_Meshes.IsOwned(level.Mesh) ||
-            m_Meshes.Entries[level.Mesh].Skinned) {
+        if (lods.size() == kMaxLods || level.Mesh == handle || !m_Context.Meshes.IsOwned(level.Mesh) ||
+            m_Context.Meshes.Entries[level.Mesh].Skinned) {
             Log(LogLevel::Warn, LogCategory::Renderer,
                 "SetMeshLods: level {} of mesh {} skipped (invalid, or more than {})", number, handle, kMaxLods);
             continue;
@@ -194,30 +192,30 @@ void Renderer::Impl::SetMeshLods(MeshHandle handle, std::span<const MeshLevel> l
     }
 }
 
-void Renderer::Impl::ReleaseMesh(MeshHandle handle) {
-    if (!m_Meshes.IsOwned(handle)) return;
-    std::erase_if(m_Meshes.Uploads, [handle](const MeshUpload& upload) { return upload.Mesh == handle; });
+void MeshStore::Release(MeshHandle handle) {
+    if (!m_Context.Meshes.IsOwned(handle)) return;
+    std::erase_if(m_Context.Meshes.Uploads, [handle](const MeshUpload& upload) { return upload.Mesh == handle; });
     std::erase_if(m_SkinnedDraws, [handle](const SkinnedDraw& draw) { return draw.Mesh == handle; });
     std::uint64_t fence = 0;
-    for (const FrameContext& frame : m_Frames) fence = std::max(fence, frame.FenceValue);
+    for (const FrameContext& frame : m_Context.Commands.Frames) fence = std::max(fence, frame.FenceValue);
 
-    MeshEntry& mesh = m_Meshes.Entries[handle];
+    MeshEntry& mesh = m_Context.Meshes.Entries[handle];
     const std::vector<MeshLevel> lods = std::move(mesh.Lods);
-    --m_Meshes.Count;
-    m_Meshes.Bytes -= mesh.Bytes;
-    m_Meshes.BlasBytes -= mesh.BlasBytes;
-    m_Meshes.Retired.push_back({fence, handle, std::exchange(mesh, {})});
-    for (const MeshLevel& level : lods) ReleaseMesh(level.Mesh);
+    --m_Context.Meshes.Count;
+    m_Context.Meshes.Bytes -= mesh.Bytes;
+    m_Context.Meshes.BlasBytes -= mesh.BlasBytes;
+    m_Context.Meshes.Retired.push_back({fence, handle, std::exchange(mesh, {})});
+    for (const MeshLevel& level : lods) Release(level.Mesh);
 }
 
-void Renderer::Impl::CollectRetiredMeshes() {
-    if (m_Meshes.Retired.empty()) return;
-    const std::uint64_t completed = m_Queue->GetCompletedValue();
-    std::erase_if(m_Meshes.Retired, [&](const RetiredMesh& retired) {
+void MeshStore::CollectRetired() {
+    if (m_Context.Meshes.Retired.empty()) return;
+    const std::uint64_t completed = m_Context.Queue->GetCompletedValue();
+    std::erase_if(m_Context.Meshes.Retired, [&](const RetiredMesh& retired) {
         if (retired.FenceValue > completed) return false;
-        m_Bindless.Free(retired.Entry.VertexSlot);
-        m_Bindless.Free(retired.Entry.IndexSlot);
-        m_Meshes.Free.push_back(retired.Mesh);
+        m_Context.Bindless.Free(retired.Entry.VertexSlot);
+        m_Context.Bindless.Free(retired.Entry.IndexSlot);
+        m_Context.Meshes.Free.push_back(retired.Mesh);
         return true;
     });
 }

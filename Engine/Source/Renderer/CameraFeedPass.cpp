@@ -1,8 +1,9 @@
+#include "Renderer/CameraFeedPass.h"
+
 #include "Core/Log.h"
 #include "Core/Profile.h"
 #include "Renderer/MeshLevels.h"
 #include "Renderer/PipelineQueue.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <bit>
@@ -57,7 +58,7 @@ float ExposureScale(const CameraFeedView& entry) {
 
 // ---- Feeds and their textures ----
 
-std::int32_t Renderer::Impl::CreateCameraFeed(std::string_view name) {
+std::int32_t CameraFeedPass::Create(std::string_view name) {
     CameraFeedState& feeds = m_Feeds;
     const auto free = std::ranges::find(feeds.Feeds, false, &CameraFeedState::Feed::Alive);
     if (free == feeds.Feeds.end()) {
@@ -65,30 +66,30 @@ std::int32_t Renderer::Impl::CreateCameraFeed(std::string_view name) {
             kMaxCameraFeeds);
         return -1;
     }
-    if (!free->Image.Cpu.ptr && m_UiHeap.IsFull()) {
+    if (!free->Image.Cpu.ptr && m_Context.Heaps.Ui.IsFull()) {
         Log(LogLevel::Warn, LogCategory::Renderer,
             "Camera feed: no room for its UI image (the UI descriptor heap is full)");
         return -1;
     }
-    if (!free->Image.Cpu.ptr) free->Image = m_UiHeap.Allocate();
+    if (!free->Image.Cpu.ptr) free->Image = m_Context.Heaps.Ui.Allocate();
     free->Alive = true;
     free->Name = name;
-    if (feeds.Height == 0) CreateCameraFeedTargets();
+    if (feeds.Height == 0) CreateTargets();
     const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
-    CreateCameraFeedTexture(index);
+    CreateTexture(index);
     return static_cast<std::int32_t>(index);
 }
 
-void Renderer::Impl::ReleaseCameraFeed(std::int32_t feed) {
+void CameraFeedPass::Release(std::int32_t feed) {
     if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return;
     CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
     if (!slot.Alive) return;
-    WaitForGpu();
+    m_Context.WaitForGpu();
     const RHI::Descriptor image = slot.Image;
     slot = {.Image = image};
 }
 
-CameraFeedPicture Renderer::Impl::GetCameraFeed(std::int32_t feed) const {
+CameraFeedPicture CameraFeedPass::GetPicture(std::int32_t feed) const {
     if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return {};
     const CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
     if (!slot.Alive) return {};
@@ -97,10 +98,10 @@ CameraFeedPicture Renderer::Impl::GetCameraFeed(std::int32_t feed) const {
 }
 
 /// All pictures have the size of the settings.
-void Renderer::Impl::CreateCameraFeedTargets() {
+void CameraFeedPass::CreateTargets() {
     CameraFeedState& feeds = m_Feeds;
-    ID3D12Device5* const device = Device();
-    WaitForGpu();
+    ID3D12Device5* const device = m_Context.Device();
+    m_Context.WaitForGpu();
     if (!feeds.Staging.Get()) {
         feeds.Staging.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kStagingFeeds + kMaxCameraFeeds, false,
                              "Camera Feed Staging Heap");
@@ -108,9 +109,9 @@ void Renderer::Impl::CreateCameraFeedTargets() {
         feeds.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Camera Feed DSV Heap");
         feeds.Constants.Create(device, kMaxCameraFeeds * kFrameConstantsStride, "Camera Feed Constants");
         feeds.ShadowMap.Create(device, ProbeShadow::kResolution, ProbeShadow::kResolution, "Camera Feed Shadow Map",
-                               feeds.Dsv.Cpu(1), m_Bindless.Cpu(feeds.ShadowSlot));
+                               feeds.Dsv.Cpu(1), m_Context.Bindless.Cpu(feeds.ShadowSlot));
     }
-    feeds.Height = ClampCameraFeedSize(m_Settings.CameraFeeds.Height);
+    feeds.Height = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
     feeds.Width = std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(feeds.Height * 16.0 / 9 * 0.5)));
     for (std::uint32_t i = 0; i < 2; ++i) {
         feeds.Hdr[i] = CreatePicture(device, feeds.Width, feeds.Height, kHdrFormat, kShaderRead,
@@ -124,16 +125,17 @@ void Renderer::Impl::CreateCameraFeedTargets() {
     Log(LogLevel::Info, LogCategory::Renderer, "Camera feeds (#313): render targets {} x {} ({:.1f} MB)", feeds.Width,
         feeds.Height, kBytesPerPixel * feeds.Width * feeds.Height / (1 << 20));
     for (std::uint32_t i = 0; i < kMaxCameraFeeds; ++i)
-        if (feeds.Feeds[i].Texture) CreateCameraFeedTexture(i);
+        if (feeds.Feeds[i].Texture) CreateTexture(i);
 }
 
-void Renderer::Impl::CreateCameraFeedTexture(std::uint32_t index) {
+void CameraFeedPass::CreateTexture(std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     CameraFeedState::Feed& feed = feeds.Feeds[index];
-    feed.Texture =
-        CreatePicture(Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM, kShaderRead, feed.Name);
-    Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
-    Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr, feeds.Staging.Cpu(kStagingFeeds + index));
+    feed.Texture = CreatePicture(m_Context.Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM, kShaderRead,
+                                 feed.Name);
+    m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
+    m_Context.Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr,
+                                                  feeds.Staging.Cpu(kStagingFeeds + index));
     feed.Timer = {};
     feed.Blank = true;
     feed.Painted = false;
@@ -141,31 +143,31 @@ void Renderer::Impl::CreateCameraFeedTexture(std::uint32_t index) {
         feeds.Width, feeds.Height);
 }
 
-void Renderer::Impl::CreateCameraFeedPipelines(PipelineQueue& queue) {
+void CameraFeedPass::CreatePipelines(PipelineQueue& queue) {
     queue.Add(m_Feeds.Resolve, ComputePipelineDesc{"Camera feed resolve PSO",
                                                    {"Post/CameraFeedResolve.hlsl", "CSMain", "cs_5_1", {}},
-                                                   m_PassRootSignature.Get()});
+                                                   m_Context.PassRootSignature.Get()});
 }
 
 // ---- A frame ----
 
 /// Chooses the feeds to draw now and writes their constants.
-void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& frame, const FrameConstants& constants) {
+void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const FrameConstants& constants) {
     CameraFeedState& feeds = m_Feeds;
     feeds.Draws.clear();
     feeds.Blanks.clear();
     const float step = std::isfinite(view.DeltaTime) ? std::clamp(view.DeltaTime, 0.0f, 0.25f) : 0;
     feeds.Clock += step;
-    m_Statistics.FeedsRenderedSinceStart = feeds.Rendered;
-    m_Statistics.FeedsLive =
+    m_Context.Statistics.FeedsRenderedSinceStart = feeds.Rendered;
+    m_Context.Statistics.FeedsLive =
         static_cast<std::uint32_t>(std::ranges::count(feeds.Feeds, true, &CameraFeedState::Feed::Alive));
     if (view.CameraFeeds.empty() || feeds.Height == 0) return;
     ProfileScope scope("Camera feeds");
-    if (feeds.Height != ClampCameraFeedSize(m_Settings.CameraFeeds.Height)) CreateCameraFeedTargets();
+    if (feeds.Height != ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height)) CreateTargets();
 
     // The head of the list is drawn; what is beyond the limit loses its picture once.
-    const std::size_t limit = m_Settings.CameraFeeds.Enabled ? m_Settings.CameraFeeds.Limit : 0;
-    const float most = ClampCameraFeedRate(m_Settings.CameraFeeds.Rate);
+    const std::size_t limit = m_Context.Settings.CameraFeeds.Enabled ? m_Context.Settings.CameraFeeds.Limit : 0;
+    const float most = ClampCameraFeedRate(m_Context.Settings.CameraFeeds.Rate);
     std::array<bool, kMaxCameraFeeds> requested{};
     std::vector<std::uint32_t> considered, entries, due;
     std::vector<CameraFeedTimer> timers;
@@ -198,18 +200,18 @@ void Renderer::Impl::PrepareCameraFeeds(const SceneView& view, FrameContext& fra
         CameraFeedState::Draw& draw = feeds.Draws.emplace_back();
         draw.Feed = considered[i];
         draw.Entry = entries[i];
-        WriteCameraFeedConstants(view, frame, constants, static_cast<std::uint32_t>(feeds.Draws.size() - 1));
+        WriteConstants(view, frame, constants, static_cast<std::uint32_t>(feeds.Draws.size() - 1));
     }
     for (const std::uint32_t feed : considered)
         if (!feeds.Feeds[feed].Painted) feeds.Blanks.push_back(feed); // its turn comes later
     feeds.Rendered += feeds.Draws.size();
-    m_Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
-    m_Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
-    m_Statistics.FeedsRenderedSinceStart = feeds.Rendered;
+    m_Context.Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
+    m_Context.Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
+    m_Context.Statistics.FeedsRenderedSinceStart = feeds.Rendered;
 }
 
-void Renderer::Impl::WriteCameraFeedConstants(const SceneView& view, FrameContext& frame,
-                                              const FrameConstants& constants, std::uint32_t index) {
+void CameraFeedPass::WriteConstants(const SceneView& view, FrameContext& frame, const FrameConstants& constants,
+                                    std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     CameraFeedState::Draw& draw = feeds.Draws[index];
     const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
@@ -217,7 +219,7 @@ void Renderer::Impl::WriteCameraFeedConstants(const SceneView& view, FrameContex
     XMStoreFloat4x4(&draw.ViewProjection, intoView * projection);
 
     auto c = std::make_unique<FrameConstants>(constants);
-    FillCaptureView(*c, entry.CameraPosition, feeds.Height);
+    m_ProbeCaptures.FillView(*c, entry.CameraPosition, feeds.Height);
     const auto width = static_cast<float>(feeds.Width), height = static_cast<float>(feeds.Height);
     c->RenderSize = {width, height};
     c->InverseRenderSize = {1 / width, 1 / height};
@@ -238,20 +240,21 @@ void Renderer::Impl::WriteCameraFeedConstants(const SceneView& view, FrameContex
 
     // The main view's shadow maps serve, if it has any.
     if (constants.CascadeCount == 0)
-        FitProbeShadow(view, view.CameraPosition, kShadowRadius, 8, feeds.ShadowSlot, feeds.Shadow, *c);
+        m_ProbeCaptures.FitShadow(view, view.CameraPosition, kShadowRadius, 8, feeds.ShadowSlot, feeds.Shadow, *c);
     std::memcpy(feeds.Constants.Data[frame.Index] + std::size_t{index} * kFrameConstantsStride, c.get(), sizeof *c);
 }
 
 /// What every camera can see, mechs included.
-ProbeItems Renderer::Impl::CollectFeedItems(const SceneView& view) const {
+ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
     ProbeItems items;
     items.reserve(view.Items.size());
     for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!part.VisibleToCamera || !m_Meshes.IsValid(mesh) || m_Meshes.Entries[mesh].IndexCount == 0) continue;
-        const std::uint32_t flags = ItemFlags(part);
-        const Bounds box = TransformBounds(part.World, m_Meshes.Entries[mesh].Box);
+        if (!part.VisibleToCamera || !m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0)
+            continue;
+        const std::uint32_t flags = m_Context.ItemFlags(part);
+        const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);
         items.push_back({i, mesh, (flags & kItemDoubleSided) != 0, (flags & kItemAlphaTested) != 0, part.CastsShadows,
                          true, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
     }
@@ -259,13 +262,13 @@ ProbeItems Renderer::Impl::CollectFeedItems(const SceneView& view) const {
     return items;
 }
 
-void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& view) {
+void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
     CameraFeedState& feeds = m_Feeds;
     if (feeds.Draws.empty() && feeds.Blanks.empty()) return;
     if (!feeds.Draws.empty()) {
         TraceScope scope("Camera feed draws");
-        const ProbeItems items = CollectFeedItems(view);
-        CollectProbeCasters(items, feeds.Shadow);
+        const ProbeItems items = CollectItems(view);
+        m_ProbeCaptures.CollectCasters(items, feeds.Shadow);
         for (CameraFeedState::Draw& draw : feeds.Draws) {
             const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
             const Frustum planes = ExtractFrustum(draw.ViewProjection);
@@ -275,13 +278,15 @@ void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& v
                 const float distance = DistanceToBox(entry.CameraPosition, item.Box);
                 if (item.MaximumDistance > 0 && distance > item.MaximumDistance) continue;
                 draw.Items.push_back(item);
-                draw.Items.back().Mesh = ChooseMeshLevel(m_Meshes, view.Items[item.Item], metresPerPixel * distance);
+                draw.Items.back().Mesh =
+                    ChooseMeshLevel(m_Context.Meshes, view.Items[item.Item], metresPerPixel * distance);
             }
             if (entry.Lens)
-                draw.Lens = CreateLensResources(
+                draw.Lens = m_LensPass.Upload(
                     frame, *entry.Lens, feeds.Width, feeds.Height,
                     1 / std::max(1e-6f,
-                                 ExposureScale(entry) * (entry.FixedExposure ? 1 : std::max(0.0001f, m_Exposure[0]))));
+                                 ExposureScale(entry) *
+                                     (entry.FixedExposure ? 1 : std::max(0.0001f, m_Context.History.Exposure[0]))));
         }
     }
 
@@ -289,35 +294,35 @@ void Renderer::Impl::AddCameraFeedPasses(FrameContext& frame, const SceneView& v
                                                             "Camera feed 4", "Camera feed 5", "Camera feed 6",
                                                             "Camera feed 7", "Camera feed 8"};
     for (std::uint32_t i = 0; i < feeds.Draws.size(); ++i)
-        m_Graph
+        m_Context.Graph
             .AddPass(
                 kNames[feeds.Draws[i].Feed],
-                [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { RecordCameraFeed(list, frame, view, i); },
+                [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { Record(list, frame, view, i); },
                 RenderGraph::Timed)
-            .Use(GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
-            .Use(m_Shadow.Graph, kShaderRead, RenderGraph::Read)
-            .Use(m_Reflections.Graph, kShaderRead, RenderGraph::Read);
+            .Use(m_Context.GraphOf(Target::Exposure), kShaderRead, RenderGraph::Read)
+            .Use(m_Context.Shared.SunShadows, kShaderRead, RenderGraph::Read)
+            .Use(m_Context.Shared.ReflectionProbes, kShaderRead, RenderGraph::Read);
     if (feeds.Blanks.empty()) return;
-    m_Graph.AddPass(
+    m_Context.Graph.AddPass(
         "Camera feed blank",
         [this, &frame](ID3D12GraphicsCommandList4* list) {
             for (const std::uint32_t feed : m_Feeds.Blanks) {
-                ResolveCameraFeed(list, frame, feed, {}, 0, kResolveBlank);
+                Resolve(list, frame, feed, {}, 0, kResolveBlank);
                 m_Feeds.Feeds[feed].Blank = m_Feeds.Feeds[feed].Painted = true;
             }
         },
         RenderGraph::Timed);
 }
 
-void Renderer::Impl::RecordCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view,
-                                      std::uint32_t index) {
+void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view,
+                            std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     const CameraFeedState::Draw& draw = feeds.Draws[index];
     const D3D12_GPU_VIRTUAL_ADDRESS constants =
         feeds.Constants.Address(frame.Index) + std::uint64_t{index} * kFrameConstantsStride;
-    BindMainRootSignature(list, frame);
+    m_Context.BindMainRootSignature(list, frame);
     list->SetGraphicsRootConstantBufferView(0, constants);
-    if (index == 0) RecordProbeShadow(list, view, feeds.Shadow, feeds.ShadowMap, feeds.Dsv.Cpu(1));
+    if (index == 0) m_ProbeCaptures.RecordShadow(list, view, feeds.Shadow, feeds.ShadowMap, feeds.Dsv.Cpu(1));
 
     ChangeState(list, feeds.Hdr[0].Get(), kShaderRead, kRenderTarget);
     SetViewport(list, 0, 0, feeds.Width, feeds.Height);
@@ -331,37 +336,38 @@ void Renderer::Impl::RecordCameraFeed(ID3D12GraphicsCommandList4* list, FrameCon
         ID3D12PipelineState* const pipeline =
             (item.DoubleSided ? m_Reflections.CaptureDoubleSided : m_Reflections.CapturePipeline).Get();
         if (pipeline != bound) list->SetPipelineState(bound = pipeline);
-        DrawProbeItem(list, view, item, 0);
+        m_ProbeCaptures.DrawItem(list, view, item, 0);
     }
     ChangeState(list, feeds.Hdr[0].Get(), kRenderTarget, kShaderRead);
 
     std::uint32_t picture = 0;
     const D3D12_CPU_DESCRIPTOR_HANDLE exposure =
-        m_ExposureInitialised ? GetTarget(Target::Exposure).Srv : D3D12_CPU_DESCRIPTOR_HANDLE{};
+        m_Context.History.HasExposure ? m_Context.GetTarget(Target::Exposure).Srv : D3D12_CPU_DESCRIPTOR_HANDLE{};
     if (draw.Lens.ptr) {
         ChangeState(list, feeds.Hdr[1].Get(), kShaderRead, kComputeWrite);
-        RecordLensPass(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), exposure,
-                       feeds.Width, feeds.Height);
+        m_LensPass.Record(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), exposure,
+                          feeds.Width, feeds.Height);
         ChangeState(list, feeds.Hdr[1].Get(), kComputeWrite, kShaderRead);
         picture = 1;
     }
     const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
-    ResolveCameraFeed(list, frame, draw.Feed, feeds.Staging.Cpu(picture), ExposureScale(entry),
-                      entry.FixedExposure || !m_ExposureInitialised ? kResolveFixed : kResolveMainExposure);
+    Resolve(list, frame, draw.Feed, feeds.Staging.Cpu(picture), ExposureScale(entry),
+            entry.FixedExposure || !m_Context.History.HasExposure ? kResolveFixed : kResolveMainExposure);
 }
 
 /// From light to the colours of a screen.
-void Renderer::Impl::ResolveCameraFeed(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
-                                       D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode) {
+void CameraFeedPass::Resolve(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
+                             D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode) {
     CameraFeedState& feeds = m_Feeds;
     ID3D12Resource* const texture = feeds.Feeds[feed].Texture.Get();
     ChangeState(list, texture, kShaderRead, kComputeWrite);
-    BindPassRootSignature(true, frame);
+    m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(feeds.Resolve.Get());
-    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {picture, mode == kResolveMainExposure ? GetTarget(Target::Exposure).Srv
-                                                                                       : D3D12_CPU_DESCRIPTOR_HANDLE{}};
+    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {picture, mode == kResolveMainExposure
+                                                              ? m_Context.GetTarget(Target::Exposure).Srv
+                                                              : D3D12_CPU_DESCRIPTOR_HANDLE{}};
     const D3D12_CPU_DESCRIPTOR_HANDLE write = feeds.Staging.Cpu(kStagingFeeds + feed);
-    BindPassDescriptors(true, reads, {&write, 1});
+    m_Context.BindPassDescriptors(true, reads, {&write, 1});
     const std::uint32_t constants[] = {feeds.Height << 16 | feeds.Width, std::bit_cast<std::uint32_t>(exposure), mode,
                                        0};
     list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);

@@ -2,7 +2,10 @@
 
 #include "Renderer/CameraFeeds.h"
 #include "Renderer/DepthMap.h"
+#include "Renderer/LensPass.h"
 #include "Renderer/ProbeCaptures.h"
+#include "Renderer/ReflectionProbes.h"
+#include "Renderer/RenderContext.h"
 
 #include <array>
 #include <string>
@@ -45,6 +48,40 @@ struct CameraFeedState {
     std::uint32_t ShadowSlot = 0; ///< In the bindless table.
     ProbeShadow Shadow;
     std::uint32_t Width = 0, Height = 0; ///< Of all pictures.
+};
+
+/// Draws the pictures of other cameras, each at a rate of its own.
+class CameraFeedPass {
+public:
+    CameraFeedPass(RenderContext& context, const ProbeCaptures& captures, const ReflectionProbes& reflections,
+                   LensPass& lens)
+        : m_Context(context), m_ProbeCaptures(captures), m_Reflections(reflections), m_LensPass(lens) {
+        m_Feeds.ShadowSlot = context.Bindless.AllocateRange(1);
+    }
+
+    std::int32_t Create(std::string_view name);
+    void Release(std::int32_t feed);
+    CameraFeedPicture GetPicture(std::int32_t feed) const;
+
+    void CreatePipelines(PipelineQueue& queue);
+    void Prepare(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants);
+    void AddPasses(FrameContext& frame, const SceneView& view);
+
+private:
+    void CreateTargets();
+    void CreateTexture(std::uint32_t index);
+    void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,
+                        std::uint32_t index);
+    ProbeItems CollectItems(const SceneView& view) const;
+    void Record(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view, std::uint32_t index);
+    void Resolve(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
+                 D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode);
+
+    RenderContext& m_Context;
+    const ProbeCaptures& m_ProbeCaptures;
+    const ReflectionProbes& m_Reflections; ///< Whose pipelines draw the feeds as well.
+    LensPass& m_LensPass;
+    CameraFeedState m_Feeds;
 };
 
 } // namespace Engine

@@ -1,7 +1,8 @@
+#include "Renderer/FrameCapture.h"
+
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "RHI/Resources.h"
-#include "Renderer/RendererImpl.h"
 
 #include "Platform/Pictures/Picture.h"
 
@@ -18,45 +19,43 @@ D3D12_RANGE PixelRange(const D3D12_SUBRESOURCE_FOOTPRINT& footprint) {
 
 } // namespace
 
-void Renderer::Impl::AddCapturePasses(bool withUi) {
+void FrameCapture::AddPasses(bool withUi) {
     const auto add = [this](const char* name, Readback& readback, const char* bufferName) {
-        m_Graph
+        m_Context.Graph
             .AddPass(
                 name,
-                [this, &readback, bufferName](ID3D12GraphicsCommandList4* list) {
-                    CopyToReadback(list, readback, bufferName);
-                },
+                [this, &readback, bufferName](ID3D12GraphicsCommandList4* list) { Copy(list, readback, bufferName); },
                 0)
-            .Use(m_GraphBackBuffer, D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
+            .Use(m_Context.Shared.BackBuffer, D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
     };
-    if (!m_ScreenshotPath.empty() && m_ScreenshotWithUi == withUi)
+    if (!m_Path.empty() && m_WithUi == withUi)
         add(withUi ? "Screenshot (with the UI)" : "Screenshot", m_Screenshot, "Screenshot Readback");
-    if (m_FrameCallback && m_FrameCallbackWithUi == withUi)
+    if (m_Callback && m_CallbackWithUi == withUi)
         add(withUi ? "Video frame (with the UI)" : "Video frame", m_VideoFrame, "Video Frame Readback");
 }
 
 /// HDR pictures have no place in the files that captures make.
-void Renderer::Impl::DropCaptures() {
-    if (!m_ScreenshotPath.empty()) {
+void FrameCapture::Drop() {
+    if (!m_Path.empty()) {
         Log(LogLevel::Warn, LogCategory::Renderer,
             "Screenshots aren't taken while HDR output is on (turn it off in Options > Display)");
-        m_ScreenshotPath.clear();
+        m_Path.clear();
     }
-    if (m_FrameCallback && !m_HdrCaptureWarned) {
-        m_HdrCaptureWarned = true;
+    if (m_Callback && !m_HdrWarned) {
+        m_HdrWarned = true;
         Log(LogLevel::Warn, LogCategory::Renderer,
             "Video frames aren't captured while HDR output is on (turn it off in Options > Display)");
     }
 }
 
-void Renderer::Impl::CopyToReadback(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name) {
-    ID3D12Resource* backBuffer = m_SwapChain->GetBackBuffer(m_SwapChain->GetCurrentIndex());
+void FrameCapture::Copy(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name) {
+    ID3D12Resource* backBuffer = m_Context.SwapChain->GetBackBuffer(m_Context.SwapChain->GetCurrentIndex());
     const D3D12_RESOURCE_DESC desc = backBuffer->GetDesc();
     UINT64 total = 0;
-    Device()->GetCopyableFootprints(&desc, 0, 1, 0, &readback.Footprint, nullptr, nullptr, &total);
+    m_Context.Device()->GetCopyableFootprints(&desc, 0, 1, 0, &readback.Footprint, nullptr, nullptr, &total);
     if (!readback.Buffer || readback.Capacity < total) {
-        readback.Buffer = RHI::CreateBuffer(Device(), total, D3D12_HEAP_TYPE_READBACK, D3D12_RESOURCE_FLAG_NONE,
-                                            D3D12_RESOURCE_STATE_COPY_DEST, name);
+        readback.Buffer = RHI::CreateBuffer(m_Context.Device(), total, D3D12_HEAP_TYPE_READBACK,
+                                            D3D12_RESOURCE_FLAG_NONE, D3D12_RESOURCE_STATE_COPY_DEST, name);
         readback.Capacity = total;
     }
 
@@ -71,9 +70,14 @@ void Renderer::Impl::CopyToReadback(ID3D12GraphicsCommandList4* list, Readback& 
     readback.Pending = true;
 }
 
-void Renderer::Impl::DeliverScreenshot() {
+void FrameCapture::Deliver() {
+    if (m_Screenshot.Pending) DeliverScreenshot();
+    if (m_VideoFrame.Pending) DeliverVideoFrame();
+}
+
+void FrameCapture::DeliverScreenshot() {
     m_Screenshot.Pending = false;
-    const std::filesystem::path path = std::exchange(m_ScreenshotPath, {});
+    const std::filesystem::path path = std::exchange(m_Path, {});
     const D3D12_SUBRESOURCE_FOOTPRINT& footprint = m_Screenshot.Footprint.Footprint;
     const D3D12_RANGE readRange = PixelRange(footprint);
     void* mapped = nullptr;
@@ -99,25 +103,25 @@ void Renderer::Impl::DeliverScreenshot() {
     }
 }
 
-void Renderer::Impl::DeliverVideoFrame() {
+void FrameCapture::DeliverVideoFrame() {
     m_VideoFrame.Pending = false;
-    if (!m_FrameCallback) return;
+    if (!m_Callback) return;
     const D3D12_SUBRESOURCE_FOOTPRINT& footprint = m_VideoFrame.Footprint.Footprint;
     const D3D12_RANGE readRange = PixelRange(footprint);
     void* mapped = nullptr;
     D3D_CHECK(m_VideoFrame.Buffer->Map(0, &readRange, &mapped));
-    m_FrameCallback(footprint.Width, footprint.Height, static_cast<const std::uint8_t*>(mapped), footprint.RowPitch);
+    m_Callback(footprint.Width, footprint.Height, static_cast<const std::uint8_t*>(mapped), footprint.RowPitch);
     const D3D12_RANGE nothingWritten{};
     m_VideoFrame.Buffer->Unmap(0, &nothingWritten);
 }
 
-void Renderer::Impl::AddExposureReadback(FrameContext& frame) {
-    m_Graph
+void FrameCapture::AddExposureReadback(FrameContext& frame) {
+    m_Context.Graph
         .AddPass(
             "Exposure readback",
             [this, &frame](ID3D12GraphicsCommandList4* list) {
                 D3D12_TEXTURE_COPY_LOCATION source{}, target{};
-                source.pResource = GetTarget(Target::Exposure).Resource;
+                source.pResource = m_Context.GetTarget(Target::Exposure).Resource;
                 source.Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX;
                 source.SubresourceIndex = 0;
                 target.pResource = frame.ExposureReadback.Get();
@@ -127,20 +131,20 @@ void Renderer::Impl::AddExposureReadback(FrameContext& frame) {
                 frame.HasExposure = true;
             },
             0)
-        .Use(GraphOf(Target::Exposure), D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
+        .Use(m_Context.GraphOf(Target::Exposure), D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
 }
 
-void Renderer::Impl::ReadExposure(FrameContext& frame) {
+void FrameCapture::ReadExposure(FrameContext& frame) {
     if (!frame.HasExposure) return;
     frame.HasExposure = false;
-    const D3D12_RANGE readRange{0, sizeof m_Exposure};
+    const D3D12_RANGE readRange{0, sizeof m_Context.History.Exposure};
     void* mapped = nullptr;
     D3D_CHECK(frame.ExposureReadback->Map(0, &readRange, &mapped));
     std::array<float, 4> exposure;
     std::memcpy(exposure.data(), mapped, sizeof exposure);
     const D3D12_RANGE nothingWritten{};
     frame.ExposureReadback->Unmap(0, &nothingWritten);
-    if (std::isfinite(exposure[0]) && exposure[0] > 0) m_Exposure = exposure;
+    if (std::isfinite(exposure[0]) && exposure[0] > 0) m_Context.History.Exposure = exposure;
 }
 
 } // namespace Engine

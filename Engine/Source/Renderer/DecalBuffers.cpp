@@ -1,6 +1,7 @@
+#include "Renderer/DecalBuffers.h"
+
 #include "Core/Log.h"
 #include "Core/Profile.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,14 +29,14 @@ static_assert(sizeof(DecalRecord) == 96);
 
 } // namespace
 
-std::uint32_t Renderer::Impl::UploadDecals(const SceneView& view, FrameContext& frame) {
+std::uint32_t DecalBuffers::Upload(const SceneView& view, FrameContext& frame) {
     ProfileScope scope("Decals upload");
     const auto count = static_cast<std::uint32_t>(view.Decals.size());
     const std::uint32_t drawn = std::min(count, kMaxDecals);
     const double now = SecondsSinceStart();
-    const auto mayWarn = [&] { return now - m_LastDecalWarning >= 10; };
+    const auto mayWarn = [&] { return now - m_LastWarning >= 10; };
     if (count > kMaxDecals && mayWarn()) {
-        m_LastDecalWarning = now;
+        m_LastWarning = now;
         Log(LogLevel::Warn, LogCategory::Renderer,
             "{} decals in the view, {} drawn: the last {} are dropped (limit {})", count, drawn, count - drawn,
             kMaxDecals);
@@ -43,20 +44,20 @@ std::uint32_t Renderer::Impl::UploadDecals(const SceneView& view, FrameContext& 
     if (drawn == 0) return 0;
 
     const std::span<const Decal> decals(view.Decals.data(), drawn);
-    BinDecals(decals, m_DecalGrid);
-    if (m_DecalGrid.Dropped && mayWarn()) {
-        m_LastDecalWarning = now;
+    BinDecals(decals, m_Grid);
+    if (m_Grid.Dropped && mayWarn()) {
+        m_LastWarning = now;
         Log(LogLevel::Warn, LogCategory::Renderer,
-            "Decal grid full: {} cell entries dropped (limit {}); some decals are missing in places",
-            m_DecalGrid.Dropped, DecalGrid::kMaxEntries);
+            "Decal grid full: {} cell entries dropped (limit {}); some decals are missing in places", m_Grid.Dropped,
+            DecalGrid::kMaxEntries);
     }
 
-    const std::size_t entries = m_DecalGrid.Entries.size();
+    const std::size_t entries = m_Grid.Entries.size();
     const std::size_t capacity =
         std::max(entries, std::clamp<std::size_t>(entries * 5 / 4, 16384, DecalGrid::kMaxEntries));
     if (frame.Decals.Capacity() < kEntriesOffset + entries * 4 &&
-        frame.Decals.Reserve(Device(), kEntriesOffset + capacity * 4, "Decals", frame.Retire))
-        m_Bindless.SetBuffer(frame.DecalSlot, frame.Decals.Get(), frame.Decals.Capacity());
+        frame.Decals.Reserve(m_Context.Device(), kEntriesOffset + capacity * 4, "Decals", frame.Retire))
+        m_Context.Bindless.SetBuffer(frame.DecalSlot, frame.Decals.Get(), frame.Decals.Capacity());
 
     std::byte* data = frame.Decals.Data();
     for (std::uint32_t i = 0; i < drawn; ++i) {
@@ -67,8 +68,8 @@ std::uint32_t Renderer::Impl::UploadDecals(const SceneView& view, FrameContext& 
         const float start = cosine(std::min(decal.StartAngle, decal.EndAngle));
         const DecalRecord record{DecalProjection(decal),
                                  decal.Color,
-                                 m_Textures.SlotOf(decal.Texture),
-                                 m_Textures.SlotOf(decal.NormalTexture),
+                                 m_Context.Textures.SlotOf(decal.Texture),
+                                 m_Context.Textures.SlotOf(decal.NormalTexture),
                                  std::clamp(decal.Emission, 0.0f, 4.0f),
                                  std::clamp(decal.Roughness, 0.0f, 1.0f),
                                  std::clamp(decal.NormalStrength, 0.0f, 1.0f),
@@ -77,9 +78,8 @@ std::uint32_t Renderer::Impl::UploadDecals(const SceneView& view, FrameContext& 
                                  0};
         std::memcpy(data + i * sizeof record, &record, sizeof record);
     }
-    std::memcpy(data + kCellsOffset, m_DecalGrid.Buckets.data(),
-                m_DecalGrid.Buckets.size() * sizeof(DecalGrid::Bucket));
-    std::memcpy(data + kEntriesOffset, m_DecalGrid.Entries.data(), entries * 4);
+    std::memcpy(data + kCellsOffset, m_Grid.Buckets.data(), m_Grid.Buckets.size() * sizeof(DecalGrid::Bucket));
+    std::memcpy(data + kEntriesOffset, m_Grid.Entries.data(), entries * 4);
     return drawn;
 }
 

@@ -1,7 +1,8 @@
+#include "Renderer/SceneInstances.h"
+
 #include "Core/ParallelFor.h"
 #include "Core/Profile.h"
 #include "Renderer/RayTracedMesh.h"
-#include "Renderer/RendererImpl.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,48 +47,48 @@ bool Reaches(const Light& light, const Bounds& box) {
 
 } // namespace
 
-void Renderer::Impl::BuildInstances(const SceneView& view, FrameContext& frame) {
+void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
     TraceScope scope("Instances");
     const std::size_t count = view.Items.size();
-    const std::size_t lightBytes = m_View.Lights.size() * sizeof(std::uint32_t);
+    const std::size_t lightBytes = m_Context.View.Lights.size() * sizeof(std::uint32_t);
 
     // Behind the records lie the items' axes and one list of lights each, at its full length: jobs then need no common
     // counter.
     constexpr std::size_t kAxesBytes = 3 * sizeof(XMFLOAT4);
-    frame.Instances.Reserve(Device(),
+    frame.Instances.Reserve(m_Context.Device(),
                             std::max<std::size_t>(count, 1) * (sizeof(SurfaceRecord) + kAxesBytes + lightBytes),
                             "Instance Data", frame.Retire);
     std::byte* data = frame.Instances.Data();
     ParallelFor("Instances", static_cast<int>(count), 256, [&](int first, int end) {
         for (int i = first; i < end; ++i) {
             const GreyboxPart& item = view.Items[i];
-            SurfaceRecord record = DescribeSurface(item);
+            SurfaceRecord record = Describe(item);
             record.Transform = static_cast<std::uint32_t>(count * sizeof record + i * kAxesBytes);
             std::memcpy(data + record.Transform, item.World.m, kAxesBytes);
-            if (m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && lightBytes) {
+            if (m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && lightBytes) {
                 record.FirstLight = static_cast<std::uint32_t>(count * (sizeof record + kAxesBytes) + i * lightBytes);
                 auto* list = reinterpret_cast<std::uint32_t*>(data + record.FirstLight);
-                const Bounds box = TransformBounds(item.World, m_Meshes.Entries[item.Mesh].Box);
-                for (std::uint32_t light = 0; light < m_View.Lights.size(); ++light)
-                    if (Reaches(*m_View.Lights[light], box)) list[record.LightCount++] = light;
+                const Bounds box = TransformBounds(item.World, m_Context.Meshes.Entries[item.Mesh].Box);
+                for (std::uint32_t light = 0; light < m_Context.View.Lights.size(); ++light)
+                    if (Reaches(*m_Context.View.Lights[light], box)) list[record.LightCount++] = light;
             }
             std::memcpy(data + i * sizeof record, &record, sizeof record);
         }
     });
 }
 
-SurfaceRecord Renderer::Impl::DescribeSurface(const GreyboxPart& item) const {
+SurfaceRecord SceneInstances::Describe(const GreyboxPart& item) const {
     SurfaceRecord record{};
     record.Color = item.Color;
     std::fill(std::begin(record.Textures), std::end(record.Textures), -1);
-    if (m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh))) {
-        const MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+    if (m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh))) {
+        const MeshEntry& mesh = m_Context.Meshes.Entries[item.Mesh];
         record.VertexBuffer = static_cast<std::int32_t>(mesh.VertexSlot);
         record.IndexBuffer = static_cast<std::int32_t>(mesh.IndexSlot);
     }
 
-    if (item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Materials.size()) {
-        const MaterialData& material = m_Materials[item.Material];
+    if (item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Context.Materials.size()) {
+        const MaterialData& material = m_Context.Materials[item.Material];
         record.Color = Multiply(item.Color, material.BaseColorFactor);
         record.HasMaterial = 1;
         record.Metallic = material.Metallic;
@@ -103,7 +104,7 @@ SurfaceRecord Renderer::Impl::DescribeSurface(const GreyboxPart& item) const {
         record.Occlusion = Saturate(material.OcclusionStrength);
         const std::uint32_t textures[] = {material.BaseColorTexture, material.MetallicRoughnessTexture,
                                           material.NormalTexture, material.OcclusionTexture, material.EmissiveTexture};
-        for (int i = 0; i < 5; ++i) record.Textures[i] = m_Textures.SlotOf(textures[i]);
+        for (int i = 0; i < 5; ++i) record.Textures[i] = m_Context.Textures.SlotOf(textures[i]);
         record.Flags = kHasMaterial;
     } else {
         record.AlphaCutoff = item.AlphaCutoff;
@@ -113,33 +114,36 @@ SurfaceRecord Renderer::Impl::DescribeSurface(const GreyboxPart& item) const {
         record.Ior = item.Ior;
         record.Emissive = {item.GridPattern ? 1.0f : 0.0f, 0, kGridLineWidth};
         record.Occlusion = 1;
-        record.Textures[0] = m_Textures.SlotOf(static_cast<std::uint32_t>(item.Texture));
-        record.Textures[1] = m_Textures.SlotOf(static_cast<std::uint32_t>(item.SecondTexture));
+        record.Textures[0] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.Texture));
+        record.Textures[1] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.SecondTexture));
     }
-    const bool skinned = m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && m_Meshes.Entries[item.Mesh].Skinned;
+    const bool skinned =
+        m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && m_Context.Meshes.Entries[item.Mesh].Skinned;
     if (record.Color.w < 1 && record.AlphaCutoff <= 0 && !skinned) record.Flags |= kBlended;
     return record;
 }
 
-void Renderer::Impl::BuildRayTracingScene(const SceneView& view, FrameContext& frame,
+void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& frame,
                                           ID3D12GraphicsCommandList4* list) {
-    const RayTracingSettings& rays = m_Settings.RayTracing;
-    if (!m_RayTracing || !SendsRays(rays)) return;
+    const RayTracingSettings& rays = m_Context.Settings.RayTracing;
+    if (!m_Context.RayTracing || !SendsRays(rays)) return;
     ProfileScope scope("Instances + TLAS");
     const bool glassCastsShadows = rays.Shadows && rays.SoftShadows;
     m_RayInstances.clear();
     for (std::size_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& item = view.Items[i];
-        if (!item.InRayTracing || !m_Meshes.IsValid(static_cast<MeshHandle>(item.Mesh))) continue;
-        MeshEntry& mesh = m_Meshes.Entries[item.Mesh];
+        if (!item.InRayTracing || !m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh))) continue;
+        MeshEntry& mesh = m_Context.Meshes.Entries[item.Mesh];
         if (mesh.IndexCount == 0) continue;
         if (!mesh.Blas) // it came while no effect sent rays
-            frame.Retire.push_back(BuildRayTracedMesh(Device(), list, m_Meshes, mesh, GeometryOf(mesh)));
+            frame.Retire.push_back(
+                BuildRayTracedMesh(m_Context.Device(), list, m_Context.Meshes, mesh, GeometryOf(mesh)));
 
-        const bool hasMaterial = item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Materials.size();
-        const MaterialData* material = hasMaterial ? &m_Materials[item.Material] : nullptr;
+        const bool hasMaterial =
+            item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Context.Materials.size();
+        const MaterialData* material = hasMaterial ? &m_Context.Materials[item.Material] : nullptr;
         const bool opaque = (material ? material->Transmission : item.Ior) <= 0;
-        const std::uint32_t flags = ItemFlags(item);
+        const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);
         if (item.CastsShadows && (opaque || glassCastsShadows)) mask |= 0x01;
         // Out of reach it stays in the list, so that the numbers of the others don't change.
@@ -156,8 +160,9 @@ void Renderer::Impl::BuildRayTracingScene(const SceneView& view, FrameContext& f
                          (flags & kItemDoubleSided ? UINT{D3D12_RAYTRACING_INSTANCE_FLAG_TRIANGLE_CULL_DISABLE} : 0u);
         instance.AccelerationStructure = mesh.Blas->GetGPUVirtualAddress();
     }
-    m_Statistics.TlasUpdated = m_Tlas.Build(Device(), list, m_RayInstances, true, frame.Index, frame.Retire);
-    m_Statistics.TlasInstances = static_cast<std::uint32_t>(m_RayInstances.size());
+    m_Context.Statistics.TlasUpdated =
+        m_Context.Tlas.Build(m_Context.Device(), list, m_RayInstances, true, frame.Index, frame.Retire);
+    m_Context.Statistics.TlasInstances = static_cast<std::uint32_t>(m_RayInstances.size());
 }
 
 } // namespace Engine
