@@ -55,6 +55,10 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
     cover.BodyHidden = hidden(kMechBody * scale - drop);
     cover.EyeHidden = !IsLineClear(world.Collision, eye, Above(spot, 10.9f * scale - drop), 0.2f);
 
+    // At a corner an arm may peek out where the eyes don't: then he has nothing to shoot at.
+    const XMFLOAT3 head = Above(spot, kMechEye * own.Height);
+    if (!IsLineClear(world.Collision, head, Above(threat.Position, 0.9f * threat.Height), 0.2f)) return cover;
+
     const float range = GroundDistance(spot, threat.Position);
     float all = 0;
     const XMFLOAT3 body = Above(threat.Position, kMechBody * threat.Height / 12);

@@ -9,9 +9,23 @@ using Engine::operator-;
 namespace {
 
 constexpr float kAsideSeconds = 8;
+constexpr float kLookAhead = 15; ///< For what he could walk into when he cuts a corner.
+constexpr float kAtCorner = 1.5f;
 constexpr float kRoomSeconds = 5; ///< Between two tries to make room for a teammate.
 /// What blocks the way; the hitboxes about his own body don't.
 constexpr std::uint32_t kBodies = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps | 1u << Engine::kLayerPlayer;
+
+/// Whether the body fits along the first metres of a straight way.
+bool IsWayFree(const PilotFrame& now, const XMFLOAT3& to) {
+    const MechClass& body = now.Self.Mech.Class;
+    const XMFLOAT3 chest = Above(now.Here(), 0.4f * body.Height);
+    const float heading = BearingTo(now.Here(), to);
+    const float ahead = std::min(kLookAhead, GroundDistance(now.Here(), to));
+    return std::ranges::all_of(std::array{0.0f, -1.0f, 1.0f}, [&](float side) {
+        const XMFLOAT3 from = Offset(chest, heading, 0, side * body.Radius());
+        return IsLineClear(now.World.Collision, from, Offset(from, heading, ahead, 0), 0);
+    });
+}
 
 MechNavmesh* MeshOf(const PilotWorld& world) {
     return world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh : nullptr;
@@ -201,7 +215,12 @@ bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk,
     if (isStuck) StepAside(now);
 
     const auto passes = [&] { return m_StartsOffMesh && m_Next == 0 ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
-    while (m_Next + 1 < m_Route.size() && GroundDistance(here, m_Route[m_Next]) < passes()) ++m_Next;
+    while (m_Next + 1 < m_Route.size()) {
+        // Near a corner he turns to what comes next, unless he would cut it so short that he walks into it.
+        const float left = GroundDistance(here, m_Route[m_Next]);
+        if (left >= passes() || (left > kAtCorner && !IsWayFree(now, m_Route[m_Next + 1]))) break;
+        ++m_Next;
+    }
     const XMFLOAT3& waypoint = m_Route[m_Next];
     const bool last = m_Next + 1 >= m_Route.size();
     const float distance = GroundDistance(here, waypoint);

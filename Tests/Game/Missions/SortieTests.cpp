@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 GameOptions OnProvingGround(std::string profile, int enemies) {
@@ -176,6 +178,20 @@ TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     EXPECT_FLOAT_EQ(hit(), 30);
     game.Step(); // He felt it, and knows from where.
     EXPECT_FLOAT_EQ(hit(), 10);
+}
+
+// One used to wander about behind his spawn's walls while the others fought.
+TEST(SortieTest, EverybodyOfASquadJoinsTheFight) {
+    ScriptedGame game{OnProvingGround("Classic", 5)};
+    std::set<int> fighting;
+    EXPECT_TRUE(game.Play(25,
+                          [&] {
+                              game.Round.You.Mech.Repair();
+                              for (const EnemyMech* enemy : game.Round.Enemies.Mechs())
+                                  if (enemy->Weapons.ShotsThisFrame > 0) fighting.insert(enemy->Id);
+                              return fighting.size() == 5;
+                          }))
+        << fighting.size() << " of 5 have fired";
 }
 
 TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
