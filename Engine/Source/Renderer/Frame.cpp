@@ -20,9 +20,9 @@ void Renderer::Impl::Render(const SceneView& view) {
     PreparePasses(view, frame, constants);
 
     BeginRecording(frame, constants);
-    DeclareResources();
+    m_Graph.DeclareTargets();
     DeclarePasses(view, frame);
-    ExecuteGraph(frame);
+    m_Graph.Execute(frame);
     Submit(frame);
     Present();
     frame.FenceValue = m_Context.Queue->Signal();

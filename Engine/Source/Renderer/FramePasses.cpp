@@ -13,25 +13,6 @@ constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCE
 
 } // namespace
 
-void Renderer::Impl::DeclareResources() {
-    m_Context.Graph.Reset();
-    for (std::uint32_t i = 0; i < kTargetCount; ++i) {
-        const TargetInfo& info = GetTargetInfo(static_cast<Target>(i));
-        TargetRecord& target = m_Context.Targets.Records[i];
-        target.Graph = info.Persistent
-                           ? m_Context.Graph.ImportResource(info.Name, target.Resource, &target.State, target.Size)
-                           : m_Context.Graph.CreateTransientTexture(
-                                 info.Name, {target.Width, target.Height, info.Format, info.Flags()});
-    }
-    m_Context.Shared.BackBuffer = m_Context.Graph.ImportWithStates(
-        "Back buffer", m_Context.SwapChain->GetBackBuffer(m_Context.SwapChain->GetCurrentIndex()),
-        D3D12_RESOURCE_STATE_PRESENT, D3D12_RESOURCE_STATE_PRESENT);
-    m_Context.Shared.Depth = m_Context.Graph.ImportResource(
-        "Depth", m_Context.Targets.Depth.Texture.Get(), &m_Context.Targets.Depth.State, m_Context.Targets.Depth.Size);
-    m_Context.Shared.Tlas =
-        m_Context.RayTracing ? m_Context.Graph.ImportWithStates("TLAS", nullptr, kRayScene, kRayScene) : Graph::kNone;
-}
-
 /// The whole frame in order. A pass that isn't in the list joins it at its place:
 ///
 ///   skinning, culling, texture streaming, ray-traced scene
@@ -77,35 +58,10 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     if (m_Denoiser.IsNeeded())
         std::tie(irradiance, reflection) =
             m_Denoiser.AddPasses(frame, m_Context.View.HistoryReset || !m_Context.History.HasDenoise);
-    AddCompositePass(frame, irradiance, m_ScreenReflections.IsActive() ? Target::SsrResult : reflection);
+    m_Composite.AddPass(frame, irradiance, m_ScreenReflections.IsActive() ? Target::SsrResult : reflection,
+                        m_AmbientOcclusion.IsActive() ? Target::Ssao : Target::None);
     if (m_ScreenReflections.IsActive()) m_ScreenReflections.AddColorPass(frame);
     AddFinalPasses(frame);
-}
-
-void Renderer::Impl::AddCompositePass(FrameContext& frame, Target irradiance, Target reflection) {
-    const bool particles = m_Context.Statistics.ParticlesDrawn > 0;
-    const std::array<Target, 7> reads{Target::Albedo,
-                                      irradiance,
-                                      Target::Specular,
-                                      m_Context.CurrentNormalDepth(),
-                                      reflection,
-                                      particles ? Target::Particles : Target::None,
-                                      m_AmbientOcclusion.IsActive() ? Target::Ssao : Target::None};
-    Graph::PassHandle pass = m_Context.Graph.AddPass(
-        "Composite",
-        [this, &frame, reads, particles](ID3D12GraphicsCommandList4* list) {
-            SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
-            list->OMSetRenderTargets(1, &m_Context.GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
-            m_Context.BindPassRootSignature(false, frame);
-            list->SetPipelineState(m_CompositePipeline.Get());
-            const std::uint32_t constants[] = {m_Context.Settings.DebugView, 0, 0, particles};
-            list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
-            m_Context.BindTargets(false, reads, {});
-            list->DrawInstanced(3, 1, 0, 0);
-        },
-        Graph::Timed);
-    for (const Target target : reads) pass.Use(m_Context.GraphOf(target), kShaderRead, Graph::Read);
-    pass.Use(m_Context.GraphOf(Target::SceneColor), kRenderTarget, Graph::Write);
 }
 
 void Renderer::Impl::AddFinalPasses(FrameContext& frame) {

@@ -10,10 +10,14 @@ public:
     GBufferPass(RenderContext& context, const std::vector<CameraDraw>& draws, OcclusionCulling& occlusion)
         : m_Context(context), m_Draws(draws), m_OcclusionCulling(occlusion) {}
 
+    /// Finds the best shaders that the device and its compiler can do. A reload reports a mistake instead of taking
+    /// lesser ones.
+    void CreatePipelines(PipelineQueue& queue, bool reloading);
     /// With `gpuDriven` the draws come from the lists of the occlusion passes.
     void AddPass(const SceneView& view, FrameContext& frame, bool gpuDriven);
 
 private:
+    void CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget, bool rayTracing);
     void Record(const SceneView& view, FrameContext& frame);
     void RecordJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs);
     void Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame);

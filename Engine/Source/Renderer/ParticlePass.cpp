@@ -68,9 +68,9 @@ void RadixSort(std::vector<std::uint64_t>& keys, std::vector<std::uint64_t>& scr
 
 } // namespace
 
-void ParticlePass::CreatePipeline(PipelineQueue& queue, bool shaderModel6) {
-    const char* vertexTarget = m_Context.RayTracing ? "vs_6_5" : shaderModel6 ? "vs_6_0" : "vs_5_1";
-    const char* pixelTarget = m_Context.RayTracing ? "ps_6_5" : shaderModel6 ? "ps_6_0" : "ps_5_1";
+void ParticlePass::CreatePipeline(PipelineQueue& queue) {
+    const char* vertexTarget = m_Context.RayTracing ? "vs_6_5" : m_Context.ShaderModel6 ? "vs_6_0" : "vs_5_1";
+    const char* pixelTarget = m_Context.RayTracing ? "ps_6_5" : m_Context.ShaderModel6 ? "ps_6_0" : "ps_5_1";
     const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", m_Context.RayTracing ? "1" : "0"}};
     GraphicsPipelineDesc particles{"Particle PSO"};
     particles.Vertex = {"Particles.hlsl", "VSMain", vertexTarget, defines};

@@ -9,7 +9,7 @@ class ParticlePass {
 public:
     explicit ParticlePass(RenderContext& context) : m_Context(context) {}
 
-    void CreatePipeline(PipelineQueue& queue, bool shaderModel6);
+    void CreatePipeline(PipelineQueue& queue);
     void AddPass(const SceneView& view, FrameContext& frame);
 
 private:

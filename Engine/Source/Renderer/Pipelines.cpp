@@ -10,21 +10,6 @@ using namespace RendererDetail;
 
 namespace {
 
-constexpr UINT kPerVertex = D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA;
-
-constexpr D3D12_INPUT_ELEMENT_DESC Element(const char* semantic, DXGI_FORMAT format, UINT slot, UINT offset) {
-    return {semantic, 0, format, slot, offset, static_cast<D3D12_INPUT_CLASSIFICATION>(kPerVertex), 0};
-}
-
-/// A mesh's vertices, and in the second slot its positions of the last frame.
-constexpr D3D12_INPUT_ELEMENT_DESC kMeshLayout[] = {
-    Element("POSITION", DXGI_FORMAT_R32G32B32_FLOAT, 0, 0),
-    Element("NORMAL", DXGI_FORMAT_R32G32B32_FLOAT, 0, 12),
-    Element("TEXCOORD", DXGI_FORMAT_R32G32_FLOAT, 0, 24),
-    Element("TANGENT", DXGI_FORMAT_R32G32B32A32_FLOAT, 0, 32),
-    Element("PREVPOSITION", DXGI_FORMAT_R32G32B32_FLOAT, 1, 0),
-};
-
 ComPtr<ID3D12RootSignature> CreateMainRootSignature(ID3D12Device* device) {
     // The same table four times, for the four kinds of resources that it holds.
     D3D12_DESCRIPTOR_RANGE bindless[4];
@@ -76,17 +61,16 @@ ComPtr<ID3D12RootSignature> CreatePassRootSignature(ID3D12Device* device) {
 
 } // namespace
 
-void Renderer::Impl::CreateAllPipelines(PipelineQueue& queue) {
+void Renderer::Impl::CreatePipelines(PipelineQueue& queue, bool reloading) {
     // These two stay for good: after a reload that failed, the old pipelines go on with them.
     if (!m_Context.RootSignature) m_Context.RootSignature = CreateMainRootSignature(m_Context.Device());
     if (!m_Context.PassRootSignature) m_Context.PassRootSignature = CreatePassRootSignature(m_Context.Device());
 
-    CreatePipelines(queue);
+    m_GBuffer.CreatePipelines(queue, reloading);
     m_OcclusionCulling.CreatePipelines(queue);
     m_SunShadows.CreatePipelines(queue);
     m_LocalShadows.CreatePipelines(queue);
-    CreatePassPipelines(queue);
-    m_Particles.CreatePipeline(queue, m_ShaderModel6);
+    m_Particles.CreatePipeline(queue);
     m_Denoiser.CreatePipelines(queue);
     m_ReflectionProbes.CreatePipelines(queue);
     m_CameraFeeds.CreatePipelines(queue);
@@ -94,114 +78,28 @@ void Renderer::Impl::CreateAllPipelines(PipelineQueue& queue) {
     m_ScreenReflections.CreatePipelines(queue);
     m_AmbientOcclusion.CreatePipelines(queue);
     if (m_Context.RayTracing) m_Caustics.CreatePipelines(queue);
+    m_Composite.CreatePipeline(queue);
     m_Upscaling.CreatePipelines(queue);
     m_LensPass.CreatePipeline(queue);
     m_PostProcess.CreatePipelines(queue);
     m_MeshStore.CreatePipeline(queue);
 }
 
-void Renderer::Impl::CreatePipelines(PipelineQueue& queue) {
-    m_Context.RayTracing = m_ShaderModel6 = false;
-
-    // The best tier that the device and its compiler can do. A reload reports a mistake instead of lowering the tier.
-    const RHI::GpuInfo& gpu = m_Context.Gpu->GetInfo();
-    if (gpu.RaytracingTier >= 11 && gpu.ShaderModel >= D3D_SHADER_MODEL_6_5 && RHI::HasShaderModel6()) {
-        try {
-            CreateMeshPipelines(queue, "vs_6_5", "ps_6_5", true);
-            m_Context.RayTracing = true;
-        } catch (const std::exception& error) {
-            if (m_Reloading) throw;
-            Log(LogLevel::Warn, LogCategory::Renderer,
-                "Ray traced mesh pipeline failed, falling back to rasterization only:\n{}", error.what());
-        }
-    }
-    if (!m_Context.RayTracing && m_Context.Gpu->IsRaytracingSimulatedAway() &&
-        gpu.ShaderModel >= D3D_SHADER_MODEL_6_0 && RHI::HasShaderModel6()) {
-        try {
-            CreateMeshPipelines(queue, "vs_6_0", "ps_6_0", false);
-            m_ShaderModel6 = true;
-        } catch (const std::exception& error) {
-            if (m_Reloading) throw;
-            Log(LogLevel::Warn, LogCategory::Renderer,
-                "Shader Model 6 raster mesh pipeline failed, using Shader Model 5.1:\n{}", error.what());
-        }
-    }
-    if (!m_Context.RayTracing && !m_ShaderModel6) CreateMeshPipelines(queue, "vs_5_1", "ps_5_1", false);
-}
-
-/// Builds at once: whether it can tells the tier.
-void Renderer::Impl::CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget,
-                                         bool rayTracing) {
-    const std::vector<RHI::ShaderDefine> defines{{"RAYTRACING", rayTracing ? "1" : "0"}};
-    const ShaderSource vertex{"Mesh.hlsl", "VSMain", vertexTarget, defines};
-    const ShaderSource lit{"Mesh.hlsl", "PSMain", pixelTarget, defines};
-    const ShaderSource cut{"Mesh.hlsl", "PSDepth", pixelTarget, defines};
-
-    GraphicsPipelineDesc mesh{"Mesh PSO", vertex, lit, GraphicsPipelineDesc::BaseState(m_Context.RootSignature.Get())};
-    mesh.State.InputLayout = {kMeshLayout, std::size(kMeshLayout)};
-    const auto add = [&queue](ComPtr<ID3D12PipelineState>& pipeline, GraphicsPipelineDesc desc, const char* name,
-                              bool doubleSided) {
-        desc.Name = name;
-        desc.State.RasterizerState.CullMode = doubleSided ? D3D12_CULL_MODE_NONE : D3D12_CULL_MODE_BACK;
-        queue.Add(pipeline, desc);
-    };
-
-    // Depth alone, for the prepass and for counting what it would have hidden.
-    constexpr const char* kDepthNames[] = {"Depth prepass PSO", "Depth prepass PSO (double-sided)",
-                                           "Depth prepass PSO (clipped)", "Depth prepass PSO (clipped, double-sided)"};
-    for (std::uint32_t i = 0; i < 4; ++i) {
-        GraphicsPipelineDesc depth = mesh;
-        depth.Pixel = i >= 2 ? cut : ShaderSource{};
-        depth.State.NumRenderTargets = 0;
-        depth.State.RTVFormats[0] = DXGI_FORMAT_UNKNOWN;
-        add(m_Context.Pipelines.Depth[i], depth, kDepthNames[i], i & 1);
-        depth.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-        add(m_Context.Pipelines.Check[i], depth, "Occlusion check PSO", i & 1);
-    }
-
-    mesh.State.NumRenderTargets = 6;
-    mesh.State.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_UNORM;
-    for (UINT i = 1; i < 6; ++i) mesh.State.RTVFormats[i] = DXGI_FORMAT_R16G16B16A16_FLOAT;
-    add(m_Context.Pipelines.Lit, mesh, "Mesh PSO", false);
-    add(m_Context.Pipelines.LitDoubleSided, mesh, "Mesh PSO (double-sided)", true);
-    mesh.State.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_EQUAL;
-    mesh.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-    add(m_Context.Pipelines.EqualDoubleSided, mesh, "Mesh PSO (after the prepass, double-sided)", true);
-    add(m_Context.Pipelines.Equal, mesh, "Mesh PSO (after the prepass)", false);
-    queue.Run();
-}
-
-void Renderer::Impl::CreatePassPipelines(PipelineQueue& queue) {
-    ID3D12RootSignature* pass = m_Context.PassRootSignature.Get();
-
-    GraphicsPipelineDesc composite{"Composite PSO",
-                                   {"Composite.hlsl", "VSMain", "vs_5_1", {}},
-                                   {"Composite.hlsl", "PSMain", "ps_5_1", {}},
-                                   GraphicsPipelineDesc::BaseState(pass)};
-    composite.State.RasterizerState.CullMode = D3D12_CULL_MODE_NONE;
-    composite.State.DepthStencilState = {};
-    composite.State.DSVFormat = DXGI_FORMAT_UNKNOWN;
-    queue.Add(m_CompositePipeline, composite);
-}
-
 bool Renderer::Impl::ReloadShaders() {
     const auto start = std::chrono::steady_clock::now();
     m_Context.WaitForGpu();
-    const bool rayTracing = m_Context.RayTracing, shaderModel6 = m_ShaderModel6;
-    m_Reloading = true;
+    const bool rayTracing = m_Context.RayTracing, shaderModel6 = m_Context.ShaderModel6;
     try {
         PipelineQueue queue(m_Context.Device());
-        CreateAllPipelines(queue);
+        CreatePipelines(queue, true);
         m_Ui->CreatePipeline(queue);
         queue.Run();
         queue.Install();
     } catch (...) {
-        m_Reloading = false;
         m_Context.RayTracing = rayTracing;
-        m_ShaderModel6 = shaderModel6;
+        m_Context.ShaderModel6 = shaderModel6;
         throw;
     }
-    m_Reloading = false;
     const double milliseconds =
         std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
     Log(LogLevel::Info, LogCategory::Shader, "Shaders reloaded in {:.0f} ms", milliseconds);

@@ -171,6 +171,29 @@ float PassTimer::TimeOf(std::string_view name) const {
     return -1;
 }
 
+// ---- Materials ---------------------------------------------------------------------------------------------------
+
+std::int32_t MaterialTable::Add(const MaterialData& material) {
+    if (m_Free.empty()) {
+        m_Entries.push_back(material);
+        return static_cast<std::int32_t>(m_Entries.size() - 1);
+    }
+    const std::int32_t index = m_Free.back();
+    m_Free.pop_back();
+    m_Entries[index] = material;
+    return index;
+}
+
+void MaterialTable::Release(std::int32_t material) {
+    if (!Find(material) || std::ranges::find(m_Free, material) != m_Free.end()) return;
+    m_Entries[material] = {};
+    m_Free.push_back(material);
+}
+
+const MaterialData* MaterialTable::Find(std::int32_t material) const {
+    return material >= 0 && static_cast<std::size_t>(material) < m_Entries.size() ? &m_Entries[material] : nullptr;
+}
+
 // ---- What passes call --------------------------------------------------------------------------------------------
 
 void RenderContext::RunUpload(const std::function<void(ID3D12GraphicsCommandList4*)>& record) {
@@ -327,18 +350,13 @@ Target RenderContext::AddPostPass(FrameContext& frame, PostPass pass) {
     return result;
 }
 
-const MaterialData* RenderContext::MaterialOf(const GreyboxPart& item) const {
-    const bool hasMaterial = item.Material >= 0 && static_cast<std::size_t>(item.Material) < Materials.size();
-    return hasMaterial ? &Materials[item.Material] : nullptr;
-}
-
 bool RenderContext::IsSeeThrough(const GreyboxPart& item) const {
-    const MaterialData* const material = MaterialOf(item);
+    const MaterialData* const material = Materials.Find(item.Material);
     return (material ? material->Transmission : item.Ior) > 0;
 }
 
 std::uint32_t RenderContext::ItemFlags(const GreyboxPart& item) const {
-    const MaterialData* const material = MaterialOf(item);
+    const MaterialData* const material = Materials.Find(item.Material);
     const bool clipped = (material ? material->AlphaCutoff : item.AlphaCutoff) > 0;
     const bool doubleSided = material ? material->DoubleSided : item.DoubleSided;
     return FlagIf(clipped, kItemAlphaTested) | FlagIf(doubleSided, kItemDoubleSided) |

@@ -140,6 +140,19 @@ struct FrameHistory {
     std::array<float, 4> Exposure{1, 0, 0, 0}; ///< As it was read back last.
 };
 
+/// The surfaces that items name by number.
+class MaterialTable {
+public:
+    std::int32_t Add(const MaterialData& material);
+    /// What still names it shows a plain one.
+    void Release(std::int32_t material);
+    const MaterialData* Find(std::int32_t material) const; ///< Null without one.
+
+private:
+    std::vector<MaterialData> m_Entries;
+    std::vector<std::int32_t> m_Free;
+};
+
 enum ItemFlag : std::uint32_t { kItemAlphaTested = 1, kItemDoubleSided = 2, kItemSkinned = 4 };
 
 /// One mesh to draw into the G-buffer.
@@ -220,7 +233,6 @@ struct RenderContext {
     /// Writes a GPU timestamp; the time since the last one is shown under this name.
     void WriteTimestamp(const char* name);
 
-    const MaterialData* MaterialOf(const GreyboxPart& item) const; ///< Null without one.
     bool IsSeeThrough(const GreyboxPart& item) const;
     std::uint32_t ItemFlags(const GreyboxPart& item) const;
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
@@ -232,7 +244,8 @@ struct RenderContext {
     std::unique_ptr<RHI::Device> Gpu;
     std::unique_ptr<RHI::CommandQueue> Queue;
     std::unique_ptr<RHI::SwapChain> SwapChain;
-    bool RayTracing = false;
+    bool RayTracing = false;   ///< Shaders send rays.
+    bool ShaderModel6 = false; ///< Without rays, the better of two compilers.
     FrameCommands Commands;
     PassTimer Timer;
     FrameHeaps Heaps;
@@ -247,7 +260,7 @@ struct RenderContext {
     RendererSettings Settings;
     MeshTable Meshes;
     TextureTable Textures;
-    std::vector<MaterialData> Materials;
+    MaterialTable Materials;
     VramBudget Budget;
     RHI::TopLevelAccelerationStructure Tlas;
 

@@ -75,10 +75,10 @@ CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
 }
 
 std::int32_t Renderer::AddMaterial(const MaterialData& material) {
-    return m_Impl->AddMaterial(material);
+    return m_Impl->m_Context.Materials.Add(material);
 }
 void Renderer::ReleaseMaterial(std::int32_t material) {
-    m_Impl->ReleaseMaterial(material);
+    m_Impl->m_Context.Materials.Release(material);
 }
 
 std::uint32_t Renderer::CreateTexture(const TextureData& data, std::string_view name) {
@@ -105,7 +105,7 @@ void Renderer::SetFrameCallback(FrameCallback callback, bool includeUi) {
 }
 
 void Renderer::RequestGraphDump(const std::filesystem::path& file) {
-    m_Impl->m_GraphDumpPath = file;
+    m_Impl->m_Graph.RequestDump(file);
 }
 
 std::vector<GpuAdapterId> Renderer::ListAdapters() const {
@@ -156,24 +156,6 @@ UIRenderer& Renderer::GetUi() {
 
 const RHI::Device& Renderer::GetDevice() const {
     return *m_Impl->m_Context.Gpu;
-}
-
-std::int32_t Renderer::Impl::AddMaterial(const MaterialData& material) {
-    if (m_FreeMaterials.empty()) {
-        m_Context.Materials.push_back(material);
-        return static_cast<std::int32_t>(m_Context.Materials.size() - 1);
-    }
-    const std::int32_t index = m_FreeMaterials.back();
-    m_FreeMaterials.pop_back();
-    m_Context.Materials[index] = material;
-    return index;
-}
-
-void Renderer::Impl::ReleaseMaterial(std::int32_t material) {
-    const bool isKnown = material >= 0 && static_cast<std::size_t>(material) < m_Context.Materials.size();
-    if (!isKnown || std::ranges::find(m_FreeMaterials, material) != m_FreeMaterials.end()) return;
-    m_Context.Materials[material] = {};
-    m_FreeMaterials.push_back(material);
 }
 
 void Renderer::Impl::ApplySettings(const RendererSettings& settings) {

@@ -3,10 +3,12 @@
 #include "Renderer/AmbientOcclusion.h"
 #include "Renderer/CameraFeedPass.h"
 #include "Renderer/CausticPass.h"
+#include "Renderer/CompositePass.h"
 #include "Renderer/DecalBuffers.h"
 #include "Renderer/Denoiser.h"
 #include "Renderer/DynamicResolution.h"
 #include "Renderer/FrameCapture.h"
+#include "Renderer/FrameGraph.h"
 #include "Renderer/GBufferPass.h"
 #include "Renderer/IrradianceProbes.h"
 #include "Renderer/LensPass.h"
@@ -49,24 +51,14 @@ public:
     bool ReloadShaders();
     void ApplySettings(const RendererSettings& settings);
     bool IsVsyncPaced() const;
-    std::int32_t AddMaterial(const MaterialData& material);
-    void ReleaseMaterial(std::int32_t material);
 
 private:
     friend class Renderer;
 
-    // RenderTargets.cpp
+    // RenderTargets.cpp, Pipelines.cpp
     void CreateRenderTargets();
-    void CreateTarget(Target target);
-    void RefreshViews(Target target);
-    RenderSize SizeOf(const TargetInfo& info) const;
     void UpdateRenderSize();
-
-    // Pipelines.cpp
-    void CreateAllPipelines(PipelineQueue& queue);
-    void CreatePipelines(PipelineQueue& queue);
-    void CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget, bool rayTracing);
-    void CreatePassPipelines(PipelineQueue& queue);
+    void CreatePipelines(PipelineQueue& queue, bool reloading);
 
     // Frame.cpp
     FrameContext& BeginFrame();
@@ -83,17 +75,13 @@ private:
     void UpdateDynamicResolution(std::uint32_t frameSlot, float gpuMilliseconds, bool cameraCut, bool uploads);
     void ApplyOutputMode();
 
-    // FramePasses.cpp, UiPasses.cpp, GraphExecution.cpp
-    void DeclareResources();
+    // FramePasses.cpp, UiPasses.cpp
     void DeclarePasses(const SceneView& view, FrameContext& frame);
-    void AddCompositePass(FrameContext& frame, Target irradiance, Target reflection);
     void AddFinalPasses(FrameContext& frame);
     void AddUiPasses(FrameContext& frame, Target target);
-    void ExecuteGraph(FrameContext& frame);
-    void ReportTargetMemory();
-    void DumpGraph();
 
     RenderContext m_Context;
+    FrameGraph m_Graph{m_Context};
 
     // What the scene is made of.
     MemoryBudget m_MemoryBudget{m_Context};
@@ -118,22 +106,12 @@ private:
     ScreenReflectionPass m_ScreenReflections{m_Context};
     CausticPass m_Caustics{m_Context};
     Denoiser m_Denoiser{m_Context};
-    ComPtr<ID3D12PipelineState> m_CompositePipeline;
+    CompositePass m_Composite{m_Context};
     RendererDetail::DynamicResolution m_DynamicResolution;
     UpscalePasses m_Upscaling{m_Context, m_DynamicResolution};
     PostProcess m_PostProcess{m_Context, m_Upscaling, m_LensPass};
     FrameCapture m_Capture{m_Context};
     std::unique_ptr<UIRenderer> m_Ui;
-
-    bool m_ShaderModel6 = false;
-    bool m_Reloading = false;   ///< A shader that fails must not lower the tier then.
-    float m_AllocatedScale = 0; ///< The render scale that the targets were made for.
-    bool m_AllocatedHdr = false;
-    std::vector<std::int32_t> m_FreeMaterials;
-
-    TransientHeaps m_TransientHeaps;
-    bool m_GraphErrorsReported = false, m_MemoryReportPending = false;
-    std::filesystem::path m_GraphDumpPath;
 
     bool m_Unattended = false;
     std::optional<float> m_BenchmarkCap;

@@ -14,24 +14,17 @@ double Milliseconds(Clock::time_point start, Clock::time_point end) {
     return std::chrono::duration<double, std::milli>(end - start).count();
 }
 
-bool SupportsMixedHeaps(ID3D12Device* device) {
-    D3D12_FEATURE_DATA_D3D12_OPTIONS options;
-    return SUCCEEDED(device->CheckFeatureSupport(D3D12_FEATURE_D3D12_OPTIONS, &options, sizeof options)) &&
-           options.ResourceHeapTier >= D3D12_RESOURCE_HEAP_TIER_2;
-}
-
 } // namespace
 
 Renderer::Impl::Impl(const RendererDesc& desc, Clock::time_point start)
     : m_Context(desc), m_Unattended(desc.Unattended), m_PresentWatch(desc.Unattended) {
     const Clock::time_point afterDevice = Clock::now();
-    m_TransientHeaps.SetDevice(m_Context.Device(), SupportsMixedHeaps(m_Context.Device()));
     ApplyOutputMode();
     CreateRenderTargets();
     const Clock::time_point afterResources = Clock::now();
 
     PipelineQueue pipelines(m_Context.Device());
-    CreateAllPipelines(pipelines);
+    CreatePipelines(pipelines, false);
     pipelines.Run();
     pipelines.Install();
     m_Upscaling.LoadModules();
@@ -45,9 +38,9 @@ Renderer::Impl::Impl(const RendererDesc& desc, Clock::time_point start)
         "Renderer initialized in {:.0f} ms (ray tracing: {}): device and swap chain {:.0f} ms, resources {:.0f} ms, "
         "shaders and pipelines {:.0f} ms, meshes {:.0f} ms",
         Milliseconds(start, Clock::now()),
-        m_Context.RayTracing ? "inline DXR 1.1"
-        : m_ShaderModel6     ? "off, raster path with Shader Model 6.0 (DXC)"
-                             : "off, raster path with Shader Model 5.1",
+        m_Context.RayTracing     ? "inline DXR 1.1"
+        : m_Context.ShaderModel6 ? "off, raster path with Shader Model 6.0 (DXC)"
+                                 : "off, raster path with Shader Model 5.1",
         Milliseconds(start, afterDevice), Milliseconds(afterDevice, afterResources),
         Milliseconds(afterResources, afterPipelines), Milliseconds(afterPipelines, afterMeshes));
 }

@@ -87,8 +87,8 @@ SurfaceRecord SceneInstances::Describe(const GreyboxPart& item) const {
         record.IndexBuffer = static_cast<std::int32_t>(mesh.IndexSlot);
     }
 
-    if (item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Context.Materials.size()) {
-        const MaterialData& material = m_Context.Materials[item.Material];
+    if (const MaterialData* const found = m_Context.Materials.Find(item.Material)) {
+        const MaterialData& material = *found;
         record.Color = Multiply(item.Color, material.BaseColorFactor);
         record.HasMaterial = 1;
         record.Metallic = material.Metallic;
@@ -139,9 +139,7 @@ void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& f
             frame.Retire.push_back(
                 BuildRayTracedMesh(m_Context.Device(), list, m_Context.Meshes, mesh, GeometryOf(mesh)));
 
-        const bool hasMaterial =
-            item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Context.Materials.size();
-        const MaterialData* material = hasMaterial ? &m_Context.Materials[item.Material] : nullptr;
+        const MaterialData* const material = m_Context.Materials.Find(item.Material);
         const bool opaque = (material ? material->Transmission : item.Ior) <= 0;
         const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);

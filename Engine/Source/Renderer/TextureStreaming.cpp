@@ -88,11 +88,10 @@ void TextureStore::NoteItems(const SceneView& view) {
         const float footprint = MaxScale(item.World) * m_Context.Meshes.Entries[item.Mesh].TexelDensity * pixels;
         const float offset = footprint > 0 ? std::log2(std::max(1e-4f, distance) / footprint) : -100;
 
-        if (item.Material >= 0 && static_cast<std::size_t>(item.Material) < m_Context.Materials.size()) {
-            const MaterialData& material = m_Context.Materials[item.Material];
+        if (const MaterialData* const material = m_Context.Materials.Find(item.Material)) {
             for (const std::uint32_t texture :
-                 {material.BaseColorTexture, material.MetallicRoughnessTexture, material.NormalTexture,
-                  material.OcclusionTexture, material.EmissiveTexture})
+                 {material->BaseColorTexture, material->MetallicRoughnessTexture, material->NormalTexture,
+                  material->OcclusionTexture, material->EmissiveTexture})
                 NoteUse(texture, offset, coverage);
         } else {
             NoteUse(static_cast<std::uint32_t>(item.Texture), offset, coverage);

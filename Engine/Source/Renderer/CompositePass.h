@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Renderer/RenderContext.h"
+
+namespace Engine {
+
+/// Puts the lit scene together from what the passes before it left.
+class CompositePass {
+public:
+    explicit CompositePass(RenderContext& context) : m_Context(context) {}
+
+    void CreatePipeline(PipelineQueue& queue);
+    /// The light on the surfaces, the mirrored light, and how open each place is (or None).
+    void AddPass(FrameContext& frame, Target irradiance, Target reflection, Target occlusion);
+
+private:
+    RenderContext& m_Context;
+    ComPtr<ID3D12PipelineState> m_Pipeline;
+};
+
+} // namespace Engine
