@@ -53,9 +53,9 @@ void EnemyMech::Rebuild(const XMFLOAT3& briefed) {
     Eye = {};
     EyeTarget.reset();
     const auto& make = GetMechCockpits().Make;
-    Cockpit = make ? make(Controller, Health, Seed + 1900) : nullptr;
+    Cockpit = make ? make(Controller.State(), Health, Seed + 1900) : nullptr;
     Cameras = {};
-    Controller.SectionBoxes(Boxes);
+    Controller.State().SectionBoxes(Boxes);
 }
 
 void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId collider, std::span<const Aabb> obstacles,
@@ -64,9 +64,9 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     const auto start = std::chrono::steady_clock::now();
     if (Cockpit) {
         Cockpit->Update(dt, Controller, Health, Orders.OpenHatch);
-        Cameras = Cockpit->Report(Controller);
+        Cameras = Cockpit->Report(Controller.State());
     }
-    Orders = Pilot.Think(dt, {Controller, Health, Heat, Weapons, Power, &Claw, collider, Cockpit.get()}, world);
+    Orders = Pilot.Think(dt, {Controller.State(), Health, Heat, Weapons, Power, &Claw, collider, Cockpit.get()}, world);
     PilotMs = MillisecondsSince(start);
 
     if (Orders.Power) Power.Request(*Orders.Power);
@@ -74,18 +74,19 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     Power.Update(Controller, Heat, dt);
     Heat.Update(Controller, Health, dt, Orders.Override);
     if (Health.IsDestroyed()) Controller.PowerDown(); // nothing holds a wreck up
-    if (Controller.Stance != MechStance::PoweredDown && !Controller.Destroyed) Controller.SetThrottle(Orders.Throttle);
+    if (Controller.State().Stance != MechStance::PoweredDown && !Controller.State().Destroyed)
+        Controller.SetThrottle(Orders.Throttle);
     Controller.Update(dt, Orders.Drive, obstacles, halfExtent);
-    Controller.SectionBoxes(Boxes);
+    Controller.State().SectionBoxes(Boxes);
 
     ShotWorld own = shots;
     own.OwnId = Id;
     own.OwnBoxes = Boxes;
 
     // The muzzles converge where the sight line meets something.
-    const XMFLOAT3 eye = Above(Controller.Position, kMechEye * Controller.CurrentHeight());
-    const float pitch = Controller.AimPitch * kRadiansPerDegree;
-    const GroundVector ahead = ForwardOf(Controller.SightHeading) * std::cos(pitch);
+    const XMFLOAT3 eye = Above(Controller.State().Position, kMechEye * Controller.State().CurrentHeight());
+    const float pitch = Controller.State().AimPitch * kRadiansPerDegree;
+    const GroundVector ahead = ForwardOf(Controller.State().SightHeading) * std::cos(pitch);
     const XMFLOAT3 direction{ahead.X, -std::sin(pitch), ahead.Z};
     float distance = kSightRange;
     if (const auto hit = CastRay(eye, direction, kSightRange, own.Collision, own.Targets, Id))
@@ -102,14 +103,14 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     triggers.Melee &= !Claw.IsHolding();
     Weapons.Update(dt, Controller, &Health, triggers, AimPoint, own);
 
-    if (!Controller.Destroyed && !Health.IsDestroyed()) {
+    if (!Controller.State().Destroyed && !Health.IsDestroyed()) {
         EyeTarget.reset();
         std::optional<float> look;
         if (Pilot.Foe.Seen && Pilot.Foe.Target)
             EyeTarget = Above(Pilot.Foe.Target->Position, 0.6f * Pilot.Foe.Target->Height);
         else if (Pilot.Foe.Known)
-            look = BearingTo(Controller.Position, Pilot.Foe.LastKnown);
-        TrackEye(Eye, dt, Controller.TorsoHeading, eye, EyeTarget, look);
+            look = BearingTo(Controller.State().Position, Pilot.Foe.LastKnown);
+        TrackEye(Eye, dt, Controller.State().TorsoHeading, eye, EyeTarget, look);
     }
     UpdateMs = MillisecondsSince(start);
 }
@@ -122,17 +123,17 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
         busy |= mount.Slot == Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
     const bool broken = Health.Structure[Claw.BodyPoint] <= 0 || busy;
     if (!Claw.IsHolding()) {
-        if (Orders.Grab && !broken) Claw.TryGrab(Controller, targets, busy);
+        if (Orders.Grab && !broken) Claw.TryGrab(Controller.State(), targets, busy);
     } else if (broken || Health.IsDestroyed()) {
         Claw.Drop(targets, physics);
     } else if (Orders.LetGo) {
-        Claw.Throw(Controller, targets, physics);
+        Claw.Throw(Controller.State(), targets, physics);
     }
-    Claw.Update(dt, Controller, targets, physics, onHit);
+    Claw.Update(dt, Controller.State(), targets, physics, onHit);
 }
 
 void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {
-    if (Alive && !Controller.Destroyed) boxes.push_back(ObstacleBox(Controller));
+    if (Alive && !Controller.State().Destroyed) boxes.push_back(ObstacleBox(Controller.State()));
 }
 
 SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navmesh, const XMFLOAT3& reference,

@@ -35,8 +35,8 @@ public:
     /// Adds the box that others bump into. A wreck has none.
     void AppendBounds(std::vector<Aabb>& boxes) const;
     /// Neither absent nor a wreck.
-    bool CanFight() const { return Alive && !Controller.Destroyed && !Health.IsDestroyed(); }
-    HitTarget MakeHitTarget() const { return {Id, Boxes.data(), Boxes.size(), Controller.TorsoHeading}; }
+    bool CanFight() const { return Alive && !Controller.State().Destroyed && !Health.IsDestroyed(); }
+    HitTarget MakeHitTarget() const { return {Id, Boxes.data(), Boxes.size(), Controller.State().TorsoHeading}; }
 
     bool Alive = false; ///< It is on the battlefield, if only as a wreck.
     int Id = kFirstEnemyId, Seed = 19;

@@ -69,7 +69,7 @@ std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, 
         const EnemyPilot& lead = mechs[side.Alive.front()]->Pilot;
         const auto angle = [&](std::size_t i) {
             if (!lead.Foe.Target) return 0.0f;
-            const float bearing = BearingTo(lead.Foe.Target->Position, mechs[i]->Controller.Position);
+            const float bearing = BearingTo(lead.Foe.Target->Position, mechs[i]->Controller.State().Position);
             return std::abs(Wrap180(bearing - lead.Foe.Target->LegHeading));
         };
         std::vector<std::size_t> order = side.Alive;
@@ -127,7 +127,8 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
         const Side& side = m_Sides[m_SideOf[i]];
         m_Mates[i].clear();
         for (const std::size_t mate : side.Alive)
-            if (mate != i) m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.Position));
+            if (mate != i)
+                m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.State().Position));
         const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.Foe.Id;
         m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
         m_Plans[i].SinceMateShot = SinceMateShot(i);
@@ -167,7 +168,7 @@ void EnemySquad::Update(float dt, const PilotWorld& world, const MechColliders& 
             if (onHit) onHit(member, hit, damage, type, weapon);
         };
         member.Update(dt, own, colliders.Find(member.Id), m_Obstacles, halfExtent, ownShots);
-        if (i < Sounds.size()) Sounds[i]->Update(dt, member.Controller, member.Weapons, nullptr, &member.Eye);
+        if (i < Sounds.size()) Sounds[i]->Update(dt, member.Controller.State(), member.Weapons, nullptr, &member.Eye);
         Impacts.insert(Impacts.end(), member.Weapons.Impacts.begin(), member.Weapons.Impacts.end());
     }
 }

@@ -57,7 +57,7 @@ void Opponents::Rebuild(const XMFLOAT3& briefed, Battlefield& battlefield) {
 void Opponents::Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     const bool wanted = Lead.Alive || HasEnemyMarkers(battlefield);
     Clear(battlefield);
-    Navmesh = {};
+    battlefield.Navmesh = {};
     if (wanted) SpawnEnemy({}, roster, battlefield, out);
 }
 
@@ -81,7 +81,7 @@ bool Opponents::HasEnemyMarkers(const Battlefield& battlefield) const {
 void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClass> roster, Battlefield& battlefield,
                            Feedback& out) {
     const GameWorld& map = battlefield.World;
-    if (!Navmesh.IsBuilt()) Navmesh.Build(map.Collision, map.HalfExtent, ClassNamed("Medium", roster));
+    battlefield.BuildNavmesh(ClassNamed("Medium", roster));
     if (!request.Place && request.Count < 1 && request.Class.empty())
         if (const std::vector<EnemyMarker> markers = FindEnemyMarkers(map.Scene); !markers.empty())
             return SpawnFromMarkers(markers, roster, battlefield, out);
@@ -102,7 +102,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
     } else {
         std::vector<XMFLOAT3> dummies;
         for (const DummyPlacement& dummy : map.Dummies) dummies.push_back(dummy.Position);
-        place = FindSpawnPoint(map.Collision, &Navmesh, map.Spawn, map.SpawnHeading, Tuning.SpawnDistance,
+        place = FindSpawnPoint(map.Collision, &battlefield.Navmesh, map.Spawn, map.SpawnHeading, Tuning.SpawnDistance,
                                Tuning.CoverMinHeight, dummies);
     }
 
@@ -114,7 +114,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
     Prepare(Lead, sideOf(0), mechClass, request.Loadout, place, briefed);
     m_LoggedState = Lead.Pilot.State;
     Squad.Spawn(count - 1, mechClass, Lead.Loadout, place.Position, place.Heading, Lead.Pilot.Tuning, briefed,
-                &Navmesh);
+                &battlefield.Navmesh);
 
     // A third side stands apart: the same distance from the player, an eighth of a turn round him.
     std::optional<SpawnPoint> apart;
@@ -128,7 +128,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
             const int n = moved++;
             const float side = static_cast<float>((n + 1) / 2) * (n % 2 ? -kAbreast : kAbreast);
             own = {Offset(apart->Position, apart->Heading, 0, side), apart->Heading};
-            Navmesh.GetNavigation().Mesh.FindNearestPoly(own.Position, {10, 2, 10}, &own.Position);
+            battlefield.Navmesh.GetNavigation().Mesh.FindNearestPoly(own.Position, {10, 2, 10}, &own.Position);
         }
         Prepare(member, faction, mechClass, request.Loadout, own, briefed);
     }
@@ -184,7 +184,7 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
 
 void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     const GameWorld& map = battlefield.World;
-    if (!Navmesh.IsBuilt()) Navmesh.Build(map.Collision, map.HalfExtent, ClassNamed("Medium", roster));
+    battlefield.BuildNavmesh(ClassNamed("Medium", roster));
     struct Stand {
         const Faction* Of;
         std::string Class;

@@ -20,9 +20,6 @@ namespace {
 const char* WeaponNameOf(const IncomingHit& hit) {
     return hit.Weapon ? hit.Weapon->Name.c_str() : "Test shot";
 }
-bool IsBeam(const IncomingHit& hit) {
-    return hit.Weapon && hit.Weapon->Is(WeaponKind::Beam);
-}
 
 } // namespace
 
@@ -39,14 +36,14 @@ void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> li
         const auto makeNoise = [&](const char* name, const XMFLOAT3& place, float reach) {
             for (EnemyMech* listener : listeners)
                 if (listener->Id != fighter.Id && listener->CanFight() &&
-                    GroundDistance(place, listener->Controller.Position) < 2 * reach)
+                    GroundDistance(place, listener->Controller.State().Position) < 2 * reach)
                     listener->Hear(name, place, reach, fighter.Id);
         };
-        const XMFLOAT3& place = fighter.Mech->Position;
+        const XMFLOAT3& place = fighter.Mech->State().Position;
         if (fighter.Weapons->ShotsThisFrame > 0)
             makeNoise("shot", place, fighter.Weapons->HeavyShotThisFrame ? 1500 : 800);
         if (fighter.Weapons->MeleeHitsThisFrame > 0) makeNoise("strike", place, 400);
-        for (const FootstepEvent& step : fighter.Mech->Footsteps)
+        for (const FootstepEvent& step : fighter.Mech->State().Footsteps)
             makeNoise("footstep", step.Position, (step.Strength * 140 + 60) * SurfaceAt(step.Surface).Noise);
     }
 }
@@ -96,9 +93,9 @@ void Opponents::Enter(Battlefield& battlefield) {
 void Opponents::AppendDraws(Engine::SceneView& view) const {
     const auto draw = [&](const EnemyMech& mech) {
         if (!mech.Alive) return;
-        BuildGreyboxWithHatch(mech.Controller, view.Items,
+        BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
                               {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
-        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller);
+        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
     };
     draw(Lead);
     for (const auto& member : Squad.Members) draw(*member);
@@ -130,8 +127,8 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
             const std::string_view label = isPlayer  ? std::string_view("you")
                                            : isEnemy ? m_Sides.Book.DisplayName(fighter.Faction)
                                                      : std::string_view(fighter.Label);
-            AddWorldMech(m_World, fighter.Id, *fighter.Mech, fighter.Health, battlefield.Colliders.Find(fighter.Id),
-                         faction, label)
+            AddWorldMech(m_World, fighter.Id, fighter.Mech->State(), fighter.Health,
+                         battlefield.Colliders.Find(fighter.Id), faction, label)
                 .Cameras = fighter.Cameras;
             continue;
         }
@@ -158,9 +155,8 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
         if (hit.TargetId == kPlayerId && !step.Playing) return;
         IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
         incoming.Attacker = shooter.Id;
-        incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
-        const DamageResult result = battlefield.Strike(incoming, step.Out);
-        if (hit.TargetId == kPlayerId) ReportHitOnPlayer(incoming, result, step.Out);
+        incoming.From = Above(shooter.Controller.State().Position, 0.92f * shooter.Controller.State().CurrentHeight());
+        battlefield.Strike(incoming, step.Out);
     };
     // Friends let each other's shots through.
     std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
@@ -174,7 +170,7 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
                               strike(Lead, hit, damage, type, weapon);
                           }};
     PilotWorld world{.Collision = &battlefield.World.Collision,
-                     .Navmesh = Navmesh.IsBuilt() ? &Navmesh : nullptr,
+                     .Navmesh = &battlefield.Navmesh,
                      .Directive = Directives.empty() ? nullptr : &Directives.front(),
                      .Sensing = Sensing.empty() ? nullptr : &Sensing.front(),
                      .Mechs = m_World,
@@ -184,7 +180,7 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     battlefield.CollectObstacles(Lead.Id, m_Obstacles);
     Lead.Update(step.Dt, world, battlefield.Colliders.Find(Lead.Id), m_Obstacles, battlefield.World.HalfExtent, shots);
     UpdateClaw(step, battlefield, shots.OnHit);
-    m_LeadSounds.Update(step.Dt, Lead.Controller, Lead.Weapons, nullptr, &Lead.Eye);
+    m_LeadSounds.Update(step.Dt, Lead.Controller.State(), Lead.Weapons, nullptr, &Lead.Eye);
 
     const auto rest = []<typename T>(const std::vector<T>& all) {
         return std::span<const T>(all).subspan(std::min<std::size_t>(1, all.size()));
@@ -215,7 +211,7 @@ void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const
     const std::vector<GrabTarget> targets = battlefield.GrabTargets(Lead.Id);
     Lead.UpdateClaw(step.Dt, targets, &battlefield.World.Physics, onHit);
     if (before < 0 && claw.IsHolding()) {
-        m_LeadSounds.PlayClawGrab(BodyPoint(Lead.Controller, claw.BodyPoint));
+        m_LeadSounds.PlayClawGrab(BodyPoint(Lead.Controller.State(), claw.BodyPoint));
         step.Out.Say(fmt::format("The enemy's claw grabbed {}", GrabTargetLabel(claw.HeldId)));
     }
     const GrabEvent event = std::exchange(claw.LastEvent, GrabEvent::None);
@@ -269,8 +265,7 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
     if (!target || incoming.Attacker == id) return {};
     const std::string faction = target->Pilot.Faction;
     const bool byPlayer = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
-    const EnemyMech* shooter = byPlayer ? nullptr : Find(incoming.Attacker);
-    if (shooter && m_Sides.Between(shooter->Pilot.Faction, faction) != Relation::Hostile) return {};
+    if (IsEnemyId(incoming.Attacker) && m_Sides.Between(incoming.Faction, faction) != Relation::Hostile) return {};
 
     const int alert = AlertOf(target->Pilot);
     IncomingHit hit = incoming;
@@ -286,7 +281,7 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
 
     if (byPlayer && wasAlive) {
         const Sides::Provocation provocation{.Faction = faction,
-                                             .Point = target->Controller.Position,
+                                             .Point = target->Controller.State().Position,
                                              .ShooterId = hit.Attacker,
                                              .Amount = hit.Damage,
                                              .Splash = hit.Where.Blast,
@@ -303,14 +298,11 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     const std::string theirs = m_Sides.NameOf(target.Pilot.Faction);
     const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
     const char* lost = result.SectionDestroyed ? ", section destroyed" : "";
-    const bool notable = !IsBeam(hit) || result.SectionDestroyed;
+    const bool notable = !hit.Burns() || result.SectionDestroyed;
 
     if (hit.Attacker != kPlayerId && !IsWingmanId(hit.Attacker)) {
         ++SideHits;
-        const EnemyMech* shooter = Find(hit.Attacker);
-        const std::string ours = shooter               ? m_Sides.NameOf(shooter->Pilot.Faction)
-                                 : hit.Faction.empty() ? std::string("Somebody")
-                                                       : m_Sides.NameOf(hit.Faction);
+        const std::string ours = hit.Faction.empty() ? std::string("Somebody") : m_Sides.NameOf(hit.Faction);
         if (wasAlive && result.PilotKilled)
             out.Say(fmt::format("{} killed a {} pilot through the open hatch", ours, theirs));
         else if (wasAlive && result.MechDestroyed)
@@ -322,7 +314,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     }
 
     const std::string shooter =
-        hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", hit.Attacker - kFirstWingmanId + 1);
+        hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", WingmanNumber(hit.Attacker));
     if (result.MechDestroyed && wasAlive && !m_Sides.IsHostileToPlayer(target.Pilot.Faction))
         out.Say(fmt::format("You destroyed a neutral {} mech", theirs));
     if (result.PilotKilled)
@@ -345,18 +337,6 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     out.Show(line, 2);
 }
 
-void Opponents::ReportHitOnPlayer(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
-    const bool heavy = hit.Weapon && !IsBeam(hit) && hit.Weapon->Damage >= 20;
-    if ((!heavy && !result.SectionDestroyed) || (result.ArmourTaken <= 0 && result.StructureTaken <= 0)) return;
-    const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
-                      : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
-                                             : "";
-    out.Say(fmt::format("Enemy {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}", WeaponNameOf(hit),
-                        SectionName(hit.Where.Section), FacingName(hit.Where.Facing), result.ArmourTaken,
-                        result.StructureTaken, result.SectionDestroyed ? ", section destroyed" : "", end));
-    out.Rumble({0.8f, 0.8f, 0.3f});
-}
-
 void Opponents::ProvokeFaction(const Sides::Provocation& provocation, const XMFLOAT3& from, Feedback& out) {
     if (const auto alarm = m_Sides.Provoke(provocation, out)) RaiseAlarm(*alarm, provocation.Kill, from);
 }
@@ -366,7 +346,7 @@ void Opponents::RaiseAlarm(const Sides::Alarm& alarm, bool kill, const XMFLOAT3&
     int alarmed = 0;
     for (EnemyMech* mech : Mechs()) {
         if (!mech->CanFight() || mech->Pilot.Faction != alarm.Faction) continue;
-        const XMFLOAT3& place = mech->Controller.Position;
+        const XMFLOAT3& place = mech->Controller.State().Position;
         if (GroundDistance(place, alarm.Point) > alarm.Radius) continue;
         mech->Pilot.TurnOn(alarm.ShooterId, from);
         mech->Hear("provoked", from, GroundDistance(place, from) + 50, alarm.ShooterId);
@@ -386,13 +366,13 @@ void Opponents::UpdateProvocation(const GameStep& step, const Battlefield& battl
         EnemyMech* nearest = nullptr;
         for (EnemyMech* mech : Mechs())
             if (mech->CanFight() && mech->Pilot.Faction == third && player &&
-                (!nearest || GroundDistance(player->Position(), mech->Controller.Position) <
-                                 GroundDistance(player->Position(), nearest->Controller.Position)))
+                (!nearest || GroundDistance(player->Position(), mech->Controller.State().Position) <
+                                 GroundDistance(player->Position(), nearest->Controller.State().Position)))
                 nearest = mech;
         if (!nearest) continue;
         LogGame("Provocation: --provoke: your scripted hits on {}'s mech {}", third, nearest->Id);
         ProvokeFaction(
-            {.Faction = third, .Point = nearest->Controller.Position, .ShooterId = kPlayerId, .Amount = amount},
+            {.Faction = third, .Point = nearest->Controller.State().Position, .ShooterId = kPlayerId, .Amount = amount},
             player->Position(), step.Out);
     }
 }

@@ -77,7 +77,6 @@ public:
     EnemyMech Lead;
     EnemySquad Squad;
     EnemyPilotTuning Tuning; ///< Before any doctrine.
-    MechNavmesh Navmesh;     ///< For the Medium; built with the first spawn on a map.
 
     // Of a mission that leads them, the lone enemy's first. Empty while none does.
     std::vector<PilotDirective> Directives;
@@ -96,7 +95,6 @@ private:
     void ListFighters(const Battlefield& battlefield);
     void UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit);
     void ReportHit(EnemyMech& target, const IncomingHit& hit, const DamageResult& result, bool wasAlive, Feedback& out);
-    static void ReportHitOnPlayer(const IncomingHit& hit, const DamageResult& result, Feedback& out);
     static SpawnPoint PlaceApart(const SpawnPoint& place, const GameWorld& map);
     void RaiseAlarm(const Sides::Alarm& alarm, bool kill, const DirectX::XMFLOAT3& from);
     void CountCost(float dt);

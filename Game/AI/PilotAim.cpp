@@ -32,7 +32,7 @@ float ProtectAngle(const MechHealth& health, const EnemyPilotTuning& tuning) {
 
 } // namespace
 
-std::optional<XMFLOAT3> HatchAimPoint(const MechController& target, const XMFLOAT3& eye, int difficulty,
+std::optional<XMFLOAT3> HatchAimPoint(const MechState& target, const XMFLOAT3& eye, int difficulty,
                                       const EnemyPilotTuning& tuning) {
     const auto& find = GetMechCockpits().FindOpenHatch;
     if (difficulty <= 0 || !find || target.HatchOpen <= 0) return std::nullopt;
@@ -123,7 +123,7 @@ void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, Pi
     Aligned = AtHatch = AtHead = false;
     BeamError = 0;
     const EnemyPilotTuning& tuning = now.Tuning;
-    const MechController& mech = now.Self.Mech;
+    const MechState& mech = now.Self.Mech;
     const float step = tuning.AimRate * now.Dt;
     if (!foe.Known || !foe.Target) {
         m_HatchHeldFor = 0;

@@ -6,8 +6,8 @@
 
 /// Where a pilot would shoot through the target's open hatch. None for easy ones, out of their reach, and when the
 /// hatch is shut or turned away.
-std::optional<DirectX::XMFLOAT3> HatchAimPoint(const MechController& target, const DirectX::XMFLOAT3& eye,
-                                               int difficulty, const EnemyPilotTuning& tuning);
+std::optional<DirectX::XMFLOAT3> HatchAimPoint(const MechState& target, const DirectX::XMFLOAT3& eye, int difficulty,
+                                               const EnemyPilotTuning& tuning);
 
 /// Where a pilot points his sight, and how his hand shakes.
 class PilotAim {

@@ -90,7 +90,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
     const PilotWorld& world = now.World;
     const EnemyPilotTuning& tuning = now.Tuning;
     if (!world.Collision) return std::nullopt;
-    const MechController& mech = now.Self.Mech;
+    const MechState& mech = now.Self.Mech;
     const XMFLOAT3 &here = mech.Position, &from = threat.Position;
     const float radius = mech.Class.Radius();
     const float clearance =

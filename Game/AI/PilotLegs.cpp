@@ -155,7 +155,7 @@ std::optional<float> PilotLegs::MakeRoom(const PilotFrame& now) {
 
 bool PilotLegs::Walk(const PilotFrame& now, const PilotFoe& foe, float slackDegrees, PilotOrders& orders) {
     m_RoomWait = std::max(0.0f, m_RoomWait - now.Dt);
-    const MechController& mech = now.Self.Mech;
+    const MechState& mech = now.Self.Mech;
     // A crouched or braced mech gets up before it walks: the pilot's stance sees to it.
     const bool mayWalk = mech.Stance == MechStance::Free && !mech.IsCrouched() && mech.CrouchAmount <= 0;
     if (BackingOff && mech.BumpTimer > 0) BackingOff = false;
@@ -193,7 +193,7 @@ void PilotLegs::StepAside(const PilotFrame& now) {
 }
 
 bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk, PilotOrders& orders) {
-    const MechController& mech = now.Self.Mech;
+    const MechState& mech = now.Self.Mech;
     const XMFLOAT3& here = mech.Position;
     m_WalkedFor += now.Dt;
     m_RepathTimer -= now.Dt;

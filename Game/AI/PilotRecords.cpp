@@ -1,6 +1,6 @@
 #include "AI/PilotRecords.h"
 
-WorldMech& AddWorldMech(std::vector<WorldMech>& mechs, int id, const MechController& mech, const MechHealth* health,
+WorldMech& AddWorldMech(std::vector<WorldMech>& mechs, int id, const MechState& mech, const MechHealth* health,
                         Engine::ColliderId collider, std::string_view faction, std::string_view label, float weight) {
     mechs.push_back({.Id = id,
                      .Mech = &mech,
@@ -32,7 +32,7 @@ PilotTarget MakePilotTarget(const WorldMech& mech) {
                        .Collider = mech.Collider,
                        .Cameras = mech.Cameras};
     if (!mech.Label.empty()) target.Label = mech.Label;
-    if (const MechController* body = mech.Mech) {
+    if (const MechState* body = mech.Mech) {
         target.Scale = body->Class.Height / 12;
         target.LegHeading = body->LegHeading;
         target.TorsoHeading = body->TorsoHeading;

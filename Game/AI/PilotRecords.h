@@ -5,10 +5,10 @@
 #include "Factions/FactionRelations.h"
 #include "Mech/ClawGrab.h"
 #include "Mech/MechCockpit.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
+#include "Mech/MechState.h"
 #include "Physics/CollisionWorld.h"
 #include "World/MechNavmesh.h"
 
@@ -28,7 +28,7 @@ struct EnemyPilotTuning;
 /// Anybody on the battlefield, the pilot's own mech included.
 struct WorldMech {
     int Id = -1;
-    const MechController* Mech = nullptr; ///< None for what doesn't walk.
+    const MechState* Mech = nullptr; ///< None for what doesn't walk.
     const MechHealth* Health = nullptr;
     DirectX::XMFLOAT3 Position;
     float Height = 0, Radius = 0;
@@ -43,14 +43,14 @@ struct WorldMech {
 };
 
 /// Adds a mech to the list, with the numbers of its controller.
-WorldMech& AddWorldMech(std::vector<WorldMech>& mechs, int id, const MechController& mech, const MechHealth* health,
+WorldMech& AddWorldMech(std::vector<WorldMech>& mechs, int id, const MechState& mech, const MechHealth* health,
                         Engine::ColliderId collider, std::string_view faction, std::string_view label,
                         float weight = 1);
 
 /// A pilot's own copy of the one that he fights.
 struct PilotTarget {
     int Id = -1;
-    const MechController* Mech = nullptr;
+    const MechState* Mech = nullptr;
     const MechHealth* Health = nullptr;
     DirectX::XMFLOAT3 Position;
     float Height = 10; ///< Now: a crouch takes its share.
@@ -123,7 +123,7 @@ struct SquadMemberPlan {
 struct PilotWorld {
     const Engine::CollisionWorld* Collision = nullptr;
     MechNavmesh* Navmesh = nullptr;
-    const MechController* Player = nullptr; ///< Counts only when the list of mechs is empty.
+    const MechState* Player = nullptr; ///< Counts only when the list of mechs is empty.
     Engine::ColliderId PlayerCollider;
     const PilotDirective* Directive = nullptr;
     const PilotSensing* Sensing = nullptr; ///< None: he sees with his eyes alone.
@@ -133,7 +133,7 @@ struct PilotWorld {
 };
 
 struct PilotSelf {
-    const MechController& Mech;
+    const MechState& Mech;
     const MechHealth& Health;
     const MechHeat& Heat;
     const WeaponSystem& Weapons;

@@ -126,7 +126,7 @@ void PilotSenses::Watch(const PilotFrame& now) {
 }
 
 bool PilotSenses::Look(const PilotFrame& now, const WorldMech& mech, bool byCameras) const {
-    const MechController& own = now.Self.Mech;
+    const MechState& own = now.Self.Mech;
     const XMFLOAT3 eye = Above(own.Position, kMechEye * own.Class.Height);
     const GroundVector ahead = ForwardOf(own.TorsoHeading);
     const float range = Blind ? std::min(kSightRange, now.Tuning.BlindSightMeters) : kSightRange;
@@ -163,7 +163,7 @@ void PilotSenses::Hear(std::string_view name, const XMFLOAT3& position, float lo
 }
 
 void PilotSenses::Listen(const PilotFrame& now, int wantedId) {
-    const MechController& own = now.Self.Mech;
+    const MechState& own = now.Self.Mech;
     if (m_Ears.Watchers.empty())
         m_Ears.AddWatcher({.SightRange = kSightRange,
                            .HalfAngleDegrees = kSightHalfAngle,

@@ -5,7 +5,7 @@
 
 void PilotStance::Choose(const PilotFrame& now, const PilotFoe& foe, const PilotSenses& senses, const PilotCover& cover,
                          const Moment& moment, PilotOrders& orders) {
-    const MechController& mech = now.Self.Mech;
+    const MechState& mech = now.Self.Mech;
     const EnemyPilotTuning& tuning = now.Tuning;
     if (mech.Stance == MechStance::PoweredDown) return;
     const bool still = moment.Still && std::abs(mech.Speed) < 0.1f;

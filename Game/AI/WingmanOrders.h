@@ -33,7 +33,7 @@ struct LeaderState {
 /// Somebody hostile, or a dummy, as the wingmen are told of him.
 struct HostileContact {
     int Id = -1;
-    const MechController* Mech = nullptr;
+    const MechState* Mech = nullptr;
     const MechHealth* Health = nullptr;
     const CameraReport* Cameras = nullptr;
     int Alert = 0; ///< 0 unaware, 1 alerted, 2 engaged.

@@ -1,6 +1,7 @@
 #include "AI/WingmanSquad.h"
 
 #include "AI/PilotMath.h"
+#include "Combat/MechHits.h"
 #include "Mech/GameLog.h"
 
 using DirectX::XMFLOAT3;
@@ -139,7 +140,7 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
                                .Relations = frame.Relations};
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(mech.Id) : Engine::ColliderId();
         mech.Update(frame.Dt, world, collider, m_Obstacles, frame.HalfExtent, shots);
-        member.Sounds.Update(frame.Dt, mech.Controller, mech.Weapons, nullptr, &mech.Eye);
+        member.Sounds.Update(frame.Dt, mech.Controller.State(), mech.Weapons, nullptr, &mech.Eye);
         Impacts.insert(Impacts.end(), mech.Weapons.Impacts.begin(), mech.Weapons.Impacts.end());
         Report(member, frame.Dt);
     }
@@ -150,7 +151,7 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
     Member& member = *Members[i];
     const KyrellWingmenTuning& tuning = *frame.Tuning;
     const auto index = static_cast<int>(i), count = static_cast<int>(Members.size());
-    const XMFLOAT3& here = member.Mech.Controller.Position;
+    const XMFLOAT3& here = member.Mech.Controller.State().Position;
 
     const auto slot = FormationSlot(Orders, index, count, frame.Leader, tuning);
     PilotDirective directive =
@@ -181,7 +182,7 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
 
 /// Whom the member knows of, with his target marked, and what his sensors could find.
 void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
-    const XMFLOAT3& here = member.Mech.Controller.Position;
+    const XMFLOAT3& here = member.Mech.Controller.State().Position;
     member.TargetId = Orders.ChooseTarget(frame.Contacts, frame.LeaderLock, here, *frame.Tuning);
     member.TargetName.clear();
     member.TargetAlert = 0;
@@ -265,6 +266,22 @@ void WingmanSquad::Command(SquadCommand command, const XMFLOAT3& mark, int leade
         return Say(Orders.Code == AdvanceCode::Avoid ? ">AVOID: holding fire unless fired upon"
                                                      : ">ATTACK: engaging anything in range");
     }
+}
+
+void WingmanSquad::LeaveRoute() {
+    Orders.Pace = SquadPace::Free;
+    Orders.BattleCodeArmed = Orders.BattleCodeLaunched = false;
+}
+
+int WingmanSquad::Repair() {
+    int repaired = 0;
+    for (const auto& member : Members) {
+        EnemyMech& mech = member->Mech;
+        if (!mech.CanFight()) continue;
+        RepairMech(mech.Class, mech.Health, mech.Heat, mech.Weapons);
+        ++repaired;
+    }
+    return repaired;
 }
 
 void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock) {

@@ -84,6 +84,12 @@ public:
 
     void Command(SquadCommand command, const DirectX::XMFLOAT3& mark, int leaderLock);
     void Order(SquadOrder order, const DirectX::XMFLOAT3& mark, int leaderLock);
+    /// Takes the orders of a route's leg; and leaves the route again, with its pace and its battle code.
+    void Follow(const WingmanOrders& leg) { Orders = leg; }
+    void LeaveRoute();
+    void LaunchBattleCode() { Orders.BattleCodeLaunched = true; }
+    /// Armour, reactor and weapons as new, of everybody who can still fight. Returns how many.
+    int Repair();
     /// A radio line of the first wingman who is still alive.
     void Say(std::string_view text);
     /// Steps the selected wingman forward or back.

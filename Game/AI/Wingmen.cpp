@@ -10,7 +10,8 @@
 using DirectX::XMFLOAT3;
 
 void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
-                            std::vector<WeaponMount> mounts, std::string_view profile, Battlefield& battlefield) {
+                            std::vector<WeaponMount> mounts, std::string_view profile, const EnemyPilotTuning& pilots,
+                            Battlefield& battlefield) {
     int wanted = 0;
     if (leader.Tuning && step.Playing)
         wanted = std::clamp(m_Options.Wingmen.value_or(static_cast<int>(std::lround(leader.Tuning->Wingmen))), 0,
@@ -19,10 +20,9 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
     Dismiss(battlefield);
     if (wanted == 0) return LogGame("Wingmen: dismissed (no Kyrell-style profile, or none wanted)");
 
-    MechNavmesh& navmesh = m_Opponents.Navmesh;
-    if (!navmesh.IsBuilt()) navmesh.Build(battlefield.World.Collision, battlefield.World.HalfExtent, mechClass);
+    battlefield.BuildNavmesh(mechClass);
     Squad.Faction = m_Sides.Current.Player;
-    Squad.Spawn(wanted, mechClass, std::move(mounts), leader.State, m_Opponents.Tuning, &navmesh, *leader.Tuning,
+    Squad.Spawn(wanted, mechClass, std::move(mounts), leader.State, pilots, &battlefield.Navmesh, *leader.Tuning,
                 FindWingmanSpawns(battlefield.World.Scene));
     step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
                              profile, step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
@@ -107,7 +107,7 @@ std::vector<HostileContact> Wingmen::ListHostiles(const Battlefield& battlefield
         const bool isEnemy = fighter.Kind == FighterKind::Enemy && m_Sides.IsHostileToPlayer(fighter.Faction);
         if (!fighter.Mech || (!isDummy && !isEnemy)) continue;
         contacts.push_back({.Id = fighter.Id,
-                            .Mech = fighter.Mech,
+                            .Mech = &fighter.Mech->State(),
                             .Health = fighter.Health,
                             .Cameras = fighter.Cameras,
                             .Alert = fighter.Alert,
@@ -137,7 +137,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
                               .LeaderLock = leader.LockId,
                               .Contacts = contacts,
                               .Collision = &battlefield.World.Collision,
-                              .Navmesh = m_Opponents.Navmesh.IsBuilt() ? &m_Opponents.Navmesh : nullptr,
+                              .Navmesh = &battlefield.Navmesh,
                               .Colliders = &battlefield.Colliders,
                               .Obstacles = obstacles,
                               .HalfExtent = battlefield.World.HalfExtent,
@@ -151,18 +151,18 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
         frame.Sensors->Mode = AiSensorMode(*leader.SensorTuning);
         frame.Sensors->HalvorneDensity = leader.HalvorneDensity;
     }
-    Squad.Update(
-        frame, [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-            IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
-            incoming.Attacker = shooter.Id;
-            incoming.From = Above(shooter.Controller.Position, 0.92f * shooter.Controller.CurrentHeight());
-            if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
-            if (!(incoming.Damage > 0)) return;
-            battlefield.Strike(incoming, step.Out);
-            if (hit.TargetId == kPlayerId && !weapon.Is(WeaponKind::Beam))
-                LogGame("Wingman {}'s {} hit you (friendly fire x{:.1f}): {} ({})", shooter.Id - kFirstWingmanId + 1,
-                        weapon.Name, m_FriendlyFire, SectionName(hit.Section), FacingName(hit.Facing));
-        });
+    Squad.Update(frame, [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type,
+                            const WeaponDef& weapon) {
+        IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
+        incoming.Attacker = shooter.Id;
+        incoming.From = Above(shooter.Controller.State().Position, 0.92f * shooter.Controller.State().CurrentHeight());
+        if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
+        if (!(incoming.Damage > 0)) return;
+        battlefield.Strike(incoming, step.Out);
+        if (hit.TargetId == kPlayerId && !weapon.Burns())
+            LogGame("Wingman {}'s {} hit you (friendly fire x{:.1f}): {} ({})", WingmanNumber(shooter.Id), weapon.Name,
+                    m_FriendlyFire, SectionName(hit.Section), FacingName(hit.Facing));
+    });
 
     m_ImpactEffects.Advance(step.Dt);
     for (const ShotImpact& impact : Squad.Impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
@@ -181,12 +181,13 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     EnemyMech& mech = (*found)->Mech;
     const std::string& name = (*found)->Name;
     const bool friendly = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
-    const std::string shooter = incoming.Attacker == kPlayerId   ? std::string("You")
-                                : IsWingmanId(incoming.Attacker) ? fmt::format("Wingman {}", incoming.Attacker - 19)
-                                : IsUnitId(incoming.Attacker)    ? std::string("A map unit")
-                                                                 : std::string("The enemy");
+    const std::string shooter = incoming.Attacker == kPlayerId ? std::string("You")
+                                : IsWingmanId(incoming.Attacker)
+                                    ? fmt::format("Wingman {}", WingmanNumber(incoming.Attacker))
+                                : IsUnitId(incoming.Attacker) ? std::string("A map unit")
+                                                              : std::string("The enemy");
     const std::string weapon = incoming.Weapon ? incoming.Weapon->Name : std::string("shot");
-    const bool beam = incoming.Weapon && incoming.Weapon->Is(WeaponKind::Beam);
+    const bool beam = incoming.Burns();
     IncomingHit hit = incoming;
     if (friendly) {
         hit.Damage *= m_FriendlyFire;
@@ -201,8 +202,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     mech.Controller.FeelDamage(mech.Health);
     if (!friendly) mech.Pilot.FeelHitFrom(hit.Attacker, hit.From);
     if (result.MechDestroyed && wasAlive) ++Lost;
-    if (incoming.Attacker == kPlayerId)
-        out.MarkHit(DescribeLanded(hit, result));
+    if (incoming.Attacker == kPlayerId) out.MarkHit(DescribeLanded(hit, result));
 
     const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
     if (!beam || result.SectionDestroyed)
@@ -219,8 +219,8 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
 void Wingmen::AppendDraws(Engine::SceneView& view) const {
     for (const auto& member : Squad.Members) {
         const EnemyMech& mech = member->Mech;
-        BuildGreyboxWithHatch(mech.Controller, view.Items,
+        BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
                               {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
-        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller);
+        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
     }
 }

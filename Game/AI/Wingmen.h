@@ -17,12 +17,12 @@ struct WingmenLeader {
 /// The wingmen on the battlefield, and the player's orders to them.
 class Wingmen : public HitTaker {
 public:
-    Wingmen(const GameOptions& options, Sides& sides, Opponents& opponents)
-        : m_Options(options), m_Sides(sides), m_Opponents(opponents) {}
+    Wingmen(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}
 
     /// Brings as many beside the player as he is to have, or sends them away.
     void FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
-                       std::vector<WeaponMount> mounts, std::string_view profile, Battlefield& battlefield);
+                       std::vector<WeaponMount> mounts, std::string_view profile, const EnemyPilotTuning& pilots,
+                       Battlefield& battlefield);
     void Dismiss(Battlefield& battlefield);
     /// The order radial and the order keys. True while the radial is open: the sticks then pick an order.
     bool UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader);
@@ -40,7 +40,6 @@ private:
 
     const GameOptions& m_Options;
     Sides& m_Sides;
-    Opponents& m_Opponents;
     ImpactEffects m_ImpactEffects;
     float m_FriendlyFire = 1;
 };

@@ -78,8 +78,7 @@ void TarvekApp::LoadStartMap(BootStage first) {
 
 void TarvekApp::ChooseController() {
     if (m_Options.Controller == DriveMode::Game || m_Options.HandlingReport) return;
-    m_Sortie.You.Mech.Controller.SetWalkerMode(m_Options.Controller);
-    m_Sortie.You.Mech.Controller.PushWalkerState();
+    m_Sortie.You.Mech.Controller.SetDriveMode(m_Options.Controller);
     LogGame("Controller: {} (the walker trial, #35)", "engine");
 }
 

@@ -102,7 +102,7 @@ void TarvekApp::UpdateTitleScene(float dt) {
     Feedback unheard;
     const GameStep step = BeginStep(dt, unheard);
     StepGame(step, m_Lobby.MakeTitleInput(dt));
-    m_Lobby.PlaceCamera(m_Sortie.You.Mech.Controller);
+    m_Lobby.PlaceCamera(m_Sortie.You.Mech.Controller.State());
     FollowCamera(dt, m_Lobby.Camera);
 }
 
@@ -141,7 +141,7 @@ void TarvekApp::UpdateShowcase() {
     PlayerView& view = m_Seat.View;
     if (showcase.Input.GetAction("Zoom").IsPressed()) view.Chase.ZoomLevel = (view.Chase.ZoomLevel + 1) % 3;
     view.Follow(step.Dt, m_Sortie.You, m_Sortie.Field);
-    m_CameraCut |= showcase.Shoot(m_Sortie.You.Mech.Controller, view.Camera);
+    m_CameraCut |= showcase.Shoot(m_Sortie.You.Mech.Controller.State(), view.Camera);
     FollowCamera(step.Dt, showcase.Camera);
     GameStep watched = step;
     watched.Playing = false;
@@ -153,7 +153,7 @@ void TarvekApp::UpdateShowcase() {
 
 void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
     PlayerView::UpdateListener(camera);
-    m_Sortie.Field.FollowView(dt, m_Sortie.You.Mech.Controller, camera.Position, LookDirection(camera));
+    m_Sortie.Field.FollowView(dt, m_Sortie.You.Mech.Controller.State(), camera.Position, LookDirection(camera));
     m_Sortie.You.HearSteps(m_Sortie.Field);
 }
 

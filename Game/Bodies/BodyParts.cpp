@@ -1,6 +1,6 @@
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 using namespace DirectX;
@@ -63,7 +63,7 @@ XMMATRIX Swung(float degrees, const XMFLOAT3& pivot, FXMMATRIX frame) {
            XMMatrixTranslation(pivot.x, pivot.y, pivot.z) * frame;
 }
 
-BodyFrames::BodyFrames(const MechController& mech, float unit)
+BodyFrames::BodyFrames(const MechState& mech, float unit)
     : Mech(mech),
       Unit(unit),
       Base(mech.CockpitHeight()),

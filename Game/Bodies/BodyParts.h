@@ -63,9 +63,9 @@ DirectX::XMMATRIX Swung(float degrees, const DirectX::XMFLOAT3& pivot, DirectX::
 /// A mech's frames at this moment.
 struct BodyFrames {
     /// Design units are `unit` metres.
-    BodyFrames(const MechController& mech, float unit);
+    BodyFrames(const MechState& mech, float unit);
 
-    const MechController& Mech;
+    const MechState& Mech;
     float Unit;
     float Base;                    ///< Of the upper body above the position, in metres.
     DirectX::XMMATRIX Legs, Torso; ///< About the position, so heights are the mech's own.
@@ -108,8 +108,8 @@ void AddUpperBody(GreyboxParts& parts, const BodyFrames& frames, const BodyDrawO
                   std::span<const BodySurface> surfaces, std::span<const int> boxKinds,
                   std::span<const BodyDetail> details);
 
-void BuildStandardBody(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
-void BuildWardenGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
-void BuildParagonGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
-void BuildBulwarkGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
-void BuildCyclopsGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildStandardBody(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildWardenGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildParagonGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildBulwarkGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildCyclopsGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);

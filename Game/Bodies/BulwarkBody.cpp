@@ -1,6 +1,6 @@
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 using namespace DirectX;
 
@@ -96,7 +96,7 @@ void AddRightArm(GreyboxParts& parts, FXMMATRIX arm, float height, float spin, c
 
 } // namespace
 
-void BuildBulwarkGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildBulwarkGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     const BodyDamage damage(options.Health);
     const BodyFrames frames(mech, 1);
     const float hip = mech.BodyHeight();

@@ -3,7 +3,7 @@
 #include "Bodies/CyclopsModel.h"
 
 #include "Mech/BodyGeometry.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <algorithm>
 
@@ -36,7 +36,7 @@ XMMATRIX Placed(const XMFLOAT3& place, float pitch = 0, float roll = 0) {
 
 class CyclopsBody {
 public:
-    CyclopsBody(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options)
+    CyclopsBody(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options)
         : m_Mech(mech),
           m_Parts(parts),
           m_Options(options),
@@ -218,7 +218,7 @@ private:
         Add(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * shaft, kJoint);
     }
 
-    const MechController& m_Mech;
+    const MechState& m_Mech;
     GreyboxParts& m_Parts;
     const BodyDrawOptions& m_Options;
     BodyDamage m_Damage;
@@ -230,6 +230,6 @@ private:
 
 } // namespace
 
-void BuildCyclopsGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildCyclopsGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     CyclopsBody(mech, parts, options).AddAll();
 }

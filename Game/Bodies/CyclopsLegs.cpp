@@ -2,11 +2,11 @@
 
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 using namespace DirectX;
 
-CyclopsPose CyclopsLegPose(const MechController& mech) {
+CyclopsPose CyclopsLegPose(const MechState& mech) {
     CyclopsPose pose;
     pose.Unit = mech.Class.Height / 12;
     pose.Hip = mech.HipHeight();
@@ -33,7 +33,7 @@ CyclopsPose CyclopsLegPose(const MechController& mech) {
     return pose;
 }
 
-std::array<CyclopsFoot, 2> CyclopsFootSummary(const MechController& mech) {
+std::array<CyclopsFoot, 2> CyclopsFootSummary(const MechState& mech) {
     const CyclopsPose pose = CyclopsLegPose(mech);
     std::array<CyclopsFoot, 2> feet;
     for (std::size_t i = 0; i < feet.size(); ++i) {

@@ -16,7 +16,7 @@ struct CyclopsPose {
 };
 
 /// The pose of this moment. Asking twice at the same time gives the same feet.
-CyclopsPose CyclopsLegPose(const MechController& mech);
+CyclopsPose CyclopsLegPose(const MechState& mech);
 
 struct CyclopsFoot {
     DirectX::XMFLOAT3 Position; ///< On the ground.
@@ -24,4 +24,4 @@ struct CyclopsFoot {
     bool Planted = false;
 };
 /// Where the left and the right foot stand, or are about to.
-std::array<CyclopsFoot, 2> CyclopsFootSummary(const MechController& mech);
+std::array<CyclopsFoot, 2> CyclopsFootSummary(const MechState& mech);

@@ -3,12 +3,12 @@
 #include "Bodies/BodyParts.h"
 
 #include "Mech/Hatch.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 namespace {
 
 using namespace MechSection;
-using BodyBuilder = void (*)(const MechController&, GreyboxParts&, const BodyDrawOptions&);
+using BodyBuilder = void (*)(const MechState&, GreyboxParts&, const BodyDrawOptions&);
 
 BodyBuilder BuilderFor(std::string_view className) {
     if (className == "Paragon") return BuildParagonGreybox;
@@ -20,13 +20,13 @@ BodyBuilder BuilderFor(std::string_view className) {
 
 } // namespace
 
-void BuildGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     const std::size_t first = parts.size();
     BuilderFor(mech.Class.Name)(mech, parts, options);
     for (std::size_t i = first; i < parts.size(); ++i) parts[i].VisibleToCamera = options.Visible;
 }
 
-void BuildGreyboxWithHatch(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildGreyboxWithHatch(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     BuildGreybox(mech, parts, options);
     HatchHullParts(mech, parts, options.Visible);
 }

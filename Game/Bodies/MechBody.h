@@ -5,7 +5,7 @@
 
 #include <span>
 
-class MechController;
+struct MechState;
 class MechHealth;
 
 /// How a mech is to be drawn. A value-initialised record draws it whole, in its class's own paint.
@@ -27,6 +27,6 @@ struct BodyDrawOptions {
 ///     BuildGreybox(mech, view.Items, {.Health = &health, .Weapons = weapons.Mounts});
 ///
 /// The names Paragon, Warden, Bulwark and Cyclops have bodies of their own; every other class gets the standard one.
-void BuildGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
 /// The same with the open hatch, where the cockpits have plugged theirs in.
-void BuildGreyboxWithHatch(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options);
+void BuildGreyboxWithHatch(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);

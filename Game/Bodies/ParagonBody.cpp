@@ -1,6 +1,6 @@
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 using namespace DirectX;
 
@@ -79,7 +79,7 @@ void AddHipPlates(GreyboxParts& parts, const BodyFrames& frames, float hip, cons
 
 } // namespace
 
-void BuildParagonGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildParagonGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     const BodyDamage damage(options.Health);
     const BodyFrames frames(mech, mech.Class.Height / 12);
     const float unit = frames.Unit, hip = mech.HipHeight();

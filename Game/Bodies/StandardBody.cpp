@@ -1,6 +1,6 @@
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ constexpr BodyDetail kVisor[] = {{{Head, {0, 4.5f, 1.95f}, {2.2f, 0.55f, 0.12f}}
 
 } // namespace
 
-void BuildStandardBody(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildStandardBody(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     const BodyDamage damage(options.Health);
     const BodyFrames frames(mech, mech.Class.Height / 12);
     const float unit = frames.Unit, hip = mech.HipHeight();

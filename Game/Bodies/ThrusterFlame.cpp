@@ -1,7 +1,7 @@
 #include "Bodies/ThrusterFlame.h"
 
 #include "Gameplay/EffectLibrary.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ bool ThrusterFlame::Load() {
     return m_Effect.has_value();
 }
 
-void ThrusterFlame::Emit(const MechController& mech, float strength, bool flicker, float dt) {
+void ThrusterFlame::Emit(const MechState& mech, float strength, bool flicker, float dt) {
     if (!m_Effect) return;
     Time += dt;
     const bool guttering = flicker && strength > 0 && !(std::sin(37 * Time) + std::sin(23 * Time) > 0.2f);

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-class MechController;
+struct MechState;
 
 /// The flame of a mech's back thrusters:
 ///
@@ -21,7 +21,7 @@ public:
         Strength = 0;
     }
     /// Moves the flame on by one frame: 0..1 strong, guttering when it flickers.
-    void Emit(const MechController& mech, float strength, bool flicker, float dt);
+    void Emit(const MechState& mech, float strength, bool flicker, float dt);
     void AppendDraws(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights) const;
 
     DirectX::XMFLOAT3 Position;

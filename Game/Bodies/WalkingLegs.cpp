@@ -2,7 +2,7 @@
 
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 #include <unordered_map>
@@ -52,9 +52,9 @@ struct FootPlantMemory {
     float LastUsed = 0;
 };
 
-std::unordered_map<const MechController*, FootPlantMemory> g_Memories;
+std::unordered_map<const MechState*, FootPlantMemory> g_Memories;
 
-FootPlantMemory& Recall(const MechController& mech) {
+FootPlantMemory& Recall(const MechState& mech) {
     if (g_Memories.size() > kMostMemories)
         std::erase_if(g_Memories,
                       [](const auto& entry) { return std::abs(g_Clock - entry.second.LastUsed) > kMemorySeconds; });
@@ -70,7 +70,7 @@ float SideOf(int foot) {
 /// Moves a mech's remembered feet to this moment.
 class FootPlanner {
 public:
-    FootPlanner(const MechController& mech, const LegMeasures& legs, float unit, FootPlantMemory& memory)
+    FootPlanner(const MechState& mech, const LegMeasures& legs, float unit, FootPlantMemory& memory)
         : m_Mech(mech),
           m_Legs(legs),
           m_Unit(unit),
@@ -239,7 +239,7 @@ private:
                         drift / (kDriftLimit * m_Unit + 0.5f * m_Stride * m_WalkShare));
     }
 
-    const MechController& m_Mech;
+    const MechState& m_Mech;
     const LegMeasures& m_Legs;
     float m_Unit;
     std::array<RememberedFoot, 2>& m_Feet;
@@ -281,16 +281,16 @@ float HingeHeading(const LegPose& leg) {
     return std::atan2(-leg.Hinge.z, leg.Hinge.x) * kDegreesPerRadian;
 }
 
-float WalkShareOf(const MechController& mech) {
+float WalkShareOf(const MechState& mech) {
     if (mech.Stance != MechStance::Free && mech.Stance != MechStance::PoweredDown) return 0;
     return std::min(1.0f, 2 * std::abs(mech.Speed));
 }
 
-float StridePhaseOf(const MechController& mech) {
+float StridePhaseOf(const MechState& mech) {
     return mech.Class.StrideLength > 0 ? Limit(mech.StepDistance / mech.Class.StrideLength, 0, 1) : 0;
 }
 
-std::array<LegPose, 2> PoseLegs(const MechController& mech, const LegMeasures& legs, float unit, float hip) {
+std::array<LegPose, 2> PoseLegs(const MechState& mech, const LegMeasures& legs, float unit, float hip) {
     const FootPlanner planner(mech, legs, unit, Recall(mech));
     const GroundVector right = RightOf(mech.LegHeading);
     const XMFLOAT3& origin = mech.Position;
@@ -306,6 +306,6 @@ std::array<LegPose, 2> PoseLegs(const MechController& mech, const LegMeasures& l
     return poses;
 }
 
-void ForgetFootPlants(const MechController& mech) {
+void ForgetFootPlants(const MechState& mech) {
     g_Memories.erase(&mech);
 }

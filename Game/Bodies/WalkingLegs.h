@@ -4,7 +4,7 @@
 
 #include <array>
 
-class MechController;
+struct MechState;
 
 // Mechs set their feet down and leave them there: a foot steps with the stride, or when the mech has turned or moved
 // too far from it, instead of sliding over the ground. So each mech's feet are remembered from one pose to the next.
@@ -36,15 +36,15 @@ struct LegPose {
 
 /// The left and the right leg at this moment. Units are `unit` metres; the hip is so many metres above the mech's
 /// position. Asking twice at the same time gives the same feet.
-std::array<LegPose, 2> PoseLegs(const MechController& mech, const LegMeasures& legs, float unit, float hip);
+std::array<LegPose, 2> PoseLegs(const MechState& mech, const LegMeasures& legs, float unit, float hip);
 
 /// Where the knee points, in degrees.
 float HingeHeading(const LegPose& leg);
 
 /// 0 standing .. 1 walking.
-float WalkShareOf(const MechController& mech);
+float WalkShareOf(const MechState& mech);
 /// How far through its stride a mech is, 0..1.
-float StridePhaseOf(const MechController& mech);
+float StridePhaseOf(const MechState& mech);
 
 /// Lets the feet start anew, as after a restart of the mech.
-void ForgetFootPlants(const MechController& mech);
+void ForgetFootPlants(const MechState& mech);

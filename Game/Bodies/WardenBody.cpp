@@ -1,6 +1,6 @@
 #include "Bodies/BodyParts.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 namespace {
 
@@ -60,7 +60,7 @@ float LampGlow(float seconds, bool first) {
 
 } // namespace
 
-void BuildWardenGreybox(const MechController& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
+void BuildWardenGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options) {
     const BodyDamage damage(options.Health);
     const BodyFrames frames(mech, mech.Class.Height / 12);
     const float unit = frames.Unit, hip = mech.HipHeight();

@@ -43,11 +43,11 @@ void PlaceListener(Engine::SoundSystem& system, const DirectX::XMFLOAT3& positio
 FiringRange::FiringRange(const MechClass& mechClass) {
     Shooter.Reset(mechClass, {0, 0, 0}, 0);
     Target.Reset(mechClass, {0, 0, 100}, 180);
-    Target.SectionBoxes(m_Boxes);
+    Target.State().SectionBoxes(m_Boxes);
     m_Target.Id = 7;
     m_Target.Boxes = m_Boxes.data();
     m_Target.BoxCount = m_Boxes.size();
-    m_Target.Heading = Target.TorsoHeading;
+    m_Target.Heading = Target.State().TorsoHeading;
 }
 
 ShotWorld FiringRange::World() const {

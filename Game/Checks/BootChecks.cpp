@@ -135,7 +135,7 @@ DemoResult RunAttractDemo(float seconds) {
     mech.Reset(StandardClass("Medium"), {}, 0);
     AttractDemoDriver driver;
     AttractView view;
-    view.Mech = &mech;
+    view.Mech = &mech.State();
     view.Heat = 20;
     view.Enemy = DirectX::XMFLOAT3{40, 6, 400};
     DemoResult result;
@@ -155,13 +155,13 @@ DemoResult RunAttractDemo(float seconds) {
             result.Cut |= shot.Cut;
         }
         const auto isAt = [&](float when) { return std::abs(driver.Clock - when) <= kPlayStep / 2; };
-        if (isAt(10)) result.SpeedAt10 = mech.Speed;
-        if (isAt(30)) result.StanceAt30 = mech.Stance;
-        if (isAt(50)) result.StanceAt50 = mech.Stance;
+        if (isAt(10)) result.SpeedAt10 = mech.State().Speed;
+        if (isAt(30)) result.StanceAt30 = mech.State().Stance;
+        if (isAt(50)) result.StanceAt50 = mech.State().Stance;
     }
-    result.Place = mech.Position;
-    result.LegHeading = mech.LegHeading;
-    result.TorsoHeading = mech.TorsoHeading;
+    result.Place = mech.State().Position;
+    result.LegHeading = mech.State().LegHeading;
+    result.TorsoHeading = mech.State().TorsoHeading;
     return result;
 }
 

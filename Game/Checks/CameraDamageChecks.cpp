@@ -132,12 +132,12 @@ void CheckDazzle(Checker& checks, const MechClass& cyclops, const CockpitCamera&
     MechController mech;
     mech.Reset(cyclops, {}, 0);
     std::array<SectionBox, 9> boxes;
-    mech.SectionBoxes(boxes);
+    mech.State().SectionBoxes(boxes);
     CameraRig rig(cyclops);
-    const XMFLOAT3 lens = ProjectIntoCamera(mech, main, boxes);
+    const XMFLOAT3 lens = ProjectIntoCamera(mech.State(), main, boxes);
     const auto dazzle = [&](float distance) {
-        return rig.Damage.DazzleCameras(mech, boxes, rig.Cockpit, rig.Cameras, {lens.x, lens.y, lens.z + distance},
-                                        config);
+        return rig.Damage.DazzleCameras(mech.State(), boxes, rig.Cockpit, rig.Cameras,
+                                        {lens.x, lens.y, lens.z + distance}, config);
     };
     const bool far = dazzle(config.DazzleMeters + 3), near = dazzle(0.5f * config.DazzleMeters);
     const auto left = [&] { return ActiveViewCamera(rig.Cockpit, rig.Cameras, &rig.Damage).Dazzle; };
@@ -231,12 +231,12 @@ void CheckHatchTimes(Checker& checks, std::span<const MechClass> classes) {
             return seconds;
         };
         const float opening = swing();
-        const bool opened = mech.HatchOpen == 1;
+        const bool opened = mech.State().HatchOpen == 1;
         const float shutting = swing();
         CheckReport(checks,
                     fmt::format("the {}'s hatch opens in {:.2f} s and shuts in {:.2f} s (its {:.1f} s)", mechClass.Name,
                                 opening, shutting, design),
-                    opened && mech.HatchOpen == 0 && std::abs(opening - design) <= 0.025f &&
+                    opened && mech.State().HatchOpen == 0 && std::abs(opening - design) <= 0.025f &&
                         std::abs(shutting - design) <= 0.025f);
     }
 }
@@ -276,9 +276,9 @@ int RunCameraDamageChecks(const CheckRun& run) {
     MechController mech;
     mech.Reset(*cyclops, {}, 0);
     const auto countParts = [&](float open) {
-        mech.HatchOpen = open;
+        mech.SetHatch(open);
         GreyboxParts parts;
-        HatchHullParts(mech, parts, true);
+        HatchHullParts(mech.State(), parts, true);
         return parts.size();
     };
     const std::size_t shut = countParts(0), open = countParts(1);

@@ -25,10 +25,10 @@ XMFLOAT3 PointAtBearing(float bearing, float distance, float height) {
 /// A mech at rest that looks out through its cameras.
 struct LookOut {
     explicit LookOut(const MechClass& mechClass) : Cockpit(CockpitFor(mechClass.Name)), Mech(PlaceMech(mechClass)) {
-        Mech.SectionBoxes(Boxes);
+        Mech.State().SectionBoxes(Boxes);
     }
     CameraVisibility See(const XMFLOAT3& point, const CameraHealth* cameras = nullptr) const {
-        return WhichCameraSees(Mech, Cockpit, Boxes, point, cameras);
+        return WhichCameraSees(Mech.State(), Cockpit, Boxes, point, cameras);
     }
 
     const CockpitDef& Cockpit;
@@ -113,7 +113,7 @@ void CheckSights(Checker& checks, std::span<const MechClass> classes) {
 }
 
 void CheckHull(Checker& checks, const LookOut& cyclops) {
-    const XMFLOAT3 lens = ProjectIntoCamera(cyclops.Mech, cyclops.Cockpit.Cameras.front(), cyclops.Boxes);
+    const XMFLOAT3 lens = ProjectIntoCamera(cyclops.Mech.State(), cyclops.Cockpit.Cameras.front(), cyclops.Boxes);
     CockpitDef test;
     test.Cameras = {cyclops.Cockpit.Cameras[std::min<std::size_t>(1, cyclops.Cockpit.Cameras.size() - 1)]};
     CockpitCamera& camera = test.Cameras.front();
@@ -123,9 +123,9 @@ void CheckHull(Checker& checks, const LookOut& cyclops) {
     camera.FovH = camera.FovV = 40;
     const auto look = [&](float yaw) {
         camera.Yaw = yaw;
-        XMFLOAT3 point = ProjectIntoCamera(cyclops.Mech, camera, cyclops.Boxes);
+        XMFLOAT3 point = ProjectIntoCamera(cyclops.Mech.State(), camera, cyclops.Boxes);
         point.x += yaw > 0 ? 50 : -50;
-        return WhichCameraSees(cyclops.Mech, test, cyclops.Boxes, point);
+        return WhichCameraSees(cyclops.Mech.State(), test, cyclops.Boxes, point);
     };
     const CameraVisibility outward = look(-90), across = look(90);
     CheckReport(
@@ -137,7 +137,7 @@ void CheckHull(Checker& checks, const LookOut& cyclops) {
     CheckReport(
         checks,
         fmt::format("the mono-eye's lens sits on the head ({:.2f} m up, {:.2f} m ahead of the feet)", lens.y, lens.z),
-        lens.y > 0.7f * cyclops.Mech.CurrentHeight() && lens.z > 0);
+        lens.y > 0.7f * cyclops.Mech.State().CurrentHeight() && lens.z > 0);
 }
 
 void CheckCoverage(Checker& checks) {
@@ -194,7 +194,7 @@ struct LockTrial {
         Pitch = pitch;
     }
     void Step(int frames = 1) {
-        const float eye = 0.92f * Look.Mech.CurrentHeight();
+        const float eye = 0.92f * Look.Mech.State().CurrentHeight();
         for (int i = 0; i < frames; ++i)
             UpdateKyrellLock(State,
                              {.Dt = 1.0f / 60,
@@ -223,7 +223,7 @@ SensorResult SenseAt(int id, float distance, bool seen) {
 }
 
 void CheckLocks(Checker& checks, const LookOut& cyclops) {
-    const float eye = 0.92f * cyclops.Mech.CurrentHeight();
+    const float eye = 0.92f * cyclops.Mech.State().CurrentHeight();
     LockTrial feet(cyclops, 100, PointAtBearing(0, 6, 1.5f), 0, std::atan2(eye - 1.5f, 6.0f) * kDegreesPerRadian);
     const bool seen = feet.Contact.InSight, onRadar = SenseAt(100, 6, seen).Detected && !seen;
     feet.Contact.OnSensor = onRadar;
@@ -282,7 +282,7 @@ void CheckSwitching(Checker& checks, const LookOut& medium, const CameraTuning& 
     }
     const bool round = view.SelectedCamera < 0 && labels.size() >= 4 && labels[2] == "CAM 4 - REAR";
     for (int i = 0; i < 3; ++i) view.CycleCockpitCamera(cameras, 1, {});
-    view.Update(1.0f / 60, medium.Mech, nullptr, 0);
+    view.Update(1.0f / 60, medium.Mech.State(), nullptr, 0);
     const bool back = view.Target.z < view.Position.z - 10;
 
     CameraHealth health;

@@ -70,8 +70,8 @@ void CheckSpeedLanePar(Checker& checker, const Course& course, const TriggerSyst
         mech.SetThrottle(1);
         for (float time = 0; left < 0 && time < 200; time += kCourseStep) {
             mech.Update(kCourseStep, {}, {}, 1000);
-            if (entered < 0 && map.Zones()[first].Contains(mech.Position)) entered = time;
-            if (map.Zones()[last].Contains(mech.Position)) left = time;
+            if (entered < 0 && map.Zones()[first].Contains(mech.State().Position)) entered = time;
+            if (map.Zones()[last].Contains(mech.State().Position)) left = time;
         }
     }
     const float run = left - entered, par = course.Stations.empty() ? 0 : course.Stations[0].Par;

@@ -49,7 +49,7 @@ struct CameraRun {
     }
     void Follow(float seconds, float shake, const Engine::CollisionWorld* world = nullptr) {
         for (float time = 0; time < seconds - kCheckStep / 2; time += kCheckStep)
-            Camera.Update(kCheckStep, Mech, world, shake);
+            Camera.Update(kCheckStep, Mech.State(), world, shake);
     }
 
     MechController Mech;
@@ -70,13 +70,13 @@ Chase RunChase(const MechClass& mechClass, const CameraTuning& tuning, std::init
     for (std::size_t frame = 0; elapsed < 4 - 0.5f * *frames.begin(); ++frame) {
         const float dt = frames.begin()[frame % frames.size()];
         run.Mech.Update(dt, {.TurnAxis = 0.5f, .AimYawDelta = 20 * dt}, {}, kOpenGround);
-        run.Camera.Update(dt, run.Mech, nullptr, 0);
-        const float angle = Wrap180(run.Mech.TorsoHeading - run.Camera.FollowYaw);
+        run.Camera.Update(dt, run.Mech.State(), nullptr, 0);
+        const float angle = Wrap180(run.Mech.State().TorsoHeading - run.Camera.FollowYaw);
         if (elapsed > 1) chase.Wobble = std::max(chase.Wobble, std::abs(angle - previous));
         previous = angle;
         elapsed += dt;
     }
-    chase.Offset = run.Camera.Position - run.Mech.Position;
+    chase.Offset = run.Camera.Position - run.Mech.State().Position;
     return chase;
 }
 
@@ -88,7 +88,7 @@ float MeasureShake(const MechClass& mechClass, const CameraTuning& tuning, float
     int steps = 0;
     for (float time = 0; time < 20; time += kCheckStep) {
         DriveStep(run.Mech);
-        run.Camera.Update(kCheckStep, run.Mech, nullptr, shakeFactor);
+        run.Camera.Update(kCheckStep, run.Mech.State(), nullptr, shakeFactor);
         if (time < 10) continue;
         sum += run.Camera.ShakeIntensity;
         ++steps;

@@ -5,7 +5,7 @@
 MechController AtTopSpeed(const MechClass& mechClass) {
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(1);
-    DriveUntil(mech, [&] { return IsAtTopSpeed(mech); });
+    DriveUntil(mech, [&] { return IsAtTopSpeed(mech.State()); });
     return mech;
 }
 
@@ -21,7 +21,7 @@ void PoweredMech::Step(const MechInput& input) {
 
 Duel::Duel(const MechClass& mechClass, std::vector<WeaponMount> mounts)
     : Shooter(PlaceMech(mechClass)), Target(mechClass, {0, 0, 100}, 180) {
-    Shooter.SectionBoxes(ShooterBoxes);
+    Shooter.State().SectionBoxes(ShooterBoxes);
     Power.Reset(mechClass);
     Weapons.Power = &Power;
     Weapons.SetMounts(std::move(mounts));

@@ -29,14 +29,14 @@ float DriveUntil(MechController& mech, const Condition& condition, float limit =
     return time;
 }
 
-inline bool IsAtTopSpeed(const MechController& mech) {
+inline bool IsAtTopSpeed(const MechState& mech) {
     return mech.Speed >= mech.Class.TopSpeed() - 0.001f;
 }
 /// A mech that walks at its top speed along +z.
 MechController AtTopSpeed(const MechClass& mechClass);
 
 /// How far the torso is turned against the legs.
-inline float TorsoTwist(const MechController& mech) {
+inline float TorsoTwist(const MechState& mech) {
     return Wrap180(mech.TorsoHeading - mech.LegHeading);
 }
 

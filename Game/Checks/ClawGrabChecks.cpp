@@ -31,9 +31,9 @@ struct Prey {
         return {.Id = Id,
                 .Mech = &Mech,
                 .Destroyed = IsWreck,
-                .Position = Mech.Position,
-                .Radius = Mech.Class.Radius(),
-                .Mass = Mech.Class.Mass};
+                .Position = Mech.State().Position,
+                .Radius = Mech.State().Class.Radius(),
+                .Mass = Mech.State().Class.Mass};
     }
 
     MechController Mech;
@@ -48,11 +48,11 @@ struct Grabber {
 
     GrabResult TryGrab(Prey& prey, bool striking = false) {
         const GrabTarget target = prey.Target();
-        return Claw.TryGrab(Mech, {&target, 1}, striking);
+        return Claw.TryGrab(Mech.State(), {&target, 1}, striking);
     }
     void Step(Prey& prey, const HitHandler& onHit = {}) {
         const GrabTarget target = prey.Target();
-        Claw.Update(kCheckStep, Mech, {&target, 1}, nullptr, onHit);
+        Claw.Update(kCheckStep, Mech.State(), {&target, 1}, nullptr, onHit);
     }
 
     MechController Mech;
@@ -74,27 +74,27 @@ Attempt TryGrabAt(const GrabKit& kit, const MechClass& target, float distance, f
     Grabber grabber(kit);
     Prey prey(target, distance, bearing);
     const GrabResult result = grabber.TryGrab(prey, striking);
-    return {result, prey.Mech.Held};
+    return {result, prey.Mech.State().Held};
 }
 
 void CheckOneAtATime(Checker& checker, const GrabKit& kit, const MechClass& medium) {
     Grabber grabber(kit);
     Prey first(medium, kGrabDistance, 0), second(medium, kGrabDistance, 20, 101);
     std::array targets{first.Target(), second.Target()};
-    const auto tryGrab = [&] { return grabber.Claw.TryGrab(grabber.Mech, targets, false); };
+    const auto tryGrab = [&] { return grabber.Claw.TryGrab(grabber.Mech.State(), targets, false); };
 
     const GrabResult grabbed = tryGrab(), again = tryGrab();
     grabber.Claw.Release(GrabEvent::Dropped, grabber.Claw.HeldMech);
     targets[0] = first.Target();
     const GrabResult atOnce = tryGrab();
     for (float time = 0; time < kit.Grab.GrabCooldown + 0.05f; time += kCheckStep)
-        grabber.Claw.Update(kCheckStep, grabber.Mech, targets, nullptr, {});
+        grabber.Claw.Update(kCheckStep, grabber.Mech.State(), targets, nullptr, {});
     const GrabResult later = tryGrab();
     CheckReport(checker,
                 fmt::format("one at a time ({} then {}), and {:.1f} s after a drop ({} then {})", NameOf(grabbed),
                             NameOf(again), kit.Grab.GrabCooldown, NameOf(atOnce), NameOf(later)),
                 grabbed == GrabResult::Grabbed && again == GrabResult::NotReady && atOnce == GrabResult::NotReady &&
-                    later == GrabResult::Grabbed && !second.Mech.Held);
+                    later == GrabResult::Grabbed && !second.Mech.State().Held);
 }
 
 void CheckGrabRules(Checker& checker, const GrabKit& kit, const MechClass& medium, const MechClass& heavy) {
@@ -143,7 +143,7 @@ void CheckHold(Checker& checker, const GrabKit& kit, const MechClass& medium) {
     if (const std::optional<WeaponDef> cannon = LoadWeaponDef("Cannon"))
         weapons.SetMounts({MakeMount(*cannon, MechSection::RightArm, 1)});
 
-    const float heading = held.LegHeading;
+    const float heading = held.State().LegHeading;
     float fastest = 0;
     int shots = 0;
     for (int frame = 0; frame < 120; ++frame) {
@@ -151,23 +151,24 @@ void CheckHold(Checker& checker, const GrabKit& kit, const MechClass& medium) {
         weapons.Update(kCheckStep, held, nullptr, {.Group1 = true}, {0, 5, -500}, {});
         shots += weapons.ShotsThisFrame;
         grabber.Step(prey);
-        fastest = std::max(fastest, std::abs(held.Speed));
+        fastest = std::max(fastest, std::abs(held.State().Speed));
     }
     CheckReport(checker,
                 fmt::format("a held mech can't walk or turn: its speed {:.2f} m/s, legs turned {:.1f} degrees, "
                             "throttle {:.2f}",
-                            fastest, held.LegHeading - heading, held.Throttle),
-                fastest == 0 && held.LegHeading == heading && held.Throttle == 0);
+                            fastest, held.State().LegHeading - heading, held.State().Throttle),
+                fastest == 0 && held.State().LegHeading == heading && held.State().Throttle == 0);
 
-    const DirectX::XMFLOAT3 hold = grabber.Claw.HoldPoint(grabber.Mech, prey.Target());
-    const float off = std::hypot(held.Position.x - hold.x, held.Position.z - hold.z);
+    const DirectX::XMFLOAT3 hold = grabber.Claw.HoldPoint(grabber.Mech.State(), prey.Target());
+    const float off = std::hypot(held.State().Position.x - hold.x, held.State().Position.z - hold.z);
     CheckReport(checker,
                 fmt::format("it's carried in front of the claw ({:.2f} m from the hold point, feet {:.1f} m up), "
                             "struggling {:.0f}%",
-                            off, held.Position.y, grabber.Claw.Struggle * 100),
-                off < 0.01f && std::abs(held.Position.y - kit.Grab.LiftMeters) < 0.01f && grabber.Claw.Struggle == 1);
+                            off, held.State().Position.y, grabber.Claw.Struggle * 100),
+                off < 0.01f && std::abs(held.State().Position.y - kit.Grab.LiftMeters) < 0.01f &&
+                    grabber.Claw.Struggle == 1);
 
-    const float twist = Wrap180(held.TorsoHeading - held.LegHeading);
+    const float twist = Wrap180(held.State().TorsoHeading - held.State().LegHeading);
     CheckReport(
         checker,
         fmt::format("but it can still fire ({} shots) and twist (torso {:.0f} degrees off its legs)", shots, twist),
@@ -176,9 +177,9 @@ void CheckHold(Checker& checker, const GrabKit& kit, const MechClass& medium) {
     grabber.Claw.Release(GrabEvent::Dropped, &held);
     DriveFor(held, 1.9999f, {.ThrottleAxis = 1});
     CheckReport(checker,
-                fmt::format("dropped, it stands on the ground ({:.1f} m) and walks again ({:.1f} m/s)", held.Position.y,
-                            held.Speed),
-                held.Position.y == 0 && held.Speed > 0.5f && !held.Held);
+                fmt::format("dropped, it stands on the ground ({:.1f} m) and walks again ({:.1f} m/s)",
+                            held.State().Position.y, held.State().Speed),
+                held.State().Position.y == 0 && held.State().Speed > 0.5f && !held.State().Held);
 
     Grabber failing(kit);
     Prey second(medium, kGrabDistance, 0);
@@ -186,7 +187,7 @@ void CheckHold(Checker& checker, const GrabKit& kit, const MechClass& medium) {
     failing.Mech.PowerDown();
     failing.Step(second);
     CheckReport(checker, fmt::format("a holder that shuts down lets go ({})", NameOf(failing.Claw.LastEvent)),
-                !failing.Claw.IsHolding() && !second.Mech.Held);
+                !failing.Claw.IsHolding() && !second.Mech.State().Held);
 }
 
 void CheckCrush(Checker& checker, const GrabKit& kit, const MechClass& light) {
@@ -208,7 +209,7 @@ void CheckCrush(Checker& checker, const GrabKit& kit, const MechClass& light) {
         onTorso &= hit.Section == MechSection::CenterTorso;
         onFront &= hit.Facing == MechFacing::Front;
         plain &= weapon.Knockback == 0 && weapon.HitHeat == 0;
-        ApplyMeleeHit(health, nullptr, hit, damage, type, prey.Mech.TorsoHeading, nullptr);
+        ApplyHit(health, nullptr, hit, damage, type, prey.Mech.State().TorsoHeading, nullptr);
     };
     for (float time = 0; time < 2.9999f; time += kCheckStep) grabber.Step(prey, onHit);
 
@@ -229,8 +230,8 @@ void CheckCrush(Checker& checker, const GrabKit& kit, const MechClass& light) {
     ticks = 0;
     const HitHandler count = [&](const Hit&, float, DamageType, const WeaponDef&) { ++ticks; };
     for (int frame = 0; frame < 120; ++frame) scavenger.Step(wreck, count);
-    CheckReport(checker, fmt::format("a wreck is held ({}) but not crushed ({} ticks)", wreck.Mech.Held, ticks),
-                wreck.Mech.Held && ticks == 0);
+    CheckReport(checker, fmt::format("a wreck is held ({}) but not crushed ({} ticks)", wreck.Mech.State().Held, ticks),
+                wreck.Mech.State().Held && ticks == 0);
 }
 
 // ---- How a grab ends -----------------------------------------------------------------------------------------------
@@ -259,8 +260,8 @@ void CheckBreakFree(Checker& checker, const GrabKit& kit, std::span<const MechCl
                             struggles ? "struggling flat out" : "not struggling"),
                 time, HoldSecondsOf(kit.Grab, mechClass.Mass) / (struggles ? kit.Grab.StruggleRate + 1 : 1.0f), kSlack);
             if (struggles) {
-                CheckReport(checker, fmt::format("...and is set down free ({:.1f} m up)", prey.Mech.Position.y),
-                            !prey.Mech.Held && prey.Mech.Position.y == 0);
+                CheckReport(checker, fmt::format("...and is set down free ({:.1f} m up)", prey.Mech.State().Position.y),
+                            !prey.Mech.State().Held && prey.Mech.State().Position.y == 0);
                 continue;
             }
             sorted &= time <= before + 0.001f;
@@ -280,12 +281,12 @@ void CheckThrow(Checker& checker, const GrabKit& kit, std::span<const MechClass>
         Prey prey(mechClass, kGrabDistance, 0);
         grabber.TryGrab(prey);
         grabber.Step(prey);
-        const DirectX::XMFLOAT3 start = prey.Mech.Position;
+        const DirectX::XMFLOAT3 start = prey.Mech.State().Position;
         const GrabTarget target = prey.Target();
-        const float said = grabber.Claw.Throw(grabber.Mech, {&target, 1}, nullptr);
+        const float said = grabber.Claw.Throw(grabber.Mech.State(), {&target, 1}, nullptr);
         DriveFor(prey.Mech, 3.9999f);
 
-        const DirectX::XMFLOAT3& end = prey.Mech.Position;
+        const DirectX::XMFLOAT3& end = prey.Mech.State().Position;
         const float slide = end.z - start.z, aside = std::abs(end.x - start.x);
         const float expected =
             Limit(kit.Grab.ThrowReferenceMass / std::max(0.01f, mechClass.Mass), 0.25f, 2) * kit.Grab.ThrowMeters;
@@ -295,7 +296,7 @@ void CheckThrow(Checker& checker, const GrabKit& kit, std::span<const MechClass>
                     fmt::format("...straight ahead ({:.2f} m aside), on the ground, free, as the throw said ({:.1f} "
                                 "m)",
                                 aside, said),
-                    aside < 0.05f && end.y == 0 && !prey.Mech.Held && std::abs(said - expected) < 0.001f);
+                    aside < 0.05f && end.y == 0 && !prey.Mech.State().Held && std::abs(said - expected) < 0.001f);
         sorted &= slide <= before + 0.001f;
         before = slide;
     }
@@ -316,21 +317,21 @@ void CheckProps(Checker& checker, const GrabKit& kit) {
     };
     Grabber grabber(kit);
     GrabTarget target = crate();
-    const GrabResult result = grabber.Claw.TryGrab(grabber.Mech, {&target, 1}, false);
+    const GrabResult result = grabber.Claw.TryGrab(grabber.Mech.State(), {&target, 1}, false);
     for (int frame = 0; frame < 120; ++frame) {
         target = crate();
-        grabber.Claw.Update(kCheckStep, grabber.Mech, {&target, 1}, &physics, {});
+        grabber.Claw.Update(kCheckStep, grabber.Mech.State(), {&target, 1}, &physics, {});
         physics.Step(kCheckStep);
     }
     target = crate();
-    const DirectX::XMFLOAT3 held = target.Position, hold = grabber.Claw.HoldPoint(grabber.Mech, target);
+    const DirectX::XMFLOAT3 held = target.Position, hold = grabber.Claw.HoldPoint(grabber.Mech.State(), target);
     const float off = std::hypot(held.x - hold.x, held.y - hold.y, held.z - hold.z);
     CheckReport(checker,
                 fmt::format("a prop ({:.2f} t crate) is grabbed ({}) and held at the claw ({:.2f} m off, {:.1f} m up)",
                             target.Mass, NameOf(result), off, held.y),
                 result == GrabResult::Grabbed && off < 0.6f && held.y > 2);
 
-    grabber.Claw.Throw(grabber.Mech, {&target, 1}, &physics);
+    grabber.Claw.Throw(grabber.Mech.State(), {&target, 1}, &physics);
     for (int frame = 0; frame < 300; ++frame) physics.Step(kCheckStep);
     const float flown = crate().Position.z - held.z;
     CheckReport(checker, fmt::format("thrown, it flies {:.0f} m ahead", flown),

@@ -15,7 +15,7 @@ struct ClawEncounter {
         EnemyPilotTuning tuning;
         tuning.Difficulty = 2;
         tuning.Grab = grab;
-        Enemy.Setup(bulwark, BulwarkLoadout(), {0, 0, 40}, 180, tuning, Player.Position);
+        Enemy.Setup(bulwark, BulwarkLoadout(), {0, 0, 40}, 180, tuning, Player.State().Position);
         for (float time = 0; time < 40 && !Thrown; time += kCheckStep) Step();
     }
     ClawEncounter(const ClawEncounter&) = delete;
@@ -23,25 +23,25 @@ struct ClawEncounter {
     void Step() {
         constexpr float kHalfExtent = 500;
         Player.Update(kCheckStep, {}, {}, kHalfExtent);
-        Player.SectionBoxes(Boxes);
-        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player);
-        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
-        const HitTarget target{kPlayerId, Boxes.data(), Boxes.size(), Player.TorsoHeading};
+        Player.State().SectionBoxes(Boxes);
+        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player.State());
+        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller.State());
+        const HitTarget target{kPlayerId, Boxes.data(), Boxes.size(), Player.State().TorsoHeading};
         const HitHandler onHit = [this](const Hit&, float damage, DamageType, const WeaponDef& weapon) {
             if (weapon.Is(WeaponKind::Melee)) Crushed += damage;
         };
         std::vector<Aabb> obstacles;
-        if (!Player.Held) obstacles.push_back(ObstacleBox(Player));
-        Enemy.Update(kCheckStep, {.Collision = &World, .Player = &Player, .PlayerCollider = playerCollider}, collider,
-                     obstacles, kHalfExtent, {&World, {&target, 1}, -1, {}, onHit});
+        if (!Player.State().Held) obstacles.push_back(ObstacleBox(Player.State()));
+        Enemy.Update(kCheckStep, {.Collision = &World, .Player = &Player.State(), .PlayerCollider = playerCollider},
+                     collider, obstacles, kHalfExtent, {&World, {&target, 1}, -1, {}, onHit});
         const GrabTarget prey{.Id = kPlayerId,
                               .Mech = &Player,
-                              .Position = Player.Position,
-                              .Radius = Player.Class.Radius(),
-                              .Mass = Player.Class.Mass};
+                              .Position = Player.State().Position,
+                              .Radius = Player.State().Class.Radius(),
+                              .Mass = Player.State().Class.Mass};
         Enemy.UpdateClaw(kCheckStep, {&prey, 1}, nullptr, onHit);
-        Grabbed |= Player.Held;
-        if (Player.Held) HeldSeconds += kCheckStep;
+        Grabbed |= Player.State().Held;
+        if (Player.State().Held) HeldSeconds += kCheckStep;
         Thrown |= std::exchange(Enemy.Claw.LastEvent, GrabEvent::None) == GrabEvent::Thrown;
     }
 

@@ -199,23 +199,24 @@ struct DrivenMech {
         DriveStep(Mech, drive);
         Pilot.Controls.Update({.Drive = {drive.TurnAxis, drive.ThrottleAxis},
                                .AimYawDelta = drive.AimYawDelta,
-                               .Throttle = Mech.Throttle,
+                               .Throttle = Mech.State().Throttle,
                                .FullStop = drive.FullStop,
                                .Dt = kCheckStep});
         CockpitInputs& inputs = Pilot.Inputs;
-        inputs.Throttle = Mech.Throttle;
+        inputs.Throttle = Mech.State().Throttle;
         inputs.ThrottleActive = true;
-        inputs.Crouched = Mech.Crouching;
-        inputs.Brace = Mech.Stance == MechStance::Bracing || Mech.Stance == MechStance::Braced;
-        inputs.Recoil = Mech.HitJolt;
+        inputs.Crouched = Mech.State().Crouching;
+        inputs.Brace = Mech.State().Stance == MechStance::Bracing || Mech.State().Stance == MechStance::Braced;
+        inputs.Recoil = Mech.State().HitJolt;
         Pilot.Step();
         PosePilot(&Pilot.Controls, 0, &Pilot.Hands.Reach());
     }
     bool StandsLike(const DrivenMech& other) const {
         const MechController &a = Mech, &b = other.Mech;
-        return a.Position == b.Position && a.Speed == b.Speed && a.LegHeading == b.LegHeading &&
-               a.TorsoHeading == b.TorsoHeading && a.Throttle == b.Throttle && a.Stance == b.Stance &&
-               a.Crouching == b.Crouching;
+        return a.State().Position == b.State().Position && a.State().Speed == b.State().Speed &&
+               a.State().LegHeading == b.State().LegHeading && a.State().TorsoHeading == b.State().TorsoHeading &&
+               a.State().Throttle == b.State().Throttle && a.State().Stance == b.State().Stance &&
+               a.State().Crouching == b.State().Crouching;
     }
 
     MechController Mech;

@@ -53,7 +53,7 @@ bool IsInsideBox(const SectionBox& box, const XMFLOAT3& point) {
 }
 
 void CheckEyeInHull(Checker& checker, const CockpitView& view) {
-    const MechController& mech = view.Mech;
+    const MechState& mech = view.Mech.State();
     const CameraTuning& tuning = view.Camera.Tuning;
     const XMFLOAT3 eye = view.Camera.Position;
     CheckReport(checker, "the cockpit camera shows the interior in a Cyclops", ShowsMonitorCockpit(view.Camera));
@@ -244,9 +244,9 @@ void CheckHitShake(Checker& checker, const MechClass& cyclops, const CameraTunin
                 view.Camera.Trauma > 0.05f);
     ChaseCamera chase;
     chase.Tuning = tuning;
-    chase.Update(kCheckStep, view.Mech, nullptr, 1);
+    chase.Update(kCheckStep, view.Mech.State(), nullptr, 1);
     chase.AddHitShake(1);
-    chase.Update(kCheckStep, view.Mech, nullptr, 1);
+    chase.Update(kCheckStep, view.Mech.State(), nullptr, 1);
     CheckReport(checker, "the same hit adds nothing to the chase cam", chase.Trauma == 0);
 }
 
@@ -254,10 +254,10 @@ void CheckChaseAfterVisit(Checker& checker, const MechClass& cyclops, const Came
     const MechController mech = PlaceMech(cyclops, {3, 0, -2}, 25);
     ChaseCamera stayed, visited;
     stayed.Tuning = visited.Tuning = tuning;
-    stayed.Update(kCheckStep, mech, nullptr, 1);
+    stayed.Update(kCheckStep, mech.State(), nullptr, 1);
     for (int visit = 0; visit < 2; ++visit) {
         visited.ToggleView();
-        visited.Update(kCheckStep, mech, nullptr, 1);
+        visited.Update(kCheckStep, mech.State(), nullptr, 1);
     }
     CheckReport(checker, "the Cyclops's chase cam is the same after a visit to the cockpit",
                 Length(visited.Position - stayed.Position) < 0.001f &&

@@ -57,17 +57,19 @@ void CheckEyes(Checker& checker, const CheckRun& run) {
         camera.Tuning = run.Camera;
         camera.ToggleView();
         const MechController mech = PlaceMech(*light, {2, 0, -3}, 30);
-        camera.Update(kCheckStep, mech, nullptr, 1);
+        camera.Update(kCheckStep, mech.State(), nullptr, 1);
         const GroundVector ahead = ForwardOf(30) * (light->Height / 12 * run.Camera.CockpitForward);
-        const float off = Length(camera.Position - XMFLOAT3{2 + ahead.X, 0.92f * mech.CurrentHeight(), -3 + ahead.Z});
+        const float off =
+            Length(camera.Position - XMFLOAT3{2 + ahead.X, 0.92f * mech.State().CurrentHeight(), -3 + ahead.Z});
         CheckReport(checker,
                     fmt::format("the {}'s cockpit eye is unchanged ({:.4f} m from the old rule)", light->Name, off),
                     off < 0.0001f);
     }
     if (const MechClass* cyclops = FindClass(run.Classes, "Cyclops")) {
         const MechController mech = PlaceMech(*cyclops);
-        const float scale = cyclops->Height / 12, waist = mech.HipHeight() + scale * 0.9f;
-        const float off = Length(CockpitEyeTransform(mech) - XMFLOAT3{0, 1.9f * scale + waist + 0.3f, 0.15f * scale});
+        const float scale = cyclops->Height / 12, waist = mech.State().HipHeight() + scale * 0.9f;
+        const float off =
+            Length(CockpitEyeTransform(mech.State()) - XMFLOAT3{0, 1.9f * scale + waist + 0.3f, 0.15f * scale});
         CheckReport(checker,
                     fmt::format("the Cyclops's seat eye is where the hard-coded cabin had it ({:.4f} m off)", off),
                     off < 0.002f);

@@ -37,7 +37,7 @@ CockpitView::CockpitView(const MechClass& mechClass, const CameraTuning& tuning)
 }
 
 void CockpitView::Step(int steps) {
-    for (int i = 0; i < steps; ++i) Camera.Update(kCheckStep, Mech, nullptr, 1);
+    for (int i = 0; i < steps; ++i) Camera.Update(kCheckStep, Mech.State(), nullptr, 1);
 }
 
 XMFLOAT3 CockpitView::FromCabin(const XMFLOAT3& point) const {

@@ -163,7 +163,8 @@ void MapComparison::PlaceDummies() {
         m_MaxZ = std::max(m_MaxZ, high.z + kMargin);
     };
     for (const Aabb& box : m_Boxes.Boxes) cover(box.Min, box.Max);
-    for (const TargetDummy& dummy : m_Dummies.Dummies) cover(dummy.Controller.Position, dummy.Controller.Position);
+    for (const TargetDummy& dummy : m_Dummies.Dummies)
+        cover(dummy.Controller.State().Position, dummy.Controller.State().Position);
 }
 
 // The lists below draw their numbers from left to right.
@@ -237,10 +238,11 @@ void MapComparison::CompareShots() {
 }
 
 void MapComparison::CompareFromSpawn() {
-    const XMFLOAT3 muzzle = BodyPoint(PlaceMech(m_Class, m_World.Spawn, m_World.SpawnHeading), MechSection::RightArm);
+    const XMFLOAT3 muzzle =
+        BodyPoint(PlaceMech(m_Class, m_World.Spawn, m_World.SpawnHeading).State(), MechSection::RightArm);
     int onDummies = 0, onCover = 0;
     for (const TargetDummy& dummy : m_Dummies.Dummies) {
-        const XMFLOAT3 torso{dummy.Controller.Position.x, kTorsoHeight, dummy.Controller.Position.z};
+        const XMFLOAT3 torso{dummy.Controller.State().Position.x, kTorsoHeight, dummy.Controller.State().Position.z};
         const XMFLOAT3 direction = Engine::Normalize(torso - muzzle);
         const std::optional<Hit> boxes = m_Boxes.Cast(muzzle, direction, 1800, m_Targets);
         const std::optional<Hit> world = m_Level.Cast(muzzle, direction, 1800, m_Targets);
@@ -265,7 +267,8 @@ void MapComparison::CompareFireLines() {
         const XMFLOAT3 place{(box.Min.x + box.Max.x) / 2 + way.X * distance, 0,
                              (box.Min.z + box.Max.z) / 2 + way.Z * distance};
         const TargetMech shooter(m_Class, place, m_Random.Between(-180, 180), 1);
-        const XMFLOAT3 muzzle = BodyPoint(shooter.Mech, shot % 2 ? MechSection::LeftArm : MechSection::RightArm);
+        const XMFLOAT3 muzzle =
+            BodyPoint(shooter.Mech.State(), shot % 2 ? MechSection::LeftArm : MechSection::RightArm);
         const XMFLOAT3 direction = RandomDirection(0.3f);
         const XMFLOAT3 aim = muzzle + direction * m_Random.Between(2, 300);
         const bool isBlocked = m_Level.IsFireLineBlocked(muzzle, aim, shooter.Boxes);
@@ -303,8 +306,8 @@ template <typename Level>
 float MapComparison::TimeFrames(const Level& level, std::span<const FiringFrame> frames, const TargetMech& shooter) {
     const XMFLOAT3& spawn = m_World.Spawn;
     const XMFLOAT3 eye{spawn.x, 14, spawn.z - 15}, pivot{spawn.x, 11, spawn.z};
-    const XMFLOAT3 right = BodyPoint(shooter.Mech, MechSection::RightArm);
-    const XMFLOAT3 left = BodyPoint(shooter.Mech, MechSection::LeftArm);
+    const XMFLOAT3 right = BodyPoint(shooter.Mech.State(), MechSection::RightArm);
+    const XMFLOAT3 left = BodyPoint(shooter.Mech.State(), MechSection::LeftArm);
     const auto cast = [&](const XMFLOAT3& start, const XMFLOAT3& direction, float distance) {
         const std::optional<Hit> hit = level.Cast(start, direction, distance, m_Targets);
         m_Sum += hit ? hit->Distance : 0;
@@ -352,7 +355,7 @@ void CheckBerm(Checker& checker, const MechClass& mechClass) {
     dummies.Class = mechClass;
     dummies.Reset();
     const std::vector<HitTarget> targets = dummies.Targets();
-    const XMFLOAT3 muzzle = BodyPoint(PlaceMech(mechClass, world.Spawn), MechSection::RightArm);
+    const XMFLOAT3 muzzle = BodyPoint(PlaceMech(mechClass, world.Spawn).State(), MechSection::RightArm);
     bool stopped = false;
     for (const DummyPlacement& dummy : world.Dummies) {
         if (dummy.Motion != DummyMotion::Rotating || !IsNear(dummy.Position.z, world.Spawn.z + 300, 1)) continue;

@@ -20,7 +20,7 @@ void Idle(Engine::InputSystem& input, float seconds) {
     input.Update(state);
 }
 
-bool HasClassicFeel(const MechController& mech) {
+bool HasClassicFeel(const MechState& mech) {
     const MechHandling& feel = mech.Handling;
     return feel.ThrottleStep == 0.5f && feel.ThrottleNudgeDelay == 0.35f && feel.ThrottleNudgeRate == 0.5f &&
            feel.ThrottleDeadZone == 0.15f && feel.AimPitchUp == 15 && feel.AimPitchDown == kClassicPitchDown &&

@@ -21,7 +21,7 @@ bool LoadPlayingBindings(Engine::InputSystem& input);
 void Idle(Engine::InputSystem& input, float seconds = kPlayStep);
 
 /// Whether a mech answers its pilot as the Classic controls' approved numbers have it.
-bool HasClassicFeel(const MechController& mech);
+bool HasClassicFeel(const MechState& mech);
 inline constexpr float kClassicPitchDown = 20;
 
 /// The pads' buttons as PlayerInput holds them.

@@ -77,7 +77,7 @@ constexpr SampleField kFields[] = {
 };
 static_assert(sizeof(ControlsSample) == std::size(kFields) * sizeof(float));
 
-ControlsSample TakeSample(const MechController& mech, const ChaseCamera& camera) {
+ControlsSample TakeSample(const MechState& mech, const ChaseCamera& camera) {
     return {.X = mech.Position.x,
             .Z = mech.Position.z,
             .LegYaw = mech.LegHeading,
@@ -123,8 +123,8 @@ ControlsSamples ReplayControlsScript(Engine::InputSystem& input, ControlModel& m
             player.Play(step.Held);
             model.Update(frame);
             mech.Update(kPlayStep, model.MakeInput(frame), {}, kOpenGround);
-            chase.Update(kPlayStep, mech, nullptr, 1);
-            if (count++ % kFramesPerSample == 0) samples.push_back(TakeSample(mech, chase));
+            chase.Update(kPlayStep, mech.State(), nullptr, 1);
+            if (count++ % kFramesPerSample == 0) samples.push_back(TakeSample(mech.State(), chase));
         }
     return samples;
 }

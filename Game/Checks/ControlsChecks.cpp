@@ -121,9 +121,9 @@ private:
 
         const auto* model = dynamic_cast<const ClassicControlModel*>(m_Profiles.Model.get());
         MechController mech;
-        if (model) mech.Handling = model->Tuning.Handling;
+        if (model) mech.SetHandling(model->Tuning.Handling);
         Report("Classic's tuning is the built-in defaults (the approved numbers)",
-               model && HasClassicFeel(mech) && model->Tuning.MouseSensitivity == 1 &&
+               model && HasClassicFeel(mech.State()) && model->Tuning.MouseSensitivity == 1 &&
                    model->Tuning.PadSensitivity == 1);
         Report("Classic's camera is the design's (CameraTuning's defaults)",
                m_Classic.HasOwnCamera && CameraTuningsMatch(m_Classic.Camera, {}));
@@ -134,9 +134,10 @@ private:
 
     void CheckFeel() {
         MechController mech = PlaceMech(StandardClass("Medium"));
-        const bool built = HasClassicFeel(mech);
+        const bool built = HasClassicFeel(mech.State());
         m_Profiles.Model->Apply(mech);
-        Report("applying Classic leaves the controller's feel as built (the defaults)", built && HasClassicFeel(mech));
+        Report("applying Classic leaves the controller's feel as built (the defaults)",
+               built && HasClassicFeel(mech.State()));
     }
 
     void CheckSaveAndLoad() {

@@ -34,13 +34,13 @@ XMFLOAT3 PositionOf(const GreyboxPart& part) {
     return {part.World.m[3][0], part.World.m[3][1], part.World.m[3][2]};
 }
 
-GreyboxParts DrawBody(const MechController& mech, const BodyDrawOptions& options = {}) {
+GreyboxParts DrawBody(const MechState& mech, const BodyDrawOptions& options = {}) {
     GreyboxParts parts;
     BuildGreyboxWithHatch(mech, parts, options);
     return parts;
 }
 
-std::optional<XMFLOAT3> EyePoint(const MechController& mech, float yaw) {
+std::optional<XMFLOAT3> EyePoint(const MechState& mech, float yaw) {
     for (const GreyboxPart& part : DrawBody(mech, {.EyeYaw = yaw, .EyeGlow = 6}))
         if (part.Mesh == int(Engine::kSphereMesh) && part.Emission >= 6) return PositionOf(part);
     return std::nullopt;
@@ -78,11 +78,11 @@ void CheckDesign(Checker& checker, std::span<const MechClass> classes, const Mec
                 changed.empty() && inOrder);
 
     const MechController mech = PlaceMech(cyclops), standard = PlaceMech(medium);
-    const GreyboxParts own = DrawBody(mech), greybox = DrawBody(standard);
+    const GreyboxParts own = DrawBody(mech.State()), greybox = DrawBody(standard.State());
     const auto isRounded = [](const GreyboxPart& part) { return part.Mesh > int(Engine::kCubeMesh); };
     const auto rounded = std::ranges::count_if(own, isRounded), plain = std::ranges::count_if(greybox, isRounded);
     const XMFLOAT3 none;
-    const auto eye = EyePoint(mech, 0), right = EyePoint(mech, 60), left = EyePoint(mech, -60);
+    const auto eye = EyePoint(mech.State(), 0), right = EyePoint(mech.State(), 60), left = EyePoint(mech.State(), -60);
     const auto yawOf = [&](const std::optional<XMFLOAT3>& point) {
         const XMFLOAT3 p = point.value_or(none);
         return std::atan2(p.x, p.z - cyclops.Height / 12 * 0.45f) * kDegreesPerRadian;
@@ -97,7 +97,7 @@ void CheckDesign(Checker& checker, std::span<const MechClass> classes, const Mec
                     IsNear(yawOf(left), -60, 4) && height > 0.8f * cyclops.Height && height < cyclops.Height);
 
     std::array<SectionBox, 9> boxes;
-    mech.SectionBoxes(boxes);
+    mech.State().SectionBoxes(boxes);
     float top = 0;
     for (const SectionBox& box : boxes) top = std::max(top, box.Centre.y + box.HalfExtents.y);
     CheckReport(checker,
@@ -162,16 +162,16 @@ struct FootProbe {
             Clock += kStep;
             SetAnimationClock(Clock);
             Mech.Update(kStep, input, {}, kHalfExtent);
-            const auto feet = CyclopsFootSummary(Mech);
+            const auto feet = CyclopsFootSummary(Mech.State());
             for (std::size_t foot = 0; foot < feet.size(); ++foot) {
                 if (Last && feet[foot].Planted && (*Last)[foot].Planted) {
                     Slid = std::max(Slid, Distance(feet[foot].Position, (*Last)[foot].Position));
                     ++Planted;
                 }
-                Reach = std::max(Reach, Distance(feet[foot].Position, Mech.Position));
+                Reach = std::max(Reach, Distance(feet[foot].Position, Mech.State().Position));
             }
             Last = feet;
-            Fastest = std::max(Fastest, std::abs(Mech.Speed));
+            Fastest = std::max(Fastest, std::abs(Mech.State().Speed));
         }
     }
 
@@ -197,9 +197,9 @@ void CheckWalk(Checker& checker, const MechClass& cyclops) {
     probe.Run({}, 300);
     probe.Slid = 0;
     probe.Planted = 0;
-    const float before = probe.Mech.LegHeading;
+    const float before = probe.Mech.State().LegHeading;
     probe.Run({.TurnAxis = 1}, 240);
-    const MechController& mech = probe.Mech;
+    const MechState& mech = probe.Mech.State();
     const float turned = std::abs(Wrap180(mech.LegHeading - before));
     const auto feet = CyclopsFootSummary(mech);
     const auto offOf = [&](int foot) { return std::abs(Wrap180(feet[foot].Heading - mech.LegHeading)); };
@@ -223,7 +223,7 @@ void CheckLooks(Checker& checker, const MechClass& cyclops) {
     const MechController mech = PlaceMech(cyclops);
     MechHealth health;
     health.Reset(cyclops);
-    const auto draw = [&] { return DrawBody(mech, {.Health = &health}); };
+    const auto draw = [&] { return DrawBody(mech.State(), {.Health = &health}); };
     const auto destroy = [&](int section) {
         DamageResult result;
         health.CarryDamage(section, 1e6f, result);
@@ -247,19 +247,20 @@ void CheckLooks(Checker& checker, const MechClass& cyclops) {
     std::string strayed;
     for (const float time : {0.0f, 0.1f, 0.3f, 0.6f, 1.0f, 1.5f}) {
         SetAnimationClock(time);
-        const GreyboxParts parts = DrawBody(dummy);
+        const GreyboxParts parts = DrawBody(dummy.State());
         for (std::size_t i = 0; i < parts.size(); ++i) {
-            const float distance = Distance(PositionOf(parts[i]), dummy.Position);
+            const float distance = Distance(PositionOf(parts[i]), dummy.State().Position);
             const DirectX::XMFLOAT4X4& world = parts[i].World;
             const bool straight = world.m[0][3] == 0 && world.m[1][3] == 0 && world.m[2][3] == 0 && world.m[3][3] == 1;
             if (!straight || !(distance <= kNear))
                 strayed += fmt::format(" item {} at {:.1f} s ({:.1f} m)", i, time, distance);
         }
     }
-    const auto feet = CyclopsFootSummary(dummy);
-    const float left = Distance(feet[0].Position, dummy.Position), right = Distance(feet[1].Position, dummy.Position);
+    const auto feet = CyclopsFootSummary(dummy.State());
+    const float left = Distance(feet[0].Position, dummy.State().Position),
+                right = Distance(feet[1].Position, dummy.State().Position);
     SetAnimationClock(0);
-    ForgetFootPlants(dummy);
+    ForgetFootPlants(dummy.State());
     CheckReport(checker,
                 fmt::format("a dummy standing at (40, -60): every part drawn stays within {:.1f} m of it over 1.5 s; "
                             "its feet settle {:.1f} and {:.1f} m from it, both planted{}",

@@ -69,19 +69,19 @@ struct DriveMeasurement {
         mech.SetThrottle(1);
         for (float time = 0; time < 20; time += kCheckStep) {
             DriveStep(mech);
-            if (time + kCheckStep < 0.5f) EarlySpeed = mech.Speed;
-            Footsteps += static_cast<int>(mech.Footsteps.size());
-            if (!mech.Footsteps.empty()) Strength = mech.Footsteps.back().Strength;
+            if (time + kCheckStep < 0.5f) EarlySpeed = mech.State().Speed;
+            Footsteps += static_cast<int>(mech.State().Footsteps.size());
+            if (!mech.State().Footsteps.empty()) Strength = mech.State().Footsteps.back().Strength;
         }
-        Distance = mech.Position.z;
-        ToTop = mech.TopSpeedSeconds;
+        Distance = mech.State().Position.z;
+        ToTop = mech.State().Clocks.TopSpeedSeconds;
         mech.SetThrottle(0);
         DriveFor(mech, 8);
-        ToStop = mech.StopSeconds;
+        ToStop = mech.State().Clocks.StopSeconds;
         DriveFor(mech, 3, {.TurnAxis = 1});
-        TurnRate = mech.TurnRate;
+        TurnRate = mech.State().Clocks.Turn.Rate;
         DriveFor(mech, 1.2f, {.AimYawDelta = 2 * mechClass.TorsoTwistRate * kCheckStep});
-        TwistRate = mech.TwistRate;
+        TwistRate = mech.State().Clocks.Twist.Rate;
     }
 
     float ToTop = 0, ToStop = 0, EarlySpeed = 0, TurnRate = 0, TwistRate = 0, Distance = 0, Strength = 0;
@@ -132,8 +132,8 @@ struct Listener {
         static const WeaponSystem s_Unarmed;
         for (float time = 0; time < seconds; time += kCheckStep) {
             DriveStep(mech, input);
-            Steps += static_cast<int>(mech.Footsteps.size());
-            Director.Update(kCheckStep, mech, s_Unarmed, nullptr, nullptr);
+            Steps += static_cast<int>(mech.State().Footsteps.size());
+            Director.Update(kCheckStep, mech.State(), s_Unarmed, nullptr, nullptr);
         }
     }
 
@@ -265,14 +265,14 @@ void CheckHeatAxe(Checker& checker, const MechClass& cyclops, const WeaponDef& a
     const auto swing = [&](float seconds) {
         for (float time = 0; time < seconds; time += kCheckStep) {
             weapons.Update(kCheckStep, mech, nullptr, {.Melee = time == 0}, {}, {});
-            listener.Director.Update(kCheckStep, mech, weapons, nullptr, nullptr);
+            listener.Director.Update(kCheckStep, mech.State(), weapons, nullptr, nullptr);
         }
         return listener.Count("HeatAxeIgnite");
     };
     const int first = swing(std::max(2.0f, axe.CooldownSeconds + 0.5f)), second = swing(6.5f), third = swing(1);
     const int swings = listener.Count("HeatAxeFire");
     const SoundEventRecord ignition = listener.First("HeatAxeIgnite");
-    const XMFLOAT3 arm = BodyPoint(mech, MechSection::LeftArm);
+    const XMFLOAT3 arm = BodyPoint(mech.State(), MechSection::LeftArm);
     const float off = std::hypot(ignition.Position.x - arm.x, ignition.Position.y - arm.y, ignition.Position.z - arm.z);
     CheckReport(checker,
                 fmt::format("the heat axe ignites as it comes out, at the left arm ({} after the first swing, {} after "
@@ -293,7 +293,7 @@ struct EyeRun {
         const XMFLOAT3 ground = PointAt(100, 50), target{ground.x, 8, ground.z};
         const auto look = [&](EyeTracker& eye, bool hasTarget) {
             TrackEye(eye, kCheckStep, 0, {0, 11.5f, 0}, hasTarget ? std::optional(target) : std::nullopt);
-            Sounds.Director.Update(kCheckStep, mech, unarmed, nullptr, &eye);
+            Sounds.Director.Update(kCheckStep, mech.State(), unarmed, nullptr, &eye);
         };
         EyeTracker searching, eye;
         for (float time = 0; time < 1; time += kCheckStep) {
@@ -350,7 +350,7 @@ void CheckEnemyEye(Checker& checker, const MechClass& cyclops) {
     PilotField field(PointAt(200, 50), 180);
     EnemyMech& enemy = field.AddEnemy(cyclops, CyclopsLoadout());
     enemy.Weapons.Reseed(enemy.Id + 1900);
-    const MechController& mech = enemy.Controller;
+    const MechState& mech = enemy.Controller.State();
     Listener listener(false);
     float seen = -1, landed = -1, flash = 0, off = 0;
     int landings = 0;

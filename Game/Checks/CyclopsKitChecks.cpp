@@ -187,7 +187,7 @@ struct KitStand {
     const WeaponMount& Gun() const { return Weapons.Mounts.front(); }
     /// Seconds that a shell flies to a point.
     float FlightTime(const XMFLOAT3& point) const {
-        const XMFLOAT3 muzzle = BodyPoint(Mech, Gun().Slot);
+        const XMFLOAT3 muzzle = BodyPoint(Mech.State(), Gun().Slot);
         return std::hypot(point.x - muzzle.x, point.z - muzzle.z) / Gun().Def.ShellSpeed;
     }
     /// The point raised by what the shell falls on its way.

@@ -24,8 +24,8 @@ void CheckSeeing(Checker& checker, const MechClass& cyclops) {
     bool onTarget = true;
     for (float time = 0; time < 6; time += kFieldStep) {
         field.Step();
-        const float bearing = BearingTo(enemy.Controller.Position, place);
-        const float off = std::abs(Wrap180(enemy.Controller.TorsoHeading - bearing));
+        const float bearing = BearingTo(enemy.Controller.State().Position, place);
+        const float off = std::abs(Wrap180(enemy.Controller.State().TorsoHeading - bearing));
         if (enemy.Pilot.Foe.Seen && seen < 0) seen = time;
         if (enemy.Eye.Tracking && enemy.Eye.Locked && locked < 0) {
             locked = time;
@@ -33,7 +33,8 @@ void CheckSeeing(Checker& checker, const MechClass& cyclops) {
         }
         if (off <= 5 && square < 0) square = time;
         if (seen >= 0 && time >= seen + 0.4f && enemy.Pilot.Foe.Seen)
-            eyeOff = std::max(eyeOff, std::abs(Wrap180(enemy.Controller.TorsoHeading + enemy.Eye.Yaw - bearing)));
+            eyeOff =
+                std::max(eyeOff, std::abs(Wrap180(enemy.Controller.State().TorsoHeading + enemy.Eye.Yaw - bearing)));
         if (enemy.EyeTarget) onTarget &= GroundDistance(*enemy.EyeTarget, place) < 0.01f;
     }
     CheckReport(checker,
@@ -56,8 +57,8 @@ void CheckSearching(Checker& checker, const MechClass& cyclops) {
         low = std::min(low, enemy.Eye.Yaw);
         high = std::max(high, enemy.Eye.Yaw);
     }
-    const XMFLOAT3& here = enemy.Controller.Position;
-    field.Player.Reset(field.Player.Class, {here.x + 40, 0, here.z + 300}, 180);
+    const XMFLOAT3& here = enemy.Controller.State().Position;
+    field.Player.Reset(field.Player.State().Class, {here.x + 40, 0, here.z + 300}, 180);
     for (float time = 0; time < 4 && locked < 0; time += kFieldStep) {
         field.Step();
         if (enemy.Eye.Tracking && enemy.Eye.Locked) locked = time;
@@ -79,12 +80,14 @@ void CheckThree(Checker& checker, const MechClass& cyclops) {
     float apart = 1e9f;
     for (const EnemyMech* a : mechs)
         for (const EnemyMech* b : mechs)
-            if (a != b) apart = std::min(apart, GroundDistance(a->Controller.Position, b->Controller.Position));
+            if (a != b)
+                apart = std::min(apart, GroundDistance(a->Controller.State().Position, b->Controller.State().Position));
 
     std::map<int, int> rounds;
     for (float time = 0; time < 12; time += kFieldStep) {
         field.Step();
-        for (const auto& member : squad.Members) field.Colliders.Sync(field.World, member->Id, member->Controller);
+        for (const auto& member : squad.Members)
+            field.Colliders.Sync(field.World, member->Id, member->Controller.State());
         std::vector<Aabb> obstacles;
         lead.AppendBounds(obstacles);
         const HitTarget target = field.PlayerTarget();

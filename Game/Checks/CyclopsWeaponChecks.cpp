@@ -123,10 +123,10 @@ void CheckAxe(Checker& checker, const MechClass& cyclops, const WeaponDef& axe) 
     health.Reset(medium);
     heat.Reset(medium);
     float taken = 0;
-    BladeRig rig(PlaceMech(cyclops), axe, {&target.Target, 1}, MechSection::LeftArm);
+    BladeRig rig(PlaceMech(cyclops).State(), axe, {&target.Target, 1}, MechSection::LeftArm);
     rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         const DamageResult result =
-            ApplyMeleeHit(health, nullptr, hit, damage, type, target.Mech.TorsoHeading, nullptr);
+            ApplyHit(health, nullptr, hit, damage, type, target.Mech.State().TorsoHeading, nullptr);
         taken += result.ArmourTaken + result.StructureTaken;
         heat.AddHeat(HitHeat(result, damage, weapon), HeatSource::Weapons);
     };

@@ -110,18 +110,20 @@ void CheckLostSections(Checker& checker, const MechClass& mechClass) {
     CheckReport(checker, "destroyed legs cap the speed at 1/3",
                 legless.SpeedCap() == 1 / 3.0f && !legless.IsDestroyed());
     MechController limping = AtTopSpeed(mechClass);
-    limping.SpeedCap = legless.SpeedCap();
+    limping.FeelDamage(legless);
     DriveFor(limping, 20);
-    CheckNear(checker, "top speed with destroyed legs", limping.Speed * kKmh, mechClass.TopSpeedKmh / 3, "km/h");
+    CheckNear(checker, "top speed with destroyed legs", limping.State().Speed * kKmh, mechClass.TopSpeedKmh / 3,
+              "km/h");
 
     MechHealth headless = Healthy(mechClass);
     const DamageResult head = headless.ApplyDamage(
         Head, MechFacing::Front, mechClass.HeadArmor + mechClass.HeadStructure, DamageType::Ballistic);
     CheckReport(checker, "a destroyed head destroys the mech", head.MechDestroyed && headless.IsDestroyed());
     MechController wreck = AtTopSpeed(mechClass);
-    wreck.Destroyed = true;
+    wreck.FeelDamage(headless);
     DriveFor(wreck, 20, {.ThrottleAxis = 1, .TurnAxis = 1});
-    CheckReport(checker, "a destroyed mech stops and takes no orders", wreck.Speed == 0 && wreck.LegHeading == 0);
+    CheckReport(checker, "a destroyed mech stops and takes no orders",
+                wreck.State().Speed == 0 && wreck.State().LegHeading == 0);
 }
 
 // ---- Where a shot strikes ------------------------------------------------------------------------------------------

@@ -72,7 +72,8 @@ Flight FlyAlone(const MechClass& mechClass, const MissionSides& sides, const Fac
     arena.TellRelations = tellRelations;
     const EnemyMech& enemy = arena.SpawnEnemy(sides.Enemy, arena.FindEnemySpot(), arena.Map.Spawn, TunedTo(1), 19);
     arena.Run(30);
-    return {enemy.Controller.Position, enemy.Controller.LegHeading, enemy.Pilot.State, arena.Hits(enemy.Id, kPlayerId)};
+    return {enemy.Controller.State().Position, enemy.Controller.State().LegHeading, enemy.Pilot.State,
+            arena.Hits(enemy.Id, kPlayerId)};
 }
 
 } // namespace
@@ -109,7 +110,7 @@ Engagement MeasureEngagement(const MechClass& mechClass, const FactionBook& book
     arena.PlacePlayer({0, 0, -450}, 0);
     arena.Relations = book.Relations;
     const EnemyMech& enemy =
-        arena.SpawnEnemy(faction.Id, {0, 0, 550}, arena.Player.Position, PaintOver(faction, TunedTo(1)), 196);
+        arena.SpawnEnemy(faction.Id, {0, 0, 550}, arena.Player.State().Position, PaintOver(faction, TunedTo(1)), 196);
     arena.Run(90);
     const std::vector<float>& ranges = arena.EngagementRanges[enemy.Id];
     float sum = 0;
@@ -162,7 +163,7 @@ void CheckFactionPaint(Checker& checker, const FactionBook& book, const MechClas
         EnemyMech enemy;
         enemy.Setup(mechClass, {}, {0, 0, 100}, 0, TunedTo(1), {});
         GreyboxParts parts;
-        BuildGreybox(enemy.Controller, parts, {.Paint = paint, .Health = &enemy.Health});
+        BuildGreybox(enemy.Controller.State(), parts, {.Paint = paint, .Health = &enemy.Health});
         return HasColour(parts, corvane->Hull);
     };
     CheckReport(checker, "a styled Syndicate mech is drawn in its hull colour; an unstyled enemy isn't",

@@ -65,8 +65,8 @@ void CheckGroundTopSpeeds(Checker& checker, std::span<const MechClass> classes) 
             mech.SetThrottle(1);
             DriveOn(ground, mech, mechClass.AccelerationSeconds / std::max(0.1f, ground.Acceleration) + 4);
             ++runs;
-            off += !IsClose(mech.Speed, mechClass.TopSpeed() * ground.Speed, 0.02f);
-            speeds += fmt::format("{}{} {:.1f}", speeds.empty() ? "" : ", ", surface.Name, mech.Speed * kKmh);
+            off += !IsClose(mech.State().Speed, mechClass.TopSpeed() * ground.Speed, 0.02f);
+            speeds += fmt::format("{}{} {:.1f}", speeds.empty() ? "" : ", ", surface.Name, mech.State().Speed * kKmh);
         }
         LogGame("{}: {}: top speed = the class's x the weighted factor on every surface (km/h: {}): yes",
                 checker.Prefix, mechClass.Name, speeds);
@@ -81,8 +81,8 @@ void CheckGroundTopSpeeds(Checker& checker, std::span<const MechClass> classes) 
         DriveOn(mud, mech, 10, FullSpeedAhead(*medium));
         CheckReport(checker,
                     fmt::format("direct drive: the medium in mud runs {:.1f} km/h (top {:.1f} x {:.2f})",
-                                mech.Speed * kKmh, medium->TopSpeedKmh, mud.Speed),
-                    IsClose(mech.Speed, medium->TopSpeed() * mud.Speed, 0.02f));
+                                mech.State().Speed * kKmh, medium->TopSpeedKmh, mud.Speed),
+                    IsClose(mech.State().Speed, medium->TopSpeed() * mud.Speed, 0.02f));
     }
     const MechClass *light = FindClass(classes, "Light"), *heavy = FindClass(classes, "Heavy");
     if (!light || !heavy) return;

@@ -12,10 +12,10 @@ float StoppingDistance(const MechClass& mechClass, const GroundFactors& ground, 
         DriveOn(ground, mech, mechClass.AccelerationSeconds / std::max(0.1f, ground.Acceleration) + 4);
         mech.SetThrottle(0);
     }
-    const float start = mech.Position.z;
+    const float start = mech.State().Position.z;
     const MechInput braking = bySpeeds ? StickReleased(mechClass) : MechInput{};
-    for (float time = 0; mech.Speed != 0 && time < 30; time += kCheckStep) StepOn(ground, mech, braking);
-    return mech.Position.z - start;
+    for (float time = 0; mech.State().Speed != 0 && time < 30; time += kCheckStep) StepOn(ground, mech, braking);
+    return mech.State().Position.z - start;
 }
 
 /// The metres that a mech slides on after a boost of a second.
@@ -26,15 +26,15 @@ float BoostGlide(const MechClass& mechClass, const GroundFactors& ground) {
     burn.BoostSpeed = 20;
     burn.BoostAccel = 60;
     DriveOn(ground, mech, 1, burn);
-    const float start = mech.Position.z;
+    const float start = mech.State().Position.z;
     DriveOn(ground, mech, 4, StickReleased(mechClass));
-    return mech.Position.z - start;
+    return mech.State().Position.z - start;
 }
 
 /// Heat per second that a standing mech sheds on this ground.
 float HeatShed(const MechClass& mechClass, const GroundFactors& ground) {
     ReactorMech mech(mechClass);
-    mech.Mech.Ground = ground;
+    mech.Mech.StandOn(ground);
     return CoolingRate(mech);
 }
 
@@ -46,14 +46,15 @@ DebrisWalk WalkDebris(const MechClass& mechClass, const GroundFactors& ground, f
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(throttle);
     DriveOn(ground, mech, mechClass.AccelerationSeconds + 2);
-    const int before = mech.Stumbles;
+    const int before = mech.State().Stumbles;
     DebrisWalk walk;
-    for (std::size_t steps = 0; steps < 500; steps += mech.Footsteps.size()) {
-        const bool running = std::abs(mech.Speed) > mech.TopSpeed() * 0.8f * ground.Speed && mech.StumbleTimer <= 0;
+    for (std::size_t steps = 0; steps < 500; steps += mech.State().Footsteps.size()) {
+        const bool running = std::abs(mech.State().Speed) > mech.State().TopSpeed() * 0.8f * ground.Speed &&
+                             mech.State().StumbleTimer <= 0;
         StepOn(ground, mech);
-        if (running) walk.RunningSteps += static_cast<int>(mech.Footsteps.size());
+        if (running) walk.RunningSteps += static_cast<int>(mech.State().Footsteps.size());
     }
-    walk.Stumbles = mech.Stumbles - before;
+    walk.Stumbles = mech.State().Stumbles - before;
     return walk;
 }
 
@@ -62,16 +63,17 @@ void CheckStumble(Checker& checker, const MechClass& medium) {
     MechController mech = PlaceMech(medium);
     mech.SetThrottle(1);
     DriveOn({}, mech, medium.AccelerationSeconds + 1);
-    const float speed = mech.Speed, heading = mech.LegHeading;
+    const float speed = mech.State().Speed, heading = mech.State().LegHeading;
     mech.Stumble();
-    const float left = mech.Speed;
+    const float left = mech.State().Speed;
     DriveOn({}, mech, 0.38f, {.TurnAxis = 1});
-    const bool held = mech.StumbleTimer > 0 && mech.LegHeading == heading && IsClose(mech.Speed, left, 0.001f);
+    const bool held = mech.State().StumbleTimer > 0 && mech.State().LegHeading == heading &&
+                      IsClose(mech.State().Speed, left, 0.001f);
     DriveOn({}, mech, 0.1f);
     CheckReport(checker,
                 fmt::format("a stumble: {:.1f} -> {:.1f} km/h at once, no turn or speed-up for {:.1f} s, then on again",
                             speed * kKmh, left * kKmh, kSeconds),
-                held && IsNear(left, speed / 2) && mech.StumbleTimer <= 0 && mech.Speed > left);
+                held && IsNear(left, speed / 2) && mech.State().StumbleTimer <= 0 && mech.State().Speed > left);
 }
 
 } // namespace
@@ -103,9 +105,9 @@ void CheckGroundStopping(Checker& checker, const MechClass& medium) {
     MechController turning = PlaceMech(medium);
     DriveOn(mud, turning, 1, {.TurnAxis = 1});
     CheckReport(checker,
-                fmt::format("leg turn standing in mud: {:.1f} deg/s (class {:.0f} x {:.2f})", turning.LegHeading,
-                            medium.LegTurnRate, mud.Turn),
-                IsClose(turning.LegHeading, medium.LegTurnRate * mud.Turn, 0.03f));
+                fmt::format("leg turn standing in mud: {:.1f} deg/s (class {:.0f} x {:.2f})",
+                            turning.State().LegHeading, medium.LegTurnRate, mud.Turn),
+                IsClose(turning.State().LegHeading, medium.LegTurnRate * mud.Turn, 0.03f));
 }
 
 void CheckGroundWaterCooling(Checker& checker, const MechClass& medium) {

@@ -24,7 +24,7 @@ inline GroundFactors FactorsOnHard(const MechClass& mechClass, float slope = 0, 
 
 /// One step on this ground.
 inline void StepOn(const GroundFactors& ground, MechController& mech, const MechInput& input = {}) {
-    mech.Ground = ground;
+    mech.StandOn(ground);
     DriveStep(mech, input);
 }
 inline void DriveOn(const GroundFactors& ground, MechController& mech, float seconds, const MechInput& input = {}) {

@@ -19,22 +19,22 @@ LaneWalk WalkLane(GameWorld& world, const MechClass& mechClass) {
     LaneWalk walk;
     MechController mech = PlaceMech(mechClass, world.Spawn);
     mech.SetThrottle(1);
-    for (float time = 0; time < 40 && mech.Position.z < world.Spawn.z + 95; time += kCheckStep) {
-        mech.Ground = SurfaceFactors(SurfaceAt(world.SurfaceUnder(mech.Position)), mechClass, 0, 0);
+    for (float time = 0; time < 40 && mech.State().Position.z < world.Spawn.z + 95; time += kCheckStep) {
+        mech.StandOn(SurfaceFactors(SurfaceAt(world.SurfaceUnder(mech.State().Position)), mechClass, 0, 0));
         const std::vector<Aabb> obstacles = world.Obstacles;
         mech.Update(kCheckStep, {}, obstacles, world.HalfExtent);
-        world.StepOnProps(mech);
+        world.StepOnProps(mech.State());
         for (const GameWorld::CrushEvent& event : world.CrushEvents) {
             mech.StepOver();
             ++walk.StepOvers;
             walk.Crushed += event.Crushed;
-            walk.Before = mech.Speed;
+            walk.Before = mech.State().Speed;
         }
-        if (mech.SlowDistance <= 0) continue;
+        if (mech.State().SlowDistance <= 0) continue;
         walk.Slowed = true;
-        walk.Slowest = std::min(walk.Slowest, mech.Speed);
+        walk.Slowest = std::min(walk.Slowest, mech.State().Speed);
     }
-    walk.Recovered = mech.SlowDistance <= 0;
+    walk.Recovered = mech.State().SlowDistance <= 0;
     return walk;
 }
 
@@ -52,7 +52,7 @@ MechInput OrdersAt(int frame, const MechClass& mechClass, bool bySpeeds) {
     return input;
 }
 
-bool MoveAlike(const MechController& a, const MechController& b) {
+bool MoveAlike(const MechState& a, const MechState& b) {
     const auto same = [](float x, float y) {
         return std::bit_cast<std::uint32_t>(x) == std::bit_cast<std::uint32_t>(y);
     };
@@ -74,7 +74,7 @@ bool IsUnmoved(const MechClass& mechClass, bool bySpeeds) {
         const MechInput input = OrdersAt(frame, mechClass, bySpeeds);
         DriveStep(untold, input);
         StepOn(wet, told, input);
-        if (!MoveAlike(untold, told)) return false;
+        if (!MoveAlike(untold.State(), told.State())) return false;
     }
     return true;
 }
@@ -164,13 +164,13 @@ void CheckGroundSlopes(Checker& checker, std::span<const MechClass> classes) {
     int footsteps = 0;
     for (float time = 0; time < 20; time += kCheckStep) {
         StepOn(up, mech);
-        footsteps += static_cast<int>(mech.Footsteps.size());
+        footsteps += static_cast<int>(mech.State().Footsteps.size());
     }
     CheckReport(checker,
                 fmt::format("walking 20 degrees up: {:.1f} km/h, {} footsteps over {:.0f} m (a stride each {:.1f} m)",
-                            mech.Speed * kKmh, footsteps, mech.Position.z, medium->StrideLength),
-                IsClose(mech.Speed, medium->TopSpeed() * up.Speed, 0.02f) &&
-                    std::abs(footsteps - static_cast<int>(mech.Position.z / medium->StrideLength)) <= 1);
+                            mech.State().Speed * kKmh, footsteps, mech.State().Position.z, medium->StrideLength),
+                IsClose(mech.State().Speed, medium->TopSpeed() * up.Speed, 0.02f) &&
+                    std::abs(footsteps - static_cast<int>(mech.State().Position.z / medium->StrideLength)) <= 1);
 }
 
 void CheckGroundNeutral(Checker& checker, std::span<const MechClass> classes) {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr float kFrame = 1 / 60.0f;
 
-XMFLOAT3 Muzzle(const MechController& mech) {
+XMFLOAT3 Muzzle(const MechState& mech) {
     return BodyPoint(mech, MechSection::RightArm);
 }
 
@@ -24,7 +24,7 @@ XMFLOAT3 Muzzle(const MechController& mech) {
 struct SpreadCase {
     const char* Label;
     const WeaponDef& Gun;
-    const MechController& Mech;
+    const MechState& Mech;
     float Expected; ///< Degrees.
 };
 
@@ -33,7 +33,7 @@ void CheckSpreadCase(Checker& checker, const SpreadCase& spread) {
     WeaponSystem weapons;
     weapons.SetMounts({MakeMount(WithoutPauses(spread.Gun), MechSection::RightArm, 1)});
     weapons.Reseed(15);
-    const XMFLOAT3 way{0, 800, 800}, aim = Muzzle(mech) + way;
+    const XMFLOAT3 way{0, 800, 800}, aim = Muzzle(mech.State()) + way;
     float widest = 0, sum = 0;
     int shots = 0;
     for (int frame = -120; frame < 1500; ++frame) {
@@ -71,17 +71,17 @@ void CheckSpread(Checker& checker, const MechClass& mechClass) {
     const MechController standing = PlaceMech(mechClass);
     MechController running = standing, braced = standing;
     running.SetThrottle(1);
-    for (int step = 0; step < 6000 && running.Speed < running.TopSpeed() - 0.001f; ++step)
+    for (int step = 0; step < 6000 && running.State().Speed < running.State().TopSpeed() - 0.001f; ++step)
         running.Update(kCheckStep, {}, {}, kOpenGround);
     braced.Update(kCheckStep, {.BraceToggle = true}, {}, kOpenGround);
     DriveFor(braced, 2);
 
     const SpreadCase cases[] = {
-        {"a 1 degree gun standing", gun, standing, 1},
-        {"at top speed (x1.5)", gun, running, 1.5f},
-        {"braced (x0.75)", gun, braced, 0.75f},
-        {"the revolver cannon standing (0.8)", *revolver, standing, revolver->BaseSpread},
-        {"the revolver cannon braced (its own x0.15: 0.12)", *revolver, braced,
+        {"a 1 degree gun standing", gun, standing.State(), 1},
+        {"at top speed (x1.5)", gun, running.State(), 1.5f},
+        {"braced (x0.75)", gun, braced.State(), 0.75f},
+        {"the revolver cannon standing (0.8)", *revolver, standing.State(), revolver->BaseSpread},
+        {"the revolver cannon braced (its own x0.15: 0.12)", *revolver, braced.State(),
          revolver->BracedSpread * revolver->BaseSpread},
     };
     for (const SpreadCase& spread : cases) CheckSpreadCase(checker, spread);
@@ -96,7 +96,7 @@ void CheckDrop(Checker& checker, const MechClass& mechClass, WeaponDef cannon) {
     MechController mech = PlaceMech(mechClass, {0, 60, 0});
     WeaponSystem weapons;
     weapons.SetMounts({MakeMount(WithoutPauses(cannon), MechSection::RightArm, 1)});
-    const XMFLOAT3 muzzle = Muzzle(mech);
+    const XMFLOAT3 muzzle = Muzzle(mech.State());
     float drop = 0, expected = 0;
     for (int frame = 0; frame < 600; ++frame) {
         weapons.Update(kFrame, mech, nullptr, {.Group1 = frame == 0}, muzzle + XMFLOAT3{0, 0, 2000}, {});
@@ -119,7 +119,7 @@ void CheckDrop(Checker& checker, const MechClass& mechClass, WeaponDef cannon) {
 /// What a shell makes of a wall 50 m before the muzzle.
 std::optional<ShotImpact> FireAtWall(const MechClass& mechClass, const WeaponDef& gun) {
     MechController mech = PlaceMech(mechClass);
-    const XMFLOAT3 muzzle = Muzzle(mech);
+    const XMFLOAT3 muzzle = Muzzle(mech.State());
     Engine::CollisionWorld level;
     BuildBoxColliders(level, std::array{Aabb{{-20, 0, muzzle.z + 50}, {20, 30, muzzle.z + 52}}});
     WeaponSystem weapons;
@@ -142,7 +142,7 @@ void CheckDropAndImpacts(Checker& checker, const MechClass& mechClass) {
     }
     CheckDrop(checker, mechClass, *cannon);
     const std::optional<ShotImpact> small = FireAtWall(mechClass, *headGuns), large = FireAtWall(mechClass, *cannon);
-    const float wall = Muzzle(PlaceMech(mechClass)).z + 50;
+    const float wall = Muzzle(PlaceMech(mechClass).State()).z + 50;
     CheckReport(checker, "a head guns shell on a wall: a small impact on the level; a cannon shell's isn't small",
                 small && small->Small && !small->HitTarget && !small->Beam && large && !large->Small &&
                     IsNear(large->Point.z, wall, 0.01f));
@@ -158,7 +158,7 @@ void CheckShellCost(Checker& checker, const ShootingMap& map, const MechClass& m
     const WeaponDef gun = WithoutPauses(*cannon);
     Marksman shooter(mechClass, {0, 0, -300}, 0, 1);
     const ShotWorld world = shooter.See(map, onHitboxes);
-    const XMFLOAT3 aim = Muzzle(shooter.Mech) + XMFLOAT3{0, 1000, 1700};
+    const XMFLOAT3 aim = Muzzle(shooter.Mech.State()) + XMFLOAT3{0, 1000, 1700};
 
     for (const std::size_t guns : {1, 4}) {
         WeaponSystem weapons;

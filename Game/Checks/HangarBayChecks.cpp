@@ -98,10 +98,10 @@ void CheckFraming(Checker& checker, std::span<const MechClass> classes) {
     std::string lastCut;
     for (const MechClass& mechClass : classes) {
         MechController mech;
-        mech.SetWalkerMode(DriveMode::Game);
+        mech.SetDriveMode(DriveMode::Game);
         mech.Reset(mechClass, {0, 0.12f, 0}, 0);
         GreyboxParts parts;
-        BuildGreyboxWithHatch(mech, parts, {});
+        BuildGreyboxWithHatch(mech.State(), parts, {});
         for (int yaw = -180; yaw < 180; yaw += 15) {
             for (const float pitch : {-10.0f, 0.0f, 30.0f, 70.0f}) {
                 for (const float zoom : {0.6f, 1.0f, 1.6f}) {

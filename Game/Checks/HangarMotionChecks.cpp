@@ -72,7 +72,7 @@ struct Effects {
     bool Flew = false, Landed = false;
 
     void Look(const HangarPreviewMech& preview) {
-        const MechController& mech = preview.Mech();
+        const MechState& mech = preview.Mech();
         const WeaponSystem& weapons = preview.Weapons();
         Speed = std::max(Speed, std::abs(mech.Speed));
         Crouch = std::max(Crouch, mech.CrouchAmount);
@@ -121,7 +121,7 @@ private:
             ++Steps;
             if (preview.MotionIndex != index || preview.Time == 0) break; // over: Idle has begun
             effects.Look(preview);
-            const MechController& mech = preview.Mech();
+            const MechState& mech = preview.Mech();
             broken |= !std::isfinite(mech.Position.x + mech.Position.y + mech.Position.z + mech.LegHeading +
                                      mech.TorsoHeading + mech.SightHeading + mech.AimPitch + mech.Speed);
             drifted |= DrawnOffset(preview) > 1;
@@ -134,7 +134,7 @@ private:
         Drifted += drifted;
 
         preview.Step(kPlayStep);
-        const MechController& mech = preview.Mech();
+        const MechState& mech = preview.Mech();
         if (preview.MotionIndex != 0 || mech.Stance != MechStance::Free || mech.Slump > 0 || mech.HatchOpen > 0) {
             ++Stuck;
             LastStuck = fmt::format(": {} didn't end at Idle", name);

@@ -58,13 +58,13 @@ int CountPainted(std::span<const MechClass> classes, std::string_view name, cons
     const auto mechClass = std::ranges::find(classes, name, &MechClass::Name);
     if (mechClass == classes.end()) return 0;
     MechController mech;
-    mech.SetWalkerMode(DriveMode::Game);
+    mech.SetDriveMode(DriveMode::Game);
     mech.Reset(*mechClass, {}, 0);
-    ForgetFootPlants(mech);
+    ForgetFootPlants(mech.State());
     const DirectX::XMFLOAT4 hull{paint.R, paint.G, paint.B, 1};
     GreyboxParts parts;
-    BuildGreyboxWithHatch(mech, parts, {.Paint = &hull});
-    ForgetFootPlants(mech);
+    BuildGreyboxWithHatch(mech.State(), parts, {.Paint = &hull});
+    ForgetFootPlants(mech.State());
     return static_cast<int>(std::ranges::count_if(parts, [&](const GreyboxPart& part) {
         return std::abs(part.Color.x - hull.x) < 0.0001f && std::abs(part.Color.y - hull.y) < 0.0001f &&
                std::abs(part.Color.z - hull.z) < 0.0001f;

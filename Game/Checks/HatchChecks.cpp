@@ -33,12 +33,12 @@ std::string_view VerdictText(HatchVerdict verdict) {
 void CheckFromTheFront(Checker& checks, const MechClass& mechClass) {
     MechController mech;
     mech.Reset(mechClass, {}, 20);
-    mech.HatchOpen = 1;
+    mech.SetHatch(1);
     std::array<SectionBox, 9> boxes;
-    mech.SectionBoxes(boxes);
+    mech.State().SectionBoxes(boxes);
     const CockpitDef& cockpit = CockpitFor(mechClass.Name);
-    const HatchOpening opening = CockpitFrame(mech);
-    const HitTarget target{.Boxes = boxes.data(), .BoxCount = boxes.size(), .Heading = mech.TorsoHeading};
+    const HatchOpening opening = CockpitFrame(mech.State());
+    const HitTarget target{.Boxes = boxes.data(), .BoxCount = boxes.size(), .Heading = mech.State().TorsoHeading};
     const std::optional<Hit> hit =
         CastRay(opening.Centre + opening.Forward * 40, -opening.Forward, 60, nullptr, {&target, 1});
     const auto judge = [&](float open) {
@@ -57,9 +57,9 @@ void CheckFromTheFront(Checker& checks, const MechClass& mechClass) {
 void CheckKillBox(Checker& checks, const MechClass& cyclops) {
     MechController mech;
     mech.Reset(cyclops, {5, 0, 5}, -35);
-    mech.HatchOpen = 1;
+    mech.SetHatch(1);
     const CockpitHatch& hatch = CockpitFor(cyclops.Name).Hatch;
-    const auto [o, r, u, f, width, height] = CockpitFrame(mech);
+    const auto [o, r, u, f, width, height] = CockpitFrame(mech.State());
     const float a = width / 2 - hatch.KillMargin, b = height / 2 - hatch.KillMargin;
     CheckReport(checks,
                 fmt::format("the Cyclops's kill box is {:.2f} x {:.2f} m (1.5 x 1.3: the opening less 0.15 m a side)",
@@ -78,7 +78,8 @@ void CheckKillBox(Checker& checks, const MechClass& cyclops) {
                       .Direction = shot.Direction,
                       .Blast = shot.Blast,
                       .BlastCentre = shot.Point};
-        return JudgeHatchHit(hit, shot.Damage, shot.Type, CockpitFrame(mech), hatch, shot.Open) == HatchVerdict::Kills;
+        return JudgeHatchHit(hit, shot.Damage, shot.Type, CockpitFrame(mech.State()), hatch, shot.Open) ==
+               HatchVerdict::Kills;
     };
     const auto off = [&](float degrees) {
         return r * std::sin(degrees * kRadiansPerDegree) - f * std::cos(degrees * kRadiansPerDegree);
@@ -105,7 +106,7 @@ void CheckKillBox(Checker& checks, const MechClass& cyclops) {
     health.Reset(cyclops);
     second.Reset(cyclops);
     const auto shoot = [&](MechHealth& at) {
-        return ApplyMeleeHit(at, nullptr, hit, 60, DamageType::Ballistic, mech.TorsoHeading, &mech);
+        return ApplyHit(at, nullptr, hit, 60, DamageType::Ballistic, mech.State().TorsoHeading, &mech.State());
     };
     const DamageResult killed = shoot(health);
     const auto front = [](const auto& armour) { return armour[MechSection::CenterTorso][MechFacing::Front]; };
@@ -113,7 +114,7 @@ void CheckKillBox(Checker& checks, const MechClass& cyclops) {
                 "a shot through the open hatch: PILOT KILLED, the mech destroyed, its hull untouched and not burnt",
                 killed.PilotKilled && killed.MechDestroyed && health.Destroyed && killed.ArmourTaken == 0 &&
                     front(health.Armour) == front(health.MaxArmour));
-    mech.HatchOpen = 0;
+    mech.SetHatch(0);
     const DamageResult shut = shoot(second);
     CheckReport(checks, "the same shot on the shut hatch is an ordinary hit",
                 !shut.PilotKilled && !second.Destroyed && second.Structure[MechSection::CenterTorso] > 0 &&

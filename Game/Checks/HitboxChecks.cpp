@@ -123,12 +123,12 @@ void CheckSweeps(Checker& checker, const MechClass& mechClass) {
         TakePose(mech.Mech, mechClass, i, random);
         mech.Pose();
         const float bearing = random.Between(0, 360), distance = random.Between(5, 14);
-        const XMFLOAT3 place = mech.Mech.Position + PointAt(distance, bearing);
+        const XMFLOAT3 place = mech.Mech.State().Position + PointAt(distance, bearing);
         const MechController attacker = PlaceMech(mechClass, place, bearing + 180 + random.Between(-40, 40));
-        const float heading = attacker.LegHeading, pitch = random.Between(-20, 20);
+        const float heading = attacker.State().LegHeading, pitch = random.Between(-20, 20);
         const auto sweep = [&](const HitTarget& target) {
-            return Strike(MeleeSweep(ShoulderPoint(attacker, MechSection::RightArm), heading + 50, heading - 50, pitch,
-                                     kReach, {.Targets = {&target, 1}, .OwnId = 1}));
+            return Strike(MeleeSweep(ShoulderPoint(attacker.State(), MechSection::RightArm), heading + 50, heading - 50,
+                                     pitch, kReach, {.Targets = {&target, 1}, .OwnId = 1}));
         };
         sweeps.Add(sweep(mech.Target), sweep(mech.Skinned()));
     }
@@ -180,7 +180,7 @@ void CheckSwungArm(Checker& checker, const MechClass& mechClass) {
     }
 
     const MechController attacker = PlaceMech(mechClass, {mechClass.Height + end.x, 0, end.z}, -90);
-    const XMFLOAT3 shoulder = ShoulderPoint(attacker, MechSection::RightArm), way = end - shoulder;
+    const XMFLOAT3 shoulder = ShoulderPoint(attacker.State(), MechSection::RightArm), way = end - shoulder;
     const float pitch = -std::atan2(way.y, std::hypot(way.x, way.z)) * kDegreesPerRadian;
     const float length = Engine::Length(way) + 1;
     const auto sweep = [&](const HitTarget& target) {
@@ -195,7 +195,7 @@ void CheckSwungArm(Checker& checker, const MechClass& mechClass) {
 }
 
 /// A section box's centre on a torso that leans back by so many degrees.
-XMFLOAT3 LeanedCentre(const MechController& mech, const XMFLOAT3& centre, float lean) {
+XMFLOAT3 LeanedCentre(const MechState& mech, const XMFLOAT3& centre, float lean) {
     using namespace DirectX;
     const XMFLOAT3 pivot{mech.Position.x, mech.Position.y + mech.CockpitHeight(), mech.Position.z};
     const XMFLOAT3 offset = centre - pivot;
@@ -209,7 +209,7 @@ XMFLOAT3 LeanedCentre(const MechController& mech, const XMFLOAT3& centre, float 
 
 void CheckLean(Checker& checker, std::string_view what, HitboxMech& mech) {
     mech.Pose();
-    const float lean = mech.Mech.HitJolt - mech.Mech.SlumpAngle();
+    const float lean = mech.Mech.State().HitJolt - mech.Mech.State().SlumpAngle();
     float torso = 0, head = 0, legs = 0;
     for (std::size_t i = 0; i < std::min(mech.Boxes.size(), mech.Set->PosedBoxes.size()); ++i) {
         const SectionBox& box = mech.Boxes[i];
@@ -218,13 +218,13 @@ void CheckLean(Checker& checker, std::string_view what, HitboxMech& mech) {
             legs = std::hypot(posed.x - box.Centre.x, posed.z - box.Centre.z);
             continue;
         }
-        torso = std::max(torso, Engine::Length(posed - LeanedCentre(mech.Mech, box.Centre, lean)));
+        torso = std::max(torso, Engine::Length(posed - LeanedCentre(mech.Mech.State(), box.Centre, lean)));
         if (box.Section == MechSection::Head) head = std::max(head, Engine::Length(posed - box.Centre));
     }
     CheckReport(checker,
                 fmt::format("{}: {} ({:.2f} degrees): the torso's hitboxes lean with it, within {:.5f} m of the drawn "
                             "lean; the head's box moved {:.3f} m; the legs' box not ({:.5f} m)",
-                            mech.Mech.Class.Name, what, lean, torso, head, legs),
+                            mech.Mech.State().Class.Name, what, lean, torso, head, legs),
                 std::abs(lean) > 0.5f && torso <= kMillimetre && head > 0.02f && legs <= kMillimetre);
 }
 

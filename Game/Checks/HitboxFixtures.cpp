@@ -30,7 +30,7 @@ HitboxMech::HitboxMech(const MechClass& mechClass, Engine::CollisionWorld& world
 
 void HitboxMech::Pose(const ArmAngles& arms) {
     Refresh();
-    EnsureMechHitboxes(Set, World, MechEntity(Target.Id), Mech, arms);
+    EnsureMechHitboxes(Set, World, MechEntity(Target.Id), Mech.State(), arms);
 }
 
 HitTarget HitboxMech::Skinned() const {

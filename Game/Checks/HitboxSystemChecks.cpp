@@ -36,7 +36,7 @@ struct Battle {
     }
 
     void Register(const BattleMech& mech) {
-        RegisterMechHitboxes(Table, World, mech.Target.Id, mech.Mech, {}, &mech.Health, "Mech");
+        RegisterMechHitboxes(Table, World, mech.Target.Id, mech.Mech.State(), {}, &mech.Health, "Mech");
     }
     void RegisterAllBut(const BattleMech* missing) {
         for (const BattleMech& mech : Mechs)
@@ -76,7 +76,7 @@ void CheckFacings(Checker& checker, Battle& battle, BattleMech& mech) {
     DriveFor(mech.Mech, 2 - kCheckStep);
     battle.Register(mech);
     const MechHitboxSet& set = *FindMechHitboxes(battle.Table, mech.Target.Id);
-    const float torso = mech.Mech.TorsoHeading;
+    const float torso = mech.Mech.State().TorsoHeading;
     int tried = 0, same = 0;
     for (int degree = 0; degree < 360; ++degree) {
         if (degree % 60 == 0) continue; // there the arcs meet
@@ -172,7 +172,8 @@ void CheckHitboxCost(Checker& checker, std::span<const MechClass> classes) {
         for (TargetMech& mech : mechs) mech.Mech.Update(1 / 60.0f, {}, {}, kOpenGround);
         const ArmAngles arms{0, 50 * std::sin(0.1f * static_cast<float>(frame))};
         posing.Time([&] {
-            for (const TargetMech& mech : mechs) RegisterMechHitboxes(table, world, mech.Target.Id, mech.Mech, arms);
+            for (const TargetMech& mech : mechs)
+                RegisterMechHitboxes(table, world, mech.Target.Id, mech.Mech.State(), arms);
         });
     }
 

@@ -211,7 +211,7 @@ struct WeaponRig {
         Weapons.Update(kFrame, Mech, &Health, triggers, aim, world);
     }
     WeaponState StateOf(std::size_t mount) const {
-        return WeaponStateOf(Weapons.Mounts[mount], &Health, Mech.Stance == MechStance::PoweredDown);
+        return WeaponStateOf(Weapons.Mounts[mount], &Health, Mech.State().Stance == MechStance::PoweredDown);
     }
     bool Is(WeaponState cannon, WeaponState laser) const { return StateOf(0) == cannon && StateOf(1) == laser; }
     std::string Readout() const {
@@ -278,12 +278,12 @@ void CheckWeaponReadouts(HudChecker& checker, const MechClass& mechClass) {
     checker.Expect(fmt::format("weapons: no ammo, left arm gone: {}", spent.Readout()), spent.Is(Empty, Destroyed));
 
     WeaponRig blocked(mechClass, *cannon, *laser, 0);
-    XMFLOAT3 aim = BodyPoint(blocked.Mech, MechSection::RightArm);
+    XMFLOAT3 aim = BodyPoint(blocked.Mech.State(), MechSection::RightArm);
     const Aabb wall{{-10, 0, aim.z + 5}, {10, 20, aim.z + 6}};
     Engine::CollisionWorld level;
     BuildBoxColliders(level, {&wall, 1});
     std::array<SectionBox, 9> boxes;
-    blocked.Mech.SectionBoxes(boxes);
+    blocked.Mech.State().SectionBoxes(boxes);
     ShotWorld world;
     world.Collision = &level;
     world.OwnBoxes = boxes;

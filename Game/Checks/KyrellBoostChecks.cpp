@@ -29,7 +29,7 @@ XMFLOAT3 ProbeBoost(KyrellScene& scene, const char* keys, float burn) {
     KyrellRig rig(scene, kModernProfile);
     rig.Run(burn > 0 ? burn + rig.Model->Tuning().BoostIgnitionSeconds : 0, {.Keys = keys});
     rig.Run(3);
-    return rig.Mech.Position;
+    return rig.Mech.State().Position;
 }
 
 void CheckBoostDistances(Checker& checker, KyrellScene& scene) {
@@ -72,7 +72,7 @@ void CheckBoostDistances(Checker& checker, KyrellScene& scene) {
 void CheckHeldBurn(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kModernProfile);
     const KyrellTuning& tuning = rig.Model->Tuning();
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Run(tuning.BoostIgnitionSeconds + 1.5f, {.Keys = "W Space"});
     CheckReport(checker,
                 fmt::format("Modern: W + Space held burns on and the thrust builds to {:.1f} m/s (set {:.0f}); no "
@@ -106,7 +106,7 @@ void CheckHeldBurn(Checker& checker, KyrellScene& scene) {
 void CheckBoostWays(Checker& checker, KyrellScene& scene) {
     {
         KyrellRig rig(scene, kModernProfile);
-        const MechController& mech = rig.Mech;
+        const MechState& mech = rig.Mech.State();
         rig.Run(rig.Model->Tuning().BoostIgnitionSeconds + 0.6f, {.Keys = "W Space"});
         rig.Run(1.2f, {.Keys = "D Space"});
         const float heading = std::atan2(mech.DriftVelocity.X, mech.DriftVelocity.Z) * kDegreesPerRadian;
@@ -117,7 +117,7 @@ void CheckBoostWays(Checker& checker, KyrellScene& scene) {
                     IsNear(heading, 90, 8) && std::abs(mech.LegHeading) < 0.5f && std::abs(mech.SightHeading) < 0.5f);
     }
     KyrellRig rig(scene, kModernProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Run(1, {.RightX = 1});
     rig.Run(3);
     const float legs = mech.LegHeading, sight = mech.SightHeading;
@@ -166,9 +166,9 @@ void CheckModernBody(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kModernProfile);
     const float rate = scene.Mech.LegTurnRate * rig.Model->Tuning().TurnFactor;
     rig.Run(1, {.RightX = 1});
-    const float legs = rig.Mech.LegHeading, twist = rig.TorsoTwist();
+    const float legs = rig.Mech.State().LegHeading, twist = rig.TorsoTwist();
     rig.Run(1);
-    const float later = rig.Mech.LegHeading;
+    const float later = rig.Mech.State().LegHeading;
     rig.Run(3);
     CheckReport(checker,
                 fmt::format("Modern: the body follows at 1.5x ({:.0f} deg after 1 s, {:.0f} after 2 s; set {:.1f} "
@@ -229,8 +229,8 @@ void CheckDoublePush(Checker& checker, KyrellScene& scene) {
     CheckReport(checker,
                 fmt::format("Modern: D pushed twice is a {:.2f} s burn right (set {:.2f}); on the pad, Run + the stick "
                             "down a back burn ({:.1f} m back)",
-                            right.Model->BurnTime(), tuning.BoostFixedBurn, -back.Mech.Position.z),
-                rightLit && right.Bursts == 1 && backLit && back.Bursts == 1 && -back.Mech.Position.z > 4);
+                            right.Model->BurnTime(), tuning.BoostFixedBurn, -back.Mech.State().Position.z),
+                rightLit && right.Bursts == 1 && backLit && back.Bursts == 1 && -back.Mech.State().Position.z > 4);
 
     KyrellRig forward(scene, kModernProfile);
     forward.Run(0.1f, {.Keys = "W"});

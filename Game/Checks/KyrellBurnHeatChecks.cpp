@@ -89,9 +89,9 @@ void CheckFeathering(Checker& checker, KyrellScene& scene) {
             run(held);
             run({});
         }
-        cool &= rig.Bursts == kRounds && rig.HighestHeat < 30 && memory < 0.5f && rig.Mech.Position.z > 20;
+        cool &= rig.Bursts == kRounds && rig.HighestHeat < 30 && memory < 0.5f && rig.Mech.State().Position.z > 20;
         parts.push_back(fmt::format("{}: {} bursts, {:.1f} m, burn memory at most {:.2f}, heat at most {:.1f}", name,
-                                    rig.Bursts, rig.Mech.Position.z, memory, rig.HighestHeat));
+                                    rig.Bursts, rig.Mech.State().Position.z, memory, rig.HighestHeat));
     }
     CheckReport(
         checker,
@@ -103,7 +103,7 @@ void CheckOverheatedBurn(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kModernProfile);
     const KyrellTuning& tuning = rig.Model->Tuning();
     rig.Run(tuning.BoostIgnitionSeconds + 3, kForwardBoost);
-    const bool ended = rig.IsShutDown() && rig.Action() != KyrellAction::Boost && !rig.Mech.Boosting;
+    const bool ended = rig.IsShutDown() && rig.Action() != KyrellAction::Boost && !rig.Mech.State().Boosting;
     rig.Run(1);
     rig.Step({.Keys = "Space"});
     const std::string_view refusal = rig.Model->RefusalText();

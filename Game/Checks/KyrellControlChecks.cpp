@@ -86,9 +86,9 @@ void CheckProfileMech(Checker& checker, const KyrellScene& scene, const ProfileC
     model.Apply(mech);
     CheckReport(checker,
                 fmt::format("{} on the mech: the torso {} and the body turns at {:.1f}x", expected.Name,
-                            expected.IsModern() ? "free" : "locked over the legs", mech.Handling.TurnScale),
-                mech.Handling.TorsoLocked == !expected.IsModern() &&
-                    IsNear(mech.Handling.TurnScale, expected.TurnFactor(), 0.0001f));
+                            expected.IsModern() ? "free" : "locked over the legs", mech.State().Handling.TurnScale),
+                mech.State().Handling.TorsoLocked == !expected.IsModern() &&
+                    IsNear(mech.State().Handling.TurnScale, expected.TurnFactor(), 0.0001f));
 }
 
 } // namespace

@@ -9,7 +9,7 @@ namespace {
 void CheckWalk(Checker& checker, KyrellScene& scene) {
     const float top = scene.TopSpeed(), walk = scene.Walk;
     KyrellRig rig(scene, kFaithfulProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Run(1.5f, {.Keys = "W"});
     const float early = mech.Speed;
     rig.Run(4.5f, {.Keys = "W"});
@@ -46,7 +46,7 @@ void CheckOtherWays(Checker& checker, KyrellScene& scene) {
     const float walk = scene.Walk;
     {
         KyrellRig rig(scene, kFaithfulProfile);
-        const MechController& mech = rig.Mech;
+        const MechState& mech = rig.Mech.State();
         rig.Run(4, {.Keys = "A"});
         const float speed = std::abs(mech.LateralSpeed);
         CheckReport(checker,
@@ -60,7 +60,7 @@ void CheckOtherWays(Checker& checker, KyrellScene& scene) {
     }
     {
         KyrellRig rig(scene, kFaithfulProfile);
-        const MechController& mech = rig.Mech;
+        const MechState& mech = rig.Mech.State();
         rig.Run(4, {.Keys = "S"});
         CheckReport(checker,
                     fmt::format("Faithful: S backsteps at {:.1f} km/h ({:.0f}% of the walk), facing forward",
@@ -73,17 +73,17 @@ void CheckOtherWays(Checker& checker, KyrellScene& scene) {
     rig.Run(5, {.LeftY = 0.5f});
     CheckReport(checker,
                 fmt::format("Faithful: the left stick half way walks at {:.0f}% of the walk (direct drive, no detents)",
-                            rig.Mech.Speed / walk * 100),
-                IsWithinShare(rig.Mech.Speed, walk * (0.5f - deadZone) / (1 - deadZone), 0.03f));
+                            rig.Mech.State().Speed / walk * 100),
+                IsWithinShare(rig.Mech.State().Speed, walk * (0.5f - deadZone) / (1 - deadZone), 0.03f));
     rig.Run(6, {.LeftY = 1, .PadButtons = PadBit(Engine::PadLeftShoulder)});
     CheckReport(checker, "Faithful: LB + the stick forward runs at the top speed",
-                IsWithinShare(rig.Mech.Speed, scene.TopSpeed(), 0.02f));
+                IsWithinShare(rig.Mech.State().Speed, scene.TopSpeed(), 0.02f));
 }
 
 void CheckSight(Checker& checker, KyrellScene& scene) {
     const float rate = scene.Mech.LegTurnRate;
     KyrellRig rig(scene, kFaithfulProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     bool straight = true;
     const auto run = [&](float seconds, const PlayerInput& held) {
         rig.Run(seconds, held);
@@ -122,16 +122,16 @@ void CheckSight(Checker& checker, KyrellScene& scene) {
 
     KyrellRig mouse(scene, kFaithfulProfile);
     mouse.Run(1, {.MouseX = 10});
-    CheckReport(
-        checker,
-        fmt::format("Faithful: the mouse moves the sight too ({:.0f} deg from 600 counts)", mouse.Mech.SightHeading),
-        IsNear(mouse.Mech.SightHeading, 48, 2));
+    CheckReport(checker,
+                fmt::format("Faithful: the mouse moves the sight too ({:.0f} deg from 600 counts)",
+                            mouse.Mech.State().SightHeading),
+                IsNear(mouse.Mech.State().SightHeading, 48, 2));
 }
 
 void CheckHopPhases(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kFaithfulProfile);
     const KyrellTuning& tuning = rig.Model->Tuning();
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Run(0.5f);
     rig.Step({.Keys = "Space"});
     rig.Run(tuning.BalanceSeconds - 2 * kPlayStep);
@@ -175,15 +175,16 @@ void CheckHopInputs(Checker& checker, KyrellScene& scene) {
         CheckReport(checker, "Faithful: on the pad, LB + the left stick pulled down starts the vernier backstep",
                     rig.Action() == KyrellAction::Balance);
         rig.Run(1, pulled);
-        CheckReport(checker, fmt::format("Faithful: ...and it slides back {:.1f} m", -rig.Mech.Position.z),
-                    -rig.Mech.Position.z > 0.9f * rig.Model->Tuning().HopDistance);
+        CheckReport(checker, fmt::format("Faithful: ...and it slides back {:.1f} m", -rig.Mech.State().Position.z),
+                    -rig.Mech.State().Position.z > 0.9f * rig.Model->Tuning().HopDistance);
     }
     {
         KyrellRig rig(scene, kFaithfulProfile);
         rig.Run(0.1f, {.Keys = "W"});
         rig.Step({.Keys = "W Space"});
         rig.Run(1, {.Keys = "W"});
-        CheckReport(checker, "Faithful: Space with W still backsteps (no forward dash)", rig.Mech.Position.z < -4);
+        CheckReport(checker, "Faithful: Space with W still backsteps (no forward dash)",
+                    rig.Mech.State().Position.z < -4);
     }
     {
         KyrellRig rig(scene, kFaithfulProfile);

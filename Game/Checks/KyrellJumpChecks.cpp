@@ -24,7 +24,7 @@ struct Jump {
 /// A jump of a class with the button held for a time (0: a tap), and pressed again in the fall below a height.
 Jump ProbeJump(KyrellScene& scene, const MechClass& mechClass, float hold, float burnFrom = -1) {
     KyrellRig rig(scene, kModernProfile, mechClass);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     Jump jump;
     const auto step = [&](const PlayerInput& held) {
         rig.Step(held);
@@ -176,7 +176,8 @@ void CheckOverheatedClimb(Checker& checker, KyrellScene& scene, const Jump& full
     rig.Heat.AddHeat(100, HeatSource::Weapons);
     rig.RunToLanding(kSpace, 600);
     rig.Step();
-    const float climb = rig.Model->ClimbTime(), peak = rig.Mech.PeakHeight, speed = rig.Mech.LandingSpeed;
+    const float climb = rig.Model->ClimbTime(), peak = rig.Mech.State().PeakHeight,
+                speed = rig.Mech.State().LandingSpeed;
     const float recovery = rig.Model->LastLandingRecovery();
     const float expected = rig.Model->LandingRecoverySeconds(speed, scene.Mech.Mass, false) * tuning.LandOverheatFactor;
     CheckReport(checker,
@@ -189,7 +190,7 @@ void CheckOverheatedClimb(Checker& checker, KyrellScene& scene, const Jump& full
 
 void CheckRunningJump(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kModernProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Run(4, {.Keys = "W"});
     const float speed = mech.Speed;
     while (!mech.Airborne && rig.Time < 5) rig.Step(kSpace);
@@ -228,7 +229,7 @@ void CheckStepOut(Checker& checker, KyrellScene& scene) {
 void CheckRoof(Checker& checker, KyrellScene& scene) {
     constexpr float kRoof = 5;
     KyrellRig rig(scene, kModernProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Obstacles = {{{-10, 0, 8}, {10, kRoof, 22}}};
     rig.Run(rig.Model->Tuning().JumpIgnitionSeconds + 1, kSpace);
     rig.RunToLanding({.Keys = "W"}, 600);
@@ -268,5 +269,5 @@ void CheckLandings(Checker& checker, KyrellScene& scene) {
     const bool hops = rig.Action() == KyrellAction::Balance;
     rig.Step();
     CheckReport(checker, "Faithful: no jump (Space centred is the vernier backstep; the mech never leaves the ground)",
-                hops && !rig.WasAirborne && rig.Mech.Position.y == 0 && !rig.Model->IsModern());
+                hops && !rig.WasAirborne && rig.Mech.State().Position.y == 0 && !rig.Model->IsModern());
 }

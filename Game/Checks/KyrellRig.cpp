@@ -45,7 +45,7 @@ void KyrellRig::Step(const PlayerInput& held) {
     const MechInput input = Model->MakeInput(frame);
     StepReactor(Model->Requests());
     Mech.Update(kPlayStep, input, Obstacles, kOpenGround);
-    Camera.Update(kPlayStep, Mech, nullptr, 1);
+    Camera.Update(kPlayStep, Mech.State(), nullptr, 1);
     Watch(before);
 }
 
@@ -54,7 +54,8 @@ void KyrellRig::Run(float seconds, const PlayerInput& held) {
 }
 
 void KyrellRig::RunToLanding(const PlayerInput& held, int frames) {
-    for (const int landings = Mech.Landings; Mech.Landings == landings && frames > 0; --frames) Step(held);
+    for (const int landings = Mech.State().Landings; Mech.State().Landings == landings && frames > 0; --frames)
+        Step(held);
 }
 
 void KyrellRig::StepReactor(const ControlRequests& requests) {
@@ -67,7 +68,7 @@ void KyrellRig::StepReactor(const ControlRequests& requests) {
 
     Heat.AddHeat(requests.HopHeat, HeatSource::Hop);
     Heat.AddHeat(requests.ThrusterHeat, HeatSource::Boost);
-    const float activity = CombinedSpeed() / std::max(0.1f, Mech.TopSpeed());
+    const float activity = CombinedSpeed() / std::max(0.1f, Mech.State().TopSpeed());
     Heat.StepShutdown(kPlayStep, std::min(activity, 1.0f), 1, OverrideHeld);
     HighestHeat = std::max(HighestHeat, Heat.Heat);
     if (Heat.IsRunning())
@@ -78,19 +79,20 @@ void KyrellRig::StepReactor(const ControlRequests& requests) {
 
 void KyrellRig::Watch(KyrellAction before) {
     const KyrellAction action = Action();
-    const int steps = static_cast<int>(Mech.Footsteps.size());
+    const int steps = static_cast<int>(Mech.State().Footsteps.size());
     Footfalls += steps;
     if (action == KyrellAction::Hop || action == KyrellAction::Boost) BurnFootfalls += steps;
-    if (Mech.Airborne) AirFootfalls += steps;
-    WasAirborne |= Mech.Airborne;
+    if (Mech.State().Airborne) AirFootfalls += steps;
+    WasAirborne |= Mech.State().Airborne;
     if (action == KyrellAction::Boost && before != action) ++Bursts;
-    HighestThrust = std::max(HighestThrust, Mech.DriftSpeed());
+    HighestThrust = std::max(HighestThrust, Mech.State().DriftSpeed());
     if (Model->IsSputtering() && SputterHeat < 0) SputterHeat = Heat.Heat;
-    if (Mech.Speed >= 0.99f * Mech.TopSpeed() * Model->Tuning().WalkShare && WalkReachedAt < 0) WalkReachedAt = Time;
+    if (Mech.State().Speed >= 0.99f * Mech.State().TopSpeed() * Model->Tuning().WalkShare && WalkReachedAt < 0)
+        WalkReachedAt = Time;
     Time += kPlayStep;
-    Samples.insert(Samples.end(),
-                   {Mech.Position.x, Mech.Position.z, Mech.LegHeading, Mech.TorsoHeading, Mech.SightHeading, Mech.Speed,
-                    Mech.LateralSpeed, Camera.Position.x, Camera.Position.z, Camera.FollowYaw});
+    Samples.insert(Samples.end(), {Mech.State().Position.x, Mech.State().Position.z, Mech.State().LegHeading,
+                                   Mech.State().TorsoHeading, Mech.State().SightHeading, Mech.State().Speed,
+                                   Mech.State().LateralSpeed, Camera.Position.x, Camera.Position.z, Camera.FollowYaw});
 }
 
 bool HasBinding(const Engine::InputSystem& input, std::string_view action, bool pad) {

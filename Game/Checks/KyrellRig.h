@@ -55,10 +55,10 @@ public:
     void RunToLanding(const PlayerInput& held = {}, int frames = 900);
 
     KyrellAction Action() const { return Model->Action(); }
-    float SightLead() const { return Wrap180(Mech.SightHeading - Mech.LegHeading); }
-    float TorsoTwist() const { return Wrap180(Mech.TorsoHeading - Mech.LegHeading); }
-    bool IsShutDown() const { return !Heat.IsRunning() && Mech.Stance == MechStance::PoweredDown; }
-    float CombinedSpeed() const { return std::hypot(Mech.Speed, Mech.LateralSpeed); }
+    float SightLead() const { return Wrap180(Mech.State().SightHeading - Mech.State().LegHeading); }
+    float TorsoTwist() const { return Wrap180(Mech.State().TorsoHeading - Mech.State().LegHeading); }
+    bool IsShutDown() const { return !Heat.IsRunning() && Mech.State().Stance == MechStance::PoweredDown; }
+    float CombinedSpeed() const { return std::hypot(Mech.State().Speed, Mech.State().LateralSpeed); }
 
     MechController Mech;
     MechHeat Heat;

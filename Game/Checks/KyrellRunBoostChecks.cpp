@@ -28,7 +28,7 @@ HandOff ProbeHandOff(KyrellScene& scene, const PlayerInput& run, const PlayerInp
     rig.Run(tuning.BoostIgnitionSeconds + 0.5f, boost);
 
     HandOff result;
-    result.RunSpeed = rig.Mech.TopSpeed() * (withRun ? 1.0f : tuning.WalkShare);
+    result.RunSpeed = rig.Mech.State().TopSpeed() * (withRun ? 1.0f : tuning.WalkShare);
     result.SlowestSpeed = 1000;
     const int handOffs = rig.Model->HandOffs(), footfalls = rig.Footfalls;
     const long bleeding = std::lround(3 * tuning.BoostGlideSeconds / kPlayStep);
@@ -38,14 +38,15 @@ HandOff ProbeHandOff(KyrellScene& scene, const PlayerInput& run, const PlayerInp
         if (result.FirstFootfall < 0 && rig.Footfalls > footfalls)
             result.FirstFootfall = static_cast<float>(frame) * kPlayStep;
         if (frame > bleeding) continue;
-        const float speed = rig.Mech.Speed + ForwardOf(rig.Mech.LegHeading).Dot(rig.Mech.DriftVelocity);
+        const float speed =
+            rig.Mech.State().Speed + ForwardOf(rig.Mech.State().LegHeading).Dot(rig.Mech.State().DriftVelocity);
         result.SlowestSpeed = std::min(result.SlowestSpeed, speed);
         result.ExcessAtEnd = speed - result.RunSpeed;
         if (frame == 1) result.ExcessAtStart = result.ExcessAtEnd;
     }
     result.SlowestShare = result.SlowestSpeed / std::max(result.RunSpeed, 0.001f);
     result.HandedOff = rig.Model->HandOffs() == handOffs + 1;
-    result.Legs = rig.Mech.LegHeading;
+    result.Legs = rig.Mech.State().LegHeading;
     return result;
 }
 

@@ -86,7 +86,7 @@ void CheckSchemeDiagonals(Checker& checker, KyrellScene& scene, const char* name
     KyrellRig zigzag(scene, profile), ahead(scene, profile);
     for (int leg = 0; leg < 40; ++leg) zigzag.Run(0.5f, {.Keys = leg % 2 == 0 ? "W A" : "W D"});
     ahead.Run(20, {.Keys = "W"});
-    const float crooked = zigzag.Mech.Position.z, direct = ahead.Mech.Position.z;
+    const float crooked = zigzag.Mech.State().Position.z, direct = ahead.Mech.State().Position.z;
     CheckReport(checker,
                 fmt::format("{}: a 20 s zig-zag of W + A / W + D covers {:.1f} m along +Z, less than W alone ({:.1f} "
                             "m)",
@@ -121,20 +121,20 @@ void CheckPushes(Checker& checker, KyrellScene& scene) {
     faithful.Run(0.1f, {.Keys = "D"});
     faithful.Run(0.1f);
     faithful.Run(0.1f, {.Keys = "D"});
-    const bool strafes = faithful.Action() == KyrellAction::Free && faithful.Mech.LateralSpeed > 0;
+    const bool strafes = faithful.Action() == KyrellAction::Free && faithful.Mech.State().LateralSpeed > 0;
     faithful.Step({.Keys = "D Space"});
     faithful.Run(tuning.BalanceSeconds + tuning.HopSeconds + 2 * kPlayStep, {.Keys = "D"});
     CheckReport(checker,
                 fmt::format("Faithful: D pushed twice just strafes, and Space with D still backsteps ({:.1f} m back; "
                             "no side boost)",
-                            -faithful.Mech.Position.z),
-                strafes && -faithful.Mech.Position.z > 0.9f * tuning.HopDistance &&
-                    std::abs(faithful.Mech.Position.x) < 0.3f);
+                            -faithful.Mech.State().Position.z),
+                strafes && -faithful.Mech.State().Position.z > 0.9f * tuning.HopDistance &&
+                    std::abs(faithful.Mech.State().Position.x) < 0.3f);
 }
 
 void CheckModernButtons(Checker& checker, KyrellScene& scene) {
     KyrellRig rig(scene, kModernProfile);
-    const MechController& mech = rig.Mech;
+    const MechState& mech = rig.Mech.State();
     rig.Step({.Keys = "Ctrl"});
     rig.Run(1);
     const bool crouched = mech.IsCrouched() && mech.CrouchAmount > 0.99f;
@@ -158,7 +158,7 @@ void CheckModernButtons(Checker& checker, KyrellScene& scene) {
     KyrellRig walk(scene, kModernProfile);
     walk.Run(3, {.Keys = "W"});
     CheckReport(checker, "Modern: W walks as in Faithful (the same drive)",
-                IsWithinShare(walk.Mech.Speed, scene.Walk, 0.03f));
+                IsWithinShare(walk.Mech.State().Speed, scene.Walk, 0.03f));
 }
 
 void CheckSpeedCaps(Checker& checker, KyrellScene& scene) {
@@ -169,13 +169,13 @@ void CheckSpeedCaps(Checker& checker, KyrellScene& scene) {
     CheckReport(checker,
                 fmt::format("Modern: crouched, W + D + Shift moves at {:.2f} m/s, within the crouch cap ({:.2f})",
                             rig.CombinedSpeed(), cap),
-                rig.Mech.IsCrouched() && rig.CombinedSpeed() <= 1.01f * cap);
+                rig.Mech.State().IsCrouched() && rig.CombinedSpeed() <= 1.01f * cap);
 
     MechController mech = PlaceMech(scene.Mech);
     const float top = scene.TopSpeed();
     const MechInput both{.SpeedMode = true, .RequestedSpeed = top, .RequestedLateral = top};
     for (int frame = 0; frame < 600; ++frame) mech.Update(kPlayStep, both, {}, kOpenGround);
-    const float moved = std::hypot(mech.Speed, mech.LateralSpeed);
+    const float moved = std::hypot(mech.State().Speed, mech.State().LateralSpeed);
     CheckReport(checker,
                 fmt::format("The controller clamps a direct drive's combined speed: (top, top) asked, {:.2f} m/s moved "
                             "(top {:.2f})",
@@ -211,7 +211,7 @@ public:
         float top = 0;
         for (float time = 0; time < 12; time += kPlayStep) {
             Step({.Keys = keys});
-            top = std::max(top, std::hypot(Mech.Speed, Mech.LateralSpeed));
+            top = std::max(top, std::hypot(Mech.State().Speed, Mech.State().LateralSpeed));
         }
         return top;
     }
@@ -243,11 +243,10 @@ void CheckClassicReturn(Checker& checker, KyrellScene& scene) {
     if (!selected) return;
 
     MechController mech = PlaceMech(scene.Mech);
-    mech.Handling.TorsoLocked = true;
-    mech.Handling.TurnScale = 1.5f;
+    mech.SetHandling({.TorsoLocked = true, .TurnScale = 1.5f});
     scene.Profiles.Model->Apply(mech);
     CheckReport(checker, "Classic's Apply puts the feel back to the built-in defaults (torso free, turn 1x)",
-                HasClassicFeel(mech));
+                HasClassicFeel(mech.State()));
     CheckReport(checker, "Classic's keys are back: brace, full stop and the throttle's W (no Run action bound)",
                 HasBinding(scene.Input, "Brace", true) && HasBinding(scene.Input, "FullStop", true) &&
                     HasNoBinding(scene.Input, "Run") && HasNoBinding(scene.Input, "Vernier"));
@@ -256,7 +255,7 @@ void CheckClassicReturn(Checker& checker, KyrellScene& scene) {
         ClassicMech tapped(scene);
         const MechInput input = tapped.Step({.Keys = "W"});
         CheckReport(checker, "Classic: a tap of W steps the throttle to 1/3 (no direct drive)",
-                    !input.SpeedMode && IsNear(tapped.Mech.Throttle, 1 / 3.0f, 0.0001f));
+                    !input.SpeedMode && IsNear(tapped.Mech.State().Throttle, 1 / 3.0f, 0.0001f));
     }
     {
         ClassicMech shielded(scene);

@@ -58,10 +58,10 @@ TargetMech::TargetMech(const MechClass& mechClass, const DirectX::XMFLOAT3& posi
 }
 
 void TargetMech::Refresh() {
-    Mech.SectionBoxes(Boxes);
+    Mech.State().SectionBoxes(Boxes);
     Target.Boxes = Boxes.data();
     Target.BoxCount = Boxes.size();
-    Target.Heading = Mech.TorsoHeading;
+    Target.Heading = Mech.State().TorsoHeading;
 }
 
 DirectX::XMFLOAT3 PointAt(float distance, float bearing) {

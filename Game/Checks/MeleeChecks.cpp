@@ -46,7 +46,7 @@ float TimeOf(std::span<const StateChange> changes, WeaponState state) {
 }
 
 void CheckStates(Checker& checker, const MechClass& mechClass, const WeaponDef& blade, const HitTarget& dummy) {
-    BladeRig rig(PlaceMech(mechClass), blade, {&dummy, 1});
+    BladeRig rig(PlaceMech(mechClass).State(), blade, {&dummy, 1});
     rig.Step();
     const WeaponState before = rig.State();
     CheckReport(checker, fmt::format("before: {} (a dummy 10 m ahead)", WeaponStateName(before)),
@@ -77,16 +77,16 @@ void CheckStates(Checker& checker, const MechClass& mechClass, const WeaponDef& 
 
 void CheckHeldBack(Checker& checker, const MechClass& mechClass, const WeaponDef& blade, const HitTarget& dummy) {
     const MechController mech = PlaceMech(mechClass);
-    BladeRig held(mech, blade);
+    BladeRig held(mech.State(), blade);
     for (float time = 0; time < 5.1f; time += kCheckStep) held.Step(true);
     CheckReport(checker, fmt::format("held for 5.1 s: swings at 0, 2.5 and 5 s: {}", held.Swings), held.Swings == 3);
 
-    BladeRig hot(mech, blade, {&dummy, 1}), warm(mech, blade, {&dummy, 1});
+    BladeRig hot(mech.State(), blade, {&dummy, 1}), warm(mech.State(), blade, {&dummy, 1});
     hot.Heat.Heat = 95;
     hot.Swing();
     warm.Heat.Heat = 85;
     warm.Swing();
-    BladeRig lit(mech, blade);
+    BladeRig lit(mech.State(), blade);
     lit.Heat.Heat = 95;
     lit.Step(true);
     const auto nameOf = [](const BladeRig& rig) { return rig.Swings > 0 ? "swung" : "held"; };
@@ -100,12 +100,12 @@ void CheckHeldBack(Checker& checker, const MechClass& mechClass, const WeaponDef
     health.Reset(mechClass);
     health.ApplyDamage(MechSection::RightArm, MechFacing::Front, mechClass.ArmArmor + mechClass.ArmStructure,
                        DamageType::Ballistic);
-    BladeRig armless(mech, blade, {&dummy, 1});
+    BladeRig armless(mech.State(), blade, {&dummy, 1});
     armless.Health = &health;
     armless.Swing();
     CheckReport(checker, "a destroyed right arm's blade doesn't swing", armless.Swings == 0 && armless.Hits == 0);
 
-    BladeRig failing(mech, blade, {&dummy, 1});
+    BladeRig failing(mech.State(), blade, {&dummy, 1});
     failing.Step(true);
     failing.Mech.PowerDown();
     for (float time = 0; time < 1; time += kCheckStep) failing.Step();
@@ -122,7 +122,7 @@ void CheckHeldBack(Checker& checker, const MechClass& mechClass, const WeaponDef
 // ---- Reach and arc -------------------------------------------------------------------------------------------------
 
 /// How near the target comes to the right shoulder anywhere within the arc; very far when it doesn't.
-float NearestInArc(const MechController& mech, float halfArc, const HitTarget& target) {
+float NearestInArc(const MechState& mech, float halfArc, const HitTarget& target) {
     const DirectX::XMFLOAT3 shoulder = ShoulderPoint(mech, MechSection::RightArm);
     const float pitch = Limit(mech.AimPitch, -25, 25) * kRadiansPerDegree;
     float nearest = 1e9f;
@@ -134,13 +134,13 @@ float NearestInArc(const MechController& mech, float halfArc, const HitTarget& t
     return nearest;
 }
 
-int CountHits(const MechController& mech, const WeaponDef& blade, const TargetMech& dummy) {
+int CountHits(const MechState& mech, const WeaponDef& blade, const TargetMech& dummy) {
     BladeRig rig(mech, blade, {&dummy.Target, 1});
     rig.Swing();
     return rig.Hits;
 }
 
-void CheckReach(Checker& checker, const MechController& mech, const WeaponDef& blade) {
+void CheckReach(Checker& checker, const MechState& mech, const WeaponDef& blade) {
     float farthestHit = 0, nearestMiss = 1e9f;
     int agreeing = 0, counted = 0;
     for (float distance = 6; distance <= 18; distance += 0.25f) {
@@ -163,7 +163,7 @@ void CheckReach(Checker& checker, const MechController& mech, const WeaponDef& b
                     nearestMiss > blade.Reach && nearestMiss < blade.Reach + 0.3f);
 }
 
-void CheckArc(Checker& checker, const MechController& mech, const WeaponDef& blade) {
+void CheckArc(Checker& checker, const MechState& mech, const WeaponDef& blade) {
     const float half = blade.Arc * 0.5f;
     bool fits = true;
     std::string bearings;
@@ -180,7 +180,7 @@ void CheckArc(Checker& checker, const MechController& mech, const WeaponDef& bla
                             blade.Arc, bearings),
                 fits && !bearings.empty());
 
-    const auto hitsAt = [&](const MechController& from, float bearing) {
+    const auto hitsAt = [&](const MechState& from, float bearing) {
         return CountHits(from, blade, MakeDummy(mech.Class, 10, bearing));
     };
     CheckReport(checker,
@@ -190,8 +190,8 @@ void CheckArc(Checker& checker, const MechController& mech, const WeaponDef& bla
     MechController twisted = mech;
     twisted.Update(kCheckStep, {.AimYawDelta = 70}, {}, kOpenGround);
     DriveFor(twisted, 3);
-    const float twist = Wrap180(twisted.TorsoHeading - twisted.LegHeading);
-    const int there = hitsAt(twisted, 70), ahead = hitsAt(twisted, 0);
+    const float twist = Wrap180(twisted.State().TorsoHeading - twisted.State().LegHeading);
+    const int there = hitsAt(twisted.State(), 70), ahead = hitsAt(twisted.State(), 0);
     CheckReport(checker,
                 fmt::format("torso twisted {:.0f} degrees: the dummy that way is hit ({}), the one straight ahead "
                             "isn't ({})",
@@ -199,10 +199,10 @@ void CheckArc(Checker& checker, const MechController& mech, const WeaponDef& bla
                 std::abs(twist - 70) <= 0.5f && there == 1 && ahead == 0);
 }
 
-void CheckTargetChoice(Checker& checker, const MechController& mech, const WeaponDef& blade) {
+void CheckTargetChoice(Checker& checker, const MechState& mech, const WeaponDef& blade) {
     const auto inReach = [&](float distance) {
         const TargetMech dummy = MakeDummy(mech.Class, distance);
-        return mech.MeleeTargetInReach(MechSection::RightArm, blade, {.Targets = {&dummy.Target, 1}, .OwnId = 1});
+        return MeleeTargetInReach(mech, MechSection::RightArm, blade, {.Targets = {&dummy.Target, 1}, .OwnId = 1});
     };
     CheckReport(checker, "in reach: a dummy 10 m ahead yes, 16 m no", inReach(10) && !inReach(16));
 
@@ -232,9 +232,9 @@ int RunMeleeChecks(const CheckRun& run) {
     CheckWeaponFiles(checker, *blade, *shield, *shoulder);
     CheckStates(checker, medium, *blade, dummy.Target);
     CheckHeldBack(checker, medium, *blade, dummy.Target);
-    CheckReach(checker, mech, *blade);
-    CheckArc(checker, mech, *blade);
-    CheckTargetChoice(checker, mech, *blade);
+    CheckReach(checker, mech.State(), *blade);
+    CheckArc(checker, mech.State(), *blade);
+    CheckTargetChoice(checker, mech.State(), *blade);
     CheckStrikes(checker, medium, *blade);
     CheckMeleePower(checker, medium, *blade);
     CheckHitEffects(checker, medium, *blade);

@@ -2,7 +2,7 @@
 
 #include "Combat/PlayerTriggers.h"
 
-BladeRig::BladeRig(const MechController& mech, const WeaponDef& blade, std::span<const HitTarget> targets, int slot)
+BladeRig::BladeRig(const MechState& mech, const WeaponDef& blade, std::span<const HitTarget> targets, int slot)
     : Mech(mech) {
     Heat.Reset(mech.Class);
     Power.Reset(mech.Class);
@@ -34,7 +34,7 @@ void BladeRig::Swing() {
 }
 
 WeaponState BladeRig::State() const {
-    return WeaponStateOf(Weapons.Mounts.front(), nullptr, Mech.Stance == MechStance::PoweredDown);
+    return WeaponStateOf(Weapons.Mounts.front(), nullptr, Mech.State().Stance == MechStance::PoweredDown);
 }
 
 ShieldRig::ShieldRig(const MechClass& mechClass, std::vector<WeaponMount> mounts) : Mech(PlaceMech(mechClass)) {
@@ -61,15 +61,15 @@ WeaponState ShieldRig::State(std::size_t mount) const {
 }
 
 DamageResult ShieldRig::Take(const Hit& hit, float damage, DamageType type) {
-    return ApplyMeleeHit(Health, &Weapons, hit, damage, type, Mech.TorsoHeading, nullptr);
+    return ApplyHit(Health, &Weapons, hit, damage, type, Mech.State().TorsoHeading, nullptr);
 }
 
 DamageResult ShieldRig::TakeFrom(float bearing, int section, float damage, DamageType type) {
-    const GroundVector from = ForwardOf(Mech.TorsoHeading + bearing);
+    const GroundVector from = ForwardOf(Mech.State().TorsoHeading + bearing);
     Hit hit;
     hit.TargetId = 7;
     hit.Section = section;
     hit.Direction = {-from.X, 0, -from.Z};
-    hit.Facing = FacingFromBearing(-from.X, -from.Z, Mech.TorsoHeading);
+    hit.Facing = FacingFromBearing(-from.X, -from.Z, Mech.State().TorsoHeading);
     return Take(hit, damage, type);
 }

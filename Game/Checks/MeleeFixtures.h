@@ -20,7 +20,7 @@ inline void CheckMelee(Checker& checker, std::string_view label, float measured,
 /// A mech that swings one blade at the targets around it, and what came of it.
 struct BladeRig {
     /// The targets must outlive the rig.
-    BladeRig(const MechController& mech, const WeaponDef& blade, std::span<const HitTarget> targets = {},
+    BladeRig(const MechState& mech, const WeaponDef& blade, std::span<const HitTarget> targets = {},
              int slot = MechSection::RightArm);
     BladeRig(const BladeRig&) = delete;
 

@@ -17,14 +17,14 @@ struct FacingCase {
     const char* Label;
 };
 
-void CheckFacing(Checker& checker, const MechController& mech, const WeaponDef& blade, const FacingCase& expected) {
+void CheckFacing(Checker& checker, const MechState& mech, const WeaponDef& blade, const FacingCase& expected) {
     const TargetMech dummy = MakeDummy(mech.Class, 9, 0, expected.Turned);
     MechHealth health;
     health.Reset(mech.Class);
     DamageResult result;
     BladeRig rig(mech, blade, {&dummy.Target, 1}, expected.Blade);
     rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
-        result = ApplyMeleeHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
+        result = ApplyHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
     };
     rig.Swing();
 
@@ -41,7 +41,7 @@ void CheckFacing(Checker& checker, const MechController& mech, const WeaponDef& 
             std::abs(result.ArmourTaken + result.StructureTaken - 90) <= 0.01f && rig.Type == DamageType::Impact);
 }
 
-void CheckWalls(Checker& checker, const MechController& mech, const WeaponDef& blade) {
+void CheckWalls(Checker& checker, const MechState& mech, const WeaponDef& blade) {
     const TargetMech dummy = MakeDummy(mech.Class, 10);
     const auto swingBehind = [&](float height) {
         Engine::CollisionWorld level;
@@ -71,17 +71,17 @@ void CheckStrikes(Checker& checker, const MechClass& mechClass, const WeaponDef&
         {180, RightArm, RightArm, MechFacing::Rear, "its back turned: on its right arm, rear armor"},
         {90, RightArm, None, MechFacing::Side, "side on: side armor"},
     };
-    for (const FacingCase& expected : kCases) CheckFacing(checker, mech, blade, expected);
+    for (const FacingCase& expected : kCases) CheckFacing(checker, mech.State(), blade, expected);
 
     MechController stooping = mech;
     stooping.Update(kCheckStep, {.AimPitchDelta = 20}, {}, kOpenGround);
     const TargetMech near = MakeDummy(mechClass, 7.5f);
-    BladeRig low(stooping, blade, {&near.Target, 1});
+    BladeRig low(stooping.State(), blade, {&near.Target, 1});
     low.Swing();
     CheckReport(checker,
                 fmt::format("aimed 20 degrees down: the strike lands on the {}", SectionName(low.LastHit.Section)),
                 low.Hits == 1 && low.LastHit.Section == Legs);
-    CheckWalls(checker, mech, blade);
+    CheckWalls(checker, mech.State(), blade);
 }
 
 void CheckMeleePower(Checker& checker, const MechClass& mechClass, const WeaponDef& blade) {
@@ -91,7 +91,7 @@ void CheckMeleePower(Checker& checker, const MechClass& mechClass, const WeaponD
         float Damage, Heat, WeaponDamage;
     };
     const auto swingWith = [&](const PowerSplit& split) {
-        BladeRig rig(mech, blade, {&dummy.Target, 1});
+        BladeRig rig(mech.State(), blade, {&dummy.Target, 1});
         rig.Power.SetNow(split);
         rig.Swing();
         return Strike{rig.Damage, rig.Weapons.HeatGenerated, rig.HitWeapon.Damage};
@@ -109,7 +109,7 @@ void CheckMeleePower(Checker& checker, const MechClass& mechClass, const WeaponD
     CheckReport(checker, "the hit handler gets the powered weapon (its Damage the strike's)",
                 std::abs(full.WeaponDamage - full.Damage) <= 0.001f);
 
-    BladeRig changed(mech, blade, {&dummy.Target, 1});
+    BladeRig changed(mech.State(), blade, {&dummy.Target, 1});
     changed.Step(true);
     changed.Power.SetNow({4, 1, 1});
     for (float time = 0; time < 1.5f; time += kCheckStep) changed.Step();
@@ -119,7 +119,7 @@ void CheckMeleePower(Checker& checker, const MechClass& mechClass, const WeaponD
 
 namespace {
 
-void CheckHeatBurst(Checker& checker, const MechController& mech, const WeaponDef& blade) {
+void CheckHeatBurst(Checker& checker, const MechState& mech, const WeaponDef& blade) {
     TargetMech dummy = MakeDummy(mech.Class, 10);
     MechHealth health;
     health.Reset(mech.Class);
@@ -129,8 +129,7 @@ void CheckHeatBurst(Checker& checker, const MechController& mech, const WeaponDe
         heat.Heat = before;
         BladeRig rig(mech, weapon, {&dummy.Target, 1});
         rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& with) {
-            const DamageResult result =
-                ApplyMeleeHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
+            const DamageResult result = ApplyHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
             heat.AddHeat(HitHeat(result, damage, with), HeatSource::Weapons);
         };
         rig.Swing();
@@ -149,7 +148,7 @@ void CheckHeatBurst(Checker& checker, const MechController& mech, const WeaponDe
     CheckReport(
         checker,
         fmt::format("a 30 heat burst on a target at 75: {:.0f}, shut down: {}", burst, heat.IsRunning() ? "no" : "yes"),
-        burst >= 100 && !heat.IsRunning() && dummy.Mech.Stance == MechStance::PoweredDown);
+        burst >= 100 && !heat.IsRunning() && dummy.Mech.State().Stance == MechStance::PoweredDown);
 
     WeaponDef cold = blade;
     cold.HitHeat = 0;
@@ -157,15 +156,15 @@ void CheckHeatBurst(Checker& checker, const MechController& mech, const WeaponDe
     CheckReport(checker, "no burst: a melee hit adds no heat of its own (melee damage has none)", heat.Heat == 0);
 }
 
-void CheckKnockback(Checker& checker, const MechController& mech, const WeaponDef& blade, const MechClass& struck) {
+void CheckKnockback(Checker& checker, const MechState& mech, const WeaponDef& blade, const MechClass& struck) {
     TargetMech dummy = MakeDummy(struck, 8.5f);
     BladeRig rig(mech, blade, {&dummy.Target, 1});
     rig.OnHit = [&](const Hit& hit, float, DamageType, const WeaponDef& weapon) { dummy.Mech.Knockback(hit, weapon); };
-    const DirectX::XMFLOAT3 start = dummy.Mech.Position;
+    const DirectX::XMFLOAT3 start = dummy.Mech.State().Position;
     rig.Swing();
     DriveFor(dummy.Mech, 2);
 
-    const GroundVector way{dummy.Mech.Position.x - start.x, dummy.Mech.Position.z - start.z};
+    const GroundVector way{dummy.Mech.State().Position.x - start.x, dummy.Mech.State().Position.z - start.z};
     const GroundVector blow{rig.LastHit.Direction.x, rig.LastHit.Direction.z};
     const float moved = way.Length(), along = way.Dot(blow) / std::max(1e-6f, moved * blow.Length());
     const float expected = Limit(kBladeReferenceMass / struck.Mass, 0.25f, 2) * blade.Knockback;
@@ -173,8 +172,8 @@ void CheckKnockback(Checker& checker, const MechController& mech, const WeaponDe
                 fmt::format("knockback on the {} ({:.0f} t): {:.2f} m (expected {:.2f}), along the blade ({:.2f}), at "
                             "rest after 2 s",
                             struck.Name, struck.Mass, moved, expected, along),
-                std::abs(moved - expected) <= 0.03f * expected && along > 0.99f && dummy.Mech.PushVelocity.IsZero() &&
-                    std::abs(dummy.Mech.Speed) < 0.0001f);
+                std::abs(moved - expected) <= 0.03f * expected && along > 0.99f &&
+                    dummy.Mech.State().PushVelocity.IsZero() && std::abs(dummy.Mech.State().Speed) < 0.0001f);
 }
 
 void CheckShoveAtWall(Checker& checker, const MechClass& mechClass, const WeaponDef& blade) {
@@ -183,7 +182,7 @@ void CheckShoveAtWall(Checker& checker, const MechClass& mechClass, const Weapon
     const Aabb wall{{-10, 0, back + 1}, {10, 20, back + 2}};
     dummy.Mech.Push(blade.Knockback, 0, 1);
     for (float time = 0; time < 2; time += kCheckStep) dummy.Mech.Update(kCheckStep, {}, {&wall, 1}, kOpenGround);
-    const float moved = dummy.Mech.Position.z - 10;
+    const float moved = dummy.Mech.State().Position.z - 10;
     CheckReport(checker, fmt::format("shoved toward a wall 1 m behind: moved {:.2f} m (stopped by it)", moved),
                 moved > 0.9f && moved <= 1.001f);
 }
@@ -192,19 +191,20 @@ void CheckShoveAtWall(Checker& checker, const MechClass& mechClass, const Weapon
 
 void CheckHitEffects(Checker& checker, const MechClass& mechClass, const WeaponDef& blade) {
     const MechController mech = PlaceMech(mechClass);
-    CheckHeatBurst(checker, mech, blade);
-    for (const char* name : {"Light", "Medium", "Heavy"}) CheckKnockback(checker, mech, blade, StandardClass(name));
+    CheckHeatBurst(checker, mech.State(), blade);
+    for (const char* name : {"Light", "Medium", "Heavy"})
+        CheckKnockback(checker, mech.State(), blade, StandardClass(name));
 
     WeaponDef soft = blade;
     soft.Knockback = 0;
     TargetMech dummy = MakeDummy(mechClass, 10);
-    BladeRig rig(mech, soft, {&dummy.Target, 1});
+    BladeRig rig(mech.State(), soft, {&dummy.Target, 1});
     rig.OnHit = [&](const Hit& hit, float, DamageType, const WeaponDef& weapon) { dummy.Mech.Knockback(hit, weapon); };
-    const DirectX::XMFLOAT3 start = dummy.Mech.Position;
+    const DirectX::XMFLOAT3 start = dummy.Mech.State().Position;
     rig.Swing();
     dummy.Mech.Update(kCheckStep, {}, {}, kOpenGround);
     CheckReport(checker, "no knockback: the target stays put",
-                dummy.Mech.Position.x == start.x && dummy.Mech.Position.z == start.z);
+                dummy.Mech.State().Position.x == start.x && dummy.Mech.State().Position.z == start.z);
 
     CheckMelee(checker, "knockback numbers: 37.5 t twice as far, 300 t a quarter (the floor)",
                10 * KnockbackAmount(blade, 300) + KnockbackAmount(blade, 37.5f),

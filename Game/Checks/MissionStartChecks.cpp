@@ -99,12 +99,12 @@ struct StartupRun {
         const StartupState& startup = rig.Heat.Startup;
         const float timeLeft = rig.Mission.TimeLeft;
         for (; rig.Start.Phase != MissionStartPhase::Idle && Seconds < 30;) {
-            const float heading = rig.Mech.LegHeading;
+            const float heading = rig.Mech.State().LegHeading;
             rig.StepMission(input);
             Seconds += kCheckStep;
             const int up = startup.SystemsUp();
             if (!(up & MechSystem::Actuators)) {
-                MovedEarly = MovedEarly || rig.Mech.LegHeading != heading || rig.Allows(MechSystem::Actuators);
+                MovedEarly = MovedEarly || rig.Mech.State().LegHeading != heading || rig.Allows(MechSystem::Actuators);
             } else if (ActuatorsAt < 0) {
                 ActuatorsAt = Seconds;
             }
@@ -138,10 +138,11 @@ void CheckFullStart(Checker& checker, const MechClass& medium) {
                     rig.Mission.State == MissionPhase::Briefing);
 
     const MechInput full{.ThrottleAxis = 1, .TurnAxis = 1, .AimYawDelta = 1};
-    const DirectX::XMFLOAT3 start = rig.Mech.Position;
+    const DirectX::XMFLOAT3 start = rig.Mech.State().Position;
     for (int step = 0; step < 600; ++step) rig.StepMission(full);
     CheckReport(checker, "the briefing holds it dark (5 s at 0 heat) and the mech doesn't move",
-                isHeld() && std::hypot(rig.Mech.Position.x - start.x, rig.Mech.Position.z - start.z) < 0.0001f);
+                isHeld() &&
+                    std::hypot(rig.Mech.State().Position.x - start.x, rig.Mech.State().Position.z - start.z) < 0.0001f);
 
     const float timeLeft = rig.Mission.TimeLeft;
     CheckReport(checker, "launch begins the startup at its first stage",

@@ -28,7 +28,7 @@ LevelReading HearShotFrom(Engine::SoundSystem& system, const MechClass& medium, 
         WeaponTriggers triggers;
         triggers.Group1 = t == 0;
         weapons.Update(kAudioStep, mech, nullptr, triggers, {place.x, 30, place.z + 200}, {});
-        director.Update(kAudioStep, mech, weapons, nullptr, nullptr);
+        director.Update(kAudioStep, mech.State(), weapons, nullptr, nullptr);
         capture.Step();
     }
     return MeasureLevels(capture.Samples());
@@ -109,11 +109,11 @@ void CheckFiringSequence(Checker& checker, Engine::SoundSystem& system, const Me
         MechController& mech = range.Shooter;
         mech.Update(kAudioStep, input, {}, kMapEdge);
         arms.Heat = &heat;
-        arms.Update(kAudioStep, mech, nullptr, triggers, {range.Target.Position.x, 8.3f, range.Target.Position.z},
-                    range.World());
-        heat.StepShutdown(kAudioStep, std::abs(mech.Speed) / mech.TopSpeed(), 1, false);
-        director.Update(kAudioStep, mech, arms, &heat, nullptr);
-        PlaceListener(system, {mech.Position.x, mech.Position.y + 14, mech.Position.z - 18});
+        arms.Update(kAudioStep, mech, nullptr, triggers,
+                    {range.Target.State().Position.x, 8.3f, range.Target.State().Position.z}, range.World());
+        heat.StepShutdown(kAudioStep, std::abs(mech.State().Speed) / mech.State().TopSpeed(), 1, false);
+        director.Update(kAudioStep, mech.State(), arms, &heat, nullptr);
+        PlaceListener(system, {mech.State().Position.x, mech.State().Position.y + 14, mech.State().Position.z - 18});
         capture.Step();
     }
     director.StopAll();

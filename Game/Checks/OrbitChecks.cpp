@@ -18,7 +18,7 @@ constexpr float kWalk = 2 / 3.0f; ///< Throttle.
 
 void CheckStanding(Checker& checker, const MechClass& mechClass, const CameraTuning& tuning) {
     MechController mech = PlaceMech(mechClass);
-    const auto isIdle = [&](const MechInput& input) { return ShouldIdleOrbit(input, mech, tuning); };
+    const auto isIdle = [&](const MechInput& input) { return ShouldIdleOrbit(input, mech.State(), tuning); };
     CheckReport(checker,
                 "standing at rest with no input (and a KF profile's stick centred); not with the throttle, the legs' "
                 "turn or the KF stick pushed",
@@ -36,8 +36,8 @@ void CheckStanding(Checker& checker, const MechClass& mechClass, const CameraTun
     CheckReport(checker,
                 fmt::format("walking at 2/3 throttle isn't standing, stopped again it is ({:.2f} m/s), braced it isn't "
                             "(bracing keeps the aim)",
-                            mech.Speed),
-                !walking && stopped && !isIdle(kNeutral) && mech.Stance == MechStance::Braced);
+                            mech.State().Speed),
+                !walking && stopped && !isIdle(kNeutral) && mech.State().Stance == MechStance::Braced);
 }
 
 /// A mech with the camera that orbits it, and one that never does.
@@ -57,7 +57,7 @@ struct OrbitRig {
 
 void OrbitRig::Run(const MechInput& input, float seconds) {
     for (float time = 0; time < seconds - 0.0001f; time += kCheckStep) {
-        Camera.CountIdle(kCheckStep, ShouldIdleOrbit(input, Mech, Camera.Tuning));
+        Camera.CountIdle(kCheckStep, ShouldIdleOrbit(input, Mech.State(), Camera.Tuning));
         MechInput drive = input;
         if (Camera.Orbiting) {
             Camera.Orbit(input.AimYawDelta, input.AimPitchDelta);
@@ -65,8 +65,8 @@ void OrbitRig::Run(const MechInput& input, float seconds) {
         }
         Turned += std::abs(drive.AimYawDelta);
         DriveStep(Mech, drive);
-        Camera.Update(kCheckStep, Mech, nullptr, 0);
-        Reference.Update(kCheckStep, Mech, nullptr, 0);
+        Camera.Update(kCheckStep, Mech.State(), nullptr, 0);
+        Reference.Update(kCheckStep, Mech.State(), nullptr, 0);
     }
 }
 

@@ -7,7 +7,7 @@ namespace {
 const MechInput kPushing{.ThrottleAxis = 1, .TurnAxis = 1, .AimYawDelta = 1};
 
 bool IsShutDown(const ReactorMech& mech) {
-    return mech.Mech.Stance == MechStance::PoweredDown;
+    return mech.Mech.State().Stance == MechStance::PoweredDown;
 }
 
 // ---- Dissipation and what heat costs -------------------------------------------------------------------------------
@@ -53,16 +53,16 @@ int HeatBand(MechClass mechClass, float heat) {
     mech.Step();
     if (IsShutDown(mech)) return 3;
     if (mech.Health.Structure[CenterTorso] < mechClass.CenterTorsoStructure) return 2;
-    return mech.Mech.TwistFactor < 1 ? 1 : 0;
+    return mech.Mech.State().TwistFactor < 1 ? 1 : 0;
 }
 
 float TwistRateAtHeat(const MechClass& mechClass, float heat) {
     ReactorMech mech(mechClass);
     mech.Heat.Heat = heat;
     mech.Step({.AimYawDelta = 90});
-    const float before = TorsoTwist(mech.Mech);
+    const float before = TorsoTwist(mech.Mech.State());
     StepFor(mech, 0.5f);
-    return (TorsoTwist(mech.Mech) - before) * 2;
+    return (TorsoTwist(mech.Mech.State()) - before) * 2;
 }
 
 void CheckBands(Checker& checker, const MechClass& mechClass) {
@@ -137,10 +137,10 @@ void CheckShutdown(Checker& checker, const MechClass& mechClass, const WeaponDef
     mech.Heat.Heat = 100;
     mech.Step();
     CheckReport(checker, "heat 100: shut down", IsShutDown(mech) && !mech.Heat.IsRunning());
-    const float legs = mech.Mech.LegHeading, torso = mech.Mech.TorsoHeading;
+    const float legs = mech.Mech.State().LegHeading, torso = mech.Mech.State().TorsoHeading;
 
     StepFor(mech, 0.5f, kPushing);
-    const float coasting = mech.Mech.Speed;
+    const float coasting = mech.Mech.State().Speed;
     CheckReport(checker,
                 fmt::format("shut down: coasting, not stopped dead ({:.1f} km/h after 0.5 s)", coasting * kKmh),
                 coasting > 0.5f && coasting < mechClass.TopSpeed());
@@ -151,17 +151,18 @@ void CheckShutdown(Checker& checker, const MechClass& mechClass, const WeaponDef
         mech.Step(kPushing);
         if (looked || time < 4) continue;
         looked = true;
-        const float slump = mech.Mech.SlumpAngle();
-        CheckReport(
-            checker, fmt::format("shut down: stopped by 4 s, legs and torso still, slumped over ({:.0f} deg)", slump),
-            mech.Mech.Speed == 0 && mech.Mech.LegHeading == legs && mech.Mech.TorsoHeading == torso && slump > 20);
+        const float slump = mech.Mech.State().SlumpAngle();
+        CheckReport(checker,
+                    fmt::format("shut down: stopped by 4 s, legs and torso still, slumped over ({:.0f} deg)", slump),
+                    mech.Mech.State().Speed == 0 && mech.Mech.State().LegHeading == legs &&
+                        mech.Mech.State().TorsoHeading == torso && slump > 20);
     }
     const StartupState& startup = mech.Heat.Startup;
     CheckReport(checker, fmt::format("back up at the actuators stage ({:.1f} s, {})", time, PhaseName(startup.Phase)),
                 time < 30 && (startup.SystemsUp() & MechSystem::Actuators));
     mech.Step(kPushing);
     CheckReport(checker, "after the shutdown: walking, the legs turn again",
-                mech.Mech.Stance == MechStance::Free && mech.Mech.LegHeading != legs);
+                mech.Mech.State().Stance == MechStance::Free && mech.Mech.State().LegHeading != legs);
 }
 
 void CheckBracedShutdown(Checker& checker, const MechClass& mechClass) {
@@ -172,7 +173,7 @@ void CheckBracedShutdown(Checker& checker, const MechClass& mechClass) {
     mech.Step();
     for (float time = 0; !mech.Heat.IsRunning() && time < 30; time += kCheckStep) mech.Step();
     StepFor(mech, 1.5f);
-    const MechController& drive = mech.Mech;
+    const MechState& drive = mech.Mech.State();
     const bool walks = drive.Stance == MechStance::Free;
     const float slump = SmoothStep(drive.Slump);
     CheckReport(checker,
@@ -207,7 +208,7 @@ void CheckOverride(Checker& checker, const MechClass& mechClass) {
     weak.Heat.Heat = 100;
     StepFor(weak, 1, MechInput{}, true);
     CheckReport(checker, "override with 5 center torso structure left destroys the mech",
-                weak.Health.IsDestroyed() && weak.Mech.Destroyed);
+                weak.Health.IsDestroyed() && weak.Mech.State().Destroyed);
 }
 
 // ---- Coolant, and heat on the target -------------------------------------------------------------------------------

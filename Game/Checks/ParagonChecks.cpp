@@ -240,7 +240,7 @@ void CheckFire(Checker& checker, const MechClass& paragon, const ParagonArms& ar
 
     const TargetMech body(paragon, {}, 0);
     const SectionBox& head = body.Boxes[4];
-    const XMFLOAT3 face = BodyPoint(body.Mech, Head), arm = BodyPoint(body.Mech, RightArm);
+    const XMFLOAT3 face = BodyPoint(body.Mech.State(), Head), arm = BodyPoint(body.Mech.State(), RightArm);
     const float front = head.Centre.z + head.HalfExtents.z;
     CheckReport(
         checker,
@@ -306,8 +306,8 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
     const TargetMech own(paragon, {}, 0);
     const MechController standard = PlaceMech(medium);
     GreyboxParts parts, greybox;
-    BuildGreyboxWithHatch(own.Mech, parts, {});
-    BuildGreyboxWithHatch(standard, greybox, {});
+    BuildGreyboxWithHatch(own.Mech.State(), parts, {});
+    BuildGreyboxWithHatch(standard.State(), greybox, {});
     const auto& boxes = own.Boxes;
     const float top = TopOf(parts), head = boxes[4].Centre.y + boxes[4].HalfExtents.y;
     const float chest = (boxes[3].Centre.x + boxes[3].HalfExtents.x) - (boxes[1].Centre.x - boxes[1].HalfExtents.x);
@@ -315,7 +315,7 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
                 fmt::format("its own greybox: {} parts (the medium's {}), the crest's tips at {:.2f} m (class {:.0f} "
                             "m), the head's top {:.2f} m, the chest {:.1f} m wide",
                             parts.size(), greybox.size(), top, paragon.Height, head, chest),
-                own.Mech.Class.Name == "Paragon" && parts.size() > greybox.size() + 10 &&
+                own.Mech.State().Class.Name == "Paragon" && parts.size() > greybox.size() + 10 &&
                     IsNear(top, paragon.Height, 0.4f) && top - 0.4f > head && chest > 5);
 
     constexpr int kOrder[] = {Legs, LeftTorso, CenterTorso, RightTorso, Head, LeftArm, RightArm, LeftTorso, RightTorso};
@@ -323,21 +323,21 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
                 "its nine section boxes in the usual order, the head on top, the arms where the muzzles and the "
                 "shoulder joints are",
                 std::ranges::equal(boxes, kOrder, {}, &SectionBox::Section) && boxes[4].Centre.y > boxes[2].Centre.y &&
-                    IsNear(boxes[6].Centre.x, BodyPoint(own.Mech, RightArm).x, 0.01f) &&
-                    IsNear(boxes[5].Centre.x, ShoulderPoint(own.Mech, LeftArm).x, 0.01f));
+                    IsNear(boxes[6].Centre.x, BodyPoint(own.Mech.State(), RightArm).x, 0.01f) &&
+                    IsNear(boxes[5].Centre.x, ShoulderPoint(own.Mech.State(), LeftArm).x, 0.01f));
 
     EnemyMech enemy;
     enemy.Setup(paragon, mounts, {0, 0, 60}, 180, {}, {});
     const TargetMech twin(paragon, {0, 0, 60}, 180);
     const bool sameHead = IsNear(enemy.Boxes[4].Centre.y, twin.Boxes[4].Centre.y);
     GreyboxParts drawn;
-    BuildGreyboxWithHatch(enemy.Controller, drawn, {});
+    BuildGreyboxWithHatch(enemy.Controller.State(), drawn, {});
     CheckReport(checker,
                 fmt::format("as the enemy mech: a {} with {} mounts, {} section boxes (the head's like the player's: "
                             "{}), {} parts drawn",
-                            enemy.Controller.Class.Name, enemy.Weapons.Mounts.size(), enemy.Boxes.size(),
+                            enemy.Controller.State().Class.Name, enemy.Weapons.Mounts.size(), enemy.Boxes.size(),
                             sameHead ? "yes" : "no", drawn.size()),
-                enemy.Alive && enemy.Controller.Class.Name == "Paragon" &&
+                enemy.Alive && enemy.Controller.State().Class.Name == "Paragon" &&
                     enemy.Weapons.Mounts.size() == mounts.size() && sameHead && drawn.size() >= parts.size());
 }
 

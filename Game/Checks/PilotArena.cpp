@@ -54,7 +54,8 @@ void PilotArena::PlacePlayer(const XMFLOAT3& position, float heading) {
 }
 
 void PilotArena::PlaceEnemy(const XMFLOAT3& position, const EnemyPilotTuning& tuning) {
-    Enemy.Setup(Class, Loadout, position, BearingTo(position, Player.Position), tuning, Player.Position);
+    Enemy.Setup(Class, Loadout, position, BearingTo(position, Player.State().Position), tuning,
+                Player.State().Position);
 }
 
 void PilotArena::PlaceWingman(const XMFLOAT3& position, float heading) {
@@ -65,19 +66,19 @@ void PilotArena::PlaceWingman(const XMFLOAT3& position, float heading) {
 
 PilotWorld PilotArena::MakePilotWorld() {
     m_Mechs.clear();
-    AddWorldMech(m_Mechs, kPlayerId, Player, &PlayerHealth, Colliders.Find(kPlayerId), "greyline", "you");
+    AddWorldMech(m_Mechs, kPlayerId, Player.State(), &PlayerHealth, Colliders.Find(kPlayerId), "greyline", "you");
     if (HasWingman)
-        AddWorldMech(m_Mechs, kFirstWingmanId, Wingman, &WingmanHealth, Colliders.Find(kFirstWingmanId), "greyline",
-                     "Wingman 1");
+        AddWorldMech(m_Mechs, kFirstWingmanId, Wingman.State(), &WingmanHealth, Colliders.Find(kFirstWingmanId),
+                     "greyline", "Wingman 1");
     return {.Collision = &World,
             .Navmesh = &Navmesh,
-            .Player = &Player,
+            .Player = &Player.State(),
             .PlayerCollider = Colliders.Find(kPlayerId),
             .Mechs = m_Mechs};
 }
 
 PilotSelf PilotArena::EnemySelf() const {
-    return {Enemy.Controller,        Enemy.Health, Enemy.Heat, Enemy.Weapons, Enemy.Power, &Enemy.Claw,
+    return {Enemy.Controller.State(), Enemy.Health, Enemy.Heat, Enemy.Weapons, Enemy.Power, &Enemy.Claw,
             Colliders.Find(Enemy.Id)};
 }
 
@@ -85,18 +86,18 @@ void PilotArena::Step(const MechInput& input) {
     if (KeepPlayerAlive && PlayerHealth.IsDestroyed()) PlayerHealth.Reset(Class);
     if (HasWingman && KeepWingmanAlive && WingmanHealth.IsDestroyed()) WingmanHealth.Reset(Class);
     Player.Update(kArenaStep, input, Obstacles, HalfExtent);
-    Player.SectionBoxes(PlayerBoxes);
-    Colliders.Sync(World, kPlayerId, Player);
-    const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
+    Player.State().SectionBoxes(PlayerBoxes);
+    Colliders.Sync(World, kPlayerId, Player.State());
+    const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller.State());
     m_FrameObstacles = Obstacles;
-    m_FrameObstacles.push_back(ObstacleBox(Player));
-    std::vector<HitTarget> targets{{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}};
+    m_FrameObstacles.push_back(ObstacleBox(Player.State()));
+    std::vector<HitTarget> targets{{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading}};
     if (HasWingman) {
         Wingman.Update(kArenaStep, {}, Obstacles, HalfExtent);
-        Wingman.SectionBoxes(WingmanBoxes);
-        Colliders.Sync(World, kFirstWingmanId, Wingman);
-        m_FrameObstacles.push_back(ObstacleBox(Wingman));
-        targets.push_back({kFirstWingmanId, WingmanBoxes.data(), WingmanBoxes.size(), Wingman.TorsoHeading});
+        Wingman.State().SectionBoxes(WingmanBoxes);
+        Colliders.Sync(World, kFirstWingmanId, Wingman.State());
+        m_FrameObstacles.push_back(ObstacleBox(Wingman.State()));
+        targets.push_back({kFirstWingmanId, WingmanBoxes.data(), WingmanBoxes.size(), Wingman.State().TorsoHeading});
     }
     const ShotWorld shots{
         &World, targets, -1, {}, [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
@@ -129,7 +130,7 @@ void PilotArena::TakeHit(const Hit& hit, float damage, DamageType type, const We
 
 void PilotArena::Record() {
     const EnemyPilot& pilot = Enemy.Pilot;
-    const MechController& mech = Enemy.Controller;
+    const MechState& mech = Enemy.Controller.State();
     const int shots = Enemy.Weapons.ShotsThisFrame;
     const bool engaged = pilot.State == PilotState::Engage;
     const bool braced = mech.Stance == MechStance::Braced, crouched = mech.IsCrouched();
@@ -139,7 +140,7 @@ void PilotArena::Record() {
     if (shots > 0) {
         Shots += shots;
         if (FirstShotTime < 0) FirstShotTime = Time;
-        ShotErrors.push_back(std::abs(Wrap180(mech.SightHeading - BearingTo(mech.Position, Player.Position))));
+        ShotErrors.push_back(std::abs(Wrap180(mech.SightHeading - BearingTo(mech.Position, Player.State().Position))));
     }
     bool beam = false;
     m_Cooldowns.resize(Enemy.Weapons.Mounts.size());
@@ -183,7 +184,7 @@ void PilotArena::Record() {
     }
     Reversed |= pilot.Legs.WalksBackward && mech.Speed < -0.1f;
     if (mech.BumpTimer > 0) BlockedSeconds += kArenaStep;
-    ClosestDistance = std::min(ClosestDistance, GroundDistance(mech.Position, Player.Position));
+    ClosestDistance = std::min(ClosestDistance, GroundDistance(mech.Position, Player.State().Position));
 
     OverrideHeld |= Enemy.Orders.Override;
     FlushFrames += Enemy.Orders.FlushCoolant;

@@ -24,17 +24,17 @@ public:
     EnemyMech& AddEnemy(const MechClass& mechClass, std::vector<WeaponMount> mounts,
                         const DirectX::XMFLOAT3& position = {}, float heading = 0,
                         const EnemyPilotTuning& tuning = {}) {
-        Enemy.Setup(mechClass, std::move(mounts), position, heading, tuning, Player.Position);
+        Enemy.Setup(mechClass, std::move(mounts), position, heading, tuning, Player.State().Position);
         return Enemy;
     }
 
     /// The player, then the enemy.
     void Step() {
         Player.Update(kFieldStep, {}, {}, kFieldHalfExtent);
-        Player.SectionBoxes(PlayerBoxes);
-        Colliders.Sync(World, kPlayerId, Player);
-        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller);
-        const Aabb body = ObstacleBox(Player);
+        Player.State().SectionBoxes(PlayerBoxes);
+        Colliders.Sync(World, kPlayerId, Player.State());
+        const Engine::ColliderId collider = Colliders.Sync(World, Enemy.Id, Enemy.Controller.State());
+        const Aabb body = ObstacleBox(Player.State());
         const HitTarget target = PlayerTarget();
         const ShotWorld shots{&World,
                               {&target, 1},
@@ -47,10 +47,12 @@ public:
                               }};
         Enemy.Update(kFieldStep, MakePilotWorld(), collider, {&body, 1}, kFieldHalfExtent, shots);
     }
-    HitTarget PlayerTarget() const { return {kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading}; }
+    HitTarget PlayerTarget() const {
+        return {kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
+    }
     PilotWorld MakePilotWorld() const {
         return {.Collision = &World,
-                .Player = &Player,
+                .Player = &Player.State(),
                 .PlayerCollider = Colliders.Find(kPlayerId),
                 .Sensing = Sensing,
                 .Mechs = Mechs};

@@ -16,8 +16,8 @@ const char* HeldOrNever(bool held) {
 void CheckHeatRules(Checker& checker, const MechClass& mechClass) {
     PilotDuel a(mechClass, {}, {}, 0, {0, 0, 250}, TunedTo(1));
     MechHeat& heat = a.Enemy.Heat;
-    const MechController& mech = a.Enemy.Controller;
-    const auto distance = [&] { return GroundDistance(mech.Position, a.Player.Position); };
+    const MechState& mech = a.Enemy.Controller.State();
+    const auto distance = [&] { return GroundDistance(mech.Position, a.Player.State().Position); };
     a.RunAtHeat(6, 65);
     CheckReport(
         checker,
@@ -36,7 +36,7 @@ void CheckHeatRules(Checker& checker, const MechClass& mechClass) {
     heat.Heat = 80;
     a.Run(4);
     const float backed = distance() - before;
-    const float off = std::abs(Wrap180(mech.LegHeading - BearingTo(mech.Position, a.Player.Position)));
+    const float off = std::abs(Wrap180(mech.LegHeading - BearingTo(mech.Position, a.Player.State().Position)));
     CheckReport(checker,
                 fmt::format("heat: at 80 it pulls back to cool ({}, backed {:.1f} m away, legs {:.0f} degrees off the "
                             "player, {} shots)",
@@ -126,7 +126,7 @@ void CheckPilotPower(Checker& checker, const MechClass& mechClass) {
         CheckReport(checker,
                     fmt::format("power: closing in from 1,000 m ({}) it runs {} (spec {}, legs), at {:.1f} km/h",
                                 a.StateName(), SplitText(a.Enemy.Power.Split), SplitText(tuning.MovePower),
-                                std::abs(a.Enemy.Controller.Speed) * 3.6f),
+                                std::abs(a.Enemy.Controller.State().Speed) * 3.6f),
                     a.Enemy.Pilot.State == PilotState::Advance && a.Enemy.Power.Split == tuning.MovePower);
     }
     {

@@ -28,7 +28,7 @@ bool IsSplitDamage(float damage, const MechClass& mechClass) {
 
 void CheckSameRules(Checker& checker, const MechClass& mechClass) {
     PilotDuel a(mechClass, {}, {}, 0, {0, 0, 150}, TunedTo(2));
-    const MechClass& own = a.Enemy.Controller.Class;
+    const MechClass& own = a.Enemy.Controller.State().Class;
     CheckReport(
         checker,
         "same rules: the enemy is a medium mech with the class file's numbers (speed, turn, twist, armor, heat)",
@@ -63,7 +63,7 @@ void CheckCover(Checker& checker, const MechClass& mechClass) {
     {
         PilotDuel a(mechClass, {kHouse}, {}, 0, start, TunedTo(0));
         a.Run(12);
-        const float moved = GroundDistance(start, a.Enemy.Controller.Position);
+        const float moved = GroundDistance(start, a.Enemy.Controller.State().Position);
         CheckReport(checker,
                     fmt::format("cover: easy and undamaged, it fights in the open ({}, {} shots, {:.0f} m from where "
                                 "it stood)",
@@ -75,7 +75,7 @@ void CheckCover(Checker& checker, const MechClass& mechClass) {
         if (difficulty == 0)
             StripFront(a.Enemy.Health, {MechSection::LeftTorso, MechSection::LeftArm, MechSection::Legs});
         a.Run(30);
-        const XMFLOAT3 at = a.Enemy.Controller.Position;
+        const XMFLOAT3 at = a.Enemy.Controller.State().Position;
         const CoverSpot spot = a.Enemy.Pilot.FindCover(a.EnemySelf(), a.MakePilotWorld(), at, false);
         const float moved = GroundDistance(start, at);
         const std::string_view name = DifficultyName(difficulty);
@@ -104,7 +104,7 @@ void CheckKeepFront(Checker& checker, const MechClass& mechClass) {
         tuning.KeepFront = keep;
         PilotDuel a(mechClass, {{{-5, 0, 160.5f}, {5, 7.5f, 169.5f}}}, {}, 0, {0, 0, 130}, tuning);
         a.Run(45);
-        const XMFLOAT3 at = a.Enemy.Controller.Position, goal = a.Enemy.Pilot.Legs.Goal;
+        const XMFLOAT3 at = a.Enemy.Controller.State().Position, goal = a.Enemy.Pilot.Legs.Goal;
         const float share = a.InConePercent();
         if (keep)
             CheckReport(checker,
@@ -134,8 +134,8 @@ void CheckFacing(Checker& checker, const MechClass& mechClass) {
         PilotDuel a(mechClass, {}, {}, 0, {0, 0, 200}, TunedTo(1));
         StripFront(a.Enemy.Health, damaged);
         a.RunAtHeat(4, 70);
-        const MechController& mech = a.Enemy.Controller;
-        Result result{Wrap180(mech.TorsoHeading - BearingTo(mech.Position, a.Player.Position)),
+        const MechState& mech = a.Enemy.Controller.State();
+        Result result{Wrap180(mech.TorsoHeading - BearingTo(mech.Position, a.Player.State().Position)),
                       FacingFromBearing(mech.Position.x, mech.Position.z, mech.TorsoHeading)};
         const HitTarget target = a.Enemy.MakeHitTarget();
         const XMFLOAT3 eye{0, 0.92f * mechClass.Height, 0};
@@ -199,7 +199,7 @@ void CheckPaths(Checker& checker, const MechClass& mechClass) {
         found && length > 170 && reach >= 40 + radius - 0.6f);
 
     float nearest = 1e9f, time = 0;
-    const MechController& mech = a.Enemy.Controller;
+    const MechState& mech = a.Enemy.Controller.State();
     for (; time < 90 && !a.EverSaw; time += kArenaStep) {
         a.Step();
         const XMFLOAT3& p = mech.Position;
@@ -218,7 +218,7 @@ void CheckOpenGround(Checker& checker, const MechClass& mechClass) {
         EnemyPilotTuning tuning = TunedTo(1);
         tuning.OpenStance = on;
         PilotDuel a(mechClass, {}, {}, 0, {0, 0, 200}, tuning);
-        const MechController& mech = a.Enemy.Controller;
+        const MechState& mech = a.Enemy.Controller.State();
         // One hit each period; gives the seconds that the mech spent in the stance.
         const auto underFire = [&](float period, int section, float damage, const auto& isInStance) {
             int frames = 0;

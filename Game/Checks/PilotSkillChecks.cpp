@@ -24,8 +24,8 @@ EnemyPilotTuning OldPilot(int difficulty) {
 /// The player keeps his torso on the enemy, and walks to and fro if he is to.
 void StepTracking(PilotArena& a, bool walking) {
     if (walking) a.Player.SetThrottle(std::fmod(a.Time, 14.0f) < 7 ? 0.6666667f : -1);
-    const float bearing = BearingTo(a.Player.Position, a.Enemy.Controller.Position);
-    a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.TorsoHeading), -2, 2)});
+    const float bearing = BearingTo(a.Player.State().Position, a.Enemy.Controller.State().Position);
+    a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.State().TorsoHeading), -2, 2)});
 }
 
 enum class PlayerStance { Standing, Walking, Braced };
@@ -200,7 +200,7 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
     const auto hidden = [](bool value) { return value ? "hidden" : "seen"; };
     {
         PilotDuel a(mechClass, {house}, {}, 0, corner, on, 1000);
-        const MechController& mech = a.Enemy.Controller;
+        const MechState& mech = a.Enemy.Controller.State();
         a.Run(30);
         const auto judge = [&](bool crouched) {
             return a.Enemy.Pilot.FindCover(a.EnemySelf(), a.MakePilotWorld(), mech.Position, crouched);
@@ -240,7 +240,7 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
                     !a.CrouchedEngaged && !a.BracedEngaged);
     }
     PilotDuel a(mechClass, {{{-60, 0, 95.5f}, {60, 7.5f, 104.5f}}}, {}, 0, {0, 0, 109.5f}, on);
-    const MechController& mech = a.Enemy.Controller;
+    const MechState& mech = a.Enemy.Controller.State();
     a.Run(8);
     const bool stood = !mech.IsCrouched();
     const int before = a.Shots;

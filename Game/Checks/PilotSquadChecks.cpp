@@ -29,18 +29,18 @@ struct SquadArena {
     void Step(const MechInput& input = {}) {
         if (PlayerHealth.IsDestroyed()) PlayerHealth.Reset(Class);
         Player.Update(kArenaStep, input, Obstacles, kHalfExtent);
-        Player.SectionBoxes(PlayerBoxes);
-        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player);
-        Colliders.Sync(World, Lead.Id, Lead.Controller);
-        for (const auto& member : Squad.Members) Colliders.Sync(World, member->Id, member->Controller);
+        Player.State().SectionBoxes(PlayerBoxes);
+        const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player.State());
+        Colliders.Sync(World, Lead.Id, Lead.Controller.State());
+        for (const auto& member : Squad.Members) Colliders.Sync(World, member->Id, member->Controller.State());
 
         std::vector<Aabb> forLead = Obstacles;
-        forLead.push_back(ObstacleBox(Player));
+        forLead.push_back(ObstacleBox(Player.State()));
         std::vector<Aabb> forSquad = forLead;
         for (const auto& member : Squad.Members) member->AppendBounds(forLead);
         Lead.AppendBounds(forSquad);
 
-        const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading};
+        const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
         const auto takeHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
             if (hit.TargetId != kPlayerId) return;
             PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
@@ -49,11 +49,11 @@ struct SquadArena {
         const ShotWorld shots{&World, {&target, 1}, -1, {}, takeHit};
 
         std::vector<WorldMech> mechs;
-        AddWorldMech(mechs, kPlayerId, Player, &PlayerHealth, playerCollider, "greyline", "you");
+        AddWorldMech(mechs, kPlayerId, Player.State(), &PlayerHealth, playerCollider, "greyline", "you");
         Squad.Plan(kArenaStep, Lead, Tuning);
         PilotWorld world{.Collision = &World,
                          .Navmesh = &Navmesh,
-                         .Player = &Player,
+                         .Player = &Player.State(),
                          .PlayerCollider = playerCollider,
                          .Mechs = mechs,
                          .Squad = Squad.LeadPlan()};
@@ -162,8 +162,8 @@ void CheckEngagedElsewhere(Checker& checker, const MechClass& mechClass) {
     float time = -1;
     std::string status;
     for (float t = 0; t < 20; t += kArenaStep) {
-        const float bearing = BearingTo(a.Player.Position, a.Lead.Controller.Position);
-        a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.TorsoHeading), -2, 2)});
+        const float bearing = BearingTo(a.Player.State().Position, a.Lead.Controller.State().Position);
+        a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.State().TorsoHeading), -2, 2)});
         if (time >= 0 || member.Pilot.State != PilotState::Flank) continue;
         time = a.Time;
         status = member.Pilot.Status;
@@ -192,8 +192,8 @@ void CheckPilotOnMap(Checker& checker, const MechClass& mechClass, const char* m
     const SpawnPoint spawn = FindSpawnPoint(a.World, &a.Navmesh, a.Spawn, a.SpawnHeading, tuning.SpawnDistance,
                                             tuning.CoverMinHeight, a.Dummies);
     a.PlaceEnemy(spawn.Position, tuning);
-    a.Colliders.Sync(a.World, kPlayerId, a.Player);
-    a.Colliders.Sync(a.World, a.Enemy.Id, a.Enemy.Controller);
+    a.Colliders.Sync(a.World, kPlayerId, a.Player.State());
+    a.Colliders.Sync(a.World, a.Enemy.Id, a.Enemy.Controller.State());
     const auto cover = a.Enemy.Pilot.SearchCover(a.EnemySelf(), a.MakePilotWorld(), true);
     const Engine::NavBuildSummary& mesh = a.Navmesh.Summary();
     CheckReport(

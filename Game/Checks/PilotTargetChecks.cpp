@@ -87,8 +87,8 @@ void CheckFlank(Checker& checker, const MechClass& mechClass) {
                                 "{:.1f}, the flank wait {:.1f})",
                                 a.FlankTime, reaction, wait),
                     a.FlankTime > 0 && a.FlankTime >= std::max(wait, reaction) - 0.02f && a.FlankTime < 3);
-        const float round =
-            std::abs(Wrap180(BearingTo(a.Player.Position, a.Enemy.Controller.Position) - a.Player.LegHeading));
+        const float round = std::abs(Wrap180(BearingTo(a.Player.State().Position, a.Enemy.Controller.State().Position) -
+                                             a.Player.State().LegHeading));
         CheckReport(checker,
                     fmt::format("flank: 50 s later it's {:.0f} degrees round from the braced player's legs (its torso "
                                 "turns {:.0f})",

@@ -123,7 +123,7 @@ void CheckDelay(Checker& checker, const MechClass& mechClass) {
 }
 
 void CheckShutdown(Checker& checker, const MechClass& mechClass) {
-    const auto isDown = [](const PoweredMech& mech) { return mech.Mech.Stance == MechStance::PoweredDown; };
+    const auto isDown = [](const PoweredMech& mech) { return mech.Mech.State().Stance == MechStance::PoweredDown; };
     PoweredMech down(mechClass);
     down.Heat.Heat = 100;
     StepFor(down, 2 * kCheckStep);
@@ -169,13 +169,13 @@ void CheckLegs(Checker& checker, const MechClass& mechClass, const PowerSplit& s
         return mech;
     };
     PoweredMech running = drive(1);
-    near("top speed", running.Mech.Speed * kKmh, mechClass.TopSpeedKmh * effect.Speed, "km/h");
-    near("0 -> top", running.Mech.TopSpeedSeconds, mechClass.AccelerationSeconds, "s");
-    near("reverse speed", -drive(-1).Mech.Speed * kKmh, mechClass.ReverseSpeedKmh * effect.Speed, "km/h");
+    near("top speed", running.Mech.State().Speed * kKmh, mechClass.TopSpeedKmh * effect.Speed, "km/h");
+    near("0 -> top", running.Mech.State().Clocks.TopSpeedSeconds, mechClass.AccelerationSeconds, "s");
+    near("reverse speed", -drive(-1).Mech.State().Speed * kKmh, mechClass.ReverseSpeedKmh * effect.Speed, "km/h");
 
     PoweredMech turning(mechClass, split);
     StepFor(turning, 1, MechInput{.TurnAxis = 1});
-    near("leg turn rate standing", turning.Mech.TurnRate, mechClass.LegTurnRate * effect.Turn, "deg/s");
+    near("leg turn rate standing", turning.Mech.State().Clocks.Turn.Rate, mechClass.LegTurnRate * effect.Turn, "deg/s");
     near("dissipation at full throttle", CoolingRate(running), mechClass.HeatDissipationFull + effect.Cooling,
          "heat/s");
 }

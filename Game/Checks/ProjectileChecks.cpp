@@ -227,7 +227,7 @@ void BurnBeam(BeamTally& tally, const ShootingMap& map, WeaponSystem& weapons, M
               bool onHitboxes) {
     const WeaponMount& mount = weapons.Mounts.front();
     const WeaponDef& beam = mount.Def;
-    const XMFLOAT3 muzzle = BodyPoint(shooter.Mech, MechSection::LeftArm);
+    const XMFLOAT3 muzzle = BodyPoint(shooter.Mech.State(), MechSection::LeftArm);
     const XMFLOAT3 direction = Engine::NormalizeOr(aim - muzzle, {0, 0, 1});
     const std::optional<Hit> hit =
         CastRay(muzzle, direction, beam.Range, &map.World.Collision, map.OnBoxes, shooter.Target.Id);

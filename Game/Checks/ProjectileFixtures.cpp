@@ -17,8 +17,8 @@ std::unique_ptr<ShootingMap> ShootingMap::Load(std::string_view name, const Mech
     for (std::size_t i = 0; i < map->OnHitboxes.size(); ++i) {
         const TargetDummy& dummy = map->Dummies.Dummies[i];
         HitTarget& target = map->OnHitboxes[i];
-        const MechHitboxSet* set = RegisterMechHitboxes(map->Table, map->World.Collision, target.Id, dummy.Controller,
-                                                        {}, &dummy.Health, "Target dummy");
+        const MechHitboxSet* set = RegisterMechHitboxes(map->Table, map->World.Collision, target.Id,
+                                                        dummy.Controller.State(), {}, &dummy.Health, "Target dummy");
         target.Hitboxes = &set->Registration;
     }
 

@@ -299,7 +299,8 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                        arena.Relations.Between(kUs, kThem) == Relation::Hostile;
     authority.Pilot.TurnOn(kPlayerId, start);
     authority.Hear("provoked", start,
-                   std::hypot(authority.Controller.Position.x - start.x, authority.Controller.Position.z - start.z) +
+                   std::hypot(authority.Controller.State().Position.x - start.x,
+                              authority.Controller.State().Position.z - start.z) +
                        50);
     float targetsAfter = -1, hitsAfter = -1, peaceAfter = -1;
     for (float time = SideArena::kStep; time <= 40 && peaceAfter < 0; time += SideArena::kStep) {

@@ -71,7 +71,7 @@ std::optional<Hit> Range::FireAt(int index) {
                                   struck->Health.ApplyDamage(hit.Section, hit.Facing, damage, type);
                               result = hit;
                           }};
-    DirectX::XMFLOAT3 aim = Dummy(index).Controller.Position;
+    DirectX::XMFLOAT3 aim = Dummy(index).Controller.State().Position;
     aim.y = 8.3f;
     for (float time = 0; time < 0.5f && !result; time += kCheckStep)
         weapons.Update(kCheckStep, shooter.Mech, nullptr, {.Group1 = time == 0}, aim, world);
@@ -126,7 +126,7 @@ void CheckLayout(Checker& checker, const Range& range) {
 
 /// What the rotating dummy did.
 struct Turning {
-    void Add(const MechController& mech, const DummyPlacement& placement, const DirectX::XMFLOAT3& viewer, float time) {
+    void Add(const MechState& mech, const DummyPlacement& placement, const DirectX::XMFLOAT3& viewer, float time) {
         const float step = Wrap180(mech.TorsoHeading - Heading);
         Heading = mech.TorsoHeading;
         Total += step;
@@ -143,7 +143,7 @@ struct Turning {
 
 /// What the moving dummy did on its track.
 struct Patrol {
-    void Add(const MechController& mech, const DummyPlacement& placement) {
+    void Add(const MechState& mech, const DummyPlacement& placement) {
         const GroundVector offset{mech.Position.x - placement.Position.x, mech.Position.z - placement.Position.z};
         Along = offset.Dot(ForwardOf(placement.Heading));
         First = std::min(First, Along);
@@ -162,18 +162,19 @@ void CheckMinute(Checker& checker, Range& range) {
     const MechController &still = range.Dummy(range.Static).Controller,
                          &rotating = range.Dummy(range.Rotating).Controller,
                          &moving = range.Dummy(range.Moving).Controller;
-    const DirectX::XMFLOAT3 place = still.Position;
-    const float heading = still.TorsoHeading;
+    const DirectX::XMFLOAT3 place = still.State().Position;
+    const float heading = still.State().TorsoHeading;
     bool stayed = true, scored = false;
-    Turning turning{.Heading = rotating.TorsoHeading};
+    Turning turning{.Heading = rotating.State().TorsoHeading};
     Patrol patrol;
     for (float time = 0; time < 60; time += kCheckStep) {
         range.Step();
-        stayed &= IsNear(still.Position.x, place.x, 0.01f) && IsNear(still.Position.z, place.z, 0.01f) &&
-                  IsNear(still.TorsoHeading, heading, 0.01f);
-        turning.Add(rotating, placementOf(range.Rotating), range.World.Spawn, time);
-        patrol.Add(moving, placementOf(range.Moving));
-        if (scored || time <= 30 || std::abs(patrol.Along) >= 5 || std::abs(moving.Speed) <= 1) continue;
+        stayed &= IsNear(still.State().Position.x, place.x, 0.01f) &&
+                  IsNear(still.State().Position.z, place.z, 0.01f) &&
+                  IsNear(still.State().TorsoHeading, heading, 0.01f);
+        turning.Add(rotating.State(), placementOf(range.Rotating), range.World.Spawn, time);
+        patrol.Add(moving.State(), placementOf(range.Moving));
+        if (scored || time <= 30 || std::abs(patrol.Along) >= 5 || std::abs(moving.State().Speed) <= 1) continue;
         const std::optional<Hit> hit = range.FireAt(range.Moving);
         scored = hit && hit->TargetId == kFirstDummyId + range.Moving && hit->Facing == MechFacing::Side;
         const bool onDummy = hit && hit->TargetId >= kFirstDummyId;
@@ -231,7 +232,7 @@ void CheckHits(Checker& checker, Range& range) {
     CheckReport(checker, "range: ...and the damage stays when turned", std::abs(whole - armour() - 120) < 0.01f);
 
     range.Dummies.SetFacing(DummyFacing::Front, spawn);
-    const auto heading = [&] { return std::abs(range.Dummy(range.Static).Controller.TorsoHeading); };
+    const auto heading = [&] { return std::abs(range.Dummy(range.Static).Controller.State().TorsoHeading); };
     CheckReport(checker, "range: turned front on, it faces the firing line", std::abs(heading() - 180) < 0.5f);
 
     range.RunFor(10);
@@ -240,7 +241,7 @@ void CheckHits(Checker& checker, Range& range) {
     CheckReport(checker, "range: reset gives full armor and structure back",
                 armour() == whole &&
                     range.Dummy(range.Static).Health.Structure[CenterTorso] == range.Class.CenterTorsoStructure);
-    const DirectX::XMFLOAT3 &position = range.Dummy(range.Moving).Controller.Position,
+    const DirectX::XMFLOAT3 &position = range.Dummy(range.Moving).Controller.State().Position,
                             &start = range.Dummies.Placements[static_cast<std::size_t>(range.Moving)].Position;
     CheckReport(checker, "range: ...puts the moving dummy back on its spawn",
                 IsNear(position.x, start.x, 0.01f) && IsNear(position.z, start.z, 0.01f));
@@ -294,7 +295,8 @@ void CheckRepairs(Checker& checker, Range& range) {
     range.RunFor(6);
     range.Dummy(range.Moving).Health.ApplyDamage(CenterTorso, MechFacing::Side, 1000, DamageType::Ballistic);
     range.RunFor(8);
-    CheckReport(checker, "range: a destroyed moving dummy stops", range.Dummy(range.Moving).Controller.Speed == 0);
+    CheckReport(checker, "range: a destroyed moving dummy stops",
+                range.Dummy(range.Moving).Controller.State().Speed == 0);
 }
 
 void CheckHitLog(Checker& checker) {

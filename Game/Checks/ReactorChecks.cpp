@@ -68,7 +68,7 @@ void CheckCycle(Checker& checker, const MechClass& medium) {
     Trip(mech);
     CheckReport(checker, "100 heat (no override) trips the reactor: powering down, every system off at once",
                 startup.Phase == StartupPhase::PoweringDown && startup.SystemsUp() == 0 &&
-                    mech.Mech.Stance == MechStance::PoweredDown);
+                    mech.Mech.State().Stance == MechStance::PoweredDown);
 
     WeaponDef gun;
     gun.HeatPerShot = 1;
@@ -81,7 +81,7 @@ void CheckCycle(Checker& checker, const MechClass& medium) {
     int online = 0;
     bool inOrder = true, movedEarly = false, firedEarly = false;
     for (float time = 0; startup.Phase != StartupPhase::Running && time < kLongestWait; time += kCheckStep) {
-        const float heading = mech.Mech.LegHeading;
+        const float heading = mech.Mech.State().LegHeading;
         mech.Step({.ThrottleAxis = 1, .TurnAxis = 1, .AimYawDelta = 1});
         if (const CycleStep step = CycleStep::Of(startup); step != steps.back()) {
             steps.push_back(step);
@@ -91,7 +91,7 @@ void CheckCycle(Checker& checker, const MechClass& medium) {
             }
         }
         const int systems = startup.SystemsUp();
-        if (!(systems & MechSystem::Actuators)) movedEarly |= mech.Mech.LegHeading != heading;
+        if (!(systems & MechSystem::Actuators)) movedEarly |= mech.Mech.State().LegHeading != heading;
         if (systems & MechSystem::Weapons) continue;
         weapons.Update(kCheckStep, mech.Mech, &mech.Health, {.Group1 = true}, {0, 8, 400}, {});
         firedEarly |= weapons.ShotsThisFrame > 0;
@@ -181,26 +181,26 @@ void CheckSlump(Checker& checker, const MechClass& medium) {
     const StartupState& startup = mech.Heat.Startup;
     drive.SetThrottle(1);
     TripInto(mech, StartupPhase::Dark);
-    const float angle = drive.SlumpAngle();
+    const float angle = drive.State().SlumpAngle();
     StepUntil(mech, [&] {
         return startup.Phase == StartupPhase::Starting &&
                startup.CurrentStage == startup.StageUnlocking(MechSystem::Actuators);
     });
-    const float before = SmoothStep(drive.Slump);
+    const float before = SmoothStep(drive.State().Slump);
     StepUntil(mech, [&] { return startup.StageProgress() >= 0.5f; });
-    const float halfway = SmoothStep(drive.Slump);
-    const MechStance stance = drive.Stance;
+    const float halfway = SmoothStep(drive.State().Slump);
+    const MechStance stance = drive.State().Stance;
     StepUntil(mech, [&] { return (startup.SystemsUp() & MechSystem::Actuators) != 0; });
     mech.Step();
-    const float after = SmoothStep(drive.Slump);
+    const float after = SmoothStep(drive.State().Slump);
     CheckReport(checker,
                 fmt::format("slump: over in the power-down ({:.0f} deg in the dark), up through the actuators stage "
                             "({:.2f} -> {:.2f} -> {:.2f}), no orders until it's done",
                             angle, before, halfway, after),
                 angle > 20 && before > 0.95f && halfway > 0.05f && halfway < 0.95f &&
                     stance == MechStance::PoweredDown && after < 0.05f);
-    CheckReport(checker, fmt::format("up: a neutral stand (walking, throttle {:.1f})", drive.Throttle),
-                drive.Stance == MechStance::Free && !drive.Crouching && drive.Throttle == 0);
+    CheckReport(checker, fmt::format("up: a neutral stand (walking, throttle {:.1f})", drive.State().Throttle),
+                drive.State().Stance == MechStance::Free && !drive.State().Crouching && drive.State().Throttle == 0);
 }
 
 // ---- The quick restart ---------------------------------------------------------------------------------------------

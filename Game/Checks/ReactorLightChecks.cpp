@@ -32,7 +32,7 @@ struct LitCockpit : ReactorMech {
     }
     int LitLamps(int from = 0) const {
         ScreenReadouts readouts;
-        readouts.Mech = &Mech;
+        readouts.Mech = &Mech.State();
         readouts.Health = &Health;
         readouts.Heat = &Heat;
         int lit = 0;
@@ -147,7 +147,8 @@ void CheckHeldDarkStart(Checker& checker, const MechClass& medium) {
     bool stayedDark = true;
     for (float time = 0; time < 6; time += kCheckStep) {
         mech.Step();
-        stayedDark = stayedDark && startup.Phase == StartupPhase::Dark && mech.Mech.Stance == MechStance::PoweredDown;
+        stayedDark =
+            stayedDark && startup.Phase == StartupPhase::Dark && mech.Mech.State().Stance == MechStance::PoweredDown;
     }
     const bool began = startup.BeginStartup(false);
     const float time = StepUntil(mech, [&] { return startup.Phase == StartupPhase::Running; });
@@ -156,5 +157,5 @@ void CheckHeldDarkStart(Checker& checker, const MechClass& medium) {
                             "startup ({:.1f} s)",
                             time),
                 stayedDark && began && std::abs(time - startup.TotalSeconds()) < 0.05f &&
-                    mech.Mech.Stance != MechStance::PoweredDown);
+                    mech.Mech.State().Stance != MechStance::PoweredDown);
 }

@@ -34,7 +34,7 @@ struct SeatedPilot : PilotField {
         : PilotField(playerClass, player, heading), PlayerCockpit(CockpitFor(playerClass.Name)) {
         PlayerHealth.Reset(playerClass);
         PlayerCameras.Reset(PlayerCockpit);
-        Colliders.Sync(World, kPlayerId, Player);
+        Colliders.Sync(World, kPlayerId, Player.State());
         EnemyPilotTuning tuning;
         tuning.Difficulty = difficulty;
         Enemy.Seed = 190;
@@ -43,10 +43,10 @@ struct SeatedPilot : PilotField {
 
     void Run(float seconds) {
         for (long frames = std::max(1L, std::lround(seconds / kFieldStep)); frames > 0; --frames) {
-            m_Report = ReportCameras(Player, PlayerCockpit, PlayerCameras);
+            m_Report = ReportCameras(Player.State(), PlayerCockpit, PlayerCameras);
             Mechs.clear();
-            AddWorldMech(Mechs, kPlayerId, Player, &PlayerHealth, Colliders.Find(kPlayerId), {}, "the player").Cameras =
-                &m_Report;
+            AddWorldMech(Mechs, kPlayerId, Player.State(), &PlayerHealth, Colliders.Find(kPlayerId), {}, "the player")
+                .Cameras = &m_Report;
             Step();
         }
     }
@@ -93,7 +93,7 @@ bool HearsFootstep(const MechClass& cyclops, bool hatchOpen) {
     const XMFLOAT3 place{0, 0, -240};
     SeatedPilot field(cyclops, cyclops, place, 180, 1);
     field.Enemy.Pilot.ResetForMission();
-    if (hatchOpen) field.Enemy.Controller.HatchOpen = 1;
+    if (hatchOpen) field.Enemy.Controller.SetHatch(1);
     field.Run(0.2f);
     field.Enemy.Hear("footstep", place, 200);
     field.Run(0.3f);
@@ -130,10 +130,10 @@ void CheckEnemySight(Checker& checks, const MechClass& heavy, const MechClass& m
 
 void CheckOpenHatch(Checker& checks, const MechClass& cyclops) {
     MechController mech = PlaceMech(cyclops);
-    mech.HatchOpen = 1;
+    mech.SetHatch(1);
     HatchMotion untouched;
     for (int i = 0; i < 60; ++i) HatchStep(untouched, kFieldStep, mech, CockpitFor(cyclops.Name).Hatch.OpenSeconds);
-    CheckReport(checks, "a hatch held open from outside (--hatch-open) stays open", mech.HatchOpen == 1);
+    CheckReport(checks, "a hatch held open from outside (--hatch-open) stays open", mech.State().HatchOpen == 1);
 
     struct Interior {
         explicit Interior(float open) {
@@ -169,8 +169,8 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
     const EnemyPilot& fighter = normal->Enemy.Pilot;
     CheckReport(checks,
                 fmt::format("normal, blinded: its hatch opens ({:.2f}), it fights on ({}: {})",
-                            normal->Enemy.Controller.HatchOpen, PilotStateName(fighter.State), fighter.Status),
-                fighter.Senses.Blind && fighter.Senses.ByEye && normal->Enemy.Controller.HatchOpen >= 0.99f &&
+                            normal->Enemy.Controller.State().HatchOpen, PilotStateName(fighter.State), fighter.Status),
+                fighter.Senses.Blind && fighter.Senses.ByEye && normal->Enemy.Controller.State().HatchOpen >= 0.99f &&
                     fighter.State != PilotState::Cool && fighter.State != PilotState::Destroyed && fighter.Foe.Known);
 
     const auto easy = blinded(0);
@@ -178,7 +178,7 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
     CheckReport(checks,
                 fmt::format("easy, blinded: it falls back ({}: {}) with its hatch shut", PilotStateName(coward.State),
                             coward.Status),
-                coward.State == PilotState::Cool && easy->Enemy.Controller.HatchOpen == 0);
+                coward.State == PilotState::Cool && easy->Enemy.Controller.State().HatchOpen == 0);
 
     SeatedPilot hard(cyclops, cyclops, ahead, 180, 2);
     hard.Run(1);
@@ -201,14 +201,15 @@ void CheckHatchAim(Checker& checks, const MechClass& cyclops) {
     const SeatsInUse seats;
     const EnemyPilotTuning tuning;
     MechController mech = PlaceMech(cyclops, {5, 0, 5}, -35);
-    mech.HatchOpen = 1;
+    mech.SetHatch(1);
     const auto aimsFrom = [&](float metresAhead, int difficulty) {
-        const HatchOpening opening = CockpitFrame(mech);
-        return HatchAimPoint(mech, opening.Centre + opening.Forward * metresAhead, difficulty, tuning).has_value();
+        const HatchOpening opening = CockpitFrame(mech.State());
+        return HatchAimPoint(mech.State(), opening.Centre + opening.Forward * metresAhead, difficulty, tuning)
+            .has_value();
     };
     CheckReport(checks, "hard aims at an open hatch facing it (150 and 250 m); normal at 150 m, not at 250; easy never",
                 aimsFrom(150, 2) && aimsFrom(250, 2) && aimsFrom(150, 1) && !aimsFrom(250, 1) && !aimsFrom(150, 0));
     const bool atItsBack = aimsFrom(-150, 2);
-    mech.HatchOpen = 0;
+    mech.SetHatch(0);
     CheckReport(checks, "no one aims at a hatch facing away, or at a shut one", !atItsBack && !aimsFrom(150, 2));
 }

@@ -25,11 +25,13 @@ struct SensingScene {
         const long frames = std::max(1L, std::lround(seconds / kStep));
         for (long frame = 0; frame < frames; ++frame) {
             std::vector<WorldMech> mechs;
-            AddWorldMech(mechs, kPlayerId, Player, &PlayerHealth, {}, "greyline", "you");
-            Enemy.Update(
-                kStep,
-                {.Collision = &World, .Player = &Player, .Sensing = withSensors ? &Sensing : nullptr, .Mechs = mechs},
-                {}, {}, kOpenGround, {&World, {}, -1, {}, {}});
+            AddWorldMech(mechs, kPlayerId, Player.State(), &PlayerHealth, {}, "greyline", "you");
+            Enemy.Update(kStep,
+                         {.Collision = &World,
+                          .Player = &Player.State(),
+                          .Sensing = withSensors ? &Sensing : nullptr,
+                          .Mechs = mechs},
+                         {}, {}, kOpenGround, {&World, {}, -1, {}, {}});
         }
     }
     const PilotContact& Contact() { return Enemy.Pilot.Senses.Remember(kPlayerId); }
@@ -83,7 +85,7 @@ void CheckSensingPilot(Checker& checker, const MechClass& medium) {
     first.Run(5, true);
     second.Run(5, true);
     CheckReport(checker, "two replays of the sensing pilot are identical (position, state, known position)",
-                first.Enemy.Controller.Position == second.Enemy.Controller.Position &&
+                first.Enemy.Controller.State().Position == second.Enemy.Controller.State().Position &&
                     first.Enemy.Pilot.State == second.Enemy.Pilot.State &&
                     first.Contact().LastPosition.x == second.Contact().LastPosition.x &&
                     first.Contact().Known == second.Contact().Known);

@@ -23,14 +23,16 @@ struct BashRun {
     float Pool = 0; ///< Left in the attacker's shield.
 };
 
-void MeasureStun(BashRun& run, const MechController& struck) {
+void MeasureStun(BashRun& run, const MechState& struck) {
     MechController sliding = struck;
     DriveFor(sliding, 2);
-    run.Knockback = std::hypot(sliding.Position.x - struck.Position.x, sliding.Position.z - struck.Position.z);
+    run.Knockback =
+        std::hypot(sliding.State().Position.x - struck.Position.x, sliding.State().Position.z - struck.Position.z);
 
     MechController ordered = struck;
-    const float torso = ordered.TorsoHeading;
-    for (run.StunSeconds = 0; std::abs(ordered.Speed) <= 0.001f && run.StunSeconds < 3; run.StunSeconds += kCheckStep) {
+    const float torso = ordered.State().TorsoHeading;
+    for (run.StunSeconds = 0; std::abs(ordered.State().Speed) <= 0.001f && run.StunSeconds < 3;
+         run.StunSeconds += kCheckStep) {
         const bool first = run.StunSeconds == 0;
         ordered.Update(kCheckStep,
                        {.AimYawDelta = first ? 60.0f : 0.0f,
@@ -39,7 +41,7 @@ void MeasureStun(BashRun& run, const MechController& struck) {
                         .AccelRate = struck.TopSpeed()},
                        {}, kOpenGround);
         if (first)
-            run.TwistHalf = std::abs(Wrap180(ordered.TorsoHeading - torso)) <=
+            run.TwistHalf = std::abs(Wrap180(ordered.State().TorsoHeading - torso)) <=
                             struck.Class.TorsoTwistRate * 0.5f * kCheckStep + 0.001f;
     }
 }
@@ -62,18 +64,19 @@ BashRun Bash(const MechClass& attacker, const MechClass& target, const WeaponDef
     BashRun run;
     ShieldCharge charge;
     for (float time = 0; time < 2 && !run.Connected && !run.StoppedByWall; time += kCheckStep) {
-        const std::optional<ShieldCharge::Contact> contact = charge.Update(kCheckStep, true, weapons, mech, world);
+        const std::optional<ShieldCharge::Contact> contact =
+            charge.Update(kCheckStep, true, weapons, mech.State(), world);
         if (contact && contact->Where.TargetId < 0) {
             BashLevel(*contact, weapons, mech);
             run.StoppedByWall = true;
         } else if (contact) {
-            const BashTarget struck{.Velocity = dummy.Mech.Velocity(), .Mass = target.Mass};
-            run.Damage = BashStrikeDamage(*contact, weapons, mech, struck);
+            const BashTarget struck{.Velocity = dummy.Mech.State().Velocity(), .Mass = target.Mass};
+            run.Damage = BashStrikeDamage(*contact, weapons, mech.State(), struck);
             run.Connected = run.Damage > 0;
             if (run.Connected) {
                 run.Where = contact->Where;
-                run.Result = ApplyMeleeHit(health, nullptr, run.Where, run.Damage, DamageType::Impact,
-                                           dummy.Mech.TorsoHeading, nullptr);
+                run.Result = ApplyHit(health, nullptr, run.Where, run.Damage, DamageType::Impact,
+                                      dummy.Mech.State().TorsoHeading, nullptr);
                 dummy.Mech.Knockback(run.Where, BashWeapon(shield));
                 SettleBash(*contact, weapons, mech, struck, run.Damage);
             }
@@ -83,11 +86,11 @@ BashRun Bash(const MechClass& attacker, const MechClass& target, const WeaponDef
             input = {.SpeedMode = true, .Boost = 1, .BoostSpeed = speed, .BoostAccel = 1e6f};
         mech.Update(kCheckStep, input, {}, kOpenGround);
     }
-    if (run.Connected) MeasureStun(run, dummy.Mech);
+    if (run.Connected) MeasureStun(run, dummy.Mech.State());
 
-    run.SpeedAfter = mech.DriftSpeed();
-    run.Rebound = !mech.PushVelocity.IsZero() || run.StoppedByWall;
-    run.Staggered = mech.StaggerTimer > 0;
+    run.SpeedAfter = mech.State().DriftSpeed();
+    run.Rebound = !mech.State().PushVelocity.IsZero() || run.StoppedByWall;
+    run.Staggered = mech.State().StaggerTimer > 0;
     run.Heat = heat.Heat;
     run.ExpectedHeat = shield.BashHeat * 100 / std::max(1.0f, attacker.HeatCapacity);
     run.Pool = weapons.Mounts.front().ShieldHealth;
@@ -118,14 +121,14 @@ void CheckNumbers(Checker& checker, const WeaponDef& shoulder, const WeaponDef& 
                     testShield.BashDamage == 24 && testShoulder.BashDamage == 0);
 
     const MechController cyclops = PlaceMech(StandardClass("Cyclops"));
-    const float side = cyclops.TorsoHeadingToward(shoulder.BlockOffset, 0);
-    const float front = cyclops.TorsoHeadingToward(-arm.BlockOffset, 0);
-    const float most = cyclops.TorsoHeadingToward(shoulder.BlockOffset, -60);
+    const float side = cyclops.State().TorsoHeadingToward(shoulder.BlockOffset, 0);
+    const float front = cyclops.State().TorsoHeadingToward(-arm.BlockOffset, 0);
+    const float most = cyclops.State().TorsoHeadingToward(shoulder.BlockOffset, -60);
     CheckReport(checker,
                 fmt::format("bash stance: the shoulder shield turns the torso to {:.0f} deg (travel 0), an arm shield "
                             "{:.0f}; travelling -60 the shoulder wants -150, clamped to the twist range: {:.0f}",
                             side, front, most),
-                IsNear(side, -90) && IsNear(front, 0) && IsNear(most, -cyclops.Class.TorsoTwistRange));
+                IsNear(side, -90) && IsNear(front, 0) && IsNear(most, -cyclops.State().Class.TorsoTwistRange));
 }
 
 void CheckStrike(Checker& checker, const MechClass& mechClass, const WeaponDef& shield) {

@@ -87,7 +87,7 @@ void CheckWhatItStops(Checker& checker, const MechClass& mechClass, const Weapon
     const TargetMech dummy(mechClass, {0, 0, 10}, 180);
     DamageResult result;
     float burst = 0;
-    BladeRig attacker(PlaceMech(mechClass), blade, {&dummy.Target, 1});
+    BladeRig attacker(PlaceMech(mechClass).State(), blade, {&dummy.Target, 1});
     attacker.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         result = struck.Take(hit, damage, type);
         burst = HitHeat(result, damage, weapon);

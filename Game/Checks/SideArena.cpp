@@ -66,33 +66,33 @@ void SideArena::Step() {
     Mend(PlayerHealth, Class);
     Player.Update(kStep, {}, Map.Obstacles, HalfExtent);
     std::array<SectionBox, 9> boxes;
-    Player.SectionBoxes(boxes);
-    Colliders.Sync(Map.Collision, kPlayerId, Player);
+    Player.State().SectionBoxes(boxes);
+    Colliders.Sync(Map.Collision, kPlayerId, Player.State());
     for (const auto& enemy : Enemies) {
         Mend(enemy->Health, Class);
-        Colliders.Sync(Map.Collision, enemy->Id, enemy->Controller);
+        Colliders.Sync(Map.Collision, enemy->Id, enemy->Controller.State());
     }
 
     std::vector<WorldMech> mechs;
-    std::vector<HitTarget> targets{{kPlayerId, boxes.data(), boxes.size(), Player.TorsoHeading}};
-    AddWorldMech(mechs, kPlayerId, Player, &PlayerHealth, Colliders.Find(kPlayerId), "greyline", "you");
+    std::vector<HitTarget> targets{{kPlayerId, boxes.data(), boxes.size(), Player.State().TorsoHeading}};
+    AddWorldMech(mechs, kPlayerId, Player.State(), &PlayerHealth, Colliders.Find(kPlayerId), "greyline", "you");
     for (const auto& enemy : Enemies) {
         // Without relations everybody who is listed is an enemy.
         if (TellRelations)
-            AddWorldMech(mechs, enemy->Id, enemy->Controller, &enemy->Health, Colliders.Find(enemy->Id),
+            AddWorldMech(mechs, enemy->Id, enemy->Controller.State(), &enemy->Health, Colliders.Find(enemy->Id),
                          enemy->Pilot.Faction, "mech");
         targets.push_back(enemy->MakeHitTarget());
     }
     const PilotWorld world{.Collision = &Map.Collision,
                            .Navmesh = &Navmesh,
-                           .Player = &Player,
+                           .Player = &Player.State(),
                            .PlayerCollider = Colliders.Find(kPlayerId),
                            .Mechs = mechs,
                            .Relations = TellRelations ? &Relations : nullptr};
 
     for (const auto& enemy : Enemies) {
         std::vector<Aabb> obstacles(Map.Obstacles.begin(), Map.Obstacles.end());
-        obstacles.push_back(ObstacleBox(Player));
+        obstacles.push_back(ObstacleBox(Player.State()));
         for (const auto& other : Enemies)
             if (other != enemy) other->AppendBounds(obstacles);
         const ShotWorld shots{
@@ -115,7 +115,7 @@ void SideArena::TakeHit(const EnemyMech& shooter, const Hit& hit, float damage, 
     EnemyMech& mech = **target;
     if (Relations.Between(mech.Pilot.Faction, shooter.Pilot.Faction) != Relation::Hostile) return;
     mech.Health.ApplyDamage(hit.Section, hit.Facing, damage, type);
-    mech.Pilot.FeelHitFrom(shooter.Id, shooter.Controller.Position);
+    mech.Pilot.FeelHitFrom(shooter.Id, shooter.Controller.State().Position);
 }
 
 void SideArena::Record(const EnemyMech& enemy) {
@@ -123,7 +123,8 @@ void SideArena::Record(const EnemyMech& enemy) {
     if (pilot.Foe.Id < 0) return;
     Targets[enemy.Id].insert(pilot.Foe.Id);
     if (pilot.Foe.Seen && pilot.State == PilotState::Engage && pilot.Foe.Target)
-        EngagementRanges[enemy.Id].push_back(GroundDistance(enemy.Controller.Position, pilot.Foe.Target->Position));
+        EngagementRanges[enemy.Id].push_back(
+            GroundDistance(enemy.Controller.State().Position, pilot.Foe.Target->Position));
 }
 
 int SideArena::Hits(int shooter, int target) const {

@@ -51,8 +51,8 @@ FootstepRun RunFootsteps(const MechClass& mechClass, float seconds) {
     FootstepRun result;
     Run(seconds, [&](float) {
         mech.Update(kAudioStep, {}, {}, kMapEdge);
-        result.Steps += static_cast<int>(mech.Footsteps.size());
-        recorder.Director.Update(kAudioStep, mech, weapons, nullptr, nullptr);
+        result.Steps += static_cast<int>(mech.State().Footsteps.size());
+        recorder.Director.Update(kAudioStep, mech.State(), weapons, nullptr, nullptr);
     });
     result.Thuds = recorder.Count("MechFootstep") + recorder.Count("CyclopsFootstep");
     result.Hisses = recorder.Count("MechHiss");
@@ -96,7 +96,7 @@ void CheckTorsoServo(Checker& checker, const MechClass& medium) {
     twist.AimYawDelta = 2 * medium.TorsoTwistRate * kAudioStep;
     const auto step = [&](const MechInput& input) {
         mech.Update(kAudioStep, input, {}, kMapEdge);
-        recorder.Director.Update(kAudioStep, mech, weapons, nullptr, nullptr);
+        recorder.Director.Update(kAudioStep, mech.State(), weapons, nullptr, nullptr);
     };
 
     Run(0.3f, [&](float) { step(twist); });
@@ -108,7 +108,8 @@ void CheckTorsoServo(Checker& checker, const MechClass& medium) {
     float near = 0;
     for (float t = 0; t < 4 && near == 0; t += kAudioStep) {
         step(twist);
-        if (std::abs(Wrap180(mech.TorsoHeading - mech.LegHeading)) >= limit && recorder.Director.Servo.Playing)
+        if (std::abs(Wrap180(mech.State().TorsoHeading - mech.State().LegHeading)) >= limit &&
+            recorder.Director.Servo.Playing)
             near = recorder.Director.ServoPitch;
     }
     CheckReport(checker,
@@ -132,7 +133,7 @@ void CheckHitsOnYou(Checker& checker, const MechClass& medium) {
                 recorder.Heard.size() == 1 && recorder.Heard[0].Name == "HitOnYou" && !recorder.Heard[0].HasPosition);
 
     Run(1, [&](float) {
-        recorder.Director.Update(kAudioStep, mech, weapons, nullptr, nullptr);
+        recorder.Director.Update(kAudioStep, mech.State(), weapons, nullptr, nullptr);
         recorder.Director.PlayHitOnYou(DamageType::Energy, false);
     });
     const int burns = recorder.Count("BurnOnYou");
@@ -152,8 +153,8 @@ void CheckReactorSounds(Checker& checker, const MechClass& medium) {
         Run(seconds, [&](float) {
             if (held) heat.Heat = std::clamp(*held, 0.0f, 100.0f);
             heat.StepShutdown(kAudioStep, 0, 1, overrideHeld);
-            you.Director.Update(kAudioStep, mech, weapons, &heat, nullptr);
-            enemy.Director.Update(kAudioStep, mech, weapons, &heat, nullptr);
+            you.Director.Update(kAudioStep, mech.State(), weapons, &heat, nullptr);
+            enemy.Director.Update(kAudioStep, mech.State(), weapons, &heat, nullptr);
         });
     };
 
@@ -220,7 +221,7 @@ void CheckWeaponSounds(Checker& checker, const MechClass& medium, const AudioWea
         WeaponTriggers triggers;
         triggers.Group1 = triggers.Group2 = t < 8.5f;
         arms.Update(kAudioStep, range.Shooter, nullptr, triggers, {0, 8.3f, 100}, range.World());
-        recorder.Director.Update(kAudioStep, range.Shooter, arms, nullptr, nullptr);
+        recorder.Director.Update(kAudioStep, range.Shooter.State(), arms, nullptr, nullptr);
         const bool burns =
             std::ranges::any_of(arms.Mounts, [](const WeaponMount& mount) { return mount.BeamLeft > 0; });
         loopFollowsBeam = loopFollowsBeam && burns == recorder.Director.Beam.Playing;
@@ -232,7 +233,7 @@ void CheckWeaponSounds(Checker& checker, const MechClass& medium, const AudioWea
     const auto isAtMuzzle = [&](std::string_view name, int slot) {
         const auto event = std::ranges::find(recorder.Heard, name, &SoundEventRecord::Name);
         if (event == recorder.Heard.end() || !event->HasPosition) return false;
-        const DirectX::XMFLOAT3 muzzle = BodyPoint(range.Shooter, slot), &heard = event->Position;
+        const DirectX::XMFLOAT3 muzzle = BodyPoint(range.Shooter.State(), slot), &heard = event->Position;
         return std::hypot(heard.x - muzzle.x, heard.y - muzzle.y, heard.z - muzzle.z) < 0.5f;
     };
     CheckReport(checker, "the shots are heard at their arm's muzzle (cannon right, laser left)",
@@ -256,7 +257,7 @@ void CheckWeaponSounds(Checker& checker, const MechClass& medium, const AudioWea
         WeaponTriggers triggers;
         triggers.Group1 = t == 0;
         single.Update(kAudioStep, open.Shooter, nullptr, triggers, {30, 0, 60}, open.World());
-        missed.Director.Update(kAudioStep, open.Shooter, single, nullptr, nullptr);
+        missed.Director.Update(kAudioStep, open.Shooter.State(), single, nullptr, nullptr);
     });
     CheckReport(checker, "a shell on the ground bursts there (not a clang)",
                 missed.Count("ImpactShellGround") == 1 && missed.Count("ImpactShellArmor") == 0);
@@ -273,7 +274,7 @@ void CheckWeaponSounds(Checker& checker, const MechClass& medium, const AudioWea
     told.Director.PlayImpacts(several);
     const MechController idle;
     const WeaponSystem unarmed;
-    for (int i = 0; i < 30; ++i) told.Director.Update(kAudioStep, idle, unarmed, nullptr, nullptr);
+    for (int i = 0; i < 30; ++i) told.Director.Update(kAudioStep, idle.State(), unarmed, nullptr, nullptr);
     const ShotImpact burns[] = {impact(4, true, false), impact(4, true, false)};
     told.Director.PlayImpacts(burns);
     const char* expected[] = {"ImpactShellArmor", "ImpactShellGround", "LaserBurnArmor", "LaserBurnGround"};
@@ -298,7 +299,7 @@ void CheckEnemySounds(Checker& checker, const MechClass& medium, const AudioWeap
     Run(2, [&](float) {
         range.Shooter.Update(kAudioStep, input, {}, kMapEdge);
         arms.Update(kAudioStep, range.Shooter, nullptr, triggers, {0, 8.3f, 100}, range.World());
-        recorder.Director.Update(kAudioStep, range.Shooter, arms, nullptr, nullptr);
+        recorder.Director.Update(kAudioStep, range.Shooter.State(), arms, nullptr, nullptr);
     });
     const int cannon = recorder.Count("CannonFire"), laser = recorder.Count("LaserFire");
     CheckReport(checker,

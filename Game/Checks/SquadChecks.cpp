@@ -1,6 +1,6 @@
+#include "Checks/AiChecks.h"
 #include "Checks/KyrellRig.h"
 #include "Checks/PilotArena.h"
-#include "Checks/AiChecks.h"
 
 #include "AI/PilotMath.h"
 #include "AI/WingmanSquad.h"
@@ -235,8 +235,9 @@ void CheckFireGate(Checker& checker, const MechClass& mechClass) {
                 waits && !directive().AwaitBattleCode);
 
     MechController enemy = PlaceMech(mechClass, {0, 0, 100}), dummy = PlaceMech(mechClass, {0, 0, 50});
-    const HostileContact contacts[] = {{.Id = kFirstEnemyId, .Mech = &enemy, .Label = "ENEMY MECH"},
-                                       {.Id = kFirstDummyId, .Mech = &dummy, .IsDummy = true, .Label = "DUMMY 1"}};
+    const HostileContact contacts[] = {
+        {.Id = kFirstEnemyId, .Mech = &enemy.State(), .Label = "ENEMY MECH"},
+        {.Id = kFirstDummyId, .Mech = &dummy.State(), .IsDummy = true, .Label = "DUMMY 1"}};
     const auto choose = [&](int lock) { return orders.ChooseTarget(contacts, lock, {}, tuning); };
     orders = {};
     bool chooses =
@@ -244,7 +245,7 @@ void CheckFireGate(Checker& checker, const MechClass& mechClass) {
     orders = {.Order = SquadOrder::Attack, .TargetId = kFirstDummyId};
     chooses &= choose(-1) == kFirstDummyId;
     orders = {};
-    enemy.Position.z = 601;
+    enemy.CarryTo({enemy.State().Position.x, 0, 601});
     chooses &= choose(-1) == -1;
     CheckReport(checker,
                 "the target: the nearest enemy mech with no lock, the enemy and never a dummy as the leader's lock, "
@@ -325,22 +326,22 @@ struct SquadSim {
     }
 
     void Step() {
-        const LeaderState leader{.Position = Leader.Position, .Heading = Leader.LegHeading};
+        const LeaderState leader{.Position = Leader.State().Position, .Heading = Leader.State().LegHeading};
         const auto slot = FormationSlot(Orders, 0, 1, leader, Tuning);
-        const float distance = slot ? GroundDistance(Wingman.Controller.Position, *slot) : 0;
+        const float distance = slot ? GroundDistance(Wingman.Controller.State().Position, *slot) : 0;
         const PilotDirective directive = WingmanDirective(Orders, 0, 1, leader, distance, Tuning);
         std::vector<WorldMech> mechs;
         std::vector<HitTarget> targets;
         if (HasHostile) {
-            Hostile.SectionBoxes(Boxes);
-            targets.push_back({kHostileId, Boxes.data(), Boxes.size(), Hostile.TorsoHeading});
-            AddWorldMech(mechs, kHostileId, Hostile, &HostileHealth, {}, "corvane", "ENEMY MECH");
+            Hostile.State().SectionBoxes(Boxes);
+            targets.push_back({kHostileId, Boxes.data(), Boxes.size(), Hostile.State().TorsoHeading});
+            AddWorldMech(mechs, kHostileId, Hostile.State(), &HostileHealth, {}, "corvane", "ENEMY MECH");
         }
         const ShotWorld shots{
             nullptr, targets, -1, {}, [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
                 if (hit.TargetId != kHostileId) return;
                 ++Hits;
-                ApplyMeleeHit(HostileHealth, nullptr, hit, damage, type, Hostile.TorsoHeading, nullptr);
+                ApplyHit(HostileHealth, nullptr, hit, damage, type, Hostile.State().TorsoHeading, nullptr);
             }};
         Wingman.Update(kArenaStep, {.Directive = &directive, .Mechs = mechs}, {}, {}, 2000, shots);
         FiringFrames += Wingman.Weapons.ShotsThisFrame > 0;
@@ -349,7 +350,9 @@ struct SquadSim {
     }
 
     bool HasShown(WingmanStatus status) const { return Shown >> static_cast<int>(status) & 1; }
-    float DistanceFrom(float x, float z) const { return GroundDistance(Wingman.Controller.Position, {x, 0, z}); }
+    float DistanceFrom(float x, float z) const {
+        return GroundDistance(Wingman.Controller.State().Position, {x, 0, z});
+    }
 
     static constexpr int kHostileId = 99;
 
@@ -377,7 +380,7 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
                                 "the way, WAIT at the end, no shots)",
                                 off),
                     off < 8 && sim.HasShown(Move) && sim.Status == Wait && sim.FiringFrames == 0 &&
-                        std::abs(sim.Wingman.Controller.Speed) < 0.5f);
+                        std::abs(sim.Wingman.Controller.State().Speed) < 0.5f);
     }
     {
         SquadSim sim(mechClass, 30, 30, {.Order = SquadOrder::Halt});
@@ -401,15 +404,15 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
     const MechController &a = first.Wingman.Controller, &b = again.Wingman.Controller;
     CheckReport(checker, "two replays are identical (position, firing frames, hits)",
                 first.FiringFrames == again.FiringFrames && first.Hits == again.Hits &&
-                    GroundDistance(a.Position, b.Position) < 0.0001f &&
-                    std::abs(a.LegHeading - b.LegHeading) < 0.0001f);
+                    GroundDistance(a.State().Position, b.State().Position) < 0.0001f &&
+                    std::abs(a.State().LegHeading - b.State().LegHeading) < 0.0001f);
 
     {
         SquadSim sim(mechClass, -kSlot, -kSlot, {.FireAtWill = false});
         sim.PlaceHostile(200);
         sim.Run(12);
-        const MechController& mech = sim.Wingman.Controller;
-        const float off = Wrap180(mech.TorsoHeading - BearingTo(mech.Position, sim.Hostile.Position));
+        const MechState& mech = sim.Wingman.Controller.State();
+        const float off = Wrap180(mech.TorsoHeading - BearingTo(mech.Position, sim.Hostile.State().Position));
         CheckReport(checker, "hold fire: the same hostile, no shots (its fire gate shut, still facing it)",
                     sim.FiringFrames == 0 && !sim.Wingman.Pilot.FirePermitted && std::abs(off) < 5);
     }
@@ -419,8 +422,8 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
         sim.Run(10);
         const int before = sim.FiringFrames;
         const Hit hit{.TargetId = kFirstWingmanId, .Section = MechSection::CenterTorso, .Direction = {0, 0, -1}};
-        ApplyMeleeHit(sim.Wingman.Health, nullptr, hit, 10, DamageType::Ballistic, sim.Wingman.Controller.TorsoHeading,
-                      nullptr);
+        ApplyHit(sim.Wingman.Health, nullptr, hit, 10, DamageType::Ballistic,
+                 sim.Wingman.Controller.State().TorsoHeading, nullptr);
         sim.Run(5);
         const int after = sim.FiringFrames - before;
         CheckReport(checker,
@@ -437,7 +440,7 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
     sim.Orders.Order = SquadOrder::Attack;
     sim.Orders.TargetId = SquadSim::kHostileId;
     sim.Run(45);
-    const float distance = GroundDistance(sim.Wingman.Controller.Position, sim.Hostile.Position);
+    const float distance = GroundDistance(sim.Wingman.Controller.State().Position, sim.Hostile.State().Position);
     CheckReport(checker,
                 fmt::format(">ATTACK: a hostile 400 m off (past 300) is left alone from the slot ({} shots, stayed: "
                             "{}); an Attack order closes to {:.0f} m and fires ({} firing frames)",

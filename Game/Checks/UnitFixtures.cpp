@@ -36,8 +36,8 @@ void UnitScene::Step() {
         const auto chest = std::ranges::find(Mech->Boxes, MechSection::CenterTorso, &SectionBox::Section);
         contacts.push_back({.Id = 0,
                             .AimPoint = chest->Centre,
-                            .Position = Mech->Mech.Position,
-                            .Facing = Mech->Mech.TorsoHeading,
+                            .Position = Mech->Mech.State().Position,
+                            .Facing = Mech->Mech.State().TorsoHeading,
                             .Radius = m_Class.Radius()});
         targets.push_back(Mech->Target);
     }
@@ -52,10 +52,10 @@ void UnitScene::Step() {
 }
 
 float UnitScene::DistanceToMech(const GroundUnit& unit) const {
-    return GroundDistance(unit.Position, Mech->Mech.Position);
+    return GroundDistance(unit.Position, Mech->Mech.State().Position);
 }
 float UnitScene::BearingToMech(const GroundUnit& unit) const {
-    return BearingTo(unit.Position, Mech->Mech.Position);
+    return BearingTo(unit.Position, Mech->Mech.State().Position);
 }
 
 DamageResult StrikeUnit(GroundUnit& unit, float damage, float directionZ, DamageType type) {

@@ -32,25 +32,25 @@ struct Stop {
 /// Cuts the throttle of a mech that walks along +z and waits until it stands.
 Stop StopFrom(MechController& mech) {
     mech.SetThrottle(0);
-    const float start = mech.Position.z;
-    const float seconds = DriveUntil(mech, [&] { return mech.Speed == 0; });
-    return {mech.Position.z - start, seconds};
+    const float start = mech.State().Position.z;
+    const float seconds = DriveUntil(mech, [&] { return mech.State().Speed == 0; });
+    return {mech.State().Position.z - start, seconds};
 }
 
 void MeasureSpeed(const MechClass& mechClass) {
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(1);
-    const float toTop = DriveUntil(mech, [&] { return IsAtTopSpeed(mech); });
-    const float distance = mech.Position.z, top = mech.Speed * kKmh;
+    const float toTop = DriveUntil(mech, [&] { return IsAtTopSpeed(mech.State()); });
+    const float distance = mech.State().Position.z, top = mech.State().Speed * kKmh;
     const Stop full = StopFrom(mech);
     mech.SetThrottle(2 / 3.0f);
-    DriveUntil(mech, [&] { return mech.Speed >= mechClass.TopSpeed() * 2 / 3 - 0.001f; });
+    DriveUntil(mech, [&] { return mech.State().Speed >= mechClass.TopSpeed() * 2 / 3 - 0.001f; });
     const Stop partial = StopFrom(mech);
     mech.SetThrottle(-1);
     DriveFor(mech, 20);
-    const float reverse = -mech.Speed * kKmh;
+    const float reverse = -mech.State().Speed * kKmh;
     mech.SetThrottle(1);
-    const float turned = DriveUntil(mech, [&] { return mech.Speed > 0; });
+    const float turned = DriveUntil(mech, [&] { return mech.State().Speed > 0; });
     LogTrial(mechClass,
              "speed: 0 -> top {:.2f} s over {:.1f} m, top {:.2f} km/h, full -> stop {:.2f} s over {:.1f} m, 2/3 -> "
              "stop over {:.1f} m, reverse {:.2f} km/h, full reverse to moving forward {:.2f} s",
@@ -60,13 +60,13 @@ void MeasureSpeed(const MechClass& mechClass) {
 /// The width of the half circle that a mech walks with its legs fully turned.
 float MeasureTurningCircle(MechController& mech) {
     constexpr float kLongest = 120; ///< Seconds; a mech whose legs don't turn never comes round.
-    const DirectX::XMFLOAT3 start = mech.Position;
+    const DirectX::XMFLOAT3 start = mech.State().Position;
     float turned = 0, width = 0;
     for (float time = 0; turned < 180 && time < kLongest; time += kCheckStep) {
-        const float before = mech.LegHeading;
+        const float before = mech.State().LegHeading;
         DriveStep(mech, kTurn);
-        turned += Wrap180(mech.LegHeading - before);
-        width = std::max(width, std::hypot(mech.Position.x - start.x, mech.Position.z - start.z));
+        turned += Wrap180(mech.State().LegHeading - before);
+        width = std::max(width, std::hypot(mech.State().Position.x - start.x, mech.State().Position.z - start.z));
     }
     return width;
 }
@@ -75,21 +75,21 @@ void MeasureTurning(const MechClass& mechClass) {
     MechController standing = PlaceMech(mechClass);
     DriveFor(standing, 1, kTurn);
     MechController walking = AtTopSpeed(mechClass);
-    const float before = walking.LegHeading;
+    const float before = walking.State().LegHeading;
     DriveFor(walking, 1, kTurn);
-    const float atSpeed = Wrap180(walking.LegHeading - before);
+    const float atSpeed = Wrap180(walking.State().LegHeading - before);
     const float circle = MeasureTurningCircle(walking);
 
     MechController mech = PlaceMech(mechClass);
     const float range = mechClass.TorsoTwistRange;
     DriveStep(mech, {.AimYawDelta = range});
-    const float twisting = DriveUntil(mech, [&] { return TorsoTwist(mech) >= range - 0.001f; }) + kCheckStep;
+    const float twisting = DriveUntil(mech, [&] { return TorsoTwist(mech.State()) >= range - 0.001f; }) + kCheckStep;
     DriveStep(mech, {.CentreTorso = true});
-    const float centring = DriveUntil(mech, [&] { return !mech.Centring; }) + kCheckStep;
+    const float centring = DriveUntil(mech, [&] { return !mech.State().Centring; }) + kCheckStep;
     LogTrial(mechClass,
              "turning: legs {:.2f} deg/s standing, {:.2f} deg/s at top speed, turning circle {:.1f} m across; torso "
              "{:.2f} deg/s, centering {:.2f} deg/s",
-             standing.LegHeading, atSpeed, circle, range / twisting, range / centring);
+             standing.State().LegHeading, atSpeed, circle, range / twisting, range / centring);
 }
 
 void MeasureStances(const MechClass& mechClass) {
@@ -99,9 +99,9 @@ void MeasureStances(const MechClass& mechClass) {
 
     MechController braced = AtTopSpeed(mechClass);
     DriveStep(braced, {.BraceToggle = true});
-    const float start = braced.Position.z;
-    const float stopping = DriveUntil(braced, [&] { return braced.Speed == 0; });
-    const float bracing = DriveUntil(braced, [&] { return braced.Stance == MechStance::Braced; });
+    const float start = braced.State().Position.z;
+    const float stopping = DriveUntil(braced, [&] { return braced.State().Speed == 0; });
+    const float bracing = DriveUntil(braced, [&] { return braced.State().Stance == MechStance::Braced; });
 
     MechController both = AtTopSpeed(mechClass);
     DriveStep(both, {.CrouchToggle = true});
@@ -111,8 +111,8 @@ void MeasureStances(const MechClass& mechClass) {
     LogTrial(mechClass,
              "stances: crouched {:.2f} km/h; brace from top speed stops in {:.2f} s over {:.1f} m, braced {:.2f} s "
              "later; brace while crouched: {}",
-             crouched.Speed * kKmh, stopping, braced.Position.z - start, bracing,
-             both.Stance == MechStance::Braced ? "braces" : "refused");
+             crouched.State().Speed * kKmh, stopping, braced.State().Position.z - start, bracing,
+             both.State().Stance == MechStance::Braced ? "braces" : "refused");
 }
 
 // ---- Obstacles -----------------------------------------------------------------------------------------------------
@@ -123,19 +123,19 @@ void MeasureWallHeadOn(const MechClass& mechClass) {
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(1);
     const float hit = DriveUntil(
-        mech, [&] { return mech.BumpTimer > 0; }, 60, {}, walls);
-    const float atOnce = mech.Speed * kKmh;
+        mech, [&] { return mech.State().BumpTimer > 0; }, 60, {}, walls);
+    const float atOnce = mech.State().Speed * kKmh;
     DriveFor(mech, 0.5f, {}, walls);
-    const float soon = mech.Speed * kKmh;
+    const float soon = mech.State().Speed * kKmh;
     DriveFor(mech, 3, {}, walls);
-    const float later = mech.Speed * kKmh, gap = 60 - (mech.Position.z + mechClass.Radius());
-    const float before = mech.Position.z;
+    const float later = mech.State().Speed * kKmh, gap = 60 - (mech.State().Position.z + mechClass.Radius());
+    const float before = mech.State().Position.z;
     mech.SetThrottle(-1);
     DriveFor(mech, 5, {}, walls);
     LogTrial(mechClass,
              "wall head on: hit after {:.2f} s, the frame after at {:.2f} km/h, 0.5 s later {:.2f} km/h, 3.5 s later "
              "{:.2f} km/h {:.2f} m from it; backs off {:.1f} m in 5 s",
-             hit, atOnce, soon, later, gap, before - mech.Position.z);
+             hit, atOnce, soon, later, gap, before - mech.State().Position.z);
 }
 
 void MeasureWallAt(const MechClass& mechClass, float angle) {
@@ -146,18 +146,19 @@ void MeasureWallAt(const MechClass& mechClass, float angle) {
     MechController mech = PlaceMech(mechClass, {start, 0, 0}, angle);
     mech.SetThrottle(1);
     DriveUntil(
-        mech, [&] { return mech.BumpTimer > 0; }, 120, {}, walls);
-    const float before = mech.Position.z;
-    float lowest = mech.Speed;
+        mech, [&] { return mech.State().BumpTimer > 0; }, 120, {}, walls);
+    const float before = mech.State().Position.z;
+    float lowest = mech.State().Speed;
     for (float time = 0; time < 3; time += kCheckStep) {
         DriveStep(mech, {}, walls);
-        lowest = std::min(lowest, mech.Speed);
+        lowest = std::min(lowest, mech.State().Speed);
     }
-    const float slide = mech.Position.z - before;
+    const float slide = mech.State().Position.z - before;
     LogTrial(mechClass,
              "wall at {:.0f} deg: slides {:.1f} m along it in 3 s ({:.1f} km/h), speed along the legs {:.2f} km/h "
              "(lowest {:.2f}), still blocked: {}",
-             angle, slide, slide / 3 * kKmh, mech.Speed * kKmh, lowest * kKmh, mech.BumpTimer > 0 ? "yes" : "no");
+             angle, slide, slide / 3 * kKmh, mech.State().Speed * kKmh, lowest * kKmh,
+             mech.State().BumpTimer > 0 ? "yes" : "no");
 }
 
 void MeasureStep(const MechClass& mechClass, float height) {
@@ -166,14 +167,14 @@ void MeasureStep(const MechClass& mechClass, float height) {
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(1);
     float time = 0, highest = 0, lowest = 1e9f, entry = -1, crossing = -1;
-    while (mech.Position.z < 100 && time < 40) {
+    while (mech.State().Position.z < 100 && time < 40) {
         DriveStep(mech, {}, {&step, 1});
         time += kCheckStep;
-        highest = std::max(highest, mech.Position.y);
-        if (mech.Position.z <= kEntry) continue;
+        highest = std::max(highest, mech.State().Position.y);
+        if (mech.State().Position.z <= kEntry) continue;
         if (entry < 0) entry = time;
-        if (mech.Position.z < kExit)
-            lowest = std::min(lowest, mech.Speed);
+        if (mech.State().Position.z < kExit)
+            lowest = std::min(lowest, mech.State().Speed);
         else if (crossing < 0)
             crossing = time - entry;
     }
@@ -184,7 +185,7 @@ void MeasureStep(const MechClass& mechClass, float height) {
                  height, crossing, (kExit - kEntry) / mechClass.TopSpeed(), lowest * kKmh, highest);
     else
         LogTrial(mechClass, "a {:.2f} m step: blocks it (stops {:.1f} m short, {:.2f} km/h)", height,
-                 80 - (mech.Position.z + mechClass.Radius()), mech.Speed * kKmh);
+                 80 - (mech.State().Position.z + mechClass.Radius()), mech.State().Speed * kKmh);
 }
 
 // ---- Ramps ---------------------------------------------------------------------------------------------------------
@@ -200,8 +201,9 @@ void AddRamp(Engine::CollisionWorld& world, float slope) {
 
 /// The slope that the engine's walker feels underfoot, in degrees.
 float FeltSlope(const MechController& mech) {
-    if (!mech.Walker || !mech.Walker->Grounded) return 0;
-    return std::acos(std::clamp(mech.Walker->GroundNormal.y, -1.0f, 1.0f)) * kDegreesPerRadian;
+    const Engine::Walker* walker = mech.Walker().Get();
+    if (!walker || !walker->Grounded) return 0;
+    return std::acos(std::clamp(walker->GroundNormal.y, -1.0f, 1.0f)) * kDegreesPerRadian;
 }
 
 void MeasureRamp(const MechClass& mechClass, float slope) {
@@ -212,34 +214,36 @@ void MeasureRamp(const MechClass& mechClass, float slope) {
     const float surface = ground ? ground->Point.y : -1, expected = kInto * std::tan(slope * kRadiansPerDegree);
 
     MechController mech;
-    mech.SetWalker(&world, 0);
+    mech.SetWalkerWorld(&world, 0);
     mech.Reset(mechClass, {0, 0, -60}, 0);
     mech.SetThrottle(1);
     float climbed = 0, climbing = 0, felt = 0;
-    for (float time = 0; mech.Position.y < expected + 0.01f && mech.Position.z < 60 && time < 30; time += kCheckStep) {
-        const float before = mech.Position.z;
+    for (float time = 0; mech.State().Position.y < expected + 0.01f && mech.State().Position.z < 60 && time < 30;
+         time += kCheckStep) {
+        const float before = mech.State().Position.z;
         DriveStep(mech);
-        if (mech.Position.y <= 0.5f) continue;
-        climbed += mech.Position.z - before;
+        if (mech.State().Position.y <= 0.5f) continue;
+        climbed += mech.State().Position.z - before;
         climbing += kCheckStep;
         felt = std::max(felt, FeltSlope(mech));
     }
 
     std::string result = "climbs it", down = "-";
-    if (mech.Position.y > expected - 0.5f) {
+    if (mech.State().Position.y > expected - 0.5f) {
         StopFrom(mech);
         DriveFor(mech, 180 / mechClass.LegTurnRate, kTurn);
         mech.SetThrottle(1);
         float fastest = 0;
         const auto isDown = [&] {
-            fastest = std::max(fastest, mech.Speed);
-            return mech.Position.y < 0.5f;
+            fastest = std::max(fastest, mech.State().Speed);
+            return mech.State().Position.y < 0.5f;
         };
         DriveUntil(mech, isDown, 30);
-        const bool falling = mech.Walker && mech.Walker->State == Engine::WalkerState::Falling;
+        const Engine::Walker* walker = mech.Walker().Get();
+        const bool falling = walker && walker->State == Engine::WalkerState::Falling;
         down = fmt::format("{:.2f} km/h at most{}", fastest * kKmh, falling ? " (falling)" : "");
     } else {
-        result = fmt::format("stops at y = {:.2f}, z = {:.1f}", mech.Position.y, mech.Position.z);
+        result = fmt::format("stops at y = {:.2f}, z = {:.1f}", mech.State().Position.y, mech.State().Position.z);
     }
     LogTrial(mechClass,
              "a {:.0f} deg ramp (surface 20 m in at y = {:.2f}, expected {:.2f}): {}; {:.2f} km/h up it over the "
@@ -274,7 +278,7 @@ int MeasureTestGround(const CheckRun& run) {
     const std::filesystem::path map = FindMapPath("TestGround");
     if (map.empty() || !world.LoadMap(map)) return 0;
     MechController mech;
-    mech.SetWalker(&world.Collision, world.Obstacles.size());
+    mech.SetWalkerWorld(&world.Collision, world.Obstacles.size());
     mech.Reset(mechClass, world.Spawn, 0);
     mech.SetThrottle(1);
 
@@ -283,12 +287,12 @@ int MeasureTestGround(const CheckRun& run) {
     for (int step = 0; step < kSteps; ++step) {
         const MechInput input{.TurnAxis = std::sin(0.7f * static_cast<float>(step) * kCheckStep)};
         mech.Update(kCheckStep, input, world.Obstacles, world.HalfExtent);
-        if (mech.BumpTimer > 0) blocked += kCheckStep;
+        if (mech.State().BumpTimer > 0) blocked += kCheckStep;
     }
     const std::chrono::duration<float, std::micro> elapsed = std::chrono::steady_clock::now() - start;
     LogTrial(mechClass,
              "cost on the test ground: {:.1f} us an update (20 s weaving at full throttle, blocked {:.1f} s, ends at "
              "{:.0f}, {:.0f})",
-             elapsed.count() / kSteps, blocked, mech.Position.x, mech.Position.z);
+             elapsed.count() / kSteps, blocked, mech.State().Position.x, mech.State().Position.z);
     return 0;
 }

@@ -116,7 +116,7 @@ void CheckHeatRules(Checker& checker, const MechClass& warden) {
 
 GreyboxParts DrawBody(const MechClass& mechClass, float lightBar = -1) {
     GreyboxParts parts;
-    BuildGreyboxWithHatch(PlaceMech(mechClass), parts, {.WardenValue = lightBar});
+    BuildGreyboxWithHatch(PlaceMech(mechClass).State(), parts, {.WardenValue = lightBar});
     return parts;
 }
 
@@ -135,7 +135,7 @@ void CheckBody(Checker& checker, const MechClass& warden, const MechClass& mediu
 
     const auto panelOf = [](const TargetMech& mech) {
         const DirectX::XMFLOAT3& h = mech.Boxes[7].HalfExtents;
-        return 8 * h.x * h.y * h.z / std::pow(mech.Mech.Class.Height / 12, 3.0f);
+        return 8 * h.x * h.y * h.z / std::pow(mech.Mech.State().Class.Height / 12, 3.0f);
     };
     const auto glowing = [&](float glow) {
         return std::ranges::count_if(parts, [&](const GreyboxPart& part) { return IsNear(part.Emission, glow); });
@@ -196,8 +196,8 @@ void CheckKit(Checker& checker, const MechClass& warden) {
     for (const SectionBox& box : enemy.Boxes) top = std::max(top, box.Centre.y + box.HalfExtents.y);
     CheckReport(checker,
                 fmt::format("an enemy Warden: {} with {} weapons, hit boxes up to {:.1f} m",
-                            enemy.Controller.Class.Name, enemy.Weapons.Mounts.size(), top),
-                enemy.Controller.Class.Name == "Warden" && enemy.Weapons.Mounts.size() == 2 &&
+                            enemy.Controller.State().Class.Name, enemy.Weapons.Mounts.size(), top),
+                enemy.Controller.State().Class.Name == "Warden" && enemy.Weapons.Mounts.size() == 2 &&
                     top > 0.8f * warden.Height && top < warden.Height);
 }
 

@@ -101,10 +101,10 @@ struct BatonSwing {
         Health.Reset(targetClass);
         Heat.Reset(targetClass);
         Heat.Heat = heat;
-        BladeRig rig(PlaceMech(warden), baton, {&Target.Target, 1}, MechSection::LeftArm);
+        BladeRig rig(PlaceMech(warden).State(), baton, {&Target.Target, 1}, MechSection::LeftArm);
         rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
             const DamageResult result =
-                ApplyMeleeHit(Health, nullptr, hit, damage, type, Target.Mech.TorsoHeading, nullptr);
+                ApplyHit(Health, nullptr, hit, damage, type, Target.Mech.State().TorsoHeading, nullptr);
             Heat.AddHeat(HitHeat(result, damage, weapon), HeatSource::Weapons);
         };
         rig.Swing();
@@ -158,7 +158,7 @@ void CheckStunBaton(Checker& checker, const MechClass& warden, const MechClass& 
     const float peak = hot.Heat.Heat;
     hot.Heat.Update(hot.Target.Mech, hot.Health, kCheckStep, false);
     DriveStep(hot.Target.Mech);
-    const bool down = hot.Target.Mech.Stance == MechStance::PoweredDown;
+    const bool down = hot.Target.Mech.State().Stance == MechStance::PoweredDown;
     CheckReport(
         checker,
         fmt::format("a medium at 70 heat: the burst takes it to {:.0f}, shut down: {}", peak, down ? "yes" : "no"),
@@ -171,7 +171,7 @@ void CheckStunBaton(Checker& checker, const MechClass& warden, const MechClass& 
                 fmt::format("a medium 12 m ahead is out of reach: {} hits, heat {:.0f}", far.Hits, far.Heat.Heat),
                 far.Hits == 0 && far.Heat.Heat == 0);
 
-    BladeRig rig(PlaceMech(warden), baton, {}, MechSection::LeftArm);
+    BladeRig rig(PlaceMech(warden).State(), baton, {}, MechSection::LeftArm);
     const bool awayBefore = rig.Weapons.MeleeEngagement < 0;
     float out = 0;
     for (float time = 0; time < 12; time += kCheckStep) {

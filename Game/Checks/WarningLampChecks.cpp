@@ -15,7 +15,7 @@ void CheckWarningLamps(Checker& checker, const MechClass& mechClass) {
     MechHeat heat;
     heat.Reset(mechClass);
     ScreenReadouts readouts;
-    readouts.Mech = &mech;
+    readouts.Mech = &mech.State();
     readouts.Health = &health;
     readouts.Heat = &heat;
 
@@ -101,7 +101,7 @@ struct DrivenControls {
             Controls.Update({.Drive = {input.TurnAxis, input.ThrottleAxis},
                              .AimYawDelta = input.AimYawDelta,
                              .AimPitchDelta = input.AimPitchDelta,
-                             .Throttle = Mech.Throttle,
+                             .Throttle = Mech.State().Throttle,
                              .FullStop = fullStop,
                              .SensorMode = sensorMode,
                              .Order = order,
@@ -129,7 +129,7 @@ void CheckControlDeflections(Checker& checker, const MechClass& mechClass) {
     drive.ThrottleAxis = 1;
     drive.TurnAxis = drive.AimYawDelta = drive.AimPitchDelta = 0.5f;
     driven.Step(drive, 240);
-    const float throttle = driven.Mech.Throttle;
+    const float throttle = driven.Mech.State().Throttle;
     CheckReport(
         checker,
         fmt::format("after 2 s of drive the left stick leans ({:.2f}, {:.2f}) with the input (0.5, 1)", left.x, left.y),

@@ -56,7 +56,7 @@ void CheckRateOfFire(Checker& checker, const MechClass& mechClass, const WeaponD
         duel.Step({.Group1 = true, .Group2 = true});
         cannonShots += cannonMount.Fired;
         laserShots += laserMount.Fired;
-        if (cannonMount.Fired) recoil = duel.Shooter.HitJolt;
+        if (cannonMount.Fired) recoil = duel.Shooter.State().HitJolt;
     }
     CheckReport(checker,
                 fmt::format("held for 8.5 s: cannon fires 3 times (0, 4, 8 s), laser 3 (0, 3, 6 s): {} and {}",
@@ -78,9 +78,9 @@ void CheckRecoil(Checker& checker, const MechClass& mechClass, const WeaponDef& 
     MechController mech = PlaceMech(mechClass);
     DriveStep(mech, {.AimYawDelta = 90});
     mech.Recoil(cannon.RecoilDegrees, cannon.RecoilSeconds);
-    const float before = TorsoTwist(mech);
+    const float before = TorsoTwist(mech.State());
     for (int step = 0; step < 30; ++step) DriveStep(mech);
-    CheckNear(checker, "twist rate while recoiling (half)", (TorsoTwist(mech) - before) * 4,
+    CheckNear(checker, "twist rate while recoiling (half)", (TorsoTwist(mech.State()) - before) * 4,
               0.5f * mechClass.TorsoTwistRate, "deg/s");
 }
 
@@ -118,7 +118,7 @@ void CheckWeapons(Checker& checker, const MechClass& mechClass) {
 
 namespace {
 
-bool IsMuzzleBlocked(const MechController& shooter, const XMFLOAT3& aimPoint, std::span<const Aabb> buildings = {}) {
+bool IsMuzzleBlocked(const MechState& shooter, const XMFLOAT3& aimPoint, std::span<const Aabb> buildings = {}) {
     std::array<SectionBox, 9> boxes;
     shooter.SectionBoxes(boxes);
     Engine::CollisionWorld world;
@@ -129,16 +129,17 @@ bool IsMuzzleBlocked(const MechController& shooter, const XMFLOAT3& aimPoint, st
 
 void CheckMuzzle(Checker& checker, const MechClass& mechClass, const WeaponDef& cannon) {
     const MechController shooter = PlaceMech(mechClass);
-    const XMFLOAT3 muzzle = BodyPoint(shooter, MechSection::RightArm);
+    const XMFLOAT3 muzzle = BodyPoint(shooter.State(), MechSection::RightArm);
     const Aabb near{{-10, 0, muzzle.z + 5}, {10, 20, muzzle.z + 6}};
     const Aabb far{{-10, 0, muzzle.z + 50}, {10, 20, muzzle.z + 51}};
     const XMFLOAT3 ahead = Ahead(muzzle, 0, 200);
-    CheckReport(checker, "blocked: a building 5 m in front of the muzzle", IsMuzzleBlocked(shooter, ahead, {&near, 1}));
+    CheckReport(checker, "blocked: a building 5 m in front of the muzzle",
+                IsMuzzleBlocked(shooter.State(), ahead, {&near, 1}));
     CheckReport(checker, "not blocked: a building 50 m out (the shot just hits it)",
-                !IsMuzzleBlocked(shooter, ahead, {&far, 1}));
-    CheckReport(checker, "not blocked: open ground ahead", !IsMuzzleBlocked(shooter, ahead));
+                !IsMuzzleBlocked(shooter.State(), ahead, {&far, 1}));
+    CheckReport(checker, "not blocked: open ground ahead", !IsMuzzleBlocked(shooter.State(), ahead));
     CheckReport(checker, "blocked: aiming behind, through the mech's own body",
-                IsMuzzleBlocked(shooter, {0, muzzle.y, -50}));
+                IsMuzzleBlocked(shooter.State(), {0, muzzle.y, -50}));
 
     Engine::CollisionWorld world;
     BuildBoxColliders(world, {&near, 1});
@@ -157,13 +158,13 @@ MechController Braced(const MechClass& mechClass) {
 }
 
 void CheckSpread(Checker& checker, const MechClass& mechClass, const WeaponDef& cannon) {
-    CheckNear(checker, "spread standing", MotionSpreadOf(PlaceMech(mechClass)), 1, "x");
-    CheckNear(checker, "spread at full speed", MotionSpreadOf(AtTopSpeed(mechClass)), 1.5f, "x");
+    CheckNear(checker, "spread standing", MotionSpreadOf(PlaceMech(mechClass).State()), 1, "x");
+    CheckNear(checker, "spread at full speed", MotionSpreadOf(AtTopSpeed(mechClass).State()), 1.5f, "x");
     MechController walking = PlaceMech(mechClass);
     walking.SetThrottle(1 / 3.0f);
     DriveFor(walking, 20);
-    CheckNear(checker, "spread at 1/3 throttle (not above it)", MotionSpreadOf(walking), 1, "x");
-    CheckNear(checker, "spread braced", MotionSpreadOf(Braced(mechClass)), 0.75f, "x");
+    CheckNear(checker, "spread at 1/3 throttle (not above it)", MotionSpreadOf(walking.State()), 1, "x");
+    CheckNear(checker, "spread braced", MotionSpreadOf(Braced(mechClass).State()), 0.75f, "x");
 
     MechController running = AtTopSpeed(mechClass);
     WeaponSystem weapons;
@@ -179,7 +180,7 @@ void CheckCone(Checker& checker, const MechClass& mechClass, WeaponDef cannon) {
     cannon.Ammo = 0;
     cannon.CooldownSeconds = 0;
     MechController shooter = PlaceMech(mechClass);
-    const XMFLOAT3 muzzle = BodyPoint(shooter, MechSection::RightArm), aimPoint = Ahead(muzzle, 500, 500);
+    const XMFLOAT3 muzzle = BodyPoint(shooter.State(), MechSection::RightArm), aimPoint = Ahead(muzzle, 500, 500);
     const XMFLOAT3 aim = Engine::Normalize(aimPoint - muzzle);
     WeaponSystem weapons;
     weapons.SetMounts({MakeMount(cannon, MechSection::RightArm, 1)});
@@ -213,5 +214,6 @@ void CheckMuzzleAndSpread(Checker& checker, const MechClass& mechClass) {
     Duel braced(mechClass, {MakeMount(cannon, MechSection::RightArm, 1)});
     braced.Shooter = Braced(mechClass);
     braced.Step({.Group1 = true});
-    CheckNear(checker, "braced cannon recoil (60%)", braced.Shooter.HitJolt, 0.6f * cannon.RecoilDegrees, "deg");
+    CheckNear(checker, "braced cannon recoil (60%)", braced.Shooter.State().HitJolt, 0.6f * cannon.RecoilDegrees,
+              "deg");
 }

@@ -24,7 +24,7 @@ const char* FeedName(FeedSlot slot) {
 }
 
 /// From the lens outward, with +y up.
-XMFLOAT4X4 ViewFrom(const MechController& mech, const CockpitCamera& camera, const XMFLOAT3& position) {
+XMFLOAT4X4 ViewFrom(const MechState& mech, const CockpitCamera& camera, const XMFLOAT3& position) {
     const XMFLOAT3 local = camera.Direction();
     const XMVECTOR direction = XMVector3Normalize(
         XMVector3TransformNormal(XMVectorSet(local.x, local.y, local.z, 0), CockpitCabinTransform(mech)));

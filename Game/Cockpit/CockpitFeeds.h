@@ -20,7 +20,7 @@ class CockpitFeeds {
 public:
     /// What decides about the pictures of a frame.
     struct Request {
-        const MechController& Mech;
+        const MechState& Mech;
         const CockpitDef& Cockpit;
         std::span<const SectionBox> Boxes;
         const CameraHealth& Cameras;

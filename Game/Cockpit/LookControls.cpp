@@ -27,7 +27,7 @@ float StepTowards(float from, float to, float largest) {
 
 } // namespace
 
-void LookControls::Update(const GameStep& step, const MechController& mech, ChaseCamera& camera, PadLayer& layer,
+void LookControls::Update(const GameStep& step, const MechState& mech, ChaseCamera& camera, PadLayer& layer,
                           MechInput& drive) {
     const bool inCockpit = camera.View == ViewMode::Cockpit, pad = step.Input.UsingPad;
     ReadFreeLookKey(step, inCockpit);
@@ -97,8 +97,8 @@ void LookControls::SetPadLayer(bool up, PadLayer& layer, Engine::InputSystem& in
 }
 
 /// About a mech that stands, the look turns the camera instead of the torso.
-void LookControls::OrbitStandingMech(const GameStep& step, const MechController& mech, ChaseCamera& camera,
-                                     bool layerUp, MechInput& drive) const {
+void LookControls::OrbitStandingMech(const GameStep& step, const MechState& mech, ChaseCamera& camera, bool layerUp,
+                                     MechInput& drive) const {
     const bool idle = m_Player.Camera.IdleOrbit && !layerUp && ShouldIdleOrbit(drive, mech, camera.Tuning);
     camera.CountIdle(step.Dt, idle);
     if (!camera.Orbiting) return;

@@ -4,7 +4,7 @@
 #include "World/GameStep.h"
 
 class ChaseCamera;
-class MechController;
+struct MechState;
 class PadLayer;
 struct GameOptions;
 struct MechInput;
@@ -17,8 +17,7 @@ public:
     LookControls(const GameOptions& options, const PlayerOptions& player) : m_Options(options), m_Player(player) {}
 
     /// Before the game step. The pad's View button raises the layer while it is held in the cockpit.
-    void Update(const GameStep& step, const MechController& mech, ChaseCamera& camera, PadLayer& layer,
-                MechInput& drive);
+    void Update(const GameStep& step, const MechState& mech, ChaseCamera& camera, PadLayer& layer, MechInput& drive);
     /// Whether the player asks for the other view in this frame.
     bool TogglesView(const Engine::InputSystem& input) const;
 
@@ -26,7 +25,7 @@ private:
     void ReadFreeLookKey(const GameStep& step, bool inCockpit);
     void ReadGestures(const GameStep& step, float holdSeconds, bool inCockpit);
     void SetPadLayer(bool up, PadLayer& layer, Engine::InputSystem& input);
-    void OrbitStandingMech(const GameStep& step, const MechController& mech, ChaseCamera& camera, bool layerUp,
+    void OrbitStandingMech(const GameStep& step, const MechState& mech, ChaseCamera& camera, bool layerUp,
                            MechInput& drive) const;
     void TurnHead(const GameStep& step, ChaseCamera& camera, MechInput& drive) const;
 

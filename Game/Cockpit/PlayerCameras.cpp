@@ -37,7 +37,7 @@ void PlayerCameras::HoldHatchesOpen(const Battlefield& battlefield) {
 
 void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view, const Battlefield& battlefield) {
     MechController& mech = player.Mech.Controller;
-    const CockpitDef& cockpit = CockpitFor(mech.Class.Name);
+    const CockpitDef& cockpit = CockpitFor(mech.State().Class.Name);
     // Another mech, or the same one made whole, has all its cameras.
     const bool otherMech = std::exchange(m_Cockpit, &cockpit) != &cockpit;
     if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements || otherMech)
@@ -48,14 +48,14 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     Damage.Update(step.Dt, cockpit, Health, player.Mech.Health, config);
     ReportChanges(step, player);
 
-    m_HatchOpen = mech.HatchOpen;
+    m_HatchOpen = mech.State().HatchOpen;
     const bool byEye = IsHatchOpen();
     for (const Fighter& fighter : battlefield.Fighters())
         if (fighter.Weapons) CheckBlasts(fighter.Weapons->Impacts, step, player);
     MoveHatch(step, player);
     if (byEye) view.SelectedCamera = -1;
-    m_HatchOpen = mech.HatchOpen;
-    player.Mech.Cameras = ReportCameras(mech, cockpit, Health);
+    m_HatchOpen = mech.State().HatchOpen;
+    player.Mech.Cameras = ReportCameras(mech.State(), cockpit, Health);
     player.Mech.Sounds.PlayCameraStatic(byEye ? 0 : ViewCamera(view).StaticStrength());
 }
 
@@ -92,7 +92,7 @@ void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, con
 }
 
 void PlayerCameras::HitHead(float damage, const GameStep& step, const Player& player, const Battlefield& battlefield) {
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     Hit hit{.Point = mech.Position, .TargetId = kPlayerId, .Section = MechSection::Head};
     for (const SectionBox& box : player.Mech.Boxes)
         if (box.Section == MechSection::Head) hit.Point = box.Centre;
@@ -129,7 +129,7 @@ void PlayerCameras::ReportChanges(const GameStep& step, Player& player) {
 
 void PlayerCameras::CheckBlasts(std::span<const ShotImpact> impacts, const GameStep& step, const Player& player) {
     const CameraDamageConfig& config = LoadCameraDamage();
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     for (const ShotImpact& impact : impacts) {
         if (!(impact.BlastRadius > 0)) continue;
         if (Damage.DazzleCameras(mech, player.Mech.Boxes, *m_Cockpit, Health, impact.Point, config))

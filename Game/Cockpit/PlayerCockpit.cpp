@@ -112,7 +112,7 @@ void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const
     Controls.Update({.Drive = stick("Drive"),
                      .AimYawDelta = drive.AimYawDelta,
                      .AimPitchDelta = drive.AimPitchDelta,
-                     .Throttle = player.Mech.Controller.Throttle,
+                     .Throttle = player.Mech.Controller.State().Throttle,
                      .FullStop = drive.FullStop,
                      .SensorMode = player.IsKyrell() ? player.Targeting.Sensors.Mode : 0,
                      .Order = m_Order,
@@ -155,7 +155,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
     }
     m_Order = -1;
 
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     const StartupState& startup = player.Mech.Heat.Startup;
     const KyrellControlModel* kyrell = player.Controls.Kyrell();
     const bool striking = player.Mech.IsStriking();
@@ -183,7 +183,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
 
 // ---- The picture ----
 
-void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechController& mech, const MechHeat& heat,
+void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, const MechHeat& heat,
                                 const ChaseCamera& camera) const {
     if (!camera.IsInCabin()) return;
     DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);

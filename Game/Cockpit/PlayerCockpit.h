@@ -14,7 +14,7 @@
 #include <vector>
 
 class ChaseCamera;
-class MechController;
+struct MechState;
 class MechHeat;
 class Player;
 class PlayerView;
@@ -37,7 +37,7 @@ public:
     /// What happened shows in the pilot's hands and body.
     void Hear(const Feedback& feedback);
     /// The cabin around the view, with the pilot in it; nothing in the chase view.
-    void AppendDraws(Engine::SceneView& view, const MechController& mech, const MechHeat& heat,
+    void AppendDraws(Engine::SceneView& view, const MechState& mech, const MechHeat& heat,
                      const ChaseCamera& camera) const;
     /// What the pilot has between himself and the screens: his body, the grips and the consoles' controls.
     void AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const;

@@ -48,7 +48,7 @@ void PlayerLenses::Refit(const std::string& unit, const WeatherPreset& weather, 
 void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield& battlefield,
                         const Engine::Camera& camera, int maxDrops) {
     const CostMeter::Scope scope(Cost);
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     Refit(mech.Class.Name, battlefield.Weather.Preset(), maxDrops);
     m_Clock += step.Dt;
     const float yaw = camera.Yaw * kDegreesPerRadian, turn = Wrap180(yaw - std::exchange(m_LastYaw, yaw));
@@ -61,7 +61,7 @@ void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield&
                 if (!impact.HitTarget && !impact.Beam && !impact.Melee)
                     blasts.push_back({impact.Point, impact.BlastRadius});
         if (fighter.Mech && fighter.Id != kPlayerId)
-            for (const FootstepEvent& footstep : fighter.Mech->Footsteps)
+            for (const FootstepEvent& footstep : fighter.Mech->State().Footsteps)
                 if (footstep.Strength >= 0.5f) footfalls.push_back(footstep.Position);
     }
     const Engine::InputAction* key = step.Input.FindAction("CleanLens");
@@ -102,9 +102,10 @@ bool PlayerLenses::ScriptMudSplash(const GameStep& step, const Player& player, c
     if (m_SplashStage == 0 && m_Clock >= 1.5f) {
         m_SplashStage = 1;
         const float distance = *m_Options.MudSplash;
-        blasts.push_back({{camera.Position.x + std::sin(camera.Yaw) * distance, player.Mech.Controller.Position.y,
-                           camera.Position.z + std::cos(camera.Yaw) * distance},
-                          8});
+        blasts.push_back(
+            {{camera.Position.x + std::sin(camera.Yaw) * distance, player.Mech.Controller.State().Position.y,
+              camera.Position.z + std::cos(camera.Yaw) * distance},
+             8});
         LogGame("Lens: a bazooka round lands {:.0f} m ahead (--mud-splash)", distance);
     } else if ((m_SplashStage == 1 && m_Clock >= 4) || (m_SplashStage == 2 && m_Clock >= 8.5f)) {
         ++m_SplashStage;

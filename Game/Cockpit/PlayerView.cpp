@@ -58,7 +58,7 @@ void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) 
 }
 
 void PlayerView::LookAround(const GameStep& step, Player& player, MechInput& drive) {
-    m_Look.Update(step, player.Mech.Controller, Chase, player.Controls.Layer, drive);
+    m_Look.Update(step, player.Mech.Controller.State(), Chase, player.Controls.Layer, drive);
 }
 
 void PlayerView::Feel(const Feedback& feedback) {
@@ -71,7 +71,7 @@ void PlayerView::Follow(float dt, const Player& player, const Battlefield& battl
     if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements) Chase.HasPrevious = false;
     Unit = player.Mech.Class().Name;
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;
-    Chase.Update(dt, player.Mech.Controller, &battlefield.World.Collision, m_Settings.CameraShake);
+    Chase.Update(dt, player.Mech.Controller.State(), &battlefield.World.Collision, m_Settings.CameraShake);
     Chase.MakeCamera(Camera);
 }
 

@@ -51,7 +51,7 @@ Engine::Entity MechEntity(int id) {
     return {static_cast<std::uint32_t>(id), kMechTag};
 }
 
-std::array<XMFLOAT4X4, 4> MechPartMatrices(const MechController& mech, const ArmAngles& arms,
+std::array<XMFLOAT4X4, 4> MechPartMatrices(const MechState& mech, const ArmAngles& arms,
                                            const std::array<XMFLOAT3, 2>& armPivots) {
     const XMMATRIX place =
         XMMatrixTranslation(mech.Position.x, mech.Position.y + mech.CockpitHeight(), mech.Position.z);
@@ -70,17 +70,17 @@ std::array<XMFLOAT4X4, 4> MechPartMatrices(const MechController& mech, const Arm
     return parts;
 }
 
-void BuildMechHitboxDef(MechHitboxSet& set, const MechController& mech) {
+void BuildMechHitboxDef(MechHitboxSet& set, const MechState& mech) {
     // The class at rest at the origin is the bind pose.
     MechController rest;
     rest.Reset(mech.Class, {}, 0);
     std::array<SectionBox, 9> boxes;
-    rest.SectionBoxes(boxes);
+    rest.State().SectionBoxes(boxes);
     for (int i = 0; i < 2; ++i) {
-        set.ArmPivots[static_cast<std::size_t>(i)] = ShoulderPoint(rest, MechSection::LeftArm + i);
-        set.ArmPivots[static_cast<std::size_t>(i)].y -= rest.CockpitHeight();
+        set.ArmPivots[static_cast<std::size_t>(i)] = ShoulderPoint(rest.State(), MechSection::LeftArm + i);
+        set.ArmPivots[static_cast<std::size_t>(i)].y -= rest.State().CockpitHeight();
     }
-    const auto parts = MechPartMatrices(rest, {}, set.ArmPivots);
+    const auto parts = MechPartMatrices(rest.State(), {}, set.ArmPivots);
 
     set.Skeleton = {};
     for (std::size_t i = 0; i < parts.size(); ++i) {
@@ -125,7 +125,7 @@ MechHitboxSet::~MechHitboxSet() {
     if (System) System->Unregister(Registration.Owner);
 }
 
-void MechHitboxSet::Pose(const MechController& mech, const ArmAngles& arms) {
+void MechHitboxSet::Pose(const MechState& mech, const ArmAngles& arms) {
     const auto parts = MechPartMatrices(mech, arms, ArmPivots);
     for (std::size_t i = 0; i < JointMatrices.size(); ++i)
         XMStoreFloat4x4(&JointMatrices[i], XMLoadFloat4x4(&Skeleton.Joints[i].InverseBind) * XMLoadFloat4x4(&parts[i]));
@@ -137,7 +137,7 @@ void MechHitboxSet::Pose(const MechController& mech, const ArmAngles& arms) {
 }
 
 bool EnsureMechHitboxes(std::unique_ptr<MechHitboxSet>& slot, Engine::CollisionWorld& world, Engine::Entity entity,
-                        const MechController& mech, const ArmAngles& arms) {
+                        const MechState& mech, const ArmAngles& arms) {
     if (!slot) slot = std::make_unique<MechHitboxSet>();
     MechHitboxSet& set = *slot;
     const bool rebuild =
@@ -168,7 +168,7 @@ bool EnsureMechHitboxes(std::unique_ptr<MechHitboxSet>& slot, Engine::CollisionW
 }
 
 MechHitboxSet* RegisterMechHitboxes(MechHitboxTable& table, Engine::CollisionWorld& world, int id,
-                                    const MechController& mech, const ArmAngles& arms, const MechHealth* health,
+                                    const MechState& mech, const ArmAngles& arms, const MechHealth* health,
                                     std::string_view name) {
     MechHitboxTable::Entry& entry = table.Sets[id];
     entry.Seen = true;

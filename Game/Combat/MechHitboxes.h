@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-class MechController;
+struct MechState;
 class MechHealth;
 
 /// How far the left and the right arm are turned towards the front, in degrees; see WeaponSystem::ArmAngle.
@@ -30,7 +30,7 @@ struct MechHitboxSet {
     MechHitboxSet(const MechHitboxSet&) = delete;
     MechHitboxSet& operator=(const MechHitboxSet&) = delete;
 
-    void Pose(const MechController& mech, const ArmAngles& arms);
+    void Pose(const MechState& mech, const ArmAngles& arms);
     bool IsBuilt() const { return Hitboxes.World != nullptr; }
 
     std::string Name; ///< Of the class that it was built for.
@@ -63,7 +63,7 @@ Engine::Entity MechEntity(int id);
 
 /// Registers and poses a mech; its health, when given, is copied into the zones.
 MechHitboxSet* RegisterMechHitboxes(MechHitboxTable& table, Engine::CollisionWorld& world, int id,
-                                    const MechController& mech, const ArmAngles& arms = {},
+                                    const MechState& mech, const ArmAngles& arms = {},
                                     const MechHealth* health = nullptr, std::string_view name = {});
 /// Drops the mechs that weren't registered since the last call.
 void PruneMechHitboxes(MechHitboxTable& table);
@@ -72,8 +72,8 @@ MechHitboxSet* FindMechHitboxes(MechHitboxTable& table, int id);
 
 /// Builds the set anew when the mech's class or world changed, then poses it. True when it was built.
 bool EnsureMechHitboxes(std::unique_ptr<MechHitboxSet>& set, Engine::CollisionWorld& world, Engine::Entity entity,
-                        const MechController& mech, const ArmAngles& arms);
-void BuildMechHitboxDef(MechHitboxSet& set, const MechController& mech);
+                        const MechState& mech, const ArmAngles& arms);
+void BuildMechHitboxDef(MechHitboxSet& set, const MechState& mech);
 /// The legs, the torso, the left and the right arm, in the world.
-std::array<DirectX::XMFLOAT4X4, 4> MechPartMatrices(const MechController& mech, const ArmAngles& arms,
+std::array<DirectX::XMFLOAT4X4, 4> MechPartMatrices(const MechState& mech, const ArmAngles& arms,
                                                     const std::array<DirectX::XMFLOAT3, 2>& armPivots);

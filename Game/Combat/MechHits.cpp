@@ -26,10 +26,17 @@ float HeatOf(const IncomingHit& hit, const DamageResult& result) {
 DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
                      const IncomingHit& hit) {
     const DamageResult result =
-        ApplyMeleeHit(health, shields, hit.Where, hit.Damage, hit.Type, mech.TorsoHeading, &mech);
+        ApplyHit(health, shields, hit.Where, hit.Damage, hit.Type, mech.State().TorsoHeading, &mech.State());
     heat.AddHeat(HeatOf(hit, result), HeatSource::Hits);
     if (hit.Weapon) mech.Knockback(hit.Where, *hit.Weapon);
     return result;
+}
+
+void RepairMech(const MechClass& mechClass, MechHealth& health, MechHeat& heat, WeaponSystem& weapons) {
+    health.Reset(mechClass);
+    heat.Reset(mechClass);
+    for (WeaponMount& mount : weapons.Mounts) mount.ShieldHealth = mount.Def.ShieldArmor;
+    weapons.RefillMagazines();
 }
 
 LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result) {
@@ -63,7 +70,7 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     HitLine line;
     line.Weapon = weapon.Name;
     line.Dummy = number;
-    line.IsBurn = weapon.Is(WeaponKind::Beam);
+    line.IsBurn = weapon.Burns();
     line.Motion = DummyMotionName(dummy.Motion);
     line.Section = hit.Where.Section;
     line.Facing = hit.Where.Facing;
@@ -74,7 +81,7 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     line.Destroyed = result.MechDestroyed;
     range.Log.Add(line, range.Clock);
 
-    const bool notable = !weapon.Is(WeaponKind::Beam) || result.SectionDestroyed;
+    const bool notable = !weapon.Burns() || result.SectionDestroyed;
     report.Confirm = notable;
     report.Status = fmt::format("{} hit dummy {}: {} ({}){}{}", weapon.Name, number, SectionName(hit.Where.Section),
                                 FacingName(hit.Where.Facing), result.SectionDestroyed ? ", section destroyed" : "",
@@ -91,12 +98,12 @@ std::optional<Hit> CastTestShot(const TargetDummies& dummies, const HitTarget& p
     const TargetDummy* nearest = nullptr;
     for (const TargetDummy& dummy : dummies.Dummies) {
         if (!dummy.IsAlive()) continue;
-        if (!nearest || GroundDistance(dummy.Controller.Position, playerPosition) <
-                            GroundDistance(nearest->Controller.Position, playerPosition))
+        if (!nearest || GroundDistance(dummy.Controller.State().Position, playerPosition) <
+                            GroundDistance(nearest->Controller.State().Position, playerPosition))
             nearest = &dummy;
     }
     if (!nearest) return std::nullopt;
-    const XMFLOAT3 eye = PilotEye(nearest->Controller);
+    const XMFLOAT3 eye = PilotEye(nearest->Controller.State());
     const XMFLOAT3 way = TargetPoint(player.SectionBoxes(), playerPosition) - eye;
     if (muzzle) *muzzle = eye;
     const std::optional<Hit> hit =

@@ -19,14 +19,14 @@ struct IncomingHit {
     float FullDamage = 0;              ///< 0: this isn't a share.
     const WeaponDef* Weapon = nullptr; ///< None for test shots.
     int Attacker = -1;
-    std::string_view Faction; ///< Of a ground unit that attacks: mechs are known by their id.
+    std::string_view Faction; ///< Of an attacker who isn't on the player's side.
     DirectX::XMFLOAT3 From;   ///< Where the attacker stands.
     float SurpriseFactor = 1; ///< Of the damage to somebody who never noticed the attacker.
 
-    /// Shares make no messages of their own. A beam burns in shares, one a frame.
+    bool Burns() const { return Weapon && Weapon->Burns(); }
+    /// Shares make no messages of their own.
     bool IsWhole() const {
-        const bool burns = Weapon && Weapon->Is(WeaponKind::Beam);
-        const float full = FullDamage > 0 || !burns ? FullDamage : Weapon->Damage;
+        const float full = FullDamage > 0 || !Burns() ? FullDamage : Weapon->Damage;
         return !(full > 0) || Damage >= full;
     }
 };
@@ -34,6 +34,9 @@ struct IncomingHit {
 /// Applies a hit through the mech's shields to its armour, structure, heat and balance.
 DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
                      const IncomingHit& hit);
+
+/// As new: armour, structure, heat, coolant, shields and magazines.
+void RepairMech(const MechClass& mechClass, MechHealth& health, MechHeat& heat, WeaponSystem& weapons);
 
 /// What the player's sight tells of a hit on a mech.
 LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result);

@@ -91,14 +91,15 @@ int PowerMenu::System() const {
 std::optional<DummyApproach> FindApproach(const TargetDummies& dummies, const DirectX::XMFLOAT3& player,
                                           std::span<const WeaponMount> mounts, float range) {
     if (dummies.Dummies.empty()) return std::nullopt;
-    const TargetDummy& dummy = *std::ranges::min_element(
-        dummies.Dummies, {}, [&player](const TargetDummy& d) { return GroundDistance(d.Controller.Position, player); });
+    const TargetDummy& dummy = *std::ranges::min_element(dummies.Dummies, {}, [&player](const TargetDummy& d) {
+        return GroundDistance(d.Controller.State().Position, player);
+    });
     if (!(range > 0)) {
         range = 9;
         for (const WeaponMount& mount : mounts)
             if (mount.Def.Is(WeaponKind::Melee)) range = std::min(range, mount.Def.Reach);
     }
-    const MechController& mech = dummy.Controller;
+    const MechState& mech = dummy.Controller.State();
     const GroundVector ahead = ForwardOf(mech.TorsoHeading) * range;
     return DummyApproach{{mech.Position.x + ahead.X, 0, mech.Position.z + ahead.Z}, Wrap180(mech.TorsoHeading + 180)};
 }

@@ -2,7 +2,7 @@
 
 #include "Combat/Targeting.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
 
@@ -49,7 +49,7 @@ void ToggleShields(WeaponSystem& weapons) {
     HoldShields(weapons, !weapons.ShieldHeld());
 }
 
-XMFLOAT3 FindAimPoint(const XMFLOAT3& camera, const MechController& mech, const ShotWorld& world) {
+XMFLOAT3 FindAimPoint(const XMFLOAT3& camera, const MechState& mech, const ShotWorld& world) {
     constexpr float kConvergence = 150; ///< Metres ahead of the pilot where camera and eye look at the same point.
     const float pitch = mech.AimPitch * kRadiansPerDegree;
     const GroundVector forward = ForwardOf(mech.SightHeading) * std::cos(pitch);

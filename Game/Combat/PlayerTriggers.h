@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-class MechController;
+struct MechState;
 
 // From the player's keys and sight to shots, and from shots to what the player feels.
 
@@ -47,7 +47,7 @@ void ToggleShields(WeaponSystem& weapons);
 void HoldShields(WeaponSystem& weapons, bool raised);
 
 /// Where the sight ends: the camera looks through the point that the pilot aims at, onto the first thing there.
-DirectX::XMFLOAT3 FindAimPoint(const DirectX::XMFLOAT3& camera, const MechController& mech, const ShotWorld& world);
+DirectX::XMFLOAT3 FindAimPoint(const DirectX::XMFLOAT3& camera, const MechState& mech, const ShotWorld& world);
 
 /// What the pad's motors do.
 struct PadRumble {

@@ -28,7 +28,7 @@ std::optional<std::size_t> FindBashShield(const WeaponSystem& weapons) {
 }
 
 std::optional<ShieldCharge::Contact> ShieldCharge::Update(float dt, bool wanted, WeaponSystem& weapons,
-                                                          const MechController& mech, const ShotWorld& world) {
+                                                          const MechState& mech, const ShotWorld& world) {
     const std::optional<std::size_t> index = FindBashShield(weapons);
     const GroundVector velocity = mech.Velocity();
     const float speed = velocity.Length();
@@ -62,7 +62,7 @@ void BashLevel(const ShieldCharge::Contact& contact, const WeaponSystem& weapons
     LogGame("Shield bash: into the level at {:.1f} m/s, stopped (no damage)", contact.Velocity.Length());
 }
 
-float BashStrikeDamage(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, const MechController& mech,
+float BashStrikeDamage(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, const MechState& mech,
                        const BashTarget& target) {
     const float damage =
         BashDamage(weapons.Mounts[contact.Shield].Def, ClosingSpeed(contact, target), mech.Class.Mass, target.Mass);
@@ -81,7 +81,7 @@ void SettleBash(const ShieldCharge::Contact& contact, WeaponSystem& weapons, Mec
         "Shield bash: {} on target {} ({}, {}) at {:.1f} m/s closing, {:.0f} t on {:.0f} t: {:.1f} damage, knockback "
         "{:.1f} m, stagger {:.2f} s; heat +{:.1f}, the shield's pool {:.0f}",
         shield.Name, contact.Where.TargetId, SectionName(contact.Where.Section), FacingName(contact.Where.Facing),
-        ClosingSpeed(contact, target), mech.Class.Mass, target.Mass, damage,
+        ClosingSpeed(contact, target), mech.State().Class.Mass, target.Mass, damage,
         KnockbackAmount(BashWeapon(shield), target.Mass), shield.BashStaggerSeconds, shield.BashHeat,
         mount.ShieldHealth);
 }

@@ -7,6 +7,7 @@
 #include <optional>
 
 class MechController;
+struct MechState;
 
 /// The player's shield bash: a charge behind a raised shield, which ends in whatever stands in the way.
 class ShieldCharge {
@@ -19,7 +20,7 @@ public:
     };
 
     /// Arms or disarms the charge and gives what the shield ran into in this frame.
-    std::optional<Contact> Update(float dt, bool wanted, WeaponSystem& weapons, const MechController& mech,
+    std::optional<Contact> Update(float dt, bool wanted, WeaponSystem& weapons, const MechState& mech,
                                   const ShotWorld& world);
     bool IsArmed() const { return m_Armed; }
 
@@ -41,7 +42,7 @@ struct BashTarget {
     bool IsLightVehicle = false; ///< A bash always destroys one.
 };
 /// The strike's damage; 0 when it was too slow to hurt.
-float BashStrikeDamage(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, const MechController& mech,
+float BashStrikeDamage(const ShieldCharge::Contact& contact, const WeaponSystem& weapons, const MechState& mech,
                        const BashTarget& target);
 /// What the strike does to the striking mech, and the log's line about it.
 void SettleBash(const ShieldCharge::Contact& contact, WeaponSystem& weapons, MechController& mech,

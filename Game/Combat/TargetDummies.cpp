@@ -35,7 +35,7 @@ void TargetDummies::Reset() {
         dummy.Controller.Reset(Class, placement.Position, heading);
         dummy.Health.Reset(Class);
         dummy.Heat.Reset(Class);
-        dummy.Controller.SectionBoxes(dummy.Boxes);
+        dummy.Controller.State().SectionBoxes(dummy.Boxes);
     }
 }
 
@@ -45,10 +45,10 @@ void TargetDummies::SetFacing(DummyFacing facing, const DirectX::XMFLOAT3& faceP
     for (std::size_t i = 0; i < std::min(Dummies.size(), Placements.size()); ++i) {
         TargetDummy& dummy = Dummies[i];
         if (dummy.Motion != DummyMotion::Static || !dummy.IsAlive()) continue;
-        const DirectX::XMFLOAT3 position = dummy.Controller.Position;
+        const DirectX::XMFLOAT3 position = dummy.Controller.State().Position;
         dummy.Controller.Reset(Class, position, HeadingOf(Placements[i]));
         dummy.Controller.SetFactors(dummy.Health.SpeedCap());
-        dummy.Controller.SectionBoxes(dummy.Boxes);
+        dummy.Controller.State().SectionBoxes(dummy.Boxes);
     }
 }
 
@@ -65,17 +65,18 @@ MechInput TargetDummies::Drive(TargetDummy& dummy, const DummyPlacement& placeme
     // Turn back in time to come to a stand at the end of the track.
     MechController& mech = dummy.Controller;
     const GroundVector track = ForwardOf(placement.Heading);
-    const GroundVector offset{mech.Position.x - placement.Position.x, mech.Position.z - placement.Position.z};
+    const GroundVector offset{mech.State().Position.x - placement.Position.x,
+                              mech.State().Position.z - placement.Position.z};
     const float half = placement.PatrolLength * 0.5f;
     const float braking = Class.TopSpeed() / std::max(0.1f, Class.BrakeFraction * Class.AccelerationSeconds);
-    const float stopping = mech.Speed * mech.Speed / (2 * std::max(0.1f, braking)) + 0.5f;
+    const float stopping = mech.State().Speed * mech.State().Speed / (2 * std::max(0.1f, braking)) + 0.5f;
     if (stopping >= half - offset.Dot(track) * dummy.PatrolDirection) dummy.PatrolDirection = -dummy.PatrolDirection;
 
     const GroundVector way = track * (half * dummy.PatrolDirection) - offset;
-    const float relative = Wrap180(std::atan2(way.X, way.Z) * kDegreesPerRadian - mech.LegHeading);
+    const float relative = Wrap180(std::atan2(way.X, way.Z) * kDegreesPerRadian - mech.State().LegHeading);
     if (std::abs(relative) > 20) {
         mech.SetThrottle(0);
-        if (std::abs(mech.Speed) < 0.2f) input.TurnAxis = relative > 0 ? 1.0f : -1.0f;
+        if (std::abs(mech.State().Speed) < 0.2f) input.TurnAxis = relative > 0 ? 1.0f : -1.0f;
     } else {
         mech.SetThrottle(2.0f / 3);
         input.TurnAxis = Limit(relative / 10, -1, 1);
@@ -90,7 +91,7 @@ void TargetDummies::Update(float dt, std::span<const Aabb> obstacles, float half
         dummy.Heat.Update(dummy.Controller, dummy.Health, dt, false);
         const MechInput input = Drive(dummy, Placements[i]);
         dummy.Controller.Update(dt, input, obstacles, halfExtent);
-        dummy.Controller.SectionBoxes(dummy.Boxes);
+        dummy.Controller.State().SectionBoxes(dummy.Boxes);
     }
 }
 
@@ -102,7 +103,7 @@ std::vector<HitTarget> TargetDummies::Targets() const {
         target.Id = kFirstDummyId + static_cast<int>(targets.size()) - 1;
         target.Boxes = dummy.Boxes.data();
         target.BoxCount = dummy.Boxes.size();
-        target.Heading = dummy.Controller.TorsoHeading;
+        target.Heading = dummy.Controller.State().TorsoHeading;
     }
     return targets;
 }

@@ -1,6 +1,6 @@
 #include "Combat/Targeting.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Mech/WorldCast.h"
 #include "Physics/VectorMath.h"
 
@@ -81,7 +81,7 @@ void KeepTarget(TargetSelection& selection, std::span<const TargetContact> conta
     if (selection.DestroyedSeconds >= kKeepDestroyedSeconds) selection.Clear();
 }
 
-XMFLOAT3 PilotEye(const MechController& mech) {
+XMFLOAT3 PilotEye(const MechState& mech) {
     return {mech.Position.x, mech.Position.y + mech.CurrentHeight() * kEyeHeight, mech.Position.z};
 }
 
@@ -98,7 +98,7 @@ bool HasClearSight(const XMFLOAT3& eye, const XMFLOAT3& point, const Engine::Col
     return !hit || hit->Distance >= distance - 0.5f;
 }
 
-TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechController& mech, bool destroyed,
+TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechState& mech, bool destroyed,
                           const XMFLOAT3& eye, const Engine::CollisionWorld* world) {
     const XMFLOAT3 point = TargetPoint(boxes, mech.Position);
     return {id, point, destroyed, HasClearSight(eye, point, world)};

@@ -9,7 +9,7 @@
 namespace Engine {
 class CollisionWorld;
 }
-class MechController;
+struct MechState;
 struct SectionBox;
 
 // How pilots pick a target from what lies ahead of them.
@@ -46,14 +46,14 @@ void KeepTarget(TargetSelection& selection, std::span<const TargetContact> conta
                 float dt);
 
 /// Where a pilot's eye is.
-DirectX::XMFLOAT3 PilotEye(const MechController& mech);
+DirectX::XMFLOAT3 PilotEye(const MechState& mech);
 /// The middle of the centre torso, or the fallback without one.
 DirectX::XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const DirectX::XMFLOAT3& fallback);
 /// Whether nothing of the level stands between an eye and a point.
 bool HasClearSight(const DirectX::XMFLOAT3& eye, const DirectX::XMFLOAT3& point, const Engine::CollisionWorld* world);
 
 /// A mech as a contact, seen from an eye.
-TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechController& mech, bool destroyed,
+TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechState& mech, bool destroyed,
                           const DirectX::XMFLOAT3& eye, const Engine::CollisionWorld* world);
 
 /// One thing to pick from, for selections of any kind.

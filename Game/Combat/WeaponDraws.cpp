@@ -3,8 +3,8 @@
 #include "Combat/WeaponFlight.h"
 
 #include "Mech/BodyGeometry.h"
-#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 #include <cmath>
@@ -58,7 +58,7 @@ void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
 }
 
 /// A blade or shield as the body carries it.
-void Hold(GreyboxPart& part, const MechController& holder) {
+void Hold(GreyboxPart& part, const MechState& holder) {
     XMStoreFloat4x4(&part.World, XMLoadFloat4x4(&part.World) * HeldLean(holder));
     if (!holder.Destroyed) return;
     part.Color = kBurntOut;
@@ -105,17 +105,26 @@ void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& 
     SetRow(part, 3, (start + end) * 0.5f, 1);
 }
 
-void WeaponSystem::CollectHeldItems(GreyboxParts& parts, const MechController* holder) const {
+void WeaponSystem::CollectHeldItems(GreyboxParts& parts, const MechState* holder) const {
     for (const WeaponMount& mount : Mounts) {
         if (mount.Destroyed) continue;
         const std::size_t held = parts.size();
-        if (mount.Def.Is(WeaponKind::Melee)) AddBlade(parts, mount);
-        if (mount.Def.Is(WeaponKind::Shield)) AddShield(parts, mount);
+        switch (mount.Def.Kind) {
+        case WeaponKind::Melee:
+            AddBlade(parts, mount);
+            break;
+        case WeaponKind::Shield:
+            AddShield(parts, mount);
+            break;
+        case WeaponKind::Beam:
+        case WeaponKind::Shell:
+            break; // Guns are part of the body.
+        }
         if (holder && parts.size() > held) Hold(parts.back(), *holder);
     }
 }
 
-void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechController* holder) const {
+void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechState* holder) const {
     for (const WeaponMount& mount : Mounts) {
         if (mount.BeamLeft > 0) {
             const bool pulse = mount.Def.BeamSeconds <= 0.3f;

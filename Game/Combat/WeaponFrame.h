@@ -15,7 +15,9 @@ struct WeaponSystem::Frame {
     unsigned ShieldedSections = 0; ///< Bit n: a raised shield stands before section n.
 
     /// Without power, or a wreck: nothing fires, swings or blocks.
-    bool IsShutDown() const { return Controller.Stance == MechStance::PoweredDown || Controller.Destroyed; }
+    bool IsShutDown() const {
+        return Controller.State().Stance == MechStance::PoweredDown || Controller.State().Destroyed;
+    }
     bool IsShielded(int section) const { return (ShieldedSections >> section & 1) != 0; }
     bool IsDestroyed(int section) const {
         return Health && section >= 0 && section < MechSection::Count &&

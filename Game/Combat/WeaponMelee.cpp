@@ -46,7 +46,7 @@ float AngleOf(const WeaponMount& mount, const MeleeTiming& times) {
 // ---- Shields -------------------------------------------------------------------------------------------------------
 
 void WeaponSystem::UpdateShield(WeaponMount& mount, const Frame& frame) {
-    const MechController& mech = frame.Controller;
+    const MechState& mech = frame.Controller.State();
     if (mount.Def.Passive) {
         mount.Raised = 1;
     } else {
@@ -121,7 +121,7 @@ MeleeTiming WeaponSystem::TimesOf(const WeaponDef& weapon) const {
 
 void WeaponSystem::Swing(WeaponMount& mount, const Frame& frame) {
     const WeaponDef& weapon = mount.Def;
-    const MechController& mech = frame.Controller;
+    const MechState& mech = frame.Controller.State();
     const MeleeTiming times = TimesOf(weapon);
     const bool off = frame.IsShutDown() || mech.WeaponsOff;
     if (off && (mount.Phase == SwingPhase::WindUp || mount.Phase == SwingPhase::Strike)) {
@@ -178,11 +178,11 @@ void WeaponSystem::Swing(WeaponMount& mount, const Frame& frame) {
     direction.y = -std::sin(pitch);
     mount.BladeBase = pivot + direction * (4 * scale);
     mount.BladeTip = pivot + direction * std::max(4 * scale + 0.5f, weapon.Reach);
-    mount.TargetInReach = mount.Phase == SwingPhase::Idle && mech.MeleeTargetInReach(mount.Slot, weapon, frame.World);
+    mount.TargetInReach = mount.Phase == SwingPhase::Idle && MeleeTargetInReach(mech, mount.Slot, weapon, frame.World);
 }
 
 void WeaponSystem::SweepBlade(WeaponMount& mount, const Frame& frame, float fromAngle, float toAngle) {
-    const MechController& mech = frame.Controller;
+    const MechState& mech = frame.Controller.State();
     const std::optional<Hit> hit = MeleeSweep(ShoulderPoint(mech, mount.Slot), mech.TorsoHeading + fromAngle,
                                               mech.TorsoHeading + toAngle, mech.AimPitch, mount.Def.Reach, frame.World);
     if (!hit) return;

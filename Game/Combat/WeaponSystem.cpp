@@ -155,7 +155,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
     Shots.clear();
     Impacts.clear();
     if (m_Flight) m_Flight->SetOwner(*this);
-    UpdateStance(dt, controller);
+    UpdateStance(dt, controller.State());
     ShotsThisFrame = SwingsThisFrame = MeleeHitsThisFrame = 0;
     HeavyShotThisFrame = false;
 
@@ -186,7 +186,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
         mount.Cooldown = std::max(0.0f, mount.Cooldown - dt);
         mount.Destroyed = frame.IsDestroyed(mount.Slot);
         if (mount.Def.IsGun() && m_Flight && i < m_Flight->MuzzleCount()) {
-            const XMFLOAT3 muzzle = BodyPoint(controller, mount.Slot);
+            const XMFLOAT3 muzzle = BodyPoint(controller.State(), mount.Slot);
             m_Flight->AimMuzzle(i, muzzle, AimDirection(mount.Def, muzzle, aimPoint));
             if (mount.Destroyed || frame.IsShutDown()) m_Flight->StopBeams(i);
         }
@@ -199,7 +199,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
 
         if (frame.IsShutDown()) mount.BeamLeft = 0;
         mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
-        mount.HeatLocked = IsHeatLocked(mount, controller);
+        mount.HeatLocked = IsHeatLocked(mount, controller.State());
         switch (mount.Def.Kind) {
         case WeaponKind::Melee:
             if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot) || mount.HandFull;
@@ -217,12 +217,12 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
     if (m_Flight) m_Flight->Step(dt, world);
 }
 
-float MotionSpreadOf(const MechController& mech) {
+float MotionSpreadOf(const MechState& mech) {
     const float spread = std::abs(mech.Speed) > mech.TopSpeed() / 3 + 0.001f ? 1.5f : 1.0f;
     return mech.Stance == MechStance::Braced ? spread * 0.75f : spread;
 }
 
-void WeaponSystem::UpdateStance(float dt, const MechController& controller) {
+void WeaponSystem::UpdateStance(float dt, const MechState& controller) {
     const float share = BlendShare(dt, 0.3f);
     MotionSpread += (MotionSpreadOf(controller) - MotionSpread) * share;
     Brace += ((controller.Stance == MechStance::Braced ? 1.0f : 0.0f) - Brace) * share;
@@ -231,10 +231,10 @@ void WeaponSystem::UpdateStance(float dt, const MechController& controller) {
 void WeaponSystem::UpdateGun(WeaponMount& mount, std::size_t index, const Frame& frame) {
     const WeaponDef& weapon = mount.Def;
     mount.Blocked = frame.IsShielded(mount.Slot) ||
-                    IsFireLineBlocked(BodyPoint(frame.Controller, mount.Slot), frame.AimPoint, frame.World);
+                    IsFireLineBlocked(BodyPoint(frame.Controller.State(), mount.Slot), frame.AimPoint, frame.World);
     const bool trigger = frame.Triggers.Holds(mount.Group);
     if (!std::exchange(mount.TriggerHeld, trigger)) mount.Overdue = 0;
-    const bool weaponsOn = !frame.Controller.WeaponsOff && !frame.IsShutDown();
+    const bool weaponsOn = !frame.Controller.State().WeaponsOff && !frame.IsShutDown();
 
     if (weapon.Magazine > 0 && mount.Loaded < 1 && mount.Cooldown <= 0 && (AutoReload || mount.Reload > 0)) {
         mount.Loaded = FullMagazine(weapon, mount.AmmoLeft);
@@ -263,7 +263,7 @@ void WeaponSystem::UpdateEngagement(float dt) {
 
 // ---- Heat ----------------------------------------------------------------------------------------------------------
 
-bool WeaponSystem::IsHeatLocked(const WeaponMount& mount, const MechController& controller) const {
+bool WeaponSystem::IsHeatLocked(const WeaponMount& mount, const MechState& controller) const {
     if (controller.Stance == MechStance::PoweredDown) return true;
     if (!Heat) return false;
     if (!Heat->IsRunning()) return true;
@@ -318,7 +318,7 @@ void WeaponSystem::Fire(WeaponMount& mount, std::size_t index, MechController& c
     const bool newFlight = !m_Flight || m_Flight->MuzzleCount() != Mounts.size();
     EnsureFlight();
     if (newFlight) {
-        const XMFLOAT3 muzzle = BodyPoint(controller, mount.Slot);
+        const XMFLOAT3 muzzle = BodyPoint(controller.State(), mount.Slot);
         m_Flight->AimMuzzle(index, muzzle, {0, 0, 1});
     }
     m_Flight->Launch(index, power.Damage);

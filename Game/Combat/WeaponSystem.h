@@ -13,6 +13,7 @@
 #include <vector>
 
 class MechController;
+struct MechState;
 class MechHeat;
 class MechPower;
 
@@ -83,9 +84,9 @@ public:
 
     /// Appends the beams, blades, shields and shells of this frame. Blades and shields follow the body of their holder,
     /// and a wreck's are cold.
-    void CollectDrawItems(GreyboxParts& parts, const MechController* holder = nullptr) const;
+    void CollectDrawItems(GreyboxParts& parts, const MechState* holder = nullptr) const;
     /// Only the blades and shields.
-    void CollectHeldItems(GreyboxParts& parts, const MechController* holder) const;
+    void CollectHeldItems(GreyboxParts& parts, const MechState* holder) const;
 
     static bool IsReloading(const WeaponMount& mount);
     static bool IsLastMagazine(const WeaponMount& mount);
@@ -124,10 +125,10 @@ private:
     struct Frame; ///< What the steps of one update share.
 
     void EnsureFlight();
-    void UpdateStance(float dt, const MechController& controller);
+    void UpdateStance(float dt, const MechState& controller);
     void UpdateGun(WeaponMount& mount, std::size_t index, const Frame& frame);
     void UpdateEngagement(float dt);
-    bool IsHeatLocked(const WeaponMount& mount, const MechController& controller) const;
+    bool IsHeatLocked(const WeaponMount& mount, const MechState& controller) const;
     void SpinBarrels(WeaponMount& mount, bool trigger, const Frame& frame);
     void Fire(WeaponMount& mount, std::size_t index, MechController& controller);
     void AddWeaponHeat(float heat);
@@ -141,7 +142,7 @@ private:
 };
 
 /// What a mech's pace and stance make of its guns' spread, once they have settled.
-float MotionSpreadOf(const MechController& mech);
+float MotionSpreadOf(const MechState& mech);
 
 /// Whether the mech's own body, or the level close by, stands between a muzzle and its aim.
 bool IsFireLineBlocked(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, const ShotWorld& world);

@@ -59,7 +59,7 @@ float ZoomOfLevel(int level) {
 /// What one update works out on its way.
 struct ChaseCamera::Frame {
     float Dt = 0;
-    const MechController* Mech = nullptr;
+    const MechState* Mech = nullptr;
     const CockpitDef* Cockpit = nullptr;
     float TargetYaw = 0, TargetPitch = 0;
     float BaseYaw = 0, ViewYaw = 0, ViewPitch = 0;
@@ -75,7 +75,7 @@ float FollowLag(float current, float target, float targetStep, float dt, float s
     return (target - lag) + std::exp(-dt / seconds) * (current - (target - targetStep) + lag);
 }
 
-void ChaseCamera::Update(float dt, const MechController& mech, const Engine::CollisionWorld* world, float shakeFactor) {
+void ChaseCamera::Update(float dt, const MechState& mech, const Engine::CollisionWorld* world, float shakeFactor) {
     Frame frame;
     frame.Dt = dt;
     frame.Mech = &mech;
@@ -113,7 +113,7 @@ void ChaseCamera::Update(float dt, const MechController& mech, const Engine::Col
 }
 
 void ChaseCamera::ReadMech(Frame& frame) {
-    const MechController& mech = *frame.Mech;
+    const MechState& mech = *frame.Mech;
     frame.TargetYaw = mech.TorsoHeading + Tuning.FollowAim * Wrap180(mech.SightHeading - mech.TorsoHeading);
     frame.TargetPitch = mech.AimPitch;
 
@@ -129,7 +129,7 @@ void ChaseCamera::ReadMech(Frame& frame) {
 }
 
 void ChaseCamera::Follow(const Frame& frame) {
-    const MechController& mech = *frame.Mech;
+    const MechState& mech = *frame.Mech;
     if (!HasPrevious || IsCockpitView()) {
         FollowYaw = frame.TargetYaw;
         FollowPitch = frame.TargetPitch;
@@ -201,7 +201,7 @@ void ChaseCamera::Shake(Frame& frame, float shakeFactor) {
 
 /// The cockpit leans from foot to foot.
 void ChaseCamera::Sway(Frame& frame) const {
-    const MechController& mech = *frame.Mech;
+    const MechState& mech = *frame.Mech;
     const float top = mech.Class.TopSpeed();
     if (!(mech.Class.StrideLength > 0) || !(top > 0)) return;
     const float sway = std::sin(DirectX::XM_PI * mech.StepDistance / mech.Class.StrideLength) *
@@ -210,7 +210,7 @@ void ChaseCamera::Sway(Frame& frame) const {
 }
 
 XMFLOAT3 ChaseCamera::CockpitEye(const Frame& frame) const {
-    const MechController& mech = *frame.Mech;
+    const MechState& mech = *frame.Mech;
     if (Cockpit == CockpitKind::Monitor) {
         XMFLOAT3 eye = Add(CockpitEyeTransform(mech), Scale(frame.Forward, Tuning.CockpitHeadForward));
         eye.y += Tuning.CockpitHeadUp;
@@ -406,7 +406,7 @@ float ChaseCamera::Clearance(const Engine::CollisionWorld& world, const XMFLOAT3
     return length;
 }
 
-bool ShouldIdleOrbit(const MechInput& input, const MechController& mech, const CameraTuning& tuning) {
+bool ShouldIdleOrbit(const MechInput& input, const MechState& mech, const CameraTuning& tuning) {
     const auto asked = [](float value) { return std::abs(value) > 0.01f; };
     if (asked(input.ThrottleAxis) || asked(input.TurnAxis) || input.FullStop) return false;
     if (input.SpeedMode && (asked(input.RequestedSpeed) || asked(input.RequestedLateral) || input.DashDistance > 0 ||

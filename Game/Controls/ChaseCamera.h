@@ -2,8 +2,8 @@
 
 #include "Controls/CameraTuning.h"
 #include "Mech/CockpitDef.h"
-#include "Mech/MechController.h"
 #include "Mech/MechInput.h"
+#include "Mech/MechState.h"
 
 #include "Platform/Math/Storage.h"
 #include "Scene/Camera.h"
@@ -15,13 +15,17 @@
 #include <string>
 #include <string_view>
 
+namespace Engine {
+class CollisionWorld;
+}
+
 enum class ViewMode : std::int32_t { Chase, Cockpit };
 
 /// The player's view: behind and above the mech, or at the pilot's head. Angles are degrees, pitch grows downward.
 class ChaseCamera {
 public:
     /// Places the camera for the frame. Without a world nothing shortens its boom.
-    void Update(float dt, const MechController& mech, const Engine::CollisionWorld* world, float shakeFactor);
+    void Update(float dt, const MechState& mech, const Engine::CollisionWorld* world, float shakeFactor);
 
     /// The vertical field of view after the zoom, in degrees.
     float EffectiveFov() const;
@@ -69,7 +73,7 @@ public:
     float Shoulder = 1; ///< 1 right, -1 left.
     CockpitKind Cockpit = CockpitKind::Plain;
     std::array<float, 3> CockpitLook{};
-    int SelectedCamera = -1; // of the cockpit; -1: the main view
+    int SelectedCamera = -1; ///< Of the cockpit; -1: the main view.
     bool FreeLookHeld = false;
     float LookYaw = 0, LookPitch = 0;
     bool Orbiting = false;
@@ -100,7 +104,7 @@ private:
 float FollowLag(float current, float target, float targetStep, float dt, float seconds);
 
 /// Whether the pilot leaves the controls alone and the mech stands still.
-bool ShouldIdleOrbit(const MechInput& input, const MechController& mech, const CameraTuning& tuning);
+bool ShouldIdleOrbit(const MechInput& input, const MechState& mech, const CameraTuning& tuning);
 
 /// "CAM 1 - Left"; empty when no cockpit camera is selected.
 std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCamera> cameras);

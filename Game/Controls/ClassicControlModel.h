@@ -17,7 +17,7 @@ public:
     Engine::JsonValue SaveTuning() const override;
     void ResetTuning() override { Tuning = {}; }
     std::vector<TuningSlider> TuningSliders() override;
-    void Apply(MechController& mech) override { mech.Handling = Tuning.Handling; }
+    void Apply(MechController& mech) override { mech.SetHandling(Tuning.Handling); }
     void Update(const ControlFrame&) override {}
     MechInput MakeInput(const ControlFrame& frame) override;
     ControlRequests Requests() const override { return {}; }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Mech/MechController.h"
 #include "Mech/MechPower.h"
+#include "Mech/WalkerDrive.h"
 
 #include <array>
 #include <cstdint>

@@ -49,11 +49,10 @@ std::vector<TuningSlider> KyrellControlModel::TuningSliders() {
 }
 
 void KyrellControlModel::Apply(MechController& mech) {
-    mech.Handling = {};
-    mech.Handling.AimPitchUp = m_Tuning.AimPitchUp;
-    mech.Handling.AimPitchDown = m_Tuning.AimPitchDown;
-    mech.Handling.TorsoLocked = !IsModern();
-    mech.Handling.TurnScale = m_Tuning.TurnFactor;
+    mech.SetHandling({.AimPitchUp = m_Tuning.AimPitchUp,
+                      .AimPitchDown = m_Tuning.AimPitchDown,
+                      .TorsoLocked = !IsModern(),
+                      .TurnScale = m_Tuning.TurnFactor});
 }
 
 void KyrellControlModel::Update(const ControlFrame& frame) {
@@ -63,18 +62,18 @@ void KyrellControlModel::Update(const ControlFrame& frame) {
     m_Requests = {};
 
     const Pilot pilot = ReadPilot(frame);
-    if (frame.Mech && frame.Mech->WalkerMode == DriveMode::EngineWalker && !std::exchange(m_State.WalkerWarned, true))
+    if (frame.Mech && frame.Mech->Walker().IsDriving() && !std::exchange(m_State.WalkerWarned, true))
         WarnGame("Control model {}: the engine walker trial has no direct drive; the mech won't move. Use Tarvek's "
                  "drive",
                  Id());
 
     // What time brings.
     StepTimers(pilot.Dt);
-    m_State.ClassThrustHeat = frame.Mech ? frame.Mech->Class.ThrusterHeat : 1;
+    m_State.ClassThrustHeat = frame.Mech ? frame.Mech->State().Class.ThrusterHeat : 1;
     m_State.ThrustFactor = 0;
     m_State.Sputtering = false;
     const bool launching = std::exchange(m_State.Launching, false);
-    if (frame.Mech) WatchLandings(*frame.Mech, launching);
+    if (frame.Mech) WatchLandings(frame.Mech->State(), launching);
     FinishTimedAction(pilot);
 
     // What the pilot wants.
@@ -87,7 +86,7 @@ void KyrellControlModel::Update(const ControlFrame& frame) {
     if (m_State.Action == KyrellAction::JumpIgnition && m_State.ActionLength > 0)
         m_Input.Shake = Limit(m_State.ActionTime / m_State.ActionLength, 0, 1) * 0.8f;
     StepFlight(pilot);
-    if (m_State.BashArmed && frame.Mech) LeadShoulder(*frame.Mech);
+    if (m_State.BashArmed && frame.Mech) LeadShoulder(frame.Mech->State());
     StepLunge(pilot.Dt);
 
     // What legs and sight do.
@@ -125,7 +124,7 @@ void KyrellControlModel::StepTimers(float dt) {
         m_State.BurnMemory = std::max(0.0f, m_State.BurnMemory - dt * m_Tuning.BoostBurnRecovery);
 }
 
-void KyrellControlModel::WatchLandings(const MechController& mech, bool launching) {
+void KyrellControlModel::WatchLandings(const MechState& mech, bool launching) {
     // A count that fell belongs to a mech that was put somewhere else.
     const bool landed = m_State.LandingsSeen >= 0 && mech.Landings > m_State.LandingsSeen;
     m_State.LandingsSeen = mech.Landings;
@@ -172,7 +171,7 @@ void KyrellControlModel::FinishTimedAction(const Pilot& pilot) {
     case KyrellAction::BoostIgnition:
         Begin(KyrellAction::Boost);
         m_State.BurnTime = 0;
-        if (pilot.Mech) ShakeCamera(m_Tuning.HopShake * pilot.Mech->Class.ThrusterShake);
+        if (pilot.Mech) ShakeCamera(m_Tuning.HopShake * pilot.Mech->State().Class.ThrusterShake);
         break;
     case KyrellAction::JumpIgnition:
         Jump(pilot);
@@ -185,8 +184,8 @@ void KyrellControlModel::FinishTimedAction(const Pilot& pilot) {
 }
 
 void KyrellControlModel::Hop(const Pilot& pilot) {
-    const float distanceFactor = pilot.Mech ? pilot.Mech->Class.ThrusterDistance : 1;
-    const float shakeFactor = pilot.Mech ? pilot.Mech->Class.ThrusterShake : 1;
+    const float distanceFactor = pilot.Mech ? pilot.Mech->State().Class.ThrusterDistance : 1;
+    const float shakeFactor = pilot.Mech ? pilot.Mech->State().Class.ThrusterShake : 1;
     Begin(KyrellAction::Hop, m_Tuning.HopSeconds);
     m_Input.DashDistance = distanceFactor * m_Tuning.HopDistance;
     m_Input.DashSeconds = m_Tuning.HopSeconds;
@@ -198,7 +197,7 @@ void KyrellControlModel::Hop(const Pilot& pilot) {
 
 /// A hop off an edge stiffens the legs for longer.
 void KyrellControlModel::RecoverFromHop(const Pilot& pilot) {
-    const float fall = pilot.Mech ? std::max(0.0f, m_State.StartHeight - pilot.Mech->Position.y) : 0;
+    const float fall = pilot.Mech ? std::max(0.0f, m_State.StartHeight - pilot.Mech->State().Position.y) : 0;
     const float share = Limit(fall / std::max(0.01f, m_Tuning.LandingStiffnessHeight), 0, 1);
     Begin(KyrellAction::Recovery, ((m_Tuning.LandingStiffnessMax - 1.0f) * share + 1.0f) * m_Tuning.RecoverySeconds);
 }
@@ -208,8 +207,8 @@ KyrellControlModel::Pilot KyrellControlModel::ReadPilot(const ControlFrame& fram
     pilot.Dt = std::max(0.0f, frame.Dt);
     pilot.Heat = frame.Heat;
     pilot.Mech = frame.Mech;
-    pilot.ShutDown = frame.Mech && frame.Mech->Stance == MechStance::PoweredDown;
-    pilot.Able = frame.Mech && !pilot.ShutDown && !frame.Mech->Held;
+    pilot.ShutDown = frame.Mech && frame.Mech->State().Stance == MechStance::PoweredDown;
+    pilot.Able = frame.Mech && !pilot.ShutDown && !frame.Mech->State().Held;
 
     float x = 0, y = 0;
     bool pressed = false, held = false;
@@ -302,7 +301,7 @@ void KyrellControlModel::ServeRequest(const MoveRequest& request, const Pilot& p
 }
 
 const char* KyrellControlModel::WhyRefused(const MoveRequest& request, const Pilot& pilot) const {
-    if (m_State.Action != KyrellAction::Free || pilot.Mech->Held) return "busy";
+    if (m_State.Action != KyrellAction::Free || pilot.Mech->State().Held) return "busy";
     if (!IsModern() && m_State.HopCooldown > 0) return "cooldown";
     if (pilot.ShutDown) return "shut down";
     if (request.Move == KyrellMove::Boost && !request.Held) {
@@ -314,7 +313,7 @@ const char* KyrellControlModel::WhyRefused(const MoveRequest& request, const Pil
 
 void KyrellControlModel::StartBackstep(const Pilot& pilot) {
     Begin(KyrellAction::Balance, m_Tuning.BalanceSeconds);
-    m_State.StartHeight = pilot.Mech->Position.y;
+    m_State.StartHeight = pilot.Mech->State().Position.y;
     m_State.HopCooldown = m_Tuning.HopCooldownSeconds;
 }
 
@@ -336,7 +335,7 @@ void KyrellControlModel::StepLunge(float dt) {
 }
 
 void KyrellControlModel::DriveLegs(const Pilot& pilot) {
-    const float top = pilot.Mech ? pilot.Mech->TopSpeed() : 0;
+    const float top = pilot.Mech ? pilot.Mech->State().TopSpeed() : 0;
     const bool free = m_State.Action == KyrellAction::Free;
     m_State.Running = pilot.Run && free && (pilot.Side != 0 || pilot.Forward != 0);
     m_Input.SpeedMode = true;
@@ -352,7 +351,7 @@ void KyrellControlModel::DriveLegs(const Pilot& pilot) {
 
     // The body turns after the sight.
     if (pilot.Mech && (free || m_State.Action == KyrellAction::Airborne)) {
-        const float lead = Wrap180(pilot.Mech->SightHeading - pilot.Mech->LegHeading);
+        const float lead = Wrap180(pilot.Mech->State().SightHeading - pilot.Mech->State().LegHeading);
         m_Input.TurnAxis = Limit(lead / std::max(0.1f, m_Tuning.FollowDeadband), -1, 1);
     }
 }

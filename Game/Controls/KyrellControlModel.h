@@ -9,12 +9,12 @@
 /// What a Kyrell model's mech is busy with. Only in Free do its legs take orders.
 enum class KyrellAction : std::int32_t {
     Free,
-    Balance, // stands before a vernier backstep
-    Hop,     // slides
+    Balance, ///< Stands before a vernier backstep.
+    Hop,     ///< Slides.
     Recovery,
     BoostIgnition,
-    Boost,        // burns
-    JumpIgnition, // the spring before a jump
+    Boost,        ///< Burns.
+    JumpIgnition, ///< The spring before a jump.
     Airborne,
 };
 
@@ -175,7 +175,7 @@ private:
     };
 
     void StepTimers(float dt);
-    void WatchLandings(const MechController& mech, bool launching);
+    void WatchLandings(const MechState& mech, bool launching);
     void FinishTimedAction(const Pilot& pilot);
     void Hop(const Pilot& pilot);
     void RecoverFromHop(const Pilot& pilot);
@@ -201,7 +201,7 @@ private:
     void StepFlight(const Pilot& pilot);
     void StepThrust(const Pilot& pilot);
 
-    void LeadShoulder(const MechController& mech);
+    void LeadShoulder(const MechState& mech);
     void StepLunge(float dt);
     void DriveLegs(const Pilot& pilot);
     void Aim(const ControlFrame& frame);

@@ -50,15 +50,15 @@ KyrellControlModel::MoveRequest KyrellControlModel::PressBoost(const Pilot& pilo
         Begin(KyrellAction::Free);
         m_Requests.ThrusterHeat += m_Tuning.StepOutHeat;
         ++m_State.StepOuts;
-    } else if (m_State.Action == KyrellAction::Free && pilot.IsCentred() && pilot.Mech->Class.JumpFactor > 0 &&
-               !pilot.Mech->Airborne) {
+    } else if (m_State.Action == KyrellAction::Free && pilot.IsCentred() && pilot.Mech->State().Class.JumpFactor > 0 &&
+               !pilot.Mech->State().Airborne) {
         Begin(KyrellAction::JumpIgnition, m_Tuning.JumpIgnitionSeconds);
         m_State.Move = KyrellMove::None;
         m_State.ClimbTime = 0;
         m_State.OverheatedInAir = false;
         m_Requests.ThrusterHeat += ignitionHeat;
         return {};
-    } else if (m_State.Action == KyrellAction::Airborne && pilot.Mech->Airborne) {
+    } else if (m_State.Action == KyrellAction::Airborne && pilot.Mech->State().Airborne) {
         if (!m_State.ThrustOn) {
             m_State.ThrustOn = true;
             m_State.Climbing = false;
@@ -121,7 +121,7 @@ void KyrellControlModel::StepBurn(const Pilot& pilot) {
     if (!pilot.IsCentred()) SteerBurn(pilot);
     AddBurnHeat(pilot);
     m_State.BurnTime += pilot.Dt;
-    const float share = BoostShare(m_State.MoveSide, m_State.MoveForward) * pilot.Mech->Class.ThrusterDistance;
+    const float share = BoostShare(m_State.MoveSide, m_State.MoveForward) * pilot.Mech->State().Class.ThrusterDistance;
     m_Input.Boost = m_State.ThrustFactor;
     m_Input.BoostLateral = m_State.MoveSide;
     m_Input.BoostForward = m_State.MoveForward;
@@ -178,10 +178,10 @@ void KyrellControlModel::Jump(const Pilot& pilot) {
         return;
     }
     Begin(KyrellAction::Airborne);
-    m_Input.JumpSpeed = m_Tuning.JumpKickSpeed * pilot.Mech->Class.JumpFactor;
+    m_Input.JumpSpeed = m_Tuning.JumpKickSpeed * pilot.Mech->State().Class.JumpFactor;
     m_State.ThrustOn = m_State.Climbing = m_State.Launching = true;
     m_State.ClimbTime = 0;
-    ShakeCamera(m_Tuning.HopShake * pilot.Mech->Class.ThrusterShake);
+    ShakeCamera(m_Tuning.HopShake * pilot.Mech->State().Class.ThrusterShake);
 }
 
 void KyrellControlModel::StepFlight(const Pilot& pilot) {
@@ -193,7 +193,7 @@ void KyrellControlModel::StepFlight(const Pilot& pilot) {
     const GroundVector stick = PastDeadZone(pilot.MoveX, pilot.MoveY);
     const float length = stick.Length();
     if (length <= 0) return;
-    const float share = BoostShare(stick.X / length, stick.Z / length) * pilot.Mech->Class.ThrusterDistance;
+    const float share = BoostShare(stick.X / length, stick.Z / length) * pilot.Mech->State().Class.ThrusterDistance;
     m_Input.AirLateral = stick.X;
     m_Input.AirForward = stick.Z;
     m_Input.AirSpeed = share * m_Tuning.BoostTopSpeed;
@@ -213,12 +213,12 @@ void KyrellControlModel::StepThrust(const Pilot& pilot) {
     AddBurnHeat(pilot);
     if (m_State.Climbing) m_State.ClimbTime += pilot.Dt;
     m_Input.HoverThrust =
-        (pilot.Mech->Class.JumpFactor * m_Tuning.JumpThrust + m_Tuning.Gravity) * m_State.ThrustFactor;
+        (pilot.Mech->State().Class.JumpFactor * m_Tuning.JumpThrust + m_Tuning.Gravity) * m_State.ThrustFactor;
     m_Input.HoverSinkLimit = m_State.Climbing ? 0 : std::max(0.01f, m_Tuning.LandingBurnDescent);
 }
 
 /// The torso turns the shield into the way of the charge.
-void KyrellControlModel::LeadShoulder(const MechController& mech) {
+void KyrellControlModel::LeadShoulder(const MechState& mech) {
     const GroundVector velocity = mech.Velocity();
     const float heading = velocity.Length() > 1
                               ? std::atan2(velocity.X, velocity.Z) * kDegreesPerRadian

@@ -2,7 +2,7 @@
 
 #include "Combat/Targeting.h"
 #include "Hud/ScreenReadouts.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <algorithm>
 

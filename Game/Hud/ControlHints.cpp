@@ -5,8 +5,8 @@
 #include "Hud/PaletteColour.h"
 #include "Hud/ScreenReadouts.h"
 #include "Input/InputSystem.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 
 #include <algorithm>
 #include <cmath>

@@ -41,7 +41,7 @@ std::vector<GrabLine> ListLines(const GrabReadout& grab) {
 
 GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Battlefield& battlefield) {
     GrabReadout grab;
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     const auto judge = [&](const EnemyMech& enemy) {
         if (mech.Held && enemy.Alive && enemy.Claw.HeldId == kPlayerId) grab.Captor = &enemy.Claw;
     };

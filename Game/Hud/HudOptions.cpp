@@ -24,7 +24,7 @@ void HudOptionsTaker::Apply(const PlayerOptions& options, Engine::UI::System& ui
     // The UI's own colours follow the HUD's.
     const char* palette = hud.Palette == 0 ? "default" : "colorblind";
     if (ui.GetTheme().GetPalette() != palette && ui.SetPalette(palette))
-        Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::UI, "UI palette: {}", palette);
+        Engine::LogInfo(Engine::LogCategory::UI, "UI palette: {}", palette);
 
     const int size = options.Accessibility.TextSize;
     if (size == m_TextSize) return;

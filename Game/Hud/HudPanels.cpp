@@ -237,10 +237,18 @@ std::string RoundsOf(const WeaponMount& mount) {
 /// The numbers under a weapon's name.
 std::string NumbersOf(const WeaponMount& mount, const PowerEffect& effect) {
     const WeaponDef& weapon = mount.Def;
-    if (weapon.Is(WeaponKind::Shield))
+    float range = weapon.Range;
+    switch (weapon.Kind) {
+    case WeaponKind::Shield:
         return fmt::format("{:.0f}/{:.0f} armor{}", mount.ShieldHealth, weapon.ShieldArmor,
                            weapon.Passive ? "  passive" : "");
-    const float range = weapon.Is(WeaponKind::Melee) ? weapon.Reach : weapon.Range;
+    case WeaponKind::Melee:
+        range = weapon.Reach;
+        break;
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
+        break;
+    }
     return fmt::format("{:.0f} m  {:.0f} dmg  {:.0f} heat", range, weapon.Damage * effect.Damage,
                        weapon.HeatPerShot * effect.ShotHeat);
 }

@@ -5,8 +5,8 @@
 #include "Hud/ControlHints.h"
 #include "Hud/NotePanel.h"
 #include "Input/InputSystem.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 #include "Missions/MissionText.h"
 #include "UI/Context.h"
 #include "World/GroundSurfaces.h"
@@ -130,7 +130,7 @@ Movement DescribeVernier(const KyrellControlModel& model) {
 
 void DrawMovement(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    const MechController& mech = *readouts.Mech;
+    const MechState& mech = *readouts.Mech;
     const KyrellControlModel& model = *readouts.Kyrell;
     constexpr float kKmh = 3.6f, kMoving = 0.5f;
     const float ground = mech.Velocity().Length() * kKmh, thrust = mech.DriftVelocity.Length() * kKmh;
@@ -246,14 +246,21 @@ void DrawWeapons(const ScreenReadouts& readouts) {
     const bool blocks = readouts.Kyrell->Tuning().Lock.ShieldAutoBlock >= 0.5f;
     for (const WeaponMount& mount : readouts.Mounts) {
         const auto section = static_cast<std::size_t>(std::clamp(mount.Slot, 0, MechSection::Count - 1));
-        if (readouts.Health && readouts.Health->Structure[section] <= 0)
+        if (readouts.Health && readouts.Health->Structure[section] <= 0) {
             Line(kRed, "{}: arm destroyed", mount.Def.Name);
-        else if (mount.Def.Is(WeaponKind::Melee))
+            continue;
+        }
+        switch (mount.Def.Kind) {
+        case WeaponKind::Melee:
             DrawBlade(mount, *readouts.Lock);
-        else if (mount.Def.Is(WeaponKind::Shield))
+            break;
+        case WeaponKind::Shield:
             DrawShield(mount, blocks);
-        else
+            break;
+        case WeaponKind::Beam:
+        case WeaponKind::Shell:
             DrawGun(mount);
+        }
     }
 }
 

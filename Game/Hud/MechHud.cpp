@@ -4,9 +4,9 @@
 #include "Hud/HudPanels.h"
 #include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
+#include "Mech/MechState.h"
 
 #include <fmt/format.h>
 
@@ -69,8 +69,7 @@ void DrawTargetPanel(const HudPainter& painter, const Rect& rect, const TargetRe
                   *target.Health, facing);
 }
 
-void DrawThrottle(const HudPainter& painter, const Rect& rect, const MechController& mech,
-                  Engine::UI::HudGauges& gauges) {
+void DrawThrottle(const HudPainter& painter, const Rect& rect, const MechState& mech, Engine::UI::HudGauges& gauges) {
     constexpr float kDetents[] = {-1, 0, 1 / 3.0f, 2 / 3.0f, 1};
     const float dx = 4 * painter.Scale(), dy = 8 * painter.Scale();
     painter.Panel(rect);
@@ -78,7 +77,7 @@ void DrawThrottle(const HudPainter& painter, const Rect& rect, const MechControl
                         {mech.Throttle, std::abs(mech.Speed) * 3.6f, kDetents});
 }
 
-void DrawLegs(const HudPainter& painter, const Rect& rect, const MechController& mech, Engine::UI::HudGauges& gauges) {
+void DrawLegs(const HudPainter& painter, const Rect& rect, const MechState& mech, Engine::UI::HudGauges& gauges) {
     const float inset = 6 * painter.Scale();
     painter.List().FillCircle(rect.CentreX(), rect.CentreY(), rect.Width / 2, painter.Named("hudPanel"));
     gauges.DrawHeadingDial(painter.Context(),

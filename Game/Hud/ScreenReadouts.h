@@ -20,7 +20,7 @@
 #include <vector>
 
 class KyrellControlModel;
-class MechController;
+struct MechState;
 class MechHealth;
 class MechHeat;
 class MechPower;
@@ -91,7 +91,7 @@ struct MissionStartPage {
 /// Everything that the HUD and the cockpit's screens show in one frame. What it points to belongs to the rooms of the
 /// game; a record that is missing leaves its part of the picture out.
 struct ScreenReadouts {
-    const MechController* Mech = nullptr;
+    const MechState* Mech = nullptr;
     const MechHealth* Health = nullptr;
     const MechHeat* Heat = nullptr;
     const MechPower* Power = nullptr;

@@ -5,8 +5,8 @@
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 #include <fmt/format.h>
@@ -65,7 +65,7 @@ struct MarkPainter {
 
     void DrawCross(float x, float y, const ScreenReadouts& readouts) const;
     void DrawGun(float x, float y, const WeaponMount& mount, WeaponState state) const;
-    void DrawTwistLimit(float x, float y, const MechController& mech) const;
+    void DrawTwistLimit(float x, float y, const MechState& mech) const;
     void DrawHitMark(float x, float y, const HitMarkers::ReticleMark& mark) const;
     /// What the hits took off, beside the sight.
     void DrawDamage(float x, float y, const HitMarkers::ReticleMark& mark) const;
@@ -95,7 +95,7 @@ void MarkPainter::DrawGun(float x, float y, const WeaponMount& mount, WeaponStat
     Stroke(x, y - half, x, y + half, 1.5f * Line, color);
 }
 
-void MarkPainter::DrawTwistLimit(float x, float y, const MechController& mech) const {
+void MarkPainter::DrawTwistLimit(float x, float y, const MechState& mech) const {
     const float scale = Canvas.Scale, side = Wrap180(mech.TorsoHeading - mech.LegHeading) < 0 ? -scale : scale;
     for (const float away : {30.0f, 40.0f}) {
         const float base = x + side * away;

@@ -1,6 +1,6 @@
 #include "Mech/BodyGeometry.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Mech/Melee.h"
 
 #include <cmath>
@@ -39,15 +39,15 @@ constexpr BodyBox kBulwarkBoxes[] = {
     {LeftArm, {-3.4f, 2.2f, 1.4f}, {1.9f, 1.9f, 4.6f}},      {RightArm, {3.4f, 2.4f, 1.7f}, {1.4f, 1.4f, 5.0f}},
 };
 
-bool IsBulwark(const MechController& mech) {
+bool IsBulwark(const MechState& mech) {
     return mech.Class.Name == "Bulwark";
 }
-float Unit(const MechController& mech) {
+float Unit(const MechState& mech) {
     return mech.Class.Height / 12.0f;
 }
 
 /// How far the legs are bent by the brace or by hanging powered down, 0..1.
-float StanceBend(const MechController& mech) {
+float StanceBend(const MechState& mech) {
     switch (mech.Stance) {
     case MechStance::Bracing:
         return std::min(1.0f, mech.StanceTimer);
@@ -61,39 +61,39 @@ float StanceBend(const MechController& mech) {
 }
 
 /// The body dips in the middle of each stride.
-float WalkingBob(const MechController& mech) {
+float WalkingBob(const MechState& mech) {
     const float stride = mech.Class.StrideLength > 0 ? Limit(mech.StepDistance / mech.Class.StrideLength, 0, 1) : 0;
     return std::min(1.0f, 2.0f * std::abs(mech.Speed)) * std::sin(DirectX::XM_PI * stride);
 }
 
-float CrouchDrop(const MechController& mech) {
+float CrouchDrop(const MechState& mech) {
     return mech.Class.Height * mech.CrouchAmount * mech.Class.CrouchHeight;
 }
 
 } // namespace
 
-std::span<const BodyBox> BodyBoxes(const MechController& mech) {
+std::span<const BodyBox> BodyBoxes(const MechState& mech) {
     if (IsBulwark(mech)) return kBulwarkBoxes;
     if (mech.Class.Name == "Paragon") return kParagonBoxes;
     if (mech.Class.Name == "Warden") return kWardenBoxes;
     return kStandardBoxes;
 }
 
-float MechController::BodyHeight() const {
+float MechState::BodyHeight() const {
     return 2.5f - 0.5f * CrouchDrop(*this) - 0.3f * StanceBend(*this) - 0.1f * WalkingBob(*this);
 }
 
-float MechController::HipHeight() const {
+float MechState::HipHeight() const {
     const float unit = Unit(*this);
     return 5.6f * unit - CrouchDrop(*this) - 0.5f * unit * std::max(Shake, StanceBend(*this)) -
            0.15f * unit * WalkingBob(*this);
 }
 
-float MechController::CockpitHeight() const {
+float MechState::CockpitHeight() const {
     return IsBulwark(*this) ? BodyHeight() + 0.5f : HipHeight() + Unit(*this) * 0.9f;
 }
 
-void MechController::SectionBoxes(std::array<SectionBox, 9>& boxes) const {
+void MechState::SectionBoxes(std::array<SectionBox, 9>& boxes) const {
     boxes.fill({});
     const bool bulwark = IsBulwark(*this);
     const float unit = Unit(*this);
@@ -119,12 +119,12 @@ void MechController::SectionBoxes(std::array<SectionBox, 9>& boxes) const {
     }
 }
 
-XMFLOAT3 PlaceOnBody(const MechController& mech, float heading, float lateral, float up, float forward) {
+XMFLOAT3 PlaceOnBody(const MechState& mech, float heading, float lateral, float up, float forward) {
     const GroundVector offset = RightOf(heading) * lateral + ForwardOf(heading) * forward;
     return {mech.Position.x + offset.X, mech.Position.y + up, mech.Position.z + offset.Z};
 }
 
-DirectX::XMMATRIX HeldLean(const MechController& mech) {
+DirectX::XMMATRIX HeldLean(const MechState& mech) {
     using namespace DirectX;
     const float lean = mech.SlumpAngle() - mech.HitJolt;
     const float heading = mech.TorsoHeading * kRadiansPerDegree;
@@ -134,7 +134,7 @@ DirectX::XMMATRIX HeldLean(const MechController& mech) {
            XMMatrixTranslation(waist.x, waist.y, waist.z);
 }
 
-XMFLOAT3 BodyPoint(const MechController& mech, int index) {
+XMFLOAT3 BodyPoint(const MechState& mech, int index) {
     const float side = SideOfBodyPoint(index);
     if (IsBulwark(mech)) return PlaceOnBody(mech, mech.TorsoHeading, 3.4f * side, mech.BodyHeight() + 2.9f, 5);
 
@@ -144,14 +144,14 @@ XMFLOAT3 BodyPoint(const MechController& mech, int index) {
     return PlaceOnBody(mech, mech.TorsoHeading, 0, hip + 5.1f * unit, 2.3f * unit);
 }
 
-XMFLOAT3 ShoulderPoint(const MechController& mech, int index) {
+XMFLOAT3 ShoulderPoint(const MechState& mech, int index) {
     const float side = SideOfBodyPoint(index);
     if (IsBulwark(mech)) return PlaceOnBody(mech, mech.TorsoHeading, 3.4f * side, mech.BodyHeight() + 2.9f, -0.6f);
     const float unit = Unit(mech);
     return PlaceOnBody(mech, mech.TorsoHeading, 3.1f * unit * side, mech.HipHeight() + 2.6f * unit, -unit);
 }
 
-Aabb ObstacleBox(const MechController& mech) {
+Aabb ObstacleBox(const MechState& mech) {
     const float radius = mech.Class.Radius();
     const XMFLOAT3& p = mech.Position;
     return {{p.x - radius, p.y, p.z - radius}, {p.x + radius, p.y + mech.CurrentHeight(), p.z + radius}};

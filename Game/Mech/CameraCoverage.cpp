@@ -54,9 +54,8 @@ const CockpitCamera* CockpitDef::FirstMainCamera() const {
     return found == Cameras.end() ? nullptr : &*found;
 }
 
-CameraVisibility WhichCameraSees(const MechController& mech, const CockpitDef& cockpit,
-                                 std::span<const SectionBox> boxes, const XMFLOAT3& point,
-                                 const CameraHealth* cameras) {
+CameraVisibility WhichCameraSees(const MechState& mech, const CockpitDef& cockpit, std::span<const SectionBox> boxes,
+                                 const XMFLOAT3& point, const CameraHealth* cameras) {
     const XMMATRIX intoCabin = XMMatrixInverse(nullptr, CockpitCabinTransform(mech));
     CameraVisibility sight;
     bool quick = false;
@@ -93,7 +92,7 @@ CameraVisibility WhichCameraSees(const MechController& mech, const CockpitDef& c
     return sight;
 }
 
-CameraVisibility WhichCameraSees(const MechController& mech, const CockpitDef& cockpit, const XMFLOAT3& point,
+CameraVisibility WhichCameraSees(const MechState& mech, const CockpitDef& cockpit, const XMFLOAT3& point,
                                  const CameraHealth* cameras) {
     std::array<SectionBox, 9> boxes;
     mech.SectionBoxes(boxes);
@@ -126,10 +125,10 @@ CockpitCoverage MeasureCockpitCoverage(const MechClass& mechClass) {
     MechController mech;
     mech.Reset(mechClass, {}, 0);
     std::array<SectionBox, 9> boxes;
-    mech.SectionBoxes(boxes);
+    mech.State().SectionBoxes(boxes);
     coverage.HiddenWithinMetres = 80;
     for (float distance = 1; distance <= 80; distance += 0.5f) {
-        if (!WhichCameraSees(mech, cockpit, boxes, {0, 1.5f, distance}).Seen) continue;
+        if (!WhichCameraSees(mech.State(), cockpit, boxes, {0, 1.5f, distance}).Seen) continue;
         coverage.HiddenWithinMetres = distance > 1 ? distance : 0;
         break;
     }

@@ -121,7 +121,7 @@ void CameraDamageState::RollHeadCritical(const CockpitDef& cockpit, CameraHealth
     }
 }
 
-bool CameraDamageState::DazzleCameras(const MechController& mech, std::span<const SectionBox> boxes,
+bool CameraDamageState::DazzleCameras(const MechState& mech, std::span<const SectionBox> boxes,
                                       const CockpitDef& cockpit, const CameraHealth& cameras, const XMFLOAT3& blast,
                                       const CameraDamageConfig& config) {
     m_Dazzles.resize(cockpit.Cameras.size());

@@ -42,7 +42,7 @@ public:
     void SetCameraHealth(const CockpitDef& cockpit, CameraHealth& cameras, std::size_t camera, float health,
                          bool headCritical, bool sectionDestroyed);
     /// Whether the blast went off before some camera.
-    bool DazzleCameras(const MechController& mech, std::span<const SectionBox> boxes, const CockpitDef& cockpit,
+    bool DazzleCameras(const MechState& mech, std::span<const SectionBox> boxes, const CockpitDef& cockpit,
                        const CameraHealth& cameras, const DirectX::XMFLOAT3& blast, const CameraDamageConfig& config);
     /// 1 just dazzled .. 0.
     float Dazzle(std::size_t camera) const;

@@ -1,7 +1,7 @@
 #include "Mech/CameraHealth.h"
 
-#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
@@ -62,7 +62,7 @@ CameraState CameraHealth::StateOf(std::string_view id) const {
     return entry->Now / entry->Full <= kDegradedShare ? CameraState::Degraded : CameraState::Clear;
 }
 
-XMFLOAT3 ProjectIntoCamera(const MechController& mech, const CockpitCamera& camera, std::span<const SectionBox> boxes) {
+XMFLOAT3 ProjectIntoCamera(const MechState& mech, const CockpitCamera& camera, std::span<const SectionBox> boxes) {
     const XMMATRIX cabin = CockpitCabinTransform(mech);
     const auto turned = [&](const XMFLOAT3& v) {
         XMFLOAT3 result;

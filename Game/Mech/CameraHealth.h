@@ -42,7 +42,7 @@ private:
 /// The box of the mech that carries a camera; of two of its section a shoulder's camera sits on the second.
 const SectionBox* BoxOf(const CockpitCamera& camera, std::span<const SectionBox> boxes);
 /// Where a camera looks out of its mech, in the world.
-DirectX::XMFLOAT3 ProjectIntoCamera(const MechController& mech, const CockpitCamera& camera,
+DirectX::XMFLOAT3 ProjectIntoCamera(const MechState& mech, const CockpitCamera& camera,
                                     std::span<const SectionBox> boxes);
 
 /// Which cameras of a mech see a point. Its own hull may be in their way.
@@ -55,10 +55,9 @@ struct CameraVisibility {
 };
 
 /// Without a health every camera works. Emergency cameras count once the main cameras are gone.
-CameraVisibility WhichCameraSees(const MechController& mech, const CockpitDef& cockpit,
-                                 std::span<const SectionBox> boxes, const DirectX::XMFLOAT3& point,
-                                 const CameraHealth* cameras = nullptr);
-CameraVisibility WhichCameraSees(const MechController& mech, const CockpitDef& cockpit, const DirectX::XMFLOAT3& point,
+CameraVisibility WhichCameraSees(const MechState& mech, const CockpitDef& cockpit, std::span<const SectionBox> boxes,
+                                 const DirectX::XMFLOAT3& point, const CameraHealth* cameras = nullptr);
+CameraVisibility WhichCameraSees(const MechState& mech, const CockpitDef& cockpit, const DirectX::XMFLOAT3& point,
                                  const CameraHealth* cameras = nullptr);
 
 /// What a class's cameras cover, in degrees of the horizon and of height.

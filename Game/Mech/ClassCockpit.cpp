@@ -16,7 +16,7 @@ constexpr float kEyeShare = 0.92f; ///< Of a mech's height: where its main camer
 
 } // namespace
 
-CameraReport ReportCameras(const MechController& mech, const CockpitDef& cockpit, const CameraHealth& cameras) {
+CameraReport ReportCameras(const MechState& mech, const CockpitDef& cockpit, const CameraHealth& cameras) {
     CameraReport report{.Blind = AllMainCamerasLost(cockpit, cameras)};
     if (report.Blind) return report;
     report.Degraded = ActiveViewCamera(cockpit, cameras).State == CameraState::Degraded;
@@ -24,7 +24,7 @@ CameraReport ReportCameras(const MechController& mech, const CockpitDef& cockpit
     return report;
 }
 
-ClassCockpit::ClassCockpit(const MechController& mech, const MechHealth& health, int seed)
+ClassCockpit::ClassCockpit(const MechState& mech, const MechHealth& health, int seed)
     : m_Def(CockpitFor(mech.Class.Name)) {
     m_Damage.Reset(m_Def, Cameras, health, static_cast<std::uint32_t>(seed));
 }
@@ -35,7 +35,7 @@ void ClassCockpit::Update(float dt, MechController& mech, const MechHealth& heal
     HatchStep(m_Hatch, dt, mech, m_Def.Hatch.OpenSeconds);
 }
 
-bool ClassCockpit::Sees(const MechController& mech, const XMFLOAT3& point) const {
+bool ClassCockpit::Sees(const MechState& mech, const XMFLOAT3& point) const {
     const XMFLOAT3 way = point - CockpitEyeTransform(mech);
     const float yaw = Wrap180(std::atan2(way.x, way.z) * kDegreesPerRadian - mech.TorsoHeading);
     const float pitch = std::atan2(way.y, std::hypot(way.x, way.z)) * kDegreesPerRadian;
@@ -43,10 +43,10 @@ bool ClassCockpit::Sees(const MechController& mech, const XMFLOAT3& point) const
 }
 
 void UseClassCockpits() {
-    GetMechCockpits().Make = [](const MechController& mech, const MechHealth& health, int seed) {
+    GetMechCockpits().Make = [](const MechState& mech, const MechHealth& health, int seed) {
         return std::make_unique<ClassCockpit>(mech, health, seed);
     };
-    GetMechCockpits().FindOpenHatch = [](const MechController& mech) -> std::optional<OpenHatch> {
+    GetMechCockpits().FindOpenHatch = [](const MechState& mech) -> std::optional<OpenHatch> {
         const CockpitHatch& hatch = CockpitFor(mech.Class.Name).Hatch;
         if (mech.HatchOpen < hatch.MinOpen) return std::nullopt;
         const HatchOpening opening = CockpitFrame(mech);

@@ -5,16 +5,16 @@
 #include "Mech/MechCockpit.h"
 
 /// What a mech's main cameras are to its own pilot, and to those who aim at them.
-CameraReport ReportCameras(const MechController& mech, const CockpitDef& cockpit, const CameraHealth& cameras);
+CameraReport ReportCameras(const MechState& mech, const CockpitDef& cockpit, const CameraHealth& cameras);
 
 /// The cockpit of a mech's class for an AI pilot: the same cameras and the same hatch that the player has.
 class ClassCockpit : public MechCockpit {
 public:
-    ClassCockpit(const MechController& mech, const MechHealth& health, int seed);
+    ClassCockpit(const MechState& mech, const MechHealth& health, int seed);
 
     void Update(float dt, MechController& mech, const MechHealth& health, bool openHatch) override;
-    CameraReport Report(const MechController& mech) const override { return ReportCameras(mech, m_Def, Cameras); }
-    bool Sees(const MechController& mech, const DirectX::XMFLOAT3& point) const override;
+    CameraReport Report(const MechState& mech) const override { return ReportCameras(mech, m_Def, Cameras); }
+    bool Sees(const MechState& mech, const DirectX::XMFLOAT3& point) const override;
 
     CameraHealth Cameras;
 

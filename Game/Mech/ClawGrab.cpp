@@ -86,7 +86,7 @@ void ClawGrab::Arm(const std::optional<GrabDef>& grab, const WeaponDef& weapon) 
     LastEvent = GrabEvent::None;
 }
 
-const GrabTarget* ClawGrab::FindTarget(const MechController& grabber, std::span<const GrabTarget> targets,
+const GrabTarget* ClawGrab::FindTarget(const MechState& grabber, std::span<const GrabTarget> targets,
                                        const GrabTarget** tooHeavy) const {
     if (tooHeavy) *tooHeavy = nullptr;
     if (!HasClaw) return nullptr;
@@ -97,7 +97,9 @@ const GrabTarget* ClawGrab::FindTarget(const MechController& grabber, std::span<
     const GrabTarget* heavy = nullptr;
     float nearestGap = 0, heavyGap = 0;
     for (const GrabTarget& target : targets) {
-        if (target.Kind == GrabKind::Mech && (!target.Mech || target.Mech->Held || target.Mech->Airborne)) continue;
+        if (target.Kind == GrabKind::Mech &&
+            (!target.Mech || target.Mech->State().Held || target.Mech->State().Airborne))
+            continue;
         const GroundVector offset{target.Position.x - grabber.Position.x, target.Position.z - grabber.Position.z};
         const float distance = offset.Length();
         const float gap = distance - target.Radius;
@@ -114,7 +116,7 @@ const GrabTarget* ClawGrab::FindTarget(const MechController& grabber, std::span<
     return nearest;
 }
 
-GrabResult ClawGrab::TryGrab(const MechController& grabber, std::span<const GrabTarget> targets, bool busy) {
+GrabResult ClawGrab::TryGrab(const MechState& grabber, std::span<const GrabTarget> targets, bool busy) {
     if (!HasClaw) return GrabResult::NoClaw;
     if (IsHolding() || Cooldown > 0 || busy || grabber.Stance == MechStance::PoweredDown || grabber.Destroyed ||
         grabber.Airborne)
@@ -132,13 +134,13 @@ GrabResult ClawGrab::TryGrab(const MechController& grabber, std::span<const Grab
     HoldLeft = HoldTotal = std::min(Grab.MaxHoldSeconds, Grab.HoldSeconds * lightness * lightness);
     HeldSeconds = Struggle = CrushClock = CrushTotal = 0;
     if (HeldMech) {
-        HeldMech->Seize();
+        HeldMech->SetHeld(true);
         HeldMech->CarryTo(HoldPoint(grabber, *target));
     }
     return GrabResult::Grabbed;
 }
 
-XMFLOAT3 ClawGrab::HoldPoint(const MechController& grabber, const GrabTarget& target) const {
+XMFLOAT3 ClawGrab::HoldPoint(const MechState& grabber, const GrabTarget& target) const {
     const float distance = grabber.Class.Radius() + target.Radius + 0.5f;
     XMFLOAT3 point = PlaceOnBody(grabber, grabber.TorsoHeading, SideOfBodyPoint(BodyPoint), 0, distance);
     if (target.Kind == GrabKind::Prop)
@@ -159,10 +161,7 @@ void ClawGrab::Forget(GrabEvent event) {
 }
 
 void ClawGrab::Release(GrabEvent event, MechController* mech) {
-    if (mech && mech->Held) {
-        mech->Release();
-        mech->Position.y = 0;
-    }
+    if (mech && mech->State().Held) mech->SetHeld(false);
     Forget(event);
 }
 
@@ -174,7 +173,7 @@ void ClawGrab::Drop(std::span<const GrabTarget> targets, PhysicsWorld* physics) 
     Release(GrabEvent::Dropped, target && target->Mech == HeldMech ? HeldMech : nullptr);
 }
 
-float ClawGrab::Throw(const MechController& grabber, std::span<const GrabTarget> targets, PhysicsWorld* physics) {
+float ClawGrab::Throw(const MechState& grabber, std::span<const GrabTarget> targets, PhysicsWorld* physics) {
     if (!IsHolding() || !HasClaw) return 0;
     const GrabTarget* target = FindById(targets, HeldId);
     if (!target) {
@@ -202,17 +201,17 @@ float ClawGrab::Throw(const MechController& grabber, std::span<const GrabTarget>
     return speed;
 }
 
-void ClawGrab::Update(float dt, const MechController& grabber, std::span<const GrabTarget> targets,
-                      PhysicsWorld* physics, const HitHandler& onHit) {
+void ClawGrab::Update(float dt, const MechState& grabber, std::span<const GrabTarget> targets, PhysicsWorld* physics,
+                      const HitHandler& onHit) {
     Cooldown = std::max(0.0f, Cooldown - dt);
     ClawClose = Limit(ClawClose + (IsHolding() ? 4.0f : -4.0f) * dt, 0, 1);
     if (!IsHolding() || !HasClaw) return;
 
     // Gone from the world, or taken out of the claw by someone else.
     const GrabTarget* target = FindById(targets, HeldId);
-    const bool lost =
-        !target || (HeldKind == GrabKind::Mech ? !target->Mech || target->Mech != HeldMech || !target->Mech->Held
-                                               : !HasBody(physics, *target));
+    const bool lost = !target || (HeldKind == GrabKind::Mech
+                                      ? !target->Mech || target->Mech != HeldMech || !target->Mech->State().Held
+                                      : !HasBody(physics, *target));
     if (lost) {
         Forget(GrabEvent::LetGo);
         return;
@@ -223,7 +222,7 @@ void ClawGrab::Update(float dt, const MechController& grabber, std::span<const G
     }
 
     HeldSeconds += dt;
-    Struggle = HeldMech ? HeldMech->Struggle : 0;
+    Struggle = HeldMech ? HeldMech->State().Struggle : 0;
     HoldLeft -= (Struggle * Grab.StruggleRate + 1.0f) * dt;
 
     const XMFLOAT3 hold = HoldPoint(grabber, *target);
@@ -244,14 +243,14 @@ void ClawGrab::Update(float dt, const MechController& grabber, std::span<const G
     if (HoldLeft <= 0) Release(GrabEvent::BrokeFree, HeldMech);
 }
 
-void ClawGrab::Crush(float dt, const MechController& grabber, const GrabTarget& target, const XMFLOAT3& hold,
+void ClawGrab::Crush(float dt, const MechState& grabber, const GrabTarget& target, const XMFLOAT3& hold,
                      const HitHandler& onHit) {
     const GroundVector forward = ForwardOf(grabber.TorsoHeading);
     Hit hit;
     hit.TargetId = target.Id;
     hit.Section = MechSection::CenterTorso;
-    hit.Facing = FacingFromBearing(forward.X, forward.Z, target.Mech->TorsoHeading);
-    hit.Point = {hold.x, hold.y + 0.6f * target.Mech->CurrentHeight(), hold.z};
+    hit.Facing = FacingFromBearing(forward.X, forward.Z, target.Mech->State().TorsoHeading);
+    hit.Point = {hold.x, hold.y + 0.6f * target.Mech->State().CurrentHeight(), hold.z};
     hit.Normal = {-forward.X, 0, -forward.Z};
     hit.Direction = {forward.X, 0, forward.Z};
 

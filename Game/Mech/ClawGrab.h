@@ -14,6 +14,7 @@ namespace Engine {
 class PhysicsWorld;
 }
 class MechController;
+struct MechState;
 
 /// A power claw's numbers, from the grab keys of its weapon file.
 struct GrabDef {
@@ -61,18 +62,18 @@ public:
     bool IsHolding() const { return HeldId >= 0; }
 
     /// The nearest thing in reach; a nearer one that is too heavy is named apart.
-    const GrabTarget* FindTarget(const MechController& grabber, std::span<const GrabTarget> targets,
+    const GrabTarget* FindTarget(const MechState& grabber, std::span<const GrabTarget> targets,
                                  const GrabTarget** tooHeavy = nullptr) const;
-    GrabResult TryGrab(const MechController& grabber, std::span<const GrabTarget> targets, bool busy);
-    DirectX::XMFLOAT3 HoldPoint(const MechController& grabber, const GrabTarget& target) const;
+    GrabResult TryGrab(const MechState& grabber, std::span<const GrabTarget> targets, bool busy);
+    DirectX::XMFLOAT3 HoldPoint(const MechState& grabber, const GrabTarget& target) const;
 
     void Release(GrabEvent event, MechController* mech);
     void Drop(std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics);
     /// Returns a mech's push in metres or a prop's speed; 0 when nothing was thrown.
-    float Throw(const MechController& grabber, std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics);
+    float Throw(const MechState& grabber, std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics);
 
-    void Update(float dt, const MechController& grabber, std::span<const GrabTarget> targets,
-                Engine::PhysicsWorld* physics, const HitHandler& onHit);
+    void Update(float dt, const MechState& grabber, std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics,
+                const HitHandler& onHit);
 
     GrabDef Grab;
     bool HasClaw = false;
@@ -92,6 +93,6 @@ public:
 
 private:
     void Forget(GrabEvent event);
-    void Crush(float dt, const MechController& grabber, const GrabTarget& target, const DirectX::XMFLOAT3& hold,
+    void Crush(float dt, const MechState& grabber, const GrabTarget& target, const DirectX::XMFLOAT3& hold,
                const HitHandler& onHit);
 };

@@ -1,6 +1,6 @@
 #include "Mech/CockpitCabin.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include "Physics/VectorMath.h"
 
@@ -20,11 +20,11 @@ XMFLOAT3 AxisOf(FXMMATRIX frame, int row) {
 
 } // namespace
 
-float CockpitScale(const MechController& mech) {
+float CockpitScale(const MechState& mech) {
     return mech.Class.Name == "Bulwark" ? 1 : mech.Class.Height / 12;
 }
 
-XMMATRIX CockpitCabinTransform(const MechController& mech) {
+XMMATRIX CockpitCabinTransform(const MechState& mech) {
     const float height = mech.CockpitHeight();
     const float nod = kCrouchLean * SmoothStep(mech.CrouchAmount) - mech.HitJolt;
     return XMMatrixTranslation(0, -height, 0) * XMMatrixRotationX(nod * kRadiansPerDegree) *
@@ -32,18 +32,18 @@ XMMATRIX CockpitCabinTransform(const MechController& mech) {
            XMMatrixTranslation(mech.Position.x, mech.Position.y, mech.Position.z);
 }
 
-XMFLOAT3 CockpitPoint(const MechController& mech, const XMFLOAT3& point) {
+XMFLOAT3 CockpitPoint(const MechState& mech, const XMFLOAT3& point) {
     XMFLOAT3 placed;
     XMStoreFloat3(&placed, XMVector3TransformCoord(XMVectorSet(point.x, mech.CockpitHeight() + point.y, point.z, 1),
                                                    CockpitCabinTransform(mech)));
     return placed;
 }
 
-XMFLOAT3 CockpitEyeTransform(const MechController& mech) {
+XMFLOAT3 CockpitEyeTransform(const MechState& mech) {
     return CockpitPoint(mech, CockpitFor(mech.Class.Name).Offset * CockpitScale(mech) + kCabinEye);
 }
 
-HatchOpening CockpitFrame(const MechController& mech) {
+HatchOpening CockpitFrame(const MechState& mech) {
     const CockpitHatch& hatch = CockpitFor(mech.Class.Name).Hatch;
     const XMMATRIX cabin = CockpitCabinTransform(mech);
     return {.Centre = CockpitPoint(mech, hatch.Center * CockpitScale(mech)),

@@ -4,7 +4,7 @@
 
 #include "Platform/Math/DirectXMath.h"
 
-class MechController;
+struct MechState;
 
 // Where a mech carries its cabin. The cabin turns with the torso, nods with its recoil and leans into a crouch.
 
@@ -12,17 +12,17 @@ class MechController;
 inline constexpr DirectX::XMFLOAT3 kCabinEye{0, 1.15f, 0};
 
 /// What the lengths of a mech's cockpit are multiplied by; the Bulwark's are its own.
-float CockpitScale(const MechController& mech);
+float CockpitScale(const MechState& mech);
 /// From the body's space, which stands at the mech's feet and looks along its torso, into the world.
-DirectX::XMMATRIX CockpitCabinTransform(const MechController& mech);
+DirectX::XMMATRIX CockpitCabinTransform(const MechState& mech);
 /// A point of the cockpit, given from the mech's cockpit height, in the world.
-DirectX::XMFLOAT3 CockpitPoint(const MechController& mech, const DirectX::XMFLOAT3& point);
+DirectX::XMFLOAT3 CockpitPoint(const MechState& mech, const DirectX::XMFLOAT3& point);
 /// The pilot's eye in the world, as he sits in a monitor cockpit.
-DirectX::XMFLOAT3 CockpitEyeTransform(const MechController& mech);
+DirectX::XMFLOAT3 CockpitEyeTransform(const MechState& mech);
 
 /// A mech's hatch in the world.
 struct HatchOpening {
     DirectX::XMFLOAT3 Centre, Right, Up, Forward; ///< Forward points out of it.
     float Width = 0, Height = 0;
 };
-HatchOpening CockpitFrame(const MechController& mech);
+HatchOpening CockpitFrame(const MechState& mech);

@@ -13,6 +13,10 @@ inline constexpr int kFirstPropId = 1000; ///< Loose things, by their body's ind
 inline constexpr bool IsWingmanId(int id) {
     return id >= kFirstWingmanId && id < kFirstEnemyId;
 }
+/// "Wingman 1" is the first.
+inline constexpr int WingmanNumber(int id) {
+    return id - kFirstWingmanId + 1;
+}
 inline constexpr bool IsEnemyId(int id) {
     return id >= kFirstEnemyId && id < kFirstDummyId;
 }

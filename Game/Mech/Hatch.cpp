@@ -43,8 +43,8 @@ HatchEvent HatchStep(HatchMotion& motion, float dt, MechController& mech, float 
     const bool toggled = std::exchange(motion.JustToggled, false);
     if (!motion.Moving) return HatchEvent::None;
     const float goal = motion.WantOpen ? 1.0f : 0.0f, step = std::max(0.0f, dt) / std::max(0.05f, openSeconds);
-    mech.SetHatch(MoveToward(mech.HatchOpen, goal, step));
-    if (mech.HatchOpen == goal) {
+    mech.SetHatch(MoveToward(mech.State().HatchOpen, goal, step));
+    if (mech.State().HatchOpen == goal) {
         motion.Moving = false;
         return motion.WantOpen ? HatchEvent::Opened : HatchEvent::Shut;
     }
@@ -73,12 +73,12 @@ HatchVerdict JudgeHatchHit(const Hit& hit, float damage, DamageType type, const 
     return straight < std::cos(arc * kRadiansPerDegree) ? HatchVerdict::OffArc : HatchVerdict::Kills;
 }
 
-bool HatchKills(const Hit& hit, float damage, DamageType type, const MechController& mech) {
+bool HatchKills(const Hit& hit, float damage, DamageType type, const MechState& mech) {
     return mech.HatchOpen > 0 && JudgeHatchHit(hit, damage, type, CockpitFrame(mech), CockpitFor(mech.Class.Name).Hatch,
                                                mech.HatchOpen) == HatchVerdict::Kills;
 }
 
-void HatchHullParts(const MechController& mech, GreyboxParts& parts, bool visible) {
+void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible) {
     if (!(mech.HatchOpen > 0.001f)) return;
     const float open = std::clamp(mech.HatchOpen, 0.0f, 1.0f);
     const auto [centre, right, up, forward, width, height] = CockpitFrame(mech);

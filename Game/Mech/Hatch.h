@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-/// What a pilot wants of the hatch. The opening itself is MechController::HatchOpen.
+/// What a pilot wants of the hatch. The opening itself is MechState::HatchOpen.
 struct HatchMotion {
     bool WantOpen = false;
     bool Moving = false;
@@ -19,6 +19,9 @@ struct HatchMotion {
     }
 };
 
+class MechController;
+struct MechState;
+
 enum class HatchEvent : std::int32_t { None, Opening, Shutting, Opened, Shut };
 HatchEvent HatchStep(HatchMotion& motion, float dt, MechController& mech, float openSeconds);
 
@@ -26,7 +29,7 @@ HatchEvent HatchStep(HatchMotion& motion, float dt, MechController& mech, float 
 enum class HatchVerdict : std::int32_t { Kills, NotOpen, OutsideBox, OffArc, TooSmall, BlastTooFar };
 HatchVerdict JudgeHatchHit(const Hit& hit, float damage, DamageType type, const HatchOpening& opening,
                            const CockpitHatch& hatch, float hatchOpen);
-bool HatchKills(const Hit& hit, float damage, DamageType type, const MechController& mech);
+bool HatchKills(const Hit& hit, float damage, DamageType type, const MechState& mech);
 
 /// The opening, its rim and the swinging door of a hatch that isn't shut.
-void HatchHullParts(const MechController& mech, GreyboxParts& parts, bool visible);
+void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible);

@@ -7,6 +7,7 @@
 #include <optional>
 
 class MechController;
+struct MechState;
 class MechHealth;
 
 /// How the main cameras of a mech are, as its own pilot and those who aim at it know them.
@@ -30,16 +31,16 @@ public:
 
     /// Once a frame, before the pilot thinks: wears the cameras with the mech's damage, and moves the hatch.
     virtual void Update(float dt, MechController& mech, const MechHealth& health, bool openHatch) = 0;
-    virtual CameraReport Report(const MechController& mech) const = 0;
+    virtual CameraReport Report(const MechState& mech) const = 0;
     /// Whether a camera that works has the point in view, past the mech's own hull.
-    virtual bool Sees(const MechController& mech, const DirectX::XMFLOAT3& point) const = 0;
+    virtual bool Sees(const MechState& mech, const DirectX::XMFLOAT3& point) const = 0;
 };
 
 /// What AI pilots sit in. While nothing is set they look out of their mech's eyes, and nobody finds a hatch to shoot
 /// at.
 struct MechCockpits {
-    std::function<std::unique_ptr<MechCockpit>(const MechController&, const MechHealth&, int seed)> Make;
-    std::function<std::optional<OpenHatch>(const MechController&)> FindOpenHatch;
+    std::function<std::unique_ptr<MechCockpit>(const MechState&, const MechHealth&, int seed)> Make;
+    std::function<std::optional<OpenHatch>(const MechState&)> FindOpenHatch;
 };
 inline MechCockpits& GetMechCockpits() {
     static MechCockpits s_Cockpits;

@@ -8,63 +8,27 @@
 #include <cmath>
 #include <utility>
 
-namespace {
-
-DriveMode g_DefaultDriveMode = DriveMode::Game;
-
-bool EqualsIgnoringCase(std::string_view text, std::string_view lower) {
-    return std::ranges::equal(text, lower, {}, [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-}
-
-struct Detent {
-    float Throttle;
-    std::string_view Name;
-};
-constexpr Detent kDetents[] = {
-    {-1.0f, "Full Reverse"}, {0.0f, "Stop"}, {1.0f / 3.0f, "1/3"}, {2.0f / 3.0f, "2/3"}, {1.0f, "Full"}};
-
-} // namespace
-
-DriveMode GetDefaultDriveMode() {
-    return g_DefaultDriveMode;
-}
-void SetDefaultDriveMode(DriveMode mode) {
-    g_DefaultDriveMode = mode;
-}
-
-std::optional<DriveMode> ParseControllerKind(std::string_view text) {
-    if (EqualsIgnoringCase(text, "tarvek")) return DriveMode::Game;
-    if (EqualsIgnoringCase(text, "engine")) return DriveMode::EngineWalker;
-    return std::nullopt;
-}
-
 void MechController::Reset(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading) {
     // The class may be this controller's own.
-    MechController fresh;
+    MechState fresh;
     fresh.Class = mechClass;
     fresh.Handling = Handling;
-    fresh.WalkerMode = WalkerMode;
-    fresh.WalkerWorld = WalkerWorld;
-    fresh.WalkerFirstDynamic = WalkerFirstDynamic;
     fresh.Position = position;
     fresh.LegHeading = fresh.TorsoHeading = fresh.SightHeading = Wrap180(heading);
-    *this = std::move(fresh);
-    if (WalkerMode == DriveMode::EngineWalker) PushWalkerState();
+    static_cast<MechState&>(*this) = std::move(fresh);
+    m_Walker.Stop();
+    if (m_Walker.IsDriving()) m_Walker.Start(*this);
 }
 
-GroundVector MechController::Velocity() const {
+GroundVector MechState::Velocity() const {
     GroundVector velocity = FromLegs(LateralSpeed, Speed) + DriftVelocity + PushVelocity;
     if (KnockTimer > 0) velocity += KnockVelocity;
     return velocity;
 }
 
-GroundVector MechController::FromLegs(float lateral, float forward) const {
-    return RightOf(LegHeading) * lateral + ForwardOf(LegHeading) * forward;
-}
-
 void MechController::SetThrottle(float value) {
     Throttle = Limit(value, -1, 1);
-    if (Walker) Walker->SetThrottle(value);
+    if (Engine::Walker* walker = m_Walker.Get()) walker->SetThrottle(value);
 }
 
 float MechController::Push(float amount, float directionX, float directionZ) {
@@ -75,9 +39,14 @@ float MechController::Push(float amount, float directionX, float directionZ) {
     return length;
 }
 
+void MechController::StepOver() {
+    SlowDistance = Class.StrideLength;
+    SlowFactor = 0.7f;
+}
+
 void MechController::Stagger(float seconds) {
     if (!(seconds > 0) || Destroyed) return;
-    if (WalkerMode == DriveMode::Game) {
+    if (!m_Walker.IsDriving()) {
         StaggerTimer = std::max(StaggerTimer, seconds);
     } else if (!StaggerWarned) {
         StaggerWarned = true;
@@ -92,29 +61,21 @@ void MechController::Recoil(float degrees, float seconds) {
     JoltTimer = std::max(JoltTimer, share * seconds);
 }
 
-void MechController::StopMoving() {
+void MechController::SetHeld(bool held) {
     Speed = Throttle = LateralSpeed = WindUp = VerticalSpeed = 0;
     PushVelocity = DriftVelocity = KnockVelocity = {};
     KnockTimer = 0;
     Airborne = false;
     Struggle = 0;
-    WalkerDirty = true;
-}
-
-void MechController::Seize() {
-    StopMoving();
-    Held = true;
-}
-
-void MechController::Release() {
-    StopMoving();
-    Held = false;
+    m_Walker.Moved = true;
+    Held = held;
+    if (!held) Position.y = 0;
 }
 
 void MechController::FeelDamage(const MechHealth& health) {
     SpeedCap = health.SpeedCap();
     const bool rises = std::exchange(Destroyed, health.IsDestroyed()) && !Destroyed;
-    if (rises && WalkerMode == DriveMode::EngineWalker) PushWalkerState();
+    if (rises && m_Walker.IsDriving()) m_Walker.Start(*this);
 }
 
 void MechController::PowerDown() {
@@ -131,13 +92,31 @@ void MechController::PowerUp() {
     Throttle = 0;
 }
 
+void MechController::StartActuators(float seconds) {
+    ActuatorsStarting = seconds > 0;
+    if (ActuatorsStarting) ActuatorsStageSeconds = seconds;
+}
+
+void MechController::SetSystems(bool weapons, float twist) {
+    WeaponsOff = !weapons;
+    TwistFactor = twist;
+}
+
 void MechController::SetFactors(float speed, float turn) {
     SpeedFactor = speed;
     TurnFactor = turn;
 }
 
-std::string_view ThrottleDetentName(const MechController& mech) {
-    for (const Detent& detent : kDetents)
-        if (std::abs(mech.Throttle - detent.Throttle) < 0.001f) return detent.Name;
-    return {};
+void MechController::SetDriveMode(DriveMode mode) {
+    m_Walker.Mode = mode;
+    if (m_Walker.IsDriving())
+        m_Walker.Start(*this);
+    else
+        m_Walker.Stop();
+}
+
+void MechController::SetWalkerWorld(const Engine::CollisionWorld* world, std::size_t firstDynamic) {
+    m_Walker.World = world;
+    m_Walker.FirstDynamic = firstDynamic;
+    if (Engine::Walker* walker = m_Walker.Get()) walker->Collision.Clear();
 }

@@ -6,18 +6,23 @@
 
 namespace {
 
-constexpr float kDetents[] = {-1.0f, 0.0f, 1.0f / 3.0f, 2.0f / 3.0f, 1.0f};
+struct Detent {
+    float Throttle;
+    std::string_view Name;
+};
+constexpr Detent kDetents[] = {
+    {-1.0f, "Full Reverse"}, {0.0f, "Stop"}, {1.0f / 3.0f, "1/3"}, {2.0f / 3.0f, "2/3"}, {1.0f, "Full"}};
 
 /// Seconds that the walls' and the twist limit's warnings stay on.
 constexpr float kTwistLimitSeconds = 0.6f;
 
 float NextDetent(float throttle, float direction) {
     if (direction > 0) {
-        for (const float detent : kDetents)
-            if (detent > throttle + 0.001f) return detent;
+        for (const Detent& detent : kDetents)
+            if (detent.Throttle > throttle + 0.001f) return detent.Throttle;
     } else {
         for (auto detent = std::rbegin(kDetents); detent != std::rend(kDetents); ++detent)
-            if (*detent < throttle - 0.001f) return *detent;
+            if (detent->Throttle < throttle - 0.001f) return detent->Throttle;
     }
     return throttle;
 }
@@ -26,22 +31,44 @@ void CountDown(float& timer, float dt) {
     timer = std::max(0.0f, timer - dt);
 }
 
+void UpdateStance(MechState& mech, float dt, const MechInput& input) {
+    mech.StanceTimer += dt;
+    if (mech.StanceTimer >= mech.Class.BraceSeconds) {
+        if (mech.Stance == MechStance::Bracing) mech.Stance = MechStance::Braced;
+        if (mech.Stance == MechStance::LeavingBrace) mech.Stance = MechStance::Free;
+    }
+    if (input.CrouchToggle) mech.Crouching = !mech.Crouching;
+    mech.CrouchAmount =
+        MoveToward(mech.CrouchAmount, mech.Crouching ? 1.0f : 0.0f, dt / std::max(0.001f, mech.Class.CrouchSeconds));
+}
+
+void StepSlump(MechState& mech, float dt) {
+    if (mech.Stance != MechStance::PoweredDown)
+        mech.Slump = MoveToward(mech.Slump, 0, dt / std::max(0.05f, mech.Class.StartupTimeScale * 1.2f));
+    else if (mech.ActuatorsStarting)
+        mech.Slump = MoveToward(mech.Slump, 0, dt / std::max(0.05f, mech.ActuatorsStageSeconds));
+    else
+        mech.Slump = MoveToward(mech.Slump, 1, dt / std::max(0.05f, mech.Class.PowerDownSeconds));
+}
+
 } // namespace
 
 void MechController::Update(float dt, const MechInput& input, std::span<const Aabb> obstacles, float halfExtent) {
     if (!(dt > 0)) dt = 0;
-    if (WalkerMode == DriveMode::EngineWalker) {
-        DriveWalker(dt, input, obstacles, halfExtent);
+    Footsteps.clear();
+    if (m_Walker.IsDriving()) {
+        if (!m_Walker.Update(*this, dt, input, obstacles, halfExtent)) return;
+        StepSlump(*this, dt);
+        CountDown(JoltTimer, dt);
+        HitJolt *= std::exp(-dt / 0.15f);
         return;
     }
-
-    Footsteps.clear();
     const MechInput orders = MakeWorkingInput(input);
     const DirectX::XMFLOAT3 before = Position;
     const float headingBefore = LegHeading;
 
     // Stance, then the drive.
-    UpdateStance(dt, orders);
+    UpdateStance(*this, dt, orders);
     DriftDistance = 0;
     if (orders.SpeedMode) {
         DriveBySpeeds(dt, orders);
@@ -54,10 +81,10 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
 
     // Legs and torso. Turning on the spot is walking too.
     const float turn = Stance == MechStance::Free ? TurnLegs(dt, orders.TurnAxis) : 0;
-    MeasureTurn(dt, std::abs(turn), std::abs(orders.TurnAxis) >= 0.99f && Stance == MechStance::Free);
+    Clocks.Turn.Measure(dt, std::abs(turn), std::abs(orders.TurnAxis) >= 0.99f && Stance == MechStance::Free);
     const float pivotStep = std::abs(turn) * kRadiansPerDegree * 1.5f * Class.Height / 12.0f;
     if (Stance != MechStance::PoweredDown) StepTorso(dt, orders);
-    StepSlump(dt);
+    StepSlump(*this, dt);
 
     // The move.
     const bool wasAirborne = Airborne;
@@ -84,9 +111,7 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
     HitJolt *= std::exp(-dt / 0.15f);
 }
 
-/// What a class file full of nonsense makes of the numbers must not outlive the frame: false when the mech had to be
-/// put back where it stood.
-bool MechController::KeepFinite(const DirectX::XMFLOAT3& position, float legHeading) {
+bool MechState::KeepFinite(const DirectX::XMFLOAT3& position, float legHeading) {
     const float places = Position.x + Position.y + Position.z + LegHeading + TorsoHeading + SightHeading;
     const float speeds = Speed + LateralSpeed + VerticalSpeed + DriftVelocity.X + DriftVelocity.Z + Throttle;
     if (std::isfinite(places + speeds)) return true;
@@ -135,16 +160,6 @@ MechInput MechController::MakeWorkingInput(const MechInput& input) {
     return orders;
 }
 
-void MechController::UpdateStance(float dt, const MechInput& input) {
-    StanceTimer += dt;
-    if (StanceTimer >= Class.BraceSeconds) {
-        if (Stance == MechStance::Bracing) Stance = MechStance::Braced;
-        if (Stance == MechStance::LeavingBrace) Stance = MechStance::Free;
-    }
-    if (input.CrouchToggle) Crouching = !Crouching;
-    CrouchAmount = MoveToward(CrouchAmount, Crouching ? 1.0f : 0.0f, dt / std::max(0.001f, Class.CrouchSeconds));
-}
-
 void MechController::StepThrottle(float dt, const MechInput& input) {
     if (input.FullStop) Throttle = 0;
 
@@ -178,7 +193,7 @@ void MechController::StepSpeed(float dt) {
     if (Stance != MechStance::Free || Destroyed) target = 0;
     WantedSpeed = target;
 
-    StartClocks(target, top);
+    Clocks.Start(Speed, target, top);
     WindUp = std::abs(Speed) < 0.01f && std::abs(target) < 0.01f ? 0 : WindUp + dt;
 
     // Seventy tonnes get going slowly and stop sooner.
@@ -193,33 +208,7 @@ void MechController::StepSpeed(float dt) {
     const float before = Speed;
     Speed = MoveToward(Speed, target, rate * dt);
     if (before * Speed < 0) Speed = WindUp = 0;
-    FinishClocks(dt, target, top);
-}
-
-void MechController::StartClocks(float target, float top) {
-    if (std::abs(Speed) < 0.01f && target > 0.01f && TopSpeedClock < 0) TopSpeedClock = 0;
-    if (Speed >= top - 0.001f && std::abs(target) < 0.01f && StopClock < 0) StopClock = 0;
-}
-
-void MechController::FinishClocks(float dt, float target, float top) {
-    if (TopSpeedClock >= 0) {
-        TopSpeedClock += dt;
-        if (Speed >= top - 0.001f) {
-            TopSpeedSeconds = TopSpeedClock;
-            TopSpeedClock = -1;
-        } else if (target < top - 0.001f) {
-            TopSpeedClock = -1;
-        }
-    }
-    if (StopClock >= 0) {
-        StopClock += dt;
-        if (Speed == 0) {
-            StopSeconds = StopClock;
-            StopClock = -1;
-        } else if (std::abs(target) >= 0.01f) {
-            StopClock = -1;
-        }
-    }
+    Clocks.Finish(dt, Speed, target, top);
 }
 
 float MechController::TurnLegs(float dt, float turnAxis) {
@@ -229,26 +218,6 @@ float MechController::TurnLegs(float dt, float turnAxis) {
                        Handling.TurnScale * Ground.Turn * Limit(turnAxis, -1, 1) * dt;
     LegHeading = Wrap180(LegHeading + turn);
     return turn;
-}
-
-void MechController::MeasureTurn(float dt, float turn, bool full) {
-    if (!full) {
-        TurnSum = TurnTime = 0;
-        return;
-    }
-    TurnSum += turn;
-    TurnTime += dt;
-    if (TurnTime >= 0.25f) TurnRate = TurnSum / TurnTime;
-}
-
-void MechController::MeasureTwist(float dt, float step, bool full) {
-    if (!full) {
-        TwistSum = TwistTime = 0;
-        return;
-    }
-    TwistSum += step;
-    TwistTime += dt;
-    if (TwistTime >= 0.25f) TwistRate = TwistSum / TwistTime;
 }
 
 void MechController::StepTorso(float dt, const MechInput& input) {
@@ -278,18 +247,16 @@ void MechController::StepTorso(float dt, const MechInput& input) {
     }
     const float step = Limit(Wrap180(goal - TorsoHeading), -rate, rate);
     TorsoHeading = Wrap180(TorsoHeading + step);
-    MeasureTwist(dt, std::abs(step), std::abs(step) >= rate - 1e-5f && rate > 0 && !Centring && !input.AimAbsolute);
+    Clocks.Twist.Measure(dt, std::abs(step),
+                         std::abs(step) >= rate - 1e-5f && rate > 0 && !Centring && !input.AimAbsolute);
 
     TorsoHeading = Wrap180(LegHeading + Limit(Wrap180(TorsoHeading - LegHeading), -range, range));
     if (Centring && std::abs(Wrap180(TorsoHeading - LegHeading)) < 0.5f) Centring = false;
     if (Handling.TorsoLocked) TorsoHeading = LegHeading;
 }
 
-void MechController::StepSlump(float dt) {
-    if (Stance != MechStance::PoweredDown)
-        Slump = MoveToward(Slump, 0, dt / std::max(0.05f, Class.StartupTimeScale * 1.2f));
-    else if (ActuatorsStarting)
-        Slump = MoveToward(Slump, 0, dt / std::max(0.05f, ActuatorsStageSeconds));
-    else
-        Slump = MoveToward(Slump, 1, dt / std::max(0.05f, Class.PowerDownSeconds));
+std::string_view ThrottleDetentName(const MechState& mech) {
+    for (const Detent& detent : kDetents)
+        if (std::abs(mech.Throttle - detent.Throttle) < 0.001f) return detent.Name;
+    return {};
 }

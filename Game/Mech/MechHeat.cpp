@@ -95,16 +95,17 @@ float MechHeat::StepShutdown(float dt, float activity, float cooling, bool overr
 }
 
 void MechHeat::Update(MechController& controller, MechHealth& health, float dt, bool overrideHeld) {
-    const float top = controller.TopSpeed();
-    const float share = top > 0 ? std::abs(controller.Speed) / top : 0;
-    DissipationModifier = controller.Ground.Cooling;
-    if (controller.Ground.ClimbHeat > 0 && controller.Speed > 0.1f && !controller.Airborne)
-        AddHeat(std::min(1.0f, share) * controller.Ground.ClimbHeat * dt, HeatSource::Movement);
+    const MechState& mech = controller.State();
+    const float top = mech.TopSpeed();
+    const float share = top > 0 ? std::abs(mech.Speed) / top : 0;
+    DissipationModifier = mech.Ground.Cooling;
+    if (mech.Ground.ClimbHeat > 0 && mech.Speed > 0.1f && !mech.Airborne)
+        AddHeat(std::min(1.0f, share) * mech.Ground.ClimbHeat * dt, HeatSource::Movement);
 
     float cooling = 1;
     for (const int torso : {MechSection::LeftTorso, MechSection::RightTorso})
         if (health.Structure[torso] <= 0) cooling -= 0.2f;
-    const float damage = StepShutdown(dt, share, cooling, overrideHeld && !controller.Destroyed);
+    const float damage = StepShutdown(dt, share, cooling, overrideHeld && !mech.Destroyed);
     if (damage > 0 && !health.IsDestroyed()) health.DamageStructure(MechSection::CenterTorso, damage);
 
     RunController(controller);
@@ -114,15 +115,17 @@ void MechHeat::Update(MechController& controller, MechHealth& health, float dt, 
 
 /// Without actuators a mech stands dark and takes no orders; heat slows its torso.
 void MechHeat::RunController(MechController& controller) const {
-    controller.ActuatorsStageSeconds = Startup.StageDuration(Startup.CurrentStage) + Startup.StagePenalty;
-    controller.ActuatorsStarting = Startup.Phase == StartupPhase::Starting &&
-                                   Startup.CurrentStage == Startup.StageUnlocking(MechSystem::Actuators);
+    const bool starting = Startup.Phase == StartupPhase::Starting &&
+                          Startup.CurrentStage == Startup.StageUnlocking(MechSystem::Actuators);
+    constexpr float kShortest = 0.05f; // A class file may leave a stage no time at all.
+    const float seconds = Startup.StageDuration(Startup.CurrentStage) + Startup.StagePenalty;
+    controller.StartActuators(starting ? std::max(kShortest, seconds) : 0);
 
     const int systems = Startup.SystemsUp();
-    controller.WeaponsOff = !(systems & MechSystem::Weapons);
     if (systems & MechSystem::Actuators)
         controller.PowerUp();
     else
         controller.PowerDown();
-    controller.TwistFactor = Heat >= kTwistHeat ? 1.0f - Limit(Class.HeatTwistPenalty, 0, 1) : 1.0f;
+    controller.SetSystems((systems & MechSystem::Weapons) != 0,
+                          Heat >= kTwistHeat ? 1.0f - Limit(Class.HeatTwistPenalty, 0, 1) : 1.0f);
 }

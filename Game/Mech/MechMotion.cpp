@@ -19,6 +19,14 @@ GroundVector FromRectangle(const Aabb& box, float x, float z) {
     return {x - Limit(x, box.Min.x, box.Max.x), z - Limit(z, box.Min.z, box.Max.z)};
 }
 
+/// The next of a row of random shares, 0..1.
+float NextShare(std::uint32_t& random) {
+    random ^= random << 13;
+    random ^= random >> 17;
+    random ^= random << 5;
+    return static_cast<float>(random >> 8) * 0x1p-24f;
+}
+
 } // namespace
 
 void MechController::Knock(float distance, float directionX, float directionZ, float seconds) {
@@ -121,7 +129,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
     NudgeTimer = LastThrottleInput = 0;
 
     WindUp = std::abs(Speed) >= 0.01f || std::abs(forward) >= 0.01f ? WindUp + dt : 0;
-    StartClocks(forward, top);
+    Clocks.Start(Speed, forward, top);
     const float gap = std::hypot(forward - Speed, lateral - LateralSpeed);
     if (gap > 0) {
         const bool speedingUp = Speed * forward + LateralSpeed * lateral >= 0 &&
@@ -135,7 +143,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
         approach(Speed, forward);
         approach(LateralSpeed, lateral);
     }
-    FinishClocks(dt, forward, top);
+    Clocks.Finish(dt, Speed, forward, top);
 }
 
 void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent) {
@@ -314,17 +322,12 @@ void MechController::StepFootsteps(float distance) {
         const float share = top > 0 ? Limit(std::abs(Speed) / top, 0, 1) : 0;
         AddFootstep(LeftNext, Class.StrideLength * GaitDirection * 0.5f, share * 0.65f + 0.35f);
         LeftNext = !LeftNext;
-        MaybeStumble();
-    }
-}
 
-void MechController::MaybeStumble() {
-    if (!(Ground.StumbleChance > 0) || StumbleTimer > 0) return;
-    if (std::hypot(Speed, LateralSpeed) <= TopSpeed() * 0.8f * Ground.Speed) return;
-    StumbleRandom ^= StumbleRandom << 13;
-    StumbleRandom ^= StumbleRandom >> 17;
-    StumbleRandom ^= StumbleRandom << 5;
-    if (Ground.StumbleChance > static_cast<float>(StumbleRandom >> 8) * 0x1p-24f) Stumble();
+        // Fast feet may slip on loose ground.
+        if (!(Ground.StumbleChance > 0) || StumbleTimer > 0) continue;
+        if (std::hypot(Speed, LateralSpeed) <= TopSpeed() * 0.8f * Ground.Speed) continue;
+        if (Ground.StumbleChance > NextShare(StumbleRandom)) Stumble();
+    }
 }
 
 void MechController::Stumble() {

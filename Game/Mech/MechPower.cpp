@@ -73,7 +73,7 @@ void MechPower::SetNow(const PowerSplit& split) {
 }
 
 void MechPower::Update(MechController& controller, MechHeat& heat, float dt) {
-    Locked = !heat.IsRunning() || controller.Destroyed;
+    Locked = !heat.IsRunning() || controller.State().Destroyed;
     if (PendingChange() && !Locked) {
         ChangeTimer -= dt;
         if (ChangeTimer <= 0) {

@@ -1,32 +1,20 @@
 #pragma once
 
+#include "Mech/DriveClocks.h"
 #include "Mech/GroundFactors.h"
 #include "Mech/MechClass.h"
 #include "Mech/MechMath.h"
 
 #include "Platform/Math/Storage.h"
 
+#include <array>
 #include <cstdint>
-#include <memory>
-#include <optional>
 #include <string_view>
 #include <vector>
 
-namespace Engine {
-class CollisionWorld;
-class Walker;
-} // namespace Engine
+struct SectionBox;
 
 enum class MechStance : std::int32_t { Free, Bracing, Braced, LeavingBrace, PoweredDown };
-
-/// Which drive moves a mech: the game's own, or the engine's walker (a trial, "--controller=engine").
-enum class DriveMode : std::int32_t { Game, EngineWalker };
-
-/// The drive mode that new controllers take.
-DriveMode GetDefaultDriveMode();
-void SetDefaultDriveMode(DriveMode mode);
-/// "tarvek" or "engine", in any letter case.
-std::optional<DriveMode> ParseControllerKind(std::string_view text);
 
 struct FootstepEvent {
     DirectX::XMFLOAT3 Position; ///< Where the foot lands.
@@ -47,31 +35,38 @@ struct MechHandling {
     float TurnScale = 1;      ///< Of the leg turn rate.
 };
 
-/// The engine walker of one mech, if it has one. Copying clones it.
-class WalkerSlot {
-public:
-    WalkerSlot();
-    ~WalkerSlot();
-    WalkerSlot(const WalkerSlot& other);
-    WalkerSlot(WalkerSlot&& other) noexcept;
-    WalkerSlot& operator=(const WalkerSlot& other);
-    WalkerSlot& operator=(WalkerSlot&& other) noexcept;
-
-    Engine::Walker& operator*() const { return *m_Walker; }
-    Engine::Walker* operator->() const { return m_Walker.get(); }
-    explicit operator bool() const { return m_Walker != nullptr; }
-    void Create();
-    void Delete();
-
-private:
-    std::unique_ptr<Engine::Walker> m_Walker;
-};
-
 /// Everything that is true of a walking mech now: where it stands, where its legs, torso and sight point, how it moves.
-/// Cameras, sounds, weapons and AI read it; only MechController changes it. Angles are degrees in -180..180, positions
-/// metres with y up.
+/// Cameras, sounds, weapons and AI get it to read; a mech that drives has a MechController, which alone changes it.
+/// Angles are degrees in -180..180, positions metres with y up.
 struct MechState {
-    MechState() : WalkerMode(GetDefaultDriveMode()) {}
+    bool IsCrouched() const { return Crouching; }
+    /// Length of the free drift (boost, hop, landing slide) in m/s.
+    float DriftSpeed() const { return DriftVelocity.Length(); }
+    /// How far a powered-down mech hangs forward, in degrees.
+    float SlumpAngle() const { return SmoothStep(Slump) * 24.0f; }
+    /// Walking, knock, drift and push together, in m/s.
+    GroundVector Velocity() const;
+    /// The class's forward top speed with the power split's factor, in m/s.
+    float TopSpeed() const { return Class.TopSpeed() * SpeedFactor; }
+    /// The height now, less what the crouch takes.
+    float CurrentHeight() const { return Class.Height * (1.0f - Class.CrouchHeight * CrouchAmount); }
+    /// A vector given to the right and ahead of the legs, on the ground.
+    GroundVector FromLegs(float lateral, float forward) const {
+        return RightOf(LegHeading) * lateral + ForwardOf(LegHeading) * forward;
+    }
+    /// The torso heading that turns a direction lying `offset` degrees from the torso toward the target heading, as far
+    /// as the twist allows.
+    float TorsoHeadingToward(float offset, float targetHeading) const;
+
+    /// What a class file full of nonsense makes of the numbers must not outlive the frame: false when the mech had to
+    /// be put back where it stood.
+    bool KeepFinite(const DirectX::XMFLOAT3& position, float legHeading);
+
+    // Heights and boxes of the body (see BodyGeometry.h).
+    float BodyHeight() const; ///< The Bulwark's body term.
+    float HipHeight() const;
+    float CockpitHeight() const;
+    void SectionBoxes(std::array<SectionBox, 9>& boxes) const;
 
     MechClass Class;
     MechHandling Handling;
@@ -146,8 +141,7 @@ struct MechState {
 
     // Held by an enemy's claw.
     bool Held = false;
-    float Struggle = 0;       ///< 0..1.
-    bool WalkerDirty = false; ///< The engine walker must take the controller's position.
+    float Struggle = 0; ///< 0..1.
 
     // Gait.
     float StepDistance = 0; ///< Metres since the last footstep.
@@ -155,14 +149,8 @@ struct MechState {
     float GaitDirection = 1;              ///< 1 forward, -1 backward.
     std::vector<FootstepEvent> Footsteps; ///< Of this frame.
 
-    // Measured times and rates, for the readouts. A clock of -1 is idle.
-    float TopSpeedClock = -1, TopSpeedSeconds = 0;
-    float StopClock = -1, StopSeconds = 0;
-    float TurnSum = 0, TurnTime = 0, TurnRate = 0;
-    float TwistSum = 0, TwistTime = 0, TwistRate = 0;
-
-    DriveMode WalkerMode;
-    WalkerSlot Walker;
-    const Engine::CollisionWorld* WalkerWorld = nullptr;
-    std::uint64_t WalkerFirstDynamic = 0;
+    DriveClocks Clocks;
 };
+
+/// The name of the detent that the throttle sits on ("Stop", "1/3", "Full"), empty between detents.
+std::string_view ThrottleDetentName(const MechState& mech);

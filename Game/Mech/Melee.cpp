@@ -40,7 +40,7 @@ std::vector<HitTarget> TargetsWithin(const XMFLOAT3& origin, float reach, const 
 }
 
 /// Three rays side by side, as wide as the charging mech. Legs don't stop a shield.
-std::optional<Hit> BashFan(const MechController& mech, const GroundVector& direction, float height, float reach,
+std::optional<Hit> BashFan(const MechState& mech, const GroundVector& direction, float height, float reach,
                            const Engine::CollisionWorld* collision, const ShotWorld& world) {
     const float radius = mech.Class.Radius();
     std::optional<Hit> nearest;
@@ -96,10 +96,10 @@ std::optional<Hit> MeleeSweep(const XMFLOAT3& origin, float fromHeading, float t
     return std::nullopt;
 }
 
-bool MechController::MeleeTargetInReach(int bodyPoint, const WeaponDef& weapon, const ShotWorld& world) const {
+bool MeleeTargetInReach(const MechState& mech, int bodyPoint, const WeaponDef& weapon, const ShotWorld& world) {
     const float half = SideOfBodyPoint(bodyPoint) * weapon.Arc * 0.5f;
-    const std::optional<Hit> hit = MeleeSweep(ShoulderPoint(*this, bodyPoint), TorsoHeading + half, TorsoHeading - half,
-                                              AimPitch, weapon.Reach, world);
+    const std::optional<Hit> hit = MeleeSweep(ShoulderPoint(mech, bodyPoint), mech.TorsoHeading + half,
+                                              mech.TorsoHeading - half, mech.AimPitch, weapon.Reach, world);
     return hit && hit->TargetId >= 0;
 }
 
@@ -122,8 +122,8 @@ bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float 
     return std::abs(Wrap180(bearing - side * shield.BlockOffset)) <= shield.BlockArc * 0.5f + 0.001f;
 }
 
-DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                           float torsoHeading, const MechController* target) {
+DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
+                      float torsoHeading, const MechState* target) {
     float remaining = damage, absorbed = 0;
     if (shields) remaining = shields->AbsorbWithShields(hit, damage, type, torsoHeading, &health, &absorbed);
 
@@ -164,12 +164,12 @@ void MechController::Knockback(const Hit& hit, const WeaponDef& weapon) {
     }
 }
 
-float MechController::TorsoHeadingToward(float offset, float targetHeading) const {
+float MechState::TorsoHeadingToward(float offset, float targetHeading) const {
     const float range = std::max(0.0f, Class.TorsoTwistRange);
     return Wrap180(LegHeading + Limit(Wrap180(targetHeading - offset - LegHeading), -range, range));
 }
 
-std::optional<Hit> ShieldBash(const MechController& controller, float directionX, float directionZ, float extraReach,
+std::optional<Hit> ShieldBash(const MechState& controller, float directionX, float directionZ, float extraReach,
                               const ShotWorld& world) {
     const float length = std::hypot(directionX, directionZ);
     if (length < 0.000001f) return std::nullopt;

@@ -5,7 +5,7 @@
 
 #include <optional>
 
-class MechController;
+struct MechState;
 
 // What blades, claws and shields share: swings, blocks, knockback and the shield bash.
 
@@ -25,12 +25,15 @@ float SwingAngle(const WeaponDef& weapon, int bodyPoint, SwingPhase phase, float
 std::optional<Hit> MeleeSweep(const DirectX::XMFLOAT3& origin, float fromHeading, float toHeading, float pitch,
                               float reach, const ShotWorld& world);
 
+/// Whether a swing of the weapon at this body point would meet a target now.
+bool MeleeTargetInReach(const MechState& mech, int bodyPoint, const WeaponDef& weapon, const ShotWorld& world);
+
 /// Whether a raised shield at the body point stands in the hit's way.
 bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float torsoHeading);
 
 /// Applies any hit to a mech: shields first, then the open hatch, then armour and structure.
-DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                           float torsoHeading, const MechController* target);
+DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
+                      float torsoHeading, const MechState* target);
 
 /// The heat that a hit puts into its target.
 float HitHeat(const DamageResult& result, float damage, const WeaponDef& weapon);
@@ -38,7 +41,7 @@ float HitHeat(const DamageResult& result, float damage, const WeaponDef& weapon)
 float KnockbackAmount(const WeaponDef& weapon, float targetMass);
 
 /// What a mech charging along the direction runs its shield into within the reach.
-std::optional<Hit> ShieldBash(const MechController& controller, float directionX, float directionZ, float extraReach,
+std::optional<Hit> ShieldBash(const MechState& controller, float directionX, float directionZ, float extraReach,
                               const ShotWorld& world);
 float BashDamage(const WeaponDef& shield, float closingSpeed, float ownMass, float targetMass);
 /// The shield as the melee weapon that its bash is.

@@ -127,6 +127,18 @@ bool WeaponDef::IsGun() const {
     return false;
 }
 
+bool WeaponDef::Burns() const {
+    switch (Kind) {
+    case WeaponKind::Beam:
+        return true;
+    case WeaponKind::Shell:
+    case WeaponKind::Melee:
+    case WeaponKind::Shield:
+        break;
+    }
+    return false;
+}
+
 float WeaponDef::HeatPerSecond() const {
     constexpr float kShortest = 0.001f;
     switch (Kind) {

@@ -77,6 +77,8 @@ struct WeaponDef {
     bool Is(WeaponKind kind) const { return Kind == kind; }
     /// Shoots, be it a ray or a shell.
     bool IsGun() const;
+    /// Burns what it strikes, a share of the damage each frame, instead of hitting once.
+    bool Burns() const;
     /// Heat per second of continuous use.
     float HeatPerSecond() const;
     /// The factor of the heat per shot after so many seconds of sustained fire.

@@ -1,6 +1,6 @@
 #include "Menus/AttractDemo.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <algorithm>
 #include <array>
@@ -35,7 +35,7 @@ constexpr float kAimShare = 0.72f, kEyeShare = 0.92f; // of the mech's height
 
 /// What the shots are laid out by.
 struct Stage {
-    explicit Stage(const MechController& mech)
+    explicit Stage(const MechState& mech)
         : Feet(mech.Position),
           Height(mech.CurrentHeight()),
           Heading(mech.LegHeading),
@@ -87,7 +87,7 @@ void StateHash::Add(float value) {
     Value = (Value ^ std::bit_cast<std::uint32_t>(value)) * 0x100000001b3;
 }
 
-void StateHash::Add(const MechController& mech) {
+void StateHash::Add(const MechState& mech) {
     for (const float value : {mech.Position.x, mech.Position.y, mech.Position.z, mech.LegHeading, mech.TorsoHeading,
                               mech.SightHeading, mech.AimPitch, mech.Speed})
         Add(value);
@@ -115,7 +115,7 @@ AttractInput AttractDemoDriver::MakeInput(float dt, const AttractView& view) {
     ShotIndex = shot;
     if (!view.Mech) return result;
 
-    const MechController& mech = *view.Mech;
+    const MechState& mech = *view.Mech;
     MechInput& input = result.Input;
     const bool flanking = t >= 40 && t < 60, walking = t < 14 || flanking;
     const bool bracing = (t >= 15.5f && t < 40) || t >= 61.5f;

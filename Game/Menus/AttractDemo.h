@@ -9,14 +9,14 @@
 #include <optional>
 #include <string_view>
 
-class MechController;
+struct MechState;
 
 // The game plays itself when the title is left alone: a script works the mech and another the camera. Both depend on
 // nothing but the time and what they are shown, so every run of the demo is the same.
 
 /// What the script is shown in a step.
 struct AttractView {
-    const MechController* Mech = nullptr;
+    const MechState* Mech = nullptr;
     std::optional<DirectX::XMFLOAT3> Enemy; ///< The nearest one's middle.
     float Heat = 0;
 
@@ -62,7 +62,7 @@ public:
 /// A number for a state of play, the same to the bit or another one.
 struct StateHash {
     void Add(float value);
-    void Add(const MechController& mech);
+    void Add(const MechState& mech);
 
     std::uint64_t Value = 0x14650fb0739d0383;
 };

@@ -207,7 +207,7 @@ std::optional<Campaign> LoadCampaign() {
     std::string error = fmt::format("no Assets/{}", kFile);
     std::optional<Campaign> campaign = path.empty() ? std::nullopt : ReadCampaignFile(path, &error);
     if (!campaign) {
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Campaign: not loaded: {}", error);
+        ErrorGame("Campaign: not loaded: {}", error);
         return std::nullopt;
     }
     for (const std::string& problem : ValidateCampaign(*campaign)) WarnGame("Campaign: {}", problem);

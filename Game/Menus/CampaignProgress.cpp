@@ -78,8 +78,7 @@ bool CampaignProgress::Save(const std::filesystem::path& path) const {
     if (const std::optional<std::string> old = Engine::ReadFile(path); old && !ParseProgress(*old, error))
         Engine::KeepUnreadFile(path);
     if (!Engine::WriteFileAtomic(path, ToJson().Dump(), true, &error)) {
-        Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, "Campaign progress: couldn't write {}: {}",
-                    Engine::ToUtf8(path), error);
+        ErrorGame("Campaign progress: couldn't write {}: {}", Engine::ToUtf8(path), error);
         return false;
     }
     LogGame("Campaign progress saved: {} ({} missions done)", Engine::ToUtf8(path), CountDone());

@@ -15,11 +15,6 @@ namespace {
 
 constexpr const char* kFromStart = "From the start";
 
-template <typename... Arguments>
-void Complain(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-    Engine::Log(Engine::LogLevel::Error, Engine::LogCategory::Game, format, std::forward<Arguments>(arguments)...);
-}
-
 std::optional<JsonValue> ReadHangarFile(const char* name) {
     const std::filesystem::path path = Engine::FindAssetPath(std::filesystem::path("Hangar") / name);
     std::string reason = "not found";
@@ -31,7 +26,7 @@ std::optional<JsonValue> ReadHangarFile(const char* name) {
             if (json && json->IsObject()) return json;
         }
     }
-    Complain("Hangar: Assets/Hangar/{}: {}", name, reason);
+    ErrorGame("Hangar: Assets/Hangar/{}: {}", name, reason);
     return std::nullopt;
 }
 
@@ -41,7 +36,7 @@ std::optional<JsonValue::Array> ReadHangarList(const char* name, const char* key
     if (!json) return std::nullopt;
     const JsonValue* list = json->Find(key);
     if (list && list->IsArray()) return list->AsArray();
-    Complain("Hangar: {} has no \"{}\" list", name, key);
+    ErrorGame("Hangar: {} has no \"{}\" list", name, key);
     return std::nullopt;
 }
 
@@ -64,7 +59,7 @@ bool LoadPaint(HangarData& data) {
         PaintScheme scheme;
         Engine::GetJsonString(element, "id", scheme.Id);
         if (scheme.Id.empty()) {
-            Complain("Hangar: Paint.json: a scheme needs an \"id\"");
+            ErrorGame("Hangar: Paint.json: a scheme needs an \"id\"");
             continue;
         }
         scheme.Name = scheme.Id;

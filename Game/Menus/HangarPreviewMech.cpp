@@ -9,7 +9,7 @@
 using namespace DirectX;
 
 HangarPreviewMech::HangarPreviewMech() {
-    m_Mech.SetWalkerMode(DriveMode::Game);
+    m_Mech.SetDriveMode(DriveMode::Game);
 }
 
 void HangarPreviewMech::SetMech(const MechClass& mechClass, std::vector<WeaponMount> mounts) {
@@ -22,7 +22,7 @@ void HangarPreviewMech::SetMech(const MechClass& mechClass, std::vector<WeaponMo
 
 void HangarPreviewMech::RefreshClass(const MechClass& mechClass) {
     m_Class = mechClass;
-    m_Mech.Class = mechClass;
+    m_Mech.SetClass(mechClass);
 }
 
 const Motion* HangarPreviewMech::Current() const {
@@ -43,7 +43,7 @@ void HangarPreviewMech::Restart() {
     m_Grip = 0;
     m_EyeYaw.reset();
     m_Flame.Reset();
-    ForgetFootPlants(m_Mech);
+    ForgetFootPlants(m_Mech.State());
     m_Mech.Reset(m_Class, {}, 0);
 
     // Only the weapon that the motion shows has a trigger.
@@ -72,12 +72,13 @@ void HangarPreviewMech::Step(float dt) {
     Time += dt;
     const MotionOrders orders = DirectMotion(*motion, m_Class, previous, Time);
     ApplyOrders(orders);
+    const MechState& mech = m_Mech.State();
     m_Mech.Update(dt, orders.Input, {}, kNoEdge);
-    m_Flame.Emit(m_Mech, std::max(m_Mech.ThrustShare, m_Mech.Boosting ? m_Mech.BoostAmount : 0.0f), false, dt);
+    m_Flame.Emit(mech, std::max(mech.ThrustShare, mech.Boosting ? mech.BoostAmount : 0.0f), false, dt);
 
-    const GroundVector sight = ForwardOf(m_Mech.SightHeading);
-    const XMFLOAT3 aim{m_Mech.Position.x + sight.X * kAimDistance, m_Mech.Position.y + m_Class.Height * 0.7f,
-                       m_Mech.Position.z + sight.Z * kAimDistance};
+    const GroundVector sight = ForwardOf(mech.SightHeading);
+    const XMFLOAT3 aim{mech.Position.x + sight.X * kAimDistance, mech.Position.y + m_Class.Height * 0.7f,
+                       mech.Position.z + sight.Z * kAimDistance};
     m_Weapons.Update(dt, m_Mech, nullptr, {.Group1 = orders.Fire, .Melee = orders.Swing}, aim, {});
 
     if (Time < motion->Seconds) return;
@@ -88,15 +89,13 @@ void HangarPreviewMech::Step(float dt) {
 
 void HangarPreviewMech::ApplyOrders(const MotionOrders& orders) {
     if (orders.Throttle) m_Mech.SetThrottle(*orders.Throttle);
-    if (orders.PowerDown && *orders.PowerDown != (m_Mech.Stance == MechStance::PoweredDown)) {
-        m_Mech.Stance = *orders.PowerDown ? MechStance::PoweredDown : MechStance::Free;
-        m_Mech.StanceTimer = 0;
-        m_Mech.Crouching = false;
+    if (orders.PowerDown && *orders.PowerDown != (m_Mech.State().Stance == MechStance::PoweredDown)) {
+        if (*orders.PowerDown)
+            m_Mech.PowerDown();
+        else
+            m_Mech.PowerUp();
     }
-    if (orders.StartupSeconds) {
-        m_Mech.ActuatorsStarting = *orders.StartupSeconds > 0;
-        if (m_Mech.ActuatorsStarting) m_Mech.ActuatorsStageSeconds = *orders.StartupSeconds;
-    }
+    if (orders.StartupSeconds) m_Mech.StartActuators(*orders.StartupSeconds);
     if (orders.StaggerSeconds > 0) m_Mech.Stagger(orders.StaggerSeconds);
     if (orders.Hatch) m_Mech.SetHatch(*orders.Hatch);
     if (orders.RaiseShield)
@@ -109,7 +108,7 @@ void HangarPreviewMech::ApplyOrders(const MotionOrders& orders) {
 // ---- The picture ----
 
 XMMATRIX HangarPreviewMech::TurntableTransform(float yaw, float lift) const {
-    return XMMatrixTranslation(-m_Mech.Position.x, lift, -m_Mech.Position.z) *
+    return XMMatrixTranslation(-m_Mech.State().Position.x, lift, -m_Mech.State().Position.z) *
            XMMatrixRotationY(XMConvertToRadians(yaw));
 }
 
@@ -118,17 +117,17 @@ void HangarPreviewMech::Draw(GreyboxParts& parts, float yaw, float lift, const X
     const auto spinning =
         std::ranges::find_if(m_Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
     constexpr float kSway = 12;
-    BuildGreyboxWithHatch(m_Mech, parts,
+    BuildGreyboxWithHatch(m_Mech.State(), parts,
                           {.Paint = paint,
                            .LeftArmYaw = m_Weapons.ArmAngle(MechSection::LeftArm),
                            .RightArmYaw = m_Weapons.ArmAngle(MechSection::RightArm),
                            .WardenValue = m_Weapons.MeleeEngagement,
                            .EyeYaw = m_EyeYaw.value_or(std::sin(m_Elapsed * 0.7f) * kSway),
-                           .EyeGlow = (1 - SmoothStep(m_Mech.Slump) * 0.9f) * 3,
+                           .EyeGlow = (1 - SmoothStep(m_Mech.State().Slump) * 0.9f) * 3,
                            .Weapons = m_Weapons.Mounts,
                            .BulwarkValueA = m_Grip,
                            .BulwarkValueB = spinning != m_Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
-    m_Weapons.CollectHeldItems(parts, &m_Mech);
+    m_Weapons.CollectHeldItems(parts, &m_Mech.State());
 
     const XMMATRIX turn = TurntableTransform(yaw, lift);
     for (std::size_t i = first; i < parts.size(); ++i)

@@ -38,7 +38,7 @@ public:
                      float lift) const;
 
     const Motion* Current() const;
-    const MechController& Mech() const { return m_Mech; }
+    const MechState& Mech() const { return m_Mech.State(); }
     const WeaponSystem& Weapons() const { return m_Weapons; }
 
     std::vector<WeaponMount> Mounts; ///< As given; the weapons in use are a copy.

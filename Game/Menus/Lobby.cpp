@@ -135,7 +135,7 @@ MechInput Lobby::MakeTitleInput(float dt) const {
     return input;
 }
 
-void Lobby::PlaceCamera(const MechController& mech) {
+void Lobby::PlaceCamera(const MechState& mech) {
     // Beside the mech, so that the title's name has the other half of the picture.
     constexpr float kRadius = 28, kHeight = 4, kAside = 13;
     const DirectX::XMFLOAT3& feet = mech.Position;
@@ -166,7 +166,7 @@ int Lobby::TakeDemoSteps(float dt) {
 MechInput Lobby::PlayDemo(Player& player, const Battlefield& battlefield) {
     MechController& mech = player.Mech.Controller;
     const AttractInput play = Demo.MakeInput(kDemoStep, WatchFight(player, battlefield));
-    if (play.Throttle != mech.Throttle) mech.SetThrottle(play.Throttle);
+    if (play.Throttle != mech.State().Throttle) mech.SetThrottle(play.Throttle);
     player.DemoTriggers = {.Group1 = play.Primary, .Group2 = play.Secondary};
     return play.Input;
 }
@@ -175,7 +175,7 @@ bool Lobby::ShootDemo(const Player& player, const Battlefield& battlefield, cons
     Shot = Demo.MakeShot(WatchFight(player, battlefield));
     Camera = Shot.ChaseCamera ? chase : Shot.MakeCamera();
     if (!Shot.Cut) return false;
-    const DirectX::XMFLOAT3& place = player.Mech.Controller.Position;
+    const DirectX::XMFLOAT3& place = player.Mech.Controller.State().Position;
     LogGame("Attract: shot {} ({}) at {:.2f} s; you at ({:.1f}, {:.1f}), heat {:.0f}; state {:016x}", Shot.Index,
             AttractShotName(Shot.Index), Demo.Clock, place.x, place.z, player.Mech.Heat.Heat,
             HashFight(player, battlefield));

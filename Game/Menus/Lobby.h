@@ -13,7 +13,7 @@ namespace Engine {
 class InputDevices;
 }
 class Battlefield;
-class MechController;
+struct MechState;
 class Player;
 struct GameOptions;
 
@@ -43,7 +43,7 @@ public:
 
     /// The mech behind the title looks about while the camera circles it.
     MechInput MakeTitleInput(float dt) const;
-    void PlaceCamera(const MechController& mech);
+    void PlaceCamera(const MechState& mech);
 
     // ---- The demo, in steps of kDemoStep ----
 

@@ -17,7 +17,7 @@ int CourseMechs::SpawnGroup(const SpawnRequest& request) {
          .Class = request.Class,
          .Loadout = request.Loadout,
          .Faction = request.Faction,
-         .Briefed = m_Player.Mech.Controller.Position},
+         .Briefed = m_Player.Mech.Controller.State().Position},
         m_Player.Mech.Roster, m_Battlefield, unheard);
     for (const EnemyMech* mech : m_Opponents.Mechs())
         m_Mechs.push_back({fmt::format("{} {}", request.Name, m_Mechs.size() + 1), mech->Id});
@@ -42,7 +42,7 @@ int CourseMechs::CountAlive(std::string_view group) const {
 void CourseMechs::AppendTargets(std::vector<CourseTarget>& targets) const {
     for (const Entry& entry : m_Mechs)
         if (const EnemyMech* mech = m_Opponents.Find(entry.Id))
-            targets.push_back({entry.Name, mech->Controller.Position, mech->CanFight(), mech->Id});
+            targets.push_back({entry.Name, mech->Controller.State().Position, mech->CanFight(), mech->Id});
 
     const std::vector<DummyPlacement>& dummies = m_Battlefield.World.Dummies;
     for (std::size_t i = 0; i < dummies.size(); ++i)

@@ -70,7 +70,7 @@ void CoursePilot::DriveCoursePilot(const GameStep& step, const CourseRun& course
     const int gate = course.Triggers.FindGate(course.Triggers.NextGate());
     if (gate < 0) return;
 
-    MechController& body = mech.Controller;
+    const MechState& body = mech.Controller.State();
     const DirectX::XMFLOAT3& goal = course.Triggers.Zones()[static_cast<std::size_t>(gate)].Position;
     const GroundVector way{goal.x - body.Position.x, goal.z - body.Position.z};
     const float bearing = std::atan2(way.X, way.Z) * kDegreesPerRadian;
@@ -82,7 +82,7 @@ void CoursePilot::DriveCoursePilot(const GameStep& step, const CourseRun& course
     const bool fullWay = std::abs(off) <= 60;
     input.TurnAxis = std::clamp(off / 12, -1.0f, 1.0f);
     const float throttle = fullWay ? 1.0f : 0.33333334f;
-    if (body.Throttle != throttle) body.SetThrottle(throttle);
+    if (body.Throttle != throttle) mech.Controller.SetThrottle(throttle);
     if (input.SpeedMode) {
         input.RequestedSpeed = mech.Class().TopSpeedKmh / 3.6f * (fullWay ? 1.0f : 0.33f);
         input.RequestedLateral = 0;

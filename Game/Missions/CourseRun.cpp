@@ -22,14 +22,6 @@ std::string_view TeamWord(int team) {
     return team == TriggerTeam::Player ? "player" : team == TriggerTeam::Wingmen ? "wingmen" : "enemies";
 }
 
-/// As new: armour, structure, heat, coolant, shields and magazines.
-void RepairMech(const MechClass& mechClass, MechHealth& health, MechHeat& heat, WeaponSystem& weapons) {
-    health.Reset(mechClass);
-    heat.Reset(mechClass);
-    for (WeaponMount& mount : weapons.Mounts) mount.ShieldHealth = mount.Def.ShieldArmor;
-    weapons.RefillMagazines();
-}
-
 } // namespace
 
 // ---- The start -----------------------------------------------------------------------------------------------------
@@ -143,7 +135,7 @@ void CourseRun::UpdateCourse(const GameStep& step) {
     CheckKnockedProps(step.Out);
     const std::vector<std::string> provoked = m_Rooms.Sides.Standings.GrudgesAgainst(m_Rooms.Sides.Current.Player);
     Runner.HandleEvents({.Seconds = step.Dt,
-                         .Player = m_Rooms.You.Mech.Controller.Position,
+                         .Player = m_Rooms.You.Mech.Controller.State().Position,
                          .PlayerAlive = !m_Rooms.You.Mech.Health.IsDestroyed(),
                          .Triggers = Triggers.Events(),
                          .ProvokedFactions = provoked},
@@ -254,13 +246,7 @@ void CourseRun::RepairAtStation(int zone, Feedback& out) {
     PlayerMech& mech = m_Rooms.You.Mech;
     RepairMech(mech.Class(), mech.Health, mech.Heat, mech.Weapons);
     ++mech.Placements; // its cameras are whole again too
-    int wingmen = 0;
-    for (const auto& member : m_Rooms.Wingmen.Squad.Members) {
-        EnemyMech& wingman = member->Mech;
-        if (!wingman.CanFight()) continue;
-        RepairMech(wingman.Class, wingman.Health, wingman.Heat, wingman.Weapons);
-        ++wingmen;
-    }
+    const int wingmen = m_Rooms.Wingmen.Squad.Repair();
     out.Say(fmt::format("Repaired at {}: armor, structure, heat, coolant and magazines{}",
                         Triggers.Zones()[static_cast<std::size_t>(zone)].Label,
                         wingmen > 0 ? fmt::format(" (and {} wingmen)", wingmen) : ""));

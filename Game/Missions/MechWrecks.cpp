@@ -11,7 +11,7 @@ constexpr float kDeep = 0.8f;   ///< A mech is a bigger thing to go than a tank.
 
 DirectX::XMFLOAT3 PointOn(const Fighter& fighter, float share) {
     DirectX::XMFLOAT3 point = fighter.Position();
-    point.y += share * fighter.Mech->CurrentHeight();
+    point.y += share * fighter.Mech->State().CurrentHeight();
     return point;
 }
 

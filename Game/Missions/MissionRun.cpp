@@ -216,7 +216,7 @@ void MissionRun::UpdateRoute(Feedback& out) {
     const KyrellTuning* numbers = KyrellNumbers();
     if (!Route.IsActive() || squad.Members.empty() || !numbers) return;
     const auto setOut = [&] {
-        squad.Orders = Route.Order;
+        squad.Follow(Route.Order);
         const std::string code =
             Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : "";
         const WingmanOrders& order = Route.Order;
@@ -231,17 +231,16 @@ void MissionRun::UpdateRoute(Feedback& out) {
     // An order of the player's own takes the team off its route, and with it go the route's pace and its letter.
     if (squad.Orders.Order != SquadOrder::MoveTo || squad.Orders.Mark != Route.Order.Mark) {
         Route.HasRoute = false;
-        squad.Orders.Pace = SquadPace::Free;
-        squad.Orders.BattleCodeArmed = squad.Orders.BattleCodeLaunched = false;
+        squad.LeaveRoute();
         return;
     }
     Route.Order = squad.Orders; // he may have told them to hold their fire
     const auto leader = std::ranges::find_if(squad.Members, [](const auto& member) { return member->Mech.CanFight(); });
     if (leader == squad.Members.end()) return;
-    const auto slot = FormationSlot(squad.Orders, static_cast<int>(leader - squad.Members.begin()),
-                                    static_cast<int>(squad.Members.size()), DescribeLeader(m_Rooms.You).State,
-                                    numbers->Wingmen);
-    const DirectX::XMFLOAT3& position = (*leader)->Mech.Controller.Position;
+    const auto slot =
+        FormationSlot(squad.Orders, static_cast<int>(leader - squad.Members.begin()),
+                      static_cast<int>(squad.Members.size()), DescribeLeader(m_Rooms.You).State, numbers->Wingmen);
+    const DirectX::XMFLOAT3& position = (*leader)->Mech.Controller.State().Position;
     const GroundVector way{position.x - slot->x, position.z - slot->z};
     if (way.Length() > Tuning.RouteArriveMeters) return;
     if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)
@@ -256,7 +255,7 @@ void MissionRun::UpdateEnemyRoute() {
     std::vector<PilotDirective>& directives = m_Rooms.Enemies.Directives;
     directives.clear();
     if (EnemyRoute.IsActive() && !mechs.empty()) {
-        const DirectX::XMFLOAT3& position = mechs[0]->Controller.Position;
+        const DirectX::XMFLOAT3& position = mechs[0]->Controller.State().Position;
         const GroundVector way{position.x - EnemyRoute.Order.Mark.x, position.z - EnemyRoute.Order.Mark.z};
         if (way.Length() <= Tuning.RouteArriveMeters + 12 && EnemyRoute.Advance())
             LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
@@ -277,7 +276,8 @@ void MissionRun::LaunchBattleCode(Feedback& out) {
     if (State.Launch()) Start.Launch(m_Rooms.You.Mech.Heat.Startup, false);
     if (code == 0) return out.Say("Battle code: nothing is holding");
 
-    Route.Order.BattleCodeLaunched = m_Rooms.Wingmen.Squad.Orders.BattleCodeLaunched = true;
+    Route.Order.BattleCodeLaunched = true;
+    m_Rooms.Wingmen.Squad.LaunchBattleCode();
     const bool enemyToo = EnemyRoute.IsHolding() && EnemyRoute.BattleCode() == code;
     if (enemyToo) EnemyRoute.Order.BattleCodeLaunched = true;
     out.Say(fmt::format("Battle code {} launched: your team{}", BattleCodeLetter(code),
@@ -318,7 +318,7 @@ void MissionRun::LetEnemiesSense() {
     std::vector<PilotSensing>& sensing = m_Rooms.Enemies.Sensing;
     sensing.clear();
     for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
-        const DirectX::XMFLOAT3& position = mech->Controller.Position;
+        const DirectX::XMFLOAT3& position = mech->Controller.State().Position;
         PilotSensing& own = sensing.emplace_back();
         static_cast<SensorHead&>(own) = MakePilotSensing(player, position, tuning);
         own.Tuning = &tuning;

@@ -9,7 +9,7 @@ Sortie::Sortie(const GameOptions& options, GameSettings& settings)
       You(options, settings),
       Sides(options),
       Enemies(options, Sides),
-      Wingmen(options, Sides, Enemies),
+      Wingmen(options, Sides),
       Units(options, Sides, Enemies),
       Range(options),
       Course({options, Field, You, Sides, Enemies, Wingmen, Units.Manager}),
@@ -87,9 +87,9 @@ void Sortie::RepairEverybody(Feedback& out) {
     You.Repair();
     You.Hits = {};
     const bool hasEnemies = Enemies.IsActive();
-    if (hasEnemies) Enemies.Rebuild(You.Mech.Controller.Position, Field);
+    if (hasEnemies) Enemies.Rebuild(You.Mech.Controller.State().Position, Field);
     const WingmenLeader leader = DescribeLeader(You);
-    if (leader.Tuning) Wingmen.Squad.Reset(leader.State, &Enemies.Navmesh, *leader.Tuning);
+    if (leader.Tuning) Wingmen.Squad.Reset(leader.State, &Field.Navmesh, *leader.Tuning);
     for (const auto& unit : Units.Manager.Units) unit->Reset();
     StartCourse(out);
     out.Say(hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired",
@@ -118,11 +118,11 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
     // Whoever else acts does it here, between the two poses of the hitboxes. A mission begins for all at once: nobody
     // shoots at a pilot whose mech still starts up.
     Enemies.UpdateProvocation(step, Field);
-    FormUpWingmen(step, You, Wingmen, Field);
+    FormUpWingmen(step, You, Wingmen, Enemies.Tuning, Field);
     if (Mission.AllowsFire()) {
         Enemies.Update(step, Field);
         Wingmen.Update(step, DescribeLeader(You), Field);
-        Units.UpdateUnits(step, Field);
+        Units.UpdateUnits(step, Enemies.Tuning, Field);
     }
     if (step.Playing) UpdateMission(step);
 }

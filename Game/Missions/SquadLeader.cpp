@@ -7,7 +7,7 @@
 #include <algorithm>
 
 WingmenLeader DescribeLeader(const Player& player) {
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     WingmenLeader leader;
     leader.State = {.Position = mech.Position,
                     .Heading = mech.LegHeading,
@@ -30,11 +30,12 @@ void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, Me
     drive.AimYawDelta = drive.AimPitchDelta = 0;
 }
 
-void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield) {
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
+                   Battlefield& battlefield) {
     const PlayerMech& mech = player.Mech;
     const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
     if (const int medium = mech.FindClass("Medium"); medium >= 0)
         wingmen.FormUpWingmen(step, DescribeLeader(player), mech.Roster[static_cast<std::size_t>(medium)],
                               mech.LoadoutMounts("Medium", mech.LoadoutVariant), profile ? profile->DisplayName : "",
-                              battlefield);
+                              pilots, battlefield);
 }

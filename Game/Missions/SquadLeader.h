@@ -3,6 +3,7 @@
 class Battlefield;
 class Player;
 class Wingmen;
+struct EnemyPilotTuning;
 struct GameStep;
 struct MechInput;
 struct WingmenLeader;
@@ -13,4 +14,5 @@ WingmenLeader DescribeLeader(const Player& player);
 /// While the menu of orders is open, the sticks pick an order instead of moving the mech.
 void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, MechInput& drive);
 /// They form up in Medium mechs.
-void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, Battlefield& battlefield);
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
+                   Battlefield& battlefield);

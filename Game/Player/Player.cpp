@@ -131,7 +131,7 @@ void Player::Move(const GameStep& step, Battlefield& battlefield, const MechInpu
     UpdateShieldBash(step, battlefield, input);
     Mech.Controller.Update(step.Dt, input, m_Obstacles, battlefield.World.HalfExtent);
     Mech.NoteStumbles(step.Out);
-    Mech.Controller.SectionBoxes(Mech.Boxes);
+    Mech.Controller.State().SectionBoxes(Mech.Boxes);
 }
 
 void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX::XMFLOAT3& camera) {
@@ -150,19 +150,19 @@ void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX
 
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(kPlayerId);
     const ShotWorld world = MakeShotWorld(battlefield, targets, step.Out);
-    AimPoint = FindAimPoint(camera, Mech.Controller, world);
+    AimPoint = FindAimPoint(camera, Mech.Controller.State(), world);
     Mech.Weapons.Update(step.Dt, Mech.Controller, &Mech.Health, triggers, AimPoint, world);
     Claw.Update(step, Mech, battlefield, m_Triggers.ThrowPressed(), world.OnHit);
     ShowImpacts(step.Dt, battlefield);
-    const MechController& body = Mech.Controller;
+    const MechState& body = Mech.Controller.State();
     Mech.Flame.Emit(body, std::max(body.BoostAmount, body.ThrustShare), kyrell && kyrell->IsSputtering(), step.Dt);
     if (const std::optional<PadRumble> rumble = WeaponRumble(Mech.Weapons)) step.Out.Rumble(*rumble);
 }
 
 void Player::MakeSounds(const GameStep& step, bool inCockpit) {
     Mech.Sounds.InCockpitView = inCockpit;
-    Mech.Sounds.Update(step.Dt, Mech.Controller, Mech.Weapons, &Mech.Heat, &Mech.Eye);
-    for (const FootstepEvent& footstep : Mech.Controller.Footsteps)
+    Mech.Sounds.Update(step.Dt, Mech.Controller.State(), Mech.Weapons, &Mech.Heat, &Mech.Eye);
+    for (const FootstepEvent& footstep : Mech.Controller.State().Footsteps)
         step.Out.Rumble({footstep.Strength * 0.6f + 0.25f, footstep.Strength * 0.2f + 0.1f, 0.14f});
 }
 
@@ -243,7 +243,7 @@ void Player::ReloadByHand(Feedback& out) {
 IncomingHit Player::MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const {
     IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
     incoming.Attacker = kPlayerId;
-    incoming.From = Mech.Controller.Position;
+    incoming.From = Mech.Controller.State().Position;
     if (const KyrellControlModel* kyrell = Controls.Kyrell())
         incoming.SurpriseFactor = UndetectedDamageFactor(false, kyrell->Tuning().Lock);
     return incoming;
@@ -278,7 +278,7 @@ void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, Me
     KyrellControlModel* const kyrell = Controls.Kyrell();
     MechController& body = Mech.Controller;
     const std::optional<ShieldCharge::Contact> contact =
-        m_ShieldCharge.Update(step.Dt, kyrell && Controls.Requests.BashArmed, Mech.Weapons, body, world);
+        m_ShieldCharge.Update(step.Dt, kyrell && Controls.Requests.BashArmed, Mech.Weapons, body.State(), world);
     if (!contact) return;
 
     if (contact->Where.TargetId < 0) {
@@ -286,10 +286,10 @@ void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, Me
     } else {
         BashTarget target;
         if (const Fighter* fighter = battlefield.Find(contact->Where.TargetId); fighter && fighter->Mech) {
-            target.Velocity = fighter->Mech->Velocity();
-            target.Mass = fighter->Mech->Class.Mass;
+            target.Velocity = fighter->Mech->State().Velocity();
+            target.Mass = fighter->Mech->State().Class.Mass;
         }
-        const float damage = BashStrikeDamage(*contact, Mech.Weapons, body, target);
+        const float damage = BashStrikeDamage(*contact, Mech.Weapons, body.State(), target);
         if (!(damage > 0)) return;
         const WeaponDef weapon = BashWeapon(Mech.Weapons.Mounts[contact->Shield].Def);
         battlefield.Strike(MakeHit(contact->Where, damage, DamageType::Impact, weapon), step.Out);
@@ -304,6 +304,26 @@ void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, Me
 }
 
 // ---- Hits on the player ----
+
+namespace {
+
+/// What enemies do to the player is told, and felt in the hands, unless it is small fire.
+void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
+    if (!IsEnemyId(hit.Attacker) && !IsUnitId(hit.Attacker)) return;
+    const bool heavy = hit.Weapon && !hit.Burns() && hit.Weapon->Damage >= kHeavyDamage;
+    if ((!heavy && !result.SectionDestroyed) || (result.ArmourTaken <= 0 && result.StructureTaken <= 0)) return;
+    const std::string_view weapon = hit.Weapon ? hit.Weapon->Name : std::string_view("Test shot");
+    const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
+                      : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
+                                             : "";
+    out.Say(fmt::format("{} {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}",
+                        IsUnitId(hit.Attacker) ? "A" : "Enemy", weapon, SectionName(hit.Where.Section),
+                        FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken,
+                        result.SectionDestroyed ? ", section destroyed" : "", end));
+    out.Rumble({0.8f, 0.8f, 0.3f});
+}
+
+} // namespace
 
 DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) {
     if (Controls.Requests.Invulnerable) {
@@ -320,7 +340,8 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
     Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
     LogPlayerHit(incoming, result);
-    const DirectX::XMFLOAT3& own = Mech.Controller.Position;
+    ReportEnemyHit(incoming, result, out);
+    const DirectX::XMFLOAT3& own = Mech.Controller.State().Position;
     Hits.Add(incoming.Where.Facing, std::atan2(hit.From.x - own.x, hit.From.z - own.z) * kDegreesPerRadian);
     return result;
 }

@@ -50,7 +50,7 @@ void PlayerClaw::Update(const GameStep& step, PlayerMech& mech, Battlefield& bat
     else if (grabs)
         GrabOrDrop(step.Out, mech, battlefield, targets, armLost || armSwings);
 
-    Grab.Update(step.Dt, mech.Controller, targets, physics, onHit);
+    Grab.Update(step.Dt, mech.Controller.State(), targets, physics, onHit);
     Report(step.Out);
 
     for (WeaponMount& mount : mech.Weapons.Mounts) mount.HandFull = Grab.IsHolding() && mount.Slot == Grab.BodyPoint;
@@ -60,7 +60,7 @@ void PlayerClaw::ThrowHeld(Feedback& out, const PlayerMech& mech, Battlefield& b
                            std::span<const GrabTarget> targets) {
     const std::string label = GrabTargetLabel(Grab.HeldId);
     const bool isMech = Grab.HeldKind == GrabKind::Mech;
-    const float throwResult = Grab.Throw(mech.Controller, targets, &battlefield.World.Physics);
+    const float throwResult = Grab.Throw(mech.Controller.State(), targets, &battlefield.World.Physics);
     out.Say(isMech ? fmt::format("Threw {}: a {:.1f} m slide", label, throwResult)
                    : fmt::format("Threw {} at {:.0f} m/s", label, throwResult));
     out.Rumble({1, 0.7f, 0.3f});
@@ -72,11 +72,11 @@ void PlayerClaw::GrabOrDrop(Feedback& out, PlayerMech& mech, Battlefield& battle
         out.Say("Dropped " + GrabTargetLabel(Grab.HeldId));
         return Grab.Drop(targets, &battlefield.World.Physics);
     }
-    const GrabResult result = Grab.TryGrab(mech.Controller, targets, armBlocked);
+    const GrabResult result = Grab.TryGrab(mech.Controller.State(), targets, armBlocked);
     if (result != GrabResult::Grabbed) return out.Say(fmt::format("Grab: {}", GrabRefusalText(result)));
     out.Say(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", GrabTargetLabel(Grab.HeldId), Grab.HeldMass,
                         Grab.HoldTotal));
-    mech.Sounds.PlayClawGrab(BodyPoint(mech.Controller, Grab.BodyPoint));
+    mech.Sounds.PlayClawGrab(BodyPoint(mech.Controller.State(), Grab.BodyPoint));
     out.Rumble({0.8f, 0.5f, 0.25f});
 }
 

@@ -91,7 +91,7 @@ KyrellControlModel* PlayerControls::Kyrell() const {
 
 MechInput PlayerControls::ReadDrive(const GameStep& step, PlayerMech& mech) {
     MechInput drive = ReadModel(step, mech);
-    ApplyOptions(step.Input, mech.Controller, drive);
+    ApplyOptions(step.Input, mech.Controller.State(), drive);
     return drive;
 }
 
@@ -147,8 +147,7 @@ void PlayerControls::Script(ControlFrame& frame) {
     }
 }
 
-void PlayerControls::ApplyOptions(const Engine::InputSystem& input, const MechController& mech,
-                                  MechInput& drive) const {
+void PlayerControls::ApplyOptions(const Engine::InputSystem& input, const MechState& mech, MechInput& drive) const {
     const CameraOptions& camera = m_Settings.Options.Camera;
     const bool pad = input.UsingPad;
     const float sensitivity = pad ? camera.PadSensitivity : camera.MouseSensitivity;

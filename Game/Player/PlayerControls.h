@@ -44,7 +44,7 @@ private:
     void LoadSavedKeys(Engine::InputSystem& input) const;
     ControlFrame MakeFrame(const GameStep& step, PlayerMech& mech);
     void Script(ControlFrame& frame);
-    void ApplyOptions(const Engine::InputSystem& input, const MechController& mech, MechInput& drive) const;
+    void ApplyOptions(const Engine::InputSystem& input, const MechState& mech, MechInput& drive) const;
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

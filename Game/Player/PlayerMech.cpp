@@ -64,7 +64,8 @@ bool PlayerMech::SetClass(int index) {
     const bool reload = HasLoadout(Class()) || HasLoadout(Roster[static_cast<std::size_t>(index)]);
     ClassIndex = index;
     const MechClass& mechClass = Class();
-    Controller.Class = Heat.Class = Power.Class = mechClass;
+    Heat.Class = Power.Class = mechClass;
+    Controller.SetClass(mechClass);
     StartupState& startup = Heat.Startup;
     startup.PowerDownSeconds = std::max(0.0f, mechClass.PowerDownSeconds);
     startup.MinDarkSeconds = std::max(0.0f, mechClass.MinDarkSeconds);
@@ -89,8 +90,8 @@ void PlayerMech::LoadWeapons() {
 
 void PlayerMech::PlaceAtSpawn(GameWorld& world) {
     PlaceAt(world.Spawn, world.SpawnHeading);
-    Controller.SetWalker(&world.Collision, world.Obstacles.size());
-    m_StumblesSeen = Controller.Stumbles;
+    Controller.SetWalkerWorld(&world.Collision, world.Obstacles.size());
+    m_StumblesSeen = Controller.State().Stumbles;
     ++Placements;
 }
 
@@ -150,21 +151,21 @@ void PlayerMech::StepHeat(const GameStep& step) {
 
 void PlayerMech::StepOnGround(const Battlefield& battlefield) {
     battlefield.ApplyGround(Controller);
-    if (Controller.Ground.Surface == m_SurfaceSeen) return;
-    m_SurfaceSeen = Controller.Ground.Surface;
-    LogGame("Ground: {} (speed x{:.2f}, traction x{:.2f})", SurfaceAt(m_SurfaceSeen).Label, Controller.Ground.Speed,
-            Controller.Ground.Traction);
+    if (Controller.State().Ground.Surface == m_SurfaceSeen) return;
+    m_SurfaceSeen = Controller.State().Ground.Surface;
+    LogGame("Ground: {} (speed x{:.2f}, traction x{:.2f})", SurfaceAt(m_SurfaceSeen).Label,
+            Controller.State().Ground.Speed, Controller.State().Ground.Traction);
 }
 
 void PlayerMech::NoteStumbles(Feedback& out) {
-    if (Controller.Stumbles <= m_StumblesSeen) return;
-    m_StumblesSeen = Controller.Stumbles;
+    if (Controller.State().Stumbles <= m_StumblesSeen) return;
+    m_StumblesSeen = Controller.State().Stumbles;
     out.Shake(0.5f);
-    LogGame("Stumbled on {} ({} so far)", SurfaceAt(Controller.Ground.Surface).Name, m_StumblesSeen);
+    LogGame("Stumbled on {} ({} so far)", SurfaceAt(Controller.State().Ground.Surface).Name, m_StumblesSeen);
 }
 
 void PlayerMech::TrackTarget(float dt, const std::optional<DirectX::XMFLOAT3>& target) {
-    TrackEye(Eye, dt, Controller.TorsoHeading, PilotEye(Controller), target);
+    TrackEye(Eye, dt, Controller.State().TorsoHeading, PilotEye(Controller.State()), target);
 }
 
 bool PlayerMech::IsStriking() const {
@@ -187,7 +188,7 @@ float EyeGlow(const EyeTracker& eye) {
 void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawClose) const {
     const auto spinning =
         std::ranges::find_if(Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
-    BuildGreyboxWithHatch(Controller, view.Items,
+    BuildGreyboxWithHatch(Controller.State(), view.Items,
                           {.Visible = visible,
                            .Paint = Paint ? &*Paint : nullptr,
                            .Health = &Health,
@@ -199,6 +200,6 @@ void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawCl
                            .Weapons = Weapons.Mounts,
                            .BulwarkValueA = clawClose,
                            .BulwarkValueB = spinning != Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
-    Weapons.CollectDrawItems(view.Items, &Controller);
+    Weapons.CollectDrawItems(view.Items, &Controller.State());
     Flame.AppendDraws(view.Particles, view.Lights);
 }

@@ -28,7 +28,7 @@ bool SensorsUp(const PlayerMech& mech) {
 void RescaleRearArmour(const Battlefield& battlefield, std::optional<float> share) {
     for (const Fighter& fighter : battlefield.Fighters()) {
         if (!fighter.Health || !fighter.Mech) continue;
-        const float wanted = share.value_or(fighter.Mech->Class.RearArmorShare);
+        const float wanted = share.value_or(fighter.Mech->State().Class.RearArmorShare);
         if (fighter.Health->RearShare() != wanted) fighter.Health->RescaleArmour(wanted);
     }
 }
@@ -45,7 +45,7 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
                                           bool kyrell) {
     if (kyrell || !SensorsUp(mech)) return Selection.Clear();
 
-    const MechController& body = mech.Controller;
+    const MechState& body = mech.Controller.State();
     const std::vector<TargetContact> contacts = battlefield.Contacts(kPlayerId, PilotEye(body));
     int cycle = CycleStep(step.Input);
     if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
@@ -89,7 +89,7 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& m
     switch (read(m_ItemKey, "SupportItem")) {
     case TapOrHold::Tap: {
         std::string message;
-        Sensors.UseSupportItem(mech.Controller.Position, AiSensorMode(tuning), tuning, &message);
+        Sensors.UseSupportItem(mech.Controller.State().Position, AiSensorMode(tuning), tuning, &message);
         step.Out.Say(std::move(message));
         step.Out.Work("SupportItem");
         break;
@@ -119,7 +119,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
     Contacts = SenseContacts(step, battlefield, mech, sensorTuning);
     if (!SensorsUp(mech)) Contacts.clear();
 
-    const MechController& body = mech.Controller;
+    const MechState& body = mech.Controller.State();
     const bool boosts = model.Action() == KyrellAction::Boost || body.Boosting;
     KyrellLockInput input;
     input.Dt = step.Dt;
@@ -170,7 +170,7 @@ void PlayerTargeting::DragAim(float dt, MechInput& input) const {
 
 std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, const Battlefield& battlefield,
                                                         const PlayerMech& mech, const KyrellSensorTuning& tuning) {
-    const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller);
+    const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
     m_Memory.BeginFrame(step.Dt, static_cast<double>(step.GameClock));
 
     std::vector<LockContact> contacts;

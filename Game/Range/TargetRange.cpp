@@ -67,7 +67,7 @@ void TargetRange::UpdateProvingGround(const GameStep& step, Player& player, cons
     Record.Clock += step.Dt;
     if (step.Input.GetAction("TurnDummies").IsPressed()) {
         const auto next = (static_cast<int>(Dummies.Facing) + 1) % static_cast<int>(DummyFacing::Count);
-        Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.Position);
+        Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.State().Position);
         step.Out.Say(fmt::format("Static dummies: {}", DummyFacingName(Dummies.Facing)), 2);
     }
     if (!m_Options.HitMe || !step.Scripted || step.Clock < 1) return;
@@ -83,7 +83,7 @@ void TargetRange::HitMe(Player& player, const Battlefield& battlefield, Feedback
     if (target == targets.end()) return;
     DirectX::XMFLOAT3 muzzle;
     const std::optional<Hit> hit =
-        CastTestShot(Dummies, *target, player.Mech.Controller.Position, &battlefield.World.Collision, &muzzle);
+        CastTestShot(Dummies, *target, player.Mech.Controller.State().Position, &battlefield.World.Collision, &muzzle);
     if (!hit) return;
     IncomingHit incoming{.Where = *hit, .Damage = 40};
     incoming.From = muzzle;
@@ -92,12 +92,12 @@ void TargetRange::HitMe(Player& player, const Battlefield& battlefield, Feedback
 
 void TargetRange::PlaceBeforeNearestDummy(Player& player, float range) const {
     const std::optional<DummyApproach> place =
-        FindApproach(Dummies, player.Mech.Controller.Position, player.Mech.Weapons.Mounts, range);
+        FindApproach(Dummies, player.Mech.Controller.State().Position, player.Mech.Weapons.Mounts, range);
     if (place) player.Mech.PlaceAt(place->Position, place->Heading);
 }
 
 void TargetRange::AppendDraws(Engine::SceneView& view) const {
     constexpr DirectX::XMFLOAT4 kPaint{0.75f, 0.3f, 0.12f, 1};
     for (const TargetDummy& dummy : Dummies.Dummies)
-        BuildGreyboxWithHatch(dummy.Controller, view.Items, {.Paint = &kPaint, .Health = &dummy.Health});
+        BuildGreyboxWithHatch(dummy.Controller.State(), view.Items, {.Paint = &kPaint, .Health = &dummy.Health});
 }

@@ -3,8 +3,6 @@
 #include "Audio/Audio.h"
 #include "Core/Log.h"
 
-using Engine::LogCategory;
-using Engine::LogLevel;
 
 void FilmSound::Start() {
     Engine::Audio& audio = Engine::Audio::Get();
@@ -12,14 +10,14 @@ void FilmSound::Start() {
     m_Samples.assign(std::size_t{(m_Rate + kFramesPerSecond / 2) / kFramesPerSecond} * 2, 0);
     if (!audio.Output || audio.Output->IsOffline()) return;
     audio.Output->SetOffline(true);
-    Engine::Log(LogLevel::Info, LogCategory::Audio, "Audio: mixing offline (the app pulls the mix; nothing plays)");
+    Engine::LogInfo(Engine::LogCategory::Audio, "Audio: mixing offline (the app pulls the mix; nothing plays)");
 }
 
 void FilmSound::Stop() {
     Engine::Audio& audio = Engine::Audio::Get();
     if (!audio.Output || !audio.Output->IsOffline()) return;
     audio.Output->SetOffline(false);
-    Engine::Log(LogLevel::Info, LogCategory::Audio, "Audio: mixing in real time again");
+    Engine::LogInfo(Engine::LogCategory::Audio, "Audio: mixing in real time again");
 }
 
 void FilmSound::Silence() {

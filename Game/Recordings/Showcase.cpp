@@ -3,8 +3,8 @@
 #include "Controls/ControlProfile.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 #include "Player/Player.h"
 #include "Range/TargetRange.h"
 
@@ -31,20 +31,20 @@ std::string ShowcaseSlug(std::string_view id) {
     return slug;
 }
 
-ShowcaseAim AimAtNearestDummy(const MechController& mech, const TargetRange& range) {
+ShowcaseAim AimAtNearestDummy(const MechState& mech, const TargetRange& range) {
     constexpr float kAimShare = 0.6f, kEyeShare = 0.92f; // of a mech's height
     constexpr float kAbove = 1;                          // degrees
     ShowcaseAim aim{.Yaw = mech.SightHeading, .Pitch = mech.AimPitch};
     float nearest = 3.4e38f;
     for (const TargetDummy& dummy : range.Dummies.Dummies) {
         if (!dummy.IsAlive()) continue;
-        const DirectX::XMFLOAT3& place = dummy.Controller.Position;
+        const DirectX::XMFLOAT3& place = dummy.Controller.State().Position;
         const float dx = place.x - mech.Position.x, dz = place.z - mech.Position.z;
         const float distance = std::hypot(dx, dz);
         if (!(distance < nearest)) continue;
         nearest = distance;
-        const float drop =
-            mech.Position.y + kEyeShare * mech.CurrentHeight() - place.y - kAimShare * dummy.Controller.CurrentHeight();
+        const float drop = mech.Position.y + kEyeShare * mech.CurrentHeight() - place.y -
+                           kAimShare * dummy.Controller.State().CurrentHeight();
         aim.TargetYaw = std::atan2(dx, dz) * kDegreesPerRadian;
         aim.TargetPitch = std::atan2(drop, std::max(1.0f, distance)) * kDegreesPerRadian - kAbove;
     }
@@ -137,7 +137,7 @@ std::optional<FilmOutcome> Showcase::TakeOutcome() {
 GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const TargetRange& range) {
     m_Studio.AddSound();
     Engine::InputState state;
-    m_Drive.MakeInput(state, Time(), FilmSound::kFrameTime, AimAtNearestDummy(player.Mech.Controller, range));
+    m_Drive.MakeInput(state, Time(), FilmSound::kFrameTime, AimAtNearestDummy(player.Mech.Controller.State(), range));
     Input.Update(state);
     return {.Dt = step.Dt,
             .Clock = step.Clock,
@@ -149,7 +149,7 @@ GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const 
             .Out = step.Out};
 }
 
-bool Showcase::Shoot(const MechController& mech, const Engine::Camera& chase) {
+bool Showcase::Shoot(const MechState& mech, const Engine::Camera& chase) {
     const AttractShot shot = m_Drive.MakeShot(Time(), m_Options.ClipSeconds, mech);
     Camera = shot.ChaseCamera ? chase : shot.MakeCamera();
     ShowsHud = shot.ShowHud;

@@ -51,7 +51,7 @@ public:
     /// The frame's step, with the script at the controls.
     GameStep BeginFrame(const GameStep& step, const Player& player, const TargetRange& range);
     /// After the step. True when the picture cuts to another view.
-    bool Shoot(const MechController& mech, const Engine::Camera& chase);
+    bool Shoot(const MechState& mech, const Engine::Camera& chase);
     void DrawCaption(Engine::UI::Context& context);
     void EndFrame();
 
@@ -77,4 +77,4 @@ private:
 /// A profile's id as part of a file name: "KF-Faithful" as "kf-faithful".
 std::string ShowcaseSlug(std::string_view id);
 /// Where the sight is, and how it gets to the nearest target that still stands.
-ShowcaseAim AimAtNearestDummy(const MechController& mech, const TargetRange& range);
+ShowcaseAim AimAtNearestDummy(const MechState& mech, const TargetRange& range);

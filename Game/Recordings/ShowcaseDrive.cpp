@@ -2,8 +2,8 @@
 
 #include "Controls/ControlProfile.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 
 #include "Core/NameTable.h"
 #include "Input/InputSystem.h"
@@ -240,7 +240,7 @@ void ShowcaseDrive::Press(const ShowcasePress& press, bool first, float seconds,
 
 // ---- The camera ----
 
-AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechController& mech) {
+AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& mech) {
     enum class Kind : std::uint8_t { Chase, SideTrack, Orbit };
     struct Plan {
         float Start; // share of the film

@@ -16,7 +16,7 @@ struct InputAction;
 struct InputBinding;
 enum class BindingPart : std::uint8_t;
 } // namespace Engine
-class MechController;
+struct MechState;
 struct ControlProfile;
 
 /// Where the sight is and where it should go, in degrees. Without a target the script doesn't aim.
@@ -36,7 +36,7 @@ public:
 
     /// The devices as they are at a moment of the film.
     void MakeInput(Engine::InputState& state, float time, float dt, const ShowcaseAim& aim);
-    AttractShot MakeShot(float time, float length, const MechController& mech);
+    AttractShot MakeShot(float time, float length, const MechState& mech);
 
     ShowcaseScript Script = ShowcaseScript::Generic;
 

@@ -47,15 +47,16 @@ std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
     const Fighter* fighter = from.Field.Find(id);
     if (!fighter) return std::nullopt;
 
-    const XMFLOAT3& own = from.Pilot.Mech.Controller.Position;
+    const XMFLOAT3& own = from.Pilot.Mech.Controller.State().Position;
     const XMFLOAT3 point = fighter->AimPoint();
     TargetReadout target{.Number = std::max(0, id - 99),
                          .Label = fighter->Label,
                          .Health = fighter->Health,
                          .Boxes = fighter->Boxes,
                          .Distance = GroundDistance(own, point),
-                         .Facing = FacingFromBearing(point.x - own.x, point.z - own.z,
-                                                     fighter->Mech ? fighter->Mech->TorsoHeading : fighter->Facing),
+                         .Facing =
+                             FacingFromBearing(point.x - own.x, point.z - own.z,
+                                               fighter->Mech ? fighter->Mech->State().TorsoHeading : fighter->Facing),
                          .Destroyed = fighter->IsDestroyed(),
                          .Timer = kyrell ? lock.LockSeconds : targeting.Selection.HeldSeconds};
     if (kyrell) {
@@ -76,7 +77,7 @@ bool CockpitDisplays::CarryHud(const PlayerView& view) const {
 
 ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     const PlayerMech& mech = from.Pilot.Mech;
-    const MechController& controller = mech.Controller;
+    const MechState& controller = mech.Controller.State();
     const ChaseCamera& chase = from.View.Chase;
     ScreenReadouts r;
     r.Mech = &controller;
@@ -171,7 +172,7 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
     const LensState* lens = from.Lenses.ViewLens();
     const ScreenPlacement& main = m_Layout.front();
     const CameraView camera = from.Cameras.ViewCamera(from.View.Chase);
-    if (!lens || from.Pilot.Mech.Controller.HatchOpen > 0.02f || camera.State == CameraState::Lost) return;
+    if (!lens || from.Pilot.Mech.Controller.State().HatchOpen > 0.02f || camera.State == CameraState::Lost) return;
     const auto draw = [&](const Rect& screen) {
         DrawLensDrops(context.Draw, InsetPicture(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
     };
@@ -186,7 +187,7 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
 void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Context& context) {
     const Rect window{0, 0, context.ViewWidth, context.ViewHeight};
     const ChaseCamera& chase = from.View.Chase;
-    const bool shut = from.Pilot.Mech.Controller.HatchOpen <= 0.02f;
+    const bool shut = from.Pilot.Mech.Controller.State().HatchOpen <= 0.02f;
     if (const LensState* lens = from.Lenses.ViewLens(); lens && shut && from.View.InCockpit())
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
     // The lens pass draws the pilot's own picture; behind the mech a band round the edge tells of his cameras.

@@ -1,8 +1,8 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Controls/KyrellControlModel.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 #include "World/GroundSurfaces.h"
 
 #include <fmt/format.h>
@@ -64,7 +64,7 @@ struct HeatWord {
 };
 
 /// What matters most about the heat now.
-HeatWord MakeHeatWord(const MechHeat& heat, const MechController& mech, const KyrellControlModel* kyrell) {
+HeatWord MakeHeatWord(const MechHeat& heat, const MechState& mech, const KyrellControlModel* kyrell) {
     if (std::string startup = StartupShortText(heat); !startup.empty()) return {std::move(startup), true};
     if (heat.Override) return {"OVERRIDE", true};
     if (kyrell && kyrell->IsSputtering()) return {"SPUTTER", true};
@@ -78,7 +78,7 @@ HeatWord MakeHeatWord(const MechHeat& heat, const MechController& mech, const Ky
 } // namespace
 
 void DrawSpeedGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
-    const MechController& mech = *readouts.Mech;
+    const MechState& mech = *readouts.Mech;
     const Dial dial(draw, canvas);
     const float top = std::max(1.0f, mech.Class.TopSpeedKmh), speed = std::abs(mech.Speed) * 3.6f;
     dial.Arc(0, 1, 0.86f, 1.5f, kScaleColor, 48);

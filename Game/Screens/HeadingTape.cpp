@@ -1,6 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <fmt/format.h>
 
@@ -38,7 +38,7 @@ const XMFLOAT3& AimPointOf(const TargetReadout& target) {
     return *point;
 }
 
-void DrawTarget(ScreenDrawer& draw, const Rect& canvas, const MechController& mech, const TargetReadout& target) {
+void DrawTarget(ScreenDrawer& draw, const Rect& canvas, const MechState& mech, const TargetReadout& target) {
     const XMFLOAT3& point = AimPointOf(target);
     const float bearing =
         std::atan2(point.x - mech.Position.x, point.z - mech.Position.z) * kDegreesPerRadian - mech.TorsoHeading;
@@ -61,7 +61,7 @@ void DrawTarget(ScreenDrawer& draw, const Rect& canvas, const MechController& me
 } // namespace
 
 void DrawHeadingTape(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
-    const MechController& mech = *readouts.Mech;
+    const MechState& mech = *readouts.Mech;
     const auto [x, y, w, h] = canvas;
     const float cx = canvas.CentreX(), top = y + 0.15f * h, perDegree = w / kSpan, tick = 0.22f * h;
     const Color major = draw.Named("good", 0.85f), minor = draw.Named("good", 0.5f);

@@ -4,8 +4,8 @@
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 
 #include <fmt/format.h>
 

@@ -11,12 +11,12 @@ namespace {
 std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& battlefield, const SightingLog& log) {
     using enum MapSighting::Type;
     std::vector<MapSighting> sightings;
-    const MechController& mech = player.Mech.Controller;
+    const MechState& mech = player.Mech.Controller.State();
     sightings.push_back({.Position = mech.Position, .Heading = mech.LegHeading, .Kind = Player, .Name = "You"});
     for (const Fighter& fighter : battlefield.Fighters())
         if (fighter.Kind == FighterKind::Wingman)
             sightings.push_back({.Position = fighter.Position(),
-                                 .Heading = fighter.Mech->LegHeading,
+                                 .Heading = fighter.Mech->State().LegHeading,
                                  .Kind = Wingman,
                                  .Gone = fighter.IsDestroyed(),
                                  .Name = fighter.Label});

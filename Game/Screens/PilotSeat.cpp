@@ -52,7 +52,8 @@ void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& driv
     Cockpit.CleansLens = Lenses.IsWiping();
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
-    m_BlindSpotTank.CheckBlindSpotTank(step.Dt, sortie.You.Mech.Controller, Cameras.Health, sortie.Units.Manager);
+    m_BlindSpotTank.CheckBlindSpotTank(step.Dt, sortie.You.Mech.Controller.State(), Cameras.Health,
+                                       sortie.Units.Manager);
 }
 
 void PilotSeat::Look(const GameStep& step, Player& player, const Battlefield& battlefield,
@@ -134,7 +135,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.push_back(DrawCourseHud({.Triggers = sortie.Course.Triggers,
                                      .Runner = sortie.Course.Runner,
-                                     .Player = player.Mech.Controller.Position,
+                                     .Player = player.Mech.Controller.State().Position,
                                      .Camera = View.Camera,
                                      .ShowWindow = !onScreens,
                                      .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
@@ -151,7 +152,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
 void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::Context& context,
                             const Player& player, float clock) {
     if (!Cameras.HasCockpit()) return;
-    Cockpit.AppendDraws(view, player.Mech.Controller, player.Mech.Heat, View.Chase);
+    Cockpit.AppendDraws(view, player.Mech.Controller.State(), player.Mech.Heat, View.Chase);
     ShowFeeds(view, renderer, player, clock);
     WetLens(view, context, player, clock);
 }
@@ -187,7 +188,7 @@ void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, c
                           .Clock = clock,
                           .Seed = NoiseSeed(clock)});
     }
-    Feeds.Update(renderer, {mech.Controller, cockpit, mech.Boxes, Cameras.Health, order, states}, view);
+    Feeds.Update(renderer, {mech.Controller.State(), cockpit, mech.Boxes, Cameras.Health, order, states}, view);
     if (screens) return;
     for (const FeedSlot slot : {FeedSlot::Left, FeedSlot::Right}) Feeds.Screens[static_cast<std::size_t>(slot)] = {};
 }
@@ -201,7 +202,7 @@ void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& cont
          .MonitorCockpit = View.Chase.Cockpit == CockpitKind::Monitor,
          .ScreenInSight = screen.Width > 0 && screen.Height > 0,
          .CameraLost = camera.State == CameraState::Lost && !camera.Direct,
-         .HatchOpen = player.Mech.Controller.HatchOpen,
+         .HatchOpen = player.Mech.Controller.State().HatchOpen,
          .LensPass = m_Settings.Render.LensQuality > 0,
          .Effects = Lenses.Effects()},
         Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity), screen,

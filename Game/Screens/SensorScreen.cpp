@@ -1,6 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <fmt/format.h>
 
@@ -76,7 +76,7 @@ void Scope::DrawGrid() const {
 
 void Scope::DrawContact(const LockContact& contact) const {
     if (contact.Destroyed || !(contact.InSight || contact.Detected)) return;
-    const MechController& mech = *Readouts.Mech;
+    const MechState& mech = *Readouts.Mech;
     GroundVector way{contact.Position.x - mech.Position.x, contact.Position.z - mech.Position.z};
     if (!contact.InSight && Noise > 0) way += Jitter(contact.Id, Readouts.FrameCount, Noise);
     const float ahead = way.Dot(ForwardOf(mech.TorsoHeading)), right = way.Dot(RightOf(mech.TorsoHeading));

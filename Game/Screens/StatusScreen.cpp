@@ -1,8 +1,8 @@
 #include "Screens/ScreenPanels.h"
 
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
+#include "Mech/MechState.h"
 
 #include <fmt/format.h>
 
@@ -177,7 +177,7 @@ void DrawArmourDiagram(ScreenDrawer& draw, const Rect& rect, const MechHealth& h
 void DrawStatusScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
     const auto [x, y, w, h] = canvas;
     const float u = std::min(h / 190, w / 260), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
-    const MechController& mech = *readouts.Mech;
+    const MechState& mech = *readouts.Mech;
     draw.List().FillRect(canvas, kPanelBackground);
     draw.Text(fmt::format("STATUS  {}", mech.Class.Name), x + m, y + m / 2, f, draw.Named("good"));
     if (mech.Destroyed) {

@@ -24,16 +24,8 @@ struct WeaponGauge {
     bool Dots = false; ///< One for each round, in place of the bar.
 };
 
-WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
+WeaponGauge MakeGunGauge(const WeaponMount& mount, bool destroyed) {
     const WeaponDef& weapon = mount.Def;
-    if (weapon.Is(WeaponKind::Shield))
-        return {ShareOf(mount.ShieldHealth, weapon.ShieldArmor), mount.ShieldHealth > 0 ? "good" : "danger",
-                fmt::format("{:.0f}/{:.0f}", mount.ShieldHealth, weapon.ShieldArmor)};
-    if (weapon.Is(WeaponKind::Melee)) {
-        const float swing = weapon.WindUpSeconds + weapon.StrikeSeconds + weapon.RecoverySeconds;
-        return {destroyed ? 0 : ShareOf(mount.Cooldown, std::max(swing, weapon.CooldownSeconds)), "warn",
-                fmt::format("{:.0f} m", weapon.Reach)};
-    }
     if (weapon.Magazine <= 0) {
         WeaponGauge gauge{.Text = weapon.Ammo > 0 ? fmt::format("{}/{}", mount.AmmoLeft, weapon.Ammo) : std::string()};
         if (!destroyed && mount.BeamLeft > 0)
@@ -50,6 +42,24 @@ WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
             mount.Loaded > 0 ? "good" : "danger",
             fmt::format("{}/{}  x{}", mount.Loaded, weapon.Magazine, (spare + weapon.Magazine - 1) / weapon.Magazine),
             weapon.Magazine <= 12};
+}
+
+WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
+    const WeaponDef& weapon = mount.Def;
+    switch (weapon.Kind) {
+    case WeaponKind::Shield:
+        return {ShareOf(mount.ShieldHealth, weapon.ShieldArmor), mount.ShieldHealth > 0 ? "good" : "danger",
+                fmt::format("{:.0f}/{:.0f}", mount.ShieldHealth, weapon.ShieldArmor)};
+    case WeaponKind::Melee: {
+        const float swing = weapon.WindUpSeconds + weapon.StrikeSeconds + weapon.RecoverySeconds;
+        return {destroyed ? 0 : ShareOf(mount.Cooldown, std::max(swing, weapon.CooldownSeconds)), "warn",
+                fmt::format("{:.0f} m", weapon.Reach)};
+    }
+    case WeaponKind::Beam:
+    case WeaponKind::Shell:
+        break;
+    }
+    return MakeGunGauge(mount, destroyed);
 }
 
 void DrawRounds(ScreenDrawer& draw, const Rect& bar, const WeaponMount& mount) {

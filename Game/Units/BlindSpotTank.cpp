@@ -3,8 +3,8 @@
 #include "Combat/Targeting.h"
 #include "Mech/CameraHealth.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 #include "Units/UnitManager.h"
 
 #include <algorithm>
@@ -24,7 +24,7 @@ std::string_view Describe(const CameraVisibility& sight) {
 
 } // namespace
 
-void BlindSpotTank::CheckBlindSpotTank(float dt, const MechController& player, const CameraHealth& cameras,
+void BlindSpotTank::CheckBlindSpotTank(float dt, const MechState& player, const CameraHealth& cameras,
                                        UnitManager& units) {
     if (!m_MetresAhead) return;
     if (!m_Placed) {

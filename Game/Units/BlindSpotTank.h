@@ -4,7 +4,7 @@
 
 class Battlefield;
 class CameraHealth;
-class MechController;
+struct MechState;
 class UnitManager;
 
 /// A tank that the command line puts close before the player, to try where his cameras lose it. Once a second the log
@@ -15,7 +15,7 @@ public:
     explicit BlindSpotTank(const std::optional<float>& metresAhead) : m_MetresAhead(metresAhead) {}
 
     /// In the game step, after the units.
-    void CheckBlindSpotTank(float dt, const MechController& player, const CameraHealth& cameras, UnitManager& units);
+    void CheckBlindSpotTank(float dt, const MechState& player, const CameraHealth& cameras, UnitManager& units);
 
 private:
     const std::optional<float>& m_MetresAhead;

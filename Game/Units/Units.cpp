@@ -25,11 +25,12 @@ UnitContact MakeContact(const Fighter& fighter, const std::string& faction) {
                         .Radius = fighter.Radius,
                         .Destroyed = fighter.IsDestroyed(),
                         .Faction = faction};
-    if (const MechController* mech = fighter.Mech) {
-        const GroundVector velocity = mech->Velocity();
+    if (fighter.Mech) {
+        const MechState& mech = fighter.Mech->State();
+        const GroundVector velocity = mech.Velocity();
         contact.Velocity = {velocity.X, 0, velocity.Z};
-        contact.Facing = mech->TorsoHeading;
-        contact.Radius = mech->Class.Radius();
+        contact.Facing = mech.TorsoHeading;
+        contact.Radius = mech.Class.Radius();
     }
     return contact;
 }
@@ -117,32 +118,28 @@ void Units::ListContacts(const Battlefield& battlefield) {
     }
 }
 
-void Units::UpdateUnits(const GameStep& step, Battlefield& battlefield) {
+void Units::UpdateUnits(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield) {
     if (Manager.Units.empty()) return;
     const bool drives =
         std::ranges::any_of(Manager.Units, [](const auto& unit) { return unit->Design.Kind == UnitKind::Tank; });
-    MechNavmesh& navmesh = m_Opponents.Navmesh;
-    if (drives && !navmesh.IsBuilt())
-        navmesh.Build(battlefield.World.Collision, battlefield.World.HalfExtent, StandardClass("Medium"));
+    if (drives) battlefield.BuildNavmesh(StandardClass("Medium"));
 
     ListContacts(battlefield);
     std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
     std::erase_if(targets, [](const HitTarget& target) { return IsDummyId(target.Id); });
-    const EnemyPilotTuning& tuning = m_Opponents.Tuning;
     UnitFrame frame{.Dt = step.Dt,
                     .Collision = &battlefield.World.Collision,
-                    .Navmesh = navmesh.IsBuilt() ? &navmesh : nullptr,
+                    .Navmesh = battlefield.Navmesh.IsBuilt() ? &battlefield.Navmesh : nullptr,
                     .Obstacles = battlefield.World.Obstacles,
                     .HalfExtent = battlefield.World.HalfExtent,
                     .Contacts = m_Contacts,
-                    .AcquireSeconds = tuning.Of(tuning.Reaction),
+                    .AcquireSeconds = pilots.Of(pilots.Reaction),
                     .Relations = &m_Sides.Relations};
     frame.Shots.Collision = frame.Collision;
     frame.Shots.Targets = targets;
     frame.Shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
         incoming.Attacker = Manager.Current->Id;
-        incoming.Faction = Manager.Current->Faction;
         const XMFLOAT3 &point = hit.Point, &way = hit.Direction;
         incoming.From = {point.x - way.x * 100, point.y - way.y * 100, point.z - way.z * 100};
         PassOnHit(step, battlefield, incoming);
@@ -168,18 +165,8 @@ void Units::PassOnHit(const GameStep& step, const Battlefield& battlefield, cons
     const auto target = std::ranges::find(m_Contacts, hit.Where.TargetId, &UnitContact::Id);
     if (target == m_Contacts.end() || target->Id == hit.Attacker) return;
     if (m_Sides.Between(Manager.Current->Faction, target->Faction) != Relation::Hostile) return;
-    const bool isPlayer = target->Id == kPlayerId;
-    if (isPlayer && !step.Playing) return;
-
-    const DamageResult result = battlefield.Strike(hit, step.Out);
-    if (!isPlayer || (hit.Weapon->Damage < kHeavyDamage && !result.SectionDestroyed)) return;
-    const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
-                      : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
-                                             : "";
-    step.Out.Say(fmt::format("A {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}", hit.Weapon->Name,
-                             SectionName(hit.Where.Section), FacingName(hit.Where.Facing), result.ArmourTaken,
-                             result.StructureTaken, result.SectionDestroyed ? ", section destroyed" : "", end));
-    step.Out.Rumble({0.8f, 0.8f, 0.3f});
+    if (target->Id == kPlayerId && !step.Playing) return;
+    battlefield.Strike(hit, step.Out);
 }
 
 // ---- Hits on units -------------------------------------------------------------------------------------------------
@@ -188,8 +175,7 @@ DamageResult Units::TakeHit(int id, const IncomingHit& hit, Feedback& out) {
     GroundUnit* unit = Manager.Find(id);
     if (!unit || unit->Destroyed) return {};
     const bool byPlayersSide = hit.Attacker == kPlayerId || IsWingmanId(hit.Attacker);
-    if (const EnemyMech* mech = m_Opponents.Find(hit.Attacker))
-        if (m_Sides.Between(mech->Pilot.Faction, unit->Faction) != Relation::Hostile) return {};
+    if (IsEnemyId(hit.Attacker) && m_Sides.Between(hit.Faction, unit->Faction) != Relation::Hostile) return {};
 
     const DamageResult result = unit->ApplyHit(hit.Where, hit.Damage, hit.Type);
     if (unit->Destroyed) m_Fires.Ignite(id);
@@ -212,10 +198,9 @@ void Units::ReportHit(const GroundUnit& unit, const IncomingHit& hit, const Dama
         return;
     }
 
-    std::string attacker = "Somebody";
-    if (IsWingmanId(hit.Attacker)) attacker = fmt::format("Wingman {}", hit.Attacker - kFirstWingmanId + 1);
-    if (const EnemyMech* mech = m_Opponents.Find(hit.Attacker)) attacker = m_Sides.NameOf(mech->Pilot.Faction);
-    if (const GroundUnit* other = Manager.Find(hit.Attacker)) attacker = m_Sides.NameOf(other->Faction);
+    const std::string attacker = IsWingmanId(hit.Attacker) ? fmt::format("Wingman {}", WingmanNumber(hit.Attacker))
+                                 : hit.Faction.empty()     ? std::string("Somebody")
+                                                           : m_Sides.NameOf(hit.Faction);
     if (unit.Destroyed)
         out.Say(fmt::format("{} destroyed {}", attacker, label));
     else if (notable)

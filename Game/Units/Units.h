@@ -10,6 +10,7 @@ struct SceneView;
 class Battlefield;
 class Opponents;
 class Sides;
+struct EnemyPilotTuning;
 struct GameOptions;
 struct GameStep;
 
@@ -23,7 +24,7 @@ struct ScoredKill {
 ///
 ///     units.SpawnFromMap(battlefield); // after a map was loaded
 ///     units.Enter(battlefield);        // every step, as every room
-///     units.UpdateUnits(step, battlefield);
+///     units.UpdateUnits(step, pilots, battlefield);
 class Units : public HitTaker {
 public:
     Units(const GameOptions& options, Sides& sides, Opponents& opponents)
@@ -34,7 +35,8 @@ public:
     /// Takes over the sides of a new fight.
     void ApplySides();
     void Enter(Battlefield& battlefield);
-    void UpdateUnits(const GameStep& step, Battlefield& battlefield);
+    /// Crews see as quickly as pilots do.
+    void UpdateUnits(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     void AppendDraws(Engine::SceneView& view) const;
 

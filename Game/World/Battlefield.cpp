@@ -43,9 +43,13 @@ std::string Battlefield::MapStem() const {
     return file.substr(0, file.find('.'));
 }
 
+void Battlefield::BuildNavmesh(const MechClass& medium) {
+    if (!Navmesh.IsBuilt()) Navmesh.Build(World.Collision, World.HalfExtent, medium);
+}
+
 void Battlefield::ApplyGround(MechController& mech) const {
-    const GroundSurface& surface = SurfaceAt(World.SurfaceUnder(mech.Position));
-    mech.StandOn(SurfaceFactors(surface, mech.Class, 0, Weather.Preset().Rain));
+    const GroundSurface& surface = SurfaceAt(World.SurfaceUnder(mech.State().Position));
+    mech.StandOn(SurfaceFactors(surface, mech.State().Class, 0, Weather.Preset().Rain));
 }
 
 // ---- Who is there ----
@@ -89,9 +93,9 @@ std::vector<GrabTarget> Battlefield::GrabTargets(int grabber) const {
             targets.push_back({.Id = fighter.Id,
                                .Mech = fighter.Mech,
                                .Destroyed = fighter.IsDestroyed(),
-                               .Position = fighter.Mech->Position,
-                               .Radius = fighter.Mech->Class.Radius(),
-                               .Mass = fighter.Mech->Class.Mass});
+                               .Position = fighter.Mech->State().Position,
+                               .Radius = fighter.Mech->State().Class.Radius(),
+                               .Mass = fighter.Mech->State().Class.Mass});
 
     const std::vector<Engine::PhysicsWorld::Body>& bodies = World.Physics.Bodies();
     for (std::size_t i = 0; i < bodies.size(); ++i) {
@@ -123,14 +127,17 @@ std::vector<TargetContact> Battlefield::Contacts(int observer, const DirectX::XM
 
 DamageResult Battlefield::Strike(const IncomingHit& hit, Feedback& out) const {
     const Fighter* fighter = Find(hit.Where.TargetId);
-    return fighter && fighter->Room ? fighter->Room->TakeHit(fighter->Id, hit, out) : DamageResult{};
+    if (!fighter || !fighter->Room) return {};
+    IncomingHit known = hit;
+    if (const Fighter* attacker = Find(hit.Attacker)) known.Faction = attacker->Faction;
+    return fighter->Room->TakeHit(fighter->Id, known, out);
 }
 
 // ---- Bodies in the collision world ----
 
 void Battlefield::SyncColliders() {
     for (const Fighter& fighter : m_Fighters)
-        if (fighter.Mech) Colliders.Sync(World.Collision, fighter.Id, *fighter.Mech);
+        if (fighter.Mech) Colliders.Sync(World.Collision, fighter.Id, fighter.Mech->State());
     Colliders.Prune(World.Collision);
 }
 
@@ -141,7 +148,8 @@ void Battlefield::PoseHitboxes(float dt) {
         ArmAngles arms{};
         if (fighter.Weapons)
             arms = {fighter.Weapons->ArmAngle(MechSection::LeftArm), fighter.Weapons->ArmAngle(MechSection::RightArm)};
-        RegisterMechHitboxes(Hitboxes, World.Collision, fighter.Id, *fighter.Mech, arms, fighter.Health, fighter.Name);
+        RegisterMechHitboxes(Hitboxes, World.Collision, fighter.Id, fighter.Mech->State(), arms, fighter.Health,
+                             fighter.Name);
     }
     PruneMechHitboxes(Hitboxes);
 
@@ -159,7 +167,7 @@ void Battlefield::PoseHitboxes(float dt) {
 
 // ---- What is to be seen ----
 
-void Battlefield::FollowView(float dt, const MechController& player, const DirectX::XMFLOAT3& camera,
+void Battlefield::FollowView(float dt, const MechState& player, const DirectX::XMFLOAT3& camera,
                              const DirectX::XMFLOAT3& look) {
     World.Update(dt, player, camera);
     Weather.Update(dt, camera, look, player.Position.y);

@@ -8,6 +8,7 @@
 #include "World/Fighter.h"
 #include "World/GameWorld.h"
 #include "World/MechColliders.h"
+#include "World/MechNavmesh.h"
 #include "World/Weather.h"
 
 #include <string>
@@ -37,6 +38,7 @@ public:
     /// The map's file name without its endings.
     std::string MapStem() const;
     bool IsProvingGround() const { return MapStem().starts_with("ProvingGround"); }
+    void BuildNavmesh(const MechClass& medium);
     /// What the ground under a mech does to it.
     void ApplyGround(MechController& mech) const;
 
@@ -69,8 +71,7 @@ public:
     void PoseHitboxes(float dt);
 
     /// After a step: loose things, dust and weather about the player's view.
-    void FollowView(float dt, const MechController& player, const DirectX::XMFLOAT3& camera,
-                    const DirectX::XMFLOAT3& look);
+    void FollowView(float dt, const MechState& player, const DirectX::XMFLOAT3& camera, const DirectX::XMFLOAT3& look);
     /// The effects of shots.
     void ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point);
     void UpdateEffects(float dt);
@@ -83,6 +84,7 @@ public:
     WeatherState Weather;
     MechColliders Colliders;
     MechHitboxTable Hitboxes;
+    MechNavmesh Navmesh; ///< For the Medium; built when somebody first needs it on a map.
 
 private:
     const GameOptions& m_Options;

@@ -6,17 +6,17 @@
 #include <algorithm>
 
 DirectX::XMFLOAT3 Fighter::AimPoint() const {
-    return Mech ? TargetPoint(Boxes, Mech->Position) : Aim;
+    return Mech ? TargetPoint(Boxes, Mech->State().Position) : Aim;
 }
 
 float Fighter::PaceShare() const {
-    return Mech ? Mech->Velocity().Length() / std::max(0.1f, Mech->TopSpeed()) : SpeedShare;
+    return Mech ? Mech->State().Velocity().Length() / std::max(0.1f, Mech->State().TopSpeed()) : SpeedShare;
 }
 
 std::optional<Aabb> Fighter::Blocks() const {
     if (!Mech) return Obstacle;
-    if (Mech->Held || IsDestroyed()) return std::nullopt; // everybody steps over a wreck
-    return ObstacleBox(*Mech);
+    if (Mech->State().Held || IsDestroyed()) return std::nullopt; // everybody steps over a wreck
+    return ObstacleBox(Mech->State());
 }
 
 HitTarget Fighter::AsTarget() const {
@@ -24,7 +24,7 @@ HitTarget Fighter::AsTarget() const {
     target.Id = Id;
     target.Boxes = Boxes.data();
     target.BoxCount = Boxes.size();
-    target.Heading = Mech ? Mech->TorsoHeading : Facing;
+    target.Heading = Mech ? Mech->State().TorsoHeading : Facing;
     return target;
 }
 

@@ -53,7 +53,7 @@ struct Fighter {
     std::optional<Aabb> Obstacle; ///< What it puts in a mech's way.
 
     bool IsDestroyed() const { return Mech ? Health && Health->IsDestroyed() : Wreck; }
-    const DirectX::XMFLOAT3& Position() const { return Mech ? Mech->Position : Place; }
+    const DirectX::XMFLOAT3& Position() const { return Mech ? Mech->State().Position : Place; }
     DirectX::XMFLOAT3 AimPoint() const;
     /// His pace as a share of his top speed.
     float PaceShare() const;

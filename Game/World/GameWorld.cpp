@@ -5,7 +5,7 @@
 #include "Core/Paths.h"
 #include "Gameplay/EffectLibrary.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 #include "Scene/SceneFile.h"
 #include "Scene/SceneLights.h"
 #include "Scene/SceneProbes.h"
@@ -282,7 +282,7 @@ Engine::GroundPoint GameWorld::GroundUnder(const DirectX::XMFLOAT3& place) const
     return {hit->Point.y, hit->Normal};
 }
 
-void GameWorld::PushProps(const MechController& player) {
+void GameWorld::PushProps(const MechState& player) {
     Engine::PhysicsWorld::CharacterCapsule& capsule = Physics.Character;
     const float radius = player.Class.Radius(), height = player.CurrentHeight();
     if (!(radius > 0) || !(height > 0)) {
@@ -305,7 +305,7 @@ void GameWorld::PushProps(const MechController& player) {
     capsule.Active = true;
 }
 
-void GameWorld::Update(float dt, const MechController& player, const DirectX::XMFLOAT3& camera) {
+void GameWorld::Update(float dt, const MechState& player, const DirectX::XMFLOAT3& camera) {
     PushProps(player);
     StepOnProps(player);
     for (const FootstepEvent& step : player.Footsteps) {
@@ -329,7 +329,7 @@ void GameWorld::Update(float dt, const MechController& player, const DirectX::XM
     People.Update(Scene, dt, [this](const DirectX::XMFLOAT3& place) { return GroundUnder(place); });
 }
 
-void GameWorld::StepOnProps(const MechController& mech) {
+void GameWorld::StepOnProps(const MechState& mech) {
     CrushEvents.clear();
     bool crushed = false;
     const float reach = mech.Class.Radius();

@@ -23,7 +23,7 @@
 namespace Engine {
 struct SceneView;
 }
-class MechController;
+struct MechState;
 
 /// <name>.scene.json under Assets/Maps, else under Assets/Scenes; empty when there is none.
 std::filesystem::path FindMapPath(std::string_view name);
@@ -61,9 +61,9 @@ public:
     void ReplaceModel(const std::filesystem::path& file, Engine::SceneModel model);
 
     /// Once a frame, after the player's mech has moved.
-    void Update(float dt, const MechController& player, const DirectX::XMFLOAT3& camera);
+    void Update(float dt, const MechState& player, const DirectX::XMFLOAT3& camera);
     /// Notes what the mech steps on, and crushes what gives way.
-    void StepOnProps(const MechController& mech);
+    void StepOnProps(const MechState& mech);
     /// How much has been crushed since the map was built.
     std::size_t CrushedCount() const;
 
@@ -118,7 +118,7 @@ private:
     void AddProps();
     void FindSpawn(std::string_view mapName);
     void RebuildSolids();
-    void PushProps(const MechController& player);
+    void PushProps(const MechState& player);
     void Crush(Debris& debris);
     void RaiseDust(const DirectX::XMFLOAT3& point, float strength, int surface);
     const Engine::ParticleEffect* FindDust(const std::string& name);

@@ -1,11 +1,11 @@
 #include "World/MechColliders.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <algorithm>
 #include <cmath>
 
-Engine::ColliderId MechColliders::Sync(Engine::CollisionWorld& world, int id, const MechController& mech) {
+Engine::ColliderId MechColliders::Sync(Engine::CollisionWorld& world, int id, const MechState& mech) {
     const float height = mech.CurrentHeight();
     const float radius = mech.Class.Radius();
     const DirectX::XMFLOAT3 centre{mech.Position.x, mech.Position.y + height / 2, mech.Position.z};

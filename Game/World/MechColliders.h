@@ -4,13 +4,13 @@
 
 #include <unordered_map>
 
-class MechController;
+struct MechState;
 
 /// One capsule for every mech in the collision world, so that sight lines, shots and other mechs meet it.
 class MechColliders {
 public:
     /// Adds the mech's capsule, moves it, or builds it anew when the mech's size changed.
-    Engine::ColliderId Sync(Engine::CollisionWorld& world, int id, const MechController& mech);
+    Engine::ColliderId Sync(Engine::CollisionWorld& world, int id, const MechState& mech);
     void Remove(Engine::CollisionWorld& world, int id);
     /// Drops the mechs that weren't synced since the last call.
     void Prune(Engine::CollisionWorld& world);

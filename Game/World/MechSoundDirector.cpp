@@ -5,9 +5,9 @@
 #include "Mech/BodyGeometry.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/GameLog.h"
-#include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechMath.h"
+#include "Mech/MechState.h"
 #include "World/GroundSurfaces.h"
 
 #include <algorithm>
@@ -26,11 +26,11 @@ float WeightPitch(float mass, float exponent) {
 }
 
 /// A point of the mech's axis, as a share of its height now.
-XMFLOAT3 Above(const MechController& mech, float share) {
+XMFLOAT3 Above(const MechState& mech, float share) {
     return {mech.Position.x, mech.Position.y + mech.CurrentHeight() * share, mech.Position.z};
 }
 
-bool IsCyclops(const MechController& mech) {
+bool IsCyclops(const MechState& mech) {
     return mech.Class.Name == "Cyclops";
 }
 
@@ -140,7 +140,7 @@ std::string MechSoundDirector::EventSummary() const {
 
 // ---- The mech in the world ----------------------------------------------------------------------------------------
 
-void MechSoundDirector::Update(float dt, const MechController& mech, const WeaponSystem& weapons, const MechHeat* heat,
+void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSystem& weapons, const MechHeat* heat,
                                const EyeTracker* eye) {
     m_BurnImpactTimer = std::max(0.0f, m_BurnImpactTimer - dt);
     m_BurnOnYouTimer = std::max(0.0f, m_BurnOnYouTimer - dt);
@@ -154,7 +154,7 @@ void MechSoundDirector::Update(float dt, const MechController& mech, const Weapo
     if (m_Cockpit && heat) UpdateReactor(dt, *heat);
 }
 
-void MechSoundDirector::UpdateFootsteps(const MechController& mech) {
+void MechSoundDirector::UpdateFootsteps(const MechState& mech) {
     const float mass = std::max(1.0f, mech.Class.Mass), load = mass * mech.Class.Footfall;
     const float pitch = WeightPitch(mass, 0.35f), loudness = std::clamp(load / 75, 0.0f, 1.0f);
     for (const FootstepEvent& step : mech.Footsteps) {
@@ -176,7 +176,7 @@ void MechSoundDirector::UpdateFootsteps(const MechController& mech) {
     m_Stumbles = mech.Stumbles;
 }
 
-void MechSoundDirector::UpdateTorsoServo(float dt, const MechController& mech) {
+void MechSoundDirector::UpdateTorsoServo(float dt, const MechState& mech) {
     const float twist = Wrap180(mech.TorsoHeading - mech.LegHeading);
     const float rate = m_Twist && dt > 0 ? std::abs(twist - *m_Twist) / dt : 0;
     m_Twist = twist;
@@ -203,7 +203,7 @@ void MechSoundDirector::UpdateTorsoServo(float dt, const MechController& mech) {
     Servo.Set(m_ServoVolume, 0.05f, ServoPitch);
 }
 
-void MechSoundDirector::UpdateThrusters(const MechController& mech) {
+void MechSoundDirector::UpdateThrusters(const MechState& mech) {
     const float heading = DirectX::XMConvertToRadians(mech.TorsoHeading), back = mech.Class.Height / 12 * 2.4f;
     XMFLOAT3 point = Above(mech, 0.72f);
     point.x -= std::sin(heading) * back;
@@ -240,14 +240,14 @@ void MechSoundDirector::UpdateThrusters(const MechController& mech) {
     m_Landings = mech.Landings;
 }
 
-void MechSoundDirector::UpdateAmbience(const MechController& mech) {
+void MechSoundDirector::UpdateAmbience(const MechState& mech) {
     if (InCockpitView && IsCyclops(mech))
         Start(Ambience, "CabinAmbience", {});
     else
         Stop(Ambience, 0.3f);
 }
 
-void MechSoundDirector::UpdateMonoEye(const MechController& mech, const EyeTracker& eye) {
+void MechSoundDirector::UpdateMonoEye(const MechState& mech, const EyeTracker& eye) {
     if (eye.JustLocked) {
         if (m_Cockpit)
             Play("MonoEyeSnap", {}, 0.6f);
@@ -262,7 +262,7 @@ void MechSoundDirector::UpdateMonoEye(const MechController& mech, const EyeTrack
     }
 }
 
-void MechSoundDirector::UpdateWeapons(const MechController& mech, const WeaponSystem& weapons) {
+void MechSoundDirector::UpdateWeapons(const MechState& mech, const WeaponSystem& weapons) {
     const auto muzzle = [&](const WeaponMount& mount) { return BodyPoint(mech, mount.Slot); };
     m_Cooldowns.resize(weapons.Mounts.size());
     std::optional<XMFLOAT3> beam;

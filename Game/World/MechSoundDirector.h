@@ -15,7 +15,7 @@
 namespace Engine {
 class SoundSystem;
 }
-class MechController;
+struct MechState;
 class MechHeat;
 class WeaponSystem;
 struct EyeTracker;
@@ -39,7 +39,7 @@ public:
     MechSoundDirector(std::string name, bool cockpit);
 
     /// After each step of the mech. Heat and eye are optional.
-    void Update(float dt, const MechController& mech, const WeaponSystem& weapons, const MechHeat* heat,
+    void Update(float dt, const MechState& mech, const WeaponSystem& weapons, const MechHeat* heat,
                 const EyeTracker* eye);
 
     /// At a point of the world, or in the cockpit.
@@ -83,12 +83,12 @@ private:
     static void Stop(Loop& loop, float fadeSeconds);
     Engine::SoundSystem* FindSystem() const;
 
-    void UpdateFootsteps(const MechController& mech);
-    void UpdateTorsoServo(float dt, const MechController& mech);
-    void UpdateThrusters(const MechController& mech);
-    void UpdateAmbience(const MechController& mech);
-    void UpdateMonoEye(const MechController& mech, const EyeTracker& eye);
-    void UpdateWeapons(const MechController& mech, const WeaponSystem& weapons);
+    void UpdateFootsteps(const MechState& mech);
+    void UpdateTorsoServo(float dt, const MechState& mech);
+    void UpdateThrusters(const MechState& mech);
+    void UpdateAmbience(const MechState& mech);
+    void UpdateMonoEye(const MechState& mech, const EyeTracker& eye);
+    void UpdateWeapons(const MechState& mech, const WeaponSystem& weapons);
     void UpdateReactor(float dt, const MechHeat& heat);
     void PlayStartupChange(const StartupState& startup);
     void PlayHeatAlarms(float dt, const MechHeat& heat);

@@ -1,4 +1,4 @@
-#include "Settings/RenderOptions.h"
+#include "Settings/RenderOptionFields.h"
 
 #include <gtest/gtest.h>
 
@@ -26,6 +26,31 @@ TEST(RenderOptions, ReadBackWhatTheyWrite) {
     RenderOptions again;
     again.FromJson(changed.ToJson());
     EXPECT_EQ(again, changed);
+}
+
+TEST(RenderOptions, EveryOptionHasItsRow) {
+    RenderOptions options;
+    auto* bytes = reinterpret_cast<unsigned char*>(&options);
+    std::vector<bool> known(sizeof(options));
+    const auto mark = [&](const auto& member) {
+        const auto first = reinterpret_cast<const unsigned char*>(&member) - bytes;
+        std::fill_n(known.begin() + first, sizeof(member), true);
+    };
+    for (const RenderOptionField& field : RenderOptionFields())
+        std::visit([&](auto member) { mark(options.*member); }, field.Value);
+    // Not the player's: measurements, and what goes with other options.
+    mark(options.DynamicResolutionSweepFrames);
+    mark(options.DynamicResolutionFixedPercent);
+    mark(options.HdrOutputFlag);
+    mark(options.PostFlag);
+
+    // Whatever else changes the record is an option that was forgotten; the rest is padding.
+    for (std::size_t i = 0; i < known.size(); ++i) {
+        if (known[i]) continue;
+        bytes[i] ^= 1;
+        EXPECT_EQ(options, RenderOptions()) << "the member at byte " << i << " has no row in RenderOptionFields.cpp";
+        bytes[i] ^= 1;
+    }
 }
 
 TEST(RenderOptions, HoldEveryValueInItsRange) {

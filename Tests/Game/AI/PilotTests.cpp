@@ -3,6 +3,8 @@
 #include "Mech/Loadout.h"
 #include "Mech/WorldCast.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -28,11 +30,11 @@ struct Encounter {
     void Run(float seconds) {
         for (float t = 0; t < seconds; t += kStep) {
             std::vector<WorldMech> mechs;
-            AddWorldMech(mechs, kPlayerId, Player, &Health, Colliders.Sync(Collision, kPlayerId, Player), "greyline",
-                         "you");
-            const Engine::ColliderId own = Colliders.Sync(Collision, Enemy.Id, Enemy.Controller);
-            Player.SectionBoxes(PlayerBoxes);
-            const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.TorsoHeading};
+            AddWorldMech(mechs, kPlayerId, Player.State(), &Health,
+                         Colliders.Sync(Collision, kPlayerId, Player.State()), "greyline", "you");
+            const Engine::ColliderId own = Colliders.Sync(Collision, Enemy.Id, Enemy.Controller.State());
+            Player.State().SectionBoxes(PlayerBoxes);
+            const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
             const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
             Enemy.Update(kStep, {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Relations = Relations},
                          own, Boxes, 300, shots);
@@ -86,10 +88,10 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
     EXPECT_EQ(behind.Enemy.Pilot.State, PilotState::Hold);
 
     // A footstep out of earshot tells nothing, a near one turns him round.
-    behind.Enemy.Hear("footstep", behind.Player.Position, 100, kPlayerId);
+    behind.Enemy.Hear("footstep", behind.Player.State().Position, 100, kPlayerId);
     behind.Run(0.5f);
     EXPECT_FALSE(behind.Enemy.Pilot.Foe.Known);
-    behind.Enemy.Hear("footstep", behind.Player.Position, 200, kPlayerId);
+    behind.Enemy.Hear("footstep", behind.Player.State().Position, 200, kPlayerId);
     behind.Run(0.5f);
     EXPECT_TRUE(behind.Enemy.Pilot.Foe.Known);
     behind.Run(8);
@@ -103,7 +105,7 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
 
     // A hit tells where it came from.
     Encounter hit({0, 0, -150});
-    hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.Position);
+    hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.State().Position);
     hit.Run(0.1f);
     EXPECT_TRUE(hit.Enemy.Pilot.Foe.Known);
 }
@@ -125,7 +127,7 @@ TEST(EnemyPilot, HidesWithNothingToShootWith) {
     Encounter hunt({0, 0, 200}, {{{-15, 0, -20}, {15, 14, -14}}});
     for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) hunt.Enemy.Health.Structure[arm] = 0;
     hunt.Run(40);
-    EXPECT_LT(hunt.Enemy.Controller.Position.z, -20);
+    EXPECT_LT(hunt.Enemy.Controller.State().Position.z, -20);
     EXPECT_FALSE(hunt.Enemy.Pilot.Foe.Seen);
 }
 
@@ -141,7 +143,7 @@ TEST(EnemyPilot, BreaksOffWhenHotAndComesBackCool) {
         ASSERT_EQ(pilot.State, PilotState::Cool) << "at heat " << fight.Enemy.Heat.Heat;
     }
     EXPECT_EQ(fight.Shots, shots);
-    EXPECT_LT(fight.Enemy.Controller.Position.z, -10) << "he has not fallen back";
+    EXPECT_LT(fight.Enemy.Controller.State().Position.z, -10) << "he has not fallen back";
     fight.Run(5);
     EXPECT_GT(fight.Shots, shots);
 }
@@ -149,11 +151,11 @@ TEST(EnemyPilot, BreaksOffWhenHotAndComesBackCool) {
 TEST(EnemyPilot, GoesRoundATargetThatCannotTurn) {
     const auto angleAfter = [](MechStance stance) {
         Encounter fight({0, 0, 150});
-        fight.Player.Stance = stance;
+        ChangeMech(fight.Player, [&](MechState& state) { state.Stance = stance; });
         fight.Run(45);
         EXPECT_GT(fight.Shots, 0);
-        const float bearing = BearingTo(fight.Player.Position, fight.Enemy.Controller.Position);
-        return std::abs(Wrap180(bearing - fight.Player.LegHeading));
+        const float bearing = BearingTo(fight.Player.State().Position, fight.Enemy.Controller.State().Position);
+        return std::abs(Wrap180(bearing - fight.Player.State().LegHeading));
     };
     EXPECT_LT(angleAfter(MechStance::Free), 60);
     EXPECT_GT(angleAfter(MechStance::Braced), StandardClass("Medium").TorsoTwistRange);
@@ -166,7 +168,7 @@ TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
     lead.Pilot.Foe.Target = PilotTarget{.LegHeading = 0};
     EnemySquad squad;
     squad.Spawn(2, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
-    squad.Members[0]->Controller.Position = {200, 0, 20};
+    squad.Members[0]->Controller.CarryTo({200, 0, 20});
     squad.Plan(0.1f, lead, {});
     EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 suppress");
     // Who is left alone has nobody to keep the enemy busy.
@@ -180,9 +182,9 @@ TEST(EnemySquad, StandsAbreast) {
     squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {0, 0, 100}, 0, {}, {}, nullptr);
     ASSERT_EQ(squad.Members.size(), 7u);
     EXPECT_EQ(squad.Members.back()->Id, 57);
-    EXPECT_FLOAT_EQ(squad.Members[0]->Controller.Position.x, 20);
-    EXPECT_FLOAT_EQ(squad.Members[1]->Controller.Position.x, -20);
-    EXPECT_FLOAT_EQ(squad.Members[2]->Controller.Position.x, 40);
+    EXPECT_FLOAT_EQ(squad.Members[0]->Controller.State().Position.x, 20);
+    EXPECT_FLOAT_EQ(squad.Members[1]->Controller.State().Position.x, -20);
+    EXPECT_FLOAT_EQ(squad.Members[2]->Controller.State().Position.x, 40);
     squad.Spawn(-3, StandardClass("Medium"), {}, {}, 0, {}, {}, nullptr);
     EXPECT_TRUE(squad.Members.empty());
 }

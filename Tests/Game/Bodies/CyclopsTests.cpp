@@ -7,6 +7,8 @@
 #include "Mech/MechController.h"
 #include "Physics/VectorMath.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -127,7 +129,7 @@ TEST(CyclopsModel, WritesItselfAsText) {
 struct Walker {
     Walker() { Mech.Reset(StandardClass("Cyclops"), {}, 0); }
     ~Walker() {
-        ForgetFootPlants(Mech);
+        ForgetFootPlants(Mech.State());
         SetAnimationClock(0);
     }
 
@@ -139,9 +141,9 @@ struct Walker {
             Clock += 1.0f / 60;
             SetAnimationClock(Clock);
             Mech.Update(1.0f / 60, input, {}, 1000);
-            const auto feet = CyclopsFootSummary(Mech);
+            const auto feet = CyclopsFootSummary(Mech.State());
             for (std::size_t foot = 0; foot < 2; ++foot) {
-                Farthest = std::max(Farthest, Engine::Length(feet[foot].Position - Mech.Position));
+                Farthest = std::max(Farthest, Engine::Length(feet[foot].Position - Mech.State().Position));
                 if (!feet[foot].Planted || !Feet[foot].Planted) continue;
                 ++Planted;
                 Slide = std::max(Slide, Engine::Length(feet[foot].Position - Feet[foot].Position));
@@ -163,7 +165,7 @@ TEST(CyclopsLegs, PlantedFeetStayWhereTheyStand) {
         EXPECT_LT(walker.Slide, 0.002f) << what;
         EXPECT_GT(walker.Planted, planted) << what;
         EXPECT_EQ(walker.BothInTheAir, 0) << what;
-        EXPECT_LT(walker.Farthest, 0.75f * walker.Mech.Class.StrideLength) << what;
+        EXPECT_LT(walker.Farthest, 0.75f * walker.Mech.State().Class.StrideLength) << what;
     };
     walker.Mech.SetThrottle(2.0f / 3);
     walker.Run(600);
@@ -178,23 +180,24 @@ TEST(CyclopsLegs, PlantedFeetStayWhereTheyStand) {
     check("stopping", 200);
     EXPECT_TRUE(walker.Feet[0].Planted && walker.Feet[1].Planted);
 
-    const float heading = walker.Mech.LegHeading;
+    const float heading = walker.Mech.State().LegHeading;
     walker.Run(240, {.TurnAxis = 1});
     check("turning on the spot", 250);
-    EXPECT_GT(std::abs(Wrap180(walker.Mech.LegHeading - heading)), 60);
-    for (const CyclopsFoot& foot : walker.Feet) EXPECT_LT(std::abs(Wrap180(foot.Heading - walker.Mech.LegHeading)), 45);
+    EXPECT_GT(std::abs(Wrap180(walker.Mech.State().LegHeading - heading)), 60);
+    for (const CyclopsFoot& foot : walker.Feet)
+        EXPECT_LT(std::abs(Wrap180(foot.Heading - walker.Mech.State().LegHeading)), 45);
 }
 
 TEST(CyclopsLegs, AStandingMechStepsWhenItHasTurnedFar) {
     Walker walker;
     walker.Run(60);
     const auto before = walker.Feet;
-    walker.Mech.LegHeading = 20;
+    ChangeMech(walker.Mech, [](MechState& state) { state.LegHeading = 20; });
     walker.Run(60);
     for (std::size_t foot : {0, 1}) EXPECT_EQ(walker.Feet[foot].Position, before[foot].Position);
 
     // One foot after the other, 0.35 s each.
-    walker.Mech.LegHeading = 24;
+    ChangeMech(walker.Mech, [](MechState& state) { state.LegHeading = 24; });
     walker.Run(15);
     EXPECT_NE(walker.Feet[0].Planted, walker.Feet[1].Planted);
     walker.Run(60);
@@ -207,10 +210,10 @@ TEST(CyclopsLegs, AStandingMechStepsWhenItHasTurnedFar) {
 TEST(CyclopsLegs, AMechThatWasMovedAwayTakesItsFeetAlong) {
     Walker walker;
     walker.Run(10);
-    walker.Mech.Position = {40, 0, -60};
-    for (const CyclopsFoot& foot : CyclopsFootSummary(walker.Mech)) {
+    ChangeMech(walker.Mech, [](MechState& state) { state.Position = {40, 0, -60}; });
+    for (const CyclopsFoot& foot : CyclopsFootSummary(walker.Mech.State())) {
         EXPECT_TRUE(foot.Planted);
-        EXPECT_LT(Engine::Length(foot.Position - walker.Mech.Position), 2);
+        EXPECT_LT(Engine::Length(foot.Position - walker.Mech.State().Position), 2);
     }
 }
 
@@ -218,11 +221,11 @@ TEST(CyclopsBody, TheEyeFollowsItsTrack) {
     const Walker walker;
     const auto eyeAt = [&](float yaw) {
         GreyboxParts parts;
-        BuildGreybox(walker.Mech, parts, {.EyeYaw = yaw, .EyeGlow = 6});
+        BuildGreybox(walker.Mech.State(), parts, {.EyeYaw = yaw, .EyeGlow = 6});
         const auto eye = std::ranges::find_if(parts, [](const GreyboxPart& part) { return part.Emission >= 6; });
         EXPECT_EQ(eye->Mesh, static_cast<std::int32_t>(Engine::kSphereMesh));
-        EXPECT_GT(eye->World(3, 1), 0.8f * walker.Mech.Class.Height);
-        const float pivot = 0.45f * walker.Mech.Class.Height / 12;
+        EXPECT_GT(eye->World(3, 1), 0.8f * walker.Mech.State().Class.Height);
+        const float pivot = 0.45f * walker.Mech.State().Class.Height / 12;
         return std::atan2(eye->World(3, 0), eye->World(3, 2) - pivot) * kDegreesPerRadian;
     };
     EXPECT_NEAR(eyeAt(0), 0, 1);

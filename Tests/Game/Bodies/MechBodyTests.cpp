@@ -7,6 +7,8 @@
 #include "Mech/WeaponMount.h"
 #include "Platform/Math/DirectXMath.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -24,15 +26,15 @@ using namespace MechSection;
 struct Body {
     explicit Body(std::string_view name) {
         Mech.Reset(StandardClass(name), {}, 0);
-        Health.Reset(Mech.Class);
+        Health.Reset(Mech.State().Class);
     }
     Body(const Body&) = delete;
-    ~Body() { ForgetFootPlants(Mech); }
+    ~Body() { ForgetFootPlants(Mech.State()); }
 
     GreyboxParts Build(BodyDrawOptions options = {}) const {
         if (!options.Health) options.Health = &Health;
         GreyboxParts parts;
-        BuildGreybox(Mech, parts, options);
+        BuildGreybox(Mech.State(), parts, options);
         return parts;
     }
 
@@ -77,10 +79,12 @@ TEST(MechBody, EveryClassIsWholeAndStandsOnTheGround) {
 TEST(MechBody, WhatIsHitIsWhatIsDrawn) {
     for (const char* name : {"Medium", "Paragon", "Warden"}) {
         Body body(name);
-        body.Mech.LegHeading = 20;
-        body.Mech.TorsoHeading = 65;
+        ChangeMech(body.Mech, [](MechState& state) {
+            state.LegHeading = 20;
+            state.TorsoHeading = 65;
+        });
         std::array<SectionBox, 9> boxes;
-        body.Mech.SectionBoxes(boxes);
+        body.Mech.State().SectionBoxes(boxes);
         const GreyboxParts parts = body.Build();
         for (std::size_t i = 1; i < boxes.size(); ++i) {
             const SectionBox& box = boxes[i];
@@ -123,14 +127,16 @@ TEST(MechBody, DamageShows) {
 
 TEST(MechBody, LegsWalk) {
     Body body("Medium");
-    body.Mech.Speed = 3;
-    body.Mech.StepDistance = body.Mech.Class.StrideLength / 2;
+    ChangeMech(body.Mech, [](MechState& state) {
+        state.Speed = 3;
+        state.StepDistance = state.Class.StrideLength / 2;
+    });
     const GreyboxParts parts = body.Build();
     EXPECT_NEAR(parts[2].World(3, 1), 0.8f + 0.25f, 0.001f); // the left foot swings first
     EXPECT_NEAR(parts[5].World(3, 1), 0.25f, 0.001f);
 
     // On soft ground the standing foot sinks in, the lifted one doesn't.
-    body.Mech.Ground.Sink = 0.2f;
+    ChangeMech(body.Mech, [](MechState& state) { state.Ground.Sink = 0.2f; });
     EXPECT_NEAR(body.Build()[2].World(3, 1), 0.8f + 0.25f, 0.001f);
     EXPECT_NEAR(body.Build()[5].World(3, 1), 0.05f, 0.001f);
 }
@@ -220,11 +226,11 @@ TEST(MechBody, FeetStandWhereTheyAreSetDown) {
         check("turning on the spot");
 
         // Crouched, the knees turn outwards instead of into the ground.
-        mech.Crouching = true;
+        ChangeMech(mech, [](MechState& state) { state.Crouching = true; });
         mech.SetThrottle(1);
         watch.Run(10);
-        EXPECT_GT(mech.CrouchAmount, 0.9f) << c.Name;
-        EXPECT_GT(mech.Speed, 0.5f) << c.Name;
+        EXPECT_GT(mech.State().CrouchAmount, 0.9f) << c.Name;
+        EXPECT_GT(mech.State().Speed, 0.5f) << c.Name;
         check("walking crouched");
     }
 }
@@ -232,7 +238,7 @@ TEST(MechBody, FeetStandWhereTheyAreSetDown) {
 TEST(MechBody, ArmsSwingAboutTheirShoulders) {
     for (const char* name : {"Medium", "Paragon", "Warden", "Bulwark"}) {
         const Body body(name);
-        const XMFLOAT3 shoulder = ShoulderPoint(body.Mech, RightArm);
+        const XMFLOAT3 shoulder = ShoulderPoint(body.Mech.State(), RightArm);
         const auto moved = [&] {
             const GreyboxParts still = body.Build(), swung = body.Build({.RightArmYaw = 90});
             int count = 0;
@@ -262,7 +268,7 @@ TEST(MechBody, TheCyclopsSlumpsWithWhatItHolds) {
 
     // How far the axe's hot blade and the shield are from the eye.
     const auto distances = [&] {
-        held[1].ShieldCentre = ShoulderPoint(body.Mech, RightTorso);
+        held[1].ShieldCentre = ShoulderPoint(body.Mech.State(), RightTorso);
         const GreyboxParts parts = body.Build({.EyeGlow = 9, .Weapons = held});
         const auto find = [&](auto matches) { return PlaceOf(*std::ranges::find_if(parts, matches)); };
         const XMFLOAT3 eye = find([](const GreyboxPart& part) { return part.Emission == 9; });
@@ -272,7 +278,7 @@ TEST(MechBody, TheCyclopsSlumpsWithWhatItHolds) {
                          std::hypot(shield.x - eye.x, shield.y - eye.y, shield.z - eye.z)};
     };
     const auto [blade, shield] = distances();
-    body.Mech.Slump = 1;
+    ChangeMech(body.Mech, [](MechState& state) { state.Slump = 1; });
     const auto [slumpedBlade, slumpedShield] = distances();
     EXPECT_NEAR(slumpedBlade, blade, 0.001f);
     EXPECT_NEAR(slumpedShield, shield, 0.001f);

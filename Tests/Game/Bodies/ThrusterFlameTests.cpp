@@ -1,14 +1,16 @@
 #include "Bodies/ThrusterFlame.h"
 
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
 TEST(ThrusterFlame, BurnsWithItsStrengthAndFlickers) {
-    MechController mech;
-    mech.Reset(StandardClass("Medium"), {0, 5, 0}, 90);
+    MechState mech;
+    mech.Class = StandardClass("Medium");
+    mech.Position = {0, 5, 0};
+    mech.LegHeading = mech.TorsoHeading = 90;
     std::vector<Engine::ParticleDraw> particles;
     std::vector<Engine::Light> lights;
 
@@ -38,8 +40,8 @@ TEST(ThrusterFlame, BurnsWithItsStrengthAndFlickers) {
 }
 
 TEST(ThrusterFlame, StaysAtTheNozzleOfAMechThatDriftsSideways) {
-    MechController mech;
-    mech.Reset(StandardClass("Medium"), {}, 0);
+    MechState mech;
+    mech.Class = StandardClass("Medium");
     ThrusterFlame flame;
     ASSERT_TRUE(flame.Load());
     for (int i = 0; i < 60; ++i) {

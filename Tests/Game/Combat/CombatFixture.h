@@ -6,6 +6,8 @@
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 #include <gtest/gtest.h>
 
 #include <array>
@@ -24,7 +26,7 @@ inline MechController PlaceMech(std::string_view mechClass, const DirectX::XMFLO
 struct TargetMech {
     TargetMech(int id, const DirectX::XMFLOAT3& position, float heading)
         : Controller(PlaceMech("Medium", position, heading)) {
-        Controller.SectionBoxes(Boxes);
+        Controller.State().SectionBoxes(Boxes);
         Target.Id = id;
         Target.Boxes = Boxes.data();
         Target.BoxCount = Boxes.size();
@@ -54,7 +56,7 @@ inline WeaponMount LoadMount(std::string_view weapon, int slot, int group) {
 /// A mech at the origin that looks along +z and fires at what is put before it.
 struct Shooter {
     Shooter() {
-        Heat.Reset(Mech.Class);
+        Heat.Reset(Mech.State().Class);
         Weapons.Heat = &Heat;
         World.OwnId = 1;
         World.OnHit = [this](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {

@@ -19,7 +19,7 @@ struct MechHitboxTest : testing::Test {
 TEST_F(MechHitboxTest, EveryClassIsHitWhereItsSectionBoxesStand) {
     int id = 0;
     for (const char* name : {"Light", "Medium", "Heavy", "Paragon", "Warden", "Cyclops", "Bulwark"}) {
-        MechController mech = PlaceMech(name, {20, 3, -7}, 50);
+        MechState mech = PlaceMech(name, {20, 3, -7}, 50).State();
         mech.TorsoHeading = -35;
         mech.CrouchAmount = 0.5f;
         std::array<SectionBox, 9> boxes;
@@ -39,7 +39,7 @@ TEST_F(MechHitboxTest, EveryClassIsHitWhereItsSectionBoxesStand) {
 
 TEST_F(MechHitboxTest, RaysAgreeWithTheSectionBoxes) {
     const TargetMech mech(7, {0, 0, 40}, 200);
-    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.Controller);
+    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.Controller.State());
     HitTarget skinned = mech.Target;
     skinned.Hitboxes = &set->Registration;
     std::mt19937 random(9);
@@ -63,7 +63,7 @@ TEST_F(MechHitboxTest, RaysAgreeWithTheSectionBoxes) {
 
 TEST_F(MechHitboxTest, ShotsStrikeTheSkinnedHitboxes) {
     const TargetMech mech(7, {0, 0, 60}, 180);
-    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.Controller);
+    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.Controller.State());
     HitTarget target = mech.Target;
     target.Hitboxes = &set->Registration;
     Shooter shooter;
@@ -90,23 +90,23 @@ TEST_F(MechHitboxTest, ShotsStrikeTheSkinnedHitboxes) {
 TEST_F(MechHitboxTest, SetsFollowTheirMechsAndGoWithThem) {
     MechController mech = PlaceMech("Medium", {}, 0);
     MechHealth health;
-    health.Reset(mech.Class);
+    health.Reset(mech.State().Class);
     health.Structure[MechSection::LeftArm] = 0;
-    MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech, {}, &health);
+    MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.State(), {}, &health);
     EXPECT_EQ(Table.Damage.Registrations.size(), 1u);
     EXPECT_EQ(Table.Damage.Registrations[0].Name, "Mech 7");
     EXPECT_EQ(set->Zones.Values[MechSection::LeftArm].Structure, 0);
     const Engine::ColliderId first = set->Hitboxes.Instances[0].Collider;
-    RegisterMechHitboxes(Table, World, 7, mech);
+    RegisterMechHitboxes(Table, World, 7, mech.State());
     EXPECT_EQ(set->Hitboxes.Instances[0].Collider, first) << "only moved";
 
     mech.Reset(StandardClass("Heavy"), {}, 0);
-    RegisterMechHitboxes(Table, World, 7, mech);
+    RegisterMechHitboxes(Table, World, 7, mech.State());
     EXPECT_EQ(set->Def.Name, "Heavy (greybox)");
     EXPECT_NE(set->Hitboxes.Instances[0].Collider, first);
     EXPECT_EQ(World.ColliderCount(), 9u);
     World.Clear();
-    RegisterMechHitboxes(Table, World, 7, mech);
+    RegisterMechHitboxes(Table, World, 7, mech.State());
     EXPECT_EQ(World.ColliderCount(), 9u) << "a cleared world gets them again";
 
     PruneMechHitboxes(Table);
@@ -119,14 +119,14 @@ TEST_F(MechHitboxTest, SetsFollowTheirMechsAndGoWithThem) {
 
 TEST_F(MechHitboxTest, AnArmSwingsOutAboutItsShoulder) {
     const MechController mech = PlaceMech("Medium", {}, 0);
-    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech);
+    const MechHitboxSet* set = RegisterMechHitboxes(Table, World, 7, mech.State());
     const auto rightArm = [set] {
         for (const MechPosedBox& box : set->PosedBoxes)
             if (box.Zone == MechSection::RightArm) return box.Centre;
         return DirectX::XMFLOAT3{};
     };
     const DirectX::XMFLOAT3 straight = rightArm();
-    RegisterMechHitboxes(Table, World, 7, mech, {0, 90});
+    RegisterMechHitboxes(Table, World, 7, mech.State(), {0, 90});
     EXPECT_GT(rightArm().x, straight.x + 1);
     EXPECT_NEAR(rightArm().y, straight.y, 0.001f);
 }

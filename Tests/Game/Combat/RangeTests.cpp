@@ -27,19 +27,19 @@ TEST(TargetDummiesTest, StandTurnAndWalkTheirTrack) {
     float low = 0, high = 0;
     for (int i = 0; i < 120 * 60; ++i) {
         dummies.Update(kStep, {}, 500);
-        const float along = dummies.Dummies[2].Controller.Position.x - 40;
+        const float along = dummies.Dummies[2].Controller.State().Position.x - 40;
         low = std::min(low, along);
         high = std::max(high, along);
     }
     EXPECT_NEAR(high, 30, 8);
     EXPECT_NEAR(low, -30, 8);
     EXPECT_LT(high, 31);
-    EXPECT_EQ(dummies.Dummies[0].Controller.Position.z, 100);
-    EXPECT_NEAR(dummies.Dummies[1].Controller.Position.x, -30, 0.5f);
-    EXPECT_EQ(dummies.Dummies[1].Controller.TorsoHeading, dummies.Dummies[1].Controller.LegHeading);
+    EXPECT_EQ(dummies.Dummies[0].Controller.State().Position.z, 100);
+    EXPECT_NEAR(dummies.Dummies[1].Controller.State().Position.x, -30, 0.5f);
+    EXPECT_EQ(dummies.Dummies[1].Controller.State().TorsoHeading, dummies.Dummies[1].Controller.State().LegHeading);
 
     dummies.SetFacing(DummyFacing::Side, {0, 0, 0});
-    EXPECT_NEAR(std::abs(dummies.Dummies[0].Controller.TorsoHeading), 90, 1e-3f);
+    EXPECT_NEAR(std::abs(dummies.Dummies[0].Controller.State().TorsoHeading), 90, 1e-3f);
     EXPECT_EQ(dummies.Targets()[2].Id, 102);
 }
 
@@ -90,12 +90,12 @@ TEST(PlayerTriggersTest, TheSightEndsAtTargetsTheGroundOrFarAway) {
     const TargetMech target(100, {0, 0, 80}, 180);
     ShotWorld world{.Targets = {&target.Target, 1}, .OwnId = 0};
     const DirectX::XMFLOAT3 eye{0, 11.04f, 0};
-    EXPECT_NEAR(FindAimPoint(eye, mech, world).z, 78, 2.5f);
+    EXPECT_NEAR(FindAimPoint(eye, mech.State(), world).z, 78, 2.5f);
     world.Targets = {};
-    MechController down = mech;
+    MechState down = mech.State();
     down.AimPitch = 10;
     EXPECT_NEAR(FindAimPoint(eye, down, world).y, 0, 0.01f);
-    EXPECT_NEAR(FindAimPoint(eye, mech, world).z, 1500, 0.1f);
+    EXPECT_NEAR(FindAimPoint(eye, mech.State(), world).z, 1500, 0.1f);
 }
 
 TEST(ShieldChargeTest, RamsWhatStandsInTheWay) {
@@ -105,19 +105,19 @@ TEST(ShieldChargeTest, RamsWhatStandsInTheWay) {
     const TargetMech target(100, {0, 0, 6}, 180);
     player.World.Targets = {&target.Target, 1};
     ShieldCharge charge;
-    EXPECT_FALSE(charge.Update(0.1f, true, player.Weapons, player.Mech, player.World)) << "standing";
+    EXPECT_FALSE(charge.Update(0.1f, true, player.Weapons, player.Mech.State(), player.World)) << "standing";
     EXPECT_TRUE(player.Weapons.ShieldHeld());
-    player.Mech.DriftVelocity = {0, 16};
-    const auto contact = charge.Update(0.1f, true, player.Weapons, player.Mech, player.World);
+    ChangeMech(player.Mech, [](MechState& state) { state.DriftVelocity = {0, 16}; });
+    const auto contact = charge.Update(0.1f, true, player.Weapons, player.Mech.State(), player.World);
     ASSERT_TRUE(contact);
     EXPECT_EQ(contact->Where.TargetId, 100);
-    const float damage = BashStrikeDamage(*contact, player.Weapons, player.Mech, {});
+    const float damage = BashStrikeDamage(*contact, player.Weapons, player.Mech.State(), {});
     EXPECT_NEAR(damage, 24, 0.01f);
-    EXPECT_EQ(BashStrikeDamage(*contact, player.Weapons, player.Mech, {.IsLightVehicle = true}), 10000);
+    EXPECT_EQ(BashStrikeDamage(*contact, player.Weapons, player.Mech.State(), {.IsLightVehicle = true}), 10000);
     SettleBash(*contact, player.Weapons, player.Mech, {}, damage);
     EXPECT_NEAR(player.Mount().ShieldHealth, 200 - 24 * 0.15f, 0.01f);
-    EXPECT_LT(player.Mech.PushVelocity.Z, 0);
-    charge.Update(0.1f, false, player.Weapons, player.Mech, player.World);
+    EXPECT_LT(player.Mech.State().PushVelocity.Z, 0);
+    charge.Update(0.1f, false, player.Weapons, player.Mech.State(), player.World);
     EXPECT_FALSE(player.Weapons.ShieldHeld());
 }
 

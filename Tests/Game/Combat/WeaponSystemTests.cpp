@@ -129,7 +129,7 @@ TEST(WeaponSystemTest, RotaryBarrelsSpinUpFirst) {
 TEST(WeaponSystemTest, GunsWaitWhileSomethingCloseStandsInTheWay) {
     Shooter shooter;
     shooter.Arm(MakeMount(MakeGun(), 5, 1));
-    const XMFLOAT3 muzzle = BodyPoint(shooter.Mech, 5);
+    const XMFLOAT3 muzzle = BodyPoint(shooter.Mech.State(), 5);
     Engine::CollisionWorld level;
     const Aabb wall{{-10, 0, muzzle.z + 10}, {10, 20, muzzle.z + 11}};
     BuildBoxColliders(level, {&wall, 1});
@@ -140,7 +140,7 @@ TEST(WeaponSystemTest, GunsWaitWhileSomethingCloseStandsInTheWay) {
     // The own body is in the way at any distance, a target never.
     shooter.World.Collision = nullptr;
     std::array<SectionBox, 9> body;
-    shooter.Mech.SectionBoxes(body);
+    shooter.Mech.State().SectionBoxes(body);
     shooter.World.OwnBoxes = body;
     EXPECT_TRUE(IsFireLineBlocked(muzzle, {-30, muzzle.y, -60}, shooter.World));
     const TargetMech target(7, {0, 0, 60}, 180);
@@ -221,7 +221,7 @@ TEST(WeaponSystemTest, BeamsBurnTheirDamageIntoWhatTheyTouch) {
         EXPECT_EQ(shooter.Run(0.1f, kFire), 1);
         EXPECT_TRUE(shooter.Mount().BeamHit);
         EXPECT_EQ(shooter.Weapons.Impacts.size(), shooter.Weapons.GetFlight()->Accumulator < 0.001f ? 1u : 0u);
-        EXPECT_EQ(shooter.Mount().BeamStart, BodyPoint(shooter.Mech, 4));
+        EXPECT_EQ(shooter.Mount().BeamStart, BodyPoint(shooter.Mech.State(), 4));
         shooter.Run(1.5f);
         EXPECT_EQ(shooter.Mount().BeamLeft, 0);
         EXPECT_NEAR(shooter.TotalDamage(), shooter.Mount().Def.Damage, 0.01f);
@@ -268,7 +268,7 @@ TEST(WeaponSystemTest, SpreadFollowsPaceAndStance) {
     Shooter shooter;
     shooter.Arm(MakeMount(gun, 5, 1));
     shooter.Aim = {0, 3000, 3000};
-    const XMFLOAT3 aimed = Engine::Normalize(shooter.Aim - BodyPoint(shooter.Mech, 5));
+    const XMFLOAT3 aimed = Engine::Normalize(shooter.Aim - BodyPoint(shooter.Mech.State(), 5));
     const auto widest = [&] {
         float angle = 0;
         for (int i = 0; i < 1500; ++i) {
@@ -280,11 +280,13 @@ TEST(WeaponSystemTest, SpreadFollowsPaceAndStance) {
         return DirectX::XMConvertToDegrees(angle);
     };
     EXPECT_NEAR(widest(), 1, 0.03f);
-    shooter.Mech.Speed = shooter.Mech.TopSpeed();
+    ChangeMech(shooter.Mech, [](MechState& state) { state.Speed = state.TopSpeed(); });
     shooter.Run(3);
     EXPECT_NEAR(widest(), 1.5f, 0.05f);
-    shooter.Mech.Speed = 0;
-    shooter.Mech.Stance = MechStance::Braced;
+    ChangeMech(shooter.Mech, [](MechState& state) {
+        state.Speed = 0;
+        state.Stance = MechStance::Braced;
+    });
     shooter.Run(3);
     EXPECT_NEAR(widest(), 0.75f, 0.03f);
     gun.BracedSpread = 0.15f;
@@ -357,7 +359,7 @@ TEST(WeaponSystemTest, NonsenseWeaponsNeitherHangNorHurtTheirMech) {
                 shooter.Aim = {0, 8, 12};
                 shooter.Arm(MakeMount(weapon, 5, 1));
                 shooter.Run(0.7f, kFire);
-                const MechController& mech = shooter.Mech;
+                const MechState& mech = shooter.Mech.State();
                 ASSERT_TRUE(std::isfinite(mech.HitJolt + mech.JoltTimer + shooter.Heat.Heat + shooter.Mount().Cooldown))
                     << kind << " " << key << " " << value;
             }
@@ -368,7 +370,7 @@ TEST(WeaponSystemTest, WrecksHoldTheirFire) {
     shooter.Weapons.SetMounts({LoadMount("MachineGun", 5, 1), LoadMount("Laser", 4, 1), LoadMount("HeatAxe", 4, 3)});
     EXPECT_GT(shooter.Run(0.5f, kFire), 1);
     EXPECT_GT(shooter.Weapons.Mounts[1].BeamLeft, 0);
-    shooter.Mech.Destroyed = true;
+    ChangeMech(shooter.Mech, [](MechState& state) { state.Destroyed = true; });
     EXPECT_EQ(shooter.Run(1, {.Group1 = true, .Melee = true}), 0);
     EXPECT_EQ(shooter.Weapons.Mounts[1].BeamLeft, 0);
     EXPECT_EQ(shooter.Weapons.Mounts[2].Phase, SwingPhase::Idle);
@@ -455,7 +457,7 @@ TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     shooter.Run(kStep / 2);
     const auto blade = [&] {
         GreyboxParts parts;
-        shooter.Weapons.CollectDrawItems(parts, &shooter.Mech);
+        shooter.Weapons.CollectDrawItems(parts, &shooter.Mech.State());
         return parts.at(0);
     };
     const float level = blade().World(3, 1);
@@ -463,10 +465,10 @@ TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     EXPECT_GT(blade().Emission, 0);
     EXPECT_TRUE(blade().CastsShadows) << "it is steel, however hot";
 
-    shooter.Mech.Slump = 1;
+    ChangeMech(shooter.Mech, [](MechState& state) { state.Slump = 1; });
     EXPECT_LT(blade().World(3, 1), level - 1);
     EXPECT_LT(blade().World(2, 1), -1);
-    shooter.Mech.Destroyed = true;
+    ChangeMech(shooter.Mech, [](MechState& state) { state.Destroyed = true; });
     EXPECT_EQ(blade().Emission, 0);
 }
 

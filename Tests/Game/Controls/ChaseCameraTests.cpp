@@ -11,9 +11,10 @@ namespace {
 
 constexpr float kFrame = 1.0f / 60.0f;
 
-MechController StandingMech(float heading = 0) {
-    MechController mech;
-    mech.Reset(StandardClass("Medium"), {}, heading);
+MechState StandingMech(float heading = 0) {
+    MechState mech;
+    mech.Class = StandardClass("Medium");
+    mech.LegHeading = mech.TorsoHeading = mech.SightHeading = heading;
     return mech;
 }
 
@@ -21,7 +22,7 @@ MechController StandingMech(float heading = 0) {
 
 TEST(ChaseCamera, StandsBehindAboveAndBeside) {
     ChaseCamera camera;
-    const MechController mech = StandingMech();
+    const MechState mech = StandingMech();
     camera.Update(kFrame, mech, nullptr, 1);
     EXPECT_NEAR(camera.Anchor.y, 11.04f, 0.001f);
     EXPECT_NEAR(camera.Position.x, 3, 0.001f);
@@ -36,7 +37,7 @@ TEST(ChaseCamera, StandsBehindAboveAndBeside) {
 
 TEST(ChaseCamera, ComesInAtOnceAndGoesOutSmoothly) {
     ChaseCamera camera;
-    const MechController mech = StandingMech();
+    const MechState mech = StandingMech();
     Engine::CollisionWorld wall, open;
     BuildBoxColliders(wall, std::vector<Aabb>{{{-20, 0, -8}, {20, 40, -7}}});
     camera.Update(kFrame, mech, &open, 1);
@@ -53,7 +54,7 @@ TEST(ChaseCamera, ComesInAtOnceAndGoesOutSmoothly) {
 
 TEST(ChaseCamera, FollowsTheShortWayRound) {
     ChaseCamera camera;
-    MechController mech = StandingMech(179);
+    MechState mech = StandingMech(179);
     camera.Update(kFrame, mech, nullptr, 1);
     mech.TorsoHeading = -175;
     camera.Update(kFrame, mech, nullptr, 1);
@@ -64,7 +65,7 @@ TEST(ChaseCamera, FollowsTheShortWayRound) {
 
 TEST(ChaseCamera, ShakesWithTheSquareOfTheTrauma) {
     ChaseCamera camera;
-    MechController mech = StandingMech();
+    MechState mech = StandingMech();
     mech.Footsteps.push_back({.Strength = 1});
     camera.Update(0, mech, nullptr, 1);
     EXPECT_NEAR(camera.ShakeIntensity, 0.45f * 0.45f, 0.001f);
@@ -77,7 +78,7 @@ TEST(ChaseCamera, ShakesWithTheSquareOfTheTrauma) {
 
 TEST(ChaseCamera, TheCockpitLooksAndZooms) {
     ChaseCamera camera;
-    MechController mech = StandingMech();
+    MechState mech = StandingMech();
     mech.Class.Name = "Prototype"; // has no cockpit of its own
     camera.ToggleView();
     camera.Update(kFrame, mech, nullptr, 1);
@@ -113,7 +114,7 @@ TEST(ChaseCamera, CamerasCyclePastTheLostOnes) {
 
 TEST(ChaseCamera, OrbitsAStandingMechOnly) {
     const CameraTuning tuning;
-    MechController mech = StandingMech();
+    MechState mech = StandingMech();
     EXPECT_TRUE(ShouldIdleOrbit({.AimYawDelta = 5}, mech, tuning));
     EXPECT_FALSE(ShouldIdleOrbit({.TurnAxis = 1}, mech, tuning));
     EXPECT_FALSE(ShouldIdleOrbit({.SpeedMode = true, .Boost = 1}, mech, tuning));

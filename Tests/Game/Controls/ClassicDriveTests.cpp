@@ -5,26 +5,26 @@
 TEST(ClassicControls, DetentsLegsTorsoAndStances) {
     Rig rig("Classic");
     rig.Step({.Keys = "W"});
-    EXPECT_EQ(ThrottleDetentName(rig.Mech), "1/3");
+    EXPECT_EQ(ThrottleDetentName(rig.Mech.State()), "1/3");
     rig.Step();
     rig.Step({.Keys = "W"});
     rig.Step();
     rig.Step({.Keys = "W"});
     rig.Run(7);
-    EXPECT_FLOAT_EQ(rig.Mech.Speed, rig.Mech.TopSpeed());
+    EXPECT_FLOAT_EQ(rig.Mech.State().Speed, rig.Mech.State().TopSpeed());
     rig.Run(2, {.Keys = "D"});
-    EXPECT_NEAR(rig.Mech.LegHeading, 35, 1);
+    EXPECT_NEAR(rig.Mech.State().LegHeading, 35, 1);
     rig.Run(1, {.MouseX = 10});
-    EXPECT_NEAR(rig.Mech.SightHeading, 48, 0.1f);
+    EXPECT_NEAR(rig.Mech.State().SightHeading, 48, 0.1f);
     rig.Run(1, {.RightX = 1});
-    EXPECT_NEAR(Wrap180(rig.Mech.SightHeading - rig.Mech.LegHeading), 100, 0.1f);
+    EXPECT_NEAR(Wrap180(rig.Mech.State().SightHeading - rig.Mech.State().LegHeading), 100, 0.1f);
     rig.Step({.Keys = "X"});
-    EXPECT_EQ(rig.Mech.Throttle, 0);
+    EXPECT_EQ(rig.Mech.State().Throttle, 0);
     rig.Run(2, {.Keys = "Ctrl"});
-    EXPECT_TRUE(rig.Mech.IsCrouched()) << "holding the key toggles once";
+    EXPECT_TRUE(rig.Mech.State().IsCrouched()) << "holding the key toggles once";
     rig.Step({.Keys = "Shift"});
     rig.Run(1.1f);
-    EXPECT_EQ(rig.Mech.Stance, MechStance::Braced);
+    EXPECT_EQ(rig.Mech.State().Stance, MechStance::Braced);
     EXPECT_EQ(rig.Requests, ControlRequests{});
 }
 

@@ -5,7 +5,7 @@ namespace {
 constexpr std::uint32_t kLeftShoulder = 1u << Engine::PadLeftShoulder;
 
 float Lead(const Rig& rig) {
-    return Wrap180(rig.Mech.SightHeading - rig.Mech.LegHeading);
+    return Wrap180(rig.Mech.State().SightHeading - rig.Mech.State().LegHeading);
 }
 
 /// How far a boost of some length carries.
@@ -16,43 +16,43 @@ DirectX::XMFLOAT3 Boost(const char* keys, float burn) {
     else
         rig.Run(burn + 0.12f, {.Keys = keys});
     rig.Run(3);
-    return rig.Mech.Position;
+    return rig.Mech.State().Position;
 }
 
 } // namespace
 
 TEST(KyrellFaithful, WalksRunsStrafesAndBacksteps) {
     Rig rig("KF-Faithful");
-    const float top = rig.Mech.TopSpeed(), walk = top * 0.5f;
+    const float top = rig.Mech.State().TopSpeed(), walk = top * 0.5f;
     rig.Run(1.5f, {.Keys = "W"});
-    EXPECT_LT(rig.Mech.Speed, 0.95f * walk);
+    EXPECT_LT(rig.Mech.State().Speed, 0.95f * walk);
     rig.Run(4.5f, {.Keys = "W"});
-    EXPECT_NEAR(rig.Mech.Speed, walk, walk * 0.03f);
-    EXPECT_EQ(ThrottleDetentName(rig.Mech), "");
+    EXPECT_NEAR(rig.Mech.State().Speed, walk, walk * 0.03f);
+    EXPECT_EQ(ThrottleDetentName(rig.Mech.State()), "");
     EXPECT_EQ(rig.Requests.Detectability, 1);
     rig.Run(5, {.Keys = "W Shift"});
-    EXPECT_NEAR(rig.Mech.Speed, top, top * 0.02f);
+    EXPECT_NEAR(rig.Mech.State().Speed, top, top * 0.02f);
     EXPECT_EQ(rig.Requests.Detectability, 2);
     rig.Run(3);
-    EXPECT_EQ(rig.Mech.Speed, 0);
+    EXPECT_EQ(rig.Mech.State().Speed, 0);
     rig.Run(4, {.Keys = "A"});
-    EXPECT_NEAR(rig.Mech.LateralSpeed, -walk * 0.6f, 0.05f);
+    EXPECT_NEAR(rig.Mech.State().LateralSpeed, -walk * 0.6f, 0.05f);
     rig.Run(3);
     rig.Run(4, {.Keys = "S"});
-    EXPECT_NEAR(rig.Mech.Speed, -walk * 0.4f, 0.05f);
-    EXPECT_EQ(rig.Mech.LegHeading, 0);
+    EXPECT_NEAR(rig.Mech.State().Speed, -walk * 0.4f, 0.05f);
+    EXPECT_EQ(rig.Mech.State().LegHeading, 0);
 }
 
 TEST(KyrellFaithful, TheBodyFollowsTheSightAsOne) {
     Rig rig("KF-Faithful");
     rig.Run(1, {.RightX = 1});
-    EXPECT_NEAR(rig.Mech.SightHeading, 90, 2);
+    EXPECT_NEAR(rig.Mech.State().SightHeading, 90, 2);
     rig.Run(1);
-    EXPECT_NEAR(rig.Mech.LegHeading, 50, 4);
-    EXPECT_EQ(rig.Mech.TorsoHeading, rig.Mech.LegHeading);
+    EXPECT_NEAR(rig.Mech.State().LegHeading, 50, 4);
+    EXPECT_EQ(rig.Mech.State().TorsoHeading, rig.Mech.State().LegHeading);
     rig.Run(3);
     EXPECT_LT(std::abs(Lead(rig)), 1.5f);
-    EXPECT_NEAR(rig.Camera.FollowYaw, rig.Mech.SightHeading, 1);
+    EXPECT_NEAR(rig.Camera.FollowYaw, rig.Mech.State().SightHeading, 1);
     EXPECT_NEAR(rig.Camera.EffectiveFov(), 60, 0.05f);
 }
 
@@ -61,24 +61,24 @@ TEST(KyrellFaithful, VernierHopsBackAndCoolsDown) {
     rig.Step({.Keys = "D Space"});
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Balance);
     rig.Run(0.3f + 0.5f + 2 / 60.0f);
-    EXPECT_NEAR(rig.Mech.Position.z, -8, 0.1f);
+    EXPECT_NEAR(rig.Mech.State().Position.z, -8, 0.1f);
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Recovery);
     rig.Run(0.7f);
     rig.Step({.Keys = "Space"});
     EXPECT_EQ(rig.Kyrell->RefusalText(), "cooldown");
     rig.Run(1.1f);
     EXPECT_EQ(rig.Kyrell->RefusalText(), "");
-    EXPECT_FALSE(rig.Mech.Airborne);
+    EXPECT_FALSE(rig.Mech.State().Airborne);
 }
 
 TEST(KyrellModern, TheTorsoLeadsTheBody) {
     Rig rig("KF-Modern");
     rig.Run(1, {.RightX = 1});
-    const float twist = Wrap180(rig.Mech.TorsoHeading - rig.Mech.LegHeading);
+    const float twist = Wrap180(rig.Mech.State().TorsoHeading - rig.Mech.State().LegHeading);
     EXPECT_GT(twist, 10);
-    EXPECT_NEAR(rig.Mech.LegHeading, 25 * 1.5f, 6);
+    EXPECT_NEAR(rig.Mech.State().LegHeading, 25 * 1.5f, 6);
     rig.Run(4);
-    EXPECT_LT(std::abs(Wrap180(rig.Mech.TorsoHeading - rig.Mech.LegHeading)), 1.5f);
+    EXPECT_LT(std::abs(Wrap180(rig.Mech.State().TorsoHeading - rig.Mech.State().LegHeading)), 1.5f);
 }
 
 TEST(KyrellModern, BoostsGoAsFarAsThePhysicsSay) {
@@ -97,15 +97,16 @@ TEST(KyrellModern, AHeldBoostIsSteeredGlidesAndRecovers) {
     Rig rig("KF-Modern");
     rig.Run(0.72f, {.Keys = "W Space"});
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Boost);
-    EXPECT_EQ(rig.Mech.Speed, 0);
+    EXPECT_EQ(rig.Mech.State().Speed, 0);
     rig.Run(1.2f, {.Keys = "D Space"});
-    EXPECT_NEAR(std::atan2(rig.Mech.DriftVelocity.X, rig.Mech.DriftVelocity.Z) * kDegreesPerRadian, 90, 8);
+    EXPECT_NEAR(std::atan2(rig.Mech.State().DriftVelocity.X, rig.Mech.State().DriftVelocity.Z) * kDegreesPerRadian, 90,
+                8);
     EXPECT_NEAR(rig.MaxThrust, 16, 0.5f);
-    const float speed = rig.Mech.DriftSpeed();
+    const float speed = rig.Mech.State().DriftSpeed();
     rig.Step();
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Recovery);
     rig.Run(0.3f);
-    EXPECT_NEAR(rig.Mech.DriftSpeed(), speed / 2.718f, speed * 0.04f);
+    EXPECT_NEAR(rig.Mech.State().DriftSpeed(), speed / 2.718f, speed * 0.04f);
     rig.Run(0.5f);
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Free);
 }
@@ -151,10 +152,10 @@ TEST(KyrellModern, ARunTakesTheBoostOver) {
     for (int frame = 0; frame < 54; ++frame) {
         rig.Step({.Keys = "W Shift"});
         EXPECT_NE(rig.Kyrell->Action(), KyrellAction::Recovery);
-        slowest = std::min(slowest, rig.Mech.Velocity().Z);
+        slowest = std::min(slowest, rig.Mech.State().Velocity().Z);
     }
     EXPECT_EQ(rig.Kyrell->HandOffs(), 1);
-    EXPECT_GE(slowest, 0.98f * rig.Mech.TopSpeed());
+    EXPECT_GE(slowest, 0.98f * rig.Mech.State().TopSpeed());
 
     Rig walking("KF-Modern");
     walking.Run(3, {.Keys = "W"});
@@ -168,7 +169,7 @@ TEST(KyrellModern, LongBurnsOverheatAndSputter) {
     Rig rig("KF-Modern");
     rig.Run(3.12f, {.Keys = "W Space"});
     EXPECT_GE(rig.MaxHeat, 99);
-    EXPECT_EQ(rig.Mech.Stance, MechStance::PoweredDown);
+    EXPECT_EQ(rig.Mech.State().Stance, MechStance::PoweredDown);
     EXPECT_NE(rig.Kyrell->Action(), KyrellAction::Boost);
     rig.Run(1);
     rig.Step({.Keys = "Space"});
@@ -188,16 +189,16 @@ TEST(KyrellModern, LongBurnsOverheatAndSputter) {
         feathered.Run(0.3f);
     }
     EXPECT_LT(feathered.MaxHeat, 30);
-    EXPECT_GT(feathered.Mech.Position.z, 20);
+    EXPECT_GT(feathered.Mech.State().Position.z, 20);
 }
 
 TEST(KyrellModern, JumpsClimbWithTheHoldAndLandHard) {
     Rig full("KF-Modern");
     full.Run(1.65f, {.Keys = "Space"});
     full.RunToLanding();
-    EXPECT_NEAR(full.Mech.LastRise, 10.5f, 0.5f);
-    EXPECT_NEAR(full.Mech.LastFlightSeconds, 3.4f, 0.15f);
-    EXPECT_EQ(full.Mech.Footsteps.size(), 2u);
+    EXPECT_NEAR(full.Mech.State().LastRise, 10.5f, 0.5f);
+    EXPECT_NEAR(full.Mech.State().LastFlightSeconds, 3.4f, 0.15f);
+    EXPECT_EQ(full.Mech.State().Footsteps.size(), 2u);
     full.Step();
     EXPECT_TRUE(full.Kyrell->InLandingRecovery());
     EXPECT_NEAR(full.Kyrell->LastLandingRecovery(), 0.86f, 0.05f);
@@ -207,14 +208,14 @@ TEST(KyrellModern, JumpsClimbWithTheHoldAndLandHard) {
     Rig tap("KF-Modern");
     tap.Step({.Keys = "Space"});
     tap.RunToLanding();
-    EXPECT_GT(tap.Mech.LastRise, 1.6f);
+    EXPECT_GT(tap.Mech.State().LastRise, 1.6f);
 
     // A burn against the fall lands softly.
     Rig soft("KF-Modern");
     soft.Run(1.65f, {.Keys = "Space"});
-    while (soft.Mech.VerticalSpeed > 0 || soft.Mech.Position.y > 7) soft.Step();
+    while (soft.Mech.State().VerticalSpeed > 0 || soft.Mech.State().Position.y > 7) soft.Step();
     soft.RunToLanding({.Keys = "Space"});
-    EXPECT_LT(soft.Mech.LandingSpeed, 3);
+    EXPECT_LT(soft.Mech.State().LandingSpeed, 3);
 
     Rig bulwark("KF-Modern", StandardClass("Bulwark"));
     bulwark.Step({.Keys = "Space"});
@@ -239,12 +240,12 @@ TEST(KyrellModern, LandsOnRoofsAndWalksOffThem) {
     rig.Obstacles = {{{-10, 0, 8}, {10, 5, 22}}};
     rig.Run(1.15f, {.Keys = "Space"});
     rig.RunToLanding({.Keys = "W"});
-    EXPECT_NEAR(rig.Mech.Position.y, 5, 0.001f);
+    EXPECT_NEAR(rig.Mech.State().Position.y, 5, 0.001f);
     rig.Run(1.5f);
-    EXPECT_NEAR(rig.Mech.Position.y, 5, 0.001f);
+    EXPECT_NEAR(rig.Mech.State().Position.y, 5, 0.001f);
     rig.RunToLanding({.Keys = "W"});
-    EXPECT_EQ(rig.Mech.Position.y, 0);
-    EXPECT_NEAR(rig.Mech.LandingDrop, 5, 0.1f);
+    EXPECT_EQ(rig.Mech.State().Position.y, 0);
+    EXPECT_NEAR(rig.Mech.State().LandingDrop, 5, 0.1f);
 }
 
 TEST(KyrellModern, TheShieldBashArmsAndRecovers) {
@@ -254,7 +255,7 @@ TEST(KyrellModern, TheShieldBashArmsAndRecovers) {
     rig.Step({.Keys = "W Space", .PadButtons = melee});
     rig.Run(0.4f, {.Keys = "W Space"});
     EXPECT_TRUE(rig.AskedBash);
-    EXPECT_NEAR(Wrap180(rig.Mech.TorsoHeading - rig.Mech.LegHeading), -90, 1);
+    EXPECT_NEAR(Wrap180(rig.Mech.State().TorsoHeading - rig.Mech.State().LegHeading), -90, 1);
     EXPECT_LT(std::abs(Lead(rig)), 1);
     rig.Step();
     const float missed = rig.Kyrell->ActionLength();
@@ -282,7 +283,7 @@ TEST(KyrellControls, DiagonalsAreNeverFaster) {
         const auto speed = [profile](const Held& held) {
             Rig rig(profile);
             rig.Run(6, held);
-            return std::hypot(rig.Mech.Speed, rig.Mech.LateralSpeed);
+            return std::hypot(rig.Mech.State().Speed, rig.Mech.State().LateralSpeed);
         };
         const float straight = speed({.Keys = "W"}), diagonal = speed({.Keys = "W D"});
         EXPECT_NEAR(diagonal, straight * std::sqrt((0.36f + 1) / 2), straight * 0.03f);

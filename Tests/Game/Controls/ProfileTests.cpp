@@ -40,7 +40,7 @@ TEST(Profiles, ShippedOnesCarryTheirModelsDefaults) {
         for (const std::string& key : KyrellTuningKeys())
             EXPECT_TRUE(rig.Profiles.CurrentProfile()->Tuning.Find(key)) << key;
         EXPECT_EQ(rig.Camera.Tuning.RightOffset, static_cast<float>(variant));
-        EXPECT_EQ(rig.Mech.Handling.TorsoLocked, variant == 0);
+        EXPECT_EQ(rig.Mech.State().Handling.TorsoLocked, variant == 0);
     }
 }
 

@@ -80,9 +80,9 @@ public:
         Heat.AddHeat(Requests.ThrusterHeat, HeatSource::Boost);
         Heat.Update(Mech, Health, kFrame, false);
         Mech.Update(kFrame, LastInput, Obstacles, 10000);
-        Camera.Update(kFrame, Mech, nullptr, 1);
+        Camera.Update(kFrame, Mech.State(), nullptr, 1);
         MaxHeat = std::max(MaxHeat, Heat.Heat);
-        MaxThrust = std::max(MaxThrust, Mech.DriftSpeed());
+        MaxThrust = std::max(MaxThrust, Mech.State().DriftSpeed());
     }
 
     void Run(float seconds, const Held& held = {}) {
@@ -91,9 +91,9 @@ public:
 
     /// Until the mech has landed once more.
     void RunToLanding(const Held& held = {}) {
-        const int landings = Mech.Landings;
-        for (int frame = 0; frame < 900 && Mech.Landings == landings; ++frame) Step(held);
-        EXPECT_GT(Mech.Landings, landings);
+        const int landings = Mech.State().Landings;
+        for (int frame = 0; frame < 900 && Mech.State().Landings == landings; ++frame) Step(held);
+        EXPECT_GT(Mech.State().Landings, landings);
     }
 
     Engine::InputSystem Input;

@@ -1,5 +1,5 @@
 #include "Mech/CockpitCabin.h"
-#include "Mech/MechController.h"
+#include "Mech/MechState.h"
 
 #include <gmock/gmock.h>
 
@@ -53,8 +53,9 @@ TEST(CockpitDef, ClassNamesCountInTheirCase) {
 }
 
 TEST(CockpitCabin, LeansIntoACrouchAndNodsWithTheRecoil) {
-    MechController mech;
-    mech.Reset(StandardClass("Cyclops"), {}, 90);
+    MechState mech;
+    mech.Class = StandardClass("Cyclops");
+    mech.LegHeading = mech.TorsoHeading = 90;
     const DirectX::XMFLOAT3 standing = CockpitEyeTransform(mech);
     EXPECT_GT(standing.x, 0); // ahead, as the mech looks along +x
 

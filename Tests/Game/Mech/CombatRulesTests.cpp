@@ -10,6 +10,8 @@
 #include "Physics/CollisionWorld.h"
 #include "Physics/PhysicsWorld.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -28,7 +30,7 @@ MechController MakeMech(std::string_view name, DirectX::XMFLOAT3 position = {}, 
 struct Dummy {
     Dummy(int id, DirectX::XMFLOAT3 position, float heading = 180, std::string_view name = "Medium")
         : Mech(MakeMech(name, position, heading)) {
-        Mech.SectionBoxes(Boxes);
+        Mech.State().SectionBoxes(Boxes);
         Target = {id, Boxes.data(), Boxes.size(), heading, nullptr};
     }
 
@@ -40,14 +42,14 @@ struct Dummy {
 } // namespace
 
 TEST(BodyGeometry, PointsFollowThePose) {
-    MechController mech = MakeMech("Medium");
+    MechState mech = MakeMech("Medium").State();
     EXPECT_FLOAT_EQ(mech.HipHeight(), 5.6f);
     EXPECT_FLOAT_EQ(mech.CockpitHeight(), 6.5f);
     EXPECT_NEAR(BodyPoint(mech, 0).y, 10.7f, 0.001f);
     EXPECT_NEAR(BodyPoint(mech, 4).x, -3.1f, 0.001f);
     mech.Stance = MechStance::Braced;
     EXPECT_FLOAT_EQ(mech.HipHeight(), 5.1f);
-    EXPECT_NEAR(BodyPoint(MakeMech("Bulwark"), 0).x, 3.4f, 0.001f);
+    EXPECT_NEAR(BodyPoint(MakeMech("Bulwark").State(), 0).x, 3.4f, 0.001f);
 
     mech.TorsoHeading = 90;
     std::array<SectionBox, 9> boxes;
@@ -126,8 +128,8 @@ TEST(Melee, SwingsMirrorAndSweepWhatTheyReach) {
 
     const Dummy near(100, {0, 0, 9}), far(101, {0, 0, 30});
     const MechController mech = MakeMech("Medium");
-    EXPECT_TRUE(mech.MeleeTargetInReach(5, axe, {.Targets = {&near.Target, 1}, .OwnId = 0}));
-    EXPECT_FALSE(mech.MeleeTargetInReach(5, axe, {.Targets = {&far.Target, 1}, .OwnId = 0}));
+    EXPECT_TRUE(MeleeTargetInReach(mech.State(), 5, axe, {.Targets = {&near.Target, 1}, .OwnId = 0}));
+    EXPECT_FALSE(MeleeTargetInReach(mech.State(), 5, axe, {.Targets = {&far.Target, 1}, .OwnId = 0}));
 }
 
 TEST(Melee, ShieldsCoverTheirArc) {
@@ -159,16 +161,16 @@ TEST(Melee, HitsGoThroughShieldsAndTheOpenHatch) {
     MechHealth health;
     health.Reset(StandardClass("Medium"));
     MechController mech = MakeMech("Medium");
-    const HatchOpening hatch = CockpitFrame(mech);
+    const HatchOpening hatch = CockpitFrame(mech.State());
     const Hit hit{.Point = hatch.Centre,
                   .Section = CenterTorso,
                   .Direction = {-hatch.Forward.x, -hatch.Forward.y, -hatch.Forward.z}};
-    DamageResult result = ApplyMeleeHit(health, &wall, hit, 100, DamageType::Ballistic, 0, &mech);
+    DamageResult result = ApplyHit(health, &wall, hit, 100, DamageType::Ballistic, 0, &mech.State());
     EXPECT_NEAR(result.ShieldShare, 0.8f, 0.0001f);
     EXPECT_EQ(result.ArmourTaken, 20);
 
-    mech.HatchOpen = 1;
-    result = ApplyMeleeHit(health, nullptr, hit, 5, DamageType::Ballistic, 0, &mech);
+    mech.SetHatch(1);
+    result = ApplyHit(health, nullptr, hit, 5, DamageType::Ballistic, 0, &mech.State());
     EXPECT_TRUE(result.PilotKilled && result.MechDestroyed && health.IsDestroyed());
     EXPECT_EQ(result.ArmourTaken, 0);
 }
@@ -182,9 +184,9 @@ TEST(Melee, KnockbackAndBashWeighTheMechs) {
     EXPECT_EQ(KnockbackAmount(axe, 20), 20);
     MechController mech = MakeMech("Medium");
     mech.Knockback({.Direction = {0, 0, 1}}, axe);
-    EXPECT_EQ(mech.PushVelocity.Z, 40);
-    EXPECT_EQ(mech.StaggerTimer, 0.5f);
-    EXPECT_EQ(mech.HitJolt, 6);
+    EXPECT_EQ(mech.State().PushVelocity.Z, 40);
+    EXPECT_EQ(mech.State().StaggerTimer, 0.5f);
+    EXPECT_EQ(mech.State().HitJolt, 6);
 
     WeaponDef shield;
     shield.Kind = WeaponKind::Shield;
@@ -195,15 +197,15 @@ TEST(Melee, KnockbackAndBashWeighTheMechs) {
     EXPECT_EQ(BashWeapon(shield).Name, "Weapon bash");
 
     const Dummy near(100, {0, 0, 6}), far(101, {0, 0, 20});
-    EXPECT_TRUE(ShieldBash(mech, 0, 1, 0, {.Targets = {&near.Target, 1}, .OwnId = 0}));
-    EXPECT_FALSE(ShieldBash(mech, 0, 1, 0, {.Targets = {&far.Target, 1}, .OwnId = 0}));
-    EXPECT_EQ(mech.TorsoHeadingToward(90, 0), -90);
+    EXPECT_TRUE(ShieldBash(mech.State(), 0, 1, 0, {.Targets = {&near.Target, 1}, .OwnId = 0}));
+    EXPECT_FALSE(ShieldBash(mech.State(), 0, 1, 0, {.Targets = {&far.Target, 1}, .OwnId = 0}));
+    EXPECT_EQ(mech.State().TorsoHeadingToward(90, 0), -90);
 }
 
 namespace {
 
 GrabTarget AsTarget(MechController& mech, int id, float mass = 55) {
-    return {.Id = id, .Mech = &mech, .Position = mech.Position, .Radius = 2, .Mass = mass};
+    return {.Id = id, .Mech = &mech, .Position = mech.State().Position, .Radius = 2, .Mass = mass};
 }
 
 ClawGrab MakeClaw() {
@@ -215,7 +217,7 @@ ClawGrab MakeClaw() {
 } // namespace
 
 TEST(ClawGrab, TakesWhatIsNearInFrontAndLight) {
-    const MechController grabber = MakeMech("Bulwark");
+    const MechState grabber = MakeMech("Bulwark").State();
     MechController near = MakeMech("Light", {0, 0, 9}), side = MakeMech("Light", {9, 0, 1}),
                    away = MakeMech("Light", {0, 0, 11.5f});
     ClawGrab claw = MakeClaw();
@@ -227,12 +229,12 @@ TEST(ClawGrab, TakesWhatIsNearInFrontAndLight) {
     const GrabTarget light[] = {AsTarget(near, 3)};
     EXPECT_EQ(claw.TryGrab(grabber, light, true), GrabResult::NotReady);
     EXPECT_EQ(claw.TryGrab(grabber, light, false), GrabResult::Grabbed);
-    EXPECT_TRUE(near.Held);
+    EXPECT_TRUE(near.State().Held);
     EXPECT_EQ(claw.HoldTotal, 8);
 }
 
 TEST(ClawGrab, CrushesUntilTheTargetBreaksFree) {
-    const MechController grabber = MakeMech("Bulwark");
+    const MechState grabber = MakeMech("Bulwark").State();
     MechController victim = MakeMech("Light", {0, 0, 8});
     const GrabTarget targets[] = {AsTarget(victim, 3)};
     ClawGrab claw = MakeClaw();
@@ -246,22 +248,22 @@ TEST(ClawGrab, CrushesUntilTheTargetBreaksFree) {
     };
     claw.Update(1.2f, grabber, targets, nullptr, count);
     EXPECT_EQ(ticks, 2);
-    EXPECT_EQ(victim.Position.y, 1);
-    victim.Struggle = 1;
+    EXPECT_EQ(victim.State().Position.y, 1);
+    ChangeMech(victim, [](MechState& state) { state.Struggle = 1; });
     for (int second = 0; second < 3; ++second) claw.Update(1, grabber, targets, nullptr, count);
-    EXPECT_FALSE(victim.Held);
+    EXPECT_FALSE(victim.State().Held);
     EXPECT_EQ(claw.LastEvent, GrabEvent::BrokeFree);
     EXPECT_EQ(claw.TryGrab(grabber, targets, false), GrabResult::NotReady) << "cooling down";
 }
 
 TEST(ClawGrab, ThrowsMechsAndProps) {
-    const MechController grabber = MakeMech("Bulwark");
+    const MechState grabber = MakeMech("Bulwark").State();
     MechController victim = MakeMech("Light", {0, 0, 8});
     ClawGrab claw = MakeClaw();
     const GrabTarget mech[] = {AsTarget(victim, 3, 27.5f)};
     claw.TryGrab(grabber, mech, false);
     EXPECT_EQ(claw.Throw(grabber, mech, nullptr), 28);
-    EXPECT_GT(victim.PushVelocity.Z, 100);
+    EXPECT_GT(victim.State().PushVelocity.Z, 100);
 
     Engine::PhysicsWorld physics;
     const std::uint32_t crate = physics.AddBox({0, 1, 7}, {1, 1, 1});

@@ -22,7 +22,7 @@ struct Field {
     void Run(float seconds, const MechInput& input = {}) {
         for (int frames = static_cast<int>(std::lround(seconds * 60)); frames > 0; --frames) {
             Mech.Update(kFrame, input, Boxes, 10000);
-            Footsteps += Mech.Footsteps.size();
+            Footsteps += Mech.State().Footsteps.size();
         }
     }
 
@@ -43,20 +43,20 @@ MechInput Walk(float forward, float lateral = 0) {
 TEST(MechDrive, ThrottleStepsThroughDetentsAndSlidesWhenHeld) {
     Field field;
     field.Run(kFrame, Throttle(1));
-    EXPECT_EQ(ThrottleDetentName(field.Mech), "1/3");
+    EXPECT_EQ(ThrottleDetentName(field.Mech.State()), "1/3");
     field.Run(0.1f);
     field.Run(0.4f, Throttle(1));
-    EXPECT_GT(field.Mech.Throttle, 2.0f / 3.0f);
-    EXPECT_EQ(ThrottleDetentName(field.Mech), "");
+    EXPECT_GT(field.Mech.State().Throttle, 2.0f / 3.0f);
+    EXPECT_EQ(ThrottleDetentName(field.Mech.State()), "");
     field.Run(0.1f);
     field.Run(kFrame, Throttle(-1));
-    EXPECT_EQ(ThrottleDetentName(field.Mech), "2/3");
+    EXPECT_EQ(ThrottleDetentName(field.Mech.State()), "2/3");
     field.Run(0.5f, Throttle(0.3f));
-    EXPECT_NEAR(field.Mech.Throttle, 2.0f / 3.0f + 0.075f, 0.001f);
+    EXPECT_NEAR(field.Mech.State().Throttle, 2.0f / 3.0f + 0.075f, 0.001f);
     field.Run(kFrame, {.FullStop = true});
-    EXPECT_EQ(ThrottleDetentName(field.Mech), "Stop");
+    EXPECT_EQ(ThrottleDetentName(field.Mech.State()), "Stop");
     field.Mech.SetThrottle(3);
-    EXPECT_EQ(field.Mech.Throttle, 1);
+    EXPECT_EQ(field.Mech.State().Throttle, 1);
 }
 
 TEST(MechDrive, EveryClassReachesItsNumbers) {
@@ -66,22 +66,22 @@ TEST(MechDrive, EveryClassReachesItsNumbers) {
         Field field(design);
         field.Mech.SetThrottle(1);
         field.Run(12);
-        EXPECT_FLOAT_EQ(field.Mech.Speed, design.TopSpeed());
-        EXPECT_NEAR(field.Mech.TopSpeedSeconds, design.AccelerationSeconds, 0.05f);
-        const float walked = field.Mech.Position.z;
+        EXPECT_FLOAT_EQ(field.Mech.State().Speed, design.TopSpeed());
+        EXPECT_NEAR(field.Mech.State().Clocks.TopSpeedSeconds, design.AccelerationSeconds, 0.05f);
+        const float walked = field.Mech.State().Position.z;
         EXPECT_NEAR(static_cast<float>(field.Footsteps), walked / design.StrideLength, 1.01f);
 
         field.Mech.SetThrottle(0);
         field.Run(8);
-        EXPECT_EQ(field.Mech.Speed, 0);
-        EXPECT_NEAR(field.Mech.StopSeconds, design.AccelerationSeconds * design.BrakeFraction, 0.05f);
+        EXPECT_EQ(field.Mech.State().Speed, 0);
+        EXPECT_NEAR(field.Mech.State().Clocks.StopSeconds, design.AccelerationSeconds * design.BrakeFraction, 0.05f);
 
         field.Run(1, {.TurnAxis = 1});
-        EXPECT_NEAR(field.Mech.LegHeading, design.LegTurnRate, 0.1f);
-        EXPECT_NEAR(field.Mech.TurnRate, design.LegTurnRate, 0.1f);
+        EXPECT_NEAR(field.Mech.State().LegHeading, design.LegTurnRate, 0.1f);
+        EXPECT_NEAR(field.Mech.State().Clocks.Turn.Rate, design.LegTurnRate, 0.1f);
         field.Run(kFrame, {.AimYawDelta = design.TorsoTwistRange * 0.9f});
         field.Run(0.5f);
-        EXPECT_NEAR(field.Mech.TwistRate, design.TorsoTwistRate, 0.1f);
+        EXPECT_NEAR(field.Mech.State().Clocks.Twist.Rate, design.TorsoTwistRate, 0.1f);
     }
 }
 
@@ -90,17 +90,17 @@ TEST(MechDrive, BracedMechsStandAndAim) {
     field.Mech.SetThrottle(1);
     field.Run(3);
     field.Run(kFrame, {.BraceToggle = true});
-    EXPECT_EQ(field.Mech.Stance, MechStance::Bracing);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Bracing);
     field.Run(8, {.TurnAxis = 1, .AimYawDelta = 0.2f});
-    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
-    EXPECT_EQ(field.Mech.Speed, 0);
-    EXPECT_EQ(field.Mech.LegHeading, 0);
-    EXPECT_GT(field.Mech.TorsoHeading, 60);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Braced);
+    EXPECT_EQ(field.Mech.State().Speed, 0);
+    EXPECT_EQ(field.Mech.State().LegHeading, 0);
+    EXPECT_GT(field.Mech.State().TorsoHeading, 60);
     field.Run(kFrame, {.BraceToggle = true});
-    EXPECT_EQ(field.Mech.Stance, MechStance::LeavingBrace);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::LeavingBrace);
     field.Run(1.1f);
-    EXPECT_EQ(field.Mech.Stance, MechStance::Free);
-    EXPECT_GT(field.Mech.Speed, 0) << "the throttle still stands";
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Free);
+    EXPECT_GT(field.Mech.State().Speed, 0) << "the throttle still stands";
 }
 
 TEST(MechDrive, CrouchCapsTheSpeedAndTheHeight) {
@@ -108,24 +108,24 @@ TEST(MechDrive, CrouchCapsTheSpeedAndTheHeight) {
     field.Mech.SetThrottle(1);
     field.Run(kFrame, {.CrouchToggle = true});
     field.Run(8);
-    EXPECT_NEAR(field.Mech.Speed, field.Mech.TopSpeed() / 3.0f, 0.001f);
-    EXPECT_FLOAT_EQ(field.Mech.CurrentHeight(), 9);
+    EXPECT_NEAR(field.Mech.State().Speed, field.Mech.State().TopSpeed() / 3.0f, 0.001f);
+    EXPECT_FLOAT_EQ(field.Mech.State().CurrentHeight(), 9);
 }
 
 TEST(MechDrive, TorsoStaysWithinItsTwist) {
     Field field;
     field.Run(2, {.AimYawDelta = 5});
-    EXPECT_NEAR(field.Mech.SightHeading, 100, 0.001f);
-    EXPECT_GT(field.Mech.TwistLimitTimer, 0.5f);
-    EXPECT_NEAR(field.Mech.TorsoHeading, 100, 0.001f);
+    EXPECT_NEAR(field.Mech.State().SightHeading, 100, 0.001f);
+    EXPECT_GT(field.Mech.State().TwistLimitTimer, 0.5f);
+    EXPECT_NEAR(field.Mech.State().TorsoHeading, 100, 0.001f);
     field.Run(kFrame, {.CentreTorso = true});
     field.Run(2);
-    EXPECT_LT(std::abs(field.Mech.TorsoHeading), 0.5f);
-    EXPECT_FALSE(field.Mech.Centring);
+    EXPECT_LT(std::abs(field.Mech.State().TorsoHeading), 0.5f);
+    EXPECT_FALSE(field.Mech.State().Centring);
 
-    field.Mech.Handling.TorsoLocked = true;
+    field.Mech.SetHandling({.TorsoLocked = true});
     field.Run(1, {.TurnAxis = 1, .AimYawDelta = 1});
-    EXPECT_EQ(field.Mech.TorsoHeading, field.Mech.LegHeading);
+    EXPECT_EQ(field.Mech.State().TorsoHeading, field.Mech.State().LegHeading);
 }
 
 TEST(MechDrive, WallsStopAndLowBoxesDoNot) {
@@ -133,20 +133,20 @@ TEST(MechDrive, WallsStopAndLowBoxesDoNot) {
     field.Boxes = {{{-5, 0, 10}, {5, 1.7f, 11}}, {{-20, 0, 30}, {20, 1.9f, 40}}};
     field.Mech.SetThrottle(1);
     field.Run(15);
-    EXPECT_NEAR(field.Mech.Position.z, 27.5f, 0.001f);
-    EXPECT_GT(field.Mech.BumpTimer, 0);
-    EXPECT_LT(field.Mech.Speed, 0.1f);
+    EXPECT_NEAR(field.Mech.State().Position.z, 27.5f, 0.001f);
+    EXPECT_GT(field.Mech.State().BumpTimer, 0);
+    EXPECT_LT(field.Mech.State().Speed, 0.1f);
 
     // Straight out across the nearest side, the first on a tie.
     Field inside;
     inside.Boxes = {{{-4, 0, -4}, {4, 9, 4}}};
     inside.Run(kFrame);
-    EXPECT_NEAR(inside.Mech.Position.x, -6.5f, 0.001f);
+    EXPECT_NEAR(inside.Mech.State().Position.x, -6.5f, 0.001f);
 
     Field edge;
     edge.Mech.SetThrottle(1);
     for (int frame = 0; frame < 1200; ++frame) edge.Mech.Update(kFrame, {}, {}, 50);
-    EXPECT_EQ(edge.Mech.Position.z, 47.5f);
+    EXPECT_EQ(edge.Mech.State().Position.z, 47.5f);
 }
 
 TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
@@ -159,91 +159,92 @@ TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
             field.Mech.SetThrottle(1);
             const MechInput input = speedMode ? Walk(top) : MechInput{};
             field.Run(25, input);
-            EXPECT_GT(field.Mech.BumpTimer, 0);
-            const float before = field.Mech.Position.z;
+            EXPECT_GT(field.Mech.State().BumpTimer, 0);
+            const float before = field.Mech.State().Position.z;
             field.Run(3, input);
 
             // The wall takes its share of the speed once, however long the mech leans on it.
             const float share = 1 - std::sin(angle * kRadiansPerDegree);
-            EXPECT_NEAR(field.Mech.Speed, share * top, 0.01f);
-            EXPECT_NEAR(field.Mech.Position.z - before, 3 * share * top * std::cos(angle * kRadiansPerDegree), 0.2f);
-            EXPECT_NEAR(field.Mech.Position.x, 17.5f, 0.001f);
+            EXPECT_NEAR(field.Mech.State().Speed, share * top, 0.01f);
+            EXPECT_NEAR(field.Mech.State().Position.z - before, 3 * share * top * std::cos(angle * kRadiansPerDegree),
+                        0.2f);
+            EXPECT_NEAR(field.Mech.State().Position.x, 17.5f, 0.001f);
         }
     }
 }
 
 TEST(MechDrive, AWedgedMechStands) {
     Field field;
-    const float radius = field.Mech.Class.Radius(), gap = 0.7f * radius;
+    const float radius = field.Mech.State().Class.Radius(), gap = 0.7f * radius;
     field.Boxes = {{{-50, 0, 10}, {-gap, 20, 40}}, {{gap, 0, 10}, {50, 20, 40}}};
     field.Mech.SetThrottle(1);
     field.Run(20);
-    const float place = field.Mech.Position.z;
+    const float place = field.Mech.State().Position.z;
     field.Run(1);
-    EXPECT_NEAR(field.Mech.Position.z, place, 0.01f);
-    EXPECT_LT(field.Mech.Speed, 0.1f);
+    EXPECT_NEAR(field.Mech.State().Position.z, place, 0.01f);
+    EXPECT_LT(field.Mech.State().Speed, 0.1f);
 }
 
 TEST(MechDrive, FallsOffARoofAndLandsOnBothFeet) {
     Field field;
     field.Boxes = {{{-10, 0, -10}, {10, 5, 10}}};
-    field.Mech.Position.y = 5;
+    field.Mech.CarryTo({0, 5, 0});
     field.Run(4, Walk(5));
     field.Run(2, Walk(5));
-    EXPECT_EQ(field.Mech.Landings, 1);
-    EXPECT_EQ(field.Mech.Position.y, 0);
-    EXPECT_NEAR(field.Mech.LandingDrop, 5, 0.001f);
-    EXPECT_NEAR(field.Mech.LandingSpeed, std::sqrt(2 * 9.81f * 5), 0.2f);
+    EXPECT_EQ(field.Mech.State().Landings, 1);
+    EXPECT_EQ(field.Mech.State().Position.y, 0);
+    EXPECT_NEAR(field.Mech.State().LandingDrop, 5, 0.001f);
+    EXPECT_NEAR(field.Mech.State().LandingSpeed, std::sqrt(2 * 9.81f * 5), 0.2f);
 }
 
 TEST(MechDrive, DashHopPushAndHold) {
     Field field;
     field.Run(kFrame, {.SpeedMode = true, .DashDistance = 6, .DashSeconds = 0.5f, .DashForward = 0, .DashLateral = 1});
     field.Run(1, Walk(0));
-    EXPECT_NEAR(field.Mech.Position.x, 6, 0.001f);
+    EXPECT_NEAR(field.Mech.State().Position.x, 6, 0.001f);
 
     EXPECT_EQ(field.Mech.Push(1, 0, 0), 0);
     field.Mech.Push(2, 0, -3);
     field.Run(3);
-    EXPECT_NEAR(field.Mech.Position.z, -2, 0.02f);
+    EXPECT_NEAR(field.Mech.State().Position.z, -2, 0.02f);
 
     field.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 5});
-    EXPECT_TRUE(field.Mech.Airborne);
+    EXPECT_TRUE(field.Mech.State().Airborne);
     field.Run(2, Walk(0));
-    EXPECT_NEAR(field.Mech.LastRise, 25 / (2 * 9.81f), 0.05f);
+    EXPECT_NEAR(field.Mech.State().LastRise, 25 / (2 * 9.81f), 0.05f);
 
-    field.Mech.Held = true;
-    const DirectX::XMFLOAT3 before = field.Mech.Position;
+    field.Mech.SetHeld(true);
+    const DirectX::XMFLOAT3 before = field.Mech.State().Position;
     field.Run(1, {.ThrottleAxis = -0.7f, .TurnAxis = 0.2f, .AimYawDelta = 1});
-    EXPECT_EQ(field.Mech.Position, before);
-    EXPECT_FLOAT_EQ(field.Mech.Struggle, 0.7f);
-    EXPECT_GT(field.Mech.TorsoHeading, 0);
+    EXPECT_EQ(field.Mech.State().Position, before);
+    EXPECT_FLOAT_EQ(field.Mech.State().Struggle, 0.7f);
+    EXPECT_GT(field.Mech.State().TorsoHeading, 0);
 }
 
 TEST(MechDrive, StaggeredAndStumblingMechsTakeNoDriveOrders) {
     Field field;
     field.Mech.Stagger(0.5f);
     field.Mech.Stagger(0.2f);
-    EXPECT_EQ(field.Mech.StaggerTimer, 0.5f);
+    EXPECT_EQ(field.Mech.State().StaggerTimer, 0.5f);
     field.Run(0.4f, Walk(5));
-    EXPECT_EQ(field.Mech.Speed, 0);
+    EXPECT_EQ(field.Mech.State().Speed, 0);
 
-    field.Mech.Ground.StumbleChance = 1;
-    field.Run(20, Walk(field.Mech.TopSpeed()));
-    EXPECT_GT(field.Mech.Stumbles, 2);
+    field.Mech.StandOn({.StumbleChance = 1});
+    field.Run(20, Walk(field.Mech.State().TopSpeed()));
+    EXPECT_GT(field.Mech.State().Stumbles, 2);
 }
 
 TEST(MechDrive, ResetKeepsTheHandlingAndWrapsTheHeading) {
     Field field;
-    field.Mech.Handling.TurnScale = 1.5f;
+    field.Mech.SetHandling({.TurnScale = 1.5f});
     field.Mech.SetThrottle(1);
     field.Run(2);
-    field.Mech.Reset(field.Mech.Class, {1, 2, 3}, -190);
-    EXPECT_EQ(field.Mech.Handling.TurnScale, 1.5f);
-    EXPECT_EQ(field.Mech.Speed, 0);
-    EXPECT_EQ(field.Mech.TorsoHeading, 170);
-    field.Mech.Reset(field.Mech.Class, {}, 540);
-    EXPECT_EQ(field.Mech.LegHeading, -180);
+    field.Mech.Reset(field.Mech.State().Class, {1, 2, 3}, -190);
+    EXPECT_EQ(field.Mech.State().Handling.TurnScale, 1.5f);
+    EXPECT_EQ(field.Mech.State().Speed, 0);
+    EXPECT_EQ(field.Mech.State().TorsoHeading, 170);
+    field.Mech.Reset(field.Mech.State().Class, {}, 540);
+    EXPECT_EQ(field.Mech.State().LegHeading, -180);
 }
 
 namespace {
@@ -280,12 +281,12 @@ TEST(MechDrive, RunsRepeatToTheBit) {
     const auto run = [] {
         Field field;
         field.Boxes = {{{-8, 0, 8}, {8, 4, 12}}, {{-40, 0, -12}, {40, 6, -9}}};
-        field.Mech.Ground.StumbleChance = 0.5f;
+        field.Mech.StandOn({.StumbleChance = 0.5f});
         std::mt19937 random(7);
         std::vector<float> trace;
         for (int frame = 0; frame < 3600; ++frame) {
             field.Mech.Update(kFrame, WildInput(random), field.Boxes, 60);
-            const MechController& mech = field.Mech;
+            const MechState& mech = field.Mech.State();
             trace.insert(trace.end(), {mech.Position.x, mech.Position.y, mech.Position.z, mech.LegHeading,
                                        mech.TorsoHeading, mech.Speed, mech.Shake});
         }
@@ -316,7 +317,7 @@ TEST(MechDrive, NonsenseClassesNeitherHangNorLoseTheMech) {
     for (const MechClass& odd : classes) {
         for (const DriveMode mode : {DriveMode::Game, DriveMode::EngineWalker}) {
             Field field(odd);
-            field.Mech.SetWalkerMode(mode);
+            field.Mech.SetDriveMode(mode);
             MechHeat heat;
             heat.Reset(odd);
             MechHealth health;
@@ -326,8 +327,8 @@ TEST(MechDrive, NonsenseClassesNeitherHangNorLoseTheMech) {
                 heat.AddHeat(2, HeatSource::Weapons);
                 heat.Update(field.Mech, health, kFrame, false);
                 field.Mech.Update(kFrame, WildInput(random), field.Boxes, 100);
-                ASSERT_LE(field.Mech.Footsteps.size(), 64u);
-                const MechController& mech = field.Mech;
+                ASSERT_LE(field.Mech.State().Footsteps.size(), 64u);
+                const MechState& mech = field.Mech.State();
                 ASSERT_TRUE(std::isfinite(mech.Position.x + mech.Position.y + mech.Position.z + mech.LegHeading +
                                           mech.TorsoHeading + mech.Speed + heat.Heat))
                     << odd.Name;
@@ -340,52 +341,51 @@ TEST(MechWalker, DrivesTheSameMembers) {
     Field field;
     field.Mech.SetThrottle(1);
     field.Run(3);
-    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
-    const float before = field.Mech.Speed;
+    field.Mech.SetDriveMode(DriveMode::EngineWalker);
+    const float before = field.Mech.State().Speed;
     field.Run(10);
     EXPECT_GT(before, 2) << "the walker takes over in stride";
-    EXPECT_NEAR(field.Mech.Speed, field.Mech.TopSpeed(), 0.001f);
+    EXPECT_NEAR(field.Mech.State().Speed, field.Mech.State().TopSpeed(), 0.001f);
     EXPECT_GT(field.Footsteps, 10u);
 
     field.Run(kFrame, {.BraceToggle = true});
-    EXPECT_EQ(field.Mech.Stance, MechStance::Bracing);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Bracing);
     field.Run(1.1f);
-    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Braced);
     field.Run(1, {.AimYawDelta = 0.5f});
-    EXPECT_GT(field.Mech.TorsoHeading, 20);
+    EXPECT_GT(field.Mech.State().TorsoHeading, 20);
 
     // A copy walks on its own.
     MechController copy = field.Mech;
     copy.Update(kFrame, {.BraceToggle = true}, {}, 10000);
-    EXPECT_EQ(copy.Stance, MechStance::LeavingBrace);
-    EXPECT_EQ(field.Mech.Stance, MechStance::Braced);
+    EXPECT_EQ(copy.State().Stance, MechStance::LeavingBrace);
+    EXPECT_EQ(field.Mech.State().Stance, MechStance::Braced);
 }
 
 TEST(MechWalker, PowersDownHoldsAndComesBack) {
     Field field;
-    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
+    field.Mech.SetDriveMode(DriveMode::EngineWalker);
     field.Mech.SetThrottle(1);
     field.Run(3);
-    field.Mech.Stance = MechStance::PoweredDown;
+    field.Mech.PowerDown();
     field.Run(5, {.TurnAxis = 1});
-    EXPECT_EQ(field.Mech.Speed, 0);
-    EXPECT_EQ(field.Mech.LegHeading, 0);
-    EXPECT_EQ(field.Mech.Slump, 1);
-    field.Mech.Stance = MechStance::Free;
-    field.Mech.Throttle = 0;
+    EXPECT_EQ(field.Mech.State().Speed, 0);
+    EXPECT_EQ(field.Mech.State().LegHeading, 0);
+    EXPECT_EQ(field.Mech.State().Slump, 1);
+    field.Mech.PowerUp();
     field.Run(1, {.TurnAxis = 1});
-    EXPECT_GT(field.Mech.LegHeading, 20);
+    EXPECT_GT(field.Mech.State().LegHeading, 20);
 
-    field.Mech.Held = true;
-    const DirectX::XMFLOAT3 held = field.Mech.Position;
+    field.Mech.SetHeld(true);
+    const DirectX::XMFLOAT3 held = field.Mech.State().Position;
     field.Run(1, {.ThrottleAxis = 1});
-    EXPECT_EQ(field.Mech.Position, held);
-    EXPECT_EQ(field.Mech.Struggle, 1);
-    field.Mech.Held = false;
+    EXPECT_EQ(field.Mech.State().Position, held);
+    EXPECT_EQ(field.Mech.State().Struggle, 1);
+    field.Mech.SetHeld(false);
 
     // Pushed against a wall, it stops in front of it.
     field.Boxes = {{{held.x + 3.5f, 0, held.z - 20}, {held.x + 6, 30, held.z + 20}}};
     field.Mech.Push(4, 1, 0);
     field.Run(3);
-    EXPECT_NEAR(field.Mech.Position.x, held.x + 1, 0.05f);
+    EXPECT_NEAR(field.Mech.State().Position.x, held.x + 1, 0.05f);
 }

@@ -136,15 +136,15 @@ TEST(MechHeat, EveryClassTripsGoesDarkAndStartsAgain) {
         machine.Heat.AddHeat(1000, HeatSource::Weapons);
         machine.Step();
         EXPECT_EQ(machine.Heat.Startup.Phase, StartupPhase::PoweringDown);
-        EXPECT_EQ(machine.Mech.Stance, MechStance::PoweredDown);
-        EXPECT_TRUE(machine.Mech.WeaponsOff);
+        EXPECT_EQ(machine.Mech.State().Stance, MechStance::PoweredDown);
+        EXPECT_TRUE(machine.Mech.State().WeaponsOff);
         while (machine.Heat.Startup.Phase != StartupPhase::Running && machine.Seconds < 40) machine.Step();
         EXPECT_EQ(machine.Heat.Startup.CompletedStartups, 1);
-        EXPECT_EQ(machine.Mech.Stance, MechStance::Free);
-        EXPECT_EQ(machine.Mech.Throttle, 0);
-        EXPECT_EQ(machine.Mech.Speed, 0);
-        EXPECT_LT(machine.Mech.Slump, 0.5f);
-        if (machine.Mech.Class.Name == "Medium") {
+        EXPECT_EQ(machine.Mech.State().Stance, MechStance::Free);
+        EXPECT_EQ(machine.Mech.State().Throttle, 0);
+        EXPECT_EQ(machine.Mech.State().Speed, 0);
+        EXPECT_LT(machine.Mech.State().Slump, 0.5f);
+        if (machine.Mech.State().Class.Name == "Medium") {
             EXPECT_NEAR(machine.Seconds, 14.5f, 1.5f);
         }
     }
@@ -159,7 +159,7 @@ TEST(MechHeat, TheOverrideBuysTimeWithStructure) {
     while (machine.Heat.Override && machine.Seconds < 10) machine.Step(true);
     EXPECT_NEAR(machine.Heat.Heat, 90, 0.2f);
     EXPECT_NEAR(machine.Health.Structure[CenterTorso], 100 - machine.Seconds * 10, 1);
-    EXPECT_NEAR(machine.Mech.TwistFactor, 0.85f, 0.001f);
+    EXPECT_NEAR(machine.Mech.State().TwistFactor, 0.85f, 0.001f);
 }
 
 TEST(Startup, PressesInTheWindowCompleteTheStage) {

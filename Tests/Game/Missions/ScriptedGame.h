@@ -63,7 +63,7 @@ struct ScriptedGame {
         if (Drive) Drive(drive);
         Round.Mission.KeepMission(step, true);
         Round.Move(step, drive);
-        Round.Fight(step, PilotEye(you.Mech.Controller));
+        Round.Fight(step, PilotEye(you.Mech.Controller.State()));
         you.LookAround(step, Round.Field);
         Round.UpdateProvingGround(step);
     }

@@ -75,9 +75,9 @@ TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
     game.Round.You.Mech.PlaceAt({dummy.x, 0, dummy.z + 950}, 180);
     game.Round.SpawnEnemy({.Place = SpawnPoint{{dummy.x, 0, dummy.z - 15}, 0},
                            .Count = 1,
-                           .Briefed = game.Round.You.Mech.Controller.Position},
+                           .Briefed = game.Round.You.Mech.Controller.State().Position},
                           game.Said);
-    EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.Position.z > dummy.z + 50; }));
+    EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.State().Position.z > dummy.z + 50; }));
 }
 
 TEST(SortieTest, ANeutralTurretWarnsFightsBackAndStandsDown) {
@@ -87,7 +87,7 @@ TEST(SortieTest, ANeutralTurretWarnsFightsBackAndStandsDown) {
     options.Provoke = true; // short grudges
     ScriptedGame game{std::move(options)};
     Sortie& round = game.Round;
-    const DirectX::XMFLOAT3 you = round.You.Mech.Controller.Position;
+    const DirectX::XMFLOAT3 you = round.You.Mech.Controller.State().Position;
     const GroundUnit& turret = *round.Units.Manager.Spawn(
         {.Kind = UnitKind::Turret, .Position = {you.x, 0, you.z + 60}, .Yaw = 180, .Faction = "Tide Authority"});
     const auto isHostile = [&] { return round.Sides.IsHostileToPlayer(turret.Faction); };
@@ -115,7 +115,7 @@ TEST(SortieTest, AShellThatMeetsAnotherUnitHurtsOnlyAnEnemy) {
     for (const auto& [faction, hits] : {std::pair{"corvane", 0}, std::pair{"authority", 1}}) {
         ScriptedGame game{OnProvingGround("Classic", 0)};
         UnitManager& units = game.Round.Units.Manager;
-        const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.Position;
+        const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
         const auto place = [&](float ahead, const char* side) {
             return units.Spawn({UnitKind::Turret, {you.x, 0, you.z + ahead}, 180, {}, side});
         };
@@ -207,11 +207,11 @@ TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
     enemy.Health.Structure[MechSection::CenterTorso] = 0;
     game.Play(3);
     EXPECT_GT(smoke(), 0u);
-    EXPECT_EQ(enemy.Controller.Slump, 1);
-    enemy.Rebuild(game.Round.You.Mech.Controller.Position);
+    EXPECT_EQ(enemy.Controller.State().Slump, 1);
+    enemy.Rebuild(game.Round.You.Mech.Controller.State().Position);
     game.Step();
     EXPECT_EQ(smoke(), 0u);
-    EXPECT_EQ(enemy.Controller.Slump, 0);
+    EXPECT_EQ(enemy.Controller.State().Slump, 0);
 }
 
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {

@@ -150,7 +150,7 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
         if (frame == 2) mixer.StartVoice({.Is3D = true, .Spatial = {.ReverbSend = 1}}, shot);
         Feedback unheard;
         showcase.BeginFrame({.Input = showcase.Input, .Out = unheard}, player, range);
-        EXPECT_EQ(showcase.Shoot(player.Mech.Controller, {}), frame % 6 != 1 && frame % 6 != 4);
+        EXPECT_EQ(showcase.Shoot(player.Mech.Controller.State(), {}), frame % 6 != 1 && frame % 6 != 4);
         Draw(studio.Recorder, frame);
         showcase.EndFrame();
     }

@@ -21,7 +21,7 @@ struct ScriptedFilm {
     }
 
     /// Plays the script to a moment of the film.
-    const MechController& At(float time) {
+    const MechState& At(float time) {
         Player& you = Game.Round.You;
         for (; Time() < time; ++m_Frame) {
             Engine::InputState state;
@@ -44,7 +44,7 @@ struct ScriptedFilm {
         }
         return Mech();
     }
-    const MechController& Mech() const { return Game.Round.You.Mech.Controller; }
+    const MechState& Mech() const { return Game.Round.You.Mech.Controller.State(); }
     float Time() const { return static_cast<float>(m_Frame) / FilmSound::kFramesPerSecond; }
     std::size_t Hits() const { return Game.Round.Range.Record.Log.Lines.size(); }
 
@@ -58,7 +58,7 @@ private:
     int m_Frame = 0;
 };
 
-float Speed(const MechController& mech) {
+float Speed(const MechState& mech) {
     return mech.Velocity().Length();
 }
 

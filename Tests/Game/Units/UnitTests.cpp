@@ -227,7 +227,7 @@ TEST(BlindSpotTank, StandsOnceBeforeThePlayerAndOnlyWhenAsked) {
         UnitManager units;
         units.SoundsEnabled = false;
         BlindSpotTank tank(*ahead);
-        for (int i = 0; i < 90; ++i) tank.CheckBlindSpotTank(1 / 60.0f, player, {}, units);
+        for (int i = 0; i < 90; ++i) tank.CheckBlindSpotTank(1 / 60.0f, player.State(), {}, units);
         ASSERT_EQ(units.Units.size(), ahead->has_value() ? 1u : 0u);
         if (units.Units.empty()) continue;
         EXPECT_NEAR(units.Units[0]->Position.x, 15, 0.001f);

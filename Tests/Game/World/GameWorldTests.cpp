@@ -64,7 +64,7 @@ TEST_F(GameWorldTest, AMechCrushesACarOnceAndLeavesRubble) {
     ASSERT_TRUE(m_World.LoadMap(m_Path));
     MechController mech;
     mech.Reset(StandardClass("Medium"), {-20, 0, 0}, 0);
-    m_World.StepOnProps(mech);
+    m_World.StepOnProps(mech.State());
     ASSERT_EQ(m_World.CrushEvents.size(), 1u);
     EXPECT_TRUE(m_World.CrushEvents[0].Crushed);
     EXPECT_NEAR(m_World.Obstacles[0].Max.y, 0.35f, 0.01f);
@@ -73,7 +73,7 @@ TEST_F(GameWorldTest, AMechCrushesACarOnceAndLeavesRubble) {
     ASSERT_TRUE(top);
     EXPECT_NEAR(top->Point.y, 0.35f, 0.02f) << "its collider sank with it";
 
-    m_World.StepOnProps(mech);
+    m_World.StepOnProps(mech.State());
     EXPECT_TRUE(m_World.CrushEvents.empty()) << "it stands on it still";
 }
 
@@ -148,8 +148,8 @@ TEST(GroundSurfaces, HeavyMechsSufferMoreOnSoftGround) {
 TEST(MechColliders, ProxiesFollowAndAreRebuiltWhenTheMechChanges) {
     Engine::CollisionWorld world;
     MechColliders colliders;
-    MechController mech;
-    mech.Reset(StandardClass("Medium"), {0, 0, 0}, 0);
+    MechState mech;
+    mech.Class = StandardClass("Medium");
     const Engine::ColliderId first = colliders.Sync(world, 7, mech);
     mech.Position = {10, 0, 0};
     mech.CrouchAmount = 0.05f;
