@@ -42,6 +42,8 @@ struct SceneStructure::Part {
     struct Instance {
         std::shared_ptr<Part> Mesh;
         UINT Id = 0, Flags = 0, Mask = 0;
+        D3D12_RAYTRACING_INSTANCE_DESC Source = {}; ///< what it was made from
+        UINT64 MeshBuild = 0;                       ///< and the mesh's number of builds at the time
         float Cofactors[3][3] = {}; ///< take a world direction to the instance's own space, but for a positive factor
 
         bool IsOpaque(UINT geometry, INT rayFlags) const {
@@ -75,6 +77,7 @@ struct SceneStructure::Part {
     std::vector<Instance> Instances;  ///< of a top level
     bool Plain = true;                ///< everything opaque and without flags of its own: no hit needs a second look
     UINT64 Triangles = 0;
+    UINT64 Builds = 0; ///< of a mesh: counts its updates too
 
     ~Part() { rtcReleaseScene(Scene); }
 };
@@ -186,6 +189,7 @@ const char* SceneStructure::BuildMesh(Device& device,
         }
         if (mistake) return mistake;
     }
+    ++part->Builds;
     rtcCommitScene(part->Scene);
     m_Part = std::move(part);
     return nullptr;
@@ -205,22 +209,31 @@ const char* SceneStructure::BuildInstances(Device& device,
     if (!update) rtcSetSceneFlags(part->Scene, kJudged | RTC_SCENE_FLAG_DYNAMIC);
     part->Instances.resize(inputs.NumDescs);
     part->Plain = true;
+    bool changed = !update;
     for (UINT i = 0; i < inputs.NumDescs; ++i) {
         D3D12_RAYTRACING_INSTANCE_DESC d;
         std::memcpy(&d, place.Data + i * sizeof(d), sizeof(d));
-        const SceneStructure* mesh =
+        const SceneStructure* structure =
             d.AccelerationStructure ? FindStructure(device, d.AccelerationStructure, false) : nullptr;
+        const Part* mesh = structure ? structure->m_Part.get() : nullptr;
+        const bool present = mesh && mesh->Triangles && d.InstanceMask;
+        if (present) part->Plain &= mesh->Plain && (d.Flags & ~D3D12_RAYTRACING_INSTANCE_FLAG_FORCE_OPAQUE) == 0;
+
+        // Most of a scene stands still.
         Part::Instance& instance = part->Instances[i];
-        instance = {mesh ? mesh->m_Part : nullptr, d.InstanceID, d.Flags, d.InstanceMask};
+        const UINT64 meshBuild = mesh ? mesh->Builds : 0;
+        if (update && instance.Mesh.get() == mesh && instance.MeshBuild == meshBuild &&
+            std::memcmp(&instance.Source, &d, sizeof(d)) == 0)
+            continue;
+        changed = true;
+        instance = {mesh ? structure->m_Part : nullptr, d.InstanceID, d.Flags, d.InstanceMask, d, meshBuild};
         instance.SetTransform(d.Transform);
         RTCGeometry geometry =
             update ? rtcGetGeometry(part->Scene, i) : rtcNewGeometry(GetEmbree(), RTC_GEOMETRY_TYPE_INSTANCE);
-        const bool present = instance.Mesh && instance.Mesh->Triangles && instance.Mask;
         if (present) {
             rtcSetGeometryInstancedScene(geometry, instance.Mesh->Scene);
             rtcSetGeometryTransform(geometry, 0, RTC_FORMAT_FLOAT3X4_ROW_MAJOR, d.Transform);
             rtcSetGeometryMask(geometry, instance.Mask);
-            part->Plain &= instance.Mesh->Plain && (instance.Flags & ~D3D12_RAYTRACING_INSTANCE_FLAG_FORCE_OPAQUE) == 0;
         } else if (!update) {
             static const RTCScene empty = [] {
                 const RTCScene scene = rtcNewScene(GetEmbree());
@@ -239,7 +252,7 @@ const char* SceneStructure::BuildInstances(Device& device,
             rtcReleaseGeometry(geometry);
         }
     }
-    rtcCommitScene(part->Scene);
+    if (changed) rtcCommitScene(part->Scene);
     m_Part = std::move(part);
     return nullptr;
 }

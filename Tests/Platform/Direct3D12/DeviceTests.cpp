@@ -152,13 +152,15 @@ protected:
         d.AccelerationStructure = mesh->GetGPUVirtualAddress();
         return d;
     }
-    ComPtr<ID3D12Resource> MakeScene(const std::vector<D3D12_RAYTRACING_INSTANCE_DESC>& instances) {
+    ComPtr<ID3D12Resource> MakeScene(const std::vector<D3D12_RAYTRACING_INSTANCE_DESC>& instances,
+                                     ID3D12Resource* updated = nullptr) {
         Instances = MakeBuffer(instances);
         D3D12_BUILD_RAYTRACING_ACCELERATION_STRUCTURE_INPUTS inputs;
         inputs.Type = D3D12_RAYTRACING_ACCELERATION_STRUCTURE_TYPE_TOP_LEVEL;
         inputs.NumDescs = UINT(instances.size());
         inputs.InstanceDescs = Instances->GetGPUVirtualAddress();
-        auto scene = MakeStructure(inputs);
+        if (updated) inputs.Flags = D3D12_RAYTRACING_ACCELERATION_STRUCTURE_BUILD_FLAG_PERFORM_UPDATE;
+        auto scene = MakeStructure(inputs, updated);
         Run();
         return scene;
     }
@@ -284,6 +286,10 @@ TEST_F(Rays, FollowARefittedMesh) {
     for (int i = 0; i < 3; ++i) static_cast<float*>(data)[i * 3 + 2] = 6;
     inputs.Flags |= D3D12_RAYTRACING_ACCELERATION_STRUCTURE_BUILD_FLAG_PERFORM_UPDATE;
     MakeStructure(inputs, mesh.Get());
+    MakeScene({Place(mesh.Get(), 0, 0, 0, 1)}, scene.Get());
+    EXPECT_FLOAT_EQ(Trace(scene.Get()).T[3], 8) << "the instance is the same, but its mesh isn't";
+    MakeScene({Place(mesh.Get(), 0, 2, 0, 1)}, scene.Get());
+    EXPECT_FLOAT_EQ(Trace(scene.Get()).T[3], 9);
     scene = MakeScene({Place(mesh.Get(), 0, 0, 0, 1)});
     EXPECT_FLOAT_EQ(Trace(scene.Get()).T[3], 8);
 }
