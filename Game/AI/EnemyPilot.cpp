@@ -48,9 +48,7 @@ void EnemyPilot::Brief(int seed, const XMFLOAT3& enemyPosition) {
 void EnemyPilot::ResetForMission() {
     if (Directed) return;
     Senses.Forget();
-    Foe.Known = false;
-    Foe.Target.reset();
-    Foe.Id = -1;
+    Foe = {};
     Legs.Stop();
     SetState(PilotState::Hold, "mission: not briefed");
 }

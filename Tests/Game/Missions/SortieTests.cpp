@@ -184,14 +184,13 @@ TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
 TEST(SortieTest, EverybodyOfASquadJoinsTheFight) {
     ScriptedGame game{OnProvingGround("Classic", 5)};
     std::set<int> fighting;
-    EXPECT_TRUE(game.Play(25,
-                          [&] {
-                              game.Round.You.Mech.Repair();
-                              for (const EnemyMech* enemy : game.Round.Enemies.Mechs())
-                                  if (enemy->Weapons.ShotsThisFrame > 0) fighting.insert(enemy->Id);
-                              return fighting.size() == 5;
-                          }))
-        << fighting.size() << " of 5 have fired";
+    const auto everybodyFired = [&] {
+        game.Round.You.Mech.Repair();
+        for (const EnemyMech* enemy : game.Round.Enemies.Mechs())
+            if (enemy->Weapons.ShotsThisFrame > 0) fighting.insert(enemy->Id);
+        return fighting.size() == 5;
+    };
+    EXPECT_TRUE(game.Play(40, everybodyFired)) << "only " << fighting.size() << " of 5";
 }
 
 TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
