@@ -180,17 +180,21 @@ TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     EXPECT_FLOAT_EQ(hit(), 10);
 }
 
-// One used to wander about behind his spawn's walls while the others fought.
+// From behind this wall one used to go from cover to cover where he saw nobody to shoot at.
 TEST(SortieTest, EverybodyOfASquadJoinsTheFight) {
-    ScriptedGame game{OnProvingGround("Classic", 5)};
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    game.Round.SpawnEnemy({.Place = SpawnPoint{{-138, 0, -326}, 153},
+                           .Count = 3,
+                           .Briefed = game.Round.You.Mech.Controller.State().Position},
+                          game.Said);
     std::set<int> fighting;
     const auto everybodyFired = [&] {
         game.Round.You.Mech.Repair();
         for (const EnemyMech* enemy : game.Round.Enemies.Mechs())
             if (enemy->Weapons.ShotsThisFrame > 0) fighting.insert(enemy->Id);
-        return fighting.size() == 5;
+        return fighting.size() == 3;
     };
-    EXPECT_TRUE(game.Play(40, everybodyFired)) << "only " << fighting.size() << " of 5";
+    EXPECT_TRUE(game.Play(40, everybodyFired)) << "only " << fighting.size() << " of 3";
 }
 
 TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
