@@ -14,6 +14,7 @@ Rules that the layouts keep, for the game and its checks:
 from pathlib import Path
 
 from scene import Scene
+from shapes import make_shapes
 
 ASSETS = Path(__file__).resolve().parents[2] / "Assets"
 MAPS, SCENES = ASSETS / "Maps", ASSETS / "Scenes"
@@ -129,7 +130,7 @@ def proving_ground(rain=False):
     scene.shrubs(230, everywhere, clear)
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
-    scene.hills(900, 30, 150, (0.3, 0.25, 0.18))
+    scene.hills(900, 210, (0.3, 0.25, 0.18))
     scene.place("Reflections of the firing line", 0, line + 30, bottom=9.5,
                 reflectionProbe={"size": [120, 40, 140], "blendDistance": 20})
     if rain:
@@ -209,7 +210,7 @@ def test_ground():
     scene.shrubs(150, everywhere, clear)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
-    scene.hills(620, 26, 120, (0.27, 0.25, 0.2))
+    scene.hills(620, 168, (0.27, 0.25, 0.2))
     scene.place("Reflections of the yard", 0, start, bottom=9.5, reflectionProbe={"size": [150, 40, 120], "blendDistance": 20})
     scene.write(MAPS / "TestGround.scene.json")
 
@@ -289,11 +290,12 @@ def units_test():
     scene.shrubs(170, everywhere, clear)
     for x, z in ((-505, -330), (505, 60), (-505, 350)):
         scene.mast(x, z, 58)
-    scene.hills(690, 28, 140, (0.29, 0.25, 0.18))
+    scene.hills(690, 196, (0.29, 0.25, 0.18))
     scene.write(SCENES / "UnitsTest.scene.json")
 
 
 if __name__ == "__main__":
+    make_shapes(ASSETS / "Models")
     proving_ground()
     proving_ground(rain=True)
     test_ground()

@@ -20,6 +20,11 @@ def surface(color, mesh="cube", **more):
     return component
 
 
+def shaped(color, kind, **more):
+    """The mesh component of one of nature's shapes, such as Rock2."""
+    return {"model": f"Models/{kind}.glb", "color": rounded([*color, 1]), **more}
+
+
 def shade(color, factor):
     return [min(1.0, channel * factor) for channel in color]
 
@@ -165,24 +170,24 @@ class Scene:
 
     def rocks(self, count, region, keep_clear, color=(0.24, 0.2, 0.15)):
         """Low stones for mechs to walk over, none where keep_clear(x, z) holds."""
-        for _ in range(count):
+        for k in range(count):
             x, z = self.spot(region)
             if keep_clear(x, z):
                 continue
-            size = self.random.uniform(0.5, 1.5)
-            self.decor("Rock", x, z, (size * self.random.uniform(1, 1.9), size, size * 1.3),
-                       shade(color, self.random.uniform(0.75, 1.15)), bottom=-size * 0.45,
-                       rotation=[self.random.uniform(-25, 25), self.random.uniform(0, 360), self.random.uniform(-25, 25)])
+            size = self.random.uniform(0.5, 1.5) * (1 if k % 9 else 1.7)
+            self.place("Rock", x, z, (size * self.random.uniform(1.1, 1.9), size, size * 1.4), -size * 0.3,
+                       rotation=[self.random.uniform(-20, 20), self.random.uniform(0, 360), self.random.uniform(-20, 20)],
+                       mesh=shaped(shade(color, self.random.uniform(0.75, 1.15)), f"Rock{k % 3 + 1}"))
 
     def blotches(self, count, region, color, sizes):
-        """Patches of grass and bare soil, which show how fast one walks. Turned squares make each roughly round."""
+        """Patches of grass and bare soil, which show how fast one walks."""
         for k in range(count):
             x, z = self.spot(region)
             size, yaw = self.random.uniform(*sizes), self.random.uniform(0, 90)
             tone = shade(color, self.random.uniform(0.85, 1.15))
-            for turn in (0, 30, 60) if size > 12 else (0, 45):
-                self.place("Soil", x, z, (size, 1, size * 0.9), yaw=yaw + turn,
-                           mesh=surface(tone, "plane", castsShadows=False))["transform"]["position"][1] = 0.02 + k % 5 * 0.01
+            stain = self.place("Soil", x, z, (size * 1.5, 1, size * 1.2), yaw=yaw * 4,
+                               mesh=shaped(tone, f"Soil{k % 3 + 1}", castsShadows=False))
+            stain["transform"]["position"][1] = 0.02 + k % 5 * 0.01
 
     def ruts(self, count, region, color):
         """Pairs of wheel tracks across the country."""
@@ -195,31 +200,21 @@ class Scene:
                            mesh=surface(shade(color, 0.82 + k % 3 * 0.04), "plane",
                                         castsShadows=False))["transform"]["position"][1] = 0.07
 
-    def shrubs(self, count, region, keep_clear, color=(0.13, 0.14, 0.05)):
+    def shrubs(self, count, region, keep_clear, color=(0.15, 0.17, 0.06)):
         """Knee-high bushes for a mech to walk through."""
-        for _ in range(count):
+        for k in range(count):
             x, z = self.spot(region)
             if keep_clear(x, z):
                 continue
-            size = self.random.uniform(0.8, 1.9)
-            self.decor("Shrub", x, z, (size * 1.4, size, size * 1.2), shade(color, self.random.uniform(0.7, 1.3)),
-                       bottom=-0.2, rotation=[self.random.uniform(-20, 20), self.random.uniform(0, 360), 35],
-                       castsShadows=False)
+            size = self.random.uniform(1.1, 2.6)
+            tone = shade(color, self.random.uniform(0.7, 1.3))
+            self.place("Shrub", x, z, (size * 1.5, size, size * 1.3), yaw=self.random.uniform(0, 360),
+                       mesh=shaped(tone, f"Shrub{k % 3 + 1}", castsShadows=False))
 
-    def hills(self, radius, count, height, color):
-        """A ring of ridges around the map, flattened through their common parent."""
-        rim = self.place("Hills", 0, 0, (1, 0.5, 1))
-        for k in range(count):
-            angle = 2 * math.pi * (k + self.random.uniform(-0.3, 0.3)) / count
-            distance = radius * self.random.uniform(1.0, 1.22)
-            size = height * self.random.uniform(0.75, 1.5)
-            length = 2 * math.pi * radius / count * self.random.uniform(1.3, 2.1)
-            tone = shade(color, self.random.uniform(0.8, 1.1))
-            yaw = math.degrees(angle) + self.random.uniform(-18, 18)
-            ridge = self.place("Ridge", math.sin(angle) * distance, math.cos(angle) * distance,
-                               (length, size * 1.9, size * 1.9), rotation=[45, yaw, 0], parent=rim,
-                               mesh=surface(tone, castsShadows=False))
-            ridge["transform"]["position"][1] = round(-size * 0.3, 1)
+    def hills(self, radius, height, color):
+        """Mountains all around the map, which begin at a radius and hide its end."""
+        self.place("Hills", 0, 0, (radius, height, radius), yaw=self.random.uniform(0, 360),
+                   mesh=shaped(color, "Hills", castsShadows=False))
 
     # ---- The file ----
 

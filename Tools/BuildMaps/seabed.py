@@ -45,7 +45,7 @@ class Seabed(Scene):
         self.ground(size, color)
         self.blotches(90, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
         self.rocks(70, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
-        self.hills(size * 0.68, 28, 110, shade(color, 1.12))
+        self.hills(size * 0.68, 154, shade(color, 1.12))
 
     def old(self, name, x, z, size, color, **more):
         """A solid thing that stood in the water: pale up to where the surface was."""

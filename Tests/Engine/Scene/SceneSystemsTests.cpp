@@ -79,6 +79,7 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     model.Parts = {{.Mesh = 10, .Color = {1, 0, 0, 1}}, {.Mesh = 11, .Material = 3, .Color = {1, 0, 0, 1}}};
     for (const Entity entity : {crate, house}) scene.Add(entity, MeshComponent{.Model = "m"}).LoadedModel = &model;
     scene.Add(crate, PhysicsBodyComponent{});
+    scene.Find<MeshComponent>(house)->Color = {0.5f, 1, 1, 1};
     scene.SetTransform(house, {.Position = {7, 0, 0}});
     scene.UpdateTransforms();
 
@@ -87,8 +88,9 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     ASSERT_EQ(draws.size(), 4u);
     EXPECT_FALSE(draws[0].SceneStatic || draws[1].SceneStatic);
     EXPECT_TRUE(draws[2].SceneStatic);
-    EXPECT_EQ(draws[2].Color, (XMFLOAT4{1, 0, 0, 1}));
-    EXPECT_EQ(draws[3].Color, (XMFLOAT4{1, 1, 1, 1})); // Its material has the colour.
+    EXPECT_EQ(draws[0].Color, (XMFLOAT4{1, 0, 0, 1}));
+    EXPECT_EQ(draws[2].Color, (XMFLOAT4{0.5f, 0, 0, 1})); // Tinted where it stands.
+    EXPECT_EQ(draws[3].Color, (XMFLOAT4{1, 1, 1, 1}));    // Its material has the colour.
     EXPECT_EQ(draws[3].World(3, 0), 7);
 }
 
