@@ -218,10 +218,18 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     const bool worthTracing = Luminance(mirrored) > 0.02 && p.Roughness < 0.7;
     if ((RayTracingFlags & kRayReflections) != 0 && worthTracing) {
         float3 direction = reflect(-p.ToEye, p.Normal);
-        if ((RayTracingFlags & kRayGlossyReflections) != 0)
-            direction = InCone(direction, 1 - 0.5 * Square(Square(p.Roughness)) - 0.02 * p.Roughness, random);
-        if (dot(direction, geometryNormal) > 0) mirrored *= TraceLight(origin, direction, MaxBounces, distance);
-        else mirrored *= AmbientLight(p.Normal);
+        const bool glossy = (RayTracingFlags & kRayGlossyReflections) != 0;
+        if (glossy) direction = InCone(direction, 1 - 0.5 * Square(Square(p.Roughness)) - 0.02 * p.Roughness, random);
+        if (dot(direction, geometryNormal) > 0) {
+            const float3 met = TraceLight(origin, direction, MaxBounces, distance);
+            // Damp soil spreads a lamp's light, and rain stirs every puddle: a single ray would draw the lamp's own white
+            // shape there, cut off where the water ends.
+            const float spread = 0.04 / Square(Square(p.Roughness) + 0.002);
+            const float most = glossy ? 1e4 : min(spread, lerp(8, 1.5, NightFactor));
+            mirrored *= met * min(1, most / max(1e-3, Luminance(met)));
+        } else {
+            mirrored *= AmbientLight(p.Normal);
+        }
     } else if (SsrMode == 0) {
         mirrored *= MirroredSurroundings(p);
     }
