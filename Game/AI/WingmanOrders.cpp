@@ -64,12 +64,12 @@ std::optional<XMFLOAT3> FormationSlot(const WingmanOrders& orders, int i, int n,
         return place(leader.Position, across, tuning.RetreatMeters);
     case SquadOrder::MoveTo:
         return place(orders.Mark, across, 0);
-    default: {
-        const float distance = (pair + 1) * tuning.FormationMeters;
-        const float angle = tuning.FormationAngleDegrees * kRadiansPerDegree;
-        return place(leader.Position, std::sin(angle) * distance * side, std::cos(angle) * distance);
+    case SquadOrder::Rally:
+        break;
     }
-    }
+    const float distance = (pair + 1) * tuning.FormationMeters;
+    const float angle = tuning.FormationAngleDegrees * kRadiansPerDegree;
+    return place(leader.Position, std::sin(angle) * distance * side, std::cos(angle) * distance);
 }
 
 float PaceCap(const WingmanOrders& orders, const LeaderState& leader, float slotDistance,

@@ -310,7 +310,7 @@ void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock)
         detail = fmt::format(" ({:.0f}, {:.0f})", mark.x, mark.z);
         reply = "Roger, moving to the mark";
         break;
-    default:
+    case SquadOrder::Rally:
         break;
     }
     LogGame("Squad order: {}{}", SquadOrderName(order), detail);

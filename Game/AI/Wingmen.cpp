@@ -1,5 +1,6 @@
 #include "AI/Wingmen.h"
 
+#include "AI/Opponents.h"
 #include "AI/PilotMath.h"
 #include "Bodies/MechBody.h"
 #include "Controls/GameOptions.h"
@@ -209,7 +210,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
         out.Say(fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
                             friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
                             result.SectionDestroyed ? ", section destroyed" : "",
-                            result.MechDestroyed ? ", WINGMAN DESTROYED" : ""));
+                            result.MechDestroyed && wasAlive ? ", WINGMAN DESTROYED" : ""));
     else if (!friendly && hit.IsWhole())
         LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
                 result.ArmourTaken, result.StructureTaken);

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "AI/Opponents.h"
+#include "AI/Sides.h"
 #include "AI/WingmanSquad.h"
+#include "World/Battlefield.h"
 
 /// What the wingmen are told of the player each step. He belongs to another room.
 struct WingmenLeader {
@@ -14,7 +15,8 @@ struct WingmenLeader {
     float HalvorneDensity = 0;
 };
 
-/// The wingmen on the battlefield, and the player's orders to them.
+/// The wingmen on the battlefield, and the player's orders to them. Friend and foe they meet on the battlefield alone:
+/// they see its fighters, and strike through it. Of the player they know what he tells them as their leader.
 class Wingmen : public HitTaker {
 public:
     Wingmen(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}

@@ -74,11 +74,14 @@ std::string_view GrabEventText(GrabEvent event) {
         return "dropped";
     case GrabEvent::Thrown:
         return "thrown";
+    case GrabEvent::BrokeFree:
+        return "broke free";
     case GrabEvent::LetGo:
         return "let go";
-    default:
-        return "none";
+    case GrabEvent::None:
+        break;
     }
+    return "none";
 }
 
 void PowerMenu::Move(float axis) {

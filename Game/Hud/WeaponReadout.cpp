@@ -27,9 +27,14 @@ const char* WeaponReadout::StateColor() const {
         return "warn";
     case WeaponState::Destroyed:
         return "textMuted";
-    default:
-        return "danger";
+    case WeaponState::ShutDown:
+    case WeaponState::Empty:
+    case WeaponState::Blocked:
+    case WeaponState::Down:
+    case WeaponState::Broken:
+        break;
     }
+    return "danger";
 }
 
 bool IsLowOnRounds(const WeaponMount& mount) {

@@ -55,9 +55,11 @@ float StanceBend(const MechState& mech) {
         return 1;
     case MechStance::LeavingBrace:
         return 1.0f - std::min(1.0f, mech.StanceTimer);
-    default:
-        return SmoothStep(mech.Slump);
+    case MechStance::Free:
+    case MechStance::PoweredDown:
+        break;
     }
+    return SmoothStep(mech.Slump);
 }
 
 /// The body dips in the middle of each stride.

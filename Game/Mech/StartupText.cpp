@@ -67,9 +67,10 @@ std::string StartupShortText(const MechHeat& heat) {
         return "DARK";
     case StartupPhase::Starting:
         return fmt::format("START {:.1f}", heat.Startup.SecondsLeft());
-    default:
-        return {};
+    case StartupPhase::Running:
+        break;
     }
+    return {};
 }
 
 std::string StartupBannerText(const MechHeat& heat) {
@@ -80,7 +81,8 @@ std::string StartupBannerText(const MechHeat& heat) {
         return heat.Startup.HoldDark ? "REACTOR OFF" : "DARK: COOLING";
     case StartupPhase::Starting:
         return fmt::format("STARTING  {:.1f} s", heat.Startup.SecondsLeft());
-    default:
-        return {};
+    case StartupPhase::Running:
+        break;
     }
+    return {};
 }

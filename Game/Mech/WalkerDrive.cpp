@@ -150,7 +150,8 @@ void WalkerDrive::Start(const MechState& mech) {
         walker.BraceAmount = std::max(0.0f, 1.0f - braced);
         walker.LeavingBrace = true;
         break;
-    default:
+    case MechStance::Free:
+    case MechStance::PoweredDown:
         walker.State = mech.Crouching                  ? WalkerState::Crouched
                        : std::abs(mech.Speed) >= 0.01f ? WalkerState::Walking
                                                        : WalkerState::Standing;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "AI/Opponents.h"
 #include "AI/Wingmen.h"
 #include "Missions/CoursePilot.h"
 #include "Missions/CourseRun.h"

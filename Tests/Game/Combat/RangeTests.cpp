@@ -121,6 +121,11 @@ TEST(ShieldChargeTest, RamsWhatStandsInTheWay) {
     EXPECT_FALSE(player.Weapons.ShieldHeld());
 }
 
+TEST(PlayerLoadoutTest, EveryEndOfAGrabHasItsWords) {
+    EXPECT_EQ(GrabEventText(GrabEvent::BrokeFree), "broke free");
+    EXPECT_EQ(GrabEventText(GrabEvent::LetGo), "let go");
+}
+
 TEST(PlayerLoadoutTest, SavedGroupsFitOrAreIgnored) {
     std::vector<WeaponMount> mounts = DefaultMounts(true);
     ASSERT_EQ(mounts.size(), 4u);

@@ -142,6 +142,20 @@ TEST(SortieTest, AnEnemyMechSparesItsOwnUnits) {
     }
 }
 
+TEST(SortieTest, AWingmanDiesOnce) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Play(0.5f);
+    ASSERT_FALSE(game.Round.Wingmen.Squad.Members.empty());
+    Hit where;
+    where.TargetId = game.Round.Wingmen.Squad.Members[0]->Mech.Id;
+    where.Section = MechSection::CenterTorso;
+    for (const bool dies : {true, false}) {
+        game.Round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kFirstEnemyId}, game.Said);
+        EXPECT_EQ(game.Said.Status.ends_with("WINGMAN DESTROYED"), dies) << game.Said.Status;
+    }
+    EXPECT_EQ(game.Round.Wingmen.Lost, 1);
+}
+
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
