@@ -39,6 +39,12 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
             fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
     }
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+    // Slopes are bare: they show the layers of rock under the soil.
+    const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
+    if (slope > 0) {
+        const float layers = sin(position.y * 0.28 + 1.3 * wide + 0.5 * middle) * Visible(8, pixel);
+        target.Albedo *= 1 - slope * (float3(0.14, 0.12, 0.08) + 0.09 * layers);
+    }
 
     const float height = wide + middle;
     if (Wetness > 0) {

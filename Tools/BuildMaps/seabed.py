@@ -13,11 +13,11 @@ MUD = (0.12, 0.085, 0.05)
 BRINE = (0.03, 0.085, 0.1)
 CONCRETE = (0.27, 0.26, 0.235)
 PLASTER = (0.42, 0.35, 0.25)
-BRICK = (0.36, 0.17, 0.11)
+BRICK = (0.27, 0.15, 0.105)
 STEEL = (0.3, 0.34, 0.36)
 TIMBER = (0.2, 0.14, 0.09)
 OLIVE = (0.2, 0.23, 0.11)
-RUST = (0.38, 0.15, 0.06)
+RUST = (0.3, 0.135, 0.07)
 BLUE = (0.08, 0.17, 0.28)
 ROCK = (0.2, 0.19, 0.17)
 WHITE = (0.75, 0.74, 0.7)
@@ -85,6 +85,7 @@ class Seabed(Scene):
     def boat(self, x, z, color, yaw=None, length=11):
         """A fishing boat on its side. Mechs step over it."""
         yaw = self.random.uniform(0, 360) if yaw is None else yaw
+        color = [0.5 * channel + 0.07 for channel in color]  # Forty years of sun have bleached the paint.
         self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24])
         self.decor("Boat keel", x, z, (0.5, 1.2, length * 0.9), shade(color, 0.5), 0, rotation=[0, yaw, 24])
         dx, dz = ahead(yaw, -length * 0.2)

@@ -140,11 +140,12 @@ def rock(seed):
 
 
 def patch(seed, corners=18):
-    """A level stain about a metre wide, with a ragged edge."""
+    """A level stain about a metre wide, with a winding edge."""
     chance = random.Random(seed)
-    points = [(0, 0, 0)]
+    points, waves = [(0, 0, 0)], [(n, chance.uniform(0, 6.3)) for n in (2, 3, 5, 7)]
     for k in range(corners):
-        angle, size = 2 * math.pi * k / corners, chance.uniform(0.4, 0.6)
+        angle = 2 * math.pi * k / corners
+        size = 0.5 + sum(0.1 / n * math.sin(n * angle + start) for n, start in waves) + chance.uniform(-0.012, 0.012)
         points.append((math.sin(angle) * size, 0, math.cos(angle) * size))
     return [(points, [(0, 1, 0)] * len(points), [(0, 1 + k, 1 + (k + 1) % corners) for k in range(corners)])]
 
