@@ -231,6 +231,7 @@ TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
     EXPECT_EQ(enemy.Controller.State().Slump, 0);
 }
 
+
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
@@ -240,6 +241,46 @@ TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     const MissionTally& tally = game.Round.Mission.State.Tally;
     EXPECT_EQ(tally.KillsBlue, 1);
     EXPECT_EQ(tally.KillsYellow + tally.KillsRed, 0);
+}
+
+TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Step();
+    MissionRun& mission = game.Round.Mission;
+    WingmanSquad& squad = game.Round.Wingmen.Squad;
+    mission.LaunchMission(true, game.Said);
+    game.Round.You.Mech.PlaceAt(game.Round.You.Mech.Controller.Position, 180); // he looks the other way
+    game.Play(5);
+    squad.Command(SquadCommand::ToggleFire, {}, -1);
+
+    const auto hasSaid = [&](std::string_view text) { return game.Said.Status.starts_with(text); };
+    ASSERT_TRUE(game.Play(120, [&] { return hasSaid("Route: point 3 (KEEP, battle code A)"); }));
+    EXPECT_FALSE(squad.Orders.FireAtWill);
+    game.Play(5);
+    EXPECT_TRUE(mission.Route.IsHolding());
+    mission.LaunchBattleCode(game.Said);
+    game.Step();
+    EXPECT_TRUE(mission.Route.Finished);
+
+    mission.LaunchMission(true, game.Said);
+    game.Play(1);
+    squad.Command(SquadCommand::Rally, {}, -1);
+    game.Step();
+    EXPECT_FALSE(mission.Route.HasRoute);
+    EXPECT_EQ(squad.Orders.Pace, SquadPace::Free);
+}
+
+TEST(SortieTest, TheMapRemembersWhomTheSensorsLost) {
+    SightingLog log;
+    LockContact contact{.Id = kFirstEnemyId, .Position = {5, 0, 5}, .Detected = true};
+    log.Update(1, {{contact}});
+    EXPECT_EQ(log.Entries().at(0).Age, 0);
+    contact.Detected = false;
+    contact.Position = {90, 0, 90};
+    log.Update(1, {{contact}});
+    log.Update(1, {});
+    EXPECT_EQ(log.Entries().at(0).Age, 2);
+    EXPECT_EQ(log.Entries().at(0).Contact.Position.x, 5);
 }
 
 TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
