@@ -207,25 +207,25 @@ def pump_seven(seed):
     return sea
 
 
-YARD_GUNS = (("Turret 1", 24, 134, NORTH), ("Turret 2", -166, 6, WEST), ("Turret 3", 166, 6, EAST))
+YARD_GUNS = (("Turret 1", 24, 134, NORTH), ("Turret 2", 166, 6, EAST))
 
 
 def hold_the_pumps():
     sea = pump_seven(41)
     sea.start(-138, -190, NORTH)
     sea.units("greyline", *YARD_GUNS)
-    # More than the yard's guns can stop.
+    # More than two guns can stop: the player is the west gate's.
     sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
                 ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
 def take_them_back():
-    """The same guns on the same spots, now somebody else's."""
+    """The same guns on the same spots, now somebody else's, and one more."""
     sea = pump_seven(42)
     sea.start(-430, 40, SOUTH)
     dyke(sea, -353, -223, 26, 54)  # nobody in the yard sees who goes round it
-    sea.units("corvane", *YARD_GUNS)
+    sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
     sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST))
