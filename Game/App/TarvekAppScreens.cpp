@@ -61,7 +61,16 @@ bool TarvekApp::UpdateMenus(float dt) {
 }
 
 void TarvekApp::ActOn(const MenuRequests& chosen) {
-    if (chosen.Profile) SwitchControlProfile(*chosen.Profile, true);
+    if (chosen.Profile) {
+        const ControlProfile& profile =
+            m_Sortie.You.Controls.Profiles.Profiles[static_cast<std::size_t>(*chosen.Profile)];
+        if (m_Menus.Campaign.Allows(profile)) {
+            SwitchControlProfile(*chosen.Profile, true);
+        } else {
+            m_GameSettings.ControlProfile = profile.Id;
+            Say("Controls: " + profile.DisplayName + " after this mission");
+        }
+    }
     if (chosen.ApplyOptions) ApplyOptions();
     if (chosen.Quit) m_QuitRequested = true;
     if (chosen.ReportProblem) ReportProblem();

@@ -162,10 +162,16 @@ void TarvekApp::FollowCamera(float dt, const Engine::Camera& camera) {
 void TarvekApp::UpdateControls(const GameStep& step) {
     m_Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
     m_Sortie.You.UpdatePowerMenu(m_Input);
-    m_Sortie.You.SwitchMech(m_Input, m_Sortie.Field);
-    const ControlProfileList& profiles = m_Sortie.You.Controls.Profiles;
-    if (m_Input.GetAction("ControlProfile").IsPressed())
-        SwitchControlProfile(profiles.NextAvailable(profiles.Current), true);
+    // A campaign mission comes with its mech, its enemies and the controls that it needs.
+    const CampaignRun& campaign = m_Menus.Campaign;
+    if (!campaign.Running) m_Sortie.You.SwitchMech(m_Input, m_Sortie.Field);
+    if (m_Input.GetAction("ControlProfile").IsPressed()) {
+        const ControlProfileList& profiles = m_Sortie.You.Controls.Profiles;
+        int next = profiles.NextAvailable(profiles.Current);
+        while (next != profiles.Current && !campaign.Allows(profiles.Profiles[static_cast<std::size_t>(next)]))
+            next = profiles.NextAvailable(next);
+        SwitchControlProfile(next, !campaign.Running);
+    }
 }
 
 MechInput TarvekApp::ReadDrive(const GameStep& step) {
@@ -179,7 +185,7 @@ MechInput TarvekApp::ReadDrive(const GameStep& step) {
     you.Controls.FeedAim(step.Dt, drive);
     m_Sortie.CoursePilot.DriveCoursePilot(step, m_Sortie.Course, m_Sortie.Units.Manager, you.Mech, m_Sortie.Field,
                                           drive);
-    if (m_Input.GetAction("Enemy").IsPressed()) m_Sortie.ToggleEnemy(step.Out);
+    if (m_Input.GetAction("Enemy").IsPressed() && !m_Menus.Campaign.Running) m_Sortie.ToggleEnemy(step.Out);
     m_Seat.Cockpit.PlayCockpitBeats(step, you, drive);
     return drive;
 }

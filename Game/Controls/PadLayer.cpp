@@ -136,12 +136,13 @@ std::filesystem::path RebindFilePath(const std::filesystem::path& userRoot, std:
 
 bool SaveRebinds(const InputSystem& input, std::string_view profileId, const std::filesystem::path& userRoot) {
     const std::filesystem::path file = RebindFilePath(userRoot, profileId);
-    if (!WasReadable(file)) Engine::KeepUnreadFile(file);
+    const bool wasReadable = WasReadable(file);
     const JsonValue document = input.SaveBindings();
     const JsonValue* bindings = document.Find("bindings");
     const std::size_t count = bindings ? bindings->AsObject().size() : 0;
     std::error_code ignored;
     if (count == 0) {
+        if (!wasReadable) Engine::KeepUnreadFile(file);
         std::filesystem::remove(file, ignored);
         LogGame("Rebinds for {}: none (file removed)", profileId);
         return true;
@@ -149,7 +150,7 @@ bool SaveRebinds(const InputSystem& input, std::string_view profileId, const std
 
     std::filesystem::create_directories(file.parent_path(), ignored);
     std::string error;
-    if (!Engine::WriteFileAtomic(file, document.Dump() + "\n", true, &error)) {
+    if (!Engine::ReplacePlayerFile(file, document.Dump() + "\n", wasReadable, &error)) {
         ErrorGame("Could not save the rebinds for {} to {}: {}", profileId, Engine::ToUtf8(file), error);
         return false;
     }

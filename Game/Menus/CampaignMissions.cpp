@@ -10,8 +10,10 @@ void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
     for (const CampaignObjective& objective : mission.Objectives) {
         const bool isFirst = plan.Objectives.empty();
         plan.Objectives.push_back(
-            {isFirst ? "destroy" : "survive", isFirst ? objective.Text + " (stub: destroy the enemy mechs)"
-                                                      : fmt::format("Bonus: {} (stub)", objective.Text)});
+            {isFirst ? "destroy" : "survive", fmt::format("{}{}{}", isFirst ? "" : "Bonus: ", objective.Text,
+                                                          !mission.Stub ? ""
+                                                          : isFirst     ? " (stub: destroy the enemy mechs)"
+                                                                        : " (stub)")});
     }
     plan.Objectives.push_back({"survive", "Survive until the timer runs out"});
 }

@@ -20,12 +20,6 @@ std::optional<CampaignProgress> ParseProgress(const std::string& text, std::stri
 }
 
 /// What the file held before it was last written.
-std::optional<CampaignProgress> ReadBackup(std::filesystem::path path) {
-    std::string ignored;
-    const std::optional<std::string> text = Engine::ReadFile(path += ".bak");
-    return text ? ParseProgress(*text, ignored) : std::nullopt;
-}
-
 JsonValue WriteRecord(const CampaignMissionRecord& record) {
     JsonValue object = JsonValue::MakeObject();
     object.Set("done", record.Done);
@@ -62,7 +56,8 @@ bool CampaignProgress::Load(const std::filesystem::path& path) {
     std::string error;
     std::optional<CampaignProgress> loaded = ParseProgress(*text, error);
     if (!loaded) {
-        loaded = ReadBackup(path);
+        std::string ignored;
+        if (const auto backup = Engine::ReadBackup(path)) loaded = ParseProgress(*backup, ignored);
         WarnGame("Campaign progress: {} not read ({}): {}", Engine::ToUtf8(path), error,
                  loaded ? "taking the copy from before its last change" : "starting fresh");
         if (!loaded) return false;
@@ -75,9 +70,8 @@ bool CampaignProgress::Load(const std::filesystem::path& path) {
 
 bool CampaignProgress::Save(const std::filesystem::path& path) const {
     std::string error;
-    if (const std::optional<std::string> old = Engine::ReadFile(path); old && !ParseProgress(*old, error))
-        Engine::KeepUnreadFile(path);
-    if (!Engine::WriteFileAtomic(path, ToJson().Dump(), true, &error)) {
+    const std::optional<std::string> old = Engine::ReadFile(path);
+    if (!Engine::ReplacePlayerFile(path, ToJson().Dump(), !old || ParseProgress(*old, error), &error)) {
         ErrorGame("Campaign progress: couldn't write {}: {}", Engine::ToUtf8(path), error);
         return false;
     }

@@ -56,6 +56,10 @@ std::optional<int> CampaignRun::ChooseProfile(const Player& player) const {
     return index;
 }
 
+bool CampaignRun::Allows(const ControlProfile& profile) const {
+    return !Running || profile.Model.starts_with("kyrell");
+}
+
 void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
                         MissionRun& missions) {
     Running = &mission;
@@ -79,6 +83,12 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
     if (missions.State.EndReason == MissionEnd::MechDestroyed) {
         LogGame("Campaign: mission {:02} {} not finished (mech destroyed): nothing recorded", mission.Number,
                 mission.Title);
+        return;
+    }
+    // Who hides until the time is up hasn't done what he was sent for.
+    if (!missions.State.Progress.empty() && !missions.State.Progress.front().Done) {
+        LogGame("Campaign: mission {:02} {} not finished ({} not done): nothing recorded", mission.Number,
+                mission.Title, missions.State.Progress.front().Text);
         return;
     }
     const ScoreSheet sheet = BuildScoreSheet(missions.State.Tally, missions.Tuning);

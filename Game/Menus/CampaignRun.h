@@ -10,6 +10,7 @@ class Battlefield;
 class MissionRun;
 class Player;
 class Sides;
+struct ControlProfile;
 struct GameOptions;
 
 /// The campaign with what the player made of it, and the mission of it that is being played. Progress is on the disk
@@ -26,6 +27,8 @@ public:
     const CampaignMission* Find(std::string_view name) const;
     /// The controls that missions need, when the player's are others. His own profile stays the saved one.
     std::optional<int> ChooseProfile(const Player& player) const;
+    /// Whether these controls may be taken now: a mission plays only with those that know missions.
+    bool Allows(const ControlProfile& profile) const;
     /// The mission starts: from now on it counts as played. Mech, sides and plan are the mission's.
     void Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
                MissionRun& missions);

@@ -174,9 +174,11 @@ void GameMenus::OpenHangar(int tab) {
 
 ::Hangar::Info GameMenus::DescribeHangar() const {
     const PlayerMech& mech = m_Rooms.You.Mech;
+    const ControlProfile* profile = m_Rooms.You.Controls.Profiles.CurrentProfile();
     const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
     return {.Classes = mech.Roster,
             .CurrentClass = mech.ClassIndex,
+            .OwnClass = mech.FindClass(profile && !profile->DefaultMech.empty() ? profile->DefaultMech : "Medium"),
             .LoadoutOf = [&mech](const MechClass& each) { return mech.LoadoutMounts(each.Name, mech.LoadoutVariant); },
             .LoadoutVariant = mech.LoadoutVariant,
             .PadPrompts = m_Rooms.Options.PadPrompt || m_Rooms.Input.UsingPad,

@@ -59,7 +59,8 @@ void Hangar::BuildMechs(Widget& list) {
 
 void Hangar::BuildMechCard(Widget& list, int index) {
     const MechClass& mechClass = m_Classes[static_cast<std::size_t>(index)];
-    const bool unlocked = m_Data.IsChassisUnlocked(mechClass.Name, m_State->MissionsCompleted);
+    const bool unlocked =
+        index == m_Info->OwnClass || m_Data.IsChassisUnlocked(mechClass.Name, m_State->MissionsCompleted);
     const char* dim = unlocked ? "hud-dim" : "hint";
     Widget* card = AddCard(list, fmt::format("mech.{}", index));
     card->OnFocus = [this, index] {

@@ -71,6 +71,7 @@ void OptionsMenu::Open(int tab) {
         tab = std::min(tab, kTabs - 1);
         if (tab != m_Tab) m_Message.clear();
         m_Tab = tab;
+        m_BuiltTab = -1;
         m_Options.SetFocus(nullptr);
     }
     m_Pause.SetFocus(nullptr);
@@ -341,7 +342,7 @@ void OptionsMenu::Refresh() {
 void OptionsMenu::RebuildList() {
     Widget* list = m_Options.Find("list");
     if (!list) return;
-    const bool keepsPlace = m_Tab == TabKeybindings && m_Options.GetFocus();
+    const bool keepsPlace = std::exchange(m_BuiltTab, m_Tab) == m_Tab && m_Tab == TabKeybindings;
     m_Conditions.clear();
     list->ClearChildren();
     if (!keepsPlace) list->SetScrollOffset(0);

@@ -186,6 +186,7 @@ private:
     bool m_FromMainMenu = false;
     bool m_Dirty = true; ///< The page has to be built again.
     int m_Tab = 0;
+    int m_BuiltTab = -1;     ///< Whose rows stand in the list.
     std::string m_NextFocus; ///< On the page when it is built again; empty: as before.
     Seen m_Seen;
     std::optional<Seen> m_LoggedPad;

@@ -26,11 +26,8 @@ bool CourseRecords::Load(const std::filesystem::path& path) {
     auto json = ReadJsonFile(path, error);
     if (!json && std::filesystem::exists(path)) {
         // Broken, but the file before it was kept.
-        std::filesystem::path backup = path;
-        backup += ".bak";
-        std::string ignored;
-        json = ReadJsonFile(backup, ignored);
-        if (json) WarnGame("Course records: {} {}: taking {}", Engine::ToUtf8(path), error, Engine::ToUtf8(backup));
+        if (const auto backup = Engine::ReadBackup(path)) json = JsonValue::Parse(*backup);
+        if (json) WarnGame("Course records: {} {}: taking {}.bak", Engine::ToUtf8(path), error, Engine::ToUtf8(path));
     }
     auto records = json ? ReadCourseRecords(*json, &error) : std::nullopt;
     if (records)
@@ -45,8 +42,8 @@ bool CourseRecords::Save(const std::filesystem::path& path) const {
     std::error_code ignored; // the write reports what matters
     std::filesystem::create_directories(path.parent_path(), ignored);
     std::string error;
-    if (const auto old = ReadJsonFile(path, error); !old || !ReadCourseRecords(*old)) Engine::KeepUnreadFile(path);
-    if (Engine::WriteFileAtomic(path, WriteCourseRecords(*this).Dump(), true, &error)) {
+    const auto old = ReadJsonFile(path, error);
+    if (Engine::ReplacePlayerFile(path, WriteCourseRecords(*this).Dump(), old && ReadCourseRecords(*old), &error)) {
         LogGame("Course records saved: {}", Engine::ToUtf8(path));
         return true;
     }

@@ -10,11 +10,10 @@ namespace {
 void BuildBody(benchmark::State& state, const char* name) {
     MechController mech;
     mech.Reset(StandardClass(name), {}, 30);
-    mech.StepDistance = 1;
     GreyboxParts parts;
     for (auto _ : state) {
         parts.clear();
-        BuildGreybox(mech, parts, {});
+        BuildGreybox(mech.State(), parts, {});
         benchmark::DoNotOptimize(parts.data());
     }
 }

@@ -44,13 +44,14 @@ struct Battle {
         Targets.clear();
         for (std::size_t i = 0; i < Mechs.size(); ++i) {
             Mech& mech = *Mechs[i];
-            mech.Controller.SectionBoxes(mech.Boxes);
-            const MechHitboxSet* set = RegisterMechHitboxes(Hitboxes, World, static_cast<int>(i), mech.Controller);
+            mech.Controller.State().SectionBoxes(mech.Boxes);
+            const MechHitboxSet* set =
+                RegisterMechHitboxes(Hitboxes, World, static_cast<int>(i), mech.Controller.State());
             HitTarget& target = Targets.emplace_back();
             target.Id = static_cast<int>(i);
             target.Boxes = mech.Boxes.data();
             target.BoxCount = mech.Boxes.size();
-            target.Heading = mech.Controller.TorsoHeading;
+            target.Heading = mech.Controller.State().TorsoHeading;
             target.Hitboxes = &set->Registration;
         }
         PruneMechHitboxes(Hitboxes);
@@ -112,8 +113,9 @@ void MechHitboxesPosed(benchmark::State& state) {
     Battle battle(21);
     for (auto _ : state) {
         for (auto& mech : battle.Mechs) {
-            mech->Controller.Position.x += 0.1f;
-            mech->Controller.TorsoHeading = Wrap180(mech->Controller.TorsoHeading + 1);
+            DirectX::XMFLOAT3 position = mech->Controller.State().Position;
+            position.x += 0.1f;
+            mech->Controller.CarryTo(position);
         }
         battle.PoseHitboxes();
     }

@@ -32,7 +32,7 @@ void StepMech(benchmark::State& state) {
         power.Update(mech, heat, 1 / 60.0f);
         heat.Update(mech, health, 1 / 60.0f, false);
         mech.Update(1 / 60.0f, {.TurnAxis = 0.2f, .AimYawDelta = 0.1f}, boxes, 1000);
-        mech.SectionBoxes(sections);
+        mech.State().SectionBoxes(sections);
         benchmark::DoNotOptimize(sections);
     }
 }

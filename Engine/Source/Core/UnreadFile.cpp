@@ -27,4 +27,13 @@ bool KeepUnreadFile(const std::filesystem::path& path) {
     }
 }
 
+bool ReplacePlayerFile(const std::filesystem::path& path, std::string_view text, bool wasReadable, std::string* error) {
+    if (!wasReadable) KeepUnreadFile(path);
+    return WriteFileAtomic(path, text, wasReadable, error);
+}
+
+std::optional<std::string> ReadBackup(std::filesystem::path path) {
+    return ReadFile(path += ".bak");
+}
+
 } // namespace Engine

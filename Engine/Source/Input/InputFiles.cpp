@@ -3,6 +3,7 @@
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
+#include "Core/UnreadFile.h"
 
 #include <algorithm>
 #include <array>
@@ -178,10 +179,12 @@ void InputSystem::LoadSavedBindings(const std::filesystem::path& path) {
     const std::optional<std::string> text = ReadFile(path);
     if (!text) return;
     std::string error;
-    const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
+    std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
     if (!root) {
-        Log(LogLevel::Warn, LogCategory::Core, "Ignoring the saved key bindings ({}): {}", ToUtf8(path), error);
-        return;
+        if (const auto backup = ReadBackup(path)) root = JsonValue::Parse(*backup);
+        Log(LogLevel::Warn, LogCategory::Core, "{} the saved key bindings ({}): {}",
+            root ? "Taking the copy from before the last change of" : "Ignoring", ToUtf8(path), error);
+        if (!root) return;
     }
     ApplySavedBindings(*root);
     Log(LogLevel::Info, LogCategory::Core, "Loaded the player's key bindings from {}", ToUtf8(path));

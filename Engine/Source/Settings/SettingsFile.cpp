@@ -10,6 +10,20 @@
 
 namespace Engine {
 
+namespace {
+
+std::optional<JsonValue> ParseSettings(std::string_view text, int& version, std::string& error) {
+    error = "not a JSON object";
+    std::optional<JsonValue> document = JsonValue::Parse(text, &error);
+    if (!document || !document->IsObject()) return std::nullopt;
+    const JsonVersion found = CheckJsonVersion(*document, "settings file", SettingsFile::kVersion, &error);
+    if (!found.Ok) return std::nullopt;
+    version = found.Version;
+    return document;
+}
+
+} // namespace
+
 bool UsesSavedSettings() {
     constexpr std::string_view kFresh[] = {"--capture",  "--capture-ui", "--capture-video",
                                            "--showcase", "--benchmark",  "--default-settings"};
@@ -29,23 +43,17 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
         return false;
     }
     m_SavedText = std::move(*text);
-    m_Unread = true;
 
-    std::string error = "not a JSON object";
-    std::optional<JsonValue> document = JsonValue::Parse(m_SavedText, &error);
-    if (!document || !document->IsObject()) {
-        Log(LogLevel::Warn, LogCategory::Core, "The settings file {} is broken ({}): using the defaults", ToUtf8(path),
-            error);
-        return false;
+    std::string error;
+    std::optional<JsonValue> document = ParseSettings(m_SavedText, m_Version, error);
+    if (!document) {
+        m_Unread = true;
+        std::string ignored;
+        if (const auto backup = ReadBackup(path)) document = ParseSettings(*backup, m_Version, ignored);
+        Log(LogLevel::Warn, LogCategory::Core, "The settings file {} can't be read ({}): using {}", ToUtf8(path), error,
+            document ? "the copy from before its last change" : "the defaults");
+        if (!document) return false;
     }
-    const JsonVersion version = CheckJsonVersion(*document, "settings file", kVersion, &error);
-    if (!version.Ok) {
-        Log(LogLevel::Warn, LogCategory::Core, "The settings file {}: {}: using the defaults", ToUtf8(path), error);
-        return false;
-    }
-
-    m_Unread = false;
-    m_Version = version.Version;
     if (m_Version < kVersion && Migrate) {
         Migrate(*document, m_Version);
         document->Set("version", kVersion);
@@ -64,11 +72,11 @@ std::string SettingsFile::Serialize(const JsonValue& document) {
 }
 
 void SettingsFile::StartSave(std::string text) {
-    if (std::exchange(m_Unread, false)) KeepUnreadFile(m_Path);
     m_SavingText = std::move(text);
-    m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText] {
+    const bool wasReadable = !std::exchange(m_Unread, false);
+    m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText, wasReadable] {
         std::string error;
-        const bool saved = WriteFileAtomic(path, text, true, &error);
+        const bool saved = ReplacePlayerFile(path, text, wasReadable, &error);
         if (saved)
             Log(LogLevel::Info, LogCategory::Core, "Saved settings to {}", ToUtf8(path));
         else

@@ -41,6 +41,19 @@ TEST_F(SettingsFileTest, FallsBackToTheDefaults) {
     EXPECT_TRUE(Load(R"({"version": 3, "window": {}})"));
 }
 
+TEST_F(SettingsFileTest, ABrokenFileCostsOnlyItsLastChange) {
+    ASSERT_TRUE(Load(R"({"version": 3, "volume": 1})"));
+    Settings.Document.Set("volume", 2);
+    Settings.SaveNow();
+    const std::string whole = *ReadFile(File);
+    for (int round = 0; round < 2; ++round) { // the broken half must not take the backup's place either
+        EXPECT_TRUE(Load(whole.substr(0, whole.size() / 2).c_str()));
+        EXPECT_EQ(Settings.Document.Find("volume")->AsInt(), 1);
+        if (round == 0) Settings.SaveNow();
+    }
+    EXPECT_TRUE(std::filesystem::exists(Folder / "Settings.json.unread"));
+}
+
 TEST_F(SettingsFileTest, MigratesOlderVersions) {
     int told = 0;
     Settings.Migrate = [&](JsonValue& document, int version) {

@@ -76,3 +76,11 @@ TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
     EXPECT_TRUE(nextStart.Progress.IsDone(game.Mission->Id));
     EXPECT_EQ(NextMissionToPlay(nextStart.Progress, *nextStart.Data), nextStart.Data->At(2));
 }
+
+TEST(CampaignPlayTest, WhoHidesUntilTheTimeIsUpHasWonNothing) {
+    CampaignGame game(2);
+    MissionState& state = game.Round.Mission.State;
+    state.End(MissionEnd::TimeUp);
+    game.Campaign.RecordResult(game.Round.Mission);
+    EXPECT_FALSE(game.Campaign.Progress.IsDone(game.Mission->Id));
+}

@@ -249,7 +249,7 @@ TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     MissionRun& mission = game.Round.Mission;
     WingmanSquad& squad = game.Round.Wingmen.Squad;
     mission.LaunchMission(true, game.Said);
-    game.Round.You.Mech.PlaceAt(game.Round.You.Mech.Controller.Position, 180); // he looks the other way
+    game.Round.You.Mech.PlaceAt(game.Round.You.Mech.Controller.State().Position, 180); // he looks the other way
     game.Play(5);
     squad.Command(SquadCommand::ToggleFire, {}, -1);
 
