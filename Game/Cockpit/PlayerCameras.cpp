@@ -35,7 +35,7 @@ void PlayerCameras::HoldHatchesOpen(const Battlefield& battlefield) {
         if (fighter.Mech) fighter.Mech->SetHatch(m_HatchesForced);
 }
 
-void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view, const Battlefield& battlefield) {
+void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view, Battlefield& battlefield) {
     MechController& mech = player.Mech.Controller;
     const CockpitDef& cockpit = CockpitFor(mech.State().Class.Name);
     // Another mech, or the same one made whole, has all its cameras.
@@ -61,7 +61,7 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
 
 // ---- Scripted damage ----
 
-void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, const Battlefield& battlefield) {
+void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, Battlefield& battlefield) {
     const std::string& wanted = m_Options.CameraDamage;
     const CockpitCamera* camera = m_Cockpit->FirstMainCamera();
     if (wanted.empty() || !step.Scripted || !step.Playing || !camera) return;
@@ -91,7 +91,7 @@ void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, con
     }
 }
 
-void PlayerCameras::HitHead(float damage, const GameStep& step, const Player& player, const Battlefield& battlefield) {
+void PlayerCameras::HitHead(float damage, const GameStep& step, const Player& player, Battlefield& battlefield) {
     const MechState& mech = player.Mech.Controller.State();
     Hit hit{.Point = mech.Position, .TargetId = kPlayerId, .Section = MechSection::Head};
     for (const SectionBox& box : player.Mech.Boxes)
@@ -99,6 +99,7 @@ void PlayerCameras::HitHead(float damage, const GameStep& step, const Player& pl
     const GroundVector ahead = ForwardOf(mech.TorsoHeading);
     hit.Direction = {-ahead.X, 0, -ahead.Z};
     battlefield.Strike({.Where = hit, .Damage = damage, .From = hit.Point - hit.Direction * 300}, step.Out);
+    battlefield.ShowImpact(ImpactEffect::Explosion, hit.Point);
     LogGame("Cameras: a scripted {:.0f} hit on your head (--camera-damage=hits)", damage);
 }
 

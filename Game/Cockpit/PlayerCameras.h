@@ -22,7 +22,7 @@ public:
     /// Holds every hatch of the battlefield open when the command line says so.
     void HoldHatchesOpen(const Battlefield& battlefield);
     /// After everybody has fought. A camera that the pilot switched to gives way to his own eyes at the open hatch.
-    void Step(const GameStep& step, Player& player, ChaseCamera& view, const Battlefield& battlefield);
+    void Step(const GameStep& step, Player& player, ChaseCamera& view, Battlefield& battlefield);
 
     /// The camera whose picture the player looks at.
     CameraView ViewCamera(const ChaseCamera& view) const;
@@ -40,8 +40,8 @@ public:
     CameraDamageState Damage;
 
 private:
-    void ScriptDamage(const GameStep& step, const Player& player, const Battlefield& battlefield);
-    void HitHead(float damage, const GameStep& step, const Player& player, const Battlefield& battlefield);
+    void ScriptDamage(const GameStep& step, const Player& player, Battlefield& battlefield);
+    void HitHead(float damage, const GameStep& step, const Player& player, Battlefield& battlefield);
     void ReportChanges(const GameStep& step, Player& player);
     void CheckBlasts(std::span<const ShotImpact> impacts, const GameStep& step, const Player& player);
     void MoveHatch(const GameStep& step, Player& player);

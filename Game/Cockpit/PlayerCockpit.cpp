@@ -61,6 +61,7 @@ void PlayerCockpit::PlayBeat(std::string_view beat, const GameStep& step, Player
         int& mode = player.Targeting.Sensors.Mode;
         if (player.IsKyrell()) mode = (mode + 1) % SensorMode::Count;
     } else if (beat == "order") {
+        OrderBeatDue = true;
         GiveOrder(0);
     } else if (beat == "override") {
         m_OverrideLeft = 1.5f;

@@ -54,6 +54,7 @@ public:
     bool HatchWanted = false;  ///< Told by whoever moves the hatch.
     bool CleansLens = false;   ///< Told by whoever cleans the lenses.
     bool HatchBeatDue = false; ///< A scripted run wants the hatch worked.
+    bool OrderBeatDue = false; ///< And the wingmen told to attack.
 
 private:
     void PlayBeat(std::string_view beat, const GameStep& step, Player& player, MechInput& drive);

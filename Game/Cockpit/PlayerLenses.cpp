@@ -45,8 +45,8 @@ void PlayerLenses::Refit(const std::string& unit, const WeatherPreset& weather, 
                 100 * lens->MistCover(), 100 * lens->RainCover(), 100 * lens->FrostCover());
 }
 
-void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield& battlefield,
-                        const Engine::Camera& camera, int maxDrops) {
+void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battlefield, const Engine::Camera& camera,
+                        int maxDrops) {
     const CostMeter::Scope scope(Cost);
     const MechState& mech = player.Mech.Controller.State();
     Refit(mech.Class.Name, battlefield.Weather.Preset(), maxDrops);
@@ -65,7 +65,8 @@ void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield&
                 if (footstep.Strength >= 0.5f) footfalls.push_back(footstep.Position);
     }
     const Engine::InputAction* key = step.Input.FindAction("CleanLens");
-    const bool clean = ScriptMudSplash(step, player, camera, blasts) || (key && key->IsPressed() && !step.Scripted);
+    const bool clean =
+        ScriptMudSplash(step, player, camera, battlefield, blasts) || (key && key->IsPressed() && !step.Scripted);
 
     // Who has switched the effects off still has the glass, and pays for cleaning it.
     const LensWeather& numbers = LoadLensWeather();
@@ -97,7 +98,7 @@ void PlayerLenses::Step(const GameStep& step, Player& player, const Battlefield&
 
 /// True on the steps in which the script wants the lenses cleaned.
 bool PlayerLenses::ScriptMudSplash(const GameStep& step, const Player& player, const Engine::Camera& camera,
-                                   std::vector<LensBlast>& blasts) {
+                                   Battlefield& battlefield, std::vector<LensBlast>& blasts) {
     if (!m_Options.MudSplash || !step.Scripted) return false;
     if (m_SplashStage == 0 && m_Clock >= 1.5f) {
         m_SplashStage = 1;
@@ -106,6 +107,7 @@ bool PlayerLenses::ScriptMudSplash(const GameStep& step, const Player& player, c
             {{camera.Position.x + std::sin(camera.Yaw) * distance, player.Mech.Controller.State().Position.y,
               camera.Position.z + std::cos(camera.Yaw) * distance},
              8});
+        battlefield.ShowImpact(ImpactEffect::Explosion, blasts.back().Position);
         LogGame("Lens: a bazooka round lands {:.0f} m ahead (--mud-splash)", distance);
     } else if ((m_SplashStage == 1 && m_Clock >= 4) || (m_SplashStage == 2 && m_Clock >= 8.5f)) {
         ++m_SplashStage;

@@ -28,7 +28,7 @@ public:
     PlayerLenses(const GameOptions& options, const GameSettings& settings) : m_Options(options), m_Settings(settings) {}
 
     /// After the view has moved. The drops that a lens can hold are the graphics preset's.
-    void Step(const GameStep& step, Player& player, const Battlefield& battlefield, const Engine::Camera& camera,
+    void Step(const GameStep& step, Player& player, Battlefield& battlefield, const Engine::Camera& camera,
               int maxDrops);
     /// Hands the renderer what lies on the view's lens. In a monitor cockpit that is the picture of the main screen,
     /// which stands at a place of the window, in pixels.
@@ -47,7 +47,7 @@ public:
 private:
     void Refit(const std::string& unit, const WeatherPreset& weather, int maxDrops);
     bool ScriptMudSplash(const GameStep& step, const Player& player, const Engine::Camera& camera,
-                         std::vector<LensBlast>& blasts);
+                         Battlefield& battlefield, std::vector<LensBlast>& blasts);
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

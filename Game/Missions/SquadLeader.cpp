@@ -30,6 +30,12 @@ void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, Me
     drive.AimYawDelta = drive.AimPitchDelta = 0;
 }
 
+void OrderAttack(const Player& player, Wingmen& wingmen) {
+    if (wingmen.Squad.Members.empty()) return;
+    const WingmenLeader leader = DescribeLeader(player);
+    wingmen.Squad.Command(SquadCommand::Attack, leader.Mark, leader.LockId);
+}
+
 void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
                    Battlefield& battlefield) {
     const PlayerMech& mech = player.Mech;

@@ -29,13 +29,6 @@ XMFLOAT4X4 ViewProjectionOf(const Engine::Camera& camera, float aspect) {
     return both;
 }
 
-/// Without the screen's frame.
-Rect InsetPicture(const Rect& screen) {
-    const float dx = 0.028f * screen.Width, dy = 0.032f * screen.Height;
-    return {screen.X + dx, screen.Y + dy, std::max(0.0f, screen.Width - 2 * dx),
-            std::max(0.0f, screen.Height - 2 * dy)};
-}
-
 /// The fighter that the player picked, or that his lock holds.
 std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
     const PlayerTargeting& targeting = from.Pilot.Targeting;
@@ -174,7 +167,7 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
     const CameraView camera = from.Cameras.ViewCamera(from.View.Chase);
     if (!lens || from.Pilot.Mech.Controller.State().HatchOpen > 0.02f || camera.State == CameraState::Lost) return;
     const auto draw = [&](const Rect& screen) {
-        DrawLensDrops(context.Draw, InsetPicture(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
+        DrawLensDrops(context.Draw, PictureOf(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
     };
     if (!m_Drawer.OnGlass) {
         if (main.Bound) draw(main.Rect);
@@ -197,8 +190,8 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Conte
 
 Rect CockpitDisplays::MainScreenRect() const {
     const ScreenPlacement& main = m_Layout.front();
-    if (m_Options.FlatScreens) return main.Bound ? InsetPicture(main.Rect) : Rect{};
-    const Rect picture = InsetPicture(main.Panel.Glass);
+    if (m_Options.FlatScreens) return main.Bound ? PictureOf(main.Rect) : Rect{};
+    const Rect picture = PictureOf(main.Panel.Glass);
     float left = m_Width, top = m_Height, right = 0, bottom = 0;
     for (const XMFLOAT2& corner : {XMFLOAT2{picture.X, picture.Y},
                                    {picture.Right(), picture.Y},

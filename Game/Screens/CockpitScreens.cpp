@@ -118,7 +118,7 @@ void DisplayPainter::PaintMainScreen(float power) const {
     if (veil > 0) FillBackground(veil);
     if (!IsUp(MechSystem::Weapons)) return DrawBootText(Draw, Canvas, Readouts, fade);
 
-    DrawCameraStatic(Draw.List(), Canvas, Readouts.ScreenEffect);
+    DrawCameraStatic(Draw.List(), Readouts.ViewLost ? Canvas : PictureOf(Canvas), Readouts.ScreenEffect);
     if (Readouts.ViewLost) {
         const float size = std::clamp(0.09f * Canvas.Height, 14.0f, 54.0f);
         Draw.Text("NO SIGNAL", Canvas.CentreX(), Canvas.CentreY() - 0.8f * size, size, Draw.Named("danger", 0.95f),

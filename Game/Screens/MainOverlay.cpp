@@ -22,12 +22,12 @@ using Engine::UI::Rect;
 
 namespace {
 
+constexpr float kHandHeight = 0.085f; ///< Of the seen area: as far up as the pilot's hands reach into its corners.
 const char* kFacingWords[] = {"FRONT", "SIDE", "REAR"};
 
 /// The screen without its frame, as far as the window shows it.
 Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {
-    const float dx = 0.028f * canvas.Width, dy = 0.032f * canvas.Height;
-    Rect area{canvas.X + dx, canvas.Y + dy, canvas.Width - 2 * dx, canvas.Height - 2 * dy};
+    const Rect area = PictureOf(canvas);
     const std::optional<Rect> window = draw.WindowOnCanvas();
     if (!window) return area;
     const float left = std::max(area.X, window->X), top = std::max(area.Y, window->Y);
@@ -139,6 +139,7 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
     DrawContacts(sight, draw, readouts, size);
     DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
     DrawHeatText(draw, area, readouts, size);
-    DrawTargetTexts({draw, area.X + size, area.Bottom() - 0.3f * size, size, ScreenDrawer::Left}, readouts);
-    DrawDriveTexts({draw, area.Right() - size, area.Bottom() - 0.3f * size, size, ScreenDrawer::Right}, readouts);
+    const float bottom = area.Bottom() - kHandHeight * area.Height;
+    DrawTargetTexts({draw, area.X + size, bottom, size, ScreenDrawer::Left}, readouts);
+    DrawDriveTexts({draw, area.Right() - size, bottom, size, ScreenDrawer::Right}, readouts);
 }

@@ -81,7 +81,8 @@ void DrawMissionDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
                          : mission.Clock < 60 ? "danger"
                                               : "warn"),
               ScreenDrawer::Left, true);
-    draw.Text(readouts.ProfileName, x + w - m, line, std::max(9.0f, f - 2), draw.Named("textDim"), ScreenDrawer::Right);
+    draw.Text(readouts.ProfileName, x + (1 - kHandRoom) * w, line, std::max(9.0f, f - 2), draw.Named("textDim"),
+              ScreenDrawer::Right);
     line += step;
     const auto add = [&](std::string_view text, const char* color) {
         draw.Text(text, x + m, line, small, draw.Named(color));

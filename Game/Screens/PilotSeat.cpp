@@ -9,6 +9,7 @@
 #include "Hud/MissionReadings.h"
 #include "Mech/GameLog.h"
 #include "Missions/Sortie.h"
+#include "Missions/SquadLeader.h"
 
 #include <algorithm>
 #include <utility>
@@ -52,12 +53,12 @@ void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& driv
     Cockpit.CleansLens = Lenses.IsWiping();
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
+    if (std::exchange(Cockpit.OrderBeatDue, false)) OrderAttack(sortie.You, sortie.Wingmen);
     m_BlindSpotTank.CheckBlindSpotTank(step.Dt, sortie.You.Mech.Controller.State(), Cameras.Health,
                                        sortie.Units.Manager);
 }
 
-void PilotSeat::Look(const GameStep& step, Player& player, const Battlefield& battlefield,
-                     Engine::GraphicsPreset preset) {
+void PilotSeat::Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset) {
     Lenses.Step(step, player, battlefield, View.Camera, LensDropBudget(preset));
 }
 

@@ -26,7 +26,7 @@ public:
     PilotSeat(const GameOptions& options, const GameSettings& settings);
 
     void Work(const GameStep& step, Sortie& sortie, const MechInput& drive);
-    void Look(const GameStep& step, Player& player, const Battlefield& battlefield, Engine::GraphicsPreset preset);
+    void Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset);
     /// The instruments lie over the picture, or stand on the cockpit's own screens.
     void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
               const MissionStartPage* startPage = nullptr);

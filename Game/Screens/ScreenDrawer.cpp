@@ -19,6 +19,12 @@ constexpr float kPictureAspect = 16.0f / 9;
 
 } // namespace
 
+Rect PictureOf(const Rect& mainScreen) {
+    const float dx = 0.028f * mainScreen.Width, dy = 0.032f * mainScreen.Height;
+    return {mainScreen.X + dx, mainScreen.Y + dy, std::max(0.0f, mainScreen.Width - 2 * dx),
+            std::max(0.0f, mainScreen.Height - 2 * dy)};
+}
+
 void ScreenDrawer::Begin(Engine::UI::Context& context) {
     m_Context = &context;
     DisplaysDrawn = 0;

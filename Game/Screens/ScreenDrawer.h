@@ -13,6 +13,9 @@ inline constexpr Engine::Color kScreenBackground{0.008f, 0.01f, 0.012f, 1};
 inline constexpr Engine::Color kPanelBackground{0.02f, 0.045f, 0.05f, 0.75f};
 inline constexpr Engine::Color kScaleColor{0.45f, 0.7f, 0.65f, 0.55f};
 
+/// What the main screen shows of the outside: its frame covers the rest.
+Engine::UI::Rect PictureOf(const Engine::UI::Rect& mainScreen);
+
 /// Draws the cockpit's screens. A panel gets one, the rectangle to fill and the frame's readouts, all in pixels:
 ///
 ///     void DrawHeadingTape(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts);

@@ -12,6 +12,9 @@ class StartupState;
 // What each display of a monitor cockpit shows. A panel fills its canvas; the dispatcher has already decided that the
 // display has power and that nothing else is to be seen on it.
 
+/// At the outer edges of the displays on the console, of their width: the pilot's hands on the sticks hide that much.
+constexpr float kHandRoom = 0.16f;
+
 void DrawMainOverlay(ScreenDrawer& draw, const Engine::UI::Rect& canvas, const ScreenReadouts& readouts);
 void DrawHeadingTape(ScreenDrawer& draw, const Engine::UI::Rect& canvas, const ScreenReadouts& readouts);
 void DrawSensorScreen(ScreenDrawer& draw, const Engine::UI::Rect& canvas, const ScreenReadouts& readouts);

@@ -74,9 +74,6 @@ void DrawRounds(ScreenDrawer& draw, const Rect& bar, const WeaponMount& mount) {
     }
 }
 
-/// At the left, of the display's width: the pilot's hand on the stick hides that much.
-constexpr float kHandRoom = 0.16f;
-
 /// Where a weapon's texts stand. The bars get what these leave: letters shrink for them, but on the smallest display
 /// there are none.
 struct WeaponColumns {
