@@ -104,6 +104,20 @@ float DistanceToBox(const XMFLOAT3& point, const Bounds& box) {
     return std::sqrt(x * x + y * y + z * z);
 }
 
+float DistanceToBox(const XMFLOAT3& point, const Bounds& box, const XMFLOAT4X4& m) {
+    const XMFLOAT3 center = TransformBounds(m, box).Center;
+    const XMFLOAT3 way{point.x - center.x, point.y - center.y, point.z - center.z};
+    float squared = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float x = m(axis, 0), y = m(axis, 1), z = m(axis, 2), scale = std::sqrt(x * x + y * y + z * z);
+        if (!(scale > 0)) continue;
+        const float along = std::abs(way.x * x + way.y * y + way.z * z) / scale;
+        const float outside = std::max(0.0f, along - Axis(box.Extent, axis) * scale);
+        squared += outside * outside;
+    }
+    return std::sqrt(squared);
+}
+
 // ---- The tree ----------------------------------------------------------------------------------------------------
 
 void StaticItemTree::Clear() {

@@ -31,6 +31,8 @@ Bounds PosedBounds(Bounds box);
 float MaxScale(const DirectX::XMFLOAT4X4& world);
 /// 0 inside the box.
 float DistanceToBox(const DirectX::XMFLOAT3& point, const Bounds& box);
+/// To a box that a matrix turns, scales and places, not to the larger upright one around it.
+float DistanceToBox(const DirectX::XMFLOAT3& point, const Bounds& box, const DirectX::XMFLOAT4X4& world);
 
 /// A run of places in the tree's order, and whether all of its items lie wholly inside the frustum.
 struct ItemRange {

@@ -18,6 +18,7 @@ constexpr int kChunk = 512;
 constexpr std::size_t kRefreshedItems = 1024;
 constexpr std::uint32_t kInsideBit = 1u << 31; ///< Marks candidates that need no test.
 constexpr double kFadeSeconds = 0.25;
+constexpr float kNear = 4; ///< Metres within which things cover so much of the picture that their order counts.
 constexpr float kHysteresis = 0.1f; ///< Share of the error threshold that keeps a level from flickering.
 
 } // namespace
@@ -153,9 +154,11 @@ void SceneCulling::CullItem(const SceneView& view, std::uint32_t index, const Bo
     draw.Extent = box.Extent;
     draw.Item = index;
     draw.Flags = m_Context.ItemFlags(item);
+    // In a cabin the upright boxes of all walls hold the eye: there only the true order saves shading.
+    const float order = distance < kNear ? DistanceToBox(view.CameraPosition, mesh.Box, item.World) : distance;
     // Positive floats sort like their bits.
     draw.SortKey = std::uint64_t{draw.Flags & kItemAlphaTested} << 63 |
-                   std::uint64_t{std::bit_cast<std::uint32_t>(distance)} << 32 | index;
+                   std::uint64_t{std::bit_cast<std::uint32_t>(order)} << 32 | index;
     const auto add = [&](std::uint32_t level, std::uint32_t fade) {
         draw.Mesh = level == 0 || mesh.Lods.empty() ? static_cast<std::uint32_t>(item.Mesh) : mesh.Lods[level - 1].Mesh;
         if (!m_Context.Meshes.IsValid(draw.Mesh)) draw.Mesh = static_cast<std::uint32_t>(item.Mesh);

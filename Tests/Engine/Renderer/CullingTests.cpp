@@ -56,5 +56,14 @@ TEST(Bounds, FollowTheirTransform) {
     EXPECT_NEAR(DistanceToBox({10, 3.5f, -2}, box), 3, 1e-5f);
 }
 
+TEST(Bounds, TellHowFarATurnedWallIs) {
+    const Bounds cube{{}, {0.5f, 0.5f, 0.5f}};
+    XMFLOAT4X4 wall;
+    XMStoreFloat4x4(&wall, XMMatrixScaling(2, 2, 0.1f) * XMMatrixTranslation(0, 0, 1) * XMMatrixRotationY(XM_PIDIV4) *
+                               XMMatrixTranslation(7, 0, 0));
+    EXPECT_EQ(DistanceToBox({7, 0, 0.1f}, TransformBounds(wall, cube)), 0) << "its upright box holds the point";
+    EXPECT_NEAR(DistanceToBox({7, 0, 0}, cube, wall), 0.95f, 1e-5f);
+}
+
 } // namespace
 } // namespace Engine::RendererDetail
