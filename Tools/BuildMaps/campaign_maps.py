@@ -281,7 +281,6 @@ def white_on_white():
         sea.container("Convoy trailer", x, -84, True, OLIVE)
         sea.decor("Tractor", x + 9, -84, (4, 3.2, 2.6), (0.1, 0.12, 0.14))
         sea.decor("Tractor light", x + 11, -84, (0.2, 0.5, 2), YELLOW, 1.4, emission=4)
-    sea.units("greyline", ("Tank 1", -120, -86, EAST), ("Tank 2", -110, -112, EAST))
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
     sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST))
