@@ -299,17 +299,17 @@ void Benchmark::DrawLadder() const {
 void Benchmark::DrawReportButtons() {
     const ImVec2 size{std::min(Scaled(220), ImGui::GetContentRegionAvail().x / 4 - ImGui::GetStyle().ItemSpacing.x), 0};
     ImGui::BeginDisabled(m_Folder.empty());
-    if (ImGui::Button("Open report folder", size)) Platform::OpenWithSystem(ToUtf8(m_Folder));
+    if (ChoiceButton("Open report folder", size)) Platform::OpenWithSystem(ToUtf8(m_Folder));
     ImGui::EndDisabled();
     ImGui::SameLine();
-    if (ImGui::Button("Copy summary", size)) {
+    if (ChoiceButton("Copy summary", size)) {
         Platform::SetClipboardText(BenchmarkSummary(m_Results));
         m_Status = "Summary copied (Markdown) - paste it into an issue.";
     }
     ImGui::SameLine();
-    const bool isAgain = ImGui::Button("Run again", size);
+    const bool isAgain = ChoiceButton("Run again", size);
     ImGui::SameLine();
-    const bool isLeft = ImGui::Button(m_QuitsWhenDone ? "Exit" : "Back to menu", size);
+    const bool isLeft = ChoiceButton(m_QuitsWhenDone ? "Exit" : "Back to menu", size);
     if (isAgain)
         RunAgain();
     else if (isLeft || (m_CloseTime && *m_CloseTime <= 0))

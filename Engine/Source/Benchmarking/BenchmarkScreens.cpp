@@ -88,10 +88,10 @@ void Benchmark::DrawSetup() {
     const int runs = CountRuns(m_Preset, m_Tests, m_Selected);
     Text(fmt::format("{} runs, about {}", runs, FormatDuration(SecondsOfRun(m_Preset) * static_cast<float>(runs))));
     ImGui::BeginDisabled(runs == 0);
-    const bool isStarted = ImGui::Button("Start", {Scaled(200), button});
+    const bool isStarted = ChoiceButton("Start", {Scaled(200), button});
     ImGui::EndDisabled();
     ImGui::SameLine();
-    const bool isLeft = ImGui::Button(m_QuitsWhenDone ? "Quit" : "Back", {Scaled(200), button});
+    const bool isLeft = ChoiceButton(m_QuitsWhenDone ? "Quit" : "Back", {Scaled(200), button});
     ImGui::End();
 
     if (isStarted) {

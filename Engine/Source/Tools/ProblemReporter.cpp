@@ -44,7 +44,7 @@ bool IsWebAddress(const std::string& text) {
 }
 
 void DrawAddress(const std::string& address) {
-    if (IsWebAddress(address) && ImGui::Button("Open in browser")) Platform::OpenWithSystem(address);
+    if (IsWebAddress(address) && ChoiceButton("Open in browser")) Platform::OpenWithSystem(address);
 }
 
 } // namespace
@@ -118,7 +118,7 @@ void ProblemReporter::DrawCrashPrompt() {
                             "the game.",
                             m_Crash->CrashDump.empty() ? "" : " and crash dump"));
     ImGui::Spacing();
-    if (ImGui::Button("Report it")) {
+    if (ChoiceButton("Report it")) {
         const std::string reason = UserNameMask().Apply(m_Crash->Reason);
         Begin(m_Crash->Crashed ? 1 : 0);
         std::array<char, 101> title;
@@ -163,10 +163,10 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
     if (!m_Message.empty()) WrappedText(kWarningText, m_Message);
     const bool hasTitle = m_Title[0] != 0;
     ImGui::BeginDisabled(!hasTitle);
-    if (ImGui::Button("Save report")) Save(renderer, settings);
+    if (ChoiceButton("Save report")) Save(renderer, settings);
     ImGui::EndDisabled();
     ImGui::SameLine();
-    if (ImGui::Button("Cancel")) {
+    if (ChoiceButton("Cancel")) {
         Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
         std::error_code ignored;
         std::filesystem::remove_all(m_Folder, ignored); // who reports nothing leaves no picture of his game behind
@@ -268,12 +268,12 @@ void ProblemReporter::DrawResult() {
     }
 
     ImGui::Spacing();
-    if (ImGui::Button("Open folder")) Platform::OpenWithSystem(ToUtf8(m_Folder));
+    if (ChoiceButton("Open folder")) Platform::OpenWithSystem(ToUtf8(m_Folder));
     ImGui::SameLine();
-    if (ImGui::Button("Copy the file's path")) Platform::SetClipboardText(ToUtf8(file));
+    if (ChoiceButton("Copy the file's path")) Platform::SetClipboardText(ToUtf8(file));
     if (!m_UploadProgram.empty() && m_Address.empty()) {
         ImGui::SameLine();
-        if (ImGui::Button(m_State == State::Failed ? "Retry" : "Create an issue")) StartUpload();
+        if (ChoiceButton(m_State == State::Failed ? "Retry" : "Create an issue")) StartUpload();
     }
     ImGui::SameLine();
     if (DismissButton("Close")) Close();

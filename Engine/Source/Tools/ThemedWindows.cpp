@@ -177,8 +177,13 @@ void BeginDialog(const char* name, float width) {
     Text(std::string(caption.substr(0, caption.find("##"))));
 }
 
+bool ChoiceButton(const char* label, const ImVec2& size) {
+    const bool pressed = ImGui::Button(label, size);
+    return pressed || (ImGui::IsItemFocused() && ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Enter), false));
+}
+
 bool DismissButton(const char* label) {
-    return ImGui::Button(label) || ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false) ||
+    return ChoiceButton(label) || ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false) ||
            ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
 }
 

@@ -57,7 +57,9 @@ void SeparatorText(const char* text, const ImVec4& colour = kDimText);
 /// Opens a window in the middle of the dimmed screen, to be closed with ImGui::End. Its width is in layout units, its
 /// height follows from what is in it. The caption is the name up to "##".
 void BeginDialog(const char* name, float width);
-/// A button that the key or pad button for "back" presses too.
+/// A button that Enter presses too while it has the focus, as in the menus.
+bool ChoiceButton(const char* label, const ImVec2& size = {});
+/// The same for one that the key or pad button for "back" presses from anywhere.
 bool DismissButton(const char* label);
 
 } // namespace Engine
