@@ -106,14 +106,16 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     const std::string map = mission.MapExists() ? mission.Map : std::string(kProvingGround);
     LogGame("Campaign: {}mission {:02} {} on {}", mission.Stub ? "stub " : "", mission.Number, mission.Title, map);
     m_Lobby.Finish();
-    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You))
-        SwitchControlProfile(*profile, false);
+    const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You);
+    if (profile) SwitchControlProfile(*profile, false);
     m_Menus.Campaign.Begin(mission, m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
     m_Seat.Overlay.Banner = m_Menus.Campaign.Banner;
     m_Sortie.LoadMap(map);
     StartOnMap();
     if (!m_Sortie.Enemies.IsActive()) SpawnEnemy({});
     BeginPlay();
+    // Not the keys that he is used to: he had better know.
+    if (profile) Say("Controls: " + m_Sortie.You.Controls.Profiles.CurrentProfile()->DisplayName);
 }
 
 void TarvekApp::ReturnToMainMenu() {
