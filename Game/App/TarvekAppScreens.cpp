@@ -97,6 +97,11 @@ bool TarvekApp::UpdateBriefing(const GameStep& step) {
     const MissionBriefing::Outcome outcome =
         m_Briefing.Update(step, m_Sortie, m_Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());
     if (outcome != MissionBriefing::Outcome::StaysOpen) CaptureMouse();
+    // A campaign mission may take other keys than the player is used to: he had better know when it starts.
+    const ControlProfile* profile = m_Sortie.You.Controls.Profiles.CurrentProfile();
+    if (m_Menus.Campaign.Running && outcome == MissionBriefing::Outcome::Closed && !step.Out.Status.empty() &&
+        profile && profile->Id != m_GameSettings.ControlProfile)
+        step.Out.Status += "   Controls: " + profile->DisplayName;
     if (outcome == MissionBriefing::Outcome::MissionOver && m_Menus.Campaign.Running) ReturnToMainMenu();
     PassOn(step.Out);
     return true;
@@ -106,16 +111,14 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     const std::string map = mission.MapExists() ? mission.Map : std::string(kProvingGround);
     LogGame("Campaign: {}mission {:02} {} on {}", mission.Stub ? "stub " : "", mission.Number, mission.Title, map);
     m_Lobby.Finish();
-    const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You);
-    if (profile) SwitchControlProfile(*profile, false);
+    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You))
+        SwitchControlProfile(*profile, false);
     m_Menus.Campaign.Begin(mission, m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
     m_Seat.Overlay.Banner = m_Menus.Campaign.Banner;
     m_Sortie.LoadMap(map);
     StartOnMap();
     if (!m_Sortie.Enemies.IsActive()) SpawnEnemy({});
     BeginPlay();
-    // Not the keys that he is used to: he had better know.
-    if (profile) Say("Controls: " + m_Sortie.You.Controls.Profiles.CurrentProfile()->DisplayName);
 }
 
 void TarvekApp::ReturnToMainMenu() {

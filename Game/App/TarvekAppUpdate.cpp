@@ -171,6 +171,7 @@ void TarvekApp::UpdateControls(const GameStep& step) {
         while (next != profiles.Current && !campaign.Allows(profiles.Profiles[static_cast<std::size_t>(next)]))
             next = profiles.NextAvailable(next);
         SwitchControlProfile(next, !campaign.Running);
+        if (campaign.Running) Say("Controls: " + profiles.CurrentProfile()->DisplayName);
     }
 }
 
@@ -221,7 +222,7 @@ void TarvekApp::UpdateView(const GameStep& step) {
     FollowCamera(step.Dt, m_Seat.View.Camera);
     you.LookAround(step, field);
     m_Sortie.UpdateProvingGround(step);
-    if (m_Input.GetAction("ProvingGround").IsPressed()) {
+    if (m_Input.GetAction("ProvingGround").IsPressed() && !m_Menus.Campaign.Running) {
         m_Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : kProvingGround); // from one to the other
         StartOnMap();
     }

@@ -15,7 +15,7 @@ void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
                                                           : isFirst     ? " (stub: destroy the enemy mechs)"
                                                                         : " (stub)")});
     }
-    plan.Objectives.push_back({"survive", "Survive until the timer runs out"});
+    plan.Objectives.push_back({"survive", mission.Stub ? "Survive until the timer runs out" : "Bring your mech home"});
 }
 
 std::string StubMissionBanner(const CampaignMission& mission) {

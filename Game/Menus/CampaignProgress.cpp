@@ -19,7 +19,6 @@ std::optional<CampaignProgress> ParseProgress(const std::string& text, std::stri
     return json ? CampaignProgress::FromJson(*json, &error) : std::nullopt;
 }
 
-/// What the file held before it was last written.
 JsonValue WriteRecord(const CampaignMissionRecord& record) {
     JsonValue object = JsonValue::MakeObject();
     object.Set("done", record.Done);

@@ -126,7 +126,10 @@ void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
     const ControlProfileList& profiles = m_Rooms.You.Controls.Profiles;
     if (asked.Profile && *asked.Profile < static_cast<int>(m_OfferedProfiles.size())) {
         const int index = m_OfferedProfiles[static_cast<std::size_t>(*asked.Profile)];
-        if (index != profiles.Current) out.Profile = index;
+        // In a campaign mission the one in use need not be the one that was chosen.
+        if (index != profiles.Current ||
+            profiles.Profiles[static_cast<std::size_t>(index)].Id != settings.ControlProfile)
+            out.Profile = index;
     }
     if (asked.Preset) {
         m_Rooms.Presets.Select(settings.Graphics, settings.Render, *asked.Preset);

@@ -88,7 +88,7 @@ void Hangar::BuildMechCard(Widget& list, int index) {
         cameras.Draw(context, rect);
     };
     AddText(*card, DescribeCockpitCameras(mechClass), dim);
-    const std::string_view rule = m_Data.ChassisRuleText(mechClass.Name);
+    const std::string_view rule = index == m_Info->OwnClass ? "From the start" : m_Data.ChassisRuleText(mechClass.Name);
     AddText(*card, unlocked ? std::string(rule) : fmt::format("Locked · {} · not yet", rule), "hint");
 }
 

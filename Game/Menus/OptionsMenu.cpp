@@ -125,6 +125,7 @@ void OptionsMenu::BindPause(Screen& screen) {
     });
     OnClick(screen, "options", [this] {
         m_InOptions = m_Dirty = true;
+        m_BuiltTab = -1;
         m_Options.SetFocus(nullptr);
     });
     OnClick(screen, "report", [this] { m_Requests.ReportProblem = true; });

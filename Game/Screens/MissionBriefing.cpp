@@ -70,7 +70,8 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
                                                       .DebriefLines = debrief,
                                                       .Density = mission.HalvorneDensity(),
                                                       .Timer = mission.State.TimeLeft,
-                                                      .Objectives = mission.State.Progress});
+                                                      .Objectives = mission.State.Progress,
+                                                      .CanRestart = !mission.FillPlan});
     look.reset();
     if (asked.SavePlan)
         m_Screen.Map.Status = mission.SavePlan()

@@ -132,7 +132,8 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
         if (note.X > context.ViewWidth / 2) top = note.Bottom();
     if (!player.IsKyrell() && m_Settings.Options.Hud.Hints)
         m_Notes.push_back(PlayOverlay::DrawHints(step, player, m_TimelyActions, context));
-    m_Notes.push_back(PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, context));
+    if (!sortie.Mission.FillPlan) // a story has no use for the range's books and keys
+        m_Notes.push_back(PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, context));
     const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.push_back(DrawCourseHud({.Triggers = sortie.Course.Triggers,
                                      .Runner = sortie.Course.Runner,

@@ -73,8 +73,7 @@ std::string SettingsFile::Serialize(const JsonValue& document) {
 
 void SettingsFile::StartSave(std::string text) {
     m_SavingText = std::move(text);
-    const bool wasReadable = !std::exchange(m_Unread, false);
-    m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText, wasReadable] {
+    m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText, wasReadable = !m_Unread] {
         std::string error;
         const bool saved = ReplacePlayerFile(path, text, wasReadable, &error);
         if (saved)
@@ -86,7 +85,9 @@ void SettingsFile::StartSave(std::string text) {
 }
 
 void SettingsFile::FinishSave() {
-    if (m_Save.valid() && m_Save.get()) m_SavedText = std::move(m_SavingText);
+    if (!m_Save.valid() || !m_Save.get()) return;
+    m_SavedText = std::move(m_SavingText);
+    m_Unread = false;
 }
 
 void SettingsFile::SavePeriodically(float elapsed, float delay) {
