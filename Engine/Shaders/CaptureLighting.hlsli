@@ -3,6 +3,7 @@
 
 // How surfaces look to probes and to cameras beside the main one: matt, with the light that reaches them.
 
+#include "Ground.hlsli"
 #include "Surroundings.hlsli"
 
 struct CaptureVertex {
@@ -28,6 +29,19 @@ CaptureOutput PlaceVertex(CaptureVertex input) {
     output.Uv = input.Uv;
     output.Position = 0;
     return output;
+}
+
+// The colour with the weather on it: probes and monitors see the same snow and puddles as the pilot.
+float3 WeatheredColor(CaptureOutput input, Surface surface, float3 color, float3 normal, inout float roughness) {
+    if (!IsGround(surface)) return color;
+    DecalTarget target;
+    target.Albedo = color;
+    target.Emission = 0;
+    target.Normal = normal;
+    target.Roughness = roughness;
+    ApplyGround(surface, input.World, normal, target);
+    roughness = target.Roughness;
+    return target.Albedo;
 }
 
 // The light that leaves a surface in all directions; `around` is what reaches it from all sides.

@@ -21,5 +21,7 @@ float4 PSCapture(CaptureOutput input, bool frontFace : SV_IsFrontFace) : SV_Targ
     if (surface.AlphaCutoff > 0 && base.a < surface.AlphaCutoff) discard;
     if (!frontFace && !(FadeLevel & 1)) return float4(0, 0, 0, -1);
     const float3 normal = normalize(input.Normal) * (frontFace ? 1 : -1);
-    return float4(MattLight(input, surface, base.rgb, normal, AmbientLight(normal) * kAroundShare), 1);
+    float roughness = 1;
+    const float3 color = WeatheredColor(input, surface, base.rgb, normal, roughness);
+    return float4(MattLight(input, surface, color, normal, AmbientLight(normal) * kAroundShare), 1);
 }

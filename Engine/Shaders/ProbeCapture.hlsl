@@ -14,14 +14,16 @@ float4 PSCapture(CaptureOutput input, bool frontFace : SV_IsFrontFace) : SV_Targ
     const float4 base = BaseColor(surface, input.Uv);
     if (surface.AlphaCutoff > 0 && base.a < surface.AlphaCutoff) discard;
     const float3 normal = normalize(input.Normal) * (frontFace ? 1 : -1);
-    float3 light = MattLight(input, surface, base.rgb, normal, AmbientAt(input.World, normal));
+    float roughness = surface.Roughness;
+    const float3 color = WeatheredColor(input, surface, base.rgb, normal, roughness);
+    float3 light = MattLight(input, surface, color, normal, AmbientAt(input.World, normal));
 
     // What this surface mirrors itself, as the probe saw it last.
     LitPoint p;
     p.Position = input.World;
     p.Normal = normal;
     p.ToEye = normalize(CameraPosition - input.World);
-    p.Roughness = surface.Roughness;
+    p.Roughness = roughness;
     p.Reflectance = surface.HasMaterial > 0 ? lerp(0.04, base.rgb, surface.Metallic) : surface.Reflectivity;
     light += EnvironmentReflectance(p) * MirroredSurroundings(p);
     const float3 offset = input.World - CameraPosition;

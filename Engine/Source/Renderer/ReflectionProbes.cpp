@@ -93,8 +93,9 @@ void ReflectionProbePass::Prepare(const SceneView& view, FrameContext& frame, Fr
 
     TraceScope scope("Reflection probes");
     FitCubes();
-    const bool relit = probes.Light.Update(DescribeLight(view, constants.SunDirection));
-    probes.Planner.MarkStale(relit || std::exchange(m_Irradiance.HasNewLight, false), !probes.Settling.IsSettling());
+    const bool bounced = std::exchange(m_Irradiance.HasNewLight, false);
+    const bool relit = probes.Light.Update(DescribeLight(view, constants.SunDirection)) || bounced;
+    probes.Planner.MarkStale(relit, !probes.Settling.IsSettling());
     probes.Planner.Select(view.ReflectionProbes, view.CameraPosition);
     const std::uint32_t budget =
         std::clamp(m_Context.Settings.ReflectionProbes.CapturesPerFrame, 1u, ReflectionProbes::kMostCaptures);
