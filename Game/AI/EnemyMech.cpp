@@ -66,7 +66,9 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
         Cockpit->Update(dt, Controller, Health, Orders.OpenHatch);
         Cameras = Cockpit->Report(Controller.State());
     }
-    Orders = Pilot.Think(dt, {Controller.State(), Health, Heat, Weapons, Power, &Claw, collider, Cockpit.get()}, world);
+    // Only the first of a squad grabs; the others strike with what they have.
+    const ClawGrab* claw = Id == kFirstEnemyId ? &Claw : nullptr;
+    Orders = Pilot.Think(dt, {Controller.State(), Health, Heat, Weapons, Power, claw, collider, Cockpit.get()}, world);
     PilotMs = MillisecondsSince(start);
 
     if (Orders.Power) Power.Request(*Orders.Power);

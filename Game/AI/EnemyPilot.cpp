@@ -127,7 +127,8 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
 
 void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
     const bool holdsCover = Tuning.Stance && Cover.Covered && State == PilotState::Engage && Foe.Seen;
-    const float slack = holdsCover ? now.Self.Mech.Class.TorsoTwistRange / 2 + 10 : 60;
+    const float slack = holdsCover ? now.Self.Mech.Class.TorsoTwistRange / 2 + 10
+                                   : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
 }

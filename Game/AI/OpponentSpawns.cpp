@@ -41,6 +41,7 @@ void Opponents::Prepare(EnemyMech& mech, const std::string& faction, const MechC
 }
 
 void Opponents::Clear(Battlefield& battlefield) {
+    if (Lead.Claw.IsHolding()) Lead.Claw.Drop(battlefield.GrabTargets(Lead.Id), &battlefield.World.Physics);
     battlefield.Leave(*this);
     Lead.Alive = false;
     battlefield.Colliders.Remove(battlefield.World.Collision, Lead.Id);

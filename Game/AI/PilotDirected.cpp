@@ -53,6 +53,16 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));
         return;
     }
+    // An order to go far away counts in a fight too: he fires on the way.
+    constexpr float kFarPost = 60;
+    if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > kFarPost) {
+        GoToPost(now);
+        if (Legs.Active) {
+            Cover.Covered = false;
+            become(PilotState::Advance, "to its post, fighting on the way");
+            return;
+        }
+    }
     if (Engaging) {
         if (State == PilotState::SeekCover) {
             if (Legs.Active) return;

@@ -101,8 +101,9 @@ bool PilotLegs::GoRound(const PilotFrame& now, const PilotFoe& foe, float side) 
         from = point;
         return true;
     };
-    while (angle < tuning.FlankDegrees - 1) {
-        angle = std::min(angle + 30, tuning.FlankDegrees);
+    const float behind = std::min(tuning.FlankDegrees, 180.0f);
+    while (angle < behind - 1) {
+        angle = std::min(angle + 30, behind);
         if (!addLeg(front + side * angle) && !addLeg(front + side * (angle + 10)) &&
             !addLeg(front + side * (angle - 10)))
             return false;

@@ -62,7 +62,10 @@ TEST(SortieTest, NobodyStaysOnTheListWhoIsGone) {
 TEST(SortieTest, TheSameFightEndsTheSame) {
     const auto fight = [] {
         ScriptedGame game{OnProvingGround("KF-Modern", 3)};
+        game.Step();
+        game.Round.Mission.LaunchMission(true, game.Said);
         game.Play(40);
+        EXPECT_TRUE(game.Round.Enemies.Lead.Pilot.Foe.Known);
         return Describe(game.Round);
     };
     const std::vector<float> once = fight();
@@ -230,7 +233,6 @@ TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
     EXPECT_EQ(smoke(), 0u);
     EXPECT_EQ(enemy.Controller.State().Slump, 0);
 }
-
 
 TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
