@@ -85,7 +85,7 @@ void CourseRun::PlaceAtStation(bool toSpawnOtherwise) {
     if (number < 2 || number > Runner.StationCount()) {
         if (number > Runner.StationCount())
             WarnGame("--station={}: the course has {} stations", number, Runner.StationCount());
-        if (toSpawnOtherwise) mech.PlaceAt(world.Spawn, world.SpawnHeading);
+        if (toSpawnOtherwise) mech.PlaceAtSpawn(m_Rooms.Field.World);
         return;
     }
 

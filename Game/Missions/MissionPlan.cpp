@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Core/Paths.h"
+#include "Core/UnreadFile.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 #include "Missions/MissionText.h"
@@ -157,7 +158,9 @@ bool SaveMissionPlan(const MissionPlan& plan, const std::filesystem::path& path)
     std::error_code ignored; // the write reports what matters
     std::filesystem::create_directories(path.parent_path(), ignored);
     std::string error;
-    if (Engine::WriteFileAtomic(path, WriteMissionPlan(plan).Dump() + "\n", true, &error)) {
+    const auto old = Engine::ReadFile(path);
+    const bool wasReadable = !old || JsonValue::Parse(*old);
+    if (Engine::ReplacePlayerFile(path, WriteMissionPlan(plan).Dump() + "\n", wasReadable, &error)) {
         LogGame("Mission plan saved: {}", Engine::ToUtf8(path));
         return true;
     }
@@ -169,10 +172,12 @@ std::optional<MissionPlan> LoadMissionPlan(const std::filesystem::path& path) {
     const auto text = Engine::ReadFile(path);
     if (!text) return std::nullopt;
     std::string error;
-    const auto json = JsonValue::Parse(*text, &error);
+    auto json = JsonValue::Parse(*text, &error);
     if (!json) {
-        WarnGame("Mission plan: {} isn't valid JSON: {}", Engine::ToUtf8(path), error);
-        return std::nullopt;
+        if (const auto backup = Engine::ReadBackup(path)) json = JsonValue::Parse(*backup);
+        WarnGame("Mission plan: {} isn't valid JSON: {}{}", Engine::ToUtf8(path), error,
+                 json ? ": taking the copy from before its last change" : "");
+        if (!json) return std::nullopt;
     }
     auto plan = ReadMissionPlan(*json);
     if (plan) LogGame("Mission plan loaded: {} ({} teams)", Engine::ToUtf8(path), plan->Teams.size());

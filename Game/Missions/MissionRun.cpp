@@ -102,6 +102,7 @@ void MissionRun::StartMission(Feedback& out) {
     m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
     m_Rooms.Wingmen.Lost = 0;
     m_Rooms.Enemies.Kills.clear();
+    m_Rooms.Units.Kills.clear();
     for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.ResetForMission();
     Sightings.Clear();
     ResetRoutes();

@@ -66,7 +66,13 @@ void Sortie::SpawnEnemy(const Opponents::SpawnRequest& request, Feedback& out) {
     GatherFighters();
 }
 
+/// Whoever has lost his mech isn't any more.
+bool Sortie::IsOnCourse() const {
+    return Course.IsActive() && Course.Runner.State != CourseRunnerState::Finished && !You.Mech.Health.IsDestroyed();
+}
+
 void Sortie::ToggleEnemy(Feedback& out) {
+    if (IsOnCourse()) return out.Say("Enemy mech: it comes and goes with the course");
     You.Claw.Drop(Field);
     Enemies.Toggle(You.Mech.Roster, Field, out);
 }
@@ -78,8 +84,7 @@ void Sortie::UpdateProvingGround(const GameStep& step) {
 
 /// Everybody is whole again, and what has ended begins anew. Who is on a course or a mission has to earn his repairs.
 void Sortie::RepairEverybody(Feedback& out) {
-    const bool onCourse = Course.IsActive() && Course.Runner.State != CourseRunnerState::Finished;
-    if (onCourse || Mission.State.State == MissionPhase::Running)
+    if (IsOnCourse() || Mission.State.State == MissionPhase::Running)
         return out.Say("Repair: use a repair station (F7 is a dev key in a course or mission)");
 
     Range.RepairDummies();
@@ -92,6 +97,7 @@ void Sortie::RepairEverybody(Feedback& out) {
     if (leader.Tuning) Wingmen.Squad.Reset(leader.State, &Field.Navmesh, *leader.Tuning);
     for (const auto& unit : Units.Manager.Units) unit->Reset();
     StartCourse(out);
+    if (Course.IsActive()) Course.PlaceAtStation(true);
     out.Say(hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired",
             2);
 }

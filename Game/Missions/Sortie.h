@@ -33,6 +33,7 @@ public:
     void SpawnEnemy(const Opponents::SpawnRequest& request, Feedback& out);
     /// Brings the enemy, or sends him away.
     void ToggleEnemy(Feedback& out);
+    bool IsOnCourse() const;
     /// The keys of the proving ground.
     void UpdateProvingGround(const GameStep& step);
     /// Everybody enters the battlefield's list.
