@@ -25,6 +25,10 @@ public:
             Report("no waypoint '{}' for its start gate", s.StartGate);
         if (!s.EndGate.empty() && !Has(s.EndGate, TriggerKind::Gate))
             Report("no waypoint '{}' for its end gate", s.EndGate);
+        for (const std::string& gate : {s.StartGate, s.EndGate})
+            if (const int zone = gate.empty() ? -1 : m_Triggers.Find(gate, TriggerKind::Gate);
+                zone >= 0 && m_Triggers.Zones()[static_cast<std::size_t>(zone)].GateNumber < 0)
+                Report("its gate '{}' has no number", gate);
         if (s.EndGate.empty() && s.Objectives.empty() && !(s.TimeLimit > 0))
             Report("no end gate, no objectives and no time limit: it would never end");
     }

@@ -63,6 +63,11 @@ void MissionRun::LoadPlan(const std::string& map) {
     if (Plan.Map != map) Plan = fresh;
     if (Plan.Teams.size() < 2) Plan.EnsureTeam(1).Name = "Enemy team";
 
+    // Goals that nobody chose follow the map: a plan that was kept without an enemy would let nobody win against one.
+    const MissionPlan other = DefaultMissionPlan(map, world.Spawn, world.SpawnHeading, !HasEnemies(), world.HalfExtent);
+    if (Plan.Objectives == other.Objectives) Plan.Objectives = fresh.Objectives;
+    if (Plan.Orders == other.Orders) Plan.Orders = fresh.Orders;
+
     // A course's objective can't be met without the course.
     std::erase_if(Plan.Objectives, [](const MissionObjective& objective) { return objective.Kind == "course"; });
     if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;

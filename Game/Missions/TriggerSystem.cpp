@@ -59,6 +59,7 @@ int TriggerSystem::Find(std::string_view name, std::optional<TriggerKind> kind) 
 }
 
 int TriggerSystem::FindGate(int number) const {
+    if (number < 0) return -1; // gates without a number are no part of the way
     const auto found = std::find_if(m_Zones.begin(), m_Zones.end(), [&](const TriggerZone& zone) {
         return zone.Kind == TriggerKind::Gate && zone.GateNumber == number;
     });

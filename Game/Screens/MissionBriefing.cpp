@@ -59,7 +59,11 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     MissionRun& mission = sortie.Mission;
     Place(step, sortie, seat, context);
     const BriefingMode mode = m_Screen.Map.Mode;
-    const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
+    std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
+    if (mode == BriefingMode::Debrief && sortie.Course.Runner.State == CourseRunnerState::Finished) {
+        const std::vector<std::string> course = CourseDebriefLines(sortie.Course.Runner);
+        debrief.insert(debrief.begin(), course.begin(), course.end());
+    }
     const std::vector<MapSighting> sightings = mode == BriefingMode::Map
                                                    ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
                                                    : std::vector<MapSighting>();
