@@ -414,17 +414,21 @@ void GameWorld::AppendSurroundings(Engine::SceneView& view) const {
     Engine::SceneProbes::Gather(Scene, view.ReflectionProbes);
     if (view.ReflectionProbes.empty()) {
         Engine::ReflectionProbe& probe = view.ReflectionProbes.emplace_back();
-        probe.Id = 1;
         probe.Center = {Spawn.x, 10, Spawn.z};
         probe.Extents = {60, 20, 60};
         probe.BlendDistance = 15;
     }
-    for (const Engine::ReflectionProbe& probe : view.ReflectionProbes) {
-        constexpr float kBelowGround = 2, kHeight = 18; // Higher up, the sky is all there is.
+    const std::uint64_t map = hash_value(Path); // Another map's entities have the same numbers.
+    for (Engine::ReflectionProbe& probe : view.ReflectionProbes) {
+        probe.Id += map;
+        // Probes stand about ten metres up. Bounced light matters near the ground; higher up, the sky is all there is.
+        constexpr float kDown = 12, kUp = 6, kAcross = 60;
+        const DirectX::XMFLOAT3 &center = probe.Center, &reach = probe.Extents;
+        const float low = std::min(reach.y, kDown), high = std::min(reach.y, kUp);
         Engine::IrradianceVolume& volume = view.IrradianceVolumes.emplace_back();
         volume.Id = probe.Id;
-        volume.Center = {probe.Center.x, kHeight / 2 - kBelowGround, probe.Center.z};
-        volume.HalfExtents = {std::min(probe.Extents.x, 60.0f), kHeight / 2, std::min(probe.Extents.z, 60.0f)};
+        volume.Center = {center.x, center.y + (high - low) / 2, center.z};
+        volume.HalfExtents = {std::min(reach.x, kAcross), (high + low) / 2, std::min(reach.z, kAcross)};
         volume.VolumeParam = 1.5f;
         volume.Priority = probe.Priority;
     }

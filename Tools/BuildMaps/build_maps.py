@@ -131,8 +131,9 @@ def proving_ground(rain=False):
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 210, (0.3, 0.25, 0.18))
-    scene.place("Reflections of the firing line", 0, line + 30, bottom=9.5,
-                reflectionProbe={"size": [120, 40, 140], "blendDistance": 20})
+    scene.surroundings("the firing line", 0, line + 30, 120, 140)
+    scene.surroundings("the village", 117, -190, 100, 130)
+    scene.surroundings("the depot", -92, -190, 100, 120)
     if rain:
         # In the gloom the range is lit.
         for x, z in ((-46, line + 52), (46, line + 52), (-46, line + 130), (46, line + 130)):
@@ -211,7 +212,7 @@ def test_ground():
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
     scene.hills(620, 168, (0.27, 0.25, 0.2))
-    scene.place("Reflections of the yard", 0, start, bottom=9.5, reflectionProbe={"size": [150, 40, 120], "blendDistance": 20})
+    scene.surroundings("the yard", 0, start, 150, 120)
     scene.write(MAPS / "TestGround.scene.json")
 
 

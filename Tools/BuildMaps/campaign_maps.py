@@ -64,6 +64,9 @@ def lantern_hill(seed):
     sea.board("Boathouse", -98, -214, SOUTH)
     sea.board("Seal Rock", -196, 94, EAST)
     sea.board("Mussel Rock", 150, 140, SOUTH)
+    sea.surroundings("the harbour", -75, -258, 170, 130)
+    sea.surroundings("Seal Rock", -175, 20, 110, 150)
+    sea.surroundings("the hill's north side", 105, 125, 150, 120)
     return sea
 
 
@@ -81,6 +84,7 @@ def clockwork():
     sea = lantern_hill(22)
     sea.old("Snow fence", -119, 72, (142, 10, 3), (0.5, 0.5, 0.5))
     sea.start(-305, 112, EAST)
+    sea.surroundings("the west shore", -285, 100, 120, 130)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
     sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
@@ -129,10 +133,14 @@ def anchorage(seed):
         sea.pool(x, z, 30, 54, (0.05, 0.05, 0.045))
     for x, z, color in ((-255, -150, RED), (-150, -230, WHITE), (240, -90, BLUE), (230, 160, GREEN)):
         sea.boat(x, z, color)
-    sea.street_lamp(-190, -196)
+    for x, z in ((-190, -196), (-98, 92), (62, -30), (112, 146), (176, 142), (-30, 148)):
+        sea.street_lamp(x, z)
     sea.board("Eider", 60, -198, NORTH)
     sea.board("Curlew", -120, 214, SOUTH)
     sea.board("Dunlin", -32, -146, WEST)
+    sea.surroundings("the Plover's berth", -90, 10, 80, 170)
+    sea.surroundings("the Teal's berth", 70, 0, 80, 170)
+    sea.surroundings("the moorings", -150, -175, 130, 110)
     return sea
 
 
@@ -146,6 +154,7 @@ def three_scouts():
 def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
+    sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
     sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
@@ -204,6 +213,9 @@ def pump_seven(seed):
     sea.board("Pump hall", -30, -70, EAST)
     sea.board("North gate", 42, 128, SOUTH)
     sea.board("Basin", -70, 176, SOUTH)
+    sea.surroundings("the yard", 0, -35, 150, 150)
+    sea.surroundings("the north gate", 0, 120, 170, 110)
+    sea.surroundings("the workshop", -105, -180, 150, 120)
     return sea
 
 
@@ -224,6 +236,7 @@ def take_them_back():
     """The same guns on the same spots, now somebody else's, and one more."""
     sea = pump_seven(42)
     sea.start(-430, 40, SOUTH)
+    sea.surroundings("the west dyke", -410, 20, 130, 150)
     dyke(sea, -353, -223, 26, 54)  # nobody in the yard sees who goes round it
     sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
@@ -271,6 +284,8 @@ def salt_pans(seed):
     sea.board("Boiling house", -268, -112, EAST)
     sea.board("South dyke", -40, -414, NORTH)
     sea.board("Long pond", 150, 78, SOUTH)
+    sea.surroundings("the boiling house", -290, -95, 140, 130)
+    sea.surroundings("the empty boiling house", 385, -110, 120, 130)
     return sea
 
 
@@ -290,6 +305,7 @@ def white_on_white():
 def the_other_two():
     sea = salt_pans(52)
     sea.start(-330, -475, EAST)
+    sea.surroundings("the south dyke", -310, -470, 150, 100)
     sea.enemies(("Bulwark", -360, 100, EAST), ("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST),
                 ("Medium", -380, 190, EAST))
     sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Warden", 376, 150, WEST),
@@ -351,6 +367,9 @@ def customs_yard(seed):
     sea.board("Customs house", -34, 172, SOUTH)
     sea.board("Weighbridge", -180, 18, EAST)
     sea.board("Crane street", 0, -146, NORTH)
+    sea.surroundings("Crane street", 0, -185, 200, 110)
+    sea.surroundings("the second row", 0, -30, 180, 120)
+    sea.surroundings("the customs house", 0, 140, 180, 110)
     return sea
 
 
@@ -420,6 +439,9 @@ def breakwater():
     sea.board("Gatehouse", 124, -100, SOUTH)
     sea.board("Middle sluice", -10, 24, SOUTH)
     sea.board("Petrel", -180, 214, SOUTH)
+    sea.surroundings("the gatehouse", 60, -265, 150, 120)
+    sea.surroundings("the coast road", 20, -10, 180, 100)
+    sea.surroundings("the north side", -60, 130, 170, 130)
 
     sea.start(60, -290, NORTH)
     # A gun in every other hole: somebody has to stand in the rest.

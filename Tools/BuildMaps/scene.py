@@ -72,9 +72,15 @@ class Scene:
         owner.setdefault("children", []).append(entity)
         return entity
 
-    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=40, reach=34, name="Lamp"):
-        entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach})
+    def lamp(self, x, y, z, color=(1, 0.72, 0.42), intensity=40, reach=34, name="Lamp", **more):
+        entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach, **more})
         entity["transform"]["position"][1] = y
+
+    def surroundings(self, name, x, z, width, depth):
+        """A place with walls or lamps: what shines there mirrors them, and light bounces between them. Its middle is
+        looked at from ten metres up and must be free."""
+        self.place("Reflections of " + name, x, z, bottom=9.5,
+                   reflectionProbe={"size": [width, 40, depth], "blendDistance": 20})
 
     # ---- Things that a training area is made of ----
 

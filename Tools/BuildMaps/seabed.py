@@ -124,8 +124,10 @@ class Seabed(Scene):
                      0.6 if across else 9, WHITE, height=0.16)
 
     def street_lamp(self, x, z, height=11, color=(1, 0.78, 0.5)):
-        self.decor("Lamp post", x, z, (0.5, height, 0.5), STEEL)
-        self.decor("Lamp head", x, z, (1.8, 0.5, 0.9), color, height, emission=5)
+        """A post that holds its lamp out to the east, and the light that falls from it."""
+        self.decor("Lamp post", x, z, (0.5, height, 0.5), shade(STEEL, 0.4))
+        self.decor("Lamp head", x + 0.9, z, (2.2, 0.4, 0.9), color, height, emission=5)
+        self.lamp(x + 1.5, height - 0.1, z, color, 60, 30, "Lamp light", outerConeDegrees=60)
 
     def pylons(self, x, z, heading, count, spacing=90):
         """A power line: masts with two arms each, and their cables."""

@@ -35,7 +35,10 @@ LightingSignature::Values DescribeLight(const SceneView& view, const XMFLOAT3& s
             above.z * around,
             below.x * around,
             below.y * around,
-            below.z * around};
+            below.z * around,
+            1 + view.NightFactor,
+            1 + view.AtmosphereB,
+            1 + view.Snow};
 }
 
 float LengthOf(const XMFLOAT3& v) {
@@ -111,16 +114,7 @@ void IrradianceProbePass::Prepare(const SceneView& view, FrameContext& frame, Fr
     CommitCaptures();
     if (probes.CaptureCount > 0) PrepareCaptures(view, frame, constants);
     probes.Statistics.Recorded[frame.Index] = probes.CaptureCount;
-    ListVolumes();
-
-    // Of those the main view needs only what it sees.
-    const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
-    for (const IrradianceVolumeGpu& volume : probes.Shading) {
-        const XMFLOAT3 half{volume.CellSize.x * volume.Counts.x / 2, volume.CellSize.y * volume.Counts.y / 2,
-                            volume.CellSize.z * volume.Counts.z / 2};
-        const Bounds box{{volume.Origin.x + half.x, volume.Origin.y + half.y, volume.Origin.z + half.z}, half};
-        if (BoxInFrustum(box, camera)) constants.IrradianceVolumes[constants.IrradianceCount++] = volume;
-    }
+    ListVolumes(constants);
 }
 
 /// Gives the nearest volumes their places among the probes and a texture each.
@@ -219,10 +213,15 @@ void IrradianceProbePass::CommitCaptures() {
         const IrradianceProbes::Capture& capture = probes.Captures[i];
         IrradianceProbes::Volume& volume = probes.Volumes[capture.Volume];
         std::uint8_t& state = volume.States[capture.Probe];
-        const bool isNew = !(state & IrradianceProbes::kCaptured);
+        const bool isNew = !(state & IrradianceProbes::kCaptured), wasStale = state & IrradianceProbes::kStale;
         state = IrradianceProbes::kCaptured;
         if (probes.Settling.IsSettling()) state |= IrradianceProbes::kProvisional;
-        if (isNew && ++volume.Captured == volume.Grid.Count()) probes.HasNewLight = true;
+        volume.Captured += isNew;
+        // What mirrors the volume's light has to wait until all of it is of one time.
+        if ((isNew || wasStale) && volume.IsComplete() &&
+            std::none_of(volume.States.begin(), volume.States.end(),
+                         [](std::uint8_t other) { return other & IrradianceProbes::kStale; }))
+            probes.HasNewLight = true;
     }
     for (std::uint32_t i = 0; i < probes.CaptureCount; ++i) {
         const std::uint32_t volume = probes.Captures[i].Volume;
@@ -261,9 +260,11 @@ void IrradianceProbePass::PrepareCaptures(const SceneView& view, FrameContext& f
     }
 }
 
-/// Complete volumes can be read; where they overlap, the order decides.
-void IrradianceProbePass::ListVolumes() {
+/// Complete volumes can be read; where they overlap, the order decides. Reflection probes look as soon as a volume is
+/// complete, and get it in full; the main view needs only what it sees, and new volumes come into it gently.
+void IrradianceProbePass::ListVolumes(FrameConstants& constants) {
     IrradianceProbes& probes = m_Irradiance;
+    const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     std::vector<const IrradianceProbes::Volume*> complete;
     for (IrradianceProbes::Volume& volume : probes.Volumes) {
         if (!volume.Wanted || !volume.IsComplete()) continue;
@@ -281,16 +282,21 @@ void IrradianceProbePass::ListVolumes() {
     for (const std::uint32_t i : OrderVolumesForShading(boxes, distances)) {
         const ProbeGrid& grid = complete[i]->Grid;
         const float smallest = std::min({grid.CellSize.x, grid.CellSize.y, grid.CellSize.z});
-        // A new volume comes in gently: its edge is wide at first.
+        IrradianceVolumeGpu volume{
+            .Origin = grid.Origin,
+            .TextureIndex = static_cast<std::int32_t>(probes.VolumeSlots + complete[i]->Slot),
+            .CellSize = grid.CellSize,
+            .Parameter = std::max(complete[i]->Box.VolumeParam, 0.0f),
+            .Counts = {static_cast<float>(grid.X), static_cast<float>(grid.Y), static_cast<float>(grid.Z)},
+            .EdgeWidth = std::clamp(0.2f * smallest, 0.05f, 0.5f)};
+        probes.Shading.push_back(volume);
+        if (!BoxInFrustum({complete[i]->Box.Center, complete[i]->Box.HalfExtents}, camera)) continue;
+
+        // At first nearly all of it is edge.
         const auto left = static_cast<float>(
             std::clamp(1 - (m_Context.View.Clock - complete[i]->CompleteSince) / kFadeSeconds, 0.0, 1.0));
-        probes.Shading.push_back(
-            {.Origin = grid.Origin,
-             .TextureIndex = static_cast<std::int32_t>(probes.VolumeSlots + complete[i]->Slot),
-             .CellSize = grid.CellSize,
-             .Parameter = std::max(complete[i]->Box.VolumeParam, 0.0f) + 200 * left * left * left,
-             .Counts = {static_cast<float>(grid.X), static_cast<float>(grid.Y), static_cast<float>(grid.Z)},
-             .EdgeWidth = std::clamp(0.2f * smallest, 0.05f, 0.5f)});
+        volume.Parameter += 200 * left * left * left;
+        constants.IrradianceVolumes[constants.IrradianceCount++] = volume;
     }
 }
 

@@ -81,7 +81,7 @@ struct IrradianceProbes {
     std::vector<RendererDetail::ProbeMove> Moves;
     std::vector<RendererDetail::IrradianceVolumeGpu> Shading; ///< Complete volumes, those that take precedence first.
 
-    bool HasNewLight = false; ///< A volume was completed: reflection probes should look again.
+    bool HasNewLight = false; ///< A volume is complete or up to date again: reflection probes should look again.
 
     CaptureStatistics Statistics;
     float MillisecondsAProbe = 0; ///< On average; 0 until measured.
@@ -106,7 +106,7 @@ private:
     void ChooseCaptures();
     void CommitCaptures();
     void PrepareCaptures(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants);
-    void ListVolumes();
+    void ListVolumes(RendererDetail::FrameConstants& constants);
 
     // IrradianceCaptures.cpp
     void CreateResources(std::uint32_t capacity);

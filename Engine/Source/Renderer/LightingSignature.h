@@ -11,7 +11,7 @@ namespace Engine::RendererDetail {
 /// towards the sun.
 class LightingSignature {
 public:
-    using Values = std::array<float, 16>;
+    using Values = std::array<float, 17>;
 
     /// True when the light is another one than when this was last true. Small steps add up.
     bool Update(const Values& now) {

@@ -206,6 +206,7 @@ void LocalShadowPass::RateLights(const SceneView& view) {
     const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     const float tanY = view.Projection(1, 1) > 0 ? 1 / view.Projection(1, 1) : 1;
     LocalShadows& local = m_LocalShadow;
+    const std::vector<Light>& before = m_Context.History.Lights;
     local.Lights.clear();
     for (const Light* light : m_Context.View.Lights) {
         ShadowLight& rated = local.Lights.emplace_back();
@@ -217,10 +218,13 @@ void LocalShadowPass::RateLights(const SceneView& view) {
 
         const float brightness =
             (0.2126f * light->Color.x + 0.7152f * light->Color.y + 0.0722f * light->Color.z) * light->Intensity;
-        if (!(brightness > 0) || !light->CastsShadows) continue;
-        // Also out of sight: a shadow may come back before its tiles are given away.
+        if (!light->CastsShadows) continue;
+        // Also while it is dark or out of sight: a shadow may come back before its tiles are given away.
         rated.DirtyFaces = FindDirtyFaces(rated, local.MovingBoxes);
-        if (!SphereInFrustum(rated.Position, rated.Range, camera)) continue;
+        if (!(brightness > 0) || !SphereInFrustum(rated.Position, rated.Range, camera)) continue;
+        rated.IsNew = std::none_of(before.begin(), before.end(), [&](const Light& other) {
+            return DistanceToBox(other.Position, {rated.Position, {}}) < std::max(0.25f * rated.Range, 1.0f);
+        });
 
         const XMVECTOR offset = XMLoadFloat3(&rated.Position) - XMLoadFloat3(&view.CameraPosition);
         const float beyond = XMVectorGetX(XMVector3LengthSq(offset)) - rated.Range * rated.Range;

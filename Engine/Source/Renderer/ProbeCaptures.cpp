@@ -60,7 +60,7 @@ GraphicsPipelineDesc ProbeCaptures::PipelineDesc(const char* name, const char* f
 }
 
 bool ProbeCaptures::IsSceneChanging() const {
-    return !m_Context.Textures.Uploads.empty() || !m_Context.Meshes.Retired.empty();
+    return !m_Context.Textures.Uploads.empty() || !m_Context.Meshes.Retired.empty() || m_Context.View.HistoryReset;
 }
 
 /// Turns the frame's constants into those of a small picture from another place.
@@ -75,13 +75,13 @@ void ProbeCaptures::FillView(FrameConstants& c, const XMFLOAT3& position, std::u
     c.OcclusionMode = c.LocalShadowCount = c.SsrMode = 0;
 }
 
-/// The lights that stay: what flashes while a probe looks would shine on from it for good. The nearest ones when there
-/// are too many.
+/// The lights that stay: what flashes while a probe looks would shine on from it for good. Where there is no last frame
+/// to tell, as on a new map, all of them; probes look again soon after that. The nearest ones when there are too many.
 void ProbeCaptures::FillLights(const SceneView& view, const XMFLOAT3& from, FrameConstants& c) const {
     std::vector<const Light*> lights;
     for (const Light& light : view.Lights)
-        if (!m_Context.History.Valid || std::any_of(m_Context.History.Lights.begin(), m_Context.History.Lights.end(),
-                                                    [&](const Light& before) { return IsSameLight(light, before); }))
+        if (m_Context.View.HistoryReset || std::any_of(m_Context.History.Lights.begin(), m_Context.History.Lights.end(),
+                                                       [&](const Light& before) { return IsSameLight(light, before); }))
             lights.push_back(&light);
     if (lights.size() > kMaxLights) {
         std::stable_sort(lights.begin(), lights.end(), [&](const Light* a, const Light* b) {

@@ -59,7 +59,8 @@ LightingSignature::Values DescribeLight(const SceneView& view, const XMFLOAT3& s
             above.x * view.Daylight,
             above.y * view.Daylight,
             above.z * view.Daylight,
-            view.AtmosphereA};
+            view.AtmosphereA,
+            1 + view.Snow};
 }
 
 constexpr std::uint32_t kFacesStride = 6 * kFrameConstantsStride;

@@ -146,7 +146,7 @@ void ShadowAtlasPacker::Update(std::span<const ShadowLight> lights, const Shadow
     AssignSlots(lights, fadeStep);
     ResizeSlots(plan);
     ScheduleDraws(lights, settings, plan);
-    Publish(fadeStep, plan);
+    Publish(lights, fadeStep, plan);
 }
 
 /// Lights have no names: one that stayed as it was keeps its slot, else the nearest of its kind takes it over.
@@ -354,11 +354,12 @@ void ShadowAtlasPacker::ScheduleDraws(std::span<const ShadowLight> lights, const
     }
 }
 
-void ShadowAtlasPacker::Publish(float fadeStep, ShadowAtlasPlan& plan) {
+/// Shadows come in gently, but a flash is over by then: it brings its own with it.
+void ShadowAtlasPacker::Publish(std::span<const ShadowLight> lights, float fadeStep, ShadowAtlasPlan& plan) {
     for (std::uint32_t i = 0; i < kSlots; ++i) {
         Slot& slot = m_Slots[i];
         if (!slot.InUse || !slot.IsComplete()) continue;
-        if (slot.Kept) slot.Fade = std::min(1.0f, slot.Fade + fadeStep);
+        if (slot.Kept) slot.Fade = lights[slot.LightIndex].IsNew ? 1 : std::min(1.0f, slot.Fade + fadeStep);
         if (slot.Fade <= kInvisible) continue;
         plan.SlotOfLight[slot.LightIndex] = i;
         ++plan.LightsShown;

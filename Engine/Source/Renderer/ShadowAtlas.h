@@ -20,6 +20,7 @@ struct ShadowLight {
     float Importance = 0;
     float WantedSize = 0;         ///< Texels of a tile's side.
     std::uint32_t DirtyFaces = 0; ///< Bit k: something moved in face k's view.
+    bool IsNew = false;           ///< It didn't shine in the last frame: nobody has seen it without its shadow.
 
     /// Narrow cones fit one view; the others take the six faces of a cube.
     std::uint32_t FaceCount() const { return Cone > 0 && Cone <= 60 ? 1 : 6; }
@@ -110,7 +111,7 @@ private:
     void ResizeSlots(ShadowAtlasPlan& plan);
     void Repack(ShadowAtlasPlan& plan);
     void ScheduleDraws(std::span<const ShadowLight> lights, const ShadowAtlasSettings& settings, ShadowAtlasPlan& plan);
-    void Publish(float fadeStep, ShadowAtlasPlan& plan);
+    void Publish(std::span<const ShadowLight> lights, float fadeStep, ShadowAtlasPlan& plan);
 
     bool AllocateTiles(Slot& slot, std::uint32_t size);
     void ReleaseTiles(Slot& slot);

@@ -67,6 +67,16 @@ TEST(ShadowAtlas, RemembersWhatItPutOff) {
     EXPECT_TRUE(atlas.Frame(lights).Draws.empty());
 }
 
+TEST(ShadowAtlas, GivesFlashesTheirShadowAtOnce) {
+    for (const bool isNew : {false, true}) {
+        Atlas atlas;
+        std::vector<ShadowLight> lights{PointLight(0)};
+        lights[0].IsNew = isNew;
+        const std::uint32_t slot = atlas.Frame(lights).SlotOfLight[0];
+        EXPECT_FLOAT_EQ(atlas.Packer.GetSlot(slot).Fade, isNew ? 1 : 0.25f);
+    }
+}
+
 TEST(ShadowAtlas, FadesOutWhatIsNoLongerChosen) {
     Atlas atlas;
     std::vector<ShadowLight> lights{PointLight(0)};
