@@ -109,15 +109,15 @@ void WeaponSystem::CollectHeldItems(GreyboxParts& parts, const MechState* holder
     for (const WeaponMount& mount : Mounts) {
         if (mount.Destroyed) continue;
         const std::size_t held = parts.size();
-        switch (mount.Def.Kind) {
-        case WeaponKind::Melee:
+        switch (mount.Def.Use()) {
+        case WeaponUse::Blade:
             AddBlade(parts, mount);
             break;
-        case WeaponKind::Shield:
+        case WeaponUse::Shield:
             AddShield(parts, mount);
             break;
-        case WeaponKind::Beam:
-        case WeaponKind::Shell:
+        case WeaponUse::Gun:
+        case WeaponUse::None:
             break; // Guns are part of the body.
         }
         if (holder && parts.size() > held) Hold(parts.back(), *holder);

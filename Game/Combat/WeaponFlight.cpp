@@ -78,30 +78,13 @@ void WeaponSystem::Flight::AimMuzzle(std::size_t mount, const XMFLOAT3& position
 
 // ---- Launching -----------------------------------------------------------------------------------------------------
 
-namespace {
-
-/// Blades and shields never launch anything.
-Engine::ShotKind ShotKindOf(const WeaponDef& weapon) {
-    switch (weapon.Kind) {
-    case WeaponKind::Beam:
-        return Engine::ShotKind::Beam;
-    case WeaponKind::Shell:
-    case WeaponKind::Melee:
-    case WeaponKind::Shield:
-        break;
-    }
-    return Engine::ShotKind::Shell;
-}
-
-} // namespace
-
 const WeaponSystem::Flight::TaggedShot& WeaponSystem::Flight::DescribeShot(std::size_t mount, float damageScale) {
     auto shot = std::ranges::find_if(
         m_Shots, [&](const TaggedShot& s) { return s.Mount == mount && s.DamageScale == damageScale; });
     if (shot == m_Shots.end()) shot = m_Shots.insert(m_Shots.end(), TaggedShot{});
 
     const WeaponDef& weapon = m_Owner->Mounts[mount].Def;
-    const Engine::ShotKind kind = ShotKindOf(weapon);
+    const Engine::ShotKind kind = weapon.Burns() ? Engine::ShotKind::Beam : Engine::ShotKind::Shell;
     shot->Mount = mount;
     shot->DamageScale = damageScale;
     shot->Name = weapon.Name;

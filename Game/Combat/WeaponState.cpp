@@ -58,13 +58,13 @@ std::string_view WeaponStateName(WeaponState state) {
 WeaponState WeaponStateOf(const WeaponMount& mount, const MechHealth* health, bool shutDown) {
     const bool isOnSection = mount.Slot >= 0 && mount.Slot < MechSection::Count;
     if (health && isOnSection && health->Structure[static_cast<std::size_t>(mount.Slot)] <= 0) return Destroyed;
-    switch (mount.Def.Kind) {
-    case WeaponKind::Shield:
+    switch (mount.Def.Use()) {
+    case WeaponUse::Shield:
         return ShieldState(mount, shutDown);
-    case WeaponKind::Melee:
+    case WeaponUse::Blade:
         return BladeState(mount, shutDown);
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
+    case WeaponUse::Gun:
+    case WeaponUse::None:
         break;
     }
     return GunState(mount, shutDown);

@@ -200,16 +200,16 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
         if (frame.IsShutDown()) mount.BeamLeft = 0;
         mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
         mount.HeatLocked = IsHeatLocked(mount, controller.State());
-        switch (mount.Def.Kind) {
-        case WeaponKind::Melee:
+        switch (mount.Def.Use()) {
+        case WeaponUse::Blade:
             if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot) || mount.HandFull;
             Swing(mount, frame);
             break;
-        case WeaponKind::Beam:
-        case WeaponKind::Shell:
+        case WeaponUse::Gun:
             UpdateGun(mount, i, frame);
             break;
-        case WeaponKind::Shield:
+        case WeaponUse::Shield:
+        case WeaponUse::None:
             break;
         }
     }
@@ -371,13 +371,13 @@ std::string_view WeaponClassName(int weaponClass) {
 }
 
 int ClassifyWeapon(const WeaponDef& weapon) {
-    switch (weapon.Kind) {
-    case WeaponKind::Shield:
+    switch (weapon.Use()) {
+    case WeaponUse::Shield:
         return 6;
-    case WeaponKind::Melee:
+    case WeaponUse::Blade:
         return 5;
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
+    case WeaponUse::Gun:
+    case WeaponUse::None:
         break;
     }
     if (weapon.Thrown) return 4;

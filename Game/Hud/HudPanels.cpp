@@ -238,15 +238,15 @@ std::string RoundsOf(const WeaponMount& mount) {
 std::string NumbersOf(const WeaponMount& mount, const PowerEffect& effect) {
     const WeaponDef& weapon = mount.Def;
     float range = weapon.Range;
-    switch (weapon.Kind) {
-    case WeaponKind::Shield:
+    switch (weapon.Use()) {
+    case WeaponUse::Shield:
         return fmt::format("{:.0f}/{:.0f} armor{}", mount.ShieldHealth, weapon.ShieldArmor,
                            weapon.Passive ? "  passive" : "");
-    case WeaponKind::Melee:
+    case WeaponUse::Blade:
         range = weapon.Reach;
         break;
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
+    case WeaponUse::Gun:
+    case WeaponUse::None:
         break;
     }
     return fmt::format("{:.0f} m  {:.0f} dmg  {:.0f} heat", range, weapon.Damage * effect.Damage,

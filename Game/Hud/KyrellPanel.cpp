@@ -250,16 +250,18 @@ void DrawWeapons(const ScreenReadouts& readouts) {
             Line(kRed, "{}: arm destroyed", mount.Def.Name);
             continue;
         }
-        switch (mount.Def.Kind) {
-        case WeaponKind::Melee:
+        switch (mount.Def.Use()) {
+        case WeaponUse::Blade:
             DrawBlade(mount, *readouts.Lock);
             break;
-        case WeaponKind::Shield:
+        case WeaponUse::Shield:
             DrawShield(mount, blocks);
             break;
-        case WeaponKind::Beam:
-        case WeaponKind::Shell:
+        case WeaponUse::Gun:
             DrawGun(mount);
+            break;
+        case WeaponUse::None:
+            break;
         }
     }
 }

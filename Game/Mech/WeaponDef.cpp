@@ -84,6 +84,20 @@ void ParseKind(const JsonValue& object, const char* key, WeaponKind& kind) {
 
 } // namespace
 
+WeaponTraits TraitsOf(WeaponKind kind) {
+    switch (kind) {
+    case WeaponKind::Beam:
+        return {.Use = WeaponUse::Gun, .Word = "Beam", .FireSound = "LaserFire", .Burns = true};
+    case WeaponKind::Shell:
+        return {.Use = WeaponUse::Gun, .Word = "Shell"};
+    case WeaponKind::Melee:
+        return {.Use = WeaponUse::Blade, .Word = "Melee"};
+    case WeaponKind::Shield:
+        return {.Use = WeaponUse::Shield, .Word = "Shield"};
+    }
+    return {};
+}
+
 void ParseWeaponDef(const JsonValue& object, WeaponDef& weapon) {
     Engine::GetJsonString(object, "name", weapon.Name);
     for (const WeaponField& field : kFields) {
@@ -115,39 +129,15 @@ std::optional<WeaponDef> LoadWeaponDef(std::string_view name) {
     return std::nullopt;
 }
 
-bool WeaponDef::IsGun() const {
-    switch (Kind) {
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
-        return true;
-    case WeaponKind::Melee:
-    case WeaponKind::Shield:
-        break;
-    }
-    return false;
-}
-
-bool WeaponDef::Burns() const {
-    switch (Kind) {
-    case WeaponKind::Beam:
-        return true;
-    case WeaponKind::Shell:
-    case WeaponKind::Melee:
-    case WeaponKind::Shield:
-        break;
-    }
-    return false;
-}
-
 float WeaponDef::HeatPerSecond() const {
     constexpr float kShortest = 0.001f;
-    switch (Kind) {
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
+    switch (Use()) {
+    case WeaponUse::Gun:
         return HeatPerShot / std::max(CooldownSeconds, kShortest) + SpinHeat;
-    case WeaponKind::Melee:
+    case WeaponUse::Blade:
         return HeatPerShot / std::max({CooldownSeconds, WindUpSeconds + StrikeSeconds + RecoverySeconds, kShortest});
-    case WeaponKind::Shield:
+    case WeaponUse::Shield:
+    case WeaponUse::None:
         break;
     }
     return 0;

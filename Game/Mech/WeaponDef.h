@@ -7,9 +7,21 @@
 #include <string>
 #include <string_view>
 
-/// What a weapon is. A new kind goes into every switch over them; the compiler names the places. Files may hold other
-/// numbers: such a weapon does nothing.
+/// What a weapon is. A new kind needs a row in TraitsOf() and, if it shoots in a way of its own, a case where
+/// WeaponSystem fires; the compiler names both. Files may hold other numbers: such a weapon does nothing.
 enum class WeaponKind : std::int32_t { Beam, Shell, Melee, Shield };
+
+/// How a mech uses a weapon, which is all that most rules, sounds and displays ask.
+enum class WeaponUse { None, Gun, Blade, Shield };
+
+struct WeaponTraits {
+    WeaponUse Use = WeaponUse::None;
+    std::string_view Word = "?";               ///< What the hangar calls it.
+    std::string_view FireSound = "CannonFire"; ///< For weapons that bring no sound of their own.
+    bool Burns = false;                        ///< See WeaponDef::Burns().
+};
+
+WeaponTraits TraitsOf(WeaponKind kind);
 
 /// One weapon as read from Assets/Weapons/<name>.json. The fields are named and ordered by their keys; seconds, metres
 /// and degrees.
@@ -75,10 +87,10 @@ struct WeaponDef {
     float HitStagger = 0; ///< Seconds of stagger that a hit inflicts.
 
     bool Is(WeaponKind kind) const { return Kind == kind; }
-    /// Shoots, be it a ray or a shell.
-    bool IsGun() const;
+    WeaponUse Use() const { return TraitsOf(Kind).Use; }
+    bool IsGun() const { return Use() == WeaponUse::Gun; }
     /// Burns what it strikes, a share of the damage each frame, instead of hitting once.
-    bool Burns() const;
+    bool Burns() const { return TraitsOf(Kind).Burns; }
     /// Heat per second of continuous use.
     float HeatPerSecond() const;
     /// The factor of the heat per shot after so many seconds of sustained fire.

@@ -195,7 +195,7 @@ void Hangar::BuildArmouryList(Widget& list, int index) {
     int number = 0;
     for (const WeaponDef& weapon : m_Data.Armoury)
         AddButton(list, fmt::format("armoury.{}.{}", index, number++),
-                  fmt::format("{} · {} · {:.3g} t · {} · not yet", weapon.Name, WeaponKindWord(weapon), weapon.Mass,
+                  fmt::format("{} · {} · {:.3g} t · {} · not yet", weapon.Name, TraitsOf(weapon.Kind).Word, weapon.Mass,
                               CountOf(weapon.Slots, "slot")),
                   {}, "button-row")
             ->Enabled = false;

@@ -28,20 +28,6 @@ std::string DescribeBlade(const WeaponDef& weapon) {
 
 } // namespace
 
-std::string_view WeaponKindWord(const WeaponDef& weapon) {
-    switch (weapon.Kind) {
-    case WeaponKind::Beam:
-        return "Beam";
-    case WeaponKind::Shell:
-        return "Shell";
-    case WeaponKind::Melee:
-        return "Melee";
-    case WeaponKind::Shield:
-        return "Shield";
-    }
-    return "?";
-}
-
 std::string_view SectionLabel(int section) {
     constexpr std::string_view kLabels[] = {"Head",     "Centre torso", "Left torso", "Right torso",
                                             "Left arm", "Right arm",    "Legs"};
@@ -53,7 +39,7 @@ std::string CountOf(int count, std::string_view noun) {
 }
 
 std::string DescribeWeapon(const WeaponDef& weapon) {
-    std::string text(WeaponKindWord(weapon));
+    std::string text(TraitsOf(weapon.Kind).Word);
     if (weapon.IsGun()) text += DescribeGun(weapon);
     if (weapon.Is(WeaponKind::Melee)) text += DescribeBlade(weapon);
     if (weapon.Is(WeaponKind::Shield))

@@ -7,8 +7,6 @@
 
 // How the hangar speaks of weapons and sections.
 
-/// "Beam", "Shell", "Melee" or "Shield".
-std::string_view WeaponKindWord(const WeaponDef& weapon);
 /// "Centre torso", of a MechSection.
 std::string_view SectionLabel(int section);
 /// All that counts in a line: "Shell · 120 damage · 14 heat/shot · ..."

@@ -46,17 +46,17 @@ WeaponGauge MakeGunGauge(const WeaponMount& mount, bool destroyed) {
 
 WeaponGauge MakeGauge(const WeaponMount& mount, bool destroyed) {
     const WeaponDef& weapon = mount.Def;
-    switch (weapon.Kind) {
-    case WeaponKind::Shield:
+    switch (weapon.Use()) {
+    case WeaponUse::Shield:
         return {ShareOf(mount.ShieldHealth, weapon.ShieldArmor), mount.ShieldHealth > 0 ? "good" : "danger",
                 fmt::format("{:.0f}/{:.0f}", mount.ShieldHealth, weapon.ShieldArmor)};
-    case WeaponKind::Melee: {
+    case WeaponUse::Blade: {
         const float swing = weapon.WindUpSeconds + weapon.StrikeSeconds + weapon.RecoverySeconds;
         return {destroyed ? 0 : ShareOf(mount.Cooldown, std::max(swing, weapon.CooldownSeconds)), "warn",
                 fmt::format("{:.0f} m", weapon.Reach)};
     }
-    case WeaponKind::Beam:
-    case WeaponKind::Shell:
+    case WeaponUse::Gun:
+    case WeaponUse::None:
         break;
     }
     return MakeGunGauge(mount, destroyed);

@@ -47,15 +47,7 @@ std::string WeaponFireSound(const WeaponDef& weapon, const Engine::SoundSystem* 
         std::string own = SoundName(weapon, "Fire");
         if (system->Bank.Find(own)) return own;
     }
-    switch (weapon.Kind) {
-    case WeaponKind::Beam:
-        return "LaserFire";
-    case WeaponKind::Shell:
-    case WeaponKind::Melee:
-    case WeaponKind::Shield:
-        break;
-    }
-    return "CannonFire";
+    return std::string(TraitsOf(weapon.Kind).FireSound);
 }
 
 std::string WeaponIgniteSound(const WeaponDef& weapon, const Engine::SoundSystem* system) {
