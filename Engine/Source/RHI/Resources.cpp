@@ -30,28 +30,52 @@ ComPtr<ID3D12Resource> CreateUploadBuffer(ID3D12Device* device, std::uint64_t si
                         D3D12_RESOURCE_STATE_GENERIC_READ, name);
 }
 
-ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
-                                          const char* name) {
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc;
+D3D12_RESOURCE_DESC DescribeTexture(std::uint32_t width, std::uint32_t height, DXGI_FORMAT format,
+                                    D3D12_RESOURCE_FLAGS flags, std::uint32_t mips, std::uint32_t slices) {
+    D3D12_RESOURCE_DESC desc{};
     desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
     desc.Width = width;
     desc.Height = height;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = 1;
-    desc.Format = DXGI_FORMAT_R32_TYPELESS;
+    desc.DepthOrArraySize = static_cast<UINT16>(slices);
+    desc.MipLevels = static_cast<UINT16>(mips);
+    desc.Format = format;
     desc.SampleDesc.Count = 1;
-    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL;
-    D3D12_CLEAR_VALUE clear{};
-    clear.Format = DXGI_FORMAT_D32_FLOAT;
-    clear.DepthStencil = {0, 0};
+    desc.Flags = flags;
+    return desc;
+}
 
+namespace {
+
+ComPtr<ID3D12Resource> CreateClearedTexture(ID3D12Device* device, const D3D12_RESOURCE_DESC& desc,
+                                            D3D12_RESOURCE_STATES initialState, const D3D12_CLEAR_VALUE* clear,
+                                            const char* name) {
+    D3D12_HEAP_PROPERTIES heap{};
+    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
     ComPtr<ID3D12Resource> texture;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, D3D12_RESOURCE_STATE_DEPTH_WRITE,
-                                              &clear, IID_PPV_ARGS(&texture)));
+    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, initialState, clear,
+                                              IID_PPV_ARGS(&texture)));
     texture->SetName(name);
     return texture;
+}
+
+} // namespace
+
+ComPtr<ID3D12Resource> CreateTexture(ID3D12Device* device, const D3D12_RESOURCE_DESC& desc,
+                                     D3D12_RESOURCE_STATES initialState, const char* name) {
+    D3D12_CLEAR_VALUE black{};
+    black.Format = desc.Format;
+    const bool drawn = (desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET) != 0;
+    return CreateClearedTexture(device, desc, initialState, drawn ? &black : nullptr, name);
+}
+
+ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
+                                          const char* name) {
+    D3D12_CLEAR_VALUE far{};
+    far.Format = DXGI_FORMAT_D32_FLOAT;
+    far.DepthStencil = {0, 0};
+    return CreateClearedTexture(
+        device, DescribeTexture(width, height, DXGI_FORMAT_R32_TYPELESS, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL),
+        D3D12_RESOURCE_STATE_DEPTH_WRITE, &far, name);
 }
 
 std::uint64_t AllocationSize(ID3D12Device* device, ID3D12Resource* resource) {

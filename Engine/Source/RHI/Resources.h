@@ -12,6 +12,12 @@ ComPtr<ID3D12Resource> CreateBuffer(ID3D12Device* device, std::uint64_t size, D3
                                     const char* name = nullptr);
 /// A buffer that the processor writes and the GPU reads.
 ComPtr<ID3D12Resource> CreateUploadBuffer(ID3D12Device* device, std::uint64_t size, const char* name = nullptr);
+D3D12_RESOURCE_DESC DescribeTexture(std::uint32_t width, std::uint32_t height, DXGI_FORMAT format,
+                                    D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_NONE, std::uint32_t mips = 1,
+                                    std::uint32_t slices = 1);
+/// A texture with memory of its own. Render targets clear to black.
+ComPtr<ID3D12Resource> CreateTexture(ID3D12Device* device, const D3D12_RESOURCE_DESC& desc,
+                                     D3D12_RESOURCE_STATES initialState, const char* name);
 /// A depth texture in DEPTH_WRITE that clears to the far side of reversed depth.
 ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
                                           const char* name);

@@ -28,25 +28,9 @@ enum ResolveMode : std::uint32_t { kResolveMainExposure, kResolveFixed, kResolve
 
 ComPtr<ID3D12Resource> CreatePicture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
                                      DXGI_FORMAT format, D3D12_RESOURCE_STATES state, const std::string& name) {
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = width;
-    desc.Height = height;
-    desc.DepthOrArraySize = desc.MipLevels = 1;
-    desc.Format = format;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
-    const bool drawn = format == kHdrFormat;
-    if (drawn) desc.Flags |= D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
-    D3D12_CLEAR_VALUE clear{};
-    clear.Format = format;
-    ComPtr<ID3D12Resource> picture;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, state, drawn ? &clear : nullptr,
-                                              IID_PPV_ARGS(&picture)));
-    picture->SetName(name.c_str());
-    return picture;
+    D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
+    if (format == kHdrFormat) flags |= D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
+    return RHI::CreateTexture(device, RHI::DescribeTexture(width, height, format, flags), state, name.c_str());
 }
 
 /// Of the main picture's exposure, or the whole.

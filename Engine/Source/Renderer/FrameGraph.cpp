@@ -115,23 +115,9 @@ void FrameGraph::CreateTarget(Target target) {
     m_Context.Targets.SizeOfAll += record.Size;
     if (!info.Persistent) return;
 
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = size.Width;
-    desc.Height = size.Height;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = 1;
-    desc.Format = info.Format;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = info.Flags();
-    D3D12_CLEAR_VALUE clear{};
-    clear.Format = info.Format;
-    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, kShaderRead,
-                                                          info.RenderTarget ? &clear : nullptr,
-                                                          IID_PPV_ARGS(&record.Owned)));
-    record.Owned->SetName(info.Name);
+    record.Owned =
+        RHI::CreateTexture(m_Context.Device(), RHI::DescribeTexture(size.Width, size.Height, info.Format, info.Flags()),
+                           kShaderRead, info.Name);
     record.State = kShaderRead;
     record.Resource = record.Owned.Get();
     RefreshViews(target);

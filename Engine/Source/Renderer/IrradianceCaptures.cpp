@@ -90,22 +90,9 @@ void IrradianceProbePass::CreateTargets() {
     probes.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Irradiance Probe DSV Heap");
     for (std::uint32_t slot = IrradianceProbes::kVolumes; slot-- > 0;) probes.FreeSlots.push_back(slot);
 
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC faces;
-    faces.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    faces.Width = kFacesWidth;
-    faces.Height = kFacesHeight;
-    faces.DepthOrArraySize = 1;
-    faces.MipLevels = 1;
-    faces.Format = kFormat;
-    faces.SampleDesc.Count = 1;
-    faces.Flags = D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
-    D3D12_CLEAR_VALUE clear{};
-    clear.Format = kFormat;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &faces, kComputeRead, &clear,
-                                              IID_PPV_ARGS(&probes.Faces)));
-    probes.Faces->SetName("Irradiance Probe Capture");
+    probes.Faces = RHI::CreateTexture(
+        device, RHI::DescribeTexture(kFacesWidth, kFacesHeight, kFormat, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET),
+        kComputeRead, "Irradiance Probe Capture");
     device->CreateShaderResourceView(probes.Faces.Get(), nullptr, probes.Staging.Cpu(IrradianceProbes::kFacesRead));
     device->CreateRenderTargetView(probes.Faces.Get(), nullptr, probes.Rtv.Cpu(0));
     probes.Depth.Create(device, kFacesWidth, kFacesHeight, "Irradiance Probe Depth", probes.Dsv.Cpu(0), {});

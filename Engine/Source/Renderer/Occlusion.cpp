@@ -147,21 +147,11 @@ void OcclusionCulling::CreateHiZ(std::uint32_t width, std::uint32_t height) {
     occ.HiZ.Reset();
     occ.HiZLayout = LayOutHiZ(width, height);
     occ.HistoryValid = false;
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = occ.HiZLayout.Width;
-    desc.Height = occ.HiZLayout.Height;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = static_cast<UINT16>(occ.HiZLayout.Mips);
-    desc.Format = DXGI_FORMAT_R32_FLOAT;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
     occ.HiZState = D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
-    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, occ.HiZState, nullptr,
-                                                          IID_PPV_ARGS(&occ.HiZ)));
-    occ.HiZ->SetName("Hi-Z Pyramid");
+    occ.HiZ = RHI::CreateTexture(m_Context.Device(),
+                                 RHI::DescribeTexture(occ.HiZLayout.Width, occ.HiZLayout.Height, DXGI_FORMAT_R32_FLOAT,
+                                                      D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS, occ.HiZLayout.Mips),
+                                 occ.HiZState, "Hi-Z Pyramid");
     occ.HiZSize = RHI::AllocationSize(m_Context.Device(), occ.HiZ.Get());
 
     // To read: the depth and the pyramid. To write: nothing, then each level, so that a level and the one before it are

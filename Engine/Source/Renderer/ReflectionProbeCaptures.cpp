@@ -29,16 +29,7 @@ std::uint32_t Groups(std::uint32_t size) {
 }
 
 D3D12_RESOURCE_DESC SquareArray(std::uint32_t size, std::uint32_t slices, std::uint32_t levels, DXGI_FORMAT format) {
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = size;
-    desc.Height = size;
-    desc.DepthOrArraySize = static_cast<UINT16>(slices);
-    desc.MipLevels = static_cast<UINT16>(levels);
-    desc.Format = format;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
-    return desc;
+    return RHI::DescribeTexture(size, size, format, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS, levels, slices);
 }
 
 } // namespace
@@ -89,20 +80,12 @@ void ReflectionProbePass::CreateResources(std::uint32_t size, std::uint32_t coun
                                          ReflectionProbes::kEntries * 48);
     }
 
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc = SquareArray(size, count * 6, probes.Levels, DXGI_FORMAT_R11G11B10_FLOAT);
     probes.ArrayState = kPixelRead;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, probes.ArrayState, nullptr,
-                                              IID_PPV_ARGS(&probes.Array)));
-    probes.Array->SetName("Reflection Probes");
+    probes.Array = RHI::CreateTexture(device, SquareArray(size, count * 6, probes.Levels, DXGI_FORMAT_R11G11B10_FLOAT),
+                                      probes.ArrayState, "Reflection Probes");
     D3D12_RESOURCE_DESC faces = SquareArray(size, 6, FullMips(size), kFaceFormat);
     faces.Flags |= D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET;
-    D3D12_CLEAR_VALUE clear{};
-    clear.Format = kFaceFormat;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &faces, kComputeRead, &clear,
-                                              IID_PPV_ARGS(&probes.Faces)));
-    probes.Faces->SetName("Reflection Probe Capture");
+    probes.Faces = RHI::CreateTexture(device, faces, kComputeRead, "Reflection Probe Capture");
     probes.Depth.Create(device, size, size, "Reflection Probe Depth", probes.Dsv.Cpu(0), {});
     CreateViews();
 

@@ -83,21 +83,12 @@ void ScreenReflectionPass::CreatePyramid() {
     const SsrLayout layout = TargetLayout();
     if (layout.Width == 0) return;
 
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = layout.PyramidWidth;
-    desc.Height = layout.PyramidHeight;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = static_cast<UINT16>(layout.Levels);
-    desc.Format = DXGI_FORMAT_R32_FLOAT;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
     ssr.PyramidState = kComputeRead;
-    D3D_CHECK(m_Context.Device()->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, ssr.PyramidState, nullptr,
-                                                          IID_PPV_ARGS(&ssr.PyramidTexture)));
-    ssr.PyramidTexture->SetName("SSR Depth Pyramid");
+    ssr.PyramidTexture =
+        RHI::CreateTexture(m_Context.Device(),
+                           RHI::DescribeTexture(layout.PyramidWidth, layout.PyramidHeight, DXGI_FORMAT_R32_FLOAT,
+                                                D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS, layout.Levels),
+                           ssr.PyramidState, "SSR Depth Pyramid");
     ssr.PyramidSize = RHI::AllocationSize(m_Context.Device(), ssr.PyramidTexture.Get());
     m_Context.Targets.SizeOfAll += ssr.PyramidSize;
 

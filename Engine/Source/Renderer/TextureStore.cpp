@@ -32,15 +32,8 @@ DXGI_FORMAT FormatOf(const TextureData& data) {
 }
 
 D3D12_RESOURCE_DESC Describe(const TextureData& data, std::uint32_t firstLevel) {
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = data.Levels[firstLevel].Width;
-    desc.Height = data.Levels[firstLevel].Height;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = static_cast<UINT16>(data.Levels.size() - firstLevel);
-    desc.Format = FormatOf(data);
-    desc.SampleDesc.Count = 1;
-    return desc;
+    return RHI::DescribeTexture(data.Levels[firstLevel].Width, data.Levels[firstLevel].Height, FormatOf(data),
+                                D3D12_RESOURCE_FLAG_NONE, static_cast<std::uint32_t>(data.Levels.size() - firstLevel));
 }
 
 bool CheckTexture(const TextureData& data, std::string_view name) {
@@ -144,11 +137,7 @@ TextureEntry TextureStore::CreateResource(const TextureData& data, std::string_v
     texture.FirstLevel = firstLevel;
     ID3D12Device5* device = m_Context.Device();
     const D3D12_RESOURCE_DESC desc = Describe(data, firstLevel);
-    D3D12_HEAP_PROPERTIES heap;
-    heap.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D_CHECK(device->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &desc, D3D12_RESOURCE_STATE_COPY_DEST,
-                                              nullptr, IID_PPV_ARGS(&texture.Resource)));
-    texture.Resource->SetName(texture.Name.c_str());
+    texture.Resource = RHI::CreateTexture(device, desc, D3D12_RESOURCE_STATE_COPY_DEST, texture.Name.c_str());
     texture.Bytes = device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
     if (uploadedLevels == 0) return texture;
 

@@ -1,4 +1,5 @@
 #include "Core/Log.h"
+#include "RHI/Resources.h"
 #include "Renderer/RenderGraph.h"
 
 #include <algorithm>
@@ -10,16 +11,7 @@ namespace {
 constexpr std::size_t kMaxPlacedSets = 6, kMaxKnownSizes = 256;
 
 D3D12_RESOURCE_DESC Describe(const RenderGraph::TextureDesc& texture) {
-    D3D12_RESOURCE_DESC desc;
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = texture.Width;
-    desc.Height = texture.Height;
-    desc.DepthOrArraySize = 1;
-    desc.MipLevels = 1;
-    desc.Format = texture.Format;
-    desc.SampleDesc.Count = 1;
-    desc.Flags = texture.Flags;
-    return desc;
+    return RHI::DescribeTexture(texture.Width, texture.Height, texture.Format, texture.Flags);
 }
 
 } // namespace

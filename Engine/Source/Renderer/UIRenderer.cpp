@@ -102,18 +102,8 @@ std::uint64_t UIRenderer::CreateTexture(std::uint32_t width, std::uint32_t heigh
     texture.Width = width;
     texture.Height = height;
     texture.Format = format;
-    D3D12_HEAP_PROPERTIES memory{};
-    memory.Type = D3D12_HEAP_TYPE_DEFAULT;
-    D3D12_RESOURCE_DESC desc{};
-    desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D;
-    desc.Width = width;
-    desc.Height = height;
-    desc.DepthOrArraySize = desc.MipLevels = 1;
-    desc.Format = texture.NativeFormat();
-    desc.SampleDesc = {1, 0};
-    D3D_CHECK(m_Device->CreateCommittedResource(&memory, D3D12_HEAP_FLAG_NONE, &desc, D3D12_RESOURCE_STATE_COPY_DEST,
-                                                nullptr, IID_PPV_ARGS(&texture.Resource)));
-    texture.Resource->SetName(std::string(name).c_str());
+    texture.Resource = RHI::CreateTexture(m_Device, RHI::DescribeTexture(width, height, texture.NativeFormat()),
+                                          D3D12_RESOURCE_STATE_COPY_DEST, std::string(name).c_str());
 
     const RHI::Descriptor place = m_Heap.Allocate();
     m_Device->CreateShaderResourceView(texture.Resource.Get(), nullptr, place.Cpu);
