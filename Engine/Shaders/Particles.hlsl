@@ -22,6 +22,20 @@ float2 Corner(uint vertex) {
     return float2(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1);
 }
 
+// Smoke and rain take light from all sides, and scatter it.
+float3 LampLight(float3 position) {
+    float3 light = 0;
+    for (uint i = 0; i < LightCount; ++i) {
+        const PackedLight lamp = Lights[i];
+        const float3 offset = lamp.Position - position;
+        const float squared = dot(offset, offset);
+        if (squared >= Square(lamp.Range)) continue;
+        const float3 toLamp = offset * rsqrt(max(squared, 1e-4));
+        light += lamp.Color * (0.25 * lamp.Intensity * min(1, squared) * LightFalloff(lamp, offset, toLamp));
+    }
+    return light;
+}
+
 Sprite VSMain(uint vertex : SV_VertexID) {
     const uint at = (vertex / 6) * kParticleBytes;
     const float2 corner = Corner(vertex % 6);
@@ -50,8 +64,9 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     Sprite sprite;
     sprite.Position = mul(float4(world, 1), ViewProjection);
     const float emission = asfloat(d.x);
-    const float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength() * 0.5);
-    sprite.Color = b.rgb * (light + emission);
+    float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength() * 0.5) + emission;
+    if (emission <= 0) light += LampLight(a.xyz);
+    sprite.Color = b.rgb * light;
     const uint blend = d.w >> 16;
     // What passes right before the eye would cover half the picture.
     const float nearFade = saturate((distance(a.xyz, CameraPosition) - 0.5) * 0.5);

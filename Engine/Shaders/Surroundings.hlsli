@@ -61,22 +61,24 @@ float3 AmbientAt(float3 position, float3 normal) {
     for (uint i = 0; i < IrradianceCount && left > 0.01; ++i) {
         const IrradianceVolumeGpu volume = IrradianceVolumes[i];
         const float3 cell = (position - volume.Origin) / volume.CellSize;
-        const float3 room = min(cell, volume.Counts - cell) * volume.CellSize;
-        const float inside = min(room.x, min(room.y, room.z));
-        if (inside <= 0) continue;
+        const float3 low = cell * volume.CellSize, high = (volume.Counts - cell) * volume.CellSize;
+        const float inside = min(min(low.x, low.z), min(high.x, min(high.y, high.z)));
+        if (min(inside, low.y) <= 0) continue;
 
         // From a place before the surface: the light behind it must not shine through.
         const float3 at = clamp(cell + normal * 0.5, 0.5, volume.Counts - 0.5) / volume.Counts;
-        const float3 share = normal * normal;
+        const float3 facing = normal * normal;
         float4 sum = 0;
         [unroll] for (uint axis = 0; axis < 3; ++axis) {
-            if (share[axis] < 0.003) continue; // Most walls and floors need one sample instead of three.
+            if (facing[axis] < 0.003) continue; // Most walls and floors need one sample instead of three.
             const float face = float(axis * 2) + (normal[axis] < 0 ? 1 : 0);
             const float3 place = float3((at.x + face) / 6, at.y, at.z);
-            sum += Volumes[volume.TextureIndex].SampleLevel(LinearClamp, place, 0) * share[axis];
+            sum += Volumes[volume.TextureIndex].SampleLevel(LinearClamp, place, 0) * facing[axis];
         }
         if (sum.a < 0.01) continue;
-        const float weight = left * saturate(inside / max(volume.Parameter, volume.EdgeWidth));
+        // It ends gently, but for its underside: the ground lies close to that.
+        const float share = min(inside / max(volume.Parameter, volume.EdgeWidth), low.y / volume.EdgeWidth);
+        const float weight = left * saturate(share);
         light += sum.rgb * (weight / sum.a);
         left -= weight;
     }

@@ -3,6 +3,7 @@
 #include "AI/PilotMath.h"
 #include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
+#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
@@ -96,6 +97,7 @@ void Opponents::AppendDraws(Engine::SceneView& view) const {
         BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
                               {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
         mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
+        AppendMuzzleFlashes(view, mech.Weapons, mech.Controller.State());
     };
     draw(Lead);
     for (const auto& member : Squad.Members) draw(*member);

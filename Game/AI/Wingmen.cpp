@@ -3,6 +3,7 @@
 #include "AI/Opponents.h"
 #include "AI/PilotMath.h"
 #include "Bodies/MechBody.h"
+#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Input/InputSystem.h"
 #include "Mech/GameLog.h"
@@ -223,5 +224,6 @@ void Wingmen::AppendDraws(Engine::SceneView& view) const {
         BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
                               {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
         mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
+        AppendMuzzleFlashes(view, mech.Weapons, mech.Controller.State());
     }
 }

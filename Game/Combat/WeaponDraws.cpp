@@ -5,7 +5,9 @@
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"
+#include "Gameplay/ParticleEffect.h"
 #include "Physics/VectorMath.h"
+#include "View/SceneView.h"
 
 #include <cmath>
 
@@ -137,4 +139,41 @@ void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechState* holder
     std::vector<Flight::DrawnShell> shells;
     m_Flight->CollectShells(shells);
     for (const Flight::DrawnShell& shell : shells) AddShell(parts, shell, m_Flight->FindMount(shell.Shot));
+}
+
+void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float damage, float secondsSinceShot) {
+    constexpr float kSeconds = 0.07f;
+    constexpr XMFLOAT3 kFire{1, 0.68f, 0.34f};
+    const float left = 1 - secondsSinceShot / kSeconds;
+    if (!(left > 0)) return;
+    const bool heavy = damage >= kHeavyDamage;
+    Engine::ParticleDraw& glow = view.Particles.emplace_back();
+    glow.Position = muzzle;
+    glow.Size = heavy ? 5.0f : 2.2f;
+    glow.Color = kFire;
+    glow.Alpha = left;
+    glow.Emission = 3;
+    glow.Blend = static_cast<std::int32_t>(Engine::ParticleBlend::Additive);
+    Engine::ParticleDraw star = glow;
+    star.Size *= 1.4f;
+    star.Rotation = muzzle.x + muzzle.z; // Each shot's is another one.
+    star.Sprite = static_cast<std::int32_t>(Engine::ParticleSprite::Star);
+    view.Particles.push_back(star);
+
+    Engine::Light& light = view.Lights.emplace_back();
+    light.Position = muzzle;
+    light.Color = kFire;
+    light.Intensity = (heavy ? 160.0f : 45.0f) * left;
+    light.Range = heavy ? 45.0f : 26.0f;
+    light.Radius = 0.6f; // The barrel itself throws no shadow.
+}
+
+void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder) {
+    // Shots begin where every class has its hands; barrels reach farther.
+    const GroundVector ahead = ForwardOf(holder.TorsoHeading) * (0.15f * holder.Class.Height);
+    for (const WeaponMount& mount : weapons.Mounts) {
+        if (!mount.Def.Is(WeaponKind::Shell) || mount.Def.Thrown || mount.Destroyed) continue;
+        const XMFLOAT3 muzzle = BodyPoint(holder, mount.Slot) + XMFLOAT3{ahead.X, 0, ahead.Z};
+        AppendMuzzleFlash(view, muzzle, mount.Def.Damage, mount.SinceShot);
+    }
 }

@@ -2,6 +2,7 @@
 
 #include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
+#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
@@ -201,5 +202,6 @@ void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawCl
                            .BulwarkValueA = clawClose,
                            .BulwarkValueB = spinning != Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
     Weapons.CollectDrawItems(view.Items, &Controller.State());
+    if (visible) AppendMuzzleFlashes(view, Weapons, Controller.State()); // They would shine into the cabin.
     Flame.AppendDraws(view.Particles, view.Lights);
 }

@@ -1,7 +1,7 @@
 #include "Units/Units.h"
 
 #include "AI/Opponents.h"
-#include "Combat/WeaponSystem.h"
+#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
@@ -239,6 +239,11 @@ std::string Units::UnitLabel(int id) const {
 }
 
 void Units::AppendDraws(Engine::SceneView& view) const {
-    for (const auto& unit : Manager.Units) unit->AppendParts(view.Items);
+    for (const auto& unit : Manager.Units) {
+        unit->AppendParts(view.Items);
+        const UnitWeapon& weapon = unit->Weapon;
+        if (!weapon.Shells.empty())
+            AppendMuzzleFlash(view, weapon.LastMuzzle, weapon.Def.Damage, weapon.Shells.back().Age);
+    }
     m_Fires.AppendDraws(view.Particles, view.Lights);
 }

@@ -429,7 +429,7 @@ void GameWorld::AppendSurroundings(Engine::SceneView& view) const {
         volume.Id = probe.Id;
         volume.Center = {center.x, center.y + (high - low) / 2, center.z};
         volume.HalfExtents = {std::min(reach.x, kAcross), (high + low) / 2, std::min(reach.z, kAcross)};
-        volume.VolumeParam = 1.5f;
+        volume.VolumeParam = 12;
         volume.Priority = probe.Priority;
     }
 }

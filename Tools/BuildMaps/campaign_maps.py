@@ -124,6 +124,8 @@ def anchorage(seed):
     # People live in the wrecks: lit ports, washing lines, a ladder, a fire.
     for x, z, height in ((-118, 96, 7), (42, 20, 9), (-38, -100, 8), (98, 12, 12)):
         sea.decor("Lit port", x, z, (0.3, 1.4, 1.4), (1, 0.75, 0.4), height, emission=4)
+        side = -1 if x == 98 else 1
+        sea.window_light(x + side * 0.6, height + 0.7, z, (side, 0))
         sea.decor("Ladder", x, z + 4, (0.4, height, 1.2), TIMBER, 0)
     for x, z in ((-90, 110), (70, 110), (-10, 60)):
         for k in range(5):

@@ -76,6 +76,11 @@ class Scene:
         entity = self.place(name, x, z, light={"color": rounded(color), "intensity": intensity, "range": reach, **more})
         entity["transform"]["position"][1] = y
 
+    def window_light(self, x, y, z, out):
+        """What falls from a lit window on the ground before it; `out` is the way out along x and z."""
+        self.lamp(x, y, z, (1, 0.75, 0.4), 12, 18, "Window light", direction=[out[0], -0.7, out[1]],
+                  outerConeDegrees=60, innerConeDegrees=15)
+
     def surroundings(self, name, x, z, width, depth):
         """A place with walls or lamps: what shines there mirrors them, and light bounces between them. Its middle is
         looked at from ten metres up and must be free."""
@@ -127,8 +132,11 @@ class Scene:
                 self.part(house, "Pillar", (along, sill - 0.1, 0), (0.5, 1.3, depth + 0.16), color)
         self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
         if lit:
-            self.part(house, "Lit window", (-width * 0.24, 0.45 * (height - 0.6) / storeys, 0), (1.6, 1.1, depth + 0.14),
-                      (1, 0.75, 0.4), emission=lit)
+            sill = 0.45 * (height - 0.6) / storeys
+            self.part(house, "Lit window", (-width * 0.24, sill, 0), (1.6, 1.1, depth + 0.14), (1, 0.75, 0.4),
+                      emission=lit)
+            for side in (-1, 1):
+                self.window_light(x - width * 0.24, sill + 0.5, z + side * (depth / 2 + 0.4), (0, side))
         return house
 
     def container(self, name, x, z, along_x, color, level=0, solid=True):

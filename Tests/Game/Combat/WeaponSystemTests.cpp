@@ -1,6 +1,7 @@
 #include "CombatFixture.h"
 
 #include "Combat/Shell.h"
+#include "Combat/WeaponDraws.h"
 #include "Combat/WeaponFlight.h"
 
 #include "Mech/BodyGeometry.h"
@@ -8,6 +9,7 @@
 #include "Physics/VectorMath.h"
 
 #include "Core/Paths.h"
+#include "View/SceneView.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -52,6 +54,21 @@ TEST(WeaponSystemTest, MagazinesEmptyAndReloadUntilNothingIsLeft) {
     EXPECT_EQ(shooter.Run(5, kFire), 2) << "nobody reloads";
     EXPECT_TRUE(shooter.Weapons.ManualReload());
     EXPECT_EQ(shooter.Run(3, kFire), 2);
+}
+
+TEST(WeaponSystemTest, GunsFlashOnlyWhenTheyHaveJustFired) {
+    Shooter shooter;
+    shooter.Arm(MakeMount(MakeGun(), MechSection::RightArm, 1));
+    const auto lights = [&] {
+        Engine::SceneView view;
+        AppendMuzzleFlashes(view, shooter.Weapons, shooter.Mech.State());
+        return view.Lights.size();
+    };
+    EXPECT_EQ(lights(), 0u);
+    shooter.Run(kStep, kFire);
+    EXPECT_EQ(lights(), 1u);
+    shooter.Run(0.1f, {});
+    EXPECT_EQ(lights(), 0u);
 }
 
 TEST(WeaponSystemTest, ManualReloadDropsTheLoadedRounds) {
