@@ -246,6 +246,7 @@ void CourseRun::RepairAtStation(int zone, Feedback& out) {
     PlayerMech& mech = m_Rooms.You.Mech;
     RepairMech(mech.Class(), mech.Health, mech.Heat, mech.Weapons);
     ++mech.Placements; // its cameras are whole again too
+    m_Rooms.You.Hits = {};
     const int wingmen = m_Rooms.Wingmen.Squad.Repair();
     out.Say(fmt::format("Repaired at {}: armor, structure, heat, coolant and magazines{}",
                         Triggers.Zones()[static_cast<std::size_t>(zone)].Label,

@@ -44,6 +44,7 @@ void Sortie::LoadMap(std::string_view name) {
 }
 
 void Sortie::Start(Feedback& out) {
+    Course.Abandon(); // its opponents leave before others take their places
     Field.ClearFighters();
     You.Mech.PlaceAtSpawn(Field.World);
     Range.ResetTargetRange(You, Field);
@@ -71,10 +72,18 @@ bool Sortie::IsOnCourse() const {
     return Course.IsActive() && Course.Runner.State != CourseRunnerState::Finished && !You.Mech.Health.IsDestroyed();
 }
 
+std::string_view Sortie::Unfinished() const {
+    using enum CourseRunnerState;
+    const CourseRunnerState course = Course.Runner.State;
+    if (IsOnCourse() && (course == Running || course == BetweenStations)) return "course";
+    return Mission.State.IsScoring() ? "mission" : "";
+}
+
 void Sortie::ToggleEnemy(Feedback& out) {
     if (IsOnCourse()) return out.Say("Enemy mech: it comes and goes with the course");
     You.Claw.Drop(Field);
     Enemies.Toggle(You.Mech.Roster, Field, out);
+    if (!Enemies.IsActive()) Mission.State.EnemiesMax = 0; // whoever was sent away isn't beaten
 }
 
 void Sortie::UpdateProvingGround(const GameStep& step) {
@@ -87,6 +96,7 @@ void Sortie::RepairEverybody(Feedback& out) {
     if (IsOnCourse() || Mission.State.State == MissionPhase::Running)
         return out.Say("Repair: use a repair station (F7 is a dev key in a course or mission)");
 
+    Course.Abandon();
     Range.RepairDummies();
     You.Claw.Drop(Field);
     You.Repair();

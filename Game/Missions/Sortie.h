@@ -34,6 +34,8 @@ public:
     /// Brings the enemy, or sends him away.
     void ToggleEnemy(Feedback& out);
     bool IsOnCourse() const;
+    /// What is lost if the game ends now: "mission", "course" or nothing.
+    std::string_view Unfinished() const;
     /// The keys of the proving ground.
     void UpdateProvingGround(const GameStep& step);
     /// Everybody enters the battlefield's list.

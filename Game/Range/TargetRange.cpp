@@ -44,6 +44,8 @@ DamageResult TargetRange::TakeHit(int id, const IncomingHit& hit, Feedback& out)
     if (!dummy) return {};
     IncomingHit incoming = hit;
     incoming.Damage *= hit.SurpriseFactor; // dummies never notice who shoots at them
+    if (hit.Attacker > kPlayerId)          // strays of a fight are nothing that the player did
+        return ::TakeHit(dummy->Controller, dummy->Health, dummy->Heat, nullptr, incoming);
     const DummyHitReport report = HitDummy(*dummy, incoming, hit.From, Record);
     if (hit.Attacker == kPlayerId) out.MarkHit(DescribeLanded(hit, report.Result));
     if (report.Result.PilotKilled) out.Say("PILOT KILLED: a shot through the open hatch");

@@ -245,6 +245,34 @@ TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     EXPECT_EQ(tally.KillsYellow + tally.KillsRed, 0);
 }
 
+TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    const MissionState& mission = game.Round.Mission.State;
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Play(1);
+    game.Round.ToggleEnemy(game.Said);
+    game.Play(1);
+    EXPECT_EQ(mission.EndReason, MissionEnd::None);
+    game.Round.ToggleEnemy(game.Said);
+    game.Round.Enemies.Lead.Health.Destroyed = true;
+    game.Play(1);
+    EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
+}
+
+TEST(SortieTest, ACourseTakesOnlyItsOwnEnemiesWithIt) {
+    GameOptions options;
+    options.MapName = "ChallengeCourse";
+    options.Station = 4;
+    options.CoursePilot = "drive";
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    ASSERT_TRUE(game.Play(30, [&] { return round.Course.Runner.State == CourseRunnerState::Running; }));
+    round.LoadMap("LanternHill");
+    round.Start(game.Said);
+    EXPECT_TRUE(round.Enemies.IsActive());
+}
+
 TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     ScriptedGame game{OnProvingGround("KF-Modern", 0)};
     game.Step();
