@@ -40,7 +40,7 @@ void TarvekApp::OpenFirstScreen() {
 }
 
 void TarvekApp::OpenPauseMenu(int tab) {
-    m_Menus.OpenPause(tab);
+    m_Menus.OpenPause(tab, m_Sortie.Unfinished());
     m_Briefing.Interrupt();
     ReleaseMouse();
 }

@@ -51,7 +51,8 @@ MenuRequests GameMenus::Update(float dt, bool playing) {
 
 // ---- Pause menu and options ----------------------------------------------------------------------------------------
 
-void GameMenus::OpenPause(int tab) {
+void GameMenus::OpenPause(int tab, std::string_view unfinished) {
+    m_Unfinished = unfinished;
     LeavePlay("Paused");
     Options.Open(tab);
 }
@@ -72,6 +73,7 @@ void GameMenus::UpdateOptions(bool playing, MenuRequests& out) {
 OptionsMenuContext GameMenus::DescribeOptions() {
     if (m_Adapters.empty()) m_Adapters = m_Renderer->ListAdapters();
     OptionsMenuContext context;
+    context.Unfinished = m_Unfinished;
     context.Settings = &m_Rooms.Settings;
     context.Audio = &m_Rooms.Audio;
     context.Input = &m_Rooms.Input;

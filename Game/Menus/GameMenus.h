@@ -39,7 +39,7 @@ struct MenuRequests {
 /// Every menu of the game: pause menu and options, main menu, campaign and hangar. They take the frame while they are
 /// open; the mouse is the player's then.
 ///
-///     menus.OpenPause(-1);
+///     menus.OpenPause(-1, sortie.Unfinished());
 ///     const MenuRequests chosen = menus.Update(dt, isPlaying); // every frame while IsOpen
 class GameMenus {
 public:
@@ -61,8 +61,8 @@ public:
 
     void Initialize(Engine::UI::System& ui, Engine::Window& window, const Engine::Renderer& renderer);
 
-    /// The pause menu, or the options at a tab.
-    void OpenPause(int tab);
+    /// The pause menu, or the options at a tab. It asks before the player leaves something unfinished.
+    void OpenPause(int tab, std::string_view unfinished);
     void OpenHangar(int tab);
     /// The main menu, or what the command line wants to see in its place.
     void OpenMain();
@@ -96,6 +96,7 @@ private:
     const Engine::Renderer* m_Renderer = nullptr;
     FrontEnd m_FrontEnd;
     std::string m_ChallengeBest;
+    std::string m_Unfinished;                      ///< While the game is paused.
     std::vector<int> m_OfferedProfiles;            ///< Those in the options, by their place in the list.
     std::vector<Engine::GpuAdapterId> m_Adapters;  ///< Asked for once.
     bool m_JustOpened = false;                     ///< The key that opened a menu must not close it again.

@@ -129,10 +129,12 @@ void OptionsMenu::BindPause(Screen& screen) {
         m_Options.SetFocus(nullptr);
     });
     OnClick(screen, "report", [this] { m_Requests.ReportProblem = true; });
-    OnClick(screen, "quit", [this] { m_Requests.Quit = true; });
+    OnClick(screen, "quit", [this] { Leave([this] { m_Requests.Quit = true; }); });
     OnClick(screen, "mainMenu", [this] {
-        Close();
-        m_Requests.MainMenu = true;
+        Leave([this] {
+            Close();
+            m_Requests.MainMenu = true;
+        });
     });
     // A layout may have rows that this game has no use for.
     for (const char* id : {"saveGame", "loadGame"})
@@ -185,6 +187,12 @@ void OptionsMenu::OpenDialog(std::string message, std::string confirm, std::func
 void OptionsMenu::CloseDialog() {
     m_DialogState.reset();
     m_Dirty = true;
+}
+
+/// Nobody loses what he has begun by one wrong key.
+void OptionsMenu::Leave(std::function<void()> leave) {
+    if (m_Context.Unfinished.empty()) return leave();
+    OpenDialog(fmt::format("The {} isn't finished. Leave it?", m_Context.Unfinished), "Leave", std::move(leave));
 }
 
 // ---- Tabs ----
@@ -287,6 +295,7 @@ OptionsMenuRequests OptionsMenu::Update(const OptionsMenuContext& context) {
         m_PendingAdapter->DeviceId == context.PreferredAdapter.DeviceId)
         m_PendingAdapter.reset();
 
+    const bool hadDialog = m_DialogState.has_value(); // the key that opens one must not answer it
     if (m_Open && m_InOptions) {
         if (m_Rebind) UpdateRebind(m_Ui->GetContext().FrameTime);
         Refresh();
@@ -295,7 +304,7 @@ OptionsMenuRequests OptionsMenu::Update(const OptionsMenuContext& context) {
         m_Pause.EnsureFocus();
         m_Ui->UpdateScreen(m_Pause, !m_DialogState);
     }
-    if (m_Open && m_DialogState) m_Ui->UpdateScreen(m_Dialog, !m_DialogState->Confirm.empty());
+    if (m_Open && m_DialogState) m_Ui->UpdateScreen(m_Dialog, hadDialog && !m_DialogState->Confirm.empty());
     return std::exchange(m_Requests, {});
 }
 

@@ -25,6 +25,8 @@ struct OptionsMenuContext {
         std::string Name, Description;
     };
 
+    std::string_view Unfinished; ///< What ends when the player leaves: "mission". Empty: he may go without a question.
+
     GameSettings* Settings = nullptr;
     Engine::AudioSettings* Audio = nullptr;
     Engine::InputSystem* Input = nullptr;
@@ -135,6 +137,7 @@ private:
     void ShowMessage(std::string text, bool warning = false);
     void OpenDialog(std::string message, std::string confirm, std::function<void()> action);
     void CloseDialog();
+    void Leave(std::function<void()> leave);
     void ShowResetConfirmation();
     void ResetTab(int tab);
 
