@@ -45,7 +45,7 @@ MissionReadout DescribeMission(const MissionRun& mission, const CourseRun& cours
     readout.Running = state.State == MissionPhase::Briefing || state.State == MissionPhase::Running;
     readout.Clock = state.TimeLeft;
     if (readout.Running) readout.Objective = state.ObjectiveLine();
-    readout.CourseLines = CourseHudLines(course.Runner);
+    readout.CourseLines = CourseTaskLines(course.Runner);
     ReadSquad(squad, readout);
     ReadRoute(mission.Route, readout);
     return readout;

@@ -143,6 +143,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                                      .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
                                      .Panels = panels},
                                     context));
+    Overlay.HasLost = player.Mech.Health.IsDestroyed() && !sortie.Mission.IsActive();
     m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
