@@ -43,7 +43,10 @@ public:
         m_Placer.View = {m_Low.x, m_Low.y, m_High.x, m_High.y};
         m_List.PushClipRect(m_Low, m_High, true);
     }
-    ~MapPainter() { m_List.PopClipRect(); }
+    ~MapPainter() {
+        m_Layers.Merge(&m_List);
+        m_List.PopClipRect();
+    }
 
     void DrawGround() {
         m_List.AddRectFilled(m_Low, m_High, Colour(0x12181C));
@@ -223,6 +226,13 @@ public:
         }
     }
 
+    /// What comes now lies on top of the names, which keep clear of its texts.
+    void BeginOverlay() {
+        m_Layers.Split(&m_List, 2);
+        m_Layers.SetCurrentChannel(&m_List, 1);
+    }
+    void EndOverlay() { m_Layers.SetCurrentChannel(&m_List, 0); }
+
     /// Stripes as thick as the Halvorne that blinds the radar.
     void DrawDensity(float density) {
         if (!(density > 0.005f)) return;
@@ -238,6 +248,7 @@ public:
         m_List.AddTriangleFilled({right, top - 12}, {right - 7, top + 8}, {right + 7, top + 8}, Colour(0xFFFFFF, 200));
         const ImVec2 size = ImGui::CalcTextSize("N");
         m_List.AddText({right - size.x / 2, top - 12 - size.y}, Colour(0xFFFFFF, 220), "N");
+        m_Placer.Occupied.push_back({right - 7, top - 12 - size.y, right + 7, top + 8});
     }
 
     /// Gives the line's height, nothing for an empty text.
@@ -246,6 +257,7 @@ public:
         const ImVec2 size = ImGui::CalcTextSize(text.c_str()), at(m_Low.x + 7, y);
         m_List.AddRectFilled({at.x - 3, at.y - 1}, {at.x + size.x + 3, at.y + size.y + 1}, Colour(0, 140));
         m_List.AddText(at, colour, text.c_str());
+        m_Placer.Occupied.push_back({at.x - 3, at.y - 1, at.x + size.x + 3, at.y + size.y + 1});
         return size.y + 4;
     }
 
@@ -253,8 +265,10 @@ public:
         const char* help = "Click / A: place   Right click / B: remove   C / X, V / Y: codes   Wheel / LB RB: zoom   "
                            "Enter / Menu: launch";
         const ImVec2 size = ImGui::CalcTextSize(help);
-        if (m_Canvas.Width > size.x + 160)
-            m_List.AddText({m_High.x - 8 - size.x, m_High.y - 6 - size.y}, Colour(0xB4BECD, 170), help);
+        if (m_Canvas.Width <= size.x + 160) return;
+        const ImVec2 at(m_High.x - 8 - size.x, m_High.y - 6 - size.y);
+        m_List.AddText(at, Colour(0xB4BECD, 170), help);
+        m_Placer.Occupied.push_back({at.x - 3, at.y - 1, m_High.x, m_High.y});
     }
 
 private:
@@ -308,6 +322,7 @@ private:
     const MapCanvas& m_Canvas;
     ImDrawList& m_List;
     const ImVec2 m_Low, m_High;
+    ImDrawListSplitter m_Layers;
     MapLabelPlacer m_Placer;
     std::vector<Label> m_Labels;
 };
@@ -323,14 +338,15 @@ void BriefingScreen::DrawMap(const MapCanvas& canvas, std::span<const MapSightin
     for (const MapSighting& sighting : sightings) painter.DrawSighting(sighting);
     painter.DrawCursor();
     painter.DrawScale();
-    painter.DrawLabels();
 
+    painter.BeginOverlay();
     painter.DrawDensity(m_Density);
     painter.DrawNorth();
     std::string title = Title;
     if (m_Density > 0.005f) title += fmt::format("{}HALVORNE {:.0f}%", title.empty() ? "" : "   ", m_Density * 100);
     const float below = painter.DrawNote(canvas.Top + 6, Colour(0xC8BEFF, 230), title);
-    if (!IsMonitor()) return;
-    painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
-    if (CanLaunch()) painter.DrawHelp();
+    if (IsMonitor()) painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
+    if (IsMonitor() && CanLaunch()) painter.DrawHelp();
+    painter.EndOverlay();
+    painter.DrawLabels();
 }

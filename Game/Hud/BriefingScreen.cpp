@@ -40,7 +40,7 @@ void WrappedText(const ImVec4& colour, const std::string& text) {
 }
 
 // The field for the orders doesn't wrap its text. So lines are broken behind blanks when it is filled, and joined there
-// when it is read.
+// when it is read. A line break of the player's own has no blank before it.
 std::string BreakLines(std::string_view text, float width) {
     std::string broken;
     std::size_t line = 0;
@@ -51,17 +51,68 @@ std::string BreakLines(std::string_view text, float width) {
             broken += '\n';
             line = broken.size();
         }
-        broken += text.substr(at, end + 1 - at);
-        if (end < text.size() && text[end] == '\n') line = broken.size();
+        broken += text.substr(at, end - at);
+        if (end < text.size() && text[end] == '\n') {
+            while (broken.ends_with(' ')) broken.pop_back();
+            broken += '\n';
+            line = broken.size();
+        } else if (end < text.size()) {
+            broken += ' ';
+        }
         at = end + 1;
     }
     return broken;
 }
 std::string JoinLines(std::string_view text) {
     std::string joined;
-    for (const char c : text)
-        if (c != '\n' || !joined.ends_with(' ')) joined += c;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (text[i] != '\n' || i == 0 || text[i - 1] != ' ') joined += text[i];
     return joined;
+}
+
+/// Takes the blanks away before the line breaks that were typed or pasted just now.
+int KeepTypedBreaks(ImGuiInputTextCallbackData* data) {
+    int& typed = *static_cast<int*>(data->UserData);
+    if (data->EventFlag == ImGuiInputTextFlags_CallbackCharFilter) {
+        typed += data->EventChar == '\n';
+        return 0;
+    }
+    for (int at = data->CursorPos - 1; at >= 0 && typed > 0; --at) {
+        if (data->Buf[at] != '\n') continue;
+        --typed;
+        for (; at > 0 && data->Buf[at - 1] == ' '; --at) data->DeleteChars(at - 1, 1);
+    }
+    return 0;
+}
+
+/// A part of a line that stands in a column of its own.
+struct Cell {
+    std::string Text;
+    float X = 0, End = 0;
+};
+/// Tables come with blanks between their columns. Letters differ in width, so each column starts where it would if all
+/// were as wide as a digit.
+std::vector<Cell> SplitColumns(std::string_view line) {
+    const float letter = ImGui::CalcTextSize("0").x;
+    std::vector<Cell> cells;
+    for (std::size_t at = line.find_first_not_of(' '); at < line.size();) {
+        const std::size_t end = std::min(line.find("  ", at), line.size());
+        Cell cell{std::string(line.substr(at, end - at)), letter * static_cast<float>(at)};
+        if (!cells.empty()) cell.X = std::max(cell.X, cells.back().End + letter);
+        cell.End = cell.X + ImGui::CalcTextSize(cell.Text.c_str()).x;
+        cells.push_back(std::move(cell));
+        at = line.find_first_not_of(' ', end);
+    }
+    return cells;
+}
+void ColumnsText(const ImVec4& colour, std::string_view line) {
+    const float left = ImGui::GetCursorPosX();
+    bool isFirst = true;
+    for (const Cell& cell : SplitColumns(line)) {
+        if (!std::exchange(isFirst, false)) ImGui::SameLine(0, 0);
+        ImGui::SetCursorPosX(left + cell.X);
+        Text(colour, cell.Text);
+    }
 }
 
 void SetTextPixels(float pixels) {
@@ -262,7 +313,10 @@ void BriefingScreen::DrawOrders() {
     Text("ORDERS");
     if (Map.IsEditable()) {
         if (m_Orders[0] == 0 && !ImGui::IsAnyItemActive()) FillOrders();
-        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, 70})) {
+        int typedBreaks = 0;
+        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, 70},
+                                      ImGuiInputTextFlags_CallbackCharFilter | ImGuiInputTextFlags_CallbackEdit,
+                                      KeepTypedBreaks, &typedBreaks)) {
             Map.Plan->Orders = JoinLines(m_Orders.data());
             Map.PlanChanged = true;
         }
@@ -345,7 +399,8 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     float widest = 0;
     for (const std::string& line : input.DebriefLines)
-        widest = std::max(widest, ImGui::CalcTextSize(line.c_str()).x + 3 * ImGui::GetStyle().WindowPadding.x);
+        if (const std::vector<Cell> cells = SplitColumns(line); !cells.empty())
+            widest = std::max(widest, cells.back().End + 3 * ImGui::GetStyle().WindowPadding.x);
     ImGui::SetNextWindowSize({std::min(display.x - 40, std::max(620.0f, widest)), 0});
     ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5f, 0.5f});
     ImGui::SetNextWindowBgAlpha(0.92f);
@@ -361,10 +416,7 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
         const bool isRank = line.starts_with("RANK");
         if (isRank || line.starts_with("TOTAL")) ImGui::Separator();
         if (isRank) ImGui::SetWindowFontScale(1.6f);
-        if (i == 0 || line.starts_with("[failed]"))
-            Text(kRed, line);
-        else
-            Text(line);
+        ColumnsText(i == 0 || line.starts_with("[failed]") ? kRed : ImGui::GetStyleColorVec4(ImGuiCol_Text), line);
         if (isRank) ImGui::SetWindowFontScale(1);
     }
     ImGui::Spacing();

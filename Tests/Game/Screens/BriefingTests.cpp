@@ -52,3 +52,16 @@ TEST_F(BriefingTest, WhatIsHeldFromAnotherScreenDoesNothing) {
     EXPECT_FALSE(Hold(kMenu).Launch);
     EXPECT_TRUE(Hold(0).Launch);
 }
+
+TEST_F(BriefingTest, OrdersKeepTheLineBreaksOfThePlayer) {
+    ImGuiIO& io = ImGui::GetIO();
+    io.MousePos = {100, 75};
+    Hold(0);
+    for (const bool down : {true, false}) {
+        io.MouseDown[0] = down;
+        Hold(0);
+    }
+    io.AddInputCharactersUTF8("Two walkers. \nBoth told.");
+    Hold(0);
+    EXPECT_EQ(Plan.Orders, "Two walkers.\nBoth told.");
+}
