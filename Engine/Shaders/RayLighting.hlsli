@@ -12,6 +12,12 @@ RaytracingAccelerationStructure SceneRays : register(t1, space3);
 static const uint kRayCasters = 1, kRayEverything = 2, kRayOpaque = 4; // instance masks
 static const float kFarAway = 1000;
 
+// The kinds of rays that this build of a shader knows. What it leaves out takes no registers from the rest.
+#ifndef RAY_KINDS
+#define RAY_KINDS 0xFF
+#endif
+bool Traces(uint kind) { return (RAY_KINDS & kind) != 0 && (RayTracingFlags & kind) != 0; }
+
 struct RandomState {
     uint Value;
 };
@@ -54,15 +60,15 @@ struct HitPoint {
 
 HitPoint LocateHit(Surface surface, uint triangle_, float2 weights, float3 position, float3 direction) {
     const uint at = triangle_ * 12;
-    const float w[3] = {1 - weights.x - weights.y, weights.x, weights.y};
     float3 normal = 0;
     HitPoint hit;
     hit.Uv = 0;
     for (uint i = 0; i < 3; ++i) {
         const uint vertex = LoadWord(surface.IndexBuffer, at + i * 4) * 48;
         const float4 a = LoadFloats4(surface.VertexBuffer, vertex), b = LoadFloats4(surface.VertexBuffer, vertex + 16);
-        normal += float3(a.w, b.xy) * w[i];
-        hit.Uv += b.zw * w[i];
+        const float weight = i == 0 ? 1 - weights.x - weights.y : i == 1 ? weights.x : weights.y;
+        normal += float3(a.w, b.xy) * weight;
+        hit.Uv += b.zw * weight;
     }
     const float3 x = asfloat(Items.Load3(surface.Transform)), y = asfloat(Items.Load3(surface.Transform + 16));
     const float3 z = asfloat(Items.Load3(surface.Transform + 32));
@@ -140,7 +146,7 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
         const float3 position = origin + direction * query.CommittedRayT();
         const HitPoint hit = LocateHit(surface, query.CommittedPrimitiveIndex(), query.CommittedTriangleBarycentrics(),
                                        position, direction);
-        const bool glass = surface.Ior > 0 && (RayTracingFlags & kRayRefraction) != 0;
+        const bool glass = surface.Ior > 0 && Traces(kRayRefraction);
         const bool mirror = surface.Reflectivity > 0.5 && surface.Roughness < 0.2;
         if (bounce + 1 == bounces || (!glass && !mirror)) {
             const bool sunlit = dot(hit.Normal, SunDirection) > 0 && SunStrength() > 0 &&
@@ -162,9 +168,9 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
 
 float SunLight(LitPoint p, float3 origin, float3 geometryNormal, float depth, float2 pixel, inout RandomState random) {
     if (SunStrength() <= 0 || dot(p.Normal, SunDirection) <= 0) return 0;
-    if ((RayTracingFlags & kRayShadows) == 0 || (SplitScreen > 0 && pixel.x < SplitScreen))
+    if (!Traces(kRayShadows) || (SplitScreen > 0 && pixel.x < SplitScreen))
         return SunStrength() * SunShadow(p.Position, geometryNormal, depth, pixel);
-    const bool soft = (RayTracingFlags & kRaySoftShadows) != 0;
+    const bool soft = Traces(kRaySoftShadows);
     const float3 direction = soft ? InCone(SunDirection, cos(0.5 * SunSize), random) : SunDirection;
     return IsOpen(origin, direction, kFarAway, kRayCasters) ? SunStrength() : 0;
 }
@@ -176,11 +182,11 @@ void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout R
     const float3 towards = normalize(offset);
     float strength = light.Intensity * LightFalloff(light, offset, towards);
     if (strength < 0.002) return;
-    if ((RayTracingFlags & kRayShadows) == 0 || (SplitScreen > 0 && pixel.x < SplitScreen)) {
+    if (!Traces(kRayShadows) || (SplitScreen > 0 && pixel.x < SplitScreen)) {
         if (light.NoShadow == 0) strength *= LocalShadow(index, p.Position, p.Normal, pixel);
     } else if (light.NoShadow == 0) {
         const float3 jitter = float3(Random(random), Random(random), Random(random)) * 2 - 1;
-        const bool soft = (RayTracingFlags & kRaySoftShadows) != 0;
+        const bool soft = Traces(kRaySoftShadows);
         const float3 path = light.Position + (soft ? jitter * light.Radius : 0) - origin;
         const float reach = length(path);
         if (!IsOpen(origin, path / reach, reach - 0.05, kRayCasters)) return;
@@ -203,22 +209,22 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
 
     // Light from around: off the nearest surface in a chance direction, or from the sky.
     float distance;
-    if ((RayTracingFlags & kRayGlobalIllumination) != 0) {
+    if (Traces(kRayGlobalIllumination)) {
         const float3 direction = OverSurface(p.Normal, random);
         const float3 met = TraceLight(origin, direction, 1, distance);
         lit.Diffuse += (distance < kFarAway ? met : AmbientFrom(direction)) * occlusion;
     } else {
         float open = 1;
-        if ((RayTracingFlags & kRayAmbientOcclusion) != 0)
+        if (Traces(kRayAmbientOcclusion))
             open = IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
         lit.Diffuse += around * open;
     }
 
     mirrored = EnvironmentReflectance(p) * occlusion;
     const bool worthTracing = Luminance(mirrored) > 0.02 && p.Roughness < 0.7;
-    if ((RayTracingFlags & kRayReflections) != 0 && worthTracing) {
+    if (Traces(kRayReflections) && worthTracing) {
         float3 direction = reflect(-p.ToEye, p.Normal);
-        const bool glossy = (RayTracingFlags & kRayGlossyReflections) != 0;
+        const bool glossy = Traces(kRayGlossyReflections);
         if (glossy) direction = InCone(direction, 1 - 0.5 * Square(Square(p.Roughness)) - 0.02 * p.Roughness, random);
         if (dot(direction, geometryNormal) > 0) {
             const float3 met = TraceLight(origin, direction, MaxBounces, distance);
@@ -241,7 +247,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     }
 
     // Glass shows what is behind it.
-    if (surface.Ior > 0 && (RayTracingFlags & kRayRefraction) != 0) {
+    if (surface.Ior > 0 && Traces(kRayRefraction)) {
         const float3 into = refract(-p.ToEye, p.Normal, 1 / surface.Ior);
         const float3 behind = TraceLight(p.Position + into * 0.01, into, MaxBounces, distance);
         lit.Specular += behind * surface.Color.rgb * (1 - EnvironmentReflectance(p));

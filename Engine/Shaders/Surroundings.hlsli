@@ -53,6 +53,12 @@ float3 MirroredSurroundings(LitPoint p) {
     return light + sky * left;
 }
 
+// What a volume's probes get at a place through one face of their cubes, by its share in the whole.
+float4 VolumeLight(int volume, float3 at, float face, float share) {
+    if (share < 0.003) return 0; // Most walls and floors need one sample instead of three.
+    return Volumes[volume].SampleLevel(LinearClamp, float3((at.x + face) / 6, at.y, at.z), 0) * share;
+}
+
 // The light on a surface from all around. Each probe of a volume keeps what it gets from the six directions of the
 // axes, side by side in one texture; the fourth channel is 0 for probes inside of things.
 float3 AmbientAt(float3 position, float3 normal) {
@@ -68,13 +74,9 @@ float3 AmbientAt(float3 position, float3 normal) {
         // From a place before the surface: the light behind it must not shine through.
         const float3 at = clamp(cell + normal * 0.5, 0.5, volume.Counts - 0.5) / volume.Counts;
         const float3 facing = normal * normal;
-        float4 sum = 0;
-        [unroll] for (uint axis = 0; axis < 3; ++axis) {
-            if (facing[axis] < 0.003) continue; // Most walls and floors need one sample instead of three.
-            const float face = float(axis * 2) + (normal[axis] < 0 ? 1 : 0);
-            const float3 place = float3((at.x + face) / 6, at.y, at.z);
-            sum += Volumes[volume.TextureIndex].SampleLevel(LinearClamp, place, 0) * facing[axis];
-        }
+        const float4 sum = VolumeLight(volume.TextureIndex, at, normal.x < 0 ? 1 : 0, facing.x) +
+                           VolumeLight(volume.TextureIndex, at, normal.y < 0 ? 3 : 2, facing.y) +
+                           VolumeLight(volume.TextureIndex, at, normal.z < 0 ? 5 : 4, facing.z);
         if (sum.a < 0.01) continue;
         // It ends gently, but for its underside: the ground lies close to that.
         const float share = min(inside / max(volume.Parameter, volume.EdgeWidth), low.y / volume.EdgeWidth);

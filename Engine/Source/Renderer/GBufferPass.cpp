@@ -99,12 +99,22 @@ void GBufferPass::CreateMeshPipelines(PipelineQueue& queue, const char* vertexTa
     mesh.State.NumRenderTargets = 6;
     mesh.State.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_UNORM;
     for (UINT i = 1; i < 6; ++i) mesh.State.RTVFormats[i] = DXGI_FORMAT_R16G16B16A16_FLOAT;
-    add(m_Context.Pipelines.Lit, mesh, "Mesh PSO", false);
-    add(m_Context.Pipelines.LitDoubleSided, mesh, "Mesh PSO (double-sided)", true);
-    mesh.State.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_EQUAL;
-    mesh.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
-    add(m_Context.Pipelines.EqualDoubleSided, mesh, "Mesh PSO (after the prepass, double-sided)", true);
-    add(m_Context.Pipelines.Equal, mesh, "Mesh PSO (after the prepass)", false);
+    const auto addLit = [&](LitPipelines& pipelines, const char* rayKinds) {
+        GraphicsPipelineDesc desc = mesh;
+        if (rayKinds) desc.Pixel.Defines.push_back({"RAY_KINDS", rayKinds});
+        add(pipelines.Lit, desc, "Mesh PSO", false);
+        add(pipelines.LitDoubleSided, desc, "Mesh PSO (double-sided)", true);
+        desc.State.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_EQUAL;
+        desc.State.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ZERO;
+        add(pipelines.EqualDoubleSided, desc, "Mesh PSO (after the prepass, double-sided)", true);
+        add(pipelines.Equal, desc, "Mesh PSO (after the prepass)", false);
+    };
+    addLit(m_Context.Pipelines.WithoutRays, rayTracing ? "0" : nullptr);
+    if (rayTracing) {
+        static_assert(RendererDetail::kRayShadows == 1);
+        addLit(m_Context.Pipelines.ShadowRays, "1");
+        addLit(m_Context.Pipelines.AllRays, nullptr);
+    }
     queue.Run();
 }
 
@@ -193,11 +203,12 @@ void GBufferPass::RecordJob(const SceneView& view, FrameContext& frame, std::siz
 void GBufferPass::RecordDraws(ID3D12GraphicsCommandList4* list, const SceneView& view, std::size_t first,
                               std::size_t last) {
     TraceScope scope("Record draws");
+    const LitPipelines& pipelines = m_Context.GetLitPipelines();
     ID3D12PipelineState* bound = nullptr;
     for (std::size_t i = first; i < last; ++i) {
         const CameraDraw& draw = m_Draws[i];
         ID3D12PipelineState* pipeline =
-            (draw.Flags & kItemDoubleSided ? m_Context.Pipelines.LitDoubleSided : m_Context.Pipelines.Lit).Get();
+            (draw.Flags & kItemDoubleSided ? pipelines.LitDoubleSided : pipelines.Lit).Get();
         if (pipeline != bound) list->SetPipelineState(bound = pipeline);
 
         DrawConstants constants;

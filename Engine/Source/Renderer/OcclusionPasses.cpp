@@ -173,9 +173,10 @@ void OcclusionCulling::UseLists(RenderGraph::PassHandle& pass) const {
 /// Shades what the depth passes left in front. The targets and the main root signature are bound.
 void OcclusionCulling::DrawLists(ID3D12GraphicsCommandList4* list, const SceneView& view, FrameContext& frame) {
     const OcclusionState& occ = m_Occlusion;
+    const LitPipelines& pipelines = m_Context.GetLitPipelines();
     for (std::uint32_t batch = 0; batch < OcclusionState::kBatches; ++batch) {
         if (occ.BatchCounts[batch] == 0) continue;
-        list->SetPipelineState((batch & 1 ? m_Context.Pipelines.EqualDoubleSided : m_Context.Pipelines.Equal).Get());
+        list->SetPipelineState((batch & 1 ? pipelines.EqualDoubleSided : pipelines.Equal).Get());
         DrawBatch(list, occ.CullThisFrame ? 2 : 0, batch);
     }
     if (m_Context.Settings.CheckOcclusion && occ.CullThisFrame) Check(list, view, frame);

@@ -350,6 +350,13 @@ Target RenderContext::AddPostPass(FrameContext& frame, PostPass pass) {
     return result;
 }
 
+const LitPipelines& RenderContext::GetLitPipelines() const {
+    const RayTracingSettings& rays = Settings.RayTracing;
+    const bool farther = rays.Reflections || rays.Refraction || rays.AmbientOcclusion || rays.GlobalIllumination;
+    if (!RayTracing || !(rays.Shadows || farther)) return Pipelines.WithoutRays;
+    return farther || rays.SoftShadows ? Pipelines.AllRays : Pipelines.ShadowRays;
+}
+
 bool RenderContext::IsSeeThrough(const GreyboxPart& item) const {
     const MaterialData* const material = Materials.Find(item.Material);
     return (material ? material->Transmission : item.Ior) > 0;

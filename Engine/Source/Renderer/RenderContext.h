@@ -175,10 +175,16 @@ struct DrawConstants {
 };
 static_assert(sizeof(DrawConstants) == 128);
 
+/// What meshes are lit with.
+struct LitPipelines {
+    ComPtr<ID3D12PipelineState> Lit, LitDoubleSided;
+    ComPtr<ID3D12PipelineState> Equal, EqualDoubleSided; ///< Over a depth buffer that holds them already.
+};
+
 /// What meshes are drawn with into the depth buffer and the G-buffer.
 struct MeshPipelines {
-    ComPtr<ID3D12PipelineState> Lit, LitDoubleSided;
-    ComPtr<ID3D12PipelineState> Equal, EqualDoubleSided;     ///< Over a depth buffer that holds them already.
+    /// Shaders that trace fewer kinds of rays are quicker: none, hard shadows, all.
+    LitPipelines WithoutRays, ShadowRays, AllRays;
     std::array<ComPtr<ID3D12PipelineState>, 4> Depth, Check; ///< 2 x clipped + double-sided.
 };
 
@@ -233,6 +239,8 @@ struct RenderContext {
     /// Writes a GPU timestamp; the time since the last one is shown under this name.
     void WriteTimestamp(const char* name);
 
+    /// For the rays that the settings ask for.
+    const LitPipelines& GetLitPipelines() const;
     bool IsSeeThrough(const GreyboxPart& item) const;
     std::uint32_t ItemFlags(const GreyboxPart& item) const;
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
