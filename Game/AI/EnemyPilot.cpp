@@ -11,8 +11,8 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kLostSeconds = 6;
-constexpr float kPointBlank = 20;                         ///< No nearer, whatever is in the way.
-constexpr float kArrivedMeters = 12, kCrowdedMeters = 40; ///< From where somebody was known last.
+constexpr float kPointBlank = 20;    ///< No nearer, whatever is in the way.
+constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
 constexpr float kPatienceSeconds = 25; ///< In one place.
 constexpr float kSettledSeconds = 6;   ///< In a place before a hit drives him out of it.
@@ -98,10 +98,14 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     world.Mechs = ListHostiles(everything);
     const PilotFrame now{dt, self, world, Tuning, Faction, Directed};
     TimeInState += dt;
-    if (Directed ? !world.Directive : world.Mechs.empty()) return orders;
+    if (Directed && !world.Directive) return orders;
     if (self.Health.IsDestroyed()) {
         SetState(PilotState::Destroyed, "center torso or head destroyed");
         Engaging = FirePermitted = false;
+        return orders;
+    }
+    if (!Directed && world.Mechs.empty()) {
+        StandDown(now, orders);
         return orders;
     }
 
@@ -121,6 +125,16 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     TendReactor(now, orders);
     orders.OpenHatch = Senses.Blind && Tuning.Difficulty > 0;
     return orders;
+}
+
+/// Nobody is hostile, or not any more: he forgets the fight, gets up and lowers his guns.
+void EnemyPilot::StandDown(const PilotFrame& now, PilotOrders& orders) {
+    Senses.Forget();
+    Foe = {};
+    Legs.Stop();
+    SetState(PilotState::Hold, "nobody to fight");
+    Aim.Rest(now, orders);
+    m_Stance.Choose(now, Foe, Senses, Cover, {.Still = true}, orders);
 }
 
 // ---- How he does it ------------------------------------------------------------------------------------------------
@@ -299,8 +313,7 @@ bool EnemyPilot::Flank(const PilotFrame& now) {
 void EnemyPilot::Pursue(const PilotFrame& now) {
     const float distance = GroundDistance(now.Here(), Foe.LastKnown);
     const float range = FightRange(now, Foe);
-    const bool noShot = (State == PilotState::Advance ? !Cover.HasShot : Cover.NoShotFor > kNoShotSeconds) ||
-                        Guns.BlockedFor > kBlockedSeconds;
+    const bool noShot = (State == PilotState::Advance && !Cover.HasShot) || FightsInVain();
     const std::string& label = Foe.Target->Label;
 
     if (!Foe.Seen && Foe.UnseenFor > kLostSeconds && State != PilotState::Advance && State != PilotState::SeekCover) {
@@ -359,6 +372,11 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
         SetState(PilotState::Advance, fmt::format("heard or saw {}", label));
         break;
     }
+}
+
+/// He sees the target, but his guns have not had a line to it for a while.
+bool EnemyPilot::FightsInVain() const {
+    return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kBlockedSeconds;
 }
 
 bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {

@@ -41,6 +41,8 @@ public:
     std::optional<DirectX::XMFLOAT3> SearchCover(const PilotSelf& self, const PilotWorld& world, bool firingSpot) const;
 
     EnemyPilotTuning Tuning;
+    static constexpr float kArrivedMeters = 12; ///< From where somebody was known last: he looks no further.
+
     std::string Faction = "corvane";
     bool Directed = false; ///< Follows a PilotDirective and does nothing without one.
 
@@ -59,6 +61,7 @@ public:
 
 private:
     void SetState(PilotState state, std::string status);
+    void StandDown(const PilotFrame& now, PilotOrders& orders);
     std::span<const WorldMech> ListHostiles(const PilotWorld& world);
 
     // What he does: here, and in PilotDirected.cpp for those who are led
@@ -71,9 +74,11 @@ private:
     void Hide(const PilotFrame& now);
     bool SeekBetterCover(const PilotFrame& now);
     bool ChangePlace(const PilotFrame& now, float distance);
+    bool FightsInVain() const;
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);
+    bool LookFor(const PilotFrame& now);
 
     // How he does it.
     void Walk(const PilotFrame& now, PilotOrders& orders);

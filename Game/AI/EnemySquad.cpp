@@ -82,11 +82,13 @@ std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, 
     return roles;
 }
 
-float EnemySquad::SinceMateShot(std::size_t i) const {
+/// Counted from a burst's first shot: a rapid gun would keep the turn to itself.
+float EnemySquad::SinceMateOpened(std::size_t i) const {
     float seconds = 1e9f;
     for (const std::size_t mate : m_Sides[m_SideOf[i]].Alive)
         if (mate != i)
-            for (const WeaponMount& mount : m_Mechs[mate]->Weapons.Mounts) seconds = std::min(seconds, mount.SinceShot);
+            for (const WeaponMount& mount : m_Mechs[mate]->Weapons.Mounts)
+                seconds = std::min(seconds, mount.SustainedSeconds + mount.SinceShot);
     return seconds;
 }
 
@@ -131,7 +133,7 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
                 m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.State().Position));
         const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.Foe.Id;
         m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
-        m_Plans[i].SinceMateShot = SinceMateShot(i);
+        m_Plans[i].SinceMateOpened = SinceMateOpened(i);
     }
     m_Planned = true;
 }
@@ -158,7 +160,7 @@ void EnemySquad::Update(float dt, const PilotWorld& world, const MechColliders& 
         own.Directive = i < directives.size() ? &directives[i] : nullptr;
         own.Sensing = i < sensing.size() ? &sensing[i] : nullptr;
         // By the shots of this very frame: two who fire together would both have thought that it's their turn.
-        if (i + 1 < m_Plans.size()) m_Plans[i + 1].SinceMateShot = SinceMateShot(i + 1);
+        if (i + 1 < m_Plans.size()) m_Plans[i + 1].SinceMateOpened = SinceMateOpened(i + 1);
         own.Squad = PlanOf(i);
         m_Obstacles.assign(obstacles.begin(), obstacles.end());
         for (const auto& other : Members)

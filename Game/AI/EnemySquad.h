@@ -55,7 +55,7 @@ private:
     void GatherSides(std::span<EnemyMech* const> mechs);
     std::vector<SquadRole> GiveRoles(std::span<EnemyMech* const> mechs, const EnemyPilotTuning& tuning) const;
 
-    float SinceMateShot(std::size_t i) const;
+    float SinceMateOpened(std::size_t i) const;
 
     std::vector<EnemyMech*> m_Mechs; ///< As planned last, the lone enemy first.
     std::vector<Side> m_Sides;

@@ -119,6 +119,14 @@ PilotAim::Angles PilotAim::FollowWithBeam(const PilotFrame& now, const Angles& a
     return beam;
 }
 
+void PilotAim::Rest(const PilotFrame& now, PilotOrders& orders) {
+    const MechState& mech = now.Self.Mech;
+    if (mech.Stance == MechStance::PoweredDown) return;
+    const float step = now.Tuning.AimRate * now.Dt;
+    orders.Drive.AimYawDelta = Limit(Wrap180(mech.LegHeading - mech.SightHeading), -step, step);
+    orders.Drive.AimPitchDelta = Limit(-mech.AimPitch, -step, step);
+}
+
 void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, PilotOrders& orders) {
     Aligned = AtHatch = AtHead = false;
     BeamError = 0;
@@ -127,9 +135,7 @@ void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, Pi
     const float step = tuning.AimRate * now.Dt;
     if (!foe.Known || !foe.Target) {
         m_HatchHeldFor = 0;
-        if (!now.Directed || mech.Stance == MechStance::PoweredDown) return;
-        orders.Drive.AimYawDelta = Limit(Wrap180(mech.LegHeading - mech.SightHeading), -step, step);
-        orders.Drive.AimPitchDelta = Limit(-mech.AimPitch, -step, step);
+        if (now.Directed) Rest(now, orders);
         return;
     }
 

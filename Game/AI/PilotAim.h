@@ -18,6 +18,8 @@ public:
     void Guess(const PilotFrame& now);
     /// He can't fire by his present guess. After a while he guesses again.
     void Doubt(float dt);
+    /// One frame's turn of the sight back to where the legs point.
+    static void Rest(const PilotFrame& now, PilotOrders& orders);
     /// One frame's turn of the sight: to fire, or else to show the threat his better side.
     void Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, PilotOrders& orders);
 

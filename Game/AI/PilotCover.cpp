@@ -23,6 +23,14 @@ std::optional<XMFLOAT3> Snap(MechNavmesh* navmesh, const XMFLOAT3& point) {
     return nearest;
 }
 
+/// Whether a teammate stands there, or is on his way.
+bool IsTaken(const PilotFrame& now, const XMFLOAT3& spot) {
+    const float room = 2 * now.Self.Mech.Class.Radius() + 2;
+    return now.World.Squad && std::ranges::any_of(now.World.Squad->Mates, [&](const XMFLOAT3& mate) {
+               return GroundDistance(mate, spot) < room;
+           });
+}
+
 /// Of the front armour and the structure.
 float DamageShare(const MechHealth& health) {
     float now = 0, full = 0;
@@ -97,11 +105,6 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         world.Navmesh && world.Navmesh->IsBuilt() ? world.Navmesh->GetNavigation().Settings.AgentRadius : 4;
     const float cone = tuning.FrontConeDegrees + mech.Class.TorsoTwistRange;
 
-    const auto isTaken = [&](const XMFLOAT3& spot) {
-        return world.Squad && std::ranges::any_of(world.Squad->Mates, [&](const XMFLOAT3& mate) {
-                   return GroundDistance(mate, spot) < 2 * radius + 2;
-               });
-    };
     std::optional<XMFLOAT3> best;
     float bestScore = 0;
     const auto consider = [&](const XMFLOAT3& wish) {
@@ -111,7 +114,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;
         const auto spot = Snap(world.Navmesh, wish);
-        if (!spot || isTaken(*spot)) return;
+        if (!spot || IsTaken(now, *spot)) return;
 
         const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);
@@ -155,6 +158,19 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         }
     });
     return best;
+}
+
+std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const PilotTarget& threat) const {
+    const XMFLOAT3& here = now.Here();
+    const float toThreat = BearingTo(here, threat.Position);
+    for (const float distance : {8.0f, 16.0f, 28.0f, 40.0f})
+        for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
+            const auto spot = Snap(now.World.Navmesh, Offset(here, toThreat + turn, distance, 0));
+            if (spot && GroundDistance(*spot, threat.Position) >= now.Tuning.MinRange && !IsTaken(now, *spot) &&
+                JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
+                return spot;
+        }
+    return std::nullopt;
 }
 
 void PilotCover::Avoid(const XMFLOAT3& spot) {

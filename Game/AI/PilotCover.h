@@ -24,6 +24,8 @@ public:
     /// hides a standing mech. The limit is on its distance from the threat.
     std::optional<DirectX::XMFLOAT3> Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot,
                                             float maxRange = 1e9f) const;
+    /// The nearest place from where an arm has its shot, cover or not.
+    std::optional<DirectX::XMFLOAT3> SearchShot(const PilotFrame& now, const PilotTarget& threat) const;
     struct Move {
         DirectX::XMFLOAT3 Spot;
         const char* Why;

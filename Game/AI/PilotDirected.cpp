@@ -18,6 +18,13 @@ void EnemyPilot::GoToPost(const PilotFrame& now) {
     if (Legs.Active) Legs.Pace = directive.SpeedScale;
 }
 
+/// To where the target was last, while he doesn't know better. False when there is no way, or he is there.
+bool EnemyPilot::LookFor(const PilotFrame& now) {
+    if (GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
+    if (!Legs.Active || GroundDistance(Legs.Goal, Foe.LastKnown) > kArrivedMeters) Legs.GoTo(now, Foe.LastKnown);
+    return Legs.Active;
+}
+
 void EnemyPilot::FollowDirective(const PilotFrame& now) {
     const PilotDirective& directive = *now.World.Directive;
     if (!Foe.Target || Foe.Target->Destroyed) Foe.Known = false;
@@ -77,7 +84,19 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             SetState(PilotState::Engage, Foe.Seen ? fmt::format("target in sight ({:.0f} m)", distance)
                                                   : std::string("target known, not in sight"));
         }
-        if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0) SeekBetterCover(now);
+        if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
+        if (hot || !Foe.Seen || Legs.Active || !FightsInVain()) return;
+        Cover.NoShotFor = Guns.BlockedFor = 0;
+        const auto spot = Cover.SearchShot(now, *Foe.Target);
+        if (!spot || (directive.Post && GroundDistance(*spot, *directive.Post) > kFarPost)) return;
+        Cover.Covered = false;
+        Legs.GoTo(now, *spot);
+        SetState(PilotState::Engage, "no shot from here: it moves");
+        return;
+    }
+    if (directive.Chase && Foe.Known && LookFor(now)) {
+        Cover.Covered = false;
+        become(PilotState::Advance, fmt::format("looking for {}", Foe.Target->Label));
         return;
     }
 

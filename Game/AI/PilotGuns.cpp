@@ -12,6 +12,7 @@ namespace {
 constexpr float kHotHeat = 80;
 constexpr float kUnitRange = 200;     ///< From farther off he hardly hits a tank.
 constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight side by side.
+constexpr float kPatienceSeconds = 2; ///< That he waits for his turn, in a crowd.
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
 
 bool IsRapid(const WeaponMount& mount) {
@@ -119,17 +120,21 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
 
     // A squad fires by turns: whoever it shoots at has the time to do something about it. Aces don't wait.
     const SquadMemberPlan* squad = now.World.Squad;
-    const bool waits = tuning.Difficulty < 2 && !permit.Kill && squad && squad->SinceMateShot < kTurnSeconds;
+    const bool waits = tuning.Difficulty < 2 && !permit.Kill && squad && squad->SinceMateOpened < kTurnSeconds &&
+                       m_HeldFor < kPatienceSeconds;
     const float distance = GroundDistance(now.Here(), foe.LastKnown);
-    bool fired = false, blocked = false;
+    bool fired = false, blocked = false, held = false;
     for (const WeaponMount& mount : now.Self.Weapons.Mounts) {
         if (!IsUsableGun(mount) || mount.BeamLeft > 0 || (mount.Cooldown > 0 && !IsRapid(mount))) continue;
-        if (waits && mount.SinceShot > kTurnSeconds) continue;
         if (distance > mount.Def.Range || !SuitsRange(now, mount, distance) || HoldsBurst(now, mount)) continue;
         // Two guns that each fit under the line may not fit together.
         const float shot = ShotHeat(now.Self, mount);
         const bool fits = heat + shot <= tuning.CoolAboveHeat;
         if (!fits && (!IsLastWord(now, permit.Kill) || (heat >= kHotHeat && heat + shot >= 100))) continue;
+        if (waits && mount.SinceShot > kTurnSeconds) {
+            held = true;
+            continue;
+        }
         if (!IsLineOfFireFree(now, *foe.Target, mount)) {
             blocked = true;
             continue;
@@ -149,6 +154,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
         fired = true;
     }
     OpenedFire |= fired;
+    m_HeldFor = fired ? 0 : held ? m_HeldFor + now.Dt : m_HeldFor;
     BlockedFor = fired ? 0 : blocked ? BlockedFor + now.Dt : BlockedFor;
 }
 

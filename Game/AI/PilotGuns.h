@@ -47,4 +47,5 @@ private:
     float Strike(const PilotFrame& now, PilotOrders& orders) const;
 
     float m_OverrideTimer = 0;
+    float m_HeldFor = 0; ///< That a gun was up, but it was somebody else's turn.
 };

@@ -115,7 +115,7 @@ struct SquadMemberPlan {
     std::span<const SharedContact> Contacts;
     std::span<const DirectX::XMFLOAT3> Mates;
     float Spacing = 25;
-    float SinceMateShot = 1e9f; ///< Seconds since somebody else of the squad fired.
+    float SinceMateOpened = 1e9f; ///< Seconds since somebody else of the squad opened fire.
 };
 
 // ---- One frame -----------------------------------------------------------------------------------------------------

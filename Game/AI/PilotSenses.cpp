@@ -58,7 +58,12 @@ PilotContact& PilotSenses::Remember(int id) {
 
 void PilotSenses::Forget() {
     for (PilotContact& contact : Memory) contact.Known = false;
-    m_News.reset();
+    m_News.clear();
+}
+
+void PilotSenses::Tell(int id, const XMFLOAT3& position) {
+    std::erase_if(m_News, [&](const News& news) { return news.Id == id; });
+    m_News.push_back({id, position});
 }
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
@@ -148,14 +153,15 @@ bool PilotSenses::Look(const PilotFrame& now, const WorldMech& mech, bool byCame
 
 void PilotSenses::TakeNews(const PilotFrame& now) {
     const std::span<const WorldMech> mechs = now.World.Mechs;
-    if (!m_News || mechs.empty()) return;
-    const auto named = std::ranges::find(mechs, m_News->Id, &WorldMech::Id);
-    PilotContact& contact = Remember(named != mechs.end() ? named->Id : mechs.front().Id);
-    if (!contact.Seen && !contact.Sensed) {
+    if (mechs.empty()) return;
+    for (const News& news : m_News) {
+        const auto named = std::ranges::find(mechs, news.Id, &WorldMech::Id);
+        PilotContact& contact = Remember(named != mechs.end() ? named->Id : mechs.front().Id);
+        if (contact.Seen || contact.Sensed) continue;
         contact.Known = true;
-        contact.LastPosition = m_News->Position;
+        contact.LastPosition = news.Position;
     }
-    m_News.reset();
+    m_News.clear();
 }
 
 void PilotSenses::Hear(std::string_view name, const XMFLOAT3& position, float loudness, int sourceId) {

@@ -27,7 +27,7 @@ public:
     /// to somebody near it, or to the one he wants.
     void Hear(std::string_view name, const DirectX::XMFLOAT3& position, float loudness, int sourceId);
     /// He is told where somebody is. It counts unless he sees him.
-    void Tell(int id, const DirectX::XMFLOAT3& position) { m_News = News{id, position}; }
+    void Tell(int id, const DirectX::XMFLOAT3& position);
     void FeelHitFrom(int shooterId, const DirectX::XMFLOAT3& position);
     /// He has this one before his eyes until he looks again.
     void Notice(int id);
@@ -55,7 +55,7 @@ private:
 
     Engine::Perception m_Ears;
     double m_LastNoiseTime = -1;
-    std::optional<News> m_News;
+    std::vector<News> m_News; ///< The latest of everybody.
     float m_LookTimer = 0;
     float m_HealthBefore = -1;
 };

@@ -200,6 +200,9 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
         }
         if (!contact.Mech || (contact.IsDummy && !isTarget)) continue;
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(contact.Id) : Engine::ColliderId();
+        // Whom he is sent after his leader has before him, and tells him where.
+        if (isTarget && Orders.Order == SquadOrder::Attack && contact.Id == frame.LeaderLock)
+            member.Mech.Pilot.Senses.Tell(contact.Id, contact.Mech->Position);
         WorldMech& hostile = AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health, collider,
                                           contact.Faction, contact.Label);
         hostile.Marked = isTarget;

@@ -123,6 +123,25 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     EXPECT_GT(meeting.Shots, 0);
 }
 
+TEST(EnemyPilot, StandsDownWithHisFaction) {
+    FactionRelations relations;
+    relations.Set("corvane", "greyline", Relation::Hostile);
+    Encounter grudge({40, 0, 150});
+    grudge.Relations = &relations;
+    EnemyMech& enemy = grudge.Enemy;
+    for (int i = 0; i < 100 && !enemy.Controller.State().IsCrouched(); ++i) {
+        enemy.Health.ApplyDamage(MechSection::Legs, MechFacing::Front, 2, DamageType::Ballistic);
+        grudge.Run(0.2f);
+    }
+    ASSERT_TRUE(enemy.Controller.State().IsCrouched());
+    relations.Set("corvane", "greyline", Relation::Neutral);
+    grudge.Run(4);
+    EXPECT_FALSE(enemy.Controller.State().IsCrouched());
+    EXPECT_EQ(enemy.Pilot.State, PilotState::Hold);
+    EXPECT_FALSE(enemy.Pilot.Foe.Known);
+    EXPECT_NEAR(enemy.Controller.State().SightHeading, enemy.Controller.State().LegHeading, 1);
+}
+
 TEST(EnemyPilot, HidesWithNothingToShootWith) {
     Encounter hunt({0, 0, 200}, {{{-15, 0, -20}, {15, 14, -14}}});
     for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) hunt.Enemy.Health.Structure[arm] = 0;
@@ -175,6 +194,21 @@ TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
     for (const auto& member : squad.Members) member->Health.Structure[MechSection::CenterTorso] = 0;
     squad.Plan(0.1f, lead, {});
     EXPECT_EQ(squad.RolesText(), "lead none, enemy 2 none, enemy 3 none");
+}
+
+TEST(EnemySquad, GivesEverybodyHisTurnBesideARapidGun) {
+    const MechClass medium = StandardClass("Medium");
+    EnemyMech lead;
+    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
+    EnemySquad squad;
+    squad.Spawn(1, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
+    WeaponMount& gun = lead.Weapons.Mounts.front();
+    gun.SinceShot = 0.1f;
+    squad.Plan(0.1f, lead, {});
+    EXPECT_LT(squad.PlanOf(0)->SinceMateOpened, 1);
+    gun.SustainedSeconds = 3;
+    squad.Plan(0.1f, lead, {});
+    EXPECT_GT(squad.PlanOf(0)->SinceMateOpened, 3);
 }
 
 TEST(EnemySquad, StandsAbreast) {

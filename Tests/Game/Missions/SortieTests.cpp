@@ -214,6 +214,16 @@ TEST(SortieTest, EverybodyOfASquadJoinsTheFight) {
     EXPECT_TRUE(game.Play(40, everybodyFired)) << "only " << fighting.size() << " of 3";
 }
 
+// Only their lead can grab; a second Bulwark used to wait for that too.
+TEST(SortieTest, ASecondBulwarkStrikes) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
+    game.Round.SpawnEnemy(
+        {.Place = SpawnPoint{{you.x, 0, you.z + 60}, 180}, .Count = 2, .Class = "Bulwark", .Briefed = you}, game.Said);
+    const WeaponSystem& second = game.Round.Enemies.Squad.Members.front()->Weapons;
+    EXPECT_TRUE(game.Play(40, [&] { return second.MeleeHitsThisFrame > 0; }));
+}
+
 TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
     ScriptedGame game{OnProvingGround("Classic", 1)};
     EnemyMech& enemy = game.Round.Enemies.Lead;

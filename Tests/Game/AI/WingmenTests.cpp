@@ -1,0 +1,91 @@
+#include "AI/PilotMath.h"
+#include "AI/WingmanSquad.h"
+#include "Mech/Loadout.h"
+#include "Mech/WorldCast.h"
+
+#include <gtest/gtest.h>
+
+using DirectX::XMFLOAT3;
+
+namespace {
+
+/// A leader at the origin who looks along +z, one wingman in his place beside him, and somebody hostile who only stands
+/// there.
+struct Patrol {
+    explicit Patrol(const XMFLOAT3& foe, std::vector<Aabb> boxes = {}) : Boxes(std::move(boxes)) {
+        const MechClass medium = StandardClass("Medium");
+        BuildBoxColliders(Collision, Boxes);
+        Navmesh.Build(Collision, 600, medium);
+        Foe.Reset(medium, foe, 180);
+        FoeHealth.Reset(medium);
+        Squad.Spawn(1, medium, DefaultLoadout(), Leader, {}, &Navmesh, Tuning, {});
+    }
+
+    void Run(float seconds, int leaderLock = -1) {
+        constexpr float kStep = 1.0f / 60;
+        for (float t = 0; t < seconds; t += kStep) {
+            Colliders.Sync(Collision, kFirstEnemyId, Foe.State());
+            Colliders.Sync(Collision, Wingman().Id, Wingman().Controller.State());
+            const HostileContact contact{.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth};
+            Squad.Update({.Dt = kStep,
+                          .Leader = Leader,
+                          .LeaderLock = leaderLock,
+                          .Contacts = {&contact, 1},
+                          .Collision = &Collision,
+                          .Navmesh = &Navmesh,
+                          .Colliders = &Colliders,
+                          .Obstacles = Boxes,
+                          .HalfExtent = 600,
+                          .Shots = {&Collision, {}, -1, {}, {}},
+                          .Tuning = &Tuning},
+                         {});
+            Shots += Wingman().Weapons.ShotsThisFrame;
+        }
+    }
+    EnemyMech& Wingman() { return Squad.Members.front()->Mech; }
+    const XMFLOAT3& Place() { return Wingman().Controller.State().Position; }
+
+    std::vector<Aabb> Boxes;
+    Engine::CollisionWorld Collision;
+    MechNavmesh Navmesh;
+    MechColliders Colliders;
+    MechController Foe;
+    MechHealth FoeHealth;
+    LeaderState Leader;
+    KyrellWingmenTuning Tuning;
+    WingmanSquad Squad;
+    int Shots = 0;
+};
+
+} // namespace
+
+TEST(Wingmen, GoAfterWhomTheirLeaderSees) {
+    Patrol patrol({0, 0, 380}, {{{-60, 0, 300}, {60, 20, 306}}});
+    patrol.Run(5, kFirstEnemyId);
+    EXPECT_FALSE(patrol.Wingman().Pilot.Foe.Known) << "nobody told him";
+    patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+    patrol.Run(1, kFirstEnemyId);
+    patrol.Run(90); // the leader has turned to somebody else
+    EXPECT_GT(patrol.Shots, 0) << "he stands " << GroundDistance(patrol.Place(), patrol.Foe.State().Position)
+                               << " m off: " << patrol.Wingman().Pilot.Status;
+}
+
+TEST(Wingmen, LeaveAPlaceWhereTheirGunsAreBlocked) {
+    // His eyes clear this wall, his guns don't.
+    Patrol patrol({-21, 0, 200}, {{{-33, 0, -14}, {-9, 9.6f, -10}}});
+    patrol.Run(30);
+    EXPECT_TRUE(patrol.Wingman().Pilot.Foe.Seen);
+    EXPECT_GT(patrol.Shots, 0);
+    EXPECT_LT(GroundDistance(patrol.Place(), {}), 90) << "he has left his leader";
+}
+
+TEST(Wingmen, MoveToTheMarkUnderFire) {
+    Patrol patrol({0, 0, 200});
+    patrol.Run(6);
+    EXPECT_GT(patrol.Shots, 0);
+    const int before = patrol.Shots;
+    patrol.Squad.Order(SquadOrder::MoveTo, {150, 0, 0}, -1);
+    patrol.Run(45);
+    EXPECT_LT(GroundDistance(patrol.Place(), {150, 0, 0}), 61);
+    EXPECT_GT(patrol.Shots, before + 3) << "he fires on the way";
+}
