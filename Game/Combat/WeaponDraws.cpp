@@ -2,10 +2,10 @@
 
 #include "Combat/WeaponFlight.h"
 
+#include "Gameplay/ParticleEffect.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"
-#include "Gameplay/ParticleEffect.h"
 #include "Physics/VectorMath.h"
 #include "View/SceneView.h"
 

@@ -127,7 +127,7 @@ class Seabed(Scene):
         """A post that holds its lamp out to the east, and the light that falls from it."""
         self.decor("Lamp post", x, z, (0.5, height, 0.5), shade(STEEL, 0.4))
         self.decor("Lamp head", x + 0.9, z, (2.2, 0.4, 0.9), color, height, emission=5)
-        self.lamp(x + 1.5, height - 0.1, z, color, 60, 30, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
+        self.lamp(x + 1.5, height - 0.1, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
     def pylons(self, x, z, heading, count, spacing=90):
         """A power line: masts with two arms each, and their cables."""

@@ -50,7 +50,16 @@ bool Reaches(const Light& light, const Bounds& box) {
 void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
     TraceScope scope("Instances");
     const std::size_t count = view.Items.size();
-    const std::size_t lightBytes = m_Context.View.Lights.size() * sizeof(std::uint32_t);
+    // Large items such as the ground meet every light of the map: those that shine out of sight cost each of their
+    // pixels time. Only rays get there.
+    const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
+    std::vector<std::uint32_t> lights;
+    for (std::uint32_t i = 0; i < m_Context.View.Lights.size(); ++i) {
+        const Light& light = *m_Context.View.Lights[i];
+        if (m_Context.RayTracing || BoxInFrustum({light.Position, {light.Range, light.Range, light.Range}}, camera))
+            lights.push_back(i);
+    }
+    const std::size_t lightBytes = lights.size() * sizeof(std::uint32_t);
 
     // Behind the records lie the items' axes and one list of lights each, at its full length: jobs then need no common
     // counter.
@@ -69,7 +78,7 @@ void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
                 record.FirstLight = static_cast<std::uint32_t>(count * (sizeof record + kAxesBytes) + i * lightBytes);
                 auto* list = reinterpret_cast<std::uint32_t*>(data + record.FirstLight);
                 const Bounds box = TransformBounds(item.World, m_Context.Meshes.Entries[item.Mesh].Box);
-                for (std::uint32_t light = 0; light < m_Context.View.Lights.size(); ++light)
+                for (const std::uint32_t light : lights)
                     if (Reaches(*m_Context.View.Lights[light], box)) list[record.LightCount++] = light;
             }
             std::memcpy(data + i * sizeof record, &record, sizeof record);
