@@ -21,8 +21,8 @@ struct Scene {
 constexpr Scene kScenes[] = {
     {"range", "Proving ground", "One mech at work on the open range: what the game costs at rest.", "ProvingGround", 0,
      33},
-    {"battle", "Battle", "Three enemies at once: pilots, shots, smoke and wrecks between tall buildings.",
-     "LanternHill", 3, 33},
+    {"battle", "Battle", "Three enemies at once: pilots, shots, smoke and wrecks below the lighthouse.", "LanternHill",
+     3, 33},
     {"rain", "Rain at the docks", "A fight in heavy rain, over wet ground that mirrors the lamps.", "AnchorageRain", 2,
      33},
     {"ladder", "Feature ladder", "The proving ground again, bare at first: each step adds one part of the picture.",

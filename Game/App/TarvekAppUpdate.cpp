@@ -95,6 +95,7 @@ void TarvekApp::ResetScene(int enemies) {
     m_Sortie.You.Rearm(m_Sortie.Field);
     m_Sortie.You.DemoTriggers = {};
     m_Sortie.You.Mech.Sounds.StopAll();
+    m_Seat.View.Follow(Lobby::kDemoStep, m_Sortie.You, m_Sortie.Field); // the first step aims through it
     m_CameraCut = true;
 }
 
@@ -198,7 +199,7 @@ void TarvekApp::StepGame(const GameStep& step, const MechInput& drive) {
     m_Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
     m_Sortie.Move(step, drive);
     m_Seat.Cameras.HoldHatchesOpen(m_Sortie.Field);
-    m_Sortie.Fight(step, step.Playing ? m_Seat.View.Camera.Position : m_Lobby.Camera.Position);
+    m_Sortie.Fight(step, m_Seat.View.Camera.Position);
     m_Seat.Cameras.Step(step, m_Sortie.You, m_Seat.View.Chase, m_Sortie.Field);
     m_Sortie.You.MakeSounds(step, inCockpit);
 }

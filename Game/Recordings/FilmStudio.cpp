@@ -1,12 +1,19 @@
 #include "Recordings/FilmStudio.h"
 
 #include "Controls/GameOptions.h"
+#include "Mech/GameLog.h"
 
 std::filesystem::path PosterPathOf(const std::filesystem::path& videoPath) {
     std::filesystem::path poster = videoPath;
     poster.replace_extension(".jpg");
     if (poster == videoPath) poster += ".jpg"; // a film of that name must not be painted over
     return poster;
+}
+
+FilmStudio::~FilmStudio() {
+    if (!Recorder.IsActive()) return;
+    WarnGame("{}: the game ends before the film is whole", Recorder.Name);
+    Finish();
 }
 
 void FilmStudio::Start(const std::string& name, const std::filesystem::path& videoPath) {

@@ -17,6 +17,10 @@ class FilmStudio {
 public:
     /// Without a renderer the caller brings the frames.
     FilmStudio(const GameOptions& options, Engine::Renderer* renderer) : m_Options(options), m_Renderer(renderer) {}
+    /// Keeps what there is of a film that the run's end cuts short.
+    ~FilmStudio();
+    FilmStudio(const FilmStudio&) = delete;
+    FilmStudio& operator=(const FilmStudio&) = delete;
 
     /// Before a run's first film: its frames all take FilmSound::kFrameTime.
     void Open() { m_Sound.Start(); }

@@ -56,6 +56,8 @@ void AddRuns(const BenchmarkResults& results, Page& page) {
 
 void AddStutters(const BenchmarkResults& results, Page& page) {
     page.Line("\n## Stutters\n");
+    if (std::ranges::all_of(results.Runs, [](const BenchmarkRun& run) { return run.Stats.Stutters == 0; }))
+        return page.Line("None: no frame took over 2x the median (and 4 ms).");
     page.Line("Frames over 2x the median (and 4 ms). A **spike** has no other stutter within 2 s either side. "
               "\"Mostly\" names where most of the frame's time went.\n");
     page.Header({"Run", "At s", "Frame ms", "CPU busy", "GPU wait", "Present", "Cap wait", "Other", "GPU ms", "Mostly",
@@ -145,6 +147,7 @@ std::string BenchmarkReportPage(const BenchmarkResults& results) {
     Page page;
     page.Line("# Performance report\n");
     if (results.IsDebugBuild()) page.Line("> **Debug build:** these numbers aren't representative.\n");
+    page.Line("{}", BenchmarkSummary(results)); // who reads no further knows how it went
     AddRuns(results, page);
     AddStutters(results, page);
     AddScene(results, page);

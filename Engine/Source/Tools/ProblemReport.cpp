@@ -41,6 +41,7 @@ public:
         : m_Folder(folder), m_Form(form), m_Facts(facts) {}
 
     bool Save(std::string* error) {
+        RemoveEarlierTry();
         CopyLogs();
         if (m_Form.SystemInfo) WriteSystemInfo();
         if (m_Form.SettingsAndSave) CopySettings();
@@ -58,6 +59,15 @@ public:
     }
 
 private:
+    /// The player may have changed his mind about its files since. The pictures are of before the form.
+    void RemoveEarlierTry() const {
+        std::vector<fs::path> old;
+        std::error_code error, ignored;
+        for (fs::directory_iterator entry(m_Folder, error), end; !error && entry != end; entry.increment(error))
+            if (entry->path().extension() != ".png") old.push_back(entry->path());
+        for (const fs::path& path : old) fs::remove_all(path, ignored);
+    }
+
     // ---- Logs ----
 
     void CopyLogs() {
@@ -108,11 +118,17 @@ private:
 
     void CopySettings() {
         WriteText("settings.json", m_Mask.Apply(m_Facts.Settings.Dump()));
-        std::error_code ignored;
+        std::error_code error, ignored;
         const fs::path target = m_Folder / "saved";
         fs::create_directories(target, ignored);
-        for (const char* name : {"Settings.json", "Input.json"})
-            m_Mask.CopyFile(GetSavedFolder() / name, target / name);
+        // Programs keep key bindings and progress in files of their own beside the settings.
+        for (fs::recursive_directory_iterator entry(GetSavedFolder(), error), end; !error && entry != end;
+             entry.increment(error)) {
+            if (entry->path().extension() != ".json") continue;
+            const fs::path copy = target / entry->path().lexically_relative(GetSavedFolder());
+            fs::create_directories(copy.parent_path(), ignored);
+            m_Mask.CopyFile(entry->path(), copy);
+        }
         const std::vector<fs::path> saves = ListNewestFirst(GetUserFolder() / "Saves", ".save.json");
         if (!saves.empty()) m_Mask.CopyFile(saves[0], target / saves[0].filename());
     }

@@ -94,7 +94,8 @@ protected:
         int age = 0;
         for (const char* name : {"now.log", "now_part2.log", "crash.log", "b.log", "b_part2.log", "a.log"})
             WriteOlder(GetLogsFolder() / name, ++age);
-        WriteOlder(GetSavedFolder() / "Settings.json", ++age);
+        for (const char* name : {"Settings.json", "Settings.json.bak", "Input/Classic.json"})
+            WriteOlder(GetSavedFolder() / name, ++age);
         for (const char* name : {"new.save.json", "old.save.json"}) WriteOlder(GetUserFolder() / "Saves" / name, ++age);
         GetSessionState().LogFile = GetLogsFolder() / "now.log";
         for (const char* name : {"screenshot_ui.png", "screenshot.png"}) Folder.Write(name, "picture");
@@ -120,9 +121,9 @@ protected:
 TEST_F(ProblemReportTest, HoldsWhatItsFormSays) {
     EXPECT_EQ(Save({.Title = "Stuck", .PreviousLogs = 2}),
               (std::set<std::string>{"issue.md", "logs/b.log", "logs/b_part2.log", "logs/crash.log", "logs/now.log",
-                                     "logs/now_part2.log", "perf.json", "report.json", "saved/Settings.json",
-                                     "saved/new.save.json", "screenshot.png", "screenshot_ui.png", "settings.json",
-                                     "system.json"}));
+                                     "logs/now_part2.log", "perf.json", "report.json", "saved/Input/Classic.json",
+                                     "saved/Settings.json", "saved/new.save.json", "screenshot.png",
+                                     "screenshot_ui.png", "settings.json", "system.json"}));
     const std::string issue = TextOf(Folder / "issue.md");
     EXPECT_THAT(issue, testing::HasSubstr("## What happened\n\n(not described)\n\n"));
     EXPECT_THAT(issue, testing::HasSubstr("- **Command line:** `"));
@@ -133,6 +134,7 @@ TEST_F(ProblemReportTest, HoldsWhatItsFormSays) {
 }
 
 TEST_F(ProblemReportTest, HoldsNoMore) {
+    Save({.Title = "Stuck"}); // as if its last file had not been written
     EXPECT_EQ(Save({.Title = "Stuck",
                     .Type = 3,
                     .SessionLog = false,
