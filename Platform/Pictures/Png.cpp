@@ -117,6 +117,8 @@ bool SavePng(const std::filesystem::path& path, const PictureRows& picture, std:
         const Writer writer(reason);
         if (writer.Info && Encode(writer.Png, writer.Info, file.get(), picture) && std::fflush(file.get()) == 0)
             return true;
+        std::error_code ignored;
+        if (std::filesystem::is_regular_file(path, ignored)) std::filesystem::remove(path, ignored); // half a picture
     }
     if (error) *error = reason;
     return false;

@@ -52,8 +52,10 @@ bool VideoEncoder::Open(const std::filesystem::path& path, const VideoEncoderDes
     if (desc.Fps == 0 || (desc.SampleRate != 44100 && desc.SampleRate != 48000))
         return Fail(fmt::format("{} fps, {} Hz: unsupported", desc.Fps, desc.SampleRate));
 
-    std::error_code ignored; // the writer tells what is wrong with the place
-    if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), ignored);
+    std::error_code error, ignored;
+    if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), error);
+    if (error) // the writer would only miss the folder
+        Log(LogLevel::Warn, LogCategory::General, "Film {}: can't make its folder: {}", ToUtf8(path), error.message());
     m_PartPath = path;
     if (std::filesystem::is_regular_file(path, ignored) || !std::filesystem::exists(path, ignored))
         m_PartPath += ".part"; // a device can't be replaced
