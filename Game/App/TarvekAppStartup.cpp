@@ -1,6 +1,7 @@
 #include "App/TarvekApp.h"
 
 #include "Bodies/CyclopsModel.h"
+#include "Bodies/Plates.h"
 #include "Core/CommandLine.h"
 #include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
@@ -25,7 +26,8 @@ void TarvekApp::OnStartup() {
     m_Sortie.Range.ResetTargetRange(m_Sortie.You, m_Sortie.Field);
     PrepareSortie();
     m_Seat.View.ChooseStartView(m_Sortie.You);
-    if (m_Options.HandlingReport) RunChecks();
+    if (m_Options.HandlingReport) RunChecks(); // they judge the boxes that are hit
+    UploadPlates(*m_Renderer);
 
     m_Input.SetActiveMap("Playing");
     ChooseGraphics();

@@ -41,6 +41,17 @@ void AddGreyboxBox(GreyboxParts& parts, FXMMATRIX parent, const XMFLOAT3& centre
                 surface);
 }
 
+void AddPlate(GreyboxParts& parts, PlateShape shape, const XMFLOAT3& size, float unit, FXMMATRIX frame,
+              const BodySurface& surface) {
+    const Engine::MeshHandle mesh = PlateMesh(shape, size);
+    if (mesh == Engine::kNoMesh) {
+        AddBodyPart(parts, Engine::kCubeMesh, XMMatrixScaling(size.x * unit, size.y * unit, size.z * unit) * frame,
+                    surface);
+        return;
+    }
+    AddBodyPart(parts, mesh, XMMatrixScaling(unit, unit, unit) * frame, surface).Texture = PlateTexture();
+}
+
 bool IsWrecked(const MechHealth& health) {
     return !health.Destroyed && health.IsDestroyed();
 }
@@ -86,47 +97,56 @@ XMMATRIX BoneFrame(const XMFLOAT3& start, const XMFLOAT3& end, const XMFLOAT3& r
     return XMMatrixSet(x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, middle.x, middle.y, middle.z, 1);
 }
 
-void AddBone(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& end, const XMFLOAT3& right, float width,
-             float depth, const BodySurface& surface) {
-    AddBodyPart(parts, Engine::kCubeMesh,
-                XMMatrixScaling(width, Length(end - start), depth) * BoneFrame(start, end, right), surface);
-}
-
 void AddLeg(GreyboxParts& parts, const LegPose& leg, float unit, const LegDesign& design, const LegSurfaces& surfaces) {
-    AddBone(parts, leg.Hip, leg.Knee, leg.Hinge, design.Thigh.x * unit, design.Thigh.y * unit, surfaces.Thigh);
-    AddBone(parts, leg.Knee, leg.Ankle, leg.Hinge, design.Shin.x * unit, design.Shin.y * unit, surfaces.Shin);
+    // The bones stand upright in their frames.
+    const XMMATRIX thigh = BoneFrame(leg.Knee, leg.Hip, leg.Hinge), shin = BoneFrame(leg.Ankle, leg.Knee, leg.Hinge);
+    // A box stretches with a leg that is out of reach, armour doesn't.
+    const auto length = [&](const XMFLOAT3& a, const XMFLOAT3& b) {
+        return HasPlates() ? design.Measures.Bone : Length(a - b) / unit;
+    };
+    const XMFLOAT3 thighSize{design.Thigh.x, length(leg.Hip, leg.Knee), design.Thigh.y};
+    const XMFLOAT3 shinSize{design.Shin.x, length(leg.Knee, leg.Ankle), design.Shin.y};
+    const XMMATRIX foot = XMMatrixTranslation(0, design.Foot.y * 0.5f * unit, design.FootForward * unit) *
+                          HeadingFrame(leg.Heading, leg.Foot);
+    AddPlate(parts, Plates::Thigh, thighSize, unit, thigh, surfaces.Thigh);
+    AddPlate(parts, Plates::Shin, shinSize, unit, shin, surfaces.Shin);
 
     // The pad turns with the knee but doesn't tilt with the bone.
     if (design.KneePad.x > 0)
-        AddGreyboxBox(parts, HeadingFrame(HingeHeading(leg), leg.Knee), {0, 0, design.KneePadForward * unit},
-                      design.KneePad * unit, surfaces.KneePad);
-    AddGreyboxBox(parts, HeadingFrame(leg.Heading, leg.Foot),
-                  {0, design.Foot.y * 0.5f * unit, design.FootForward * unit}, design.Foot * unit, surfaces.Foot);
+        AddPlate(parts, Plates::Plain, design.KneePad, unit,
+                 XMMatrixTranslation(0, 0, design.KneePadForward * unit) * HeadingFrame(HingeHeading(leg), leg.Knee),
+                 surfaces.KneePad);
+    AddPlate(parts, Plates::Foot, design.Foot, unit, foot, surfaces.Foot);
+
+    if (!HasPlates()) return;
+    AddPlate(parts, Plates::ThighGuard, thighSize, unit, thigh, surfaces.Guard);
+    AddPlate(parts, Plates::ShinGuard, shinSize, unit, shin, surfaces.Guard);
+    AddPlate(parts, Plates::FootGuard, design.Foot, unit, foot, surfaces.Guard);
 }
 
 // ---- Upper bodies --------------------------------------------------------------------------------------------------
 
 void AddUpperBody(GreyboxParts& parts, const BodyFrames& frames, const BodyDrawOptions& options,
-                  std::span<const BodySurface> surfaces, std::span<const int> boxKinds,
+                  std::span<const BodySurface> surfaces, std::span<const BoxLook> looks,
                   std::span<const BodyDetail> details) {
     using namespace MechSection;
     const BodyDamage damage(options.Health);
     const XMMATRIX leftArm = ArmFrame(frames, LeftArm, options.LeftArmYaw);
     const XMMATRIX rightArm = ArmFrame(frames, RightArm, options.RightArmYaw);
-    const auto add = [&](const BodyBox& box, int kind, float roll) {
+    const auto add = [&](const BodyBox& box, const BoxLook& look, float roll) {
         const bool arm = box.Section == LeftArm || box.Section == RightArm;
         if (arm && damage.IsLost(box.Section)) return;
-        const XMFLOAT3 size = box.Size * frames.Unit, centre = box.Centre * frames.Unit;
-        AddBodyPart(parts, Engine::kCubeMesh,
-                    XMMatrixScaling(size.x, size.y, size.z) * XMMatrixRotationZ(XMConvertToRadians(roll)) *
-                        XMMatrixTranslation(centre.x, centre.y + frames.Base, centre.z) *
-                        (box.Section == LeftArm    ? leftArm
-                         : box.Section == RightArm ? rightArm
-                                                   : frames.Torso),
-                    damage.Show(box.Section, surfaces[static_cast<std::size_t>(kind)]));
+        const XMFLOAT3 centre = box.Centre * frames.Unit;
+        AddPlate(parts, look.Shape, box.Size, frames.Unit,
+                 XMMatrixRotationZ(XMConvertToRadians(roll)) *
+                     XMMatrixTranslation(centre.x, centre.y + frames.Base, centre.z) *
+                     (box.Section == LeftArm    ? leftArm
+                      : box.Section == RightArm ? rightArm
+                                                : frames.Torso),
+                 damage.Show(box.Section, surfaces[static_cast<std::size_t>(look.Kind)]));
     };
 
     const std::span<const BodyBox> boxes = BodyBoxes(frames.Mech);
-    for (std::size_t i = 0; i < boxKinds.size(); ++i) add(boxes[i], boxKinds[i], 0);
-    for (const BodyDetail& detail : details) add(detail.Box, detail.Kind, detail.Roll);
+    for (std::size_t i = 0; i < looks.size(); ++i) add(boxes[i], looks[i], 0);
+    for (const BodyDetail& detail : details) add(detail.Box, {detail.Kind, detail.Shape}, detail.Roll);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bodies/MechBody.h"
+#include "Bodies/Plates.h"
 #include "Bodies/WalkingLegs.h"
 
 #include "Mech/BodyGeometry.h"
@@ -31,6 +32,11 @@ GreyboxPart& AddBodyPart(GreyboxParts& parts, Engine::MeshHandle mesh, DirectX::
 /// Appends a box of a size at a centre within the parent's frame.
 void AddGreyboxBox(GreyboxParts& parts, DirectX::FXMMATRIX parent, const DirectX::XMFLOAT3& centre,
                    const DirectX::XMFLOAT3& size, const BodySurface& surface);
+
+/// Appends armour of a shape and size, in units, within a frame in metres; a box of that size while there are no
+/// plates.
+void AddPlate(GreyboxParts& parts, PlateShape shape, const DirectX::XMFLOAT3& size, float unit,
+              DirectX::FXMMATRIX frame, const BodySurface& surface);
 
 /// What is left of a mech.
 class BodyDamage {
@@ -77,10 +83,6 @@ DirectX::XMFLOAT3 BendJoint(const DirectX::XMFLOAT3& start, const DirectX::XMFLO
 /// The frame of a bone: y runs from `start` to `end`, x is across, the origin is in the middle.
 DirectX::XMMATRIX BoneFrame(const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end,
                             const DirectX::XMFLOAT3& right);
-/// Appends a box along a bone.
-void AddBone(GreyboxParts& parts, const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end,
-             const DirectX::XMFLOAT3& right, float width, float depth, const BodySurface& surface);
-
 /// The box legs of a class.
 struct LegDesign {
     LegMeasures Measures;
@@ -92,20 +94,27 @@ struct LegDesign {
 };
 struct LegSurfaces {
     BodySurface Thigh, Shin, Foot, KneePad;
+    BodySurface Guard; ///< Of the armour that only the shapes of the legs have.
 };
 void AddLeg(GreyboxParts& parts, const LegPose& leg, float unit, const LegDesign& design, const LegSurfaces& surfaces);
 
+/// What a hit box shows.
+struct BoxLook {
+    int Kind; ///< Picks the surface.
+    PlateShape Shape = Plates::Plain;
+};
 /// A row of a body's table that isn't a hit box.
 struct BodyDetail {
     BodyBox Box;
-    int Kind;       ///< Picks the surface.
+    int Kind;
     float Roll = 0; ///< Degrees about its own z axis.
+    PlateShape Shape = Plates::Plain;
 };
 
-/// Appends an upper body: the class's hit boxes in the kinds given, then the details. Lost arms are left out, the
+/// Appends an upper body: the class's hit boxes with the looks given, then the details. Lost arms are left out, the
 /// others swing about their shoulders.
 void AddUpperBody(GreyboxParts& parts, const BodyFrames& frames, const BodyDrawOptions& options,
-                  std::span<const BodySurface> surfaces, std::span<const int> boxKinds,
+                  std::span<const BodySurface> surfaces, std::span<const BoxLook> boxes,
                   std::span<const BodyDetail> details);
 
 void BuildStandardBody(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);

@@ -63,7 +63,8 @@ private:
     void Add(int section, Part id, FXMMATRIX frame, const BodySurface& surface) {
         const BodySurface shown = m_Damage.Show(section, surface);
         if (const Engine::MeshHandle mesh = CyclopsMesh(id); mesh != Engine::kNoMesh) {
-            AddBodyPart(m_Parts, mesh, frame, shown);
+            GreyboxPart& added = AddBodyPart(m_Parts, mesh, frame, shown);
+            if (surface.Emission == 0 && id < Part::ChinHoseLeft) added.Texture = PlateTexture();
             return;
         }
         const CyclopsPart& part = CachedCyclopsModel()[id];

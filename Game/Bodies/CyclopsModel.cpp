@@ -1,12 +1,13 @@
 #include "Bodies/CyclopsModel.h"
 
+#include "Bodies/PlateMesher.h"
 #include "Mech/GameLog.h"
 
 #include "Core/Files.h"
 #include "Renderer/Renderer.h"
 
+#include <algorithm>
 #include <fstream>
-
 #include <string>
 
 namespace {
@@ -17,6 +18,16 @@ struct UploadedModel {
     std::array<Engine::MeshHandle, kCyclopsPartCount> Meshes{};
 };
 UploadedModel g_Upload;
+
+/// The same surface with its pictures' places moved onto the sheet of plating.
+std::vector<Engine::MeshVertex> OnPlating(std::span<const Engine::MeshVertex> vertices, const CyclopsPart& part) {
+    const DirectX::XMFLOAT3 &low = part.BoundsMin, &high = part.BoundsMax;
+    const float size = std::max({high.x - low.x, high.y - low.y, high.z - low.z});
+    std::vector<Engine::MeshVertex> moved(vertices.begin(), vertices.end());
+    for (Engine::MeshVertex& vertex : moved)
+        vertex.Uv = PlatingUv(low.y * 3.7f + size, vertex.Uv.x * size, vertex.Uv.y * std::min(size, 4.0f));
+    return moved;
+}
 
 void AppendPart(std::string& text, const CyclopsPart& part, std::size_t firstVertex) {
     const auto out = std::back_inserter(text);
@@ -47,12 +58,12 @@ void UploadCyclopsModel(Engine::Renderer& renderer) {
     for (std::size_t i = 0; i < model.Parts.size(); ++i) {
         const CyclopsPart& part = model.Parts[i];
         const std::string name = fmt::format("Cyclops.{}", part.Name);
-        g_Upload.Meshes[i] = renderer.QueueMesh(part.Vertices, part.Indices, name);
+        g_Upload.Meshes[i] = renderer.QueueMesh(OnPlating(part.Vertices, part), part.Indices, name);
 
         std::vector<Engine::MeshLevel> levels;
         for (const CyclopsLod& lod : part.Lods) {
             const std::string levelName = fmt::format("{}.lod{}", name, levels.size() + 1);
-            levels.push_back({renderer.QueueMesh(lod.Vertices, lod.Indices, levelName), lod.Error});
+            levels.push_back({renderer.QueueMesh(OnPlating(lod.Vertices, part), lod.Indices, levelName), lod.Error});
             levelTriangles += lod.Indices.size() / 3;
         }
         if (!levels.empty()) renderer.SetMeshLods(g_Upload.Meshes[i], levels);

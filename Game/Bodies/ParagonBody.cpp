@@ -26,7 +26,9 @@ constexpr LegDesign kLeg{
 
 enum Kind { Paint, Accent, Light, Dark, Glow };
 
-constexpr int kBoxKinds[] = {Paint, Paint, Paint, Paint, Paint, Paint, Paint, Paint};
+constexpr BoxLook kBoxes[] = {{Paint, Plates::Breast},   {Paint, Plates::Bust},    {Paint, Plates::Breast},
+                              {Paint, Plates::Helm},     {Paint, Plates::Sleeve},  {Paint, Plates::Sleeve},
+                              {Paint, Plates::Pauldron}, {Paint, Plates::Pauldron}};
 constexpr BodyDetail kDetails[] = {
     // The waist, the chest's trim and the pack with its two fins.
     {{CenterTorso, {0, 0.4f, 0}, {1.6f, 1.8f, 1.8f}}, Dark}, // reaches into the pelvis, so that it may lean
@@ -35,16 +37,16 @@ constexpr BodyDetail kDetails[] = {
     {{CenterTorso, {0, 3.55f, 0.1f}, {2.4f, 0.2f, 2.0f}}, Dark},
     {{LeftTorso, {-1.75f, 1.42f, 0.05f}, {1.62f, 0.12f, 2.72f}}, Accent},
     {{RightTorso, {1.75f, 1.42f, 0.05f}, {1.62f, 0.12f, 2.72f}}, Accent},
-    {{CenterTorso, {0, 2.4f, -1.75f}, {2.2f, 2.0f, 0.8f}}, Dark},
-    {{CenterTorso, {-0.6f, 1.2f, -2.0f}, {0.55f, 0.6f, 0.55f}}, Dark},
-    {{CenterTorso, {0.6f, 1.2f, -2.0f}, {0.55f, 0.6f, 0.55f}}, Dark},
+    {{CenterTorso, {0, 2.4f, -1.75f}, {2.2f, 2.0f, 0.8f}}, Dark, 0, Plates::Pack},
+    {{CenterTorso, {-0.6f, 1.2f, -2.0f}, {0.55f, 0.6f, 0.55f}}, Dark, 0, Plates::Nozzle},
+    {{CenterTorso, {0.6f, 1.2f, -2.0f}, {0.55f, 0.6f, 0.55f}}, Dark, 0, Plates::Nozzle},
     {{CenterTorso, {-0.65f, 3.75f, -1.95f}, {0.22f, 1.0f, 0.22f}}, Light, 12},
     {{CenterTorso, {0.65f, 3.75f, -1.95f}, {0.22f, 1.0f, 0.22f}}, Light, -12},
     // The head: neck, face, eyes and crest.
     {{Head, {0, 3.75f, 0.15f}, {0.6f, 0.45f, 0.6f}}, Dark},
     {{Head, {0, 4.15f, 0.97f}, {0.95f, 0.5f, 0.06f}}, Dark},
-    {{Head, {-0.25f, 4.45f, 0.98f}, {0.34f, 0.12f, 0.05f}}, Glow},
-    {{Head, {0.25f, 4.45f, 0.98f}, {0.34f, 0.12f, 0.05f}}, Glow},
+    {{Head, {-0.25f, 4.45f, 0.98f}, {0.34f, 0.12f, 0.05f}}, Glow, 0, Plates::Glass},
+    {{Head, {0.25f, 4.45f, 0.98f}, {0.34f, 0.12f, 0.05f}}, Glow, 0, Plates::Glass},
     {{Head, {0, 4.78f, 0.97f}, {0.32f, 0.3f, 0.08f}}, Accent},
     {{Head, {-0.4f, 5.2f, 0.96f}, {0.14f, 1.05f, 0.08f}}, Light, 38},
     {{Head, {0.4f, 5.2f, 0.96f}, {0.14f, 1.05f, 0.08f}}, Light, -38},
@@ -55,25 +57,24 @@ constexpr BodyDetail kDetails[] = {
     {{RightArm, {3.1f, 2.15f, -0.6f}, {0.8f, 1.5f, 0.8f}}, Dark},
     {{LeftArm, {-3.1f, 1.7f, 2.45f}, {1.2f, 1.2f, 0.4f}}, Accent},
     {{RightArm, {3.1f, 1.7f, 2.45f}, {1.2f, 1.2f, 0.4f}}, Accent},
-    {{LeftArm, {-3.1f, 1.7f, 3.2f}, {0.75f, 0.75f, 0.6f}}, Dark},
+    {{LeftArm, {-3.1f, 1.7f, 3.2f}, {0.75f, 0.75f, 0.6f}}, Dark, 0, Plates::Fist},
     {{RightArm, {3.1f, 1.45f, 3.6f}, {0.5f, 0.75f, 2.4f}}, Dark},
-    {{RightArm, {3.1f, 1.95f, 3.4f}, {0.28f, 0.28f, 1.0f}}, Light},
-    {{RightArm, {3.1f, 1.5f, 5.3f}, {0.24f, 0.24f, 1.2f}}, Dark},
+    {{RightArm, {3.1f, 1.95f, 3.4f}, {0.28f, 0.28f, 1.0f}}, Light, 0, Plates::Barrel},
+    {{RightArm, {3.1f, 1.5f, 5.3f}, {0.24f, 0.24f, 1.2f}}, Dark, 0, Plates::Barrel},
 };
 
 /// The armour that hangs before and beside the hips.
 void AddHipPlates(GreyboxParts& parts, const BodyFrames& frames, float hip, const BodySurface& surface) {
     const float unit = frames.Unit, height = hip + 0.1f * unit;
     for (const float side : {-1.0f, 1.0f}) {
-        AddBodyPart(parts, Engine::kCubeMesh,
-                    XMMatrixScaling(unit, 1.3f * unit, 0.25f * unit) * XMMatrixRotationX(XMConvertToRadians(-10)) *
-                        XMMatrixTranslation(side * 0.6f * unit, height, 1.15f * unit) * frames.Legs,
-                    surface);
-        AddBodyPart(parts, Engine::kCubeMesh,
-                    XMMatrixScaling(0.25f * unit, 1.2f * unit, 1.7f * unit) *
-                        XMMatrixRotationZ(XMConvertToRadians(side * 8)) *
-                        XMMatrixTranslation(side * 1.45f * unit, height, 0) * frames.Legs,
-                    surface);
+        AddPlate(parts, Plates::Plain, {1, 1.3f, 0.25f}, unit,
+                 XMMatrixRotationX(XMConvertToRadians(-10)) *
+                     XMMatrixTranslation(side * 0.6f * unit, height, 1.15f * unit) * frames.Legs,
+                 surface);
+        AddPlate(parts, Plates::Plain, {0.25f, 1.2f, 1.7f}, unit,
+                 XMMatrixRotationZ(XMConvertToRadians(side * 8)) * XMMatrixTranslation(side * 1.45f * unit, height, 0) *
+                     frames.Legs,
+                 surface);
     }
 }
 
@@ -89,13 +90,14 @@ void BuildParagonGreybox(const MechState& mech, GreyboxParts& parts, const BodyD
     const BodySurface legPaint = damage.Show(Legs, paint), legDark = damage.Show(Legs, kDarkGrey);
     const BodySurface legAccent = damage.Show(Legs, {kAccent.Color, 0, 0.6f, kShine});
     for (const LegPose& leg : PoseLegs(mech, kLeg.Measures, unit, hip)) {
-        AddLeg(parts, leg, unit, kLeg, {legDark, legPaint, legPaint, legAccent});
-        AddGreyboxBox(parts, HeadingFrame(leg.Heading, leg.Foot), {0, 0.15f * unit, 1.7f * unit},
-                      {1.32f * unit, 0.25f * unit, 0.5f * unit}, legAccent);
+        AddLeg(parts, leg, unit, kLeg, {legDark, legPaint, legPaint, legAccent, legPaint});
+        AddPlate(parts, Plates::Plain, {1.32f, 0.25f, 0.5f}, unit,
+                 XMMatrixTranslation(0, 0.15f * unit, 1.7f * unit) * HeadingFrame(leg.Heading, leg.Foot), legAccent);
     }
-    AddGreyboxBox(parts, frames.Legs, {0, hip + 0.35f * unit, 0}, {2.6f * unit, unit, 2 * unit}, legDark);
+    AddPlate(parts, Plates::Pelvis, {2.6f, 1, 2}, unit, XMMatrixTranslation(0, hip + 0.35f * unit, 0) * frames.Legs,
+             legDark);
     AddHipPlates(parts, frames, hip, legPaint);
 
     const BodySurface surfaces[] = {paint, kAccent, kLightGrey, kDarkGrey, kGlowCyan};
-    AddUpperBody(parts, frames, options, surfaces, kBoxKinds, kDetails);
+    AddUpperBody(parts, frames, options, surfaces, kBoxes, kDetails);
 }

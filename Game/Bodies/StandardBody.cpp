@@ -22,8 +22,10 @@ constexpr LegDesign kLeg{.Measures = {.HipOut = 1.1f,
                          .FootForward = 0.3f};
 
 // Kinds: 0 paint, 1 frame, 2 glass.
-constexpr int kBoxKinds[] = {0, 0, 0, 0, 1, 1, 1, 1};
-constexpr BodyDetail kVisor[] = {{{Head, {0, 4.5f, 1.95f}, {2.2f, 0.55f, 0.12f}}, 2}};
+constexpr BoxLook kBoxes[] = {{0, Plates::LeftFlank}, {0, Plates::Chest},   {0, Plates::RightFlank},
+                              {0, Plates::Cabin},     {1, Plates::LensArm}, {1, Plates::GunArm},
+                              {1, Plates::Launcher},  {1, Plates::Launcher}};
+constexpr BodyDetail kVisor[] = {{{Head, {0, 4.5f, 1.95f}, {2.2f, 0.55f, 0.12f}}, 2, 0, Plates::Glass}};
 
 } // namespace
 
@@ -32,12 +34,13 @@ void BuildStandardBody(const MechState& mech, GreyboxParts& parts, const BodyDra
     const BodyFrames frames(mech, mech.Class.Height / 12);
     const float unit = frames.Unit, hip = mech.HipHeight();
 
+    const BodySurface paint{options.Paint ? *options.Paint : kDefaultPaint};
     const BodySurface leg = damage.Show(Legs, kLegDark);
     for (const LegPose& pose : PoseLegs(mech, kLeg.Measures, frames.Unit, hip))
-        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, leg});
-    AddGreyboxBox(parts, frames.Legs, {0, hip + 0.3f * unit, 0}, {3.4f * unit, 1.2f * unit, 2.6f * unit},
-                  damage.Show(Legs, kFrameGrey));
+        AddLeg(parts, pose, unit, kLeg, {leg, leg, leg, leg, damage.Show(Legs, paint)});
+    AddPlate(parts, Plates::Pelvis, {3.4f, 1.2f, 2.6f}, unit,
+             DirectX::XMMatrixTranslation(0, hip + 0.3f * unit, 0) * frames.Legs, damage.Show(Legs, kFrameGrey));
 
-    const BodySurface surfaces[] = {{options.Paint ? *options.Paint : kDefaultPaint}, kFrameGrey, {kGlowBlue, 1.2f}};
-    AddUpperBody(parts, frames, options, surfaces, kBoxKinds, kVisor);
+    const BodySurface surfaces[] = {paint, kFrameGrey, {kGlowBlue, 1.2f}};
+    AddUpperBody(parts, frames, options, surfaces, kBoxes, kVisor);
 }

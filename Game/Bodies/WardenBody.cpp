@@ -23,24 +23,26 @@ constexpr LegDesign kLeg{.Measures = {.HipOut = 1.1f,
 
 enum Kind { Paint, Dark, Grey, Glass, AmberLamp, BlueLamp };
 
-constexpr int kBoxKinds[] = {Paint, Paint, Paint, Paint, Grey, Grey, Paint, Paint};
+constexpr BoxLook kBoxes[] = {{Paint, Plates::Breast},   {Paint, Plates::Bust},    {Paint, Plates::Breast},
+                              {Paint, Plates::Helm},     {Grey, Plates::Sleeve},   {Grey, Plates::Sleeve},
+                              {Paint, Plates::Pauldron}, {Paint, Plates::Pauldron}};
 constexpr BodyDetail kDetails[] = {
     // The collar, the belly and the waist.
     {{CenterTorso, {0, 3.85f, 0.1f}, {2.1f, 0.45f, 2.4f}}, Dark},
-    {{CenterTorso, {0, 1.0f, 1.92f}, {1.5f, 1.3f, 0.1f}}, Dark},
+    {{CenterTorso, {0, 1.0f, 1.92f}, {1.5f, 1.3f, 0.1f}}, Dark, 0, Plates::Vent},
     {{CenterTorso, {0, 0.2f, 0.05f}, {4.3f, 0.4f, 3.3f}}, Dark},
     {{LeftTorso, {-2.2f, 1.3f, 1.5f}, {0.25f, 2.6f, 0.25f}}, Dark},
     {{RightTorso, {2.2f, 1.3f, 1.5f}, {0.25f, 2.6f, 0.25f}}, Dark},
-    {{CenterTorso, {0, 2.4f, -2.0f}, {2.4f, 2.6f, 0.9f}}, Dark},
+    {{CenterTorso, {0, 2.4f, -2.0f}, {2.4f, 2.6f, 0.9f}}, Dark, 0, Plates::Pack},
     // The head: visor, chin, ears, aerial and the light bar.
-    {{Head, {0, 4.65f, 1.22f}, {1.3f, 0.38f, 0.1f}}, Glass},
+    {{Head, {0, 4.65f, 1.22f}, {1.3f, 0.38f, 0.1f}}, Glass, 0, Plates::Glass},
     {{Head, {0, 4.12f, 1.12f}, {0.9f, 0.4f, 0.2f}}, Dark},
     {{Head, {-0.82f, 4.55f, 0.3f}, {0.16f, 0.75f, 0.95f}}, Dark},
     {{Head, {0.82f, 4.55f, 0.3f}, {0.16f, 0.75f, 0.95f}}, Dark},
-    {{Head, {0.62f, 5.3f, -0.35f}, {0.08f, 0.8f, 0.08f}}, Dark},
+    {{Head, {0.62f, 5.3f, -0.35f}, {0.08f, 0.8f, 0.08f}}, Dark, 0, Plates::Aerial},
     {{Head, {0, 5.25f, 0.35f}, {1.6f, 0.12f, 0.7f}}, Dark},
-    {{Head, {-0.4f, 5.42f, 0.35f}, {0.72f, 0.24f, 0.5f}}, AmberLamp},
-    {{Head, {0.4f, 5.42f, 0.35f}, {0.72f, 0.24f, 0.5f}}, BlueLamp},
+    {{Head, {-0.4f, 5.42f, 0.35f}, {0.72f, 0.24f, 0.5f}}, AmberLamp, 0, Plates::Glass},
+    {{Head, {0.4f, 5.42f, 0.35f}, {0.72f, 0.24f, 0.5f}}, BlueLamp, 0, Plates::Glass},
     // The shoulder panels' edges.
     {{LeftTorso, {-2.8f, 2.4f, -0.1f}, {1.65f, 0.16f, 3.15f}}, Dark},
     {{RightTorso, {2.8f, 2.4f, -0.1f}, {1.65f, 0.16f, 3.15f}}, Dark},
@@ -48,8 +50,8 @@ constexpr BodyDetail kDetails[] = {
     {{RightTorso, {3.62f, 3.4f, -0.1f}, {0.1f, 1.3f, 2.4f}}, Dark},
     // The gun and the fist.
     {{RightArm, {3.1f, 1.75f, 2.0f}, {1.3f, 1.3f, 1.1f}}, Dark},
-    {{RightArm, {3.1f, 1.9f, 3.3f}, {0.45f, 0.45f, 1.5f}}, Dark},
-    {{LeftArm, {-3.1f, 1.6f, 3.1f}, {0.75f, 0.85f, 0.55f}}, Dark},
+    {{RightArm, {3.1f, 1.9f, 3.3f}, {0.45f, 0.45f, 1.5f}}, Dark, 0, Plates::Barrel},
+    {{LeftArm, {-3.1f, 1.6f, 3.1f}, {0.75f, 0.85f, 0.55f}}, Dark, 0, Plates::Fist},
 };
 
 /// The two lamps flash in turn.
@@ -67,9 +69,9 @@ void BuildWardenGreybox(const MechState& mech, GreyboxParts& parts, const BodyDr
 
     const BodySurface leg = damage.Show(Legs, kLegGrey);
     for (const LegPose& pose : PoseLegs(mech, kLeg.Measures, frames.Unit, hip))
-        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, leg});
-    AddGreyboxBox(parts, frames.Legs, {0, hip + 0.4f * unit, 0}, {2.8f * unit, 1.2f * unit, 2.2f * unit},
-                  damage.Show(Legs, kGrey));
+        AddLeg(parts, pose, frames.Unit, kLeg, {leg, leg, leg, leg, leg});
+    AddPlate(parts, Plates::Pelvis, {2.8f, 1.2f, 2.2f}, unit,
+             DirectX::XMMatrixTranslation(0, hip + 0.4f * unit, 0) * frames.Legs, damage.Show(Legs, kGrey));
 
     const DirectX::XMFLOAT4 paint = options.Paint ? *options.Paint : DirectX::XMFLOAT4{0.42f, 0.42f, 0.38f, 1};
     const BodySurface surfaces[] = {{paint},
@@ -78,5 +80,5 @@ void BuildWardenGreybox(const MechState& mech, GreyboxParts& parts, const BodyDr
                                     {kGlowBlue, 1.2f},
                                     {{1, 0.5f, 0.06f, 1}, LampGlow(options.WardenValue, true)},
                                     {{0.12f, 0.7f, 1, 1}, LampGlow(options.WardenValue, false)}};
-    AddUpperBody(parts, frames, options, surfaces, kBoxKinds, kDetails);
+    AddUpperBody(parts, frames, options, surfaces, kBoxes, kDetails);
 }
