@@ -21,17 +21,20 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     const float3 span = fwidth(position);
     const float pixel = max(span.x, max(span.y, span.z)); // in metres
     const float2 place = abs(normal.y) > 0.5 ? position.xz : (abs(normal.x) > 0.7 ? position.zy : position.xy);
-    const float2 turned = float2(place.x * 0.8 - place.y * 0.6, place.x * 0.6 + place.y * 0.8);
+    // Rain draws the dirt on walls into long streaks.
+    const bool isWall = abs(normal.y) < 0.4;
+    const float2 turned = isWall ? float2(place.x * 2.6, place.y * 0.3)
+                                 : float2(place.x * 0.8 - place.y * 0.6, place.x * 0.6 + place.y * 0.8);
 
     // Soil is the most spotted; concrete is less so, sand and salt are nearly even.
     const float3 color = surface.Color.rgb;
     const float most = max(color.r, max(color.g, color.b)), least = min(color.r, min(color.g, color.b));
     const float light = Luminance(color), tint = saturate(2.5 * (1 - least / max(most, 1e-4)));
-    const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (0.5 + 0.5 * abs(normal.y));
+    const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));
 
     const float wide = SmoothNoise(place * 0.043) * Visible(23, pixel);
     float middle = 0, fine = 0;
-    if (pixel < 2.4) middle = SmoothNoise(turned * 0.31) * Visible(3.2, pixel);
+    if (pixel < 2.4) middle = SmoothNoise(turned * 0.31) * Visible(isWall ? 1.3 : 3.2, pixel);
     if (pixel < 0.34) {
         fine = SmoothNoise(place * 2.2) * Visible(0.45, pixel);
         // The wind draws ripples into sand.
@@ -39,6 +42,7 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
             fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
     }
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+    if (isWall) target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * middle - 0.35 * position.y); // splashed from the ground
     // Slopes are bare: they show the layers of rock under the soil.
     const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
     if (slope > 0) {

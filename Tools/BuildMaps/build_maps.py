@@ -128,6 +128,7 @@ def proving_ground(rain=False):
     scene.rocks(110, everywhere, clear)
     scene.rocks(50, range_floor, clear)
     scene.shrubs(230, everywhere, clear)
+    scene.groves(46, everywhere, lambda x, z: abs(x) < 205 or (x > 150 and -400 < z < -260))
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 210, (0.3, 0.25, 0.18))
@@ -209,6 +210,7 @@ def test_ground():
     clear = lambda x, z: abs(x) < 80 and -240 < z < -110
     scene.rocks(60, everywhere, clear)
     scene.shrubs(150, everywhere, clear)
+    scene.groves(30, everywhere, lambda x, z: abs(x) < 215)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
     scene.hills(620, 168, (0.27, 0.25, 0.2))

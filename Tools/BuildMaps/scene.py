@@ -8,6 +8,10 @@ import math
 import random
 
 
+# What begins like these has no straight edges.
+NATURAL = ("Ground: ", "Debris field", "Puddle", "Snow drift", "Brine edge")
+
+
 def rounded(values):
     return [int(v) if float(v).is_integer() else round(v, 3) for v in values]
 
@@ -33,6 +37,8 @@ class Scene:
     def __init__(self, seed):
         self.entities = []
         self.random = random.Random(seed)
+        self.dressing = random.Random(seed + 1000)  # for what may come and go without moving everything else
+        self.soil = (0.2, 0.17, 0.11)
 
     # ---- Building blocks ----
 
@@ -127,9 +133,17 @@ class Scene:
                       roughness=0.15, reflectivity=0.5)
             self.part(house, "Windows", (0, sill, 0), (width + 0.1, 1.1, depth * 0.76), (0.05, 0.07, 0.09),
                       roughness=0.15, reflectivity=0.5)
-            for pillar in range(1, max(2, int(width / 3))):
-                along = -width * 0.41 + pillar * width * 0.82 / max(2, int(width / 3))
-                self.part(house, "Pillar", (along, sill - 0.1, 0), (0.5, 1.3, depth + 0.16), color)
+        # Piers part the windows.
+        bays, side_bays = max(2, int(width / 4)), max(2, int(depth / 4))
+        for pier in range(1, bays):
+            self.part(house, "Pier", (-width * 0.41 + pier * width * 0.82 / bays, 0.6, 0), (0.6, height - 1, depth + 0.24),
+                      shade(color, 0.94))
+        for pier in range(1, side_bays):
+            self.part(house, "Pier", (0, 0.6, -depth * 0.38 + pier * depth * 0.76 / side_bays),
+                      (width + 0.24, height - 1, 0.6), shade(color, 0.94))
+        top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21))
+        top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
+        top["transform"]["position"][1] = 0.5  # the shape stands on its origin
         self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
         if lit:
             sill = 0.45 * (height - 0.6) / storeys
@@ -170,13 +184,29 @@ class Scene:
     # ---- Ground ----
 
     def ground(self, size, color):
+        self.soil = color
         self.place("Ground", 0, 0, (size, 1, size), mesh=surface(color, "plane"))
         self.decor("Land beyond", 0, 0, (size * 4, 1, size * 4), shade(color, 0.92), bottom=-1.7, mesh="plane",
                    castsShadows=False)
 
     def pad(self, name, x, z, width, depth, color, height=0.1, **more):
         """A flat patch of ground; its name may give it a surface."""
+        if name.startswith(NATURAL):
+            return self.bank(name, x, z, width, depth, color, height, **more)
         return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
+
+    def bank(self, name, x, z, width, depth, color, height, yaw=0, **more):
+        """A patch with a winding shore, and around it the land that it has stained."""
+        kind = f"Bank{self.dressing.randint(1, 3)}"
+        wide = max(1.5, 0.1 * min(width, depth))
+        stain = [0.5 * a + 0.42 * b for a, b in zip(color, self.soil)]
+        if "water" in name:
+            stain = shade(self.soil, 0.62)
+        if name != "Puddle":
+            self.place("Shore", x, z, (width + wide, height * self.dressing.uniform(0.3, 0.5), depth + wide), 0, yaw,
+                       mesh=shaped(stain, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False, roughness=0.9))
+        return self.place(name, x, z, (width, height, depth), 0, yaw,
+                          mesh=shaped(color, kind, castsShadows=False, **{"roughness": 0.9, **more}))
 
     def spot(self, region):
         """Somewhere in a region: the lowest x and z, then the highest."""
@@ -224,6 +254,17 @@ class Scene:
             tone = shade(color, self.random.uniform(0.7, 1.3))
             self.place("Shrub", x, z, (size * 1.5, size, size * 1.3), yaw=self.random.uniform(0, 360),
                        mesh=shaped(tone, f"Shrub{k % 3 + 1}", castsShadows=False))
+
+    def groves(self, count, region, keep_clear, color=(0.075, 0.1, 0.045)):
+        """Stands of young conifers, lower than a mech's hip, which it walks through."""
+        for k in range(count):
+            x = self.dressing.uniform(region[0], region[2])
+            z = self.dressing.uniform(region[1], region[3])
+            if keep_clear(x, z):
+                continue
+            size, tone = self.dressing.uniform(16, 40), self.dressing.uniform(0.75, 1.3)
+            self.place("Grove", x, z, (size, self.dressing.uniform(5, 8.5), size * self.dressing.uniform(0.6, 1)),
+                       yaw=self.dressing.uniform(0, 360), mesh=shaped(shade(color, tone), f"Grove{k % 3 + 1}"))
 
     def hills(self, radius, height, color):
         """Mountains all around the map, which begin at a radius and hide its end."""

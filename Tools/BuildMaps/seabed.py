@@ -6,7 +6,7 @@ there hides a Light that stands and a Medium that crouches. Things younger than 
 
 import math
 
-from scene import Scene, shade, surface
+from scene import Scene, shade, shaped, surface
 
 SILT = (0.225, 0.185, 0.125)
 MUD = (0.12, 0.085, 0.05)
@@ -46,6 +46,17 @@ class Seabed(Scene):
         self.blotches(90, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
         self.rocks(70, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
         self.hills(size * 0.68, 154, shade(color, 1.12))
+        self.wrecks(9, size)
+
+    def wrecks(self, count, size):
+        """Wooden ships around the map's edge, where nobody gets to: only their frames are left."""
+        for k in range(count):
+            turn, out = 360 * (k + self.dressing.uniform(-0.3, 0.3)) / count, size * self.dressing.uniform(0.53, 0.62)
+            x, z = ahead(turn, out)
+            length = self.dressing.uniform(50, 95)
+            self.place("Wreck", x, z, (length, length, length), rotation=[0, self.dressing.uniform(0, 360),
+                                                                          self.dressing.uniform(-9, 9)],
+                       mesh=shaped(shade(TIMBER, self.dressing.uniform(0.6, 1)), f"Ribs{k % 3 + 1}"))
 
     def old(self, name, x, z, size, color, **more):
         """A solid thing that stood in the water: pale up to where the surface was."""
@@ -77,16 +88,27 @@ class Seabed(Scene):
         long, beam = max(width, depth), min(width, depth)
         self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), shade(RUST, 0.8))
         self.part(ship, "Rail", (0, height, 0), turned(long, 1.2, beam), shade(color, 0.6))
-        self.part(ship, "Deckhouse", turned(-long * 0.34, height, 0), turned(long * 0.16, 8, beam * 0.8), WHITE)
+        for side in (ship, *ship["children"]):
+            side["components"]["mesh"]["model"] = "Models/Hull2.glb" if along_x else "Models/Hull1.glb"
+        house = turned(-long * 0.34, height, 0)
+        self.part(ship, "Deckhouse", house, turned(long * 0.16, 8, beam * 0.8), WHITE)
+        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), WHITE)
+        for level, share in ((2, 0.8), (5, 0.8), (9, 0.98)):
+            self.part(ship, "Ports", (house[0], height + level, house[2]),
+                      turned(long * (0.1 if level > 8 else 0.16) + 0.16, 1.1, beam * share - 2), DARK, roughness=0.15,
+                      reflectivity=0.5)
         self.part(ship, "Funnel", turned(-long * 0.2, height, 0), turned(4, 11, 4), color)
-        self.part(ship, "Mast", turned(long * 0.2, height, 0), turned(0.9, 16, 0.9), STEEL)
+        self.part(ship, "Funnel top", turned(-long * 0.2, height + 11, 0), turned(4.3, 1.4, 4.3), DARK)
+        gear = self.part(ship, "Deck gear", turned(0, height + 0.8, 0), turned(long, 15, beam), shade(STEEL, 0.7))
+        gear["components"]["mesh"]["model"] = "Models/Deck2.glb" if along_x else "Models/Deck1.glb"
+        gear["transform"]["position"][1] = round(0.5 + 0.8 / height, 3)  # the shape stands on its origin
         return ship
 
     def boat(self, x, z, color, yaw=None, length=11):
         """A fishing boat on its side. Mechs step over it."""
         yaw = self.random.uniform(0, 360) if yaw is None else yaw
         color = [0.5 * channel + 0.07 for channel in color]  # Forty years of sun have bleached the paint.
-        self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24])
+        self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24], model="Models/Boat1.glb")
         self.decor("Boat keel", x, z, (0.5, 1.2, length * 0.9), shade(color, 0.5), 0, rotation=[0, yaw, 24])
         dx, dz = ahead(yaw, -length * 0.2)
         self.decor("Wheelhouse", x + dx, z + dz, (2.2, 2.4, 2.6), WHITE, 1.3, rotation=[0, yaw, 24])

@@ -167,8 +167,197 @@ def tuft(seed, blades=9):
     return [(corners, [unit((p[0], p[1] + 0.3, p[2])) for p in corners], triangles)]
 
 
+def bank(seed, corners=56):
+    """What fills the square a metre wide around it up to its upper side: a level place with a winding shore that runs
+    out into the land."""
+    chance = random.Random(seed + 50)
+    waves = [(n, chance.uniform(0, 6.3), 0.022 / n ** 0.4) for n in (3, 5, 8, 13)]
+    rings = ((0.72, 0.5), (0.985, 0.5), (1.05, 0.1), (1.11, -0.62))
+    points = [(0, 0.5, 0)]
+    for share, height in rings:
+        for k in range(corners):
+            angle = 2 * math.pi * k / corners
+            x, z = math.sin(angle), math.cos(angle)
+            # A square with round corners.
+            reach = 0.5 / (abs(x) ** 7 + abs(z) ** 7) ** (1 / 7)
+            reach *= 1 + sum(size * math.sin(n * angle + start) for n, start, size in waves) + chance.uniform(-0.006, 0.006)
+            points.append((x * reach * share, height, z * reach * share))
+    triangles = [(0, 1 + k, 1 + (k + 1) % corners) for k in range(corners)]
+    for ring in range(len(rings) - 1):
+        inner, outer = 1 + ring * corners, 1 + (ring + 1) * corners
+        for k in range(corners):
+            after = (k + 1) % corners
+            triangles += [(inner + k, outer + k, outer + after), (inner + k, outer + after, inner + after)]
+    # Lit like the land around it, or its rim would show as an edge.
+    return [(points, [(0, 1, 0)] * len(points), triangles)]
+
+
+def grove(seed, trees=9):
+    """Young conifers that stand together, within a place a metre wide and as high as the tallest."""
+    chance = random.Random(seed + 80)
+    points, triangles = [], []
+    for k in range(trees):
+        angle, out = chance.uniform(0, 6.3), 0.5 * math.sqrt((k + 0.3) / trees)
+        x, z = math.sin(angle) * out, math.cos(angle) * out
+        height, lean = chance.uniform(0.5, 1), chance.uniform(-0.02, 0.02)
+        rows = [(0, 0.012, 3), (0.16, 0.011, 3)]
+        for tier, low in enumerate((0.14, 0.4, 0.66)):
+            wide = (0.12 - tier * 0.032) * chance.uniform(0.85, 1.15)
+            rows += [(low, wide, 7), (min(1, low + 0.4), 0.004, 7)]
+        for (low, near, sides), (high, far, _) in zip(rows[::2], rows[1::2]):
+            turn, first = chance.uniform(0, 6.3), len(points)
+            for level, size in ((low, near), (high, far)):
+                for side in range(sides):
+                    at = turn + 2 * math.pi * side / sides
+                    droop = -0.03 * (side % 2) if level == low and sides > 3 else 0
+                    points.append((x + lean * level + math.sin(at) * size, (level + droop) * height,
+                                   z + math.cos(at) * size))
+            for side in range(sides):
+                after = (side + 1) % sides
+                triangles += [(first + side, first + after, first + sides + after),
+                              (first + side, first + sides + after, first + sides + side)]
+    return [faceted(points, triangles)]
+
+
+def ribs(seed, frames=11):
+    """What is left of a wooden ship: a keel with the frames that still stand, a metre long."""
+    chance = random.Random(seed + 20)
+    points, triangles = [], []
+
+    def beam(path, thick):
+        """A square timber along points that lie in one plane across the ship, or along it."""
+        first = len(points)
+        for x, y, z in path:
+            points.extend([(x - thick, y, z - thick), (x + thick, y, z - thick), (x + thick, y, z + thick),
+                           (x - thick, y, z + thick)])
+        for step in range(len(path) - 1):
+            at = first + step * 4
+            for side in range(4):
+                after = (side + 1) % 4
+                triangles.extend([(at + side, at + after, at + 4 + after), (at + side, at + 4 + after, at + 4 + side)])
+        end = first + (len(path) - 1) * 4
+        triangles.extend([(end, end + 1, end + 2), (end, end + 2, end + 3)])
+
+    for k in range(frames):
+        z = (k + 0.5) / frames - 0.5
+        beamy = 0.15 * math.sqrt(max(0.05, 1 - (2 * z) ** 2))
+        for side in (-1, 1):
+            left = chance.choice((1, 1, 0.9, 0.75, 0.5, 0.3))
+            path = []
+            for step in range(6):
+                t = step / 5 * left
+                path.append((side * beamy * math.sin(min(1, t * 1.25) * 1.7), 0.24 * t ** 1.6, z + 0.02 * t))
+            beam([(x, y - 0.01, at) for x, y, at in path], 0.0065)
+    for end in (-1, 1):  # stem and stern
+        beam([(0, -0.02, end * 0.42), (0, 0.05, end * 0.49), (0, 0.17, end * 0.54), (0, 0.3, end * 0.56)], 0.009)
+    corners, normals, faces = faceted(points, triangles)
+    return [(corners, normals, faces)]
+
+
+def loft(outline, rows):
+    """A solid whose cross-sections are one outline of (x, z), each row at a height and a size across and along."""
+    points = [(x * across, height, z * along) for height, across, along in rows for x, z in outline]
+    count, triangles = len(outline), []
+    for row in range(len(rows) - 1):
+        for k in range(count):
+            low, after = row * count + k, row * count + (k + 1) % count
+            triangles += [(low, after, after + count), (low, after + count, low + count)]
+    for first, turn in ((0, 1), ((len(rows) - 1) * count, -1)):
+        triangles += [(first, first + k + (turn < 0), first + k + (turn > 0)) for k in range(1, count - 1)]
+    return points, triangles
+
+
+def facing_out(points, triangles):
+    """The triangles of a solid that has its middle inside, all turned outwards."""
+    middle = [sum(axis) / len(points) for axis in zip(*points)]
+    turned = []
+    for a, b, c in triangles:
+        outward = [p - m for p, m in zip(points[a], middle)]
+        flip = sum(o * n for o, n in zip(outward, facing(points, a, b, c))) < 0
+        turned.append((a, c, b) if flip else (a, b, c))
+    return turned
+
+
+BOW = ((-0.5, 0.42), (-0.47, 0.45), (-0.36, 0.475), (-0.16, 0.495), (0.16, 0.495), (0.36, 0.475), (0.47, 0.45), (0.5, 0.42))
+STERN = ((0.5, -0.465), (0.42, -0.49), (0.25, -0.5), (-0.25, -0.5), (-0.42, -0.49), (-0.5, -0.465))
+
+
+def hull(seed):
+    """A freighter's sides, which fill their box but for the corners; the second lies along x."""
+    outline = [(z, x) if seed == 1 else (x, z) for x, z in BOW + STERN]
+    points, triangles = loft(outline, ((-0.5, 1, 1), (0.5, 1, 1)))
+    return [faceted(points, facing_out(points, triangles))]
+
+
+def boat(seed):
+    """A fishing boat's hull, pointed ahead and narrow below."""
+    outline = ((-0.5, 0.1), (-0.4, 0.3), (-0.2, 0.44), (0, 0.5), (0.2, 0.44), (0.4, 0.3), (0.5, 0.1), (0.46, -0.5),
+               (-0.46, -0.5))
+    points, triangles = loft(outline, ((-0.5, 0.25, 0.8), (-0.1, 0.8, 0.92), (0.5, 1, 1), (0.36, 0.86, 0.9)))
+    return [faceted(points, facing_out(points, triangles))]
+
+
+class Clutter:
+    """Boxes and posts of one colour, for the top of something. Each is closed on its sides and above."""
+
+    def __init__(self, along_x=False):
+        self.along_x, self.points, self.triangles = along_x, [], []
+
+    def box(self, x, z, size, low=0.0, lean=0.0):
+        width, height, depth = size
+        corners = [(x + sx * width / 2 + lean * up, low + up * height, z + sz * depth / 2)
+                   for up in (0, 1) for sx, sz in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
+        faces = [(k, (k + 1) % 4, 4 + (k + 1) % 4) for k in range(4)] + [(k, 4 + (k + 1) % 4, 4 + k) for k in range(4)]
+        faces += [(4, 5, 6), (4, 6, 7)]
+        if self.along_x:
+            corners = [(b, y, a) for a, y, b in corners]
+        first = len(self.points)
+        self.points += corners
+        self.triangles += [tuple(first + c for c in face) for face in facing_out(corners, faces)]
+
+    def shape(self):
+        return [faceted(self.points, self.triangles)]
+
+
+def roof(seed):
+    """What stands on a flat roof a metre wide: air conditioning, ducts, a tank and aerials."""
+    chance, top = random.Random(seed + 40), Clutter()
+    for k in range(4):
+        x, z = chance.uniform(-0.4, 0.4), (k - 1.5) * 0.24
+        top.box(x, z, (chance.uniform(0.1, 0.2), chance.uniform(0.25, 0.5), chance.uniform(0.08, 0.16)))
+        top.box(x * 0.4, z + 0.1, (chance.uniform(0.3, 0.6), 0.13, 0.035), 0.06)
+    x, z = chance.choice((-0.3, 0.3)), chance.uniform(-0.3, 0.3)
+    top.box(x, z, (0.16, 0.4, 0.16), 0.2)
+    for corner in (-0.06, 0.06):
+        top.box(x + corner, z, (0.02, 0.2, 0.13))
+    for k in range(3):
+        top.box(chance.uniform(-0.45, 0.45), chance.uniform(-0.45, 0.45), (0.007, chance.uniform(0.7, 1), 0.007))
+    return top.shape()
+
+
+def deck(seed):
+    """What stands on a freighter's deck: hatches, posts with their booms, and the rail; the second lies along x."""
+    top = Clutter(along_x=seed == 1)
+    for k in range(4):
+        z = -0.12 + k * 0.15
+        top.box(0, z, (0.56, 0.1, 0.1))
+        if k % 2 == 0:
+            for side in (-1, 1):
+                top.box(side * 0.3, z + 0.075, (0.035, 0.95, 0.006))
+                top.box(side * 0.3, z + 0.075, (0.02, 0.6, 0.004), 0.1, lean=-side * 0.5)
+            top.box(0, z + 0.075, (0.64, 0.04, 0.004), 0.84)
+    for side in (-1, 1):
+        for height in (0.05, 0.1):
+            top.box(side * 0.485, -0.02, (0.006, 0.012, 0.86), height)
+        for k in range(5):
+            top.box(side * 0.42, -0.4 + k * 0.025, (0.07, 0.07, 0.018), 0.12)
+    return top.shape()
+
+
 def make_shapes(folder):
     write(folder / "Hills.glb", hills())
-    for kind, shape in (("Rock", rock), ("Soil", patch), ("Shrub", tuft)):
-        for k in range(3):
+    for kind, shape, count in (("Rock", rock, 3), ("Soil", patch, 3), ("Shrub", tuft, 3), ("Bank", bank, 3),
+                               ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2), ("Boat", boat, 1),
+                               ("Roof", roof, 3), ("Deck", deck, 2)):
+        for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))

@@ -133,10 +133,15 @@ void SceneModels::GatherDraws(const Scene& scene, GreyboxParts& draws) const {
             for (const GreyboxPart& part : mesh.LoadedModel->Parts) {
                 GreyboxPart& draw = draws.emplace_back(part);
                 draw.World = world;
-                // A shape without a material of its own, such as a rock, takes the colour that it is placed with.
+                // A shape without a material of its own, such as a rock, takes the surface that it is placed with.
                 const DirectX::XMFLOAT4 &own = part.Color, &tint = mesh.Color;
                 draw.Color = {own.x * tint.x, own.y * tint.y, own.z * tint.z, own.w * tint.w};
-                if (part.Material != -1) draw.Color = {1, 1, 1, 1};
+                if (part.Material != -1) {
+                    draw.Color = {1, 1, 1, 1};
+                } else if (mesh.Roughness > 0) {
+                    draw.Roughness = mesh.Roughness;
+                    draw.Reflectivity = mesh.Reflectivity;
+                }
                 draw.CastsShadows = mesh.CastsShadows;
                 draw.SceneStatic = isStatic;
             }
