@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
 #include <csignal>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <string_view>
@@ -24,7 +26,19 @@ std::filesystem::path ExecutableOf(const std::string& process) {
     return path;
 }
 
-volatile std::sig_atomic_t s_QuitAsked = 0;
+std::atomic<std::int64_t> s_QuitAsked = 0; ///< When, in milliseconds; 0: never.
+
+// A logout, or a killed group of processes, asks several times at once: that is still one wish.
+void TakeQuitSignal(int signal) {
+    constexpr std::int64_t kTogether = 500;
+    timespec time{};
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    const std::int64_t now = time.tv_sec * 1000 + time.tv_nsec / 1'000'000 + 1;
+    std::int64_t asked = 0;
+    if (s_QuitAsked.compare_exchange_strong(asked, now) || now - asked < kTogether) return;
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+}
 
 // The state letter follows the program's name, which may itself hold blanks and brackets.
 bool HasEnded(const std::string& process) {
@@ -58,8 +72,8 @@ bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& exec
 
 void CatchQuitSignals() {
     struct sigaction action {};
-    action.sa_handler = [](int) { s_QuitAsked = 1; };
-    action.sa_flags = SA_RESTART | SA_RESETHAND; // the second one does what it always does
+    action.sa_handler = TakeQuitSignal;
+    action.sa_flags = SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaction(signal, &action, nullptr);
     std::signal(SIGPIPE, SIG_IGN);
 }

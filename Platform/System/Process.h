@@ -16,7 +16,7 @@ std::uint32_t ProcessId();
 /// Whether a live process has this id and runs this executable.
 bool IsProcessRunning(std::uint32_t processId, const std::filesystem::path& executable);
 
-/// From now on the first Ctrl+C, kill or logout only asks the program to quit; a second one ends it. Writing to a closed
+/// From now on the first Ctrl+C, kill or logout only asks the program to quit; a later one ends it. Writing to a closed
 /// pipe is an error like any other, not the end.
 void CatchQuitSignals();
 /// Whether the program was asked to quit.
