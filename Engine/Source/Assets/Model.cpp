@@ -1,6 +1,7 @@
 #include "Assets/Model.h"
 
 #include "Core/Files.h"
+#include "Core/JobSystem.h"
 #include "Core/Log.h"
 #include "Renderer/Renderer.h"
 
@@ -92,9 +93,20 @@ Model UploadModel(Renderer& renderer, ImportedModel imported) {
 
 std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& path) {
     const auto start = std::chrono::steady_clock::now();
-    std::optional<ImportedModel> imported = ImportModel(path);
+    ModelSolids solids;
+    std::optional<ImportedModel> imported = ImportModel(path, {}, &solids);
     if (!imported) return std::nullopt;
+
+    // The collision mesh grows while the picture is on its way.
+    std::shared_ptr<const TriangleMesh> collision;
+    JobCounter building(1);
+    JobSystem::Submit(Job::Make("Collision mesh", &building, [&solids, &collision] {
+        collision = MakeTriangleMesh(solids.Vertices, solids.Indices);
+    }));
     Model model = UploadModel(renderer, std::move(*imported));
+    building.Wait();
+    model.Collision = std::move(collision);
+
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     Log(LogLevel::Info, LogCategory::Assets,
         "Loaded {}: {} parts, {} triangles ({} solid), {} textures ({:.1f} MB) in {:.2f} s", ToUtf8(path.filename()),

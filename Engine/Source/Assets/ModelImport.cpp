@@ -41,8 +41,8 @@ struct ModelImage {
 
 class ModelImporter {
 public:
-    ModelImporter(const std::filesystem::path& path, const std::function<void(float)>& progress)
-        : m_Path(path), m_Progress(progress) {}
+    ModelImporter(const std::filesystem::path& path, const std::function<void(float)>& progress, ModelSolids* solids)
+        : m_Path(path), m_Progress(progress), m_Solids(solids) {}
 
     std::optional<ImportedModel> Import() {
         const Clock::time_point start = Clock::now();
@@ -74,6 +74,7 @@ public:
         ListTextures();
         Cook(data);
         if (!m_Model.FromCache) AssetCache::Write(cached, WriteModelFile(data));
+        if (m_Solids) *m_Solids = {std::move(data.CollisionVertices), std::move(data.CollisionIndices)};
         m_Model.Meshes = std::move(data.Meshes);
         m_Model.BoundsMin = data.BoundsMin;
         m_Model.BoundsMax = data.BoundsMax;
@@ -156,7 +157,7 @@ private:
     /// Levels of detail only when it comes from the cache.
     ModelData ReadGeometry(const std::filesystem::path& cached) {
         std::optional<ModelData> data;
-        if (const std::optional<std::string> bytes = AssetCache::Read(cached)) data = ReadModelFile(*bytes);
+        if (!AssetCache::Visit(cached, [&data](std::string_view bytes) { data = ReadModelFile(bytes); })) data.reset();
         m_Model.FromCache = data.has_value();
         return data ? std::move(*data) : BuildModelMeshes(m_File);
     }
@@ -167,7 +168,9 @@ private:
         const std::size_t textures = m_Cooked.size(), levels = m_Model.FromCache ? 0 : data.Meshes.size();
         std::vector<double> ends(1 + textures + levels);
         const auto cook = [&](std::size_t i) {
-            if (i == 0)
+            if (i == 0 && m_Solids)
+                return; // the caller makes it
+            else if (i == 0)
                 m_Model.Collision = MakeTriangleMesh(data.CollisionVertices, data.CollisionIndices);
             else if (i <= textures)
                 CookModelTexture(i - 1);
@@ -282,6 +285,7 @@ private:
 
     const std::filesystem::path& m_Path;
     const std::function<void(float)>& m_Progress;
+    ModelSolids* const m_Solids; ///< May be null.
     GltfFile m_File;
     ImportedModel m_Model;
     Clock::time_point m_Start; ///< Of the work after the file was read.
@@ -297,9 +301,9 @@ private:
 
 } // namespace
 
-std::optional<ImportedModel> ImportModel(const std::filesystem::path& path,
-                                         const std::function<void(float)>& progress) {
-    return ModelImporter(path, progress).Import();
+std::optional<ImportedModel> ImportModel(const std::filesystem::path& path, const std::function<void(float)>& progress,
+                                         ModelSolids* solids) {
+    return ModelImporter(path, progress, solids).Import();
 }
 
 } // namespace Engine

@@ -36,9 +36,17 @@ struct ImportedModel {
     std::uint64_t GpuBytes = 0, RgbaBytes = 0; ///< Of all textures, and what they would take uncompressed.
 };
 
+/// The triangles of a model's collision mesh.
+struct ModelSolids {
+    std::vector<DirectX::XMFLOAT3> Vertices;
+    std::vector<std::uint32_t> Indices;
+};
+
 /// Reads a glTF model, from the cache what was read before. Nothing, after a line in the log, when it can't be read or
-/// has no triangles. The callback gets the progress from 0 to 1, from any thread. Safe to call from any thread.
+/// has no triangles. The callback gets the progress from 0 to 1, from any thread. Who asks for the solids makes the
+/// collision mesh himself, when it suits him. Safe to call from any thread.
 std::optional<ImportedModel> ImportModel(const std::filesystem::path& path,
-                                         const std::function<void(float)>& progress = {});
+                                         const std::function<void(float)>& progress = {},
+                                         ModelSolids* solids = nullptr);
 
 } // namespace Engine

@@ -22,9 +22,9 @@ std::uint64_t CacheKey(std::string_view file, const TextureImportSettings& setti
 }
 
 std::optional<TextureData> ReadCooked(const std::filesystem::path& path) {
-    const std::optional<std::string> file = AssetCache::Read(path);
-    std::optional<TextureData> texture = file ? ReadDds(*file) : std::nullopt;
-    return texture && texture->IsValid() ? std::move(texture) : std::nullopt;
+    std::optional<TextureData> texture;
+    const bool isWhole = AssetCache::Visit(path, [&texture](std::string_view file) { texture = ReadDds(file); });
+    return isWhole && texture && texture->IsValid() ? std::move(texture) : std::nullopt;
 }
 
 /// How much of the picture the compression kept, in the channels that the format has.

@@ -3,6 +3,7 @@
 #include "Core/CommandLine.h"
 #include "Core/ContentHash.h"
 #include "Core/Files.h"
+#include "Core/JobSystem.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Core/VirtualFileSystem.h"
@@ -15,6 +16,8 @@
 namespace Engine {
 
 namespace {
+
+constexpr std::size_t kSealBytes = sizeof(std::uint64_t);
 
 bool IsOn() {
     static const bool kOn = !CommandLine::Has("--no-asset-cache");
@@ -37,13 +40,32 @@ std::filesystem::path AssetCache::PathFor(std::string_view kind, std::uint64_t k
 }
 
 std::optional<std::string> AssetCache::Read(const std::filesystem::path& path) {
-    if (!IsOn()) return std::nullopt;
+    std::optional<std::string> copy;
+    const bool isWhole = Visit(path, [&copy](std::string_view bytes) { copy.emplace(bytes); });
+    return isWhole ? std::move(copy) : std::nullopt;
+}
+
+bool AssetCache::Visit(const std::filesystem::path& path, const std::function<void(std::string_view)>& use) {
+    if (!IsOn()) return false;
+    const auto visit = [&use](std::string_view sealed) {
+        if (sealed.size() < kSealBytes) return false;
+        bool isWhole = false;
+        JobCounter checking(1);
+        JobSystem::Submit(Job::Make("Check cached file", &checking, [&] { isWhole = Unseal(sealed).has_value(); }));
+        use(sealed.substr(0, sealed.size() - kSealBytes));
+        checking.Wait();
+        return isWhole;
+    };
     if (RunsFromPaks()) {
         const std::filesystem::path relative = path.lexically_relative(CacheRoot());
         if (!relative.empty() && *relative.begin() != "..")
-            if (std::optional<std::string> shipped = Unseal(ReadFile(CookedFolder() / relative))) return shipped;
+            if (const std::optional<std::string> shipped = ReadFile(CookedFolder() / relative);
+                shipped && visit(*shipped))
+                return true;
     }
-    return Unseal(ReadFile(path));
+    // Nobody changes a file in its place: a new one takes its name.
+    Platform::MappedFile file;
+    return file.Open(path) == 0 && visit({reinterpret_cast<const char*>(file.Data()), file.Size()});
 }
 
 std::string AssetCache::Seal(std::string_view bytes) {
@@ -53,13 +75,12 @@ std::string AssetCache::Seal(std::string_view bytes) {
     return sealed;
 }
 
-std::optional<std::string> AssetCache::Unseal(std::optional<std::string> sealed) {
+std::optional<std::string_view> AssetCache::Unseal(std::string_view sealed) {
     std::uint64_t hash = 0;
-    if (!sealed || sealed->size() < sizeof hash) return std::nullopt;
-    const std::size_t size = sealed->size() - sizeof hash;
-    std::memcpy(&hash, sealed->data() + size, sizeof hash);
-    sealed->resize(size);
-    return ContentHash(*sealed) == hash ? std::move(sealed) : std::nullopt;
+    if (sealed.size() < kSealBytes) return std::nullopt;
+    const std::string_view bytes = sealed.substr(0, sealed.size() - kSealBytes);
+    std::memcpy(&hash, sealed.data() + bytes.size(), sizeof hash);
+    return ContentHash(bytes) == hash ? std::optional(bytes) : std::nullopt;
 }
 
 bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes) {

@@ -172,8 +172,8 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
     // Shipped ready to run.
     const PrecompiledShaders& precompiled = GetPrecompiledShaders();
     if (precompiled.Keys.contains(key)) {
-        const auto bytes =
-            AssetCache::Unseal(ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key)));
+        const auto shipped = ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key));
+        const auto bytes = AssetCache::Unseal(shipped ? std::string_view(*shipped) : std::string_view());
         if (bytes && !bytes->empty()) {
             Log(LogLevel::Info, LogCategory::Shader, "Loaded precompiled {} {} {}{} in {:.1f} ms ({} bytes)", name,
                 entry, target, definesText, MillisecondsSince(start), bytes->size());
