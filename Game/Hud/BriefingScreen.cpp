@@ -91,21 +91,26 @@ struct Cell {
     float X = 0, End = 0;
 };
 /// Tables come with blanks between their columns. Letters differ in width, so each column starts where it would if all
-/// were as wide as a digit.
+/// were as wide as a digit. Two blanks are only a gap, except in numbered rows.
 std::vector<Cell> SplitColumns(std::string_view line) {
     const float letter = ImGui::CalcTextSize("0").x;
     std::vector<Cell> cells;
-    for (std::size_t at = line.find_first_not_of(' '); at < line.size();) {
+    const std::size_t first = line.find_first_not_of(' ');
+    const bool isRow = first < line.size() && line[first] >= '0' && line[first] <= '9';
+    for (std::size_t at = first, gap = 0; at < line.size();) {
         const std::size_t end = std::min(line.find("  ", at), line.size());
-        Cell cell{std::string(line.substr(at, end - at)), letter * static_cast<float>(at)};
+        Cell cell{std::string(line.substr(at, end - at)), isRow || gap > 2 ? letter * static_cast<float>(at) : 0};
         if (!cells.empty()) cell.X = std::max(cell.X, cells.back().End + letter);
         cell.End = cell.X + ImGui::CalcTextSize(cell.Text.c_str()).x;
         cells.push_back(std::move(cell));
         at = line.find_first_not_of(' ', end);
+        gap = at - end;
     }
     return cells;
 }
+/// An empty line divides.
 void ColumnsText(const ImVec4& colour, std::string_view line) {
+    if (line.empty()) return ImGui::Separator();
     const float left = ImGui::GetCursorPosX();
     bool isFirst = true;
     for (const Cell& cell : SplitColumns(line)) {
@@ -313,8 +318,11 @@ void BriefingScreen::DrawOrders() {
     Text("ORDERS");
     if (Map.IsEditable()) {
         if (m_Orders[0] == 0 && !ImGui::IsAnyItemActive()) FillOrders();
+        // As high as most orders need: half a line at the bottom looks like the end.
+        const float text = ImGui::CalcTextSize(m_Orders.data()).y + 2 * ImGui::GetStyle().FramePadding.y;
+        const float height = std::clamp(text, 70.0f, 110.0f);
         int typedBreaks = 0;
-        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, 70},
+        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, height},
                                       ImGuiInputTextFlags_CallbackCharFilter | ImGuiInputTextFlags_CallbackEdit,
                                       KeepTypedBreaks, &typedBreaks)) {
             Map.Plan->Orders = JoinLines(m_Orders.data());
@@ -374,6 +382,7 @@ bool BriefingScreen::DrawPoint(int index) {
     MissionPlanTeam& team = *Map.EditedTeam();
     RoutePoint& point = team.Points[index];
     const std::string label = fmt::format("P{}  ({:.0f}, {:.0f})", index + 1, point.Position.x, point.Position.z);
+    if (CanLaunch()) ImGui::AlignTextToFramePadding(); // with the boxes beside it
     if (ImGui::Selectable(label.c_str(), index == Map.Selected, 0, {170, 0})) Map.Selected = index;
     ImGui::SameLine();
     if (!CanLaunch()) {

@@ -93,7 +93,10 @@ void MissionState::RecordKill(std::string_view name, int points) {
 std::string MissionState::ObjectiveLine() const {
     const auto open = std::ranges::find_if(
         Progress, [](const ObjectiveProgress& objective) { return !objective.Done && !objective.Failed; });
-    if (open == Progress.end()) return Progress.empty() ? "OBJECTIVE  none" : "OBJECTIVES DONE";
+    if (open == Progress.end())
+        return Progress.empty()                                            ? "OBJECTIVE  none"
+               : std::ranges::any_of(Progress, &ObjectiveProgress::Failed) ? "OBJECTIVES NOT DONE"
+                                                                           : "OBJECTIVES DONE";
     if (open->Kind == "destroy")
         return fmt::format("OBJECTIVE  {} ({} of {} left)", open->Text, EnemiesAlive, EnemiesMax);
     return fmt::format("OBJECTIVE  {}", open->Text);

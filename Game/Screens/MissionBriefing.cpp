@@ -43,7 +43,8 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
                   mission.Tuning);
     m_Screen.Title = sortie.Field.MapStem();
     m_Screen.Note = CourseStatusLine(course.Runner);
-    if (!plans || !course.IsActive()) return;
+    if (!plans) return;
+    if (!course.IsActive()) return m_Screen.Map.ShowRoute();
     std::vector<DirectX::XMFLOAT3> gates;
     for (const TriggerZone& zone : course.Triggers.Zones())
         if (zone.Kind == TriggerKind::Gate) gates.push_back(zone.Position);
@@ -61,7 +62,8 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     const BriefingMode mode = m_Screen.Map.Mode;
     std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
     if (mode == BriefingMode::Debrief && sortie.Course.Runner.State == CourseRunnerState::Finished) {
-        const std::vector<std::string> course = CourseDebriefLines(sortie.Course.Runner);
+        std::vector<std::string> course = CourseDebriefLines(sortie.Course.Runner);
+        course.emplace_back();
         debrief.insert(debrief.begin(), course.begin(), course.end());
     }
     const std::vector<MapSighting> sightings = mode == BriefingMode::Map
