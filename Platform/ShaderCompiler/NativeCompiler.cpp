@@ -79,7 +79,8 @@ bool HasNativeCompiler() {
     return kHas;
 }
 
-std::vector<std::byte> CompileNative(const std::string& source, bool fuses, std::string& messages) {
+std::vector<std::byte> CompileNative(const std::string& source, SimdLevel processor, bool fuses,
+                                     std::string& messages) {
     if (!HasNativeCompiler()) {
         messages += "error: this machine has no C++ compiler (g++) to make native shaders with\n";
         return {};
@@ -93,7 +94,8 @@ std::vector<std::byte> CompileNative(const std::string& source, bool fuses, std:
     const std::vector<std::string> arguments = {"g++",
                                                 "-std=c++20",
                                                 "-O3",
-                                                "-march=x86-64-v3",
+                                                processor == SimdLevel::AVX512 ? "-march=x86-64-v4"
+                                                                               : "-march=x86-64-v3",
                                                 fuses ? "-ffp-contract=fast" : "-ffp-contract=off",
                                                 "-fno-math-errno",
                                                 "-fno-trapping-math",

@@ -30,7 +30,7 @@ CompileResult Compile(const CompileRequest& request) {
     const std::string source = Translate(request, result.Messages);
     // Different passes must find the same vertex at the same place and depth.
     const bool fuses = StageOfTarget(request.Target) != Stage::Vertex;
-    if (!source.empty()) result.Bytecode = CompileNative(source, fuses, result.Messages);
+    if (!source.empty()) result.Bytecode = CompileNative(source, request.Processor, fuses, result.Messages);
     return result;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/ShaderCompiler/ShaderAbi.h"
+#include "Platform/System/Processor.h"
 
 #include <filesystem>
 #include <functional>
@@ -27,6 +28,8 @@ struct CompileRequest {
     /// Where #include looks after the including file's own folder.
     std::vector<std::filesystem::path> IncludeFolders;
     SourceReader Read; // reads the source and its includes; empty: from the disk
+    /// What the bytecode may use: AVX-512 makes it a twentieth quicker, but only where there is some.
+    SimdLevel Processor = SimdLevel::AVX2;
 };
 
 struct CompileResult {
@@ -36,7 +39,7 @@ struct CompileResult {
     explicit operator bool() const { return !Bytecode.empty(); }
 };
 
-/// Turns a source into bytecode: native code for this machine's kind of processor. Thread-safe; takes about a second.
+/// Turns a source into bytecode: native code for the processor. Thread-safe; takes about a second.
 CompileResult Compile(const CompileRequest& request);
 
 /// The first half of Compile: the source as C++ over eight lanes, for looking at. Empty when there are errors.

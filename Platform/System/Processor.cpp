@@ -86,7 +86,10 @@ std::string ProcessorName() {
 SimdLevel DetectSimdLevel() {
     // The compiler's test covers the register state that the system saves, too.
     __builtin_cpu_init();
-    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx2")) return SimdLevel::AVX512;
+    // The parts of AVX-512 that all but a few early processors have.
+    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512cd") &&
+        __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl"))
+        return SimdLevel::AVX512;
     if (__builtin_cpu_supports("avx2")) return SimdLevel::AVX2;
     if (__builtin_cpu_supports("avx")) return SimdLevel::AVX;
     if (__builtin_cpu_supports("sse4.2")) return SimdLevel::SSE42;

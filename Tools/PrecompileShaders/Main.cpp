@@ -7,21 +7,25 @@
 #include <fmt/format.h>
 
 #include <cstdio>
+#include <string_view>
 
 // Makes the shaders of a packaged build, so that players need no compiler:
 //
 //     PrecompileShaders package/Engine/Shaders/Precompiled
 //
-// Starts the renderer once for every kind of hardware and keeps the shaders that it asks for.
+// Starts the renderer once for every kind of hardware and keeps the shaders that it asks for. They run on every
+// processor that the game does; with --this-machine they are the quickest for the one at hand, as its own build uses
+// them.
 int main(int argc, char** argv) {
     using namespace Engine;
-    if (argc != 2) {
-        fmt::print(stderr, "Usage: PrecompileShaders <folder>\n");
+    const bool onlyForThisMachine = argc == 3 && std::string_view(argv[2]) == "--this-machine";
+    if (argc != 2 && !onlyForThisMachine) {
+        fmt::print(stderr, "Usage: PrecompileShaders <folder> [--this-machine]\n");
         return 2;
     }
     try {
         SetEngineFolder("Engine");
-        RHI::ExportShaders(argv[1]);
+        RHI::ExportShaders(argv[1], onlyForThisMachine);
         const auto window = Platform::Window::Create({"Shaders", 64, 64, {}});
         const auto start = [&](bool noRayTracing) {
             RendererDesc desc;

@@ -115,12 +115,21 @@ bool HasCompiler() {
 struct ShaderExport {
     std::mutex Mutex;
     std::filesystem::path Folder; ///< Empty: nothing is exported.
-    std::set<std::string> Lines;  ///< Of the index, in order.
+    bool OnlyForThisMachine = true;
+    std::set<std::string> Lines; ///< Of the index, in order.
 };
 
 ShaderExport& GetExport() {
     static ShaderExport shaders;
     return shaders;
+}
+
+/// What compiled shaders may use of the processor.
+Platform::SimdLevel GetProcessor() {
+    static const Platform::SimdLevel own = Platform::DetectSimdLevel();
+    ShaderExport& shaders = GetExport();
+    const std::scoped_lock lock(shaders.Mutex);
+    return shaders.OnlyForThisMachine ? own : Platform::SimdLevel::AVX2;
 }
 
 void ExportShader(std::uint64_t key, std::string_view line, ID3DBlob* blob) {
@@ -149,6 +158,7 @@ ComPtr<ID3DBlob> CompileSource(const std::filesystem::path& file, std::string_vi
     request.Target = target;
     for (const ShaderDefine& define : defines) request.Defines.emplace_back(define.Name, define.Value);
     request.IncludeFolders = {GetShaderDirectory()};
+    request.Processor = GetProcessor();
     request.Read = [](const std::filesystem::path& path) { return ReadFile(path); };
     request.Text = ReadFile(file);
     if (!request.Text) throw std::runtime_error(fmt::format("Shader source not found: {}", name));
@@ -193,6 +203,7 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
                                            .Text(target)
                                            .Text(definesText)
                                            .Word(Platform::Shaders::kAbiVersion)
+                                           .Word(static_cast<std::uint64_t>(GetProcessor()))
                                            .Finish();
         cached = AssetCache::PathFor("Shaders", cacheKey, ".bin");
         const auto bytes = AssetCache::Read(cached);
@@ -222,11 +233,12 @@ ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_
     return blob;
 }
 
-void ExportShaders(const std::filesystem::path& folder) {
+void ExportShaders(const std::filesystem::path& folder, bool onlyForThisMachine) {
     std::filesystem::create_directories(folder);
     ShaderExport& shaders = GetExport();
     const std::scoped_lock lock(shaders.Mutex);
     shaders.Folder = folder;
+    shaders.OnlyForThisMachine = onlyForThisMachine;
     shaders.Lines.clear();
 }
 

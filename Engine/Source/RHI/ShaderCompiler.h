@@ -42,8 +42,9 @@ std::uint64_t PrecompiledKey(std::string_view source, std::string_view entry, st
 /// The hash of a source with everything that it includes; 0 when a file of it can't be read.
 std::uint64_t HashShaderSource(const std::filesystem::path& file);
 
-/// From now on writes every shader that the program asks for into a folder, as those that ship ready to run.
-void ExportShaders(const std::filesystem::path& folder);
+/// From now on writes every shader that the program asks for into a folder, as those that ship ready to run: on any
+/// player's processor, or the quickest ones for this machine.
+void ExportShaders(const std::filesystem::path& folder, bool onlyForThisMachine = false);
 
 ComPtr<ID3DBlob> BlobFromBytes(std::span<const std::byte> bytes);
 
