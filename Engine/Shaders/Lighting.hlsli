@@ -40,7 +40,7 @@ float3 EnvironmentReflectance(LitPoint p) {
     const float4 r = p.Roughness * float4(-1, -0.0275, -0.572, 0.022) + float4(1, 0.0425, 1.04, -0.04);
     const float a = min(r.x * r.x, exp2(-9.28 * nv)) * r.x + r.y;
     const float2 ab = float2(-1.04, 1.04) * a + r.zw;
-    return p.Reflectance * ab.x + ab.y;
+    return max(0, p.Reflectance * ab.x + ab.y); // What mirrors nothing would come out a little below that.
 }
 
 // What a surface mirrors of the sky; rough ones mirror it blurred.

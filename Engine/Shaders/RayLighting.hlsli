@@ -113,11 +113,14 @@ float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
     float3 light = AmbientLight(hit.Normal);
     const float cosine = dot(hit.Normal, SunDirection);
     if (sunlit && cosine > 0) light += SunColor * (SunStrength() * cosine);
-    for (uint i = 0; i < min(surface.LightListLength, 4); ++i) {
+    uint lamps = 4; // as many as anybody will notice in a mirror
+    for (uint i = 0; i < surface.LightListLength && lamps > 0; ++i) {
         const PackedLight lamp = Lights[Items.Load(surface.FirstLight + i * 4)];
         const float3 offset = lamp.Position - hit.Position;
+        if (dot(offset, offset) >= Square(lamp.Range) || dot(offset, hit.Normal) <= 0) continue;
         const float3 towards = normalize(offset);
-        light += lamp.Color * (lamp.Intensity * LightFalloff(lamp, offset, towards) * saturate(dot(hit.Normal, towards)));
+        light += lamp.Color * (lamp.Intensity * LightFalloff(lamp, offset, towards) * dot(hit.Normal, towards));
+        --lamps;
     }
     const float3 own = surface.HasMaterial > 0 ? surface.Emissive : surface.Color.rgb * surface.EmissiveStrength;
     return albedo * light + own;
@@ -212,7 +215,9 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     if (Traces(kRayGlobalIllumination)) {
         const float3 direction = OverSurface(p.Normal, random);
         const float3 met = TraceLight(origin, direction, 1, distance);
-        lit.Diffuse += (distance < kFarAway ? met : AmbientFrom(direction)) * occlusion;
+        // A ray that finds a lamp by chance would leave a white dot, and lamps shine by themselves.
+        const float3 calm = met * min(1, lerp(8, 0.5, NightFactor) / max(1e-3, Luminance(met)));
+        lit.Diffuse += (distance < kFarAway ? calm : AmbientFrom(direction)) * occlusion;
     } else {
         float open = 1;
         if (Traces(kRayAmbientOcclusion))
@@ -231,7 +236,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
             // Damp soil spreads a lamp's light, and rain stirs every puddle: a single ray would draw the lamp's own white
             // shape there, cut off where the water ends.
             const float spread = 0.04 / Square(Square(p.Roughness) + 0.002);
-            const float most = glossy ? 1e4 : min(spread, lerp(8, 1.5, NightFactor));
+            const float most = lerp(glossy ? 64 : min(spread, 8), min(spread, 1.5), NightFactor);
             mirrored *= met * min(1, most / max(1e-3, Luminance(met)));
         } else {
             mirrored *= AmbientLight(p.Normal);

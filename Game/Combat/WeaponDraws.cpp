@@ -161,11 +161,11 @@ void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float da
     view.Particles.push_back(star);
 
     Engine::Light& light = view.Lights.emplace_back();
-    light.Position = muzzle;
+    light.Position = muzzle + XMFLOAT3{0, 0.6f, 0}; // Over the barrel, which would shade all that lies ahead.
     light.Color = kFire;
     light.Intensity = (heavy ? 160.0f : 45.0f) * left;
     light.Range = heavy ? 45.0f : 26.0f;
-    light.Radius = 0.6f; // The barrel itself throws no shadow.
+    light.Radius = 0.15f;
 }
 
 void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder) {

@@ -240,6 +240,31 @@ TEST(Pictures, NothingSmearsAfterACameraCut) {
     }
 }
 
+// The filter of traced light has to cope with surfaces that mirror nothing and get next to no light.
+TEST(Pictures, NightsHaveNoHoles) {
+    SceneRenderer renderer(320, 180);
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.RayTracing.Reflections = false;
+    settings.Post.ManualExposure = 11;
+    renderer->ApplySettings(settings);
+    SceneView view = LookAt({0, 1.5f, 0}, {0, 1.2f, 10});
+    view.SunIntensity = 0;
+    for (XMFLOAT3& color : view.SkyColors) color = {0.0003f, 0.0003f, 0.0003f};
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {900, 1, 900}, {0.4f, 0.4f, 0.4f, 1});
+    for (int i = 0; i < 40; ++i)
+        AddPart(view, kCubeMesh, {static_cast<float>(i % 8) * 3 - 11, 0.5f, 4 + static_cast<float>(i / 8) * 4},
+                {1, 1, 1}, {0.4f, 0.4f, 0.4f, 1});
+    for (GreyboxPart& part : view.Items) {
+        part.Roughness = 0.9f;
+        part.Reflectivity = 0;
+    }
+    for (int i = 0; i < 6; ++i) renderer->Render(view);
+    const Picture picture = renderer.Draw(view);
+    int holes = 0;
+    for (std::size_t i = 0; i < picture.Rgba.size(); i += 4) holes += picture.Rgba[i + 1] == 0;
+    EXPECT_EQ(holes, 0);
+}
+
 // By day and by night, with shadows that are traced and gathered over frames.
 TEST(Pictures, MovingShadowsLeaveNoTrace) {
     for (const float light : {1.0f, 0.01f}) {
