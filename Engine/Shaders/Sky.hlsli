@@ -80,13 +80,13 @@ float3 SkyColor(float3 direction) {
     float veil = 0;
     if (direction.y > 0) {
         // A closed sky is unevenly thick; in fine weather heaps of cloud drift by. The horizon is left to the haze.
-        const float2 place = direction.xz / (direction.y + 0.13) * float2(1.25, 1.7) + Time * 0.003;
+        const float2 place = direction.xz / (direction.y + 0.13) * float2(0.85, 1.2) + Time * 0.003;
         const float clouds =
-            0.52 * SmoothNoise(place) + 0.3 * SmoothNoise(place * 2.7 + 7) + 0.18 * SmoothNoise(place * 7.3);
+            0.52 * SmoothNoise(place) + 0.3 * SmoothNoise(place * 2.7 + 7) + 0.18 * SmoothNoise(place * 6.7);
         const float high = saturate(direction.y * 5 - 0.15);
         sky *= 1 + 0.25 * clouds * high * ClosedSky();
         // Their edges shine, their thick middles are grey.
-        const float cover = saturate(2.7 * clouds - 0.3);
+        const float cover = saturate(2.5 * clouds - 0.3);
         veil = cover * (2 - cover) * high * (1 - ClosedSky()) * 0.85;
         const float3 lit = LightFromAbove() * 1.1 + SunColor * (SunStrength() * 0.55);
         sky = lerp(sky, lit * (1 - 0.4 * saturate(2.6 * clouds - 0.75)), veil);

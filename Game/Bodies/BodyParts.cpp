@@ -121,7 +121,6 @@ void AddLeg(GreyboxParts& parts, const LegPose& leg, float unit, const LegDesign
     if (!HasPlates()) return;
     AddPlate(parts, Plates::ThighGuard, thighSize, unit, thigh, surfaces.Guard);
     AddPlate(parts, Plates::ShinGuard, shinSize, unit, shin, surfaces.Guard);
-    AddPlate(parts, Plates::FootGuard, design.Foot, unit, foot, surfaces.Guard);
 }
 
 // ---- Upper bodies --------------------------------------------------------------------------------------------------

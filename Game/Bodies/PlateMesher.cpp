@@ -96,7 +96,7 @@ void PlateMesher::AddEdge(const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& 
 
 PlateMesher& PlateMesher::Add(const PlateBlock& block) {
     const XMFLOAT3& size = block.Size;
-    if (LeavesOut(size.x * size.y * size.z, 0.12f)) return *this;
+    if (LeavesOut(size.x * size.y * size.z, 0.55f)) return *this;
 
     const XMMATRIX turn =
         XMMatrixRotationX(XMConvertToRadians(block.Pitch)) * XMMatrixRotationZ(XMConvertToRadians(block.Roll));
@@ -158,7 +158,7 @@ PlateMesher& PlateMesher::Add(const PlateBlock& block) {
 PlateMesher& PlateMesher::Add(const PlateDrum& drum) {
     const float endRadius = drum.EndRadius > 0 ? drum.EndRadius : drum.Radius;
     const float length = Length(drum.To - drum.From);
-    if (LeavesOut(length * drum.Radius * drum.Radius, 0.06f)) return *this;
+    if (LeavesOut(length * drum.Radius * drum.Radius, 0.3f)) return *this;
     const int sides = m_Level == 0 ? drum.Sides : std::max(4, drum.Sides / 2);
 
     const XMFLOAT3 axis = Normalize(drum.To - drum.From);

@@ -58,6 +58,8 @@ public:
     /// Mirrors what was added, from left to right.
     void Mirror();
 
+    /// Whether only the outline counts. What other parts cover may then be next to nothing.
+    bool IsFar() const { return m_Level > 2; }
     std::span<const Engine::MeshVertex> GetVertices() const { return m_Vertices; }
     std::span<const std::uint32_t> GetIndices() const { return m_Indices; }
 

@@ -237,7 +237,17 @@ void Pelvis(PlateMesher& mesher, const XMFLOAT3& s) {
         .Add({.Centre = {0, -0.2f * h, -0.95f * d}, .Size = {s.x * 0.4f, s.y * 0.8f, 0.22f}, .Pitch = 9});
 }
 
+namespace {
+
+/// Stands for a bone that is hidden in its guard.
+void AddSpeck(PlateMesher& mesher) {
+    mesher.Add({.From = {0, -0.01f, 0}, .To = {0, 0.01f, 0}, .Radius = 0.01f, .Sides = 3});
+}
+
+} // namespace
+
 void Thigh(PlateMesher& mesher, const XMFLOAT3& s) {
+    if (mesher.IsFar()) return AddSpeck(mesher);
     const float w = s.x / 2, h = s.y / 2, d = s.z / 2;
     mesher.Add({.Size = {s.x * 0.66f, s.y * 0.94f, s.z * 0.66f}, .Skin = Metal})
         .Add({.From = {-1.12f * w, -h, 0}, .To = {1.12f * w, -h, 0}, .Radius = 0.48f * s.z, .End = Hatch, .Sides = 12})
@@ -246,6 +256,7 @@ void Thigh(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void Shin(PlateMesher& mesher, const XMFLOAT3& s) {
+    if (mesher.IsFar()) return AddSpeck(mesher);
     const float w = s.x / 2, h = s.y / 2, d = s.z / 2;
     mesher.Add({.Size = {s.x * 0.7f, s.y * 0.96f, s.z * 0.7f}, .Top = {1.1f, 1.1f}, .Skin = Metal})
         .Add({.From = {-0.95f * w, -h, 0}, .To = {0.95f * w, -h, 0}, .Radius = 0.44f * s.z, .End = Hatch})
@@ -271,6 +282,7 @@ void Foot(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void ThighGuard(PlateMesher& mesher, const XMFLOAT3& s) {
+    if (mesher.IsFar()) return Plain(mesher, s);
     const float w = s.x / 2, h = s.y / 2, d = s.z / 2;
     mesher
         .Add({.Centre = {0, 0.12f * h, 0.34f * d},
@@ -281,6 +293,7 @@ void ThighGuard(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void ShinGuard(PlateMesher& mesher, const XMFLOAT3& s) {
+    if (mesher.IsFar()) return Plain(mesher, s);
     const float h = s.y / 2, d = s.z / 2;
     mesher
         .Add({.Centre = {0, 0.02f * h, 0.2f * d},
@@ -292,14 +305,6 @@ void ShinGuard(PlateMesher& mesher, const XMFLOAT3& s) {
               .Size = {s.x * 1.2f, s.y * 0.26f, s.z * 0.5f},
               .Bevel = 0.1f,
               .Top = {0.8f, 0.7f}}); // the knee
-}
-
-void FootGuard(PlateMesher& mesher, const XMFLOAT3& s) {
-    const float h = s.y / 2, d = s.z / 2;
-    mesher.Add({.Centre = {0, 0.72f * h, 0.3f * d},
-                .Size = {s.x * 0.9f, s.y * 0.5f, s.z * 0.46f},
-                .Front = {0.84f, 0.5f},
-                .Drop = 0.14f * s.y});
 }
 
 void Barrel(PlateMesher& mesher, const XMFLOAT3& s) {

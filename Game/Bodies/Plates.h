@@ -30,7 +30,6 @@ void Shin(PlateMesher& mesher, const XMFLOAT3& size);
 void Foot(PlateMesher& mesher, const XMFLOAT3& size);
 void ThighGuard(PlateMesher& mesher, const XMFLOAT3& size); ///< Painted armour over the limb of that size.
 void ShinGuard(PlateMesher& mesher, const XMFLOAT3& size);
-void FootGuard(PlateMesher& mesher, const XMFLOAT3& size);
 void Barrel(PlateMesher& mesher, const XMFLOAT3& size); ///< Along z.
 void Stack(PlateMesher& mesher, const XMFLOAT3& size);  ///< A chimney.
 void Vent(PlateMesher& mesher, const XMFLOAT3& size);   ///< Slats on every side.

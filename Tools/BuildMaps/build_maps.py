@@ -40,8 +40,8 @@ def proving_ground(rain=False):
     line = -600  # z of the firing line
     scene.ground(1400, (0.215, 0.17, 0.1))
     everywhere, range_floor = (-680, -680, 680, 680), (-130, -660, 130, 60)
-    scene.blotches(90, everywhere, (0.19, 0.165, 0.085), sizes=(14, 36))
-    scene.blotches(170, range_floor, (0.185, 0.148, 0.086), sizes=(3, 10))
+    scene.blotches(52, everywhere, (0.19, 0.165, 0.085), sizes=(14, 36))
+    scene.blotches(84, range_floor, (0.185, 0.148, 0.086), sizes=(3, 10))
     scene.ruts(46, range_floor, (0.2, 0.16, 0.094))
     scene.place("Mech Spawn", 0, line)
     for k, x in enumerate((-14, 14)):
@@ -125,10 +125,10 @@ def proving_ground(rain=False):
     scene.pad("Track", 185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
 
     clear = lambda x, z: abs(x) < 12 or (abs(x) < 50 and z < -520) or (90 < abs(x) < 150 and -240 < z < -100)
-    scene.rocks(110, everywhere, clear)
-    scene.rocks(50, range_floor, clear)
-    scene.shrubs(230, everywhere, clear)
-    scene.groves(46, everywhere, lambda x, z: abs(x) < 205 or (x > 150 and -400 < z < -260))
+    scene.rocks(70, everywhere, clear)
+    scene.rocks(40, range_floor, clear)
+    scene.shrubs(130, everywhere, clear)
+    scene.groves(38, everywhere, lambda x, z: abs(x) < 205 or (x > 150 and -400 < z < -260))
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 210, (0.3, 0.25, 0.18))
@@ -208,8 +208,8 @@ def test_ground():
     scene.pad("Debris field", 150, start + 270, 60, 50, (0.3, 0.29, 0.28), height=0.16)
     scene.pad("Road", 0, start + 200, 9, 340, (0.12, 0.12, 0.12), height=0.14)
     clear = lambda x, z: abs(x) < 80 and -240 < z < -110
-    scene.rocks(60, everywhere, clear)
-    scene.shrubs(150, everywhere, clear)
+    scene.rocks(45, everywhere, clear)
+    scene.shrubs(100, everywhere, clear)
     scene.groves(30, everywhere, lambda x, z: abs(x) < 215)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)

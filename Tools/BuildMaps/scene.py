@@ -136,12 +136,13 @@ class Scene:
         # Piers part the windows.
         bays, side_bays = max(2, int(width / 4)), max(2, int(depth / 4))
         for pier in range(1, bays):
-            self.part(house, "Pier", (-width * 0.41 + pier * width * 0.82 / bays, 0.6, 0), (0.6, height - 1, depth + 0.24),
-                      shade(color, 0.94))
+            self.part(house, "Pier", (-width * 0.41 + pier * width * 0.82 / bays, 0.6, 0),
+                      (0.6, height - 1, depth + 0.24), shade(color, 0.94))
         for pier in range(1, side_bays):
             self.part(house, "Pier", (0, 0.6, -depth * 0.38 + pier * depth * 0.76 / side_bays),
                       (width + 0.24, height - 1, 0.6), shade(color, 0.94))
-        top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21))
+        top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21),
+                        castsShadows=False)
         top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
         top["transform"]["position"][1] = 0.5  # the shape stands on its origin
         self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
@@ -157,11 +158,7 @@ class Scene:
         """A freight container, 12 m long and 2.5 m tall; level 1 stands on another."""
         size = (12, 2.5, 2.5) if along_x else (2.5, 2.5, 12)
         box = (self.solid if solid else self.decor)(name, x, z, size, color, bottom=level * 2.5, roughness=0.6)
-        for rib in range(8):
-            offset = -5.2 + rib * 10.4 / 7
-            where = (offset, 0.2, 0) if along_x else (0, 0.2, offset)
-            self.part(box, "Rib", where, (0.5, 2.1, 2.62) if along_x else (2.62, 2.1, 0.5), shade(color, 0.8),
-                      roughness=0.6)
+        box["components"]["mesh"]["model"] = f"Models/Container{2 if along_x else 1}.glb"
         return box
 
     def car(self, name, x, z, color):
@@ -197,16 +194,20 @@ class Scene:
 
     def bank(self, name, x, z, width, depth, color, height, yaw=0, **more):
         """A patch with a winding shore, and around it the land that it has stained."""
-        kind = f"Bank{self.dressing.randint(1, 3)}"
+        if name == "Puddle":
+            puddle = self.place(name, x, z, (width * 1.1, 1, depth * 1.1), yaw=yaw,
+                                mesh=shaped(color, f"Soil{self.dressing.randint(1, 3)}", castsShadows=False, **more))
+            puddle["transform"]["position"][1] = height
+            return puddle
         wide = max(1.5, 0.1 * min(width, depth))
         stain = [0.5 * a + 0.42 * b for a, b in zip(color, self.soil)]
         if "water" in name:
             stain = shade(self.soil, 0.62)
-        if name != "Puddle":
-            self.place("Shore", x, z, (width + wide, height * self.dressing.uniform(0.3, 0.5), depth + wide), 0, yaw,
-                       mesh=shaped(stain, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False, roughness=0.9))
+        self.place("Shore", x, z, (width + wide, height * self.dressing.uniform(0.3, 0.5), depth + wide), 0, yaw,
+                   mesh=shaped(stain, f"Shore{self.dressing.randint(1, 3)}", castsShadows=False, roughness=0.9))
         return self.place(name, x, z, (width, height, depth), 0, yaw,
-                          mesh=shaped(color, kind, castsShadows=False, **{"roughness": 0.9, **more}))
+                          mesh=shaped(color, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False,
+                                      **{"roughness": 0.9, **more}))
 
     def spot(self, region):
         """Somewhere in a region: the lowest x and z, then the highest."""
@@ -264,7 +265,8 @@ class Scene:
                 continue
             size, tone = self.dressing.uniform(16, 40), self.dressing.uniform(0.75, 1.3)
             self.place("Grove", x, z, (size, self.dressing.uniform(5, 8.5), size * self.dressing.uniform(0.6, 1)),
-                       yaw=self.dressing.uniform(0, 360), mesh=shaped(shade(color, tone), f"Grove{k % 3 + 1}"))
+                       yaw=self.dressing.uniform(0, 360),
+                       mesh=shaped(shade(color, tone), f"Grove{k % 3 + 1}", castsShadows=False))
 
     def hills(self, radius, height, color):
         """Mountains all around the map, which begin at a radius and hide its end."""

@@ -43,10 +43,10 @@ class Seabed(Scene):
         """Silt with its stains and stones, and the old coast around it."""
         half = size / 2
         self.ground(size, color)
-        self.blotches(90, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
-        self.rocks(70, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
+        self.blotches(72, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
+        self.rocks(54, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
         self.hills(size * 0.68, 154, shade(color, 1.12))
-        self.wrecks(9, size)
+        self.wrecks(8, size)
 
     def wrecks(self, count, size):
         """Wooden ships around the map's edge, where nobody gets to: only their frames are left."""

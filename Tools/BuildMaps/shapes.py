@@ -85,9 +85,9 @@ def ridges(seed, angle, radius):
     return total
 
 
-def hills(sectors=12, steps=18):
+def hills(sectors=12, steps=16):
     """A ring of mountains around a level place of radius 1: foothills first, the highest crests behind."""
-    rings = (0.9, 0.96, 1.01, 1.05, 1.09, 1.13, 1.17, 1.22, 1.27, 1.32, 1.38, 1.45, 1.53, 1.62)
+    rings = (0.9, 0.98, 1.05, 1.09, 1.13, 1.17, 1.22, 1.27, 1.32, 1.38, 1.45, 1.53, 1.62)
     shape = []
     for sector in range(sectors):
         # A row more on every side gives neighbours the same normals along their seam.
@@ -167,12 +167,12 @@ def tuft(seed, blades=9):
     return [(corners, [unit((p[0], p[1] + 0.3, p[2])) for p in corners], triangles)]
 
 
-def bank(seed, corners=56):
+def bank(seed, corners=26, inner=0):
     """What fills the square a metre wide around it up to its upper side: a level place with a winding shore that runs
-    out into the land."""
+    out into the land. With an inner size it is only the ring around that."""
     chance = random.Random(seed + 50)
-    waves = [(n, chance.uniform(0, 6.3), 0.022 / n ** 0.4) for n in (3, 5, 8, 13)]
-    rings = ((0.72, 0.5), (0.985, 0.5), (1.05, 0.1), (1.11, -0.62))
+    waves = [(n, chance.uniform(0, 6.3), 0.022 / n ** 0.4) for n in (3, 5, 8)]
+    rings = (*(((inner, 0.5),) if inner else ()), (0.985, 0.5), (1.1, -0.62))
     points = [(0, 0.5, 0)]
     for share, height in rings:
         for k in range(corners):
@@ -180,19 +180,19 @@ def bank(seed, corners=56):
             x, z = math.sin(angle), math.cos(angle)
             # A square with round corners.
             reach = 0.5 / (abs(x) ** 7 + abs(z) ** 7) ** (1 / 7)
-            reach *= 1 + sum(size * math.sin(n * angle + start) for n, start, size in waves) + chance.uniform(-0.006, 0.006)
+            reach *= 1 + sum(size * math.sin(n * angle + start) for n, start, size in waves)
             points.append((x * reach * share, height, z * reach * share))
-    triangles = [(0, 1 + k, 1 + (k + 1) % corners) for k in range(corners)]
+    triangles = [] if inner else [(0, 1 + k, 1 + (k + 1) % corners) for k in range(corners)]
     for ring in range(len(rings) - 1):
-        inner, outer = 1 + ring * corners, 1 + (ring + 1) * corners
+        near, outer = 1 + ring * corners, 1 + (ring + 1) * corners
         for k in range(corners):
             after = (k + 1) % corners
-            triangles += [(inner + k, outer + k, outer + after), (inner + k, outer + after, inner + after)]
+            triangles += [(near + k, outer + k, outer + after), (near + k, outer + after, near + after)]
     # Lit like the land around it, or its rim would show as an edge.
     return [(points, [(0, 1, 0)] * len(points), triangles)]
 
 
-def grove(seed, trees=9):
+def grove(seed, trees=6):
     """Young conifers that stand together, within a place a metre wide and as high as the tallest."""
     chance = random.Random(seed + 80)
     points, triangles = [], []
@@ -200,26 +200,18 @@ def grove(seed, trees=9):
         angle, out = chance.uniform(0, 6.3), 0.5 * math.sqrt((k + 0.3) / trees)
         x, z = math.sin(angle) * out, math.cos(angle) * out
         height, lean = chance.uniform(0.5, 1), chance.uniform(-0.02, 0.02)
-        rows = [(0, 0.012, 3), (0.16, 0.011, 3)]
-        for tier, low in enumerate((0.14, 0.4, 0.66)):
-            wide = (0.12 - tier * 0.032) * chance.uniform(0.85, 1.15)
-            rows += [(low, wide, 7), (min(1, low + 0.4), 0.004, 7)]
-        for (low, near, sides), (high, far, _) in zip(rows[::2], rows[1::2]):
-            turn, first = chance.uniform(0, 6.3), len(points)
-            for level, size in ((low, near), (high, far)):
-                for side in range(sides):
-                    at = turn + 2 * math.pi * side / sides
-                    droop = -0.03 * (side % 2) if level == low and sides > 3 else 0
-                    points.append((x + lean * level + math.sin(at) * size, (level + droop) * height,
-                                   z + math.cos(at) * size))
+        for tier, low in enumerate((0.06, 0.42)):
+            wide = (0.13 - tier * 0.045) * chance.uniform(0.85, 1.15)
+            turn, first, sides = chance.uniform(0, 6.3), len(points), 4
             for side in range(sides):
-                after = (side + 1) % sides
-                triangles += [(first + side, first + after, first + sides + after),
-                              (first + side, first + sides + after, first + sides + side)]
+                at = turn + 2 * math.pi * side / sides
+                points.append((x + lean * low + math.sin(at) * wide, low * height, z + math.cos(at) * wide))
+            points.append((x + lean, min(1, low + 0.6) * height, z))
+            triangles += [(first + side, first + (side + 1) % sides, first + sides) for side in range(sides)]
     return [faceted(points, triangles)]
 
 
-def ribs(seed, frames=11):
+def ribs(seed, frames=9):
     """What is left of a wooden ship: a keel with the frames that still stand, a metre long."""
     chance = random.Random(seed + 20)
     points, triangles = [], []
@@ -244,14 +236,19 @@ def ribs(seed, frames=11):
         for side in (-1, 1):
             left = chance.choice((1, 1, 0.9, 0.75, 0.5, 0.3))
             path = []
-            for step in range(6):
-                t = step / 5 * left
+            for step in range(4):
+                t = step / 3 * left
                 path.append((side * beamy * math.sin(min(1, t * 1.25) * 1.7), 0.24 * t ** 1.6, z + 0.02 * t))
             beam([(x, y - 0.01, at) for x, y, at in path], 0.0065)
     for end in (-1, 1):  # stem and stern
         beam([(0, -0.02, end * 0.42), (0, 0.05, end * 0.49), (0, 0.17, end * 0.54), (0, 0.3, end * 0.56)], 0.009)
     corners, normals, faces = faceted(points, triangles)
     return [(corners, normals, faces)]
+
+
+def shore(seed):
+    """The land that a bank has stained. It leaves out what the bank covers: nobody should paint that twice."""
+    return bank(seed, inner=0.78)
 
 
 def loft(outline, rows):
@@ -278,7 +275,8 @@ def facing_out(points, triangles):
     return turned
 
 
-BOW = ((-0.5, 0.42), (-0.47, 0.45), (-0.36, 0.475), (-0.16, 0.495), (0.16, 0.495), (0.36, 0.475), (0.47, 0.45), (0.5, 0.42))
+BOW = ((-0.5, 0.42), (-0.47, 0.45), (-0.36, 0.475), (-0.16, 0.495), (0.16, 0.495), (0.36, 0.475), (0.47, 0.45),
+       (0.5, 0.42))
 STERN = ((0.5, -0.465), (0.42, -0.49), (0.25, -0.5), (-0.25, -0.5), (-0.42, -0.49), (-0.5, -0.465))
 
 
@@ -319,18 +317,40 @@ class Clutter:
         return [faceted(self.points, self.triangles)]
 
 
+def container(seed, waves=6):
+    """A freight container's box with waved sides; the second lies along x."""
+    profile, deep = [], 0.478
+    for k in range(waves):
+        at, step = -0.44 + k * 0.88 / waves, 0.88 / waves
+        profile += [(at, deep), (at + 0.2 * step, 0.5), (at + 0.6 * step, 0.5), (at + 0.8 * step, deep)]
+    profile = [(-0.5, 0.5), (-0.45, 0.5), *profile, (0.45, 0.5), (0.5, 0.5)]
+    outline = [(x, z) for z, x in profile] + [(-x, z) for z, x in reversed(profile)]
+    points, triangles = [], []
+    for height in (-0.5, 0.5):
+        points += [(x, height, z) for x, z in outline]
+    count = len(outline)
+    for k in range(count):
+        after = (k + 1) % count
+        triangles += [(k, after, after + count), (k, after + count, k + count)]
+    first = len(points)
+    points += [(-0.5, 0.5, -0.5), (0.5, 0.5, -0.5), (0.5, 0.5, 0.5), (-0.5, 0.5, 0.5)]
+    triangles += [(first, first + 1, first + 2), (first, first + 2, first + 3)]
+    if seed == 1:
+        points = [(z, y, x) for x, y, z in points]
+    return [faceted(points, facing_out(points, triangles))]
+
+
 def roof(seed):
     """What stands on a flat roof a metre wide: air conditioning, ducts, a tank and aerials."""
     chance, top = random.Random(seed + 40), Clutter()
-    for k in range(4):
-        x, z = chance.uniform(-0.4, 0.4), (k - 1.5) * 0.24
+    for k in range(3):
+        x, z = chance.uniform(-0.4, 0.4), (k - 1) * 0.3
         top.box(x, z, (chance.uniform(0.1, 0.2), chance.uniform(0.25, 0.5), chance.uniform(0.08, 0.16)))
         top.box(x * 0.4, z + 0.1, (chance.uniform(0.3, 0.6), 0.13, 0.035), 0.06)
     x, z = chance.choice((-0.3, 0.3)), chance.uniform(-0.3, 0.3)
     top.box(x, z, (0.16, 0.4, 0.16), 0.2)
-    for corner in (-0.06, 0.06):
-        top.box(x + corner, z, (0.02, 0.2, 0.13))
-    for k in range(3):
+    top.box(x, z, (0.1, 0.2, 0.02))
+    for k in range(2):
         top.box(chance.uniform(-0.45, 0.45), chance.uniform(-0.45, 0.45), (0.007, chance.uniform(0.7, 1), 0.007))
     return top.shape()
 
@@ -357,7 +377,7 @@ def deck(seed):
 def make_shapes(folder):
     write(folder / "Hills.glb", hills())
     for kind, shape, count in (("Rock", rock, 3), ("Soil", patch, 3), ("Shrub", tuft, 3), ("Bank", bank, 3),
-                               ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2), ("Boat", boat, 1),
-                               ("Roof", roof, 3), ("Deck", deck, 2)):
+                               ("Shore", shore, 3), ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2),
+                               ("Boat", boat, 1), ("Roof", roof, 3), ("Deck", deck, 2), ("Container", container, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))
