@@ -86,6 +86,26 @@ TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
     EXPECT_EQ(m_World.Collision.ColliderCount(), 0u);
 }
 
+TEST_F(GameWorldTest, LightBouncesWhereTheMapSaysSoElseAroundTheStart) {
+    const std::filesystem::path roof = m_Folder.Write("Roof.scene.json", R"json({"schemaVersion": 1, "entities": [
+        {"name": "Roof", "transform": {"position": [20, 50, 0]},
+         "components": {"reflectionProbe": {"size": [30, 40, 200]}}}]})json");
+    const auto surroundings = [&](const std::filesystem::path& map) {
+        EXPECT_TRUE(m_World.LoadMap(map));
+        Engine::SceneView view;
+        m_World.AppendDraws(view);
+        EXPECT_EQ(view.IrradianceVolumes.size(), 1u);
+        return view.IrradianceVolumes.at(0);
+    };
+    const Engine::IrradianceVolume around = surroundings(m_Path), above = surroundings(roof);
+    EXPECT_EQ(around.Center, (DirectX::XMFLOAT3{5, 7, -40}));
+    EXPECT_EQ(above.Center, (DirectX::XMFLOAT3{20, 47, 0}));
+    EXPECT_EQ(above.HalfExtents, (DirectX::XMFLOAT3{15, 9, 60}));
+    const auto copy = surroundings(m_Folder.Write("Copy.scene.json", kScene));
+    EXPECT_NE(copy.Id, around.Id) << "another map has other walls, even if it starts at the same point";
+    EXPECT_EQ(surroundings(m_Path).Id, around.Id);
+}
+
 TEST_F(GameWorldTest, WaysLeadAroundWhatAMechCannotStepOver) {
     ASSERT_TRUE(m_World.LoadMap(m_Path));
     MechNavmesh navmesh;
