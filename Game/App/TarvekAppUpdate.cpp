@@ -282,6 +282,8 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     }
     ApplyCamera(view, IsShowcase() ? m_Recordings.Showcase.Camera : IsPlaying() ? m_Seat.View.Camera : m_Lobby.Camera);
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view, {60, 1.6f, 0.12f});
+    if (IsShowcase())
+        m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;
     if (!IsPlaying() && m_Unattended) {
         view.DeltaTime = kUnattendedStep;
         view.Time = m_Lobby.Clock;

@@ -150,7 +150,7 @@ GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const 
 }
 
 bool Showcase::Shoot(const MechState& mech, const Engine::Camera& chase) {
-    const AttractShot shot = m_Drive.MakeShot(Time(), m_Options.ClipSeconds, mech);
+    const AttractShot shot = m_Drive.MakeShot(Time(), m_Options.ClipSeconds, mech, SunHeading);
     Camera = shot.ChaseCamera ? chase : shot.MakeCamera();
     ShowsHud = shot.ShowHud;
     return shot.Cut;

@@ -75,6 +75,14 @@ void FindEdges(const std::array<std::uint8_t, Count>& down, std::array<std::uint
     previous = down;
 }
 
+/// Keeps a camera on the sunny side of what it shows, at its distance.
+GroundVector OnSunnySide(const GroundVector& place, float sunHeading) {
+    constexpr float kWidest = 45; // degrees from the sun, seen from the mech
+    const float heading = std::atan2(place.X, place.Z) * kDegreesPerRadian;
+    const float aside = std::clamp(Wrap180(heading - sunHeading), -kWidest, kWidest);
+    return ForwardOf(sunHeading + aside) * place.Length();
+}
+
 } // namespace
 
 bool BindingPartActive(BindingPart part, float x, float y) {
@@ -240,14 +248,13 @@ void ShowcaseDrive::Press(const ShowcasePress& press, bool first, float seconds,
 
 // ---- The camera ----
 
-AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& mech) {
+AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& mech, float sunHeading) {
     enum class Kind : std::uint8_t { Chase, SideTrack, Orbit };
     struct Plan {
         float Start; // share of the film
         Kind Camera;
         float Side;
     };
-    // The cameras stand on the left, where the afternoon's sun is.
     static constexpr Plan kPlans[] = {{0, Kind::Chase, 0},
                                       {0.3f, Kind::SideTrack, -1},
                                       {0.5f, Kind::Chase, 0},
@@ -269,7 +276,8 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& m
     case Kind::SideTrack: {
         // Beside the mech, which slowly passes.
         const GroundVector place =
-            RightOf(mech.LegHeading) * (26 * plan.Side) + ForwardOf(mech.LegHeading) * (8 - 1.2f * seconds);
+            OnSunnySide(RightOf(mech.LegHeading) * (26 * plan.Side) + ForwardOf(mech.LegHeading) * (8 - 1.2f * seconds),
+                        sunHeading);
         shot.Position = {feet.x + place.X, feet.y + 0.5f * height, feet.z + place.Z};
         shot.Target = {feet.x, feet.y + 0.72f * height, feet.z};
         shot.Fov = 45;
@@ -277,7 +285,8 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& m
     }
     case Kind::Orbit: {
         // From further in front an axe at the ready hides the face.
-        const GroundVector place = ForwardOf(mech.LegHeading + plan.Side * (60 + 6 * seconds)) * 17;
+        const GroundVector place =
+            OnSunnySide(ForwardOf(mech.LegHeading + plan.Side * (60 + 6 * seconds)) * 17, sunHeading);
         shot.Position = {feet.x + place.X, feet.y + 2.2f, feet.z + place.Z};
         shot.Target = {feet.x, feet.y + 0.82f * height, feet.z};
         shot.Fov = 52;
