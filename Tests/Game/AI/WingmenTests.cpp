@@ -73,6 +73,7 @@ TEST(Wingmen, GoAfterWhomTheirLeaderSees) {
 TEST(Wingmen, LeaveAPlaceWhereTheirGunsAreBlocked) {
     // His eyes clear this wall, his guns don't.
     Patrol patrol({-21, 0, 200}, {{{-33, 0, -14}, {-9, 9.6f, -10}}});
+    patrol.Tuning.UseCover = 0;
     patrol.Run(30);
     EXPECT_TRUE(patrol.Wingman().Pilot.Foe.Seen);
     EXPECT_GT(patrol.Shots, 0);
