@@ -361,7 +361,17 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
     case PilotState::Engage:
         // One that sees over a wall which its guns can't clear would stand there for ever.
         if (distance <= range * kLeaveRange && !noShot) break;
-        if (distance <= range * kLeaveRange) Cover.Avoid(now.Here());
+        if (distance <= range * kLeaveRange) {
+            if (Legs.Active) break;
+            Cover.Avoid(now.Here());
+            if (const auto spot = now.World.Squad ? Cover.SearchShot(now, *Foe.Target) : std::nullopt) {
+                Cover.Covered = false;
+                Cover.NoShotFor = Guns.BlockedFor = 0;
+                Legs.GoTo(now, *spot);
+                SetState(PilotState::Engage, "no shot from here: it steps aside");
+                break;
+            }
+        }
         Cover.Covered = false;
         Legs.GoTo(now, Foe.LastKnown);
         SetState(PilotState::Advance, distance > range * kLeaveRange ? fmt::format("out of range ({:.0f} m)", distance)
