@@ -67,7 +67,7 @@ def proving_ground(rain=False):
             scene.pad("Distance bar", 0, line + distance - 9 - bar * 3, 150, 1, WHITE, height=0.1 + distance / 4000)
 
     # The firing line, with cover to both sides.
-    scene.pad("Firing line", 0, line - 2, 90, 18, CONCRETE, height=0.08)
+    scene.concrete("Firing line", 0, line - 2, 90, 18, CONCRETE)
     for x in (-36, -12, 12, 36):
         scene.pad("Firing bay edge", x, line - 2, 0.5, 18, YELLOW, height=0.12)
     scene.building("House", -37, line + 12, (8, 7, 8), PLASTER, lit=1.5, storeys=2)
@@ -83,8 +83,8 @@ def proving_ground(rain=False):
     for k in range(22):
         x, z = scene.random.uniform(-7, 7), scene.random.uniform(57, 63)
         size = scene.random.uniform(0.2, 0.5)
-        scene.decor("Rubble", x, line + z, (size * 1.8, size, size), (0.4, 0.38, 0.36), bottom=0,
-                    yaw=scene.random.uniform(0, 180))
+        scene.decor("Rubble", x, line + z, (size * 2.2, size * 1.4, size * 1.5), (0.36, 0.34, 0.32), bottom=-0.1,
+                    yaw=scene.random.uniform(0, 180), model=f"Models/Rock{k % 3 + 1}.glb")
     scene.car("Car", 0, line + 77, (0.45, 0.07, 0.05))
 
     # Where enemies start: walls that hide the legs, and taller ones beside them.
@@ -175,7 +175,7 @@ def test_ground():
     dummy(scene, "Target dummy (rotating) 300 m", 36, start + 300)
 
     # The yard behind and beside the start.
-    scene.pad("Yard", 0, start - 12, 150, 84, CONCRETE, height=0.08)
+    scene.concrete("Yard", 0, start - 12, 150, 84, CONCRETE)
     for x in range(-60, 61, 20):
         scene.pad("Yard line", x, start - 12, 0.4, 84, YELLOW, height=0.12)
     scene.building("Assembly hall", -62, start - 34, (30, 15, 36), STEEL, storeys=2)

@@ -209,6 +209,24 @@ class Scene:
                           mesh=shaped(color, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False,
                                       **{"roughness": 0.9, **more}))
 
+    def concrete(self, name, x, z, width, depth, color, height=0.08):
+        """A paved place: slabs with joints between them, and what has dripped onto them."""
+        self.pad(name, x, z, width, depth, color, height=height)
+        for across in range(1, round(width / 9)):
+            self.pad("Joint", x - width / 2 + across * width / round(width / 9), z, 0.14, depth, shade(color, 0.6),
+                     height=height + 0.012)
+        for along in range(1, round(depth / 9)):
+            self.pad("Joint", x, z - depth / 2 + along * depth / round(depth / 9), width, 0.14, shade(color, 0.6),
+                     height=height + 0.012)
+        for k in range(round(width * depth / 260)):
+            size = self.dressing.uniform(1.5, 4.5)
+            stain = self.place("Stain", x + self.dressing.uniform(-0.44, 0.44) * width,
+                               z + self.dressing.uniform(-0.4, 0.4) * depth, (size * 1.6, 1, size),
+                               yaw=self.dressing.uniform(0, 360),
+                               mesh=shaped(shade(color, self.dressing.uniform(0.62, 0.84)), f"Soil{k % 3 + 1}",
+                                           castsShadows=False))
+            stain["transform"]["position"][1] = height + 0.022
+
     def spot(self, region):
         """Somewhere in a region: the lowest x and z, then the highest."""
         return self.random.uniform(region[0], region[2]), self.random.uniform(region[1], region[3])
