@@ -47,11 +47,10 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
-    constexpr std::string_view kLost = "Your mech is destroyed   <key=ResetDummies> start again";
+    if (HasLost && !(m_StatusSeconds > 0))
+        m_Status = "Your mech is destroyed. " + step.Input.BindingText("ResetDummies", false) + ": start again";
     const Engine::UI::Rect line =
-        DrawStatusLine(m_StatusSeconds > 0 ? m_Status
-                       : HasLost           ? kLost
-                                           : std::string_view(Banner),
+        DrawStatusLine(m_StatusSeconds > 0 || HasLost ? m_Status : Banner,
                        onScreen ? 0.65f * context.ViewHeight : std::max(top + gap, 0.17f * context.ViewHeight),
                        2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
