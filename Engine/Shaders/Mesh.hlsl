@@ -112,8 +112,9 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     }
     const bool isGround = IsGround(surface);
     if (isGround) ApplyGround(surface, input.World, geometryNormal, target);
-    ApplyDecals(input.World, geometryNormal, target);
-    if (Wetness > 0 && !isGround) {
+    const bool sheltered = IsSheltered(surface);
+    if (!sheltered) ApplyDecals(input.World, geometryNormal, target);
+    if (Wetness > 0 && !isGround && !sheltered) {
         const float wet = Wetness * saturate(target.Normal.y);
         target.Albedo *= 1 - 0.4 * wet;
         target.Roughness = lerp(target.Roughness, 0.12, wet);
@@ -128,11 +129,11 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 
     Lit lit = (Lit)0;
     float3 mirrored = 0;
-    const float3 around = AmbientAt(p.Position, p.Normal);
+    const float3 around = sheltered ? AmbientLight(p.Normal) * kShelteredLight : AmbientAt(p.Position, p.Normal);
 #if RAYTRACING
     LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, around * occlusion, occlusion, lit, mirrored);
 #else
-    if (SunStrength() > 0 && dot(p.Normal, SunDirection) > 0) {
+    if (!sheltered && SunStrength() > 0 && dot(p.Normal, SunDirection) > 0) {
         const float sun = SunStrength() * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
         AddLight(p, SunDirection, SunColor * sun, lit);
     }
@@ -140,7 +141,12 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
         AddFrameLight(Items.Load(surface.FirstLight + i * 4), p, pixel, lit);
     lit.Diffuse += around * occlusion;
     mirrored = EnvironmentReflectance(p) * occlusion;
-    if (SsrMode == 0) mirrored *= MirroredSurroundings(p);
+    if (sheltered) {
+        lit.Specular += mirrored * around;
+        mirrored = 0;
+    } else if (SsrMode == 0) {
+        mirrored *= MirroredSurroundings(p);
+    }
 #endif
 
     GBuffer output;

@@ -152,7 +152,7 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
         const bool glass = surface.Ior > 0 && Traces(kRayRefraction);
         const bool mirror = surface.Reflectivity > 0.5 && surface.Roughness < 0.2;
         if (bounce + 1 == bounces || (!glass && !mirror)) {
-            const bool sunlit = dot(hit.Normal, SunDirection) > 0 && SunStrength() > 0 &&
+            const bool sunlit = dot(hit.Normal, SunDirection) > 0 && SunStrength() > 0 && !IsSheltered(surface) &&
                                 IsOpen(position + hit.Normal * 0.01, SunDirection, kFarAway, kRayCasters);
             return through * ApplyHaze(ShadeHit(surface, hit, sunlit), direction, query.CommittedRayT());
         }
@@ -205,7 +205,8 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     RandomState random = SeedRandom(pixel);
     // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
     const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0016);
-    const float sun = SunLight(p, origin, geometryNormal, depth, pixel, random);
+    const bool sheltered = IsSheltered(surface);
+    const float sun = sheltered ? 0 : SunLight(p, origin, geometryNormal, depth, pixel, random);
     if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);
     for (uint i = 0; i < surface.LightListLength; ++i)
         AddTracedLight(Items.Load(surface.FirstLight + i * 4), p, origin, pixel, random, lit);
@@ -221,7 +222,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     } else {
         float open = 1;
         if (Traces(kRayAmbientOcclusion))
-            open = IsOpen(origin, OverSurface(p.Normal, random), 4, kRayOpaque) ? 1 : 0.15;
+            open = IsOpen(origin, OverSurface(p.Normal, random), sheltered ? 0.4 : 4, kRayOpaque) ? 1 : 0.15;
         lit.Diffuse += around * open;
     }
 
@@ -241,6 +242,9 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
         } else {
             mirrored *= AmbientLight(p.Normal);
         }
+    } else if (sheltered) {
+        lit.Specular += mirrored * around;
+        mirrored = 0;
     } else if (SsrMode == 0) {
         mirrored *= MirroredSurroundings(p);
     }

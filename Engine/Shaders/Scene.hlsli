@@ -66,6 +66,7 @@ float4 LoadFloats4(uint buffer, uint byte) { return asfloat(LoadWords4(buffer, b
 static const uint kSurfaceStride = 112;
 static const uint kSurfaceHasMaterial = 1;
 static const uint kSurfaceBlended = 2;
+static const uint kSurfaceSheltered = 4;
 
 Surface LoadSurface(uint item) {
     const uint at = item * kSurfaceStride;
@@ -98,6 +99,10 @@ Surface LoadSurface(uint item) {
     s.Unused = f.w;
     return s;
 }
+
+// Behind closed walls neither sun nor rain reaches a surface, only a little of the light around.
+static const float kShelteredLight = 0.35;
+bool IsSheltered(Surface surface) { return (surface.Flags & kSurfaceSheltered) != 0; }
 
 float4 BaseColor(Surface surface, float2 uv) {
     float4 color = surface.Color;

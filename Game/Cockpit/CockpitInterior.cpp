@@ -292,7 +292,7 @@ struct CabinLight {
     XMFLOAT3 Point, Color;
     float Intensity, Range, Radius;
     XMFLOAT3 Direction{0, -1, 0};
-    float OuterCone = 0, InnerCone = 0; ///< 0: it shines all round, and throws shadows.
+    float OuterCone = 0, InnerCone = 0; ///< 0: it shines all round.
 };
 
 void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine::Light>& lights) {
@@ -303,7 +303,7 @@ void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine
                             .Radius = source.Radius,
                             .OuterCone = source.OuterCone,
                             .InnerCone = source.InnerCone,
-                            .CastsShadows = source.OuterCone == 0};
+                            .CastsShadows = false}; // the hull stands between them and the cabin
         XMStoreFloat3(&light.Position, XMVector3TransformCoord(XMLoadFloat3(&source.Point), cabin));
         XMStoreFloat3(&light.Direction,
                       XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&source.Direction), cabin)));

@@ -204,12 +204,13 @@ void PilotBody::AddSurface(const Engine::BakedMesh& mesh, bool isHead) {
                           mesh.Color, mesh.Roughness, isHead});
 }
 
-void PilotBody::AppendDraws(FXMMATRIX cabin, const PilotPose& pose, GreyboxParts& parts) const {
+void PilotBody::AppendDraws(FXMMATRIX cabin, const PilotPose& pose, bool withHead, GreyboxParts& parts) const {
     DrawPilot(cabin, pose, parts, {.HarnessOnly = !m_Surfaces.empty()});
     if (m_Surfaces.empty()) return;
     std::vector<XMFLOAT4X4> joints;
     BendToPilot(m_Skeleton, pose, joints);
     for (const Surface& surface : m_Surfaces) {
+        if (surface.IsHead && !withHead) continue;
         m_Renderer->SkinMesh(static_cast<Engine::MeshHandle>(surface.Mesh), joints);
         GreyboxPart& part = AddGreyboxPart(parts);
         part.Mesh = surface.Mesh;

@@ -16,8 +16,9 @@ class Renderer;
 class PilotBody {
 public:
     void Load(Engine::Renderer& renderer);
-    /// With the harness over it. The head, which the view looks out of, is only seen as a shadow.
-    void AppendDraws(DirectX::FXMMATRIX cabin, const PilotPose& pose, GreyboxParts& parts) const;
+    /// With the harness over it. The head, which the view looks out of, is only seen as a shadow; a cabin without sun
+    /// does without.
+    void AppendDraws(DirectX::FXMMATRIX cabin, const PilotPose& pose, bool withHead, GreyboxParts& parts) const;
 
 private:
     struct Surface {

@@ -110,6 +110,19 @@ void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const
         const Engine::InputAction* action = step.Input.FindAction(name);
         return action ? DirectX::XMFLOAT2{action->ValueX(), action->ValueY()} : DirectX::XMFLOAT2();
     };
+    // As the player's thumb holds it, whatever the stick's share in the aim.
+    const auto thumb = [&](std::string_view name, int side) {
+        DirectX::XMFLOAT2 value = stick(name);
+        if (const Engine::InputAction* action = step.Input.FindAction(name))
+            for (const Engine::InputBinding& binding : action->Bindings)
+                if (binding.Type == Engine::BindingType::PadStick && binding.Code == side) {
+                    const float time = binding.PerSecond ? std::max(0.0001f, step.Dt) : 1;
+                    if (std::abs(binding.ScaleX) > 0.001f) value.x /= binding.ScaleX * time;
+                    if (std::abs(binding.ScaleY) > 0.001f) value.y /= binding.ScaleY * time;
+                    break;
+                }
+        return value;
+    };
     Controls.Update({.Drive = stick("Drive"),
                      .AimYawDelta = drive.AimYawDelta,
                      .AimPitchDelta = drive.AimPitchDelta,
@@ -117,6 +130,9 @@ void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const
                      .FullStop = drive.FullStop,
                      .SensorMode = player.IsKyrell() ? player.Targeting.Sensors.Mode : 0,
                      .Order = m_Order,
+                     .Pad = step.Input.UsingPad,
+                     .PadLeft = thumb("Drive", 0),
+                     .PadRight = thumb("Aim", 1),
                      .Dt = step.Dt});
 }
 
@@ -188,6 +204,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                                 const ChaseCamera& camera) const {
     if (!camera.IsInCabin()) return;
     DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    const std::size_t first = view.Items.size();
     PilotReach reach = Hands.Reach();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
@@ -205,7 +222,11 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
         reach.Hands = {}; // there are no consoles to reach for
         cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
-    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), view.Items);
+    // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
+    const bool sheltered = camera.Cockpit == CockpitKind::Monitor && mech.HatchOpen <= 0;
+    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), !sheltered, view.Items);
+    if (sheltered)
+        for (std::size_t i = first; i < view.Items.size(); ++i) view.Items[i].Sheltered = true;
 }
 
 void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {

@@ -153,8 +153,6 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
 
 void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context) {
     const CostMeter::Scope scope(m_DrawCost);
-    m_Drawer.Begin(context);
-    m_Drawer.OnGlass = !m_Options.FlatScreens;
     DrawLensOnScreen(from, context);
     DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
     LogPlaces();
@@ -162,10 +160,11 @@ void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& rea
 
 /// Under everything that the main screen shows of its own.
 void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context) {
+    m_Drawer.Begin(context);
+    m_Drawer.OnGlass = !m_Options.FlatScreens;
     const LensState* lens = from.Lenses.ViewLens();
     const ScreenPlacement& main = m_Layout.front();
-    const CameraView camera = from.Cameras.ViewCamera(from.View.Chase);
-    if (!lens || from.Pilot.Mech.Controller.State().HatchOpen > 0.02f || camera.State == CameraState::Lost) return;
+    if (!lens || from.Lens != ViewLensMode::MainScreen) return;
     const auto draw = [&](const Rect& screen) {
         DrawLensDrops(context.Draw, PictureOf(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
     };
@@ -180,8 +179,8 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
 void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Context& context) {
     const Rect window{0, 0, context.ViewWidth, context.ViewHeight};
     const ChaseCamera& chase = from.View.Chase;
-    const bool shut = from.Pilot.Mech.Controller.State().HatchOpen <= 0.02f;
-    if (const LensState* lens = from.Lenses.ViewLens(); lens && shut && from.View.InCockpit())
+    DrawLensOnScreen(from, context);
+    if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens == ViewLensMode::WholeView)
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
     // The lens pass draws the pilot's own picture; behind the mech a band round the edge tells of his cameras.
     if (!from.View.InCockpit() && !from.Cameras.IsHatchOpen())

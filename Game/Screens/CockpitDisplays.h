@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Cockpit/ScreenLayout.h"
+#include "Cockpit/ViewLens.h"
 #include "Screens/ScreenDrawer.h"
 
 #include "View/GreyboxPart.h"
@@ -23,6 +24,7 @@ struct DisplaySources {
     const PlayerCameras& Cameras;
     const PlayerLenses& Lenses;
     const PlayerCockpit& Cockpit;
+    ViewLensMode Lens; ///< Where the weather shows on the glass.
     const Battlefield& Field;
     const MissionReadout& Mission;
     const std::array<FeedScreen, 3>& Feeds;

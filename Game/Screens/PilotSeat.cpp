@@ -10,6 +10,7 @@
 #include "Mech/GameLog.h"
 #include "Missions/Sortie.h"
 #include "Missions/SquadLeader.h"
+#include "Screens/WarningLamps.h"
 
 #include <algorithm>
 #include <utility>
@@ -82,11 +83,15 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     const CostMeter::Scope cost(m_HudCost);
     const Engine::ProfileScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
-    const DisplaySources sources{step,    sortie.You,   View,    Cameras,       Lenses,
-                                 Cockpit, sortie.Field, mission, Feeds.Screens, startPage};
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
+    const ViewLensMode lens = ChooseViewLens(LensInput(sortie.You)).Mode;
+    const DisplaySources sources{step, sortie.You,   View,    Cameras,       Lenses,   Cockpit,
+                                 lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
     ScreenReadouts readouts = Displays.MakeReadouts(sources);
+    for (int lamp = 0; lamp < kWarningLamps; ++lamp)
+        Cockpit.Controls.Lamps[static_cast<std::size_t>(lamp)] =
+            ChecklistItemState(static_cast<WarningLamp>(lamp), readouts);
     m_TimelyActions = FindTimelyActions(readouts);
     // The notes are drawn later: marks go by where they stood in the last frame.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
@@ -198,16 +203,20 @@ void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, c
 
 void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player,
                         float clock) {
+    Lenses.BuildViewLens(
+        LensInput(player),
+        Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity),
+        Displays.MainScreenRect(), std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+}
+
+ViewLensInput PilotSeat::LensInput(const Player& player) const {
     const CameraView camera = Cameras.ViewCamera(View.Chase);
     const Engine::UI::Rect screen = Displays.MainScreenRect();
-    Lenses.BuildViewLens(
-        {.CockpitView = View.InCockpit(),
-         .MonitorCockpit = View.Chase.Cockpit == CockpitKind::Monitor,
-         .ScreenInSight = screen.Width > 0 && screen.Height > 0,
-         .CameraLost = camera.State == CameraState::Lost && !camera.Direct,
-         .HatchOpen = player.Mech.Controller.State().HatchOpen,
-         .LensPass = m_Settings.Render.LensQuality > 0,
-         .Effects = Lenses.Effects()},
-        Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity), screen,
-        std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+    return {.CockpitView = View.InCockpit(),
+            .MonitorCockpit = View.Chase.Cockpit == CockpitKind::Monitor,
+            .ScreenInSight = screen.Width > 0 && screen.Height > 0,
+            .CameraLost = camera.State == CameraState::Lost && !camera.Direct,
+            .HatchOpen = player.Mech.Controller.State().HatchOpen,
+            .LensPass = m_Settings.Render.LensQuality > 0,
+            .Effects = Lenses.Effects()};
 }

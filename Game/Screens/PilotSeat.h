@@ -53,6 +53,8 @@ private:
     /// What covers the picture, so that names in it keep clear.
     std::vector<Engine::UI::Rect> ListPanels(bool onScreens) const;
     void ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, const Player& player, float clock);
+    /// Where the weather shows on the lens that the player looks through.
+    ViewLensInput LensInput(const Player& player) const;
     void WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player, float clock);
 
     const GameSettings& m_Settings;

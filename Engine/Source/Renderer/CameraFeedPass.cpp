@@ -235,7 +235,8 @@ ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
     for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!part.VisibleToCamera || !m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0)
+        if (!part.VisibleToCamera || part.Sheltered || !m_Context.Meshes.IsValid(mesh) ||
+            m_Context.Meshes.Entries[mesh].IndexCount == 0)
             continue;
         const std::uint32_t flags = m_Context.ItemFlags(part);
         const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);

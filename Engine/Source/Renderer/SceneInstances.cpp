@@ -31,7 +31,7 @@ static_assert(sizeof(SurfaceRecord) == 112);
 namespace {
 
 constexpr float kGridLineWidth = 0.0078125f;
-constexpr std::uint32_t kHasMaterial = 1, kBlended = 2;
+constexpr std::uint32_t kHasMaterial = 1, kBlended = 2, kSheltered = 4;
 
 float Saturate(float value) {
     return std::clamp(value, 0.0f, 1.0f);
@@ -126,6 +126,7 @@ SurfaceRecord SceneInstances::Describe(const GreyboxPart& item) const {
         record.Textures[0] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.Texture));
         record.Textures[1] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.SecondTexture));
     }
+    if (item.Sheltered) record.Flags |= kSheltered;
     const bool skinned =
         m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && m_Context.Meshes.Entries[item.Mesh].Skinned;
     if (record.Color.w < 1 && record.AlphaCutoff <= 0 && !skinned) record.Flags |= kBlended;
@@ -152,7 +153,7 @@ void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& f
         const bool opaque = (material ? material->Transmission : item.Ior) <= 0;
         const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);
-        if (item.CastsShadows && (opaque || glassCastsShadows)) mask |= 0x01;
+        if (item.CastsShadows && !item.Sheltered && (opaque || glassCastsShadows)) mask |= 0x01;
         // Out of reach it stays in the list, so that the numbers of the others don't change.
         if (item.RayCullDistance > 0 &&
             DistanceToBox(view.CameraPosition, TransformBounds(item.World, mesh.Box)) > item.RayCullDistance)
