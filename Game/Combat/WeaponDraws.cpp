@@ -9,6 +9,7 @@
 #include "Physics/VectorMath.h"
 #include "View/SceneView.h"
 
+#include <algorithm>
 #include <cmath>
 
 using DirectX::XMFLOAT3;
@@ -149,7 +150,8 @@ void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float da
     const bool heavy = damage >= kHeavyDamage;
     Engine::ParticleDraw& glow = view.Particles.emplace_back();
     glow.Position = muzzle;
-    glow.Size = heavy ? 5.0f : 2.2f;
+    // The pilot sits right behind his guns: they may not blind him.
+    glow.Size = std::min(heavy ? 5.0f : 2.2f, 0.13f * Engine::Length(muzzle - view.CameraPosition));
     glow.Color = kFire;
     glow.Alpha = left;
     glow.Emission = 3;

@@ -202,6 +202,6 @@ void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawCl
                            .BulwarkValueA = clawClose,
                            .BulwarkValueB = spinning != Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
     Weapons.CollectDrawItems(view.Items, &Controller.State());
-    if (visible) AppendMuzzleFlashes(view, Weapons, Controller.State()); // They would shine into the cabin.
+    AppendMuzzleFlashes(view, Weapons, Controller.State());
     Flame.AppendDraws(view.Particles, view.Lights);
 }

@@ -31,6 +31,7 @@ static_assert(sizeof(SurfaceRecord) == 112);
 namespace {
 
 constexpr float kGridLineWidth = 0.0078125f;
+constexpr float kRoom = 4.5f; ///< Metres that the lamps of a closed room reach at most; others are outside.
 constexpr std::uint32_t kHasMaterial = 1, kBlended = 2, kSheltered = 4;
 
 float Saturate(float value) {
@@ -79,7 +80,9 @@ void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
                 auto* list = reinterpret_cast<std::uint32_t*>(data + record.FirstLight);
                 const Bounds box = TransformBounds(item.World, m_Context.Meshes.Entries[item.Mesh].Box);
                 for (const std::uint32_t light : lights)
-                    if (Reaches(*m_Context.View.Lights[light], box)) list[record.LightCount++] = light;
+                    if (Reaches(*m_Context.View.Lights[light], box) &&
+                        (!item.Sheltered || m_Context.View.Lights[light]->Range < kRoom))
+                        list[record.LightCount++] = light;
             }
             std::memcpy(data + i * sizeof record, &record, sizeof record);
         }

@@ -240,6 +240,21 @@ TEST(Pictures, NothingSmearsAfterACameraCut) {
     }
 }
 
+TEST(Pictures, ClosedRoomsAreLitByTheirOwnLampsOnly) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = GroundFromAbove();
+    view.SunIntensity = view.Daylight = 0;
+    const auto draw = [&](float range, bool sheltered) {
+        view.Lights = {{.Position = {0, 3, 0}, .Intensity = 10, .Range = range}};
+        view.Items[0].Sheltered = sheltered;
+        return int{renderer.Draw(view).At(0.5f, 0.5f).G};
+    };
+    EXPECT_GT(draw(20, false), 50);
+    EXPECT_GT(draw(4, true), 50);
+    EXPECT_LT(draw(20, true), 20);
+}
+
 // The filter of traced light has to cope with surfaces that mirror nothing and get next to no light.
 TEST(Pictures, NightsHaveNoHoles) {
     SceneRenderer renderer(320, 180);
