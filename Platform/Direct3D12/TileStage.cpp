@@ -159,20 +159,23 @@ private:
                 outside |= corner + (std::max(e.A * 7, 0) + std::max(e.B * 7, 0));
                 partly |= corner + (std::min(e.A * 7, 0) + std::min(e.B * 7, 0));
             }
-            const unsigned whole = ~SignBits(partly);
+            const INT y = blockY * kBlock;
+            unsigned whole = ~SignBits(partly);
             for (unsigned open = ~SignBits(outside) & columns; open; open &= open - 1) {
                 const int blockX = std::countr_zero(open);
-                if (m_Rejects && IsHidden(blockX, blockY)) continue;
-                const INT x = blockX * kBlock, y = blockY * kBlock;
-                if (!(whole >> blockX & 1)) {
+                const INT x = blockX * kBlock;
+                if (m_Rejects && IsHidden(blockX, blockY))
+                    whole &= ~(1u << blockX);
+                else if (!(whole >> blockX & 1))
                     DrawBlocks<DepthOnly>(x, y, x + kBlock - 1, y + kBlock - 1);
-                    continue;
-                }
-                for (INT i = 0; i < kBlock; i += 2) {
+            }
+            // Whole blocks together, row by row: what passes over the screen read and write then comes in long runs.
+            for (INT i = 0; i < kBlock; i += 2)
+                for (unsigned rest = whole & columns; rest; rest &= rest - 1) {
+                    const INT x = std::countr_zero(rest) * kBlock;
                     DrawPixels<DepthOnly>(x, y + i, 0xFF);
                     DrawPixels<DepthOnly>(x + 4, y + i, 0xFF);
                 }
-            }
         }
     }
 

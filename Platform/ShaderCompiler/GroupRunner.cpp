@@ -68,8 +68,10 @@ alignas(64) thread_local std::byte t_Shared[kLargestShared];
     __builtin_unreachable();
 }
 
-void* PrepareStack(std::byte* stack) {
-    auto** top = reinterpret_cast<void**>((reinterpret_cast<std::uintptr_t>(stack) + kStackSize) & ~std::uintptr_t(63));
+void* PrepareStack(std::byte* stack, std::uint32_t wave) {
+    // The stacks begin at different places of a page, or they would all want the same few lines of the cache.
+    const std::uintptr_t end = reinterpret_cast<std::uintptr_t>(stack) + kStackSize - wave % 8 * 1472;
+    auto** top = reinterpret_cast<void**>(end & ~std::uintptr_t(63));
     *--top = nullptr; // keeps the stack aligned as after a call
     *--top = reinterpret_cast<void*>(&RunWave);
     for (int i = 0; i < 6; ++i) *--top = nullptr;
@@ -106,7 +108,7 @@ void RunThreadGroup(GroupCall& call, std::uint32_t sharedSize, bool hasBarriers)
     ring.Live.resize(call.WaveCount);
     for (std::uint32_t wave = 0; wave < call.WaveCount; ++wave) {
         ring.Live[wave] = wave;
-        ring.Places[wave] = PrepareStack(ring.Stacks[wave].get());
+        ring.Places[wave] = PrepareStack(ring.Stacks[wave].get(), wave);
     }
     ring.Call = &call;
     ring.Current = 0;

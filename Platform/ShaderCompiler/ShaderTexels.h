@@ -9,22 +9,27 @@ static const Platform::Shaders::ShaderServices* services;
 /// nearly all of half-floats, and neighbouring lanes want neighbouring ones. Those take no call.
 namespace {
 
-/// The first level of a texture of half-floats, four or two a texel. Other textures have no size here.
+/// The first level of a texture of half-floats, four or two a texel, or of single floats. Other textures have no size
+/// here.
 struct Rows {
     char* Data;
     int Pitch;
     int TexelBytes;
     unsigned Starts; ///< how many places of a row have three more behind them
+    unsigned Runs;   ///< of four halves: how many have seven more
     unsigned Height;
+    unsigned Singles; ///< the width in single floats
 };
 OP Rows rowsof(const ResourceView& v) {
-    constexpr int kFourHalves = 10, kTwoHalves = 34;
-    if ((v.Format != kFourHalves && v.Format != kTwoHalves) || v.Kind != ViewKind::Texture2D || v.FirstSlice ||
-        !v.LevelCount)
-        return {};
+    constexpr int kFourHalves = 10, kTwoHalves = 34, kDepth = 40, kFloat = 41;
+    if (v.Kind != ViewKind::Texture2D || v.FirstSlice || !v.LevelCount) return {};
     const TextureLevel& top = v.Levels[0];
-    return {reinterpret_cast<char*>(top.Data), int(top.RowPitch), v.Format == kFourHalves ? 8 : 4,
-            top.Width > 3 ? top.Width - 3 : 0, top.Height};
+    char* const data = reinterpret_cast<char*>(top.Data);
+    const unsigned starts = top.Width > 3 ? top.Width - 3 : 0, runs = top.Width > 7 ? top.Width - 7 : 0;
+    if (v.Format == kFourHalves) return {data, int(top.RowPitch), 8, starts, runs, top.Height, 0};
+    if (v.Format == kTwoHalves) return {data, int(top.RowPitch), 4, starts, 0, top.Height, 0};
+    if (v.Format == kDepth || v.Format == kFloat) return {data, int(top.RowPitch), 4, 0, 0, top.Height, top.Width};
+    return {};
 }
 OP bool holds(const Rows& rows, int x, int y) {
     return unsigned(x) < rows.Starts && unsigned(y) < rows.Height;
@@ -36,6 +41,10 @@ OP char* texel(const Rows& rows, int x, int y) {
 /// How far lanes lie behind the first of their four.
 OP I behind(I x) {
     return x - __builtin_shuffle(x, I{0, 0, 0, 0, 4, 4, 4, 4});
+}
+/// Whether the lanes want eight texels in a row, as the threads of a group mostly do.
+OP bool arerun(const Rows& rows, I x, int y) {
+    return unsigned(x[0]) < rows.Runs && unsigned(y) < rows.Height && !any(x ^ (V(x[0]) + I{0, 1, 2, 3, 4, 5, 6, 7}));
 }
 OP bool areneighbours(I steps) {
     return !any(steps ^ I{0, 1, 2, 3, 0, 1, 2, 3});
@@ -101,24 +110,36 @@ OP void fetchone(const ResourceView& view, int x, int y, F o[4]) {
     services->Fetch2D(view, V(x), V(y), 0, o);
 }
 
-OP void fetchfar(const ResourceView& view, I x, I y, F o[4]) {
+OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    if (rows.Singles && !any(~(ltu(x, V(int(rows.Singles))) & ltu(y, V(int(rows.Height)))))) {
+        const auto* const texels = reinterpret_cast<const float*>(rows.Data);
+        o[0] = __builtin_ia32_gathersiv8sf(F{}, texels, y * rows.Pitch + x * 4, F(V(-1)), 1);
+        o[1] = o[2] = F{};
+        o[3] = V(1.0f);
+        return;
+    }
     F far[4]; // so that the result itself stays in registers
     services->Fetch2D(view, x, y, 0, far);
     for (int i = 0; i < 4; ++i) o[i] = far[i];
 }
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
+    if (__builtin_expect(arerun(rows, x, y), true)) {
+        const char* const from = texel(rows, x[0], y);
+        sort(Q(__builtin_ia32_loaddqu256(from)), Q(__builtin_ia32_loaddqu256(from + 32)), o);
+        return;
+    }
     const I steps = behind(x);
     if (__builtin_expect(holds(rows, x[0], y) && holds(rows, x[4], y) && !any(steps & ~3), true))
         fetchfours(rows, texel(rows, x[0], y), texel(rows, x[4], y), steps, o);
     else
-        fetchfar(view, x, V(y), o);
+        fetchfar(rows, view, x, V(y), o);
 }
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
     const I steps = behind(x);
     if (__builtin_expect(holds(rows, x[0], y[0]) && holds(rows, x[4], y[4]) && !any((steps & ~3) | behind(y)), true))
         fetchfours(rows, texel(rows, x[0], y[0]), texel(rows, x[4], y[4]), steps, o);
     else
-        fetchfar(view, x, y, o);
+        fetchfar(rows, view, x, y, o);
 }
 
 /// Writes texels of a texture's first level.
