@@ -111,7 +111,10 @@ private:
 
     void BuildScreenSurround() {
         const CabinSurface frame{kBlack, 0, 0.4f};
-        const CabinSurface edge{kEdgeLight, m_Light * (1 - m_Hatch) * 0.35f, 0.3f};
+        // Dark glass until there is light behind it.
+        const float lit = m_Light * (1 - m_Hatch), shade = 0.15f + 0.85f * std::min(1.0f, lit);
+        const CabinSurface edge{
+            {kEdgeLight.x * shade, kEdgeLight.y * shade, kEdgeLight.z * shade, 1}, lit * 0.35f, 0.3f};
         m_Front.AddBox({0, 1.79f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 0.71f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 1.744f, 0.935f}, {1.6f, 0.012f, 0.03f}, edge);

@@ -12,10 +12,13 @@
 #include "Controls/KyrellControlModel.h"
 #include "Input/InputSystem.h"
 #include "Mech/GameLog.h"
+#include "Physics/VectorMath.h"
 #include "Player/Player.h"
 
 #include <algorithm>
 #include <cmath>
+
+using Engine::operator-;
 
 namespace {
 
@@ -204,13 +207,20 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                                 const ChaseCamera& camera) const {
     if (!camera.IsInCabin()) return;
     DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    if (mech.HatchOpen <= 0) { // rain, snow and smoke stay outside
+        constexpr float kRoom = 1.4f;
+        std::erase_if(view.Particles, [&](const Engine::ParticleDraw& particle) {
+            return Engine::Length(particle.Position - view.CameraPosition) < kRoom;
+        });
+    }
     const std::size_t first = view.Items.size();
     PilotReach reach = Hands.Reach();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
+        const float dimmed = 1 - 0.7f * view.NightFactor; // so as not to blind the pilot to the dark outside
         BuildCockpitInterior(cabin,
-                             {.DisplaysLight = startup.DisplayLevel(),
-                              .BusLight = startup.ReactorLevel(),
+                             {.DisplaysLight = startup.DisplayLevel() * dimmed,
+                              .BusLight = startup.ReactorLevel() * dimmed,
                               .EmergencyLight = startup.DarkLevel(),
                               .HatchOpen = mech.HatchOpen,
                               .Controls = &Controls,

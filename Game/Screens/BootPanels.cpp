@@ -97,9 +97,10 @@ void DrawStartupChecklist(ScreenDrawer& draw, const Rect& canvas, const ScreenRe
         const bool done = line.State == StageState::Done, current = line.State == StageState::Current;
         const Color color = done ? draw.Named("good") : current ? draw.Named("warn") : draw.Named("textDim", 0.6f);
         draw.Text(done ? "OK" : current ? ">>" : "--", x + m, top, f, color);
-        draw.Text(line.Label, x + m + 2.2f * f, top, f, color);
+        const float labelEnd = x + m + 2.2f * f + draw.Text(line.Label, x + m + 2.2f * f, top, f, color);
         if (current) {
-            const Rect bar{x + 0.62f * w, top + 0.25f * f, 0.34f * w, 0.6f * f};
+            const float left = std::max(x + 0.62f * w, labelEnd + 0.5f * f);
+            const Rect bar{left, top + 0.25f * f, std::max(f, x + 0.96f * w - left), 0.6f * f};
             draw.List().FillRect({bar.X, bar.Y, bar.Width * std::clamp(line.Progress, 0.0f, 1.0f), bar.Height},
                                  draw.Named("warn", 0.8f));
             draw.List().StrokeRect(bar, draw.Named("warn", 0.6f), 1);

@@ -42,6 +42,10 @@ struct DisplayPainter {
 
 void DisplayPainter::FillBackground(float alpha) const {
     const Color color = kScreenBackground.WithAlpha(alpha);
+    const bool round = Display == CockpitDisplay::SpeedGauge || Display == CockpitDisplay::HeatGauge;
+    if (Draw.OnGlass && round)
+        return Draw.List().FillCircle(Canvas.CentreX(), Canvas.CentreY(), std::min(Canvas.Width, Canvas.Height) / 2,
+                                      color);
     if (Draw.OnGlass) return Draw.List().FillRect(Canvas, color);
     const auto& [a, b, c, d] = Placement.Corners;
     Draw.List().FillTriangle(a.x, a.y, b.x, b.y, c.x, c.y, color);

@@ -44,7 +44,8 @@ float StatusColumn::DrawHeat(const MechHeat& heat, float y) const {
     for (const float mark : {0.6f, 0.8f, 1.0f})
         list.FillRect({X + bar.Width * mark / 1.2f - 0.5f, bar.Y - 2, 1, bar.Height + 4}, Draw.Named("text", 0.7f));
 
-    const float radius = std::max(3.0f, 4 * Unit), charges = bar.Bottom() + radius + 4 * Unit;
+    const float radius = std::max(3.0f, 4 * Unit),
+                charges = bar.Bottom() + std::max(radius, 0.55f * TextSize) + 4 * Unit;
     const int count = std::max(heat.Class.CoolantCharges, heat.CoolantCharges);
     for (int i = 0; i < count; ++i) {
         const float x = X + radius + 2.6f * radius * static_cast<float>(i);
