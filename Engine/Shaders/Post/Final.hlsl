@@ -37,12 +37,14 @@ float3 Sharpen(int2 at, float3 color) {
     const int2 last = int2(OutputSize) - 1;
     const float left = Luminance(Scene.Load(int3(max(at.x - 1, 0), at.y, 0)).rgb);
     const float right = Luminance(Scene.Load(int3(min(at.x + 1, last.x), at.y, 0)).rgb);
-    const float above = Luminance(Scene.Load(int3(at.x, max(at.y - 1, 0), 0)).rgb);
-    const float below = Luminance(Scene.Load(int3(at.x, min(at.y + 1, last.y), 0)).rgb);
     const float here = Luminance(color);
-    const float least = min(here, min(min(left, right), min(above, below)));
-    const float most = max(here, max(max(left, right), max(above, below)));
-    const float sharper = here + (here - 0.25 * (left + right + above + below)) * SharpenAmount;
+    // Rows are drawn in pairs: the derivative already tells one of the two pixels above and below.
+    const bool isLower = at.y & 1;
+    const float paired = here + (isLower ? -ddy_fine(here) : ddy_fine(here));
+    const float outer = Luminance(Scene.Load(int3(at.x, clamp(at.y + (isLower ? 1 : -1), 0, last.y), 0)).rgb);
+    const float least = min(here, min(min(left, right), min(paired, outer)));
+    const float most = max(here, max(max(left, right), max(paired, outer)));
+    const float sharper = here + (here - 0.25 * (left + right + paired + outer)) * SharpenAmount;
     return color * (clamp(sharper, least, most) / max(here, 1e-4));
 }
 
@@ -59,8 +61,10 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
     const float2 pixel = input.Position.xy, uv = pixel * InverseOutputSize;
     if (IsDebugView != 0) return float4(EncodeSrgb(saturate(Scene.Load(int3(uv * RenderSize, 0)).rgb)), 1);
 
-    float3 color = Scene.Load(int3(pixel, 0)).rgb;
-    if (SharpenAmount > 0) color = Sharpen(int2(pixel), color);
+    // The last row can lack its partner: it stands in for it.
+    const int2 at = min(int2(pixel), int2(OutputSize) - 1);
+    float3 color = Scene.Load(int3(at, 0)).rgb;
+    if (SharpenAmount > 0) color = Sharpen(at, color);
     if (PostFlags & kPostBloom) color += Bloom.SampleLevel(LinearClamp, uv, 0).rgb * BloomStrength;
     color *= Exposure.Load(int3(0, 0, 0)).x;
     if (PostFlags & kPostVignette) {

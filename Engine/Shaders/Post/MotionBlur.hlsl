@@ -65,7 +65,10 @@ void CSMain(uint3 thread : SV_DispatchThreadID, uint index : SV_GroupIndex) {
         float2 range;
         sum = Smear(pixel, way, ceil(spaces), 0, depth, range);
     }
-    const float4 color = Image.Load(int3(thread.xy, 0));
-    sum += Weighted(color.rgb);
-    Result[thread.xy] = distance < 1 ? color : float4(sum.rgb / sum.w, color.a);
+    float4 color = Image.Load(int3(thread.xy, 0));
+    if (distance >= 1) {
+        sum += Weighted(color.rgb);
+        color.rgb = sum.rgb / sum.w;
+    }
+    Result[thread.xy] = color;
 }
