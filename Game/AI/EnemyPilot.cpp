@@ -364,13 +364,7 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
         if (distance <= range * kLeaveRange) {
             if (Legs.Active) break;
             Cover.Avoid(now.Here());
-            if (const auto spot = now.World.Squad ? Cover.SearchShot(now, *Foe.Target) : std::nullopt) {
-                Cover.Covered = false;
-                Cover.NoShotFor = Guns.BlockedFor = 0;
-                Legs.GoTo(now, *spot);
-                SetState(PilotState::Engage, "no shot from here: it steps aside");
-                break;
-            }
+            if (now.World.Squad && StepAside(now)) break;
         }
         Cover.Covered = false;
         Legs.GoTo(now, Foe.LastKnown);
@@ -387,6 +381,19 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
 /// He sees the target, but his guns have not had a line to it for a while.
 bool EnemyPilot::FightsInVain() const {
     return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kBlockedSeconds;
+}
+
+/// To the nearest place from where he can shoot. A directed pilot stays near his post.
+bool EnemyPilot::StepAside(const PilotFrame& now) {
+    const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Target);
+    if (!spot) return false;
+    if (Directed && now.World.Directive->Post && GroundDistance(*spot, *now.World.Directive->Post) > kFarPost)
+        return false;
+    Cover.Covered = false;
+    Cover.NoShotFor = Guns.BlockedFor = 0;
+    Legs.GoTo(now, *spot);
+    SetState(PilotState::Engage, "no shot from here: it steps aside");
+    return true;
 }
 
 bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {

@@ -42,6 +42,7 @@ public:
 
     EnemyPilotTuning Tuning;
     static constexpr float kArrivedMeters = 12; ///< From where somebody was known last: he looks no further.
+    static constexpr float kFarPost = 60;       ///< So far from his post a directed pilot goes back, fight or not.
 
     std::string Faction = "corvane";
     bool Directed = false; ///< Follows a PilotDirective and does nothing without one.
@@ -75,6 +76,7 @@ private:
     bool SeekBetterCover(const PilotFrame& now);
     bool ChangePlace(const PilotFrame& now, float distance);
     bool FightsInVain() const;
+    bool StepAside(const PilotFrame& now);
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);

@@ -61,7 +61,6 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         return;
     }
     // An order to go far away counts in a fight too: he fires on the way.
-    constexpr float kFarPost = 60;
     if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > kFarPost) {
         GoToPost(now);
         if (Legs.Active) {
@@ -86,12 +85,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         }
         if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
         if (hot || !Foe.Seen || Legs.Active || !FightsInVain()) return;
-        Cover.NoShotFor = Guns.BlockedFor = 0;
-        const auto spot = Cover.SearchShot(now, *Foe.Target);
-        if (!spot || (directive.Post && GroundDistance(*spot, *directive.Post) > kFarPost)) return;
-        Cover.Covered = false;
-        Legs.GoTo(now, *spot);
-        SetState(PilotState::Engage, "no shot from here: it moves");
+        if (!StepAside(now)) Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.
         return;
     }
     if (directive.Chase && Foe.Known && LookFor(now)) {
