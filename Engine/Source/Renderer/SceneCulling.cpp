@@ -18,7 +18,8 @@ constexpr int kChunk = 512;
 constexpr std::size_t kRefreshedItems = 1024;
 constexpr std::uint32_t kInsideBit = 1u << 31; ///< Marks candidates that need no test.
 constexpr double kFadeSeconds = 0.25;
-constexpr float kNear = 4; ///< Metres within which things cover so much of the picture that their order counts.
+constexpr float kNear = 4;   ///< Metres within which things cover so much of the picture that their order counts.
+constexpr float kLand = 150; ///< Half the width of level things that count as land, metres.
 constexpr float kHysteresis = 0.1f; ///< Share of the error threshold that keeps a level from flickering.
 
 } // namespace
@@ -155,7 +156,9 @@ void SceneCulling::CullItem(const SceneView& view, std::uint32_t index, const Bo
     draw.Item = index;
     draw.Flags = m_Context.ItemFlags(item);
     // In a cabin the upright boxes of all walls hold the eye: there only the true order saves shading.
-    const float order = distance < kNear ? DistanceToBox(view.CameraPosition, mesh.Box, item.World) : distance;
+    float order = distance < kNear ? DistanceToBox(view.CameraPosition, mesh.Box, item.World) : distance;
+    // The land begins under the eye, but everything stands on it and hides some of it: it comes last.
+    if (box.Extent.y < 1 && box.Extent.x > kLand && box.Extent.z > kLand) order += box.Extent.x;
     // Positive floats sort like their bits.
     draw.SortKey = std::uint64_t{draw.Flags & kItemAlphaTested} << 63 |
                    std::uint64_t{std::bit_cast<std::uint32_t>(order)} << 32 | index;
