@@ -42,10 +42,6 @@ OP char* texel(const Rows& rows, int x, int y) {
 OP I behind(I x) {
     return x - __builtin_shuffle(x, I{0, 0, 0, 0, 4, 4, 4, 4});
 }
-/// Whether the lanes want eight texels in a row, as the threads of a group mostly do.
-OP bool arerun(const Rows& rows, I x, int y) {
-    return unsigned(x[0]) < rows.Runs && unsigned(y) < rows.Height && !any(x ^ (V(x[0]) + I{0, 1, 2, 3, 4, 5, 6, 7}));
-}
 OP bool areneighbours(I steps) {
     return !any(steps ^ I{0, 1, 2, 3, 0, 1, 2, 3});
 }
@@ -123,9 +119,13 @@ OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
     for (int i = 0; i < 4; ++i) o[i] = far[i];
 }
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
-    if (__builtin_expect(arerun(rows, x, y), true)) {
+    // The threads of a group mostly want the texels of one short run.
+    const I ahead = x - V(x[0]);
+    if (__builtin_expect(unsigned(x[0]) < rows.Runs && unsigned(y) < rows.Height && !any(ahead & ~7), true)) {
         const char* const from = texel(rows, x[0], y);
         sort(Q(__builtin_ia32_loaddqu256(from)), Q(__builtin_ia32_loaddqu256(from + 32)), o);
+        if (any(ahead ^ I{0, 1, 2, 3, 4, 5, 6, 7}))
+            for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], ahead);
         return;
     }
     const I steps = behind(x);

@@ -17,7 +17,7 @@ Texture2D<float4> Particles : register(t5);
 RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
-// The pixels around a place. From a smaller frame the corners are too far away to be worth their time.
+// The pixels around a place. The corners of a smaller frame's are too far away to be worth their time.
 static const float2 kAround[9] = {float2(0, 0),   float2(-1, 0), float2(1, 0),  float2(0, -1), float2(0, 1),
                                   float2(-1, -1), float2(1, -1), float2(-1, 1), float2(1, 1)};
 #ifdef TAA_UPSCALER
