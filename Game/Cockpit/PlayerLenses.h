@@ -35,6 +35,9 @@ public:
     void BuildViewLens(const ViewLensInput& input, const CameraScreenEffect& effect, const Engine::UI::Rect& mainScreen,
                        float width, float height, Engine::SceneView& view);
 
+    /// What BuildViewLens made, for whoever knows more of the screen than its bounds.
+    Engine::LensLayers& ViewLayers() { return m_ViewLayers; }
+
     LensEffects Effects() const;
     /// The view's lens; null before the first step.
     const LensState* ViewLens() const { return m_Lenses.Lenses.empty() ? nullptr : &m_Lenses.Lenses.front(); }

@@ -209,6 +209,22 @@ Rect CockpitDisplays::MainScreenRect() const {
             std::max(0.0f, std::min(bottom, m_Height) - top)};
 }
 
+void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
+    const ScreenPanel& panel = m_Layout.front().Panel;
+    const Rect bounds = MainScreenRect(), picture = PictureOf(panel.Glass);
+    if (m_Options.FlatScreens || !(bounds.Width > 0 && bounds.Height > 0)) return;
+    const auto place = [&](float& x, float& y) {
+        const float across = (x * m_Width - bounds.X) / bounds.Width, down = (y * m_Height - bounds.Y) / bounds.Height;
+        const std::optional<XMFLOAT2> pixel =
+            panel.GlassToScreen({picture.X + across * picture.Width, picture.Y + down * picture.Height});
+        if (!pixel) return;
+        x = pixel->x / m_Width;
+        y = pixel->y / m_Height;
+    };
+    for (Engine::LensDrop& drop : layers.Drops) place(drop.X, drop.Y);
+    for (Engine::LensSplat& splat : layers.Splats) place(splat.X, splat.Y);
+}
+
 bool CockpitDisplays::IsInSight(CockpitDisplay display) const {
     const ScreenPlacement& placement = m_Layout[static_cast<std::size_t>(display)];
     const Rect& rect = placement.Rect;

@@ -50,6 +50,8 @@ public:
 
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
+    /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.
+    void PlaceOnMainScreen(Engine::LensLayers& layers) const;
     /// Whether any of a display lies in the window.
     bool IsInSight(CockpitDisplay display) const;
     /// Nothing when no screen was drawn.

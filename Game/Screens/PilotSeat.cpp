@@ -207,6 +207,8 @@ void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& cont
         LensInput(player),
         Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity),
         Displays.MainScreenRect(), std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+    if (ChooseViewLens(LensInput(player)).Mode == ViewLensMode::MainScreen)
+        Displays.PlaceOnMainScreen(Lenses.ViewLayers());
 }
 
 ViewLensInput PilotSeat::LensInput(const Player& player) const {
