@@ -171,7 +171,7 @@ void CheckSpread(Checker& checker, const MechClass& mechClass, const WeaponDef& 
     weapons.SetMounts({MakeMount(cannon, MechSection::RightArm, 1)});
     for (float time = 0; time < 2; time += kCheckStep)
         weapons.Update(kCheckStep, running, nullptr, {}, {0, 8, 200}, {});
-    CheckNear(checker, "the spread eases to the moving size", weapons.MotionSpread, 1.5f, "x");
+    CheckNear(checker, "the spread eases to the moving size", weapons.Steadiness.Motion, 1.5f, "x");
 }
 
 void CheckCone(Checker& checker, const MechClass& mechClass, WeaponDef cannon) {

@@ -4,6 +4,8 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <vector>
+
 // What a weapon set tells of each frame: effects, sounds and checks read it.
 
 /// A shell that left its muzzle.
@@ -28,4 +30,15 @@ struct MeleeHitRecord {
     int TargetId = -1;
     int Section = MechSection::None;
     bool HitTarget = false;
+};
+
+/// What a weapon set did in its last update.
+struct WeaponEvents {
+    std::vector<ShotRecord> Shots; ///< Shells that left.
+    std::vector<ShotImpact> Impacts;
+    std::vector<MeleeHitRecord> MeleeHits;
+    int ShotsThisFrame = 0;
+    int SwingsThisFrame = 0;
+    int MeleeHitsThisFrame = 0;
+    bool HeavyShotThisFrame = false;
 };

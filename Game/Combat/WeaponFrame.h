@@ -18,9 +18,13 @@ struct WeaponSystem::Frame {
     bool IsShutDown() const {
         return Controller.State().Stance == MechStance::PoweredDown || Controller.State().Destroyed;
     }
+    bool AreWeaponsOn() const { return !IsShutDown() && !Controller.State().WeaponsOff; }
     bool IsShielded(int section) const { return (ShieldedSections >> section & 1) != 0; }
     bool IsDestroyed(int section) const {
         return Health && section >= 0 && section < MechSection::Count &&
                Health->Structure[static_cast<std::size_t>(section)] <= 0;
     }
 };
+
+/// Raises or lowers a shield and puts it before its holder.
+void MoveShield(WeaponMount& mount, const MechState& mech, bool raise, float dt);

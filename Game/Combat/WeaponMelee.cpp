@@ -45,14 +45,11 @@ float AngleOf(const WeaponMount& mount, const MeleeTiming& times) {
 
 // ---- Shields -------------------------------------------------------------------------------------------------------
 
-void WeaponSystem::UpdateShield(WeaponMount& mount, const Frame& frame) {
-    const MechState& mech = frame.Controller.State();
-    if (mount.Def.Passive) {
+void MoveShield(WeaponMount& mount, const MechState& mech, bool raise, float dt) {
+    if (mount.Def.Passive)
         mount.Raised = 1;
-    } else {
-        const bool up = mount.RaiseHeld && !frame.IsShutDown() && !mech.WeaponsOff;
-        mount.Raised = MoveToward(mount.Raised, up ? 1.0f : 0.0f, frame.Dt / std::max(0.001f, mount.Def.RaiseSeconds));
-    }
+    else
+        mount.Raised = MoveToward(mount.Raised, raise ? 1.0f : 0.0f, dt / std::max(0.001f, mount.Def.RaiseSeconds));
 
     // On the shoulder it hangs at the side; on an arm it swings from the side to the front.
     const float scale = mech.Class.Height / 12, side = SideOfBodyPoint(mount.Slot), raised = mount.Raised;
@@ -115,15 +112,12 @@ float WeaponSystem::ArmAngle(int section) const {
 
 // ---- Blades --------------------------------------------------------------------------------------------------------
 
-MeleeTiming WeaponSystem::TimesOf(const WeaponDef& weapon) const {
-    return MeleeTimes.value_or(MeleeTiming{weapon.WindUpSeconds, weapon.StrikeSeconds, weapon.RecoverySeconds});
-}
-
 void WeaponSystem::Swing(WeaponMount& mount, const Frame& frame) {
     const WeaponDef& weapon = mount.Def;
     const MechState& mech = frame.Controller.State();
-    const MeleeTiming times = TimesOf(weapon);
-    const bool off = frame.IsShutDown() || mech.WeaponsOff;
+    const MeleeTiming times =
+        MeleeTimes.value_or(MeleeTiming{weapon.WindUpSeconds, weapon.StrikeSeconds, weapon.RecoverySeconds});
+    const bool off = !frame.AreWeaponsOn();
     if (off && (mount.Phase == SwingPhase::WindUp || mount.Phase == SwingPhase::Strike)) {
         mount.Phase = SwingPhase::Recovery;
         mount.PhaseLeft = times.Recovery;

@@ -38,6 +38,29 @@ float ReloadTime(const WeaponMount& mount, float seconds) {
     return last ? mount.Def.LastReloadSeconds : seconds;
 }
 
+/// Whether a shot now would trip the reactor, or there is no reactor running.
+bool IsHeatLocked(const WeaponMount& mount, const MechState& mech, const MechHeat* heat, const MechPower* power) {
+    if (mech.Stance == MechStance::PoweredDown) return true;
+    if (!heat) return false;
+    if (!heat->IsRunning()) return true;
+    if (heat->Heat < kHotHeat) return false;
+    const float sustained =
+        mount.Def.Is(WeaponKind::Melee) ? 1.0f : mount.Def.SustainedHeatFactor(mount.SustainedSeconds);
+    const float shot = (power ? power->Factors().ShotHeat : 1.0f) * mount.Def.HeatPerShot * sustained;
+    return heat->Heat + shot * 100.0f / std::max(1.0f, heat->Class.HeatCapacity) >= 100.0f;
+}
+
+void SpinBarrels(WeaponMount& mount, bool trigger, float dt) {
+    mount.Spinning = trigger && HasRounds(mount) && !mount.HeatLocked;
+    if (mount.Spinning) {
+        mount.Spin += dt / mount.Def.SpinUpSeconds;
+        if (mount.Spin >= 0.9999f) mount.Spin = 1;
+    } else {
+        mount.Spin = std::max(0.0f, mount.Spin - dt / std::max(0.001f, mount.Def.SpinDownSeconds));
+    }
+    mount.BarrelAngle = std::fmod(mount.BarrelAngle + mount.Spin * 1440.0f * dt, 360.0f);
+}
+
 /// Where a barrel must point to hit: straight, or along the low arc of a thrown charge.
 XMFLOAT3 AimDirection(const WeaponDef& weapon, const XMFLOAT3& muzzle, const XMFLOAT3& aimPoint) {
     const XMFLOAT3 offset = aimPoint - muzzle;
@@ -155,7 +178,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
     Shots.clear();
     Impacts.clear();
     if (m_Flight) m_Flight->SetOwner(*this);
-    UpdateStance(dt, controller.State());
+    Steadiness.Update(dt, controller.State());
     ShotsThisFrame = SwingsThisFrame = MeleeHitsThisFrame = 0;
     HeavyShotThisFrame = false;
 
@@ -173,7 +196,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
             mount.Raised = 0;
             continue;
         }
-        UpdateShield(mount, frame);
+        MoveShield(mount, controller.State(), mount.RaiseHeld && frame.AreWeaponsOn(), dt);
         if (!mount.Def.Passive && mount.Raised > 0 && mount.ShieldHealth > 0)
             frame.ShieldedSections |= 1u << mount.Slot;
     }
@@ -199,7 +222,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
 
         if (frame.IsShutDown()) mount.BeamLeft = 0;
         mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
-        mount.HeatLocked = IsHeatLocked(mount, controller.State());
+        mount.HeatLocked = IsHeatLocked(mount, controller.State(), Heat, Power);
         switch (mount.Def.Use()) {
         case WeaponUse::Blade:
             if (mount.Phase == SwingPhase::Idle) mount.Blocked = frame.IsShielded(mount.Slot) || mount.HandFull;
@@ -217,30 +240,22 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
     if (m_Flight) m_Flight->Step(dt, world);
 }
 
-float MotionSpreadOf(const MechState& mech) {
-    const float spread = std::abs(mech.Speed) > mech.TopSpeed() / 3 + 0.001f ? 1.5f : 1.0f;
-    return mech.Stance == MechStance::Braced ? spread * 0.75f : spread;
-}
-
-void WeaponSystem::UpdateStance(float dt, const MechState& controller) {
-    const float share = BlendShare(dt, 0.3f);
-    MotionSpread += (MotionSpreadOf(controller) - MotionSpread) * share;
-    Brace += ((controller.Stance == MechStance::Braced ? 1.0f : 0.0f) - Brace) * share;
-}
-
 void WeaponSystem::UpdateGun(WeaponMount& mount, std::size_t index, const Frame& frame) {
     const WeaponDef& weapon = mount.Def;
     mount.Blocked = frame.IsShielded(mount.Slot) ||
                     IsFireLineBlocked(BodyPoint(frame.Controller.State(), mount.Slot), frame.AimPoint, frame.World);
     const bool trigger = frame.Triggers.Holds(mount.Group);
     if (!std::exchange(mount.TriggerHeld, trigger)) mount.Overdue = 0;
-    const bool weaponsOn = !frame.Controller.State().WeaponsOff && !frame.IsShutDown();
+    const bool weaponsOn = frame.AreWeaponsOn();
 
     if (weapon.Magazine > 0 && mount.Loaded < 1 && mount.Cooldown <= 0 && (AutoReload || mount.Reload > 0)) {
         mount.Loaded = FullMagazine(weapon, mount.AmmoLeft);
         mount.Reload = 0;
     }
-    if (weapon.SpinUpSeconds > 0) SpinBarrels(mount, trigger && weaponsOn, frame);
+    if (weapon.SpinUpSeconds > 0) {
+        SpinBarrels(mount, trigger && weaponsOn, frame.Dt);
+        if (mount.Spinning) AddWeaponHeat(frame.Dt * weapon.SpinHeat);
+    }
 
     const bool ready = HasRounds(mount) && (weapon.SpinUpSeconds <= 0 || mount.Spin >= 1) && !mount.Blocked &&
                        !mount.HeatLocked && mount.Cooldown <= 0 && weaponsOn;
@@ -263,33 +278,9 @@ void WeaponSystem::UpdateEngagement(float dt) {
 
 // ---- Heat ----------------------------------------------------------------------------------------------------------
 
-bool WeaponSystem::IsHeatLocked(const WeaponMount& mount, const MechState& controller) const {
-    if (controller.Stance == MechStance::PoweredDown) return true;
-    if (!Heat) return false;
-    if (!Heat->IsRunning()) return true;
-    if (Heat->Heat < kHotHeat) return false;
-    const float sustained =
-        mount.Def.Is(WeaponKind::Melee) ? 1.0f : mount.Def.SustainedHeatFactor(mount.SustainedSeconds);
-    const float heat = (Power ? Power->Factors().ShotHeat : 1.0f) * mount.Def.HeatPerShot * sustained;
-    return Heat->Heat + heat * 100.0f / std::max(1.0f, Heat->Class.HeatCapacity) >= 100.0f;
-}
-
 void WeaponSystem::AddWeaponHeat(float heat) {
     HeatGenerated += heat;
     if (Heat) Heat->AddHeat(heat, HeatSource::Weapons);
-}
-
-void WeaponSystem::SpinBarrels(WeaponMount& mount, bool trigger, const Frame& frame) {
-    const WeaponDef& weapon = mount.Def;
-    mount.Spinning = trigger && HasRounds(mount) && !mount.HeatLocked;
-    if (mount.Spinning) {
-        mount.Spin += frame.Dt / weapon.SpinUpSeconds;
-        if (mount.Spin >= 0.9999f) mount.Spin = 1;
-        AddWeaponHeat(frame.Dt * weapon.SpinHeat);
-    } else {
-        mount.Spin = std::max(0.0f, mount.Spin - frame.Dt / std::max(0.001f, weapon.SpinDownSeconds));
-    }
-    mount.BarrelAngle = std::fmod(mount.BarrelAngle + mount.Spin * 1440.0f * frame.Dt, 360.0f);
 }
 
 // ---- Firing --------------------------------------------------------------------------------------------------------
@@ -338,8 +329,7 @@ void WeaponSystem::Fire(WeaponMount& mount, std::size_t index, MechController& c
 }
 
 float WeaponSystem::Spread(const WeaponMount& mount) const {
-    const float braced = mount.Def.BracedSpread > 0 ? (mount.Def.BracedSpread / 0.75f - 1) * Brace + 1 : 1.0f;
-    return mount.Def.BaseSpread * MotionSpread * braced * SpreadScale;
+    return Steadiness.SpreadOf(mount.Def) * SpreadScale;
 }
 
 bool IsFireLineBlocked(const XMFLOAT3& from, const XMFLOAT3& to, const ShotWorld& world) {

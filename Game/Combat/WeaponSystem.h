@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Combat/GunSteadiness.h"
 #include "Combat/ShotRecords.h"
 
 #include "Mech/Melee.h"
@@ -50,8 +51,9 @@ struct ShieldBlock {
 ///     weapons.SetMounts(*LoadLoadout("Cyclops"));
 ///     weapons.Update(dt, controller, &health, triggers, aimPoint, shotWorld);
 ///
-/// The mounts are open: owners read them every frame, and hold shields up through WeaponMount::RaiseHeld.
-class WeaponSystem : public ShieldSet {
+/// The mounts are open: owners read them every frame, and hold shields up through WeaponMount::RaiseHeld. Effects,
+/// sounds and pilots read its events.
+class WeaponSystem : public ShieldSet, public WeaponEvents {
 public:
     class Flight;
     struct Shell;
@@ -103,18 +105,8 @@ public:
     std::optional<MeleeTiming> MeleeTimes; ///< In place of the weapons' own.
     std::optional<ShieldBlock> AutoBlock;  ///< Shields block unraised, within this arc.
 
-    // Of the last update.
-    std::vector<ShotRecord> Shots; ///< Shells that left.
-    std::vector<ShotImpact> Impacts;
-    std::vector<MeleeHitRecord> MeleeHits;
-    int ShotsThisFrame = 0;
-    int SwingsThisFrame = 0;
-    int MeleeHitsThisFrame = 0;
-    bool HeavyShotThisFrame = false;
-    float HeatGenerated = 0; ///< Summed up until the owner clears it.
-
-    float MotionSpread = 1;     ///< Eases to what the mech's pace and stance make of the spread.
-    float Brace = 0;            ///< 0..1.
+    GunSteadiness Steadiness;
+    float HeatGenerated = 0;    ///< Summed up until the owner clears it.
     float MeleeEngagement = -1; ///< Seconds since the blades came out; -1 while they are away.
     float SinceSwing = 0;
     int Seed = 7;
@@ -125,24 +117,16 @@ private:
     struct Frame; ///< What the steps of one update share.
 
     void EnsureFlight();
-    void UpdateStance(float dt, const MechState& controller);
     void UpdateGun(WeaponMount& mount, std::size_t index, const Frame& frame);
     void UpdateEngagement(float dt);
-    bool IsHeatLocked(const WeaponMount& mount, const MechState& controller) const;
-    void SpinBarrels(WeaponMount& mount, bool trigger, const Frame& frame);
     void Fire(WeaponMount& mount, std::size_t index, MechController& controller);
     void AddWeaponHeat(float heat);
 
-    void UpdateShield(WeaponMount& mount, const Frame& frame);
     void Swing(WeaponMount& mount, const Frame& frame);
     void SweepBlade(WeaponMount& mount, const Frame& frame, float fromAngle, float toAngle);
-    MeleeTiming TimesOf(const WeaponDef& weapon) const;
 
     std::unique_ptr<Flight> m_Flight;
 };
-
-/// What a mech's pace and stance make of its guns' spread, once they have settled.
-float MotionSpreadOf(const MechState& mech);
 
 /// Whether the mech's own body, or the level close by, stands between a muzzle and its aim.
 bool IsFireLineBlocked(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, const ShotWorld& world);

@@ -82,12 +82,6 @@ public:
     void SetWalkerWorld(const Engine::CollisionWorld* world, std::size_t firstDynamic);
 
 private:
-    MechInput MakeWorkingInput(const MechInput& input);
-    void StepThrottle(float dt, const MechInput& input);
-    void StepSpeed(float dt);
-    float TurnLegs(float dt, float turnAxis);
-    void StepTorso(float dt, const MechInput& input);
-
     void DriveBySpeeds(float dt, const MechInput& input);
     void Burn(float dt, const MechInput& input);
     void SteerInAir(float dt, const MechInput& input);

@@ -51,6 +51,137 @@ void StepSlump(MechState& mech, float dt) {
         mech.Slump = MoveToward(mech.Slump, 1, dt / std::max(0.05f, mech.Class.PowerDownSeconds));
 }
 
+/// What the mech makes of its orders: a wreck and a powered-down mech hear nothing, a held one only struggles and aims,
+/// a staggered one doesn't drive and a stumbling one slides on.
+MechInput WorkingInput(MechState& mech, const MechInput& input) {
+    MechInput orders = mech.Destroyed || mech.Stance == MechStance::PoweredDown ? MechInput{} : input;
+    if (mech.Held) {
+        mech.Struggle = Limit(std::max(std::abs(orders.ThrottleAxis), std::abs(orders.TurnAxis)), 0, 1);
+        MechInput held;
+        held.AimYawDelta = orders.AimYawDelta;
+        held.AimPitchDelta = orders.AimPitchDelta;
+        held.CentreTorso = orders.CentreTorso;
+        held.FullStop = true;
+        return held;
+    }
+    if (mech.StaggerTimer > 0) {
+        orders.ThrottleAxis = orders.TurnAxis = 0;
+        orders.BraceToggle = orders.CrouchToggle = false;
+        orders.RequestedSpeed = orders.RequestedLateral = 0;
+        orders.DashDistance = orders.Boost = orders.DriftToWalk = 0;
+        orders.JumpSpeed = orders.HoverThrust = orders.AirLateral = orders.AirForward = 0;
+        return orders;
+    }
+    if (mech.StumbleTimer > 0) {
+        orders.RequestedSpeed = mech.Speed;
+        orders.RequestedLateral = mech.LateralSpeed;
+        orders.ThrottleAxis = orders.TurnAxis = 0;
+        orders.FullStop = false;
+        orders.DashDistance = orders.JumpSpeed = 0;
+    }
+    if (orders.BraceToggle) {
+        const bool bracing = mech.Stance == MechStance::Bracing || mech.Stance == MechStance::Braced;
+        mech.Stance = bracing ? MechStance::LeavingBrace : MechStance::Bracing;
+        mech.StanceTimer = 0;
+    }
+    return orders;
+}
+
+void StepThrottle(MechState& mech, float dt, const MechInput& input) {
+    if (input.FullStop) mech.Throttle = 0;
+
+    const float push = Limit(input.ThrottleAxis, -1, 1);
+    const float last = std::exchange(mech.LastThrottleInput, push);
+    if (std::abs(push) > mech.Handling.ThrottleStep) {
+        if (std::abs(last) > mech.Handling.ThrottleStep) {
+            // Held: after a moment the lever slides on.
+            mech.NudgeTimer += dt;
+            if (mech.NudgeTimer > mech.Handling.ThrottleNudgeDelay)
+                mech.Throttle += std::copysign(mech.Handling.ThrottleNudgeRate, push) * dt;
+        } else {
+            mech.NudgeTimer = 0;
+            mech.Throttle = NextDetent(mech.Throttle, push);
+        }
+    } else if (std::abs(push) > mech.Handling.ThrottleDeadZone) {
+        mech.Throttle += push * mech.Handling.ThrottleNudgeRate * dt;
+    }
+    mech.Throttle = Limit(mech.Throttle, -1, 1);
+}
+
+void StepSpeed(MechState& mech, float dt) {
+    const float top = mech.TopSpeed();
+    const float reverse = mech.Class.ReverseSpeedKmh / 3.6f * mech.SpeedFactor;
+
+    // The speed that throttle, ground and stance ask for.
+    const float slow = mech.SlowDistance > 0 ? mech.SlowFactor : 1.0f;
+    float target = slow * mech.Ground.Speed * mech.Throttle * (mech.Throttle >= 0 ? top : reverse);
+    if (mech.Crouching) target = Limit(target, -mech.Class.CrouchSpeedCap * top, mech.Class.CrouchSpeedCap * top);
+    target = Limit(target, -mech.SpeedCap * top, mech.SpeedCap * top);
+    if (mech.Stance != MechStance::Free || mech.Destroyed) target = 0;
+    mech.WantedSpeed = target;
+
+    mech.Clocks.Start(mech.Speed, target, top);
+    mech.WindUp = std::abs(mech.Speed) < 0.01f && std::abs(target) < 0.01f ? 0 : mech.WindUp + dt;
+
+    // Seventy tonnes get going slowly and stop sooner.
+    const bool speedingUp = mech.Speed * target >= 0 && std::abs(mech.Speed) < std::abs(target);
+    float rate;
+    if (speedingUp)
+        rate = top / std::max(0.1f, mech.Class.AccelerationSeconds - 0.5f * mech.Class.WindUpSeconds) *
+               std::min(1.0f, mech.WindUp / std::max(0.001f, mech.Class.WindUpSeconds)) * mech.Ground.Acceleration;
+    else
+        rate = top / std::max(0.05f, mech.Class.BrakeFraction * mech.Class.AccelerationSeconds) * mech.Ground.Traction;
+
+    const float before = mech.Speed;
+    mech.Speed = MoveToward(mech.Speed, target, rate * dt);
+    if (before * mech.Speed < 0) mech.Speed = mech.WindUp = 0;
+    mech.Clocks.Finish(dt, mech.Speed, target, top);
+}
+
+float TurnLegs(MechState& mech, float dt, float turnAxis) {
+    const float top = mech.TopSpeed();
+    const float share = top > 0 ? Limit(std::abs(mech.Speed) / top, 0, 1) : 0;
+    const float turn = ((mech.Class.FullSpeedTurn - 1.0f) * share + 1.0f) * mech.TurnFactor * mech.Class.LegTurnRate *
+                       mech.Handling.TurnScale * mech.Ground.Turn * Limit(turnAxis, -1, 1) * dt;
+    mech.LegHeading = Wrap180(mech.LegHeading + turn);
+    return turn;
+}
+
+void StepTorso(MechState& mech, float dt, const MechInput& input) {
+    const float range = std::max(0.0f, mech.Class.TorsoTwistRange);
+    if (std::abs(input.AimYawDelta) > 0.01f) mech.Centring = false;
+    if (input.CentreTorso) mech.Centring = true;
+
+    // The sight goes where the pilot looks, as far as the torso could follow.
+    if (mech.Centring) {
+        mech.SightHeading = mech.LegHeading;
+    } else {
+        const float wanted = Wrap180(mech.SightHeading - mech.LegHeading) + input.AimYawDelta;
+        const float twist = Limit(wanted, -range, range);
+        if (twist != wanted) mech.TwistLimitTimer = kTwistLimitSeconds;
+        mech.SightHeading = Wrap180(mech.LegHeading + twist);
+    }
+    mech.AimPitch = Limit(mech.AimPitch + input.AimPitchDelta, -mech.Handling.AimPitchUp, mech.Handling.AimPitchDown);
+
+    // The torso follows at its own pace.
+    const bool shaken = mech.JoltTimer > 0 || mech.StaggerTimer > 0;
+    float goal = mech.SightHeading;
+    float rate = (mech.Centring ? mech.Class.CenterTorsoRate : 1.0f) * mech.Class.TorsoTwistRate *
+                 (shaken ? 0.5f : 1.0f) * mech.TwistFactor * dt;
+    if (input.AimAbsolute) {
+        goal = input.AimHeading;
+        rate = std::max(rate, input.AimRate * dt);
+    }
+    const float step = Limit(Wrap180(goal - mech.TorsoHeading), -rate, rate);
+    mech.TorsoHeading = Wrap180(mech.TorsoHeading + step);
+    mech.Clocks.Twist.Measure(dt, std::abs(step),
+                              std::abs(step) >= rate - 1e-5f && rate > 0 && !mech.Centring && !input.AimAbsolute);
+
+    mech.TorsoHeading = Wrap180(mech.LegHeading + Limit(Wrap180(mech.TorsoHeading - mech.LegHeading), -range, range));
+    if (mech.Centring && std::abs(Wrap180(mech.TorsoHeading - mech.LegHeading)) < 0.5f) mech.Centring = false;
+    if (mech.Handling.TorsoLocked) mech.TorsoHeading = mech.LegHeading;
+}
+
 } // namespace
 
 void MechController::Update(float dt, const MechInput& input, std::span<const Aabb> obstacles, float halfExtent) {
@@ -63,7 +194,7 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
         HitJolt *= std::exp(-dt / 0.15f);
         return;
     }
-    const MechInput orders = MakeWorkingInput(input);
+    const MechInput orders = WorkingInput(*this, input);
     const DirectX::XMFLOAT3 before = Position;
     const float headingBefore = LegHeading;
 
@@ -75,15 +206,15 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
     } else {
         Boosting = false;
         BoostAmount = 0;
-        StepThrottle(dt, orders);
-        if (StumbleTimer <= 0) StepSpeed(dt);
+        StepThrottle(*this, dt, orders);
+        if (StumbleTimer <= 0) StepSpeed(*this, dt);
     }
 
     // Legs and torso. Turning on the spot is walking too.
-    const float turn = Stance == MechStance::Free ? TurnLegs(dt, orders.TurnAxis) : 0;
+    const float turn = Stance == MechStance::Free ? TurnLegs(*this, dt, orders.TurnAxis) : 0;
     Clocks.Turn.Measure(dt, std::abs(turn), std::abs(orders.TurnAxis) >= 0.99f && Stance == MechStance::Free);
     const float pivotStep = std::abs(turn) * kRadiansPerDegree * 1.5f * Class.Height / 12.0f;
-    if (Stance != MechStance::PoweredDown) StepTorso(dt, orders);
+    if (Stance != MechStance::PoweredDown) StepTorso(*this, dt, orders);
     StepSlump(*this, dt);
 
     // The move.
@@ -122,137 +253,6 @@ bool MechState::KeepFinite(const DirectX::XMFLOAT3& position, float legHeading) 
     KnockVelocity = DriftVelocity = PushVelocity = {};
     Footsteps.clear();
     return false;
-}
-
-/// What the mech makes of its orders: a wreck and a powered-down mech hear nothing, a held one only struggles and aims,
-/// a staggered one doesn't drive and a stumbling one slides on.
-MechInput MechController::MakeWorkingInput(const MechInput& input) {
-    MechInput orders = Destroyed || Stance == MechStance::PoweredDown ? MechInput{} : input;
-    if (Held) {
-        Struggle = Limit(std::max(std::abs(orders.ThrottleAxis), std::abs(orders.TurnAxis)), 0, 1);
-        MechInput held;
-        held.AimYawDelta = orders.AimYawDelta;
-        held.AimPitchDelta = orders.AimPitchDelta;
-        held.CentreTorso = orders.CentreTorso;
-        held.FullStop = true;
-        return held;
-    }
-    if (StaggerTimer > 0) {
-        orders.ThrottleAxis = orders.TurnAxis = 0;
-        orders.BraceToggle = orders.CrouchToggle = false;
-        orders.RequestedSpeed = orders.RequestedLateral = 0;
-        orders.DashDistance = orders.Boost = orders.DriftToWalk = 0;
-        orders.JumpSpeed = orders.HoverThrust = orders.AirLateral = orders.AirForward = 0;
-        return orders;
-    }
-    if (StumbleTimer > 0) {
-        orders.RequestedSpeed = Speed;
-        orders.RequestedLateral = LateralSpeed;
-        orders.ThrottleAxis = orders.TurnAxis = 0;
-        orders.FullStop = false;
-        orders.DashDistance = orders.JumpSpeed = 0;
-    }
-    if (orders.BraceToggle) {
-        const bool bracing = Stance == MechStance::Bracing || Stance == MechStance::Braced;
-        Stance = bracing ? MechStance::LeavingBrace : MechStance::Bracing;
-        StanceTimer = 0;
-    }
-    return orders;
-}
-
-void MechController::StepThrottle(float dt, const MechInput& input) {
-    if (input.FullStop) Throttle = 0;
-
-    const float push = Limit(input.ThrottleAxis, -1, 1);
-    const float last = std::exchange(LastThrottleInput, push);
-    if (std::abs(push) > Handling.ThrottleStep) {
-        if (std::abs(last) > Handling.ThrottleStep) {
-            // Held: after a moment the lever slides on.
-            NudgeTimer += dt;
-            if (NudgeTimer > Handling.ThrottleNudgeDelay)
-                Throttle += std::copysign(Handling.ThrottleNudgeRate, push) * dt;
-        } else {
-            NudgeTimer = 0;
-            Throttle = NextDetent(Throttle, push);
-        }
-    } else if (std::abs(push) > Handling.ThrottleDeadZone) {
-        Throttle += push * Handling.ThrottleNudgeRate * dt;
-    }
-    Throttle = Limit(Throttle, -1, 1);
-}
-
-void MechController::StepSpeed(float dt) {
-    const float top = TopSpeed();
-    const float reverse = Class.ReverseSpeedKmh / 3.6f * SpeedFactor;
-
-    // The speed that throttle, ground and stance ask for.
-    const float slow = SlowDistance > 0 ? SlowFactor : 1.0f;
-    float target = slow * Ground.Speed * Throttle * (Throttle >= 0 ? top : reverse);
-    if (Crouching) target = Limit(target, -Class.CrouchSpeedCap * top, Class.CrouchSpeedCap * top);
-    target = Limit(target, -SpeedCap * top, SpeedCap * top);
-    if (Stance != MechStance::Free || Destroyed) target = 0;
-    WantedSpeed = target;
-
-    Clocks.Start(Speed, target, top);
-    WindUp = std::abs(Speed) < 0.01f && std::abs(target) < 0.01f ? 0 : WindUp + dt;
-
-    // Seventy tonnes get going slowly and stop sooner.
-    const bool speedingUp = Speed * target >= 0 && std::abs(Speed) < std::abs(target);
-    float rate;
-    if (speedingUp)
-        rate = top / std::max(0.1f, Class.AccelerationSeconds - 0.5f * Class.WindUpSeconds) *
-               std::min(1.0f, WindUp / std::max(0.001f, Class.WindUpSeconds)) * Ground.Acceleration;
-    else
-        rate = top / std::max(0.05f, Class.BrakeFraction * Class.AccelerationSeconds) * Ground.Traction;
-
-    const float before = Speed;
-    Speed = MoveToward(Speed, target, rate * dt);
-    if (before * Speed < 0) Speed = WindUp = 0;
-    Clocks.Finish(dt, Speed, target, top);
-}
-
-float MechController::TurnLegs(float dt, float turnAxis) {
-    const float top = TopSpeed();
-    const float share = top > 0 ? Limit(std::abs(Speed) / top, 0, 1) : 0;
-    const float turn = ((Class.FullSpeedTurn - 1.0f) * share + 1.0f) * TurnFactor * Class.LegTurnRate *
-                       Handling.TurnScale * Ground.Turn * Limit(turnAxis, -1, 1) * dt;
-    LegHeading = Wrap180(LegHeading + turn);
-    return turn;
-}
-
-void MechController::StepTorso(float dt, const MechInput& input) {
-    const float range = std::max(0.0f, Class.TorsoTwistRange);
-    if (std::abs(input.AimYawDelta) > 0.01f) Centring = false;
-    if (input.CentreTorso) Centring = true;
-
-    // The sight goes where the pilot looks, as far as the torso could follow.
-    if (Centring) {
-        SightHeading = LegHeading;
-    } else {
-        const float wanted = Wrap180(SightHeading - LegHeading) + input.AimYawDelta;
-        const float twist = Limit(wanted, -range, range);
-        if (twist != wanted) TwistLimitTimer = kTwistLimitSeconds;
-        SightHeading = Wrap180(LegHeading + twist);
-    }
-    AimPitch = Limit(AimPitch + input.AimPitchDelta, -Handling.AimPitchUp, Handling.AimPitchDown);
-
-    // The torso follows at its own pace.
-    const bool shaken = JoltTimer > 0 || StaggerTimer > 0;
-    float goal = SightHeading;
-    float rate =
-        (Centring ? Class.CenterTorsoRate : 1.0f) * Class.TorsoTwistRate * (shaken ? 0.5f : 1.0f) * TwistFactor * dt;
-    if (input.AimAbsolute) {
-        goal = input.AimHeading;
-        rate = std::max(rate, input.AimRate * dt);
-    }
-    const float step = Limit(Wrap180(goal - TorsoHeading), -rate, rate);
-    TorsoHeading = Wrap180(TorsoHeading + step);
-    Clocks.Twist.Measure(dt, std::abs(step),
-                         std::abs(step) >= rate - 1e-5f && rate > 0 && !Centring && !input.AimAbsolute);
-
-    TorsoHeading = Wrap180(LegHeading + Limit(Wrap180(TorsoHeading - LegHeading), -range, range));
-    if (Centring && std::abs(Wrap180(TorsoHeading - LegHeading)) < 0.5f) Centring = false;
-    if (Handling.TorsoLocked) TorsoHeading = LegHeading;
 }
 
 std::string_view ThrottleDetentName(const MechState& mech) {
