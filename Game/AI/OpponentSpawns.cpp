@@ -20,10 +20,8 @@ std::vector<WeaponMount> MountsOf(const std::string& mechClass, std::string_view
     return mounts && !mounts->empty() ? std::move(*mounts) : DefaultLoadout();
 }
 
-} // namespace
-
 /// The roster's class of that name, or the Medium.
-const MechClass& Opponents::ClassNamed(std::string_view name, std::span<const MechClass> roster) const {
+const MechClass& ClassNamed(std::string_view name, std::span<const MechClass> roster) {
     const auto find = [&](std::string_view wanted) {
         return std::ranges::find_if(
             roster, [&](const MechClass& mechClass) { return Engine::EqualsIgnoringCase(mechClass.Name, wanted); });
@@ -31,6 +29,20 @@ const MechClass& Opponents::ClassNamed(std::string_view name, std::span<const Me
     const auto found = find(name), medium = find("Medium");
     return found != roster.end() ? *found : medium != roster.end() ? *medium : roster.front();
 }
+
+/// The same distance from the player, an eighth of a turn round him.
+SpawnPoint PlaceApart(const SpawnPoint& place, const GameWorld& map) {
+    const float distance = GroundDistance(map.Spawn, place.Position), bearing = BearingTo(map.Spawn, place.Position);
+    for (const float turn : {45.0f, -45.0f}) {
+        const XMFLOAT3 point = Offset(map.Spawn, bearing + turn, distance, 0);
+        const float limit = map.HalfExtent - 40;
+        if (std::abs(point.x) <= limit && std::abs(point.z) <= limit)
+            return {{point.x, 0, point.z}, BearingTo(point, map.Spawn)};
+    }
+    return place;
+}
+
+} // namespace
 
 void Opponents::Prepare(EnemyMech& mech, const std::string& faction, const MechClass& mechClass,
                         std::string_view loadout, const SpawnPoint& place, const XMFLOAT3& briefed) {
@@ -117,7 +129,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
     Squad.Spawn(count - 1, mechClass, Lead.Loadout, place.Position, place.Heading, Lead.Pilot.Tuning, briefed,
                 &battlefield.Navmesh);
 
-    // A third side stands apart: the same distance from the player, an eighth of a turn round him.
+    // A third side stands apart.
     std::optional<SpawnPoint> apart;
     int moved = 0;
     for (std::size_t i = 0; i < Squad.Members.size(); ++i) {
@@ -141,17 +153,6 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
                         DifficultyName(std::clamp(Tuning.Difficulty, 0, 2)), mechClass.Name,
                         more ? fmt::format(" and {} more beside it", more) : "",
                         tellsSides ? "; sides " + m_Sides.Current.Describe() : ""));
-}
-
-SpawnPoint Opponents::PlaceApart(const SpawnPoint& place, const GameWorld& map) {
-    const float distance = GroundDistance(map.Spawn, place.Position), bearing = BearingTo(map.Spawn, place.Position);
-    for (const float turn : {45.0f, -45.0f}) {
-        const XMFLOAT3 point = Offset(map.Spawn, bearing + turn, distance, 0);
-        const float limit = map.HalfExtent - 40;
-        if (std::abs(point.x) <= limit && std::abs(point.z) <= limit)
-            return {{point.x, 0, point.z}, BearingTo(point, map.Spawn)};
-    }
-    return place;
 }
 
 void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span<const MechClass> roster,

@@ -22,6 +22,17 @@ const char* WeaponNameOf(const IncomingHit& hit) {
     return hit.Weapon ? hit.Weapon->Name.c_str() : "Test shot";
 }
 
+/// Whether enemies may fight each other. Otherwise nobody needs to tell them of their own.
+bool IsMixed(const Battlefield& battlefield) {
+    const std::string* first = nullptr;
+    for (const Fighter& fighter : battlefield.Fighters()) {
+        if (fighter.Kind != FighterKind::Enemy && fighter.Kind != FighterKind::Unit) continue;
+        if (first && fighter.Faction != *first) return true;
+        first = &fighter.Faction;
+    }
+    return false;
+}
+
 } // namespace
 
 int AlertOf(const EnemyPilot& pilot) {
@@ -47,6 +58,10 @@ void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> li
         for (const FootstepEvent& step : fighter.Mech->State().Footsteps)
             makeNoise("footstep", step.Position, (step.Strength * 140 + 60) * SurfaceAt(step.Surface).Noise);
     }
+}
+
+Opponents::Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {
+    sides.OnAlarm = [this](const Sides::Alarm& alarm) { return HearAlarm(alarm); };
 }
 
 std::vector<EnemyMech*> Opponents::Mechs() {
@@ -104,17 +119,6 @@ void Opponents::AppendDraws(Engine::SceneView& view) const {
 }
 
 // ---- Each step -----------------------------------------------------------------------------------------------------
-
-/// Whether enemies may fight each other. Otherwise nobody needs to tell them of their own.
-bool Opponents::IsMixed(const Battlefield& battlefield) const {
-    const std::string* first = nullptr;
-    for (const Fighter& fighter : battlefield.Fighters()) {
-        if (fighter.Kind != FighterKind::Enemy && fighter.Kind != FighterKind::Unit) continue;
-        if (first && fighter.Faction != *first) return true;
-        first = &fighter.Faction;
-    }
-    return false;
-}
 
 void Opponents::ListFighters(const Battlefield& battlefield) {
     const bool mixed = IsMixed(battlefield);
@@ -202,7 +206,7 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
         LogGame("Enemy: {} -> {} ({})", PilotStateName(m_LoggedState), PilotStateName(Lead.Pilot.State),
                 Lead.Pilot.Status);
     m_LoggedState = Lead.Pilot.State;
-    CountCost(step.Dt);
+    m_Cost.Count(step.Dt, Lead, Squad);
 }
 
 /// Its grabs and throws are told to the player.
@@ -222,22 +226,19 @@ void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const
                              GrabEventText(event)));
 }
 
-void Opponents::CountCost(float dt) {
-    double frame = Lead.UpdateMs;
-    for (const auto& member : Squad.Members) frame += member->UpdateMs;
-    m_TotalMs += frame;
-    m_WorstMs = std::max(m_WorstMs, frame);
-    m_PilotMs += Lead.PilotMs;
-    ++m_Frames;
-    m_CostClock += dt;
-    if (m_CostClock < 5) return;
+void ThinkingCost::Count(float dt, const EnemyMech& lead, const EnemySquad& squad) {
+    double frame = lead.UpdateMs;
+    for (const auto& member : squad.Members) frame += member->UpdateMs;
+    TotalMs += frame;
+    WorstMs = std::max(WorstMs, frame);
+    PilotMs += lead.PilotMs;
+    ++Frames;
+    Clock += dt;
+    if (Clock < 5) return;
     LogGame("Enemy AI: CPU {:.3f} ms/frame on average, {:.3f} at worst (its pilot {:.3f}) over {} frames; {}, heat "
             "{:.0f}",
-            m_TotalMs / m_Frames, m_WorstMs, m_PilotMs / m_Frames, m_Frames, PilotStateName(Lead.Pilot.State),
-            Lead.Heat.Heat);
-    m_TotalMs = m_PilotMs = m_WorstMs = 0;
-    m_Frames = 0;
-    m_CostClock = 0;
+            TotalMs / Frames, WorstMs, PilotMs / Frames, Frames, PilotStateName(lead.Pilot.State), lead.Heat.Heat);
+    *this = {};
 }
 
 void Opponents::LoadTuning(const GameSettings& settings) {
@@ -284,12 +285,13 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
     if (byPlayer && wasAlive) {
         const Sides::Provocation provocation{.Faction = faction,
                                              .Point = target->Controller.State().Position,
+                                             .From = hit.From,
                                              .ShooterId = hit.Attacker,
                                              .Amount = hit.Damage,
                                              .Splash = hit.Where.Blast,
                                              .Kill = result.MechDestroyed};
         const bool hostile = m_Sides.IsHostileToPlayer(faction);
-        ProvokeFaction(provocation, hit.From, out);
+        m_Sides.ProvokeFaction(provocation, out);
         if (result.MechDestroyed) Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
     }
     return result;
@@ -339,42 +341,16 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     out.Show(line, 2);
 }
 
-void Opponents::ProvokeFaction(const Sides::Provocation& provocation, const XMFLOAT3& from, Feedback& out) {
-    if (const auto alarm = m_Sides.Provoke(provocation, out)) RaiseAlarm(*alarm, provocation.Kill, from);
-}
-
 /// The mechs of a provoked faction that stand near enough turn to whoever shot.
-void Opponents::RaiseAlarm(const Sides::Alarm& alarm, bool kill, const XMFLOAT3& from) {
+int Opponents::HearAlarm(const Sides::Alarm& alarm) {
     int alarmed = 0;
     for (EnemyMech* mech : Mechs()) {
         if (!mech->CanFight() || mech->Pilot.Faction != alarm.Faction) continue;
         const XMFLOAT3& place = mech->Controller.State().Position;
         if (GroundDistance(place, alarm.Point) > alarm.Radius) continue;
-        mech->Pilot.TurnOn(alarm.ShooterId, from);
-        mech->Hear("provoked", from, GroundDistance(place, from) + 50, alarm.ShooterId);
+        mech->Pilot.TurnOn(alarm.ShooterId, alarm.From);
+        mech->Hear("provoked", alarm.From, GroundDistance(place, alarm.From) + 50, alarm.ShooterId);
         ++alarmed;
     }
-    m_Sides.LogProvoked(alarm, kill, alarmed);
-}
-
-void Opponents::UpdateProvocation(const GameStep& step, const Battlefield& battlefield) {
-    m_Sides.UpdateProvocation(step);
-    const std::string& third = m_Sides.Current.Third;
-    if (!m_Options.Provoke || !step.Scripted || third.empty()) return;
-    const float before = std::exchange(m_ProvokeClock, m_ProvokeClock + step.Dt);
-    for (const auto& [time, amount] : {std::pair{2.0f, 14.0f}, std::pair{5.0f, 30.0f}}) {
-        if (before >= time || m_ProvokeClock < time) continue;
-        const Fighter* player = battlefield.Find(kPlayerId);
-        EnemyMech* nearest = nullptr;
-        for (EnemyMech* mech : Mechs())
-            if (mech->CanFight() && mech->Pilot.Faction == third && player &&
-                (!nearest || GroundDistance(player->Position(), mech->Controller.State().Position) <
-                                 GroundDistance(player->Position(), nearest->Controller.State().Position)))
-                nearest = mech;
-        if (!nearest) continue;
-        LogGame("Provocation: --provoke: your scripted hits on {}'s mech {}", third, nearest->Id);
-        ProvokeFaction(
-            {.Faction = third, .Point = nearest->Controller.State().Position, .ShooterId = kPlayerId, .Amount = amount},
-            player->Position(), step.Out);
-    }
+    return alarmed;
 }

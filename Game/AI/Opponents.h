@@ -22,6 +22,15 @@ int AlertOf(const EnemyPilot& pilot);
 /// Lets AI mechs hear what the battlefield's others do: shots, strikes and footsteps. After everybody has moved.
 void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners);
 
+/// What the enemies' thinking costs, told in the log every few seconds.
+struct ThinkingCost {
+    void Count(float dt, const EnemyMech& lead, const EnemySquad& squad);
+
+    double TotalMs = 0, PilotMs = 0, WorstMs = 0;
+    int Frames = 0;
+    float Clock = 0;
+};
+
 /// The enemy mechs on the battlefield: the lone enemy and his squad.
 ///
 ///     opponents.SpawnEnemy({}, roster, battlefield, out);
@@ -29,7 +38,8 @@ void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> li
 ///     opponents.Update(step, battlefield);
 class Opponents : public HitTaker {
 public:
-    Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}
+    Opponents(const GameOptions& options, Sides& sides);
+    Opponents(const Opponents&) = delete; // the sides call it
 
     /// Where and as what enemies appear. Everything left out is the map's, the command line's or the default.
     struct SpawnRequest {
@@ -61,9 +71,6 @@ public:
     void Update(const GameStep& step, Battlefield& battlefield);
     /// Everybody hears what the others did in this step.
     void EmitCombatNoises(const Battlefield& battlefield);
-    void UpdateProvocation(const GameStep& step, const Battlefield& battlefield);
-    /// The player's side hit somebody, from a place: his faction may turn on it, and his friends nearby with it.
-    void ProvokeFaction(const Sides::Provocation& provocation, const DirectX::XMFLOAT3& from, Feedback& out);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     void AppendDraws(Engine::SceneView& view) const;
 
@@ -85,19 +92,15 @@ public:
     int SideHits = 0;              ///< Taken from other factions than the player's.
 
 private:
-    const MechClass& ClassNamed(std::string_view name, std::span<const MechClass> roster) const;
     void Prepare(EnemyMech& mech, const std::string& faction, const MechClass& mechClass, std::string_view loadout,
                  const SpawnPoint& place, const DirectX::XMFLOAT3& briefed);
     void SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span<const MechClass> roster,
                           Battlefield& battlefield, Feedback& out);
     std::string LabelOf(const EnemyMech& mech) const;
-    bool IsMixed(const Battlefield& battlefield) const;
     void ListFighters(const Battlefield& battlefield);
     void UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit);
     void ReportHit(EnemyMech& target, const IncomingHit& hit, const DamageResult& result, bool wasAlive, Feedback& out);
-    static SpawnPoint PlaceApart(const SpawnPoint& place, const GameWorld& map);
-    void RaiseAlarm(const Sides::Alarm& alarm, bool kill, const DirectX::XMFLOAT3& from);
-    void CountCost(float dt);
+    int HearAlarm(const Sides::Alarm& alarm);
 
     const GameOptions& m_Options;
     Sides& m_Sides;
@@ -106,10 +109,5 @@ private:
     std::vector<WorldMech> m_World;
     std::vector<Aabb> m_Obstacles;
     PilotState m_LoggedState = PilotState::Hold;
-    float m_ProvokeClock = 0; ///< Of scripted provocations.
-
-    // The cost of their thinking, for the log.
-    double m_TotalMs = 0, m_PilotMs = 0, m_WorstMs = 0;
-    int m_Frames = 0;
-    float m_CostClock = 0;
+    ThinkingCost m_Cost;
 };

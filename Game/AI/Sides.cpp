@@ -4,6 +4,7 @@
 #include "Controls/GameOptions.h"
 #include "Mech/FighterIds.h"
 #include "Mech/GameLog.h"
+#include "World/Battlefield.h"
 
 std::string UpperCase(std::string text) {
     std::ranges::transform(text, text.begin(),
@@ -123,21 +124,45 @@ std::string_view Sides::GripStyle() const {
 
 // ---- Provocation ----
 
-void Sides::UpdateProvocation(const GameStep& step) {
+void Sides::UpdateProvocation(const GameStep& step, const Battlefield& battlefield) {
     const auto events = Standings.Update(step.Dt);
-    if (events.empty()) return;
-    Relations = Standings.Relations();
+    if (!events.empty()) Relations = Standings.Relations();
     for (const StandingEvent& event : events) {
         step.Out.Say(fmt::format("{} stands down", UpperCase(NameOf(event.Victim))));
         step.Out.RadioBlip();
         LogGame("Provocation: {} stands down toward {}: {} again", event.Victim, event.Provoker,
                 RelationName(Between(event.Victim, event.Provoker)));
     }
+    if (m_Options.Provoke && step.Scripted && !Current.Third.empty()) PlayProvocation(step, battlefield);
 }
 
-std::optional<Sides::Alarm> Sides::Provoke(const Provocation& p, Feedback& out) {
+/// The player hits the third side's nearest mech, first lightly, then in earnest.
+void Sides::PlayProvocation(const GameStep& step, const Battlefield& battlefield) {
+    const float before = std::exchange(m_ProvokeClock, m_ProvokeClock + step.Dt);
+    for (const auto& [time, amount] : {std::pair{2.0f, 14.0f}, std::pair{5.0f, 30.0f}}) {
+        if (before >= time || m_ProvokeClock < time) continue;
+        const Fighter* player = battlefield.Find(kPlayerId);
+        const Fighter* nearest = nullptr;
+        for (const Fighter& fighter : battlefield.Fighters())
+            if (fighter.Kind == FighterKind::Enemy && fighter.Faction == Current.Third && !fighter.IsDestroyed() &&
+                player &&
+                (!nearest || GroundDistance(player->Position(), fighter.Position()) <
+                                 GroundDistance(player->Position(), nearest->Position())))
+                nearest = &fighter;
+        if (!nearest) continue;
+        LogGame("Provocation: --provoke: your scripted hits on {}'s mech {}", Current.Third, nearest->Id);
+        ProvokeFaction({.Faction = Current.Third,
+                        .Point = nearest->Position(),
+                        .From = player->Position(),
+                        .ShooterId = kPlayerId,
+                        .Amount = amount},
+                       step.Out);
+    }
+}
+
+void Sides::ProvokeFaction(const Provocation& p, Feedback& out) {
     // A wingman's hits don't feed a grudge that is there already.
-    if (p.ShooterId != kPlayerId && Standings.GrudgeSecondsLeft(p.Faction, Current.Player) > 0) return std::nullopt;
+    if (p.ShooterId != kPlayerId && Standings.GrudgeSecondsLeft(p.Faction, Current.Player) > 0) return;
     const ProvocationResult result = Standings.Provoke(Current.Player, p.Faction, p.Amount, p.Splash, p.Kill);
     const ProvocationRules rules = Standings.ProvocationRules(p.Faction, Current.Player);
     const std::string name = UpperCase(NameOf(p.Faction));
@@ -147,16 +172,14 @@ std::optional<Sides::Alarm> Sides::Provoke(const Provocation& p, Feedback& out) 
         LogGame("Provocation: {} warns {} (meter {:.0f}% of {:.0f})", p.Faction, Current.Player,
                 100 * Standings.MeterShare(p.Faction, Current.Player), rules.Threshold);
     }
-    if (result != ProvocationResult::Provoked) return std::nullopt;
+    if (result != ProvocationResult::Provoked) return;
     Relations = Standings.Relations();
     out.Say(fmt::format("{} IS HOSTILE", name));
     out.RadioBlip();
-    return Alarm{p.Faction, p.Point, rules.AlarmMeters, p.ShooterId};
-}
 
-void Sides::LogProvoked(const Alarm& alarm, bool kill, int alarmed) const {
-    const float left = Standings.GrudgeSecondsLeft(alarm.Faction, Current.Player);
+    const int alarmed = OnAlarm ? OnAlarm({p.Faction, p.Point, p.From, rules.AlarmMeters, p.ShooterId}) : 0;
+    const float left = Standings.GrudgeSecondsLeft(p.Faction, Current.Player);
     LogGame("Provocation: {} provoked by {}{}: hostile both ways for {}; {} of its mechs alarmed within {:.0f} m",
-            alarm.Faction, Current.Player, kill ? " (a kill)" : "",
-            left > 1e8f ? std::string("good") : fmt::format("{:.0f} s", left), alarmed, alarm.Radius);
+            p.Faction, Current.Player, p.Kill ? " (a kill)" : "",
+            left > 1e8f ? std::string("good") : fmt::format("{:.0f} s", left), alarmed, rules.AlarmMeters);
 }

@@ -6,6 +6,9 @@
 #include "Factions/MissionSides.h"
 #include "World/GameStep.h"
 
+#include <functional>
+
+class Battlefield;
 struct GameOptions;
 
 /// As names are called out on the radio.
@@ -45,22 +48,24 @@ public:
     struct Provocation {
         std::string Faction; ///< Of the one who was hit.
         DirectX::XMFLOAT3 Point;
+        DirectX::XMFLOAT3 From; ///< Where the shooter stands.
         int ShooterId = 0;
         float Amount = 0;
         bool Splash = false, Kill = false;
     };
-    /// The faction turned hostile: those of its mechs that are near enough take notice.
+    /// A faction turned hostile: those of its mechs that are near enough take notice.
     struct Alarm {
         std::string Faction;
-        DirectX::XMFLOAT3 Point;
+        DirectX::XMFLOAT3 Point, From;
         float Radius = 0;
         int ShooterId = 0;
     };
-    /// Grudges age.
-    void UpdateProvocation(const GameStep& step);
-    std::optional<Alarm> Provoke(const Provocation& provocation, Feedback& out);
-    /// The log's line, once it is known how many heard the alarm.
-    void LogProvoked(const Alarm& alarm, bool kill, int alarmed) const;
+    /// The player's side hit somebody: his faction may turn on it, and his friends nearby with it.
+    void ProvokeFaction(const Provocation& provocation, Feedback& out);
+    /// Grudges age. A scripted run may provoke the third side.
+    void UpdateProvocation(const GameStep& step, const Battlefield& battlefield);
+    /// Tells the mechs on the battlefield, and gives how many heard it.
+    std::function<int(const Alarm&)> OnAlarm;
 
     FactionBook Book;
     MissionSides Current;
@@ -70,7 +75,9 @@ public:
 private:
     void EndOneSidedWars(std::span<const std::string> ids);
     void EndFalsePeace();
+    void PlayProvocation(const GameStep& step, const Battlefield& battlefield);
 
     const GameOptions& m_Options;
     FactionRelations m_AtFirst;
+    float m_ProvokeClock = 0; ///< Of scripted provocations.
 };

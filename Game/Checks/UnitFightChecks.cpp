@@ -23,15 +23,16 @@ void CheckTurretFire(Checker& checker, const MechClass& mechClass) {
     const float fired = scene.Wait(6, [&] { return turret.Weapon.TotalShots > 0; });
     CheckReport(checker,
                 fmt::format("it fires once the mount is on the lead point ({:.2f} s later, mount {:.1f} deg)", fired,
-                            turret.GunYaw),
-                fired >= 0 && std::abs(turret.GunYaw) < 3);
+                            turret.Weapon.Yaw),
+                fired >= 0 && std::abs(turret.Weapon.Yaw) < 3);
     scene.Run(6);
     const int shots = turret.Weapon.TotalShots;
     CheckReport(checker, fmt::format("its shells hit the mech ({} hits of {} shots in 6 s)", scene.Hits[0], shots),
                 scene.Hits[0] >= 1);
     CheckReport(checker, fmt::format("it reloads its magazine (5 rounds, then 4 s): {} shots in about 6 s", shots),
                 shots >= 5 && shots <= 8);
-    CheckReport(checker, "its mount stays within the traverse", std::abs(Wrap180(turret.GunYaw - turret.Yaw)) <= 135);
+    CheckReport(checker, "its mount stays within the traverse",
+                std::abs(Wrap180(turret.Weapon.Yaw - turret.Yaw)) <= 135);
 }
 
 int ShotsAtBearing(const MechClass& mechClass, float bearing) {
@@ -106,10 +107,11 @@ void CheckTurretWreck(Checker& checker, const MechClass& mechClass) {
     CheckReport(checker, fmt::format("a turret takes 3 cannon shells (220 armor, 120 structure): {}", shells),
                 shells == 3);
     scene.Run(3);
-    CheckReport(checker,
-                fmt::format("its wreck stays solid, its barrel droops ({:.0f} deg), no more shots", turret.GunPitch),
-                turret.IsObstacle() && turret.GunPitch < -10 && turret.Weapon.ShotsThisFrame == 0 &&
-                    turret.Mode == TurretMode::Wreck);
+    CheckReport(
+        checker,
+        fmt::format("its wreck stays solid, its barrel droops ({:.0f} deg), no more shots", turret.Weapon.Pitch),
+        turret.IsObstacle() && turret.Weapon.Pitch < -10 && turret.Weapon.ShotsThisFrame == 0 &&
+            turret.Mode == TurretMode::Wreck);
     CheckReport(checker, "the wreck is still a target for shells to stop on", !turret.HitBoxes().empty());
     std::vector<Aabb> obstacles;
     scene.Units.AppendObstacles(obstacles);
@@ -152,8 +154,8 @@ void CheckTankCover(Checker& checker, const MechClass& mechClass) {
     CheckReport(checker,
                 fmt::format("it fires its main gun over the wall at the mech 400 m out ({:.1f} s; turret {:.1f}, gun "
                             "pitch {:.1f})",
-                            fired, tank.GunYaw, tank.GunPitch),
-                fired >= 0 && tank.GunPitch > 0.5f);
+                            fired, tank.Weapon.Yaw, tank.Weapon.Pitch),
+                fired >= 0 && tank.Weapon.Pitch > 0.5f);
     scene.Run(8);
     const int shots = tank.Weapon.TotalShots;
     CheckReport(checker, fmt::format("one shot per reload (6 s): {} shots in about 14 s", shots),

@@ -10,7 +10,7 @@ Sortie::Sortie(const GameOptions& options, GameSettings& settings)
       Sides(options),
       Enemies(options, Sides),
       Wingmen(options, Sides),
-      Units(options, Sides, Enemies),
+      Units(options, Sides),
       Range(options),
       Course({options, Field, You, Sides, Enemies, Wingmen, Units.Manager}),
       Mission({options, settings, Field, You, Sides, Enemies, Wingmen, Units, Course}),
@@ -133,7 +133,7 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
 
     // Whoever else acts does it here, between the two poses of the hitboxes. A mission begins for all at once: nobody
     // shoots at a pilot whose mech still starts up.
-    Enemies.UpdateProvocation(step, Field);
+    Sides.UpdateProvocation(step, Field);
     FormUpWingmen(step, You, Wingmen, Enemies.Tuning, Field);
     if (Mission.AllowsFire()) {
         Enemies.Update(step, Field);

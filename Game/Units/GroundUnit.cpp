@@ -1,5 +1,7 @@
 #include "Units/GroundUnit.h"
 
+#include "Units/UnitSight.h"
+
 #include "Core/NameTable.h"
 #include "Mech/MechMath.h"
 #include "Mech/WorldCast.h"
@@ -14,7 +16,6 @@ using Engine::operator*;
 
 namespace {
 
-constexpr float kSightMargin = 0.5f; ///< Metres before a target that may be hidden.
 constexpr std::string_view kKindWords[kUnitKinds] = {"turret", "tank", "light vehicle"};
 
 } // namespace
@@ -45,8 +46,8 @@ GroundUnit::GroundUnit(const UnitDesign& design, int id, UnitSpawn spawn, const 
 
 void GroundUnit::Reset() {
     Position = {Spawn.Position.x, 0, Spawn.Position.z};
-    Yaw = GunYaw = Spawn.Yaw;
-    GunPitch = 0;
+    Yaw = Weapon.Yaw = Spawn.Yaw;
+    Weapon.Pitch = 0;
     MechClass body; // a mech's own name, for its health asks where the pilot sits
     body.HeadArmor = body.CenterTorsoArmor = body.SideTorsoArmor = body.ArmArmor = body.LegsArmor = Design.Armour;
     body.HeadStructure = body.CenterTorsoStructure = body.SideTorsoStructure = body.ArmStructure = body.LegsStructure =
@@ -65,7 +66,6 @@ void GroundUnit::Reset() {
 
 void GroundUnit::Update(const UnitFrame& frame) {
     HitThisFrame = DestroyedThisFrame = false;
-    Age += frame.Dt;
     SinceHit += frame.Dt;
     if (Destroyed) SinceDestroyed += frame.Dt;
     ShotWorld shots = frame.Shots;
@@ -120,47 +120,10 @@ XMFLOAT3 GroundUnit::Center() const {
     return {Position.x, Design.Height / 2, Position.z};
 }
 
-void GroundUnit::SetBoxes(std::initializer_list<SectionBox> boxes) {
-    m_BoxCount = boxes.size();
-    std::ranges::copy(boxes, m_Boxes.begin());
-}
-
-// ---- Targets -------------------------------------------------------------------------------------------------------
-
-bool GroundUnit::IsHostile(const UnitFrame& frame, const UnitContact& contact) const {
-    if (contact.Id == Id) return false;
-    return !frame.Relations || frame.Relations->Between(Faction, contact.Faction) == Relation::Hostile;
-}
-
-bool GroundUnit::IsWithinArc(const UnitContact& contact, const Search& search) const {
-    return search.HalfArc >= 180 ||
-           std::abs(Wrap180(BearingTo(Position, contact.Position) - search.CentreYaw)) <= search.HalfArc;
-}
-
-const UnitContact* GroundUnit::FindTarget(const UnitFrame& frame, const Search& search) const {
-    const XMFLOAT3 eye{Position.x, Design.EyeHeight, Position.z};
-    const UnitContact* best = nullptr;
-    float nearest = Design.SightRange;
-    for (const UnitContact& contact : frame.Contacts) {
-        if (contact.Destroyed || !IsHostile(frame, contact)) continue;
-        const float distance = GroundDistance(Position, contact.Position);
-        if (distance >= nearest || !IsWithinArc(contact, search)) continue;
-        if (search.NeedsSight && !IsLineClear(frame.Collision, eye, contact.AimPoint, kSightMargin)) continue;
-        best = &contact;
-        nearest = distance;
-    }
-    return best;
-}
-
 // ---- Gun -----------------------------------------------------------------------------------------------------------
 
-XMFLOAT3 GroundUnit::BarrelDirection() const {
-    const GroundVector forward = ForwardOf(GunYaw), rise = ForwardOf(GunPitch);
-    return {forward.X * rise.Z, rise.X, forward.Z * rise.Z};
-}
-
 XMFLOAT3 GroundUnit::Muzzle() const {
-    return XMFLOAT3{Position.x, Design.GunHeight, Position.z} + BarrelDirection() * Design.Barrel;
+    return XMFLOAT3{Position.x, Design.GunHeight, Position.z} + Weapon.Direction() * Design.Barrel;
 }
 
 bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
@@ -169,9 +132,9 @@ bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
     const float pitch =
         Limit(std::asin(Limit(wanted.y, -1, 1)) * kDegreesPerRadian, Design.LowestPitch, Design.HighestPitch);
     TurnGun(bearing, Design.GunTurnRate, frame.Dt);
-    GunPitch = MoveToward(GunPitch, pitch, Design.GunTipRate * frame.Dt);
-    return std::abs(Wrap180(bearing - GunYaw)) <= Design.AimTolerance &&
-           std::abs(pitch - GunPitch) <= Design.AimTolerance;
+    Weapon.Pitch = MoveToward(Weapon.Pitch, pitch, Design.GunTipRate * frame.Dt);
+    return std::abs(Wrap180(bearing - Weapon.Yaw)) <= Design.AimTolerance &&
+           std::abs(pitch - Weapon.Pitch) <= Design.AimTolerance;
 }
 
 bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) const {
@@ -183,5 +146,5 @@ bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) cons
         CastRay(muzzle, Engine::NormalizeOr(way, {0, 0, 1}), Engine::Length(way), nullptr, frame.Shots.Targets, Id);
     if (!first) return true;
     const auto struck = std::ranges::find(frame.Contacts, first->TargetId, &UnitContact::Id);
-    return struck == frame.Contacts.end() || IsHostile(frame, *struck);
+    return struck == frame.Contacts.end() || IsHostile(*this, *struck, frame);
 }

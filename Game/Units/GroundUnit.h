@@ -1,14 +1,11 @@
 #pragma once
 
 #include "AI/PilotMath.h"
-#include "Factions/FactionRelations.h"
+#include "Units/UnitFrame.h"
 #include "Units/UnitWeapon.h"
 
-#include "Mech/Aabb.h"
 #include "Mech/MechHealth.h"
-#include "World/MechNavmesh.h"
 
-#include <array>
 #include <memory>
 #include <string>
 
@@ -26,38 +23,6 @@ struct UnitSpawn {
     float Yaw = 0;
     std::string Name;
     std::string Faction; ///< Empty: the side that the manager gives.
-};
-
-/// Somebody whom units may engage.
-struct UnitContact {
-    int Id = -1;
-    DirectX::XMFLOAT3 AimPoint, Position, Velocity;
-    float Facing = 0;
-    float Radius = 0;
-    bool Destroyed = false;
-    std::string Faction;
-};
-
-/// The ground that a unit takes up.
-struct UnitBlocker {
-    int Id = -1;
-    DirectX::XMFLOAT3 Position;
-    float Radius = 0;
-    DirectX::XMFLOAT3 Destination; ///< Where it will come to stand.
-};
-
-/// What units know of a frame. The pointers are borrowed for it.
-struct UnitFrame {
-    float Dt = 0;
-    const Engine::CollisionWorld* Collision = nullptr;
-    MechNavmesh* Navmesh = nullptr;
-    std::span<const Aabb> Obstacles;
-    float HalfExtent = 500; ///< The map reaches from -HalfExtent to HalfExtent.
-    std::span<const UnitContact> Contacts;
-    std::span<const UnitBlocker> Blockers; ///< Filled by the manager.
-    ShotWorld Shots;
-    float AcquireSeconds = 0.8f;
-    const FactionRelations* Relations = nullptr; ///< None: everybody is hostile.
 };
 
 /// The numbers in which the kinds differ. Metres, degrees and degrees per second.
@@ -102,19 +67,17 @@ public:
     DirectX::XMFLOAT3 AimPoint() const { return HitBoxes().back().Centre; }
     float Radius() const { return Design.Radius; }
     float StructureShare() const;
-    std::span<const SectionBox> HitBoxes() const { return {m_Boxes.data(), m_BoxCount}; }
+    std::span<const SectionBox> HitBoxes() const { return m_Boxes; }
 
     const UnitDesign& Design;
     const int Id;
     const UnitSpawn Spawn;
     DirectX::XMFLOAT3 Position;
     float Yaw = 0;
-    float GunYaw = 0, GunPitch = 0; ///< In the world; positive up.
     MechHealth Health;
     UnitWeapon Weapon;
     std::string State = "idle"; ///< For people to read.
     int TargetId = -1;
-    float Age = 0;
     int HitsTaken = 0;
     float SinceHit = 1e9f, SinceDestroyed = 0;             ///< Seconds.
     bool Destroyed = false;                                ///< A wreck: it stays, and shots still meet it.
@@ -131,27 +94,13 @@ protected:
     virtual void ActAsWreck(const UnitFrame& frame) = 0;
     virtual void PlaceBoxes() = 0;
 
-    struct Search {
-        bool NeedsSight = true;
-        float CentreYaw = 0, HalfArc = 180;
-    };
-    /// The nearest hostile within sight range, or null.
-    const UnitContact* FindTarget(const UnitFrame& frame, const Search& search) const;
-    bool IsHostile(const UnitFrame& frame, const UnitContact& contact) const;
-    bool IsWithinArc(const UnitContact& contact, const Search& search) const;
-
-    DirectX::XMFLOAT3 BarrelDirection() const;
     DirectX::XMFLOAT3 Muzzle() const;
-    virtual void TurnGun(float bearing, float rate, float dt) { TurnToward(GunYaw, bearing, rate, dt); }
+    virtual void TurnGun(float bearing, float rate, float dt) { TurnToward(Weapon.Yaw, bearing, rate, dt); }
     /// Turns the gun toward where the target will be; true once it points there.
     bool Aim(const UnitFrame& frame, const UnitContact& target);
     /// Whether a shot now would reach the target, with no wall and no friend in its way.
     bool HasShot(const UnitFrame& frame, const UnitContact& target) const;
-    void Fire() { Weapon.Fire(Muzzle(), BarrelDirection()); }
+    void Fire() { Weapon.Fire(Muzzle(), Weapon.Direction()); }
 
-    void SetBoxes(std::initializer_list<SectionBox> boxes);
-
-private:
-    std::array<SectionBox, 2> m_Boxes;
-    std::size_t m_BoxCount = 0;
+    std::vector<SectionBox> m_Boxes; ///< The body, then the gun house.
 };

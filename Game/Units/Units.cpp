@@ -1,6 +1,6 @@
 #include "Units/Units.h"
 
-#include "AI/Opponents.h"
+#include "AI/Sides.h"
 #include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
@@ -211,13 +211,14 @@ void Units::ReportHit(const GroundUnit& unit, const IncomingHit& hit, const Dama
 /// Hits of the player's side anger neutral factions, and kills count.
 void Units::ScoreHit(const GroundUnit& unit, const IncomingHit& hit, Feedback& out) {
     const bool hostile = m_Sides.IsHostileToPlayer(unit.Faction);
-    m_Opponents.ProvokeFaction({.Faction = unit.Faction,
-                                .Point = unit.Position,
-                                .ShooterId = hit.Attacker,
-                                .Amount = hit.Damage,
-                                .Splash = hit.Where.Blast,
-                                .Kill = unit.Destroyed},
-                               hit.From, out);
+    m_Sides.ProvokeFaction({.Faction = unit.Faction,
+                            .Point = unit.Position,
+                            .From = hit.From,
+                            .ShooterId = hit.Attacker,
+                            .Amount = hit.Damage,
+                            .Splash = hit.Where.Blast,
+                            .Kill = unit.Destroyed},
+                           out);
     if (!unit.Destroyed) return;
     if (!hostile) return Kills.push_back({"Neutral destroyed (no score)", 0});
     switch (unit.Design.Kind) {

@@ -8,7 +8,6 @@ namespace Engine {
 struct SceneView;
 }
 class Battlefield;
-class Opponents;
 class Sides;
 struct EnemyPilotTuning;
 struct GameOptions;
@@ -27,8 +26,7 @@ struct ScoredKill {
 ///     units.UpdateUnits(step, pilots, battlefield);
 class Units : public HitTaker {
 public:
-    Units(const GameOptions& options, Sides& sides, Opponents& opponents)
-        : m_Options(options), m_Sides(sides), m_Opponents(opponents) {}
+    Units(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}
 
     /// Replaces all units by those that the map marks. They take the sides of the moment.
     void SpawnFromMap(const Battlefield& battlefield);
@@ -56,7 +54,6 @@ private:
 
     const GameOptions& m_Options;
     Sides& m_Sides;
-    Opponents& m_Opponents;
     std::vector<UnitContact> m_Contacts;
     WreckFires m_Fires;
     float m_LogTimer = 0;

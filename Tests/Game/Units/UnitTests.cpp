@@ -78,12 +78,12 @@ TEST(Turret, GunNeverSwingsThroughItsDeadArc) {
     Field field;
     const Turret& turret = field.Add<Turret>(UnitKind::Turret, {}, 0);
     float farthest = 0;
-    field.Watch = [&] { farthest = std::max(farthest, std::abs(turret.GunYaw)); };
+    field.Watch = [&] { farthest = std::max(farthest, std::abs(turret.Weapon.Yaw)); };
     for (const float bearing : {130.0f, -130.0f}) {
         const GroundVector place = ForwardOf(bearing) * 200;
         field.PlaceEnemy({place.X, 0, place.Z});
         field.Run(8);
-        EXPECT_NEAR(turret.GunYaw, bearing, 2);
+        EXPECT_NEAR(turret.Weapon.Yaw, bearing, 2);
     }
     EXPECT_LE(farthest, 135);
 }
