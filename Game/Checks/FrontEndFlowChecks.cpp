@@ -164,11 +164,12 @@ private:
         OpenMain();
         m_Menu.HandleAction("campaign");
         Expect("the campaign screen opens on chapter 1 with mission 01 picked",
-               m_Menu.Chapter == 0 && m_Menu.Picked == At(1));
+               m_Menu.Campaign.Chapter == 0 && m_Menu.Campaign.Picked == At(1));
         m_Menu.HandleAction("chapter.3");
-        const bool there = m_Menu.Chapter == 3 && m_Menu.Picked && m_Menu.Picked->Chapter == 3;
+        const bool there =
+            m_Menu.Campaign.Chapter == 3 && m_Menu.Campaign.Picked && m_Menu.Campaign.Picked->Chapter == 3;
         m_Menu.HandleAction("chapter.0");
-        Expect("chapter tabs change the chapter and pick its first mission", there && m_Menu.Chapter == 0);
+        Expect("chapter tabs change the chapter and pick its first mission", there && m_Menu.Campaign.Chapter == 0);
     }
 
     void Launch(int number) {
@@ -180,7 +181,7 @@ private:
     void LaunchMissions() {
         Launch(2);
         Expect("Launch on a locked mission is refused (the screen stays)",
-               m_Menu.Picked == At(2) && !m_Menu.Events.Launch && m_Menu.Current == FrontEndScreen::Campaign);
+               m_Menu.Campaign.Picked == At(2) && !m_Menu.Events.Launch && m_Menu.Current == FrontEndScreen::Campaign);
         Launch(1);
         Expect("Launch on an unlocked mission reports it and closes the front end",
                m_Menu.Events.Launch == At(1) && IsClosed());
@@ -191,8 +192,8 @@ private:
         Expect("Continue launches the next unfinished mission (02)", m_Menu.Events.Launch == At(2) && IsClosed());
         m_Menu.OpenCampaign(At(2));
         Expect("OpenCampaign on a mission picks it on its chapter", m_Menu.Current == FrontEndScreen::Campaign &&
-                                                                        m_Menu.Picked == At(2) &&
-                                                                        m_Menu.Chapter == At(2)->Chapter);
+                                                                        m_Menu.Campaign.Picked == At(2) &&
+                                                                        m_Menu.Campaign.Chapter == At(2)->Chapter);
         m_Menu.Context.UnlockAll = true;
         m_Menu.OpenCampaign(At(12));
         m_Menu.HandleAction("launch");

@@ -1,13 +1,12 @@
-#include "Menus/FrontEnd.h"
+#include "Menus/CampaignScreen.h"
 
+#include "Mech/GameLog.h"
 #include "Missions/Course.h"
 #include "UI/WidgetBuilders.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-
-// The campaign's screen: chapters, mission cards, and all about the picked mission.
 
 using namespace Engine::UI;
 
@@ -51,18 +50,76 @@ std::string DescribeRecord(const CampaignMissionRecord* record) {
 
 } // namespace
 
-void FrontEnd::SetText(std::string_view id, std::string_view text) {
-    if (auto* widget = m_Campaign.Find<TextWidget>(id)) widget->SetText(text);
+void CampaignScreen::Initialize(System& ui, std::function<void(std::string_view)> onAction) {
+    m_OnAction = std::move(onAction);
+    Screen.Binder = [this](Engine::UI::Screen&) { Bind(); };
+    Screen.OnTabStep = [this](int step) {
+        if (const int chapters = ChapterCount(); chapters > 0) PickChapter((chapters + Chapter + step) % chapters);
+    };
+    ui.LoadLayout(Screen);
 }
 
-void FrontEnd::RefreshCampaign() {
-    const Campaign* campaign = Context.Campaign;
-    Widget* chapters = m_Campaign.Find("chapters");
+void CampaignScreen::Bind() {
+    for (const char* id : {"launch", "newCampaign", "back"})
+        if (Widget* widget = Screen.Find(id)) widget->OnClick = [this, id] { m_OnAction(id); };
+    if (Widget* chapters = Screen.Find("chapters")) chapters->ClearChildren();
+    m_Dirty = true;
+}
+
+int CampaignScreen::ChapterCount() const {
+    return m_Context.Campaign ? static_cast<int>(m_Context.Campaign->Chapters.size()) : 0;
+}
+
+// ---- The choice ----
+
+const CampaignMission* CampaignScreen::NextMission() const {
+    if (!m_Context.Campaign) return nullptr;
+    const CampaignMission* next =
+        m_Context.Progress ? NextMissionToPlay(*m_Context.Progress, *m_Context.Campaign) : nullptr;
+    return next ? next : m_Context.Campaign->At(1);
+}
+
+bool CampaignScreen::IsUnlocked(const CampaignMission& mission) const {
+    return m_Context.UnlockAll ||
+           (m_Context.Campaign &&
+            (!m_Context.Progress || IsMissionUnlocked(*m_Context.Progress, *m_Context.Campaign, mission)));
+}
+
+void CampaignScreen::PickChapter(int index) {
+    const int chapters = ChapterCount();
+    index = std::clamp(index, 0, std::max(0, chapters - 1));
+    if (index == Chapter) return;
+    Chapter = index;
+    m_Dirty = true;
+    if (chapters == 0) return;
+    const std::vector<CampaignMission>& missions =
+        m_Context.Campaign->Chapters[static_cast<std::size_t>(index)].Missions;
+    const CampaignMission* next = NextMission();
+    PickMission(next && next->Chapter == index ? next : missions.empty() ? nullptr : &missions.front());
+    LogGame("Menu: campaign chapter {}", index + 1);
+}
+
+void CampaignScreen::PickMission(const CampaignMission* mission) {
+    if (mission && mission != Picked)
+        LogGame("Menu: mission {:02} {} picked ({})", mission->Number, mission->Title,
+                IsUnlocked(*mission) ? "unlocked" : "locked");
+    Picked = mission;
+}
+
+// ---- The frame ----
+
+void CampaignScreen::SetText(std::string_view id, std::string_view text) {
+    if (auto* widget = Screen.Find<TextWidget>(id)) widget->SetText(text);
+}
+
+void CampaignScreen::Refresh(std::string_view hint) {
+    const Campaign* campaign = m_Context.Campaign;
+    Widget* chapters = Screen.Find("chapters");
     if (chapters && chapters->GetChildren().empty()) BuildChapters(*chapters);
 
-    const int done = Context.Progress ? Context.Progress->CountDone() : 0;
-    const Build build{Chapter, done, Context.UnlockAll};
-    if (std::exchange(m_CampaignDirty, false) || build != m_Built) {
+    const int done = m_Context.Progress ? m_Context.Progress->CountDone() : 0;
+    const Build build{Chapter, done, m_Context.UnlockAll};
+    if (std::exchange(m_Dirty, false) || build != m_Built) {
         m_Built = build;
         RebuildCards();
     }
@@ -77,60 +134,59 @@ void FrontEnd::RefreshCampaign() {
                      : "No campaign data");
     SetText("tagline", hasChapter ? campaign->Chapters[static_cast<std::size_t>(Chapter)].Tagline : "");
     FillMissionPanel();
-    if (Widget* launch = m_Campaign.Find("launch")) launch->Enabled = Picked && IsUnlocked(*Picked);
-    SetText("hint", KeyHints());
+    if (Widget* launch = Screen.Find("launch")) launch->Enabled = Picked && IsUnlocked(*Picked);
+    SetText("hint", hint);
 }
 
-void FrontEnd::BuildChapters(Widget& chapters) {
-    if (!Context.Campaign) return;
+void CampaignScreen::BuildChapters(Widget& chapters) {
+    if (!m_Context.Campaign) return;
     int index = 0;
-    for (const CampaignChapter& chapter : Context.Campaign->Chapters) {
+    for (const CampaignChapter& chapter : m_Context.Campaign->Chapters) {
         const std::string id = fmt::format("chapter.{}", index++);
         AddButton(
-            chapters, id, fmt::format("{}  {}", index, chapter.Title), [this, id] { HandleAction(id); }, "tab")
+            chapters, id, fmt::format("{}  {}", index, chapter.Title), [this, id] { m_OnAction(id); }, "tab")
             ->Grow = 1;
     }
 }
 
 // ---- Mission cards ----
 
-void FrontEnd::RebuildCards() {
-    Widget* list = m_Campaign.Find("missions");
+void CampaignScreen::RebuildCards() {
+    Widget* list = Screen.Find("missions");
     if (!list) return;
-    const std::string before = m_Campaign.GetFocusId();
+    const std::string before = Screen.GetFocusId();
     list->ClearChildren();
     list->SetScrollOffset(0);
     BuildCards(*list);
 
-    Widget* focus = before.empty() ? nullptr : m_Campaign.Find(before);
-    if (!focus || !focus->IsFocusable()) focus = Picked ? m_Campaign.Find("mission." + Picked->Id) : nullptr;
+    Widget* focus = before.empty() ? nullptr : Screen.Find(before);
+    if (!focus || !focus->IsFocusable()) focus = Picked ? Screen.Find("mission." + Picked->Id) : nullptr;
     if (!focus && !list->GetChildren().empty()) focus = list->GetChildren().front().get();
-    if (focus && focus->IsFocusable()) m_Campaign.SetFocus(focus);
+    if (focus && focus->IsFocusable()) Screen.SetFocus(focus);
 }
 
-void FrontEnd::BuildCards(Widget& list) {
-    m_Cards.clear();
-    if (!Context.Campaign || !Context.Progress) {
+void CampaignScreen::BuildCards(Widget& list) {
+    if (!m_Context.Campaign || !m_Context.Progress) {
         AddText(list,
-                Context.Campaign
+                m_Context.Campaign
                     ? "No progress."
                     : "No campaign data: Assets/Campaign/Campaign.json is missing or broken (see the log).",
                 "hint");
         return;
     }
-    m_Cards = ChapterCards(*Context.Campaign, *Context.Progress, Chapter, Context.UnlockAll);
-    for (const MissionCard& card : m_Cards) {
+    for (const MissionCard& card :
+         ChapterCards(*m_Context.Campaign, *m_Context.Progress, Chapter, m_Context.UnlockAll)) {
         CustomWidget* row = AddCustom(list, "mission." + card.Mission->Id, "row");
         row->Focusable = true;
         row->Height = kCardHeight;
         row->Padding = kCardPadding;
-        row->OnClick = [this, id = row->Id] { HandleAction(id); };
+        row->OnClick = [this, id = row->Id] { m_OnAction(id); };
         row->OnFocus = [this, mission = card.Mission] { PickMission(mission); };
         row->Painter = [this, card](Engine::UI::Context& context, const Rect& rect) { DrawCard(context, rect, card); };
     }
 }
 
-void FrontEnd::DrawCard(Engine::UI::Context& context, const Rect& rect, const MissionCard& card) {
+void CampaignScreen::DrawCard(Engine::UI::Context& context, const Rect& rect, const MissionCard& card) {
     const float s = context.Scale;
     const auto color = [&](std::string_view name) { return context.Theme.ColorOrWhite(name); };
     const auto text = [&](std::string_view value, int weight, float size) -> const TextLayout& {
@@ -168,15 +224,16 @@ void FrontEnd::DrawCard(Engine::UI::Context& context, const Rect& rect, const Mi
 
 // ---- The picked mission ----
 
-void FrontEnd::FillMissionPanel() {
+void CampaignScreen::FillMissionPanel() {
     const CampaignMission* mission = Picked;
-    if (!mission || !Context.Campaign) {
+    if (!mission || !m_Context.Campaign) {
         for (const char* id : {"missionKicker", "missionMeta", "brief", "objectives", "result", "lockReason"})
             SetText(id, "");
         return SetText("missionTitle", "No mission");
     }
-    SetText("missionKicker", fmt::format("MISSION {:02}  ·  CHAPTER {}: {}", mission->Number, mission->Chapter + 1,
-                                         Context.Campaign->Chapters[static_cast<std::size_t>(mission->Chapter)].Title));
+    SetText("missionKicker",
+            fmt::format("MISSION {:02}  ·  CHAPTER {}: {}", mission->Number, mission->Chapter + 1,
+                        m_Context.Campaign->Chapters[static_cast<std::size_t>(mission->Chapter)].Title));
     SetText("missionTitle", mission->Title);
     SetText("missionMeta",
             fmt::format("<c=textDim>MAP</c>  {}    <c=textDim>CHASSIS</c>  {}{}",
@@ -186,11 +243,11 @@ void FrontEnd::FillMissionPanel() {
                         ChassisLabel(*mission), mission->Stub ? "    <c=warn>STUB MISSION</c>" : ""));
     SetText("brief", mission->Brief);
     SetText("objectives", DescribeObjectives(*mission));
-    SetText("result", DescribeRecord(Context.Progress ? Context.Progress->Find(mission->Id) : nullptr));
+    SetText("result", DescribeRecord(m_Context.Progress ? m_Context.Progress->Find(mission->Id) : nullptr));
 
-    const bool isLocked = Context.Progress && !IsUnlocked(*mission);
-    if (Widget* reason = m_Campaign.Find("lockReason")) reason->Visible = isLocked;
-    SetText("lockReason",
-            isLocked ? fmt::format("<c=warn>LOCKED</c>  {}", LockReason(*Context.Progress, *Context.Campaign, *mission))
-                     : "");
+    const bool isLocked = m_Context.Progress && !IsUnlocked(*mission);
+    if (Widget* reason = Screen.Find("lockReason")) reason->Visible = isLocked;
+    SetText("lockReason", isLocked ? fmt::format("<c=warn>LOCKED</c>  {}",
+                                                 LockReason(*m_Context.Progress, *m_Context.Campaign, *mission))
+                                   : "");
 }

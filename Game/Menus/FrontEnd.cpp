@@ -41,15 +41,11 @@ std::optional<FrontEndScreen> ParseFrontEndScreen(std::string_view name) {
 void FrontEnd::Initialize(System& ui) {
     m_Ui = &ui;
     m_Main.Binder = [this](Screen& screen) { BindMain(screen); };
-    m_Campaign.Binder = [this](Screen& screen) { BindCampaign(screen); };
     m_Contracts.Binder = [this](Screen& screen) { BindContracts(screen); };
     m_Notice.Binder = [this](Screen& screen) { BindNotice(screen); };
     m_Confirm.Binder = [this](Screen& screen) { BindConfirm(screen); };
-    m_Campaign.OnTabStep = [this](int step) {
-        const int chapters = Context.Campaign ? static_cast<int>(Context.Campaign->Chapters.size()) : 0;
-        if (chapters > 0) PickChapter((chapters + Chapter + step) % chapters);
-    };
-    for (Screen* screen : {&m_Main, &m_Campaign, &m_Contracts, &m_Notice, &m_Confirm}) ui.LoadLayout(*screen);
+    for (Screen* screen : {&m_Main, &m_Contracts, &m_Notice, &m_Confirm}) ui.LoadLayout(*screen);
+    Campaign.Initialize(ui, [this](std::string_view id) { HandleAction(id); });
 }
 
 void FrontEnd::Bind(Screen& screen, std::string_view id) {
@@ -61,12 +57,6 @@ void FrontEnd::BindMain(Screen& screen) {
         Bind(screen, row);
         if (Widget* widget = screen.Find(row)) widget->OnFocus = [this, row] { m_FocusedRow = row; };
     }
-}
-
-void FrontEnd::BindCampaign(Screen& screen) {
-    for (const char* id : {"launch", "newCampaign", "back"}) Bind(screen, id);
-    if (Widget* chapters = screen.Find("chapters")) chapters->ClearChildren();
-    m_CampaignDirty = true;
 }
 
 void FrontEnd::BindContracts(Screen& screen) {
@@ -89,7 +79,7 @@ void FrontEnd::BindConfirm(Screen& screen) {
 }
 
 Screen* FrontEnd::CurrentScreen() {
-    Screen* screens[] = {nullptr, &m_Main, &m_Campaign, &m_Contracts, &m_Notice, &m_Confirm};
+    Screen* screens[] = {nullptr, &m_Main, &Campaign.Screen, &m_Contracts, &m_Notice, &m_Confirm};
     return screens[static_cast<std::size_t>(Current)];
 }
 
@@ -112,13 +102,14 @@ void FrontEnd::ShowMainMenu(std::string_view row) {
 
 void FrontEnd::OpenCampaign(const CampaignMission* mission) {
     Current = FrontEndScreen::Campaign;
-    m_Dirty = m_CampaignDirty = true;
-    if (!mission) mission = NextMission();
-    if (mission) PickChapter(mission->Chapter);
-    PickMission(mission);
-    m_Campaign.SetFocus(nullptr);
-    LogGame("Menu: campaign ({}{})", Context.Campaign ? fmt::format("chapter {}", Chapter + 1) : "no data",
-            Picked ? ", " + Picked->Id : "");
+    m_Dirty = true;
+    Campaign.Invalidate();
+    if (!mission) mission = Campaign.NextMission();
+    if (mission) Campaign.PickChapter(mission->Chapter);
+    Campaign.PickMission(mission);
+    Campaign.Screen.SetFocus(nullptr);
+    LogGame("Menu: campaign ({}{})", Context.Campaign ? fmt::format("chapter {}", Campaign.Chapter + 1) : "no data",
+            Campaign.Picked ? ", " + Campaign.Picked->Id : "");
 }
 
 void FrontEnd::ShowNotice(std::string title, std::string text) {
@@ -155,7 +146,7 @@ bool FrontEnd::Back() {
         break;
     case FrontEndScreen::Confirm:
         Current = FrontEndScreen::Campaign;
-        m_Campaign.SetFocus("newCampaign");
+        Campaign.Screen.SetFocus("newCampaign");
         break;
     }
     m_Dirty = true;
@@ -243,24 +234,25 @@ bool FrontEnd::HandleCampaign(std::string_view id) {
         const std::string_view digits = id.substr(kChapter.size());
         int chapter = 0;
         std::from_chars(digits.data(), digits.data() + digits.size(), chapter);
-        PickChapter(chapter);
+        Campaign.PickChapter(chapter);
         return true;
     }
     if (!id.starts_with(kMission) || !Context.Campaign) return false;
     const CampaignMission* mission = Context.Campaign->Find(id.substr(kMission.size()));
     if (!mission) return false;
-    PickMission(mission);
-    if (IsUnlocked(*mission)) m_Campaign.SetFocus("launch");
+    Campaign.PickMission(mission);
+    if (Campaign.IsUnlocked(*mission)) Campaign.Screen.SetFocus("launch");
     return true;
 }
 
 void FrontEnd::Launch() {
-    if (!Picked || !IsUnlocked(*Picked)) {
-        LogGame("Menu: launch refused: {}", Picked ? "locked" : "no mission picked");
+    if (!Campaign.Picked || !Campaign.IsUnlocked(*Campaign.Picked)) {
+        LogGame("Menu: launch refused: {}", Campaign.Picked ? "locked" : "no mission picked");
         return;
     }
-    LogGame("Menu: launch mission {:02} {}{}", Picked->Number, Picked->Title, Picked->Stub ? " (stub)" : "");
-    Events.Launch = Picked;
+    LogGame("Menu: launch mission {:02} {}{}", Campaign.Picked->Number, Campaign.Picked->Title,
+            Campaign.Picked->Stub ? " (stub)" : "");
+    Events.Launch = Campaign.Picked;
     Close();
 }
 
@@ -276,46 +268,13 @@ void FrontEnd::ResetCampaign() {
         Context.Progress->Reset();
         Events.ProgressChanged = true;
     }
-    m_Dirty = m_CampaignDirty = true;
+    m_Dirty = true;
+    Campaign.Invalidate();
     Current = FrontEndScreen::Campaign;
-    PickChapter(0);
-    PickMission(NextMission());
-    m_Campaign.SetFocus(nullptr);
+    Campaign.PickChapter(0);
+    Campaign.PickMission(Campaign.NextMission());
+    Campaign.Screen.SetFocus(nullptr);
     LogGame("Menu: new campaign: progress reset");
-}
-
-// ---- The campaign's choice ----
-
-const CampaignMission* FrontEnd::NextMission() const {
-    if (!Context.Campaign) return nullptr;
-    const CampaignMission* next = Context.Progress ? NextMissionToPlay(*Context.Progress, *Context.Campaign) : nullptr;
-    return next ? next : Context.Campaign->At(1);
-}
-
-bool FrontEnd::IsUnlocked(const CampaignMission& mission) const {
-    return Context.UnlockAll ||
-           (Context.Campaign &&
-            (!Context.Progress || IsMissionUnlocked(*Context.Progress, *Context.Campaign, mission)));
-}
-
-void FrontEnd::PickChapter(int index) {
-    const int chapters = Context.Campaign ? static_cast<int>(Context.Campaign->Chapters.size()) : 0;
-    index = std::clamp(index, 0, std::max(0, chapters - 1));
-    if (index == Chapter) return;
-    Chapter = index;
-    m_CampaignDirty = true;
-    if (chapters == 0) return;
-    const std::vector<CampaignMission>& missions = Context.Campaign->Chapters[static_cast<std::size_t>(index)].Missions;
-    const CampaignMission* next = NextMission();
-    PickMission(next && next->Chapter == index ? next : missions.empty() ? nullptr : &missions.front());
-    LogGame("Menu: campaign chapter {}", index + 1);
-}
-
-void FrontEnd::PickMission(const CampaignMission* mission) {
-    if (mission && mission != Picked)
-        LogGame("Menu: mission {:02} {} picked ({})", mission->Number, mission->Title,
-                IsUnlocked(*mission) ? "unlocked" : "locked");
-    Picked = mission;
 }
 
 // ---- The frame ----
@@ -325,7 +284,7 @@ FrontEndEvents FrontEnd::Refresh(const FrontEndContext& context, const Engine::I
     Context.Pad = input.UsingPad;
     const bool isNew = std::exchange(m_Dirty, false);
     if (Current == FrontEndScreen::Main) RefreshMain();
-    if (Current == FrontEndScreen::Campaign || Current == FrontEndScreen::Confirm) RefreshCampaign();
+    if (Current == FrontEndScreen::Campaign || Current == FrontEndScreen::Confirm) Campaign.Refresh(KeyHints());
     if (Current == FrontEndScreen::Contracts)
         if (auto* hint = m_Contracts.Find<TextWidget>("hint")) hint->SetText(KeyHints());
     if (Current == FrontEndScreen::Notice) {
@@ -336,7 +295,7 @@ FrontEndEvents FrontEnd::Refresh(const FrontEndContext& context, const Engine::I
         if (auto* title = m_Notice.Find<TextWidget>("title")) title->SetText(m_NoticeTitle);
         if (auto* text = m_Notice.Find<TextWidget>("text")) text->SetText(m_NoticeText);
     }
-    if (Current == FrontEndScreen::Confirm) m_Ui->UpdateScreen(m_Campaign, false);
+    if (Current == FrontEndScreen::Confirm) m_Ui->UpdateScreen(Campaign.Screen, false);
     if (Screen* screen = CurrentScreen()) {
         screen->EnsureFocus();
         m_Ui->UpdateScreen(*screen, !isNew);

@@ -1,19 +1,13 @@
 #pragma once
 
-#include "Menus/CampaignMissions.h"
-#include "UI/System.h"
-#include "UI/TextCache.h"
+#include "Menus/CampaignScreen.h"
 
 #include <string>
 #include <string_view>
-#include <vector>
 
 /// What the menus show, handed in anew each frame.
-struct FrontEndContext {
-    const ::Campaign* Campaign = nullptr; ///< Null when its file didn't load.
-    CampaignProgress* Progress = nullptr;
-    bool UnlockAll = false; ///< Every mission can be launched.
-    std::string Profile;    ///< The control profile's name.
+struct FrontEndContext : CampaignContext {
+    std::string Profile; ///< The control profile's name.
     std::string Mech;
     std::string ChallengeBest; ///< Empty: the challenge course was never finished.
     std::string Version;
@@ -50,10 +44,6 @@ public:
     bool Back();
     /// Does what the button of this id does; false when the current screen has none.
     bool HandleAction(std::string_view id);
-    void PickChapter(int index);
-    void PickMission(const CampaignMission* mission);
-    /// The mission that the player goes on with; null without a campaign.
-    const CampaignMission* NextMission() const;
 
     FrontEndEvents Refresh(const FrontEndContext& context, const Engine::InputSystem& input);
 
@@ -62,14 +52,10 @@ public:
     FrontEndScreen Current = FrontEndScreen::None;
     FrontEndContext Context; ///< Of the last frame.
     FrontEndEvents Events;   ///< Not handed out yet.
-    int Chapter = 0;
-    const CampaignMission* Picked = nullptr;
+    CampaignScreen Campaign{Context};
 
 private:
-    // ---- Screens (FrontEnd.cpp) ----
-
     void BindMain(Engine::UI::Screen& screen);
-    void BindCampaign(Engine::UI::Screen& screen);
     void BindContracts(Engine::UI::Screen& screen);
     void BindNotice(Engine::UI::Screen& screen);
     void BindConfirm(Engine::UI::Screen& screen);
@@ -82,40 +68,16 @@ private:
     bool ContinueCampaign();
     void Launch();
     void ResetCampaign();
-    bool IsUnlocked(const CampaignMission& mission) const;
     void RefreshMain();
     std::string KeyHints() const;
 
-    // ---- The campaign's screen (CampaignScreen.cpp) ----
-
-    /// What the mission cards were built for.
-    struct Build {
-        int Chapter = -1, Done = -1;
-        bool UnlockAll = false;
-
-        bool operator==(const Build&) const = default;
-    };
-
-    void RefreshCampaign();
-    void BuildChapters(Engine::UI::Widget& chapters);
-    void RebuildCards();
-    void BuildCards(Engine::UI::Widget& list);
-    void DrawCard(Engine::UI::Context& context, const Engine::UI::Rect& rect, const MissionCard& card);
-    void FillMissionPanel();
-    void SetText(std::string_view id, std::string_view text);
-
     Engine::UI::System* m_Ui = nullptr;
-    Engine::UI::Screen m_Main{"TarvekMainMenu"}, m_Campaign{"TarvekCampaign"}, m_Contracts{"TarvekContracts"},
-        m_Notice{"TarvekNotice"}, m_Confirm{"Dialog"};
+    Engine::UI::Screen m_Main{"TarvekMainMenu"}, m_Contracts{"TarvekContracts"}, m_Notice{"TarvekNotice"},
+        m_Confirm{"Dialog"};
     FrontEndScreen m_ReturnTo = FrontEndScreen::Main; ///< From the notice.
     std::string m_FocusedRow;                         ///< Of the main menu.
     std::string m_NoticeTitle, m_NoticeText;
     bool m_Dirty = true; ///< The screen has just changed: the same key mustn't act on the new one.
-
-    bool m_CampaignDirty = true;
-    Build m_Built;
-    std::vector<MissionCard> m_Cards;
-    Engine::UI::TextCache m_CardTexts;
 };
 
 /// What a row of the main menu does, in a line.

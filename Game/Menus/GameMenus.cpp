@@ -170,14 +170,14 @@ void GameMenus::OpenHangar(int tab) {
     m_Rooms.Settings.Hangar.MissionsCompleted = Campaign.Progress.CountDone();
     Hangar.Open(tab, DescribeHangar(), m_Rooms.Settings.Hangar);
     if (std::exchange(m_HangarSeen, true)) return;
-    if (options.HangarView) Hangar.Viewer.View = ClampHangarView(*options.HangarView);
-    if (options.HangarFacing) Hangar.Viewer.SetFacing(*options.HangarFacing);
+    if (options.HangarView) Hangar.Hall.Viewer.View = ClampHangarView(*options.HangarView);
+    if (options.HangarFacing) Hangar.Hall.Viewer.SetFacing(*options.HangarFacing);
     if (!options.HangarMotion.empty()) Hangar.PlayMotion(options.HangarMotion, options.HangarMotionTime);
     Hangar.HidePanel(options.HangarHidePanel);
-    if (options.HangarTour) Hangar.Viewer.StartTour();
+    if (options.HangarTour) Hangar.Hall.Viewer.StartTour();
 }
 
-::Hangar::Info GameMenus::DescribeHangar() const {
+HangarInfo GameMenus::DescribeHangar() const {
     const PlayerMech& mech = m_Rooms.You.Mech;
     const ControlProfile* profile = m_Rooms.You.Controls.Profiles.CurrentProfile();
     const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
@@ -193,7 +193,7 @@ void GameMenus::OpenHangar(int tab) {
 
 void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
     if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) Hangar.Close();
-    const ::Hangar::Result result = Hangar.Update(dt, m_Rooms.Settings.Hangar, DescribeHangar(), m_Rooms.Input);
+    const HangarResult result = Hangar.Update(dt, m_Rooms.Settings.Hangar, DescribeHangar(), m_Rooms.Input);
     PlayerMech& mech = m_Rooms.You.Mech;
     if (result.PickedClass) {
         mech.ClassChosen = true;

@@ -85,7 +85,7 @@ private:
     void ActOn(const OptionsMenuRequests& asked, MenuRequests& out);
     void TakeAdapter(const Engine::AdapterIdentity& adapter);
 
-    ::Hangar::Info DescribeHangar() const;
+    HangarInfo DescribeHangar() const;
     void UpdateHangar(float dt, bool playing, MenuRequests& out);
     FrontEndContext DescribeFrontEnd();
     /// The game's own keys wait, and its sounds with them.

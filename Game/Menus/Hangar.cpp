@@ -1,6 +1,5 @@
 #include "Menus/Hangar.h"
 
-#include "Combat/HangarLoadout.h"
 #include "Mech/GameLog.h"
 #include "UI/WidgetBuilders.h"
 
@@ -26,14 +25,14 @@ std::string_view HangarTabName(int tab) {
 
 void Hangar::Initialize(System& ui) {
     m_Ui = &ui;
-    m_Data = LoadHangarData();
+    Hall.Data = LoadHangarData();
     m_Screen.Binder = [this](Screen& screen) { Bind(screen); };
     m_Screen.OnTabStep = [this](int step) {
-        if (!m_Entry.IsOpen()) SetTab((m_Tab + step + kTabs) % kTabs, true);
+        if (!m_Pilot.IsTyping()) SetTab((m_Tab + step + kTabs) % kTabs, true);
     };
     ui.LoadLayout(m_Screen);
     m_Screen.SetFocus(nullptr);
-    m_Preview.LoadEffects();
+    Hall.Preview.LoadEffects();
 }
 
 void Hangar::Bind(Screen& screen) {
@@ -46,29 +45,26 @@ void Hangar::Bind(Screen& screen) {
                 ->Grow = 1;
     }
     if (Widget* back = screen.Find("back")) back->OnClick = [this] { Close(); };
-    m_Dirty = true;
+    Hall.Dirty = true;
 }
 
 // ---- Opening and leaving ----
 
-void Hangar::Open(int tab, const Info& info, HangarState& state) {
+void Hangar::Open(int tab, const HangarInfo& info, HangarState& state) {
     m_Open = true;
-    m_Info = &info;
-    m_State = &state;
-    m_Classes = info.Classes;
-    m_Aspect = info.Aspect;
+    Hall.Info = info;
+    Hall.State = &state;
     m_Tab = std::clamp(tab, 0, kTabs - 1);
-    m_BayClass = std::clamp(info.CurrentClass, 0, std::max(0, static_cast<int>(m_Classes.size()) - 1));
-    Viewer.Reset();
-    m_Entry = {};
+    Hall.BayClass = std::clamp(info.CurrentClass, 0, std::max(0, static_cast<int>(Hall.Info.Classes.size()) - 1));
+    Hall.Viewer.Reset();
+    m_Pilot.StopTyping();
     m_PanelHidden = false;
-    m_Status.clear();
-    m_PaintId = state.Paint;
-    ShowOnTurntable(m_BayClass);
-    m_Info = nullptr;
-    m_State = nullptr;
+    Hall.Status.clear();
+    Hall.PaintId = state.Paint;
+    Hall.ShowOnTurntable(Hall.BayClass);
+    Hall.State = nullptr;
     m_Screen.SetFocus(nullptr);
-    m_Dirty = true;
+    Hall.Dirty = true;
     LogGame("Menu: hangar ({})", HangarTabName(m_Tab));
 }
 
@@ -76,12 +72,12 @@ bool Hangar::Close() {
     if (!m_Open) return false;
     if (m_PanelHidden) {
         m_PanelHidden = false;
-    } else if (m_Entry.IsOpen()) {
-        m_Entry.Cancel();
-        m_Dirty = true;
+    } else if (m_Pilot.IsTyping()) {
+        m_Pilot.StopTyping();
+        Hall.Dirty = true;
     } else {
         m_Open = false;
-        m_Result.Closed = true;
+        Hall.Result.Closed = true;
         LogGame("Menu: hangar closed");
     }
     return true;
@@ -89,70 +85,53 @@ bool Hangar::Close() {
 
 void Hangar::SetTab(int tab, bool dropFocus) {
     if (tab != m_Tab) {
-        m_Dirty = true;
-        m_Entry.Cancel();
+        Hall.Dirty = true;
+        m_Pilot.StopTyping();
         LogGame("Hangar: tab {}", HangarTabName(tab));
     }
     m_Tab = tab;
     if (dropFocus) m_Screen.SetFocus(nullptr);
 }
 
-void Hangar::ShowOnTurntable(int classIndex) {
-    if (m_Classes.empty()) return;
-    m_TurntableClass = std::clamp(classIndex, 0, static_cast<int>(m_Classes.size()) - 1);
-    const MechClass& mechClass = TurntableClass();
-    m_Mounts = m_Info && m_Info->LoadoutOf ? m_Info->LoadoutOf(mechClass) : std::vector<WeaponMount>();
-    if (m_State && m_Info) ApplyHangarGroups(*m_State, mechClass.Name, m_Info->LoadoutVariant, m_Mounts);
-    m_ArmouryOpen.assign(m_Mounts.size(), false);
-    m_Preview.SetMech(mechClass, m_Mounts);
-    m_Dirty = true;
-    LogGame("Hangar: the {} on the turntable ({} mounts)", mechClass.Name, m_Mounts.size());
-}
-
 // ---- The frame ----
 
-Hangar::Result Hangar::Update(float dt, HangarState& state, const Info& info, const Engine::InputSystem& input) {
-    m_State = &state;
-    m_Info = &info;
-    m_Input = &input;
-    m_Classes = info.Classes;
-    m_Aspect = info.Aspect;
-    if (m_Open && !m_Classes.empty()) {
-        m_TurntableClass = std::min(m_TurntableClass, static_cast<int>(m_Classes.size()) - 1);
-        UpdateCallsign();
-        HandleInput(dt);
-        Viewer.Update(dt);
-        m_Preview.RefreshClass(TurntableClass());
-        m_Preview.Advance(dt);
+HangarResult Hangar::Update(float dt, HangarState& state, const HangarInfo& info, const Engine::InputSystem& input) {
+    Hall.Info = info;
+    Hall.State = &state;
+    if (m_Open && !Hall.Info.Classes.empty()) {
+        Hall.ShownClass = std::min(Hall.ShownClass, static_cast<int>(Hall.Info.Classes.size()) - 1);
+        m_Pilot.Update();
+        HandleInput(dt, input);
+        Hall.Viewer.Update(dt);
+        Hall.Preview.RefreshClass(Hall.Shown());
+        Hall.Preview.Advance(dt);
         Refresh();
         if (!m_PanelHidden) m_Ui->UpdateScreen(m_Screen, true);
         Widget* target = m_ScrollTarget.Get();
         if (target && target == m_Screen.GetFocus()) target->ScrollIntoView();
         m_ScrollTarget = {};
     }
-    m_State = nullptr;
-    m_Info = nullptr;
-    m_Input = nullptr;
-    return std::exchange(m_Result, {});
+    Hall.State = nullptr;
+    return std::exchange(Hall.Result, {});
 }
 
-void Hangar::HandleInput(float dt) {
+void Hangar::HandleInput(float dt, const Engine::InputSystem& input) {
     if (m_PanelHidden && m_Ui->IsNavigating()) m_PanelHidden = false;
-    if (m_Input && !m_Entry.IsOpen()) {
-        const bool wasSpinning = Viewer.Table.Spinning;
-        Viewer.ReadActions(dt, *m_Input);
-        if (m_Tab == TabMotions && Viewer.Table.Spinning != wasSpinning) m_Dirty = true;
-        if (m_Input->GetAction("HangarPlay").IsPressed()) m_Preview.Paused = !m_Preview.Paused;
-        if (m_Input->GetAction("HangarHidePanel").IsPressed()) m_PanelHidden = !m_PanelHidden;
+    if (!m_Pilot.IsTyping()) {
+        const bool wasSpinning = Hall.Viewer.Table.Spinning;
+        Hall.Viewer.ReadActions(dt, input);
+        if (m_Tab == TabMotions && Hall.Viewer.Table.Spinning != wasSpinning) Hall.Dirty = true;
+        if (input.GetAction("HangarPlay").IsPressed()) Hall.Preview.Paused = !Hall.Preview.Paused;
+        if (input.GetAction("HangarHidePanel").IsPressed()) m_PanelHidden = !m_PanelHidden;
     }
-    if (m_Info->Devices) HandleMouse();
+    if (Hall.Info.Devices) HandleMouse();
 }
 
 void Hangar::HandleMouse() {
     const PointerState& pointer = m_Ui->GetPointer();
     const Widget* panel = m_PanelHidden ? nullptr : m_Screen.Find("panel");
     const bool isOnPanel = panel && panel->GetRect().Contains(pointer.X, pointer.Y);
-    Viewer.ReadMouse(*m_Info->Devices, pointer.Valid && !isOnPanel);
+    Hall.Viewer.ReadMouse(*Hall.Info.Devices, pointer.Valid && !isOnPanel);
 }
 
 void Hangar::SetText(std::string_view id, std::string_view text) {
@@ -164,34 +143,34 @@ void Hangar::Refresh() {
         int index = 0;
         for (const auto& button : tabs->GetChildren()) button->Selected = index++ == m_Tab;
     }
-    const bool pad = m_Info->PadPrompts;
-    const std::string& name = TurntableClass().Name;
+    const bool pad = Hall.Info.PadPrompts;
+    const std::string& name = Hall.Shown().Name;
     SetText("tabHint", pad ? "@options.tabHintPad" : "@options.tabHintKeys");
-    SetText("status", m_Status.empty() ? fmt::format("Bay 1 · {}", name) : m_Status);
+    SetText("status", Hall.Status.empty() ? fmt::format("Bay 1 · {}", name) : Hall.Status);
     SetText("mechName", name);
     SetText("mechLine", MechLine());
     SetText("orbitHint", pad ? "Right stick: look · Triggers: zoom · R3: reset · View: hide\n"
                                "Y + stick: turn · Y: next facing · L3: spin · X: pause"
                              : "WASD / right-drag: look · R / F / wheel: zoom · Home: reset · H: hide\n"
                                "Z / X / left-drag: turn · V: next facing · T: spin · P: pause");
-    if (std::exchange(m_Dirty, false)) RebuildList();
+    if (std::exchange(Hall.Dirty, false)) RebuildList();
 }
 
 std::string_view Hangar::PaintName() const {
-    const PaintScheme* scheme = m_Data.FindScheme(m_PaintId);
+    const PaintScheme* scheme = Hall.Data.FindScheme(Hall.PaintId);
     return scheme ? std::string_view(scheme->Name) : "Factory Coat";
 }
 
 std::string Hangar::MechLine() const {
-    const MechClass& mechClass = TurntableClass();
-    const ChassisRule* rule = m_Data.FindChassisRule(mechClass.Name);
-    const Motion* motion = m_Preview.Current();
-    const std::string playing = motion ? fmt::format(" · {}{}", motion->Name, m_Preview.Paused ? " (paused)" : "")
-                                : m_Preview.Paused ? " · paused"
-                                                   : "";
+    const MechClass& mechClass = Hall.Shown();
+    const ChassisRule* rule = Hall.Data.FindChassisRule(mechClass.Name);
+    const Motion* motion = Hall.Preview.Current();
+    const std::string playing = motion ? fmt::format(" · {}{}", motion->Name, Hall.Preview.Paused ? " (paused)" : "")
+                                : Hall.Preview.Paused ? " · paused"
+                                                      : "";
     return fmt::format("{} · {:.3g} m · {:.0f} t · {:.0f} km/h · {}\n{}{}",
                        rule && rule->Bonus ? "Bonus unit" : "Chassis", mechClass.Height, mechClass.Mass,
-                       mechClass.TopSpeedKmh, PaintName(), Viewer.FacingLabel(), playing);
+                       mechClass.TopSpeedKmh, PaintName(), Hall.Viewer.FacingLabel(), playing);
 }
 
 void Hangar::RebuildList() {
@@ -200,14 +179,11 @@ void Hangar::RebuildList() {
     const std::string before = m_Screen.GetFocusId();
     list->ClearChildren();
     list->SetScrollOffset(0);
-    using Builder = void (Hangar::*)(Widget&);
-    constexpr Builder kBuilders[] = {&Hangar::BuildMechs, &Hangar::BuildLoadout, &Hangar::BuildArmour,
-                                     &Hangar::BuildPaint, &Hangar::BuildPilot,   &Hangar::BuildMotions};
-    (this->*kBuilders[m_Tab])(*list);
+    BuildTab(*list);
 
     Widget* focus = before.empty() ? nullptr : m_Screen.Find(before);
     if ((!focus || !focus->IsFocusable()) && m_Tab == TabMechs)
-        focus = m_Screen.Find(fmt::format("mech.{}", m_BayClass));
+        focus = m_Screen.Find(fmt::format("mech.{}", Hall.BayClass));
     if (!focus || !focus->IsFocusable()) {
         std::vector<Widget*> rows;
         list->CollectFocusable(rows);
@@ -218,29 +194,48 @@ void Hangar::RebuildList() {
     m_Screen.SetFocus(focus);
 }
 
+void Hangar::BuildTab(Widget& list) {
+    switch (m_Tab) {
+    case TabMechs:
+        return BuildMechTab(Hall, list);
+    case TabLoadout:
+        return BuildLoadoutTab(Hall, list);
+    case TabArmour:
+        return BuildArmourTab(Hall, list);
+    case TabPaint:
+        return BuildPaintTab(Hall, list);
+    case TabPilot:
+        return m_Pilot.Build(list);
+    case TabMotions:
+        return BuildMotionTab(Hall, list);
+    default:
+        return;
+    }
+}
+
 // ---- For the command line ----
 
 bool Hangar::PlayMotion(std::string_view name, std::optional<float> hold) {
     constexpr float kStep = 1 / 60.0f;
-    const std::string unit = m_Classes.empty() ? "unit" : TurntableClass().Name;
-    const int index = FindMotion(m_Preview.Motions, name);
+    const std::string unit = Hall.Info.Classes.empty() ? "unit" : Hall.Shown().Name;
+    const int index = FindMotion(Hall.Preview.Motions, name);
     if (index < 0) {
         WarnGame("Hangar: the {} has no motion '{}'", unit, name);
         return false;
     }
-    m_Preview.SelectMotion(index);
-    const Motion motion = *m_Preview.Current();
+    Hall.Preview.SelectMotion(index);
+    const Motion motion = *Hall.Preview.Current();
     if (hold) {
         // The last step is a short one: a longer one could run past the motion's end.
         const float stop = std::min(*hold, motion.Seconds - 0.001f);
-        m_Preview.Paused = false;
-        while (stop - m_Preview.Time > 0.0001f && m_Preview.MotionIndex == index)
-            m_Preview.Step(std::min(kStep, stop - m_Preview.Time));
-        m_Preview.Paused = true;
+        Hall.Preview.Paused = false;
+        while (stop - Hall.Preview.Time > 0.0001f && Hall.Preview.MotionIndex == index)
+            Hall.Preview.Step(std::min(kStep, stop - Hall.Preview.Time));
+        Hall.Preview.Paused = true;
     }
     LogGame("Hangar: playing {} on the {}{}", motion.Name, unit,
             hold ? fmt::format(", held at {:.2f} s", *hold) : std::string());
-    m_Dirty = true;
+    Hall.Dirty = true;
     return true;
 }
 
@@ -252,20 +247,20 @@ void Hangar::FixExposure(Engine::RenderOptions& render) {
 }
 
 Engine::Camera Hangar::CameraPose() const {
-    const float height = m_Classes.empty() ? 12 : TurntableClass().Height;
-    const float lift = std::max(0.0f, m_Preview.Mech().Position.y);
-    return HangarCameraPose(height, Viewer.View, m_Aspect, m_PanelHidden ? 0.5f : kMechPlace, lift);
+    const float height = Hall.Info.Classes.empty() ? 12 : Hall.Shown().Height;
+    const float lift = std::max(0.0f, Hall.Preview.Mech().Position.y);
+    return HangarCameraPose(height, Hall.Viewer.View, Hall.Info.Aspect, m_PanelHidden ? 0.5f : kMechPlace, lift);
 }
 
 std::optional<DirectX::XMFLOAT4> Hangar::PaintColour(std::string_view scheme) const {
-    const std::optional<Engine::Color> hull = m_Data.SchemeHullColour(scheme);
+    const std::optional<Engine::Color> hull = Hall.Data.SchemeHullColour(scheme);
     if (!hull) return std::nullopt;
     return DirectX::XMFLOAT4{hull->R, hull->G, hull->B, hull->A};
 }
 
 void Hangar::Draw(Engine::SceneView& view) const {
     BuildHangarBay(view);
-    const std::optional<DirectX::XMFLOAT4> paint = PaintColour(m_PaintId);
-    m_Preview.Draw(view.Items, Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
-    m_Preview.DrawEffects(view.Particles, view.Lights, Viewer.Table.Yaw, kLift);
+    const std::optional<DirectX::XMFLOAT4> paint = PaintColour(Hall.PaintId);
+    Hall.Preview.Draw(view.Items, Hall.Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
+    Hall.Preview.DrawEffects(view.Particles, view.Lights, Hall.Viewer.Table.Yaw, kLift);
 }

@@ -1,4 +1,4 @@
-#include "Menus/Hangar.h"
+#include "Menus/HangarTabs.h"
 
 #include "Combat/HangarLoadout.h"
 #include "Mech/CockpitDef.h"
@@ -9,8 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-
-// The tabs about the machine: which one, what it carries, how its armour lies.
 
 using namespace Engine::UI;
 
@@ -41,37 +39,43 @@ constexpr ArmourSection kArmourSections[] = {{"head", "Head"},
 
 // ---- Mechs ----
 
-void Hangar::BuildMechs(Widget& list) {
-    const int missions = m_State->MissionsCompleted;
-    AddText(list, fmt::format("Campaign progress: {} completed", CountOf(missions, "mission")), "hint");
-    AddSeparator(list, "Chassis");
-    bool hasBonusHeading = false;
-    for (int i = 0; i < static_cast<int>(m_Classes.size()); ++i) {
-        const ChassisRule* rule = m_Data.FindChassisRule(m_Classes[static_cast<std::size_t>(i)].Name);
-        if (rule && rule->Bonus && !std::exchange(hasBonusHeading, true)) AddSeparator(list, "Bonus units");
-        BuildMechCard(list, i);
+namespace {
+
+void PickChassis(HangarHall& hall, int index, bool unlocked, const std::string& name) {
+    if (!unlocked) {
+        const std::string_view rule = hall.Data.ChassisRuleText(name);
+        hall.Status = fmt::format("The {} is locked: {}. Not yet.", name, rule);
+        LogGame("Hangar: the {} is locked ({})", name, rule);
+        return;
     }
-    AddText(list,
-            "Focus a card to see it on the turntable; Enter / A takes it into the bay. The game plays the mech in the "
-            "bay unless --mech= or the class keys pick another.",
-            "hint");
+    if (index == hall.BayClass) {
+        hall.Status = fmt::format("The {} is in the bay already", name);
+        return;
+    }
+    hall.BayClass = index;
+    hall.State->Mech = name;
+    hall.Result.PickedClass = index;
+    hall.Result.StateChanged = true;
+    hall.Status = fmt::format("The {} is yours: it flies the next mission", name);
+    LogGame("Hangar: picked the {}", name);
+    hall.Dirty = true;
 }
 
-void Hangar::BuildMechCard(Widget& list, int index) {
-    const MechClass& mechClass = m_Classes[static_cast<std::size_t>(index)];
+void BuildMechCard(HangarHall& hall, Widget& list, int index) {
+    const MechClass& mechClass = hall.Info.Classes[static_cast<std::size_t>(index)];
     const bool unlocked =
-        index == m_Info->OwnClass || m_Data.IsChassisUnlocked(mechClass.Name, m_State->MissionsCompleted);
+        index == hall.Info.OwnClass || hall.Data.IsChassisUnlocked(mechClass.Name, hall.State->MissionsCompleted);
     const char* dim = unlocked ? "hud-dim" : "hint";
     Widget* card = AddCard(list, fmt::format("mech.{}", index));
-    card->OnFocus = [this, index] {
-        if (index != m_TurntableClass) ShowOnTurntable(index);
+    card->OnFocus = [&hall, index] {
+        if (index != hall.ShownClass) hall.ShowOnTurntable(index);
     };
-    card->OnClick = [this, index, unlocked, name = mechClass.Name] { PickChassis(index, unlocked, name); };
+    card->OnClick = [&hall, index, unlocked, name = mechClass.Name] { PickChassis(hall, index, unlocked, name); };
 
     Widget* title = AddHorizontalStack(*card);
     title->Gap = 10;
     AddText(*title, mechClass.Name, unlocked ? "text" : "hint")->Grow = 1;
-    const bool inBay = index == m_BayClass;
+    const bool inBay = index == hall.BayClass;
     AddText(*title, inBay ? "IN THE BAY" : unlocked ? "" : "LOCKED", inBay ? "mech-label" : "hint");
     AddText(*card,
             fmt::format("{:.3g} m · {:.0f} t · {:.0f} km/h · turn {:.0f}°/s · twist {:.0f}°/s", mechClass.Height,
@@ -88,47 +92,38 @@ void Hangar::BuildMechCard(Widget& list, int index) {
         cameras.Draw(context, rect);
     };
     AddText(*card, DescribeCockpitCameras(mechClass), dim);
-    const std::string_view rule = index == m_Info->OwnClass ? "From the start" : m_Data.ChassisRuleText(mechClass.Name);
+    const std::string_view rule =
+        index == hall.Info.OwnClass ? "From the start" : hall.Data.ChassisRuleText(mechClass.Name);
     AddText(*card, unlocked ? std::string(rule) : fmt::format("Locked · {} · not yet", rule), "hint");
 }
 
-void Hangar::PickChassis(int index, bool unlocked, const std::string& name) {
-    if (!unlocked) {
-        const std::string_view rule = m_Data.ChassisRuleText(name);
-        m_Status = fmt::format("The {} is locked: {}. Not yet.", name, rule);
-        LogGame("Hangar: the {} is locked ({})", name, rule);
-        return;
+} // namespace
+
+void BuildMechTab(HangarHall& hall, Widget& list) {
+    const int missions = hall.State->MissionsCompleted;
+    AddText(list, fmt::format("Campaign progress: {} completed", CountOf(missions, "mission")), "hint");
+    AddSeparator(list, "Chassis");
+    bool hasBonusHeading = false;
+    for (int i = 0; i < static_cast<int>(hall.Info.Classes.size()); ++i) {
+        const ChassisRule* rule = hall.Data.FindChassisRule(hall.Info.Classes[static_cast<std::size_t>(i)].Name);
+        if (rule && rule->Bonus && !std::exchange(hasBonusHeading, true)) AddSeparator(list, "Bonus units");
+        BuildMechCard(hall, list, i);
     }
-    if (index == m_BayClass) {
-        m_Status = fmt::format("The {} is in the bay already", name);
-        return;
-    }
-    m_BayClass = index;
-    m_State->Mech = name;
-    m_Result.PickedClass = index;
-    m_Result.StateChanged = true;
-    m_Status = fmt::format("The {} is yours: it flies the next mission", name);
-    LogGame("Hangar: picked the {}", name);
-    m_Dirty = true;
+    AddText(list,
+            "Focus a card to see it on the turntable; Enter / A takes it into the bay. The game plays the mech in the "
+            "bay unless --mech= or the class keys pick another.",
+            "hint");
 }
 
 // ---- Loadout ----
 
-void Hangar::BuildLoadout(Widget& list) {
-    AddSeparator(list, fmt::format("{} · budgets", TurntableClass().Name));
-    BuildBudgets(list);
-    for (int i = 0; i < static_cast<int>(m_Mounts.size()); ++i) BuildMount(list, i);
-    AddText(list,
-            "Groups 1 and 2 are the triggers, 3 the melee swing, 4 a throw (under a Kyrell profile). Saved per class "
-            "and applied when the mech is loaded; tonnage and slots are the design's placeholders.",
-            "hint");
-}
+namespace {
 
-void Hangar::BuildBudgets(Widget& list) {
-    const MechClass& mechClass = TurntableClass();
+void BuildBudgets(HangarHall& hall, Widget& list) {
+    const MechClass& mechClass = hall.Shown();
     float mass = 0, heat = 0;
     int slots = 0;
-    for (const WeaponMount& mount : m_Mounts) {
+    for (const WeaponMount& mount : hall.Mounts) {
         const WeaponDef& weapon = mount.Def;
         mass += weapon.Mass;
         slots += weapon.Slots;
@@ -148,7 +143,7 @@ void Hangar::BuildBudgets(Widget& list) {
                         : tooHeavy ? " · over the tonnage"
                                    : ""),
             tooMany || tooHeavy ? "mech-label" : "hint");
-    if (m_Mounts.empty()) {
+    if (hall.Mounts.empty()) {
         AddText(list, "No weapons: the class has no loadout file and the prototype loadout did not load.", "hint");
         return;
     }
@@ -162,9 +157,30 @@ void Hangar::BuildBudgets(Widget& list) {
             excess > 0 ? "mech-label" : "hint");
 }
 
-void Hangar::BuildMount(Widget& list, int index) {
+void SetFireGroup(HangarHall& hall, int index, int choice) {
+    WeaponMount& mount = hall.Mounts[static_cast<std::size_t>(index)];
+    mount.Group = std::clamp(choice, 0, 3) + 1;
+    const std::string& name = hall.Shown().Name;
+    StoreHangarGroups(*hall.State, name, hall.Info.LoadoutVariant, hall.Mounts);
+    hall.Result.StateChanged = true;
+    LogGame("Hangar: {} on the {}: group {}", mount.Def.Name, name, mount.Group);
+}
+
+void BuildArmouryList(HangarHall& hall, Widget& list, int index) {
+    AddText(list, "Credits and the armoury: not yet. The weapons the design knows, for the record:", "mech-label");
+    if (hall.Data.Armoury.empty()) AddText(list, "No armoury (Assets/Hangar/Armoury.json)", "hint");
+    int number = 0;
+    for (const WeaponDef& weapon : hall.Data.Armoury)
+        AddButton(list, fmt::format("armoury.{}.{}", index, number++),
+                  fmt::format("{} · {} · {:.3g} t · {} · not yet", weapon.Name, TraitsOf(weapon.Kind).Word, weapon.Mass,
+                              CountOf(weapon.Slots, "slot")),
+                  {}, "button-row")
+            ->Enabled = false;
+}
+
+void BuildMount(HangarHall& hall, Widget& list, int index) {
     const auto mountIndex = static_cast<std::size_t>(index);
-    const WeaponMount& mount = m_Mounts[mountIndex];
+    const WeaponMount& mount = hall.Mounts[mountIndex];
     AddSeparator(list, fmt::format("{} · {}", mount.Def.Name, SectionLabel(mount.Slot)));
     AddText(list, DescribeWeapon(mount.Def), "hint");
     if (mount.Def.Is(WeaponKind::Shield)) {
@@ -175,46 +191,37 @@ void Hangar::BuildMount(Widget& list, int index) {
     } else {
         AddChoice(
             list, fmt::format("group.{}", index), "Fire group", {"1", "2", "3", "4"},
-            [this, mountIndex] { return std::clamp(m_Mounts[mountIndex].Group, 1, 4) - 1; },
-            [this, index](int choice) { SetFireGroup(index, choice); });
+            [&hall, mountIndex] { return std::clamp(hall.Mounts[mountIndex].Group, 1, 4) - 1; },
+            [&hall, index](int choice) { SetFireGroup(hall, index, choice); });
     }
     AddButton(
         list, fmt::format("swap.{}", index),
-        m_ArmouryOpen[mountIndex] ? "Swap weapon: close the armoury" : "Swap weapon…",
-        [this, mountIndex] {
-            m_ArmouryOpen[mountIndex] = !m_ArmouryOpen[mountIndex];
-            m_Dirty = true;
+        hall.ArmouryOpen[mountIndex] ? "Swap weapon: close the armoury" : "Swap weapon…",
+        [&hall, mountIndex] {
+            hall.ArmouryOpen[mountIndex] = !hall.ArmouryOpen[mountIndex];
+            hall.Dirty = true;
         },
         "button-row");
-    if (m_ArmouryOpen[mountIndex]) BuildArmouryList(list, index);
+    if (hall.ArmouryOpen[mountIndex]) BuildArmouryList(hall, list, index);
 }
 
-void Hangar::BuildArmouryList(Widget& list, int index) {
-    AddText(list, "Credits and the armoury: not yet. The weapons the design knows, for the record:", "mech-label");
-    if (m_Data.Armoury.empty()) AddText(list, "No armoury (Assets/Hangar/Armoury.json)", "hint");
-    int number = 0;
-    for (const WeaponDef& weapon : m_Data.Armoury)
-        AddButton(list, fmt::format("armoury.{}.{}", index, number++),
-                  fmt::format("{} · {} · {:.3g} t · {} · not yet", weapon.Name, TraitsOf(weapon.Kind).Word, weapon.Mass,
-                              CountOf(weapon.Slots, "slot")),
-                  {}, "button-row")
-            ->Enabled = false;
-}
+} // namespace
 
-void Hangar::SetFireGroup(int index, int choice) {
-    WeaponMount& mount = m_Mounts[static_cast<std::size_t>(index)];
-    mount.Group = std::clamp(choice, 0, 3) + 1;
-    const std::string& name = TurntableClass().Name;
-    StoreHangarGroups(*m_State, name, m_Info->LoadoutVariant, m_Mounts);
-    m_Result.StateChanged = true;
-    LogGame("Hangar: {} on the {}: group {}", mount.Def.Name, name, mount.Group);
+void BuildLoadoutTab(HangarHall& hall, Widget& list) {
+    AddSeparator(list, fmt::format("{} · budgets", hall.Shown().Name));
+    BuildBudgets(hall, list);
+    for (int i = 0; i < static_cast<int>(hall.Mounts.size()); ++i) BuildMount(hall, list, i);
+    AddText(list,
+            "Groups 1 and 2 are the triggers, 3 the melee swing, 4 a throw (under a Kyrell profile). Saved per class "
+            "and applied when the mech is loaded; tonnage and slots are the design's placeholders.",
+            "hint");
 }
 
 // ---- Armour ----
 
-void Hangar::BuildArmour(Widget& list) {
+void BuildArmourTab(HangarHall& hall, Widget& list) {
     constexpr float kStep = 5;
-    const MechClass& mechClass = TurntableClass();
+    const MechClass& mechClass = hall.Shown();
     AddSeparator(list, fmt::format("{} · front / rear split", mechClass.Name));
     AddText(list,
             fmt::format("Not yet applied: the damage model keeps one rear share per class (the {}: {:.0f}% of the "
@@ -222,13 +229,13 @@ void Hangar::BuildArmour(Widget& list) {
                         mechClass.Name, mechClass.RearArmorShare * 100),
             "mech-label");
     for (const ArmourSection& section : kArmourSections) {
-        const auto get = [this, name = mechClass.Name, key = section.Key] {
-            return static_cast<float>(ArmourFrontShare(*m_State, name, key));
+        const auto get = [&hall, name = mechClass.Name, key = section.Key] {
+            return static_cast<float>(ArmourFrontShare(*hall.State, name, key));
         };
-        const auto set = [this, name = mechClass.Name, key = section.Key](float value) {
+        const auto set = [&hall, name = mechClass.Name, key = section.Key](float value) {
             const int share = static_cast<int>(std::round(value / kStep) * kStep);
-            m_State->Armor[name][key] = std::clamp(share, kMinFrontShare, kMaxFrontShare);
-            m_Result.StateChanged = true;
+            hall.State->Armor[name][key] = std::clamp(share, kMinFrontShare, kMaxFrontShare);
+            hall.Result.StateChanged = true;
         };
         AddSlider(list, fmt::format("armor.{}", section.Key), section.Label, kMinFrontShare, kMaxFrontShare, kStep, get,
                   set, [](float front) { return fmt::format("{:.0f} / {:.0f}", front, 100 - front); });

@@ -1,4 +1,4 @@
-#include "Menus/OptionsMenu.h"
+#include "Menus/OptionsPages.h"
 
 #include "Audio/Audio.h"
 #include "Input/Window.h"
@@ -55,8 +55,8 @@ bool IsSame(const Engine::AdapterIdentity& a, const Engine::AdapterIdentity& b) 
 
 // ---- Audio ----
 
-void OptionsMenu::BuildAudio(OptionsRows& rows) {
-    Engine::AudioSettings* audio = m_Context.Audio;
+void OptionsPages::BuildAudio(OptionsRows& rows) {
+    Engine::AudioSettings* audio = m_State.Context.Audio;
     if (!audio) return;
     constexpr std::string_view kBuses[] = {"Master", "Music", "SFX", "UI", "Ambience"};
     rows.Section("@options.section.volume");
@@ -76,22 +76,22 @@ void OptionsMenu::BuildAudio(OptionsRows& rows) {
         {"@options.spatialAuto", "@options.spatialSpeakers", "@options.spatialHeadphones"},
         [audio] { return static_cast<int>(audio->Output); },
         [audio](int mode) { audio->Output = static_cast<Engine::SpatialOutput>(std::clamp(mode, 0, 2)); }, true);
-    rows.Hint(Text("options.audioOutput", {Engine::AudioOutputStatus()}));
+    rows.Hint(m_State.Text("options.audioOutput", {Engine::AudioOutputStatus()}));
 }
 
 // ---- Display ----
 
-void OptionsMenu::BuildDisplay(OptionsRows& rows) {
-    if (m_Context.Window) BuildWindowRows(rows);
+void OptionsPages::BuildDisplay(OptionsRows& rows) {
+    if (m_State.Context.Window) BuildWindowRows(rows);
     BuildFrameRateRows(rows);
 
-    Engine::RenderOptions& render = m_Context.Settings->Render;
+    Engine::RenderOptions& render = m_State.Context.Settings->Render;
     rows.Section("Resolution");
     rows.Slider("opt.renderScale", "@render.renderScale", 50, 100, 5, render.RenderScale, FormatPercent);
     rows.Hint("Set by the graphics preset; changing it makes the preset Custom.");
 
     rows.Section("@options.section.hdr");
-    if (m_Context.HasHdrOutput) {
+    if (m_State.Context.HasHdrOutput) {
         rows.Toggle("opt.hdr", "@render.hdrOutput", render.HdrOutput);
         rows.Slider(
             "opt.paperWhite", "@render.paperWhite", 80, 500, 10, render.PaperWhiteNits,
@@ -100,11 +100,11 @@ void OptionsMenu::BuildDisplay(OptionsRows& rows) {
         rows.Hint("@render.hdrNotAvailable");
     }
     BuildAdapterRows(rows);
-    if (m_Context.ShowPerformance) BuildPerformanceRows(rows);
+    if (m_State.Context.ShowPerformance) BuildPerformanceRows(rows);
 }
 
-void OptionsMenu::BuildWindowRows(OptionsRows& rows) {
-    Engine::Window& window = *m_Context.Window;
+void OptionsPages::BuildWindowRows(OptionsRows& rows) {
+    Engine::Window& window = *m_State.Context.Window;
     rows.Section("Window");
     rows.Choice(
         "opt.windowMode", "Window mode", {"Windowed", "Fullscreen (borderless)"},
@@ -113,7 +113,7 @@ void OptionsMenu::BuildWindowRows(OptionsRows& rows) {
             window.SetFullscreen(mode == 1);
             LogGame("Options: {}", mode == 1 ? "fullscreen" : "windowed");
         },
-        true, [this] { return !m_Context.WindowLocked; });
+        true, [this] { return !m_State.Context.WindowLocked; });
 
     const std::vector<WindowSize> sizes = ListWindowSizes(window);
     std::vector<std::string> labels;
@@ -128,15 +128,15 @@ void OptionsMenu::BuildWindowRows(OptionsRows& rows) {
             if (sizes.empty()) return;
             ResizeWindow(window, sizes[std::min(static_cast<std::size_t>(std::max(index, 0)), sizes.size() - 1)]);
         },
-        false, [this, &window] { return !window.IsFullscreen() && !m_Context.WindowLocked; });
+        false, [this, &window] { return !window.IsFullscreen() && !m_State.Context.WindowLocked; });
     rows.Hint(window.IsFullscreen()
                   ? fmt::format("Fullscreen: {} x {}, the monitor's resolution.", window.GetWidth(), window.GetHeight())
                   : "Fullscreen uses the monitor's resolution; render scale below lowers what is "
                     "drawn.");
 }
 
-void OptionsMenu::BuildFrameRateRows(OptionsRows& rows) {
-    Engine::RenderOptions& render = m_Context.Settings->Render;
+void OptionsPages::BuildFrameRateRows(OptionsRows& rows) {
+    Engine::RenderOptions& render = m_State.Context.Settings->Render;
     constexpr int kCap = 2, kUsualCap = 60;
     rows.Section("@options.section.frameRate");
     rows.Choice(
@@ -156,16 +156,16 @@ void OptionsMenu::BuildFrameRateRows(OptionsRows& rows) {
 
     const std::vector<int> caps{30, 60, 90, 120, 144};
     std::vector<std::string> labels;
-    for (const int cap : caps) labels.push_back(Text("options.fps", {std::to_string(cap)}));
+    for (const int cap : caps) labels.push_back(m_State.Text("options.fps", {std::to_string(cap)}));
     rows.Number("opt.fpsCap", "@options.capAt", std::move(labels), caps, render.FrameRateCap,
                 [&render] { return render.FrameRateCap > 0; });
 }
 
-void OptionsMenu::BuildAdapterRows(OptionsRows& rows) {
+void OptionsPages::BuildAdapterRows(OptionsRows& rows) {
     std::vector<Engine::AdapterIdentity> adapters(1); // the first, without a name, is the automatic choice
     std::vector<std::string> labels{"@options.gpuAutomatic"};
-    std::string current = Text("options.gpuSoftware");
-    for (const Engine::GpuAdapterId& adapter : m_Context.Adapters) {
+    std::string current = m_State.Text("options.gpuSoftware");
+    for (const Engine::GpuAdapterId& adapter : m_State.Context.Adapters) {
         if (adapter.Current) current = adapter.Name;
         if (adapter.Software || !adapter.Supported) continue;
         constexpr double kGigabyte = 1 << 30;
@@ -178,64 +178,68 @@ void OptionsMenu::BuildAdapterRows(OptionsRows& rows) {
     rows.Choice(
         "opt.gpu", "@options.gpu", std::move(labels),
         [this, adapters] {
-            const Engine::AdapterIdentity wanted = m_PendingAdapter.value_or(m_Context.PreferredAdapter);
+            const Engine::AdapterIdentity& preferred = m_State.Context.PreferredAdapter;
+            if (m_PendingAdapter && IsSame(*m_PendingAdapter, preferred)) m_PendingAdapter.reset();
+            const Engine::AdapterIdentity wanted = m_PendingAdapter.value_or(preferred);
             const auto found = std::ranges::find_if(adapters, [&](const auto& each) { return IsSame(each, wanted); });
             return found == adapters.end() ? 0 : static_cast<int>(found - adapters.begin());
         },
         [this, adapters](int index) {
             m_PendingAdapter = adapters[std::min(static_cast<std::size_t>(std::max(index, 0)), adapters.size() - 1)];
-            m_Requests.Adapter = m_PendingAdapter;
+            m_State.Requests.Adapter = m_PendingAdapter;
         },
         true);
-    rows.Hint(Text("options.gpuHint", {current}));
+    rows.Hint(m_State.Text("options.gpuHint", {current}));
 }
 
-void OptionsMenu::BuildPerformanceRows(OptionsRows& rows) {
+void OptionsPages::BuildPerformanceRows(OptionsRows& rows) {
     rows.Section("Performance");
-    rows.Toggle("opt.overlay", "Show frame rate and times", *m_Context.ShowPerformance);
+    rows.Toggle("opt.overlay", "Show frame rate and times", *m_State.Context.ShowPerformance);
     // It plays scenes of its own, for which a running game would have to end.
-    if (m_FromMainMenu)
-        rows.Button("opt.benchmark", "Performance test", [this] { m_Requests.Benchmark = true; });
+    if (m_State.FromMainMenu)
+        rows.Button("opt.benchmark", "Performance test", [this] { m_State.Requests.Benchmark = true; });
     else
         rows.Hint("The performance test is in the main menu's options.");
 }
 
 // ---- Graphics ----
 
-void OptionsMenu::BuildPresetRows(OptionsRows& rows) {
+void OptionsPages::BuildPresetRows(OptionsRows& rows) {
     using Engine::GraphicsPreset;
-    const Engine::GraphicsPresetSelector* presets = m_Context.Presets;
+    const Engine::GraphicsPresetSelector* presets = m_State.Context.Presets;
     const GraphicsPreset recommended = presets ? presets->GetRecommendation().Preset : GraphicsPreset::Ultra;
     const auto textOf = [](GraphicsPreset preset) {
         return fmt::format("options.preset.{}", Engine::GraphicsPresetName(preset));
     };
-    std::vector<std::string> labels{Text("options.presetAuto", {Text(textOf(recommended))})};
+    std::vector<std::string> labels{m_State.Text("options.presetAuto", {m_State.Text(textOf(recommended))})};
     for (int preset = 1; preset < Engine::kGraphicsPresets; ++preset)
         labels.push_back("@" + textOf(static_cast<GraphicsPreset>(preset)));
 
     rows.Section("@options.section.preset");
     rows.Choice(
         "opt.preset", "@options.preset", std::move(labels),
-        [this] { return static_cast<int>(m_Requests.Preset.value_or(m_Context.Settings->Graphics.Preset)); },
+        [this] {
+            return static_cast<int>(m_State.Requests.Preset.value_or(m_State.Context.Settings->Graphics.Preset));
+        },
         [this](int preset) {
-            m_Requests.Preset = static_cast<GraphicsPreset>(std::clamp(preset, 0, Engine::kGraphicsPresets - 1));
+            m_State.Requests.Preset = static_cast<GraphicsPreset>(std::clamp(preset, 0, Engine::kGraphicsPresets - 1));
         },
         false);
     if (presets) {
         const Engine::GraphicsRecommendation& recommendation = presets->GetRecommendation();
-        rows.Hint(Text("options.presetHint", {recommendation.Adapter, Text(textOf(recommended))}));
+        rows.Hint(m_State.Text("options.presetHint", {recommendation.Adapter, m_State.Text(textOf(recommended))}));
         if (!recommendation.Reasons.empty())
             rows.Hint(fmt::format("Auto: {}", fmt::join(recommendation.Reasons, "; ")));
     }
     rows.Hint("Every preset keeps mechs at weapon range (1,200 m) in view.");
 }
 
-void OptionsMenu::BuildGraphics(OptionsRows& rows) {
-    Engine::RenderOptions& render = m_Context.Settings->Render;
+void OptionsPages::BuildGraphics(OptionsRows& rows) {
+    Engine::RenderOptions& render = m_State.Context.Settings->Render;
     BuildPresetRows(rows);
 
     rows.Section("@options.section.raytracing");
-    if (m_Context.HasRaytracing) {
+    if (m_State.Context.HasRaytracing) {
         rows.Toggle("opt.rtShadows", "@render.shadows", render.RaytracedShadows);
         rows.Toggle("opt.rtSoftShadows", "@render.softShadows", render.SoftShadows);
         rows.Toggle("opt.rtAO", "@render.ambientOcclusion", render.AmbientOcclusion);
@@ -289,15 +293,15 @@ void OptionsMenu::BuildGraphics(OptionsRows& rows) {
 
 // ---- AI ----
 
-void OptionsMenu::BuildAi(OptionsRows& rows) {
-    AiTier& tier = m_Context.Settings->Ai;
+void OptionsPages::BuildAi(OptionsRows& rows) {
+    AiTier& tier = m_State.Context.Settings->Ai;
     rows.Section("AI quality");
     rows.Choice(
         "opt.aiTier", "AI quality", {"Auto (Off)", "Off", "Low", "Medium", "High"},
         [&tier] { return static_cast<int>(tier); },
         [this, &tier](int index) {
             tier = static_cast<AiTier>(std::clamp(index, 0, 4));
-            m_Requests.SettingsChanged = true; // the pilots' difficulty follows it
+            m_State.Requests.SettingsChanged = true; // the pilots' difficulty follows it
             LogGame("Options: AI quality {}", AiTierName(index));
         },
         false);

@@ -1,12 +1,11 @@
-#include "Menus/OptionsMenu.h"
+#include "Menus/OptionsKeybindings.h"
 
 #include "Core/Log.h"
 #include "Mech/GameLog.h"
 #include "UI/MenuHelpers.h"
+#include "UI/WidgetBuilders.h"
 
 #include <algorithm>
-
-// The keybindings page: every action with its keys and buttons, and the way to other ones.
 
 using namespace Engine::UI;
 using Engine::InputAction;
@@ -40,12 +39,12 @@ int FindNearest(const InputAction& action, bool pad, int index) {
 
 } // namespace
 
-void OptionsMenu::BuildKeybindings(Widget& list) {
-    if (!m_Context.Input) {
+void OptionsKeybindings::Build(Widget& list) {
+    if (!m_State.Context.Input) {
         AddText(list, "The bindings aren't available here.", "hint");
         return;
     }
-    const std::string profile = m_Context.ProfileName.empty() ? "Classic" : m_Context.ProfileName;
+    const std::string profile = m_State.Context.ProfileName.empty() ? "Classic" : m_State.Context.ProfileName;
     AddText(list,
             fmt::format("Pick a binding (click, Enter or A) and press the new key or button; Esc cancels. Right click, "
                         "Delete or X removes one. Saved for the {} profile: each profile keeps its own.",
@@ -55,9 +54,10 @@ void OptionsMenu::BuildKeybindings(Widget& list) {
             fmt::format("<c=textDim>profile</c> marks the actions the {} profile sets; you may still change them, "
                         "under {} only.{}",
                         profile, profile,
-                        m_Context.IsClassic ? " Classic's frozen test runs on the files' bindings: rebinding never "
-                                              "moves it."
-                                            : ""),
+                        m_State.Context.IsClassic
+                            ? " Classic's frozen test runs on the files' bindings: rebinding never "
+                              "moves it."
+                            : ""),
             "hint");
 
     Widget* header = AddHorizontalStack(list, "binding-header");
@@ -67,14 +67,14 @@ void OptionsMenu::BuildKeybindings(Widget& list) {
     AddText(*header, "", "hint")->Width = kResetWidth;
 
     // The engine's own keys come along only where the game has none.
-    const std::vector<Engine::InputMap>& maps = m_Context.Input->Maps();
+    const std::vector<Engine::InputMap>& maps = m_State.Context.Input->Maps();
     const bool hasGameMaps = std::ranges::any_of(maps, [](const Engine::InputMap& map) { return map.File > 0; });
     bool isEmpty = true;
     for (const Engine::InputMap& map : maps) {
         if (hasGameMaps && map.File == 0) continue;
         bool hasHeading = false;
         for (const std::string& name : map.Actions) {
-            const InputAction* action = m_Context.Input->FindAction(name);
+            const InputAction* action = m_State.Context.Input->FindAction(name);
             if (!action || !IsListed(*action)) continue;
             if (!std::exchange(hasHeading, true)) AddSeparator(list, map.DisplayName);
             AddBindingRow(list, *action);
@@ -84,16 +84,16 @@ void OptionsMenu::BuildKeybindings(Widget& list) {
     if (isEmpty) AddText(list, "No actions to rebind.", "hint");
 }
 
-bool OptionsMenu::IsProfileAction(const InputAction& action) const {
-    return std::ranges::find(m_Context.ProfileActions, action.Name) != m_Context.ProfileActions.end();
+bool OptionsKeybindings::IsProfileAction(const InputAction& action) const {
+    return std::ranges::find(m_State.Context.ProfileActions, action.Name) != m_State.Context.ProfileActions.end();
 }
 
-bool OptionsMenu::IsListed(const InputAction& action) const {
+bool OptionsKeybindings::IsListed(const InputAction& action) const {
     return !action.Development &&
            (!action.Bindings.empty() || !action.DefaultBindings.empty() || IsProfileAction(action));
 }
 
-void OptionsMenu::AddBindingRow(Widget& list, const InputAction& action) {
+void OptionsKeybindings::AddBindingRow(Widget& list, const InputAction& action) {
     Widget* row = AddHorizontalStack(list, "binding-row");
     const char* mark = IsProfileAction(action) ? "  <c=textDim>profile</c>" : "";
     AddText(*row, action.DisplayName + mark, "binding-label")->WidthPercent = kNameWidth;
@@ -106,7 +106,7 @@ void OptionsMenu::AddBindingRow(Widget& list, const InputAction& action) {
     reset->Enabled = action.Bindings != action.DefaultBindings && !m_Rebind;
 }
 
-void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pad) {
+void OptionsKeybindings::AddBindingCell(Widget& row, const InputAction& action, bool pad) {
     Widget* cell = AddHorizontalStack(row, "binding-cell");
     cell->WidthPercent = pad ? kPadWidth : kKeysWidth;
     cell->WrapChildren = true;
@@ -139,29 +139,38 @@ void OptionsMenu::AddBindingCell(Widget& row, const InputAction& action, bool pa
     if (isEmpty) addButton(-1, "-", pad && action.Type != Engine::ActionType::Button);
 }
 
-std::string OptionsMenu::BindingName(const InputBinding& binding) {
-    return BindingLabel(m_Ui->GetContext().Texts, binding,
-                        m_Context.Input->PadLabelStyle == Engine::PadStyle::PlayStation);
+std::string OptionsKeybindings::BindingName(const InputBinding& binding) const {
+    return BindingLabel(m_State.Ui->GetContext().Texts, binding,
+                        m_State.Context.Input->PadLabelStyle == Engine::PadStyle::PlayStation);
 }
 
 // ---- A new binding ----
 
-void OptionsMenu::BeginRebind(const std::string& name, int index, bool pad, bool axis) {
-    if (!m_Context.Input) return;
+void OptionsKeybindings::BeginRebind(const std::string& name, int index, bool pad, bool axis) {
+    if (!m_State.Context.Input) return;
     m_Rebind = Rebind{name, index, pad};
-    m_Context.Input->StartCapture(pad, axis);
-    const InputAction* action = m_Context.Input->FindAction(name);
-    OpenDialog(fmt::format("Press a {} for {}\n\n<c=textDim>Esc cancels</c>",
-                           pad ? "button, trigger or stick" : "key or mouse button",
-                           action ? action->DisplayName : name),
-               {}, {});
-    m_Dirty = true;
+    m_State.Context.Input->StartCapture(pad, axis);
+    const InputAction* action = m_State.Context.Input->FindAction(name);
+    m_Dialog.Open(fmt::format("Press a {} for {}\n\n<c=textDim>Esc cancels</c>",
+                              pad ? "button, trigger or stick" : "key or mouse button",
+                              action ? action->DisplayName : name));
+    m_State.Dirty = true;
 }
 
-void OptionsMenu::UpdateRebind(float dt) {
-    Engine::InputSystem* input = m_Context.Input;
+void OptionsKeybindings::Cancel() {
+    if (m_Rebind && m_State.Context.Input) m_State.Context.Input->StopCapture();
+}
+
+void OptionsKeybindings::Abandon() {
+    Cancel();
+    m_Rebind.reset();
+}
+
+void OptionsKeybindings::Update(float dt) {
+    if (!m_Rebind) return;
+    Engine::InputSystem* input = m_State.Context.Input;
     const auto finish = [this] {
-        CloseDialog();
+        m_Dialog.Close();
         return *std::exchange(m_Rebind, std::nullopt);
     };
     if (!input) {
@@ -174,11 +183,11 @@ void OptionsMenu::UpdateRebind(float dt) {
     if (m_Rebind->TimeLeft <= 0) input->StopCapture();
     if (input->IsCapturing()) return;
     finish();
-    ShowMessage("Rebinding cancelled");
+    m_State.ShowMessage("Rebinding cancelled");
 }
 
-void OptionsMenu::StoreBinding(const Rebind& rebind, const InputBinding& captured) {
-    InputAction* action = m_Context.Input->FindAction(rebind.Action);
+void OptionsKeybindings::StoreBinding(const Rebind& rebind, const InputBinding& captured) {
+    InputAction* action = m_State.Context.Input->FindAction(rebind.Action);
     if (!action) return;
     InputBinding binding = captured;
     if (rebind.Index >= 0 && rebind.Index < static_cast<int>(action->Bindings.size())) {
@@ -189,46 +198,53 @@ void OptionsMenu::StoreBinding(const Rebind& rebind, const InputBinding& capture
         binding = old;
     } else {
         action->Bindings.push_back(captured);
-        m_NextFocus = ButtonId(action->Name, rebind.Pad, static_cast<int>(action->Bindings.size()) - 1);
+        m_State.NextFocus = ButtonId(action->Name, rebind.Pad, static_cast<int>(action->Bindings.size()) - 1);
     }
     BindingsChanged();
 
     std::string others;
-    for (const InputAction* other : m_Context.Input->FindConflicts(*action, binding))
+    for (const InputAction* other : m_State.Context.Input->FindConflicts(*action, binding))
         others += (others.empty() ? "" : ", ") + other->DisplayName;
     const bool isProfile = IsProfileAction(*action);
-    const std::string& profile = m_Context.ProfileName;
+    const std::string& profile = m_State.Context.ProfileName;
     std::string message = fmt::format("{}: {}", action->DisplayName, BindingName(binding));
     if (!others.empty()) message += " is also bound to " + others;
     if (isProfile) message += fmt::format(" (set by the {} profile: your change applies under it only)", profile);
-    ShowMessage(std::move(message), !others.empty());
+    m_State.ShowMessage(std::move(message), !others.empty());
     LogGame("Options: rebound {} to {}{}{}", action->Name, Engine::BindingToString(binding),
             others.empty() ? "" : fmt::format(" (also used by {})", others),
             isProfile ? fmt::format(" [{} profile]", profile) : "");
 }
 
-void OptionsMenu::RemoveBinding(const std::string& name, int index) {
-    InputAction* action = m_Context.Input ? m_Context.Input->FindAction(name) : nullptr;
+void OptionsKeybindings::RemoveBinding(const std::string& name, int index) {
+    InputAction* action = m_State.Context.Input ? m_State.Context.Input->FindAction(name) : nullptr;
     if (!action || m_Rebind || index < 0 || index >= static_cast<int>(action->Bindings.size())) return;
     const auto binding = action->Bindings.begin() + index;
-    ShowMessage(fmt::format("{}: removed {}", action->DisplayName, BindingName(*binding)));
+    m_State.ShowMessage(fmt::format("{}: removed {}", action->DisplayName, BindingName(*binding)));
     const bool pad = binding->IsPad();
     action->Bindings.erase(binding);
-    m_NextFocus = ButtonId(name, pad, FindNearest(*action, pad, index));
+    m_State.NextFocus = ButtonId(name, pad, FindNearest(*action, pad, index));
     BindingsChanged();
 }
 
-void OptionsMenu::ResetActionBindings(const std::string& name) {
-    const InputAction* action = m_Context.Input ? m_Context.Input->FindAction(name) : nullptr;
+void OptionsKeybindings::ResetAll() {
+    if (!m_State.Context.Input) return;
+    m_State.Context.Input->ResetBindings();
+    BindingsChanged();
+    LogGame("Options: every binding back to the {} profile's", m_State.Context.ProfileName);
+}
+
+void OptionsKeybindings::ResetActionBindings(const std::string& name) {
+    const InputAction* action = m_State.Context.Input ? m_State.Context.Input->FindAction(name) : nullptr;
     if (!action || m_Rebind) return;
-    m_Context.Input->ResetBindings(name);
-    ShowMessage(fmt::format("{}: back to the {} profile's", action->DisplayName, m_Context.ProfileName));
+    m_State.Context.Input->ResetBindings(name);
+    m_State.ShowMessage(fmt::format("{}: back to the {} profile's", action->DisplayName, m_State.Context.ProfileName));
     BindingsChanged();
 }
 
 /// Texts name keys everywhere.
-void OptionsMenu::BindingsChanged() {
-    m_Requests.BindingsChanged = true;
-    m_Ui->RequestRebind();
-    m_Dirty = true;
+void OptionsKeybindings::BindingsChanged() {
+    m_State.Requests.BindingsChanged = true;
+    m_State.Ui->RequestRebind();
+    m_State.Dirty = true;
 }

@@ -1,6 +1,7 @@
-#include "Menus/OptionsMenu.h"
+#include "Menus/OptionsPages.h"
 
 #include "Hud/HudPalette.h"
+#include "Input/Window.h"
 #include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
 #include "Menus/PadOutline.h"
@@ -23,18 +24,17 @@ std::string FormatCentimetres(float value) {
 
 } // namespace
 
-void OptionsMenu::BuildList(Widget& list) {
-    OptionsRows rows(list, m_Conditions, [this] { m_Requests.SettingsChanged = true; });
+void OptionsPages::Build(Widget& list) {
+    m_Conditions.clear();
+    OptionsRows rows(list, m_Conditions, [this] { m_State.Requests.SettingsChanged = true; });
     OptionsRows engineRows(list, m_Conditions); // the engine follows its records by itself
-    switch (m_Tab) {
+    switch (m_State.Tab) {
     case TabGame:
         return BuildGame(rows);
     case TabGameplay:
         return BuildGameplay(rows);
     case TabControls:
         return BuildControls(rows);
-    case TabKeybindings:
-        return BuildKeybindings(list);
     case TabController:
         return BuildController(rows);
     case TabCamera:
@@ -56,17 +56,43 @@ void OptionsMenu::BuildList(Widget& list) {
     }
 }
 
-void OptionsMenu::BuildGame(OptionsRows& rows) {
-    rows.Section("@options.section.camera");
-    rows.Percent("opt.shake", "@options.cameraShake", 0, 100, 5, m_Context.Settings->CameraShake);
-    rows.Hint("More in the Accessibility tab: flash reduction, hold instead of toggle, text size.");
-    rows.Button("opt.toAccessibility", "Open Accessibility", [this] { JumpToTab(TabAccessibility); });
-    rows.Section("Start");
-    AddToggle(rows.List(), "opt.skipIntros", "Skip the intro cards", &m_Context.Settings->SkipIntros);
+OptionsPages::Devices OptionsPages::LookAtDevices() const {
+    Devices devices;
+    if (const Engine::Window* window = m_State.Context.Window; window && m_State.Tab == TabDisplay) {
+        devices.Width = window->GetWidth();
+        devices.Height = window->GetHeight();
+        devices.Fullscreen = window->IsFullscreen();
+    }
+    if (m_State.Tab == TabController) {
+        devices.PadCount = m_State.Context.PadCount;
+        devices.PadStyle = m_State.Context.PadStyle;
+        devices.PadName = m_State.Context.PadName;
+    }
+    return devices;
 }
 
-void OptionsMenu::BuildGameplay(OptionsRows& rows) {
-    GameplayOptions& gameplay = m_Context.Settings->Options.Gameplay;
+void OptionsPages::WatchDevices() {
+    if (Devices devices = LookAtDevices(); devices != m_Devices) {
+        m_Devices = std::move(devices);
+        m_State.Dirty = true;
+    }
+}
+
+void OptionsPages::EnableRows() {
+    for (const OptionsRows::Condition& condition : m_Conditions) condition.Row->Enabled = condition.Holds();
+}
+
+void OptionsPages::BuildGame(OptionsRows& rows) {
+    rows.Section("@options.section.camera");
+    rows.Percent("opt.shake", "@options.cameraShake", 0, 100, 5, m_State.Context.Settings->CameraShake);
+    rows.Hint("More in the Accessibility tab: flash reduction, hold instead of toggle, text size.");
+    rows.Button("opt.toAccessibility", "Open Accessibility", [this] { OnJump(TabAccessibility); });
+    rows.Section("Start");
+    AddToggle(rows.List(), "opt.skipIntros", "Skip the intro cards", &m_State.Context.Settings->SkipIntros);
+}
+
+void OptionsPages::BuildGameplay(OptionsRows& rows) {
+    GameplayOptions& gameplay = m_State.Context.Settings->Options.Gameplay;
     rows.Section("Difficulty");
     rows.Choice("opt.difficulty", "Difficulty", {"Easy", "Normal", "Hard"}, gameplay.Difficulty,
                 [&gameplay] { LogGame("Options: difficulty {}", DifficultyName(gameplay.Difficulty)); });
@@ -100,27 +126,28 @@ void OptionsMenu::BuildGameplay(OptionsRows& rows) {
         rows.Text(fmt::format("Active: {}", profile->Name));
     else
         rows.Text("No control profiles");
-    rows.Button("opt.toControls", "Open Controls", [this] { JumpToTab(TabControls); });
+    rows.Button("opt.toControls", "Open Controls", [this] { OnJump(TabControls); });
 }
 
-const OptionsMenuContext::Profile* OptionsMenu::CurrentProfile() const {
-    const int count = static_cast<int>(m_Context.Profiles.size());
+const OptionsMenuContext::Profile* OptionsPages::CurrentProfile() const {
+    const int count = static_cast<int>(m_State.Context.Profiles.size());
     if (count == 0) return nullptr;
-    return &m_Context.Profiles[static_cast<std::size_t>(std::clamp(m_Context.CurrentProfile, 0, count - 1))];
+    return &m_State.Context
+                .Profiles[static_cast<std::size_t>(std::clamp(m_State.Context.CurrentProfile, 0, count - 1))];
 }
 
-void OptionsMenu::BuildControls(OptionsRows& rows) {
+void OptionsPages::BuildControls(OptionsRows& rows) {
     rows.Section("Control profile");
     if (const OptionsMenuContext::Profile* current = CurrentProfile()) {
         std::vector<std::string> names;
-        for (const OptionsMenuContext::Profile& profile : m_Context.Profiles) names.push_back(profile.Name);
-        const int index = static_cast<int>(current - m_Context.Profiles.data());
+        for (const OptionsMenuContext::Profile& profile : m_State.Context.Profiles) names.push_back(profile.Name);
+        const int index = static_cast<int>(current - m_State.Context.Profiles.data());
         rows.Choice(
             "opt.controlProfile", "Profile", std::move(names),
-            [this, index] { return m_Requests.Profile.value_or(index); },
+            [this, index] { return m_State.Requests.Profile.value_or(index); },
             [this](int picked) {
-                m_Requests.Profile = picked;
-                m_Dirty = true;
+                m_State.Requests.Profile = picked;
+                m_State.Dirty = true;
             },
             true);
         rows.Hint(current->Description);
@@ -130,17 +157,17 @@ void OptionsMenu::BuildControls(OptionsRows& rows) {
     rows.Hint("F6 in the game cycles the profiles. Classic is the approved walking tank; the others are prototypes to "
               "compare.");
     rows.Hint("The keys and buttons of the active profile: the Keybindings tab.");
-    rows.Button("opt.toKeybindings", "Open Keybindings", [this] { JumpToTab(TabKeybindings); });
+    rows.Button("opt.toKeybindings", "Open Keybindings", [this] { OnJump(TabKeybindings); });
 }
 
-void OptionsMenu::BuildController(OptionsRows& rows) {
-    const bool hasPad = m_Context.PadCount > 0 && m_Context.Pad;
-    const std::string& name = m_Context.PadName;
-    if (m_LoggedPad != m_Seen) {
-        m_LoggedPad = m_Seen;
+void OptionsPages::BuildController(OptionsRows& rows) {
+    const bool hasPad = m_State.Context.PadCount > 0 && m_State.Context.Pad;
+    const std::string& name = m_State.Context.PadName;
+    if (m_LoggedPad != m_Devices) {
+        m_LoggedPad = m_Devices;
         LogGame("Options: controller page: {}, {} pad(s), {}{}",
-                hasPad ? PadStyleName(m_Context.PadStyle) : "no controller", m_Context.PadCount, m_Context.PadInput,
-                hasPad && !name.empty() ? fmt::format(", \"{}\"", name) : "");
+                hasPad ? PadStyleName(m_State.Context.PadStyle) : "no controller", m_State.Context.PadCount,
+                m_State.Context.PadInput, hasPad && !name.empty() ? fmt::format(", \"{}\"", name) : "");
     }
 
     rows.Section("Controller");
@@ -150,35 +177,36 @@ void OptionsMenu::BuildController(OptionsRows& rows) {
     picture->PreferredWidth = 390;
     picture->PreferredHeight = 260;
     picture->Painter = [this](Context& context, const Rect& rect) {
-        DrawPadOutline(context.Draw, rect, m_Context.PadStyle, m_Context.PadCount > 0 ? m_Context.Pad : nullptr,
-                       context.Theme.ColorOrWhite("text"), context.Theme.ColorOrWhite("accent"), context.Scale);
+        DrawPadOutline(context.Draw, rect, m_State.Context.PadStyle,
+                       m_State.Context.PadCount > 0 ? m_State.Context.Pad : nullptr, context.Theme.ColorOrWhite("text"),
+                       context.Theme.ColorOrWhite("accent"), context.Scale);
     };
     Widget* column = row->AddChild(std::make_unique<Widget>(WidgetKind::Stack));
     column->Gap = 6;
     column->Grow = 1;
     OptionsRows texts(*column, m_Conditions);
     if (hasPad) {
-        texts.Text(PadStyleName(m_Context.PadStyle));
+        texts.Text(PadStyleName(m_State.Context.PadStyle));
         if (!name.empty()) texts.Hint(name);
-        const int count = m_Context.PadCount;
+        const int count = m_State.Context.PadCount;
         texts.Hint(fmt::format("{} connected", count == 1 ? "1 controller" : fmt::format("{} controllers", count)));
-        texts.Hint(fmt::format("Input: {}", m_Context.PadInput));
+        texts.Hint(fmt::format("Input: {}", m_State.Context.PadInput));
         texts.Hint("Press buttons, pull the triggers and move the sticks: the outline lights up with what the game "
                    "receives.");
     } else {
         texts.Text("No controller");
         texts.Hint("Plug in a gamepad: it is picked up while the game runs.");
-        texts.Hint(fmt::format("Input: {}", m_Context.PadInput));
+        texts.Hint(fmt::format("Input: {}", m_State.Context.PadInput));
     }
     rows.Hint("The outline is the style of the last pad used (Xbox-style, PlayStation-style or generic), not a picture "
               "of the exact model.");
     rows.Hint("The stick's dead zone and sensitivity are in the Camera tab; the buttons in Keybindings.");
 }
 
-void OptionsMenu::BuildCamera(OptionsRows& rows) {
-    CameraOptions& camera = m_Context.Settings->Options.Camera;
-    const CameraTuning profile = m_Context.Camera.value_or(CameraTuning());
-    const std::string name = m_Context.ProfileName.empty() ? "the profile" : m_Context.ProfileName;
+void OptionsPages::BuildCamera(OptionsRows& rows) {
+    CameraOptions& camera = m_State.Context.Settings->Options.Camera;
+    const CameraTuning profile = m_State.Context.Camera.value_or(CameraTuning());
+    const std::string name = m_State.Context.ProfileName.empty() ? "the profile" : m_State.Context.ProfileName;
 
     rows.Section("Chase camera");
     rows.Override("opt.chaseFov", "Field of view", 50, 100, 1, camera.ChaseFov, profile.Fov, FormatDegrees);
@@ -229,8 +257,8 @@ void OptionsMenu::BuildCamera(OptionsRows& rows) {
               "the centre.");
 }
 
-void OptionsMenu::AddPaletteRow(OptionsRows& rows, std::string_view id) {
-    int& palette = m_Context.Settings->Options.Hud.Palette;
+void OptionsPages::AddPaletteRow(OptionsRows& rows, std::string_view id) {
+    int& palette = m_State.Context.Settings->Options.Hud.Palette;
     std::vector<std::string> labels;
     for (int index = 0; index < static_cast<int>(kHudPaletteNames.size()); ++index)
         labels.emplace_back(HudPaletteLabel(index));
@@ -238,8 +266,8 @@ void OptionsMenu::AddPaletteRow(OptionsRows& rows, std::string_view id) {
                 [&palette] { LogGame("Options: HUD palette {}", HudPaletteName(palette)); });
 }
 
-void OptionsMenu::BuildHud(OptionsRows& rows) {
-    HudOptions& hud = m_Context.Settings->Options.Hud;
+void OptionsPages::BuildHud(OptionsRows& rows) {
+    HudOptions& hud = m_State.Context.Settings->Options.Hud;
     rows.Section("@options.section.hud");
     rows.Percent("opt.hudScale", "HUD size", 75, 125, 5, hud.Scale, 5);
     rows.Percent("opt.hudOpacity", "HUD opacity", 40, 100, 5, hud.Opacity, 5);
@@ -262,10 +290,10 @@ void OptionsMenu::BuildHud(OptionsRows& rows) {
     rows.Hint("Only the standard reticle is drawn yet; the choice is saved.");
 }
 
-void OptionsMenu::BuildAccessibility(OptionsRows& rows) {
-    AccessibilityOptions& options = m_Context.Settings->Options.Accessibility;
+void OptionsPages::BuildAccessibility(OptionsRows& rows) {
+    AccessibilityOptions& options = m_State.Context.Settings->Options.Accessibility;
     rows.Section("Motion and flashing");
-    rows.Percent("opt.shake2", "@options.cameraShake", 0, 100, 5, m_Context.Settings->CameraShake);
+    rows.Percent("opt.shake2", "@options.cameraShake", 0, 100, 5, m_State.Context.Settings->CameraShake);
     rows.Hint("0% removes every camera shake: footsteps, hits, recoil, the vernier hop.");
     rows.Toggle("opt.flashReduction", "Flash reduction", options.FlashReduction);
     rows.Hint("The cockpit's warning lamps and the heat warning stay lit instead of blinking; hit flashes are dimmed.");
