@@ -71,7 +71,7 @@ Chase RunChase(const MechClass& mechClass, const CameraTuning& tuning, std::init
         const float dt = frames.begin()[frame % frames.size()];
         run.Mech.Update(dt, {.TurnAxis = 0.5f, .AimYawDelta = 20 * dt}, {}, kOpenGround);
         run.Camera.Update(dt, run.Mech.State(), nullptr, 0);
-        const float angle = Wrap180(run.Mech.State().TorsoHeading - run.Camera.FollowYaw);
+        const float angle = Wrap180(run.Mech.State().TorsoHeading - run.Camera.Follow.Yaw);
         if (elapsed > 1) chase.Wobble = std::max(chase.Wobble, std::abs(angle - previous));
         previous = angle;
         elapsed += dt;
@@ -90,7 +90,7 @@ float MeasureShake(const MechClass& mechClass, const CameraTuning& tuning, float
         DriveStep(run.Mech);
         run.Camera.Update(kCheckStep, run.Mech.State(), nullptr, shakeFactor);
         if (time < 10) continue;
-        sum += run.Camera.ShakeIntensity;
+        sum += run.Camera.Shake.Intensity;
         ++steps;
     }
     return sum / static_cast<float>(steps);
@@ -106,7 +106,7 @@ void CheckFollowing(Checker& checker, const MechClass& mechClass, const CameraTu
     turned.Follow(kCheckStep, 0);
     turned.Mech.Reset(mechClass, {}, 30);
     turned.Follow(0.2f, 0);
-    CheckNear(checker, "camera follow after 0.2 s", turned.Camera.FollowYaw,
+    CheckNear(checker, "camera follow after 0.2 s", turned.Camera.Follow.Yaw,
               (1 - std::exp(-0.2f / tuning.FollowSeconds)) * 30, "deg");
 
     const XMFLOAT3 reference = RunChase(mechClass, tuning, {1 / 240.0f}).Offset;

@@ -193,61 +193,62 @@ void CheckLookAround(Checker& checker, const MechClass& cyclops, const CameraTun
     CockpitView view(cyclops, tuning);
     ChaseCamera& camera = view.Camera;
     const XMFLOAT3 seat = camera.Position;
-    camera.FreeLookHeld = true;
+    camera.Look.Held = true;
     camera.AddLook(200, -200);
     view.Step();
     CheckReport(checker,
                 fmt::format("the look-around clamps to the interior's {:.0f} degrees each way and {:.0f} up (asked "
                             "200: got {:.0f} / {:.0f})",
-                            tuning.CockpitLookYaw, tuning.CockpitLookUp, camera.LookYaw, camera.LookPitch),
-                IsNear(camera.LookYaw, tuning.CockpitLookYaw) && IsNear(camera.LookPitch, -tuning.CockpitLookUp) &&
+                            tuning.CockpitLookYaw, tuning.CockpitLookUp, camera.Look.Yaw, camera.Look.Pitch),
+                IsNear(camera.Look.Yaw, tuning.CockpitLookYaw) && IsNear(camera.Look.Pitch, -tuning.CockpitLookUp) &&
                     IsNear(camera.LookYawLimit(), tuning.CockpitLookYaw));
     const XMFLOAT3 forward = camera.Target - camera.Position;
     const float yaw = Degrees(std::atan2(forward.x, forward.z));
     CheckReport(checker,
                 fmt::format("the view turned with the head ({:.0f} degrees) while the camera's own yaw stayed the "
                             "torso's ({:.0f})",
-                            yaw, camera.FollowYaw),
-                IsNear(yaw, tuning.CockpitLookYaw, 0.5f) && IsNear(camera.FollowYaw, 0) && forward.y > 0);
+                            yaw, camera.Follow.Yaw),
+                IsNear(yaw, tuning.CockpitLookYaw, 0.5f) && IsNear(camera.Follow.Yaw, 0) && forward.y > 0);
     camera.AddLook(0, 400);
     view.Step();
-    CheckReport(checker, fmt::format("and {:.0f} degrees down at most", camera.LookPitch),
-                IsNear(camera.LookPitch, tuning.CockpitLookDown));
+    CheckReport(checker, fmt::format("and {:.0f} degrees down at most", camera.Look.Pitch),
+                IsNear(camera.Look.Pitch, tuning.CockpitLookDown));
 
-    camera.FreeLookHeld = false;
+    camera.Look.Held = false;
     view.Step(120);
     CheckReport(checker,
-                fmt::format("released, the head is back near center after 1 s ({:.2f} degrees)", camera.LookYaw),
-                std::abs(camera.LookYaw) < 0.05f * tuning.CockpitLookYaw &&
-                    std::abs(camera.LookPitch) < 0.05f * tuning.CockpitLookDown);
+                fmt::format("released, the head is back near center after 1 s ({:.2f} degrees)", camera.Look.Yaw),
+                std::abs(camera.Look.Yaw) < 0.05f * tuning.CockpitLookYaw &&
+                    std::abs(camera.Look.Pitch) < 0.05f * tuning.CockpitLookDown);
     const float off = Length(camera.Position - seat);
     CheckReport(checker, fmt::format("and the eye is back in the seat ({:.3f} m off)", off), off < 0.01f);
 }
 
 void CheckPlainLook(Checker& checker, const MechClass& plain, const CameraTuning& tuning) {
     CockpitView view(plain, tuning);
-    view.Camera.FreeLookHeld = true;
+    view.Camera.Look.Held = true;
     view.Camera.AddLook(200, 200);
     view.Step();
     CheckReport(
         checker,
         fmt::format("a plain cockpit view keeps the {:.0f} degree cone and a fixed eye", tuning.CockpitLookCone),
-        IsNear(view.Camera.LookYaw, tuning.CockpitLookCone) && IsNear(view.Camera.LookPitch, tuning.CockpitLookCone) &&
-            Length(view.Camera.HeadOffset) == 0);
+        IsNear(view.Camera.Look.Yaw, tuning.CockpitLookCone) &&
+            IsNear(view.Camera.Look.Pitch, tuning.CockpitLookCone) && Length(view.Camera.HeadOffset) == 0);
 }
 
 void CheckHitShake(Checker& checker, const MechClass& cyclops, const CameraTuning& tuning) {
     CockpitView view(cyclops, tuning);
     view.Camera.AddHitShake(1);
     view.Step();
-    CheckReport(checker, fmt::format("a full hit shakes the cabin (shake {:.2f} the next frame)", view.Camera.Trauma),
-                view.Camera.Trauma > 0.05f);
+    CheckReport(checker,
+                fmt::format("a full hit shakes the cabin (shake {:.2f} the next frame)", view.Camera.Shake.Trauma),
+                view.Camera.Shake.Trauma > 0.05f);
     ChaseCamera chase;
     chase.Tuning = tuning;
     chase.Update(kCheckStep, view.Mech.State(), nullptr, 1);
     chase.AddHitShake(1);
     chase.Update(kCheckStep, view.Mech.State(), nullptr, 1);
-    CheckReport(checker, "the same hit adds nothing to the chase cam", chase.Trauma == 0);
+    CheckReport(checker, "the same hit adds nothing to the chase cam", chase.Shake.Trauma == 0);
 }
 
 void CheckChaseAfterVisit(Checker& checker, const MechClass& cyclops, const CameraTuning& tuning) {

@@ -27,7 +27,7 @@ constexpr Rect kSmallest[] = {{0, 0, 900, 500}, {0, 0, 500, 30}, {0, 0, 180, 130
 struct ScreensAtLook {
     ScreensAtLook(const MechClass& mechClass, const CameraTuning& tuning, float yaw, float pitch)
         : View(mechClass, tuning) {
-        View.Camera.FreeLookHeld = true;
+        View.Camera.Look.Held = true;
         View.Camera.AddLook(yaw, pitch);
         View.Step();
         XMStoreFloat4x4(&ViewProjection, View.ViewProjection());

@@ -91,7 +91,7 @@ ControlsSample TakeSample(const MechState& mech, const ChaseCamera& camera) {
             .EyeX = camera.Position.x,
             .EyeY = camera.Position.y,
             .EyeZ = camera.Position.z,
-            .CameraYaw = camera.FollowYaw,
+            .CameraYaw = camera.Follow.Yaw,
             .Fov = camera.EffectiveFov()};
 }
 

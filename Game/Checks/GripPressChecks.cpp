@@ -309,7 +309,7 @@ void CheckGripBudgets(Checker& checker, const CheckRun& run) {
 
 void CheckGripLegends(Checker& checker, const MechClass& cyclops, const CameraTuning& tuning) {
     CockpitView view(cyclops, tuning);
-    view.Camera.FreeLookHeld = true;
+    view.Camera.Look.Held = true;
     view.Camera.AddLook(0, 35);
     view.Step();
     const std::vector<GripLegendLabel> labels =

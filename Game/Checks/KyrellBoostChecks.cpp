@@ -87,7 +87,7 @@ void CheckHeldBurn(Checker& checker, KyrellScene& scene) {
 
     rig.Step({.Keys = "W"});
     const bool recovers = rig.Action() == KyrellAction::Recovery;
-    const float released = mech.DriftSpeed(), burn = rig.Model->BurnTime();
+    const float released = mech.DriftSpeed(), burn = rig.Model->Moves().Boost.Time;
     rig.Run(tuning.BoostGlideSeconds, {.Keys = "W"});
     const float gliding = mech.DriftSpeed(), expected = released / std::numbers::e_v<float>;
     const float recovery =
@@ -146,12 +146,12 @@ void CheckThrusterGauge(Checker& checker, KyrellScene& scene) {
     rig.Run(0.1f, forward);
     rig.Run(0.1f);
     rig.Run(0.1f, forward);
-    const bool emptied = rig.Model->IsLockedOut() && IsNear(rig.Model->ThrusterGauge(), 0);
+    const bool emptied = rig.Model->Moves().Thrusters.IsLockedOut() && IsNear(rig.Model->Moves().Thrusters.Gauge, 0);
     rig.Run(1.5f);
     rig.Run(0.1f, forward);
     rig.Run(0.1f);
     rig.Step(forward);
-    const bool lockedOut = rig.Action() == KyrellAction::Free && rig.Model->RefusalText() == "lockout";
+    const bool lockedOut = rig.Action() == KyrellAction::Free && rig.Model->Moves().Refusal == "lockout";
     rig.Run(0.1f);
     rig.Step({.Keys = "D Space"});
     CheckReport(checker,
@@ -182,7 +182,7 @@ void CheckModernBody(Checker& checker, KyrellScene& scene) {
                 twist > 10 && twist < scene.Mech.TorsoTwistRange && std::abs(rig.TorsoTwist()) < 1.5f);
     const GroundVector toCamera = GroundBetween(rig.Camera.Anchor, rig.Camera.Position);
     CheckReport(checker, "Modern: the chase cam sits 1 m over the right shoulder",
-                IsNear(scene.Camera.RightOffset, 1) && RightOf(rig.Camera.FollowYaw).Dot(toCamera) > 0);
+                IsNear(scene.Camera.RightOffset, 1) && RightOf(rig.Camera.Follow.Yaw).Dot(toCamera) > 0);
 
     const Engine::InputSystem& input = scene.Input;
     const Engine::InputAction *boost = input.FindAction("Vernier"), *radial = input.FindAction("OrderRadial");
@@ -217,19 +217,19 @@ void CheckDoublePush(Checker& checker, KyrellScene& scene) {
     right.Run(0.1f, {.Keys = "D"});
     right.Run(0.1f);
     right.Step({.Keys = "D"});
-    const bool rightLit = right.Action() == KyrellAction::BoostIgnition && right.Model->BoostSide() > 0.99f;
+    const bool rightLit = right.Action() == KyrellAction::BoostIgnition && right.Model->Moves().Boost.Side > 0.99f;
     right.Run(tuning.BoostIgnitionSeconds + 1, {.Keys = "D"});
 
     KyrellRig back(scene, kModernProfile);
     const PlayerInput pulled{.LeftY = -1, .PadButtons = PadBit(Engine::PadLeftShoulder)};
     back.Run(0.2f, {.PadButtons = PadBit(Engine::PadLeftShoulder)});
     back.Run(0.1f, pulled);
-    const bool backLit = back.Action() == KyrellAction::BoostIgnition && back.Model->BoostForward() < -0.99f;
+    const bool backLit = back.Action() == KyrellAction::BoostIgnition && back.Model->Moves().Boost.Forward < -0.99f;
     back.Run(2, pulled);
     CheckReport(checker,
                 fmt::format("Modern: D pushed twice is a {:.2f} s burn right (set {:.2f}); on the pad, Run + the stick "
                             "down a back burn ({:.1f} m back)",
-                            right.Model->BurnTime(), tuning.BoostFixedBurn, -back.Mech.State().Position.z),
+                            right.Model->Moves().Boost.Time, tuning.BoostFixedBurn, -back.Mech.State().Position.z),
                 rightLit && right.Bursts == 1 && backLit && back.Bursts == 1 && -back.Mech.State().Position.z > 4);
 
     KyrellRig forward(scene, kModernProfile);
@@ -237,8 +237,9 @@ void CheckDoublePush(Checker& checker, KyrellScene& scene) {
     forward.Run(0.1f);
     forward.Run(tuning.BoostIgnitionSeconds + 1, {.Keys = "W"});
     CheckReport(checker,
-                fmt::format("Modern: the double push burns {:.3f} s (set {:.2f})", forward.Model->BurnTime(),
+                fmt::format("Modern: the double push burns {:.3f} s (set {:.2f})", forward.Model->Moves().Boost.Time,
                             tuning.BoostFixedBurn),
-                forward.Bursts == 1 && IsNear(forward.Model->BurnTime(), tuning.BoostFixedBurn, kPlayStep + 0.0001f));
+                forward.Bursts == 1 &&
+                    IsNear(forward.Model->Moves().Boost.Time, tuning.BoostFixedBurn, kPlayStep + 0.0001f));
     CheckThrusterGauge(checker, scene);
 }

@@ -47,9 +47,9 @@ void CheckHeatCurve(Checker& checker, KyrellScene& scene) {
     KyrellRig falling(scene, kModernProfile);
     falling.Run(tuning.BoostIgnitionSeconds + 1, kForwardBoost);
     falling.Step();
-    const float before = falling.Model->BurnMemory();
+    const float before = falling.Model->Moves().Thrusters.BurnMemory;
     falling.Run(0.4f);
-    const float after = falling.Model->BurnMemory();
+    const float after = falling.Model->Moves().Thrusters.BurnMemory;
     CheckReport(checker,
                 fmt::format("Modern: the burn memory falls at {:.1f} a second between bursts ({:.2f} -> {:.2f} in 0.4 "
                             "s)",
@@ -82,7 +82,7 @@ void CheckFeathering(Checker& checker, KyrellScene& scene) {
         const auto run = [&](const PlayerInput& input) {
             for (int frame = 0; frame < 18; ++frame) {
                 rig.Step(input);
-                memory = std::max(memory, rig.Model->BurnMemory());
+                memory = std::max(memory, rig.Model->Moves().Thrusters.BurnMemory);
             }
         };
         for (int round = 0; round < kRounds; ++round) {
@@ -106,7 +106,7 @@ void CheckOverheatedBurn(Checker& checker, KyrellScene& scene) {
     const bool ended = rig.IsShutDown() && rig.Action() != KyrellAction::Boost && !rig.Mech.State().Boosting;
     rig.Run(1);
     rig.Step({.Keys = "Space"});
-    const std::string_view refusal = rig.Model->RefusalText();
+    const std::string_view refusal = rig.Model->Moves().Refusal;
     CheckReport(checker,
                 fmt::format("Modern: a 3 s burn from cold overheats (heat {:.0f}) and shuts the mech down ({}), which "
                             "ends the burn; Boost is refused while shut down (\"{}\")",

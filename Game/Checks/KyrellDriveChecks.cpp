@@ -110,8 +110,8 @@ void CheckSight(Checker& checker, KyrellScene& scene) {
     const ChaseCamera& camera = rig.Camera;
     CheckReport(checker,
                 fmt::format("Faithful: the camera yaw is the sight's ({:.0f} vs {:.0f} deg) at FOV {:.0f}",
-                            camera.FollowYaw, mech.SightHeading, camera.EffectiveFov()),
-                std::abs(Wrap180(camera.FollowYaw - mech.SightHeading)) <= 1 &&
+                            camera.Follow.Yaw, mech.SightHeading, camera.EffectiveFov()),
+                std::abs(Wrap180(camera.Follow.Yaw - mech.SightHeading)) <= 1 &&
                     IsNear(camera.EffectiveFov(), 60, 0.05f));
     const float behind = std::hypot(camera.Position.x - camera.Anchor.x, camera.Position.z - camera.Anchor.z);
     const float above = camera.Position.y - camera.Anchor.y;
@@ -157,7 +157,7 @@ void CheckHopPhases(Checker& checker, KyrellScene& scene) {
                 stood && rig.Action() == KyrellAction::Free && mech.Speed > 0.5f);
 
     rig.Step({.Keys = "W Space"});
-    const bool refused = rig.Action() == KyrellAction::Free && rig.Model->RefusalText() == "cooldown";
+    const bool refused = rig.Action() == KyrellAction::Free && rig.Model->Moves().Refusal == "cooldown";
     rig.Run(0.5f, {.Keys = "W"});
     rig.Step({.Keys = "W Space"});
     CheckReport(checker,

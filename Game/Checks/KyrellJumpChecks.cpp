@@ -29,7 +29,7 @@ Jump ProbeJump(KyrellScene& scene, const MechClass& mechClass, float hold, float
     const auto step = [&](const PlayerInput& held) {
         rig.Step(held);
         jump.Peak = std::max(jump.Peak, mech.Position.y);
-        jump.ClimbSeconds = std::max(jump.ClimbSeconds, rig.Model->ClimbTime());
+        jump.ClimbSeconds = std::max(jump.ClimbSeconds, rig.Model->Moves().Flight.ClimbTime);
     };
     const long held = hold > 0 ? std::lround((rig.Model->Tuning().JumpIgnitionSeconds + hold) / kPlayStep) : 1;
     for (long frame = 0; frame < held; ++frame) step(kSpace);
@@ -40,10 +40,10 @@ Jump ProbeJump(KyrellScene& scene, const MechClass& mechClass, float hold, float
         const bool burning = mech.VerticalSpeed < 0 && mech.Position.y < burnFrom;
         if (burning && heatBefore < 0) {
             heatBefore = rig.BoostHeat;
-            jump.BurnMemory = rig.Model->BurnMemory();
+            jump.BurnMemory = rig.Model->Moves().Thrusters.BurnMemory;
         }
         step(burning ? kSpace : PlayerInput{});
-        if (rig.Model->IsThrustOn() && heatBefore >= 0) jump.BurnSeconds += kPlayStep;
+        if (rig.Model->Moves().Flight.Thrusting && heatBefore >= 0) jump.BurnSeconds += kPlayStep;
     }
     jump.BurnHeat = heatBefore >= 0 ? rig.BoostHeat - heatBefore : 0;
     jump.Landed = mech.Landings == 1;
@@ -52,7 +52,7 @@ Jump ProbeJump(KyrellScene& scene, const MechClass& mechClass, float hold, float
     jump.AirFootfalls = rig.AirFootfalls;
     jump.LandingFootfalls = jump.Landed ? static_cast<int>(mech.Footsteps.size()) : 0;
     rig.Step();
-    jump.Recovery = rig.Model->LastLandingRecovery();
+    jump.Recovery = rig.Model->Moves().LastLandingRecovery;
     return jump;
 }
 
@@ -127,7 +127,7 @@ void CheckFullJump(Checker& checker, KyrellScene& scene, const Jump& jump) {
                 jump.AirFootfalls == 0 && jump.LandingFootfalls == 2);
 
     const auto recovery = [&](float speed, const MechClass& mechClass) {
-        return model.LandingRecoverySeconds(speed, mechClass.Mass, false);
+        return LandingRecoverySeconds(model.Tuning(), speed, mechClass.Mass, false);
     };
     const float hard = recovery(14, scene.Mech), medium = recovery(8, scene.Mech), soft = recovery(2, scene.Mech);
     CheckReport(checker,
@@ -176,10 +176,11 @@ void CheckOverheatedClimb(Checker& checker, KyrellScene& scene, const Jump& full
     rig.Heat.AddHeat(100, HeatSource::Weapons);
     rig.RunToLanding(kSpace, 600);
     rig.Step();
-    const float climb = rig.Model->ClimbTime(), peak = rig.Mech.State().PeakHeight,
+    const float climb = rig.Model->Moves().Flight.ClimbTime, peak = rig.Mech.State().PeakHeight,
                 speed = rig.Mech.State().LandingSpeed;
-    const float recovery = rig.Model->LastLandingRecovery();
-    const float expected = rig.Model->LandingRecoverySeconds(speed, scene.Mech.Mass, false) * tuning.LandOverheatFactor;
+    const float recovery = rig.Model->Moves().LastLandingRecovery;
+    const float expected =
+        LandingRecoverySeconds(rig.Model->Tuning(), speed, scene.Mech.Mass, false) * tuning.LandOverheatFactor;
     CheckReport(checker,
                 fmt::format("Modern: an overheat in the climb ({:.2f} s in) cuts the thrust ({:.1f} m up, against "
                             "{:.1f} for the full climb) and the landing at {:.1f} m/s stands it {:.2f} s (x{:.0f}: "
@@ -221,9 +222,9 @@ void CheckStepOut(Checker& checker, KyrellScene& scene) {
                 fmt::format("Modern: D + Space 0.1 s into a landing's recovery steps out into a boost right for {:.1f} "
                             "heat (+{:.0f} on the ignition's {:.1f}); {:.2f} s in it's refused (busy)",
                             heat, tuning.StepOutHeat, ignition, pause),
-                soon.Action() == KyrellAction::BoostIgnition && soon.Model->StepOuts() == 1 &&
+                soon.Action() == KyrellAction::BoostIgnition && soon.Model->Moves().StepOuts == 1 &&
                     IsNear(heat, ignition + tuning.StepOutHeat) && late.Action() == KyrellAction::Recovery &&
-                    late.Model->StepOuts() == 0 && late.Model->RefusalText() == "busy");
+                    late.Model->Moves().StepOuts == 0 && late.Model->Moves().Refusal == "busy");
 }
 
 void CheckRoof(Checker& checker, KyrellScene& scene) {

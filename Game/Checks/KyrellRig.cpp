@@ -86,13 +86,13 @@ void KyrellRig::Watch(KyrellAction before) {
     WasAirborne |= Mech.State().Airborne;
     if (action == KyrellAction::Boost && before != action) ++Bursts;
     HighestThrust = std::max(HighestThrust, Mech.State().DriftSpeed());
-    if (Model->IsSputtering() && SputterHeat < 0) SputterHeat = Heat.Heat;
+    if (Model->Moves().Thrusters.Sputtering && SputterHeat < 0) SputterHeat = Heat.Heat;
     if (Mech.State().Speed >= 0.99f * Mech.State().TopSpeed() * Model->Tuning().WalkShare && WalkReachedAt < 0)
         WalkReachedAt = Time;
     Time += kPlayStep;
     Samples.insert(Samples.end(), {Mech.State().Position.x, Mech.State().Position.z, Mech.State().LegHeading,
                                    Mech.State().TorsoHeading, Mech.State().SightHeading, Mech.State().Speed,
-                                   Mech.State().LateralSpeed, Camera.Position.x, Camera.Position.z, Camera.FollowYaw});
+                                   Mech.State().LateralSpeed, Camera.Position.x, Camera.Position.z, Camera.Follow.Yaw});
 }
 
 bool HasBinding(const Engine::InputSystem& input, std::string_view action, bool pad) {

@@ -30,7 +30,7 @@ HandOff ProbeHandOff(KyrellScene& scene, const PlayerInput& run, const PlayerInp
     HandOff result;
     result.RunSpeed = rig.Mech.State().TopSpeed() * (withRun ? 1.0f : tuning.WalkShare);
     result.SlowestSpeed = 1000;
-    const int handOffs = rig.Model->HandOffs(), footfalls = rig.Footfalls;
+    const int handOffs = rig.Model->Moves().HandOffs, footfalls = rig.Footfalls;
     const long bleeding = std::lround(3 * tuning.BoostGlideSeconds / kPlayStep);
     for (long frame = 1; frame <= bleeding + 61; ++frame) {
         rig.Step(run);
@@ -45,7 +45,7 @@ HandOff ProbeHandOff(KyrellScene& scene, const PlayerInput& run, const PlayerInp
         if (frame == 1) result.ExcessAtStart = result.ExcessAtEnd;
     }
     result.SlowestShare = result.SlowestSpeed / std::max(result.RunSpeed, 0.001f);
-    result.HandedOff = rig.Model->HandOffs() == handOffs + 1;
+    result.HandedOff = rig.Model->Moves().HandOffs == handOffs + 1;
     result.Legs = rig.Mech.State().LegHeading;
     return result;
 }
@@ -89,14 +89,14 @@ Bash ProbeBash(KyrellScene& scene, const BashScript& script) {
     rig.Step({.Keys = boost.Keys, .PadButtons = script.MeleeLead == 0 ? melee : 0});
     rig.Run(ignition + (script.ContactTime < 0 ? kBurn : script.ContactTime) - kPlayStep, boost);
     Bash bash{.Armed = rig.AskedBash, .Twist = rig.TorsoTwist(), .Lead = rig.SightLead()};
-    if (script.ContactTime >= 0) rig.Model->EndBoostOnBash();
+    if (script.ContactTime >= 0) rig.Model->Moves().EndBoostOnBash();
 
     for (int frame = 0; frame < 120; ++frame) {
         rig.Step();
         if (rig.Action() == KyrellAction::Recovery) bash.Recovery += kPlayStep;
     }
-    bash.Misses = rig.Model->BashMisses();
-    bash.Hits = rig.Model->BashHits();
+    bash.Misses = rig.Model->Moves().Bash.Misses;
+    bash.Hits = rig.Model->Moves().Bash.Hits;
     return bash;
 }
 

@@ -114,7 +114,7 @@ void CheckPushes(Checker& checker, KyrellScene& scene) {
     CheckReport(checker,
                 "Modern: a push forward then one to the right is no boost (they must go the same way); the next push "
                 "right within 0.3 s boosts right",
-                walks && modern.Action() == KyrellAction::BoostIgnition && modern.Model->BoostSide() > 0.99f);
+                walks && modern.Action() == KyrellAction::BoostIgnition && modern.Model->Moves().Boost.Side > 0.99f);
 
     KyrellRig faithful(scene, kFaithfulProfile);
     const KyrellTuning& tuning = faithful.Model->Tuning();

@@ -59,7 +59,7 @@ void OrbitRig::Run(const MechInput& input, float seconds) {
     for (float time = 0; time < seconds - 0.0001f; time += kCheckStep) {
         Camera.CountIdle(kCheckStep, ShouldIdleOrbit(input, Mech.State(), Camera.Tuning));
         MechInput drive = input;
-        if (Camera.Orbiting) {
+        if (Camera.Idle.Orbiting) {
             Camera.Orbit(input.AimYawDelta, input.AimPitchDelta);
             drive.AimYawDelta = drive.AimPitchDelta = 0;
         }
@@ -85,7 +85,7 @@ void CheckStart(Checker& checker, OrbitRig& rig) {
     const float delay = tuning.IdleOrbitDelay;
     rig.Run(kLook, delay / 2);
     rig.Run(kNeutral, delay / 2 - 0.05f);
-    const bool turnsTorso = !rig.Camera.Orbiting && rig.Turned > 0;
+    const bool turnsTorso = !rig.Camera.Idle.Orbiting && rig.Turned > 0;
     rig.Run(kNeutral, delay);
     const float turned = rig.Turned;
     rig.Run(kLook, 0.1f);
@@ -93,7 +93,7 @@ void CheckStart(Checker& checker, OrbitRig& rig) {
                 fmt::format("the look input orbits after standing {:.2f} s (before, it turned the torso {:.1f} "
                             "degrees; after, none)",
                             delay, turned),
-                turnsTorso && rig.Camera.Orbiting && rig.Turned == turned);
+                turnsTorso && rig.Camera.Idle.Orbiting && rig.Turned == turned);
 }
 
 void CheckCircle(Checker& checker, OrbitRig& rig) {
@@ -104,8 +104,8 @@ void CheckCircle(Checker& checker, OrbitRig& rig) {
     CheckReport(checker,
                 fmt::format("orbited {:.0f} degrees the camera is in front of the unit ({:.1f} m ahead), looking at "
                             "it, {:.2f} m from the cockpit (the chase cam's {:.2f})",
-                            rig.Camera.OrbitYaw, ahead, distance, chase),
-                ahead > 0.9f * tuning.Distance && rig.ShowsMech() && IsNear(std::abs(rig.Camera.OrbitYaw), 180, 0.5f) &&
+                            rig.Camera.Idle.Yaw, ahead, distance, chase),
+                ahead > 0.9f * tuning.Distance && rig.ShowsMech() && IsNear(std::abs(rig.Camera.Idle.Yaw), 180, 0.5f) &&
                     IsNear(distance, chase, 0.01f));
 
     bool inView = true;
@@ -117,8 +117,8 @@ void CheckCircle(Checker& checker, OrbitRig& rig) {
     CheckReport(checker,
                 fmt::format("on round to 360 degrees the unit stays in view and the camera is behind it again (orbit "
                             "{:.1f} degrees, {:.1f} m behind)",
-                            rig.Camera.OrbitYaw, behind),
-                inView && std::abs(rig.Camera.OrbitYaw) < 0.5f && behind > 0.9f * tuning.Distance);
+                            rig.Camera.Idle.Yaw, behind),
+                inView && std::abs(rig.Camera.Idle.Yaw) < 0.5f && behind > 0.9f * tuning.Distance);
 }
 
 void CheckElevation(Checker& checker, OrbitRig& rig) {
@@ -131,7 +131,7 @@ void CheckElevation(Checker& checker, OrbitRig& rig) {
     };
     const auto pitch = [&](const MechInput& input, float limit) {
         rig.Run(input, 0.5f);
-        const float elevation = base + rig.Camera.OrbitPitch, height = rig.Offset().y;
+        const float elevation = base + rig.Camera.Idle.Pitch, height = rig.Offset().y;
         const bool holds = IsNear(elevation, limit, 0.01f) && rig.ShowsMech() &&
                            IsNear(height, std::sin(elevation * kRadiansPerDegree) * radius, 0.01f);
         return Reached{elevation, height, holds};
@@ -150,10 +150,10 @@ void CheckReturn(Checker& checker, OrbitRig& rig) {
     rig.Run(kLook, 1);
     rig.Mech.SetThrottle(kWalk);
     rig.Run(kNeutral, kCheckStep);
-    const bool ended = !rig.Camera.Orbiting;
+    const bool ended = !rig.Camera.Idle.Orbiting;
     const float turned = rig.Turned;
     rig.Run(kLook, seconds / 2);
-    const float yaw = std::abs(rig.Camera.OrbitYaw);
+    const float yaw = std::abs(rig.Camera.Idle.Yaw);
     const bool easing = yaw > 0 && yaw < 89 && rig.Turned > turned;
     rig.Run(kNeutral, std::max(1.0f, 10 * seconds));
     const float apart = Engine::Length(rig.Camera.Position - rig.Reference.Position);
@@ -161,7 +161,7 @@ void CheckReturn(Checker& checker, OrbitRig& rig) {
                 fmt::format("moving again eases it back behind the unit (the look input turns the torso again) and it "
                             "ends {:.4f} m from the chase cam that never orbited",
                             apart),
-                ended && easing && rig.Camera.OrbitYaw == 0 && rig.Camera.OrbitPitch == 0 && apart < 0.0001f &&
+                ended && easing && rig.Camera.Idle.Yaw == 0 && rig.Camera.Idle.Pitch == 0 && apart < 0.0001f &&
                     Engine::Length(rig.Camera.Target - rig.Reference.Target) < 0.0001f);
 }
 
@@ -181,6 +181,6 @@ int RunOrbitChecks(const CheckRun& run) {
     cockpit.Tuning = run.Camera;
     cockpit.ToggleView();
     for (int second = 0; second < 2; ++second) cockpit.CountIdle(1, true);
-    CheckReport(checker, "the cockpit view never orbits (its own free look stays)", !cockpit.Orbiting);
+    CheckReport(checker, "the cockpit view never orbits (its own free look stays)", !cockpit.Idle.Orbiting);
     return checker.Failures;
 }

@@ -21,13 +21,13 @@ namespace {
 
 void CheckNeck(Checker& checker, const ChaseCamera& head) {
     const CameraTuning& tuning = head.Tuning;
-    const XMFLOAT3 down = head.HeadOffsetFor(0, tuning.CockpitLookDown);
+    const XMFLOAT3 down = HeadOffsetFor(head.Tuning, 0, tuning.CockpitLookDown);
     CheckReport(checker,
                 fmt::format("the neck: looking {:.0f} degrees down moves the eye {:.1f} cm forward and {:.1f} cm down",
                             tuning.CockpitLookDown, down.z * 100, -down.y * 100),
-                Length(head.HeadOffsetFor(0, 0)) < 0.00001f && down.z > 0 && down.y < -0.05f);
-    const XMFLOAT3 right = head.HeadOffsetFor(tuning.CockpitLookYaw, 0);
-    const XMFLOAT3 left = head.HeadOffsetFor(-tuning.CockpitLookYaw, 0);
+                Length(HeadOffsetFor(head.Tuning, 0, 0)) < 0.00001f && down.z > 0 && down.y < -0.05f);
+    const XMFLOAT3 right = HeadOffsetFor(head.Tuning, tuning.CockpitLookYaw, 0);
+    const XMFLOAT3 left = HeadOffsetFor(head.Tuning, -tuning.CockpitLookYaw, 0);
     CheckReport(checker,
                 fmt::format("turning {:.0f} degrees right puts the eye {:.1f} cm right and {:.1f} cm back (the "
                             "shoulders lean it {:.0f} cm)",
@@ -54,7 +54,7 @@ void CheckHeadClearance(Checker& checker, const ChaseCamera& head) {
         for (int j = 0; j < pitches; ++j) {
             const float yaw = yawStep * static_cast<float>(i) - tuning.CockpitLookYaw;
             const float pitch = pitchStep * static_cast<float>(j) - tuning.CockpitLookUp;
-            if (!isClear(seat + head.HeadOffsetFor(yaw, pitch)))
+            if (!isClear(seat + HeadOffsetFor(head.Tuning, yaw, pitch)))
                 touched = fmt::format(" (at {:.0f} / {:.0f} degrees)", yaw, pitch);
         }
     CheckReport(checker,
@@ -163,7 +163,7 @@ std::string MissingFromView(const CockpitView& view, std::initializer_list<Named
 void CheckLookingDown(Checker& checker, const MechClass& cyclops, const CameraTuning& tuning) {
     const PilotPose pose = PosePilot(nullptr, 0);
     CockpitView view(cyclops, tuning);
-    view.Camera.FreeLookHeld = true;
+    view.Camera.Look.Held = true;
     view.Camera.AddLook(0, tuning.CockpitLookDown);
     view.Step();
     const XMFLOAT3 lap{0, (pose.Hip[0].y + pose.Knee[0].y) / 2, (pose.Hip[0].z + pose.Knee[0].z) / 2};

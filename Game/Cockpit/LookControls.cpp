@@ -36,7 +36,7 @@ void LookControls::Update(const GameStep& step, const MechState& mech, ChaseCame
     SetPadLayer(pad && inCockpit && viewHeld, layer, step.Input);
 
     OrbitStandingMech(step, mech, camera, layer.Raised, drive);
-    camera.FreeLookHeld = false;
+    camera.Look.Held = false;
     if (inCockpit) TurnHead(step, camera, drive);
 }
 
@@ -101,11 +101,11 @@ void LookControls::OrbitStandingMech(const GameStep& step, const MechState& mech
                                      MechInput& drive) const {
     const bool idle = m_Player.Camera.IdleOrbit && !layerUp && ShouldIdleOrbit(drive, mech, camera.Tuning);
     camera.CountIdle(step.Dt, idle);
-    if (!camera.Orbiting) return;
+    if (!camera.Idle.Orbiting) return;
     if (m_Options.Orbit) {
         const float largest = kOrbitRate * step.Dt;
-        drive.AimYawDelta = StepTowards(0, std::remainder(m_Options.Orbit->Yaw - camera.OrbitYaw, 360.0f), largest);
-        drive.AimPitchDelta = StepTowards(camera.OrbitPitch, m_Options.Orbit->Pitch, largest);
+        drive.AimYawDelta = StepTowards(0, std::remainder(m_Options.Orbit->Yaw - camera.Idle.Yaw, 360.0f), largest);
+        drive.AimPitchDelta = StepTowards(camera.Idle.Pitch, m_Options.Orbit->Pitch, largest);
     }
     camera.Orbit(drive.AimYawDelta, drive.AimPitchDelta);
     drive.AimYawDelta = drive.AimPitchDelta = 0;
@@ -114,14 +114,14 @@ void LookControls::OrbitStandingMech(const GameStep& step, const MechState& mech
 void LookControls::TurnHead(const GameStep& step, ChaseCamera& camera, MechInput& drive) const {
     const Engine::InputAction* key = step.Input.FindAction("FreeLook");
     const bool held = key && key->IsDown() && m_Player.Camera.FreeLook != TapOnly;
-    camera.FreeLookHeld = held || m_FreeLook || m_Look.Long || m_Options.Look;
-    if (!camera.FreeLookHeld) return;
+    camera.Look.Held = held || m_FreeLook || m_Look.Long || m_Options.Look;
+    if (!camera.Look.Held) return;
 
     const float rate = camera.Tuning.CockpitLookPadRate;
     if (m_Options.Look) {
         const float largest = rate * step.Dt;
-        camera.AddLook(StepTowards(camera.LookYaw, m_Options.Look->Yaw, largest),
-                       StepTowards(camera.LookPitch, m_Options.Look->Pitch, largest));
+        camera.AddLook(StepTowards(camera.Look.Yaw, m_Options.Look->Yaw, largest),
+                       StepTowards(camera.Look.Pitch, m_Options.Look->Pitch, largest));
     } else {
         // The stick aims at its own rate and looks at another.
         float yawScale = 1, pitchScale = 1;

@@ -63,7 +63,7 @@ void PlayerView::LookAround(const GameStep& step, Player& player, MechInput& dri
 
 void PlayerView::Feel(const Feedback& feedback) {
     const float share = m_Settings.CameraShake;
-    Chase.Trauma = std::min(1.0f, Chase.Trauma + std::max(0.0f, feedback.Shakes * share));
+    Chase.Shake.Add(std::max(0.0f, feedback.Shakes * share));
     for (const float jolt : feedback.Jolts) Chase.AddHitShake(jolt * share);
 }
 

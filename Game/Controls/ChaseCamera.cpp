@@ -43,15 +43,17 @@ XMFLOAT3 Direction(float heading, float pitch) {
     return {forward.X, -std::sin(radians), forward.Z};
 }
 
-/// A lasting wobble in -1..1, another one for each channel.
-float ShakeNoise(float clock, float channel) {
-    return (0.6f * std::sin(2.31f * clock + 1.7f * channel) + std::sin(clock + channel) +
-            0.3f * std::sin(4.73f * clock + 2.9f * channel)) /
-           1.9f;
-}
-
 float ZoomOfLevel(int level) {
     return static_cast<float>(1 << std::clamp(level, 0, 2));
+}
+
+/// A walking mech leans from foot to foot: -1..1, to the right.
+float SwayOf(const MechState& mech) {
+    const float top = mech.Class.TopSpeed();
+    if (!(mech.Class.StrideLength > 0) || !(top > 0)) return 0;
+    const float sway = std::sin(DirectX::XM_PI * mech.StepDistance / mech.Class.StrideLength) *
+                       Limit(std::abs(mech.Speed) / top, 0, 1);
+    return mech.LeftNext ? sway : -sway;
 }
 
 } // namespace
@@ -64,48 +66,37 @@ struct ChaseCamera::Frame {
     float TargetYaw = 0, TargetPitch = 0;
     float BaseYaw = 0, ViewYaw = 0, ViewPitch = 0;
     XMFLOAT3 Forward, Right; // level, of the base heading
-    XMFLOAT3 ShakeOffset;
-    float ShakeYaw = 0, ShakePitch = 0;
     XMFLOAT3 Sway;
 };
-
-float FollowLag(float current, float target, float targetStep, float dt, float seconds) {
-    if (!(seconds > 0) || !(dt > 0)) return target;
-    const float lag = targetStep / dt * seconds;
-    return (target - lag) + std::exp(-dt / seconds) * (current - (target - targetStep) + lag);
-}
 
 void ChaseCamera::Update(float dt, const MechState& mech, const Engine::CollisionWorld* world, float shakeFactor) {
     Frame frame;
     frame.Dt = dt;
     frame.Mech = &mech;
     ReadMech(frame);
-    ShakeTime += dt;
-    Follow(frame);
     Zoom(dt);
-    ReturnLookAndOrbit(dt);
-    ChooseAngles(frame);
-    Shake(frame, shakeFactor);
+    Turn(frame);
+    Shake.Update(dt, mech.Footsteps, shakeFactor * (IsCockpitView() ? Tuning.CockpitShake : 1.0f), Tuning);
 
     // Where the view stands.
     XMFLOAT3 eye;
     if (IsCockpitView()) {
-        Sway(frame);
+        frame.Sway = Scale(frame.Right, SwayOf(mech) * Tuning.CockpitSway);
         eye = CockpitEye(frame);
         BoomLength = 0;
     } else {
         eye = ChaseEye(frame, world);
     }
-    Position = Add(eye, frame.ShakeOffset);
+    Position = Add(eye, Shake.Offset);
     Position.y = std::max(Position.y, mech.Position.y + 1.0f);
 
     // Where it looks.
     const bool fromEye = IsInCabin() || (IsCockpitView() && SelectedCamera >= 0);
     const float ahead = Tuning.LookAhead;
     Target = Add(fromEye ? eye : Anchor, Scale(Direction(frame.ViewYaw, frame.ViewPitch), ahead));
-    Target = Add(Target, frame.ShakeOffset);
-    Target = Add(Target, Scale(frame.Right, ahead * std::tan(frame.ShakeYaw * kRadiansPerDegree)));
-    Target.y += ahead * std::tan(frame.ShakePitch * kRadiansPerDegree);
+    Target = Add(Target, Shake.Offset);
+    Target = Add(Target, Scale(frame.Right, ahead * std::tan(Shake.Yaw * kRadiansPerDegree)));
+    Target.y += ahead * std::tan(Shake.Pitch * kRadiansPerDegree);
 
     HeadOffset = {};
     if (IsInCabin()) PlaceCabin(frame);
@@ -119,30 +110,13 @@ void ChaseCamera::ReadMech(Frame& frame) {
 
     frame.Cockpit = &CockpitFor(mech.Class.Name);
     Cockpit = frame.Cockpit->Kind;
-    CockpitLook = {frame.Cockpit->Look.x, frame.Cockpit->Look.y, frame.Cockpit->Look.z};
+    m_CockpitLimits = {frame.Cockpit->Look.x, frame.Cockpit->Look.y, frame.Cockpit->Look.z};
     const std::vector<CockpitCamera>& cameras = frame.Cockpit->Cameras;
     if (SelectedCamera >= static_cast<int>(cameras.size())) SelectedCamera = -1;
     if (IsCockpitView() && SelectedCamera >= 0) {
         frame.TargetYaw += cameras[SelectedCamera].Yaw;
         frame.TargetPitch = -cameras[SelectedCamera].Pitch;
     }
-}
-
-void ChaseCamera::Follow(const Frame& frame) {
-    const MechState& mech = *frame.Mech;
-    if (!HasPrevious || IsCockpitView()) {
-        FollowYaw = frame.TargetYaw;
-        FollowPitch = frame.TargetPitch;
-    } else {
-        // Relative to the view, so that it always turns the short way.
-        FollowYaw =
-            Wrap180(FollowYaw + FollowLag(0, Wrap180(frame.TargetYaw - FollowYaw),
-                                          Wrap180(frame.TargetYaw - LastTargetYaw), frame.Dt, Tuning.FollowSeconds));
-        FollowPitch = FollowLag(FollowPitch, frame.TargetPitch, frame.TargetPitch - LastTargetPitch, frame.Dt,
-                                Tuning.FollowSeconds);
-    }
-    LastTargetYaw = frame.TargetYaw;
-    LastTargetPitch = frame.TargetPitch;
     Anchor = {mech.Position.x, mech.Position.y + 0.92f * mech.CurrentHeight(), mech.Position.z};
 }
 
@@ -151,62 +125,27 @@ void ChaseCamera::Zoom(float dt) {
     ZoomFactor = HasPrevious ? ZoomFactor + (wanted - ZoomFactor) * BlendShare(dt, Tuning.ZoomSeconds) : wanted;
 }
 
-void ChaseCamera::ReturnLookAndOrbit(float dt) {
-    if (!IsCockpitView()) {
-        LookYaw = LookPitch = 0;
-    } else if (!FreeLookHeld) {
-        const float kept = 1.0f - BlendShare(dt, Tuning.CockpitLookReturn);
-        LookYaw *= kept;
-        LookPitch *= kept;
-    }
+/// Where the view looks, before the shake.
+void ChaseCamera::Turn(Frame& frame) {
+    if (HasPrevious && !IsCockpitView())
+        Follow.Update(frame.Dt, frame.TargetYaw, frame.TargetPitch, Tuning.FollowSeconds);
+    else
+        Follow.Snap(frame.TargetYaw, frame.TargetPitch);
 
     if (IsCockpitView()) {
-        Orbiting = false;
-        IdleTime = OrbitYaw = OrbitPitch = 0;
-    } else if (!Orbiting && (OrbitYaw != 0 || OrbitPitch != 0)) {
-        const float kept = 1.0f - BlendShare(dt, Tuning.IdleOrbitReturn);
-        OrbitYaw *= kept;
-        OrbitPitch *= kept;
-        if (std::abs(OrbitYaw) < 0.01f && std::abs(OrbitPitch) < 0.01f) OrbitYaw = OrbitPitch = 0;
-    }
-}
-
-void ChaseCamera::ChooseAngles(Frame& frame) {
-    if (IsCockpitView()) {
-        frame.BaseYaw = FollowYaw;
-        frame.ViewYaw = FollowYaw + LookYaw;
-        frame.ViewPitch = Limit(FollowPitch + LookPitch, -kSteepest, kSteepest);
+        Idle = {};
+        Look.Return(frame.Dt, Tuning.CockpitLookReturn);
+        frame.BaseYaw = Follow.Yaw;
+        frame.ViewYaw = Follow.Yaw + Look.Yaw;
+        frame.ViewPitch = Limit(Follow.Pitch + Look.Pitch, -kSteepest, kSteepest);
     } else {
-        frame.BaseYaw = frame.ViewYaw = FollowYaw + OrbitYaw;
-        frame.ViewPitch = OrbitPitch != 0 ? Limit(FollowPitch + OrbitPitch, -kSteepest, kSteepest) : FollowPitch;
+        Look.Yaw = Look.Pitch = 0;
+        Idle.Return(frame.Dt, Tuning.IdleOrbitReturn);
+        frame.BaseYaw = frame.ViewYaw = Follow.Yaw + Idle.Yaw;
+        frame.ViewPitch = Idle.Pitch != 0 ? Limit(Follow.Pitch + Idle.Pitch, -kSteepest, kSteepest) : Follow.Pitch;
     }
     frame.Forward = Level(ForwardOf(frame.BaseYaw));
     frame.Right = Level(RightOf(frame.BaseYaw));
-}
-
-void ChaseCamera::Shake(Frame& frame, float shakeFactor) {
-    for (const FootstepEvent& step : frame.Mech->Footsteps)
-        Trauma = std::min(1.0f, Trauma + Tuning.TraumaPerStep * step.Strength);
-    Trauma = std::max(0.0f, Trauma - frame.Dt * Tuning.TraumaDecay);
-    ShakeIntensity = Limit(Trauma * Trauma * shakeFactor * (IsCockpitView() ? Tuning.CockpitShake : 1.0f), 0, 1);
-
-    const float clock = ShakeTime * Tuning.ShakeFrequency;
-    const float offset = Tuning.ShakeOffset * ShakeIntensity;
-    const float angle = Tuning.ShakeAngle * ShakeIntensity;
-    frame.ShakeOffset = {ShakeNoise(clock, 1) * offset, ShakeNoise(clock, 2) * offset * 1.5f,
-                         ShakeNoise(clock, 3) * offset};
-    frame.ShakeYaw = ShakeNoise(clock, 4) * angle;
-    frame.ShakePitch = ShakeNoise(clock, 5) * angle;
-}
-
-/// The cockpit leans from foot to foot.
-void ChaseCamera::Sway(Frame& frame) const {
-    const MechState& mech = *frame.Mech;
-    const float top = mech.Class.TopSpeed();
-    if (!(mech.Class.StrideLength > 0) || !(top > 0)) return;
-    const float sway = std::sin(DirectX::XM_PI * mech.StepDistance / mech.Class.StrideLength) *
-                       Limit(std::abs(mech.Speed) / top, 0, 1) * Tuning.CockpitSway;
-    frame.Sway = Scale(frame.Right, mech.LeftNext ? sway : -sway);
 }
 
 XMFLOAT3 ChaseCamera::CockpitEye(const Frame& frame) const {
@@ -234,24 +173,24 @@ XMFLOAT3 ChaseCamera::CockpitEye(const Frame& frame) const {
 
 XMFLOAT3 ChaseCamera::ChaseEye(const Frame& frame, const Engine::CollisionWorld* world) {
     float back = Tuning.Distance, up = Tuning.Height;
-    if (OrbitPitch != 0) {
+    if (Idle.Pitch != 0) {
         const float radius = std::hypot(back, up);
-        const float elevation = std::atan2(up, back) + OrbitPitch * kRadiansPerDegree;
+        const float elevation = std::atan2(up, back) + Idle.Pitch * kRadiansPerDegree;
         back = radius * std::cos(elevation);
         up = radius * std::sin(elevation);
     }
     XMFLOAT3 boom = Subtract(Scale(frame.Right, Shoulder * Tuning.RightOffset), Scale(frame.Forward, back));
     boom.y += up;
-    DesiredLength = Length(boom);
-    if (!(DesiredLength > 0)) {
+    const float wanted = Length(boom);
+    if (!(wanted > 0)) {
         BoomLength = 0;
         return Anchor;
     }
 
     // In at once, out smoothly.
-    const XMFLOAT3 direction = Scale(boom, 1.0f / DesiredLength);
-    float length = DesiredLength;
-    if (world) length = Clearance(*world, Anchor, direction, DesiredLength, Tuning.CollisionMargin);
+    const XMFLOAT3 direction = Scale(boom, 1.0f / wanted);
+    float length = wanted;
+    if (world) length = Clearance(*world, Anchor, direction, wanted, Tuning.CollisionMargin);
     if (HasPrevious && length >= BoomLength)
         length = BoomLength + (length - BoomLength) * BlendShare(frame.Dt, Tuning.PullOutSeconds);
     BoomLength = length;
@@ -261,14 +200,14 @@ XMFLOAT3 ChaseCamera::ChaseEye(const Frame& frame, const Engine::CollisionWorld*
 /// The cabin takes the part of the shake that the pilot's head doesn't.
 void ChaseCamera::PlaceCabin(const Frame& frame) {
     const float headShare = Limit(Tuning.CockpitHeadMotion, 0, 1);
-    XMFLOAT3 jolt = Scale(Add(frame.ShakeOffset, frame.Sway), headShare);
+    XMFLOAT3 jolt = Scale(Add(Shake.Offset, frame.Sway), headShare);
     if (const float length = Length(jolt); length > Tuning.CockpitJolt && length > 1e-6f)
         jolt = Scale(jolt, Tuning.CockpitJolt / length);
     XMFLOAT3 origin = Subtract(Position, jolt);
 
     const float rest = 1.0f - headShare;
-    const XMFLOAT3 forward = Direction(FollowYaw + rest * frame.ShakeYaw,
-                                       Limit(FollowPitch + rest * frame.ShakePitch, -kSteepest, kSteepest));
+    const XMFLOAT3 forward =
+        Direction(Follow.Yaw + rest * Shake.Yaw, Limit(Follow.Pitch + rest * Shake.Pitch, -kSteepest, kSteepest));
     const float level = std::hypot(forward.x, forward.z);
     const XMFLOAT3 right{forward.z / level, 0, -forward.x / level};
     const XMFLOAT3 up = Cross(forward, right);
@@ -284,7 +223,7 @@ void ChaseCamera::PlaceCabin(const Frame& frame) {
               {forward.x, forward.y, forward.z, 0},
               {origin.x, origin.y, origin.z, 1}}};
 
-    HeadOffset = HeadOffsetFor(LookYaw, LookPitch);
+    HeadOffset = HeadOffsetFor(Tuning, Look.Yaw, Look.Pitch);
     const XMFLOAT3 moved = inWorld(HeadOffset.x, HeadOffset.y, HeadOffset.z);
     Position = Add(Position, moved);
     Target = Add(Target, moved);
@@ -320,33 +259,16 @@ bool ChaseCamera::IsInCabin() const {
     return Cockpit == CockpitKind::Monitor || (Cockpit != CockpitKind::Plain && SelectedCamera < 0);
 }
 
-std::array<float, 3> ChaseCamera::LookLimits() const {
-    std::array<float, 3> limits{Tuning.CockpitLookYaw, Tuning.CockpitLookUp, Tuning.CockpitLookDown};
-    if (Cockpit == CockpitKind::Plain) limits.fill(Tuning.CockpitLookCone);
-    for (std::size_t axis = 0; axis < limits.size(); ++axis) {
-        if (Cockpit != CockpitKind::Plain && CockpitLook[axis] > 0) limits[axis] = CockpitLook[axis];
-        limits[axis] = std::max(0.0f, limits[axis]);
-    }
-    return limits;
+LookLimits ChaseCamera::Limits() const {
+    const float cone = std::max(0.0f, Tuning.CockpitLookCone);
+    if (Cockpit == CockpitKind::Plain) return {cone, cone, cone};
+    const auto choose = [](float own, float usual) { return std::max(0.0f, own > 0 ? own : usual); };
+    return {choose(m_CockpitLimits.Yaw, Tuning.CockpitLookYaw), choose(m_CockpitLimits.Up, Tuning.CockpitLookUp),
+            choose(m_CockpitLimits.Down, Tuning.CockpitLookDown)};
 }
 
 void ChaseCamera::AddLook(float yaw, float pitch) {
-    const std::array<float, 3> limits = LookLimits();
-    LookYaw = Limit(LookYaw + yaw, -limits[0], limits[0]);
-    LookPitch = Limit(LookPitch + pitch, -limits[1], limits[2]);
-}
-
-void ChaseCamera::CountIdle(float dt, bool idle) {
-    IdleTime = idle && !IsCockpitView() ? IdleTime + dt : 0;
-    Orbiting = IdleTime > 0 && IdleTime >= Tuning.IdleOrbitDelay;
-}
-
-void ChaseCamera::Orbit(float yaw, float pitch) {
-    if (!Orbiting) return;
-    const float elevation = std::atan2(Tuning.Height, std::max(0.01f, Tuning.Distance)) * kDegreesPerRadian;
-    OrbitYaw = Wrap180(OrbitYaw + yaw);
-    OrbitPitch = Limit(OrbitPitch + pitch, std::min(0.0f, Tuning.IdleOrbitMinElevation - elevation),
-                       std::max(0.0f, Tuning.IdleOrbitMaxElevation - elevation));
+    Look.Turn(yaw, pitch, Limits());
 }
 
 void ChaseCamera::ToggleView() {
@@ -370,18 +292,7 @@ void ChaseCamera::CycleCockpitCamera(std::span<const CockpitCamera> cameras, int
 
 void ChaseCamera::AddHitShake(float amount) {
     if (!IsCockpitView()) return;
-    Trauma = std::min(1.0f, Trauma + std::max(0.0f, Limit(amount, 0, 1) * Tuning.CockpitHitShake));
-}
-
-XMFLOAT3 ChaseCamera::HeadOffsetFor(float lookYaw, float lookPitch) const {
-    // The eye turns about the neck; beyond a quarter turn the shoulders help.
-    const float pitch = lookPitch * kRadiansPerDegree, yaw = lookYaw * kRadiansPerDegree;
-    const float down = Tuning.CockpitNeckDown, back = Tuning.CockpitNeckBack;
-    const float reach = std::cos(pitch) * back + std::sin(pitch) * down;
-    const float lean =
-        std::copysign(Tuning.CockpitShoulderLean, lookYaw) * SmoothStep((std::abs(lookYaw) - 90.0f) / 30.0f);
-    return {std::sin(yaw) * reach + lean, std::cos(pitch) * down - std::sin(pitch) * back - down,
-            std::cos(yaw) * reach - back};
+    Shake.Add(std::max(0.0f, Limit(amount, 0, 1) * Tuning.CockpitHitShake));
 }
 
 float ChaseCamera::Clearance(const Engine::CollisionWorld& world, const XMFLOAT3& from, const XMFLOAT3& direction,
@@ -404,20 +315,6 @@ float ChaseCamera::Clearance(const Engine::CollisionWorld& world, const XMFLOAT3
         };
     }
     return length;
-}
-
-bool ShouldIdleOrbit(const MechInput& input, const MechState& mech, const CameraTuning& tuning) {
-    const auto asked = [](float value) { return std::abs(value) > 0.01f; };
-    if (asked(input.ThrottleAxis) || asked(input.TurnAxis) || input.FullStop) return false;
-    if (input.SpeedMode && (asked(input.RequestedSpeed) || asked(input.RequestedLateral) || input.DashDistance > 0 ||
-                            input.Boost > 0 || input.JumpSpeed > 0))
-        return false;
-
-    const bool changingStance = mech.Stance == MechStance::Bracing || mech.Stance == MechStance::Braced ||
-                                mech.Stance == MechStance::LeavingBrace;
-    if (changingStance || asked(mech.Throttle) || mech.Airborne || mech.KnockTimer > 0) return false;
-    return std::max({std::abs(mech.Speed), std::abs(mech.LateralSpeed), mech.PushVelocity.Length(),
-                     mech.DriftVelocity.Length()}) < tuning.IdleOrbitSpeed;
 }
 
 std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCamera> cameras) {

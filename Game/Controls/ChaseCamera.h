@@ -1,14 +1,12 @@
 #pragma once
 
+#include "Controls/CameraMotion.h"
 #include "Controls/CameraTuning.h"
 #include "Mech/CockpitDef.h"
-#include "Mech/MechInput.h"
-#include "Mech/MechState.h"
 
 #include "Platform/Math/Storage.h"
 #include "Scene/Camera.h"
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -35,11 +33,10 @@ public:
 
     /// Turns the pilot's head, within the cockpit's limits.
     void AddLook(float yaw, float pitch);
-    float LookYawLimit() const { return LookLimits()[0]; }
-    /// Counts how long the mech stands. After the tuning's delay the orbit begins; a step that isn't idle ends it.
-    void CountIdle(float dt, bool idle);
-    /// Turns the camera about a standing mech, while Orbiting.
-    void Orbit(float yaw, float pitch);
+    float LookYawLimit() const { return Limits().Yaw; }
+    /// Whether the mech stands idle in this frame: after a while the camera can be turned about it.
+    void CountIdle(float dt, bool idle) { Idle.Count(dt, idle && !IsCockpitView(), Tuning); }
+    void Orbit(float yaw, float pitch) { Idle.Turn(yaw, pitch, Tuning); }
     /// Between chase and cockpit; the next update places the camera at once.
     void ToggleView();
     /// Selects the next (direction above 0) or previous cockpit camera that isn't lost. -1 is the main view.
@@ -48,8 +45,6 @@ public:
     /// Only in the cockpit.
     void AddHitShake(float amount);
 
-    /// Where the head is for a look, in cabin axes.
-    DirectX::XMFLOAT3 HeadOffsetFor(float lookYaw, float lookPitch) const;
     /// Whether the view is from within the cabin, not through a camera or from a plain cockpit.
     bool IsInCabin() const;
 
@@ -60,51 +55,37 @@ public:
     CameraTuning Tuning;
     ViewMode View = ViewMode::Chase;
     bool HasPrevious = false; ///< Clear: the next update snaps.
-    DirectX::XMFLOAT3 Anchor; ///< The followed point.
-    float FollowYaw = 0, FollowPitch = 0;
-    float LastTargetYaw = 0, LastTargetPitch = 0;
-    float BoomLength = 0;
-    float DesiredLength = 0;
-    float Trauma = 0; ///< 0..1; the shake is its square.
-    float ShakeIntensity = 0;
-    float ShakeTime = 0;
+    ViewFollow Follow;
+    HeadLook Look;
+    IdleOrbit Idle;
+    ViewShake Shake;
     int ZoomLevel = 0; ///< 0..2 for 1x, 2x and 4x.
     float ZoomFactor = 1;
-    float Shoulder = 1; ///< 1 right, -1 left.
-    CockpitKind Cockpit = CockpitKind::Plain;
-    std::array<float, 3> CockpitLook{};
+    float Shoulder = 1;      ///< 1 right, -1 left.
     int SelectedCamera = -1; ///< Of the cockpit; -1: the main view.
-    bool FreeLookHeld = false;
-    float LookYaw = 0, LookPitch = 0;
-    bool Orbiting = false;
-    float IdleTime = 0;
-    float OrbitYaw = 0, OrbitPitch = 0;
+    CockpitKind Cockpit = CockpitKind::Plain;
+
+    // Where the last update placed it.
+    DirectX::XMFLOAT3 Position, Target;
+    DirectX::XMFLOAT3 Anchor; ///< The followed point.
+    float BoomLength = 0;
     DirectX::XMFLOAT3 HeadOffset;
     DirectX::XMFLOAT4X4 Cabin = DirectX::kIdentity4x4; ///< Rows right, up, forward, origin.
-    DirectX::XMFLOAT3 Position, Target;
 
 private:
     struct Frame;
 
     bool IsCockpitView() const { return View == ViewMode::Cockpit; }
-    std::array<float, 3> LookLimits() const;
+    LookLimits Limits() const;
     void ReadMech(Frame& frame);
-    void Follow(const Frame& frame);
+    void Turn(Frame& frame);
     void Zoom(float dt);
-    void ReturnLookAndOrbit(float dt);
-    void ChooseAngles(Frame& frame);
-    void Shake(Frame& frame, float shakeFactor);
-    void Sway(Frame& frame) const;
     DirectX::XMFLOAT3 CockpitEye(const Frame& frame) const;
     DirectX::XMFLOAT3 ChaseEye(const Frame& frame, const Engine::CollisionWorld* world);
     void PlaceCabin(const Frame& frame);
+
+    LookLimits m_CockpitLimits; ///< Of the mech's own cockpit; 0 where it has none.
 };
-
-/// A first-order lag that follows a target moving at a constant rate, solved exactly over the frame.
-float FollowLag(float current, float target, float targetStep, float dt, float seconds);
-
-/// Whether the pilot leaves the controls alone and the mech stands still.
-bool ShouldIdleOrbit(const MechInput& input, const MechState& mech, const CameraTuning& tuning);
 
 /// "CAM 1 - Left"; empty when no cockpit camera is selected.
 std::string FormatCameraLabel(const ChaseCamera& camera, std::span<const CockpitCamera> cameras);

@@ -98,30 +98,33 @@ ImU32 BurnColor(float share) {
 }
 
 Movement DescribeBoost(const KyrellControlModel& model) {
-    const float burn = model.BurnMemory(), share = std::clamp(burn / 2, 0.0f, 1.0f), rate = model.BurnHeatRate();
+    const KyrellMoves& moves = model.Moves();
+    const float burn = moves.Thrusters.BurnMemory, share = std::clamp(burn / 2, 0.0f, 1.0f);
+    const float rate = model.BurnHeatRate();
     const ImU32 ramp = BurnColor(share);
     const auto say = [&](std::string text, ImU32 color) { return Movement{std::move(text), color, share, ramp}; };
-    if (model.IsSputtering()) return say(fmt::format("SPUTTER  +{:.0f} heat/s", rate), kRed);
-    if (model.Action() == KyrellAction::Boost) return say(fmt::format("BOOST  +{:.0f} heat/s", rate), ramp);
-    if (model.IsThrustOn())
-        return say(fmt::format("{}  +{:.0f} heat/s", model.IsClimbing() ? "LIFT" : "BRAKE", rate), ramp);
-    if (model.InLandingRecovery())
-        return say(fmt::format("LANDING {:.0f} m/s{}", model.LandingSpeed(), model.CanStepOut() ? "  step out!" : ""),
+    if (moves.Thrusters.Sputtering) return say(fmt::format("SPUTTER  +{:.0f} heat/s", rate), kRed);
+    if (moves.Action == KyrellAction::Boost) return say(fmt::format("BOOST  +{:.0f} heat/s", rate), ramp);
+    if (moves.Flight.Thrusting)
+        return say(fmt::format("{}  +{:.0f} heat/s", moves.Flight.Climbing ? "LIFT" : "BRAKE", rate), ramp);
+    if (moves.InLandingRecovery())
+        return say(fmt::format("LANDING {:.0f} m/s{}", moves.LandingSpeed,
+                               moves.CanStepOut(model.Tuning()) ? "  step out!" : ""),
                    kRed);
-    if (model.Action() != KyrellAction::Free) return say(JumpStateName(model.Action()), kRed);
+    if (moves.Action != KyrellAction::Free) return say(JumpStateName(moves.Action), kRed);
     if (model.IsRunning()) return say("RUN", kGreen);
     if (burn > 0) return say(fmt::format("Burn {:.1f} s", burn), ramp);
     return {"Boost ready"};
 }
 
 Movement DescribeVernier(const KyrellControlModel& model) {
-    if (model.Action() != KyrellAction::Free) {
-        const bool hops = model.Action() == KyrellAction::Hop;
-        const float length = std::max(0.01f, model.ActionLength());
-        return {JumpStateName(model.Action()), hops ? kBlue : kRed, 1 - model.ActionTime() / length,
-                hops ? kBlue : kRed};
+    const KyrellMoves& moves = model.Moves();
+    if (moves.Action != KyrellAction::Free) {
+        const bool hops = moves.Action == KyrellAction::Hop;
+        const float length = std::max(0.01f, moves.ActionLength);
+        return {JumpStateName(moves.Action), hops ? kBlue : kRed, 1 - moves.ActionTime / length, hops ? kBlue : kRed};
     }
-    if (const float left = model.HopCooldownLeft(); left > 0) {
+    if (const float left = moves.HopCooldown; left > 0) {
         const float full = std::max(0.01f, model.Tuning().HopCooldownSeconds);
         return {fmt::format("Vernier in {:.1f} s", left), kOrange, 1 - left / full, kOrange};
     }
@@ -132,6 +135,7 @@ void DrawMovement(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     const MechState& mech = *readouts.Mech;
     const KyrellControlModel& model = *readouts.Kyrell;
+    const KyrellMoves& moves = model.Moves();
     constexpr float kKmh = 3.6f, kMoving = 0.5f;
     const float ground = mech.Velocity().Length() * kKmh, thrust = mech.DriftVelocity.Length() * kKmh;
     if (mech.Airborne)
@@ -152,9 +156,9 @@ void DrawMovement(const KyrellHudInputs& inputs) {
 
     if (mech.Airborne)
         Line(kAmber, "ALT {:.1f} m   {:+.1f} m/s", mech.Position.y - mech.GroundHeight, mech.VerticalSpeed);
-    else if (model.InLandingRecovery())
-        Bar(1 - model.ActionTime() / std::max(0.01f, model.ActionLength()), kRed, 220);
-    if (!model.RefusalText().empty()) Line(kRed, "No hop: {}", model.RefusalText());
+    else if (moves.InLandingRecovery())
+        Bar(1 - moves.ActionTime / std::max(0.01f, moves.ActionLength), kRed, 220);
+    if (!moves.Refusal.empty()) Line(kRed, "No hop: {}", moves.Refusal);
     if (mech.TwistLimitTimer > 0) Line(kRed, "Sight at the twist limit: the body is turning");
     if (mech.Ground.Surface > 0)
         Line(kRed, "GROUND: {}   speed x{:.2f}{}", SurfaceAt(mech.Ground.Surface).Label, mech.Ground.Speed,

@@ -155,7 +155,8 @@ void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX
     Claw.Update(step, Mech, battlefield, m_Triggers.ThrowPressed(), world.OnHit);
     ShowImpacts(step.Dt, battlefield);
     const MechState& body = Mech.Controller.State();
-    Mech.Flame.Emit(body, std::max(body.BoostAmount, body.ThrustShare), kyrell && kyrell->IsSputtering(), step.Dt);
+    Mech.Flame.Emit(body, std::max(body.BoostAmount, body.ThrustShare), kyrell && kyrell->Moves().Thrusters.Sputtering,
+                    step.Dt);
     if (const std::optional<PadRumble> rumble = WeaponRumble(Mech.Weapons)) step.Out.Rumble(*rumble);
 }
 
@@ -296,7 +297,7 @@ void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, Me
         SettleBash(*contact, Mech.Weapons, body, target, damage);
         step.Out.Rumble({1, 0.9f, 0.3f});
     }
-    kyrell->EndBoostOnBash();
+    kyrell->Moves().EndBoostOnBash();
     drive.DashDistance = 0;
     step.Out.Shake(0.6f);
     battlefield.ShowImpact(ImpactEffect::Burn, contact->Where.Point);

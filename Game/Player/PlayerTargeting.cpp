@@ -145,7 +145,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
     }
     triggers = Lock.Triggers;
     if (Lock.LungeRequested) {
-        model.RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);
+        model.Moves().RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);
         LogGame("Auto-melee: a lunge of {:.1f} m at {}", Lock.LungeDistance,
                 Lock.Locked ? Lock.Locked->Label : std::string("the target"));
     }

@@ -67,11 +67,12 @@ struct HeatWord {
 HeatWord MakeHeatWord(const MechHeat& heat, const MechState& mech, const KyrellControlModel* kyrell) {
     if (std::string startup = StartupShortText(heat); !startup.empty()) return {std::move(startup), true};
     if (heat.Override) return {"OVERRIDE", true};
-    if (kyrell && kyrell->IsSputtering()) return {"SPUTTER", true};
+    if (kyrell && kyrell->Moves().Thrusters.Sputtering) return {"SPUTTER", true};
     if (kyrell && kyrell->Action() == KyrellAction::Boost)
         return {fmt::format("BOOST +{:.0f}/s", kyrell->BurnHeatRate())};
     if (mech.Airborne) return {fmt::format("ALT {:.0f} m", mech.Position.y - mech.GroundHeight)};
-    if (kyrell && kyrell->InLandingRecovery()) return {fmt::format("LAND {:.0f} m/s", kyrell->LandingSpeed())};
+    if (kyrell && kyrell->Moves().InLandingRecovery())
+        return {fmt::format("LAND {:.0f} m/s", kyrell->Moves().LandingSpeed)};
     return {};
 }
 
@@ -126,8 +127,8 @@ void DrawHeatGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts&
     dial.Line(fmt::format("{:.0f}", heat.Heat), 0.12f, 0, 1.2f, draw.Named("text"), true);
 
     const KyrellControlModel* kyrell = readouts.Kyrell;
-    if (kyrell && kyrell->IsModern() && kyrell->BurnMemory() > 0) {
-        const float share = std::clamp(kyrell->BurnMemory() / 2, 0.0f, 1.0f);
+    if (kyrell && kyrell->IsModern() && kyrell->Moves().Thrusters.BurnMemory > 0) {
+        const float share = std::clamp(kyrell->Moves().Thrusters.BurnMemory / 2, 0.0f, 1.0f);
         dial.Arc(0, share, 0.5f, std::max(2.0f, 0.06f * dial.Radius),
                  draw.Named(share > 0.6f ? "danger" : "warn", 0.9f), 24);
     }

@@ -58,7 +58,7 @@ TEST(ChaseCamera, FollowsTheShortWayRound) {
     camera.Update(kFrame, mech, nullptr, 1);
     mech.TorsoHeading = -175;
     camera.Update(kFrame, mech, nullptr, 1);
-    EXPECT_GT(std::abs(camera.FollowYaw), 175);
+    EXPECT_GT(std::abs(camera.Follow.Yaw), 175);
     EXPECT_EQ(FollowLag(3, 10, 0, kFrame, 0), 10);
     EXPECT_NEAR(FollowLag(0, 1, 0, 0.2f, 0.2f), 1 - std::exp(-1.0f), 1e-5f);
 }
@@ -68,12 +68,12 @@ TEST(ChaseCamera, ShakesWithTheSquareOfTheTrauma) {
     MechState mech = StandingMech();
     mech.Footsteps.push_back({.Strength = 1});
     camera.Update(0, mech, nullptr, 1);
-    EXPECT_NEAR(camera.ShakeIntensity, 0.45f * 0.45f, 0.001f);
+    EXPECT_NEAR(camera.Shake.Intensity, 0.45f * 0.45f, 0.001f);
     camera.AddHitShake(1);
-    EXPECT_NEAR(camera.Trauma, 0.45f, 0.001f) << "only in the cockpit";
+    EXPECT_NEAR(camera.Shake.Trauma, 0.45f, 0.001f) << "only in the cockpit";
     mech.Footsteps.clear();
     for (int frame = 0; frame < 60; ++frame) camera.Update(kFrame, mech, nullptr, 1);
-    EXPECT_EQ(camera.Trauma, 0);
+    EXPECT_EQ(camera.Shake.Trauma, 0);
 }
 
 TEST(ChaseCamera, TheCockpitLooksAndZooms) {
@@ -85,16 +85,16 @@ TEST(ChaseCamera, TheCockpitLooksAndZooms) {
     EXPECT_EQ(camera.EffectiveFov(), 80);
     EXPECT_NEAR(camera.Position.y, 12 * 0.92f, 0.001f);
     camera.AddLook(300, -300);
-    EXPECT_EQ(camera.LookYaw, 30) << "a plain cockpit's cone";
-    EXPECT_EQ(camera.LookPitch, -30);
+    EXPECT_EQ(camera.Look.Yaw, 30) << "a plain cockpit's cone";
+    EXPECT_EQ(camera.Look.Pitch, -30);
     camera.ZoomLevel = 2;
     for (int frame = 0; frame < 120; ++frame) camera.Update(kFrame, mech, nullptr, 1);
-    EXPECT_NEAR(camera.LookYaw, 0, 0.1f);
+    EXPECT_NEAR(camera.Look.Yaw, 0, 0.1f);
     EXPECT_NEAR(std::tan(camera.EffectiveFov() * 0.5f * kRadiansPerDegree), std::tan(40 * kRadiansPerDegree) / 4,
                 0.001f);
 
-    EXPECT_EQ(camera.HeadOffsetFor(0, 0), (DirectX::XMFLOAT3{0, 0, 0}));
-    EXPECT_GT(camera.HeadOffsetFor(120, 0).x, 0.08f);
+    EXPECT_EQ(HeadOffsetFor(camera.Tuning, 0, 0), (DirectX::XMFLOAT3{0, 0, 0}));
+    EXPECT_GT(HeadOffsetFor(camera.Tuning, 120, 0).x, 0.08f);
 }
 
 TEST(ChaseCamera, CamerasCyclePastTheLostOnes) {
@@ -123,9 +123,9 @@ TEST(ChaseCamera, OrbitsAStandingMechOnly) {
 
     ChaseCamera camera;
     camera.Orbit(30, 10);
-    EXPECT_EQ(camera.OrbitYaw, 0);
-    camera.Orbiting = true;
+    EXPECT_EQ(camera.Idle.Yaw, 0);
+    camera.Idle.Orbiting = true;
     camera.Orbit(200, 200);
-    EXPECT_EQ(camera.OrbitYaw, -160);
-    EXPECT_NEAR(camera.OrbitPitch, 70 - 18.435f, 0.01f);
+    EXPECT_EQ(camera.Idle.Yaw, -160);
+    EXPECT_NEAR(camera.Idle.Pitch, 70 - 18.435f, 0.01f);
 }

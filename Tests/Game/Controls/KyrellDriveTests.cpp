@@ -52,7 +52,7 @@ TEST(KyrellFaithful, TheBodyFollowsTheSightAsOne) {
     EXPECT_EQ(rig.Mech.State().TorsoHeading, rig.Mech.State().LegHeading);
     rig.Run(3);
     EXPECT_LT(std::abs(Lead(rig)), 1.5f);
-    EXPECT_NEAR(rig.Camera.FollowYaw, rig.Mech.State().SightHeading, 1);
+    EXPECT_NEAR(rig.Camera.Follow.Yaw, rig.Mech.State().SightHeading, 1);
     EXPECT_NEAR(rig.Camera.EffectiveFov(), 60, 0.05f);
 }
 
@@ -65,9 +65,9 @@ TEST(KyrellFaithful, VernierHopsBackAndCoolsDown) {
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::Recovery);
     rig.Run(0.7f);
     rig.Step({.Keys = "Space"});
-    EXPECT_EQ(rig.Kyrell->RefusalText(), "cooldown");
+    EXPECT_EQ(rig.Kyrell->Moves().Refusal, "cooldown");
     rig.Run(1.1f);
-    EXPECT_EQ(rig.Kyrell->RefusalText(), "");
+    EXPECT_EQ(rig.Kyrell->Moves().Refusal, "");
     EXPECT_FALSE(rig.Mech.State().Airborne);
 }
 
@@ -120,9 +120,9 @@ TEST(KyrellModern, DoublePushesBurnOnceAndMustAgree) {
     rig.Run(0.1f);
     rig.Step({.Keys = "D"});
     EXPECT_EQ(rig.Kyrell->Action(), KyrellAction::BoostIgnition);
-    EXPECT_GT(rig.Kyrell->BoostSide(), 0.99f);
+    EXPECT_GT(rig.Kyrell->Moves().Boost.Side, 0.99f);
     rig.Run(1.1f, {.Keys = "D"});
-    EXPECT_NEAR(rig.Kyrell->BurnTime(), 0.4f, 0.017f);
+    EXPECT_NEAR(rig.Kyrell->Moves().Boost.Time, 0.4f, 0.017f);
 
     // An empty gauge locks the double push out; the button's boost goes by heat alone.
     Rig empty("KF-Modern");
@@ -131,14 +131,14 @@ TEST(KyrellModern, DoublePushesBurnOnceAndMustAgree) {
         empty.Run(0.1f);
         empty.Run(0.1f, {.LeftY = 1});
     }
-    EXPECT_TRUE(empty.Kyrell->IsLockedOut());
-    EXPECT_NEAR(empty.Kyrell->ThrusterGauge(), 0, 0.001f);
+    EXPECT_TRUE(empty.Kyrell->Moves().Thrusters.IsLockedOut());
+    EXPECT_NEAR(empty.Kyrell->Moves().Thrusters.Gauge, 0, 0.001f);
     empty.Run(1.5f);
     for (int push = 0; push < 2; ++push) {
         empty.Run(0.1f);
         empty.Run(0.1f, {.LeftY = 1});
     }
-    EXPECT_EQ(empty.Kyrell->RefusalText(), "lockout");
+    EXPECT_EQ(empty.Kyrell->Moves().Refusal, "lockout");
     empty.Run(0.1f);
     empty.Step({.Keys = "D Space"});
     EXPECT_EQ(empty.Kyrell->Action(), KyrellAction::BoostIgnition);
@@ -154,7 +154,7 @@ TEST(KyrellModern, ARunTakesTheBoostOver) {
         EXPECT_NE(rig.Kyrell->Action(), KyrellAction::Recovery);
         slowest = std::min(slowest, rig.Mech.State().Velocity().Z);
     }
-    EXPECT_EQ(rig.Kyrell->HandOffs(), 1);
+    EXPECT_EQ(rig.Kyrell->Moves().HandOffs, 1);
     EXPECT_GE(slowest, 0.98f * rig.Mech.State().TopSpeed());
 
     Rig walking("KF-Modern");
@@ -162,7 +162,7 @@ TEST(KyrellModern, ARunTakesTheBoostOver) {
     walking.Run(0.62f, {.Keys = "W Space"});
     walking.Run(0.1f, {.Keys = "W"});
     EXPECT_EQ(walking.Kyrell->Action(), KyrellAction::Recovery);
-    EXPECT_EQ(walking.Kyrell->HandOffs(), 0);
+    EXPECT_EQ(walking.Kyrell->Moves().HandOffs, 0);
 }
 
 TEST(KyrellModern, LongBurnsOverheatAndSputter) {
@@ -173,7 +173,7 @@ TEST(KyrellModern, LongBurnsOverheatAndSputter) {
     EXPECT_NE(rig.Kyrell->Action(), KyrellAction::Boost);
     rig.Run(1);
     rig.Step({.Keys = "Space"});
-    EXPECT_EQ(rig.Kyrell->RefusalText(), "shut down");
+    EXPECT_EQ(rig.Kyrell->Moves().Refusal, "shut down");
 
     for (const auto& [heat, top] : {std::pair{86.0f, 9.6f}, std::pair{84.0f, 16.0f}}) {
         Rig hot("KF-Modern");
@@ -200,10 +200,10 @@ TEST(KyrellModern, JumpsClimbWithTheHoldAndLandHard) {
     EXPECT_NEAR(full.Mech.State().LastFlightSeconds, 3.4f, 0.15f);
     EXPECT_EQ(full.Mech.State().Footsteps.size(), 2u);
     full.Step();
-    EXPECT_TRUE(full.Kyrell->InLandingRecovery());
-    EXPECT_NEAR(full.Kyrell->LastLandingRecovery(), 0.86f, 0.05f);
-    EXPECT_NEAR(full.Kyrell->LandingRecoverySeconds(8, 75, false), 0.5f, 0.005f);
-    EXPECT_NEAR(full.Kyrell->LandingRecoverySeconds(2, 75, false), 0.2f, 0.005f);
+    EXPECT_TRUE(full.Kyrell->Moves().InLandingRecovery());
+    EXPECT_NEAR(full.Kyrell->Moves().LastLandingRecovery, 0.86f, 0.05f);
+    EXPECT_NEAR(LandingRecoverySeconds(full.Kyrell->Tuning(), 8, 75, false), 0.5f, 0.005f);
+    EXPECT_NEAR(LandingRecoverySeconds(full.Kyrell->Tuning(), 2, 75, false), 0.2f, 0.005f);
 
     Rig tap("KF-Modern");
     tap.Step({.Keys = "Space"});
@@ -230,8 +230,8 @@ TEST(KyrellModern, StepsOutOfALandingOnlyAtOnce) {
         rig.Run(soon ? 0.1f : 0.4f);
         rig.Step({.Keys = "D Space"});
         EXPECT_EQ(rig.Kyrell->Action(), soon ? KyrellAction::BoostIgnition : KyrellAction::Recovery);
-        EXPECT_EQ(rig.Kyrell->StepOuts(), soon ? 1 : 0);
-        EXPECT_EQ(rig.Kyrell->RefusalText(), soon ? "" : "busy");
+        EXPECT_EQ(rig.Kyrell->Moves().StepOuts, soon ? 1 : 0);
+        EXPECT_EQ(rig.Kyrell->Moves().Refusal, soon ? "" : "busy");
     }
 }
 
@@ -258,18 +258,18 @@ TEST(KyrellModern, TheShieldBashArmsAndRecovers) {
     EXPECT_NEAR(Wrap180(rig.Mech.State().TorsoHeading - rig.Mech.State().LegHeading), -90, 1);
     EXPECT_LT(std::abs(Lead(rig)), 1);
     rig.Step();
-    const float missed = rig.Kyrell->ActionLength();
-    EXPECT_NEAR(missed, std::min(0.6f, 0.15f + 0.3f * rig.Kyrell->BurnTime()) + 0.25f, 0.001f);
+    const float missed = rig.Kyrell->Moves().ActionLength;
+    EXPECT_NEAR(missed, std::min(0.6f, 0.15f + 0.3f * rig.Kyrell->Moves().Boost.Time) + 0.25f, 0.001f);
     rig.Run(missed + 0.1f);
-    EXPECT_EQ(rig.Kyrell->BashMisses(), 1);
+    EXPECT_EQ(rig.Kyrell->Moves().Bash.Misses, 1);
 
     rig.Step({.Keys = "W Space", .PadButtons = melee});
     rig.Run(0.2f, {.Keys = "W Space"});
-    rig.Kyrell->EndBoostOnBash();
-    EXPECT_NEAR(rig.Kyrell->ActionLength(), 0.35f, 0.001f);
+    rig.Kyrell->Moves().EndBoostOnBash();
+    EXPECT_NEAR(rig.Kyrell->Moves().ActionLength, 0.35f, 0.001f);
     rig.Run(1);
-    EXPECT_EQ(rig.Kyrell->BashMisses(), 1);
-    EXPECT_EQ(rig.Kyrell->BashHits(), 1);
+    EXPECT_EQ(rig.Kyrell->Moves().Bash.Misses, 1);
+    EXPECT_EQ(rig.Kyrell->Moves().Bash.Hits, 1);
 
     Rig faithful("KF-Faithful");
     faithful.CanBash = true;
