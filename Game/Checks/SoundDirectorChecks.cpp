@@ -160,7 +160,7 @@ void CheckReactorSounds(Checker& checker, const MechClass& medium) {
 
     drive(0.5f, 30);
     CheckReport(checker, "cool: the reactor hums, no alarm",
-                director.Hum.Playing && you.Count("ReactorHum") == 1 && you.Count("HeatWarning") == 0 &&
+                director.Reactor.Hum.Playing && you.Count("ReactorHum") == 1 && you.Count("HeatWarning") == 0 &&
                     you.Count("HeatDanger") == 0);
     drive(0.5f, 65);
     CheckReport(checker, fmt::format("60 heat: the warning alarm, once ({})", you.Count("HeatWarning")),
@@ -177,7 +177,7 @@ void CheckReactorSounds(Checker& checker, const MechClass& medium) {
     drive(0.5f);
     CheckReport(checker, "100 heat: the reactor trips: its alarm, the shutdown sound, the reactor's hum stops",
                 !heat.IsRunning() && you.Count("ReactorTrip") == 1 && you.Count("Shutdown") == 1 &&
-                    !director.Hum.Playing);
+                    !director.Reactor.Hum.Playing);
     for (float waited = 0; waited < 30 && !heat.IsRunning(); waited += 0.25f) drive(0.25f);
     const int stages = static_cast<int>(heat.Startup.CurrentStyle().Stages.size());
     CheckReport(
@@ -187,15 +187,16 @@ void CheckReactorSounds(Checker& checker, const MechClass& medium) {
                     you.Count("RelayClick"), stages),
         heat.IsRunning() && you.Count("ReactorSpoolUp") == 1 && you.Count("LampTest") == 1 &&
             you.Count("Startup") == 1 && you.Count("RelayClick") == stages && you.Count("SystemsOnline") == 1 &&
-            director.Hum.Playing);
+            director.Reactor.Hum.Playing);
 
     heat.Heat = 100;
     drive(0.5f, {}, true);
     CheckReport(checker, "override held at 100: the klaxon loops",
-                heat.Override && director.Klaxon.Playing && you.Count("OverrideAlarm") == 1);
+                heat.Override && director.Reactor.Klaxon.Playing && you.Count("OverrideAlarm") == 1);
     heat.Heat = 50;
     drive(0.2f, {}, true);
-    CheckReport(checker, "override over (below 90): the klaxon stops", !heat.Override && !director.Klaxon.Playing);
+    CheckReport(checker, "override over (below 90): the klaxon stops",
+                !heat.Override && !director.Reactor.Klaxon.Playing);
 
     heat.Heat = 70;
     const bool flushed = heat.CoolantCharges > 0;

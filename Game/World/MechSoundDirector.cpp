@@ -18,7 +18,6 @@ namespace {
 using DirectX::XMFLOAT3;
 
 constexpr float kServoMotion = 2; // degrees per second that set the servo going
-constexpr float kDangerRepeatSeconds = 2.5f;
 
 /// Light mechs sound higher, heavy ones lower.
 float WeightPitch(float mass, float exponent) {
@@ -57,56 +56,10 @@ std::string WeaponIgniteSound(const WeaponDef& weapon, const Engine::SoundSystem
     return known ? own : std::string();
 }
 
-MechSoundDirector::MechSoundDirector(std::string name, bool cockpit) : m_Name(std::move(name)), m_Cockpit(cockpit) {}
+MechSoundDirector::MechSoundDirector(std::string name, bool cockpit)
+    : MechSpeaker(std::move(name)), m_Cockpit(cockpit) {}
 
 // ---- Playing -------------------------------------------------------------------------------------------------------
-
-Engine::SoundSystem* MechSoundDirector::FindSystem() const {
-    return System ? System : Engine::Audio::Get().System.get();
-}
-
-Engine::SoundHandle MechSoundDirector::Play(std::string_view name, const std::optional<XMFLOAT3>& position,
-                                            float volume, float pitch, bool loop) {
-    if (EventLog)
-        EventLog->push_back(
-            {std::string(name), position.has_value(), position.value_or(XMFLOAT3{}), volume, pitch, loop});
-    auto count = m_PlayCounts.find(name);
-    if (count == m_PlayCounts.end()) {
-        count = m_PlayCounts.emplace(name, 0).first;
-        m_FirstPlayOrder.emplace_back(name);
-        if (!m_Name.empty()) LogGame("Sound event: {} ({}, {}, first time)", name, m_Name, position ? "3D" : "cockpit");
-    }
-    ++count->second;
-
-    Engine::SoundSystem* system = FindSystem();
-    if (!system) return {};
-    Engine::SoundParams params;
-    params.Volume = volume;
-    params.Pitch = pitch;
-    if (loop) params.Loop = true;
-    return position ? system->Play3D(name, {*position, {}, {0, 0, 1}}, params) : system->Play(name, params);
-}
-
-void MechSoundDirector::Start(Loop& loop, std::string_view name, const std::optional<XMFLOAT3>& position, float volume,
-                              float pitch) {
-    if (loop.Playing) return;
-    loop.Handle = Play(name, position, volume, pitch, true);
-    loop.Playing = true;
-    loop.StartVolume = volume;
-    loop.StartPitch = pitch;
-}
-
-// A handle's factors stand on the values that the sound began with.
-void MechSoundDirector::Loop::Set(float volume, float rampSeconds, float pitch) const {
-    Handle.SetVolume(volume / StartVolume, rampSeconds);
-    Handle.SetPitch(pitch / StartPitch);
-}
-
-void MechSoundDirector::Stop(Loop& loop, float fadeSeconds) {
-    if (!loop.Playing) return;
-    loop.Handle.Stop(fadeSeconds);
-    loop.Playing = false;
-}
 
 void MechSoundDirector::PlayCameraStatic(float strength) {
     if (!InCockpitView || !(strength > 0)) return Stop(CameraStatic, 0.15f);
@@ -116,18 +69,12 @@ void MechSoundDirector::PlayCameraStatic(float strength) {
 }
 
 void MechSoundDirector::StopAll() {
-    for (Loop* loop : {&Servo, &Beam, &Hum, &Klaxon, &Ambience, &EyeServo, &Thrust, &CameraStatic}) Stop(*loop, 0.1f);
+    for (SoundLoop* loop : {&Servo, &Beam, &Reactor.Hum, &Reactor.Klaxon, &Ambience, &EyeServo, &Thrust, &CameraStatic})
+        Stop(*loop, 0.1f);
     m_Cooldowns.clear();
     m_Twist.reset();
     m_MeleeEngagement = -1;
     m_HopSeen = false;
-}
-
-std::string MechSoundDirector::EventSummary() const {
-    std::string text;
-    for (const std::string& name : m_FirstPlayOrder)
-        text += fmt::format("{}{} {}", text.empty() ? "" : ", ", name, m_PlayCounts.find(name)->second);
-    return text.empty() ? "none" : text;
 }
 
 // ---- The mech in the world ----------------------------------------------------------------------------------------
@@ -143,7 +90,10 @@ void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSyst
     if (eye) UpdateMonoEye(mech, *eye);
     UpdateWeapons(mech, weapons);
     PlayImpacts(weapons.Impacts);
-    if (m_Cockpit && heat) UpdateReactor(dt, *heat);
+    if (!m_Cockpit || !heat) return;
+    Reactor.Update(dt, *heat, *this);
+    const bool wasDark = std::exchange(m_NotRunning, !heat->IsRunning());
+    if (m_NotRunning && !wasDark) Stop(Servo, 0.2f);
 }
 
 void MechSoundDirector::UpdateFootsteps(const MechState& mech) {
@@ -317,67 +267,4 @@ void MechSoundDirector::PlayShieldBash(const XMFLOAT3& point) {
 
 void MechSoundDirector::PlayRadioBlip() {
     if (m_Cockpit) Play("RadioBlip");
-}
-
-// ---- The reactor around the pilot ---------------------------------------------------------------------------------
-
-void MechSoundDirector::UpdateReactor(float dt, const MechHeat& heat) {
-    const float warmth = heat.Heat / 100;
-    if (heat.Startup.SystemsUp() & MechSystem::Reactor) {
-        const float volume = 0.4f + 0.6f * warmth, pitch = 0.85f + 0.45f * warmth;
-        Start(Hum, "ReactorHum", {}, volume, pitch);
-        Hum.Set(volume, 0.1f, pitch);
-    } else {
-        Stop(Hum, 0.8f);
-    }
-
-    PlayStartupChange(heat.Startup);
-    const bool notRunning = !heat.IsRunning();
-    if (notRunning && !m_NotRunning) Stop(Servo, 0.2f);
-    m_NotRunning = notRunning;
-    PlayHeatAlarms(dt, heat);
-
-    if (heat.Override)
-        Start(Klaxon, "OverrideAlarm", {});
-    else
-        Stop(Klaxon, 0.15f);
-
-    if (m_Coolant && heat.CoolantCharges < *m_Coolant) Play("CoolantFlush");
-    m_Coolant = heat.CoolantCharges;
-}
-
-void MechSoundDirector::PlayStartupChange(const StartupState& startup) {
-    const StartupPhase phase = startup.Phase;
-    const int stage = phase == StartupPhase::Starting ? startup.CurrentStage : -1;
-    if (phase == m_Phase && stage == m_Stage) return;
-    const bool wasStarting = m_Phase == StartupPhase::Starting;
-    const float pitch = startup.CurrentStyle().SoundPitch;
-    if (phase == StartupPhase::PoweringDown) {
-        Play("ReactorTrip");
-        Play("Shutdown");
-    }
-    if (wasStarting && stage != m_Stage) Play("RelayClick", {}, 1, pitch);
-    if (phase == StartupPhase::Starting) {
-        if (stage == 0 && !wasStarting) Play("ReactorSpoolUp", {}, 1, pitch);
-        if (stage == startup.StageUnlocking(MechSystem::Lamps)) Play("LampTest", {}, 1, pitch);
-        if (stage == startup.StageUnlocking(MechSystem::Actuators)) Play("Startup", {}, 1, pitch);
-    }
-    if (phase == StartupPhase::Running && wasStarting) Play("SystemsOnline", {}, 1, pitch);
-    m_Phase = phase;
-    m_Stage = stage;
-}
-
-void MechSoundDirector::PlayHeatAlarms(float dt, const MechHeat& heat) {
-    const int level = heat.Heat >= 100 ? 3 : heat.Heat >= 80 ? 2 : heat.Heat >= 60 ? 1 : 0;
-    if (level > m_HeatLevel && heat.IsRunning()) {
-        Play(level >= 2 ? "HeatDanger" : "HeatWarning");
-        if (level >= 2) m_DangerRepeat = kDangerRepeatSeconds;
-    } else if (level >= 2 && heat.IsRunning()) {
-        m_DangerRepeat -= dt;
-        if (m_DangerRepeat <= 0) {
-            Play("HeatDanger");
-            m_DangerRepeat = kDangerRepeatSeconds;
-        }
-    }
-    m_HeatLevel = level;
 }

@@ -1,0 +1,67 @@
+#include "World/ReactorSounds.h"
+
+#include "Mech/MechHeat.h"
+
+namespace {
+
+constexpr float kDangerRepeatSeconds = 2.5f;
+
+} // namespace
+
+void ReactorSounds::Update(float dt, const MechHeat& heat, MechSpeaker& speaker) {
+    const float warmth = heat.Heat / 100;
+    if (heat.Startup.SystemsUp() & MechSystem::Reactor) {
+        const float volume = 0.4f + 0.6f * warmth, pitch = 0.85f + 0.45f * warmth;
+        speaker.Start(Hum, "ReactorHum", {}, volume, pitch);
+        Hum.Set(volume, 0.1f, pitch);
+    } else {
+        speaker.Stop(Hum, 0.8f);
+    }
+
+    PlayStartupChange(heat.Startup, speaker);
+    PlayHeatAlarms(dt, heat, speaker);
+
+    if (heat.Override)
+        speaker.Start(Klaxon, "OverrideAlarm", {});
+    else
+        speaker.Stop(Klaxon, 0.15f);
+
+    if (m_Coolant && heat.CoolantCharges < *m_Coolant) speaker.Play("CoolantFlush");
+    m_Coolant = heat.CoolantCharges;
+}
+
+void ReactorSounds::PlayStartupChange(const StartupState& startup, MechSpeaker& speaker) {
+    const StartupPhase phase = startup.Phase;
+    const int stage = phase == StartupPhase::Starting ? startup.CurrentStage : -1;
+    if (phase == m_Phase && stage == m_Stage) return;
+    const bool wasStarting = m_Phase == StartupPhase::Starting;
+    const float pitch = startup.CurrentStyle().SoundPitch;
+    if (phase == StartupPhase::PoweringDown) {
+        speaker.Play("ReactorTrip");
+        speaker.Play("Shutdown");
+    }
+    if (wasStarting && stage != m_Stage) speaker.Play("RelayClick", {}, 1, pitch);
+    if (phase == StartupPhase::Starting) {
+        if (stage == 0 && !wasStarting) speaker.Play("ReactorSpoolUp", {}, 1, pitch);
+        if (stage == startup.StageUnlocking(MechSystem::Lamps)) speaker.Play("LampTest", {}, 1, pitch);
+        if (stage == startup.StageUnlocking(MechSystem::Actuators)) speaker.Play("Startup", {}, 1, pitch);
+    }
+    if (phase == StartupPhase::Running && wasStarting) speaker.Play("SystemsOnline", {}, 1, pitch);
+    m_Phase = phase;
+    m_Stage = stage;
+}
+
+void ReactorSounds::PlayHeatAlarms(float dt, const MechHeat& heat, MechSpeaker& speaker) {
+    const int level = heat.Heat >= 100 ? 3 : heat.Heat >= 80 ? 2 : heat.Heat >= 60 ? 1 : 0;
+    if (level > m_HeatLevel && heat.IsRunning()) {
+        speaker.Play(level >= 2 ? "HeatDanger" : "HeatWarning");
+        if (level >= 2) m_DangerRepeat = kDangerRepeatSeconds;
+    } else if (level >= 2 && heat.IsRunning()) {
+        m_DangerRepeat -= dt;
+        if (m_DangerRepeat <= 0) {
+            speaker.Play("HeatDanger");
+            m_DangerRepeat = kDangerRepeatSeconds;
+        }
+    }
+    m_HeatLevel = level;
+}
