@@ -25,12 +25,14 @@ Engine::ApplicationDesc DescribeGame(const GameOptions& options) {
 } // namespace
 
 TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
-    : Application(DescribeGame(options)), m_Options(std::move(options)), m_RunAllChecks(std::move(runAllChecks)) {}
+    : Application(DescribeGame(options)), m_Options(std::move(options)), m_RunAllChecks(std::move(runAllChecks)) {
+    m_Stage.DrawHud = [this](const GameStep& step) { DrawHud(step); };
+}
 
 TarvekApp::~TarvekApp() = default;
 
 bool TarvekApp::OnFileChanged(const std::filesystem::path& file) {
-    const auto models = m_Sortie.Field.World.Models.FindModelsOf(file);
+    const auto models = m_Stage.Sortie.Field.World.Models.FindModelsOf(file);
     m_ModelLoader.Reload(models);
     return !models.empty();
 }
@@ -70,83 +72,65 @@ Engine::GraphicsPreset TarvekApp::CurrentPreset() const {
 
 void TarvekApp::ApplyOptions() {
     const PlayerOptions& options = m_GameSettings.Options;
-    m_Seat.View.ApplyCameraSettings();
+    m_Stage.Seat.View.ApplyCameraSettings();
     m_HudOptions.Apply(options, *m_Ui);
     m_Devices.Pads.StickDeadZone = options.Camera.PadDeadZone;
-    m_Sortie.Enemies.TakeDifficulty(m_GameSettings);
-    m_Sortie.You.ApplyOptions(m_Input);
+    m_Stage.Sortie.Enemies.TakeDifficulty(m_GameSettings);
+    m_Stage.Sortie.You.ApplyOptions(m_Input);
     LogGame("Options applied: palette {}, text size {}, HUD {:.0f}% at {:.0f}%, difficulty {}, auto-reload {}, free "
             "look {}",
             HudPaletteName(options.Hud.Palette), options.Accessibility.TextSize, options.Hud.Scale * 100,
-            options.Hud.Opacity * 100, DifficultyName(m_Sortie.Enemies.Tuning.Difficulty),
-            m_Sortie.You.Mech.Weapons.AutoReload ? "on" : "off", options.Camera.FreeLook);
+            options.Hud.Opacity * 100, DifficultyName(m_Stage.Sortie.Enemies.Tuning.Difficulty),
+            m_Stage.Sortie.You.Mech.Weapons.AutoReload ? "on" : "off", options.Camera.FreeLook);
 }
 
 // ---- The mouse ----
 
 void TarvekApp::CaptureMouse() {
-    if (!IsScripted()) m_Mouse.Capture(m_Devices);
+    if (!m_Stage.IsScripted()) m_Stage.Mouse.Capture(m_Devices);
 }
 
 void TarvekApp::ReleaseMouse() {
-    m_Mouse.Release(m_Devices);
+    m_Stage.Mouse.Release(m_Devices);
 }
 
 // ---- Maps and controls ----
 
-void TarvekApp::StartOnMap() {
-    Feedback feedback;
-    m_Sortie.Start(feedback);
-    m_Briefing.Close();
-    PassOn(feedback);
-}
-
 void TarvekApp::EnterGame(std::string_view map) {
-    m_Lobby.Finish();
-    m_Sortie.LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
-    StartOnMap();
+    m_Stage.Lobby.Finish();
+    m_Stage.Sortie.LoadMap(m_Options.MapName.empty() ? map : std::string_view(m_Options.MapName));
+    m_Stage.Start();
     BeginPlay();
 }
 
 void TarvekApp::BeginPlay() {
-    m_Sortie.You.Rearm(m_Sortie.Field);
+    m_Stage.Sortie.You.Rearm(m_Stage.Sortie.Field);
     m_Input.SetActiveMap("Playing");
     CaptureMouse();
 }
 
-void TarvekApp::SpawnEnemy(const Opponents::SpawnRequest& request) {
-    Feedback feedback;
-    m_Sortie.SpawnEnemy(request, feedback);
-    PassOn(feedback);
-}
-
 void TarvekApp::SwitchControlProfile(int index, bool announce) {
-    if (!m_Sortie.You.SwitchControlProfile(index, m_Input, true, m_Sortie.Field)) return;
-    const ControlProfile& profile = *m_Sortie.You.Controls.Profiles.CurrentProfile();
-    m_Seat.View.TakeProfile(&profile);
+    if (!m_Stage.Sortie.You.SwitchControlProfile(index, m_Input, true, m_Stage.Sortie.Field)) return;
+    const ControlProfile& profile = *m_Stage.Sortie.You.Controls.Profiles.CurrentProfile();
+    m_Stage.Seat.View.TakeProfile(&profile);
     if (!announce) return;
     m_GameSettings.ControlProfile = profile.Id;
-    Say("Controls: " + profile.DisplayName);
-    if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Sortie.You.Controls.Profiles.DefaultIndex)
-        m_Seat.Overlay.ShowUnlockBanner();
-}
-
-void TarvekApp::FilmControlProfile(int index) {
-    if (m_Sortie.You.SwitchControlProfile(index, m_Recordings.Showcase.Input, false, m_Sortie.Field))
-        m_Seat.View.TakeProfile(m_Sortie.You.Controls.Profiles.CurrentProfile());
+    m_Stage.Say("Controls: " + profile.DisplayName);
+    if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Stage.Sortie.You.Controls.Profiles.DefaultIndex)
+        m_Stage.Seat.Overlay.ShowUnlockBanner();
 }
 
 void TarvekApp::UnlockClassic() {
     m_GameSettings.ClassicUnlocked = true;
-    m_Sortie.You.Controls.Profiles.ClassicUnlocked = true;
+    m_Stage.Sortie.You.Controls.Profiles.ClassicUnlocked = true;
 }
 
 // ---- The end ----
 
 void TarvekApp::Shutdown() {
-    if (IsScripted()) m_Seat.ReportCosts(*m_Renderer, m_Sortie.Field);
-    LogGame("Sounds played: you: {}; the enemy: {}", m_Sortie.You.Mech.Sounds.EventSummary(),
-            m_Sortie.Enemies.SoundSummary());
-    m_Seat.Feeds.Release(*m_Renderer);
+    if (m_Stage.IsScripted()) m_Stage.Seat.ReportCosts(*m_Renderer, m_Stage.Sortie.Field);
+    LogGame("Sounds played: you: {}; the enemy: {}", m_Stage.Sortie.You.Mech.Sounds.EventSummary(),
+            m_Stage.Sortie.Enemies.SoundSummary());
+    m_Stage.Seat.Feeds.Release(*m_Renderer);
     ReleaseCyclopsModel(*m_Renderer);
 }

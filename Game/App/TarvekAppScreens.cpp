@@ -6,25 +6,25 @@
 // What is open in place of play.
 
 GameMenus::Rooms TarvekApp::MenuRooms() {
-    return {m_Options, m_GameSettings, m_Sortie.You,     m_Sortie.Field,     m_Seat.View,      m_Input,
-            m_Devices, m_Audio,        m_PresetSelector, m_PreferredAdapter, m_Overlay.Visible};
+    return {m_Options, m_GameSettings, m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Seat.View, m_Input,
+            m_Devices, m_Audio,        m_PresetSelector,   m_PreferredAdapter,   m_Overlay.Visible};
 }
 
 BenchmarkScenes::Stage TarvekApp::BenchmarkStage() {
     return {
         .Load =
             [this](std::string_view map, int enemies, float demoTime) {
-                m_Sortie.LoadMap(map);
-                ResetScene(enemies);
-                m_Lobby.Demo = {.Clock = demoTime};
+                m_Stage.Sortie.LoadMap(map);
+                m_Stage.Reset(enemies);
+                m_Stage.Lobby.Demo = {.Clock = demoTime};
             },
-        .Play = [this](int steps) { PlayDemo(steps); },
+        .Play = [this](int steps) { m_Stage.PlayDemo(steps); },
         .Leave =
             [this] {
                 m_Menus.Options.Close();
-                m_Sortie.LoadMap(kProvingGround);
-                ResetScene(0);
-                m_Lobby.ReturnToMenu();
+                m_Stage.Sortie.LoadMap(kProvingGround);
+                m_Stage.Reset(0);
+                m_Stage.Lobby.ReturnToMenu();
             },
         .DescribePreset = [this] { return std::string(m_PresetSelector.PresetLabel(m_GameSettings.Graphics.Preset)); },
         .Options = m_GameSettings.Render};
@@ -40,8 +40,8 @@ void TarvekApp::OpenFirstScreen() {
 }
 
 void TarvekApp::OpenPauseMenu(int tab) {
-    m_Menus.OpenPause(tab, m_Sortie.Unfinished());
-    m_Briefing.Interrupt();
+    m_Menus.OpenPause(tab, m_Stage.Sortie.Unfinished());
+    m_Stage.Briefing.Interrupt();
     ReleaseMouse();
 }
 
@@ -52,23 +52,23 @@ void TarvekApp::OpenHangar(int tab) {
 
 bool TarvekApp::UpdateMenus(float dt) {
     // Nobody can fight while he describes a problem.
-    const bool pauses = IsReportingProblem() ||
-                        (m_Input.GetAction("Pause").IsPressed() && !m_Briefing.TakesPause(m_Devices.Pads.Merged()));
-    if (IsPlaying() && !m_Menus.IsOpen() && !IsScripted() && pauses) OpenPauseMenu(-1);
-    if (!m_Menus.Hangar.IsOpen() && !(IsPlaying() && m_Menus.IsOpen())) return false;
-    ActOn(m_Menus.Update(dt, IsPlaying()));
+    const bool pauses = IsReportingProblem() || (m_Input.GetAction("Pause").IsPressed() &&
+                                                 !m_Stage.Briefing.TakesPause(m_Devices.Pads.Merged()));
+    if (m_Stage.IsPlaying() && !m_Menus.IsOpen() && !m_Stage.IsScripted() && pauses) OpenPauseMenu(-1);
+    if (!m_Menus.Hangar.IsOpen() && !(m_Stage.IsPlaying() && m_Menus.IsOpen())) return false;
+    ActOn(m_Menus.Update(dt, m_Stage.IsPlaying()));
     return true;
 }
 
 void TarvekApp::ActOn(const MenuRequests& chosen) {
     if (chosen.Profile) {
         const ControlProfile& profile =
-            m_Sortie.You.Controls.Profiles.Profiles[static_cast<std::size_t>(*chosen.Profile)];
+            m_Stage.Sortie.You.Controls.Profiles.Profiles[static_cast<std::size_t>(*chosen.Profile)];
         if (m_Menus.Campaign.Allows(profile)) {
             SwitchControlProfile(*chosen.Profile, true);
         } else {
             m_GameSettings.ControlProfile = profile.Id;
-            Say("Controls: " + profile.DisplayName + " after this mission");
+            m_Stage.Say("Controls: " + profile.DisplayName + " after this mission");
         }
     }
     if (chosen.ApplyOptions) ApplyOptions();
@@ -82,9 +82,9 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
     if (chosen.LeaveGame) ReturnToMainMenu();
     if (chosen.BackToMenu) {
         m_Input.SetActiveMap("Paused");
-        m_Lobby.ReturnToMenu();
+        m_Stage.Lobby.ReturnToMenu();
     }
-    if (chosen.BackToTitle) m_Lobby.ReturnToTitle();
+    if (chosen.BackToTitle) m_Stage.Lobby.ReturnToTitle();
     if (!chosen.Map.empty()) EnterGame(chosen.Map);
     if (chosen.Mission) StartCampaignMission(*chosen.Mission);
 }
@@ -92,45 +92,46 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
 // ---- Missions ----
 
 bool TarvekApp::UpdateBriefing(const GameStep& step) {
-    if (!m_Briefing.IsOpen()) return false;
+    if (!m_Stage.Briefing.IsOpen()) return false;
     OpenDebugWindows();
     const MissionBriefing::Outcome outcome =
-        m_Briefing.Update(step, m_Sortie, m_Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());
+        m_Stage.Briefing.Update(step, m_Stage.Sortie, m_Stage.Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());
     if (outcome != MissionBriefing::Outcome::StaysOpen) CaptureMouse();
     // A campaign mission may take other keys than the player is used to: he had better know when it starts.
-    const ControlProfile* profile = m_Sortie.You.Controls.Profiles.CurrentProfile();
+    const ControlProfile* profile = m_Stage.Sortie.You.Controls.Profiles.CurrentProfile();
     if (m_Menus.Campaign.Running && outcome == MissionBriefing::Outcome::Closed && !step.Out.Status.empty() &&
         profile && profile->Id != m_GameSettings.ControlProfile)
         step.Out.Status += "   Controls: " + profile->DisplayName;
     if (outcome == MissionBriefing::Outcome::MissionOver && m_Menus.Campaign.Running) ReturnToMainMenu();
-    PassOn(step.Out);
+    m_Stage.PassOn(step.Out);
     return true;
 }
 
 void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     const std::string map = mission.MapExists() ? mission.Map : std::string(kProvingGround);
     LogGame("Campaign: {}mission {:02} {} on {}", mission.Stub ? "stub " : "", mission.Number, mission.Title, map);
-    m_Lobby.Finish();
-    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Sortie.You))
+    m_Stage.Lobby.Finish();
+    if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Stage.Sortie.You))
         SwitchControlProfile(*profile, false);
-    m_Menus.Campaign.Begin(mission, m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
-    m_Seat.Overlay.Banner = m_Menus.Campaign.Banner;
-    m_Sortie.LoadMap(map);
-    StartOnMap();
-    if (!m_Sortie.Enemies.IsActive()) SpawnEnemy({});
+    m_Menus.Campaign.Begin(mission, m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Sortie.Sides,
+                           m_Stage.Sortie.Mission);
+    m_Stage.Seat.Overlay.Banner = m_Menus.Campaign.Banner;
+    m_Stage.Sortie.LoadMap(map);
+    m_Stage.Start();
+    if (!m_Stage.Sortie.Enemies.IsActive()) m_Stage.SpawnEnemy({});
     BeginPlay();
 }
 
 void TarvekApp::ReturnToMainMenu() {
     if (m_Menus.Campaign.Running) {
-        m_Menus.Campaign.Leave(m_Sortie.You, m_Sortie.Field, m_Sortie.Sides, m_Sortie.Mission);
-        m_Seat.Overlay.Banner.clear();
-        SwitchControlProfile(m_Sortie.You.Controls.ChooseProfile(), false);
+        m_Menus.Campaign.Leave(m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Sortie.Sides, m_Stage.Sortie.Mission);
+        m_Stage.Seat.Overlay.Banner.clear();
+        SwitchControlProfile(m_Stage.Sortie.You.Controls.ChooseProfile(), false);
     }
-    m_Sortie.Mission.EndMission();
-    m_Sortie.Enemies.Clear(m_Sortie.Field);
-    m_Sortie.LoadMap(kProvingGround);
+    m_Stage.Sortie.Mission.EndMission();
+    m_Stage.Sortie.Enemies.Clear(m_Stage.Sortie.Field);
+    m_Stage.Sortie.LoadMap(kProvingGround);
     m_Input.SetActiveMap("Paused");
     ReleaseMouse();
-    m_Lobby.ReturnToMenu();
+    m_Stage.Lobby.ReturnToMenu();
 }

@@ -70,7 +70,7 @@ void PlayerView::Feel(const Feedback& feedback) {
 void PlayerView::Follow(float dt, const Player& player, const Battlefield& battlefield) {
     if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements) {
         Chase.HasPrevious = false;
-        Chase.ShakeIntensity = Chase.ShakeTime = 0;
+        Chase.Shake.Intensity = Chase.Shake.Clock = 0;
     }
     Unit = player.Mech.Class().Name;
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;

@@ -60,6 +60,13 @@ bool CampaignRun::Allows(const ControlProfile& profile) const {
     return !Running || profile.Model.starts_with("kyrell");
 }
 
+int CampaignRun::NextProfile(const ControlProfileList& profiles) const {
+    int next = profiles.NextAvailable(profiles.Current);
+    while (next != profiles.Current && !Allows(profiles.Profiles[static_cast<std::size_t>(next)]))
+        next = profiles.NextAvailable(next);
+    return next;
+}
+
 void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
                         MissionRun& missions) {
     Running = &mission;

@@ -7,6 +7,7 @@
 #include <string_view>
 
 class Battlefield;
+class ControlProfileList;
 class MissionRun;
 class Player;
 class Sides;
@@ -29,6 +30,8 @@ public:
     std::optional<int> ChooseProfile(const Player& player) const;
     /// Whether these controls may be taken now: a mission plays only with those that know missions.
     bool Allows(const ControlProfile& profile) const;
+    /// The controls that come after the current ones, of those that may be taken now.
+    int NextProfile(const ControlProfileList& profiles) const;
     /// The mission starts: from now on it counts as played. Mech, sides and plan are the mission's.
     void Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
                MissionRun& missions);

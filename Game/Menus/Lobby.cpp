@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr int kDemoEnemies = 3;
 constexpr float kUnattendedStep = 1.0f / 60;
 
 } // namespace
@@ -101,7 +102,7 @@ void Lobby::PlayTitleMusic() {
 
 void Lobby::HandleEvents(const BootEvents& events, LobbyEvents& out) {
     if (events.Studio) Engine::PlaySound("StudioSting");
-    out.StartDemo = events.Attract;
+    out.Enemies = IsInDemo() ? kDemoEnemies : 0;
     out.OpenMenu = events.Menu;
     out.ResetScene = events.Title || events.Attract || (events.Menu && !m_SceneReady);
     m_SceneReady = m_SceneReady || out.ResetScene;

@@ -21,7 +21,7 @@ struct GameOptions;
 struct LobbyEvents {
     bool ClassicUnlocked = false;
     bool ResetScene = false; ///< A whole mech on a fresh range.
-    bool StartDemo = false;  ///< With somebody to fight.
+    int Enemies = 0;         ///< In that scene: the demo needs somebody to fight.
     bool OpenMenu = false;
     bool ShowsScene = false; ///< The world moves behind what is shown.
     bool RunDone = false;    ///< An unattended run has seen everything.

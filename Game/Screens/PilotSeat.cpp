@@ -45,8 +45,7 @@ PilotSeat::PilotSeat(const GameOptions& options, const GameSettings& settings)
       Cameras(options),
       Lenses(options, settings),
       Displays(options, settings),
-      m_Settings(settings),
-      m_BlindSpotTank(options.TankAhead) {}
+      m_Settings(settings) {}
 
 void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& drive) {
     Cockpit.GripStyle = sortie.Sides.GripStyle();
@@ -55,8 +54,6 @@ void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& driv
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
     if (std::exchange(Cockpit.OrderBeatDue, false)) OrderAttack(sortie.You, sortie.Wingmen);
-    m_BlindSpotTank.CheckBlindSpotTank(step.Dt, sortie.You.Mech.Controller.State(), Cameras.Health,
-                                       sortie.Units.Manager);
 }
 
 void PilotSeat::Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset) {

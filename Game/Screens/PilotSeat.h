@@ -10,7 +10,6 @@
 #include "Screens/CockpitDisplays.h"
 #include "Screens/ViewCosts.h"
 #include "Settings/GraphicsPresets.h"
-#include "Units/BlindSpotTank.h"
 
 class Sortie;
 
@@ -62,6 +61,5 @@ private:
     std::vector<Engine::UI::Rect> m_Notes;         ///< The places of the windows of notes, in the last frame.
     std::vector<std::string_view> m_TimelyActions; ///< Whose keys help right now.
     CostMeter m_HudCost, m_OverlayCost;
-    BlindSpotTank m_BlindSpotTank;
     ViewCosts m_Costs;
 };

@@ -1,0 +1,201 @@
+#include "App/GameStage.h"
+
+#include "Input/InputDevices.h"
+#include "Missions/SquadLeader.h"
+
+#include <utility>
+
+GameStage::GameStage(const GameOptions& options, GameSettings& settings, Engine::InputSystem& input,
+                     Engine::InputDevices& devices)
+    : Sortie(options, settings),
+      Seat(options, settings),
+      Lobby(options),
+      m_Options(options),
+      m_Input(input),
+      m_Devices(devices),
+      m_Film(ChooseFilm(options)),
+      m_BlindSpotTank(options.TankAhead) {}
+
+// ---- Steps ----
+
+GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
+    m_StepClock += dt;
+    return {.Dt = dt,
+            .Clock = m_StepClock,
+            .GameClock = Clock,
+            .Playing = IsPlaying(),
+            .Scripted = IsScripted(),
+            .MouseAims = Mouse.Aims(),
+            .MouseFires = Mouse.Fires(),
+            .ZoomLevel = Seat.View.Chase.ZoomLevel,
+            .Input = m_Input,
+            .Out = feedback};
+}
+
+MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
+    constexpr float kBashRunUp = 16; // metres
+    Player& you = Sortie.You;
+    MechInput drive = you.Controls.ReadDrive(step, you.Mech);
+    if (std::exchange(you.Controls.BashRunDue, false)) Sortie.Range.PlaceBeforeNearestDummy(you, kBashRunUp);
+    Seat.View.LookAround(step, you, drive);
+    if (you.IsKyrell()) you.Targeting.DragAim(step.Dt, drive);
+    you.ApplyControlRequests(step.Out);
+    GiveOrders(step, you, Sortie.Wingmen, drive);
+    you.Controls.FeedAim(step.Dt, drive);
+    Sortie.CoursePilot.DriveCoursePilot(step, Sortie.Course, Sortie.Units.Manager, you.Mech, Sortie.Field, drive);
+    if (roams && step.Input.GetAction("Enemy").IsPressed()) Sortie.ToggleEnemy(step.Out);
+    Seat.Cockpit.PlayCockpitBeats(step, you, drive);
+    return drive;
+}
+
+void GameStage::Step(const GameStep& step, const MechInput& drive) {
+    const bool inCockpit = step.Playing && Seat.View.InCockpit();
+    Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
+    Sortie.Move(step, drive);
+    Seat.Cameras.HoldHatchesOpen(Sortie.Field);
+    Sortie.Fight(step, Seat.View.Camera.Position);
+    Seat.Cameras.Step(step, Sortie.You, Seat.View.Chase, Sortie.Field);
+    Sortie.You.MakeSounds(step, inCockpit);
+}
+
+void GameStage::Work(const GameStep& step, const MechInput& drive) {
+    Seat.Work(step, Sortie, drive);
+    m_BlindSpotTank.CheckBlindSpotTank(step.Dt, Sortie.You.Mech.Controller.State(), Seat.Cameras.Health,
+                                       Sortie.Units.Manager);
+}
+
+void GameStage::UpdateView(const GameStep& step, bool roams, Engine::GraphicsPreset preset) {
+    Player& you = Sortie.You;
+    Battlefield& field = Sortie.Field;
+    Seat.View.UpdateViewControls(step, you);
+    Seat.View.Follow(step.Dt, you, field);
+    FollowCamera(step.Dt, Seat.View.Camera);
+    you.LookAround(step, field);
+    Sortie.UpdateProvingGround(step);
+    if (roams && step.Input.GetAction("ProvingGround").IsPressed()) {
+        Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : "ProvingGround"); // from one to the other
+        Start();
+    }
+    PassOn(step.Out);
+    Seat.Look(step, you, field, preset);
+}
+
+void GameStage::FollowCamera(float dt, const Engine::Camera& camera) {
+    PlayerView::UpdateListener(camera);
+    Sortie.Field.FollowView(dt, Sortie.You.Mech.Controller.State(), camera.Position, LookDirection(camera));
+    Sortie.You.HearSteps(Sortie.Field);
+}
+
+void GameStage::PassOn(Feedback& feedback) {
+    Seat.Hear(feedback);
+    for (const LandedHit& hit : feedback.Landed) Sortie.You.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
+    if (feedback.Radio) Sortie.You.Mech.Sounds.PlayRadioBlip();
+    if (!IsShowcase())
+        for (const PadRumble& rumble : feedback.Rumbles) m_Devices.Pads.Rumble(rumble.Low, rumble.High, rumble.Seconds);
+    feedback = {};
+}
+
+void GameStage::Say(std::string text) {
+    Feedback feedback;
+    feedback.Say(std::move(text));
+    PassOn(feedback);
+}
+
+// ---- Scenes ----
+
+void GameStage::Prepare() {
+    Feedback feedback;
+    Sortie.Prepare(feedback);
+    PassOn(feedback);
+}
+
+void GameStage::TakeOpeningPose() {
+    PlayerControls& controls = Sortie.You.Controls;
+    controls.AimYawLeft = m_Options.AimYaw;
+    controls.AimPitchLeft = m_Options.AimPitch;
+    if (m_Options.HandlingReport) return;
+    if (m_Options.Bash)
+        controls.AimYawLeft = 0;
+    else if (m_Options.Melee || m_Options.Grab)
+        Sortie.Range.PlaceBeforeNearestDummy(Sortie.You, 0);
+    else if (!m_Options.Orbit && !(m_Film == FilmKind::GameClip && m_Options.GameClip))
+        Sortie.You.Mech.Controller.SetThrottle(m_Options.Walk ? 1.0f : 2.0f / 3);
+}
+
+void GameStage::Start() {
+    Feedback feedback;
+    Sortie.Start(feedback);
+    Briefing.Close();
+    PassOn(feedback);
+}
+
+void GameStage::SpawnEnemy(const Opponents::SpawnRequest& request) {
+    Feedback feedback;
+    Sortie.SpawnEnemy(request, feedback);
+    PassOn(feedback);
+}
+
+void GameStage::Reset(int enemies) {
+    Sortie.Enemies.Clear(Sortie.Field);
+    Start();
+    if (enemies > 0) SpawnEnemy({.Count = enemies});
+    Sortie.You.Rearm(Sortie.Field);
+    Sortie.You.DemoTriggers = {};
+    Sortie.You.Mech.Sounds.StopAll();
+    Seat.View.Follow(Lobby::kDemoStep, Sortie.You, Sortie.Field); // the first step aims through it
+    CameraCut = true;
+}
+
+void GameStage::PlayTitle(float dt) {
+    Feedback unheard;
+    const GameStep step = BeginStep(dt, unheard);
+    Step(step, Lobby.MakeTitleInput(dt));
+    Lobby.PlaceCamera(Sortie.You.Mech.Controller.State());
+    FollowCamera(dt, Lobby.Camera);
+}
+
+void GameStage::PlayDemo(int steps) {
+    for (; steps > 0; --steps) {
+        Feedback unheard;
+        const GameStep step = BeginStep(Lobby::kDemoStep, unheard);
+        Step(step, Lobby.PlayDemo(Sortie.You, Sortie.Field));
+        Seat.View.Follow(step.Dt, Sortie.You, Sortie.Field);
+        CameraCut |= Lobby.ShootDemo(Sortie.You, Sortie.Field, Seat.View.Camera);
+        FollowCamera(step.Dt, Lobby.Camera);
+        if (steps == 1 && Lobby.Shot.ShowHud) DrawHud(step);
+    }
+}
+
+std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::Context& context) {
+    Player& you = Sortie.You;
+    PlayerView& view = Seat.View;
+    if (const std::optional<int> profile = showcase.TakeNextProfile()) {
+        Reset(0);
+        // The player's own keys stay as they are.
+        if (you.SwitchControlProfile(*profile, showcase.Input, false, Sortie.Field))
+            view.TakeProfile(you.Controls.Profiles.CurrentProfile());
+        view.Chase.ZoomLevel = 0;
+        view.Follow(FilmSound::kFrameTime, you, Sortie.Field); // the first step aims through it
+        showcase.StartClip(you.Controls.Profiles);
+    }
+    if (std::optional<FilmOutcome> outcome = showcase.TakeOutcome()) return outcome;
+    if (showcase.IsFinished()) return std::nullopt;
+
+    Feedback feedback;
+    const GameStep step = showcase.BeginFrame(BeginStep(FilmSound::kFrameTime, feedback), you, Sortie.Range);
+    const MechInput drive = you.Controls.ReadModel(step, you.Mech);
+    you.ApplyControlRequests(feedback);
+    Step(step, drive);
+    PassOn(feedback);
+
+    if (showcase.Input.GetAction("Zoom").IsPressed()) view.Chase.ZoomLevel = (view.Chase.ZoomLevel + 1) % 3;
+    view.Follow(step.Dt, you, Sortie.Field);
+    CameraCut |= showcase.Shoot(you.Mech.Controller.State(), view.Camera);
+    FollowCamera(step.Dt, showcase.Camera);
+    GameStep watched = step;
+    watched.Playing = false;
+    if (showcase.ShowsHud) DrawHud(watched);
+    showcase.DrawCaption(context);
+    showcase.EndFrame();
+    return std::nullopt;
+}
