@@ -27,6 +27,7 @@ const ControlProfile& KyrellScene::Profile(std::string_view name) const {
 KyrellRig::KyrellRig(KyrellScene& scene, std::string_view profile, const MechClass& mechClass)
     : Mech(PlaceMech(mechClass)), Model(scene.TakeModel(profile)), m_Player(scene.Input, "Kyrell") {
     Heat.Reset(mechClass);
+    Health.Reset(mechClass);
     Model->Apply(Mech);
     Camera.Tuning = scene.Camera;
 }
@@ -68,13 +69,8 @@ void KyrellRig::StepReactor(const ControlRequests& requests) {
 
     Heat.AddHeat(requests.HopHeat, HeatSource::Hop);
     Heat.AddHeat(requests.ThrusterHeat, HeatSource::Boost);
-    const float activity = CombinedSpeed() / std::max(0.1f, Mech.State().TopSpeed());
-    Heat.StepShutdown(kPlayStep, std::min(activity, 1.0f), 1, OverrideHeld);
+    Heat.Update(Mech, Health, kPlayStep, OverrideHeld);
     HighestHeat = std::max(HighestHeat, Heat.Heat);
-    if (Heat.IsRunning())
-        Mech.PowerUp();
-    else
-        Mech.PowerDown();
 }
 
 void KyrellRig::Watch(KyrellAction before) {

@@ -62,6 +62,7 @@ public:
 
     MechController Mech;
     MechHeat Heat;
+    MechHealth Health;
     ChaseCamera Camera;
     std::unique_ptr<KyrellControlModel> Model;
 
