@@ -71,8 +71,9 @@ void WingmanSquad::Spawn(int count, const MechClass& mechClass, std::vector<Weap
 
 void WingmanSquad::Place(std::size_t i, const LeaderState& leader, MechNavmesh* navmesh,
                          const KyrellWingmenTuning& tuning) {
+    constexpr float kMarkerReach = 100; // the map's places are beside its start, but the leader may begin elsewhere
     XMFLOAT3 place;
-    if (i < m_SpawnPoints.size()) {
+    if (i < m_SpawnPoints.size() && GroundDistance(m_SpawnPoints[i], leader.Position) < kMarkerReach) {
         place = m_SpawnPoints[i];
     } else {
         place = *FormationSlot({}, static_cast<int>(i), static_cast<int>(Members.size()), leader, tuning);

@@ -103,7 +103,8 @@ void BriefingScreen::HandleKeys(float dt, BriefingScreenOutput& output) {
         pan('A', -1, 0);
     }
     if (IsPressed(VK_RETURN) && !CanLaunch()) output.Close = true;
-    if (IsPressed(VK_ESCAPE) || IsPressed('N')) output.Close = true;
+    if (m_CloseArmed && (IsPressed(VK_ESCAPE) || IsPressed('N'))) output.Close = true;
+    m_CloseArmed = m_CloseArmed || (!ImGui::IsKeyDown(VK_ESCAPE) && !ImGui::IsKeyDown('N'));
 }
 
 void BriefingScreen::HandleMouse(const MapCanvas& canvas) {

@@ -1,10 +1,14 @@
 #include "Hud/BriefingScreen.h"
 
 #include "Missions/MissionText.h"
+#include "Tools/ThemedWindows.h"
 
 #include <cstring>
 #include <fmt/format.h>
 #include <imgui.h>
+
+using Engine::Text;
+using Engine::WrappedText;
 
 namespace {
 
@@ -23,21 +27,6 @@ constexpr const char* kHelp =
     "remove, X cycle the code, Y the battle code, d-pad up / down the team, LB / RB zoom. Keys: arrows, Space, Delete, "
     "C, V, Tab, + / -. Wheel zooms, middle drag or WASD pans. Slow = walk, fast = run; a battle code holds the team "
     "there until you launch (Enter in play: your team and every team with the same code).";
-
-// Texts may hold anything, also signs that a format would act on.
-void Text(const std::string& text) {
-    ImGui::TextUnformatted(text.c_str());
-}
-void Text(const ImVec4& colour, const std::string& text) {
-    ImGui::PushStyleColor(ImGuiCol_Text, colour);
-    Text(text);
-    ImGui::PopStyleColor();
-}
-void WrappedText(const ImVec4& colour, const std::string& text) {
-    ImGui::PushTextWrapPos(0);
-    Text(colour, text);
-    ImGui::PopTextWrapPos();
-}
 
 // The field for the orders doesn't wrap its text. So lines are broken behind blanks when it is filled, and joined there
 // when it is read. A line break of the player's own has no blank before it.
@@ -152,7 +141,7 @@ void BriefingScreen::Open(BriefingMode mode, BriefingMapObjects objects, Mission
 }
 
 void BriefingScreen::IgnoreHeldButtons() {
-    m_LaunchArmed = m_LaunchFired = false;
+    m_LaunchArmed = m_LaunchFired = m_CloseArmed = false;
     m_LaunchHold = 0;
     m_PreviousButtons = ~0u;
 }
@@ -410,10 +399,13 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
     for (const std::string& line : input.DebriefLines)
         if (const std::vector<Cell> cells = SplitColumns(line); !cells.empty())
             widest = std::max(widest, cells.back().End + 3 * ImGui::GetStyle().WindowPadding.x);
-    ImGui::SetNextWindowSize({std::min(display.x - 40, std::max(620.0f, widest)), 0});
+    const float width = std::min(display.x - 40, std::max(620.0f, widest));
+    ImGui::SetNextWindowSizeConstraints({width, 0}, {width, std::max(display.y - 40, 1.0f)});
+    ImGui::SetNextWindowSize({width, 0});
     ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5f, 0.5f});
     ImGui::SetNextWindowBgAlpha(0.92f);
-    ImGui::Begin("##Debrief", nullptr, kWindow);
+    constexpr ImGuiWindowFlags kNoScroll = ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse;
+    ImGui::Begin("##Debrief", nullptr, kWindow & ~kNoScroll); // a long course fills the screen
     ImGui::SetWindowFontScale(1.1f);
     Text("DEBRIEF");
     ImGui::SetWindowFontScale(1);

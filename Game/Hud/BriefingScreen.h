@@ -126,4 +126,5 @@ private:
     float m_LaunchHold = 0;
     bool m_LaunchArmed = false; ///< It was up once since the screen opened.
     bool m_LaunchFired = false;
+    bool m_CloseArmed = false; ///< The same for the keys that close.
 };

@@ -82,6 +82,7 @@ void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefi
     }
     sides.SetSides(mission.Sides);
     missions.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
+    missions.StoryMission = mission.Id;
 }
 
 void CampaignRun::RecordResult(const MissionRun& missions) {
@@ -114,6 +115,7 @@ void CampaignRun::Leave(Player& player, Battlefield& battlefield, Sides& sides, 
     Running = nullptr;
     Banner.clear();
     missions.FillPlan = {};
+    missions.StoryMission.clear();
     sides.SetSides(std::nullopt);
     if (const std::optional<OwnMech> own = std::exchange(m_OwnMech, std::nullopt)) {
         player.SetMechClass(own->ClassIndex, battlefield);

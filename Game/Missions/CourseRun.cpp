@@ -4,6 +4,7 @@
 #include "AI/Sides.h"
 #include "AI/Wingmen.h"
 #include "Controls/GameOptions.h"
+#include "Core/Files.h"
 #include "Core/NameTable.h"
 #include "Mech/GameLog.h"
 #include "Missions/CourseTexts.h"
@@ -39,7 +40,7 @@ std::optional<Course> CourseRun::FindCourse() const {
     std::string error;
     auto course = LoadCourse(path, &error);
     if (!course) {
-        WarnGame("Course: {} {}", path.string(), error);
+        WarnGame("Course: {} {}", Engine::ToUtf8(path), error);
         return std::nullopt;
     }
     if (!course->Map.empty() && !Engine::EqualsIgnoringCase(course->Map, map))

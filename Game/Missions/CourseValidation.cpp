@@ -26,8 +26,7 @@ public:
         if (!s.EndGate.empty() && !Has(s.EndGate, TriggerKind::Gate))
             Report("no waypoint '{}' for its end gate", s.EndGate);
         for (const std::string& gate : {s.StartGate, s.EndGate})
-            if (const int zone = gate.empty() ? -1 : m_Triggers.Find(gate, TriggerKind::Gate);
-                zone >= 0 && m_Triggers.Zones()[static_cast<std::size_t>(zone)].GateNumber < 0)
+            if (const TriggerZone* zone = gate.empty() ? nullptr : FindGate(gate); zone && zone->GateNumber < 0)
                 Report("its gate '{}' has no number", gate);
         if (s.EndGate.empty() && s.Objectives.empty() && !(s.TimeLimit > 0))
             Report("no end gate, no objectives and no time limit: it would never end");
@@ -88,6 +87,15 @@ public:
 private:
     bool Has(std::string_view name, std::optional<TriggerKind> kind = std::nullopt) const {
         return HasCourseTrigger(m_Triggers, m_Course, name, kind);
+    }
+    /// The map's, else the course's own.
+    const TriggerZone* FindGate(std::string_view name) const {
+        if (const int zone = m_Triggers.Find(name, TriggerKind::Gate); zone >= 0)
+            return &m_Triggers.Zones()[static_cast<std::size_t>(zone)];
+        const auto own = std::ranges::find_if(m_Course.Triggers, [&](const TriggerZone& zone) {
+            return zone.Kind == TriggerKind::Gate && zone.IsCalled(name);
+        });
+        return own == m_Course.Triggers.end() ? nullptr : &*own;
     }
 
     template <typename... Arguments>

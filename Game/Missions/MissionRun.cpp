@@ -45,10 +45,10 @@ void MissionRun::KeepMission(const GameStep& step, bool allowed) {
     if (IsActive()) EndMission();
     m_Played = false;
     // Without a mission only the command line asks for the start.
-    if (!allowed || m_StartedOnce || !m_Rooms.Options.MissionStart || m_Rooms.Options.HandlingReport) return;
+    if (!allowed || !m_LastStarted.empty() || !m_Rooms.Options.MissionStart || m_Rooms.Options.HandlingReport) return;
     MissionStartOptions start = ReadStartOptions(m_Rooms, false, false);
     start.BriefingOnMain = false;
-    m_StartedOnce = true;
+    m_LastStarted = m_Rooms.Field.MapStem();
     Start.Begin(start, m_Rooms.You.Mech.Heat.Startup);
 }
 
@@ -73,13 +73,18 @@ void MissionRun::LoadPlan(const std::string& map) {
     if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;
     m_OwnOrders = Plan.Orders;
     m_OwnObjectives = Plan.Objectives;
+    m_OwnRoute.clear();
 
     const CourseRun& course = m_Rooms.Course;
     m_Filled = FillPlan || course.IsActive();
     if (FillPlan)
         FillPlan(Plan);
-    else if (course.IsActive())
+    else if (course.IsActive()) {
         CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
+        // A route that nobody drew would take the wingmen away from a pilot whose times count on them.
+        std::vector<RoutePoint>& route = Plan.EnsureTeam(0).Points;
+        if (route == fresh.TeamAt(0).Points) m_OwnRoute = std::exchange(route, {});
+    }
 }
 
 float MissionRun::MissionMinutes() const {
@@ -98,8 +103,9 @@ void MissionRun::StartMission(Feedback& out) {
     Tuning.MissionMinutes = MissionMinutes();
     LoadPlan(m_Rooms.Field.MapStem());
 
-    const MissionStartOptions start =
-        ReadStartOptions(m_Rooms, Tuning.Briefing >= 0.5f, std::exchange(m_StartedOnce, true));
+    const std::string mission = StoryMission.empty() ? Plan.Map : StoryMission;
+    const bool again = std::exchange(m_LastStarted, mission) == mission;
+    const MissionStartOptions start = ReadStartOptions(m_Rooms, Tuning.Briefing >= 0.5f, again);
     State.Start(Plan, Tuning, start.BriefingOnMain);
     m_Played = true;
     m_JustEnded = false;
@@ -151,6 +157,7 @@ bool MissionRun::SavePlan() {
     if (m_Filled) {
         plan.Orders = m_OwnOrders;
         plan.Objectives = m_OwnObjectives;
+        if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_OwnRoute;
     }
     return SaveMissionPlan(plan, MissionPlanPath(plan.Map));
 }
@@ -179,9 +186,10 @@ bool MissionRun::AllowsFire() const {
 MissionRun::BriefingText MissionRun::WriteBriefing() const {
     BriefingText text;
     text.Orders.push_back("BRIEFING  " + Plan.Orders);
-    for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
+    // The screen may have no room for the last line, and a course's objective is long.
     if (const std::string course = CourseStatusLine(m_Rooms.Course.Runner); !course.empty())
         text.Orders.push_back("- " + course);
+    for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
 
     const WeatherPreset& weather = m_Rooms.Field.Weather.Preset();
     text.Conditions = {

@@ -79,6 +79,7 @@ public:
 
     /// Puts a campaign's mission into the plan; empty for free play.
     std::function<void(MissionPlan&)> FillPlan;
+    std::string StoryMission; ///< Its id; empty for free play.
 
     MissionPlan Plan;
     MissionState State;
@@ -100,8 +101,8 @@ private:
     MissionFrame MakeFrame(float dt) const;
 
     Rooms m_Rooms;
-    bool m_Played = false;      ///< The map's mission was.
-    bool m_StartedOnce = false; ///< The pilot has seen the long startup.
+    bool m_Played = false;     ///< The map's mission was.
+    std::string m_LastStarted; ///< A map or a campaign's mission, whose long startup the pilot has seen.
     bool m_JustEnded = false;
     bool m_RouteGiven = false; ///< The wingmen know of their first leg.
     int m_RoutePoint = -1;     ///< The last that they reached.
@@ -111,4 +112,5 @@ private:
     bool m_Filled = false;
     std::string m_OwnOrders;
     std::vector<MissionObjective> m_OwnObjectives;
+    std::vector<RoutePoint> m_OwnRoute; ///< Empty when the plan still has it.
 };

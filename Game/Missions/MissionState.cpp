@@ -11,6 +11,11 @@ constexpr std::array<std::string_view, 4> kPhaseNames{"none", "briefing", "runni
 constexpr std::array<std::string_view, 4> kEndTexts{"", "MISSION COMPLETE", "TIME UP", "MECH DESTROYED"};
 constexpr float kSecondsToDebrief = 3;
 
+/// A course also ends when it was run too slowly: that completes nothing.
+std::string_view ResultText(MissionEnd reason, bool objectivesDone) {
+    return reason == MissionEnd::Complete && !objectivesDone ? "MISSION OVER" : MissionEndText(reason);
+}
+
 } // namespace
 
 std::string_view MissionPhaseName(MissionPhase phase) {
@@ -77,7 +82,7 @@ void MissionState::End(MissionEnd reason) {
         objective.Failed = !objective.Done;
     }
     Tally.ObjectivesDone = std::ranges::all_of(Progress, &ObjectiveProgress::Done);
-    LogGame("Mission: {} after {} ({})", MissionEndText(reason), FormatClock(Elapsed),
+    LogGame("Mission: {} after {} ({})", ResultText(reason, Tally.ObjectivesDone), FormatClock(Elapsed),
             Tally.ObjectivesDone ? "objectives done" : "objectives not done");
 }
 
@@ -103,7 +108,7 @@ std::string MissionState::ObjectiveLine() const {
 }
 
 std::vector<std::string> MissionState::DebriefLines(const KyrellBriefingTuning& tuning) const {
-    std::vector<std::string> lines{std::string(MissionEndText(EndReason)),
+    std::vector<std::string> lines{std::string(ResultText(EndReason, Tally.ObjectivesDone)),
                                    fmt::format("Time {}  ({} left)", FormatClock(Elapsed), FormatClock(TimeLeft))};
     for (const ObjectiveProgress& objective : Progress)
         lines.push_back(fmt::format("{}  {}",

@@ -146,8 +146,9 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
 /// The course runs through the map's places, the mission through the course.
 void Sortie::UpdateMission(const GameStep& step) {
     Mission.UpdateMission(step);
-    Course.UpdateCourse(step);
-    GatherFighters(); // a station that ended has sent its units away
+    Course.JustFinished = false;
+    if (Mission.AllowsDrive()) Course.UpdateCourse(step); // no clock runs while the mech still starts up
+    GatherFighters();                                     // a station that ended has sent its units away
     CoursePilot.KillTargets(step, Course);
     if (Course.JustFinished) Mission.FinishCourse(Course.Runner.Passed);
 }

@@ -1,5 +1,6 @@
 #include "Screens/MissionBriefing.h"
 
+#include "Core/Files.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/Sortie.h"
 
@@ -61,7 +62,7 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     Place(step, sortie, seat, context);
     const BriefingMode mode = m_Screen.Map.Mode;
     std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
-    if (mode == BriefingMode::Debrief && sortie.Course.Runner.State == CourseRunnerState::Finished) {
+    if (mode == BriefingMode::Debrief && sortie.Course.IsActive() && !sortie.Course.Runner.Results().empty()) {
         std::vector<std::string> course = CourseDebriefLines(sortie.Course.Runner);
         course.emplace_back();
         debrief.insert(debrief.begin(), course.begin(), course.end());
@@ -81,7 +82,7 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     look.reset();
     if (asked.SavePlan)
         m_Screen.Map.Status = mission.SavePlan()
-                                  ? fmt::format("Plan saved: {}", MissionPlanPath(mission.Plan.Map).string())
+                                  ? fmt::format("Plan saved: {}", Engine::ToUtf8(MissionPlanPath(mission.Plan.Map)))
                                   : "Couldn't save the plan (see the log)";
 
     bool closes = asked.Launch || asked.Close;

@@ -69,6 +69,13 @@ TEST(CourseTest, IgnoresGatesWithoutANumber) {
     EXPECT_TRUE(run.Triggers.Events().empty());
 }
 
+TEST(CourseTest, RefusesToWaitForAGateWithoutANumber) {
+    Course course = Lane("Start", "");
+    course.Stations[0].TimeLimit = 90;
+    course.Triggers = {*ParseTriggerZone("Waypoint Start", {}, {2, 1, 2}, 0, false)};
+    EXPECT_EQ(ValidateCourse(course, {}), std::vector<std::string>{"station 1 'Lane': its gate 'Start' has no number"});
+}
+
 TEST(CourseTest, DoesNothingWithoutStations) {
     GateRun run{"Waypoint 1"};
     run.Runner.Load({}, run.Triggers);

@@ -310,6 +310,62 @@ TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     EXPECT_EQ(squad.Orders.Pace, SquadPace::Free);
 }
 
+TEST(SortieTest, WingmenStayWithThePilotOnACourse) {
+    GameOptions options;
+    options.MapName = "ChallengeCourse";
+    options.ControlProfile = "KF-Modern";
+    options.Station = 4;
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    for (int time = 0; time < 2; ++time) {
+        game.Step();
+        round.Mission.LaunchMission(true, game.Said);
+        game.Play(20);
+        ASSERT_FALSE(round.Wingmen.Squad.Members.empty());
+        const DirectX::XMFLOAT3 you = round.You.Mech.Controller.State().Position;
+        for (const auto& member : round.Wingmen.Squad.Members) {
+            const DirectX::XMFLOAT3& at = member->Mech.Controller.State().Position;
+            EXPECT_LT(std::hypot(at.x - you.x, at.z - you.z), 80) << member->Name;
+        }
+        // Without the course they have their route again.
+        EXPECT_EQ(LoadMissionPlan(MissionPlanPath("ChallengeCourse"))->TeamAt(0).Points.size(), 3u);
+        round.Start(game.Said);
+    }
+}
+
+TEST(SortieTest, ACourseBeginsOnceThePilotCanMove) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Step();
+    MissionRun& mission = game.Round.Mission;
+    CourseRun& run = game.Round.Course;
+    Course course;
+    course.Stations = {{.Name = "Over at once"}};
+    course.PassRank = 0; // more than he can reach
+    run.Runner.Load(course, run.Triggers);
+    mission.State.Progress = {{"course", "Run it"}};
+    mission.LaunchMission(false, game.Said);
+    ASSERT_TRUE(game.Play(20, [&] { return run.JustFinished; }));
+    EXPECT_TRUE(mission.AllowsDrive());
+    EXPECT_EQ(mission.State.EndReason, MissionEnd::Complete);
+    EXPECT_EQ(mission.State.DebriefLines(mission.Tuning)[0], "MISSION OVER");
+}
+
+TEST(SortieTest, OnlyARetryHasTheShortStartup) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    const auto startAgain = [&] {
+        game.Round.Start(game.Said);
+        game.Step();
+        return game.Round.Mission.Start.Options.Style;
+    };
+    game.Step();
+    const int full = game.Round.Mission.Start.Options.Style;
+    EXPECT_NE(startAgain(), full);
+    game.Round.LoadMap("LanternHill");
+    EXPECT_EQ(startAgain(), full);
+    game.Round.Mission.StoryMission = "on the same map";
+    EXPECT_EQ(startAgain(), full);
+}
+
 TEST(SortieTest, TheMapRemembersWhomTheSensorsLost) {
     SightingLog log;
     LockContact contact{.Id = kFirstEnemyId, .Position = {5, 0, 5}, .Detected = true};

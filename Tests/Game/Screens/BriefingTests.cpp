@@ -1,4 +1,5 @@
 #include "Hud/BriefingScreen.h"
+#include "Platform/Window/Messages.h"
 
 #include <gtest/gtest.h>
 #include <imgui.h>
@@ -39,9 +40,15 @@ struct BriefingTest : testing::Test {
 } // namespace
 
 TEST_F(BriefingTest, WhatIsHeldFromAnotherScreenDoesNothing) {
+    bool& escape = ImGui::GetIO().KeysDown[Platform::VK_ESCAPE];
     for (int time = 0; time < 2; ++time) {
-        // Launch in the menu, then Resume in the pause menu.
-        for (int frame = 0; frame < 5; ++frame) EXPECT_FALSE(Hold(kA | kMenu).Launch);
+        // Launch in the menu, then Resume in the pause menu, or the key that closes it.
+        escape = true;
+        for (int frame = 0; frame < 5; ++frame) {
+            const BriefingScreenOutput asked = Hold(kA | kMenu);
+            EXPECT_FALSE(asked.Launch || asked.Close);
+        }
+        escape = false;
         EXPECT_FALSE(Hold(0).Launch);
         EXPECT_EQ(CountPoints(), 0u);
         Screen.IgnoreHeldButtons();
@@ -51,6 +58,8 @@ TEST_F(BriefingTest, WhatIsHeldFromAnotherScreenDoesNothing) {
     EXPECT_EQ(CountPoints(), 1u);
     EXPECT_FALSE(Hold(kMenu).Launch);
     EXPECT_TRUE(Hold(0).Launch);
+    escape = true;
+    EXPECT_TRUE(Hold(0).Close);
 }
 
 TEST_F(BriefingTest, OrdersKeepTheLineBreaksOfThePlayer) {
