@@ -103,9 +103,12 @@ bool VideoEncoder::Finalize() {
     else
         Fail("no frames were added");
     m_Writer.reset();
-    if (m_Error.empty()) PutInPlace();
-    std::error_code ignored;
-    if (m_PartPath != m_Path) std::filesystem::remove(m_PartPath, ignored); // what is left of a failed film
+    if (m_Error.empty()) {
+        PutInPlace();
+    } else if (m_PartPath != m_Path) {
+        std::error_code ignored;
+        std::filesystem::remove(m_PartPath, ignored); // what is left of a failed film
+    }
     return m_Error.empty();
 }
 
@@ -114,7 +117,9 @@ void VideoEncoder::PutInPlace() {
     if (m_Desc.Faststart && !RewriteMp4FastStart(m_PartPath, message)) Fail("faststart: " + message); // it still plays
     std::error_code error;
     std::filesystem::rename(m_PartPath, m_Path, error);
-    if (error) Fail(fmt::format("can't replace {}: {}", ToUtf8(m_Path), error.message()));
+    if (error)
+        m_Error =
+            fmt::format("can't replace {}: {}; the film is in {}", ToUtf8(m_Path), error.message(), ToUtf8(m_PartPath));
 }
 
 void ConvertToPlanes(const std::uint8_t* pixels, std::size_t pitch, std::uint32_t width, std::uint32_t height,

@@ -106,6 +106,15 @@ TEST(Film, SaysWhyThereIsNone) {
     for (const auto& left : std::filesystem::directory_iterator(folder))
         EXPECT_EQ(left.path().filename(), "file") << "nothing is left of a failed film";
 
+    // Something else took the finished film's place.
+    const auto blocked = CreateVideoEncoder();
+    ASSERT_TRUE(blocked->Open(film, {.Width = kWidth, .Height = kHeight}));
+    ASSERT_TRUE(blocked->AddVideoFrame(picture.data(), kWidth * 4));
+    folder.Write("film.mp4/in-the-way", "");
+    EXPECT_FALSE(blocked->Finalize());
+    EXPECT_TRUE(blocked->GetError().ends_with("; the film is in " + film.string() + ".part")) << blocked->GetError();
+    EXPECT_TRUE(ProbeMp4Clip(film.string() + ".part").Ok);
+
     std::string error;
     EXPECT_FALSE(ProbeMp4Clip(folder / "none.mp4", &error).Ok);
     EXPECT_EQ(error, (folder / "none.mp4").string() + ": No such file or directory");
