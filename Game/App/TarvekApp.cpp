@@ -128,6 +128,7 @@ void TarvekApp::UnlockClassic() {
 // ---- The end ----
 
 void TarvekApp::Shutdown() {
+    if (m_Recordings.IsUnfinished() && m_ExitCode == 0) m_ExitCode = 1;
     if (m_Stage.IsScripted()) m_Stage.Seat.ReportCosts(*m_Renderer, m_Stage.Sortie.Field);
     LogGame("Sounds played: you: {}; the enemy: {}", m_Stage.Sortie.You.Mech.Sounds.EventSummary(),
             m_Stage.Sortie.Enemies.SoundSummary());

@@ -43,6 +43,8 @@ public:
     bool Finish(Engine::Renderer* renderer);
 
     bool IsActive() const { return m_Active; }
+    /// Of the last film.
+    const Engine::VideoEncoderDesc& GetDesc() const { return m_Desc; }
 
     std::string Name = "Attract video"; ///< Before every line in the log.
     bool PosterRequested = false;       ///< The next frame becomes the cover.

@@ -17,6 +17,7 @@ public:
     /// After it: the title becomes the cover once it stands still.
     void ChoosePoster(const BootSequence& boot);
     FilmOutcome End();
+    bool IsFinished() const { return m_Ended; }
 
 private:
     const GameOptions& m_Options;

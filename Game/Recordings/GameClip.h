@@ -10,6 +10,7 @@ public:
     void StartGameClip();
     /// Before each frame's step. The hits between factions other than the player's go into the log.
     FilmOutcome StepGameClip(int sideHits);
+    bool IsFinished() const { return m_Finished; }
 
 private:
     const GameOptions& m_Options;

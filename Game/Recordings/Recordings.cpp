@@ -16,6 +16,11 @@ Recordings::Recordings(const GameOptions& options, Engine::Renderer* renderer)
       Showcase(options, Studio),
       m_Kind(ChooseFilm(options)) {}
 
+bool Recordings::IsUnfinished() const {
+    return (m_Kind == FilmKind::Boot && !Boot.IsFinished()) || (m_Kind == FilmKind::GameClip && !Clip.IsFinished()) ||
+           (m_Kind == FilmKind::Showcase && !Showcase.IsFinished());
+}
+
 FilmOutcome Recordings::Start(const ControlProfileList& profiles) {
     if (m_Kind == FilmKind::Boot) Boot.Start();
     if (m_Kind == FilmKind::GameClip) Clip.StartGameClip();

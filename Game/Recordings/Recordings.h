@@ -17,6 +17,8 @@ public:
 
     bool IsFilming() const { return m_Kind != FilmKind::None; }
     bool Films(FilmKind kind) const { return m_Kind == kind; }
+    /// A run that ends now cuts a film short.
+    bool IsUnfinished() const;
     /// Once, when the game stands. It is over at once when there is nothing to film.
     FilmOutcome Start(const ControlProfileList& profiles);
 

@@ -208,8 +208,8 @@ void Showcase::WriteManifest() const {
     manifest.Set(
         "recorded",
         fmt::format("{:%FT%TZ}", fmt::gmtime(std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()))));
-    manifest.Set("width", m_Options.VideoWidth);
-    manifest.Set("height", m_Options.VideoHeight);
+    manifest.Set("width", m_Studio.Recorder.GetDesc().Width);
+    manifest.Set("height", m_Studio.Recorder.GetDesc().Height);
     manifest.Set("fps", FilmSound::kFramesPerSecond);
     manifest.Set("clips", std::move(clips));
 
