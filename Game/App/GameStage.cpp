@@ -162,8 +162,10 @@ void GameStage::PlayDemo(int steps) {
         Seat.View.Follow(step.Dt, Sortie.You, Sortie.Field);
         CameraCut |= Lobby.ShootDemo(Sortie.You, Sortie.Field, Seat.View.Camera);
         FollowCamera(step.Dt, Lobby.Camera);
-        if (steps == 1 && Lobby.Shot.ShowHud) DrawHud(step);
     }
+    // Also in the frames between two steps, or it would flicker.
+    Feedback unheard;
+    if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard));
 }
 
 std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::Context& context) {
