@@ -83,7 +83,9 @@ private:
         for (const fs::path& log : ListNewestFirst(GetLogsFolder(), ".log")) {
             if (left == 0) break;
             const bool isPart = ToUtf8(log.filename()).find("_part") != std::string::npos;
-            if (isPart || log == own || (crashed && log == crashed->LogFile)) continue;
+            // The crashed session's log has its own line in the form.
+            const bool isCrashed = m_Facts.CrashedSession && log == m_Facts.CrashedSession->LogFile;
+            if (isPart || isCrashed || log == own) continue;
             CopyLog(log);
             --left;
         }
@@ -118,17 +120,14 @@ private:
 
     void CopySettings() {
         WriteText("settings.json", m_Mask.Apply(m_Facts.Settings.Dump()));
-        std::error_code error, ignored;
+        std::error_code ignored;
         const fs::path target = m_Folder / "saved";
-        fs::create_directories(target, ignored);
-        // Programs keep key bindings and progress in files of their own beside the settings.
-        for (fs::recursive_directory_iterator entry(GetSavedFolder(), error), end; !error && entry != end;
-             entry.increment(error)) {
-            if (entry->path().extension() != ".json") continue;
-            const fs::path copy = target / entry->path().lexically_relative(GetSavedFolder());
-            fs::create_directories(copy.parent_path(), ignored);
-            m_Mask.CopyFile(entry->path(), copy);
-        }
+        fs::create_directories(target / "Input", ignored);
+        // Only what the form names: whatever else the player made and keeps there is his.
+        for (const char* name : {"Settings.json", "Input.json", "Campaign.json"})
+            m_Mask.CopyFile(GetSavedFolder() / name, target / name);
+        for (const fs::path& bindings : ListNewestFirst(GetSavedFolder() / "Input", ".json"))
+            m_Mask.CopyFile(bindings, target / "Input" / bindings.filename());
         const std::vector<fs::path> saves = ListNewestFirst(GetUserFolder() / "Saves", ".save.json");
         if (!saves.empty()) m_Mask.CopyFile(saves[0], target / saves[0].filename());
     }

@@ -17,6 +17,12 @@ std::string Widen(std::string_view text, std::size_t bytes) {
     return wide;
 }
 
+std::string LastFolderOf(std::string_view path) {
+    constexpr std::string_view kSeparators = "/\\";
+    path = path.substr(0, path.find_last_not_of(kSeparators) + 1);
+    return std::string(path.substr(path.find_last_of(kSeparators) + 1)); // all of it when there is none
+}
+
 bool ContinuesName(char character) {
     return std::isalnum(static_cast<unsigned char>(character)) || character == '_' || character == '-';
 }
@@ -24,7 +30,8 @@ bool ContinuesName(char character) {
 } // namespace
 
 UserNameMask::UserNameMask() {
-    if (const char* home = std::getenv("HOME")) m_Name = fs::path(home).lexically_normal().filename().string();
+    for (const char* variable : {"HOME", "USERPROFILE"})
+        if (const char* home = std::getenv(variable); home && m_Name.empty()) m_Name = LastFolderOf(home);
 }
 
 void UserNameMask::Hide(std::string& text, bool isLast) const {

@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <set>
 
 using namespace Engine;
@@ -84,6 +85,17 @@ TEST(UserNameMask, HidesTheNameInPathsOnly) {
     EXPECT_FALSE(fs::exists(folder / "copy"));
 }
 
+TEST(UserNameMask, FindsTheName) {
+    const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
+    setenv("HOME", "/home/anna/", 1);
+    EXPECT_EQ(UserNameMask().Apply("/home/anna/x"), "/home/****/x");
+    unsetenv("HOME");
+    setenv("USERPROFILE", "C:\\Users\\bert", 1);
+    EXPECT_EQ(UserNameMask().Apply("C:\\Users\\bert\\x"), "C:\\Users\\****\\x");
+    unsetenv("USERPROFILE");
+    if (!home.empty()) setenv("HOME", home.c_str(), 1);
+}
+
 // ---- The report ----
 
 class ProblemReportTest : public testing::Test {
@@ -94,7 +106,8 @@ protected:
         int age = 0;
         for (const char* name : {"now.log", "now_part2.log", "crash.log", "b.log", "b_part2.log", "a.log"})
             WriteOlder(GetLogsFolder() / name, ++age);
-        for (const char* name : {"Settings.json", "Settings.json.bak", "Input/Classic.json"})
+        for (const char* name : {"Settings.json", "Settings.json.bak", "Input/Classic.json", "Campaign.json",
+                                 "Courses.json", "Plans/Mine.plan.json"})
             WriteOlder(GetSavedFolder() / name, ++age);
         for (const char* name : {"new.save.json", "old.save.json"}) WriteOlder(GetUserFolder() / "Saves" / name, ++age);
         GetSessionState().LogFile = GetLogsFolder() / "now.log";
@@ -121,9 +134,9 @@ protected:
 TEST_F(ProblemReportTest, HoldsWhatItsFormSays) {
     EXPECT_EQ(Save({.Title = "Stuck", .PreviousLogs = 2}),
               (std::set<std::string>{"issue.md", "logs/b.log", "logs/b_part2.log", "logs/crash.log", "logs/now.log",
-                                     "logs/now_part2.log", "perf.json", "report.json", "saved/Input/Classic.json",
-                                     "saved/Settings.json", "saved/new.save.json", "screenshot.png",
-                                     "screenshot_ui.png", "settings.json", "system.json"}));
+                                     "logs/now_part2.log", "perf.json", "report.json", "saved/Campaign.json",
+                                     "saved/Input/Classic.json", "saved/Settings.json", "saved/new.save.json",
+                                     "screenshot.png", "screenshot_ui.png", "settings.json", "system.json"}));
     const std::string issue = TextOf(Folder / "issue.md");
     EXPECT_THAT(issue, testing::HasSubstr("## What happened\n\n(not described)\n\n"));
     EXPECT_THAT(issue, testing::HasSubstr("- **Command line:** `"));
@@ -158,6 +171,9 @@ TEST_F(ProblemReportTest, CountsTheCrashedLogApart) {
                      .Performance = false};
     EXPECT_EQ(Save(form), (std::set<std::string>{"crash.dmp", "issue.md", "logs/b.log", "logs/b_part2.log",
                                                  "logs/crash.log", "report.json"}));
+    form.CrashFiles = false;
+    EXPECT_EQ(Save(form), (std::set<std::string>{"issue.md", "logs/b.log", "logs/b_part2.log", "report.json"}))
+        << "a refused log doesn't come as a previous one";
 }
 
 TEST_F(ProblemReportTest, SaysWhenItCannotBeWritten) {
