@@ -15,6 +15,7 @@
 #include "Gameplay/ParticleTextureRegistry.h"
 #include "RHI/Device.h"
 #include "Scene/Camera.h"
+#include "Tools/ProblemReporter.h"
 #include "UI/System.h"
 
 #include "Platform/System/Process.h"
@@ -86,6 +87,8 @@ int Application::Run() {
     }
 
     LogInfo(LogCategory::Core, "Main loop ended after {} frames", m_Frames);
+    if (const int exitCode = m_Benchmark->EndWithProgram(); m_ExitCode == 0) m_ExitCode = exitCode;
+    m_ProblemReporter->Cancel();
     Shutdown();
     WriteEngineSections();
     m_Settings.SaveNow();

@@ -107,8 +107,20 @@ void Benchmark::Close() {
     m_State = State::Closed;
     m_Stage.Renderer.SetBenchmarkFrameRateCap(std::nullopt);
     ReleaseSize();
-    if (std::exchange(m_TookScreen, false) && !m_WasFullscreen && !m_QuitsWhenDone) m_Stage.Window.SetFullscreen(false);
+    // Also at the program's end, or the next start would take it for the player's choice.
+    if (std::exchange(m_TookScreen, false) && !m_WasFullscreen) m_Stage.Window.SetFullscreen(false);
     std::exchange(m_Source, nullptr)->End(m_QuitsWhenDone);
+}
+
+int Benchmark::EndWithProgram() {
+    if (!IsOpen()) return 0;
+    const bool wasStarted = m_State != State::Setup, endsItself = std::exchange(m_QuitsWhenDone, true);
+    if (wasStarted && m_State != State::Report) Stop("by the program's end");
+    if (wasStarted)
+        Leave();
+    else
+        Close();
+    return endsItself ? std::max(std::exchange(m_ExitCode, -1), 0) : 0;
 }
 
 void Benchmark::ReleaseSize() {
@@ -137,7 +149,7 @@ int Benchmark::Update(float frameTime, bool stopPressed) {
         return std::exchange(m_ExitCode, -1);
     default:
         if (stopPressed)
-            Stop();
+            Stop("with Esc");
         else
             PlayTest(frameTime);
         return -1;
@@ -225,8 +237,8 @@ void Benchmark::EndRun() {
     StartNextRun();
 }
 
-void Benchmark::Stop() {
-    Log(LogLevel::Warn, LogCategory::Perf, "Benchmark stopped with Esc during {}", m_Results.LabelOf(CurrentRun()));
+void Benchmark::Stop(std::string_view how) {
+    Log(LogLevel::Warn, LogCategory::Perf, "Benchmark stopped {} during {}", how, m_Results.LabelOf(CurrentRun()));
     for (std::size_t i = m_Run; i < m_Results.Runs.size(); ++i)
         if (m_Results.Runs[i].Status == BenchmarkRunStatus::Pending)
             m_Results.Runs[i].Status = BenchmarkRunStatus::Aborted;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace Engine {
@@ -36,6 +37,9 @@ public:
     /// After a frame that is being measured.
     void RecordFrame(const FrameTimings& timings, const FrameStatistics& renderer);
     void Close();
+    /// For when the program ends before the benchmark: keeps what was measured and gives back what it took over. Gives
+    /// the program's exit code.
+    int EndWithProgram();
 
     bool IsOpen() const { return m_State != State::Closed; }
     State GetState() const { return m_State; }
@@ -52,7 +56,8 @@ private:
     void Measure();
     void BeginMeasuring();
     void EndRun();
-    void Stop();
+    /// `how` it was stopped, for the log.
+    void Stop(std::string_view how);
     void Finish(bool stopped);
     void DescribeMachine();
     void ReleaseSize();

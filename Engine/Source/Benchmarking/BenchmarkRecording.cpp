@@ -51,7 +51,7 @@ void BenchmarkRecording::RecordFrame(float time, const FrameTimings& timings, co
         frame.GpuMs += pass.Milliseconds;
         if (pass.Name) AddNamedTime(GpuPassTotals, pass.Name, pass.Milliseconds);
     }
-    if (renderer.DynamicResolution) frame.RenderScalePercent = static_cast<float>(renderer.RenderPercent);
+    frame.RenderScalePercent = static_cast<float>(renderer.RenderPercent);
     RenderScaleSum += frame.RenderScalePercent;
     Frames.push_back(frame);
 

@@ -18,6 +18,7 @@ namespace Engine {
 namespace {
 
 constexpr int kMostPreviousLogs = 5;
+constexpr const char* kPictureName = "screenshot_ui.png";
 
 /// Puts a text into an input field, as much as fits, without cutting a character.
 template <std::size_t Size>
@@ -61,7 +62,7 @@ void ProblemReporter::Open(Renderer& renderer, int type) {
     if (m_State == State::Uploading) return;
     m_Crash.reset();
     Begin(type);
-    renderer.RequestScreenshot(m_Folder / "screenshot_ui.png", true);
+    renderer.RequestScreenshot(m_Folder / kPictureName, true);
     m_AwaitsPicture = true;
 }
 
@@ -81,6 +82,23 @@ void ProblemReporter::Begin(int type) {
         kProblemTypes.at(static_cast<std::size_t>(type)).Name);
 }
 
+void ProblemReporter::Cancel() {
+    if (m_State != State::Form) return;
+    Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
+    std::error_code ignored;
+    std::filesystem::remove_all(m_Folder, ignored); // who reports nothing leaves no picture of his game behind
+    Close();
+}
+
+void ProblemReporter::TakePicture(const Renderer& renderer) {
+    m_AwaitsPicture = false;
+    std::error_code ignored;
+    m_Form.Screenshots = std::filesystem::exists(m_Folder / kPictureName, ignored);
+    m_WhyNoPicture = m_Form.Screenshots                      ? nullptr
+                     : renderer.GetSettings().Post.HdrOutput ? "Screenshots (none while HDR output is on)"
+                                                             : "Screenshots (none could be saved)";
+}
+
 void ProblemReporter::Draw(Renderer& renderer, const FrameStats& stats, const std::function<JsonValue()>& settings) {
     switch (m_State) {
     case State::Closed:
@@ -94,7 +112,7 @@ void ProblemReporter::Draw(Renderer& renderer, const FrameStats& stats, const st
                                                 {renderer.GetStatistics(), renderer.GetMemoryStatistics(),
                                                  renderer.QueryVideoMemory(), renderer.IsVsyncPaced()},
                                                 renderer.GpuPassTimings());
-        m_AwaitsPicture = m_AwaitsPicture && renderer.IsScreenshotPending();
+        if (m_AwaitsPicture && !renderer.IsScreenshotPending()) TakePicture(renderer);
         if (!m_AwaitsPicture) DrawForm(renderer, settings);
         return;
     case State::Uploading:
@@ -166,12 +184,7 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
     if (ChoiceButton("Save report")) Save(renderer, settings);
     ImGui::EndDisabled();
     ImGui::SameLine();
-    if (ChoiceButton("Cancel")) {
-        Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
-        std::error_code ignored;
-        std::filesystem::remove_all(m_Folder, ignored); // who reports nothing leaves no picture of his game behind
-        Close();
-    }
+    if (ChoiceButton("Cancel")) Cancel();
     if (!hasTitle) {
         ImGui::SameLine();
         Text(kDimText, "(needs a title)");
@@ -188,7 +201,9 @@ void ProblemReporter::DrawAttachments() {
     ImGui::SliderInt("##previous", &m_Form.PreviousLogs, 0, kMostPreviousLogs, "Previous logs: %d",
                      ImGuiSliderFlags_AlwaysClamp);
     if (!m_Crash) {
-        ImGui::Checkbox("Screenshots", &m_Form.Screenshots);
+        ImGui::BeginDisabled(m_WhyNoPicture != nullptr);
+        ImGui::Checkbox(m_WhyNoPicture ? m_WhyNoPicture : "Screenshots", &m_Form.Screenshots);
+        ImGui::EndDisabled();
         ImGui::SameLine(column);
     }
     ImGui::Checkbox("System info", &m_Form.SystemInfo);

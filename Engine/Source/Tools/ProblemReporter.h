@@ -22,6 +22,8 @@ public:
     /// Opens the form, with a picture of the frame before it. Does nothing while a report is on its way.
     void Open(Renderer& renderer, int type = 0);
     void OpenCrashPrompt(PreviousSession session);
+    /// Forgets a report that isn't saved yet, and its picture.
+    void Cancel();
     bool IsOpen() const { return m_State != State::Closed; }
     State GetState() const { return m_State; }
 
@@ -30,6 +32,7 @@ public:
 
 private:
     void Begin(int type);
+    void TakePicture(const Renderer& renderer);
     void DrawCrashPrompt();
     void DrawForm(Renderer& renderer, const std::function<JsonValue()>& settings);
     void DrawAttachments();
@@ -50,6 +53,7 @@ private:
     std::array<char, 2048> m_Steps{};
     bool m_IsNew = false;                   ///< The player hasn't got the title's field yet.
     bool m_AwaitsPicture = false;           ///< Of the program without the form.
+    const char* m_WhyNoPicture = nullptr;   ///< Null when there is one.
     std::optional<JsonValue> m_Performance; ///< From before the form.
 
     IssueUpload m_Upload;

@@ -51,7 +51,9 @@ public:
     using Application::IsReportingProblem;
     using Application::m_Benchmark;
     using Application::m_Devices;
+    using Application::m_Overlay;
     using Application::m_QuitRequested;
+    using Application::m_Window;
 
     static ImGuiWindow* FindWindow(const char* name) {
         ImGuiWindow* window = ImGui::GetFrameCount() > 0 ? ImGui::FindWindowByName(name) : nullptr;
@@ -112,9 +114,9 @@ protected:
         Platform::DisableDisplay();
         fs::remove_all(GetReportsFolder());
     }
-    static UsedProgram::Step Start(BenchmarkSource& source, BenchmarkPreset preset) {
-        return [&source, preset](UsedProgram& self) {
-            self.m_Benchmark->Start(source, preset, true);
+    static UsedProgram::Step Start(BenchmarkSource& source, BenchmarkPreset preset, bool quitsWhenDone = true) {
+        return [&source, preset, quitsWhenDone](UsedProgram& self) {
+            self.m_Benchmark->Start(source, preset, quitsWhenDone);
             return true;
         };
     }
@@ -147,6 +149,13 @@ TEST_F(EngineWindowsTest, KeepsNothingOfACancelledReport) {
                          UsedProgram::Press(kForm, "Cancel"), UsedProgram::Wait, UsedProgram::Quit});
     program.Run();
     EXPECT_FALSE(program.IsReportingProblem());
+    EXPECT_TRUE(fs::is_empty(GetReportsFolder() / "Issues"));
+}
+
+TEST_F(EngineWindowsTest, KeepsNothingOfAReportThatTheProgramsEndCutsShort) {
+    UsedProgram program(
+        {UsedProgram::PressKey(0x7B), UsedProgram::WaitFor("Report a problem##Report"), UsedProgram::Quit});
+    program.Run();
     EXPECT_TRUE(fs::is_empty(GetReportsFolder() / "Issues"));
 }
 
@@ -217,6 +226,24 @@ TEST_F(EngineWindowsTest, StopsABenchmarkWithEscape) {
                          UsedProgram::PressKey(Platform::VK_ESCAPE), UsedProgram::Press("##BenchmarkReport", "Exit")});
     EXPECT_EQ(program.Run(), 1) << "it isn't whole";
     EXPECT_TRUE(JsonValue::Parse(TextOf(FindReport("Benchmark") / "report.json"))->Find("aborted")->AsBool());
+}
+
+TEST_F(EngineWindowsTest, KeepsWhatABenchmarkMeasuredWhenTheProgramEnds) {
+    for (const bool quitsWhenDone : {false, true}) {
+        fs::remove_all(GetReportsFolder());
+        TestScenes scenes;
+        const BenchmarkPreset preset{.WarmupSeconds = 0.05f, .MeasureSeconds = 0.1f, .Width = 64, .Height = 48};
+        UsedProgram program({Start(scenes, preset, quitsWhenDone),
+                             [&](UsedProgram&) { return scenes.Calls.starts_with("begin range-1 range-1"); },
+                             UsedProgram::Quit});
+        program.m_Overlay.Visible = true;
+        EXPECT_EQ(program.Run(), quitsWhenDone ? 1 : 0);
+        EXPECT_TRUE(scenes.Calls.ends_with("quit")) << "nobody goes back to a menu";
+        EXPECT_TRUE(program.m_Overlay.Visible);
+        EXPECT_FALSE(program.m_Window->IsFullscreen()) << "the next start would be, too";
+        const JsonValue report = *JsonValue::Parse(TextOf(FindReport("Benchmark") / "report.json"));
+        EXPECT_EQ(report.Find("runs")->AsArray()[0].Find("status")->AsString(), "done");
+    }
 }
 
 TEST(BenchmarkOptions, FillThePlan) {

@@ -77,14 +77,15 @@ TEST(BenchmarkRecording, SumsWhatItsFramesCost) {
     BenchmarkRecording run;
     run.RecordFrame(0.5f, timings, renderer);
     renderer.Lights = 1;
+    renderer.RenderPercent = 50;
     renderer.TlasUpdated = renderer.DynamicResolution = true;
     run.RecordFrame(0.6f, timings, renderer);
 
     const BenchmarkFrame& frame = run.Frames[0];
     EXPECT_EQ(std::tuple(frame.Time, frame.FrameMs, frame.CpuBusyMs, frame.GpuMs), std::tuple(0.5f, 16, 3.5f, 7));
     EXPECT_EQ(std::tuple(frame.GpuWaitMs, frame.PresentMs, frame.FrameCapWaitMs), std::tuple(9, 1, 2));
-    EXPECT_EQ(frame.RenderScalePercent, 100) << "a scale that the player chose is the run's own";
-    EXPECT_EQ(run.RenderScaleSum, 167);
+    EXPECT_EQ(frame.RenderScalePercent, 67) << "the player's own choice counts, too";
+    EXPECT_EQ(run.RenderScaleSum, 67 + 50);
     EXPECT_EQ(run.CpuZoneTotals.size(), 5u);
     EXPECT_EQ(run.CpuZoneTotals[4].Milliseconds, 1);
     EXPECT_EQ(run.GpuPassTotals.size(), 1u);
