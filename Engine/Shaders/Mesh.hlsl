@@ -129,7 +129,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 
     Lit lit = (Lit)0;
     float3 mirrored = 0;
-    const float3 around = sheltered ? AmbientLight(p.Normal) * kShelteredLight : AmbientAt(p.Position, p.Normal);
+    float3 around = AmbientLight(p.Normal) * kShelteredLight;
+    if (!sheltered) around = lerp(AmbientAt(p.Position, p.Normal), around, surface.Shelter);
 #if RAYTRACING
     LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, around * occlusion, occlusion, lit, mirrored);
 #else
@@ -141,12 +142,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
         AddFrameLight(Items.Load(surface.FirstLight + i * 4), p, pixel, lit);
     lit.Diffuse += around * occlusion;
     mirrored = EnvironmentReflectance(p) * occlusion;
-    if (sheltered) {
-        lit.Specular += mirrored * around;
-        mirrored = 0;
-    } else if (SsrMode == 0) {
-        mirrored *= MirroredSurroundings(p);
-    }
+    MirrorShelter(surface, around, lit, mirrored);
+    if (SsrMode == 0 && !sheltered) mirrored *= MirroredSurroundings(p);
 #endif
 
     GBuffer output;

@@ -110,7 +110,7 @@ bool IsOpen(float3 origin, float3 direction, float reach, uint mask) {
 float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
     float3 albedo = surface.Color.rgb;
     if (surface.Textures0.x >= 0) albedo *= Textures[surface.Textures0.x].SampleLevel(LinearClamp, frac(hit.Uv), 2).rgb;
-    float3 light = AmbientLight(hit.Normal);
+    float3 light = AmbientLight(hit.Normal) * lerp(1, kShelteredLight, surface.Shelter);
     const float cosine = dot(hit.Normal, SunDirection);
     if (sunlit && cosine > 0) light += SunColor * (SunStrength() * cosine);
     uint lamps = 4; // as many as anybody will notice in a mirror
@@ -242,11 +242,9 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
         } else {
             mirrored *= AmbientLight(p.Normal);
         }
-    } else if (sheltered) {
-        lit.Specular += mirrored * around;
-        mirrored = 0;
-    } else if (SsrMode == 0) {
-        mirrored *= MirroredSurroundings(p);
+    } else {
+        MirrorShelter(surface, around, lit, mirrored);
+        if (SsrMode == 0 && !sheltered) mirrored *= MirroredSurroundings(p);
     }
 
     // Highlights of shadowed lights are as noisy as the shadows: they are filtered with the mirrored light.

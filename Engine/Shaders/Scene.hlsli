@@ -36,7 +36,7 @@ struct Surface {
     uint Flags;
     uint FirstLight; // byte offset in the same buffer
     uint LightListLength;
-    uint Unused;
+    float Shelter;
 };
 
 ByteAddressBuffer Items : register(t0);
@@ -66,7 +66,6 @@ float4 LoadFloats4(uint buffer, uint byte) { return asfloat(LoadWords4(buffer, b
 static const uint kSurfaceStride = 112;
 static const uint kSurfaceHasMaterial = 1;
 static const uint kSurfaceBlended = 2;
-static const uint kSurfaceSheltered = 4;
 
 Surface LoadSurface(uint item) {
     const uint at = item * kSurfaceStride;
@@ -96,13 +95,13 @@ Surface LoadSurface(uint item) {
     s.Flags = f.x;
     s.FirstLight = f.y;
     s.LightListLength = f.z;
-    s.Unused = f.w;
+    s.Shelter = asfloat(f.w);
     return s;
 }
 
 // Behind closed walls neither sun nor rain reaches a surface, only a little of the light around.
 static const float kShelteredLight = 0.35;
-bool IsSheltered(Surface surface) { return (surface.Flags & kSurfaceSheltered) != 0; }
+bool IsSheltered(Surface surface) { return surface.Shelter >= 1; }
 
 float4 BaseColor(Surface surface, float2 uv) {
     float4 color = surface.Color;

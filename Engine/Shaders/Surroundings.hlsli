@@ -19,6 +19,12 @@ float3 LeaveSphere(float3 offset, float3 direction, float radius) {
     return offset + direction * (sqrt(max(0, along * along + radius * radius - dot(offset, offset))) - along);
 }
 
+// What stands behind walls mirrors them instead of the sky.
+void MirrorShelter(Surface surface, float3 around, inout Lit lit, inout float3 mirrored) {
+    lit.Specular += mirrored * around * surface.Shelter;
+    mirrored *= 1 - surface.Shelter;
+}
+
 // What a surface mirrors of its surroundings; rough ones mirror them blurred.
 float3 MirroredSurroundings(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);

@@ -233,10 +233,9 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
         cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
-    const bool sheltered = camera.Cockpit == CockpitKind::Monitor && mech.HatchOpen <= 0;
-    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), !sheltered, view.Items);
-    if (sheltered)
-        for (std::size_t i = first; i < view.Items.size(); ++i) view.Items[i].Sheltered = true;
+    const float shelter = camera.Cockpit == CockpitKind::Monitor ? 1 - std::clamp(mech.HatchOpen, 0.0f, 1.0f) : 0;
+    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), shelter < 1, view.Items);
+    for (std::size_t i = first; i < view.Items.size(); ++i) view.Items[i].Shelter = shelter;
 }
 
 void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {

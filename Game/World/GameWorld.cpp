@@ -429,7 +429,8 @@ void GameWorld::AppendSurroundings(Engine::SceneView& view) const {
         volume.Id = probe.Id;
         volume.Center = {center.x, center.y + (high - low) / 2, center.z};
         volume.HalfExtents = {std::min(reach.x, kAcross), (high + low) / 2, std::min(reach.z, kAcross)};
-        volume.VolumeParam = 12;
+        const DirectX::XMFLOAT3& half = volume.HalfExtents;
+        volume.VolumeParam = std::min(12.0f, std::min({half.x, half.z, 2 * half.y}) * 2 / 3);
         volume.Priority = probe.Priority;
     }
 }

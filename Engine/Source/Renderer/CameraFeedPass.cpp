@@ -204,6 +204,8 @@ void CameraFeedPass::WriteConstants(const SceneView& view, FrameContext& frame, 
 
     auto c = std::make_unique<FrameConstants>(constants);
     m_ProbeCaptures.FillView(*c, entry.CameraPosition, feeds.Height);
+    c->IrradianceCount = static_cast<std::uint32_t>(m_Irradiance.Shading.size()); // also those that only it sees
+    std::ranges::copy(m_Irradiance.Shading, c->IrradianceVolumes);
     const auto width = static_cast<float>(feeds.Width), height = static_cast<float>(feeds.Height);
     c->RenderSize = {width, height};
     c->InverseRenderSize = {1 / width, 1 / height};
@@ -235,7 +237,7 @@ ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
     for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!part.VisibleToCamera || part.Sheltered || !m_Context.Meshes.IsValid(mesh) ||
+        if (!part.VisibleToCamera || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
             m_Context.Meshes.Entries[mesh].IndexCount == 0)
             continue;
         const std::uint32_t flags = m_Context.ItemFlags(part);

@@ -53,9 +53,13 @@ struct CameraFeedState {
 /// Draws the pictures of other cameras, each at a rate of its own.
 class CameraFeedPass {
 public:
-    CameraFeedPass(RenderContext& context, const ProbeCaptures& captures, const ReflectionProbes& reflections,
-                   LensPass& lens)
-        : m_Context(context), m_ProbeCaptures(captures), m_Reflections(reflections), m_LensPass(lens) {
+    CameraFeedPass(RenderContext& context, const ProbeCaptures& captures, const IrradianceProbes& irradiance,
+                   const ReflectionProbes& reflections, LensPass& lens)
+        : m_Context(context),
+          m_ProbeCaptures(captures),
+          m_Irradiance(irradiance),
+          m_Reflections(reflections),
+          m_LensPass(lens) {
         m_Feeds.ShadowSlot = context.Bindless.AllocateRange(1);
     }
 
@@ -79,6 +83,7 @@ private:
 
     RenderContext& m_Context;
     const ProbeCaptures& m_ProbeCaptures;
+    const IrradianceProbes& m_Irradiance;
     const ReflectionProbes& m_Reflections; ///< Whose pipelines draw the feeds as well.
     LensPass& m_LensPass;
     CameraFeedState m_Feeds;

@@ -223,6 +223,7 @@ void LocalShadowPass::RateLights(const SceneView& view) {
         rated.DirtyFaces = FindDirtyFaces(rated, local.MovingBoxes);
         if (!(brightness > 0) || !SphereInFrustum(rated.Position, rated.Range, camera)) continue;
         rated.IsNew = std::none_of(before.begin(), before.end(), [&](const Light& other) {
+            if (other.Range < 0.8f * rated.Range || other.Range > 1.25f * rated.Range) return false;
             return DistanceToBox(other.Position, {rated.Position, {}}) < std::max(0.25f * rated.Range, 1.0f);
         });
 

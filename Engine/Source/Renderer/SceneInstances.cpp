@@ -24,7 +24,7 @@ struct SurfaceRecord {
     std::uint32_t Transform; ///< Byte offset of the item's axes, for rays that hit it.
     std::uint32_t Flags;
     std::uint32_t FirstLight, LightCount; ///< Byte offset behind the records, and length of the item's light list.
-    std::uint32_t Unused;
+    float Shelter;
 };
 static_assert(sizeof(SurfaceRecord) == 112);
 
@@ -32,7 +32,7 @@ namespace {
 
 constexpr float kGridLineWidth = 0.0078125f;
 constexpr float kRoom = 4.5f; ///< Metres that the lamps of a closed room reach at most; others are outside.
-constexpr std::uint32_t kHasMaterial = 1, kBlended = 2, kSheltered = 4;
+constexpr std::uint32_t kHasMaterial = 1, kBlended = 2;
 
 float Saturate(float value) {
     return std::clamp(value, 0.0f, 1.0f);
@@ -52,12 +52,14 @@ void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
     TraceScope scope("Instances");
     const std::size_t count = view.Items.size();
     // Large items such as the ground meet every light of the map: those that shine out of sight cost each of their
-    // pixels time. Only rays get there.
+    // pixels time. Only rays that look for light get there.
+    const RayTracingSettings& rays = m_Context.Settings.RayTracing;
+    const bool looksAround = m_Context.RayTracing && (rays.Reflections || rays.Refraction || rays.GlobalIllumination);
     const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     std::vector<std::uint32_t> lights;
     for (std::uint32_t i = 0; i < m_Context.View.Lights.size(); ++i) {
         const Light& light = *m_Context.View.Lights[i];
-        if (m_Context.RayTracing || BoxInFrustum({light.Position, {light.Range, light.Range, light.Range}}, camera))
+        if (looksAround || BoxInFrustum({light.Position, {light.Range, light.Range, light.Range}}, camera))
             lights.push_back(i);
     }
     const std::size_t lightBytes = lights.size() * sizeof(std::uint32_t);
@@ -81,7 +83,7 @@ void SceneInstances::Build(const SceneView& view, FrameContext& frame) {
                 const Bounds box = TransformBounds(item.World, m_Context.Meshes.Entries[item.Mesh].Box);
                 for (const std::uint32_t light : lights)
                     if (Reaches(*m_Context.View.Lights[light], box) &&
-                        (!item.Sheltered || m_Context.View.Lights[light]->Range < kRoom))
+                        (item.Shelter < 1 || m_Context.View.Lights[light]->Range < kRoom))
                         list[record.LightCount++] = light;
             }
             std::memcpy(data + i * sizeof record, &record, sizeof record);
@@ -129,7 +131,7 @@ SurfaceRecord SceneInstances::Describe(const GreyboxPart& item) const {
         record.Textures[0] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.Texture));
         record.Textures[1] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.SecondTexture));
     }
-    if (item.Sheltered) record.Flags |= kSheltered;
+    record.Shelter = Saturate(item.Shelter);
     const bool skinned =
         m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && m_Context.Meshes.Entries[item.Mesh].Skinned;
     if (record.Color.w < 1 && record.AlphaCutoff <= 0 && !skinned) record.Flags |= kBlended;
@@ -156,7 +158,7 @@ void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& f
         const bool opaque = (material ? material->Transmission : item.Ior) <= 0;
         const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);
-        if (item.CastsShadows && !item.Sheltered && (opaque || glassCastsShadows)) mask |= 0x01;
+        if (item.CastsShadows && item.Shelter < 1 && (opaque || glassCastsShadows)) mask |= 0x01;
         // Out of reach it stays in the list, so that the numbers of the others don't change.
         if (item.RayCullDistance > 0 &&
             DistanceToBox(view.CameraPosition, TransformBounds(item.World, mesh.Box)) > item.RayCullDistance)

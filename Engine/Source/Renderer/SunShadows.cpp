@@ -226,7 +226,7 @@ void SunShadowPass::CollectMapCasters(const SceneView& view, const Frustum& plan
         const Bounds box = mesh.Skinned ? PosedBounds(stored) : stored;
         if (!mesh.Skinned && SquaredLength(box.Extent) < texelSize * texelSize) return;
         if (!inside && !BoxInFrustum(box, planes)) return;
-        if (!item.CastsShadows || item.Sheltered || m_Context.IsSeeThrough(item) || mesh.IndexCount == 0) return;
+        if (!item.CastsShadows || item.Shelter >= 1 || m_Context.IsSeeThrough(item) || mesh.IndexCount == 0) return;
         if (item.RayCullDistance > 0 && DistanceToBox(view.CameraPosition, box) > item.RayCullDistance) return;
         // What is off by less than half a texel throws the same shadow.
         casters.push_back({index, ChooseMeshLevel(m_Context.Meshes, item, texelSize / 2),

@@ -23,7 +23,7 @@ struct GreyboxPart {
     float Roughness = 0;
     bool CastsShadows = true;
     bool VisibleToCamera = true; ///< False: only its shadow and its mirror image are seen.
-    bool Sheltered = false;      ///< Behind closed walls: neither sun nor rain reaches it, and no sky shows in it.
+    float Shelter = 0;           ///< 1 behind closed walls: no sun, rain or sky gets there. Less with a door ajar.
     bool SceneStatic = true;
     bool StreamingHidden = false; ///< Doesn't ask for finer texture levels.
     float RayCullDistance = 0;    ///< Above 0: rays miss it when the camera is farther away than this, metres.

@@ -247,7 +247,7 @@ TEST(Pictures, ClosedRoomsAreLitByTheirOwnLampsOnly) {
     view.SunIntensity = view.Daylight = 0;
     const auto draw = [&](float range, bool sheltered) {
         view.Lights = {{.Position = {0, 3, 0}, .Intensity = 10, .Range = range}};
-        view.Items[0].Sheltered = sheltered;
+        view.Items[0].Shelter = sheltered;
         return int{renderer.Draw(view).At(0.5f, 0.5f).G};
     };
     EXPECT_GT(draw(20, false), 50);
