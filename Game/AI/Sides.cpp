@@ -56,6 +56,7 @@ void Sides::SetSides(const std::optional<MissionSides>& sides) {
         Relations.SetOption(option);
     }
     Standings.Reset(Relations, &Book);
+    m_ProvokeClock = 0;
     Standings.Enabled = !m_Options.FactionLineup;
 
     std::vector<std::string> ids{Current.Player, Current.Enemy};
