@@ -114,7 +114,10 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     Senses.Update(now, Foe.Id);
     Foe.Choose(now, Senses);
     if (Foe.UnseenFor > kLostSeconds) Guns.OpenedFire = false;
-    Cover.Update(now, Foe, State == PilotState::Engage);
+    // Only a place where he stands can prove to have no shot: on his way to a new one he starts afresh.
+    const bool fights = State == PilotState::Engage;
+    if (fights && Legs.Active) Guns.BlockedFor = 0;
+    Cover.Update(now, Foe, fights && !Legs.Active);
     Legs.Pace = 1;
     if (Directed)
         FollowDirective(now);
@@ -385,7 +388,7 @@ bool EnemyPilot::FightsInVain() const {
 
 /// To the nearest place from where he can shoot. A directed pilot stays near his post.
 bool EnemyPilot::StepAside(const PilotFrame& now) {
-    const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Target);
+    const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Threat(now.World));
     if (!spot) return false;
     if (Directed && now.World.Directive->Post && GroundDistance(*spot, *now.World.Directive->Post) > kFarPost)
         return false;

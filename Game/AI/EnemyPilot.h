@@ -30,9 +30,9 @@ public:
     /// Somebody has just made an enemy of his faction, before his eyes. He thinks again whom to fight.
     void TurnOn(int shooterId, const DirectX::XMFLOAT3& position);
 
-    /// His cover once he is on his way there: what his squad mates keep clear of.
+    /// The place he fights from, or will once he is there: what his squad mates keep clear of.
     DirectX::XMFLOAT3 StandsOrWillStand(const DirectX::XMFLOAT3& here) const {
-        return Legs.Active && State == PilotState::SeekCover ? Legs.Goal : here;
+        return Legs.Active && (State == PilotState::SeekCover || State == PilotState::Engage) ? Legs.Goal : here;
     }
 
     // Cover as he judges it, for the threat of this frame.
@@ -92,4 +92,5 @@ private:
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
     float m_SinceFlush = 1e9f;
+    float m_LookWait = 0; ///< Until he tries again to reach the place where he last knew his target.
 };

@@ -13,6 +13,7 @@ constexpr std::uint32_t kLevel = 1u << Engine::kLayerWorld | 1u << Engine::kLaye
 constexpr std::uint32_t kLevelAndMechs = kLevel | 1u << Engine::kLayerPlayer;
 constexpr float kJudgeSeconds = 0.5f;
 constexpr float kAvoidSeconds = 20;
+constexpr float kNearestShot = 20;   ///< To the threat, wherever he steps for a shot.
 constexpr float kFirepowerScore = 6; ///< At a corner one arm peeks out: better the one with the heavier gun.
 
 std::optional<XMFLOAT3> Snap(MechNavmesh* navmesh, const XMFLOAT3& point) {
@@ -163,10 +164,13 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
 std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const PilotTarget& threat) const {
     const XMFLOAT3& here = now.Here();
     const float toThreat = BearingTo(here, threat.Position);
+    // In a close fight the usual distance would rule out every spot around him.
+    const float nearest =
+        std::max(kNearestShot, std::min(now.Tuning.MinRange, GroundDistance(here, threat.Position) - 10));
     for (const float distance : {8.0f, 16.0f, 28.0f, 40.0f})
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
             const auto spot = Snap(now.World.Navmesh, Offset(here, toThreat + turn, distance, 0));
-            if (spot && GroundDistance(*spot, threat.Position) >= now.Tuning.MinRange && !IsTaken(now, *spot) &&
+            if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
                 JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
                 return spot;
         }

@@ -8,6 +8,12 @@ using DirectX::XMFLOAT3;
 
 // The choice of a state of those who are led: wingmen, and enemies with a mission's orders.
 
+namespace {
+
+constexpr float kLookAgainSeconds = 3; ///< After he found no way to where his target was.
+
+} // namespace
+
 /// To the directive's post, when it is far enough away.
 void EnemyPilot::GoToPost(const PilotFrame& now) {
     const PilotDirective& directive = *now.World.Directive;
@@ -20,8 +26,10 @@ void EnemyPilot::GoToPost(const PilotFrame& now) {
 
 /// To where the target was last, while he doesn't know better. False when there is no way, or he is there.
 bool EnemyPilot::LookFor(const PilotFrame& now) {
-    if (GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
+    m_LookWait = std::max(0.0f, m_LookWait - now.Dt);
+    if (m_LookWait > 0 || GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
     if (!Legs.Active || GroundDistance(Legs.Goal, Foe.LastKnown) > kArrivedMeters) Legs.GoTo(now, Foe.LastKnown);
+    if (!Legs.Active) m_LookWait = kLookAgainSeconds;
     return Legs.Active;
 }
 

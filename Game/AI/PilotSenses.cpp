@@ -59,6 +59,8 @@ PilotContact& PilotSenses::Remember(int id) {
 void PilotSenses::Forget() {
     for (PilotContact& contact : Memory) contact.Known = false;
     m_News.clear();
+    m_Ears = {};
+    m_LastNoiseTime = -1;
 }
 
 void PilotSenses::Tell(int id, const XMFLOAT3& position) {

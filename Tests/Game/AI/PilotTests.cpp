@@ -36,8 +36,10 @@ struct Encounter {
             Player.State().SectionBoxes(PlayerBoxes);
             const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
             const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
-            Enemy.Update(kStep, {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Relations = Relations},
-                         own, Boxes, 300, shots);
+            Enemy.Update(
+                kStep,
+                {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Squad = Squad, .Relations = Relations},
+                own, Boxes, 300, shots);
             Shots += Enemy.Weapons.ShotsThisFrame;
         }
     }
@@ -51,6 +53,7 @@ struct Encounter {
     std::array<SectionBox, 9> PlayerBoxes;
     EnemyMech Enemy;
     const FactionRelations* Relations = nullptr;
+    const SquadMemberPlan* Squad = nullptr;
     int Shots = 0;
 };
 
@@ -121,6 +124,34 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     peace.Set("corvane", "greyline", Relation::Hostile);
     meeting.Run(10);
     EXPECT_GT(meeting.Shots, 0);
+
+    // What he heard in peace tells him nothing once there is war.
+    peace.Set("corvane", "greyline", Relation::Neutral);
+    Encounter passing({0, 0, -150});
+    passing.Relations = &peace;
+    for (int i = 0; i < 3; ++i) {
+        passing.Enemy.Hear("footstep", passing.Player.State().Position, 400, kPlayerId);
+        passing.Run(0.5f);
+    }
+    peace.Set("corvane", "greyline", Relation::Hostile);
+    passing.Run(0.5f);
+    EXPECT_FALSE(passing.Enemy.Pilot.Foe.Known);
+}
+
+TEST(EnemyPilot, StepsAsideForAShotInACloseFight) {
+    // He looks over the wall, and his guns don't.
+    Encounter fight({0, 0, 50}, {{{-12, 0, 20}, {12, 9.5f, 24}}});
+    const SquadMemberPlan plan;
+    fight.Squad = &plan;
+    fight.Enemy.Pilot.TurnOn(kPlayerId, fight.Player.State().Position);
+    float nearest = 50;
+    for (int i = 0; i < 100 && fight.Shots == 0; ++i) {
+        fight.Run(0.2f);
+        nearest =
+            std::min(nearest, GroundDistance(fight.Player.State().Position, fight.Enemy.Controller.State().Position));
+    }
+    EXPECT_GT(fight.Shots, 0);
+    EXPECT_GT(nearest, 30) << "he walked up to his target instead";
 }
 
 TEST(EnemyPilot, StandsDownWithHisFaction) {
@@ -178,6 +209,28 @@ TEST(EnemyPilot, GoesRoundATargetThatCannotTurn) {
     };
     EXPECT_LT(angleAfter(MechStance::Free), 60);
     EXPECT_GT(angleAfter(MechStance::Braced), StandardClass("Medium").TorsoTwistRange);
+}
+
+TEST(PilotAim, SweepsABurningBeamFromTargetToTarget) {
+    Encounter fight({0, 0, 150});
+    EnemyMech& enemy = fight.Enemy;
+    enemy.Weapons.Mounts.back().BeamLeft = 1;
+    const PilotSelf self{enemy.Controller.State(), enemy.Health, enemy.Heat, enemy.Weapons, enemy.Power};
+    const PilotWorld world;
+    EnemyPilotTuning tuning;
+    tuning.AimRate = 1e5f; // The orders show the beam itself.
+    const PilotFrame now{kStep, self, world, tuning};
+    PilotFoe foe;
+    foe.Known = foe.Seen = true;
+    foe.Target = PilotTarget{.Position = {0, 0, 150}};
+    PilotAim aim(1);
+    for (int frame = 0; frame < 120; ++frame) {
+        if (frame == 30) foe.Target->Position = {150, 0, 0};
+        PilotOrders orders;
+        aim.Point(now, foe, true, orders);
+        ASSERT_NEAR(orders.Drive.AimYawDelta, 45, 45 + 6) << "frame " << frame;
+        ASSERT_NEAR(orders.Drive.AimPitchDelta, 0, 6) << "frame " << frame;
+    }
 }
 
 TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
