@@ -73,7 +73,7 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
     m_Events.clear();
     m_Grips = controls.Grips;
 
-    if (m_Started)
+    if (m_Started && inputs.Placement == m_Last.Placement)
         RequestChanges(inputs);
     else
         TakeStartValues(inputs, controls);
@@ -96,7 +96,7 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
 
 // ---- What the hands are asked to do ----
 
-/// The controls stand from the first moment as the mech is.
+/// In a mech that is new to him the controls stand from the first moment as it is.
 void CockpitControlState::TakeStartValues(const CockpitInputs& inputs, ControlDeflections& controls) {
     const CockpitControls& cockpit = SharedCockpitControls();
     const auto set = [&](std::string_view action, int element, float value) {

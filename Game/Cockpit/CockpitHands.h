@@ -12,6 +12,7 @@
 /// What the mech and its pilot do in one frame, as far as hands and feet show it.
 struct CockpitInputs {
     float Dt = 0;
+    int Placement = 0; ///< Another number: the pilot sits in a new mech, and its controls stand as it is.
     float Throttle = 0;
     bool ThrottleActive = false; ///< The pilot has his hand on it.
     bool Crouched = false;

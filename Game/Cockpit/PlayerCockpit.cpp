@@ -180,6 +180,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
     const KyrellControlModel* kyrell = player.Controls.Kyrell();
     const bool striking = player.Mech.IsStriking();
     Hands.Update({.Dt = step.Dt,
+                  .Placement = player.Mech.Placements,
                   .Throttle = mech.Throttle,
                   .ThrottleActive = !drive.SpeedMode,
                   .Crouched = mech.Crouching,

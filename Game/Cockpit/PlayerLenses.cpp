@@ -32,8 +32,10 @@ const LensState* PlayerLenses::Find(std::string_view camera) const {
 }
 
 /// New lenses have been out in the weather for a while.
-void PlayerLenses::Refit(const std::string& unit, const WeatherPreset& weather, int maxDrops) {
-    if (m_Lenses.Unit == unit && m_Weather == weather) return;
+void PlayerLenses::Refit(const PlayerMech& mech, const WeatherPreset& weather, int maxDrops) {
+    const std::string& unit = mech.Controller.State().Class.Name;
+    const bool isSameMech = std::exchange(m_PlacementSeen, mech.Placements) == mech.Placements;
+    if (isSameMech && m_Lenses.Unit == unit && m_Weather == weather) return;
     m_Weather = weather;
     const LensWeather& numbers = LoadLensWeather();
     m_Lenses.Rebuild(unit, CockpitFor(unit), numbers);
@@ -49,7 +51,7 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
                         int maxDrops) {
     const CostMeter::Scope scope(Cost);
     const MechState& mech = player.Mech.Controller.State();
-    Refit(mech.Class.Name, battlefield.Weather.Preset(), maxDrops);
+    Refit(player.Mech, battlefield.Weather.Preset(), maxDrops);
     m_Clock += step.Dt;
     const float yaw = camera.Yaw * kDegreesPerRadian, turn = Wrap180(yaw - std::exchange(m_LastYaw, yaw));
 

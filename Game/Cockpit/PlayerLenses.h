@@ -14,6 +14,7 @@ class Battlefield;
 class ChaseCamera;
 class Player;
 class PlayerCameras;
+class PlayerMech;
 struct CameraScreenEffect;
 struct GameOptions;
 struct GameSettings;
@@ -48,7 +49,7 @@ public:
     CostMeter Cost;
 
 private:
-    void Refit(const std::string& unit, const WeatherPreset& weather, int maxDrops);
+    void Refit(const PlayerMech& mech, const WeatherPreset& weather, int maxDrops);
     bool ScriptMudSplash(const GameStep& step, const Player& player, const Engine::Camera& camera,
                          Battlefield& battlefield, std::vector<LensBlast>& blasts);
 
@@ -56,6 +57,7 @@ private:
     const GameSettings& m_Settings;
     LensSet m_Lenses;
     WeatherPreset m_Weather; ///< That they were settled in.
+    int m_PlacementSeen = -1;
     float m_Clock = 0;
     float m_LastYaw = 0; ///< Of the view, degrees.
     int m_SplashStage = 0;
