@@ -40,12 +40,14 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     const CockpitDef& cockpit = CockpitFor(mech.State().Class.Name);
     // Another mech, or the same one made whole, has all its cameras.
     const bool otherMech = std::exchange(m_Cockpit, &cockpit) != &cockpit;
-    if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements || otherMech)
+    if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements || otherMech) {
         Damage.Reset(cockpit, Health, player.Mech.Health, 0);
+        if (mech.State().HatchOpen == 0) m_Hatch = {}; // what the pilot of the last one wanted is over
+    }
 
     const CameraDamageConfig& config = LoadCameraDamage();
-    ScriptDamage(step, player, battlefield);
     Damage.Update(step.Dt, cockpit, Health, player.Mech.Health, config);
+    ScriptDamage(step, player, battlefield);
     ReportChanges(step, player);
 
     m_HatchOpen = mech.State().HatchOpen;
@@ -56,6 +58,8 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     if (byEye) view.SelectedCamera = -1;
     m_HatchOpen = mech.State().HatchOpen;
     player.Mech.Cameras = ReportCameras(mech.State(), cockpit, Health);
+    player.Mech.CameraStates = &Health;
+    player.Mech.Sight = SightFromCameras(cockpit, Health, m_HatchOpen, config);
     player.Mech.Sounds.PlayCameraStatic(byEye ? 0 : ViewCamera(view).StaticStrength());
 }
 
@@ -83,7 +87,8 @@ void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, Bat
     } else if (m_ScriptStage == 1 && m_ScriptClock >= 3) {
         m_ScriptStage = 2;
         HitHead(60, step, player, battlefield);
-        Health.SetHealth(camera->Id, 0);
+        Damage.SetCameraHealth(*m_Cockpit, Health, static_cast<std::size_t>(camera - m_Cockpit->Cameras.data()), 0,
+                               false, false);
     } else if (m_ScriptStage == 2 && m_ScriptClock >= 5) {
         m_ScriptStage = 3;
         if (!m_Hatch.WantOpen) m_Hatch.Toggle();

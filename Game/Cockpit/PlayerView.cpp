@@ -25,8 +25,9 @@ void PlayerView::ChooseStartView(const Player& player) {
     const std::vector<CockpitCamera>& cameras = CockpitFor(player.Mech.Class().Name).Cameras;
     const auto isWanted = [&](const CockpitCamera& camera) { return camera.Name == m_Options.ViewCamera; };
     if (std::ranges::none_of(cameras, isWanted)) return;
+    const auto isLost = [&](const CockpitCamera& camera) { return player.Mech.IsCameraLost(camera); };
     for (std::size_t step = 0; step < cameras.size(); ++step) {
-        Chase.CycleCockpitCamera(cameras, 1, {});
+        Chase.CycleCockpitCamera(cameras, 1, isLost);
         const int index = Chase.SelectedCamera;
         if (index >= 0 && isWanted(cameras[static_cast<std::size_t>(index)])) break;
     }
@@ -52,7 +53,8 @@ void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) 
     const bool previous = step.Input.GetAction("CameraPrevious").IsPressed();
     if (!InCockpit() || next == previous) return;
     const std::vector<CockpitCamera>& cameras = CockpitFor(player.Mech.Class().Name).Cameras;
-    Chase.CycleCockpitCamera(cameras, next ? 1 : -1, {});
+    Chase.CycleCockpitCamera(cameras, next ? 1 : -1,
+                             [&](const CockpitCamera& camera) { return player.Mech.IsCameraLost(camera); });
     const std::string label = FormatCameraLabel(Chase, cameras);
     LogGame("Camera: {}", label.empty() ? "the aiming camera" : label);
 }
@@ -70,7 +72,7 @@ void PlayerView::Feel(const Feedback& feedback) {
 void PlayerView::Follow(float dt, const Player& player, const Battlefield& battlefield) {
     if (std::exchange(m_PlacementSeen, player.Mech.Placements) != player.Mech.Placements) {
         Chase.HasPrevious = false;
-        Chase.Shake.Intensity = Chase.Shake.Clock = 0;
+        Chase.Shake.Trauma = Chase.Shake.Clock = 0;
     }
     Unit = player.Mech.Class().Name;
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;

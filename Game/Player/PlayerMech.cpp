@@ -104,6 +104,7 @@ void PlayerMech::Repair() {
     Health.Reset(Class());
     Heat.Reset(Class());
     Power.Reset(Class());
+    ++Placements;
 }
 
 // ---- The reactor ----

@@ -2,6 +2,7 @@
 
 #include "Bodies/ThrusterFlame.h"
 #include "Combat/WeaponSystem.h"
+#include "Mech/CameraDamage.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/Hit.h"
 #include "Mech/MechCockpit.h"
@@ -52,7 +53,7 @@ public:
 
     void PlaceAtSpawn(GameWorld& world);
     void PlaceAt(const DirectX::XMFLOAT3& position, float heading);
-    /// Armour, structure, reactor and power as new.
+    /// Armour, structure, reactor, power and cameras as new.
     void Repair();
 
     // ---- Steps ----
@@ -62,6 +63,7 @@ public:
     void FlushCoolant(Feedback& out);
     void StepOnGround(const Battlefield& battlefield);
     void NoteStumbles(Feedback& out);
+    bool IsCameraLost(const CockpitCamera& camera) const { return CameraStates && CameraStates->IsLost(camera); }
     /// Whether a blade is out of its rest.
     bool IsStriking() const;
     void TrackTarget(float dt, const std::optional<DirectX::XMFLOAT3>& target);
@@ -78,12 +80,14 @@ public:
     MechPower Power;
     WeaponSystem Weapons;
     std::array<SectionBox, 9> Boxes{};
-    CameraReport Cameras;                   ///< Told by whoever sits behind them.
+    CameraReport Cameras;                       ///< Told by whoever sits behind them, as are the next two.
+    const CameraHealth* CameraStates = nullptr; ///< Null: they all work.
+    CameraSight Sight{.Sight = true, .Lock = true, .Lead = true, .Lens = true};
     std::optional<DirectX::XMFLOAT4> Paint; ///< From the hangar; nothing: the class's own.
     EyeTracker Eye;
     ThrusterFlame Flame;
     MechSoundDirector Sounds{"you", true};
-    int Placements = 0; ///< How often it was put somewhere else, where the view starts anew.
+    int Placements = 0; ///< How often it was put somewhere else or made whole, where the view starts anew.
 
 private:
     void StepPower(const GameStep& step);

@@ -43,7 +43,7 @@ void PlayerTargeting::Clear() {
 
 void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech,
                                           bool kyrell) {
-    if (kyrell || !SensorsUp(mech)) return Selection.Clear();
+    if (kyrell || !SensorsUp(mech) || !mech.Sight.Lock) return Selection.Clear();
 
     const MechState& body = mech.Controller.State();
     const std::vector<TargetContact> contacts = battlefield.Contacts(kPlayerId, PilotEye(body));
@@ -130,6 +130,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
     input.Running = model.IsRunning() || boosts || body.ThrustShare > 0;
     input.StandingStill = std::abs(body.Speed) < 0.1f && std::abs(body.LateralSpeed) < 0.1f && !boosts;
     input.Contacts = Contacts;
+    input.CameraCoverage = mech.Sight.Lock ? mech.Sight.LockRangeScale : 0;
     input.Mounts = mech.Weapons.Mounts;
     input.Cycle = CycleStep(step.Input);
     input.Triggers = triggers;
@@ -137,6 +138,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
 
     const int before = Lock.TargetId;
     UpdateKyrellLock(Lock, input, tuning);
+    Lock.LeadValid &= mech.Sight.Lead;
     if (Lock.TargetId != before) {
         if (Lock.Locked && Lock.HasTarget())
             LogGame("Lock: {} at {:.0f} m ({})", Lock.Locked->Label, Lock.Distance, AlertName(Lock.Locked->Alert));
@@ -171,6 +173,7 @@ void PlayerTargeting::DragAim(float dt, MechInput& input) const {
 std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, const Battlefield& battlefield,
                                                         const PlayerMech& mech, const KyrellSensorTuning& tuning) {
     const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
+    const CockpitDef& cockpit = CockpitFor(mech.Class().Name);
     m_Memory.BeginFrame(step.Dt, static_cast<double>(step.GameClock));
 
     std::vector<LockContact> contacts;
@@ -185,8 +188,10 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.GameClock));
-        // Without cockpit cameras the pilot sees with his own eyes.
-        contact.Covered = contact.Lockable = true;
+        const CameraVisibility seen =
+            WhichCameraSees(mech.Controller.State(), cockpit, mech.Boxes, contact.Position, mech.CameraStates);
+        contact.Covered = seen.Seen;
+        contact.Lockable = seen.SeenOnMain;
         const ContactFacts facts{.SpeedShare = fighter.PaceShare(),
                                  .SecondsSinceShot = fighter.SecondsSinceShot(),
                                  .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f};

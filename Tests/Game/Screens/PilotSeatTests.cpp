@@ -1,0 +1,56 @@
+#include "Cockpit/PlayerCameras.h"
+#include "Controls/ChaseCamera.h"
+
+#include "Game/Missions/ScriptedGame.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+GameOptions Duel() {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.ControlProfile = "KF-Modern";
+    options.MissionStart = 2; // at once, with the sensors up
+    return options;
+}
+
+/// The player on the proving ground, before its dummies, with the cameras of his cockpit.
+struct PilotSeatTest : testing::Test {
+    bool Play(float seconds, const std::function<bool()>& isDone) {
+        return Game.Play(seconds, [&] {
+            const GameStep step{.Dt = Game.kStep, .Playing = true, .Input = Game.Input, .Out = Game.Said};
+            Cameras.Step(step, You, View, Game.Round.Field);
+            return isDone();
+        });
+    }
+    bool IsLocked() const { return You.Targeting.Lock.HasTarget(); }
+
+    ScriptedGame Game{Duel()};
+    Player& You = Game.Round.You;
+    PlayerCameras Cameras{Game.Options};
+    ChaseCamera View;
+};
+
+TEST_F(PilotSeatTest, LockFallsWithTheMainCameraAndRepairBringsBothBack) {
+    ASSERT_TRUE(Play(5, [&] { return IsLocked(); }));
+    for (const CockpitCamera& camera : Cameras.Cockpit().Cameras) Cameras.Health.SetHealth(camera.Id, 0);
+    EXPECT_TRUE(Play(10, [&] { return !IsLocked(); }));
+    EXPECT_FALSE(Play(2, [&] { return IsLocked(); })) << "a blind pilot locks nothing new";
+
+    Game.Hold("ResetDummies");
+    Game.Step();
+    Game.Hold("ResetDummies", false);
+    EXPECT_TRUE(Play(5, [&] { return IsLocked(); }));
+}
+
+TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
+    Play(0.1f, [] { return false; });
+    Cameras.ToggleHatch();
+    ASSERT_TRUE(Play(10, [&] { return Cameras.IsHatchOpen(); }));
+    You.Mech.PlaceAtSpawn(Game.Round.Field.World);
+    EXPECT_FALSE(Play(3, [&] { return Cameras.IsHatchOpen(); }));
+    EXPECT_FALSE(Cameras.WantsHatchOpen());
+}
+
+} // namespace
