@@ -53,7 +53,7 @@ public:
     using Application::m_Devices;
     using Application::m_Overlay;
     using Application::m_QuitRequested;
-    using Application::m_Window;
+    using Application::m_Settings;
 
     static ImGuiWindow* FindWindow(const char* name) {
         ImGuiWindow* window = ImGui::GetFrameCount() > 0 ? ImGui::FindWindowByName(name) : nullptr;
@@ -85,6 +85,10 @@ public:
     }
     static bool Wait(UsedProgram& self) { return ++self.m_Waited % 5 == 0; }
     static bool Quit(UsedProgram& self) { return self.m_QuitRequested = true; }
+    static bool CloseWindow(UsedProgram& self) {
+        self.Post(Platform::WM_CLOSE, 0);
+        return true;
+    }
 
 protected:
     void Update(float) override {
@@ -235,12 +239,13 @@ TEST_F(EngineWindowsTest, KeepsWhatABenchmarkMeasuredWhenTheProgramEnds) {
         const BenchmarkPreset preset{.WarmupSeconds = 0.05f, .MeasureSeconds = 0.1f, .Width = 64, .Height = 48};
         UsedProgram program({Start(scenes, preset, quitsWhenDone),
                              [&](UsedProgram&) { return scenes.Calls.starts_with("begin range-1 range-1"); },
-                             UsedProgram::Quit});
+                             quitsWhenDone ? UsedProgram::Quit : UsedProgram::CloseWindow});
         program.m_Overlay.Visible = true;
         EXPECT_EQ(program.Run(), quitsWhenDone ? 1 : 0);
         EXPECT_TRUE(scenes.Calls.ends_with("quit")) << "nobody goes back to a menu";
-        EXPECT_TRUE(program.m_Overlay.Visible);
-        EXPECT_FALSE(program.m_Window->IsFullscreen()) << "the next start would be, too";
+        const JsonValue& settings = program.m_Settings.Document;
+        EXPECT_TRUE(settings.Find("overlay")->Find("visible")->AsBool());
+        EXPECT_FALSE(settings.Find("window")->Find("fullscreen")->AsBool()) << "the next start would be, too";
         const JsonValue report = *JsonValue::Parse(TextOf(FindReport("Benchmark") / "report.json"));
         EXPECT_EQ(report.Find("runs")->AsArray()[0].Find("status")->AsString(), "done");
     }
