@@ -84,6 +84,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             become(PilotState::Engage, Legs.Unreachable ? "cover unreachable: fighting from here" : "in cover");
             Legs.Unreachable = false;
             Cover.Timer = Tuning.CoverRecheckSeconds;
+            Guns.BlockedFor = 0;
             return;
         }
         if (State != PilotState::Engage && !hot) {

@@ -36,13 +36,13 @@ struct Encounter {
             Player.State().SectionBoxes(PlayerBoxes);
             const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
             const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
-            Enemy.Update(
-                kStep,
-                {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Squad = Squad, .Relations = Relations},
-                own, Boxes, 300, shots);
+            Enemy.Update(kStep, {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Relations = Relations},
+                         own, Boxes, 300, shots);
             Shots += Enemy.Weapons.ShotsThisFrame;
         }
     }
+
+    PilotSelf Self() const { return {Enemy.Controller.State(), Enemy.Health, Enemy.Heat, Enemy.Weapons, Enemy.Power}; }
 
     std::vector<Aabb> Boxes;
     Engine::CollisionWorld Collision;
@@ -53,7 +53,6 @@ struct Encounter {
     std::array<SectionBox, 9> PlayerBoxes;
     EnemyMech Enemy;
     const FactionRelations* Relations = nullptr;
-    const SquadMemberPlan* Squad = nullptr;
     int Shots = 0;
 };
 
@@ -138,20 +137,18 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     EXPECT_FALSE(passing.Enemy.Pilot.Foe.Known);
 }
 
-TEST(EnemyPilot, StepsAsideForAShotInACloseFight) {
-    // He looks over the wall, and his guns don't.
-    Encounter fight({0, 0, 50}, {{{-12, 0, 20}, {12, 9.5f, 24}}});
-    const SquadMemberPlan plan;
-    fight.Squad = &plan;
-    fight.Enemy.Pilot.TurnOn(kPlayerId, fight.Player.State().Position);
-    float nearest = 50;
-    for (int i = 0; i < 100 && fight.Shots == 0; ++i) {
-        fight.Run(0.2f);
-        nearest =
-            std::min(nearest, GroundDistance(fight.Player.State().Position, fight.Enemy.Controller.State().Position));
-    }
-    EXPECT_GT(fight.Shots, 0);
-    EXPECT_GT(nearest, 30) << "he walked up to his target instead";
+TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {
+    // The wall is too high for the guns, and nowhere within reach is the usual distance from the target.
+    Encounter fight({0, 0, 50}, {{{-16, 0, 20}, {16, 9.5f, 24}}});
+    const PilotSelf self = fight.Self();
+    const PilotWorld world{.Collision = &fight.Collision, .Navmesh = &fight.Navmesh};
+    const EnemyPilotTuning tuning;
+    const PilotTarget threat{.Position = {0, 0, 50}};
+    const PilotFrame now{kStep, self, world, tuning};
+    ASSERT_FALSE(JudgeSpot(self, world, threat, now.Here(), false).ArmShot);
+    const auto spot = PilotCover().SearchShot(now, threat);
+    ASSERT_TRUE(spot);
+    EXPECT_GE(GroundDistance(*spot, threat.Position), 20);
 }
 
 TEST(EnemyPilot, StandsDownWithHisFaction) {
@@ -213,9 +210,8 @@ TEST(EnemyPilot, GoesRoundATargetThatCannotTurn) {
 
 TEST(PilotAim, SweepsABurningBeamFromTargetToTarget) {
     Encounter fight({0, 0, 150});
-    EnemyMech& enemy = fight.Enemy;
-    enemy.Weapons.Mounts.back().BeamLeft = 1;
-    const PilotSelf self{enemy.Controller.State(), enemy.Health, enemy.Heat, enemy.Weapons, enemy.Power};
+    fight.Enemy.Weapons.Mounts.back().BeamLeft = 1;
+    const PilotSelf self = fight.Self();
     const PilotWorld world;
     EnemyPilotTuning tuning;
     tuning.AimRate = 1e5f; // The orders show the beam itself.
