@@ -1,5 +1,6 @@
 #include "AI/Opponents.h"
 
+#include "AI/Hearing.h"
 #include "AI/PilotMath.h"
 #include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
@@ -40,24 +41,6 @@ int AlertOf(const EnemyPilot& pilot) {
     const PilotState state = pilot.State;
     if (state == Engage || state == Cool || state == Flank || state == CloseIn || pilot.Foe.Seen) return 2;
     return pilot.Foe.Known ? 1 : 0;
-}
-
-void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners) {
-    for (const Fighter& fighter : battlefield.Fighters()) {
-        if (!fighter.Mech || !fighter.Weapons || fighter.Kind == FighterKind::Dummy) continue;
-        const auto makeNoise = [&](const char* name, const XMFLOAT3& place, float reach) {
-            for (EnemyMech* listener : listeners)
-                if (listener->Id != fighter.Id && listener->CanFight() &&
-                    GroundDistance(place, listener->Controller.State().Position) < 2 * reach)
-                    listener->Hear(name, place, reach, fighter.Id);
-        };
-        const XMFLOAT3& place = fighter.Mech->State().Position;
-        if (fighter.Weapons->ShotsThisFrame > 0)
-            makeNoise("shot", place, fighter.Weapons->HeavyShotThisFrame ? 1500 : 800);
-        if (fighter.Weapons->MeleeHitsThisFrame > 0) makeNoise("strike", place, 400);
-        for (const FootstepEvent& step : fighter.Mech->State().Footsteps)
-            makeNoise("footstep", step.Position, (step.Strength * 140 + 60) * SurfaceAt(step.Surface).Noise);
-    }
 }
 
 Opponents::Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {

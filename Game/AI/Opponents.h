@@ -19,9 +19,6 @@ struct GameSettings;
 /// How far a pilot is on to the player: 0 unaware, 1 alerted, 2 fighting.
 int AlertOf(const EnemyPilot& pilot);
 
-/// Lets AI mechs hear what the battlefield's others do: shots, strikes and footsteps. After everybody has moved.
-void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners);
-
 /// What the enemies' thinking costs, told in the log every few seconds.
 struct ThinkingCost {
     void Count(float dt, const EnemyMech& lead, const EnemySquad& squad);

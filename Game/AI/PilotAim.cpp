@@ -56,7 +56,7 @@ void PilotAim::Guess(const PilotFrame& now) {
         const bool fired = mounts[i].Cooldown > m_Cooldowns[i] + 0.01f;
         m_Cooldowns[i] = mounts[i].Cooldown;
         if (!fired && m_Guessed) continue;
-        if (mounts[i].Def.Is(WeaponKind::Beam)) m_BeamError = firedWith;
+        if (mounts[i].Def.Burns()) m_BeamError = firedWith;
         const float u = Roll(), v = Roll();
         const float radius = std::sqrt(u) * now.Tuning.Of(now.Tuning.AimError), angle = v * 2 * DirectX::XM_PI;
         m_Error = {std::cos(angle) * radius, std::sin(angle) * radius * 0.5f};
@@ -87,7 +87,7 @@ XMFLOAT3 PilotAim::ChoosePoint(const PilotFrame& now, const PilotFoe& foe, const
     }
     const float distance = GroundDistance(eye, point);
     for (const WeaponMount& mount : now.Self.Weapons.Mounts) {
-        if (!mount.Def.Is(WeaponKind::Shell) || mount.Def.Thrown || mount.Destroyed || mount.Cooldown > 0) continue;
+        if (!mount.Def.FiresShells() || mount.Def.Thrown || mount.Destroyed || mount.Cooldown > 0) continue;
         if (distance > mount.Def.Range || !SuitsRange(now, mount, distance)) continue;
         const float time = distance / std::max(1.0f, mount.Def.ShellSpeed);
         point.y += 0.5f * mount.Def.Gravity * time * time;

@@ -1,6 +1,7 @@
 #include "AI/Wingmen.h"
 
-#include "AI/Opponents.h"
+#include "AI/EnemyMarkers.h"
+#include "AI/Hearing.h"
 #include "AI/PilotMath.h"
 #include "Bodies/MechBody.h"
 #include "Combat/WeaponDraws.h"

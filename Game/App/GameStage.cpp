@@ -75,6 +75,7 @@ void GameStage::UpdateView(const GameStep& step, bool roams, Engine::GraphicsPre
     if (roams && step.Input.GetAction("ProvingGround").IsPressed()) {
         Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : "ProvingGround"); // from one to the other
         Start();
+        Sortie.You.Rearm(field);
     }
     PassOn(step.Out);
     Seat.Look(step, you, field, preset);

@@ -152,7 +152,7 @@ private:
 
         float speed = 0;
         for (const WeaponMount& mount : m_Input.Mounts)
-            if (ShootsAtLock(mount) && mount.Def.Is(WeaponKind::Shell))
+            if (ShootsAtLock(mount) && mount.Def.FiresShells())
                 speed = speed > 0 ? std::min(speed, mount.Def.ShellSpeed) : mount.Def.ShellSpeed;
         if (!(speed > 0)) return;
         m_State.LeadPoint = position + track.Velocity * (Engine::Length(position - m_Input.Eye) / speed);

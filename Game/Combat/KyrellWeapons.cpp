@@ -13,7 +13,7 @@ int AtLeastOne(float value) {
 }
 
 bool TakesMagazines(const WeaponMount& mount) {
-    return mount.Def.Is(WeaponKind::Shell) && !mount.Def.Thrown && !mount.Def.OwnMagazines;
+    return mount.Def.FiresShells() && !mount.Def.Thrown && !mount.Def.OwnMagazines;
 }
 
 KyrellMagazine MagazineOf(const WeaponDef& weapon) {

@@ -174,7 +174,7 @@ void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, c
     // Shots begin where every class has its hands; barrels reach farther.
     const GroundVector ahead = ForwardOf(holder.TorsoHeading) * (0.15f * holder.Class.Height);
     for (const WeaponMount& mount : weapons.Mounts) {
-        if (!mount.Def.Is(WeaponKind::Shell) || mount.Def.Thrown || mount.Destroyed) continue;
+        if (!mount.Def.FiresShells() || mount.Def.Thrown || mount.Destroyed) continue;
         const XMFLOAT3 muzzle = BodyPoint(holder, mount.Slot) + XMFLOAT3{ahead.X, 0, ahead.Z};
         AppendMuzzleFlash(view, muzzle, mount.Def.Damage, mount.SinceShot);
     }

@@ -153,8 +153,7 @@ void WeaponSystem::Flight::RefreshTargets(const ShotWorld& world) {
 bool WeaponSystem::Flight::IsBeam(const XMFLOAT3& origin, float distance) const {
     for (std::size_t i = 0; i < std::min(m_Owner->Mounts.size(), m_Muzzles.size()); ++i) {
         const WeaponDef& weapon = m_Owner->Mounts[i].Def;
-        if (weapon.Is(WeaponKind::Beam) && m_Muzzles[i].Transform.Position == origin && BeamRange(weapon) == distance)
-            return true;
+        if (weapon.Burns() && m_Muzzles[i].Transform.Position == origin && BeamRange(weapon) == distance) return true;
     }
     return false;
 }

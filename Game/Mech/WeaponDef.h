@@ -91,6 +91,8 @@ struct WeaponDef {
     bool IsGun() const { return Use() == WeaponUse::Gun; }
     /// Burns what it strikes, a share of the damage each frame, instead of hitting once.
     bool Burns() const { return TraitsOf(Kind).Burns; }
+    /// Shots that need time to get there.
+    bool FiresShells() const { return IsGun() && !Burns(); }
     /// Heat per second of continuous use.
     float HeatPerSecond() const;
     /// The factor of the heat per shot after so many seconds of sustained fire.

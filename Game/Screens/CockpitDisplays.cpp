@@ -91,7 +91,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     const XMFLOAT3 eye = PilotEye(controller);
     r.FarAim = {eye.x + ahead.X, eye.y - std::sin(pitch) * kSightDistance, eye.z + ahead.Z};
     for (const WeaponMount& mount : mech.Weapons.Mounts)
-        if (mount.Def.Is(WeaponKind::Shell)) r.Spread = std::max(r.Spread, mech.Weapons.Spread(mount));
+        if (mount.Def.FiresShells()) r.Spread = std::max(r.Spread, mech.Weapons.Spread(mount));
     r.FovDegrees = from.View.Camera.FovY * kDegreesPerRadian;
     r.CameraHeading = from.View.Camera.Yaw * kDegreesPerRadian;
     r.Zoom = static_cast<float>(1 << chase.ZoomLevel);
