@@ -168,14 +168,14 @@ private:
         const std::size_t textures = m_Cooked.size(), levels = m_Model.FromCache ? 0 : data.Meshes.size();
         std::vector<double> ends(1 + textures + levels);
         const auto cook = [&](std::size_t i) {
-            if (i == 0 && m_Solids)
-                return; // the caller makes it
-            else if (i == 0)
-                m_Model.Collision = MakeTriangleMesh(data.CollisionVertices, data.CollisionIndices);
-            else if (i <= textures)
+            if (i == 0) {
+                if (!m_Solids) // else the caller makes it
+                    m_Model.Collision = MakeTriangleMesh(data.CollisionVertices, data.CollisionIndices);
+            } else if (i <= textures) {
                 CookModelTexture(i - 1);
-            else
+            } else {
                 BuildMeshLods(data, i - 1 - textures);
+            }
             ends[i] = SecondsSince(m_Start);
         };
         ParallelFor(ends.size(), cook, "Cook model");

@@ -28,6 +28,15 @@ std::filesystem::path CookedFolder() {
     return GetDataRoots().Game / "Intermediate/Cooked";
 }
 
+/// A result belongs to its key: "Textures/00000000000000ff.dds".
+std::string NameOf(const std::filesystem::path& path) {
+    return ToUtf8(path.parent_path().filename() / path.filename());
+}
+
+std::uint64_t HashOf(std::string_view bytes, std::string_view name) {
+    return ContentHasher().Update(name).Update(bytes).Finish();
+}
+
 } // namespace
 
 std::filesystem::path AssetCache::CacheRoot() {
@@ -47,11 +56,11 @@ std::optional<std::string> AssetCache::Read(const std::filesystem::path& path) {
 
 bool AssetCache::Visit(const std::filesystem::path& path, const std::function<void(std::string_view)>& use) {
     if (!IsOn()) return false;
-    const auto visit = [&use](std::string_view sealed) {
+    const auto visit = [&use, name = NameOf(path)](std::string_view sealed) {
         if (sealed.size() < kSealBytes) return false;
         bool isWhole = false;
         JobCounter checking(1);
-        JobSystem::Submit(Job::Make("Check cached file", &checking, [&] { isWhole = Unseal(sealed).has_value(); }));
+        JobSystem::Submit(Job::Make("Check cached file", &checking, [&] { isWhole = Unseal(sealed, name).has_value(); }));
         use(sealed.substr(0, sealed.size() - kSealBytes));
         checking.Wait();
         return isWhole;
@@ -63,24 +72,23 @@ bool AssetCache::Visit(const std::filesystem::path& path, const std::function<vo
                 shipped && visit(*shipped))
                 return true;
     }
-    // Nobody changes a file in its place: a new one takes its name.
-    Platform::MappedFile file;
-    return file.Open(path) == 0 && visit({reinterpret_cast<const char*>(file.Data()), file.Size()});
+    const std::optional<std::string> file = ReadFile(path);
+    return file && visit(*file);
 }
 
-std::string AssetCache::Seal(std::string_view bytes) {
-    const std::uint64_t hash = ContentHash(bytes);
+std::string AssetCache::Seal(std::string_view bytes, std::string_view name) {
+    const std::uint64_t hash = HashOf(bytes, name);
     std::string sealed(bytes);
     sealed.append(reinterpret_cast<const char*>(&hash), sizeof hash);
     return sealed;
 }
 
-std::optional<std::string_view> AssetCache::Unseal(std::string_view sealed) {
+std::optional<std::string_view> AssetCache::Unseal(std::string_view sealed, std::string_view name) {
     std::uint64_t hash = 0;
     if (sealed.size() < kSealBytes) return std::nullopt;
     const std::string_view bytes = sealed.substr(0, sealed.size() - kSealBytes);
     std::memcpy(&hash, sealed.data() + bytes.size(), sizeof hash);
-    return ContentHash(bytes) == hash ? std::optional(bytes) : std::nullopt;
+    return HashOf(bytes, name) == hash ? std::optional(bytes) : std::nullopt;
 }
 
 bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes) {
@@ -95,7 +103,7 @@ bool AssetCache::Write(const std::filesystem::path& path, std::string_view bytes
 
     Platform::ExclusiveFile file;
     int error = file.Create(temporary);
-    if (error == 0) error = file.Write(Seal(bytes));
+    if (error == 0) error = file.Write(Seal(bytes, NameOf(path)));
     if (error == 0) error = file.MoveTo(path);
     if (error == 0) return true;
 

@@ -18,15 +18,16 @@ public:
 
     /// Looks among the results shipped with the game first. A damaged file counts as none.
     static std::optional<std::string> Read(const std::filesystem::path& path);
-    /// Shows the bytes to `use` where they lie, for many megabytes: no copy takes new memory. They are checked
-    /// meanwhile, so what it made of them counts only when this returns true.
+    /// Shows the bytes to `use` while they are still being checked, for many megabytes: what it made of them counts only
+    /// when this returns true.
     static bool Visit(const std::filesystem::path& path, const std::function<void(std::string_view)>& use);
     /// Readers see the whole file or none, whoever else writes it.
     static bool Write(const std::filesystem::path& path, std::string_view bytes);
 
-    /// The bytes with their hash at the end, and back: nothing when they were cut or changed since.
-    static std::string Seal(std::string_view bytes);
-    static std::optional<std::string_view> Unseal(std::string_view sealed);
+    /// The bytes with their hash at the end, and back: nothing when they were cut or changed since, or sealed under
+    /// another name.
+    static std::string Seal(std::string_view bytes, std::string_view name = {});
+    static std::optional<std::string_view> Unseal(std::string_view sealed, std::string_view name = {});
 };
 
 } // namespace Engine

@@ -72,6 +72,11 @@ TEST(AssetCache, KeepsFilesByKey) {
         EXPECT_EQ(AssetCache::Read(path), std::nullopt) << damaged;
     }
 
+    // Nor is somebody else's.
+    folder.Write("Textures/3.dds", whole);
+    EXPECT_EQ(AssetCache::Read(folder / "Textures/3.dds"), std::nullopt);
+    std::filesystem::remove(folder / "Textures/3.dds");
+
     // A name that is taken by a folder can't be written, and nothing is left behind.
     folder.Write("Textures/2.dds/inside", "");
     EXPECT_FALSE(AssetCache::Write(folder / "Textures/2.dds", "cooked"));
