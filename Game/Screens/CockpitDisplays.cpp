@@ -163,11 +163,14 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
     m_Drawer.Begin(context);
     m_Drawer.OnGlass = !m_Options.FlatScreens;
     const LensState* lens = from.Lenses.ViewLens();
-    const ScreenPlacement& main = m_Layout.front();
-    if (!lens || from.Lens != ViewLensMode::MainScreen) return;
-    const auto draw = [&](const Rect& screen) {
+    if (!lens || from.Lens.Mode != ViewLensMode::MainScreen) return;
+    DrawOnMainScreen(context, [&](const Rect& screen) {
         DrawLensDrops(context.Draw, PictureOf(screen), *lens, LoadLensWeather(), from.Lenses.Effects(), true);
-    };
+    });
+}
+
+void CockpitDisplays::DrawOnMainScreen(Engine::UI::Context& context, const std::function<void(const Rect&)>& draw) {
+    const ScreenPlacement& main = m_Layout.front();
     if (!m_Drawer.OnGlass) {
         if (main.Bound) draw(main.Rect);
     } else if (ProjectOntoMonitor(m_Drawer.Canvas, context.Draw, main.Panel, m_Occluders)) {
@@ -176,15 +179,21 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
     }
 }
 
-void CockpitDisplays::DrawOverView(const DisplaySources& from, Engine::UI::Context& context) {
+void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts,
+                                   Engine::UI::Context& context) {
     const Rect window{0, 0, context.ViewWidth, context.ViewHeight};
-    const ChaseCamera& chase = from.View.Chase;
     DrawLensOnScreen(from, context);
-    if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens == ViewLensMode::WholeView)
+    if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens.Mode == ViewLensMode::WholeView)
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
-    // The lens pass draws the pilot's own picture; behind the mech a band round the edge tells of his cameras.
-    if (!from.View.InCockpit() && !from.Cameras.IsHatchOpen())
-        DrawCameraStatic(context.Draw, window, from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame, 0));
+    if (from.Lens.WithStatic) return;
+    // Behind the mech a band round the edge tells of the cameras; at the open hatch a blast blinds the pilot himself.
+    const ChaseCamera& chase = from.View.Chase;
+    if (from.View.InCockpit() && chase.Cockpit == CockpitKind::Monitor && !readouts.IsHatchOpen())
+        DrawOnMainScreen(context, [&](const Rect& screen) {
+            DrawCameraStatic(context.Draw, readouts.ViewLost ? screen : PictureOf(screen), readouts.ScreenEffect);
+        });
+    else
+        DrawCameraStatic(context.Draw, window, readouts.ScreenEffect);
 }
 
 Rect CockpitDisplays::MainScreenRect() const {

@@ -6,6 +6,8 @@
 
 #include "View/GreyboxPart.h"
 
+#include <functional>
+
 class Battlefield;
 class Player;
 class PlayerCameras;
@@ -24,7 +26,7 @@ struct DisplaySources {
     const PlayerCameras& Cameras;
     const PlayerLenses& Lenses;
     const PlayerCockpit& Cockpit;
-    ViewLensMode Lens; ///< Where the weather shows on the glass.
+    ViewLensTarget Lens; ///< Where the weather shows on the glass, and who draws the camera's faults.
     const Battlefield& Field;
     const MissionReadout& Mission;
     const std::array<FeedScreen, 3>& Feeds;
@@ -45,8 +47,8 @@ public:
     /// Once a frame, when the view stands and the hands have moved.
     void Layout(const PlayerView& view, const PlayerCockpit& cockpit, float width, float height);
     void Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
-    /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and static round the edge.
-    void DrawOverView(const DisplaySources& from, Engine::UI::Context& context);
+    /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and the faults of the camera.
+    void DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
 
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
@@ -59,6 +61,8 @@ public:
 
 private:
     void DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context);
+    /// Hands over the main screen's glass, where the pilot sees it.
+    void DrawOnMainScreen(Engine::UI::Context& context, const std::function<void(const Engine::UI::Rect&)>& draw);
     void LogPlaces();
 
     const GameOptions& m_Options;

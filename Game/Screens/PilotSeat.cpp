@@ -81,7 +81,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     const Engine::ProfileScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
-    const ViewLensMode lens = ChooseViewLens(LensInput(sortie.You)).Mode;
+    const ViewLensTarget lens = ChooseViewLens(LensInput(sortie.You));
     const DisplaySources sources{step, sortie.You,   View,    Cameras,       Lenses,   Cockpit,
                                  lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
@@ -97,7 +97,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
     } else {
-        Displays.DrawOverView(sources, context);
+        Displays.DrawOverView(sources, readouts, context);
         readouts.Panels = panels;
         m_Hud.Draw(context, readouts);
         panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());

@@ -1,7 +1,4 @@
-#include "Cockpit/PlayerCameras.h"
-#include "Controls/ChaseCamera.h"
-
-#include "Game/Missions/ScriptedGame.h"
+#include "HudStage.h"
 
 #include <gtest/gtest.h>
 
@@ -51,6 +48,19 @@ TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
     You.Mech.PlaceAtSpawn(Game.Round.Field.World);
     EXPECT_FALSE(Play(3, [&] { return Cameras.IsHatchOpen(); }));
     EXPECT_FALSE(Cameras.WantsHatchOpen());
+}
+
+TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
+    GameOptions options = Duel();
+    options.CockpitView = true;
+    HudStage stage(options, 640, 360);
+    stage.Game.Settings.Options.Hud.Diegetic = false;
+    stage.Play(0.5f);
+    const std::size_t clear = stage.Ui.GetDrawList().Vertices.size();
+    for (const CockpitCamera& camera : stage.Seat.Cameras.Cockpit().Cameras)
+        stage.Seat.Cameras.Health.SetHealth(camera.Id, 0);
+    stage.Draw();
+    EXPECT_GT(stage.Ui.GetDrawList().Vertices.size(), clear + 500) << "the speckles";
 }
 
 } // namespace
