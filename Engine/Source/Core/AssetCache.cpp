@@ -60,7 +60,8 @@ bool AssetCache::Visit(const std::filesystem::path& path, const std::function<vo
         if (sealed.size() < kSealBytes) return false;
         bool isWhole = false;
         JobCounter checking(1);
-        JobSystem::Submit(Job::Make("Check cached file", &checking, [&] { isWhole = Unseal(sealed, name).has_value(); }));
+        JobSystem::Submit(
+            Job::Make("Check cached file", &checking, [&] { isWhole = Unseal(sealed, name).has_value(); }));
         use(sealed.substr(0, sealed.size() - kSealBytes));
         checking.Wait();
         return isWhole;
