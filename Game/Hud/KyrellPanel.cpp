@@ -407,7 +407,9 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {
         Line(mission.Clock < 60 ? kRed : kAmber, "MISSION {}", FormatClock(mission.Clock));
+        ImGui::PushTextWrapPos(ImGui::GetWindowContentRegionMin().x + WidestNoteLine());
         MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
+        ImGui::PopTextWrapPos();
     }
     DrawMovement(inputs);
     if (readouts.Lock) {

@@ -86,8 +86,11 @@ Engine::UI::Rect NotePanel::Place() const {
     return {place.x, place.y, size.x, size.y};
 }
 
+float WidestNoteLine() {
+    return ImGui::GetStateStorage()->GetFloat(kWidest);
+}
+
 void ContinueNoteLine(float width, float gap) {
     const float start = ImGui::GetWindowPos().x + ImGui::GetWindowContentRegionMin().x;
-    const float most = ImGui::GetStateStorage()->GetFloat(kWidest);
-    if (ImGui::GetItemRectMax().x - start + gap + width <= most) ImGui::SameLine(0, gap);
+    if (ImGui::GetItemRectMax().x - start + gap + width <= WidestNoteLine()) ImGui::SameLine(0, gap);
 }

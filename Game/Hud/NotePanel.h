@@ -46,5 +46,7 @@ public:
     Engine::UI::Rect Place() const;
 };
 
+/// How wide the panel's lines may get.
+float WidestNoteLine();
 /// Puts the next thing beside the last one when it still fits into the panel; else it stands below.
 void ContinueNoteLine(float width, float gap = 0);
