@@ -114,7 +114,7 @@ bool SoundBank::LoadFile(const std::filesystem::path& path, std::vector<std::str
     }
     const JsonValue* sounds = root->Find("sounds");
     if (!sounds || !sounds->IsObject()) {
-        errors.push_back("no \"sounds\" object");
+        errors.emplace_back("no \"sounds\" object");
         return false;
     }
     for (const auto& [name, json] : sounds->AsObject()) {

@@ -36,7 +36,9 @@ TEST(StaticItemTree, FindsWhatTestingEveryBoxFinds) {
                 for (const std::uint32_t item : tree.GetOrder().subspan(range.First, range.Count)) {
                     EXPECT_FALSE(found[item]);
                     found[item] = BoxInFrustum(boxes[item], frustum);
-                    if (range.Inside) EXPECT_TRUE(found[item]);
+                    if (range.Inside) {
+                        EXPECT_TRUE(found[item]);
+                    }
                 }
             }
             for (std::size_t i = 0; i < count; ++i) EXPECT_EQ(found[i], BoxInFrustum(boxes[i], frustum));

@@ -132,7 +132,9 @@ TEST(LightFaces, CoverEveryDirectionOnce) {
             DirectX::XMStoreFloat4(&clip, DirectX::XMVector4Transform(point, DirectX::XMLoadFloat4x4(&matrix)));
             const bool inside = clip.w > 0 && std::abs(clip.x) <= clip.w && std::abs(clip.y) <= clip.w;
             EXPECT_EQ(inside, face == i) << i << " " << face;
-            if (inside) EXPECT_TRUE(clip.z > 0 && clip.z < clip.w);
+            if (inside) {
+                EXPECT_TRUE(clip.z > 0 && clip.z < clip.w);
+            }
         }
     }
 }

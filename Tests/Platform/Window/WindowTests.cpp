@@ -134,7 +134,9 @@ TEST(Keys, NoTwoOfALayoutWorkAsOne) {
         for (int i = SDL_SCANCODE_A; i <= SDL_SCANCODE_SLASH; ++i) {
             const auto place = static_cast<SDL_Scancode>(i);
             const int code = VirtualKeyOf({place, printed(place), 0, 0}, printed);
-            if (code) EXPECT_TRUE(places.emplace(code, i).second) << code << ": " << places[code] << " and " << i;
+            if (code) {
+                EXPECT_TRUE(places.emplace(code, i).second) << code << ": " << places[code] << " and " << i;
+            }
         }
         EXPECT_TRUE(places.contains(VK_OEM_COMMA) && places.contains('W'));
     }
