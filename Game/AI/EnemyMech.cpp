@@ -4,6 +4,7 @@
 #include "Mech/BodyGeometry.h"
 #include "Mech/WorldCast.h"
 #include "Physics/PhysicsWorld.h"
+#include "World/MechDraws.h"
 
 #include <chrono>
 
@@ -132,6 +133,17 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
         Claw.Throw(Controller.State(), targets, physics);
     }
     Claw.Update(dt, Controller.State(), targets, physics, onHit);
+}
+
+void EnemyMech::Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) const {
+    if (!Alive) return;
+    AppendMechDraws(view, {.Mech = Controller.State(),
+                           .Health = Health,
+                           .Heat = Heat,
+                           .Weapons = Weapons,
+                           .Eye = Eye,
+                           .ClawClose = Claw.ClawClose,
+                           .Paint = paint});
 }
 
 void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {

@@ -6,7 +6,8 @@
 
 namespace Engine {
 class PhysicsWorld;
-}
+struct SceneView;
+} // namespace Engine
 
 /// One mech with an AI pilot: the lone enemy, one of a squad, or a wingman.
 ///
@@ -32,6 +33,8 @@ public:
     void Hear(std::string_view name, const DirectX::XMFLOAT3& position, float loudness, int sourceId = -1) {
         Pilot.Senses.Hear(name, position, loudness, sourceId);
     }
+    /// Appends its picture, unless it is absent. Without a paint it has its class's own.
+    void Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) const;
     /// Adds the box that others bump into. A wreck has none.
     void AppendBounds(std::vector<Aabb>& boxes) const;
     /// Neither absent nor a wreck.

@@ -2,9 +2,7 @@
 
 #include "AI/Hearing.h"
 #include "AI/PilotMath.h"
-#include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
-#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
@@ -90,15 +88,8 @@ void Opponents::Enter(Battlefield& battlefield) {
 }
 
 void Opponents::AppendDraws(Engine::SceneView& view) const {
-    const auto draw = [&](const EnemyMech& mech) {
-        if (!mech.Alive) return;
-        BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
-                              {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
-        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
-        AppendMuzzleFlashes(view, mech.Weapons, mech.Controller.State());
-    };
-    draw(Lead);
-    for (const auto& member : Squad.Members) draw(*member);
+    Lead.Draw(view, m_Sides.PaintOf(Lead.Pilot.Faction));
+    for (const auto& member : Squad.Members) member->Draw(view, m_Sides.PaintOf(member->Pilot.Faction));
 }
 
 // ---- Each step -----------------------------------------------------------------------------------------------------

@@ -3,8 +3,6 @@
 #include "AI/EnemyMarkers.h"
 #include "AI/Hearing.h"
 #include "AI/PilotMath.h"
-#include "Bodies/MechBody.h"
-#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Input/InputSystem.h"
 #include "Mech/GameLog.h"
@@ -220,11 +218,5 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
 }
 
 void Wingmen::AppendDraws(Engine::SceneView& view) const {
-    for (const auto& member : Squad.Members) {
-        const EnemyMech& mech = member->Mech;
-        BuildGreyboxWithHatch(mech.Controller.State(), view.Items,
-                              {.Paint = m_Sides.PaintOf(mech.Pilot.Faction), .Health = &mech.Health});
-        mech.Weapons.CollectDrawItems(view.Items, &mech.Controller.State());
-        AppendMuzzleFlashes(view, mech.Weapons, mech.Controller.State());
-    }
+    for (const auto& member : Squad.Members) member->Mech.Draw(view, m_Sides.PaintOf(member->Mech.Pilot.Faction));
 }

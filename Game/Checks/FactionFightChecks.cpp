@@ -5,13 +5,13 @@
 #include "AI/EnemyMarkers.h"
 #include "AI/FactionDoctrine.h"
 #include "AI/PilotMath.h"
-#include "Bodies/MechBody.h"
 #include "Factions/FactionBook.h"
 #include "Mech/FighterIds.h"
 #include "Scene/SceneFile.h"
 #include "Units/Turret.h"
 #include "Units/UnitManager.h"
 #include "Units/UnitMarkers.h"
+#include "View/SceneView.h"
 
 using DirectX::XMFLOAT3;
 
@@ -162,9 +162,9 @@ void CheckFactionPaint(Checker& checker, const FactionBook& book, const MechClas
     const auto draw = [&](const DirectX::XMFLOAT4* paint) {
         EnemyMech enemy;
         enemy.Setup(mechClass, {}, {0, 0, 100}, 0, TunedTo(1), {});
-        GreyboxParts parts;
-        BuildGreybox(enemy.Controller.State(), parts, {.Paint = paint, .Health = &enemy.Health});
-        return HasColour(parts, corvane->Hull);
+        Engine::SceneView view;
+        enemy.Draw(view, paint);
+        return HasColour(view.Items, corvane->Hull);
     };
     CheckReport(checker, "a styled Syndicate mech is drawn in its hull colour; an unstyled enemy isn't",
                 draw(&corvane->Hull) && !draw(nullptr));

@@ -11,6 +11,7 @@
 #include "Mech/GameLog.h"
 #include "Mech/Loadout.h"
 #include "Platform/Math/DirectXMath.h"
+#include "View/SceneView.h"
 
 using DirectX::XMFLOAT3;
 using namespace MechSection;
@@ -330,15 +331,15 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
     enemy.Setup(paragon, mounts, {0, 0, 60}, 180, {}, {});
     const TargetMech twin(paragon, {0, 0, 60}, 180);
     const bool sameHead = IsNear(enemy.Boxes[4].Centre.y, twin.Boxes[4].Centre.y);
-    GreyboxParts drawn;
-    BuildGreyboxWithHatch(enemy.Controller.State(), drawn, {});
+    Engine::SceneView view;
+    enemy.Draw(view, nullptr);
     CheckReport(checker,
                 fmt::format("as the enemy mech: a {} with {} mounts, {} section boxes (the head's like the player's: "
                             "{}), {} parts drawn",
                             enemy.Controller.State().Class.Name, enemy.Weapons.Mounts.size(), enemy.Boxes.size(),
-                            sameHead ? "yes" : "no", drawn.size()),
+                            sameHead ? "yes" : "no", view.Items.size()),
                 enemy.Alive && enemy.Controller.State().Class.Name == "Paragon" &&
-                    enemy.Weapons.Mounts.size() == mounts.size() && sameHead && drawn.size() >= parts.size());
+                    enemy.Weapons.Mounts.size() == mounts.size() && sameHead && view.Items.size() >= parts.size());
 }
 
 } // namespace

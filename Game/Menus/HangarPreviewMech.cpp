@@ -1,7 +1,7 @@
 #include "Menus/HangarPreviewMech.h"
 
 #include "Bodies/CyclopsLegs.h"
-#include "Bodies/MechBody.h"
+#include "World/MechDraws.h"
 
 #include <algorithm>
 #include <cmath>
@@ -114,19 +114,13 @@ XMMATRIX HangarPreviewMech::TurntableTransform(float yaw, float lift) const {
 
 void HangarPreviewMech::Draw(GreyboxParts& parts, float yaw, float lift, const XMFLOAT4* paint) const {
     const std::size_t first = parts.size();
-    const auto spinning =
-        std::ranges::find_if(m_Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
     constexpr float kSway = 12;
-    BuildGreyboxWithHatch(m_Mech.State(), parts,
-                          {.Paint = paint,
-                           .LeftArmYaw = m_Weapons.ArmAngle(MechSection::LeftArm),
-                           .RightArmYaw = m_Weapons.ArmAngle(MechSection::RightArm),
-                           .WardenValue = m_Weapons.MeleeEngagement,
-                           .EyeYaw = m_EyeYaw.value_or(std::sin(m_Elapsed * 0.7f) * kSway),
-                           .EyeGlow = (1 - SmoothStep(m_Mech.State().Slump) * 0.9f) * 3,
-                           .Weapons = m_Weapons.Mounts,
-                           .BulwarkValueA = m_Grip,
-                           .BulwarkValueB = spinning != m_Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
+    BodyDrawOptions body = BodyWith(m_Weapons);
+    body.Paint = paint;
+    body.EyeYaw = m_EyeYaw.value_or(std::sin(m_Elapsed * 0.7f) * kSway);
+    body.EyeGlow = (1 - SmoothStep(m_Mech.State().Slump) * 0.9f) * 3;
+    body.BulwarkValueA = m_Grip;
+    BuildGreyboxWithHatch(m_Mech.State(), parts, body);
     m_Weapons.CollectHeldItems(parts, &m_Mech.State());
 
     const XMMATRIX turn = TurntableTransform(yaw, lift);

@@ -1,8 +1,6 @@
 #include "Player/PlayerMech.h"
 
-#include "Bodies/MechBody.h"
 #include "Combat/PlayerLoadout.h"
-#include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
@@ -10,6 +8,7 @@
 #include "Mech/Loadout.h"
 #include "World/Battlefield.h"
 #include "World/GroundSurfaces.h"
+#include "World/MechDraws.h"
 
 #include "Input/InputSystem.h"
 #include "View/SceneView.h"
@@ -176,33 +175,14 @@ bool PlayerMech::IsStriking() const {
     });
 }
 
-// ---- The picture ----
-
-namespace {
-
-/// Brighter while it follows something, and flashing as it lands on it.
-float EyeGlow(const EyeTracker& eye) {
-    return eye.Locked ? 6 + 4 * eye.LockPulse : eye.Tracking ? 4.5f : 3.0f;
-}
-
-} // namespace
-
 void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawClose) const {
-    const auto spinning =
-        std::ranges::find_if(Weapons.Mounts, [](const WeaponMount& mount) { return mount.Def.SpinUpSeconds > 0; });
-    BuildGreyboxWithHatch(Controller.State(), view.Items,
-                          {.Visible = visible,
+    AppendMechDraws(view, {.Mech = Controller.State(),
+                           .Health = Health,
+                           .Heat = Heat,
+                           .Weapons = Weapons,
+                           .Eye = Eye,
+                           .ClawClose = clawClose,
                            .Paint = Paint ? &*Paint : nullptr,
-                           .Health = &Health,
-                           .LeftArmYaw = Weapons.ArmAngle(MechSection::LeftArm),
-                           .RightArmYaw = Weapons.ArmAngle(MechSection::RightArm),
-                           .WardenValue = Weapons.MeleeEngagement,
-                           .EyeYaw = Eye.Yaw,
-                           .EyeGlow = Heat.Startup.SensorLevel() * EyeGlow(Eye),
-                           .Weapons = Weapons.Mounts,
-                           .BulwarkValueA = clawClose,
-                           .BulwarkValueB = spinning != Weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f});
-    Weapons.CollectDrawItems(view.Items, &Controller.State());
-    AppendMuzzleFlashes(view, Weapons, Controller.State());
+                           .Visible = visible});
     Flame.AppendDraws(view.Particles, view.Lights);
 }

@@ -2,11 +2,14 @@
 #include "AI/PilotMath.h"
 #include "Mech/Loadout.h"
 #include "Mech/WorldCast.h"
+#include "View/SceneView.h"
 
 #include "Game/Mech/ChangeMech.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
 #include <limits>
 
 using DirectX::XMFLOAT3;
@@ -226,6 +229,48 @@ TEST(PilotAim, SweepsABurningBeamFromTargetToTarget) {
         aim.Point(now, foe, true, orders);
         ASSERT_NEAR(orders.Drive.AimYawDelta, 45, 45 + 6) << "frame " << frame;
         ASSERT_NEAR(orders.Drive.AimPitchDelta, 0, 6) << "frame " << frame;
+    }
+}
+
+TEST(EnemyMech, IsSeenToDoWhatItDoes) {
+    const auto look = [](const EnemyMech& mech) {
+        Engine::SceneView view;
+        mech.Draw(view, nullptr);
+        std::vector<float> numbers;
+        for (const GreyboxPart& part : view.Items) {
+            numbers.insert(numbers.end(), &part.World.m[0][0], &part.World.m[0][0] + 16);
+            numbers.push_back(part.Emission);
+        }
+        return numbers;
+    };
+    const auto mountOf = [](EnemyMech& mech, auto&& isWanted) -> WeaponMount& {
+        return *std::ranges::find_if(mech.Weapons.Mounts, isWanted, &WeaponMount::Def);
+    };
+    const struct {
+        const char *What, *Class;
+        std::function<void(EnemyMech&)> Act;
+    } kActs[] = {
+        {"strikes", "Bulwark",
+         [&](EnemyMech& mech) {
+             WeaponMount& claw = mountOf(mech, [](const WeaponDef& def) { return def.Is(WeaponKind::Melee); });
+             claw.Phase = SwingPhase::WindUp;
+             claw.BladeAngle = 40;
+         }},
+        {"shuts its claw", "Bulwark", [](EnemyMech& mech) { mech.Claw.ClawClose = 1; }},
+        {"spins its barrels", "Bulwark",
+         [&](EnemyMech& mech) {
+             mountOf(mech, [](const WeaponDef& def) { return def.SpinUpSeconds > 0; }).BarrelAngle = 30;
+         }},
+        {"looks aside", "Cyclops", [](EnemyMech& mech) { mech.Eye.Yaw = 40; }},
+        {"goes dark", "Cyclops", [](EnemyMech& mech) { mech.Heat.Startup.Phase = StartupPhase::Dark; }},
+        {"loses its gun", "Cyclops", [](EnemyMech& mech) { mech.Weapons.Mounts.front().Destroyed = true; }},
+    };
+    for (const auto& [what, name, act] : kActs) {
+        EnemyMech mech;
+        mech.Setup(StandardClass(name), *LoadLoadout(name), {}, 0, {}, {});
+        const std::vector<float> before = look(mech);
+        act(mech);
+        EXPECT_NE(look(mech), before) << "a " << name << " " << what;
     }
 }
 
