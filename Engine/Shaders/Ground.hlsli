@@ -8,10 +8,23 @@
 
 static const float3 kSnow = float3(0.74, 0.78, 0.84);
 
+// A map's floor: the one thing as rough as this that has a picture.
+bool IsPaintedGround(Surface surface) {
+    return surface.HasMaterial > 0 && surface.Roughness > 0.98 && surface.Metallic == 0 && surface.Textures0.x >= 0;
+}
+
 // Machines are smoother.
 bool IsGround(Surface surface) {
-    return surface.HasMaterial == 0 && surface.Roughness > 0.87 && surface.EmissiveStrength == 0 &&
-           surface.Emissive.x == 0 && surface.Textures0.x < 0;
+    return IsPaintedGround(surface) ||
+           (surface.HasMaterial == 0 && surface.Roughness > 0.87 && surface.EmissiveStrength == 0 &&
+            surface.Emissive.x == 0 && surface.Textures0.x < 0);
+}
+
+// Where to look up the floor's picture, whose pixels are about a metre wide: seen from nearby, its blurred edges are
+// frayed.
+float2 FrayedUv(float3 position, float2 uv) {
+    const float2 place = position.xz;
+    return uv + float2(SmoothNoise(place * 0.7), SmoothNoise(place.yx * 0.7 + 31)) * 0.0016;
 }
 
 // What is left of a pattern whose spots are this wide: it goes before it gets as small as a pixel, or it would shimmer.
@@ -27,7 +40,7 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
                                  : float2(place.x * 0.8 - place.y * 0.6, place.x * 0.6 + place.y * 0.8);
 
     // Soil is the most spotted; concrete is less so, sand and salt are nearly even.
-    const float3 color = surface.Color.rgb;
+    const float3 color = target.Albedo;
     const float most = max(color.r, max(color.g, color.b)), least = min(color.r, min(color.g, color.b));
     const float light = Luminance(color), tint = saturate(2.5 * (1 - least / max(most, 1e-4)));
     const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));

@@ -77,7 +77,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     if (FadeLevel != 0 && IsFadedOut(pixel)) discard;
 
     const Surface surface = LoadSurface(ItemIndex);
-    const float4 base = BaseColor(surface, input.Uv);
+    const bool isGround = IsGround(surface), isPainted = isGround && surface.HasMaterial > 0;
+    const float4 base = BaseColor(surface, isPainted ? FrayedUv(input.World, input.Uv) : input.Uv);
     if (surface.AlphaCutoff > 0 && base.a < surface.AlphaCutoff) discard;
 
     // Normals of models can be missing or cancel out.
@@ -110,7 +111,6 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
         if (surface.Emissive.x > 0)
             target.Albedo *= 1 - 0.45 * GridLines(input.World, geometryNormal, surface.Emissive.z);
     }
-    const bool isGround = IsGround(surface);
     if (isGround) ApplyGround(surface, input.World, geometryNormal, target);
     const bool sheltered = IsSheltered(surface);
     if (!sheltered) ApplyDecals(input.World, geometryNormal, target);

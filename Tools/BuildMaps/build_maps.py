@@ -38,7 +38,8 @@ def proving_ground(rain=False):
     """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it."""
     scene = Scene(seed=4)
     line = -600  # z of the firing line
-    scene.ground(1400, (0.215, 0.17, 0.1))
+    scene.ground(1400, (0.215, 0.17, 0.1), "ProvingGround")
+    scene.paint("steppe")
     everywhere, range_floor = (-680, -680, 680, 680), (-130, -660, 130, 60)
     scene.blotches(52, everywhere, (0.19, 0.165, 0.085), sizes=(14, 36))
     scene.blotches(84, range_floor, (0.185, 0.148, 0.086), sizes=(3, 10))
@@ -121,8 +122,9 @@ def proving_ground(rain=False):
     scene.pad("Ground: mud (shore)", 230, -330, 112, 92, (0.13, 0.09, 0.05), height=0.12)
     scene.pad("Ground: sand (dunes)", -300, -120, 180, 240, (0.56, 0.45, 0.27), height=0.2)
     scene.pad("Ground: snow (trials)", -330, 420, 200, 160, (0.8, 0.83, 0.88), height=0.25)
-    scene.pad("Track", -185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
-    scene.pad("Track", 185, 0, 9, 1240, (0.22, 0.18, 0.12), height=0.16)
+    for side in (-1, 1):
+        scene.track("Track", [(side * x, z) for x, z in ((60, -612), (170, -560), (186, -420), (172, -250), (196, -60),
+                                                         (180, 160), (200, 360), (182, 620))], 8, (0.33, 0.27, 0.18))
 
     clear = lambda x, z: abs(x) < 12 or (abs(x) < 50 and z < -520) or (90 < abs(x) < 150 and -240 < z < -100)
     scene.rocks(70, everywhere, clear)
@@ -154,7 +156,8 @@ def test_ground():
     """The yard of a motor works: close quarters around the start, open ground and a few walls before it."""
     scene = Scene(seed=9)
     start = -150  # z of the spawn
-    scene.ground(900, (0.19, 0.175, 0.14))
+    scene.ground(900, (0.19, 0.175, 0.14), "TestGround")
+    scene.paint("steppe")
     everywhere, yard = (-440, -440, 440, 440), (-120, -120, 120, 180)
     scene.blotches(60, everywhere, (0.165, 0.16, 0.11), sizes=(12, 32))
     scene.blotches(110, yard, (0.165, 0.152, 0.122), sizes=(3, 10))
@@ -238,7 +241,8 @@ def units_test():
     """A guarded pass: two lines of guns before a depot, and enough walls to take them on one after the other."""
     scene = Scene(seed=23)
     start = -220  # z of the spawn
-    scene.ground(1000, (0.2, 0.18, 0.125))
+    scene.ground(1000, (0.2, 0.18, 0.125), "UnitsTest")
+    scene.paint("steppe")
     everywhere, pass_floor = (-480, -480, 480, 480), (-170, -200, 170, 330)
     scene.blotches(80, everywhere, (0.175, 0.17, 0.1), sizes=(12, 34))
     scene.blotches(110, pass_floor, (0.17, 0.15, 0.1), sizes=(3, 10))

@@ -25,7 +25,7 @@ CRANE_RED = (0.42, 0.05, 0.03)
 
 def lantern_hill(seed):
     sea = Seabed(seed)
-    sea.floor(800)
+    sea.floor(800, "LanternHill")
     hill = sea.old("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
     for k, (x, z, width, depth) in enumerate(((-30, -18, 60, 44), (34, 20, 50, 50), (-20, 30, 44, 30))):
         sea.part(hill, "Crag", (x, 34, z), (width, 6 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08))
@@ -97,7 +97,7 @@ def clockwork():
 
 def anchorage(seed):
     sea = Seabed(seed)
-    sea.floor(800, (0.19, 0.165, 0.12))
+    sea.floor(800, "Anchorage", (0.19, 0.165, 0.12))
     for name, x, z, length, color, height in (("Marten", -210, -30, 150, BLUE, 27), ("Plover", -130, 50, 170, RUST, 30),
                                               ("Dunlin", -50, -60, 160, STEEL, 26), ("Teal", 30, 60, 170, OLIVE, 29),
                                               ("Avocet", 110, -40, 160, BRICK, 31), ("Scoter", 190, 50, 150, BLUE, 27)):
@@ -173,7 +173,7 @@ def dyke(sea, x, z, width, depth):
 
 def pump_seven(seed):
     sea = Seabed(seed)
-    sea.floor(1000)
+    sea.floor(1000, "PumpSeven")
     hall = sea.building("Pump hall", -74, -4, (74, 30, 92), BRICK, lit=2, storeys=5)
     for k in range(4):
         sea.part(hall, "Chimney", (-24 + k * 16, 30, -34), (5, 18, 5), shade(BRICK, 0.8))
@@ -253,8 +253,8 @@ def take_them_back():
 
 def salt_pans(seed):
     sea = Seabed(seed)
-    sea.ground(1200, SALT)
-    sea.blotches(120, (-600, -600, 600, 600), shade(SALT, 0.93), sizes=(12, 40))
+    sea.ground(1200, SALT, "SaltPans")
+    sea.paint("crust")
     sea.hills(820, 98, (0.5, 0.48, 0.44))
     for x, z in ((-260, 60), (-90, -190), (60, 140), (200, -100), (330, 150), (-330, -220), (130, -330), (-150, 300),
                  (380, -260), (-20, 330)):
@@ -321,7 +321,7 @@ def the_other_two():
 
 def customs_yard(seed):
     sea = Seabed(seed)
-    sea.floor(760, (0.2, 0.2, 0.19))
+    sea.floor(760, "CustomsYard", (0.2, 0.2, 0.19))
     colors = (RUST, BLUE, OLIVE, STEEL, BRICK)
     low = ((-135, -120), (-45, 0), (45, 120), (135, -60))
     for i, x in enumerate((-135, -45, 45, 135)):
@@ -401,7 +401,7 @@ def ring_the_bell():
 
 def breakwater():
     sea = Seabed(71)
-    sea.floor(1200)
+    sea.floor(1200, "Breakwater")
     sea.pad("Ground: water (sea)", 0, 330, 1200, 520, (0.03, 0.08, 0.1), height=0.1, roughness=0.05, reflectivity=0.6)
     for k, x in enumerate(range(-500, 481, 140)):
         wall = sea.old("Breakwater", x, 40, (100, 44, 18), CONCRETE)

@@ -6,6 +6,12 @@ Sizes are metres as (width, height, depth) along x, y, z; a thing stands on the 
 import json
 import math
 import random
+from pathlib import Path
+
+from painting import Painting, shade
+from shapes import write_floor
+
+FLOORS = Path(__file__).resolve().parents[2] / "Assets" / "Models" / "Floors"
 
 
 # What begins like these has no straight edges.
@@ -29,13 +35,12 @@ def shaped(color, kind, **more):
     return {"model": f"Models/{kind}.glb", "color": rounded([*color, 1]), **more}
 
 
-def shade(color, factor):
-    return [min(1.0, channel * factor) for channel in color]
-
-
 class Scene:
+    painted = set()  # the floors that are done: maps of the same place share theirs
+
     def __init__(self, seed):
         self.entities = []
+        self.strokes = []  # what has left its colour on the ground, in the order of its brushes
         self.random = random.Random(seed)
         self.dressing = random.Random(seed + 1000)  # for what may come and go without moving everything else
         self.soil = (0.2, 0.17, 0.11)
@@ -180,11 +185,28 @@ class Scene:
 
     # ---- Ground ----
 
-    def ground(self, size, color):
-        self.soil = color
-        self.place("Ground", 0, 0, (size, 1, size), mesh=surface(color, "plane"))
+    def ground(self, size, color, picture):
+        """The floor of the map, which shows a picture of that name."""
+        self.soil, self.size, self.picture = color, size, picture
+        self.place("Ground", 0, 0, (size, 1, size),
+                   mesh={"model": f"Models/Floors/{picture}.glb", "color": rounded([*color, 1])})
         self.decor("Land beyond", 0, 0, (size * 4, 1, size * 4), shade(color, 0.92), bottom=-1.7, mesh="plane",
                    castsShadows=False)
+
+    def paint(self, brush, *what, **more):
+        """Leaves colour on the ground: see the brushes of Painting."""
+        self.strokes.append((brush, what, more))
+
+    def bury(self, name, x, z, width, depth, color, yaw=0):
+        """What the ground shows but the briefing's map and the mechs' feet must know as a thing."""
+        self.decor(name, x, z, (width, 0.1, depth), color, bottom=-1, yaw=yaw, castsShadows=False)
+
+    def track(self, name, points, width, color, **more):
+        """A way that winds through the points."""
+        self.paint("line", points, width, color, **more)
+        for a, b in zip(points, points[1:]):
+            self.bury(name, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, width, math.dist(a, b), color,
+                      math.degrees(math.atan2(b[0] - a[0], b[1] - a[1])))
 
     def pad(self, name, x, z, width, depth, color, height=0.1, **more):
         """A flat patch of ground; its name may give it a surface."""
@@ -193,18 +215,20 @@ class Scene:
         return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
 
     def bank(self, name, x, z, width, depth, color, height, yaw=0, **more):
-        """A patch with a winding shore, and around it the land that it has stained."""
+        """A patch of another ground. Water lies on the land between shores that it has soaked; the rest belongs to it."""
         if name == "Puddle":
             puddle = self.place(name, x, z, (width * 1.1, 1, depth * 1.1), yaw=yaw,
                                 mesh=shaped(color, f"Soil{self.dressing.randint(1, 3)}", castsShadows=False, **more))
             puddle["transform"]["position"][1] = height
             return puddle
-        wide = max(1.5, 0.1 * min(width, depth))
-        stain = [0.5 * a + 0.42 * b for a, b in zip(color, self.soil)]
-        if "water" in name:
-            stain = shade(self.soil, 0.62)
-        self.place("Shore", x, z, (width + wide, height * self.dressing.uniform(0.3, 0.5), depth + wide), 0, yaw,
-                   mesh=shaped(stain, f"Shore{self.dressing.randint(1, 3)}", castsShadows=False, roughness=0.9))
+        near = min(width, depth)
+        if "water" not in name:
+            self.paint("box", x, z, width - 1, depth - 1, color, soft=min(9, 0.3 * near), ragged=min(6, 0.2 * near),
+                       yaw=yaw)
+            return self.bury(name, x, z, width, depth, color, yaw)
+        wide = min(14, 2 + 0.16 * near)
+        self.paint("box", x, z, width, depth, shade(self.soil, 1.3), 0.7, soft=wide * 2, ragged=wide / 2, yaw=yaw)
+        self.paint("box", x, z, width, depth, shade(self.soil, 0.42), 0.95, soft=wide, ragged=wide / 3, yaw=yaw)
         return self.place(name, x, z, (width, height, depth), 0, yaw,
                           mesh=shaped(color, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False,
                                       **{"roughness": 0.9, **more}))
@@ -244,24 +268,21 @@ class Scene:
 
     def blotches(self, count, region, color, sizes):
         """Patches of grass and bare soil, which show how fast one walks."""
-        for k in range(count):
+        for _ in range(count):
             x, z = self.spot(region)
-            size, yaw = self.random.uniform(*sizes), self.random.uniform(0, 90)
-            tone = shade(color, self.random.uniform(0.85, 1.15))
-            stain = self.place("Soil", x, z, (size * 1.5, 1, size * 1.2), yaw=yaw * 4,
-                               mesh=shaped(tone, f"Soil{k % 3 + 1}", castsShadows=False))
-            stain["transform"]["position"][1] = 0.02 + k % 5 * 0.01
+            size, yaw = self.random.uniform(*sizes), self.random.uniform(0, 360)
+            self.paint("box", x, z, size * 0.8, size * 0.4, shade(color, self.random.uniform(0.8, 1.2)), 0.75,
+                       soft=size * 0.5, ragged=size * 0.4, yaw=yaw)
 
     def ruts(self, count, region, color):
-        """Pairs of wheel tracks across the country."""
+        """Wheel tracks across the country."""
         for k in range(count):
             x, z = self.spot(region)
-            yaw, length = self.random.gauss(0, 30), self.random.uniform(50, 190)
-            for side in (-1.1, 1.1):
-                turn = math.radians(yaw)
-                self.place("Rut", x + side * math.cos(turn), z - side * math.sin(turn), (0.7, 1, length), yaw=yaw,
-                           mesh=surface(shade(color, 0.82 + k % 3 * 0.04), "plane",
-                                        castsShadows=False))["transform"]["position"][1] = 0.07
+            yaw, length = math.radians(self.random.gauss(0, 30)), self.random.uniform(50, 190)
+            bend = self.random.uniform(-0.2, 0.2) * length
+            points = [(x + math.sin(yaw) * length * t + math.cos(yaw) * bend * (1 - 4 * t * t),
+                       z + math.cos(yaw) * length * t - math.sin(yaw) * bend * (1 - 4 * t * t)) for t in (-0.5, 0, 0.5)]
+            self.paint("line", points, 2.5, shade(color, 0.62 + k % 3 * 0.1), 0.6, soft=2.5, ragged=0.8)
 
     def shrubs(self, count, region, keep_clear, color=(0.15, 0.17, 0.06)):
         """Knee-high bushes for a mech to walk through."""
@@ -293,7 +314,25 @@ class Scene:
 
     # ---- The file ----
 
+    def write_ground(self):
+        """Paints the floor, with the shade and dirt around what stands on it."""
+        if self.picture in self.painted:
+            return
+        self.painted.add(self.picture)
+        painting = Painting(self.size, self.soil, self.picture)
+        for brush, what, more in self.strokes:
+            getattr(painting, brush)(*what, **more)
+        for entity in self.entities:
+            size = entity.get("components", {}).get("collider", {}).get("size")
+            if size and size[1] > 1.6:
+                x, _, z = entity["transform"]["position"]
+                painting.box(x, z, size[0], size[2], shade(self.soil, 0.25), 0.62, soft=min(11, 2 + 0.35 * size[1]))
+        painting.box(0, 0, self.size * 0.84, self.size * 0.84, self.soil, soft=self.size * 0.08, outside=True)
+        painting.write(FLOORS / f"{self.picture}.png")
+        write_floor(FLOORS / f"{self.picture}.glb", f"{self.picture}.png")
+
     def write(self, path, **members):
+        self.write_ground()
         compact = {"separators": (", ", ": "), "ensure_ascii": False}
 
         def text(entity, indent):

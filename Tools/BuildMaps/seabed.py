@@ -39,11 +39,11 @@ def ahead(heading, distance):
 class Seabed(Scene):
     # ---- What the sea left ----
 
-    def floor(self, size, color=SILT):
+    def floor(self, size, picture, color=SILT):
         """Silt with its stains and stones, and the old coast around it."""
         half = size / 2
-        self.ground(size, color)
-        self.blotches(72, (-half, -half, half, half), shade(color, 0.86), sizes=(10, 34))
+        self.ground(size, color, picture)
+        self.paint("tideland")
         self.rocks(54, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
         self.hills(size * 0.68, 154, shade(color, 1.12))
         self.wrecks(8, size)
@@ -137,7 +137,10 @@ class Seabed(Scene):
 
     def road(self, x, z, width, depth, color=ASPHALT):
         """A straight road with a broken line in its middle."""
-        self.pad("Road", x, z, width, depth, color, height=0.12)
+        half = max(width, depth) / 2
+        ends = [(x - half, z), (x + half, z)] if width > depth else [(x, z - half), (x, z + half)]
+        self.paint("line", ends, min(width, depth) + 5, shade(self.soil, 1.5), 0.7, soft=5)
+        self.track("Road", ends, min(width, depth), color, soft=1.5)
         long = max(width, depth)
         for k in range(int(long // 24)):
             along = (k + 0.5) * 24 - long // 24 * 12

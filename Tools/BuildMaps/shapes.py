@@ -37,8 +37,9 @@ def faceted(points, triangles):
     return corners, normals, [(k, k + 1, k + 2) for k in range(0, len(corners), 3)]
 
 
-def write(path, meshes):
-    """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn."""
+def write(path, meshes, picture=None):
+    """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn. A
+    picture beside it covers the square metre around the origin, north up."""
     data, views, accessors, entries = b"", [], [], []
 
     def add(rows, kind, code, component, **more):
@@ -52,12 +53,17 @@ def write(path, meshes):
 
     for points, normals, triangles in meshes:
         limits = {"min": [min(axis) for axis in zip(*points)], "max": [max(axis) for axis in zip(*points)]}
-        entries.append({"primitives": [{"attributes": {"POSITION": add(points, "VEC3", "f", 5126, **limits),
-                                                       "NORMAL": add(normals, "VEC3", "f", 5126)},
-                                        "indices": add(triangles, "SCALAR", "H", 5123)}]})
+        primitive = {"attributes": {"POSITION": add(points, "VEC3", "f", 5126, **limits),
+                                    "NORMAL": add(normals, "VEC3", "f", 5126)}}
+        if picture:
+            primitive["attributes"]["TEXCOORD_0"] = add([(x + 0.5, z + 0.5) for x, _, z in points], "VEC2", "f", 5126)
+            primitive["material"] = 0
+        entries.append({"primitives": [{**primitive, "indices": add(triangles, "SCALAR", "H", 5123)}]})
     nodes = [{"mesh": k} for k in range(len(entries))]
+    material = {"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}, "metallicFactor": 0, "roughnessFactor": 1}}
+    paint = {"materials": [material], "textures": [{"source": 0}], "images": [{"uri": picture}]} if picture else {}
     text = json.dumps({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": list(range(len(nodes)))}],
-                       "nodes": nodes, "meshes": entries, "accessors": accessors, "bufferViews": views,
+                       "nodes": nodes, "meshes": entries, **paint, "accessors": accessors, "bufferViews": views,
                        "buffers": [{"byteLength": len(data)}]}, separators=(",", ":")).encode()
     text += b" " * (-len(text) % 4)
     path.parent.mkdir(parents=True, exist_ok=True)
@@ -106,6 +112,12 @@ def hills(sectors=12, steps=16):
         inner = triangles[2 * (count - 1):-2 * (count - 1)]
         shape.append((points[count:-count], normals[count:-count], [tuple(c - count for c in t) for t in inner]))
     return shape
+
+
+def write_floor(path, picture):
+    """A level square metre that shows a picture."""
+    corners = [(x, 0, z) for x, z in ((-0.5, 0.5), (0.5, 0.5), (0.5, -0.5), (-0.5, -0.5))]
+    write(path, [(corners, [(0, 1, 0)] * 4, [(0, 1, 2), (0, 2, 3)])], picture)
 
 
 def rock(seed):
