@@ -58,8 +58,8 @@ void TarvekApp::OnStartup() {
     UploadPlates(*m_Renderer);
 
     m_Input.SetActiveMap("Playing");
-    ChooseGraphics();
     m_GameSettings.Render.TimeOfDay = m_Options.TimeOfDay.value_or(kAfternoon);
+    ChooseGraphics();
     if (m_Options.HudPalette) m_GameSettings.Options.Hud.Palette = *m_Options.HudPalette;
     ApplyOptions();
 

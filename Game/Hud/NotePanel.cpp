@@ -26,7 +26,8 @@ NoteLetters::NoteLetters(const Engine::UI::Context& context) {
     constexpr float kLineOfLetter = 1.36f; // Dear ImGui counts lines
     const float scale = ScaleOf(context);
     Scale = std::max(1.0f, scale);
-    Height = std::round(kLineOfLetter * std::max(SmallestLetter(scale), context.Theme.FontSize("hudSmall") * scale));
+    const float letter = std::max(SmallestLetter(scale), context.Theme.FontSize("hudSmall") * scale);
+    Height = std::max(1.0f, std::round(kLineOfLetter * letter));
     const ImVector<ImFont*>& fonts = ImGui::GetIO().Fonts->Fonts;
     const auto face = [&](Engine::TextFace name) { return fonts[std::min(static_cast<int>(name), fonts.Size - 1)]; };
     Font = face(Engine::TextFace::Note);

@@ -78,7 +78,7 @@ void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield&
 void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                      const MissionStartPage* startPage) {
     const CostMeter::Scope cost(m_HudCost);
-    const Engine::ProfileScope scope("HUD");
+    const Engine::TraceScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
     const ViewLensTarget lens = ChooseViewLens(LensInput(sortie.You));
@@ -125,7 +125,7 @@ std::vector<Engine::UI::Rect> PilotSeat::ListPanels(bool onScreens) const {
 void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                             Engine::GraphicsPreset preset) {
     const CostMeter::Scope cost(m_OverlayCost);
-    const Engine::ProfileScope scope("HUD");
+    const Engine::TraceScope scope("HUD");
     const Player& player = sortie.You;
     const bool onScreens = Displays.CarryHud(View);
     // What stands at the right leaves the rest of that edge to the range's books.

@@ -115,6 +115,11 @@ int GetGamepadKind(int user) {
     }
 }
 
+std::uint16_t GetGamepadVendor(int user) {
+    SDL_GameController* pad = GetPad(user);
+    return pad ? SDL_GameControllerGetVendor(pad) : std::uint16_t{0};
+}
+
 void RumbleGamepad(int user, std::uint16_t low, std::uint16_t high) {
     // The library ends a rumble by itself; the longest that it knows is as good as "until the next call".
     constexpr std::uint32_t kLongest = 0xFFFF;

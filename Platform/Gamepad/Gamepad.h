@@ -37,6 +37,8 @@ bool ReadGamepad(int user, GamepadReading& reading);
 /// The kind of device: 1 a gamepad, 2 a racing wheel, 3 an arcade stick, 4 a flight stick, 5 a dance pad, 6 a guitar,
 /// 8 a drum kit, 19 an arcade pad. 0 when no such pad is connected.
 int GetGamepadKind(int user);
+/// The USB number of the pad's maker, 0 when unknown.
+std::uint16_t GetGamepadVendor(int user);
 /// Sets both motors, from 0 to 65535, until the next call.
 void RumbleGamepad(int user, std::uint16_t low, std::uint16_t high);
 /// Lets go of every pad; the next reading opens them again.

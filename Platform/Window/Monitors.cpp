@@ -3,9 +3,11 @@
 #include "Platform/Window/Display.h"
 
 #include <SDL2/SDL_video.h>
+#include <X11/Xlib.h>
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <limits>
 
 namespace Platform {
@@ -28,6 +30,19 @@ std::int64_t SquaredDistance(const Rect& a, const Rect& b) {
     return x * x + y * y;
 }
 
+/// The resolution that the desktop wants texts to be drawn for: its scale, for all monitors alike.
+int DesktopDpi() {
+    static const int kDpi = [] {
+        int dpi = 0;
+        if (Display* display = XOpenDisplay(nullptr)) {
+            if (const char* text = XGetDefault(display, "Xft", "dpi")) dpi = std::atoi(text);
+            XCloseDisplay(display);
+        }
+        return dpi > 0 ? std::clamp(dpi, 48, 768) : 96;
+    }();
+    return kDpi;
+}
+
 } // namespace
 
 std::vector<Monitor> ListMonitors() {
@@ -42,6 +57,7 @@ std::vector<Monitor> ListMonitors() {
         if (const char* name = SDL_GetDisplayName(index)) monitor.Name = name;
         if (SDL_GetDesktopDisplayMode(index, &mode) == 0 && mode.refresh_rate > 0)
             monitor.RefreshRate = mode.refresh_rate;
+        monitor.Dpi = DesktopDpi();
         monitor.Primary = index == 0;
         monitors.push_back(monitor);
     }

@@ -2,6 +2,7 @@
 #include "Assets/ModelData.h"
 
 #include "Core/Files.h"
+#include "Core/HexDigit.h"
 #include "Core/Json.h"
 #include "Platform/Math/DirectXMath.h"
 
@@ -58,12 +59,6 @@ bool ToFloats(const JsonValue& object, std::string_view key, float* numbers, std
 }
 
 // ---- Texts ----
-
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c = static_cast<char>(c | 0x20);
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 /// Ends at a zero byte: no file name holds one.
 std::string DecodeUri(std::string_view uri) {

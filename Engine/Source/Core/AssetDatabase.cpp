@@ -2,6 +2,7 @@
 
 #include "Core/ContentHash.h"
 #include "Core/Files.h"
+#include "Core/HexDigit.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
@@ -14,11 +15,6 @@ namespace Engine {
 namespace {
 
 constexpr int kMetaVersion = 1;
-
-int HexDigit(char c) {
-    const std::size_t digit = std::string_view("0123456789abcdef").find(LowerAscii(c));
-    return digit == std::string_view::npos ? -1 : static_cast<int>(digit);
-}
 
 std::optional<AssetId> IdOf(const JsonValue& root) {
     const JsonValue* id = root.Find("id");

@@ -1,5 +1,6 @@
 #include "Core/Json.h"
 
+#include "Core/HexDigit.h"
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -20,13 +21,6 @@ constexpr int kMaximumDepth = 256;
 
 // From this many members on, an object's keys are looked up by hash: a file with a million keys must not take hours.
 constexpr std::size_t kHashedMembers = 32;
-
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 // Surrogates are written one by one, as they come.
 void AppendUtf8(std::string& text, unsigned int code) {

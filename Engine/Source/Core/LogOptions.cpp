@@ -140,8 +140,10 @@ RemovedLogs CleanOldLogs(const LogOptions& options) {
             keptBytes += session.Bytes;
             continue;
         }
-        // An open file can be removed here, and another run of the program may still write this one.
-        if (Platform::IsProcessRunning(session.Process, executable)) continue;
+        // An open file can be removed here, and another run of the program may still write this one. Not this run: its
+        // log doesn't exist yet, so one with its number is a dead run's.
+        if (session.Process != Platform::ProcessId() && Platform::IsProcessRunning(session.Process, executable))
+            continue;
         for (const fs::path& file : session.Files) {
             const std::uintmax_t size = fs::file_size(file, ignored);
             if (!fs::remove(file, ignored)) continue;

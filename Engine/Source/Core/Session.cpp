@@ -16,12 +16,13 @@ namespace Engine {
 
 namespace {
 
-// Whether the run that wrote the record still goes on.
+// Whether the run that wrote the record still goes on. This run has none yet: one with its number is a dead run's, as
+// in a sandbox, where every run gets the same.
 bool IsAlive(SessionRecord& record) {
     const std::string& text = record["pid"];
     std::uint32_t process = 0;
     std::from_chars(text.data(), text.data() + text.size(), process);
-    return process == Platform::ProcessId() || Platform::IsProcessRunning(process, FromUtf8(record["exe"]));
+    return process != Platform::ProcessId() && Platform::IsProcessRunning(process, FromUtf8(record["exe"]));
 }
 
 PreviousSession DescribeEndedRun(SessionRecord& record) {

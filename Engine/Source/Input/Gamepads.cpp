@@ -16,6 +16,7 @@ namespace {
 constexpr std::array<std::string_view, 4> kBackendNames{"auto", "xinput", "none", "fake"};
 constexpr float kUsedAxis = 0.25f;
 constexpr float kProbeInterval = 1; // seconds
+constexpr std::uint16_t kPlayStationVendor = 0x054C;
 
 /// In the order of PadButton.
 constexpr std::array<std::uint16_t, kPadButtons> kButtonBits{0x1000, 0x2000, 0x4000, 0x8000, 0x0100, 0x0200, 0x0020,
@@ -131,13 +132,17 @@ void Gamepads::PollXInput(float frameTime, bool focused) {
         Platform::GamepadReading reading;
         const bool connected = Platform::ReadGamepad(user, reading);
         if (connected && !info.Connected) {
+            // Pads with other labels come this way too here, and their players look for those labels.
+            const bool isPlayStation = Platform::GetGamepadVendor(user) == kPlayStationVendor;
             info = {true, NameOfKind(Platform::GetGamepadKind(user)), 0, 0, PadStyle::Xbox, "XInput"};
+            if (isPlayStation) info.Style = PadStyle::PlayStation, info.Name = NameOrDefault("", info.Style);
             Log(LogLevel::Info, LogCategory::Core, "Gamepad {} connected (XInput): \"{}\"", user + 1, info.Name);
         } else if (!connected && info.Connected) {
             info = {};
             Log(LogLevel::Info, LogCategory::Core, "Gamepad {} disconnected (XInput)", user + 1);
         }
         pad.Connected = connected;
+        pad.Style = info.Connected ? info.Style : PadStyle::Xbox;
         if (!connected || !focused) continue;
 
         for (int button = 0; button < kPadButtons; ++button)

@@ -76,10 +76,15 @@ void InputDevices::PollGamepads(float frameTime, bool focused) {
 }
 
 void InputDevices::Snapshot(InputState& state, float frameTime) const {
-    state.KeyDown = KeyDown;
+    // A tap that is over before the frame ends is held for this one frame: else triggers would miss it.
+    const auto withTaps = [](auto held, const auto& pressed) {
+        for (std::size_t i = 0; i < held.size(); ++i) held[i] |= pressed[i];
+        return held;
+    };
+    state.KeyDown = withTaps(KeyDown, KeyPressed);
     for (std::size_t i = 0; i < m_ChordModifiers.size(); ++i) state.KeyDown[VK_SHIFT + i] |= m_ChordModifiers[i];
     state.KeyPressed = KeyPressed;
-    state.MouseDown = MouseDown;
+    state.MouseDown = withTaps(MouseDown, MousePressed);
     state.MousePressed = MousePressed;
     state.MouseX = MouseX;
     state.MouseY = MouseY;

@@ -1,6 +1,7 @@
 #include "Input/Window.h"
 
 #include "Core/NameTable.h"
+#include "Core/Trim.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -10,15 +11,8 @@ namespace Engine {
 
 namespace {
 
-std::string TrimAndLower(std::string_view text) {
-    constexpr std::string_view kSpace = " \t\r\n\v\f";
-    const std::size_t first = text.find_first_not_of(kSpace);
-    if (first == std::string_view::npos) return {};
-    return ToLowerAscii(text.substr(first, text.find_last_not_of(kSpace) - first + 1));
-}
-
 std::optional<int> ParseWindowNumber(std::string_view text) {
-    const std::string number = TrimAndLower(text);
+    const std::string number = ToLowerAscii(Trimmed(text));
     const std::size_t sign = !number.empty() && number.front() == '-';
     if (number.size() > 7 || number.size() == sign) return std::nullopt;
     if (!std::all_of(number.begin() + static_cast<std::ptrdiff_t>(sign), number.end(),
@@ -36,7 +30,7 @@ std::string Printable(std::string text) {
 } // namespace
 
 WindowPosition ParseWindowPosition(std::string_view text) {
-    const std::string name = TrimAndLower(text);
+    const std::string name = ToLowerAscii(Trimmed(text));
     if (name == "left") return {WindowPosition::Mode::Left, 0, 0, true};
     if (name == "right") return {WindowPosition::Mode::Right, 0, 0, true};
     if (name == "center" || name == "centre") return {WindowPosition::Mode::Center, 0, 0, true};
@@ -77,7 +71,7 @@ WindowPositionChoice ChooseWindowPosition(const std::optional<std::string>& opti
         return choice.Position.Valid;
     };
     if (option && take(*option, "--window-pos")) return choice;
-    if (variable && !TrimAndLower(*variable).empty() && take(*variable, "MIREVAULT_WINDOW_POS")) return choice;
+    if (variable && !Trimmed(*variable).empty() && take(*variable, "MIREVAULT_WINDOW_POS")) return choice;
     if (quiet) {
         choice.Position = {WindowPosition::Mode::Right, 0, 0, true};
         choice.Source = "unattended run";

@@ -149,7 +149,10 @@ void GraphicsPresetSelector::Select(GraphicsSettings& settings, RenderOptions& o
     settings.Preset = preset;
     ApplyGraphicsPreset(m_Table, EffectivePreset(preset), m_Raytracing, options);
     m_Applied = options;
-    Saved.reset();
+    if (Saved) { // what the command line rules stays out of the file
+        Saved->Graphics.Preset = preset;
+        ApplyGraphicsPreset(m_Table, EffectivePreset(preset), m_Raytracing, Saved->Render);
+    }
     LogInfo(LogCategory::Renderer, "Graphics preset: {} -> {}", before, PresetLabel(preset));
 }
 

@@ -4,7 +4,11 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace Engine {
 namespace {
@@ -99,9 +103,18 @@ TEST_F(LoggerTest, OldSessionsGoWithAllTheirParts) {
     make("Test_4.log", 2);
     EXPECT_EQ(CleanOldLogs(Options).Files, 1);
 
-    // The log of a running program stays, whatever its age.
+    // The log of a running program stays, whatever its age. One with this run's own number is a dead run's.
+    const pid_t other = fork();
+    if (other == 0) {
+        pause();
+        _exit(0);
+    }
+    make(fmt::format("Test_{}.log", other).c_str(), 99);
     make(fmt::format("Test_{}.log", getpid()).c_str(), 99);
-    EXPECT_EQ(CleanOldLogs(Options).Files, 0);
+    EXPECT_EQ(CleanOldLogs(Options).Files, 1);
+    EXPECT_TRUE(std::filesystem::exists(Folder / fmt::format("Test_{}.log", other)));
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
 }
 
 TEST(LogNames, AreFoundInAnyCase) {

@@ -28,12 +28,14 @@ TEST(InputDevices, TurnsMessagesIntoAFrame) {
     InputState state;
     devices.Snapshot(state, 0.5f);
     EXPECT_TRUE(state.KeyDown['W'] && state.KeyPressed['W'] && state.KeyPressed['E']);
-    EXPECT_TRUE(state.MousePressed[1] && !state.MouseDown[1]) << "a click within one frame";
+    EXPECT_TRUE(state.MousePressed[1] && state.MouseDown[1]) << "a click within one frame";
     EXPECT_EQ(state.Wheel, -2);
     EXPECT_EQ(state.MouseX, 4);
     EXPECT_EQ(state.MouseY, -3);
 
     devices.ClearFrame();
+    devices.Snapshot(state, 0.5f);
+    EXPECT_FALSE(state.MouseDown[1]) << "its release comes with the next frame";
     devices.HandleMessage(WM_KEYDOWN, 'W', repeat);
     EXPECT_TRUE(devices.KeyDown['W'] && !devices.KeyPressed['W']);
     devices.HandleMessage(WM_KILLFOCUS, 0, 0);

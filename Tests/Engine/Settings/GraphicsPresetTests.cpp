@@ -155,6 +155,9 @@ TEST_F(Selection, LetsTheCommandLineRuleOneRun) {
     EXPECT_EQ(Selector.Saved->Graphics.Preset, GraphicsPreset::Custom);
     EXPECT_EQ(Selector.Saved->Render.RenderScale, 80);
     EXPECT_TRUE(Selector.Saved->Render.Bloom && Selector.Saved->Render.Ssr);
+    Selector.Select(Graphics, Render, GraphicsPreset::Low);
+    EXPECT_EQ(Selector.Saved->Graphics.Preset, GraphicsPreset::Low);
+    EXPECT_TRUE(!Selector.Saved->Render.Bloom && Selector.Saved->Render.Ssr);
 }
 
 TEST_F(Selection, DerivesThePresetOfOldSettings) {
