@@ -77,4 +77,29 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     }
 }
 
+// Nothing else without a material is as smooth as this.
+bool IsWater(Surface surface) {
+    return surface.HasMaterial == 0 && surface.Roughness > 0 && surface.Roughness < 0.07 && surface.EmissiveStrength == 0;
+}
+
+// Wind and rain ruffle water; in the cold it is ice with snow on it.
+void ApplyWater(float3 position, inout DecalTarget target) {
+    if (target.Normal.y < 0.9) return;
+    const float3 span = fwidth(position);
+    const float pixel = max(span.x, span.z);
+    if (Snow > 0) {
+        const float drift = SmoothNoise(position.xz * 0.06) + 0.5 * SmoothNoise(position.zx * 0.21);
+        target.Albedo = lerp(float3(0.2, 0.27, 0.3), kSnow, 0.9 * saturate(Snow * (0.45 + 2 * drift)));
+        target.Roughness = lerp(0.25, 0.9, saturate(2 * drift + 0.5));
+        return;
+    }
+    float2 slope = 0;
+    if (pixel < 3) slope = NoiseSlope(position.xz * 0.35 + Time * float2(0.3, 0.2)) * (0.03 * Visible(4, pixel));
+    if (pixel < 0.9)
+        slope += NoiseSlope(position.zx * 1.3 - Time * float2(0.7, 0.4)) * ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
+    target.Normal = normalize(target.Normal + float3(slope.x, 0, slope.y));
+    // Waves too small to see still blur what the water mirrors.
+    target.Roughness += 0.12 * saturate(pixel * 0.7);
+}
+
 #endif

@@ -43,10 +43,12 @@ float3 EnvironmentReflectance(LitPoint p) {
     return max(0, p.Reflectance * ab.x + ab.y); // What mirrors nothing would come out a little below that.
 }
 
-// What a surface mirrors of the sky; rough ones mirror it blurred.
+// What a surface mirrors of the sky and the hills before it; rough ones mirror it blurred.
 float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);
-    return lerp(SkyLight(direction), AmbientLight(p.Normal), Square(p.Roughness));
+    const float hills = saturate(1.6 - 11 * abs(direction.y)) * (0.6 + 0.15 * sin(direction.x * 9) * sin(direction.z * 7));
+    const float3 light = lerp(SkyLight(direction), LightFromBelow(), hills);
+    return lerp(light, AmbientLight(p.Normal), Square(p.Roughness));
 }
 
 // How much of a light's strength is left at an offset from it.

@@ -112,9 +112,11 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
             target.Albedo *= 1 - 0.45 * GridLines(input.World, geometryNormal, surface.Emissive.z);
     }
     if (isGround) ApplyGround(surface, input.World, geometryNormal, target);
+    const bool isWater = IsWater(surface);
+    if (isWater) ApplyWater(input.World, target);
     const bool sheltered = IsSheltered(surface);
     if (!sheltered) ApplyDecals(input.World, geometryNormal, target);
-    if (Wetness > 0 && !isGround && !sheltered) {
+    if (Wetness > 0 && !isGround && !isWater && !sheltered) {
         const float wet = Wetness * saturate(target.Normal.y);
         target.Albedo *= 1 - 0.4 * wet;
         target.Roughness = lerp(target.Roughness, 0.12, wet);

@@ -80,16 +80,21 @@ float3 SkyColor(float3 direction) {
     float veil = 0;
     if (direction.y > 0) {
         // A closed sky is unevenly thick; in fine weather heaps of cloud drift by. The horizon is left to the haze.
-        const float2 place = direction.xz / (direction.y + 0.13) * float2(0.85, 1.2) + Time * 0.003;
-        const float clouds =
-            0.52 * SmoothNoise(place) + 0.3 * SmoothNoise(place * 2.7 + 7) + 0.18 * SmoothNoise(place * 6.7);
+        float2 place = direction.xz / (direction.y + 0.13) * float2(0.85, 1.2) + Time * 0.003;
+        const float large = SmoothNoise(place);
+        place += 0.22 * float2(large, -large);
+        const float middle = SmoothNoise(place * 2.7 + 7);
+        const float clouds = 0.5 * large + 0.3 * middle + 0.16 * SmoothNoise(place * 6.7) + 0.08 * SmoothNoise(place * 15.1);
         const float high = saturate(direction.y * 5 - 0.15);
         sky *= 1 + 0.25 * clouds * high * ClosedSky();
-        // Their edges shine, their thick middles are grey.
-        const float cover = saturate(2.5 * clouds - 0.3);
-        veil = cover * (2 - cover) * high * (1 - ClosedSky()) * 0.85;
-        const float3 lit = LightFromAbove() * 1.1 + SunColor * (SunStrength() * 0.55);
-        sky = lerp(sky, lit * (1 - 0.4 * saturate(2.6 * clouds - 0.75)), veil);
+        if (ClosedSky() < 1) {
+            // They shine where they are thin and on their side towards the sun; below, their thick middles are grey.
+            const float cover = saturate(4 * clouds - 0.45);
+            veil = cover * cover * (3 - 2 * cover) * high * (1 - ClosedSky()) * 0.92;
+            const float behind = SmoothNoise((place + 0.13 * SunDirection.xz) * 2.7 + 7) - middle;
+            const float3 lit = LightFromAbove() * 1.05 + SunColor * (SunStrength() * 0.5);
+            sky = lerp(sky, lit * saturate(1.02 - 0.75 * saturate(1.5 * clouds - 0.2) - 0.35 * behind), veil);
+        }
     }
     const float edge = cos(0.5 * SunSize);
     const float disc = saturate((dot(direction, SunDirection) - edge) / max(1e-7, (1 - edge) * 0.25));

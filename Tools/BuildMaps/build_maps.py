@@ -13,6 +13,7 @@ Rules that the layouts keep, for the game and its checks:
 
 from pathlib import Path
 
+from landforms import make_landforms
 from scene import Scene
 from shapes import make_shapes
 
@@ -79,7 +80,7 @@ def proving_ground(rain=False):
     # The lane: every ground that the mech has to know, then a car to step on.
     scene.pad("Ground: mud", 0, line + 20.5, 16, 15, (0.12, 0.08, 0.045), roughness=0.45, reflectivity=0.15)
     scene.pad("Ground: sand", 0, line + 35, 16, 12, (0.62, 0.5, 0.3))
-    scene.pad("Ground: water", 0, line + 47.5, 16, 11, (0.03, 0.08, 0.1), roughness=0.05, reflectivity=0.6)
+    scene.pad("Ground: water", 0, line + 47.5, 16, 11, (0.03, 0.08, 0.1), roughness=0.05, reflectivity=0.05)
     scene.pad("Debris field", 0, line + 60, 16, 8, (0.3, 0.29, 0.28))
     for k in range(22):
         x, z = scene.random.uniform(-7, 7), scene.random.uniform(57, 63)
@@ -118,7 +119,7 @@ def proving_ground(rain=False):
     scene.gabions("Berm north", 30, 520, (18, 6, 5))
 
     # More ground of its own, off the lanes.
-    scene.pad("Ground: water (pond)", 230, -330, 90, 70, (0.03, 0.08, 0.1), height=0.2, roughness=0.05, reflectivity=0.6)
+    scene.pad("Ground: water (pond)", 230, -330, 90, 70, (0.03, 0.08, 0.1), height=0.2, roughness=0.05, reflectivity=0.05)
     scene.pad("Ground: mud (shore)", 230, -330, 112, 92, (0.13, 0.09, 0.05), height=0.12)
     scene.pad("Ground: sand (dunes)", -300, -120, 180, 240, (0.56, 0.45, 0.27), height=0.2)
     scene.pad("Ground: snow (trials)", -330, 420, 200, 160, (0.8, 0.83, 0.88), height=0.25)
@@ -146,7 +147,7 @@ def proving_ground(rain=False):
         for _ in range(60):
             x, z = scene.spot((-170, line, 170, 60))
             scene.pad("Puddle", x, z, scene.random.uniform(2, 9), scene.random.uniform(2, 7), (0.04, 0.06, 0.065),
-                      height=0.07, yaw=scene.random.uniform(0, 90), roughness=0.04, reflectivity=0.6)
+                      height=0.07, yaw=scene.random.uniform(0, 90), roughness=0.04, reflectivity=0.05)
         scene.write(ASSETS / "Scenes" / "ProvingGroundRain.scene.json", weather={"preset": "rain"})
     else:
         scene.write(MAPS / "ProvingGround.scene.json")
@@ -303,6 +304,7 @@ def units_test():
 
 if __name__ == "__main__":
     make_shapes(ASSETS / "Models")
+    make_landforms(ASSETS / "Models")
     proving_ground()
     proving_ground(rain=True)
     test_ground()

@@ -26,22 +26,26 @@ CRANE_RED = (0.42, 0.05, 0.03)
 def lantern_hill(seed):
     sea = Seabed(seed)
     sea.floor(800, "LanternHill")
-    hill = sea.old("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
+    hill = sea.cliff("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
     for k, (x, z, width, depth) in enumerate(((-30, -18, 60, 44), (34, 20, 50, 50), (-20, 30, 44, 30))):
-        sea.part(hill, "Crag", (x, 34, z), (width, 6 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08))
+        crag = sea.part(hill, "Crag", (x, 33, z), (width, 7 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08))
+        crag["components"]["mesh"]["model"] = f"Models/Crag{k + 1}.glb"
     for x, z, size, tone in ((0, 72, (96, 16, 34), 1.15), (0, -70, (116, 10, 30), 1.1), (-92, -8, (34, 10, 74), 1.2),
                              (92, 12, (34, 10, 80), 0.95)):
-        sea.old("Terrace", x, z, size, shade(ROCK, tone))
-    for k in range(4):
-        width = 16 - k * 2.4
-        sea.decor("Lighthouse", 8, 4, (width, 11, width), WHITE if k % 2 else RED, 46 + k * 11)
-    sea.decor("Lantern", 8, 4, (9, 9, 9), (1, 0.8, 0.4), 90, mesh="sphere", emission=8)
-    sea.decor("Lantern roof", 8, 4, (10, 1.5, 10), RED, 98)
+        sea.cliff("Terrace", x, z, size, shade(ROCK, tone))
+    sea.post("Lighthouse foot", 8, 4, 22, 14, shade(ROCK, 1.3), 34)
+    for k in range(5):
+        sea.post("Lighthouse", 8, 4, 14 * 0.86 ** k, 8.6, WHITE if k % 2 else RED, 47 + k * 8.6, narrowing=True)
+    sea.post("Lantern gallery", 8, 4, 10, 1, DARK, 90)
+    sea.decor("Lantern", 8, 4, (6.6, 8, 6.6), (1, 0.8, 0.4), 90.4, mesh="sphere", emission=8)
+    sea.post("Lantern roof", 8, 4, 7.6, 1.6, RED, 97.4, narrowing=True)
 
     for name, x, z, size in (("Seal Rock", -231, 40, (42, 18, 90)), ("Gull Rock", 212, -50, (40, 16, 60)),
                              ("Mussel Rock", 180, 160, (50, 14, 26))):
-        rock = sea.old(name, x, z, size, ROCK)
-        sea.part(rock, "Guano", (size[0] * 0.1, size[1], -size[2] * 0.12), (size[0] * 0.6, 1.4, size[2] * 0.5), WHITE)
+        rock = sea.cliff(name, x, z, size, ROCK)
+        guano = sea.part(rock, "Guano", (size[0] * 0.1, size[1], -size[2] * 0.12), (size[0] * 0.5, 2.6, size[2] * 0.4),
+                         WHITE)
+        guano["components"]["mesh"]["model"] = "Models/Heap1.glb"
     sea.hull("Whimbrel", -208, -200, (18, 16, 64), BLUE)
     sea.building("Boathouse", -98, -240, (34, 13, 20), BRICK, lit=1.5)
     sea.building("Keeper's house", -24, -206, (14, 8, 12), PLASTER, lit=2)
@@ -165,18 +169,12 @@ def three_periscopes():
 
 # ---- Pump Seven: a yard with three gates. The fight has an inside and an outside. ----
 
-def dyke(sea, x, z, width, depth):
-    wall = sea.old("Dyke", x, z, (width, 14, depth), shade(SILT, 0.8))
-    sea.part(wall, "Dyke foot", (0, 0, 0), (width + 5, 3, depth + 5), shade(SILT, 0.7))
-    sea.part(wall, "Dyke grass", (0, 14, 0), (width, 0.4, depth), (0.1, 0.13, 0.06))
-
-
 def pump_seven(seed):
     sea = Seabed(seed)
     sea.floor(1000, "PumpSeven")
     hall = sea.building("Pump hall", -74, -4, (74, 30, 92), BRICK, lit=2, storeys=5)
     for k in range(4):
-        sea.part(hall, "Chimney", (-24 + k * 16, 30, -34), (5, 18, 5), shade(BRICK, 0.8))
+        sea.post("Chimney", -98 + k * 16, -38, 6, 24, shade(BRICK, 0.8), 29, narrowing=True)
         sea.part(hall, "Skylight", (-24 + k * 16, 30, 14), (8, 3, 44), (0.05, 0.07, 0.09), roughness=0.15)
     sea.building("Filter house", 72, -30, (60, 17, 62), STEEL, lit=1.5)
     sea.building("Workshop", -52, -156, (34, 12, 24), PLASTER, lit=1.5)
@@ -191,12 +189,12 @@ def pump_seven(seed):
         sea.sill(165, z, 5, 100)
     for x, z, width, depth in ((-360, 30, 12, 450), (360, 10, 12, 170), (-195, -250, 300, 12), (-307, 300, 165, 12),
                                (-140, 360, 150, 12), (170, 370, 150, 12)):
-        dyke(sea, x, z, width, depth)
+        sea.dyke("Dyke", x, z, width, depth, shade(SILT, 0.85))
     for x, z, along in ((-20, 158, True), (20, 158, True), (-178, 6, False), (178, 6, False)):
         sea.solid("Breastwork", x, z, (14, 2.2, 2) if along else (2, 2.2, 14), CONCRETE)
 
     # Water comes in from the basin through two pipes and leaves by the hall's own.
-    sea.pad("Ground: water (basin)", 0, 225, 220, 80, (0.03, 0.08, 0.1), height=0.12, roughness=0.05, reflectivity=0.6)
+    sea.pad("Ground: water (basin)", 0, 225, 220, 80, (0.03, 0.08, 0.1), height=0.12, roughness=0.05, reflectivity=0.05)
     for x in (-92, -60):
         sea.decor("Intake pipe", x, 96, (3.4, 3.4, 108), BLUE, 11.4)
         for k in range(6):
@@ -239,7 +237,7 @@ def take_them_back():
     sea = pump_seven(42)
     sea.start(-430, 40, SOUTH)
     sea.surroundings("the west dyke", -410, 20, 130, 150)
-    dyke(sea, -353, -223, 26, 54)  # nobody in the yard sees who goes round it
+    sea.dyke("Dyke", -353, -223, 26, 54, shade(SILT, 0.85))  # nobody in the yard sees who goes round it
     sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
@@ -259,17 +257,16 @@ def salt_pans(seed):
     for x, z in ((-260, 60), (-90, -190), (60, 140), (200, -100), (330, 150), (-330, -220), (130, -330), (-150, 300),
                  (380, -260), (-20, 330)):
         heap = sea.solid("Salt heap", x, z, (30, 9, 24), WHITE)
-        sea.part(heap, "Salt crest", (0, 9, 0), (18, 4, 14), WHITE)
-        sea.part(heap, "Salt skirt", (0, 0, 0), (36, 3, 30), shade(WHITE, 0.94))
+        heap["components"]["mesh"]["model"] = f"Models/Heap{x % 4 // 2 + 1}.glb"
     for x, z, width, depth in ((30, 20, 180, 2), (-190, 60, 2, 160), (260, 40, 2, 180), (40, 240, 200, 2),
                                (40, -240, 180, 2), (-60, -100, 140, 2)):
         sea.solid("Salt dyke", x, z, (width, 1.4, depth), shade(SALT, 0.75))
     for x, z, lit in ((-300, -130, 2), (400, -150, 0)):
         house = sea.building("Boiling house", x, z, (40, 14, 20), BRICK, lit=lit)
-        sea.part(house, "Chimney", (15, 14, 0), (5, 20, 5), shade(BRICK, 0.8))
-    sea.old("South dyke", -150, -430, (460, 14, 12), shade(SALT, 0.7))
+        sea.post("Chimney", x + 15, z, 5, 22, shade(BRICK, 0.8), 13, narrowing=True)
+    sea.dyke("South dyke", -150, -430, 460, 12, shade(SALT, 0.7))
     for x, z in ((-210, -20), (-60, 70), (150, 40), (80, -150), (220, 250)):
-        sea.pad("Ground: water (brine)", x, z, 90, 56, PINK_BRINE, height=0.1, roughness=0.08, reflectivity=0.5)
+        sea.pad("Ground: water (brine)", x, z, 90, 56, PINK_BRINE, height=0.1, roughness=0.05, reflectivity=0.05)
         sea.pad("Brine edge", x, z, 96, 62, (0.62, 0.45, 0.42), height=0.06)
 
     # Wind pumps lift the brine, a light railway took the salt away.
@@ -402,7 +399,7 @@ def ring_the_bell():
 def breakwater():
     sea = Seabed(71)
     sea.floor(1200, "Breakwater")
-    sea.pad("Ground: water (sea)", 0, 330, 1200, 520, (0.03, 0.08, 0.1), height=0.1, roughness=0.05, reflectivity=0.6)
+    sea.pad("Ground: water (sea)", 0, 330, 1200, 520, (0.03, 0.08, 0.1), height=0.1, roughness=0.05, reflectivity=0.05)
     for k, x in enumerate(range(-500, 481, 140)):
         wall = sea.old("Breakwater", x, 40, (100, 44, 18), CONCRETE)
         sea.part(wall, "Wall walk", (0, 44, -7), (100, 1.4, 3), shade(CONCRETE, 0.8))

@@ -72,6 +72,11 @@ class Scene:
         """Something to look at only."""
         return self.place(name, x, z, size, bottom, yaw, rotation, mesh=surface(color, **more))
 
+    def post(self, name, x, z, width, height, color, bottom=0, narrowing=False, **more):
+        """Something round and upright."""
+        return self.place(name, x, z, (width, height, width), bottom,
+                          mesh=shaped(color, "Tower2" if narrowing else "Tower1", roughness=0.9, **more))
+
     def part(self, owner, name, offset, size, color, **more):
         """A box on an unturned owner, from the middle of the owner's underside, in metres. It moves with its owner."""
         scale = owner["transform"].get("scale", [1, 1, 1])

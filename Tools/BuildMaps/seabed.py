@@ -65,6 +65,32 @@ class Seabed(Scene):
             self.part(box, "Grey line", (0, 9.2, 0), (size[0] + 0.12, 0.8, size[2] + 0.12), GREY_LINE)
         return box
 
+    def cliff(self, name, x, z, size, color):
+        """A rock with upright sides, and what has fallen from them at its foot."""
+        rock, kind = self.solid(name, x, z, size, color), self.dressing.randint(1, 3)
+        rock["components"]["mesh"]["model"] = f"Models/Crag{kind}.glb"
+        if size[1] >= 10:
+            line = self.part(rock, "Grey line", (0, 9.2, 0), (size[0], 0.8, size[2]), GREY_LINE)
+            line["components"]["mesh"]["model"] = f"Models/CragLine{kind}.glb"
+        for k in range(int((size[0] + size[2]) / 9)):
+            along, side = self.dressing.uniform(-0.5, 0.5), self.dressing.choice((-1, 1))
+            on_x = self.dressing.random() * (size[0] + size[2]) < size[0]
+            out = side * (0.5 + self.dressing.uniform(0, 1.2) / size[2 if on_x else 0])
+            place = (along, out) if on_x else (out, along)
+            wide = self.dressing.uniform(1, 3.4)
+            self.place("Fallen rock", x + place[0] * size[0], z + place[1] * size[2], (wide * 1.5, wide, wide), -wide * 0.3,
+                       self.dressing.uniform(0, 360),
+                       mesh=shaped(shade(color, self.dressing.uniform(0.8, 1.1)), f"Rock{k % 3 + 1}"))
+        return rock
+
+    def dyke(self, name, x, z, width, depth, color):
+        """A wall of earth, 14 m tall."""
+        wall, kind = self.solid(name, x, z, (width, 14, depth), color), 2 if width > depth else 1
+        wall["components"]["mesh"]["model"] = f"Models/Dyke{kind}.glb"
+        line = self.part(wall, "Grey line", (0, 0, 0), (width, 14, depth), GREY_LINE)
+        line["components"]["mesh"]["model"] = f"Models/DykeLine{kind}.glb"
+        return wall
+
     def sill(self, x, z, width, depth, color=CONCRETE):
         """A wall that ends at the grey line, with the steps that were cut into it for low tide."""
         wall = self.old("Sill wall", x, z, (width, 10, depth), color)
@@ -116,7 +142,7 @@ class Seabed(Scene):
     def pool(self, x, z, width, depth, color=BRINE):
         """Ankle-deep water: it slows a machine and cools it."""
         self.pad("Ground: water (left by the tide)", x, z, width, depth, color, height=0.14, roughness=0.05,
-                 reflectivity=0.6)
+                 reflectivity=0.05)
 
     def buoy(self, x, z, color):
         """A channel buoy, lying as the ebb left it."""

@@ -59,7 +59,7 @@ TEST(Scene, ShowsNearThingsBeforeFarOnesInTheirColours) {
     EXPECT_TRUE(IsRed(picture.At(0.5f, 0.5f)));
     EXPECT_TRUE(IsGreen(picture.At(0.5f, 0.37f)));
     EXPECT_TRUE(IsBlue(picture.At(0.72f, 0.5f)));
-    const Pixel sky = picture.At(0.05f, 0.05f);
+    const Pixel sky = picture.At(0.95f, 0.05f);
     EXPECT_GT(sky.B, 1.2 * sky.R);
     const Pixel ground = picture.At(0.1f, 0.95f);
     EXPECT_LT(ground.B, 1.4 * ground.R);

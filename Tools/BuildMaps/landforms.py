@@ -1,0 +1,130 @@
+"""Makes the shapes of cliffs, dykes, heaps and towers. They fill the boxes that stop mechs and shots, so that what looks
+like cover is cover."""
+
+import math
+import random
+
+from shapes import faceted, facing, facing_out, smooth, write
+
+
+def cliff_outline(seed, corners=34):
+    """The edge of a rock from above, nearly a square metre wide: columns that stand out and clefts between them."""
+    chance, outline = random.Random(seed + 300), []
+    for k in range(corners):
+        angle = 2 * math.pi * (k + chance.uniform(-0.3, 0.3)) / corners
+        x, z = math.sin(angle), math.cos(angle)
+        reach = 0.5 / (abs(x) ** 9 + abs(z) ** 9) ** (1 / 9) * chance.uniform(0.955, 1.012)
+        outline.append((x * reach, z * reach))
+    return outline
+
+
+def crag(seed):
+    """A rock with upright sides and an uneven top that rises above its box."""
+    outline, chance = cliff_outline(seed), random.Random(seed + 320)
+    count, points = len(outline), []
+    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.46, 1, 0.05), (0.52, 0.9, 0.09), (0.6, 0.62, 0.14),
+                                (0.62, 0.3, 0.12)):
+        points += [(x * size, height + chance.uniform(-rough, rough), z * size) for x, z in outline]
+    points.append((0, 0.66, 0))
+    triangles = []
+    for row in range(5):
+        for k in range(count):
+            low, after = row * count + k, row * count + (k + 1) % count
+            triangles += [(low, after, after + count), (low, after + count, low + count)]
+    triangles += [(5 * count + k, 5 * count + (k + 1) % count, 6 * count) for k in range(count)]
+    return [faceted(points, facing_out(points, triangles))]
+
+
+def crag_line(seed):
+    """A band around that rock's sides."""
+    outline = [(x * 1.003, z * 1.003) for x, z in cliff_outline(seed)]
+    points = [(x, height, z) for height in (-0.5, 0.5) for x, z in outline]
+    count = len(outline)
+    triangles = [t for k in range(count) for t in ((k, (k + 1) % count, (k + 1) % count + count),
+                                                   (k, (k + 1) % count + count, k + count))]
+    return [faceted(points, facing_out(points, triangles))]
+
+
+def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
+    """A wall of earth along z with washed-out sides; the second lies along x. With other heights, only that part of it."""
+    chance = random.Random(77)
+    wash = [[chance.uniform(-0.05, 0.05) for _ in range(3)] for _ in range(sections + 1)]
+    rows = [h for h in (-0.5, -0.3, 0.1, 0.5) if low < h < high]
+    rows = [low, *rows, high]
+
+    def half(height, section):
+        """How far the side reaches at a height."""
+        steps = ((-0.5, 0.86), (-0.3, 0.62), (0.1, 0.5), (0.5, 0.33))
+        for k, ((a, wide), (b, narrow)) in enumerate(zip(steps, steps[1:])):
+            if height <= b:
+                t = (height - a) / (b - a)
+                return wide + (narrow - wide) * t + grown + wash[section][k] * (1 - abs(2 * t - 1) * 0.5)
+        return 0.33 + grown
+
+    points, triangles = [], []
+    count = 2 * len(rows)
+    for s in range(sections + 1):
+        along = s / sections - 0.5
+        sag = wash[s][2] * 0.7 if high == 0.5 else 0
+        side = [(half(h, s), h + (sag if h == 0.5 else 0)) for h in rows]
+        points += [(x, y, along) for x, y in side] + [(-x, y, along) for x, y in reversed(side)]
+    for s in range(sections):
+        for k in range(count - 1):
+            if high != 0.5 and k == len(rows) - 1:
+                continue  # the band is open above
+            a, b = s * count + k, (s + 1) * count + k
+            triangles += [(a, a + 1, b + 1), (a, b + 1, b)]
+    for first in (0, sections * count):
+        triangles += [(first, first + k, first + k + 1) for k in range(1, count - 1)]
+    if seed == 1:
+        points = [(z, y, x) for x, y, z in points]
+    return [faceted(points, facing_out(points, triangles))]
+
+
+def dyke_line(seed):
+    """The line on a dyke 14 m tall, from 9.2 to 10 m."""
+    return dyke(seed, 9.2 / 14 - 0.5, 10 / 14 - 0.5, 0.012)
+
+
+def heap(seed, corners=16):
+    """What was tipped here: steep at its foot, round on top."""
+    chance, points = random.Random(seed + 400), []
+    rows = ((-0.5, 1.16), (-0.2, 1.0), (0.2, 0.86), (0.5, 0.66), (0.72, 0.4), (0.83, 0.16))
+    for height, size in rows:
+        for k in range(corners):
+            angle = 2 * math.pi * k / corners
+            x, z = math.sin(angle), math.cos(angle)
+            reach = 0.5 / (abs(x) ** 4 + abs(z) ** 4) ** 0.25 * size * chance.uniform(0.94, 1.05)
+            points.append((x * reach, height, z * reach))
+    points.append((0, 0.86, 0))
+    triangles = []
+    for row in range(len(rows) - 1):
+        for k in range(corners):
+            low, after = row * corners + k, row * corners + (k + 1) % corners
+            triangles += [(low, after, after + corners), (low, after + corners, low + corners)]
+    last = (len(rows) - 1) * corners
+    triangles += [(last + k, last + (k + 1) % corners, len(points) - 1) for k in range(corners)]
+    triangles = facing_out(points, triangles)
+    return [(points, smooth(points, triangles), triangles)]
+
+
+def tower(seed, sides=14):
+    """A round post a metre wide; the second gets narrower towards its top."""
+    top = 0.86 if seed == 1 else 1
+    points = [(math.sin(2 * math.pi * k / sides) * size / 2, height, math.cos(2 * math.pi * k / sides) * size / 2)
+              for height, size in ((-0.5, 1), (0.5, top)) for k in range(sides)]
+    side = facing_out(points, [t for k in range(sides) for t in ((k, (k + 1) % sides, (k + 1) % sides + sides),
+                                                                 (k, (k + 1) % sides + sides, k + sides))])
+    normals = smooth(points, side)
+    lid = [(x, y, z) for x, y, z in points[sides:]]
+    cap = [(2 * sides, 2 * sides + k, 2 * sides + k + 1) for k in range(1, sides - 1)]
+    if facing(points + lid, *cap[0])[1] < 0:
+        cap = [(a, c, b) for a, b, c in cap]
+    return [(points + lid, normals + [(0, 1, 0)] * sides, side + cap)]
+
+
+def make_landforms(folder):
+    for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2), ("DykeLine", dyke_line, 2),
+                               ("Heap", heap, 2), ("Tower", tower, 2)):
+        for k in range(count):
+            write(folder / f"{kind}{k + 1}.glb", shape(k))
