@@ -37,13 +37,16 @@ float SmoothNoise(float2 place) {
     return lerp(low, high, s.y) / 8388608 - 1;
 }
 
-// How steep that noise is along x and y.
-float2 NoiseSlope(float2 place) {
+// The same noise, and behind it how steep it is along x and y.
+float3 SlopingNoise(float2 place) {
     const float2 cell = floor(place), f = place - cell, s = f * f * (3 - 2 * f), rise = 6 * f * (1 - f);
     const uint x = uint(int(cell.x)) * 0x9E3779B1u, y = uint(int(cell.y)) * 0x85EBCA77u;
     const uint right = x + 0x9E3779B1u, above = y + 0x85EBCA77u;
-    const float4 v = float4(LatticeValue(x, y), LatticeValue(right, y), LatticeValue(x, above), LatticeValue(right, above));
-    return rise * float2(lerp(v.y - v.x, v.w - v.z, s.y), lerp(v.z - v.x, v.w - v.y, s.x)) / 8388608;
+    const float a = LatticeValue(x, y), b = LatticeValue(right, y), c = LatticeValue(x, above);
+    const float across = b - a, up = c - a, twist = LatticeValue(right, above) - c - across;
+    return float3(a + across * s.x + (up + twist * s.x) * s.y, rise.x * (across + twist * s.y), rise.y * (up + twist * s.x)) /
+               8388608 -
+           float3(1, 0, 0);
 }
 
 #endif

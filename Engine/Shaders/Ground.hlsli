@@ -45,16 +45,31 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     const float light = Luminance(color), tint = saturate(2.5 * (1 - least / max(most, 1e-4)));
     const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));
 
-    const float wide = SmoothNoise(place * 0.043) * Visible(23, pixel);
+    const float wide = SmoothNoise(isWall ? place * float2(0.21, 0.035) : place * 0.043) * Visible(isWall ? 5 : 23, pixel);
     float middle = 0, fine = 0;
-    if (pixel < 2.4) middle = SmoothNoise(turned * 0.31) * Visible(isWall ? 1.3 : 3.2, pixel);
+    float2 tilt = 0;
+    if (pixel < 2.4) {
+        const float3 noise = SlopingNoise(turned * 0.31) * Visible(isWall ? 1.3 : 3.2, pixel);
+        middle = noise.x;
+        tilt = float2(0.8 * noise.y + 0.6 * noise.z, 0.8 * noise.z - 0.6 * noise.y) * 0.05;
+    }
     if (pixel < 0.34) {
-        fine = SmoothNoise(place * 2.2) * Visible(0.45, pixel);
+        const float3 noise = SlopingNoise(place * 2.2) * Visible(0.45, pixel);
+        fine = noise.x;
+        tilt += noise.yz * 0.09;
         // The wind draws ripples into sand.
         if (light > 0.4 && tint > 0.8 && normal.y > 0.9)
             fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
     }
+    // Low light shows that the ground is uneven.
+    if (normal.y > 0.8) target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * contrast);
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+    // Painted iron rusts where the rain runs down, and along the seams of its plates.
+    if (surface.HasMaterial == 0 && surface.Roughness < 0.89) {
+        const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, pixel);
+        const float rust = saturate(1.5 * wide + 0.9 * middle + 0.2 * seam - 0.12) * 0.8;
+        target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * fine), rust);
+    }
     if (isWall) target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * middle - 0.35 * position.y); // splashed from the ground
     // Slopes are bare: they show the layers of rock under the soil.
     const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
@@ -94,9 +109,9 @@ void ApplyWater(float3 position, inout DecalTarget target) {
         return;
     }
     float2 slope = 0;
-    if (pixel < 3) slope = NoiseSlope(position.xz * 0.35 + Time * float2(0.3, 0.2)) * (0.03 * Visible(4, pixel));
+    if (pixel < 3) slope = SlopingNoise(position.xz * 0.35 + Time * float2(0.3, 0.2)).yz * (0.03 * Visible(4, pixel));
     if (pixel < 0.9)
-        slope += NoiseSlope(position.zx * 1.3 - Time * float2(0.7, 0.4)) * ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
+        slope += SlopingNoise(position.zx * 1.3 - Time * float2(0.7, 0.4)).zy * ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
     target.Normal = normalize(target.Normal + float3(slope.x, 0, slope.y));
     // Waves too small to see still blur what the water mirrors.
     target.Roughness += 0.12 * saturate(pixel * 0.7);

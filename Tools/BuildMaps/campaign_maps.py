@@ -106,8 +106,8 @@ def anchorage(seed):
                                               ("Dunlin", -50, -60, 160, STEEL, 26), ("Teal", 30, 60, 170, OLIVE, 29),
                                               ("Avocet", 110, -40, 160, BRICK, 31), ("Scoter", 190, 50, 150, BLUE, 27)):
         sea.hull(name, x, z, (24, height, length), color)
-        sea.decor("Anchor chain", x - 14, z - length * 0.42, (0.8, 17, 0.8), DARK, 0, rotation=[0, 0, 14])
-        sea.decor("Anchor", x - 17, z - length * 0.42, (3.4, 1, 5), DARK, 0, yaw=30)
+        sea.decor("Anchor chain", x - 12.3, z - length * 0.4, (0.35, 19, 0.35), DARK, 0)
+        sea.decor("Anchor", x - 14, z - length * 0.4, (2.4, 0.9, 3.6), DARK, 0, yaw=30)
     sea.hull("Eider", 60, -215, (170, 28, 24), RUST)
     sea.hull("Curlew", -120, 230, (150, 26, 24), STEEL)
     for x, z, along in ((-188, -128, True), (-95, -45, False), (-12, 20, True), (72, -10, False), (134, 60, True),

@@ -19,14 +19,17 @@ TIMBER = (0.2, 0.14, 0.09)
 OLIVE = (0.2, 0.23, 0.11)
 RUST = (0.3, 0.135, 0.07)
 BLUE = (0.08, 0.17, 0.28)
-ROCK = (0.2, 0.19, 0.17)
+ROCK = (0.12, 0.108, 0.098)
 WHITE = (0.75, 0.74, 0.7)
 YELLOW = (0.85, 0.55, 0.04)
 RED = (0.6, 0.06, 0.04)
 GREEN = (0.05, 0.35, 0.14)
 GREY_LINE = (0.5, 0.52, 0.52)
+BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
 ASPHALT = (0.12, 0.12, 0.12)
+
+IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
 
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
 
@@ -104,6 +107,7 @@ class Seabed(Scene):
 
     def hull(self, name, x, z, size, color):
         """A freighter that went aground upright."""
+        color = [0.62 * channel + 0.045 for channel in color]  # Forty years of sun have bleached the paint.
         ship = self.old("Hull " + name, x, z, size, color)
         width, height, depth = size
         along_x = width > depth
@@ -112,18 +116,19 @@ class Seabed(Scene):
             return (length, up, across) if along_x else (across, up, length)
 
         long, beam = max(width, depth), min(width, depth)
-        self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), shade(RUST, 0.8))
+        self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), (0.17, 0.07, 0.045))
         self.part(ship, "Rail", (0, height, 0), turned(long, 1.2, beam), shade(color, 0.6))
         for side in (ship, *ship["children"]):
-            side["components"]["mesh"]["model"] = "Models/Hull2.glb" if along_x else "Models/Hull1.glb"
+            side["components"]["mesh"].update(model="Models/Hull2.glb" if along_x else "Models/Hull1.glb",
+                                              roughness=IRON)
         house = turned(-long * 0.34, height, 0)
-        self.part(ship, "Deckhouse", house, turned(long * 0.16, 8, beam * 0.8), WHITE)
-        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), WHITE)
+        self.part(ship, "Deckhouse", house, turned(long * 0.16, 8, beam * 0.8), BLEACHED, roughness=IRON)
+        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), BLEACHED, roughness=IRON)
         for level, share in ((2, 0.8), (5, 0.8), (9, 0.98)):
             self.part(ship, "Ports", (house[0], height + level, house[2]),
                       turned(long * (0.1 if level > 8 else 0.16) + 0.16, 1.1, beam * share - 2), DARK, roughness=0.15,
                       reflectivity=0.5)
-        self.part(ship, "Funnel", turned(-long * 0.2, height, 0), turned(4, 11, 4), color)
+        self.part(ship, "Funnel", turned(-long * 0.2, height, 0), turned(4, 11, 4), color, roughness=IRON)
         self.part(ship, "Funnel top", turned(-long * 0.2, height + 11, 0), turned(4.3, 1.4, 4.3), DARK)
         gear = self.part(ship, "Deck gear", turned(0, height + 0.8, 0), turned(long, 15, beam), shade(STEEL, 0.7))
         gear["components"]["mesh"]["model"] = "Models/Deck2.glb" if along_x else "Models/Deck1.glb"
@@ -133,7 +138,7 @@ class Seabed(Scene):
     def boat(self, x, z, color, yaw=None, length=11):
         """A fishing boat on its side. Mechs step over it."""
         yaw = self.random.uniform(0, 360) if yaw is None else yaw
-        color = [0.5 * channel + 0.07 for channel in color]  # Forty years of sun have bleached the paint.
+        color = [0.5 * channel + 0.07 for channel in color]
         self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24], model="Models/Boat1.glb")
         self.decor("Boat keel", x, z, (0.5, 1.2, length * 0.9), shade(color, 0.5), 0, rotation=[0, yaw, 24])
         dx, dz = ahead(yaw, -length * 0.2)
