@@ -1,10 +1,6 @@
 #include "AI/PilotTuning.h"
 
-#include "Mech/GameLog.h"
-
-#include "Core/Files.h"
-#include "Core/Log.h"
-#include "Core/Paths.h"
+#include "Mech/DataFile.h"
 
 #include <fmt/format.h>
 
@@ -13,8 +9,6 @@
 using Engine::JsonValue;
 
 namespace {
-
-constexpr const char* kFile = "AI/EnemyPilot.json";
 
 /// A difficulty's or a power split's three members have keys of their own: see KeysOf.
 struct Field {
@@ -122,25 +116,11 @@ void ReadEnemyPilotTuning(const JsonValue& object, EnemyPilotTuning& tuning) {
 }
 
 EnemyPilotTuning LoadEnemyPilotTuning() {
-    using enum Engine::LogLevel;
     EnemyPilotTuning tuning;
-    const std::filesystem::path file = Engine::FindAssetPath(kFile);
-    if (file.empty()) {
-        WarnGame("Assets/{} not found: the enemy pilot uses its defaults", kFile);
-        return tuning;
-    }
-    std::string error = "can't open it";
-    std::optional<JsonValue> root;
-    if (const std::optional<std::string> text = Engine::ReadFile(file)) {
-        error = "not an object";
-        root = JsonValue::Parse(*text, &error);
-    }
-    if (!root || !root->IsObject()) {
-        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
-        return tuning;
-    }
-    ReadEnemyPilotTuning(*root, tuning);
-    tuning.Source = file;
+    DataFile file = ReadDataFile("AI/EnemyPilot.json", "the enemy pilot uses its defaults");
+    if (!file.Root) return tuning;
+    ReadEnemyPilotTuning(*file.Root, tuning);
+    tuning.Source = std::move(file.Path);
     return tuning;
 }
 

@@ -3,6 +3,7 @@
 #include "Controls/CameraOverrides.h"
 
 #include "Controls/TuningTable.h"
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
 #include "Core/Files.h"
@@ -11,8 +12,6 @@
 using Engine::JsonValue;
 
 namespace {
-
-constexpr const char* kFile = "Mechs/Camera.json";
 
 constexpr TuningRow<CameraTuning> kRows[] = {
     {"distance", &CameraTuning::Distance},
@@ -69,24 +68,10 @@ void WriteCameraTuning(JsonValue& object, const CameraTuning& tuning) {
 
 CameraTuning LoadCameraTuning() {
     CameraTuning tuning;
-    const std::filesystem::path file = Engine::FindAssetPath(kFile);
-    if (file.empty()) {
-        WarnGame("Assets/{} not found: the camera uses its defaults", kFile);
-        return tuning;
-    }
-    std::string error = "can't open it";
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    std::optional<JsonValue> root;
-    if (text) {
-        error = "not an object";
-        root = JsonValue::Parse(*text, &error);
-    }
-    if (!root || !root->IsObject()) {
-        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
-        return tuning;
-    }
-    ReadCameraTuning(*root, tuning);
-    tuning.Source = file;
+    DataFile file = ReadDataFile("Mechs/Camera.json", "the camera uses its defaults");
+    if (!file.Root) return tuning;
+    ReadCameraTuning(*file.Root, tuning);
+    tuning.Source = std::move(file.Path);
     return tuning;
 }
 

@@ -1,9 +1,9 @@
 #include "Controls/ControlModel.h"
 
 #include "Controls/ClassicControlModel.h"
+#include "Core/NameTable.h"
 #include "Mech/GameLog.h"
 
-#include <algorithm>
 #include <string>
 
 namespace {
@@ -18,13 +18,9 @@ std::vector<RegisteredModel>& Registry() {
     return models;
 }
 
-char Lower(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
-}
-
 RegisteredModel* Find(std::string_view id) {
     for (RegisteredModel& model : Registry())
-        if (std::ranges::equal(model.Id, id, {}, Lower, Lower)) return &model;
+        if (Engine::EqualsIgnoringCase(model.Id, id)) return &model;
     return nullptr;
 }
 

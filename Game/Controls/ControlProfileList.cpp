@@ -1,8 +1,9 @@
 #include "Controls/ControlProfile.h"
 
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
-#include "Core/Files.h"
+#include "Core/NameTable.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -19,28 +20,6 @@ namespace {
 constexpr const char* kListFile = "Controls/Profiles.json";
 constexpr const char* kClassic = "Classic";
 
-bool SameId(std::string_view a, std::string_view b) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
-}
-
-/// The list file's object, or an empty one with the reason in the log.
-JsonValue ReadListFile() {
-    const std::filesystem::path file = Engine::FindAssetPath(kListFile);
-    if (file.empty()) {
-        WarnGame("Assets/{} not found: only the built-in Classic controls", kListFile);
-        return {};
-    }
-    std::string error = "can't open it";
-    if (const std::optional<std::string> text = Engine::ReadFile(file)) {
-        error = "not an object";
-        std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
-        if (root && root->IsObject()) return std::move(*root);
-    }
-    ErrorGame("Could not read {}: {}", Engine::ToUtf8(file), error);
-    return {};
-}
-
 ControlProfile MakeBuiltInProfile() {
     ControlProfile profile;
     profile.Id = profile.DisplayName = kClassic;
@@ -56,7 +35,7 @@ void ControlProfileList::Load() {
     Current = -1;
     std::string defaultId = kClassic;
 
-    const JsonValue root = ReadListFile();
+    const JsonValue root = ReadDataFile(kListFile, "only the built-in Classic controls").Root.value_or(JsonValue());
     if (const JsonValue* id = root.Find("default"); id && !id->AsString().empty()) defaultId = id->AsString();
     const JsonValue* hidden = root.Find("classicHidden");
     ClassicHidden = hidden && hidden->AsBool();
@@ -82,24 +61,24 @@ void ControlProfileList::Load() {
 }
 
 void ControlProfileList::AddProfile(const std::string& id) {
+    if (Find(id) >= 0) return WarnGame("Control profile {} listed twice", id);
     const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Controls/{}.profile.json", id));
-    if (file.empty()) {
+    if (file.empty())
         ErrorGame("Control profile not found: Assets/Controls/{}.profile.json", id);
-    } else if (Find(id) >= 0) {
-        WarnGame("Control profile {} listed twice", id);
-    } else if (std::optional<ControlProfile> profile = LoadControlProfile(file)) {
+    else if (std::optional<ControlProfile> profile = LoadControlProfile(file))
         Profiles.push_back(std::move(*profile));
-    }
 }
 
 int ControlProfileList::Find(std::string_view id) const {
-    const auto profile = std::ranges::find_if(Profiles, [id](const ControlProfile& p) { return SameId(p.Id, id); });
+    const auto profile =
+        std::ranges::find_if(Profiles, [id](const ControlProfile& p) { return Engine::EqualsIgnoringCase(p.Id, id); });
     return profile == Profiles.end() ? -1 : static_cast<int>(profile - Profiles.begin());
 }
 
 bool ControlProfileList::IsAvailable(int index) const {
     if (index < 0 || index >= static_cast<int>(Profiles.size())) return false;
-    return !ClassicHidden || ClassicUnlocked || index == DefaultIndex || !SameId(Profiles[index].Id, kClassic);
+    return !ClassicHidden || ClassicUnlocked || index == DefaultIndex ||
+           !Engine::EqualsIgnoringCase(Profiles[index].Id, kClassic);
 }
 
 int ControlProfileList::NextAvailable(int index) const {

@@ -16,7 +16,7 @@ DataFile ReadDataFile(const char* relative, std::string_view without) {
     }
     std::string error = "can't open it";
     if (const std::optional<std::string> text = Engine::ReadFile(file.Path)) {
-        error.clear();
+        error = "not an object";
         file.Root = JsonValue::Parse(*text, &error);
     }
     if (!file.Root || !file.Root->IsObject()) {
