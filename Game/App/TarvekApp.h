@@ -96,5 +96,4 @@ private:
     Engine::GraphicsPresetSelector m_PresetSelector;
     HudOptionsTaker m_HudOptions;
     bool m_HangarShown = false; ///< In the last picture.
-    bool m_Unattended = false;  ///< Nobody is at the keys.
 };

@@ -38,7 +38,7 @@ void ChooseController(const GameOptions& options, MechController& mech) {
 // other.
 void TarvekApp::OnStartup() {
     ChooseGamepads(m_Options, m_Devices.Pads);
-    m_Unattended = m_Stage.IsScripted() || m_Recordings.IsFilming() || Engine::IsUnattendedRun();
+    m_Stage.Lobby.Unattended = m_Stage.IsScripted() || m_Recordings.IsFilming() || Engine::IsUnattendedRun();
     const BootStage first = ChooseFirstStage();
     LoadStartMap(first);
     UploadCyclopsModel(*m_Renderer);
@@ -80,7 +80,7 @@ void TarvekApp::OnStartup() {
 BootStage TarvekApp::ChooseFirstStage() const {
     if (Engine::CommandLine::Has("--benchmark")) return BootStage::Menu; // it plays behind the menus
     return BootStartStage({.BootGiven = m_Options.Boot || m_Recordings.Films(FilmKind::Boot),
-                           .Unattended = m_Unattended,
+                           .Unattended = m_Stage.Lobby.Unattended,
                            .GameOptions = m_Options.HandlingReport || m_Options.PlayDirectly,
                            .SkipIntros = m_Options.SkipIntros || m_GameSettings.SkipIntros,
                            .Stage = m_Options.FirstStage});
@@ -122,7 +122,7 @@ void TarvekApp::StartBoot(BootStage first) {
     const bool filmed = m_Recordings.Films(FilmKind::Boot);
     if (filmed || (m_Options.Boot && !m_Options.FirstStage)) m_Capture.Hold(); // until the end of the loop
     if (filmed) m_Stage.Lobby.ClosingSeconds = BootFilm::kClosingSeconds;
-    m_Stage.Lobby.StartBoot(first, m_Unattended);
+    m_Stage.Lobby.StartBoot(first);
 }
 
 void TarvekApp::StartFilm() {

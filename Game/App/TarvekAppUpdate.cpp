@@ -36,7 +36,7 @@ void TarvekApp::Update(float frameTime) {
     const float dt = std::min(frameTime, kLongestStep);
     m_Stage.Clock += dt;
     if (UpdateMenus(dt)) return CountFrame(dt);
-    if (!m_Stage.IsPlaying()) return UpdateLobby(m_Unattended ? kUnattendedStep : dt);
+    if (!m_Stage.IsPlaying()) return UpdateLobby(m_Stage.Lobby.Unattended ? kUnattendedStep : dt);
     if (m_Stage.IsShowcase()) {
         const std::optional<FilmOutcome> outcome = m_Stage.PlayShowcase(m_Recordings.Showcase, m_Ui->GetContext());
         return outcome ? EndRun(*outcome) : CountFrame(FilmSound::kFrameTime);
@@ -139,7 +139,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view);
     if (m_Stage.IsShowcase())
         m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;
-    if (!m_Stage.IsPlaying() && m_Unattended) {
+    if (!m_Stage.IsPlaying() && m_Stage.Lobby.Unattended) {
         view.DeltaTime = kUnattendedStep;
         view.Time = m_Stage.Lobby.Clock;
     }

@@ -1,10 +1,10 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/ControlFixtures.h"
 
-#include "Menus/BootSequence.h"
 #include "Controls/ControlProfile.h"
 #include "Controls/UnlockCode.h"
 #include "Mech/GameLog.h"
+#include "Menus/BootSequence.h"
 #include "Menus/GameSettingsFile.h"
 
 #include <algorithm>
@@ -48,10 +48,7 @@ FeedOutcome FeedKeys(UnlockCodeDetector& detector, Presses keys) {
 }
 
 FeedOutcome FeedButtons(UnlockCodeDetector& detector, Presses buttons) {
-    return Feed(detector, buttons, [&](int button) {
-        const std::optional<UnlockStep> step = UnlockCodeDetector::StepFromPadButton(button);
-        return step && detector.Feed(*step);
-    });
+    return Feed(detector, buttons, [&](int button) { return detector.FeedPadButton(button); });
 }
 
 void CheckSteps(Checker& checker) {

@@ -59,8 +59,8 @@ bool UnlockCodeDetector::Feed(UnlockStep step) {
     return true;
 }
 
-bool UnlockCodeDetector::FeedKey(int virtualKey) {
-    if (const std::optional<UnlockStep> step = StepFromKey(virtualKey)) return Feed(*step);
+bool UnlockCodeDetector::FeedOrStartOver(std::optional<UnlockStep> step) {
+    if (step) return Feed(*step);
     StartOver();
     return false;
 }

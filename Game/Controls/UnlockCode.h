@@ -18,8 +18,9 @@ public:
 
     /// Whether the step was the one that the code expects next.
     bool Feed(UnlockStep step);
-    /// The same for a key; one that is no step starts over.
-    bool FeedKey(int virtualKey);
+    /// The same for a key or a pad's button; one that is no step starts over.
+    bool FeedKey(int virtualKey) { return FeedOrStartOver(StepFromKey(virtualKey)); }
+    bool FeedPadButton(int button) { return FeedOrStartOver(StepFromPadButton(button)); }
     /// Forgets a code that was begun and left.
     void Update(float dt);
     /// Whether the code has just been completed; true once.
@@ -32,6 +33,7 @@ public:
     bool JustUnlocked = false;
 
 private:
+    bool FeedOrStartOver(std::optional<UnlockStep> step);
     void StartOver();
 };
 

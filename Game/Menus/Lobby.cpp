@@ -19,19 +19,22 @@ constexpr float kUnattendedStep = 1.0f / 60;
 
 } // namespace
 
-void Lobby::StartBoot(BootStage first, bool unattended) {
-    m_Unattended = unattended;
-    LogGame("Boot sequence from the {} card ({}; the demo after {:.0f} s idle, for {:.0f} s)", BootStageName(first),
-            unattended ? "unattended: fixed steps, never waits for a key" : "interactive", m_Options.AttractIdleSeconds,
-            m_Options.AttractSeconds);
+BootEvents Lobby::Enter(BootStage first) {
     BootTimings timings;
     timings.TitleIdle = m_Options.AttractIdleSeconds;
     timings.Attract = m_Options.AttractSeconds;
-    m_Pending = Boot.Start(first, timings, unattended);
+    return Boot.Start(first, timings, Unattended);
+}
+
+void Lobby::StartBoot(BootStage first) {
+    LogGame("Boot sequence from the {} card ({}; the demo after {:.0f} s idle, for {:.0f} s)", BootStageName(first),
+            Unattended ? "unattended: fixed steps, never waits for a key" : "interactive", m_Options.AttractIdleSeconds,
+            m_Options.AttractSeconds);
+    m_Pending = Enter(first);
 }
 
 void Lobby::ReturnToMenu() {
-    m_Pending = Boot.Start(BootStage::Menu, Boot.Timings, m_Unattended);
+    m_Pending = Enter(BootStage::Menu);
 }
 
 void Lobby::ReturnToTitle() {
@@ -47,7 +50,7 @@ LobbyEvents Lobby::Update(float dt, const Engine::InputDevices& devices) {
         boot = *std::exchange(m_Pending, std::nullopt);
     } else {
         const bool key = ReadKey(devices);
-        boot = Boot.Update(dt, key && !m_Unattended && Boot.Stage != BootStage::Menu);
+        boot = Boot.Update(dt, key && !Unattended && Boot.Stage != BootStage::Menu);
     }
     LobbyEvents events;
     if (UnlockCode.TakeUnlockEvent()) {
@@ -74,7 +77,7 @@ void Lobby::Finish() {
 
 /// Whether a key, mouse button or pad button went down that isn't part of the code for the Classic controls.
 bool Lobby::ReadKey(const Engine::InputDevices& devices) {
-    const bool listens = !m_Unattended && (Boot.Stage == BootStage::Title || Boot.Stage == BootStage::Attract);
+    const bool listens = !Unattended && (Boot.Stage == BootStage::Title || Boot.Stage == BootStage::Attract);
     bool pressed = std::ranges::any_of(devices.MousePressed, [](std::uint8_t down) { return down != 0; });
     constexpr int kFirstKey = 8; // below are the mouse buttons
     for (int key = kFirstKey; key < 256; ++key) {
@@ -86,9 +89,7 @@ bool Lobby::ReadKey(const Engine::InputDevices& devices) {
     const std::uint32_t wentDown = buttons & ~std::exchange(m_PreviousPadButtons, buttons);
     for (int button = 0; button < Engine::kPadButtons; ++button) {
         if (!(wentDown >> button & 1)) continue;
-        const std::optional<UnlockStep> step = UnlockCodeDetector::StepFromPadButton(button);
-        if (listens && !step) UnlockCode.Progress = 0;
-        pressed = !(listens && step && UnlockCode.Feed(*step)) || pressed;
+        pressed = !(listens && UnlockCode.FeedPadButton(button)) || pressed;
     }
     return pressed;
 }

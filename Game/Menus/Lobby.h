@@ -32,7 +32,7 @@ class Lobby {
 public:
     explicit Lobby(const GameOptions& options) : m_Options(options) {}
 
-    void StartBoot(BootStage first, bool unattended);
+    void StartBoot(BootStage first);
     LobbyEvents Update(float dt, const Engine::InputDevices& devices);
     /// The main menu, after a game.
     void ReturnToMenu();
@@ -66,8 +66,10 @@ public:
     Engine::Camera Camera;
     float Clock = 0;              ///< Seconds since the first card.
     float ClosingSeconds = 0.25f; ///< Of the title, at the end of an unattended run.
+    bool Unattended = false;      ///< Nobody is at the keys.
 
 private:
+    BootEvents Enter(BootStage first);
     bool ReadKey(const Engine::InputDevices& devices);
     void HandleEvents(const BootEvents& events, LobbyEvents& out);
     bool EndUnattendedLoop();
@@ -76,7 +78,6 @@ private:
     const GameOptions& m_Options;
     BootCards m_Cards;
     std::optional<BootEvents> m_Pending; ///< Of the start, for the first frame.
-    bool m_Unattended = false;
     bool m_TitleMusic = false;
     bool m_SceneReady = false; ///< Nothing has happened to the scene since it was reset.
     float m_TitleClock = 0;

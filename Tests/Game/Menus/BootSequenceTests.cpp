@@ -1,4 +1,6 @@
-#include "Menus/BootSequence.h"
+#include "Controls/GameOptions.h"
+#include "Input/InputDevices.h"
+#include "Menus/Lobby.h"
 
 #include <gtest/gtest.h>
 
@@ -59,4 +61,20 @@ TEST(BootSequence, AnUnattendedRunSeesEverythingOnceAndIgnoresKeys) {
     EXPECT_TRUE(events.LoopDone);
     for (int frame = 0; frame < 600; ++frame) boot.Update(kStep, false);
     EXPECT_EQ(boot.Stage, BootStage::Title) << "it has seen the demo";
+}
+
+TEST(Lobby, TheDemoAfterAGameKeepsTheTimesOfTheCommandLine) {
+    GameOptions options;
+    options.AttractIdleSeconds = 0.5f;
+    options.AttractSeconds = 1;
+    Lobby lobby(options);
+    lobby.ReturnToMenu();
+    lobby.ReturnToTitle();
+    const auto secondsUntil = [&](bool inDemo) {
+        float seconds = 0;
+        for (; seconds < 60 && lobby.IsInDemo() != inDemo; seconds += kStep) lobby.Update(kStep, {});
+        return seconds;
+    };
+    EXPECT_NEAR(secondsUntil(true), 0.5f, 0.05f);
+    EXPECT_NEAR(secondsUntil(false), 1, 0.05f);
 }
