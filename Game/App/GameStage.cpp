@@ -35,12 +35,12 @@ GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
 MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
     constexpr float kBashRunUp = 16; // metres
     Player& you = Sortie.You;
+    GiveOrders(step, you, Sortie.Wingmen); // first: the sticks may be busy with them
     MechInput drive = you.Controls.ReadDrive(step, you.Mech);
     if (std::exchange(you.Controls.BashRunDue, false)) Sortie.Range.PlaceBeforeNearestDummy(you, kBashRunUp);
     Seat.View.LookAround(step, you, drive);
     if (you.IsKyrell()) you.Targeting.DragAim(step.Dt, drive);
     you.ApplyControlRequests(step.Out);
-    GiveOrders(step, you, Sortie.Wingmen, drive);
     you.Controls.FeedAim(step.Dt, drive);
     Sortie.CoursePilot.DriveCoursePilot(step, Sortie.Course, Sortie.Units.Manager, you.Mech, Sortie.Field, drive);
     if (roams && step.Input.GetAction("Enemy").IsPressed()) Sortie.ToggleEnemy(step.Out);

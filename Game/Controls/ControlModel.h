@@ -26,8 +26,9 @@ struct TuningSlider {
 struct ControlFrame {
     const Engine::InputSystem* Input = nullptr;
     float Dt = 0;
-    bool AimEnabled = false; ///< A pad was used last, or the game holds the mouse.
-    float AimDivisor = 1;    ///< The view's zoom: a zoomed view aims finer.
+    bool DriveEnabled = true; ///< Off while the sticks pick an order for the wingmen; so is the aim.
+    bool AimEnabled = false;  ///< A pad was used last, or the game holds the mouse.
+    float AimDivisor = 1;     ///< The view's zoom: a zoomed view aims finer.
     MechController* Mech = nullptr;
     float Heat = 0;
 

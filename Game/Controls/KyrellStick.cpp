@@ -43,6 +43,10 @@ KyrellPilot KyrellStick::Read(const ControlFrame& frame, const KyrellDriveTuning
         x = 0;
         y = Limit(frame.ScriptedForward, -1, 1);
     }
+    // Busy elsewhere, the stick moves nothing. What it does is still remembered: a stick that is held out when the mech
+    // gets it back wasn't pushed then.
+    const float heldForward = y, heldLength = std::hypot(x, y);
+    if (!frame.DriveEnabled) x = y = 0;
     const GroundVector stick = PastDeadZone(x, y, tuning.StickDeadZone);
     pilot.Side = stick.X;
     pilot.Forward = stick.Z;
@@ -63,8 +67,8 @@ KyrellPilot KyrellStick::Read(const ControlFrame& frame, const KyrellDriveTuning
     if (m_PushTimer >= 0) m_PushTimer += pilot.Dt;
     pilot.DoublePushed = modern && IsDoublePush(pilot, tuning.DoubleTapSeconds);
     pilot.PulledBack = pilot.Run && y < -kPushedOut && m_LastForward >= -kPushedOut;
-    m_LastForward = y;
-    m_LastLength = pilot.MoveLength;
+    m_LastForward = heldForward;
+    m_LastLength = frame.DriveEnabled ? pilot.MoveLength : heldLength;
     return pilot;
 }
 

@@ -2,6 +2,7 @@
 
 #include "AI/Wingmen.h"
 #include "Controls/KyrellControlModel.h"
+#include "Input/InputSystem.h"
 #include "Player/Player.h"
 
 #include <algorithm>
@@ -24,10 +25,18 @@ WingmenLeader DescribeLeader(const Player& player) {
     return leader;
 }
 
-void GiveOrders(const GameStep& step, const Player& player, Wingmen& wingmen, MechInput& drive) {
-    if (!wingmen.UpdateSquadOrders(step, DescribeLeader(player))) return;
-    drive.ThrottleAxis = drive.TurnAxis = 0;
-    drive.AimYawDelta = drive.AimPitchDelta = 0;
+void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen) {
+    player.Controls.PicksOrder = wingmen.UpdateSquadOrders(step, DescribeLeader(player));
+    if (!player.Controls.PicksOrder) return;
+    // Until the input's next update.
+    const auto silence = [&](std::string_view name) {
+        if (Engine::InputAction* action = step.Input.FindAction(name)) action->Active = false;
+    };
+    silence("CoolantFlush");
+    const Engine::InputAction* pick = step.Input.FindAction("OrderPick");
+    if (!pick || !pick->IsDown()) return;
+    for (const Engine::InputBinding& binding : pick->Bindings)
+        for (const Engine::InputAction* other : step.Input.FindConflicts(*pick, binding)) silence(other->Name);
 }
 
 void OrderAttack(const Player& player, Wingmen& wingmen) {

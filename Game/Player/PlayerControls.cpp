@@ -107,7 +107,8 @@ ControlFrame PlayerControls::MakeFrame(const GameStep& step, PlayerMech& mech) {
     ControlFrame frame;
     frame.Input = &step.Input;
     frame.Dt = step.Dt;
-    frame.AimEnabled = step.MouseAims;
+    frame.DriveEnabled = !PicksOrder;
+    frame.AimEnabled = !PicksOrder && (step.MouseAims || step.Input.UsingPad);
     frame.AimDivisor = static_cast<float>(1 << step.ZoomLevel);
     frame.Mech = &mech.Controller;
     frame.Heat = mech.Heat.Heat;

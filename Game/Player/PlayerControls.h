@@ -39,6 +39,7 @@ public:
     PadLayer Layer;
     float AimYawLeft = 0, AimPitchLeft = 0; ///< Degrees still to be fed into the aim.
     bool BashRunDue = false;                ///< A scripted charge wants to start before a dummy.
+    bool PicksOrder = false;                ///< The sticks are busy with an order to the wingmen.
 
 private:
     void LoadSavedKeys(Engine::InputSystem& input) const;

@@ -6,6 +6,7 @@
 #include "Core/Paths.h"
 #include "Input/InputSystem.h"
 #include "Missions/Sortie.h"
+#include "Missions/SquadLeader.h"
 
 #include <functional>
 #include <utility>
@@ -57,6 +58,7 @@ struct ScriptedGame {
                             .Input = Input,
                             .Out = Said};
         Player& you = Round.You;
+        GiveOrders(step, you, Round.Wingmen);
         MechInput drive = you.Controls.ReadDrive(step, you.Mech);
         you.ApplyControlRequests(Said);
         Round.CoursePilot.DriveCoursePilot(step, Round.Course, Round.Units.Manager, you.Mech, Round.Field, drive);

@@ -1,4 +1,6 @@
 #include "Game/Missions/ScriptedGame.h"
+
+#include "Controls/KyrellControlModel.h"
 #include "View/SceneView.h"
 
 #include <gtest/gtest.h>
@@ -402,4 +404,41 @@ TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
     mission.Round.You.Mech.Heat.Heat = 50;
     EXPECT_EQ(press(mission), "Repair: use a repair station (F7 is a dev key in a course or mission)");
     EXPECT_GT(mission.Round.You.Mech.Heat.Heat, 40);
+}
+
+TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.MissionStart = 2; // at once
+    ScriptedGame game{std::move(options)};
+    game.Input.SetActiveMap("Playing");
+    const PlayerMech& mech = game.Round.You.Mech;
+    const auto hold = [&](std::initializer_list<Engine::PadButton> buttons, float stick) {
+        Engine::InputState hands{.FrameTime = ScriptedGame::kStep, .UsingPad = true};
+        for (const Engine::PadButton button : buttons) hands.Pad.Buttons |= 1u << button;
+        hands.Pad.Axes[Engine::PadLeftStickY] = stick;
+        for (int frame = 0; frame < 30; ++frame) {
+            game.Input.Update(hands);
+            game.Step();
+        }
+    };
+    hold({}, 0);
+    const DirectX::XMFLOAT3 start = mech.Controller.State().Position;
+    game.Round.You.Mech.Heat.Heat = 50;
+    const int coolant = mech.Heat.CoolantCharges;
+
+    using enum Engine::PadButton;
+    hold({PadY}, 1);
+    hold({PadY, PadDown, PadB}, 0); // which also crouch and flush the coolant
+    hold({PadY, PadLeftShoulder}, -1);
+    EXPECT_EQ(mech.Controller.State().Position, start);
+    EXPECT_FALSE(mech.Controller.State().Crouching);
+    EXPECT_EQ(mech.Heat.CoolantCharges, coolant);
+    hold({PadLeftShoulder}, -1);
+    EXPECT_TRUE(game.Round.Wingmen.Squad.LastCommand);
+    EXPECT_EQ(game.Round.You.Controls.Kyrell()->Action(), KyrellAction::Free) << "a stick held back is no hop";
+    EXPECT_LT(GroundDistance(mech.Controller.State().Position, start), 10);
+
+    hold({PadB, PadDown}, 0);
+    EXPECT_TRUE(mech.Controller.State().Crouching);
+    EXPECT_EQ(mech.Heat.CoolantCharges, coolant - 1);
 }
