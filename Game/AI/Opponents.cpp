@@ -58,6 +58,11 @@ EnemyMech* Opponents::Find(int id) {
     return nullptr;
 }
 
+void Opponents::StopSounds() {
+    m_LeadSounds.StopAll();
+    for (const auto& sounds : Squad.Sounds) sounds->StopAll();
+}
+
 /// As the player's lock calls it.
 std::string Opponents::LabelOf(const EnemyMech& mech) const {
     const int number = mech.Id - kFirstEnemyId + 1;

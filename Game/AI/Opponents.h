@@ -76,6 +76,8 @@ public:
     EnemyMech* Find(int id);
     /// Which sounds the enemies made so far.
     std::string SoundSummary() const { return m_LeadSounds.EventSummary(); }
+    /// They fall silent until the next step.
+    void StopSounds();
     bool IsActive() const { return Lead.Alive; }
 
     EnemyMech Lead;

@@ -217,6 +217,10 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     return result;
 }
 
+void Wingmen::StopSounds() {
+    for (const auto& member : Squad.Members) member->Sounds.StopAll();
+}
+
 void Wingmen::AppendDraws(Engine::SceneView& view) const {
     for (const auto& member : Squad.Members) member->Mech.Draw(view, m_Sides.PaintOf(member->Mech.Pilot.Faction));
 }

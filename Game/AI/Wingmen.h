@@ -32,6 +32,8 @@ public:
     void Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     void AppendDraws(Engine::SceneView& view) const;
+    /// They fall silent until the next step.
+    void StopSounds();
 
     WingmanSquad Squad;
     SquadOrderRadial Radial;

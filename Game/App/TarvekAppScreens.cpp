@@ -6,8 +6,8 @@
 // What is open in place of play.
 
 GameMenus::Rooms TarvekApp::MenuRooms() {
-    return {m_Options, m_GameSettings, m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Seat.View, m_Input,
-            m_Devices, m_Audio,        m_PresetSelector,   m_PreferredAdapter,   m_Overlay.Visible};
+    return {m_Options, m_GameSettings, m_Stage.Sortie,   m_Stage.Seat.View,  m_Input,
+            m_Devices, m_Audio,        m_PresetSelector, m_PreferredAdapter, m_Overlay.Visible};
 }
 
 BenchmarkScenes::Stage TarvekApp::BenchmarkStage() {

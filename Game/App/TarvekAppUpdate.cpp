@@ -100,6 +100,7 @@ void TarvekApp::FollowMission() {
     if (m_Stage.Sortie.Mission.TakeEnd()) m_Menus.Campaign.RecordResult(m_Stage.Sortie.Mission);
     if (const auto mode = m_Stage.Sortie.Mission.TakeMapRequest()) {
         m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat);
+        m_Stage.Sortie.StopSounds();
         ReleaseMouse();
     }
 }

@@ -9,7 +9,7 @@
 #include "Input/Window.h"
 #include "Mech/GameLog.h"
 #include "Missions/CourseRecords.h"
-#include "Player/Player.h"
+#include "Missions/Sortie.h"
 #include "Renderer/Renderer.h"
 #include "Settings/SettingsFile.h"
 
@@ -29,14 +29,14 @@ void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const
     Hangar.Initialize(ui);
     m_FrontEnd.Initialize(ui);
     Campaign.Load();
-    m_Rooms.You.Mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
+    m_Rooms.Sortie.You.Mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
 }
 
 void GameMenus::LeavePlay(std::string_view inputMap) {
-    PadLayer& layer = m_Rooms.You.Controls.Layer;
+    PadLayer& layer = m_Rooms.Sortie.You.Controls.Layer;
     if (layer.Raised) layer.Lower(m_Rooms.Input);
     m_Rooms.Input.SetActiveMap(inputMap);
-    m_Rooms.You.Mech.Sounds.StopAll();
+    m_Rooms.Sortie.StopSounds();
     m_JustOpened = true;
 }
 
@@ -91,7 +91,7 @@ OptionsMenuContext GameMenus::DescribeOptions() {
 }
 
 void GameMenus::DescribeControls(OptionsMenuContext& context) {
-    const ControlProfileList& list = m_Rooms.You.Controls.Profiles;
+    const ControlProfileList& list = m_Rooms.Sortie.You.Controls.Profiles;
     m_OfferedProfiles.clear();
     for (int index = 0; index < static_cast<int>(list.Profiles.size()); ++index) {
         if (!list.IsAvailable(index)) continue;
@@ -125,7 +125,7 @@ void GameMenus::DescribePad(OptionsMenuContext& context) const {
 
 void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
     GameSettings& settings = m_Rooms.Settings;
-    const ControlProfileList& profiles = m_Rooms.You.Controls.Profiles;
+    const ControlProfileList& profiles = m_Rooms.Sortie.You.Controls.Profiles;
     if (asked.Profile && *asked.Profile < static_cast<int>(m_OfferedProfiles.size())) {
         const int index = m_OfferedProfiles[static_cast<std::size_t>(*asked.Profile)];
         // In a campaign mission the one in use need not be the one that was chosen.
@@ -178,8 +178,8 @@ void GameMenus::OpenHangar(int tab) {
 }
 
 HangarInfo GameMenus::DescribeHangar() const {
-    const PlayerMech& mech = m_Rooms.You.Mech;
-    const ControlProfile* profile = m_Rooms.You.Controls.Profiles.CurrentProfile();
+    const PlayerMech& mech = m_Rooms.Sortie.You.Mech;
+    const ControlProfile* profile = m_Rooms.Sortie.You.Controls.Profiles.CurrentProfile();
     const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
     return {.Classes = mech.Roster,
             .CurrentClass = mech.ClassIndex,
@@ -194,28 +194,28 @@ HangarInfo GameMenus::DescribeHangar() const {
 void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
     if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) Hangar.Close();
     const HangarResult result = Hangar.Update(dt, m_Rooms.Settings.Hangar, DescribeHangar(), m_Rooms.Input);
-    PlayerMech& mech = m_Rooms.You.Mech;
+    PlayerMech& mech = m_Rooms.Sortie.You.Mech;
     if (result.PickedClass) {
         mech.ClassChosen = true;
-        m_Rooms.You.SetMechClass(*result.PickedClass, m_Rooms.Field);
+        m_Rooms.Sortie.You.SetMechClass(*result.PickedClass, m_Rooms.Sortie.Field);
     }
     if (result.StateChanged) mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
     if (!result.Closed) return;
     out.Resume = playing;
     out.BackToMenu = m_LeftHangar = !playing;
-    if (playing) m_Rooms.You.Refit(m_Rooms.Field);
+    if (playing) m_Rooms.Sortie.You.Refit(m_Rooms.Sortie.Field);
 }
 
 // ---- Main menu and campaign ----------------------------------------------------------------------------------------
 
 FrontEndContext GameMenus::DescribeFrontEnd() {
-    const ControlProfile* profile = m_Rooms.You.Controls.Profiles.CurrentProfile();
+    const ControlProfile* profile = m_Rooms.Sortie.You.Controls.Profiles.CurrentProfile();
     FrontEndContext context;
     context.Campaign = Campaign.Data ? &*Campaign.Data : nullptr;
     context.Progress = &Campaign.Progress;
     context.UnlockAll = m_Rooms.Options.UnlockAll;
     context.Profile = profile ? profile->DisplayName : "";
-    context.Mech = m_Rooms.You.Mech.Class().Name;
+    context.Mech = m_Rooms.Sortie.You.Mech.Class().Name;
     context.ChallengeBest = m_ChallengeBest;
     context.Version = Engine::VersionText();
     return context;
@@ -263,7 +263,7 @@ MenuRequests GameMenus::UpdateMain() {
         out.Map = kProvingGround;
     } else if (events.ChallengeCourse) {
         LogGame("Challenge course: {} on {} with the {}", kChallengeCourse, m_FrontEnd.Context.Profile,
-                m_Rooms.You.Mech.Class().Name);
+                m_Rooms.Sortie.You.Mech.Class().Name);
         out.Map = kChallengeCourse;
     } else {
         out.Mission = events.Launch;

@@ -14,9 +14,8 @@
 namespace Engine {
 class Renderer;
 }
-class Battlefield;
-class Player;
 class PlayerView;
+class Sortie;
 struct GameOptions;
 
 /// The map of free play.
@@ -47,8 +46,7 @@ public:
     struct Rooms {
         const GameOptions& Options;
         GameSettings& Settings;
-        Player& You;
-        Battlefield& Field;
+        ::Sortie& Sortie;
         const PlayerView& View;
         Engine::InputSystem& Input;
         Engine::InputDevices& Devices;

@@ -162,6 +162,12 @@ void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     Field.UpdateEffects(step.Dt);
 }
 
+void Sortie::StopSounds() {
+    You.Mech.Sounds.StopAll();
+    Enemies.StopSounds();
+    Wingmen.StopSounds();
+}
+
 void Sortie::AppendDraws(Engine::SceneView& view, bool seesPlayer) const {
     Field.AppendDraws(view);
     Wrecks.AppendDraws(view);
