@@ -1,8 +1,10 @@
 #include "App/GameStage.h"
 
+#include "AI/PilotMath.h"
 #include "Input/InputDevices.h"
 #include "Missions/SquadLeader.h"
 
+#include <algorithm>
 #include <utility>
 
 GameStage::GameStage(const GameOptions& options, GameSettings& settings, Engine::InputSystem& input,
@@ -119,8 +121,28 @@ void GameStage::TakeOpeningPose() {
         controls.AimYawLeft = 0;
     else if (m_Options.Melee || m_Options.Grab)
         Sortie.Range.PlaceBeforeNearestDummy(Sortie.You, 0);
-    else if (!m_Options.Orbit && !(m_Film == FilmKind::GameClip && m_Options.GameClip))
+    else if (m_Options.Orbit)
+        return;
+    else if (m_Options.FactionLineup)
+        controls.AimYawLeft = 0;
+    else if (m_Film == FilmKind::GameClip && m_Options.GameClip)
+        AimAtDuel();
+    else
         Sortie.You.Mech.Controller.SetThrottle(m_Options.Walk ? 1.0f : 2.0f / 3);
+}
+
+/// A film of two sides that fight each other has both in the picture.
+void GameStage::AimAtDuel() {
+    const EnemyMech& lead = Sortie.Enemies.Lead;
+    const auto& squad = Sortie.Enemies.Squad.Members;
+    const auto rival =
+        std::ranges::find_if(squad, [&](const auto& mech) { return mech->Pilot.Faction != lead.Pilot.Faction; });
+    if (!lead.Alive || rival == squad.end()) return;
+    const DirectX::XMFLOAT3 &a = lead.Controller.State().Position, &b = (*rival)->Controller.State().Position;
+    const MechState& you = Sortie.You.Mech.Controller.State();
+    const float bearing = BearingTo(you.Position, {(a.x + b.x) / 2, 0, (a.z + b.z) / 2});
+    Sortie.You.Controls.AimYawLeft = Wrap180(bearing - you.TorsoHeading);
+    Seat.View.Chase.ZoomLevel = std::max(1, Seat.View.Chase.ZoomLevel);
 }
 
 void GameStage::Start() {
@@ -143,6 +165,7 @@ void GameStage::Reset(int enemies) {
     Sortie.You.Rearm(Sortie.Field);
     Sortie.You.DemoTriggers = {};
     Sortie.You.Mech.Sounds.StopAll();
+    Seat.View.Watch();
     Seat.View.Follow(Lobby::kDemoStep, Sortie.You, Sortie.Field); // the first step aims through it
     CameraCut = true;
 }
@@ -177,7 +200,6 @@ std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::U
         // The player's own keys stay as they are.
         if (you.SwitchControlProfile(*profile, showcase.Input, false, Sortie.Field))
             view.TakeProfile(you.Controls.Profiles.CurrentProfile());
-        view.Chase.ZoomLevel = 0;
         view.Follow(FilmSound::kFrameTime, you, Sortie.Field); // the first step aims through it
         showcase.StartClip(you.Controls.Profiles);
     }

@@ -74,6 +74,8 @@ public:
     bool CameraCut = false;
 
 private:
+    void AimAtDuel();
+
     const GameOptions& m_Options;
     Engine::InputSystem& m_Input;
     Engine::InputDevices& m_Devices;

@@ -105,6 +105,7 @@ void TarvekApp::EnterGame(std::string_view map) {
 
 void TarvekApp::BeginPlay() {
     m_Stage.Sortie.You.Rearm(m_Stage.Sortie.Field);
+    m_Stage.Seat.View.StopWatching();
     m_Input.SetActiveMap("Playing");
     CaptureMouse();
 }

@@ -16,7 +16,10 @@
 #include <utility>
 
 PlayerView::PlayerView(const GameOptions& options, const GameSettings& settings)
-    : m_Options(options), m_Settings(settings), m_Look(options, settings.Options) {}
+    : FeedsOnSideScreens(!options.SideScreensData),
+      m_Options(options),
+      m_Settings(settings),
+      m_Look(options, settings.Options) {}
 
 void PlayerView::ChooseStartView(const Player& player) {
     ApplyCameraSettings();
@@ -36,6 +39,7 @@ void PlayerView::ChooseStartView(const Player& player) {
 void PlayerView::TakeProfile(const ControlProfile* profile) {
     m_Tuning = profile && profile->HasOwnCamera ? profile->Camera : LoadCameraTuning();
     ApplyCameraSettings();
+    Chase.ZoomLevel = 0; // it may have no key for it
 }
 
 void PlayerView::ApplyCameraSettings() {
@@ -49,12 +53,20 @@ void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) 
         Chase.ZoomLevel = 0;
     if (m_Look.TogglesView(step.Input)) Chase.ToggleView();
 
+    if (!InCockpit()) return;
     const bool next = step.Input.GetAction("CameraNext").IsPressed();
     const bool previous = step.Input.GetAction("CameraPrevious").IsPressed();
-    if (!InCockpit() || next == previous) return;
-    const std::vector<CockpitCamera>& cameras = CockpitFor(player.Mech.Class().Name).Cameras;
-    Chase.CycleCockpitCamera(cameras, next ? 1 : -1,
-                             [&](const CockpitCamera& camera) { return player.Mech.IsCameraLost(camera); });
+    if (next != previous) SwitchCamera(next ? 1 : -1, player.Mech);
+    if (step.Input.GetAction("SideScreens").IsPressed()) {
+        FeedsOnSideScreens = !FeedsOnSideScreens;
+        LogGame("Side screens: {}", FeedsOnSideScreens ? "camera feeds over the radar and status" : "radar and status");
+    }
+}
+
+void PlayerView::SwitchCamera(int direction, const PlayerMech& mech) {
+    const std::vector<CockpitCamera>& cameras = CockpitFor(mech.Class().Name).Cameras;
+    Chase.CycleCockpitCamera(cameras, direction,
+                             [&](const CockpitCamera& camera) { return mech.IsCameraLost(camera); });
     const std::string label = FormatCameraLabel(Chase, cameras);
     LogGame("Camera: {}", label.empty() ? "the aiming camera" : label);
 }
@@ -78,6 +90,17 @@ void PlayerView::Follow(float dt, const Player& player, const Battlefield& battl
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;
     Chase.Update(dt, player.Mech.Controller.State(), &battlefield.World.Collision, m_Settings.CameraShake);
     Chase.MakeCamera(Camera);
+}
+
+void PlayerView::Watch() {
+    if (!m_OwnView) m_OwnView = Chase.View;
+    Chase.View = ViewMode::Chase;
+    Chase.ZoomLevel = 0;
+    Chase.Idle = {};
+}
+
+void PlayerView::StopWatching() {
+    if (m_OwnView) Chase.View = *std::exchange(m_OwnView, std::nullopt);
 }
 
 void PlayerView::UpdateListener(const Engine::Camera& camera) {

@@ -5,10 +5,12 @@
 #include "Scene/Camera.h"
 #include "World/GameStep.h"
 
+#include <optional>
 #include <string>
 
 class Battlefield;
 class Player;
+class PlayerMech;
 struct ControlProfile;
 struct GameOptions;
 struct GameSettings;
@@ -26,7 +28,7 @@ public:
     void ApplyCameraSettings();
     const CameraTuning& GetProfileTuning() const { return m_Tuning; }
 
-    /// Zoom, the switch between chase and cockpit, and the cockpit's cameras.
+    /// Zoom, the switch between chase and cockpit, and the cockpit's cameras and side screens.
     void UpdateViewControls(const GameStep& step, const Player& player);
     /// Before the step: a look that is for the pilot's head, or for the camera about a standing mech, leaves the drive.
     void LookAround(const GameStep& step, Player& player, MechInput& drive);
@@ -37,17 +39,26 @@ public:
     /// Moves the ears to a camera.
     static void UpdateListener(const Engine::Camera& camera);
 
+    /// While nobody plays, it watches the mech from behind.
+    void Watch();
+    /// The player has his own view back.
+    void StopWatching();
+
     bool InCockpit() const { return Chase.View == ViewMode::Cockpit; }
 
     ChaseCamera Chase;
     Engine::Camera Camera;
-    std::string Unit; ///< The class of the mech that the view follows.
+    std::string Unit;        ///< The class of the mech that the view follows.
+    bool FeedsOnSideScreens; ///< Over radar and status.
 
 private:
+    void SwitchCamera(int direction, const PlayerMech& mech);
+
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
     LookControls m_Look;
-    CameraTuning m_Tuning; ///< The profile's, before the player's options.
+    CameraTuning m_Tuning;             ///< The profile's, before the player's options.
+    std::optional<ViewMode> m_OwnView; ///< The player's, while the view only watches.
     int m_PlacementSeen = 0;
 };
 

@@ -125,7 +125,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
         r.ProfileName = profile->DisplayName;
     r.Deflections = &from.Cockpit.Controls;
     r.Feeds = &from.Feeds;
-    r.FeedsOnSideScreens = !m_Options.SideScreensData;
+    r.FeedsOnSideScreens = from.View.FeedsOnSideScreens;
     r.Clock = from.Step.GameClock;
     r.FrameCount = m_Frame;
     return r;

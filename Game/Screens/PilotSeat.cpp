@@ -172,10 +172,11 @@ void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, c
     if (!wanted) return Feeds.Clear();
 
     const bool screens = Displays.CarryHud(View);
+    const bool atSides = screens && View.FeedsOnSideScreens;
     std::vector<FeedOrderEntry> order =
         FeedOrder(cockpit, &Cameras.Health,
-                  {screens && Displays.IsInSight(CockpitDisplay::SensorScreen),
-                   screens && Displays.IsInSight(CockpitDisplay::StatusScreen), !Cameras.IsHatchOpen()});
+                  {atSides && Displays.IsInSight(CockpitDisplay::SensorScreen),
+                   atSides && Displays.IsInSight(CockpitDisplay::StatusScreen), !Cameras.IsHatchOpen()});
     if (!screens) std::erase_if(order, [](const FeedOrderEntry& entry) { return entry.Slot != FeedSlot::Overhead; });
 
     std::vector<FeedState> states;

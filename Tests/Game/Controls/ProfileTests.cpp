@@ -3,6 +3,8 @@
 #include "Controls/PadLayer.h"
 #include "Controls/UnlockCode.h"
 
+#include "Core/Files.h"
+
 #include "Support/TemporaryFolder.h"
 
 #include <algorithm>
@@ -80,6 +82,22 @@ TEST(Profiles, KeysOnlyClashWhereTheyMean) {
     EXPECT_EQ(input.DescribeConflicts(), std::vector<std::string>());
 }
 
+TEST(Profiles, SomeCodeAnswersEveryAction) {
+    std::string sources;
+    for (const char* folder : {"Engine/Source", "Game"})
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+            if (entry.is_regular_file() && entry.path().parent_path() != "Game/Checks")
+                sources += Engine::ReadFile(entry.path()).value_or("");
+
+    Rig rig("KF-Modern");
+    ASSERT_TRUE(rig.Input.LoadBindingsFile(Engine::FindAssetPath("Input/Engine.json")));
+    for (const Engine::InputAction& action : rig.Input.Actions()) {
+        const std::string_view target = LayerTarget(action);
+        const std::string name(target.empty() ? std::string_view(action.Name) : target);
+        EXPECT_NE(sources.find('"' + name + '"'), std::string::npos) << action.Name;
+    }
+}
+
 TEST(Profiles, SurviveAFileAndRefuseNewerOnes) {
     const TemporaryFolder folder;
     Rig rig("KF-Modern");
@@ -119,8 +137,10 @@ TEST(Profiles, ClassicHidesUntilItsCode) {
     code.FeedKey('S');
     code.Update(3.1f);
     EXPECT_EQ(code.Progress, 0);
-    for (const int button : {11, 11, 13, 10, 12, 13, 0})
-        EXPECT_TRUE(code.Feed(*UnlockCodeDetector::StepFromPadButton(button)));
+    constexpr int kButtons[] = {11, 11, 13, 10, 12, 13, 0}, kOther = 2;
+    for (const int button : {11, 11, 13, kOther, 10, 12, 13, 0}) code.FeedPadButton(button);
+    EXPECT_FALSE(code.TakeUnlockEvent()) << "another button starts over";
+    for (const int button : kButtons) EXPECT_TRUE(code.FeedPadButton(button));
     EXPECT_TRUE(code.TakeUnlockEvent());
     EXPECT_FALSE(code.TakeUnlockEvent());
     EXPECT_FALSE(code.FeedKey('S'));

@@ -1,0 +1,112 @@
+#include "App/GameStage.h"
+
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Input/InputDevices.h"
+#include "Input/InputSystem.h"
+
+#include "Core/Paths.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+/// The game in play behind its views, without a window.
+struct PlayedStage {
+    explicit PlayedStage(GameOptions options) : Options(std::move(options)) {
+        Options.MapName = "ProvingGround";
+        Input.LoadBindingsFile(Engine::FindAssetPath("Input/Tarvek.json"));
+        Stage.Lobby.Finish();
+        Stage.Sortie.LoadMap(Options.MapName);
+        You.Mech.LoadClasses();
+        You.Mech.PlaceAtSpawn(Stage.Sortie.Field.World);
+        You.Controls.Load();
+        You.SwitchControlProfile(You.Controls.Profiles.Find("Classic"), Input, true, Stage.Sortie.Field);
+        Stage.Prepare();
+        View.ChooseStartView(You);
+    }
+
+    void Press(std::string_view name) {
+        Engine::InputAction& action = *Input.FindAction(name);
+        action.Active = action.Pressed = true;
+        Feedback feedback;
+        Stage.UpdateView(Stage.BeginStep(1.0f / 60, feedback), false, Engine::GraphicsPreset::Minimum);
+        action.Pressed = false;
+    }
+
+    GameOptions Options;
+    GameSettings Settings;
+    Engine::InputSystem Input;
+    Engine::InputDevices Devices;
+    GameStage Stage{Options, Settings, Input, Devices};
+    Player& You = Stage.Sortie.You;
+    PlayerView& View = Stage.Seat.View;
+};
+
+GameOptions Scripted() {
+    GameOptions options;
+    options.FrameLimit = 1;
+    options.AimPitch = -3;
+    return options;
+}
+
+} // namespace
+
+TEST(GameStage, TheDemoIsSeenFromBehindWhateverThePlayerLookedThrough) {
+    PlayedStage game({.CockpitView = true});
+    game.Press("Zoom");
+    game.Stage.Reset(0);
+    EXPECT_FALSE(game.View.InCockpit());
+    EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
+    game.Stage.Reset(0);
+    game.View.StopWatching();
+    EXPECT_TRUE(game.View.InCockpit()) << "his own view is back";
+}
+
+TEST(GameStage, TheSideScreensSwitchIsInTheCockpit) {
+    PlayedStage game({});
+    game.Press("SideScreens");
+    EXPECT_TRUE(game.View.FeedsOnSideScreens);
+    game.Press("ToggleCamera");
+    game.Press("SideScreens");
+    EXPECT_FALSE(game.View.FeedsOnSideScreens);
+}
+
+TEST(GameStage, OtherControlsBeginWithoutAZoom) {
+    PlayedStage game({});
+    game.Press("Zoom");
+    game.View.TakeProfile(game.You.Controls.Profiles.CurrentProfile());
+    EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
+}
+
+TEST(GameStage, ARunForALookAtTheFactionsStandsBeforeThem) {
+    GameOptions options = Scripted();
+    options.FactionLineup = true;
+    PlayedStage game(options);
+    game.Stage.TakeOpeningPose();
+    EXPECT_EQ(game.You.Controls.AimYawLeft, 0);
+    EXPECT_EQ(game.You.Controls.AimPitchLeft, -3);
+    EXPECT_EQ(game.You.Mech.Controller.State().Throttle, 0);
+}
+
+TEST(GameStage, AFilmOfTwoSidesHasBothInThePicture) {
+    GameOptions options = Scripted();
+    options.CaptureVideoPath = "clip.mp4";
+    options.GameClip = options.Enemy = true;
+    options.EnemyCount = 2;
+    options.ThirdFaction = "authority";
+    PlayedStage game(options);
+    game.Stage.TakeOpeningPose();
+    const MechState& you = game.You.Mech.Controller.State();
+    const float heading = you.TorsoHeading + game.You.Controls.AimYawLeft;
+    std::vector<float> sides;
+    for (EnemyMech* enemy : game.Stage.Sortie.Enemies.Mechs()) {
+        const DirectX::XMFLOAT3& at = enemy->Controller.State().Position;
+        const GroundVector right = RightOf(heading);
+        sides.push_back((at.x - you.Position.x) * right.X + (at.z - you.Position.z) * right.Z);
+    }
+    ASSERT_EQ(sides.size(), 2u);
+    EXPECT_NEAR(sides[0] + sides[1], 0, 1) << "as far to the left as to the right";
+    EXPECT_GT(std::abs(sides[0]), 10);
+    EXPECT_GE(game.View.Chase.ZoomLevel, 1);
+}
