@@ -442,3 +442,17 @@ TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
     EXPECT_TRUE(mech.Controller.State().Crouching);
     EXPECT_EQ(mech.Heat.CoolantCharges, coolant - 1);
 }
+
+TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 2)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Step();
+    const SoundLoop& enemy = game.Round.Enemies.Squad.Sounds[0]->Beam;
+    const SoundLoop& wingman = game.Round.Wingmen.Squad.Members[0]->Sounds.Beam;
+    for (const SoundLoop* laser : {&enemy, &wingman}) {
+        ASSERT_TRUE(game.Play(120, [&] { return laser->Playing; }));
+        game.Round.StopSounds();
+        EXPECT_FALSE(laser->Playing);
+    }
+}
