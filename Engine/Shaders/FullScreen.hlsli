@@ -5,13 +5,11 @@
 
 struct FullScreenOutput {
     float4 Position : SV_Position;
-    float2 Uv : TEXCOORD0; // 0..1, y downward
 };
 
 FullScreenOutput FullScreenTriangle(uint vertex) {
     FullScreenOutput output;
-    output.Uv = float2(vertex == 1 ? 2 : 0, vertex == 2 ? 2 : 0);
-    output.Position = float4(output.Uv.x * 2 - 1, 1 - output.Uv.y * 2, 0, 1);
+    output.Position = float4(vertex == 1 ? 3 : -1, vertex == 2 ? -3 : 1, 0, 1);
     return output;
 }
 

@@ -41,8 +41,7 @@ int AlertOf(const EnemyPilot& pilot) {
     return pilot.Foe.Known ? 1 : 0;
 }
 
-Opponents::Opponents(const GameOptions& options, Sides& sides, const std::string& loadoutVariant)
-    : m_Options(options), m_Sides(sides), m_LoadoutVariant(loadoutVariant) {
+Opponents::Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {
     sides.OnAlarm = [this](const Sides::Alarm& alarm) { return HearAlarm(alarm); };
 }
 
@@ -107,7 +106,7 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
         const bool isPlayer = fighter.Kind == FighterKind::Player;
         const bool isOurs = isPlayer || fighter.Kind == FighterKind::Wingman;
         if (fighter.Kind == FighterKind::Dummy || (!isOurs && !mixed)) continue;
-        const std::string_view faction = m_Sides.FactionOf(fighter);
+        const std::string_view faction = isOurs ? m_Sides.Current.Player : fighter.Faction;
         if (fighter.Mech) {
             const bool isEnemy = fighter.Kind == FighterKind::Enemy;
             const std::string_view label = isPlayer  ? std::string_view("you")
@@ -238,7 +237,7 @@ void Opponents::TakeDifficulty(const GameSettings& settings) {
 }
 
 void Opponents::EmitCombatNoises(const Battlefield& battlefield) {
-    if (Lead.Alive) HearFighters(battlefield, m_Sides, Mechs());
+    if (Lead.Alive) HearFighters(battlefield, Mechs());
 }
 
 // ---- Hits ----------------------------------------------------------------------------------------------------------

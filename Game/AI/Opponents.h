@@ -35,8 +35,7 @@ struct ThinkingCost {
 ///     opponents.Update(step, battlefield);
 class Opponents : public HitTaker {
 public:
-    /// Those who are asked for without a loadout take the player's variant, if their class has it.
-    Opponents(const GameOptions& options, Sides& sides, const std::string& loadoutVariant);
+    Opponents(const GameOptions& options, Sides& sides);
     Opponents(const Opponents&) = delete; // the sides call it
 
     /// Where and as what enemies appear. Everything left out is the map's, the command line's or the default.
@@ -104,7 +103,6 @@ private:
 
     const GameOptions& m_Options;
     Sides& m_Sides;
-    const std::string& m_LoadoutVariant;
     MechSoundDirector m_LeadSounds{"enemy", false};
     ImpactEffects m_ImpactEffects;
     std::vector<WorldMech> m_World;

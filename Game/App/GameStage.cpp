@@ -189,7 +189,7 @@ void GameStage::PlayDemo(int steps) {
     }
     // Also in the frames between two steps, or it would flicker.
     Feedback unheard;
-    if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard), BootCards::kDemoBar);
+    if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard));
 }
 
 std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::Context& context) {
@@ -219,7 +219,7 @@ std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::U
     FollowCamera(step.Dt, showcase.Camera);
     GameStep watched = step;
     watched.Playing = false;
-    if (showcase.ShowsHud) DrawHud(watched, 0);
+    if (showcase.ShowsHud) DrawHud(watched);
     showcase.DrawCaption(context);
     showcase.EndFrame();
     return std::nullopt;

@@ -105,9 +105,9 @@ void TarvekApp::FollowMission() {
     }
 }
 
-void TarvekApp::DrawHud(const GameStep& step, float bars) {
+void TarvekApp::DrawHud(const GameStep& step) {
     OpenDebugWindows(); // the Kyrell instruments draw there
-    m_Stage.Seat.Draw(step, m_Stage.Sortie, m_Ui->GetContext(), nullptr, bars);
+    m_Stage.Seat.Draw(step, m_Stage.Sortie, m_Ui->GetContext());
 }
 
 void TarvekApp::CountFrame(float dt) {

@@ -8,7 +8,7 @@ Sortie::Sortie(const GameOptions& options, GameSettings& settings)
     : Field(options),
       You(options, settings),
       Sides(options),
-      Enemies(options, Sides, You.Mech.LoadoutVariant),
+      Enemies(options, Sides),
       Wingmen(options, Sides),
       Units(options, Sides),
       Range(options),

@@ -109,8 +109,7 @@ void Player::Enter(Battlefield& battlefield) {
                        .Health = &Mech.Health,
                        .Heat = &Mech.Heat,
                        .Weapons = &Mech.Weapons,
-                       .Cameras = &Mech.Cameras,
-                       .FootstepLoudness = Controls.Requests.Detectability});
+                       .Cameras = &Mech.Cameras});
 }
 
 void Player::StepReactor(const GameStep& step, const Battlefield& battlefield) {

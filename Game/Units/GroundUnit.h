@@ -30,7 +30,6 @@ struct UnitDesign {
     UnitKind Kind;
     float Armour, Structure, SideShare, RearShare;
     float Radius;
-    float TopSpeed = 0;                  ///< Metres per second.
     float HalfWidth, HalfLength, Height; ///< Of the body.
     float SightRange, EyeHeight;
     float GunHeight, Barrel; ///< The barrel's length from the axis on which the gun turns.

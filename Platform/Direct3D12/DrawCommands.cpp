@@ -175,12 +175,14 @@ void CommandProcessor::Dispatch(const Command::Dispatch& dispatch) {
     if (m_Checker) CheckProgram(m_Pipeline->Compute, m_Compute, D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
 
     const Platform::Shaders::ShaderContext context = {m_Compute.Resolve(m_Pipeline->Compute, m_Arena)};
-    const auto run = m_Pipeline->Compute.Code->Group;
-    const UINT64 groups = UINT64(dispatch.X) * dispatch.Y * dispatch.Z;
+    const auto run = m_Pipeline->Compute.Code->Group, runPair = m_Pipeline->Compute.Code->GroupPair;
+    const UINT step = runPair ? 2 : 1, columns = (dispatch.X + step - 1) / step;
+    const UINT64 groups = UINT64(columns) * dispatch.Y * dispatch.Z;
     // A worker takes neighbouring groups, so that they share their texels.
     const UINT grain = UINT(std::clamp<UINT64>(groups / (m_Device.GetWorkers().GetWorkerCount() * 16), 1, 32));
     m_Device.GetWorkers().Run(UINT(groups), grain, [&](UINT i, unsigned) {
-        run(context, i % dispatch.X, i / dispatch.X % dispatch.Y, i / dispatch.X / dispatch.Y);
+        const UINT x = i % columns * step, y = i / columns % dispatch.Y, z = i / columns / dispatch.Y;
+        (runPair && x + 1 < dispatch.X ? runPair : run)(context, x, y, z);
     });
 }
 

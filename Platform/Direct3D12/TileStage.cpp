@@ -82,6 +82,7 @@ private:
 
         m_Shade = m_Pipeline->Pixel ? m_Pipeline->Pixel.Code->Pixel : nullptr;
         m_Flags = m_Shade ? m_Pipeline->Pixel.Code->Flags : 0;
+        m_ShadePair = m_Shade && !tests ? m_Pipeline->Pixel.Code->PixelPair : nullptr;
         m_Mode = !tests ? DepthMode::None : DepthMode::Early;
         if (tests && !(m_Flags & Platform::Shaders::kForcesEarlyDepth)) {
             if (m_Flags & (Platform::Shaders::kWritesDepth | Platform::Shaders::kWritesResources))
@@ -173,6 +174,11 @@ private:
             for (INT i = 0; i < kBlock; i += 2)
                 for (unsigned rest = whole & columns; rest; rest &= rest - 1) {
                     const INT x = std::countr_zero(rest) * kBlock;
+                    if (m_ShadePair && x >= m_Clip.left && y + i >= m_Clip.top && x + kBlock <= m_Clip.right &&
+                        y + i + 2 <= m_Clip.bottom) {
+                        DrawPair(x, y + i);
+                        continue;
+                    }
                     DrawPixels<DepthOnly>(x, y + i, 0xFF);
                     DrawPixels<DepthOnly>(x + 4, y + i, 0xFF);
                 }
@@ -265,12 +271,8 @@ private:
             if (!pixels) return;
         }
 
-        const Triangle& t = *m_Triangle;
-        const Float8 dx = ToFloat(Splat((m_X + x) * 256 + 128 - t.X[0]) + kLaneX * 256);
-        const Float8 dy = ToFloat(Splat((m_Y + y) * 256 + 128 - t.Y[0]) + kLaneY * 256);
-        const ViewportTransform& viewport = m_Draw->Viewport;
-        const Float8 plane = Fma(dy, Splat(t.DepthY), Fma(dx, Splat(t.DepthX), Splat(t.Depth)));
-        const Float8 depth = Min(Max(plane, Splat(viewport.MinDepth)), Splat(viewport.MaxDepth));
+        const Offsets from = GetOffsets(x, y);
+        const Float8 depth = GetDepthAt(from);
         if constexpr (DepthOnly) {
             TestDepth(x, y, pixels, depth, m_DepthWrite);
             return;
@@ -279,35 +281,64 @@ private:
             pixels = TestDepth(x, y, pixels, depth, m_DepthWrite && m_Mode == DepthMode::Early);
             if (!pixels) return;
         }
-        if (m_Shade)
-            ShadePixels(x, y, pixels, dx, dy, depth);
-        else if (m_Draw->SampleCounter)
+        if (m_Shade) {
+            SetInput(m_Inputs[0], x, y, pixels, from, depth);
+            WritePixels(x, y, pixels & m_Shade(m_Context, m_Inputs[0], m_Outputs[0]), depth, m_Outputs[0]);
+        } else if (m_Draw->SampleCounter) {
             m_Samples += unsigned(std::popcount(pixels));
+        }
     }
 
-    void ShadePixels(INT x, INT y, unsigned pixels, Float8 dx, Float8 dy, Float8 depth) {
+    /// Draws two whole blocks side by side, without a depth test.
+    void DrawPair(INT x, INT y) {
+        for (INT i = 0; i < 2; ++i) {
+            const Offsets from = GetOffsets(x + i * 4, y);
+            SetInput(m_Inputs[i], x + i * 4, y, 0xFF, from, GetDepthAt(from));
+        }
+        const unsigned pixels = m_ShadePair(m_Context, m_Inputs, m_Outputs);
+        for (INT i = 0; i < 2; ++i) WritePixels(x + i * 4, y, pixels >> i * 8 & 0xFF, m_Inputs[i].Depth, m_Outputs[i]);
+    }
+
+    /// From the triangle's first vertex to the pixels of a block.
+    struct Offsets {
+        Float8 X, Y;
+    };
+    Offsets GetOffsets(INT x, INT y) const {
+        const Triangle& t = *m_Triangle;
+        return {ToFloat(Splat((m_X + x) * 256 + 128 - t.X[0]) + kLaneX * 256),
+                ToFloat(Splat((m_Y + y) * 256 + 128 - t.Y[0]) + kLaneY * 256)};
+    }
+    Float8 GetDepthAt(const Offsets& from) const {
+        const Triangle& t = *m_Triangle;
+        const Float8 plane = Fma(from.Y, Splat(t.DepthY), Fma(from.X, Splat(t.DepthX), Splat(t.Depth)));
+        return Min(Max(plane, Splat(m_Draw->Viewport.MinDepth)), Splat(m_Draw->Viewport.MaxDepth));
+    }
+
+    void SetInput(PixelInput& input, INT x, INT y, unsigned pixels, const Offsets& from, Float8 depth) {
         const Triangle& t = *m_Triangle;
         if (!m_HasPlanes) MakePlanes();
-        const Float8 linear1 = Fma(dy, Splat(t.Weight1Y), dx * Splat(t.Weight1X));
-        const Float8 linear2 = Fma(dy, Splat(t.Weight2Y), dx * Splat(t.Weight2X));
+        const Float8 linear1 = Fma(from.Y, Splat(t.Weight1Y), from.X * Splat(t.Weight1X));
+        const Float8 linear2 = Fma(from.Y, Splat(t.Weight2Y), from.X * Splat(t.Weight2X));
         const Float8 inverseW = Fma(linear2, Splat(t.InverseW[2] - t.InverseW[0]),
                                     Fma(linear1, Splat(t.InverseW[1] - t.InverseW[0]), Splat(t.InverseW[0])));
-        m_Input.W = Splat(1.0f) / inverseW;
-        m_Input.X = m_X + x;
-        m_Input.Y = m_Y + y;
-        m_Input.Coverage = pixels;
-        m_Input.Barycentric1 = linear1 * Splat(t.InverseW[1]) * m_Input.W;
-        m_Input.Barycentric2 = linear2 * Splat(t.InverseW[2]) * m_Input.W;
-        m_Input.Linear1 = linear1;
-        m_Input.Linear2 = linear2;
-        m_Input.Depth = depth;
-        pixels &= m_Shade(m_Context, m_Input, m_Output);
-        if (!pixels) return;
+        input.W = Splat(1.0f) / inverseW;
+        input.X = m_X + x;
+        input.Y = m_Y + y;
+        input.Coverage = pixels;
+        input.Barycentric1 = linear1 * Splat(t.InverseW[1]) * input.W;
+        input.Barycentric2 = linear2 * Splat(t.InverseW[2]) * input.W;
+        input.Linear1 = linear1;
+        input.Linear2 = linear2;
+        input.Depth = depth;
+    }
 
+    /// Puts what the shader made of a block where it belongs.
+    void WritePixels(INT x, INT y, unsigned pixels, Float8 depth, const PixelOutput& output) {
+        if (!pixels) return;
         if (m_Mode == DepthMode::Late) {
             const Float8 own =
                 m_Flags & Platform::Shaders::kWritesDepth
-                    ? Min(Max(m_Output.Depth, Splat(m_Draw->Viewport.MinDepth)), Splat(m_Draw->Viewport.MaxDepth))
+                    ? Min(Max(output.Depth, Splat(m_Draw->Viewport.MinDepth)), Splat(m_Draw->Viewport.MaxDepth))
                     : depth;
             pixels = TestDepth(x, y, pixels, own, m_DepthWrite);
             if (!pixels) return;
@@ -321,7 +352,7 @@ private:
         for (UINT i = 0; i < m_SurfaceCount; ++i) {
             const Surface& s = m_Surfaces[i];
             std::byte* block = s.Data + SIZE_T(m_Y + y) * s.RowPitch + SIZE_T(m_X + x) * s.TexelBytes;
-            s.Rule->Write(block, s.RowPitch, m_Output.Colour[s.Rule->Target], mask, s.Rule->Blend, m_Draw->BlendFactor);
+            s.Rule->Write(block, s.RowPitch, output.Colour[s.Rule->Target], mask, s.Rule->Blend, m_Draw->BlendFactor);
         }
     }
 
@@ -334,9 +365,11 @@ private:
             StorePlanes(m_Planes + i, origin, _mm256_sub_ps(_mm256_load_ps(t.Rows[1] + i), origin),
                         _mm256_sub_ps(_mm256_load_ps(t.Rows[2] + i), origin));
         }
-        m_Input.Attributes = m_Planes;
-        m_Input.FrontFace = t.FrontFace;
-        m_Input.PrimitiveId = t.Primitive;
+        for (PixelInput& input : m_Inputs) {
+            input.Attributes = m_Planes;
+            input.FrontFace = t.FrontFace;
+            input.PrimitiveId = t.Primitive;
+        }
         m_HasPlanes = true;
     }
 
@@ -370,6 +403,7 @@ private:
     bool m_DepthWrite = false, m_Rejects = false, m_DepthOnly = false;
     D3D12_COMPARISON_FUNC m_DepthFunction = D3D12_COMPARISON_FUNC_ALWAYS;
     Platform::Shaders::PixelFunction m_Shade = nullptr;
+    Platform::Shaders::PixelPairFunction m_ShadePair = nullptr; ///< for two blocks at once, if it can
     UINT m_Flags = 0;
     Platform::Shaders::ShaderContext m_Context;
     Surface m_Surfaces[8];
@@ -381,8 +415,8 @@ private:
     Edge m_Edges[3];
     bool m_HasPlanes = false;
     AttributePlane m_Planes[kMaxStageSlots];
-    PixelInput m_Input;
-    PixelOutput m_Output;
+    PixelInput m_Inputs[2];
+    PixelOutput m_Outputs[2];
 
     /// The least depth of each 8 x 8 block, where it isn't stale.
     float m_LeastDepth[64];

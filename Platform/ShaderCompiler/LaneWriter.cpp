@@ -27,8 +27,13 @@ std::string VariableName(Id id, std::size_t part) {
 
 } // namespace
 
-LaneWriter::LaneWriter(const SpirvModule& module, Stage stage)
-    : m_Module(module), m_Stage(stage), m_Layout(module), m_Interface(module, m_Layout, stage), m_Flow(module) {}
+LaneWriter::LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor)
+    : m_Module(module),
+      m_Stage(stage),
+      m_Layout(module),
+      m_Interface(module, m_Layout, stage),
+      m_Flow(module),
+      m_Pairs(processor == SimdLevel::AVX512 && IsForScreen()) {}
 
 std::string LaneWriter::Write() {
     for (const Variable& variable : m_Module.Variables) {
@@ -55,7 +60,8 @@ std::string LaneWriter::Write() {
     for (int place = 0; place < int(m_Flow.Blocks().size()); ++place) WriteBlock(place);
 
     const std::string body = std::move(m_Code);
-    std::string file = "#include \"Platform/ShaderCompiler/ShaderRuntime.h\"\n\n";
+    std::string file = m_Pairs ? "#define SHADER_LANES 16\n" : "";
+    file += "#include \"Platform/ShaderCompiler/ShaderRuntime.h\"\n\n";
     file += WriteTables();
     file += WritePrologue();
     for (const auto& [type, names] : m_Declarations)

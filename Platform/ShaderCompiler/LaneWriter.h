@@ -2,6 +2,7 @@
 
 #include "Platform/ShaderCompiler/ControlFlow.h"
 #include "Platform/ShaderCompiler/ProgramInterface.h"
+#include "Platform/System/Processor.h"
 
 #include <fmt/format.h>
 
@@ -12,13 +13,14 @@
 
 namespace Platform::Shaders {
 
-/// Writes a module as C++ over eight lanes, in the terms of ShaderRuntime.h.
+/// Writes a module as C++ over eight lanes, in the terms of ShaderRuntime.h. Passes over the screen have sixteen where
+/// the processor can do as many: two blocks of pixels, or a row of a thread group together with the next group's.
 ///
 /// Vectors, matrices and structures fall apart into their components, so that taking them apart and putting them
 /// together costs nothing. What is the same in all lanes is computed once, in ordinary variables.
 class LaneWriter {
 public:
-    LaneWriter(const SpirvModule& module, Stage stage);
+    LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor);
 
     /// The whole source file. Throws std::runtime_error for what can't be translated.
     std::string Write();
@@ -124,6 +126,9 @@ private:
     std::pair<Value, std::string> Results(const Instruction& instruction, const Handle& handle);
 
     // The file around the function (ProgramWriter.cpp).
+    /// Whether this is a pass over the screen: what knows nothing of its triangle or its thread group can run together
+    /// with what lies beside it.
+    bool IsForScreen() const;
     std::string WriteTables() const;
     std::string WriteEntry() const;
     std::string WritePrologue() const;
@@ -134,6 +139,7 @@ private:
     TypeLayout m_Layout;
     ProgramInterface m_Interface;
     ControlFlow m_Flow;
+    bool m_Pairs; ///< sixteen lanes
 
     int m_Place = 0; // of the block being written
     int m_Next = 0;  // number of the next nameless variable

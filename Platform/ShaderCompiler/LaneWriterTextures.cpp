@@ -147,14 +147,14 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
         !operands.Bias && !operands.Dx && !operands.Offset) {
         const std::string uv = fmt::format("{}, {}", Wide(coordinates[0]), Wide(coordinates[1]));
         ForEachView(handle, operands.Level
-                                ? fmt::format("F o[4]; services->SampleLevel2D(view, {}, {}, {}, o); {}", sampler, uv,
+                                ? fmt::format("F o[4]; samplelevel2d(view, {}, {}, {}, o); {}", sampler, uv,
                                               Wide(ValueOf(operands.Level)[0]), results)
                                 : fmt::format("F o[4]; services->Sample2D(view, {}, {}, o); {}", sampler, uv, results));
         DefineAll(instruction, value);
         return;
     }
 
-    std::string code = "TextureQuery q; F o[4];\n";
+    std::string code = "Query q; F o[4];\n";
     for (int i = 0; i < dimensions; ++i) code += fmt::format("q.Coordinates[{}] = {}; ", i, Wide(coordinates[i]));
     if (image.Arrayed) code += fmt::format("q.Slice = {}; q.Arrayed = true; ", Wide(coordinates[dimensions]));
     if (operands.Bias)
@@ -181,8 +181,8 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     code += op == spv::OpImageGather       ? call("services->Gather(view, {}, q, o); ")
             : op == spv::OpImageDrefGather ? call("services->GatherCompare(view, {}, q, o); ")
             : op == spv::OpImageQueryLod   ? call("services->QueryLevel(view, {}, q, o); ")
-            : compares                     ? call("o[0] = services->Compare(view, {}, q); ")
-                                           : call("services->Sample(view, {}, q, o); ");
+            : compares                     ? call("o[0] = compare(view, {}, q); ")
+                                           : call("sample(view, {}, q, o); ");
     ForEachView(handle, code + results);
     DefineAll(instruction, value);
 }
@@ -194,7 +194,7 @@ std::string LaneWriter::TexelPlaceOf(Id imageType, Id coordinates, const std::st
     std::string places[3] = {"V(0)", "V(0)", "V(0)"};
     for (int i = 0; i < dimensions; ++i) places[i] = Wide(value[i]);
     if (image.Arrayed) places[2] = Wide(value[dimensions]);
-    return fmt::format("TexelPlace{{{}, {}, {}, {}}}", places[0], places[1], places[2], level);
+    return fmt::format("Place{{{}, {}, {}, {}}}", places[0], places[1], places[2], level);
 }
 
 void LaneWriter::WriteFetch(const Instruction& instruction) {
@@ -217,8 +217,8 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
             call = fmt::format("F o[4]; fetchone(view, {}, {}, o); ", coordinates[0].Text, coordinates[1].Text);
         }
     } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && !level.Varying) {
-        call = fmt::format("F o[4]; services->Fetch2D(view, {}, {}, {}, o); ", Wide(coordinates[0]),
-                           Wide(coordinates[1]), level.Text);
+        call = fmt::format("F o[4]; fetch2d(view, {}, {}, {}, o); ", Wide(coordinates[0]), Wide(coordinates[1]),
+                           level.Text);
     } else {
         std::string place = TexelPlaceOf(handle.Image, instruction.Args[1], Wide(level));
         if (operands.Offset) {
@@ -227,7 +227,7 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
             for (std::size_t i = 0; i < offset.size(); ++i) offsets[i] = offset[i].Text;
             place = fmt::format("moved({}, {}, {}, {})", place, offsets[0], offsets[1], offsets[2]);
         }
-        call = fmt::format("F o[4]; services->Fetch(view, {}, o); ", place);
+        call = fmt::format("F o[4]; fetch(view, {}, o); ", place);
     }
     if (m_Flow.Varies(instruction.Result)) {
         const auto [value, results] = Results(instruction, handle);
@@ -261,7 +261,7 @@ void LaneWriter::WriteTexelStore(const Instruction& instruction) {
         code += fmt::format("}}; store2d(t{}, view, {}, {}, o, bits({}));", handle.Resource, Wide(place[0]),
                             Wide(place[1]), WriteMask());
     } else {
-        code += fmt::format("}}; services->Store(view, {}, o, bits(lanes & {}));",
+        code += fmt::format("}}; store(view, {}, o, bits(lanes & {}));",
                             TexelPlaceOf(handle.Image, instruction.Args[1], "V(0)"), WriteMask());
     }
     ForEachView(handle, code);

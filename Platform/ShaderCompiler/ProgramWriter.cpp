@@ -42,6 +42,34 @@ std::string TableList(std::string_view table, std::size_t count) {
 
 } // namespace
 
+bool LaneWriter::IsForScreen() const {
+    if (m_Stage == Stage::Vertex || (m_Stage == Stage::Compute && m_Module.GroupSize[0] != kLanes)) return false;
+    const spv::BuiltIn place = m_Stage == Stage::Pixel ? spv::BuiltInFragCoord : spv::BuiltInGlobalInvocationId;
+    const auto fits = [&](const Variable& variable) {
+        switch (variable.Storage) {
+        case spv::StorageClassWorkgroup:
+            return false;
+        case spv::StorageClassInput:
+            return m_Module.DecorationsOf(variable.Result).BuiltIn == place;
+        case spv::StorageClassOutput:
+            return !m_Module.DecorationsOf(variable.Result).BuiltIn;
+        case spv::StorageClassUniformConstant: // Rays come eight at a time.
+            return !m_Interface.IsRayMarker(m_Interface.ResourceOf(variable.Result));
+        default:
+            return true;
+        }
+    };
+    constexpr spv::Op kOnlyForEight[] = {spv::OpImageTexelPointer,      spv::OpImageGather,
+                                         spv::OpImageDrefGather,        spv::OpControlBarrier,
+                                         spv::OpImageSampleImplicitLod, spv::OpImageQueryLod};
+    return std::ranges::all_of(m_Module.Variables, fits) &&
+           std::ranges::none_of(m_Module.Blocks, [&](const Block& block) {
+               return std::ranges::any_of(block.Body, [&](const Instruction& instruction) {
+                   return std::ranges::find(kOnlyForEight, instruction.Op) != std::end(kOnlyForEight);
+               });
+           });
+}
+
 std::uint32_t LaneWriter::Flags() const {
     const Stage stage = m_Stage;
     std::uint32_t flags = 0;
@@ -85,29 +113,36 @@ std::string LaneWriter::WriteTables() const {
     const std::uint32_t* const size = m_Module.GroupSize;
     text += fmt::format("constexpr std::uint32_t kGroupX = {}, kGroupY = {}, kGroupZ = {}, kThreads = {};\n", size[0],
                         size[1], size[2], size[0] * size[1] * size[2]);
-    text += fmt::format("constexpr std::uint32_t kWaves = (kThreads + 7) / 8;\n\n");
+    text += "constexpr std::uint32_t kWaves = (kThreads + 7) / 8;\n\n";
     return text;
 }
 
 std::string LaneWriter::WritePrologue() const {
     std::string text;
     if (m_Stage == Stage::Pixel) {
-        text = "static std::uint32_t Run(const ShaderContext& context, const PixelInput& in, PixelOutput& out) {\n"
-               "I live = lanes(in.Coverage);\n"
-               "const I m0 = quads(in.Coverage);\n"
-               "const F pixelx = V(float(in.X) + 0.5f) + F{0, 1, 2, 3, 0, 1, 2, 3};\n"
-               "const F pixely = V(float(in.Y) + 0.5f) + F{0, 0, 0, 0, 1, 1, 1, 1};\n";
+        text = m_Pairs
+                   ? "static std::uint32_t Run(const ShaderContext& context, const PixelInput* in, PixelOutput* out) "
+                     "{\nconst std::uint32_t coverage = in[0].Coverage | in[1].Coverage << 8;\n"
+                     "const F pixelx = itof(V(in[0].X, in[1].X) + (kLane & 3)) + 0.5f;\n"
+                     "const F pixely = itof(V(in[0].Y, in[1].Y) + (kLane >> 2 & 1)) + 0.5f;\n"
+                   : "static std::uint32_t Run(const ShaderContext& context, const PixelInput& in, PixelOutput& out) "
+                     "{\nconst std::uint32_t coverage = in.Coverage;\n"
+                     "const F pixelx = itof(V(in.X) + (kLane & 3)) + 0.5f;\n"
+                     "const F pixely = itof(V(in.Y) + (kLane >> 2)) + 0.5f;\n";
+        text += "I live = lanes(coverage);\n"
+                "const I m0 = quads(coverage);\n";
     } else if (m_Stage == Stage::Vertex) {
         text = "static void Run(const ShaderContext& context, const VertexInput& in, F* outputs) {\n"
                "const I m0 = lanes(in.Active);\n";
     } else {
         text = "static void Run(const GroupCall& call, std::uint32_t wave) {\n"
                "const ShaderContext& context = *call.Context;\n"
-               "char* const shared = reinterpret_cast<char*>(call.Shared);\n"
-               "const I threadindex = V(int(wave * 8)) + I{0, 1, 2, 3, 4, 5, 6, 7};\n"
-               "const I m0 = threadindex < int(kThreads);\n";
+               "char* const shared = reinterpret_cast<char*>(call.Shared);\n";
+        text += m_Pairs ? "const I m0 = kLane < int(call.Together * kGroupX);\n"
+                        : "const I threadindex = V(int(wave * 8)) + kLane;\n"
+                          "const I m0 = threadindex < int(kThreads);\n";
         if (m_Module.GroupSize[0] % kLanes == 0)
-            text += "const I threadx = V(int(wave * 8 % kGroupX)) + I{0, 1, 2, 3, 4, 5, 6, 7};\n"
+            text += "const I threadx = V(int(wave * 8 % kGroupX)) + kLane;\n"
                     "const int thready = int(wave * 8 / kGroupX % kGroupY), "
                     "threadz = int(wave * 8 / (kGroupX * kGroupY));\n";
         else
@@ -150,20 +185,35 @@ std::string LaneWriter::WriteEntry() const {
         const std::uint32_t slot = m_Interface.Slots.at(variable.Result);
         const std::uint32_t count = m_Layout.LeafCount(m_Module.Type(variable.Type).Element);
         for (std::uint32_t i = 0; i < count; ++i) {
-            std::string target = fmt::format("outputs[{}]", slot + i);
-            if (m_Stage == Stage::Pixel)
-                for (const auto& element : m_Interface.Outputs)
-                    if (element.Slot <= slot + i && slot + i < element.Slot + element.Components)
-                        target =
-                            element.System == SystemValue::Depth
-                                ? "out.Depth"
-                                : fmt::format("out.Colour[{}][{}]", element.SemanticIndex, slot + i - element.Slot);
-            text += fmt::format("{} = asfloat(a{}[{}]);\n", target, variable.Result, i);
+            const std::string value = fmt::format("asfloat(a{}[{}])", variable.Result, i);
+            if (m_Stage != Stage::Pixel) {
+                text += fmt::format("outputs[{}] = {};\n", slot + i, value);
+                continue;
+            }
+            for (const auto& element : m_Interface.Outputs) {
+                if (slot + i < element.Slot || slot + i >= element.Slot + element.Components) continue;
+                const std::string member =
+                    element.System == SystemValue::Depth
+                        ? "Depth"
+                        : fmt::format("Colour[{}][{}]", element.SemanticIndex, slot + i - element.Slot);
+                text += m_Pairs ? fmt::format("out[0].{0} = half({1}, 0); out[1].{0} = half({1}, 1);\n", member, value)
+                                : fmt::format("out.{} = {};\n", member, value);
+            }
         }
     }
     text += m_Stage == Stage::Pixel ? "return bits(live);\n}\n\n" : "return;\n}\n\n";
 
-    if (m_Stage == Stage::Compute) {
+    if (m_Pairs && m_Stage == Stage::Pixel) {
+        text += "static std::uint32_t RunOne(const ShaderContext& context, const PixelInput& in, PixelOutput& out) {\n"
+                "PixelInput blocks[] = {in, in};\nblocks[1].Coverage = 0;\nPixelOutput outputs[2];\n"
+                "const std::uint32_t live = Run(context, blocks, outputs);\nout = outputs[0];\nreturn live;\n}\n";
+    } else if (m_Pairs) {
+        text +=
+            "template <std::uint32_t kTogether>\n"
+            "static void RunGroups(const ShaderContext& context, std::uint32_t x, std::uint32_t y, std::uint32_t z) "
+            "{\nconst GroupCall call{Run, &context, {x, y, z}, kWaves, nullptr, kTogether};\n"
+            "for (std::uint32_t wave = 0; wave < kWaves; ++wave) Run(call, wave);\n}\n";
+    } else if (m_Stage == Stage::Compute) {
         text += "static void RunGroup(const ShaderContext& context, std::uint32_t x, std::uint32_t y, std::uint32_t z) "
                 "{\nGroupCall call{Run, &context, {x, y, z}, kWaves, nullptr};\n";
         text += m_Barriers || m_SharedSize
@@ -175,13 +225,15 @@ std::string LaneWriter::WriteEntry() const {
         std::size_t(m_Stage == Stage::Pixel ? std::ranges::count(m_Interface.Outputs, SystemValue::Target,
                                                                  &ProgramInterface::Element::System)
                                             : std::ptrdiff_t(m_Interface.Outputs.size()));
-    text += fmt::format("static const Program kProgram = {{kAbiVersion, Stage({}), {}, {}, {}, {}, {}, {}, "
-                        "{{kGroupX, kGroupY, kGroupZ}}, {}, {}, {}, {}}};\n",
-                        int(m_Stage), Flags(), TableList("kResources", m_Interface.Resources.size()),
-                        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs),
-                        m_Interface.InputSlots, m_Interface.OutputSlots, m_SharedSize,
-                        m_Stage == Stage::Vertex ? "Run" : "nullptr", m_Stage == Stage::Pixel ? "Run" : "nullptr",
-                        m_Stage == Stage::Compute ? "RunGroup" : "nullptr");
+    const auto entry = [&](Stage stage, const char* function) { return stage == m_Stage ? function : "nullptr"; };
+    text += fmt::format(
+        "static const Program kProgram = {{kAbiVersion, Stage({}), {}, {}, {}, {}, {}, {}, "
+        "{{kGroupX, kGroupY, kGroupZ}}, {}, {}, {}, {}, {}, {}}};\n",
+        int(m_Stage), Flags(), TableList("kResources", m_Interface.Resources.size()),
+        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs), m_Interface.InputSlots,
+        m_Interface.OutputSlots, m_SharedSize, entry(Stage::Vertex, "Run"),
+        entry(Stage::Pixel, m_Pairs ? "RunOne" : "Run"), entry(Stage::Compute, m_Pairs ? "RunGroups<1>" : "RunGroup"),
+        entry(Stage::Pixel, m_Pairs ? "Run" : "nullptr"), entry(Stage::Compute, m_Pairs ? "RunGroups<2>" : "nullptr"));
     text += "extern \"C\" __attribute__((visibility(\"default"
             "\"))) const Program* BindShader(const ShaderServices* provided) {\n"
             "services = provided;\nreturn &kProgram;\n}\n";

@@ -14,7 +14,7 @@ namespace Platform::Shaders {
 
 /// Counts up whenever a record below changes, or the code that shaders become: bytecode of another version is refused
 /// and compiled again.
-inline constexpr std::uint32_t kAbiVersion = 4;
+inline constexpr std::uint32_t kAbiVersion = 5;
 
 inline constexpr int kLanes = 8;
 typedef float Float8 __attribute__((vector_size(32)));
@@ -207,6 +207,8 @@ struct PixelOutput {
 };
 /// Gives the covered lanes that are left after discard.
 using PixelFunction = std::uint32_t (*)(const ShaderContext&, const PixelInput&, PixelOutput&);
+/// The same for two blocks of one triangle, whose lanes it gives as one number.
+using PixelPairFunction = std::uint32_t (*)(const ShaderContext&, const PixelInput* blocks, PixelOutput* outputs);
 
 /// Runs one whole thread group, group-shared memory and barriers included.
 using GroupFunction = void (*)(const ShaderContext&, std::uint32_t x, std::uint32_t y, std::uint32_t z);
@@ -236,6 +238,10 @@ struct Program {
     VertexFunction Vertex = nullptr;
     PixelFunction Pixel = nullptr;
     GroupFunction Group = nullptr;
+
+    // Two blocks, or a group and the next one in x, in little more time than one. Null where that can't be.
+    PixelPairFunction PixelPair = nullptr;
+    GroupFunction GroupPair = nullptr;
 };
 
 } // namespace Platform::Shaders

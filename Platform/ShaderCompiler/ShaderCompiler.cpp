@@ -18,7 +18,7 @@ std::string Translate(const CompileRequest& request, std::string& messages) {
     if (words.empty()) return {};
     try {
         const SpirvModule module(words);
-        return LaneWriter(module, *stage).Write();
+        return LaneWriter(module, *stage, request.Processor).Write();
     } catch (const std::exception& error) {
         messages += fmt::format("{}: error: {}: {}\n", request.File.string(), request.EntryPoint, error.what());
         return {};

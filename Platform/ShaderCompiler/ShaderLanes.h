@@ -1,22 +1,13 @@
 #pragma once
 
-#include "Platform/ShaderCompiler/ShaderServices.h"
+#include "Platform/ShaderCompiler/ShaderVectors.h"
 
-/// What the generated code of shaders is written in: the operations of HLSL on eight lanes, and the same on single
-/// values for what is equal in all lanes. Only compiled shaders include this file. It goes without the compiler's own
-/// header of vector instructions, which would take longer to read than a shader to compile.
+/// What the generated code of shaders is written in: the operations of HLSL on all lanes, and the same on single values
+/// for what is equal in all lanes. Only compiled shaders include this file. It goes without the compiler's own header
+/// of vector instructions, which would take longer to read than a shader to compile.
 namespace {
 
-using namespace Platform::Shaders;
-
-typedef Float8 F;
-typedef Int8 I;
-typedef std::uint32_t U __attribute__((vector_size(32)));
 typedef const char* Bytes;
-typedef long long Q __attribute__((vector_size(32)));
-typedef std::int16_t Half8 __attribute__((vector_size(16)));
-
-#define OP static inline __attribute__((always_inline))
 
 // ---- Lanes and masks ----------------------------------------------------------------------------------------------
 
@@ -26,31 +17,15 @@ OP F V(F x) {
 OP I V(I x) {
     return x;
 }
-OP F V(float x) {
-    return F{x, x, x, x, x, x, x, x};
-}
-OP I V(int x) {
-    return I{x, x, x, x, x, x, x, x};
-}
 OP I V(bool x) {
     return V(-int(x));
 }
 
-OP std::uint32_t bits(I m) {
-    return std::uint32_t(__builtin_ia32_movmskps256(F(m)));
-}
-OP bool any(I m) {
-    return !__builtin_ia32_ptestz256(Q(m), Q(m));
-}
 OP I lanes(std::uint32_t set) {
-    return (V(int(set)) & I{1, 2, 4, 8, 16, 32, 64, 128}) != 0;
-}
-/// All lanes of the 2 x 2 pixels that have one of the given lanes.
-OP I quads(std::uint32_t set) {
-    return lanes((set & 0x33 ? 0x33 : 0) | (set & 0xCC ? 0xCC : 0));
+    return (V(int(set)) & (V(1) << kLane)) != 0;
 }
 OP int first(I x, I m) {
-    return x[__builtin_ctz(bits(m) | 0x100) & 7];
+    return x[__builtin_ctz(bits(m) | 1u << kWidth) & (kWidth - 1)];
 }
 
 /// Whether the lanes of a mask hold the same value.
@@ -58,12 +33,6 @@ OP bool agree(I x, I m) {
     return !any((x ^ V(first(x, m))) & m);
 }
 
-OP F sel(I m, F a, F b) {
-    return __builtin_ia32_blendvps256(b, a, F(m));
-}
-OP I sel(I m, I a, I b) {
-    return I(sel(m, F(a), F(b)));
-}
 OP float sel(bool m, float a, float b) {
     return m ? a : b;
 }
@@ -227,7 +196,7 @@ OP int remi(int a, int b) {
 }
 static I divu(I a, I b) {
     I result;
-    for (int i = 0; i < kLanes; ++i) {
+    for (int i = 0; i < kWidth; ++i) {
         const double q = double(unsigned(a[i])) / double(unsigned(b[i]));
         result[i] = b[i] ? int(unsigned(static_cast<long long>(q))) : -1;
     }
@@ -235,7 +204,7 @@ static I divu(I a, I b) {
 }
 static I divi(I a, I b) {
     I result;
-    for (int i = 0; i < kLanes; ++i) {
+    for (int i = 0; i < kWidth; ++i) {
         const double q = double(a[i]) / double(b[i]);
         result[i] = b[i] ? int(static_cast<long long>(q)) : -1;
     }
@@ -272,11 +241,11 @@ OP int highbit(int x) {
     return x ? 31 - __builtin_clz(unsigned(x)) : -1;
 }
 static I lowbit(I x) {
-    for (int i = 0; i < kLanes; ++i) x[i] = lowbit(x[i]);
+    for (int i = 0; i < kWidth; ++i) x[i] = lowbit(x[i]);
     return x;
 }
 static I highbit(I x) {
-    for (int i = 0; i < kLanes; ++i) x[i] = highbit(x[i]);
+    for (int i = 0; i < kWidth; ++i) x[i] = highbit(x[i]);
     return x;
 }
 template <typename T>
@@ -318,9 +287,6 @@ OP float utof(int x) {
     return float(unsigned(x));
 }
 
-OP I truncate(F x) {
-    return __builtin_ia32_cvttps2dq256(x);
-}
 /// Saturates, and turns what is no number into 0.
 OP I ftoi(F x) {
     return sel(x >= 2147483648.0f, V(0x7FFFFFFF), truncate(x)) & (x == x);
@@ -342,10 +308,10 @@ OP F btof(I x) {
 }
 
 OP F halftof(I x) {
-    return __builtin_ia32_vcvtph2ps256(__builtin_convertvector(x & 0xFFFF, Half8));
+    return fromhalf(__builtin_convertvector(x & 0xFFFF, Half));
 }
 OP I ftohalf(F x) {
-    return __builtin_convertvector(__builtin_ia32_vcvtps2ph256(x, 0), I) & 0xFFFF;
+    return __builtin_convertvector(tohalf(x), I) & 0xFFFF;
 }
 OP float halftof(int x) {
     return halftof(V(x))[0];

@@ -9,12 +9,6 @@ namespace {
 
 // The smaller or larger one; of a number and a not-a-number, the number. The processor's instruction gives its second
 // operand when one is no number, so that a second operand known to be a number needs no more.
-OP F minn(F a, F b) {
-    return __builtin_ia32_minps256(a, b);
-}
-OP F maxn(F a, F b) {
-    return __builtin_ia32_maxps256(a, b);
-}
 OP F minf(F a, F b) {
     return sel(b == b, minn(a, b), a);
 }
@@ -91,23 +85,20 @@ OP int signi(int x) {
     return int(x > 0) - int(x < 0);
 }
 
-OP F sqrt(F x) {
-    return __builtin_ia32_sqrtps256(x);
-}
 OP F rsqrt(F x) {
     return 1.0f / sqrt(x);
 }
 OP F round(F x) {
-    return __builtin_ia32_roundps256(x, 8);
+    return rounded<8>(x);
 }
 OP F floor(F x) {
-    return __builtin_ia32_roundps256(x, 9);
+    return rounded<9>(x);
 }
 OP F ceil(F x) {
-    return __builtin_ia32_roundps256(x, 10);
+    return rounded<10>(x);
 }
 OP F trunc(F x) {
-    return __builtin_ia32_roundps256(x, 11);
+    return rounded<11>(x);
 }
 OP F frac(F x) {
     return x - floor(x);

@@ -7,12 +7,18 @@ namespace {
 
 // ---- Pixels -------------------------------------------------------------------------------------------------------
 
+/// All lanes of the 2 x 2 pixels that have one of the given lanes.
+OP I quads(std::uint32_t set) {
+    const I own = lanes(set), row = own | __builtin_shuffle(own, kLane ^ 1);
+    return row | __builtin_shuffle(row, kLane ^ 4);
+}
+
 // The lanes of a block: 0 1 2 3 above 4 5 6 7.
 OP F ddx(F x) {
-    return __builtin_shuffle(x, I{1, 1, 3, 3, 5, 5, 7, 7}) - __builtin_shuffle(x, I{0, 0, 2, 2, 4, 4, 6, 6});
+    return __builtin_shuffle(x, kLane | 1) - __builtin_shuffle(x, kLane & ~1);
 }
 OP F ddy(F x) {
-    return __builtin_shuffle(x, I{4, 5, 6, 7, 4, 5, 6, 7}) - __builtin_shuffle(x, I{0, 1, 2, 3, 0, 1, 2, 3});
+    return __builtin_shuffle(x, kLane | 4) - __builtin_shuffle(x, kLane & ~4);
 }
 OP F fwidth(F x) {
     return absf(ddx(x)) + absf(ddy(x));
@@ -66,12 +72,6 @@ OP const char* at(const ResourceView& v, int offset, unsigned bytes) {
 OP I within(const ResourceView& v, I offset, unsigned bytes) {
     return v.Size >= bytes ? leu(offset, V(int(v.Size - bytes))) : I{};
 }
-OP F gatherf(const char* base, I offset, I m) {
-    return __builtin_ia32_gathersiv8sf(F{}, reinterpret_cast<const float*>(base), offset, F(m), 1);
-}
-OP I gatheri(const char* base, I offset, I m) {
-    return __builtin_ia32_gathersiv8si(I{}, reinterpret_cast<const int*>(base), offset, m, 1);
-}
 OP char* data(const ResourceView& v) {
     return reinterpret_cast<char*>(v.Data);
 }
@@ -122,14 +122,13 @@ OP I atomics(char* base, I offset, I value, I expected, I m) {
 /// An array of a shader's own, in which each lane has its elements: floats or integers by their bits.
 OP I pick(const I* array, I index, int size) {
     const I in = sel(ltu(index, V(size)), index, I{});
-    return gatheri(reinterpret_cast<const char*>(array), in * 32 + I{0, 4, 8, 12, 16, 20, 24, 28}, V(true));
+    return gatheri(reinterpret_cast<const char*>(array), in * int(sizeof(I)) + kLane * 4, V(true));
 }
 OP I pick(const I* array, int index, int size) {
     return array[unsigned(index) < unsigned(size) ? index : 0];
 }
 OP void put(I* array, I index, int size, I value, I m) {
-    scatter(reinterpret_cast<char*>(array), index * 32 + I{0, 4, 8, 12, 16, 20, 24, 28}, value,
-            m & ltu(index, V(size)));
+    scatter(reinterpret_cast<char*>(array), index * int(sizeof(I)) + kLane * 4, value, m & ltu(index, V(size)));
 }
 OP void put(I* array, int index, int size, I value, I m) {
     if (unsigned(index) < unsigned(size)) array[index] = sel(m, value, array[index]);
@@ -143,10 +142,11 @@ OP int pick(const int* table, int index, int size) {
     return table[unsigned(index) < unsigned(size) ? index : 0];
 }
 
-OP TexelPlace moved(TexelPlace place, int x, int y, int z) {
+OP Place moved(Place place, int x, int y, int z) {
     return {place.X + x, place.Y + y, place.Z + z, place.Level};
 }
 
+#if SHADER_LANES == 8
 /// Traces rays whose last word packs flags (10 bits), instance mask (8 bits) and the number of the scene's resource.
 static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, RayHits& hits) {
     const I packed = truncate(word);
@@ -159,6 +159,7 @@ static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, Ra
     else
         hits.T = V(-1.0f);
 }
+#endif
 
 } // namespace
 
@@ -166,7 +167,7 @@ static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, Ra
 static inline void fetch(const ResourceView& view, I index, I m, F o[4]) {
     constexpr int kTypeless = 39;
     if (view.Kind != ViewKind::Buffer || (view.Format != 0 && view.Format != kTypeless) || !agree(index, m)) {
-        services->Fetch(view, TexelPlace{index, V(0), V(0), V(0)}, o);
+        fetch(view, Place{index, V(0), V(0), V(0)}, o);
         return;
     }
     const Bytes words = at(view, first(index, m) * 16, 16);

@@ -34,6 +34,7 @@ struct GroupCall {
     std::uint32_t Group[3] = {0, 0, 0};
     std::uint32_t WaveCount = 0;
     std::byte* Shared = nullptr;
+    std::uint32_t Together = 1; // how many groups in x a wave spans
 };
 
 struct ShaderServices {

@@ -10,30 +10,33 @@ RWTexture2D<uint> Histogram : register(u0);
 RWTexture2D<float4> Exposure : register(u1);
 
 static const uint kSpacing = 4; // Every fourth pixel each way tells as much as all of them.
+static const uint kSide = 16;   // pixels that a group counts each way
 static const uint kBins = 64;
 static const float kLowest = -12, kBinsPerStop = 3.2; // 20 stops in all
 static const float kNeutral = 0.55;                   // the factor at 0 stops
 static const float kNeutralMean = 0.28;               // the scene's mean that asks for it
 static const float kAdaptation = 0.75;                // a dark place stays darker than a bright one
-static const float kGlare = 0.4;                      // and salt or snow in the sun still dazzles
 static const float kNightStops = 0.6;                 // and a night darker still
 
 groupshared uint g_Counts[kBins];
 
-[numthreads(16, 16, 1)]
-void CSHistogram(uint3 thread : SV_DispatchThreadID, uint index : SV_GroupIndex) {
-    if (index < kBins) g_Counts[index] = 0;
+// Few threads that count many pixels each hardly ever have to wait for each other.
+[numthreads(8, 1, 1)]
+void CSHistogram(uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
+    uint bin;
+    for (bin = index; bin < kBins; bin += 8) g_Counts[bin] = 0;
     GroupMemoryBarrierWithGroupSync();
     uint width, height;
     Image.GetDimensions(width, height);
-    const uint2 at = thread.xy * kSpacing;
-    if (at.x < width && at.y < height) {
+    for (uint i = index; i < kSide * kSide; i += 8) {
+        const uint2 at = (group.xy * kSide + uint2(i % kSide, i / kSide)) * kSpacing;
+        if (at.x >= width || at.y >= height) continue;
         const float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
-        const uint bin = uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1));
-        InterlockedAdd(g_Counts[bin], 1);
+        InterlockedAdd(g_Counts[uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1))], 1);
     }
     GroupMemoryBarrierWithGroupSync();
-    if (index < kBins && g_Counts[index] > 0) InterlockedAdd(Histogram[uint2(index, 0)], g_Counts[index]);
+    for (bin = index; bin < kBins; bin += 8)
+        if (g_Counts[bin] > 0) InterlockedAdd(Histogram[uint2(bin, 0)], g_Counts[bin]);
 }
 
 [numthreads(1, 1, 1)]
@@ -60,8 +63,7 @@ void CSAdapt() {
         stops = isSound ? exposure.y : 0;
         if (weight > 0) {
             mean = sum / weight;
-            const float missing = log2(kNeutralMean) - mean;
-            const float wanted = clamp((missing < 0 ? kGlare : kAdaptation) * missing - kNightStops * NightFactor,
+            const float wanted = clamp(kAdaptation * (log2(kNeutralMean) - mean) - kNightStops * NightFactor,
                                        ExposureLimits.x, ExposureLimits.y);
             stops = isSound ? lerp(stops, wanted, 1 - exp(-DeltaTime * AdaptationSpeed)) : wanted;
         }

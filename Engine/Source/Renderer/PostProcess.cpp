@@ -90,7 +90,7 @@ void PostProcess::AddExposure(FrameContext& frame, Target measured) {
         const TargetRecord& source = m_Context.GetTarget(measured);
         PostPass count{"Exposure: histogram", m_Post.Histogram.Get(), {measured}, {Target::LuminanceHistogram}};
         count.KeepsWritten = true;
-        constexpr std::uint32_t kPixelsPerGroup = 64; // 16 threads, a pixel of four each
+        constexpr std::uint32_t kPixelsPerGroup = 64; // 16 pixels each way, every fourth
         count.Columns = (source.Width + kPixelsPerGroup - 1) / kPixelsPerGroup;
         count.Rows = (source.Height + kPixelsPerGroup - 1) / kPixelsPerGroup;
         m_Context.AddPostPass(frame, count);

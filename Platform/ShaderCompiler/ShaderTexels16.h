@@ -1,0 +1,117 @@
+#pragma once
+
+#include "Platform/ShaderCompiler/ShaderTexels.h"
+
+/// Texels for sixteen lanes, which are a row of two thread groups.
+namespace {
+
+typedef std::int16_t Halves __attribute__((vector_size(64)));
+
+/// Where the halves of a texel's components lie among 16 texels in a row, two components at a time.
+constexpr Halves kPairs = {0, 4, 8, 12, 16, 20, 24, 28, 32, 36, 40, 44, 48, 52, 56, 60,
+                           1, 5, 9, 13, 17, 21, 25, 29, 33, 37, 41, 45, 49, 53, 57, 61};
+
+OP Halves pickhalves(Halves a, Halves b, Halves which) {
+    return __builtin_ia32_vpermt2varhi512_mask(which, a, b, -1);
+}
+OP Halves loadhalves(const char* from) {
+    Halves result;
+    __builtin_memcpy(&result, from, sizeof result);
+    return result;
+}
+OP Half half(Halves x, int i) {
+    return i ? __builtin_shufflevector(x, x, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31)
+             : __builtin_shufflevector(x, x, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+}
+OP Halves join(Half a, Half b) {
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21,
+                                   22, 23, 24, 25, 26, 27, 28, 29, 30, 31);
+}
+
+/// Sorts sixteen texels of four halves into their components.
+OP void sort(Halves first, Halves second, F o[4]) {
+    const Halves redGreen = pickhalves(first, second, kPairs), blueAlpha = pickhalves(first, second, kPairs + 2);
+    for (int i = 0; i < 2; ++i) {
+        o[i] = fromhalf(half(redGreen, i));
+        o[2 + i] = fromhalf(half(blueAlpha, i));
+    }
+}
+/// Gives texels of one word their components.
+OP void spread(const Rows& rows, I words, F o[4]) {
+    o[0] = rows.Singles ? F(words) : halftof(words);
+    o[1] = rows.Singles ? F{} : halftof(shr(words, V(16)));
+    o[2] = F{};
+    o[3] = V(1.0f);
+}
+
+OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    if (rows.TexelBytes == 4 && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
+        spread(rows, gatheri(rows.Data, y * rows.Pitch + x * 4, V(true)), o);
+        return;
+    }
+    F far[4]; // so that the result itself stays in registers
+    fetch2d(view, x, y, 0, far);
+    for (int i = 0; i < 4; ++i) o[i] = far[i];
+}
+OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
+    // The threads of a row mostly want the texels of one short run.
+    const I ahead = x - V(x[0]);
+    if (__builtin_expect(unsigned(x[0]) >= rows.Runs || unsigned(y) >= rows.Height || any(ahead & ~15), false)) {
+        fetchfar(rows, view, x, V(y), o);
+        return;
+    }
+    const char* const from = texel(rows, x[0], y);
+    if (rows.TexelBytes == 4) {
+        I words;
+        __builtin_memcpy(&words, from, sizeof words);
+        spread(rows, __builtin_shuffle(words, ahead), o);
+        return;
+    }
+    sort(loadhalves(from), loadhalves(from + 64), o);
+    // Larger pictures read the texels of smaller ones several times.
+    if (any(ahead ^ kLane))
+        for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], ahead);
+}
+
+/// Four texels from a place on, and four from another.
+OP Halves loadfours(const char* first, const char* second) {
+    typedef long long Four __attribute__((vector_size(32)));
+    Four a, b;
+    __builtin_memcpy(&a, first, sizeof a);
+    __builtin_memcpy(&b, second, sizeof b);
+    return Halves(__builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7));
+}
+OP void fetch2d(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    // Of pixels, four lie side by side each time.
+    const I lead = kLane & ~3, steps = x - __builtin_shuffle(x, lead);
+    const I outside = ~(ltu(x, V(int(rows.Starts))) & ltu(y, V(int(rows.Height)))) & ((kLane & 3) == 0);
+    if (__builtin_expect(rows.TexelBytes != 8 || any(outside | (steps & ~3) | (y ^ __builtin_shuffle(y, lead))),
+                         false)) {
+        fetchfar(rows, view, x, y, o);
+        return;
+    }
+    sort(loadfours(texel(rows, x[0], y[0]), texel(rows, x[4], y[4])),
+         loadfours(texel(rows, x[8], y[8]), texel(rows, x[12], y[12])), o);
+    if (any(steps ^ (kLane & 3)))
+        for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], lead + steps);
+}
+
+/// Writes texels of a texture's first level.
+OP void store2d(const Rows& rows, const ResourceView& view, I x, I y, const F o[4], std::uint32_t lanes) {
+    if (__builtin_expect(lanes != 0xFFFF || rows.TexelBytes != 8 || unsigned(x[0]) >= rows.Runs ||
+                             unsigned(y[0]) >= rows.Height || any((y ^ V(y[0])) | ((x - V(x[0])) ^ kLane)),
+                         false)) {
+        store(view, Place{x, y, V(0), V(0)}, o, lanes);
+        return;
+    }
+    const Halves redGreen = join(tohalf(o[0]), tohalf(o[1])), blueAlpha = join(tohalf(o[2]), tohalf(o[3]));
+    constexpr Halves kTexels = {0, 16, 32, 48, 1, 17, 33, 49, 2, 18, 34, 50, 3, 19, 35, 51,
+                                4, 20, 36, 52, 5, 21, 37, 53, 6, 22, 38, 54, 7, 23, 39, 55};
+    const Halves first = pickhalves(redGreen, blueAlpha, kTexels),
+                 second = pickhalves(redGreen, blueAlpha, kTexels + 8);
+    char* const to = texel(rows, x[0], y[0]);
+    __builtin_memcpy(to, &first, sizeof first);
+    __builtin_memcpy(to + 64, &second, sizeof second);
+}
+
+} // namespace
