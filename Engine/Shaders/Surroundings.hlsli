@@ -27,6 +27,7 @@ void MirrorShelter(Surface surface, float3 around, inout Lit lit, inout float3 m
 
 // What a surface mirrors of its surroundings; rough ones mirror them blurred.
 float3 MirroredSurroundings(LitPoint p) {
+    if (p.Roughness > 0.98) return AmbientLight(p.Normal); // Soil mirrors everything at once.
     const float3 direction = reflect(-p.ToEye, p.Normal);
     const float level = p.Roughness * ProbeMaxMip;
     float3 light = 0;
