@@ -319,17 +319,21 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
     const bool noShot = (State == PilotState::Advance && !Cover.HasShot) || FightsInVain();
     const std::string& label = Foe.Target->Label;
 
-    if (!Foe.Seen && Foe.UnseenFor > kLostSeconds && State != PilotState::Advance && State != PilotState::SeekCover) {
-        if (distance > kArrivedMeters) {
+    const bool hasLookedThere = !Foe.Seen && HasComeTo(Foe.LastKnown, distance);
+    if (!Foe.Seen && Foe.UnseenFor > kLostSeconds && State != PilotState::SeekCover) {
+        if (hasLookedThere && Senses.Remember(Foe.Id).SinceNews > kLostSeconds) {
+            SetState(PilotState::Hold, fmt::format("lost {}", label));
+            Legs.Stop();
+            Senses.Lose(Foe.Id);
+            Foe.Known = false;
+            return;
+        }
+        if (State != PilotState::Advance) {
             Legs.GoTo(now, Foe.LastKnown);
             SetState(PilotState::Advance, Foe.UnseenFor > 1e8f ? fmt::format("{}: known, never seen", label)
                                                                : fmt::format("lost sight for {:.0f} s", Foe.UnseenFor));
-        } else {
-            SetState(PilotState::Hold, fmt::format("lost {}", label));
-            Legs.Stop();
-            Foe.Known = Senses.Remember(Foe.Id).Known = false;
+            return;
         }
-        return;
     }
 
     if (State == PilotState::SeekCover) {
@@ -350,8 +354,6 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
             return;
         }
 
-    // Nobody is where he should be, or the others crowd there already.
-    const bool hasLookedThere = !Foe.Seen && distance <= (Legs.Unreachable ? kCrowdedMeters : kArrivedMeters);
     switch (State) {
     case PilotState::Advance:
         if (Foe.Seen && distance <= range && (!noShot || distance < kPointBlank)) {
@@ -379,6 +381,13 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
         SetState(PilotState::Advance, fmt::format("heard or saw {}", label));
         break;
     }
+}
+
+/// Whether he is as near to a place where he goes to look as he can get.
+bool EnemyPilot::HasComeTo(const XMFLOAT3& place, float distance) const {
+    if (distance <= kArrivedMeters) return true;
+    if (State != PilotState::Advance || Legs.Active || GroundDistance(Legs.Goal, place) > kArrivedMeters) return false;
+    return !Legs.Unreachable || distance <= kCrowdedMeters; // No way leads farther, or the others crowd there already.
 }
 
 /// He sees the target, but his guns have not had a line to it for a while.

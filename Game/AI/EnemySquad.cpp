@@ -61,14 +61,19 @@ void EnemySquad::GatherSides(std::span<EnemyMech* const> mechs) {
     }
 }
 
-/// The ones farthest round the target's side go for its flank, the others keep it busy.
+/// The ones farthest round the target's side go for its flank, the others keep it busy. A side whose lead knows of
+/// nobody keeps the roles that it has.
 std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, const EnemyPilotTuning& tuning) const {
     std::vector<SquadRole> roles(mechs.size(), SquadRole::None);
     for (const Side& side : m_Sides) {
         if (side.Alive.size() < 2) continue;
         const EnemyPilot& lead = mechs[side.Alive.front()]->Pilot;
+        if (!lead.Foe.Target) {
+            for (const std::size_t i : side.Alive)
+                if (i < m_Roles.size()) roles[i] = m_Roles[i];
+            continue;
+        }
         const auto angle = [&](std::size_t i) {
-            if (!lead.Foe.Target) return 0.0f;
             const float bearing = BearingTo(lead.Foe.Target->Position, mechs[i]->Controller.State().Position);
             return std::abs(Wrap180(bearing - lead.Foe.Target->LegHeading));
         };
@@ -104,10 +109,13 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
     const bool forced = alive != m_PlannedAlive || !m_Planned;
     if (forced || m_Timer <= 0) {
         m_Timer = std::max(0.1f, tuning.SquadPlanSeconds);
-        const bool aimless = m_PlanNumber == 0 && std::ranges::any_of(m_Sides, [&](const Side& side) {
-                                 return side.Alive.size() > 1 && !mechs[side.Alive.front()]->Pilot.Foe.Target;
-                             });
-        if (aimless) {
+        int squads = 0, aimless = 0;
+        for (const Side& side : m_Sides) {
+            if (side.Alive.size() < 2) continue;
+            ++squads;
+            aimless += !mechs[side.Alive.front()]->Pilot.Foe.Target;
+        }
+        if (m_PlanNumber == 0 && squads > 0 && aimless == squads) {
             // Nobody knows of anybody yet: again in the next frame.
             m_Timer = 0;
             m_Roles.assign(mechs.size(), SquadRole::None);

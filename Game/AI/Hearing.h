@@ -4,6 +4,8 @@
 
 class Battlefield;
 class EnemyMech;
+class Sides;
 
-/// Lets AI mechs hear what the battlefield's others do: shots, strikes and footsteps. After everybody has moved.
-void HearFighters(const Battlefield& battlefield, std::span<EnemyMech* const> listeners);
+/// Lets AI mechs hear what their enemies on the battlefield do: shots, strikes and footsteps. After everybody has
+/// moved.
+void HearFighters(const Battlefield& battlefield, const Sides& sides, std::span<EnemyMech* const> listeners);

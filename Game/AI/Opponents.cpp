@@ -41,7 +41,8 @@ int AlertOf(const EnemyPilot& pilot) {
     return pilot.Foe.Known ? 1 : 0;
 }
 
-Opponents::Opponents(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {
+Opponents::Opponents(const GameOptions& options, Sides& sides, const std::string& loadoutVariant)
+    : m_Options(options), m_Sides(sides), m_LoadoutVariant(loadoutVariant) {
     sides.OnAlarm = [this](const Sides::Alarm& alarm) { return HearAlarm(alarm); };
 }
 
@@ -106,7 +107,7 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
         const bool isPlayer = fighter.Kind == FighterKind::Player;
         const bool isOurs = isPlayer || fighter.Kind == FighterKind::Wingman;
         if (fighter.Kind == FighterKind::Dummy || (!isOurs && !mixed)) continue;
-        const std::string_view faction = isOurs ? m_Sides.Current.Player : fighter.Faction;
+        const std::string_view faction = m_Sides.FactionOf(fighter);
         if (fighter.Mech) {
             const bool isEnemy = fighter.Kind == FighterKind::Enemy;
             const std::string_view label = isPlayer  ? std::string_view("you")
@@ -237,7 +238,7 @@ void Opponents::TakeDifficulty(const GameSettings& settings) {
 }
 
 void Opponents::EmitCombatNoises(const Battlefield& battlefield) {
-    if (Lead.Alive) HearFighters(battlefield, Mechs());
+    if (Lead.Alive) HearFighters(battlefield, m_Sides, Mechs());
 }
 
 // ---- Hits ----------------------------------------------------------------------------------------------------------

@@ -35,7 +35,8 @@ struct ThinkingCost {
 ///     opponents.Update(step, battlefield);
 class Opponents : public HitTaker {
 public:
-    Opponents(const GameOptions& options, Sides& sides);
+    /// Those who are asked for without a loadout take the player's variant, if their class has it.
+    Opponents(const GameOptions& options, Sides& sides, const std::string& loadoutVariant);
     Opponents(const Opponents&) = delete; // the sides call it
 
     /// Where and as what enemies appear. Everything left out is the map's, the command line's or the default.
@@ -103,6 +104,7 @@ private:
 
     const GameOptions& m_Options;
     Sides& m_Sides;
+    const std::string& m_LoadoutVariant;
     MechSoundDirector m_LeadSounds{"enemy", false};
     ImpactEffects m_ImpactEffects;
     std::vector<WorldMech> m_World;

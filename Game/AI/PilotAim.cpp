@@ -137,7 +137,7 @@ void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, Pi
     const float step = tuning.AimRate * now.Dt;
     if (!foe.Known || !foe.Target) {
         m_HatchHeldFor = 0;
-        if (now.Directed) Rest(now, orders);
+        Rest(now, orders);
         return;
     }
 

@@ -63,6 +63,12 @@ void PilotSenses::Forget() {
     m_LastNoiseTime = -1;
 }
 
+void PilotSenses::Lose(int id) {
+    PilotContact& contact = Remember(id);
+    contact.Known = false;
+    contact.SinceNews = 0;
+}
+
 void PilotSenses::Tell(int id, const XMFLOAT3& position) {
     std::erase_if(m_News, [&](const News& news) { return news.Id == id; });
     m_News.push_back({id, position});
@@ -116,16 +122,12 @@ void PilotSenses::Watch(const PilotFrame& now) {
             contact.Sensed = contact.Alive && !contact.Visible && sensed && AskSensors(now, mech, *sensed);
             contact.SensedBy = contact.Sensed ? sensing->Mode : SensorMode::Off;
             if (byCameras && contact.Alive && !contact.Visible &&
-                GroundDistance(now.Here(), mech.Position) <= kFeltRange) {
-                contact.Known = true;
-                contact.LastPosition = mech.Position;
-            }
+                GroundDistance(now.Here(), mech.Position) <= kFeltRange)
+                contact.PlaceAt(mech.Position);
         }
+        contact.SinceNews += now.Dt;
         contact.Seen = contact.Visible;
-        if (contact.Seen || contact.Sensed) {
-            contact.Known = true;
-            contact.LastPosition = mech.Position;
-        }
+        if (contact.Seen || contact.Sensed) contact.PlaceAt(mech.Position);
         contact.SeenFor = contact.Seen ? contact.SeenFor + now.Dt : 0;
         contact.UnseenFor = contact.Seen ? 0 : contact.UnseenFor + now.Dt;
         contact.SinceHitMe += now.Dt;
@@ -159,9 +161,7 @@ void PilotSenses::TakeNews(const PilotFrame& now) {
     for (const News& news : m_News) {
         const auto named = std::ranges::find(mechs, news.Id, &WorldMech::Id);
         PilotContact& contact = Remember(named != mechs.end() ? named->Id : mechs.front().Id);
-        if (contact.Seen || contact.Sensed) continue;
-        contact.Known = true;
-        contact.LastPosition = news.Position;
+        if (!contact.Seen && !contact.Sensed) contact.PlaceAt(news.Position);
     }
     m_News.clear();
 }
@@ -204,9 +204,7 @@ void PilotSenses::Listen(const PilotFrame& now, int wantedId) {
         if (id < 0) id = isListed(wantedId) ? wantedId : mechs.front().Id;
     }
     PilotContact& contact = Remember(id);
-    if (contact.Seen || !contact.Alive) return;
-    contact.Known = true;
-    contact.LastPosition = ears.HeardPosition;
+    if (!contact.Seen && contact.Alive) contact.PlaceAt(ears.HeardPosition);
 }
 
 void PilotSenses::TakeSharedContacts(const PilotFrame& now) {
@@ -215,6 +213,10 @@ void PilotSenses::TakeSharedContacts(const PilotFrame& now) {
         PilotContact& contact = Remember(shared.Id);
         if (contact.Seen || contact.Sensed || !contact.Alive || !contact.Present) continue;
         if (contact.Known && contact.UnseenFor <= shared.Age) continue;
+        // Where he has looked in vain he looks again only for somebody who has been seen there since.
+        if (!contact.Known && contact.SinceNews < shared.Age &&
+            GroundDistance(contact.LastPosition, shared.Position) <= kAllRoundRange)
+            continue;
         contact.Known = true;
         contact.LastPosition = shared.Position;
     }

@@ -14,8 +14,15 @@ struct PilotContact {
     float SeenFor = 0, UnseenFor = 1e9f;
     bool Known = false; ///< The last position means something.
     DirectX::XMFLOAT3 LastPosition;
+    float SinceNews = 1e9f; ///< Since he found out himself where this one was, or that he isn't there any more.
     float Score = 0;
     float SinceHitMe = 1e9f;
+
+    void PlaceAt(const DirectX::XMFLOAT3& position) {
+        Known = true;
+        LastPosition = position;
+        SinceNews = 0;
+    }
 };
 
 /// What a pilot finds out: with his eyes, sensors and ears, by the hits that he takes, and from his squad.
@@ -31,6 +38,8 @@ public:
     void FeelHitFrom(int shooterId, const DirectX::XMFLOAT3& position);
     /// He has this one before his eyes until he looks again.
     void Notice(int id);
+    /// He is where this one should be, and sees nobody.
+    void Lose(int id);
     /// Where everybody was.
     void Forget();
     PilotContact& Remember(int id);

@@ -102,6 +102,11 @@ void Sides::EndFalsePeace() {
     Relations = Standings.Relations();
 }
 
+const std::string& Sides::FactionOf(const Fighter& fighter) const {
+    const bool isOurs = fighter.Kind == FighterKind::Player || fighter.Kind == FighterKind::Wingman;
+    return isOurs ? Current.Player : fighter.Faction;
+}
+
 const DirectX::XMFLOAT4* Sides::PaintOf(std::string_view faction) const {
     if (!Current.Styled && faction == Current.Player) return nullptr;
     const Faction* known = Book.Find(faction);

@@ -9,6 +9,7 @@
 #include <functional>
 
 class Battlefield;
+struct Fighter;
 struct GameOptions;
 
 /// As names are called out on the radio.
@@ -31,6 +32,8 @@ public:
     bool IsHostileToPlayer(std::string_view faction) const {
         return Between(Current.Player, faction) == Relation::Hostile;
     }
+    /// Whom somebody on the battlefield fights for. The player's own record leaves it to his side.
+    const std::string& FactionOf(const Fighter& fighter) const;
     /// The display name; the id itself for a faction that nobody knows.
     std::string NameOf(std::string_view faction) const { return std::string(Book.DisplayName(faction)); }
     /// The paint that the faction's machines wear; none when they keep their own.

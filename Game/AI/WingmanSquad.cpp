@@ -157,6 +157,11 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
     const auto slot = FormationSlot(Orders, index, count, frame.Leader, tuning);
     PilotDirective directive =
         WingmanDirective(Orders, index, count, frame.Leader, slot ? GroundDistance(here, *slot) : 0, tuning);
+    if (directive.Post) {
+        constexpr float kEdge = 10; // metres that the ways over the map end before it does
+        const float most = std::max(0.0f, frame.HalfExtent - kEdge);
+        directive.Post = XMFLOAT3{Limit(directive.Post->x, -most, most), 0, Limit(directive.Post->z, -most, most)};
+    }
     member.RepathTimer -= frame.Dt;
     if (member.RepathTimer > 0 && member.Directive.Post.has_value() == directive.Post.has_value())
         directive.Post = member.Directive.Post;

@@ -169,7 +169,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     for (const ShotImpact& impact : Squad.Impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
     std::vector<EnemyMech*> mechs;
     for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
-    HearFighters(battlefield, mechs);
+    HearFighters(battlefield, m_Sides, mechs);
     for (const std::string& line : std::exchange(Squad.Reports, {})) {
         step.Out.Say(line);
         step.Out.RadioBlip();

@@ -8,7 +8,7 @@
 struct WingmenLeader {
     LeaderState State;
     int LockId = -1;
-    DirectX::XMFLOAT3 Mark;                      ///< On his map.
+    DirectX::XMFLOAT3 Mark;                      ///< What his sight rests on: he can send them there.
     const KyrellWingmenTuning* Tuning = nullptr; ///< Of his Kyrell controls; none under others, and no wingmen either.
     const KyrellSensorTuning* SensorTuning = nullptr;
     std::span<const SmokeCloud> Smoke;

@@ -189,7 +189,7 @@ void GameStage::PlayDemo(int steps) {
     }
     // Also in the frames between two steps, or it would flicker.
     Feedback unheard;
-    if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard));
+    if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard), BootCards::kDemoBar);
 }
 
 std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::Context& context) {
@@ -219,7 +219,7 @@ std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::U
     FollowCamera(step.Dt, showcase.Camera);
     GameStep watched = step;
     watched.Playing = false;
-    if (showcase.ShowsHud) DrawHud(watched);
+    if (showcase.ShowsHud) DrawHud(watched, 0);
     showcase.DrawCaption(context);
     showcase.EndFrame();
     return std::nullopt;

@@ -60,8 +60,8 @@ public:
     /// A frame of the films that show each way to drive; an outcome when the last is done.
     std::optional<FilmOutcome> PlayShowcase(Showcase& showcase, Engine::UI::Context& context);
 
-    /// Lays the instruments over the picture; for the demo and the films, too.
-    std::function<void(const GameStep&)> DrawHud;
+    /// Lays the instruments over the picture; for the demo with its black bars and the films, too.
+    std::function<void(const GameStep&, float bars)> DrawHud;
 
     // The lowest first: each may know those before it.
     ::Sortie Sortie;

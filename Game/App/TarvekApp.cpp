@@ -26,7 +26,7 @@ Engine::ApplicationDesc DescribeGame(const GameOptions& options) {
 
 TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
     : Application(DescribeGame(options)), m_Options(std::move(options)), m_RunAllChecks(std::move(runAllChecks)) {
-    m_Stage.DrawHud = [this](const GameStep& step) { DrawHud(step); };
+    m_Stage.DrawHud = [this](const GameStep& step, float bars) { DrawHud(step, bars); };
 }
 
 TarvekApp::~TarvekApp() = default;

@@ -47,7 +47,7 @@ private:
     void UpdateControls(const GameStep& step);
     /// What the mission wants of the other rooms.
     void FollowMission();
-    void DrawHud(const GameStep& step);
+    void DrawHud(const GameStep& step, float bars = 0);
     void CountFrame(float dt);
     /// The run has shown or filmed what it was made for. The picture that the command line asked for comes last.
     void EndRun(const FilmOutcome& outcome);

@@ -105,9 +105,9 @@ void TarvekApp::FollowMission() {
     }
 }
 
-void TarvekApp::DrawHud(const GameStep& step) {
+void TarvekApp::DrawHud(const GameStep& step, float bars) {
     OpenDebugWindows(); // the Kyrell instruments draw there
-    m_Stage.Seat.Draw(step, m_Stage.Sortie, m_Ui->GetContext());
+    m_Stage.Seat.Draw(step, m_Stage.Sortie, m_Ui->GetContext(), nullptr, bars);
 }
 
 void TarvekApp::CountFrame(float dt) {

@@ -92,11 +92,11 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechState& mech
 
 } // namespace
 
-void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts) {
+void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts, float bars) {
     if (!readouts.Mech) return;
     const HudStyle& style = GetHudStyle();
     const float scaleBefore = context.Scale;
-    Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight, style.Scale * context.Scale);
+    Layout = ComputeHudLayout(context.ViewWidth, context.ViewHeight * (1 - bars), style.Scale * context.Scale);
     context.Scale = Layout.Scale;
     context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
     const HudPainter painter(context, m_Texts);

@@ -12,7 +12,8 @@
 ///     hud.Draw(context, readouts); // every frame that isn't shown on the cockpit's screens
 class MechHud {
 public:
-    void Draw(Engine::UI::Context& context, const ScreenReadouts& readouts);
+    /// The panels keep clear of a film's black bars: each hides that share of the view's height.
+    void Draw(Engine::UI::Context& context, const ScreenReadouts& readouts, float bars = 0);
 
     HudLayout Layout;                    ///< Of the last frame.
     std::vector<Engine::UI::Rect> Marks; ///< The places of the texts among the marks, in the last frame.

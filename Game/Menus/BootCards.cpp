@@ -252,7 +252,7 @@ void BootCards::DrawTitle(Canvas& canvas, const BootSequence& boot, bool behindM
 
 void BootCards::DrawDemoFrame(Canvas& canvas, bool padPrompt) {
     const float s = canvas.Scale;
-    const float bar = std::round(0.085f * canvas.Height), bottom = canvas.Height - bar / 2;
+    const float bar = std::round(kDemoBar * canvas.Height), bottom = canvas.Height - bar / 2;
     canvas.List.FillRect({0, 0, canvas.Width, bar}, kBlack);
     canvas.List.FillRect({0, canvas.Height - bar, canvas.Width, bar}, kBlack);
     canvas.List.FillCircle(48 * s, bar / 2, 9 * s,

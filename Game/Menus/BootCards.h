@@ -8,6 +8,8 @@
 /// Paints the boot's screens: each is a short animation over the clock of its stage, drawn by code alone.
 class BootCards {
 public:
+    static constexpr float kDemoBar = 0.085f; ///< Of the view's height: the demo's black bars above and below.
+
     /// With a pad in the player's hands the title asks for a button, else for a key.
     void Draw(Engine::UI::Context& context, const BootSequence& boot, bool padPrompt);
 

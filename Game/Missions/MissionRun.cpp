@@ -347,6 +347,7 @@ void MissionRun::LetEnemiesSense() {
 
 void MissionRun::CountKills() {
     for (const KillReport& kill : std::exchange(m_Rooms.Enemies.Kills, {})) {
+        if (!kill.Hostile) State.RecordKill(kNeutralKill, 0);
         if (!State.IsScoring() || !kill.Hostile) continue;
         int& count = kill.Alert == AlertLevel::Unaware   ? State.Tally.KillsBlue
                      : kill.Alert == AlertLevel::Alerted ? State.Tally.KillsYellow

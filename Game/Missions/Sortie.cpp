@@ -8,7 +8,7 @@ Sortie::Sortie(const GameOptions& options, GameSettings& settings)
     : Field(options),
       You(options, settings),
       Sides(options),
-      Enemies(options, Sides),
+      Enemies(options, Sides, You.Mech.LoadoutVariant),
       Wingmen(options, Sides),
       Units(options, Sides),
       Range(options),

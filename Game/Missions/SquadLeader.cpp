@@ -16,7 +16,7 @@ WingmenLeader DescribeLeader(const Player& player) {
                     .ShutDown = !player.Mech.Heat.IsRunning()};
     if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {
         leader.LockId = player.Targeting.Lock.TargetId;
-        leader.Mark = mech.Position;
+        leader.Mark = player.AimPoint;
         leader.Tuning = &kyrell->Tuning().Wingmen;
         leader.SensorTuning = &kyrell->Tuning().Sensors;
         leader.Smoke = player.Targeting.Sensors.SmokeClouds;

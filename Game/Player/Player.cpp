@@ -109,7 +109,8 @@ void Player::Enter(Battlefield& battlefield) {
                        .Health = &Mech.Health,
                        .Heat = &Mech.Heat,
                        .Weapons = &Mech.Weapons,
-                       .Cameras = &Mech.Cameras});
+                       .Cameras = &Mech.Cameras,
+                       .FootstepLoudness = Controls.Requests.Detectability});
 }
 
 void Player::StepReactor(const GameStep& step, const Battlefield& battlefield) {

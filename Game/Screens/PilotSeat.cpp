@@ -76,7 +76,7 @@ void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield&
 // ---- Instruments ----
 
 void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
-                     const MissionStartPage* startPage) {
+                     const MissionStartPage* startPage, float bars) {
     const CostMeter::Scope cost(m_HudCost);
     const Engine::TraceScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
@@ -99,7 +99,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     } else {
         Displays.DrawOverView(sources, readouts, context);
         readouts.Panels = panels;
-        m_Hud.Draw(context, readouts);
+        m_Hud.Draw(context, readouts, bars);
         panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
         readouts.Panels = panels;
     }

@@ -26,9 +26,9 @@ public:
 
     void Work(const GameStep& step, Sortie& sortie, const MechInput& drive);
     void Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset);
-    /// The instruments lie over the picture, or stand on the cockpit's own screens.
+    /// The instruments lie over the picture, clear of a film's black bars, or stand on the cockpit's own screens.
     void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
-              const MissionStartPage* startPage = nullptr);
+              const MissionStartPage* startPage = nullptr, float bars = 0);
     /// Status line, notices, key hints and, where the preset has time for it, what is printed on the controls.
     void DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
                      Engine::GraphicsPreset preset);

@@ -30,6 +30,7 @@ struct UnitDesign {
     UnitKind Kind;
     float Armour, Structure, SideShare, RearShare;
     float Radius;
+    float TopSpeed = 0;                  ///< Metres per second.
     float HalfWidth, HalfLength, Height; ///< Of the body.
     float SightRange, EyeHeight;
     float GunHeight, Barrel; ///< The barrel's length from the axis on which the gun turns.

@@ -1,6 +1,7 @@
 #include "Units/Units.h"
 
 #include "AI/Sides.h"
+#include "Combat/KyrellLock.h"
 #include "Combat/WeaponDraws.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
@@ -49,6 +50,7 @@ XMFLOAT3 VelocityOf(const GroundUnit& unit) {
 
 void Units::SpawnFromMap(const Battlefield& battlefield) {
     Manager.SpawnFromMarkers(FindUnitMarkers(battlefield.World.Scene), kUnitSeed);
+    m_Fires = {};
     m_LogTimer = 0;
     if (m_Options.FactionLineup) LineUp(battlefield);
     ApplySides();
@@ -84,12 +86,14 @@ void Units::ApplySides() {
 void Units::Enter(Battlefield& battlefield) {
     const std::vector<GroundContact> contacts = Manager.GetContacts();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
+        const GroundContact& contact = contacts[i];
         const GroundUnit& unit = *Manager.Units[i];
         Fighter fighter{.Id = unit.Id,
                         .Kind = FighterKind::Unit,
-                        .Label = contacts[i].Label,
+                        .Label = contact.Label,
                         .Name = unit.Spawn.Name,
                         .Faction = unit.Faction,
+                        .Alert = contact.HasTarget ? AlertLevel::Engaged : AlertLevel::Unaware,
                         .Hostile = m_Sides.IsHostileToPlayer(unit.Faction),
                         .Provoked = m_Sides.Standings.IsProvoked(unit.Faction, m_Sides.Current.Player),
                         .Boxes = unit.HitBoxes(),
@@ -97,6 +101,8 @@ void Units::Enter(Battlefield& battlefield) {
         fighter.Place = unit.Position;
         fighter.Aim = unit.AimPoint();
         fighter.Facing = unit.Yaw;
+        if (unit.Design.TopSpeed > 0) fighter.SpeedShare = std::abs(contact.Speed) / unit.Design.TopSpeed;
+        fighter.SinceShot = unit.Weapon.SinceShot;
         fighter.Radius = unit.Radius();
         fighter.Wreck = unit.Destroyed;
         fighter.Weight = WeightOf(unit.Design.Kind);
@@ -111,15 +117,21 @@ void Units::ListContacts(const Battlefield& battlefield) {
     m_Contacts.clear();
     for (const Fighter& fighter : battlefield.Fighters()) {
         if (fighter.Kind == FighterKind::Dummy) continue; // Nobody's enemies.
-        const bool friendly = fighter.Kind == FighterKind::Player || fighter.Kind == FighterKind::Wingman;
-        UnitContact& contact =
-            m_Contacts.emplace_back(MakeContact(fighter, friendly ? m_Sides.Current.Player : fighter.Faction));
+        UnitContact& contact = m_Contacts.emplace_back(MakeContact(fighter, m_Sides.FactionOf(fighter)));
         if (const GroundUnit* unit = Manager.Find(fighter.Id)) contact.Velocity = VelocityOf(*unit);
     }
 }
 
 void Units::UpdateUnits(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield) {
-    if (Manager.Units.empty()) return;
+    if (!Manager.Units.empty()) Act(step, pilots, battlefield);
+    m_Fires.Update(step.Dt, [&](int id) -> std::optional<XMFLOAT3> {
+        const GroundUnit* wreck = Manager.Find(id);
+        if (!wreck || !wreck->Destroyed) return std::nullopt;
+        return wreck->Center();
+    });
+}
+
+void Units::Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield) {
     const bool drives =
         std::ranges::any_of(Manager.Units, [](const auto& unit) { return unit->Design.Kind == UnitKind::Tank; });
     if (drives) battlefield.BuildNavmesh(StandardClass("Medium"));
@@ -147,11 +159,6 @@ void Units::UpdateUnits(const GameStep& step, const EnemyPilotTuning& pilots, Ba
     Manager.Update(frame);
     for (const ShotImpact& impact : Manager.Impacts)
         battlefield.ShowImpact(impact.Small ? ImpactEffect::Burn : ImpactEffect::Explosion, impact.Point);
-    m_Fires.Update(step.Dt, [&](int id) -> std::optional<XMFLOAT3> {
-        const GroundUnit* wreck = Manager.Find(id);
-        if (!wreck || !wreck->Destroyed) return std::nullopt;
-        return wreck->Center();
-    });
     Enter(battlefield); // Where they are now.
 
     m_LogTimer += step.Dt;
@@ -220,7 +227,7 @@ void Units::ScoreHit(const GroundUnit& unit, const IncomingHit& hit, Feedback& o
                             .Kill = unit.Destroyed},
                            out);
     if (!unit.Destroyed) return;
-    if (!hostile) return Kills.push_back({"Neutral destroyed (no score)", 0});
+    if (!hostile) return Kills.push_back({std::string(kNeutralKill), 0});
     switch (unit.Design.Kind) {
     case UnitKind::Turret:
         return Kills.push_back({"Turrets destroyed", 150});

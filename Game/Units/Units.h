@@ -13,6 +13,9 @@ struct EnemyPilotTuning;
 struct GameOptions;
 struct GameStep;
 
+/// What a mission's score calls those who weren't enemies. They bring nothing.
+inline constexpr std::string_view kNeutralKill = "Neutral destroyed (no score)";
+
 /// A kill that counts for a mission's score.
 struct ScoredKill {
     std::string Name; ///< "Tanks destroyed"
@@ -48,6 +51,7 @@ private:
     /// Two of every faction, behind its mechs, for a look at their paint.
     void LineUp(const Battlefield& battlefield);
     void ListContacts(const Battlefield& battlefield);
+    void Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield);
     void PassOnHit(const GameStep& step, const Battlefield& battlefield, const IncomingHit& hit) const;
     void ScoreHit(const GroundUnit& unit, const IncomingHit& hit, Feedback& out);
     void ReportHit(const GroundUnit& unit, const IncomingHit& hit, const DamageResult& result, Feedback& out) const;

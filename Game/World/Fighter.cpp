@@ -29,7 +29,7 @@ HitTarget Fighter::AsTarget() const {
 }
 
 float Fighter::SecondsSinceShot() const {
-    float seconds = 1e9f;
+    float seconds = SinceShot;
     if (Weapons)
         for (const WeaponMount& mount : Weapons->Mounts) seconds = std::min(seconds, mount.SinceShot);
     return seconds;

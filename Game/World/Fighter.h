@@ -41,11 +41,13 @@ struct Fighter {
     MechHeat* Heat = nullptr;
     const WeaponSystem* Weapons = nullptr;
     const CameraReport* Cameras = nullptr; ///< What can be seen of its cameras from outside.
+    float FootstepLoudness = 1;            ///< Who runs is heard from farther off.
 
     // Anything else.
     DirectX::XMFLOAT3 Place, Aim; ///< Aim: where others aim at.
     float Facing = 0;             ///< Degrees.
     float SpeedShare = 0;         ///< Of its top speed.
+    float SinceShot = 1e9f;       ///< Seconds.
     float Mass = 75;              ///< Tonnes.
     float Radius = 2;
     float Weight = 1; ///< Points as a target of AI pilots.

@@ -10,8 +10,8 @@ Rules that the layouts keep, besides those of build_maps.py:
 
 from pathlib import Path
 
-from scene import shade
-from seabed import (ASPHALT, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST, SILT,
+from scene import IRON, shade
+from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST, SILT,
                     SOUTH, STEEL, TIMBER, WEST, WHITE, YELLOW, Seabed)
 
 MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
@@ -227,6 +227,8 @@ def hold_the_pumps():
     sea.start(-138, -190, NORTH)
     sea.units("greyline", *YARD_GUNS)
     # More than two guns can stop: the player is the west gate's.
+    for k in (1, 3):  # it is at work
+        sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
     sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
                 ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
@@ -242,6 +244,21 @@ def take_them_back():
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
     sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST))
+    # The way in: along the dyke and its water main, past the last lamps, towards the old outfall.
+    sea.track("Road", [(-404, 250), (-399, 60), (-402, -120), (-396, -262), (-330, -312), (-180, -330), (0, -322)], 7,
+              shade(SILT, 1.6))
+    sea.pipe(-382, -40, 2.4, 420, BLUE)
+    sea.poles(-462, 60, SOUTH, 13)
+    for z in (16, -52, -120, -188, -256):
+        sea.street_lamp(-393, z, 9)
+    sea.hull("Dotterel", -474, -92, (14, 13, 52), RUST)
+    sea.building("Outfall", -408, -420, (22, 15, 18), BRICK, lit=2)
+    sea.post("Outfall tower", -426, -432, 9, 40, CONCRETE, narrowing=True)
+    sea.decor("Outfall light", -426, -432, (2.4, 2.4, 2.4), RED, 40, mesh="sphere", emission=6)
+    for x, z, color in ((-446, 6, WHITE), (-451, -150, GREEN)):
+        sea.boat(x, z, color)
+    sea.smoke(-74, 30, -30)
+    sea.smoke(72, 17, -40)
     for x, z in ((-12, -300), (-14, 118), (150, 30)):
         sea.flag(x, z, (0.1, 0.35, 0.7), 14)
     sea.write(MAPS / "PumpSevenLost.scene.json", weather={"preset": "mist"})
@@ -256,8 +273,7 @@ def salt_pans(seed):
     sea.hills(820, 98, (0.5, 0.48, 0.44))
     for x, z in ((-260, 60), (-90, -190), (60, 140), (200, -100), (330, 150), (-330, -220), (130, -330), (-150, 300),
                  (380, -260), (-20, 330)):
-        heap = sea.solid("Salt heap", x, z, (30, 9, 24), WHITE)
-        heap["components"]["mesh"]["model"] = f"Models/Heap{x % 4 // 2 + 1}.glb"
+        sea.heap(x, z)
     for x, z, width, depth in ((30, 20, 180, 2), (-190, 60, 2, 160), (260, 40, 2, 180), (40, 240, 200, 2),
                                (40, -240, 180, 2), (-60, -100, 140, 2)):
         sea.solid("Salt dyke", x, z, (width, 1.4, depth), shade(SALT, 0.75))
@@ -274,10 +290,7 @@ def salt_pans(seed):
         sea.decor("Wind pump", x, z, (1.6, 22, 1.6), TIMBER)
         for turn in (20, 80, 140):
             sea.decor("Sail", x, z - 1.4, (15, 1.8, 0.2), WHITE, 20, rotation=[0, 0, turn])
-    for side in (-0.8, 0.8):
-        sea.pad("Rail", 20, -36 + side, 760, 0.25, RUST, height=0.2)
-    for x in range(-355, 400, 6):
-        sea.pad("Sleeper", x, -36, 0.8, 3, TIMBER, height=0.12)
+    sea.railway(20, -36, 760)
     for x in (-236, -230, 96, 260, 266):
         sea.decor("Tipping trolley", x, -36, (4, 1.8, 2.2), RUST, 0.6)
     sea.board("Boiling house", -268, -112, EAST)
@@ -311,6 +324,20 @@ def the_other_two():
                 ("Medium", 380, 200, WEST), faction="authority", first=5)
     for x, z, color in ((-330, 60, (0.1, 0.35, 0.7)), (335, 80, YELLOW)):
         sea.flag(x, z, color, 16)
+    # Behind the dyke lies the old loading station, with its line along the dyke's foot.
+    sea.railway(-40, -512, 820)
+    sea.poles(-360, -446, EAST, 18)
+    sea.track("Road", [(-480, -486), (-300, -478), (-90, -484), (140, -476), (420, -440)], 8, shade(SALT, 0.62))
+    for x in (-262, -257, -252, -90, -85, 66):
+        sea.decor("Tipping trolley", x, -512, (4, 1.8, 2.2), RUST, 0.6, roughness=IRON)
+    for x, z in ((-196, -540), (-20, -548), (160, -538)):
+        sea.heap(x, z)
+    shed = sea.building("Loading shed", -120, -540, (44, 13, 18), TIMBER, lit=1.5)
+    sea.part(shed, "Loading tower", (14, 13, 0), (9, 9, 9), TIMBER)
+    for x in (60, 96):
+        sea.post("Silo", x, -540, 15, 24, BLEACHED, roughness=IRON)
+    sea.smoke(-350, 0, 140)
+    sea.smoke(372, 0, 170)
     sea.write(MAPS / "SaltPansWar.scene.json")
 
 

@@ -54,12 +54,11 @@ def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
 
     def half(height, section):
         """How far the side reaches at a height."""
-        steps = ((-0.5, 0.86), (-0.3, 0.62), (0.1, 0.5), (0.5, 0.33))
-        for k, ((a, wide), (b, narrow)) in enumerate(zip(steps, steps[1:])):
+        steps = [(h, wide + wash[section][k % 3])
+                 for k, (h, wide) in enumerate(((-0.5, 0.86), (-0.3, 0.62), (0.1, 0.5), (0.5, 0.33)))]
+        for (a, wide), (b, narrow) in zip(steps, steps[1:]):
             if height <= b:
-                t = (height - a) / (b - a)
-                return wide + (narrow - wide) * t + grown + wash[section][k] * (1 - abs(2 * t - 1) * 0.5)
-        return 0.33 + grown
+                return wide + (narrow - wide) * (height - a) / (b - a) + grown
 
     points, triangles = [], []
     count = 2 * len(rows)
@@ -73,17 +72,17 @@ def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
             if high != 0.5 and k == len(rows) - 1:
                 continue  # the band is open above
             a, b = s * count + k, (s + 1) * count + k
-            triangles += [(a, a + 1, b + 1), (a, b + 1, b)]
-    for first in (0, sections * count):
-        triangles += [(first, first + k, first + k + 1) for k in range(1, count - 1)]
+            triangles += [(a, b + 1, b), (a, a + 1, b + 1)]
+    last = sections * count
+    triangles += [t for k in range(1, count - 1) for t in ((0, k + 1, k), (last, last + k, last + k + 1))]
     if seed == 1:
-        points = [(z, y, x) for x, y, z in points]
-    return [faceted(points, facing_out(points, triangles))]
+        points, triangles = [(z, y, x) for x, y, z in points], [(a, c, b) for a, b, c in triangles]
+    return [faceted(points, triangles)]
 
 
 def dyke_line(seed):
     """The line on a dyke 14 m tall, from 9.2 to 10 m."""
-    return dyke(seed, 9.2 / 14 - 0.5, 10 / 14 - 0.5, 0.012)
+    return dyke(seed, 9.2 / 14 - 0.5, 10 / 14 - 0.5, 0.02)
 
 
 def heap(seed, corners=16):

@@ -18,6 +18,9 @@ FLOORS = Path(__file__).resolve().parents[2] / "Assets" / "Models" / "Floors"
 NATURAL = ("Ground: ", "Debris field", "Puddle", "Snow drift", "Brine edge")
 
 
+IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
+
+
 def rounded(values):
     return [int(v) if float(v).is_integer() else round(v, 3) for v in values]
 
@@ -72,10 +75,10 @@ class Scene:
         """Something to look at only."""
         return self.place(name, x, z, size, bottom, yaw, rotation, mesh=surface(color, **more))
 
-    def post(self, name, x, z, width, height, color, bottom=0, narrowing=False, **more):
+    def post(self, name, x, z, width, height, color, bottom=0, narrowing=False, roughness=0.9):
         """Something round and upright."""
         return self.place(name, x, z, (width, height, width), bottom,
-                          mesh=shaped(color, "Tower2" if narrowing else "Tower1", roughness=0.9, **more))
+                          mesh=shaped(color, "Tower2" if narrowing else "Tower1", roughness=roughness))
 
     def part(self, owner, name, offset, size, color, **more):
         """A box on an unturned owner, from the middle of the owner's underside, in metres. It moves with its owner."""
@@ -96,6 +99,11 @@ class Scene:
         """What falls from a lit window on the ground before it; `out` is the way out along x and z."""
         self.lamp(x, y, z, (1, 0.75, 0.4), 12, 18, "Window light", direction=[out[0], -0.7, out[1]],
                   outerConeDegrees=60, innerConeDegrees=15)
+
+    def smoke(self, x, y, z, effect="Smoke Column"):
+        """A plume that is seen from everywhere."""
+        source = self.place("Smoke", x, z, effect={"effect": effect, "activeRange": 2000, "seed": len(self.entities)})
+        source["transform"]["position"][1] = y
 
     def surroundings(self, name, x, z, width, depth):
         """A place with walls or lamps: what shines there mirrors them, and light bounces between them. Its middle is
@@ -167,7 +175,7 @@ class Scene:
     def container(self, name, x, z, along_x, color, level=0, solid=True):
         """A freight container, 12 m long and 2.5 m tall; level 1 stands on another."""
         size = (12, 2.5, 2.5) if along_x else (2.5, 2.5, 12)
-        box = (self.solid if solid else self.decor)(name, x, z, size, color, bottom=level * 2.5, roughness=0.6)
+        box = (self.solid if solid else self.decor)(name, x, z, size, color, bottom=level * 2.5, roughness=IRON)
         box["components"]["mesh"]["model"] = f"Models/Container{2 if along_x else 1}.glb"
         return box
 

@@ -6,7 +6,7 @@ there hides a Light that stands and a Medium that crouches. Things younger than 
 
 import math
 
-from scene import Scene, shade, shaped, surface
+from scene import IRON, Scene, shade, shaped, surface
 
 SILT = (0.225, 0.185, 0.125)
 MUD = (0.12, 0.085, 0.05)
@@ -28,8 +28,6 @@ GREY_LINE = (0.5, 0.52, 0.52)
 BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
 ASPHALT = (0.12, 0.12, 0.12)
-
-IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
 
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
 
@@ -185,6 +183,30 @@ class Seabed(Scene):
         self.decor("Lamp head", x + 0.9, z, (2.2, 0.4, 0.9), color, height, emission=5)
         self.lamp(x + 1.5, height - 0.1, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
+    def poles(self, x, z, heading, count, spacing=38):
+        """A telegraph line beside a way: it leads the eye along."""
+        ex, ez = ahead(heading + 90, 1.3)
+        for k in range(count):
+            dx, dz = ahead(heading, k * spacing)
+            lean = self.dressing.uniform(-3, 3)
+            self.decor("Telegraph pole", x + dx, z + dz, (0.4, 10, 0.4), TIMBER, rotation=[lean, heading, lean])
+            self.decor("Telegraph arm", x + dx, z + dz, (3.2, 0.25, 0.25), TIMBER, 8.8, yaw=heading)
+        dx, dz = ahead(heading, (count - 1) * spacing / 2)
+        for side in (-1, 1):
+            self.decor("Wire", x + dx + ex * side, z + dz + ez * side, (0.1, 0.1, (count - 1) * spacing), DARK, 9, heading,
+                       castsShadows=False)
+
+    def pipe(self, x, z, width, depth, color):
+        """A main on low feet, along x or z."""
+        along_x, long = width > depth, max(width, depth)
+        turn = [0, 0, 90] if along_x else [90, 0, 0]
+        self.place("Pipe", x, z, (2.4, long, 2.4), 2.4 - long / 2, rotation=turn,
+                   mesh=shaped(color, "Tower1", roughness=IRON))
+        for k in range(int(long // 12)):
+            at = (k + 0.5) * 12 - long // 12 * 6
+            where = (x + at, z) if along_x else (x, z + at)
+            self.decor("Pipe foot", *where, (1, 1.4, 3) if along_x else (3, 1.4, 1), CONCRETE)
+
     def pylons(self, x, z, heading, count, spacing=90):
         """A power line: masts with two arms each, and their cables."""
         for k in range(count):
@@ -198,6 +220,18 @@ class Seabed(Scene):
             for height in (18.4, 23.4):
                 self.decor("Cable", x + dx + ex * side, z + dz + ez * side, (0.16, 0.16, (count - 1) * spacing), DARK,
                            height, yaw=heading, castsShadows=False)
+
+    def railway(self, x, z, width):
+        """The light railway that took the salt away."""
+        self.paint("box", x, z, width, 5, shade(self.soil, 0.5), 0.8, soft=3)
+        for side in (-0.8, 0.8):
+            self.pad("Rail", x, z + side, width, 0.25, RUST, height=0.2)
+        for k in range(width // 6):
+            self.pad("Sleeper", x - width / 2 + 3 + k * 6, z, 0.8, 3, TIMBER, height=0.12)
+
+    def heap(self, x, z):
+        salt = self.solid("Salt heap", x, z, (30, 9, 24), WHITE)
+        salt["components"]["mesh"]["model"] = f"Models/Heap{self.dressing.randint(1, 2)}.glb"
 
     def repair_station(self, name, x, z):
         self.pad("Repair station " + name, x, z, 18, 18, (0.06, 0.22, 0.42), height=0.2)

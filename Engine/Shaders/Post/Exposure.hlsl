@@ -16,6 +16,7 @@ static const float kLowest = -12, kBinsPerStop = 3.2; // 20 stops in all
 static const float kNeutral = 0.55;                   // the factor at 0 stops
 static const float kNeutralMean = 0.28;               // the scene's mean that asks for it
 static const float kAdaptation = 0.75;                // a dark place stays darker than a bright one
+static const float kGlare = 0.4;                      // and salt or snow in the sun still dazzles
 static const float kNightStops = 0.6;                 // and a night darker still
 
 groupshared uint g_Counts[kBins];
@@ -63,7 +64,8 @@ void CSAdapt() {
         stops = isSound ? exposure.y : 0;
         if (weight > 0) {
             mean = sum / weight;
-            const float wanted = clamp(kAdaptation * (log2(kNeutralMean) - mean) - kNightStops * NightFactor,
+            const float missing = log2(kNeutralMean) - mean;
+            const float wanted = clamp((missing < 0 ? kGlare : kAdaptation) * missing - kNightStops * NightFactor,
                                        ExposureLimits.x, ExposureLimits.y);
             stops = isSound ? lerp(stops, wanted, 1 - exp(-DeltaTime * AdaptationSpeed)) : wanted;
         }

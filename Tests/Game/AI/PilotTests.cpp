@@ -1,8 +1,12 @@
 #include "AI/EnemySquad.h"
+#include "AI/Hearing.h"
 #include "AI/PilotMath.h"
+#include "AI/Sides.h"
+#include "Controls/GameOptions.h"
 #include "Mech/Loadout.h"
 #include "Mech/WorldCast.h"
 #include "View/SceneView.h"
+#include "World/Battlefield.h"
 
 #include "Game/Mech/ChangeMech.h"
 
@@ -39,8 +43,9 @@ struct Encounter {
             Player.State().SectionBoxes(PlayerBoxes);
             const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
             const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
-            Enemy.Update(kStep, {.Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Relations = Relations},
-                         own, Boxes, 300, shots);
+            const PilotWorld world{
+                .Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Squad = Squad, .Relations = Relations};
+            Enemy.Update(kStep, world, own, Boxes, 300, shots);
             Shots += Enemy.Weapons.ShotsThisFrame;
         }
     }
@@ -56,6 +61,7 @@ struct Encounter {
     std::array<SectionBox, 9> PlayerBoxes;
     EnemyMech Enemy;
     const FactionRelations* Relations = nullptr;
+    const SquadMemberPlan* Squad = nullptr;
     int Shots = 0;
 };
 
@@ -113,6 +119,60 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
     hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.State().Position);
     hit.Run(0.1f);
     EXPECT_TRUE(hit.Enemy.Pilot.Foe.Known);
+}
+
+TEST(EnemyPilot, ForgetsWhomHeLooksForInVain) {
+    const XMFLOAT3 place{0, 0, 100};
+    const std::vector<Aabb> yard{{{-20, 0, 80}, {20, 12, 82}},
+                                 {{-20, 0, 118}, {20, 12, 120}},
+                                 {{-20, 0, 82}, {-18, 12, 118}},
+                                 {{18, 0, 82}, {20, 12, 118}}};
+    for (const std::vector<Aabb>& walls : {std::vector<Aabb>(), yard}) {
+        Encounter search({0, 0, -290}, walls);
+        // His mates believe what he has found to be wrong.
+        const SharedContact old{kPlayerId, place, 20};
+        const SquadMemberPlan plan{.Contacts = {&old, 1}};
+        search.Squad = &plan;
+        search.Run(40);
+        const EnemyPilot& pilot = search.Enemy.Pilot;
+        const MechState& mech = search.Enemy.Controller.State();
+        EXPECT_GT(mech.Position.z, 60) << "he has not looked";
+        EXPECT_FALSE(pilot.Foe.Known);
+        EXPECT_EQ(pilot.State, PilotState::Hold) << pilot.Status;
+        EXPECT_NEAR(mech.AimPitch, 0, 1) << "he stares at his feet";
+    }
+}
+
+TEST(Hearing, TellsOfEnemiesWhateverFriendsDo) {
+    const GameOptions options;
+    for (const auto& [loudness, friendFires, hears] :
+         {std::tuple{1.0f, false, false}, std::tuple{2.0f, false, true}, std::tuple{2.0f, true, true}}) {
+        Encounter behind({0, 0, -290});
+        behind.Run(0.1f);
+        Battlefield field(options);
+        Sides sides(options);
+        sides.Current.Player = "greyline";
+        WeaponSystem silent, firing;
+        firing.ShotsThisFrame = 1;
+        MechController mate;
+        mate.Reset(StandardClass("Medium"), {20, 0, 0}, 0);
+        ChangeMech(behind.Player,
+                   [](MechState& state) { state.Footsteps = {{.Position = state.Position, .Strength = 1}}; });
+        field.Enter({.Id = kPlayerId,
+                     .Kind = FighterKind::Player,
+                     .Mech = &behind.Player,
+                     .Weapons = &silent,
+                     .FootstepLoudness = loudness});
+        field.Enter({.Id = kFirstEnemyId + 1,
+                     .Kind = FighterKind::Enemy,
+                     .Faction = "corvane",
+                     .Mech = &mate,
+                     .Weapons = friendFires ? &firing : &silent});
+        EnemyMech* const listener = &behind.Enemy;
+        HearFighters(field, sides, {&listener, 1});
+        behind.Run(0.1f);
+        EXPECT_EQ(behind.Enemy.Pilot.Foe.Known, hears) << loudness << (friendFires ? " beside a friend" : "");
+    }
 }
 
 TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
@@ -288,6 +348,20 @@ TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
     for (const auto& member : squad.Members) member->Health.Structure[MechSection::CenterTorso] = 0;
     squad.Plan(0.1f, lead, {});
     EXPECT_EQ(squad.RolesText(), "lead none, enemy 2 none, enemy 3 none");
+}
+
+TEST(EnemySquad, PlansForThoseWhoFightBesideThoseAtPeace) {
+    const MechClass medium = StandardClass("Medium");
+    EnemyMech lead;
+    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
+    EnemySquad squad;
+    squad.Spawn(3, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
+    for (const std::size_t i : {1, 2}) squad.Members[i]->Pilot.Faction = "authority";
+    squad.Plan(0.1f, lead, {});
+    EXPECT_EQ(squad.PlanNumber(), 0);
+    lead.Pilot.Foe.Target.emplace();
+    squad.Plan(0.1f, lead, {});
+    EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 none, enemy 4 none");
 }
 
 TEST(EnemySquad, GivesEverybodyHisTurnBesideARapidGun) {

@@ -90,3 +90,12 @@ TEST(Wingmen, MoveToTheMarkUnderFire) {
     EXPECT_LT(GroundDistance(patrol.Place(), {150, 0, 0}), 61);
     EXPECT_GT(patrol.Shots, before + 3) << "he fires on the way";
 }
+
+TEST(Wingmen, FallBackAsFarAsTheMapGoes) {
+    Patrol patrol({0, 0, 580});
+    patrol.Leader.Position = {0, 0, -540};
+    patrol.Wingman().Controller.CarryTo({0, 0, -540});
+    patrol.Squad.Order(SquadOrder::Retreat, {}, -1);
+    patrol.Run(20);
+    EXPECT_LT(patrol.Place().z, -580);
+}

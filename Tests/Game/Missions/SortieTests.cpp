@@ -1,6 +1,9 @@
 #include "Game/Missions/ScriptedGame.h"
 
+#include "AI/PilotMath.h"
+#include "Combat/KyrellLock.h"
 #include "Controls/KyrellControlModel.h"
+#include "Missions/SquadLeader.h"
 #include "View/SceneView.h"
 
 #include <gtest/gtest.h>
@@ -161,6 +164,47 @@ TEST(SortieTest, AWingmanDiesOnce) {
     EXPECT_EQ(game.Round.Wingmen.Lost, 1);
 }
 
+TEST(SortieTest, AUnitIsAsLoudAndAlertAsItLooks) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
+    const GroundUnit& raider =
+        *game.Round.Units.Manager.Spawn({.Kind = UnitKind::LightVehicle, .Position = {you.x, 0, you.z + 80}});
+    game.Round.GatherFighters();
+    const auto record = [&] { return *game.Round.Field.Find(raider.Id); };
+    EXPECT_EQ(record().Alert, AlertLevel::Unaware);
+    EXPECT_EQ(record().PaceShare(), 0);
+    EXPECT_GT(record().SecondsSinceShot(), 1e6f);
+    ASSERT_TRUE(game.Play(20, [&] { return raider.Weapon.TotalShots > 0; }));
+    EXPECT_EQ(record().Alert, AlertLevel::Engaged);
+    EXPECT_GT(record().PaceShare(), 0.2f);
+    EXPECT_LT(record().SecondsSinceShot(), 1);
+}
+
+TEST(SortieTest, AWreckTakesItsFireAlong) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    Units& units = game.Round.Units;
+    const auto smoke = [&] {
+        Engine::SceneView view;
+        units.AppendDraws(view);
+        return view.Particles.size();
+    };
+    for (const bool newMap : {false, true}) {
+        GroundUnit& tank = *units.Manager.Spawn({.Kind = UnitKind::Tank, .Position = {300, 0, 300}, .Name = "Wreck"});
+        Hit where;
+        where.TargetId = tank.Id;
+        where.Section = MechSection::CenterTorso;
+        units.TakeHit(tank.Id, {.Where = where, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+        game.Play(1);
+        EXPECT_GT(smoke(), 0u);
+        if (newMap)
+            units.SpawnFromMap(game.Round.Field);
+        else
+            units.Manager.Despawn("Wreck");
+        if (!newMap) game.Step();
+        EXPECT_EQ(smoke(), 0u) << (newMap ? "on a new map" : "of a wreck that is gone");
+    }
+}
+
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
@@ -255,6 +299,9 @@ TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     const MissionTally& tally = game.Round.Mission.State.Tally;
     EXPECT_EQ(tally.KillsBlue, 1);
     EXPECT_EQ(tally.KillsYellow + tally.KillsRed, 0);
+    ASSERT_EQ(tally.Extras.size(), 1u);
+    EXPECT_EQ(tally.Extras[0].Name, "Neutral destroyed (no score)");
+    EXPECT_EQ(tally.Extras[0].Points, 0);
 }
 
 TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
@@ -270,6 +317,27 @@ TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
     game.Round.Enemies.Lead.Health.Destroyed = true;
     game.Play(1);
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
+}
+
+TEST(SortieTest, EnemiesTakeThePlayersVariantOfALoadout) {
+    for (const char* profile : {"Classic", "KF-Modern"}) {
+        GameOptions options = OnProvingGround(profile, 2);
+        options.EnemyMech = "Cyclops";
+        ScriptedGame game{std::move(options)};
+        const PlayerMech& you = game.Round.You.Mech;
+        const std::size_t weapons = you.LoadoutMounts("Cyclops", you.LoadoutVariant).size();
+        for (const EnemyMech* enemy : game.Round.Enemies.Mechs())
+            EXPECT_EQ(enemy->Weapons.Mounts.size(), weapons) << profile;
+    }
+}
+
+TEST(SortieTest, WingmenAreSentWhereThePlayerLooks) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Step();
+    const MechState& you = game.Round.You.Mech.Controller.State();
+    const DirectX::XMFLOAT3 mark = DescribeLeader(game.Round.You).Mark;
+    EXPECT_GT(GroundDistance(you.Position, mark), 20);
+    EXPECT_NEAR(BearingTo(you.Position, mark), you.SightHeading, 1);
 }
 
 TEST(SortieTest, ACourseTakesOnlyItsOwnEnemiesWithIt) {
@@ -441,4 +509,18 @@ TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
     hold({PadB, PadDown}, 0);
     EXPECT_TRUE(mech.Controller.State().Crouching);
     EXPECT_EQ(mech.Heat.CoolantCharges, coolant - 1);
+}
+
+TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 2)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Step();
+    const SoundLoop& enemy = game.Round.Enemies.Squad.Sounds[0]->Beam;
+    const SoundLoop& wingman = game.Round.Wingmen.Squad.Members[0]->Sounds.Beam;
+    for (const SoundLoop* laser : {&enemy, &wingman}) {
+        ASSERT_TRUE(game.Play(120, [&] { return laser->Playing; }));
+        game.Round.StopSounds();
+        EXPECT_FALSE(laser->Playing);
+    }
 }
