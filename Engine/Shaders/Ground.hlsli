@@ -15,9 +15,9 @@ bool IsPaintedGround(Surface surface) {
 
 // Machines are smoother.
 bool IsGround(Surface surface) {
-    return IsPaintedGround(surface) ||
-           (surface.HasMaterial == 0 && surface.Roughness > 0.87 && surface.EmissiveStrength == 0 &&
-            surface.Emissive.x == 0 && surface.Textures0.x < 0);
+    if (surface.Roughness <= 0.87 || surface.Emissive.x != 0) return false;
+    if (IsPaintedGround(surface)) return true;
+    return surface.Textures0.x < 0 && (surface.HasMaterial > 0 ? surface.Metallic : surface.EmissiveStrength) == 0;
 }
 
 // Where to look up the floor's picture, whose pixels are about a metre wide: seen from nearby, its blurred edges are
@@ -64,8 +64,13 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     // Low light shows that the ground is uneven.
     if (normal.y > 0.8) target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * contrast);
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+    if (isWall && surface.Roughness < 0.878 && pixel < 0.4) {
+        // Corrugated sheets: upright ribs.
+        const float rib = cos(dot(position.xz, normal.zx) * 9) * (0.45 * Visible(0.7, pixel));
+        target.Normal = normalize(normal + float3(normal.z, 0, normal.x) * rib);
+    }
     // Painted iron rusts where the rain runs down, and along the seams of its plates.
-    if (surface.HasMaterial == 0 && surface.Roughness < 0.89) {
+    if (surface.Roughness < 0.89) {
         const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, pixel);
         const float rust = saturate(1.5 * wide + 0.9 * middle + 0.2 * seam - 0.12) * 0.8;
         target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * fine), rust);

@@ -113,10 +113,7 @@ def anchorage(seed):
     for x, z, along in ((-188, -128, True), (-95, -45, False), (-12, 20, True), (72, -10, False), (134, 60, True),
                         (-10, -140, True), (134, -126, False)):
         width, depth = (12, 7) if along else (7, 12)
-        freight = sea.old("Freight", x, z, (width, 10, depth), (RUST, OLIVE, BLUE)[x % 3])
-        for level in range(1, 4):
-            color = (RUST, OLIVE, BLUE)[(x + level) % 3]
-            sea.part(freight, "Tier", (0, level * 2.5, 0), (width + 0.1, 2.4, depth + 0.1), shade(color, 0.9))
+        sea.stack(x, z, (width, 10, depth), f"Freight{along + 1}", "Freight")
     for x, z in ((-90, 0), (70, -90)):
         sea.pad("Debris field", x, z, 56, 30, (0.3, 0.29, 0.28))
         for _ in range(26):
@@ -346,20 +343,13 @@ def the_other_two():
 def customs_yard(seed):
     sea = Seabed(seed)
     sea.floor(760, "CustomsYard", (0.2, 0.2, 0.19))
-    colors = (RUST, BLUE, OLIVE, STEEL, BRICK)
     low = ((-135, -120), (-45, 0), (45, 120), (135, -60))
     for i, x in enumerate((-135, -45, 45, 135)):
         for j, z in enumerate((-120, -60, 0, 60, 120)):
             if (x, z) in ((-135, 120), (135, -120)):
                 continue
-            levels = 4 if (x, z) in low else 6
-            stack = sea.old("Stack", x, z, (60, levels * 2.5, 13), colors[(i * 2 + j) % 5])
-            for k in range(1, levels):
-                sea.part(stack, "Tier", (0, k * 2.5 - 0.1, 0), (60.1, 0.2, 13.1), DARK)
-                tone = shade(colors[(i + j + k) % 5], 0.9)
-                sea.part(stack, "Row", (-18 + (k * 2 + i) % 4 * 12, k * 2.5, 0), (11.8, 2.3, 13.12), tone)
-            for k in range(1, 5):
-                sea.part(stack, "Joint", (-30 + k * 12, 0, 0), (0.3, levels * 2.5 - 0.1, 13.15), DARK)
+            is_low = (x, z) in low
+            sea.stack(x, z, (60, 10 if is_low else 15, 13), f"Low{i % 2 + 1}" if is_low else f"High{(i + j) % 3 + 1}")
     sea.building("Weigh hut", 30, -205, (14, 9, 10), PLASTER, lit=1.5)
     customs = sea.building("Customs house", 0, 190, (90, 18, 22), PLASTER, lit=1.5)
     sea.part(customs, "Clock tower", (0, 18, 0), (10, 12, 10), PLASTER)
@@ -368,9 +358,21 @@ def customs_yard(seed):
     # Two cranes over the south street, with their loads still hanging.
     for x in (-90, 90):
         for side in (-26, 26):
-            sea.solid("Crane leg", x + side, -165, (5, 34, 5), CRANE_RED)
-        sea.decor("Crane beam", x, -165, (66, 5, 7), CRANE_RED, 34)
-        sea.decor("Crane jib", x, -150, (5, 3, 60), CRANE_RED, 39)
+            leg = sea.solid("Crane leg", x + side, -165, (5, 34, 5), CRANE_RED, roughness=IRON)
+            sea.part(leg, "Crane foot", (0, 0, 0), (7, 1.6, 9), DARK)
+            for k in range(3):
+                sea.part(leg, "Warning band", (0, 2.4 + k * 1.6, 0), (5.1, 0.8, 5.1), YELLOW)
+            for k in range(2):
+                sea.decor("Crane brace", x + side * 0.72, -165, (1, 1, 19), shade(CRANE_RED, 0.8), 29 - k * 1.2,
+                          rotation=[38 * (1 if side > 0 else -1), 90, 0], roughness=IRON)
+        for across in (-2.6, 2.6):
+            sea.decor("Crane beam", x, -165 + across, (66, 3.4, 1.2), CRANE_RED, 34, roughness=IRON)
+        for k in range(11):
+            sea.decor("Crane tie", x - 30 + k * 6, -165, (0.8, 0.8, 6), shade(CRANE_RED, 0.7), 36)
+        sea.decor("Crane jib", x, -150, (2.4, 2.4, 60), CRANE_RED, 37.4, roughness=IRON)
+        sea.decor("Crane mast", x, -163, (2, 13, 2), CRANE_RED, 37.4, roughness=IRON)
+        for reach, lean in ((-142, 62), (-172, -48)):
+            sea.decor("Crane stay", x, reach, (0.4, 0.4, 44 if lean > 0 else 18), DARK, 44, rotation=[lean / 3.6, 0, 0])
         sea.decor("Crane cabin", x + 12, -170, (6, 5, 6), WHITE, 29)
         sea.decor("Crane cable", x, -140, (0.2, 17, 0.2), DARK, 22)
         sea.decor("Hanging box", x, -140, (12, 2.5, 2.5), BLUE if x < 0 else RUST, 19.5)
@@ -413,7 +415,7 @@ def ring_the_bell():
     sea = customs_yard(62)
     sea.start(0, -150, NORTH)
     for x in (-226, 226):
-        sea.old("Stack", x, 0, (13, 15, 180), STEEL)
+        sea.stack(x, 0, (13, 15, 180), "Long")
     sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", 258, 55, WEST),
                 ("Light", 60, 250, SOUTH))
     sea.decor("Bell post", 8, -128, (0.6, 7, 0.6), TIMBER)

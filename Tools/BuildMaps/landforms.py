@@ -4,7 +4,10 @@ like cover is cover."""
 import math
 import random
 
-from shapes import faceted, facing, facing_out, smooth, write
+from shapes import Clutter, faceted, facing, facing_out, smooth, write
+
+
+CORRUGATED = 0.875  # the roughness to which the renderer gives upright ribs
 
 
 def cliff_outline(seed, corners=34):
@@ -122,7 +125,54 @@ def tower(seed, sides=14):
     return [(points + lid, normals + [(0, 1, 0)] * sides, side + cap)]
 
 
+# Paint of freight containers, as the sun has left it.
+PAINTS = ((0.23, 0.085, 0.045), (0.075, 0.13, 0.19), (0.15, 0.165, 0.09), (0.26, 0.29, 0.3), (0.2, 0.06, 0.05),
+          (0.36, 0.33, 0.27), (0.24, 0.17, 0.06))
+
+
+def stack(seed, long, rows, levels, along_x=True):
+    """Freight containers on and beside each other: a few paints, dark gaps, and none quite in line with the next."""
+    chance, faces, base = random.Random(seed + 500), {}, Clutter(not along_x)
+    base.box(0, 0, (1 - 0.3 / long / 6, 0.995, 1 - 0.25 / rows), -0.5)
+
+    def face(paint, corners, out):
+        points, triangles = faces.setdefault(paint, ([], []))
+        first = len(points)
+        if not along_x:
+            corners, out = [(z, y, x) for x, y, z in corners], (out[2], out[1], out[0])
+        points.extend(corners)
+        turned = [(0, 1, 2), (0, 2, 3)]
+        if sum(a * b for a, b in zip(facing(corners, 0, 1, 2), out)) < 0:
+            turned = [(a, c, b) for a, b, c in turned]
+        triangles.extend(tuple(first + corner for corner in t) for t in turned)
+
+    for level in range(levels):
+        low, high = (level + 0.03) / levels - 0.5, (level + 0.98) / levels - 0.5
+        for k in range(long):
+            left, right = (k + 0.012) / long - 0.5, (k + 0.988) / long - 0.5
+            for side in (-1, 1):
+                paint, z = chance.choice(PAINTS), side * (0.5 - chance.uniform(0, 0.06) / rows)
+                face(paint, [(left, low, z), (right, low, z), (right, high, z), (left, high, z)], (0, 0, side))
+                if level == levels - 1:
+                    inner = side * (0.5 - 0.98 / rows)
+                    face(paint, [(left, high, z), (right, high, z), (right, high, inner), (left, high, inner)], (0, 1, 0))
+            for row in range(1, rows - 1) if level == levels - 1 else ():
+                near, far = (row + 0.03) / rows - 0.5, (row + 0.97) / rows - 0.5
+                face(chance.choice(PAINTS), [(left, high, near), (right, high, near), (right, high, far), (left, high, far)],
+                     (0, 1, 0))
+        for row in range(rows):
+            near, far = (row + 0.03) / rows - 0.5, (row + 0.97) / rows - 0.5
+            for side in (-1, 1):
+                x = side * (0.5 - chance.uniform(0, 0.02) / long)
+                face(chance.choice(PAINTS), [(x, low, near), (x, low, far), (x, high, far), (x, high, near)], (side, 0, 0))
+    return [(*base.shape()[0], ((0.02, 0.02, 0.02), 0.9)),
+            *((*faceted(points, triangles), (paint, CORRUGATED)) for paint, (points, triangles) in faces.items())]
+
+
 def make_landforms(folder):
+    for name, *size in (("High1", 5, 5, 6), ("High2", 5, 5, 6), ("High3", 5, 5, 6), ("Low1", 5, 5, 4), ("Low2", 5, 5, 4),
+                        ("Long", 15, 5, 6, False), ("Freight1", 1, 3, 4, False), ("Freight2", 1, 3, 4)):
+        write(folder / f"Stack{name}.glb", stack(len(name) + ord(name[-1]), *size))
     for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2), ("DykeLine", dyke_line, 2),
                                ("Heap", heap, 2), ("Tower", tower, 2)):
         for k in range(count):

@@ -133,6 +133,11 @@ class Seabed(Scene):
         gear["transform"]["position"][1] = round(0.5 + 0.8 / height, 3)  # the shape stands on its origin
         return ship
 
+    def stack(self, x, z, size, kind, name="Stack"):
+        """Freight that was piled up here when ships still came."""
+        pile = self.old(name, x, z, size, STEEL)
+        pile["components"]["mesh"]["model"] = f"Models/Stack{kind}.glb"
+
     def boat(self, x, z, color, yaw=None, length=11):
         """A fishing boat on its side. Mechs step over it."""
         yaw = self.random.uniform(0, 360) if yaw is None else yaw

@@ -39,8 +39,9 @@ def faceted(points, triangles):
 
 def write(path, meshes, picture=None):
     """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn. A
-    picture beside it covers the square metre around the origin, north up."""
-    data, views, accessors, entries = b"", [], [], []
+    fourth element is (colour, roughness), for what doesn't take them from its entity. A picture beside the file covers
+    the square metre around the origin, north up."""
+    data, views, accessors, entries, materials = b"", [], [], [], []
 
     def add(rows, kind, code, component, **more):
         nonlocal data
@@ -51,17 +52,24 @@ def write(path, meshes, picture=None):
         data += packed + b"\0" * (-len(packed) % 4)
         return len(accessors) - 1
 
-    for points, normals, triangles in meshes:
+    for points, normals, triangles, *look in meshes:
         limits = {"min": [min(axis) for axis in zip(*points)], "max": [max(axis) for axis in zip(*points)]}
         primitive = {"attributes": {"POSITION": add(points, "VEC3", "f", 5126, **limits),
                                     "NORMAL": add(normals, "VEC3", "f", 5126)}}
         if picture:
             primitive["attributes"]["TEXCOORD_0"] = add([(x + 0.5, z + 0.5) for x, _, z in points], "VEC2", "f", 5126)
-            primitive["material"] = 0
+            look = [([1, 1, 1], 1)]
+        if look:
+            (color, roughness), = look
+            surface = {"baseColorFactor": [round(c, 3) for c in (*color, 1)], "metallicFactor": 0,
+                       "roughnessFactor": roughness, **({"baseColorTexture": {"index": 0}} if picture else {})}
+            primitive["material"] = len(materials)
+            materials.append({"pbrMetallicRoughness": surface})
         entries.append({"primitives": [{**primitive, "indices": add(triangles, "SCALAR", "H", 5123)}]})
     nodes = [{"mesh": k} for k in range(len(entries))]
-    material = {"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}, "metallicFactor": 0, "roughnessFactor": 1}}
-    paint = {"materials": [material], "textures": [{"source": 0}], "images": [{"uri": picture}]} if picture else {}
+    paint = {"materials": materials} if materials else {}
+    if picture:
+        paint |= {"textures": [{"source": 0}], "images": [{"uri": picture}]}
     text = json.dumps({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": list(range(len(nodes)))}],
                        "nodes": nodes, "meshes": entries, **paint, "accessors": accessors, "bufferViews": views,
                        "buffers": [{"byteLength": len(data)}]}, separators=(",", ":")).encode()
