@@ -75,7 +75,10 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
         const float rust = saturate(1.5 * wide + 0.9 * middle + 0.2 * seam - 0.12) * 0.8;
         target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * fine), rust);
     }
-    if (isWall) target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * middle - 0.35 * position.y); // splashed from the ground
+    if (isWall) {
+        target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * middle - 0.35 * position.y); // splashed from the ground
+        target.Albedo *= 1 - 0.4 * saturate(0.8 * wide + 0.7 * middle);              // washed down from the roof
+    }
     // Slopes are bare: they show the layers of rock under the soil.
     const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
     if (slope > 0) {

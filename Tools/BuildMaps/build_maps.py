@@ -22,7 +22,7 @@ MAPS, SCENES = ASSETS / "Maps", ASSETS / "Scenes"
 
 CONCRETE = (0.27, 0.26, 0.235)
 PLASTER = (0.42, 0.35, 0.25)
-BRICK = (0.27, 0.15, 0.105)
+BRICK = (0.21, 0.112, 0.08)
 STEEL = (0.3, 0.34, 0.36)
 OLIVE = (0.2, 0.23, 0.11)
 RUST = (0.3, 0.135, 0.07)

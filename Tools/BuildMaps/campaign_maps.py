@@ -18,7 +18,7 @@ MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
 
 SALT = (0.7, 0.68, 0.62)
 PINK_BRINE = (0.42, 0.1, 0.1)
-CRANE_RED = (0.42, 0.05, 0.03)
+CRANE_RED = (0.3, 0.055, 0.035)
 
 
 # ---- Lantern Hill: a rock with a lighthouse on it. The fight goes round something. ----
@@ -343,6 +343,7 @@ def the_other_two():
 def customs_yard(seed):
     sea = Seabed(seed)
     sea.floor(760, "CustomsYard", (0.2, 0.2, 0.19))
+    sea.paint("paving", 0, -15, 440, 420, (0.2, 0.195, 0.18))
     low = ((-135, -120), (-45, 0), (45, 120), (135, -60))
     for i, x in enumerate((-135, -45, 45, 135)):
         for j, z in enumerate((-120, -60, 0, 60, 120)):

@@ -18,6 +18,7 @@ FLOORS = Path(__file__).resolve().parents[2] / "Assets" / "Models" / "Floors"
 NATURAL = ("Ground: ", "Debris field", "Puddle", "Snow drift", "Brine edge")
 
 
+TILES = (0.15, 0.075, 0.055)
 IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
 
 
@@ -148,9 +149,9 @@ class Scene:
         for storey in range(storeys):
             sill = (storey + 0.45) * (height - 0.6) / storeys
             self.part(house, "Windows", (0, sill, 0), (width * 0.82, 1.1, depth + 0.1), (0.05, 0.07, 0.09),
-                      roughness=0.15, reflectivity=0.5)
+                      roughness=0.15, reflectivity=0.1)
             self.part(house, "Windows", (0, sill, 0), (width + 0.1, 1.1, depth * 0.76), (0.05, 0.07, 0.09),
-                      roughness=0.15, reflectivity=0.5)
+                      roughness=0.15, reflectivity=0.1)
         # Piers part the windows.
         bays, side_bays = max(2, int(width / 4)), max(2, int(depth / 4))
         for pier in range(1, bays):
@@ -159,10 +160,16 @@ class Scene:
         for pier in range(1, side_bays):
             self.part(house, "Pier", (0, 0.6, -depth * 0.38 + pier * depth * 0.76 / side_bays),
                       (width + 0.24, height - 1, 0.6), shade(color, 0.94))
-        top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21),
-                        castsShadows=False)
-        top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
-        top["transform"]["position"][1] = 0.5  # the shape stands on its origin
+        if max(width, depth) <= 16:
+            across = width < depth  # the ridge runs along the longer side
+            rise = 0.34 * min(width, depth)
+            top = self.part(house, "Roof", (0, height, 0), (width + 1.2, rise, depth + 1.2), shade(TILES, self.dressing.uniform(0.8, 1.2)))
+            top["components"]["mesh"]["model"] = f"Models/Gable{1 if across else 2}.glb"
+        else:
+            top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21),
+                            castsShadows=False)
+            top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
+            top["transform"]["position"][1] = 0.5  # the shape stands on its origin
         self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
         if lit:
             sill = 0.45 * (height - 0.6) / storeys
