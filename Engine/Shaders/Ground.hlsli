@@ -85,6 +85,16 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
         const float layers = sin(position.y * 0.28 + 1.3 * wide + 0.5 * middle) * Visible(8, pixel);
         target.Albedo *= 1 - slope * (float3(0.14, 0.12, 0.08) + 0.09 * layers);
     }
+    const float mountain = saturate(position.y * 0.03 - 0.2) * saturate(20 - 20 * normal.y);
+    if (mountain > 0) {
+        // Ridges and gullies between those of the shape; scrub grows up to half their height.
+        const float3 ridge = SlopingNoise(position.xz * 0.016) * Visible(60, pixel);
+        const float3 gully = SlopingNoise(position.xz * 0.047 + 9) * Visible(21, pixel);
+        const float2 steep = ridge.yz * 0.34 + gully.yz * 0.26;
+        target.Normal = normalize(target.Normal - float3(steep.x, 0, steep.y) * mountain);
+        const float scrub = saturate(1.1 + 0.9 * ridge.x + 0.6 * gully.x - position.y * 0.014) * mountain;
+        target.Albedo *= lerp(1 + 0.22 * mountain * gully.x, float3(0.6, 0.66, 0.5), 0.75 * scrub);
+    }
 
     const float height = wide + middle;
     if (Wetness > 0) {

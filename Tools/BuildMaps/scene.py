@@ -249,9 +249,16 @@ class Scene:
         wide = min(14, 2 + 0.16 * near)
         self.paint("box", x, z, width, depth, shade(self.soil, 1.3), 0.7, soft=wide * 2, ragged=wide / 2, yaw=yaw)
         self.paint("box", x, z, width, depth, shade(self.soil, 0.42), 0.95, soft=wide, ragged=wide / 3, yaw=yaw)
+        kind = f"Bank{self.dressing.randint(1, 3)}"
+
+        def tone(deep):
+            return [a + (0.55 * b - a) * (1 - deep) for a, b in zip(color, self.soil)]
+
+        for k, (size, deep) in enumerate(((0.93, 0.5), (0.86, 0.75), (0.78, 1)), 1):
+            self.place("Deep water", x, z, (width * size, height + 0.02 * k, depth * size), 0, yaw,
+                       mesh=shaped(tone(deep), kind, castsShadows=False, **more))
         return self.place(name, x, z, (width, height, depth), 0, yaw,
-                          mesh=shaped(color, f"Bank{self.dressing.randint(1, 3)}", castsShadows=False,
-                                      **{"roughness": 0.9, **more}))
+                          mesh=shaped(tone(0.2), kind, castsShadows=False, **more))
 
     def concrete(self, name, x, z, width, depth, color, height=0.08):
         """A paved place: slabs with joints between them, and what has dripped onto them."""

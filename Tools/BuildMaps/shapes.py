@@ -187,27 +187,24 @@ def tuft(seed, blades=9):
     return [(corners, [unit((p[0], p[1] + 0.3, p[2])) for p in corners], triangles)]
 
 
-def bank(seed, corners=26, inner=0):
+def bank(seed, corners=44):
     """What fills the square a metre wide around it up to its upper side: a level place with a winding shore that runs
-    out into the land. With an inner size it is only the ring around that."""
+    out into the land."""
     chance = random.Random(seed + 50)
-    waves = [(n, chance.uniform(0, 6.3), 0.022 / n ** 0.4) for n in (3, 5, 8)]
-    rings = (*(((inner, 0.5),) if inner else ()), (0.985, 0.5), (1.1, -0.62))
+    waves = [(n, chance.uniform(0, 6.3), 0.05 / n ** 0.6) for n in (3, 4, 7, 11)]
     points = [(0, 0.5, 0)]
-    for share, height in rings:
+    for share, height in ((0.985, 0.5), (1.06, -0.62)):
         for k in range(corners):
             angle = 2 * math.pi * k / corners
             x, z = math.sin(angle), math.cos(angle)
             # A square with round corners.
-            reach = 0.5 / (abs(x) ** 7 + abs(z) ** 7) ** (1 / 7)
+            reach = 0.5 / (abs(x) ** 5 + abs(z) ** 5) ** 0.2
             reach *= 1 + sum(size * math.sin(n * angle + start) for n, start, size in waves)
             points.append((x * reach * share, height, z * reach * share))
-    triangles = [] if inner else [(0, 1 + k, 1 + (k + 1) % corners) for k in range(corners)]
-    for ring in range(len(rings) - 1):
-        near, outer = 1 + ring * corners, 1 + (ring + 1) * corners
-        for k in range(corners):
-            after = (k + 1) % corners
-            triangles += [(near + k, outer + k, outer + after), (near + k, outer + after, near + after)]
+    triangles = []
+    for k in range(1, corners + 1):
+        after = k % corners + 1
+        triangles += [(0, k, after), (k, corners + k, corners + after), (k, corners + after, after)]
     # Lit like the land around it, or its rim would show as an edge.
     return [(points, [(0, 1, 0)] * len(points), triangles)]
 
@@ -264,11 +261,6 @@ def ribs(seed, frames=9):
         beam([(0, -0.02, end * 0.42), (0, 0.05, end * 0.49), (0, 0.17, end * 0.54), (0, 0.3, end * 0.56)], 0.009)
     corners, normals, faces = faceted(points, triangles)
     return [(corners, normals, faces)]
-
-
-def shore(seed):
-    """The land that a bank has stained. It leaves out what the bank covers: nobody should paint that twice."""
-    return bank(seed, inner=0.78)
 
 
 def loft(outline, rows):
@@ -397,7 +389,7 @@ def deck(seed):
 def make_shapes(folder):
     write(folder / "Hills.glb", hills())
     for kind, shape, count in (("Rock", rock, 3), ("Soil", patch, 3), ("Shrub", tuft, 3), ("Bank", bank, 3),
-                               ("Shore", shore, 3), ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2),
+                               ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2),
                                ("Boat", boat, 1), ("Roof", roof, 3), ("Deck", deck, 2), ("Container", container, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))
