@@ -3,6 +3,7 @@
 #include "AI/PilotMath.h"
 #include "Input/InputDevices.h"
 #include "Missions/SquadLeader.h"
+#include "World/Acoustics.h"
 
 #include <algorithm>
 #include <utility>
@@ -17,6 +18,10 @@ GameStage::GameStage(const GameOptions& options, GameSettings& settings, Engine:
       m_Devices(devices),
       m_Film(ChooseFilm(options)),
       m_BlindSpotTank(options.TankAhead) {}
+
+GameStage::~GameStage() {
+    ForgetAcoustics();
+}
 
 // ---- Steps ----
 
@@ -57,7 +62,7 @@ void GameStage::Step(const GameStep& step, const MechInput& drive) {
     Seat.Cameras.HoldHatchesOpen(Sortie.Field);
     Sortie.Fight(step, Seat.View.Camera.Position);
     Seat.Cameras.Step(step, Sortie.You, Seat.View.Chase, Sortie.Field);
-    Sortie.You.MakeSounds(step, inCockpit);
+    Sortie.You.MakeSounds(step, Sortie.Field, inCockpit);
 }
 
 void GameStage::Work(const GameStep& step, const MechInput& drive) {
@@ -109,6 +114,7 @@ void GameStage::Say(std::string text) {
 void GameStage::Prepare() {
     Feedback feedback;
     Sortie.Prepare(feedback);
+    ShapeAcoustics(Sortie.Field.World);
     PassOn(feedback);
 }
 
@@ -148,6 +154,7 @@ void GameStage::AimAtDuel() {
 void GameStage::Start() {
     Feedback feedback;
     Sortie.Start(feedback);
+    ShapeAcoustics(Sortie.Field.World);
     Briefing.Close();
     PassOn(feedback);
 }
@@ -164,7 +171,7 @@ void GameStage::Reset(int enemies) {
     if (enemies > 0) SpawnEnemy({.Count = enemies});
     Sortie.You.Rearm(Sortie.Field);
     Sortie.You.DemoTriggers = {};
-    Sortie.You.Mech.Sounds.StopAll();
+    Sortie.You.StopSounds();
     Seat.View.Watch();
     Seat.View.Follow(Lobby::kDemoStep, Sortie.You, Sortie.Field); // the first step aims through it
     CameraCut = true;

@@ -21,6 +21,7 @@ class GameStage {
 public:
     GameStage(const GameOptions& options, GameSettings& settings, Engine::InputSystem& input,
               Engine::InputDevices& devices);
+    ~GameStage();
 
     bool IsPlaying() const { return Lobby.IsPlaying(); }
     bool IsScripted() const { return m_Options.IsScripted(m_Film == FilmKind::GameClip); }

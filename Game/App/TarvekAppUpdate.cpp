@@ -2,6 +2,7 @@
 
 #include "Application/RenderOptionsApply.h"
 #include "Application/SunAndSky.h"
+#include "Audio/Audio.h"
 #include "Bodies/CyclopsLegs.h"
 #include "Renderer/Renderer.h"
 #include "UI/System.h"
@@ -96,8 +97,15 @@ void TarvekApp::UpdateControls(const GameStep& step) {
 }
 
 void TarvekApp::FollowMission() {
-    if (m_Stage.Sortie.Course.JustFinished && !m_Options.CoursePilot.empty()) m_Capture.EndWithin(kResultSeconds);
-    if (m_Stage.Sortie.Mission.TakeEnd()) m_Menus.Campaign.RecordResult(m_Stage.Sortie.Mission);
+    const CourseRun& course = m_Stage.Sortie.Course;
+    const MissionRun& mission = m_Stage.Sortie.Mission;
+    const auto tell = [](bool won) { Engine::PlaySound(won ? "MissionWon" : "MissionLost"); };
+    if (course.JustFinished && !mission.State.IsActive()) tell(course.Runner.Passed);
+    if (course.JustFinished && !m_Options.CoursePilot.empty()) m_Capture.EndWithin(kResultSeconds);
+    if (m_Stage.Sortie.Mission.TakeEnd()) {
+        tell(CampaignRun::IsWon(mission.State));
+        m_Menus.Campaign.RecordResult(mission);
+    }
     if (const auto mode = m_Stage.Sortie.Mission.TakeMapRequest()) {
         m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat);
         m_Stage.Sortie.StopSounds();

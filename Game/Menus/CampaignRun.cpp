@@ -85,6 +85,11 @@ void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefi
     missions.StoryMission = mission.Id;
 }
 
+bool CampaignRun::IsWon(const MissionState& mission) {
+    return mission.EndReason != MissionEnd::MechDestroyed &&
+           (mission.Progress.empty() || mission.Progress.front().Done);
+}
+
 void CampaignRun::RecordResult(const MissionRun& missions) {
     if (!Running) return;
     const CampaignMission& mission = *Running;
@@ -93,8 +98,7 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
                 mission.Title);
         return;
     }
-    // Who hides until the time is up hasn't done what he was sent for.
-    if (!missions.State.Progress.empty() && !missions.State.Progress.front().Done) {
+    if (!IsWon(missions.State)) {
         LogGame("Campaign: mission {:02} {} not finished ({} not done): nothing recorded", mission.Number,
                 mission.Title, missions.State.Progress.front().Text);
         return;

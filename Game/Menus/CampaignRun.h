@@ -13,6 +13,7 @@ class Player;
 class Sides;
 struct ControlProfile;
 struct GameOptions;
+struct MissionState;
 
 /// The campaign with what the player made of it, and the mission of it that is being played. Progress is on the disk
 /// after every step.
@@ -35,6 +36,8 @@ public:
     /// The mission starts: from now on it counts as played. Mech, sides and plan are the mission's.
     void Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
                MissionRun& missions);
+    /// Whether a mission that has ended was won. Who hides until the time is up hasn't done what he was sent for.
+    static bool IsWon(const MissionState& mission);
     /// The debrief is due: a mission that the player's mech lived through is on record.
     void RecordResult(const MissionRun& missions);
     /// The player left it, whether it had ended or not. He has the mech back that he came with.

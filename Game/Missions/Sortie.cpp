@@ -163,7 +163,7 @@ void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
 }
 
 void Sortie::StopSounds() {
-    You.Mech.Sounds.StopAll();
+    You.StopSounds();
     Enemies.StopSounds();
     Wingmen.StopSounds();
 }

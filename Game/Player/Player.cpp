@@ -161,11 +161,17 @@ void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX
     if (const std::optional<PadRumble> rumble = WeaponRumble(Mech.Weapons)) step.Out.Rumble(*rumble);
 }
 
-void Player::MakeSounds(const GameStep& step, bool inCockpit) {
+void Player::MakeSounds(const GameStep& step, const Battlefield& battlefield, bool inCockpit) {
     Mech.Sounds.InCockpitView = inCockpit;
     Mech.Sounds.Update(step.Dt, Mech.Controller.State(), Mech.Weapons, &Mech.Heat, &Mech.Eye);
+    if (step.Playing) m_WeatherSounds.Update(step.Dt, battlefield.Weather.Preset(), inCockpit);
     for (const FootstepEvent& footstep : Mech.Controller.State().Footsteps)
         step.Out.Rumble({footstep.Strength * 0.6f + 0.25f, footstep.Strength * 0.2f + 0.1f, 0.14f});
+}
+
+void Player::StopSounds() {
+    Mech.Sounds.StopAll();
+    m_WeatherSounds.Stop();
 }
 
 void Player::LookAround(const GameStep& step, const Battlefield& battlefield) {

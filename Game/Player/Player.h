@@ -8,6 +8,7 @@
 #include "Player/PlayerMech.h"
 #include "Player/PlayerTargeting.h"
 #include "World/Fighter.h"
+#include "World/WeatherSounds.h"
 
 #include "Platform/Math/Storage.h"
 
@@ -52,7 +53,9 @@ public:
     void Move(const GameStep& step, Battlefield& battlefield, const MechInput& drive);
     /// Weapons and claw. The camera's place decides what the sight rests on.
     void Fight(const GameStep& step, Battlefield& battlefield, const DirectX::XMFLOAT3& camera);
-    void MakeSounds(const GameStep& step, bool inCockpit);
+    void MakeSounds(const GameStep& step, const Battlefield& battlefield, bool inCockpit);
+    /// Ends every sound that goes on: he isn't in his mech.
+    void StopSounds();
     /// After the step: picks targets, and the mech's eye follows.
     void LookAround(const GameStep& step, const Battlefield& battlefield);
     /// What broke under the mech's feet is heard, and felt in the stride.
@@ -69,8 +72,8 @@ public:
     PlayerControls Controls;
     PlayerTargeting Targeting;
     PlayerClaw Claw;
-    DirectX::XMFLOAT3 AimPoint; ///< What the sight rests on.
-    HitMarkers Hits;            ///< That he took.
+    DirectX::XMFLOAT3 AimPoint;  ///< What the sight rests on.
+    HitMarkers Hits;             ///< That he took.
     WeaponTriggers DemoTriggers; ///< Held while nobody plays.
 
 private:
@@ -88,6 +91,7 @@ private:
     ScriptedFire m_ScriptedFire;
     ImpactEffects m_ImpactEffects;
     ShieldCharge m_ShieldCharge;
+    WeatherSounds m_WeatherSounds;
     PowerMenu m_PowerMenu;
     bool m_PowerMenuHeld = false;
     std::vector<Aabb> m_Obstacles;

@@ -8,6 +8,7 @@
 #include "Mech/MechHeat.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"
+#include "Physics/VectorMath.h"
 #include "World/GroundSurfaces.h"
 
 #include <algorithm>
@@ -16,6 +17,9 @@
 namespace {
 
 using DirectX::XMFLOAT3;
+using Engine::operator+;
+using Engine::operator-;
+using Engine::operator*;
 
 constexpr float kServoMotion = 2; // degrees per second that set the servo going
 
@@ -90,6 +94,7 @@ void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSyst
     if (eye) UpdateMonoEye(mech, *eye);
     UpdateWeapons(mech, weapons);
     PlayImpacts(weapons.Impacts);
+    if (!m_Cockpit) PlayPassingShells(dt, weapons.Shots);
     if (!m_Cockpit || !heat) return;
     Reactor.Update(dt, *heat, *this);
     const bool wasDark = std::exchange(m_NotRunning, !heat->IsRunning());
@@ -157,6 +162,7 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
     if (isHopping && !m_HopSeen) {
         // The sound is made to loop: a single burst has to die away by itself.
         Play("VernierThrust", point, 1, pitch).Stop(0.9f);
+        Play("VernierIgnite", point, 1, pitch);
         if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
     }
     m_HopSeen = isHopping;
@@ -164,9 +170,11 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
     const float level = std::max(mech.ThrustShare, mech.Boosting ? mech.BoostAmount : 0);
     if (level > 0 && !Thrust.Playing) {
         Start(Thrust, "VernierThrust", point, 1, pitch);
+        Play("VernierIgnite", point, 1, pitch);
         if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
-    } else if (level <= 0) {
+    } else if (level <= 0 && Thrust.Playing) {
         Stop(Thrust, 0.15f);
+        Play("VernierCut", point, 1, pitch);
     }
     if (Thrust.Playing) {
         Thrust.Handle.SetPosition(point);
@@ -246,6 +254,28 @@ void MechSoundDirector::PlayImpacts(std::span<const ShotImpact> impacts) {
             m_BurnImpactTimer = 0.12f;
         }
     }
+}
+
+void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> shots) {
+    constexpr float kNear = 14, kLongestFlight = 6; // metres, seconds
+    Engine::SoundSystem* system = FindSystem();
+    if (!system) return;
+    const XMFLOAT3& ears = system->Spatial().Listener.Position;
+    for (const ShotRecord& shot : shots) {
+        // Where it comes nearest is known when it leaves: on its last metres no shell falls far.
+        const XMFLOAT3 way = ears - shot.Position;
+        const float seconds =
+            Engine::Dot(way, shot.Velocity) / std::max(1.0f, Engine::Dot(shot.Velocity, shot.Velocity));
+        const XMFLOAT3 nearest = shot.Position + shot.Velocity * seconds;
+        if (seconds <= 0 || seconds > kLongestFlight || Engine::Length(nearest - ears) > kNear) continue;
+        const auto& isBlocked = system->Spatial().IsBlocked;
+        if (!isBlocked || !isBlocked(shot.Position, nearest)) m_PassingShells.push_back({nearest, seconds});
+    }
+    std::erase_if(m_PassingShells, [&](PassingShell& shell) {
+        shell.Seconds -= dt;
+        if (shell.Seconds <= 0) Play("ShellPass", shell.Nearest);
+        return shell.Seconds <= 0;
+    });
 }
 
 void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole) {

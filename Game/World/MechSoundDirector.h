@@ -48,6 +48,13 @@ private:
     void UpdateAmbience(const MechState& mech);
     void UpdateMonoEye(const MechState& mech, const EyeTracker& eye);
     void UpdateWeapons(const MechState& mech, const WeaponSystem& weapons);
+    /// What narrowly misses the listener is heard when it does.
+    void PlayPassingShells(float dt, std::span<const ShotRecord> shots);
+
+    struct PassingShell {
+        DirectX::XMFLOAT3 Nearest;
+        float Seconds; ///< Until it is there.
+    };
 
     bool m_Cockpit;
 
@@ -57,6 +64,7 @@ private:
     std::optional<float> m_Twist;
     float m_ServoIdle = 0, m_ServoVolume = 1;
     float m_BurnImpactTimer = 0, m_BurnOnYouTimer = 0;
+    std::vector<PassingShell> m_PassingShells;
     bool m_HopSeen = false;
     int m_Landings = -1, m_Stumbles = -1;
     bool m_NotRunning = false;

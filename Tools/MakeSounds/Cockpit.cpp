@@ -40,7 +40,7 @@ Samples Hum(Seed seed) {
     Samples sound = Buzz(length, Constant(50), 0.85f);
     Add(sound, Buzz(length, Constant(75), 0.8f), 0.5f);
     sound = Pass(Filter::Highpass, sound, 90);
-    Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, seed), 420, 1.5f), 0.35f);
+    Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, seed), 420, 1.5f), 0.18f);
     return FinishLoop(MakeLoop(Pass(Filter::Lowpass, sound, 1400), overlap));
 }
 
@@ -104,8 +104,9 @@ std::vector<Recipe> CockpitRecipes() {
         -33, 60);
     ambience.File = "cabin_ambience_loop.wav";
     ambience.Bus = "Ambience";
+    ambience.IsNoisy = true;
     return {
-        loop("ReactorHum", Hum, -26, 75),
+        loop("ReactorHum", Hum, -27.5f, 75),
         notice(
             "HeatWarning",
             [](Seed) {
@@ -213,7 +214,7 @@ std::vector<Recipe> CockpitRecipes() {
                               [](float t) { return 1 + 0.9f * std::sin(2 * 3.14159f * 10 / 0.9f * t); });
                 return FinishLoop(MakeLoop(sound, overlap));
             },
-            -36, 60),
+            -34.5f, 60),
         {.Name = "MonoEyeSnap",
          .Make =
              [](Seed seed) {

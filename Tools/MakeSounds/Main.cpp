@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 // Makes the game's sounds and their bank: MakeSounds Assets/Sounds
@@ -41,11 +42,53 @@ void RemoveOldSounds(const std::filesystem::path& folder) {
             std::filesystem::remove(entry.path());
 }
 
-bool WriteSound(const std::filesystem::path& path, const Synth::Samples& samples, bool loop) {
-    // A coarse coder makes a loop's ends miss each other: it ticks.
-    if (path.extension() == ".ogg") return WriteOgg(path, samples, 1, Synth::kRate, loop ? 5 : 2);
+/// A WAV file of 8 bits a sample, half the size of the engine's. Its faint hiss drowns in a noisy sound.
+std::string EncodeCoarseWav(const Synth::Samples& samples) {
+    std::string file = Engine::EncodeWav({kWavRate, 1, {}});
+    Synth::Noise dither(1);
+    for (const float sample : samples) {
+        const float value = 128 + 127 * sample + 0.5f * (dither() + dither());
+        file += static_cast<char>(static_cast<unsigned char>(std::clamp(std::lround(value), 0l, 255l)));
+    }
+    const auto store = [&](std::size_t at, std::size_t value, int bytes) {
+        for (int i = 0; i < bytes; ++i) file[at + static_cast<std::size_t>(i)] = static_cast<char>(value >> 8 * i);
+    };
+    store(4, file.size() - 8, 4);
+    store(28, kWavRate, 4); // bytes a second
+    store(32, 1, 2);        // bytes a sample
+    store(34, 8, 2);        // bits a sample
+    store(40, samples.size(), 4);
+    return file;
+}
+
+/// Dull sounds need fewer samples a second.
+int ChooseRate(const Synth::Samples& samples) {
+    constexpr float kLost = 1e-4f; // of the sound's power
+    const auto power = [](const Synth::Samples& sound) {
+        double sum = 0;
+        for (const float sample : sound) sum += static_cast<double>(sample) * sample;
+        return sum;
+    };
+    const double whole = power(samples);
+    for (const int rate : {11025, 16000, 22050, 32000}) {
+        const float highest = 0.44f * static_cast<float>(rate);
+        const Synth::Samples above =
+            Synth::Pass(Synth::Filter::Highpass, Synth::Pass(Synth::Filter::Highpass, samples, highest), highest);
+        if (power(above) < kLost * whole) return rate;
+    }
+    return Synth::kRate;
+}
+
+bool WriteSound(const std::filesystem::path& path, const Synth::Samples& samples, const Recipe& recipe) {
+    if (path.extension() == ".ogg") {
+        const int rate = ChooseRate(samples);
+        // A coarse coder makes a loop's ends miss each other: it ticks.
+        return WriteOgg(path, rate == Synth::kRate ? samples : Synth::Resample(samples, rate), 1, rate,
+                        recipe.Loop && !recipe.IsNoisy ? 5.0f : 1.5f);
+    }
     const Synth::Samples small = Synth::Resample(samples, kWavRate);
-    return Engine::WriteFileAtomic(path, Engine::EncodeWav({kWavRate, 1, small}), false);
+    return Engine::WriteFileAtomic(
+        path, recipe.IsNoisy ? EncodeCoarseWav(small) : Engine::EncodeWav({kWavRate, 1, small}), false);
 }
 
 struct Take {
@@ -96,6 +139,12 @@ Engine::JsonValue Describe(const Recipe& recipe, const std::vector<Take>& takes,
     if (reach.Rolloff != 1) json.Set("rolloff", number(reach.Rolloff));
     if (reach.Dulling != 1) json.Set("airAbsorption", number(reach.Dulling));
     if (reach.Reverb != 1) json.Set("reverbSend", number(reach.Reverb));
+    if (*reach.Far) json.Set("far", reach.Far);
+    if (reach.IsAir) {
+        json.Set("rolloffCurve", "none");
+        json.Set("doppler", 0);
+        json.Set("occlusion", false);
+    }
     return json;
 }
 
@@ -111,24 +160,26 @@ int main(int argc, char** argv) {
     std::filesystem::create_directories(folder);
     RemoveOldSounds(folder);
     Engine::JsonValue sounds = Engine::JsonValue::MakeObject();
-    for (const auto& recipes : {MovementRecipes(), WeaponRecipes(), CockpitRecipes()})
+    for (const auto& recipes : {MovementRecipes(), WeaponRecipes(), CockpitRecipes(), AirRecipes(), MusicRecipes()})
         for (const Recipe& recipe : recipes) {
             std::vector<Take> takes = MakeTakes(recipe);
             const float volume = Synth::ToLevel(recipe.Loudness - Balance(takes));
             for (const Take& take : takes)
-                if (!WriteSound(folder / take.File, take.Samples, recipe.Loop)) {
+                if (!WriteSound(folder / take.File, take.Samples, recipe)) {
                     fmt::print(stderr, "can't write {}\n", take.File);
                     return 1;
                 }
             sounds.Set(recipe.Name, Describe(recipe, takes, volume));
         }
 
-    if (!WriteOgg(folder / "title_theme.ogg", ComposeTitleTheme(), 2, Synth::kRate, 4)) return 1;
+    const Theme theme = ComposeTitleTheme();
+    if (!WriteOgg(folder / "title_theme.ogg", theme.Stereo, 2, Synth::kRate, 3)) return 1;
     Engine::JsonValue music = Engine::JsonValue::MakeObject();
     music.Set("file", "title_theme.ogg");
     music.Set("bus", "Music");
     music.Set("volume", 0.8);
     music.Set("loop", true);
+    music.Set("loopStart", theme.LoopStart);
     music.Set("stream", true);
     sounds.Set("TitleMusic", std::move(music));
 

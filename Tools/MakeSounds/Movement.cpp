@@ -135,6 +135,40 @@ Samples Servo(float seconds, float whine, float mesh, float rough, Seed seed) {
     return FinishLoop(MakeLoop(Pass(Filter::Lowpass, sound, 4200), overlap));
 }
 
+/// The pumps that carry the other leg forward: they spin up, strain and let go.
+Samples LegSwing(float seconds, Seed seed) {
+    const float base = Between(82, 96, seed);
+    const auto effort = [=](float t) { return std::sin(3.14159f * t / seconds); };
+    Samples sound = Pass(
+        Filter::Bandpass,
+        Buzz(
+            seconds, [=](float t) { return base * (1 + 0.75f * effort(t)); }, 0.92f),
+        [=](float t) { return 420 + 520 * effort(t); }, 1.4f);
+    Add(sound,
+        Pass(
+            Filter::Bandpass, WhiteNoise(seconds, seed + 1), [=](float t) { return 900 + 900 * effort(t); }, 1.6f),
+        0.3f);
+    return Shape(sound, [=](float t) { return effort(t) * effort(t); });
+}
+
+/// The fuel catches: a blow, then the flame tears at the air.
+Samples Ignition(Seed seed) {
+    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(0.6f, seed), Glide(5200, 420, 0.22f)), Burst(0.004f, 0.5f));
+    Add(sound, Shape(Sweep(0.35f, Glide(150, 48, 0.1f)), Burst(0.003f, 0.3f)), 0.45f);
+    Add(sound,
+        Shape(Pass(Filter::Bandpass, WhiteNoise(0.4f, seed + 1), Glide(2600, 900, 0.3f), 1.5f), Burst(0.03f, 0.35f)),
+        0.8f);
+    return Finish(Drive(sound, 2.2f), 0.1f);
+}
+
+/// The flame goes out and the nozzle breathes on.
+Samples Flameout(Seed seed) {
+    Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(0.8f, seed), Glide(900, 170, 0.5f), 0.8f), [](float t) {
+        return std::min(1.0f, t / 0.02f) * std::exp(-5 * t) * (1 + 0.5f * std::sin(120 * t * (1 - 0.5f * t)));
+    });
+    return Finish(sound, 0.2f);
+}
+
 Samples Thruster(float seconds, Seed seed) {
     const float overlap = 0.2f, length = seconds + overlap;
     Samples roar = Pass(Filter::Bandpass, WhiteNoise(length, seed), 240, 0.5f);
@@ -209,10 +243,11 @@ std::vector<Recipe> MovementRecipes() {
                            Burst(0.03f, seconds)),
                      1, at);
                  Add(sound, Knock(900, seed + 1), 0.05f, at);
+                 Add(sound, LegSwing(Between(0.5f, 0.62f, seed + 3), seed + 4), 0.42f, at + 0.1f);
                  return Finish(sound, 0.08f);
              },
          .Takes = 4,
-         .Loudness = -29,
+         .Loudness = -28,
          .VolumeVariation = 0.2f,
          .PitchVariation = 0.1f,
          .Priority = 30,
@@ -288,11 +323,26 @@ std::vector<Recipe> MovementRecipes() {
         {.Name = "VernierThrust",
          .Make = [](Seed seed) { return Thruster(1.1f, seed); },
          .File = "vernier_thrust.wav",
+         .IsNoisy = true,
          .Loudness = -17,
          .PitchVariation = 0.02f,
          .Priority = 55,
          .MaxInstances = 8,
          .Carries = {20, 700, 0.7f}},
+        {.Name = "VernierIgnite",
+         .Make = Ignition,
+         .Loudness = -18,
+         .PitchVariation = 0.06f,
+         .Priority = 54,
+         .MaxInstances = 6,
+         .Carries = {20, 700, 0.7f}},
+        {.Name = "VernierCut",
+         .Make = Flameout,
+         .Loudness = -23,
+         .PitchVariation = 0.06f,
+         .Priority = 42,
+         .MaxInstances = 6,
+         .Carries = {16, 400, 0.7f}},
         {.Name = "ClawGrab",
          .Make =
              [](Seed seed) {

@@ -11,6 +11,8 @@ struct Reach {
     float Rolloff = 1;                        ///< Below 1 it fades more slowly.
     float Dulling = 1;                        ///< How much of its highs the air takes.
     float Reverb = 1;                         ///< The place's answer, which stands out from afar.
+    const char* Far = "";                     ///< The sound that it turns into with distance.
+    bool IsAir = false;                       ///< Round the listener: distance only dulls it, and nothing shades it.
 };
 
 /// One entry of the sound bank and how its samples are made.
@@ -20,6 +22,7 @@ struct Recipe {
     int Takes = 1;         ///< Recordings to choose from: different in detail, equal in weight.
     const char* File = ""; ///< Of the first take. Without one the name decides, and the type is Ogg.
     bool Loop = false;
+    bool IsNoisy = false; ///< Hides the faults of a coarser file.
     const char* Bus = "SFX";
     float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -17.
     float VolumeVariation = 0, PitchVariation = 0;
@@ -31,6 +34,11 @@ struct Recipe {
 std::vector<Recipe> MovementRecipes(); ///< Steps, servos, thrusters.
 std::vector<Recipe> WeaponRecipes();   ///< Guns, blades and what they hit.
 std::vector<Recipe> CockpitRecipes();  ///< Reactor, alarms, cabin, interface.
+std::vector<Recipe> AirRecipes();      ///< Weather, and what guns sound like from afar.
+std::vector<Recipe> MusicRecipes();    ///< Short pieces that close something.
 
-/// The title theme, interleaved stereo at kRate.
-Synth::Samples ComposeTitleTheme();
+struct Theme {
+    Synth::Samples Stereo; ///< Interleaved, at kRate.
+    float LoopStart = 0;   ///< Seconds: what stands before it is heard once.
+};
+Theme ComposeTitleTheme();

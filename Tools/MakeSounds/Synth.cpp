@@ -1,8 +1,11 @@
 #include "Synth.h"
 
+#include "Audio/Reverb.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace Synth {
 namespace {
@@ -65,9 +68,14 @@ Samples Buzz(float seconds, const Curve& frequency, float shape) {
     for (std::size_t i = 0; i < result.size(); ++i) {
         const float pitch = frequency(Time(i));
         const int partials = std::clamp(static_cast<int>(0.4f * kRate / std::max(pitch, 1.0f)), 1, 48);
+        // Each partial follows from the two below it.
+        const double turn = 2 * std::cos(phase);
+        double below = 0, partial = std::sin(phase);
         float level = 1;
-        for (int k = 1; k <= partials; ++k, level *= shape)
-            result[i] += level / static_cast<float>(k) * static_cast<float>(std::sin(phase * k));
+        for (int k = 1; k <= partials; ++k, level *= shape) {
+            result[i] += level / static_cast<float>(k) * static_cast<float>(partial);
+            below = std::exchange(partial, turn * partial - below);
+        }
         phase = std::fmod(phase + kTau * pitch / kRate, static_cast<double>(kTau));
     }
     return result;
@@ -172,12 +180,32 @@ Samples Echoes(const Samples& input, float tailSeconds, float spread, float leve
     return result;
 }
 
+Samples Diffuse(const Samples& input, float decaySeconds, float damping) {
+    Engine::Reverb reverb(kRate);
+    reverb.SetParams({.Decay = decaySeconds, .Damping = damping, .Wet = 1, .PreDelay = 0}, true);
+    Samples padded = input;
+    padded.resize(input.size() + Frames(decaySeconds));
+    Samples stereo(2 * padded.size());
+    reverb.Process(padded.data(), stereo.data(), static_cast<std::uint32_t>(padded.size()));
+    for (std::size_t i = 0; i < padded.size(); ++i) padded[i] = stereo[2 * i];
+    return padded;
+}
+
 Samples MakeLoop(const Samples& input, float overlap) {
     const std::size_t blend = Frames(overlap), length = input.size() - blend;
     Samples result(input.begin(), input.begin() + static_cast<std::ptrdiff_t>(length));
+    // Tones that go round in whole waves add up where noise doesn't: without this the loop would swell at its seam.
+    double both = 0, single = 1e-12;
+    for (std::size_t i = 0; i < blend; ++i) {
+        both += static_cast<double>(input[i]) * input[length + i];
+        single += 0.5 * (static_cast<double>(input[i]) * input[i] +
+                         static_cast<double>(input[length + i]) * input[length + i]);
+    }
+    const float alike = std::clamp(static_cast<float>(both / single), -0.5f, 1.0f);
     for (std::size_t i = 0; i < blend; ++i) {
         const float t = static_cast<float>(i) / static_cast<float>(blend) * std::numbers::pi_v<float> / 2;
-        result[i] = input[i] * std::sin(t) + input[length + i] * std::cos(t);
+        const float in = std::sin(t), out = std::cos(t);
+        result[i] = (input[i] * in + input[length + i] * out) / std::sqrt(1 + 2 * in * out * alike);
     }
     return result;
 }

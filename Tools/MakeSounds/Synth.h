@@ -65,6 +65,9 @@ Samples& Add(Samples& target, const Samples& other, float level = 1, float at = 
 /// Reflections of an open place: they arrive later, duller and weaker the farther they come from.
 Samples Echoes(const Samples& input, float tailSeconds, float spread, float level, Seed seed);
 
+/// What a wide place makes of a sound: all of it, so dense that no echo stands out.
+Samples Diffuse(const Samples& input, float decaySeconds, float damping);
+
 /// Cuts the sound so that its end runs into its start.
 Samples MakeLoop(const Samples& input, float overlap);
 /// Fades the last moments, removes a constant part and fills the range of a file.

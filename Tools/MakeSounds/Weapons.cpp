@@ -81,6 +81,18 @@ Samples ThrownEarth(Seed seed) {
     return Finish(Drive(sound, 1.6f), 0.12f);
 }
 
+/// What misses narrowly: its shock, and the air that it tears, lower as it goes.
+Samples ShellPass(Seed seed) {
+    constexpr float kThere = 0.07f;
+    const auto swell = [](float t) { return std::exp(-std::abs(t - kThere) * (t < kThere ? 55.0f : 16.0f)); };
+    const float high = Between(2300, 2900, seed), low = Between(620, 800, seed + 1);
+    const auto pitch = [=](float t) { return low + (high - low) / (1 + std::exp((t - kThere) * 45)); };
+    Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(0.5f, seed), pitch, 2.5f), swell);
+    Add(sound, Shape(Pass(Filter::Highpass, WhiteNoise(0.03f, seed + 2), 1500), Burst(0.0005f, 0.02f)), 0.8f, kThere);
+    Add(sound, Shape(Pass(Filter::Lowpass, WhiteNoise(0.4f, seed + 3), 420), Burst(0.02f, 0.35f)), 0.9f, kThere);
+    return Finish(Drive(sound, 3), 0.1f);
+}
+
 Samples BeamLoop(Seed seed) {
     const float overlap = 0.1f, length = 0.7f + overlap;
     Samples sound = Buzz(
@@ -128,8 +140,8 @@ std::vector<Recipe> WeaponRecipes() {
                       .Carries = reach};
     };
     // A battle is heard across the whole map: slower to fade, but dull and with the country's answer.
-    const Reach cannons{50, 4000, 0.5f, 2.5f, 3}, automatics{40, 2500, 0.5f, 2, 2}, blasts{25, 2000, 0.5f, 2, 2},
-        burns{12, 350};
+    const Reach cannons{50, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
+        blasts{25, 2000, 0.5f, 2, 2}, burns{12, 350}, beams{40, 2500, 0.5f, 2, 2};
     return {
         gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -17, 70, cannons),
         {.Name = "LaserFire",
@@ -139,7 +151,7 @@ std::vector<Recipe> WeaponRecipes() {
          .PitchVariation = 0.04f,
          .Priority = 66,
          .MaxInstances = 10,
-         .Carries = automatics},
+         .Carries = beams},
         {.Name = "LaserBeam",
          .Make = BeamLoop,
          .Loop = true,
@@ -203,6 +215,7 @@ std::vector<Recipe> WeaponRecipes() {
                  return Finish(Drive(sound, 1.7f), 0.15f);
              },
          .File = "heat_axe_ignite.wav",
+         .IsNoisy = true,
          .Loudness = -18,
          .PitchVariation = 0.03f,
          .Priority = 60,
@@ -238,6 +251,7 @@ std::vector<Recipe> WeaponRecipes() {
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
         hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -18, 90, 3, {}),
+        hit("ShellPass", ShellPass, 2, -27, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(230, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),

@@ -97,14 +97,24 @@ SoundHandle SoundSystem::Play(std::string_view name, const SoundParams& params) 
 SoundHandle SoundSystem::Play3D(std::string_view name, const EmitterState& emitter, const SoundParams& params) {
     const SoundDef* sound = FindOrWarn(name, "sound");
     if (!sound) return {};
-    if (!params.Loop.value_or(sound->Loop)) {
-        const Sound3DParams& spatial = params.Spatial ? *params.Spatial : sound->Spatial;
-        const DirectX::XMFLOAT3& listener = m_Spatial->Listener.Position;
-        const float distance = std::hypot(emitter.Position.x - listener.x, emitter.Position.y - listener.y,
-                                          emitter.Position.z - listener.z);
-        if (distance >= spatial.MaxDistance) return {};
+    const DirectX::XMFLOAT3& listener = m_Spatial->Listener.Position;
+    const float distance =
+        std::hypot(emitter.Position.x - listener.x, emitter.Position.y - listener.y, emitter.Position.z - listener.z);
+    if (const SoundDef* far = sound->Far.empty() ? nullptr : FindOrWarn(sound->Far, "sound")) {
+        // What distance takes from the one it gives to the other.
+        constexpr float kFaintest = 0.05f;
+        SoundParams rest = params;
+        rest.Volume *= 1 - DistanceGain(distance, sound->Spatial);
+        if (rest.Volume > kFaintest) StartAt(*far, distance, emitter, rest);
     }
-    return Start(*sound, {params, &emitter});
+    return StartAt(*sound, distance, emitter, params);
+}
+
+SoundHandle SoundSystem::StartAt(const SoundDef& sound, float distance, const EmitterState& emitter,
+                                 const SoundParams& params) {
+    const Sound3DParams& spatial = params.Spatial ? *params.Spatial : sound.Spatial;
+    if (!params.Loop.value_or(sound.Loop) && distance >= spatial.MaxDistance) return {};
+    return Start(sound, {params, &emitter});
 }
 
 SoundHandle SoundSystem::PlayMusic(std::string_view name, float fadeSeconds) {

@@ -38,6 +38,7 @@ private:
     float DrawVariation();
     const SoundDef* FindOrWarn(std::string_view name, std::string_view kind);
     SoundHandle Start(const SoundDef& sound, const Request& request);
+    SoundHandle StartAt(const SoundDef& sound, float distance, const EmitterState& emitter, const SoundParams& params);
 
     std::shared_ptr<AudioMixer> m_Mixer;
     std::shared_ptr<SpatialAudio> m_Spatial;

@@ -69,6 +69,27 @@ TEST(SoundSystem, StartsSoundsWithinEarshotAndOnePieceOfMusic) {
     EXPECT_FALSE(storm.IsPlaying());
 }
 
+TEST(SoundSystem, LetsADistantSoundTurnIntoAnother) {
+    SoundSystem system(48000, 8);
+    std::vector<std::string> errors;
+    system.LoadBankFile(WriteBank(R"({"sounds": {
+        "Shot": {"file": "tone.wav", "minDistance": 10, "maxDistance": 100, "far": "Roll"},
+        "Roll": {"file": "tone.wav", "minDistance": 10, "maxDistance": 1000}}})"),
+                        errors);
+    const auto voices = [&](float distance) {
+        system.Play3D("Shot", {{0, 0, distance}, {}, {}});
+        const int active = system.Mixer().GetStats().ActiveVoices;
+        system.Mixer().StopAll(0);
+        std::vector<float> rest(2 * 4800);
+        system.Mixer().Mix(rest.data(), 4800);
+        return active;
+    };
+    EXPECT_EQ(voices(5), 1);    // the shot
+    EXPECT_EQ(voices(50), 2);   // both
+    EXPECT_EQ(voices(500), 1);  // the roll
+    EXPECT_EQ(voices(2000), 0); // nothing
+}
+
 TEST(AudioSettings, KeepsWhatTheFileGetsWrong) {
     AudioSettings settings;
     settings.Read(*JsonValue::Parse(R"({"musicVolume": 1.5, "sfxVolume": "high", "uiMuted": true,
