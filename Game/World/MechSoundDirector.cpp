@@ -222,6 +222,8 @@ void MechSoundDirector::UpdateWeapons(const MechState& mech, const WeaponSystem&
         const bool reloadsByHand = mount.Reload > 0 && !mount.Fired;
         if (mount.Cooldown > m_Cooldowns[i] + 0.0001f && !reloadsByHand)
             Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
+        const bool isFull = mount.Def.Magazine > 0 && mount.Loaded >= mount.Def.Magazine;
+        if (m_Cockpit && isFull && m_Cooldowns[i] > 0 && mount.Cooldown <= 0) Play("GunReady");
         m_Cooldowns[i] = mount.Cooldown;
         if (!beam && mount.BeamLeft > 0) beam = muzzle(mount);
     }

@@ -61,6 +61,14 @@ Samples Relay(Seed seed) {
     return sound;
 }
 
+/// A lever's throw: it slides, and falls into its notch.
+Samples Notch(float slide, float pitch, Seed seed) {
+    Samples sound = Shape(Pass(Filter::Bandpass, WhiteNoise(slide, seed), Glide(700, 1500, slide), 1.5f),
+                          [=](float t) { return 0.3f * t / slide; });
+    Add(sound, Click(pitch, 0.12f, seed + 1), 1, slide);
+    return Finish(Add(sound, Click(0.47f * pitch, 0.16f, seed + 2), 0.9f, slide + 0.012f));
+}
+
 Samples Hatch(bool opens, Seed seed) {
     Samples sound = Relay(seed);
     const Curve motor = opens ? Glide(90, 210, 0.4f) : Glide(210, 110, 0.5f);
@@ -158,6 +166,24 @@ std::vector<Recipe> CockpitRecipes() {
          .PitchVariation = 0.05f,
          .Priority = 85,
          .MaxInstances = 3},
+        {.Name = "LeverClick",
+         .Make = [](Seed seed) { return Notch(0.09f, 560, seed); },
+         .Loudness = -26,
+         .VolumeVariation = 0.05f,
+         .PitchVariation = 0.05f,
+         .Priority = 85,
+         .MaxInstances = 3},
+        {.Name = "GunReady", // the breech shuts: one can shoot again
+         .Make =
+             [](Seed seed) {
+                 Samples sound = Notch(0.13f, 410, seed);
+                 Add(sound, Strike(0.2f, MetalModes(240, 7, 0.16f, seed + 5)), 0.5f, 0.14f);
+                 return Finish(sound, 0.04f);
+             },
+         .Loudness = -24,
+         .PitchVariation = 0.04f,
+         .Priority = 84,
+         .MaxInstances = 2},
         notice(
             "LampTest",
             [](Seed seed) {

@@ -368,7 +368,8 @@ Theme ComposeTitleTheme() {
     float peak = 0;
     for (std::size_t i = 0; i < hall.Left.size(); ++i)
         peak = std::max({peak, std::abs(hall.Left[i]), std::abs(hall.Right[i])});
-    Theme theme{.LoopStart = kLoopBar * kBar};
+    Theme theme;
+    theme.LoopStart = kLoopBar * kBar;
     for (std::size_t i = 0; i < hall.Left.size(); ++i)
         for (const float side : {hall.Left[i], hall.Right[i]})
             theme.Stereo.push_back(0.85f * std::tanh(1.8f * side / peak) / std::tanh(1.8f));

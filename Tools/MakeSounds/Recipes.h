@@ -24,7 +24,7 @@ struct Recipe {
     bool Loop = false;
     bool IsNoisy = false; ///< Hides the faults of a coarser file.
     const char* Bus = "SFX";
-    float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -17.
+    float Loudness = -20; ///< LUFS at which it plays from nearby; the cannon has -18.5.
     float VolumeVariation = 0, PitchVariation = 0;
     int Priority = 50;
     int MaxInstances = 0;

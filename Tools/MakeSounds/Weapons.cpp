@@ -16,23 +16,38 @@ struct Gun {
 };
 
 Samples Fire(const Gun& gun, Seed seed) {
-    // The shock first, then the burning charge, then the mass of the barrel running back.
-    Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.05f, seed), 1200), Burst(0.0006f, 0.03f));
-    sound = Shape(sound, [&](float) { return gun.Crack; });
+    // The shock first, then the burning charge, then the mass of the barrel running back. All of it is there at once:
+    // what makes a gun heavy is how much it has lost a moment later.
+    const float blast = gun.Seconds;
+    Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.05f, seed), 1200), Burst(0.0004f, 0.03f));
+    sound = Shape(sound, [&](float) { return 1.3f * gun.Crack; });
     Add(sound,
-        Shape(Pass(Filter::Lowpass, WhiteNoise(gun.Seconds, seed + 1), Glide(6500, 260, gun.Seconds * 0.5f)),
-              Burst(0.001f, gun.Seconds)),
-        1.2f);
+        Shape(Pass(Filter::Lowpass, WhiteNoise(blast, seed + 1), Glide(7500, 240, 0.3f * blast)),
+              Burst(0.0008f, blast)),
+        1.3f);
     Add(sound,
-        Shape(Pass(Filter::Bandpass, WhiteNoise(gun.Seconds, seed + 2), Glide(gun.Bark * 2.2f, gun.Bark, 0.05f), 1.4f),
-              Burst(0.0015f, gun.Seconds * 0.8f)),
-        3.2f);
-    Add(sound, Shape(Sweep(gun.Seconds, Glide(gun.Low * 4, gun.Low, 0.08f)), Burst(0.002f, gun.Seconds * 0.7f)), 0.8f);
-    sound = Drive(sound, 3.5f);
-    Add(sound, Strike(0.25f, MetalModes(gun.Bark * 1.3f, 9, 0.18f, seed + 3)), 0.22f * gun.Metal,
-        gun.Seconds * Between(0.3f, 0.36f, seed));
-    sound = Echoes(sound, gun.Tail, 0.045f, 0.85f, seed + 4);
-    return Finish(Drive(sound, 1.5f), 0.25f * gun.Tail + 0.03f);
+        Shape(Pass(Filter::Bandpass, WhiteNoise(blast, seed + 2), Glide(gun.Bark * 2.6f, gun.Bark, 0.05f), 1.4f),
+              Burst(0.001f, blast * 0.7f)),
+        2.8f);
+    Add(sound,
+        Shape(Sweep(blast, Glide(gun.Low * 5, gun.Low, 0.07f), Between(0, 1, seed + 6)), Burst(0.001f, blast * 0.65f)),
+        0.9f);
+    sound = Drive(sound, 2.2f);
+    Add(sound, Strike(0.25f, MetalModes(gun.Bark * 1.3f, 9, 0.18f, seed + 3)), 0.16f * gun.Metal,
+        blast * Between(0.3f, 0.36f, seed));
+    sound = Echoes(sound, gun.Tail, 0.07f, 0.3f, seed + 4);
+    return Finish(Drive(sound, 1.4f), 0.25f * gun.Tail + 0.03f);
+}
+
+/// The load goes up, what it leaves goes up after it, and the hull comes apart.
+Samples Wreck(Seed seed) {
+    Samples sound = Fire({46, 180, 1.2f, 0.75f, 0.8f, 0}, seed);
+    Add(sound, Fire({72, 280, 0.8f, 0.4f, 0.4f, 0}, seed + 20), 0.6f, 0.27f);
+    Add(sound, Shape(Pass(Filter::Bandpass, Buzz(0.9f, Glide(230, 70, 0.7f), 0.95f), 560, 2), Burst(0.15f, 0.8f)), 0.3f,
+        0.35f);
+    const auto scrap = [](Seed s) { return Strike(0.15f, MetalModes(Between(280, 1100, s), 6, 0.12f, s)); };
+    Add(sound, Scatter(1.2f, 24, scrap, seed + 11), 0.13f, 0.45f);
+    return Finish(sound, 0.3f);
 }
 
 /// A beam weapon: capacitors let go, then the air closes behind the beam.
@@ -67,6 +82,19 @@ Samples Clang(float low, float ring, float blast, Seed seed) {
             seed + 2),
         0.25f, 0.08f);
     return Finish(Drive(sound, 3), 0.08f);
+}
+
+/// The same from inside: the hull rings about one's ears, and everything that isn't bolted down answers.
+Samples OwnHull(Seed seed) {
+    Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.04f, seed), 900), Burst(0.0004f, 0.03f));
+    Add(sound, Shape(Sweep(0.35f, Glide(190, 60, 0.07f), 0.2f), Burst(0.001f, 0.24f)), 0.65f);
+    Add(sound, Strike(0.9f, MetalModes(Between(330, 390, seed + 1), 14, 0.75f, seed + 1)), 0.8f);
+    Add(sound, Strike(0.9f, MetalModes(Between(338, 398, seed + 1), 9, 0.6f, seed + 2)), 0.5f); // they beat
+    Add(sound,
+        Scatter(
+            0.45f, 26, [](Seed s) { return Strike(0.07f, MetalModes(Between(1100, 2600, s), 4, 0.06f, s)); }, seed + 3),
+        0.16f, 0.07f);
+    return Finish(Drive(sound, 2.2f), 0.1f);
 }
 
 /// The ground is thrown up and comes down again.
@@ -143,7 +171,7 @@ std::vector<Recipe> WeaponRecipes() {
     const Reach cannons{50, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
         blasts{25, 2000, 0.5f, 2, 2}, burns{12, 350}, beams{40, 2500, 0.5f, 2, 2};
     return {
-        gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -17, 70, cannons),
+        gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -18.5f, 70, cannons),
         {.Name = "LaserFire",
          .Make = [](Seed seed) { return Zap(1500, 220, 0.5f, seed); },
          .Loudness = -19,
@@ -159,12 +187,12 @@ std::vector<Recipe> WeaponRecipes() {
          .Priority = 62,
          .MaxInstances = 8,
          .Carries = {18, 800, 0.8f}},
-        gun("MachineGunFire", {95, 420, 1.4f, 0.14f, 0.22f, 0.8f}, 4, -22, 52, automatics),
-        gun("RotaryCannonFire", {78, 360, 1.5f, 0.16f, 0.2f, 0.6f}, 3, -21, 54, automatics),
-        gun("RevolverCannonFire", {62, 290, 1.7f, 0.3f, 0.5f, 1}, 2, -17, 66, cannons),
-        gun("TankGunFire", {54, 260, 1.8f, 0.4f, 0.75f, 0.4f}, 2, -17, 66, cannons),
-        gun("TurretCannonFire", {64, 310, 1.6f, 0.3f, 0.5f, 0.8f}, 2, -17, 62, cannons),
-        gun("LightGunFire", {120, 560, 1.3f, 0.1f, 0.18f, 0.6f}, 2, -24, 46, automatics),
+        gun("MachineGunFire", {95, 420, 1.4f, 0.14f, 0.22f, 0.8f}, 4, -24.5f, 52, automatics),
+        gun("RotaryCannonFire", {78, 360, 1.5f, 0.16f, 0.2f, 0.6f}, 3, -23.5f, 54, automatics),
+        gun("RevolverCannonFire", {62, 290, 1.7f, 0.3f, 0.5f, 1}, 2, -19, 66, cannons),
+        gun("TankGunFire", {54, 260, 1.8f, 0.4f, 0.75f, 0.4f}, 2, -19, 66, cannons),
+        gun("TurretCannonFire", {82, 430, 1.4f, 0.24f, 0.6f, 1.6f}, 2, -19.5f, 62, cannons),
+        gun("LightGunFire", {120, 560, 1.3f, 0.1f, 0.18f, 0.6f}, 2, -25.5f, 46, automatics),
         gun("HeadGunsFire", {170, 700, 1.2f, 0.06f, 0.12f, 0.5f}, 2, -27, 44, automatics),
         blade(
             "CrackerFire", // thrown by hand: the arm swings, the charge rattles out of its fingers
@@ -250,23 +278,11 @@ std::vector<Recipe> WeaponRecipes() {
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", [](Seed seed) { return Clang(105, 0.7f, 2.6f, seed); }, 3, -18, 90, 3, {}),
+        hit("HitOnYou", OwnHull, 3, -18, 90, 3, {}),
         hit("ShellPass", ShellPass, 2, -27, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(230, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
-        hit(
-            "UnitWreck", // the load goes up, then the hull comes apart
-            [](Seed seed) {
-                Samples sound = Fire({56, 220, 1.2f, 0.65f, 0.45f, 0}, seed);
-                Add(sound, Strike(0.7f, MetalModes(120, 14, 0.5f, seed + 10)), 0.12f, 0.12f);
-                Add(sound,
-                    Scatter(
-                        0.6f, 22, [](Seed s) { return Strike(0.15f, MetalModes(Between(280, 900, s), 6, 0.12f, s)); },
-                        seed + 11),
-                    0.12f, 0.3f);
-                return Finish(sound, 0.15f);
-            },
-            2, -16, 64, 4, cannons),
+        hit("UnitWreck", Wreck, 1, -16.5f, 64, 4, cannons),
     };
 }
