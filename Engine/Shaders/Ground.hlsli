@@ -61,8 +61,9 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
         if (light > 0.4 && tint > 0.8 && normal.y > 0.9)
             fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
     }
-    // Low light shows that the ground is uneven.
-    if (normal.y > 0.8) target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * contrast);
+    // Light from the side shows that the ground is uneven; a low sun shows it more than enough.
+    if (normal.y > 0.8)
+        target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * (contrast * saturate(2.2 * SunDirection.y)));
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
     if (isWall && surface.Roughness < 0.878 && pixel < 0.4) {
         // Corrugated sheets: upright ribs.
@@ -102,7 +103,8 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
         const float wet = Wetness * saturate(normal.y);
         const float puddle = wet * saturate(normal.y * 20 - 19) * saturate(-2.5 * height - 0.25 * fine - 1.2);
         target.Albedo *= 1 - 0.4 * wet - 0.2 * puddle;
-        target.Roughness = lerp(lerp(target.Roughness, 0.45, wet), 0.05, puddle);
+        // Drops ruffle it: far away it would mirror nothing but the white sky.
+        target.Roughness = lerp(lerp(target.Roughness, 0.5, wet), 0.08 + 0.5 * saturate(pixel * 3), puddle);
     }
     if (Snow > 0) {
         const float snow = Snow * saturate(normal.y * 3 - 1.6);
@@ -131,8 +133,9 @@ void ApplyWater(float3 position, inout DecalTarget target) {
     if (pixel < 0.9)
         slope += SlopingNoise(position.zx * 1.3 - Time * float2(0.7, 0.4)).zy * ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
     target.Normal = normalize(target.Normal + float3(slope.x, 0, slope.y));
+    target.Albedo *= 1 - 0.45 * Wetness; // like the land around it
     // Waves too small to see still blur what the water mirrors.
-    target.Roughness += 0.12 * saturate(pixel * 0.7);
+    target.Roughness += (0.12 + 0.3 * Wetness) * saturate(pixel * 0.7);
 }
 
 #endif

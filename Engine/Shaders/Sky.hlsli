@@ -80,7 +80,7 @@ float3 SkyColor(float3 direction) {
     float veil = 0;
     if (direction.y > 0) {
         // A closed sky is unevenly thick; in fine weather heaps of cloud drift by. The horizon is left to the haze.
-        float2 place = direction.xz / (direction.y + 0.13) * float2(0.85, 1.2) + Time * 0.003;
+        float2 place = direction.xz / (direction.y + 0.16) * float2(1.25, 1.6) + Time * 0.003;
         const float large = SmoothNoise(place);
         place += 0.22 * float2(large, -large);
         const float middle = SmoothNoise(place * 2.7 + 7);

@@ -132,6 +132,9 @@ def proving_ground(rain=False):
     scene.rocks(40, range_floor, clear)
     scene.shrubs(130, everywhere, clear)
     scene.groves(38, everywhere, lambda x, z: abs(x) < 205 or (x > 150 and -400 < z < -260))
+    for x, z, count, wide in ((-290, -470, 12, 55), (300, -470, 9, 45), (270, -150, 14, 60), (-260, 120, 14, 60),
+                              (300, 180, 16, 70), (-230, 330, 10, 45), (240, 470, 14, 60)):  # woods
+        scene.groves(count, (x - wide, z - wide, x + wide, z + wide), lambda x, z: abs(x) < 212)
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
     scene.hills(900, 210, (0.3, 0.25, 0.18))

@@ -455,6 +455,11 @@ def breakwater():
     sea.road(60, -220, 12, 380)
     for x in range(-480, 500, 80):
         sea.street_lamp(x, -10, 13)
+    for z in range(-262, -30, 46):
+        sea.street_lamp(46, z, 11)
+    for x in range(-500, 481, 140):  # the watch on the wall
+        for side in (-44, 44):
+            sea.decor("Watch light", x + side, 32, (2.2, 1.2, 1.2), (1, 0.86, 0.6), 45.4, emission=7, castsShadows=False)
     for x, z, color in ((30, -262, RUST), (96, -268, OLIVE), (102, -268, BLUE), (-40, -90, STEEL)):
         sea.container("Container", x, z, False, color)
     for x, z, color in ((-90, -140, WHITE), (-120, -128, RED), (210, -120, GREEN), (250, -150, BLUE), (-30, -300, WHITE)):

@@ -17,6 +17,7 @@ static const float kNeutral = 0.55;                   // the factor at 0 stops
 static const float kNeutralMean = 0.28;               // the scene's mean that asks for it
 static const float kAdaptation = 0.75;                // a dark place stays darker than a bright one
 static const float kGlare = 0.4;                      // and salt or snow in the sun still dazzles
+static const float kHighlights = -0.3;                // stops between the middle of the bright quarter and 1
 static const float kNightStops = 0.6;                 // and a night darker still
 
 groupshared uint g_Counts[kBins];
@@ -47,12 +48,17 @@ void CSAdapt() {
 
     // The mean without the darkest tenth and the brightest twentieth: neither a cockpit's frame nor the sun decides.
     const float darkest = float(total) * 0.1, brightest = float(total) * 0.95;
-    float passed = 0, sum = 0, weight = 0;
+    const float bright = float(total) * 0.75;
+    float passed = 0, sum = 0, weight = 0, brightSum = 0, brightWeight = 0;
     for (uint bin = 0; bin < kBins; ++bin) {
         const float count = float(Histogram[uint2(bin, 0)]);
         const float counted = max(0, min(passed + count, brightest) - max(passed, darkest));
-        sum += counted * ((float(bin) + 0.5) / kBinsPerStop + kLowest);
+        const float stop = (float(bin) + 0.5) / kBinsPerStop + kLowest;
+        sum += counted * stop;
         weight += counted;
+        const float highlights = max(0, min(passed + count, brightest) - max(passed, bright));
+        brightSum += highlights * stop;
+        brightWeight += highlights;
         passed += count;
         Histogram[uint2(bin, 0)] = 0;
     }
@@ -65,8 +71,11 @@ void CSAdapt() {
         if (weight > 0) {
             mean = sum / weight;
             const float missing = log2(kNeutralMean) - mean;
-            const float wanted = clamp((missing < 0 ? kGlare : kAdaptation) * missing - kNightStops * NightFactor,
-                                       ExposureLimits.x, ExposureLimits.y);
+            // A dark cabin around a bright view must not bleach the view.
+            const float room = kHighlights - brightSum / max(1, brightWeight);
+            const float wanted =
+                clamp(min((missing < 0 ? kGlare : kAdaptation) * missing, room) - kNightStops * NightFactor,
+                      ExposureLimits.x, ExposureLimits.y);
             stops = isSound ? lerp(stops, wanted, 1 - exp(-DeltaTime * AdaptationSpeed)) : wanted;
         }
     }
