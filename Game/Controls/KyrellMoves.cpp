@@ -49,6 +49,7 @@ void KyrellMoves::Update(const KyrellFrame& frame) {
     // A lunge that finds the legs busy is forgotten.
     const Lunge lunge = std::exchange(m_Lunge, {});
     if (Action != KyrellAction::Free || !(lunge.Distance > 0) || !(lunge.Seconds > 0)) return;
+    LungeLeft = lunge.Seconds;
     frame.Input.DashDistance = lunge.Distance;
     frame.Input.DashSeconds = lunge.Seconds;
     frame.Input.DashForward = 1;
@@ -66,6 +67,8 @@ void KyrellMoves::StepTimers(const KyrellFrame& frame) {
     const float dt = frame.Pilot.Dt;
     Bash.SinceMelee += dt;
     HopCooldown = std::max(0.0f, HopCooldown - dt);
+    HandOffLeft = std::max(0.0f, HandOffLeft - dt);
+    LungeLeft = std::max(0.0f, LungeLeft - dt);
     m_RefusalLeft = std::max(0.0f, m_RefusalLeft - dt);
     if (m_RefusalLeft <= 0) Refusal = "";
     Thrusters.Update(dt, Action == KyrellAction::Boost || Flight.Thrusting, frame.Modern, frame.Tuning);
@@ -266,6 +269,7 @@ void KyrellMoves::EndBurn(const KyrellFrame& frame) {
         Begin(KyrellAction::Free);
         frame.Input.DriftToWalk = pilot.Mech->State().TopSpeed() * (pilot.Run ? 1.0f : tuning.WalkShare);
         ++HandOffs;
+        HandOffLeft = 0.8f;
         return;
     }
     float recovery =

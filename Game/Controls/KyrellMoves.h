@@ -70,6 +70,8 @@ public:
     float LandingSpeed = 0, LastLandingRecovery = 0;
     int StepOuts = 0; ///< Landings cut short.
     int HandOffs = 0; ///< Boosts that went on into a run.
+    // Seconds that the pilot is told of them.
+    float HandOffLeft = 0, LungeLeft = 0;
 
     struct {
         bool Armed = false, ArmedThisBoost = false;

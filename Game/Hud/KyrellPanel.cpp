@@ -112,7 +112,7 @@ Movement DescribeBoost(const KyrellControlModel& model) {
                                moves.CanStepOut(model.Tuning()) ? "  step out!" : ""),
                    kRed);
     if (moves.Action != KyrellAction::Free) return say(JumpStateName(moves.Action), kRed);
-    if (model.IsRunning()) return say("RUN", kGreen);
+    if (moves.HandOffLeft > 0) return say("RUN", kGreen);
     if (burn > 0) return say(fmt::format("Burn {:.1f} s", burn), ramp);
     return {"Boost ready"};
 }
@@ -197,10 +197,10 @@ void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
         Line(kGreen, "Aim assist");
 }
 
-void DrawBlade(const WeaponMount& mount, const KyrellLockState& lock) {
+void DrawBlade(const WeaponMount& mount, const KyrellLockState& lock, bool lunges) {
     std::string state = lock.MeleeReady ? "IN REACH: fire strikes" : "ready";
     ImU32 color = lock.MeleeReady ? kAmber : kGreen;
-    if (mount.Phase == SwingPhase::WindUp) state = lock.LungeRequested ? "LUNGE" : "WIND-UP";
+    if (mount.Phase == SwingPhase::WindUp) state = lunges ? "LUNGE" : "WIND-UP";
     if (mount.Phase == SwingPhase::Strike) state = "STRIKE";
     if (mount.Phase == SwingPhase::WindUp || mount.Phase == SwingPhase::Strike) color = kAmber;
     if (mount.Phase == SwingPhase::Recovery) {
@@ -256,7 +256,7 @@ void DrawWeapons(const ScreenReadouts& readouts) {
         }
         switch (mount.Def.Use()) {
         case WeaponUse::Blade:
-            DrawBlade(mount, *readouts.Lock);
+            DrawBlade(mount, *readouts.Lock, readouts.Kyrell->Moves().LungeLeft > 0);
             break;
         case WeaponUse::Shield:
             DrawShield(mount, blocks);
