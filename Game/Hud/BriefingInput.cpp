@@ -59,7 +59,7 @@ void BriefingScreen::HandleLaunch(const Engine::GamepadState& pad, float dt, Bri
     const bool enter = !ImGui::GetIO().WantTextInput && ImGui::IsKeyDown(VK_RETURN);
     if (!enter && !pad.IsDown(Engine::PadMenu)) {
         if (m_LaunchArmed && m_LaunchHold > 0 && !m_LaunchFired) output.Launch = true;
-        m_LaunchArmed = true;
+        m_LaunchArmed = !ImGui::IsKeyDown(VK_RETURN); // the one that ends an edit of the orders launches nothing
         m_LaunchFired = false;
         m_LaunchHold = 0;
     } else if (m_LaunchArmed && !m_LaunchFired) {
@@ -110,7 +110,9 @@ void BriefingScreen::HandleKeys(float dt, BriefingScreenOutput& output) {
 void BriefingScreen::HandleMouse(const MapCanvas& canvas) {
     const ImGuiIO& io = ImGui::GetIO();
     const ScreenPoint pointer{io.MousePos.x, io.MousePos.y};
-    if (!canvas.Holds(pointer) || ImGui::IsAnyItemHovered()) return;
+    // A click beside an open list only closes it.
+    const bool listOpen = ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
+    if (listOpen || !canvas.Holds(pointer) || ImGui::IsAnyItemHovered()) return;
     const DirectX::XMFLOAT3 ground = canvas.ToGround(pointer);
     if (io.MouseWheel != 0) Map.Zoom(io.MouseWheel > 0 ? kZoomIn : kZoomOut);
     if (CanLaunch() && ImGui::IsMouseClicked(ImGuiMouseButton_Left)) {
