@@ -106,6 +106,7 @@ void WriteMechClassFields(JsonValue& object, const MechClass& mechClass) {
 }
 
 constexpr float kLowest = 1, kTallest = 100; ///< Metres.
+constexpr float kFastest = 1000;             ///< km/h
 
 std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
     const std::string path = Engine::ToUtf8(file);
@@ -128,6 +129,11 @@ std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
         const float height = MechClass{}.Height;
         WarnGame("{}: a mech {} m tall can't stand anywhere: {} m", path, mechClass.Height, height);
         mechClass.Height = height;
+    }
+    if (!(mechClass.TopSpeedKmh >= 0 && mechClass.TopSpeedKmh <= kFastest)) {
+        const float speed = MechClass{}.TopSpeedKmh;
+        WarnGame("{}: no mech drives at {} km/h: {} km/h", path, mechClass.TopSpeedKmh, speed);
+        mechClass.TopSpeedKmh = speed;
     }
     mechClass.File = file;
     return mechClass;

@@ -68,7 +68,7 @@ HeatWord MakeHeatWord(const MechHeat& heat, const MechState& mech, const KyrellC
     if (std::string startup = StartupShortText(heat); !startup.empty()) return {std::move(startup), true};
     if (heat.Override) return {"OVERRIDE", true};
     if (kyrell && kyrell->Moves().Thrusters.Sputtering) return {"SPUTTER", true};
-    if (kyrell && kyrell->Action() == KyrellAction::Boost)
+    if (kyrell && (kyrell->Action() == KyrellAction::Boost || kyrell->Moves().Flight.Thrusting))
         return {fmt::format("BOOST +{:.0f}/s", kyrell->BurnHeatRate())};
     if (mech.Airborne) return {fmt::format("ALT {:.0f} m", mech.Position.y - mech.GroundHeight)};
     if (kyrell && kyrell->Moves().InLandingRecovery())
@@ -83,8 +83,11 @@ void DrawSpeedGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts
     const Dial dial(draw, canvas);
     const float top = std::max(1.0f, mech.Class.TopSpeedKmh), speed = std::abs(mech.Speed) * 3.6f;
     dial.Arc(0, 1, 0.86f, 1.5f, kScaleColor, 48);
-    for (float v = 0; v <= top + 0.5f; v += 10) {
-        const bool major = std::fmod(v, 20.0f) < 0.5f;
+    float step = 10;
+    while (top / step > 20) step *= 2;
+    for (int i = 0; static_cast<float>(i) * step <= top + 0.5f; ++i) {
+        const float v = static_cast<float>(i) * step;
+        const bool major = i % 2 == 0;
         dial.Tick(v / top, major ? 0.76f : 0.80f);
         if (major) dial.Label(v / top, 0.62f, fmt::format("{:.0f}", v));
     }
