@@ -2,6 +2,7 @@
 
 #include "Cockpit/CockpitDimensions.h"
 #include "Mech/MechHeat.h"
+#include "UI/Utf8.h"
 
 #include <fmt/format.h>
 
@@ -49,9 +50,8 @@ void DrawBootText(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& 
         float y = canvas.Y + 0.18f * canvas.Height;
         draw.Text(style.Logo, canvas.CentreX(), y, 1.6f * size, color, ScreenDrawer::Centre, true);
 
-        const bool up = startup.SystemsUp() & MechSystem::Displays;
-        const bool booting = !up && startup.CurrentStage == startup.StageUnlocking(MechSystem::Displays);
-        const float seconds = up ? 99 : booting ? startup.StageTimer : 0;
+        const bool booting = startup.CurrentStage == startup.StageUnlocking(MechSystem::Displays);
+        const float seconds = booting ? startup.StageTimer : 0;
         const std::size_t lines = std::min(
             style.BootText.size(), static_cast<std::size_t>(std::max(0.1f, style.BootTextLinesPerSecond) * seconds));
         const float x = canvas.X + 0.28f * canvas.Width;
@@ -116,6 +116,22 @@ void DrawStartupChecklist(ScreenDrawer& draw, const Rect& canvas, const ScreenRe
                   ScreenDrawer::Centre, true);
 }
 
+namespace {
+
+/// The bytes of a text that go on a line of so many characters: up to its break or the last space that fits, else
+/// within the word.
+std::size_t FitLine(std::string_view text, std::size_t characters) {
+    std::size_t end = 0, space = 0;
+    for (std::size_t i = 0;; ++i) {
+        if (end == text.size() || text[end] == '\n') return end;
+        if (text[end] == ' ') space = end;
+        if (i == characters) return space > 0 ? space : end;
+        Engine::UI::DecodeUtf8(text, end);
+    }
+}
+
+} // namespace
+
 void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_view title,
                            std::span<const std::string> lines, std::string_view subtitle) {
     const auto [x, y, w, h] = canvas;
@@ -134,17 +150,12 @@ void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_v
         const Color color = draw.Named(line.starts_with("- ") ? "danger" : "text");
         std::string_view rest = line;
         do {
-            // At the last space that fits, else within the word.
-            std::size_t cut = rest.size();
-            if (cut > most) {
-                cut = rest.substr(0, most + 1).rfind(' ');
-                if (cut == std::string_view::npos || cut == 0) cut = most;
-            }
+            const std::size_t cut = FitLine(rest, most);
             if (top + 1.25f * f > y + h - 1.8f * u) return;
             draw.Text(rest.substr(0, cut), x + m, top, f, color);
             top += 1.25f * f;
             rest.remove_prefix(cut);
-            if (rest.starts_with(' ')) rest.remove_prefix(1);
+            if (rest.starts_with(' ') || rest.starts_with('\n')) rest.remove_prefix(1);
         } while (!rest.empty());
     }
 }

@@ -54,13 +54,6 @@ void ScreenDrawer::TextOverView(std::string_view text, float x, float y, float s
     Text(text, x, y, size, color, anchor, bold);
 }
 
-void ScreenDrawer::Tag(std::string_view text, float x, float y, float size, const Color& color) {
-    const TextLayout& layout = Layout(text, size, true);
-    const float left = std::round(x), top = std::round(y);
-    List().FillRect({left - 2, top, layout.Width + 4, size * 1.25f + 2}, {0, 0, 0, 0.75f});
-    List().AddText(layout, left, top, color);
-}
-
 void ScreenDrawer::Bar(const Rect& rect, float share, const Color& fill) {
     List().FillRect(rect, Named("track"), rect.Height / 2);
     const float width = std::clamp(share, 0.0f, 1.0f) * rect.Width;

@@ -41,8 +41,6 @@ public:
     /// The same where the outside shows behind it: a shadow keeps it readable over snow and sky.
     void TextOverView(std::string_view text, float x, float y, float size, const Engine::Color& color, Anchor anchor,
                       bool bold = false);
-    /// Bold, on black.
-    void Tag(std::string_view text, float x, float y, float size, const Engine::Color& color);
     /// A camera's picture with its name and the time, or why there is none.
     void Feed(const Engine::UI::Rect& rect, const FeedScreen& feed, float clock);
 
