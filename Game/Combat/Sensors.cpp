@@ -25,12 +25,6 @@ int RoundedCount(float value) {
     return std::max(0, static_cast<int>(std::lround(Limit(value, -1, 1e6f))));
 }
 
-float SensitivityFactor(int sensitivity, const KyrellSensorTuning& tuning) {
-    if (sensitivity == Sensitivity::Low) return std::max(0.1f, tuning.SensitivityLow);
-    if (sensitivity == Sensitivity::High) return std::max(0.1f, tuning.SensitivityHigh);
-    return 1;
-}
-
 /// Whether the mode would find a contact that is near enough.
 bool IsFoundBy(int mode, const SensorContact& contact, const KyrellSensorTuning& tuning) {
     switch (mode) {
@@ -135,6 +129,12 @@ bool SensorState::UseSupportItem(const XMFLOAT3& position, int enemyMode, const 
 
 bool SensorState::InSmoke(const XMFLOAT3& point) const {
     return SmokeCoversPoint(point, SmokeClouds);
+}
+
+float SensitivityFactor(int sensitivity, const KyrellSensorTuning& tuning) {
+    if (sensitivity == Sensitivity::Low) return std::max(0.1f, tuning.SensitivityLow);
+    if (sensitivity == Sensitivity::High) return std::max(0.1f, tuning.SensitivityHigh);
+    return 1;
 }
 
 float SensorRange(int mode, const SensorHead& head, const KyrellSensorTuning& tuning) {

@@ -99,6 +99,8 @@ struct SensorState : SensorHead {
     std::vector<SensorPod> Pods;
 };
 
+/// What a head's sensitivity does to its range.
+float SensitivityFactor(int sensitivity, const KyrellSensorTuning& tuning);
 /// How far a mode of a head reaches now, in metres; 0 when it is jammed or off.
 float SensorRange(int mode, const SensorHead& head, const KyrellSensorTuning& tuning);
 /// Whether the head's active mode finds the contact.

@@ -18,3 +18,16 @@ std::vector<const LockContact*> ListMarkedContacts(const ScreenReadouts& readout
     });
     return contacts;
 }
+
+DirectX::XMFLOAT3 ShownPlace(const LockContact& contact, const ScreenReadouts& readouts) {
+    if (contact.InSight || !readouts.Sensors || !readouts.SensorTuning) return contact.Position;
+    const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
+    const std::uint32_t seed =
+        readouts.FrameCount / 4 * 0x85ebca77u ^ static_cast<std::uint32_t>(contact.Id) * 0x9e3779b1u;
+    const auto draw = [&](std::uint32_t salt) {
+        std::uint32_t bits = seed ^ salt;
+        bits = (bits ^ bits >> 15) * 0x85ebca77u;
+        return (static_cast<float>((bits ^ bits >> 13) & 0xffff) / 32767.5f - 1) * noise;
+    };
+    return {contact.Position.x + draw(0xc2b2ae3du), contact.Position.y, contact.Position.z + draw(0x85655c7au)};
+}

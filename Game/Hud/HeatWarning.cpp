@@ -8,26 +8,29 @@
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
 
-#include <cmath>
 #include <fmt/format.h>
+
+std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, const Engine::UI::Context& context) {
+    constexpr float kWarm = 60, kDangerous = 80;
+    if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return std::nullopt;
+    if (heat.Override)
+        return HeatWarning{fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat.Heat),
+                           PaletteColour(context, "danger", AlarmPulse(clock))};
+    if (heat.Heat >= kDangerous)
+        return HeatWarning{fmt::format("HEAT {:.0f}  DANGER", heat.Heat), PaletteColour(context, "danger")};
+    return HeatWarning{fmt::format("HEAT {:.0f}", heat.Heat), PaletteColour(context, "warn")};
+}
 
 Engine::UI::Rect DrawHeatWarning(const MechHeat& heat, float clock, std::span<const Engine::UI::Rect> panels,
                                  Engine::UI::Context& context, Engine::UI::TextCache& texts) {
-    constexpr float kWarm = 60, kDangerous = 80;
-    if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return {};
-    const bool danger = heat.Override || heat.Heat >= kDangerous;
-    const std::string text = heat.Override ? fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat.Heat)
-                             : danger      ? fmt::format("HEAT {:.0f}  DANGER", heat.Heat)
-                                           : fmt::format("HEAT {:.0f}", heat.Heat);
-
-    const bool pulses = heat.Override && !GetHudStyle().FlashReduction;
-    const float alpha = pulses ? std::abs(std::sin(5 * clock)) * 0.35f + 0.65f : 1.0f;
-    const Engine::Color color = PaletteColour(context, danger ? "danger" : "warn", alpha);
-    const Engine::UI::TextLayout& line = texts.Get(context, text, "hudLarge");
+    const std::optional<HeatWarning> warning = ReadHeatWarning(heat, clock, context);
+    if (!warning) return {};
+    const Engine::UI::TextLayout& line = texts.Get(context, warning->Text, "hudLarge");
     const float left = (context.ViewWidth - line.Width) / 2;
     float top = 0.33f * context.ViewHeight - line.Height / 2;
     if (IsCovered({left, top, line.Width, line.Height}, panels)) top -= 0.07f * context.ViewHeight;
-    context.Draw.AddText(line, left + 2, top + 2, Engine::Color{0, 0, 0, 0.75f * color.A}); // over snow and sky
-    context.Draw.AddText(line, left, top, color);
+    context.Draw.AddText(line, left + 2, top + 2,
+                         Engine::Color{0, 0, 0, 0.75f * warning->Color.A}); // over snow and sky
+    context.Draw.AddText(line, left, top, warning->Color);
     return {left, top, line.Width, line.Height};
 }

@@ -1,6 +1,7 @@
 #include "Hud/HudPanels.h"
 
 #include "Combat/WeaponSystem.h"
+#include "Hud/FacingWords.h"
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/WeaponReadout.h"
@@ -20,10 +21,6 @@ namespace {
 
 const char* ColorOfShare(float share) {
     return share <= 0 ? "textMuted" : share <= 0.3f ? "danger" : share <= 0.6f ? "warn" : "good";
-}
-/// The pulse of what needs the pilot at once; steady for who asked for that.
-float Pulse(float clock) {
-    return GetHudStyle().FlashReduction ? 1 : std::abs(std::sin(5 * clock)) * 0.35f + 0.65f;
 }
 
 // ---- Armour --------------------------------------------------------------------------------------------------------
@@ -71,20 +68,18 @@ void DrawFacing(const HudPainter& painter, const Rect& rect, const MechHealth& h
 
 void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view name, std::string_view note,
                    std::string_view noteColor, const MechHealth& health, std::optional<int> litFacing) {
-    constexpr const char* kNames[] = {"FRONT", "SIDE", "REAR"};
-    constexpr const char* kColors[] = {"good", "warn", "danger"};
     const float scale = painter.Scale(), margin = 12 * scale;
     painter.Panel(rect);
     painter.Text(name, rect.X + margin, rect.Y + 8 * scale, painter.Named("text"));
     painter.Text(note, rect.Right() - margin, rect.Y + 8 * scale, painter.Named(noteColor), HudPainter::Right);
 
     const float width = (rect.Width - 2 * margin) / 3, top = rect.Y + 38 * scale, height = rect.Height - 96 * scale;
-    for (std::size_t facing = 0; facing < 3; ++facing) {
+    for (int facing = 0; facing < MechFacing::Count; ++facing) {
         const float x = rect.X + margin + static_cast<float>(facing) * width;
-        DrawFacing(painter, {x + 2 * scale, top, width - 4 * scale, height}, health, facing);
-        const bool lit = litFacing == static_cast<int>(facing);
-        painter.Text(kNames[facing], x + width / 2, top + height + 6 * scale,
-                     painter.Named(lit ? kColors[facing] : "textDim"), HudPainter::Centre, "hudSmall", 14);
+        DrawFacing(painter, {x + 2 * scale, top, width - 4 * scale, height}, health, static_cast<std::size_t>(facing));
+        painter.Text(FacingWord(facing), x + width / 2, top + height + 6 * scale,
+                     painter.Named(litFacing == facing ? FacingColor(facing) : "textDim"), HudPainter::Centre,
+                     "hudSmall", 14);
     }
     painter.Text("frame: armor   core: structure", rect.CentreX(), rect.Bottom() - 22 * scale,
                  painter.Named("textMuted"), HudPainter::Centre, "hudSmall", 13);
@@ -185,8 +180,9 @@ void DrawStartupPanel(const HudPainter& painter, const MechHeat& heat, bool rest
     painter.Panel(rect);
     const bool starts = heat.Startup.Phase == StartupPhase::Starting;
     float y = rect.Y + margin;
-    painter.Text(status.Title, rect.X + margin, y, painter.Named(starts ? "good" : "danger", starts ? 1 : Pulse(clock)),
-                 HudPainter::Left, "hudLarge", 22);
+    painter.Text(status.Title, rect.X + margin, y,
+                 painter.Named(starts ? "good" : "danger", starts ? 1 : AlarmPulse(clock)), HudPainter::Left,
+                 "hudLarge", 22);
     painter.Text(status.Detail, rect.Right() - margin, y + 4 * scale, painter.Named("textDim"), HudPainter::Right);
     y += 1.8f * line;
     for (const StartupStageLine& stage : status.Lines) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 /// How the player wants the HUD, for everything that draws it. The options write it.
 struct HudStyle {
     float Scale = 1;   ///< 0.5..1.5.
@@ -14,4 +16,9 @@ struct HudStyle {
 inline HudStyle& GetHudStyle() {
     static HudStyle s_Style;
     return s_Style;
+}
+
+/// The opacity of what needs the pilot at once; steady for who asked for that. The clock is in seconds.
+inline float AlarmPulse(float clock) {
+    return GetHudStyle().FlashReduction ? 1 : 0.65f + 0.35f * std::abs(std::sin(5 * clock));
 }

@@ -112,17 +112,6 @@ ImU32 ColorOfContact(const LockContact& contact) {
                                                   : IM_COL32(79, 195, 247, 255);
 }
 
-/// Halvorne in the air makes what only the sensors know dance about its place, anew every fourth frame.
-DirectX::XMFLOAT3 Jittered(const LockContact& contact, std::uint32_t frame, float noise) {
-    const std::uint32_t seed = frame / 4 * 0x85ebca77u ^ static_cast<std::uint32_t>(contact.Id) * 0x9e3779b1u;
-    const auto draw = [&](std::uint32_t salt) {
-        std::uint32_t bits = seed ^ salt;
-        bits = (bits ^ bits >> 15) * 0x85ebca77u;
-        return (static_cast<float>((bits ^ bits >> 13) & 0xffff) / 32767.5f - 1) * noise;
-    };
-    return {contact.Position.x + draw(0xc2b2ae3du), contact.Position.y, contact.Position.z + draw(0x85655c7au)};
-}
-
 std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::XMFLOAT4X4& matrix) {
     const auto& m = matrix.m;
     const auto along = [&](int column) {
@@ -143,13 +132,10 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
 void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context) {
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const NoteLetters letters(context);
-    const float noise = HalvorneNoise(readouts.Sensors->HalvorneDensity, *readouts.SensorTuning);
     std::vector<Rect> names;
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
-        const bool jitters = !contact.InSight && noise > 0;
-        const std::optional<ImVec2> place = PlaceInWindow(
-            jitters ? Jittered(contact, readouts.FrameCount, noise) : contact.Position, readouts.ViewProjection);
+        const std::optional<ImVec2> place = PlaceInWindow(ShownPlace(contact, readouts), readouts.ViewProjection);
         const float half = 9 * letters.Scale;
         if (!place || IsCovered({place->x - half, place->y - half, 2 * half, 2 * half}, readouts.Panels)) continue;
 

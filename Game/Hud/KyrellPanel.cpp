@@ -303,10 +303,8 @@ void DrawSensors(const ScreenReadouts& readouts) {
     } else if (sensors.JamSeconds[mode] > 0) {
         Line(kRed, "SENSOR {}  JAMMED {:.0f} s", SensorModeName(sensors.Mode), sensors.JamSeconds[mode]);
     } else {
-        const float factor = sensors.Sensitivity == Sensitivity::Low    ? std::max(0.1f, tuning.SensitivityLow)
-                             : sensors.Sensitivity == Sensitivity::High ? std::max(0.1f, tuning.SensitivityHigh)
-                                                                        : 1;
-        Line(kBlue, "SENSOR {}  x{:.1f}  {:.0f} m{}{}", SensorModeName(sensors.Mode), factor, range,
+        Line(kBlue, "SENSOR {}  x{:.1f}  {:.0f} m{}{}", SensorModeName(sensors.Mode),
+             SensitivityFactor(sensors.Sensitivity, tuning), range,
              sensors.BoosterSeconds > 0 ? fmt::format("  BOOST {:.0f} s", sensors.BoosterSeconds) : std::string(),
              sensors.Mode == SensorMode::Sonar && sensors.Running ? "  (running: halved)" : "");
     }
@@ -325,7 +323,6 @@ void DrawSensors(const ScreenReadouts& readouts) {
 
 /// Down to `bottom`, in pixels: what the pilots say goes first where room is short.
 void DrawSquad(const MissionReadout& mission, float bottom) {
-    constexpr const char* kTasks[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
     constexpr ImU32 kTaskColors[] = {kBlue, kGreen, kAlertColors[1], kAlertColors[2], kAmber};
     ImGui::Separator();
     Line(kPlain, "SQUAD  {}   {}   {}", mission.SquadOrder, mission.SquadAvoids ? ">AVOID" : ">ATTACK",
@@ -339,7 +336,7 @@ void DrawSquad(const MissionReadout& mission, float bottom) {
             continue;
         }
         const auto task = static_cast<std::size_t>(std::clamp(wingman.Doing, 0, 4));
-        Line(kTaskColors[task], "{} {}  {:<6}", mark, wingman.Name, kTasks[task]);
+        Line(kTaskColors[task], "{} {}  {:<6}", mark, wingman.Name, wingman.TaskName);
         Bar(wingman.Health, wingman.Health < 0.3f ? kRed : kGreen, 90, true);
         if (roomy) MoreOnLine(kPlain, " {}{}", wingman.State, wingman.GunsFree ? "" : "  (guns hold)");
         if (!wingman.Contact.empty())

@@ -1,5 +1,6 @@
 #include "Hud/MechHud.h"
 
+#include "Hud/FacingWords.h"
 #include "Hud/HeatWarning.h"
 #include "Hud/HudPanels.h"
 #include "Hud/HudStyle.h"
@@ -17,9 +18,6 @@ using DirectX::XMFLOAT2;
 using DirectX::XMFLOAT3;
 
 namespace {
-
-constexpr const char* kFacingWords[] = {"FRONT", "SIDE", "REAR"};
-constexpr const char* kFacingColors[] = {"good", "warn", "danger"};
 
 /// Marks over the whole view.
 SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& texts, const ScreenReadouts& readouts) {
@@ -53,20 +51,18 @@ void DrawLostCameras(const HudPainter& painter, bool all) {
 }
 
 void DrawStatusPanel(const HudPainter& painter, const Rect& rect, const ScreenReadouts& readouts) {
-    const std::optional<int> facing =
-        readouts.LastHitFacing ? std::optional(std::clamp(*readouts.LastHitFacing, 0, 2)) : std::nullopt;
+    const std::optional<int>& facing = readouts.LastHitFacing;
     const bool destroyed = readouts.Health->IsDestroyed();
-    const std::string note = destroyed ? "DESTROYED" : facing ? fmt::format("hit: {}", kFacingWords[*facing]) : "";
+    const std::string note = destroyed ? "DESTROYED" : facing ? fmt::format("hit: {}", FacingWord(*facing)) : "";
     DrawDollPanel(painter, rect, fmt::format("YOU ({})", readouts.Mech->Class.Name), note,
-                  destroyed || !facing ? "danger" : kFacingColors[*facing], *readouts.Health, facing);
+                  destroyed || !facing ? "danger" : FacingColor(*facing), *readouts.Health, facing);
 }
 
 void DrawTargetPanel(const HudPainter& painter, const Rect& rect, const TargetReadout& target) {
-    const int facing = std::clamp(target.Facing, 0, 2);
     const std::string note =
-        target.Destroyed ? "DESTROYED" : fmt::format("{:.0f} m, {} to you", target.Distance, kFacingWords[facing]);
-    DrawDollPanel(painter, rect, target.Label, note, target.Destroyed ? "textMuted" : kFacingColors[facing],
-                  *target.Health, facing);
+        target.Destroyed ? "DESTROYED" : fmt::format("{:.0f} m, {} to you", target.Distance, FacingWord(target.Facing));
+    DrawDollPanel(painter, rect, target.Label, note, target.Destroyed ? "textMuted" : FacingColor(target.Facing),
+                  *target.Health, target.Facing);
 }
 
 void DrawThrottle(const HudPainter& painter, const Rect& rect, const MechState& mech, Engine::UI::HudGauges& gauges) {

@@ -20,6 +20,7 @@ void ReadSquad(const WingmanSquad& squad, MissionReadout& readout) {
                                    .Selected = row.Selected,
                                    .Health = row.HealthShare,
                                    .Doing = static_cast<int>(row.Status),
+                                   .TaskName = WingmanStatusName(row.Status),
                                    .State = std::move(row.StateText),
                                    .GunsFree = row.GunsFree,
                                    .Contact = row.HasTarget ? std::move(row.TargetName) : std::string(),

@@ -55,7 +55,8 @@ struct WingmanReadout {
     bool Lost = false, Selected = false;
     float Health = 1;
     int Doing = Wait;
-    std::string State; ///< What his pilot is at, and why.
+    std::string_view TaskName; ///< "BATTLE"
+    std::string State;         ///< What his pilot is at, and why.
     bool GunsFree = false;
     std::string Contact; ///< Empty: none.
     int ContactAlert = 0;

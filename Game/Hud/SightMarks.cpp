@@ -2,6 +2,7 @@
 
 #include "Combat/HitMarkers.h"
 #include "Combat/WeaponState.h"
+#include "Hud/FacingWords.h"
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
@@ -20,13 +21,6 @@ using Engine::Color;
 using Engine::UI::Rect;
 
 namespace {
-
-constexpr const char* kFacingColors[] = {"good", "warn", "danger"};
-constexpr const char* kFacingNames[] = {"FRONT", "SIDE", "REAR"};
-
-const char* FacingColor(int facing) {
-    return facing >= 0 && facing < 3 ? kFacingColors[facing] : "text";
-}
 
 /// The canvas with shorthands.
 struct MarkPainter {
@@ -144,7 +138,7 @@ void MarkPainter::DrawBrackets(const Rect& box, const TargetReadout& target) con
     if (target.Destroyed)
         Text("DESTROYED", x, line, Named("textMuted", alpha));
     else
-        Text(kFacingNames[std::clamp(target.Facing, 0, 2)], x, line, Named(FacingColor(target.Facing), alpha));
+        Text(FacingWord(target.Facing), x, line, Named(FacingColor(target.Facing), alpha));
 }
 
 void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& readouts) const {

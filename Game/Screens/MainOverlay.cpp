@@ -1,8 +1,9 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Hud/ContactMarks.h"
+#include "Hud/FacingWords.h"
+#include "Hud/HeatWarning.h"
 #include "Hud/HudLayout.h"
-#include "Hud/HudStyle.h"
 #include "Hud/SightMarks.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechState.h"
@@ -23,7 +24,6 @@ using Engine::UI::Rect;
 namespace {
 
 constexpr float kHandHeight = 0.085f; ///< Of the seen area: as far up as the pilot's hands reach into its corners.
-const char* kFacingWords[] = {"FRONT", "SIDE", "REAR"};
 
 /// The screen without its frame, as far as the window shows it.
 Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {
@@ -55,41 +55,33 @@ void DrawContacts(SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& 
     const float half = 9 * sight.Scale, size = 0.85f * textSize;
     for (const LockContact* marked : ListMarkedContacts(readouts)) {
         const LockContact& contact = *marked;
-        const std::optional<XMFLOAT2> place = sight.Place(contact.Position);
+        const std::optional<XMFLOAT2> place = sight.Place(ShownPlace(contact, readouts));
         if (!place || !sight.Area.Contains(place->x, place->y)) continue;
         const Color color =
             contact.Unidentified ? Color{0.8f, 0.8f, 0.8f, 0.9f} : draw.Named(AlertColorName(contact.Alert), 0.9f);
-        draw.List().StrokeRect({place->x - half, place->y - half, 2 * half, 2 * half}, color, 1.5f * sight.Scale);
+        const Rect box{place->x - half, place->y - half, 2 * half, 2 * half};
+        if (!contact.InSight) draw.List().FillRect(box, {0, 0, 0, 0.35f});
+        draw.List().StrokeRect(box, color, (contact.InSight ? 1.5f : 2) * sight.Scale);
+
         const std::string_view name =
             contact.Unidentified ? std::string_view("UNKNOWN") : std::string_view(contact.Label);
-        const float width = draw.Layout(name, size).Width, top = place->y + 1.3f * half;
-        const Rect text{place->x - width / 2, top, width, 1.2f * size};
+        const std::string_view sensor = contact.InSight ? std::string_view() : SensorModeName(contact.Sensor);
+        const float width = std::max(draw.Layout(name, size).Width, draw.Layout(sensor, size).Width);
+        const float top = place->y + 1.3f * half, line = 1.2f * size;
+        const Rect text{place->x - width / 2, top, width, sensor.empty() ? line : 2 * line};
         if (IsCovered(text, sight.Written)) continue;
         sight.Written.push_back(text);
         draw.TextOverView(name, place->x, top, size, color, ScreenDrawer::Centre);
+        draw.TextOverView(sensor, place->x, top + line, size, {0.7f, 0.7f, 0.7f, 0.8f}, ScreenDrawer::Centre);
     }
-}
-
-void DrawHeatText(ScreenDrawer& draw, const Rect& area, const ScreenReadouts& readouts, float size) {
-    const MechHeat* heat = readouts.Heat;
-    if (!heat || !heat->IsRunning() || (heat->Heat < 60 && !heat->Override)) return;
-    const bool danger = heat->Override || heat->Heat >= 80;
-    const std::string text = heat->Override ? fmt::format("OVERRIDE  HEAT {:.0f}  CENTER TORSO DAMAGE", heat->Heat)
-                             : danger       ? fmt::format("HEAT {:.0f}  DANGER", heat->Heat)
-                                            : fmt::format("HEAT {:.0f}", heat->Heat);
-    const bool pulses = heat->Override && !GetHudStyle().FlashReduction;
-    const float alpha = pulses ? 0.65f + 0.35f * std::abs(std::sin(5 * readouts.Clock)) : 1;
-    draw.TextOverView(text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size,
-                      draw.Named(danger ? "danger" : "warn", alpha), ScreenDrawer::Centre, true);
 }
 
 void DrawTargetTexts(CornerTexts texts, const ScreenReadouts& readouts) {
     ScreenDrawer& draw = texts.Draw;
     if (readouts.Target) {
         const TargetReadout& target = *readouts.Target;
-        texts.Add(target.Destroyed
-                      ? "DESTROYED"
-                      : fmt::format("{:.0f} m  {}", target.Distance, kFacingWords[std::clamp(target.Facing, 0, 2)]),
+        texts.Add(target.Destroyed ? "DESTROYED"
+                                   : fmt::format("{:.0f} m  {}", target.Distance, FacingWord(target.Facing)),
                   draw.Named("text"));
         texts.Add(target.Label, draw.Named(target.Alert ? target.Alert : "enemy"));
     } else {
@@ -138,7 +130,10 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
     DrawTargetMarker(sight, readouts);
     DrawContacts(sight, draw, readouts, size);
     DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
-    DrawHeatText(draw, area, readouts, size);
+    if (readouts.Heat)
+        if (const auto warning = ReadHeatWarning(*readouts.Heat, readouts.Clock, draw.Context()))
+            draw.TextOverView(warning->Text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size, warning->Color,
+                              ScreenDrawer::Centre, true);
     const float bottom = area.Bottom() - kHandHeight * area.Height;
     DrawTargetTexts({draw, area.X + size, bottom, size, ScreenDrawer::Left}, readouts);
     DrawDriveTexts({draw, area.Right() - size, bottom, size, ScreenDrawer::Right}, readouts);

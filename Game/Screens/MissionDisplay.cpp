@@ -1,25 +1,13 @@
+#include "Missions/MissionText.h"
 #include "Screens/ScreenPanels.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 
 using Engine::UI::Rect;
 
 namespace {
-
-/// Rounds up, as a countdown does.
-std::string ClockText(float clock) {
-    const int seconds = static_cast<int>(std::ceil(std::clamp(clock, 0.0f, 359999.0f)));
-    return fmt::format("{:02}:{:02}", seconds / 60, seconds % 60);
-}
-
-std::string_view TaskName(const WingmanReadout& wingman) {
-    if (wingman.Lost) return "LOST";
-    constexpr std::string_view kNames[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
-    return kNames[std::clamp(wingman.Doing, 0, 4)];
-}
 
 const char* TaskColor(const WingmanReadout& wingman) {
     if (wingman.Lost) return "textMuted";
@@ -33,7 +21,8 @@ std::string ShortName(const std::string& name) {
 
 void DrawWingman(ScreenDrawer& draw, const Rect& canvas, float y, float f, float m, const WingmanReadout& wingman) {
     const float w = canvas.Width, small = std::max(9.0f, f - 1);
-    draw.Text(fmt::format("{}{}  {}", wingman.Selected ? '>' : ' ', ShortName(wingman.Name), TaskName(wingman)),
+    draw.Text(fmt::format("{}{}  {}", wingman.Selected ? '>' : ' ', ShortName(wingman.Name),
+                          wingman.Lost ? "LOST" : wingman.TaskName),
               canvas.X + m, y, small, draw.Named(TaskColor(wingman)));
     if (wingman.Lost) return;
     draw.Bar({canvas.X + 0.36f * w, y + 0.3f * f, 0.16f * w, std::max(4.0f, 0.4f * f)}, wingman.Health,
@@ -76,7 +65,7 @@ void DrawMissionDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
     draw.List().FillRect(canvas, kPanelBackground);
 
     float line = y + m / 2;
-    draw.Text(mission.Running ? "MISSION " + ClockText(mission.Clock) : "NO MISSION", x + m, line, f,
+    draw.Text(mission.Running ? "MISSION " + FormatClock(mission.Clock) : "NO MISSION", x + m, line, f,
               draw.Named(!mission.Running     ? "textDim"
                          : mission.Clock < 60 ? "danger"
                                               : "warn"),

@@ -1,5 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Hud/ContactMarks.h"
 #include "Mech/MechState.h"
 
 #include <fmt/format.h>
@@ -19,36 +20,15 @@ struct ScopeTitle {
     const char* Color = "friendly";
 };
 
-float SensitivityFactor(const SensorState& sensors, const KyrellSensorTuning& tuning) {
-    if (sensors.Sensitivity == Sensitivity::Low) return std::max(0.1f, tuning.SensitivityLow);
-    if (sensors.Sensitivity == Sensitivity::High) return std::max(0.1f, tuning.SensitivityHigh);
-    return 1;
-}
-
 ScopeTitle MakeTitle(const SensorState& sensors, const KyrellSensorTuning& tuning, float range) {
     if (sensors.Mode == SensorMode::Off) return {"SENSOR OFF", "textDim"};
     const std::string_view mode = SensorModeName(sensors.Mode);
     const float jam = sensors.JamSeconds[static_cast<std::size_t>(sensors.Mode)];
     if (jam > 0) return {fmt::format("{}  JAMMED {:.0f} s", mode, jam), "warn"};
-    std::string text = fmt::format("{}  x{:.1f}  {:.0f} m", mode, SensitivityFactor(sensors, tuning), range);
+    std::string text =
+        fmt::format("{}  x{:.1f}  {:.0f} m", mode, SensitivityFactor(sensors.Sensitivity, tuning), range);
     if (sensors.BoosterSeconds > 0) text += fmt::format("  BOOST {:.0f}", sensors.BoosterSeconds);
     return {std::move(text), "friendly"};
-}
-
-std::string_view ItemName(int item) {
-    return item == SupportItem::Booster ? "SENSOR BOOSTER" : item == SupportItem::Pod ? "SENSOR POD" : "SMOKE";
-}
-
-/// Where the sensors put a contact that nobody sees: it jumps about, four times slower than the frames.
-GroundVector Jitter(int id, std::uint32_t frame, float noise) {
-    const std::uint32_t seed = frame / 4 * 0x85EBCA77u ^ static_cast<std::uint32_t>(id) * 0x9E3779B1u;
-    const auto axis = [&](std::uint32_t salt) {
-        std::uint32_t g = seed ^ salt;
-        g = (g ^ g >> 15) * 0x85EBCA77u;
-        g ^= g >> 13;
-        return (static_cast<float>(g & 0xFFFF) / 32767.5f - 1) * noise;
-    };
-    return {axis(0xC2B2AE3Du), axis(0x85655C7Au)};
 }
 
 /// The scope seen from above, the torso pointing up.
@@ -57,7 +37,6 @@ struct Scope {
     const ScreenReadouts& Readouts;
     float X, Y, Radius;
     float Range; ///< Metres at the rim.
-    float Noise;
     float Blip, TextSize;
 
     void DrawGrid() const;
@@ -77,8 +56,8 @@ void Scope::DrawGrid() const {
 void Scope::DrawContact(const LockContact& contact) const {
     if (contact.Destroyed || !(contact.InSight || contact.Detected)) return;
     const MechState& mech = *Readouts.Mech;
-    GroundVector way{contact.Position.x - mech.Position.x, contact.Position.z - mech.Position.z};
-    if (!contact.InSight && Noise > 0) way += Jitter(contact.Id, Readouts.FrameCount, Noise);
+    const DirectX::XMFLOAT3 place = ShownPlace(contact, Readouts);
+    const GroundVector way{place.x - mech.Position.x, place.z - mech.Position.z};
     const float ahead = way.Dot(ForwardOf(mech.TorsoHeading)), right = way.Dot(RightOf(mech.TorsoHeading));
     const float distance = std::hypot(ahead, right);
 
@@ -112,16 +91,16 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     draw.List().FillRect(canvas, kPanelBackground);
 
     ScopeTitle title;
-    float noise = 0, range = 0;
+    float range = 0;
     const SensorState* sensors = readouts.SensorTuning ? readouts.Sensors : nullptr;
     if (sensors) {
         const KyrellSensorTuning& tuning = *readouts.SensorTuning;
         range = SensorRange(sensors->Mode, *sensors, tuning);
         title = MakeTitle(*sensors, tuning, range);
-        noise = HalvorneNoise(sensors->HalvorneDensity, tuning);
+        const float noise = HalvorneNoise(sensors->HalvorneDensity, tuning);
         const std::size_t item = static_cast<std::size_t>(std::clamp(sensors->SelectedItem, 0, SupportItem::Count - 1));
         draw.Text(fmt::format("HALVORNE {:.0f}%  NOISE {:.0f} m   {} x{}", sensors->HalvorneDensity * 100, noise,
-                              ItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
+                              SupportItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
                   x + m, y + h - f - m / 2, std::max(10.0f, f - 2), draw.Named("textDim"));
     }
     draw.Text(title.Text, x + m, y + m / 2, f, draw.Named(title.Color));
@@ -134,7 +113,6 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
                       .Y = y + f + m + (h - 2 * f - 2 * m) / 2,
                       .Radius = std::min((h - 2 * f - 3 * m) / 2, 0.4f * w),
                       .Range = senses ? std::max(100.0f, range) : 1500,
-                      .Noise = noise,
                       .Blip = std::max(3.0f, 4 * u),
                       .TextSize = f};
     scope.DrawGrid();

@@ -1,5 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Hud/FacingWords.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
 #include "Mech/MechState.h"
@@ -15,8 +16,6 @@ using Engine::UI::Rect;
 
 namespace {
 
-constexpr const char* kFacingNames[] = {"FRONT", "SIDE", "REAR"};
-constexpr const char* kFacingColors[] = {"good", "warn", "danger"};
 constexpr std::array<const char*, HeatSource::Count> kSourceNames{"WPN", "BST", "HOP", "HIT", "ENV"};
 constexpr std::array<const char*, HeatSource::Count> kSourceColors{"accent", "warn", "good", "danger", "textDim"};
 constexpr std::array<const char*, 3> kPowerNames{"WPN", "LEG", "SYS"};
@@ -184,9 +183,8 @@ void DrawStatusScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     if (mech.Destroyed) {
         draw.Text("DESTROYED", x + w - m, y + m / 2, f, draw.Named("danger"), ScreenDrawer::Right);
     } else if (readouts.LastHitFacing) {
-        const auto facing = static_cast<std::size_t>(std::clamp(*readouts.LastHitFacing, 0, 2));
-        draw.Text(fmt::format("HIT: {}", kFacingNames[facing]), x + w - m, y + m / 2, f,
-                  draw.Named(kFacingColors[facing]), ScreenDrawer::Right);
+        draw.Text(fmt::format("HIT: {}", FacingWord(*readouts.LastHitFacing)), x + w - m, y + m / 2, f,
+                  draw.Named(FacingColor(*readouts.LastHitFacing)), ScreenDrawer::Right);
     }
 
     if (readouts.Health) {
