@@ -153,7 +153,11 @@ TEST(KyrellModern, ARunTakesTheBoostOver) {
         rig.Step({.Keys = "W Shift"});
         EXPECT_NE(rig.Kyrell->Action(), KyrellAction::Recovery);
         slowest = std::min(slowest, rig.Mech.State().Velocity().Z);
+        if (frame == 30) {
+            EXPECT_GT(rig.Kyrell->Moves().HandOffLeft, 0);
+        }
     }
+    EXPECT_EQ(rig.Kyrell->Moves().HandOffLeft, 0) << "then it is a run like any other";
     EXPECT_EQ(rig.Kyrell->Moves().HandOffs, 1);
     EXPECT_GE(slowest, 0.98f * rig.Mech.State().TopSpeed());
 

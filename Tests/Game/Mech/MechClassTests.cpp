@@ -41,6 +41,15 @@ TEST(MechClass, SurvivesAFile) {
     EXPECT_FALSE(LoadMechClass(folder.Write("List.json", "[1, 2]")));
 }
 
+TEST(MechClass, HasHeightAndSpeedOfAMechWhateverItsFileSays) {
+    const TemporaryFolder folder;
+    const std::optional<MechClass> loaded =
+        LoadMechClass(folder.Write("Odd.json", R"({"height": 0.01, "topSpeedKmh": 1e9})"));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->Height, MechClass{}.Height);
+    EXPECT_EQ(loaded->TopSpeedKmh, MechClass{}.TopSpeedKmh);
+}
+
 TEST(MechClass, ShippedFilesAreTheDesigns) {
     const std::vector<MechClass> roster = LoadMechClasses();
     const std::string_view names[] = {"Light", "Medium", "Heavy", "Paragon", "Warden", "Cyclops", "Bulwark"};
