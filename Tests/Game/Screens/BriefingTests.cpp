@@ -29,6 +29,15 @@ struct BriefingTest : testing::Test {
         ImGui::EndFrame();
         return asked;
     }
+    void Click(float x, float y) {
+        ImGuiIO& io = ImGui::GetIO();
+        io.MousePos = {x, y};
+        Hold(0);
+        for (const bool down : {true, false}) {
+            io.MouseDown[0] = down;
+            Hold(0);
+        }
+    }
     std::size_t CountPoints() const { return Plan.Teams[0].Points.size(); }
 
     static constexpr std::uint32_t kA = 1u << Engine::PadA, kMenu = 1u << Engine::PadMenu;
@@ -63,14 +72,37 @@ TEST_F(BriefingTest, WhatIsHeldFromAnotherScreenDoesNothing) {
 }
 
 TEST_F(BriefingTest, OrdersKeepTheLineBreaksOfThePlayer) {
+    Click(100, 75);
     ImGuiIO& io = ImGui::GetIO();
-    io.MousePos = {100, 75};
-    Hold(0);
-    for (const bool down : {true, false}) {
-        io.MouseDown[0] = down;
-        Hold(0);
-    }
     io.AddInputCharactersUTF8("Two walkers. \nBoth told.");
     Hold(0);
     EXPECT_EQ(Plan.Orders, "Two walkers.\nBoth told.");
+}
+
+TEST_F(BriefingTest, TheEnterThatEndsAnEditLaunchesNothing) {
+    ImGuiIO& io = ImGui::GetIO();
+    io.KeyMap[ImGuiKey_Enter] = Platform::VK_RETURN;
+    bool& enter = io.KeysDown[Platform::VK_RETURN];
+    Click(100, 75);
+    ASSERT_TRUE(io.WantTextInput);
+    io.KeyCtrl = enter = true;
+    for (int frame = 0; frame < 80; ++frame) EXPECT_FALSE(Hold(0).Launch);
+    io.KeyCtrl = enter = false;
+    EXPECT_FALSE(Hold(0).Launch);
+    ASSERT_FALSE(io.WantTextInput);
+    enter = true;
+    Hold(0);
+    enter = false;
+    EXPECT_TRUE(Hold(0).Launch);
+}
+
+TEST_F(BriefingTest, AClickBesideAnOpenListOnlyClosesIt) {
+    const auto isListOpen = [] { return ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup); };
+    for (float y = 100; y < 400 && !isListOpen(); y += 10) Click(60, y);
+    ASSERT_TRUE(isListOpen()) << "the teams";
+    Click(900, 300);
+    EXPECT_FALSE(isListOpen());
+    EXPECT_EQ(CountPoints(), 0u);
+    Click(900, 300);
+    EXPECT_EQ(CountPoints(), 1u);
 }
