@@ -116,6 +116,7 @@ void TarvekApp::FollowMission() {
 void TarvekApp::DrawHud(const GameStep& step, float bars) {
     OpenDebugWindows(); // the Kyrell instruments draw there
     m_Stage.Seat.Draw(step, m_Stage.Sortie, m_Ui->GetContext(), nullptr, bars);
+    m_Stage.Briefing.DrawDeparture(m_Stage.Sortie, m_Stage.Seat, m_Ui->GetContext());
 }
 
 void TarvekApp::CountFrame(float dt) {

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr float kLook = 0.75f; ///< Of the menus' size: the panel has much to say.
+
 /// The player, his wingmen, and whom his sensors have found.
 std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& battlefield, const SightingLog& log) {
     using enum MapSighting::Type;
@@ -70,7 +72,6 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     const std::vector<MapSighting> sightings = mode == BriefingMode::Map
                                                    ? ListSightings(sortie.You, sortie.Field, mission.Sightings)
                                                    : std::vector<MapSighting>();
-    constexpr float kLook = 0.75f; // of the menus' size: the panel has much to say
     std::optional<Engine::ThemedWindows> look(std::in_place, context.Theme, kLook);
     const BriefingScreenOutput asked = m_Screen.Draw({.Pad = pad,
                                                       .Sightings = sightings,
@@ -95,6 +96,20 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     if (mode != BriefingMode::Debrief) return Outcome::Closed;
     mission.EndMission();
     return Outcome::MissionOver;
+}
+
+void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::Context& context) {
+    const PlayerMech& mech = sortie.You.Mech;
+    const std::optional<float> way = sortie.Mission.Start.BriefingFade(mech.Heat.Startup);
+    const bool hatchShut = mech.Controller.State().HatchOpen <= 0.02f;
+    if (!way || !hatchShut || !seat.Displays.CarryHud(seat.View)) return;
+    const Engine::UI::Rect from = seat.Displays.MainScreenRect(),
+                           to = seat.Displays.PlaceOf(CockpitDisplay::MissionDisplay);
+    if (!(from.Width > 0 && to.Width > 0)) return;
+    const auto mix = [t = SmoothStep(*way)](float a, float b) { return a + (b - a) * t; };
+    const Engine::ThemedWindows look(context.Theme, kLook);
+    m_Screen.DrawMini(
+        {mix(from.X, to.X), mix(from.Y, to.Y), mix(from.Right(), to.Right()), mix(from.Bottom(), to.Bottom())});
 }
 
 /// On the cockpit's main screen when the pilot sees all of it.

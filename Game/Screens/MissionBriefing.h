@@ -27,6 +27,9 @@ public:
     Outcome Update(const GameStep& step, Sortie& sortie, PilotSeat& seat, const Engine::GamepadState& pad,
                    Engine::UI::Context& context);
 
+    /// In play, right after the launch: the map shrinks from the main screen to the display that tells of the mission.
+    void DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::Context& context);
+
 private:
     void Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context);
 
