@@ -157,7 +157,7 @@ Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::Context&
                                     course.Triggers.Zones()[static_cast<std::size_t>(station)].Label,
                                     course.Triggers.RepairSeconds(station), kRepairSeconds));
     if (lines.empty()) return {};
-    const NotePanel panel("##CourseHud", context, {ImGui::GetIO().DisplaySize.x / 2, 12}, {0.5f, 0});
+    const NotePanel panel("##CourseHud", context, {ImGui::GetIO().DisplaySize.x / 2, course.Top}, {0.5f, 0});
     for (std::size_t i = 0; i < lines.size(); ++i) {
         ImGui::PushStyleColor(ImGuiCol_Text, ColourOf(lines[i], i == 0));
         ImGui::TextUnformatted(lines[i].c_str());

@@ -19,6 +19,7 @@ struct CourseHudContext {
     const CourseRunner& Runner;
     DirectX::XMFLOAT3 Player;
     const Engine::Camera& Camera;
+    float Top = 12;            ///< Pixels: there the window begins.
     bool ShowWindow = true;    ///< Off while another display carries the lines.
     bool ShowTriggers = false; ///< Names every zone, for whoever builds a map.
     std::string BestLine;

@@ -43,16 +43,16 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
         else
             top = std::max(top, note.Bottom());
     }
-    // The main screen has a tape at its top: there the notice stands below that, and the line below the sight.
+    // The main screen has a tape at its top: there the notice stands below that. Where the top is taken, the line
+    // stands below the sight.
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
     if (HasLost && !(m_StatusSeconds > 0))
         m_Status = "Your mech is destroyed. " + step.Input.BindingText("ResetDummies", false) + ": start again";
-    const Engine::UI::Rect line =
-        DrawStatusLine(m_StatusSeconds > 0 || HasLost ? m_Status : Banner,
-                       onScreen ? 0.65f * context.ViewHeight : std::max(top + gap, 0.17f * context.ViewHeight),
-                       2 * (half - gap / 2), context, m_Texts);
+    const float free = (top + gap) / context.ViewHeight, place = free > 0.2f ? 0.6f : std::max(free, 0.17f);
+    const Engine::UI::Rect line = DrawStatusLine(m_StatusSeconds > 0 || HasLost ? m_Status : Banner,
+                                                 place * context.ViewHeight, 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;
@@ -70,7 +70,7 @@ Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& play
 }
 
 Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
-                                        const Engine::UI::Context& context) {
+                                        float bottom, const Engine::UI::Context& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
@@ -82,8 +82,9 @@ Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& 
         ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
     constexpr float kGap = 4, kLeastRange = 70;
     hud.Top = std::max(layout.Side.Y, top + kGap);
-    hud.BottomLimit =
+    const float end =
         player.Mech.Heat.IsRunning() ? layout.Side.Bottom() : kStartupPanelTop * context.ViewHeight - kGap;
+    hud.BottomLimit = std::min(end, bottom - kGap);
     if (hud.BottomLimit - hud.Top < kLeastRange * layout.Scale) return {}; // more important notes need the room
     return DrawRangeHud(hud, context);
 }

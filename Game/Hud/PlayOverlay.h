@@ -37,9 +37,9 @@ public:
     // The debug windows give the places that they took.
     static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player,
                                       const std::vector<std::string_view>& timely, const Engine::UI::Context& context);
-    /// The range's books, below `top`.
+    /// The range's books, between two heights in pixels.
     static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
-                                      const Engine::UI::Context& context);
+                                      float bottom, const Engine::UI::Context& context);
 
 private:
     std::string m_Status;

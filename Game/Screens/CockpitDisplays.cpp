@@ -196,6 +196,15 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReado
         DrawCameraStatic(context.Draw, window, readouts.ScreenEffect);
 }
 
+Rect CockpitDisplays::DrawRearFeed(const DisplaySources& from, Engine::UI::Context& context) {
+    const FeedScreen& rear = from.Feeds[static_cast<std::size_t>(FeedSlot::Overhead)];
+    const bool wanted = from.Step.Playing && !from.StartPage && from.View.InCockpit() && !from.Cameras.IsHatchOpen();
+    if (!wanted || !rear.Live || rear.Lost) return {};
+    const Rect strip = RearFeedRect({0, 0, context.ViewWidth, context.ViewHeight});
+    m_Drawer.Feed(strip, rear, from.Step.GameClock);
+    return strip;
+}
+
 Rect CockpitDisplays::MainScreenRect() const {
     const ScreenPlacement& main = m_Layout.front();
     if (m_Options.FlatScreens) return main.Bound ? PictureOf(main.Rect) : Rect{};
@@ -235,10 +244,9 @@ void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
 }
 
 bool CockpitDisplays::IsInSight(CockpitDisplay display) const {
-    const ScreenPlacement& placement = m_Layout[static_cast<std::size_t>(display)];
-    const Rect& rect = placement.Rect;
-    return placement.Bound && rect.Width > 0 && rect.Height > 0 && rect.Right() > 0 && rect.Bottom() > 0 &&
-           rect.X < m_Width && rect.Y < m_Height;
+    const Rect& rect = PlaceOf(display);
+    return rect.Width > 0 && rect.Height > 0 && rect.Right() > 0 && rect.Bottom() > 0 && rect.X < m_Width &&
+           rect.Y < m_Height;
 }
 
 void CockpitDisplays::ReportCosts() const {

@@ -50,10 +50,17 @@ public:
     /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and the faults of the camera.
     void DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
 
+    /// The rear camera's picture, for views that no screen shows. Gives its place; empty when there is none.
+    Engine::UI::Rect DrawRearFeed(const DisplaySources& from, Engine::UI::Context& context);
+
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.
     void PlaceOnMainScreen(Engine::LensLayers& layers) const;
+    /// The upright part of a display, in window pixels; empty when the pilot doesn't see all of it.
+    const Engine::UI::Rect& PlaceOf(CockpitDisplay display) const {
+        return m_Layout[static_cast<std::size_t>(display)].Rect;
+    }
     /// Whether any of a display lies in the window.
     bool IsInSight(CockpitDisplay display) const;
     /// Nothing when no screen was drawn.

@@ -1,5 +1,6 @@
-#include "Missions/MissionText.h"
 #include "Screens/ScreenPanels.h"
+
+#include "Missions/MissionText.h"
 
 #include <fmt/format.h>
 

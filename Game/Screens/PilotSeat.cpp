@@ -94,10 +94,12 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.clear();
     if (readouts.Kyrell && sortie.Wingmen.Radial.Open) panels.push_back(OrderRadialPlace(context));
+    m_RearFeed = {};
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
     } else {
         Displays.DrawOverView(sources, readouts, context);
+        m_RearFeed = Displays.DrawRearFeed(sources, context);
         readouts.Panels = panels;
         m_Hud.Draw(context, readouts, bars);
         panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
@@ -113,6 +115,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
                                  .MouseCaptured = step.MouseAims || step.Scripted,
                                  .Hints = m_Settings.Options.Hud.Hints,
                                  .Suppressed = onScreens});
+    m_Notes.push_back(m_RearFeed);
 }
 
 std::vector<Engine::UI::Rect> PilotSeat::ListPanels(bool onScreens) const {
@@ -134,19 +137,26 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
         if (note.X > context.ViewWidth / 2) top = note.Bottom();
     if (!player.IsKyrell() && m_Settings.Options.Hud.Hints)
         m_Notes.push_back(PlayOverlay::DrawHints(step, player, m_TimelyActions, context));
-    if (!sortie.Mission.FillPlan) // a story has no use for the range's books and keys
-        m_Notes.push_back(PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, context));
+    if (!sortie.Mission.FillPlan) { // a story has no use for the range's books and keys
+        constexpr CockpitDisplay kBelow = CockpitDisplay::StatusScreen;
+        const float bottom = onScreens && Displays.IsInSight(kBelow) ? Displays.PlaceOf(kBelow).Y : context.ViewHeight;
+        m_Notes.push_back(
+            PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, bottom, context));
+    }
+    // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
+    const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
     const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.push_back(DrawCourseHud({.Triggers = sortie.Course.Triggers,
                                      .Runner = sortie.Course.Runner,
                                      .Player = player.Mech.Controller.State().Position,
                                      .Camera = View.Camera,
-                                     .ShowWindow = !onScreens,
+                                     .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
+                                     .ShowWindow = !onScreens && middleFree,
                                      .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
                                      .Panels = panels},
                                     context));
     Overlay.HasLost = player.Mech.Health.IsDestroyed() && !sortie.Mission.IsActive();
-    m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
+    if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
         Overlay.DrawLegends(Cockpit, View, context);

@@ -59,6 +59,7 @@ private:
     const GameSettings& m_Settings;
     MechHud m_Hud;
     std::vector<Engine::UI::Rect> m_Notes;         ///< The places of the windows of notes, in the last frame.
+    Engine::UI::Rect m_RearFeed;                   ///< One of them: the rear camera's picture over the view.
     std::vector<std::string_view> m_TimelyActions; ///< Whose keys help right now.
     CostMeter m_HudCost, m_OverlayCost;
     ViewCosts m_Costs;

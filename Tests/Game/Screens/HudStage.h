@@ -37,6 +37,9 @@ public:
                               std::as_bytes(std::span(pixels, std::size_t{columns} * rows)), columns);
         Seat.View.ChooseStartView(Game.Round.You);
         Seat.View.TakeProfile(Game.Round.You.Controls.Profiles.CurrentProfile());
+        // As the renderer would give it.
+        Seat.Feeds.Screens[static_cast<std::size_t>(FeedSlot::Overhead)] = {
+            .Bound = true, .Texture = kRearPicture, .Live = true, .Rate = 15, .Name = "ROOF"};
     }
     ~HudStage() { ImGui::DestroyContext(); }
 
@@ -63,7 +66,7 @@ public:
         ImGui::NewFrame();
         const GameStep step = MakeStep();
         const auto start = std::chrono::steady_clock::now();
-        Seat.Draw(step, Game.Round, Ui.GetContext());
+        Seat.Draw(step, Game.Round, Ui.GetContext(), Page);
         Seat.DrawOverlay(step, Game.Round, Ui.GetContext(), Engine::GraphicsPreset::Medium);
         Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         ImGui::Render();
@@ -80,12 +83,25 @@ public:
         Painter.SavePng(path);
     }
 
+    /// Where the rear camera's picture is to be seen; empty when it isn't.
+    Engine::UI::Rect FindRearPicture() {
+        const Engine::UI::DrawList& list = Ui.GetDrawList();
+        for (const Engine::UI::DrawCommand& command : list.Commands) {
+            if (command.Texture != kRearPicture) continue;
+            const auto corner = [&](std::uint32_t k) { return list.Vertices[list.Indices[command.FirstIndex + k]]; };
+            return {corner(0).X, corner(0).Y, corner(2).X - corner(0).X, corner(2).Y - corner(0).Y};
+        }
+        return {};
+    }
+
+    static constexpr std::uint64_t kRearPicture = 1000;
     ScriptedGame Game;
     PilotSeat Seat;
     Engine::UI::PicturePainter Painter;
     Engine::UI::System Ui;
-    std::vector<Engine::UI::Rect> Texts; ///< The places of all texts in the last frame.
-    double Seconds = 0;                  ///< That the instruments took to draw it.
+    std::vector<Engine::UI::Rect> Texts;    ///< The places of all texts in the last frame.
+    const MissionStartPage* Page = nullptr; ///< While the briefing stands on the screens.
+    double Seconds = 0;                     ///< That the instruments took to draw it.
 
 private:
     GameStep MakeStep() {

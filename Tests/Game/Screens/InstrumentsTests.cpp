@@ -60,12 +60,15 @@ TEST(Instruments, NoTextCoversAnotherAtAnySize) {
     Scene scenes[] = {{"kyrell", Fight("KF-Modern", "Cyclops")},
                       {"classic", Fight("Classic", "Medium")},
                       {"course", Fight("Classic", "Heavy")},
-                      {"start", Fight("KF-Modern", "Paragon")}};
+                      {"start", Fight("KF-Modern", "Paragon")},
+                      {"rear", Fight("KF-Modern", "Warden")}};
     scenes[0].Options.Wingmen = 3;
     scenes[2].Options.MapName = "ChallengeCourse";
     scenes[3].Options.MissionStart = 0;
     scenes[1].Options.PowerMenu = true;
     scenes[1].Options.FrameLimit = 1;
+    scenes[4].Options.MapName = "ChallengeCourse";
+    scenes[4].Options.CockpitView = true;
     for (const Scene& scene : scenes)
         for (const auto& [width, height] : kSizes) {
             const std::string name = fmt::format("{}-{}x{}", scene.Name, width, height);
@@ -81,6 +84,27 @@ TEST(Instruments, NoTextCoversAnotherAtAnySize) {
             for (int i = 0; i < 3; ++i) stage.Draw();
             ExpectReadable(stage, name + "-keys");
         }
+}
+
+TEST(Instruments, NoTextCoversAnotherOnTheCockpitsScreens) {
+    GameOptions options = Fight("KF-Modern", "Cyclops");
+    options.CockpitView = options.FlatScreens = true; // upright texts
+    options.Wingmen = 3;
+    const MissionStartPage page{
+        .Active = true,
+        .Title = "BRIEFING",
+        .Subtitle = "ProvingGround",
+        .Lines = {"BRIEFING  Two walkers hold the ford.\nBoth are told.\n\nGo.", "- Destroy both"},
+        .Conditions = {"HALVORNE  10%"},
+        .Squad = {"No wingmen"}};
+    for (const auto& [width, height] : {std::pair{1280, 720}, {1920, 1080}, {3840, 2160}}) {
+        HudStage stage(options, width, height);
+        stage.Play(5);
+        ExpectReadable(stage, fmt::format("screens-{}x{}", width, height));
+        stage.Page = &page;
+        stage.Draw();
+        ExpectReadable(stage, fmt::format("page-{}x{}", width, height));
+    }
 }
 
 } // namespace

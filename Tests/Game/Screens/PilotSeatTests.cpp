@@ -63,4 +63,18 @@ TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     EXPECT_GT(stage.Ui.GetDrawList().Vertices.size(), clear + 500) << "the speckles";
 }
 
+TEST(PilotSeat, RearPictureHangsInAViewThatNoScreenCarries) {
+    GameOptions options = Duel();
+    options.MechClass = "Warden";
+    options.MechClassGiven = options.CockpitView = true;
+    HudStage stage(options, 1280, 720);
+    stage.Play(0.5f);
+    const Engine::UI::Rect picture = stage.FindRearPicture();
+    EXPECT_EQ(picture.Width, 384);
+    EXPECT_EQ(picture.Height, 96);
+    stage.Seat.Cameras.ToggleHatch();
+    stage.Play(5);
+    EXPECT_EQ(stage.FindRearPicture().Width, 0) << "the pilot looks out himself";
+}
+
 } // namespace
