@@ -65,6 +65,15 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     if (normal.y > 0.8)
         target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * (contrast * saturate(2.2 * SunDirection.y)));
     target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
+    if (isWall && surface.Roughness > 0.98 && pixel < 1.5) {
+        // Living rock: ledges and cracks.
+        const float3 ledge = SlopingNoise(place * float2(0.21, 0.42)) * Visible(3, pixel);
+        const float3 crack = SlopingNoise(place * float2(0.9, 0.7) + 5) * Visible(1.2, pixel);
+        const float2 steep = ledge.yz * float2(0.3, 0.55) + crack.yz * 0.3;
+        const float3 along = abs(normal.x) > 0.7 ? float3(0, 0, 1) : float3(1, 0, 0);
+        target.Normal = normalize(normal - along * steep.x - float3(0, steep.y, 0));
+        target.Albedo *= 1 + 0.28 * ledge.x + 0.2 * crack.x;
+    }
     if (isWall && surface.Roughness < 0.878 && pixel < 0.4) {
         // Corrugated sheets: upright ribs.
         const float rib = cos(dot(position.xz, normal.zx) * 9) * (0.45 * Visible(0.7, pixel));

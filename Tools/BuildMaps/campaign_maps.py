@@ -12,7 +12,7 @@ from pathlib import Path
 
 from scene import IRON, shade
 from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST, SILT,
-                    SOUTH, STEEL, TIMBER, WEST, WHITE, YELLOW, Seabed)
+                    SOUTH, STEEL, STONE, TIMBER, WEST, WHITE, YELLOW, Seabed)
 
 MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
 
@@ -28,7 +28,8 @@ def lantern_hill(seed):
     sea.floor(800, "LanternHill")
     hill = sea.cliff("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
     for k, (x, z, width, depth) in enumerate(((-30, -18, 60, 44), (34, 20, 50, 50), (-20, 30, 44, 30))):
-        crag = sea.part(hill, "Crag", (x, 33, z), (width, 7 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08))
+        crag = sea.part(hill, "Crag", (x, 33, z), (width, 7 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08),
+                        roughness=STONE)
         crag["components"]["mesh"]["model"] = f"Models/Crag{k + 1}.glb"
     for x, z, size, tone in ((0, 72, (96, 16, 34), 1.15), (0, -70, (116, 10, 30), 1.1), (-92, -8, (34, 10, 74), 1.2),
                              (92, 12, (34, 10, 80), 0.95)):
@@ -173,11 +174,18 @@ def pump_seven(seed):
     for k in range(4):
         sea.post("Chimney", -98 + k * 16, -38, 6, 24, shade(BRICK, 0.8), 29, narrowing=True)
         sea.part(hall, "Skylight", (-24 + k * 16, 30, 14), (8, 3, 44), (0.05, 0.07, 0.09), roughness=0.15)
+    # Its number stands over the yard.
+    for side in (-7, 0, 7):
+        sea.decor("Sign post", -74 + side, -46, (0.6, 16, 0.6), DARK, 30)
+    sea.decor("Number", -74, -47, (11, 2, 0.8), (1, 0.78, 0.5), 43, emission=2.2, castsShadows=False)
+    sea.decor("Number", -73, -47, (2.1, 12.4, 0.8), (1, 0.78, 0.5), 31.6, rotation=[0, 0, -24], emission=2.2,
+              castsShadows=False)
     sea.building("Filter house", 72, -30, (60, 17, 62), STEEL, lit=1.5)
     sea.building("Workshop", -52, -156, (34, 12, 24), PLASTER, lit=1.5)
     for x in (56, 86, 116):
         sea.old("Gas holder", x, 56, (19, 14, 19), CONCRETE)
-        sea.decor("Gas sphere", x, 56, (27, 27, 27), WHITE, 3, mesh="sphere")
+        sea.decor("Gas sphere", x, 56, (27, 27, 27), BLEACHED, 3, mesh="sphere", roughness=0.6)
+        sea.post("Gas sphere's walk", x, 56, 28.4, 0.7, STEEL, 16)
 
     for x in (-100, 100):
         sea.sill(x, 140, 130, 5)

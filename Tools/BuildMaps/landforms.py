@@ -25,8 +25,8 @@ def crag(seed):
     """A rock with upright sides and an uneven top that rises above its box."""
     outline, chance = cliff_outline(seed), random.Random(seed + 320)
     count, points = len(outline), []
-    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.46, 1, 0.05), (0.52, 0.9, 0.09), (0.6, 0.62, 0.14),
-                                (0.62, 0.3, 0.12)):
+    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.45, 1, 0.08), (0.54, 0.88, 0.13), (0.66, 0.6, 0.26),
+                                (0.68, 0.3, 0.2)):
         points += [(x * size, height + chance.uniform(-rough, rough), z * size) for x, z in outline]
     points.append((0, 0.66, 0))
     triangles = []

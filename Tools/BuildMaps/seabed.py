@@ -29,6 +29,8 @@ BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
 ASPHALT = (0.12, 0.12, 0.12)
 
+STONE = 1.0  # the roughness of living rock, which the renderer gives ledges and cracks
+
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
 
 
@@ -68,7 +70,7 @@ class Seabed(Scene):
 
     def cliff(self, name, x, z, size, color):
         """A rock with upright sides, and what has fallen from them at its foot."""
-        rock, kind = self.solid(name, x, z, size, color), self.dressing.randint(1, 3)
+        rock, kind = self.solid(name, x, z, size, color, roughness=STONE), self.dressing.randint(1, 3)
         rock["components"]["mesh"]["model"] = f"Models/Crag{kind}.glb"
         if size[1] >= 10:
             line = self.part(rock, "Grey line", (0, 9.2, 0), (size[0], 0.8, size[2]), GREY_LINE)
