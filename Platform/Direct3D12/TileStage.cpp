@@ -82,7 +82,7 @@ private:
 
         m_Shade = m_Pipeline->Pixel ? m_Pipeline->Pixel.Code->Pixel : nullptr;
         m_Flags = m_Shade ? m_Pipeline->Pixel.Code->Flags : 0;
-        m_ShadePair = m_Shade && !tests ? m_Pipeline->Pixel.Code->PixelPair : nullptr;
+        m_ShadePair = m_Shade ? m_Pipeline->Pixel.Code->PixelPair : nullptr;
         m_Mode = !tests ? DepthMode::None : DepthMode::Early;
         if (tests && !(m_Flags & Platform::Shaders::kForcesEarlyDepth)) {
             if (m_Flags & (Platform::Shaders::kWritesDepth | Platform::Shaders::kWritesResources))
@@ -120,6 +120,7 @@ private:
             DrawBlocks<DepthOnly>(left & ~3, top & ~1, right, bottom);
         else
             DrawLarge<DepthOnly>(left, top, right, bottom);
+        if (m_Waiting) ShadePixels();
     }
 
     Edge MakeEdge(const Triangle& t, int from, int to) const {
@@ -174,11 +175,6 @@ private:
             for (INT i = 0; i < kBlock; i += 2)
                 for (unsigned rest = whole & columns; rest; rest &= rest - 1) {
                     const INT x = std::countr_zero(rest) * kBlock;
-                    if (m_ShadePair && x >= m_Clip.left && y + i >= m_Clip.top && x + kBlock <= m_Clip.right &&
-                        y + i + 2 <= m_Clip.bottom) {
-                        DrawPair(x, y + i);
-                        continue;
-                    }
                     DrawPixels<DepthOnly>(x, y + i, 0xFF);
                     DrawPixels<DepthOnly>(x + 4, y + i, 0xFF);
                 }
@@ -282,21 +278,20 @@ private:
             if (!pixels) return;
         }
         if (m_Shade) {
-            SetInput(m_Inputs[0], x, y, pixels, from, depth);
-            WritePixels(x, y, pixels & m_Shade(m_Context, m_Inputs[0], m_Outputs[0]), depth, m_Outputs[0]);
+            SetInput(m_Inputs[m_Waiting++], x, y, pixels, from, depth);
+            if (!m_ShadePair || m_Waiting == 2) ShadePixels();
         } else if (m_Draw->SampleCounter) {
             m_Samples += unsigned(std::popcount(pixels));
         }
     }
 
-    /// Draws two whole blocks side by side, without a depth test.
-    void DrawPair(INT x, INT y) {
-        for (INT i = 0; i < 2; ++i) {
-            const Offsets from = GetOffsets(x + i * 4, y);
-            SetInput(m_Inputs[i], x + i * 4, y, 0xFF, from, GetDepthAt(from));
-        }
-        const unsigned pixels = m_ShadePair(m_Context, m_Inputs, m_Outputs);
-        for (INT i = 0; i < 2; ++i) WritePixels(x + i * 4, y, pixels >> i * 8 & 0xFF, m_Inputs[i].Depth, m_Outputs[i]);
+    /// Colours the blocks that wait: two together where the shader can.
+    void ShadePixels() {
+        const unsigned pixels = m_Waiting == 2 ? m_ShadePair(m_Context, m_Inputs, m_Outputs)
+                                               : m_Shade(m_Context, m_Inputs[0], m_Outputs[0]);
+        for (UINT i = 0; i < m_Waiting; ++i)
+            WritePixels(m_Inputs[i], pixels >> i * 8 & m_Inputs[i].Coverage, m_Outputs[i]);
+        m_Waiting = 0;
     }
 
     /// From the triangle's first vertex to the pixels of a block.
@@ -333,18 +328,19 @@ private:
     }
 
     /// Puts what the shader made of a block where it belongs.
-    void WritePixels(INT x, INT y, unsigned pixels, Float8 depth, const PixelOutput& output) {
+    void WritePixels(const PixelInput& input, unsigned pixels, const PixelOutput& output) {
         if (!pixels) return;
+        const INT x = input.X - m_X, y = input.Y - m_Y;
         if (m_Mode == DepthMode::Late) {
             const Float8 own =
                 m_Flags & Platform::Shaders::kWritesDepth
                     ? Min(Max(output.Depth, Splat(m_Draw->Viewport.MinDepth)), Splat(m_Draw->Viewport.MaxDepth))
-                    : depth;
+                    : input.Depth;
             pixels = TestDepth(x, y, pixels, own, m_DepthWrite);
             if (!pixels) return;
         } else if (m_Mode == DepthMode::TestEarlyWriteLate && m_DepthWrite) {
             float* place = GetDepth(x, y);
-            WriteDepth(x, y, place, Select(LoadDepth(place), depth, MaskFromBits(pixels)));
+            WriteDepth(x, y, place, Select(LoadDepth(place), input.Depth, MaskFromBits(pixels)));
         }
         if (m_Draw->SampleCounter) m_Samples += unsigned(std::popcount(pixels));
 
@@ -417,6 +413,7 @@ private:
     AttributePlane m_Planes[kMaxStageSlots];
     PixelInput m_Inputs[2];
     PixelOutput m_Outputs[2];
+    UINT m_Waiting = 0; ///< blocks that have their input, but no colour yet
 
     /// The least depth of each 8 x 8 block, where it isn't stale.
     float m_LeastDepth[64];

@@ -27,13 +27,14 @@ std::string VariableName(Id id, std::size_t part) {
 
 } // namespace
 
-LaneWriter::LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor)
+LaneWriter::LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor, bool forPixelPairs)
     : m_Module(module),
       m_Stage(stage),
       m_Layout(module),
       m_Interface(module, m_Layout, stage),
       m_Flow(module),
-      m_Pairs(processor == SimdLevel::AVX512 && IsForScreen()) {}
+      m_CanPair(CanPair(processor)),
+      m_Pairs(m_CanPair && (stage == Stage::Compute || forPixelPairs)) {}
 
 std::string LaneWriter::Write() {
     for (const Variable& variable : m_Module.Variables) {

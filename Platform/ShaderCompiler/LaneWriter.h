@@ -13,14 +13,18 @@
 
 namespace Platform::Shaders {
 
-/// Writes a module as C++ over eight lanes, in the terms of ShaderRuntime.h. Passes over the screen have sixteen where
-/// the processor can do as many: two blocks of pixels, or a row of a thread group together with the next group's.
+/// Writes a module as C++ over eight lanes, in the terms of ShaderRuntime.h. Where the processor can do sixteen, pixel
+/// shaders get a second file for two blocks of a triangle, and thread groups that know nothing of each other run in
+/// pairs, row by row.
 ///
 /// Vectors, matrices and structures fall apart into their components, so that taking them apart and putting them
 /// together costs nothing. What is the same in all lanes is computed once, in ordinary variables.
 class LaneWriter {
 public:
-    LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor);
+    LaneWriter(const SpirvModule& module, Stage stage, SimdLevel processor, bool forPixelPairs = false);
+
+    /// Whether the second file is worth having.
+    bool HasPixelPairs() const { return m_Stage == Stage::Pixel && m_CanPair; }
 
     /// The whole source file. Throws std::runtime_error for what can't be translated.
     std::string Write();
@@ -126,9 +130,8 @@ private:
     std::pair<Value, std::string> Results(const Instruction& instruction, const Handle& handle);
 
     // The file around the function (ProgramWriter.cpp).
-    /// Whether this is a pass over the screen: what knows nothing of its triangle or its thread group can run together
-    /// with what lies beside it.
-    bool IsForScreen() const;
+    /// Whether sixteen lanes can run together.
+    bool CanPair(SimdLevel processor) const;
     std::string WriteTables() const;
     std::string WriteEntry() const;
     std::string WritePrologue() const;
@@ -139,7 +142,7 @@ private:
     TypeLayout m_Layout;
     ProgramInterface m_Interface;
     ControlFlow m_Flow;
-    bool m_Pairs; ///< sixteen lanes
+    bool m_CanPair, m_Pairs; ///< whether this file has sixteen lanes
 
     int m_Place = 0; // of the block being written
     int m_Next = 0;  // number of the next nameless variable

@@ -109,9 +109,7 @@ LaneWriter::Part LaneWriter::InputPart(const Variable& variable, std::uint32_t l
         switch (*decorations.BuiltIn) {
         case spv::BuiltInFragCoord: {
             static const char* const kPosition[] = {"pixelx", "pixely", "in.Depth", "in.W"};
-            static const char* const kOfPair[] = {"pixelx", "pixely", "join(in[0].Depth, in[1].Depth)",
-                                                  "join(in[0].W, in[1].W)"};
-            return {(m_Pairs ? kOfPair : kPosition)[leaf], true};
+            return {kPosition[leaf], true};
         }
         case spv::BuiltInFrontFacing:
             return {"in.FrontFace", false};

@@ -149,7 +149,7 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
         ForEachView(handle, operands.Level
                                 ? fmt::format("F o[4]; samplelevel2d(view, {}, {}, {}, o); {}", sampler, uv,
                                               Wide(ValueOf(operands.Level)[0]), results)
-                                : fmt::format("F o[4]; services->Sample2D(view, {}, {}, o); {}", sampler, uv, results));
+                                : fmt::format("F o[4]; sample2d(view, {}, {}, o); {}", sampler, uv, results));
         DefineAll(instruction, value);
         return;
     }
@@ -317,8 +317,8 @@ void LaneWriter::WriteRays(const Instruction& instruction, const Handle& handle)
     }
 
     const Value direction = ValueOf(operands.Dx), range = ValueOf(operands.Dy);
-    const std::string hits = Fresh("RayHits");
-    std::string rays = "{RayPacket rays; ";
+    const std::string hits = Fresh("Hits");
+    std::string rays = "{Rays rays; ";
     for (int i = 0; i < 3; ++i)
         rays += fmt::format("rays.Origin[{0}] = {1}; rays.Direction[{0}] = {2}; ", i, Wide(coordinates[i]),
                             Wide(direction[i]));

@@ -79,42 +79,43 @@ bool HasNativeCompiler() {
     return kHas;
 }
 
-std::vector<std::byte> CompileNative(const std::string& source, SimdLevel processor, bool fuses,
+std::vector<std::byte> CompileNative(const std::vector<std::string>& files, SimdLevel processor, bool fuses,
                                      std::string& messages) {
     if (!HasNativeCompiler()) {
         messages += "error: this machine has no C++ compiler (g++) to make native shaders with\n";
         return {};
     }
     const TemporaryFolder folder;
-    const std::filesystem::path input = folder.Path / "shader.cpp", output = folder.Path / "shader.so",
-                                log = folder.Path / "log.txt";
-    std::ofstream(input, std::ios::binary) << source;
+    const std::filesystem::path output = folder.Path / "shader.so", log = folder.Path / "log.txt";
 
     // No standard library: the code needs none, and linking and loading take a fraction of the time.
-    const std::vector<std::string> arguments = {"g++",
-                                                "-std=c++20",
-                                                "-O3",
-                                                processor == SimdLevel::AVX512 ? "-march=x86-64-v4"
-                                                                               : "-march=x86-64-v3",
-                                                fuses ? "-ffp-contract=fast" : "-ffp-contract=off",
-                                                "-fno-math-errno",
-                                                "-fno-trapping-math",
-                                                "-fwrapv",
-                                                "-fno-exceptions",
-                                                "-fno-rtti",
-                                                "-fno-asynchronous-unwind-tables",
-                                                "-fno-stack-protector",
-                                                "-fvisibility=hidden",
-                                                "-fPIC",
-                                                "-shared",
-                                                "-nostdlib",
-                                                "-Wl,-Bsymbolic,--build-id=none,-s",
-                                                "-w",
-                                                "-pipe",
-                                                "-I" + SourceRoot().string(),
-                                                "-o",
-                                                output.string(),
-                                                input.string()};
+    std::vector<std::string> arguments = {"g++",
+                                          "-std=c++20",
+                                          "-O3",
+                                          processor == SimdLevel::AVX512 ? "-march=x86-64-v4" : "-march=x86-64-v3",
+                                          fuses ? "-ffp-contract=fast" : "-ffp-contract=off",
+                                          "-fno-math-errno",
+                                          "-fno-trapping-math",
+                                          "-fwrapv",
+                                          "-fno-exceptions",
+                                          "-fno-rtti",
+                                          "-fno-asynchronous-unwind-tables",
+                                          "-fno-stack-protector",
+                                          "-fvisibility=hidden",
+                                          "-fPIC",
+                                          "-shared",
+                                          "-nostdlib",
+                                          "-Wl,-Bsymbolic,--build-id=none,-s",
+                                          "-w",
+                                          "-pipe",
+                                          "-I" + SourceRoot().string(),
+                                          "-o",
+                                          output.string()};
+    for (const std::string& file : files) {
+        const std::filesystem::path input = folder.Path / fmt::format("shader{}.cpp", arguments.size());
+        std::ofstream(input, std::ios::binary) << file;
+        arguments.push_back(input.string());
+    }
     if (!RunProgram(arguments, log)) {
         messages += "error: the C++ compiler refused the translated shader:\n" + ReadText(log);
         return {};

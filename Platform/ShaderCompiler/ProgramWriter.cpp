@@ -42,31 +42,18 @@ std::string TableList(std::string_view table, std::size_t count) {
 
 } // namespace
 
-bool LaneWriter::IsForScreen() const {
-    if (m_Stage == Stage::Vertex || (m_Stage == Stage::Compute && m_Module.GroupSize[0] != kLanes)) return false;
-    const spv::BuiltIn place = m_Stage == Stage::Pixel ? spv::BuiltInFragCoord : spv::BuiltInGlobalInvocationId;
-    const auto fits = [&](const Variable& variable) {
-        switch (variable.Storage) {
-        case spv::StorageClassWorkgroup:
-            return false;
-        case spv::StorageClassInput:
-            return m_Module.DecorationsOf(variable.Result).BuiltIn == place;
-        case spv::StorageClassOutput:
-            return !m_Module.DecorationsOf(variable.Result).BuiltIn;
-        case spv::StorageClassUniformConstant: // Rays come eight at a time.
-            return !m_Interface.IsRayMarker(m_Interface.ResourceOf(variable.Result));
-        default:
-            return true;
-        }
-    };
-    constexpr spv::Op kOnlyForEight[] = {spv::OpImageTexelPointer,      spv::OpImageGather,
-                                         spv::OpImageDrefGather,        spv::OpControlBarrier,
-                                         spv::OpImageSampleImplicitLod, spv::OpImageQueryLod};
-    return std::ranges::all_of(m_Module.Variables, fits) &&
-           std::ranges::none_of(m_Module.Blocks, [&](const Block& block) {
-               return std::ranges::any_of(block.Body, [&](const Instruction& instruction) {
-                   return std::ranges::find(kOnlyForEight, instruction.Op) != std::end(kOnlyForEight);
-               });
+bool LaneWriter::CanPair(SimdLevel processor) const {
+    if (processor != SimdLevel::AVX512 || m_Stage == Stage::Vertex) return false;
+    constexpr spv::Op kOnlyForEight[] = {spv::OpImageTexelPointer, spv::OpImageGather, spv::OpImageDrefGather,
+                                         spv::OpControlBarrier, spv::OpImageQueryLod};
+    for (const Block& block : m_Module.Blocks)
+        for (const Instruction& instruction : block.Body)
+            if (std::ranges::find(kOnlyForEight, instruction.Op) != std::end(kOnlyForEight)) return false;
+    if (m_Stage == Stage::Pixel) return true;
+    return m_Module.GroupSize[0] == kLanes && std::ranges::none_of(m_Module.Variables, [&](const Variable& variable) {
+               return variable.Storage == spv::StorageClassWorkgroup ||
+                      (variable.Storage == spv::StorageClassInput &&
+                       m_Module.DecorationsOf(variable.Result).BuiltIn != spv::BuiltInGlobalInvocationId);
            });
 }
 
@@ -121,16 +108,14 @@ std::string LaneWriter::WritePrologue() const {
     std::string text;
     if (m_Stage == Stage::Pixel) {
         text = m_Pairs
-                   ? "static std::uint32_t Run(const ShaderContext& context, const PixelInput* in, PixelOutput* out) "
-                     "{\nconst std::uint32_t coverage = in[0].Coverage | in[1].Coverage << 8;\n"
-                     "const F pixelx = itof(V(in[0].X, in[1].X) + (kLane & 3)) + 0.5f;\n"
-                     "const F pixely = itof(V(in[0].Y, in[1].Y) + (kLane >> 2 & 1)) + 0.5f;\n"
+                   ? "std::uint32_t RunPair(const ShaderContext& context, const PixelInput* blocks, PixelOutput* out) "
+                     "{\nconst Pixels in = Pixels::of(blocks);\n"
                    : "static std::uint32_t Run(const ShaderContext& context, const PixelInput& in, PixelOutput& out) "
-                     "{\nconst std::uint32_t coverage = in.Coverage;\n"
-                     "const F pixelx = itof(V(in.X) + (kLane & 3)) + 0.5f;\n"
-                     "const F pixely = itof(V(in.Y) + (kLane >> 2)) + 0.5f;\n";
-        text += "I live = lanes(coverage);\n"
-                "const I m0 = quads(coverage);\n";
+                     "{\n";
+        text += "const F pixelx = itof(V(in.X) + (kLane & 3)) + 0.5f;\n"
+                "const F pixely = itof(V(in.Y) + (kLane >> 2 & 1)) + 0.5f;\n"
+                "I live = lanes(in.Coverage);\n"
+                "const I m0 = quads(in.Coverage);\n";
     } else if (m_Stage == Stage::Vertex) {
         text = "static void Run(const ShaderContext& context, const VertexInput& in, F* outputs) {\n"
                "const I m0 = lanes(in.Active);\n";
@@ -203,11 +188,8 @@ std::string LaneWriter::WriteEntry() const {
     }
     text += m_Stage == Stage::Pixel ? "return bits(live);\n}\n\n" : "return;\n}\n\n";
 
-    if (m_Pairs && m_Stage == Stage::Pixel) {
-        text += "static std::uint32_t RunOne(const ShaderContext& context, const PixelInput& in, PixelOutput& out) {\n"
-                "PixelInput blocks[] = {in, in};\nblocks[1].Coverage = 0;\nPixelOutput outputs[2];\n"
-                "const std::uint32_t live = Run(context, blocks, outputs);\nout = outputs[0];\nreturn live;\n}\n";
-    } else if (m_Pairs) {
+    if (m_Pairs && m_Stage == Stage::Pixel) return text;
+    if (m_Pairs) {
         text +=
             "template <std::uint32_t kTogether>\n"
             "static void RunGroups(const ShaderContext& context, std::uint32_t x, std::uint32_t y, std::uint32_t z) "
@@ -225,16 +207,19 @@ std::string LaneWriter::WriteEntry() const {
         std::size_t(m_Stage == Stage::Pixel ? std::ranges::count(m_Interface.Outputs, SystemValue::Target,
                                                                  &ProgramInterface::Element::System)
                                             : std::ptrdiff_t(m_Interface.Outputs.size()));
+    if (HasPixelPairs())
+        text += "std::uint32_t RunPair(const ShaderContext& context, const PixelInput* blocks, PixelOutput* out);\n";
     const auto entry = [&](Stage stage, const char* function) { return stage == m_Stage ? function : "nullptr"; };
-    text += fmt::format(
-        "static const Program kProgram = {{kAbiVersion, Stage({}), {}, {}, {}, {}, {}, {}, "
-        "{{kGroupX, kGroupY, kGroupZ}}, {}, {}, {}, {}, {}, {}}};\n",
-        int(m_Stage), Flags(), TableList("kResources", m_Interface.Resources.size()),
-        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs), m_Interface.InputSlots,
-        m_Interface.OutputSlots, m_SharedSize, entry(Stage::Vertex, "Run"),
-        entry(Stage::Pixel, m_Pairs ? "RunOne" : "Run"), entry(Stage::Compute, m_Pairs ? "RunGroups<1>" : "RunGroup"),
-        entry(Stage::Pixel, m_Pairs ? "Run" : "nullptr"), entry(Stage::Compute, m_Pairs ? "RunGroups<2>" : "nullptr"));
-    text += "extern \"C\" __attribute__((visibility(\"default"
+    text += fmt::format("static const Program kProgram = {{kAbiVersion, Stage({}), {}, {}, {}, {}, {}, {}, "
+                        "{{kGroupX, kGroupY, kGroupZ}}, {}, {}, {}, {}, {}, {}}};\n",
+                        int(m_Stage), Flags(), TableList("kResources", m_Interface.Resources.size()),
+                        TableList("kInputs", m_Interface.Inputs.size()), TableList("kOutputs", outputs),
+                        m_Interface.InputSlots, m_Interface.OutputSlots, m_SharedSize, entry(Stage::Vertex, "Run"),
+                        entry(Stage::Pixel, "Run"), entry(Stage::Compute, m_Pairs ? "RunGroups<1>" : "RunGroup"),
+                        entry(Stage::Pixel, m_CanPair ? "RunPair" : "nullptr"),
+                        entry(Stage::Compute, m_Pairs ? "RunGroups<2>" : "nullptr"));
+    text += "const ShaderServices* services;\n"
+            "extern \"C\" __attribute__((visibility(\"default"
             "\"))) const Program* BindShader(const ShaderServices* provided) {\n"
             "services = provided;\nreturn &kProgram;\n}\n";
     return text;

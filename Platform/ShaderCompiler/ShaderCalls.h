@@ -2,8 +2,8 @@
 
 #include "Platform/ShaderCompiler/ShaderMath.h"
 
-/// Set when the shader is loaded.
-static const Platform::Shaders::ShaderServices* services;
+/// Set when the shader is loaded. Pixel shaders for two blocks at once are a source file of their own beside this.
+extern __attribute__((visibility("hidden"))) const Platform::Shaders::ShaderServices* services;
 
 /// The part of ShaderRuntime.h that asks the program's services for textures. They work on eight lanes.
 namespace {
@@ -31,6 +31,9 @@ OP Int8 half(I x, int i) {
 }
 OP F join(Float8 a, Float8 b) {
     return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+}
+OP I join(Int8 a, Int8 b) {
+    return I(join(Float8(a), Float8(b)));
 }
 
 /// Asks for the four components of each half.
@@ -62,6 +65,9 @@ OP TexelPlace half(const Place& place, int i) {
     return {half(place.X, i), half(place.Y, i), half(place.Z, i), half(place.Level, i)};
 }
 
+OP void sample2d(const ResourceView& view, const SamplerState& sampler, F u, F v, F o[4]) {
+    askhalves([&](int i, Float8* part) { services->Sample2D(view, sampler, half(u, i), half(v, i), part); }, o);
+}
 OP void samplelevel2d(const ResourceView& view, const SamplerState& sampler, F u, F v, F level, F o[4]) {
     askhalves(
         [&](int i, Float8* part) {
@@ -93,6 +99,9 @@ OP void store(const ResourceView& view, const Place& place, const F* value, std:
 typedef TextureQuery Query;
 typedef TexelPlace Place;
 
+OP void sample2d(const ResourceView& view, const SamplerState& sampler, F u, F v, F o[4]) {
+    services->Sample2D(view, sampler, u, v, o);
+}
 OP void samplelevel2d(const ResourceView& view, const SamplerState& sampler, F u, F v, F level, F o[4]) {
     services->SampleLevel2D(view, sampler, u, v, level, o);
 }

@@ -8,7 +8,10 @@
 
 namespace Platform::Shaders {
 
-std::string Translate(const CompileRequest& request, std::string& messages) {
+namespace {
+
+/// The source files of a shader; none when there are errors.
+std::vector<std::string> TranslateAll(const CompileRequest& request, std::string& messages) {
     const std::optional<Stage> stage = StageOfTarget(request.Target);
     if (!stage) {
         messages = fmt::format("{}: error: the target {} isn't known\n", request.File.string(), request.Target);
@@ -18,19 +21,30 @@ std::string Translate(const CompileRequest& request, std::string& messages) {
     if (words.empty()) return {};
     try {
         const SpirvModule module(words);
-        return LaneWriter(module, *stage, request.Processor).Write();
+        LaneWriter writer(module, *stage, request.Processor);
+        std::vector<std::string> files = {writer.Write()};
+        if (writer.HasPixelPairs()) files.push_back(LaneWriter(module, *stage, request.Processor, true).Write());
+        return files;
     } catch (const std::exception& error) {
         messages += fmt::format("{}: error: {}: {}\n", request.File.string(), request.EntryPoint, error.what());
         return {};
     }
 }
 
+} // namespace
+
+std::string Translate(const CompileRequest& request, std::string& messages) {
+    std::string text;
+    for (const std::string& file : TranslateAll(request, messages)) text += file;
+    return text;
+}
+
 CompileResult Compile(const CompileRequest& request) {
     CompileResult result;
-    const std::string source = Translate(request, result.Messages);
+    const std::vector<std::string> files = TranslateAll(request, result.Messages);
     // Different passes must find the same vertex at the same place and depth.
     const bool fuses = StageOfTarget(request.Target) != Stage::Vertex;
-    if (!source.empty()) result.Bytecode = CompileNative(source, request.Processor, fuses, result.Messages);
+    if (!files.empty()) result.Bytecode = CompileNative(files, request.Processor, fuses, result.Messages);
     return result;
 }
 

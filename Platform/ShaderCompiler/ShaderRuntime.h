@@ -32,6 +32,34 @@ OP float ddy(float) {
 OP float fwidth(float) {
     return 0;
 }
+
+#if SHADER_LANES == 16
+/// What PixelInput holds, for two blocks of one triangle.
+struct Pixels {
+    const PixelInput& First;
+    F Barycentric1, Barycentric2, Linear1, Linear2, Depth, W;
+    I X, Y;
+    const AttributePlane* Attributes = First.Attributes;
+    std::uint32_t Coverage, PrimitiveId = First.PrimitiveId, RenderTargetIndex = First.RenderTargetIndex;
+    bool FrontFace = First.FrontFace;
+
+    OP Pixels of(const PixelInput* in) {
+        const auto both = [&](Float8 PixelInput::*member) { return join(in[0].*member, in[1].*member); };
+        return {in[0],
+                both(&PixelInput::Barycentric1),
+                both(&PixelInput::Barycentric2),
+                both(&PixelInput::Linear1),
+                both(&PixelInput::Linear2),
+                both(&PixelInput::Depth),
+                both(&PixelInput::W),
+                V(in[0].X, in[1].X),
+                V(in[0].Y, in[1].Y),
+                in[0].Attributes,
+                in[0].Coverage | in[1].Coverage << 8};
+    }
+};
+#endif
+
 OP F interpolate(const AttributePlane& a, F b1, F b2) {
     return a.Origin + b1 * a.ToVertex1 + b2 * a.ToVertex2;
 }
@@ -146,20 +174,58 @@ OP Place moved(Place place, int x, int y, int z) {
     return {place.X + x, place.Y + y, place.Z + z, place.Level};
 }
 
-#if SHADER_LANES == 8
+#if SHADER_LANES == 16
+struct Rays {
+    F Origin[3], Direction[3], TMin, TMax;
+};
+struct Hits {
+    F T, Barycentrics[2];
+    I PrimitiveIndex, InstanceId, InstanceIndex, GeometryIndex, Facts;
+};
+#else
+typedef RayPacket Rays;
+typedef RayHits Hits;
+#endif
+
 /// Traces rays whose last word packs flags (10 bits), instance mask (8 bits) and the number of the scene's resource.
-static void trace(const ShaderContext& context, RayPacket& rays, F word, I m, RayHits& hits) {
-    const I packed = truncate(word);
+static void trace(const ShaderContext& context, RayPacket& rays, Int8 packed, std::uint32_t scene, std::uint32_t lanes,
+                  RayHits& hits) {
     rays.Flags = packed & 1023;
     rays.InstanceMask = (packed >> 10) & 255;
-    rays.Active = bits(m);
-    const auto& scene = *static_cast<const ResourceView*>(context.Resources[first(packed, m) >> 18].First);
-    if (scene.Scene && rays.Active)
-        scene.Scene->Trace(*scene.Scene, rays, hits);
+    rays.Active = lanes;
+    const auto& view = *static_cast<const ResourceView*>(context.Resources[scene].First);
+    if (view.Scene && lanes)
+        view.Scene->Trace(*view.Scene, rays, hits);
     else
-        hits.T = V(-1.0f);
+        hits.T = Float8{} - 1;
 }
+static void trace(const ShaderContext& context, Rays& rays, F word, I m, Hits& hits) {
+    const I packed = truncate(word);
+    const auto scene = std::uint32_t(first(packed, m) >> 18);
+#if SHADER_LANES == 16
+    RayHits found[2];
+    for (int i = 0; i < 2; ++i) {
+        RayPacket packet;
+        for (int axis = 0; axis < 3; ++axis) {
+            packet.Origin[axis] = half(rays.Origin[axis], i);
+            packet.Direction[axis] = half(rays.Direction[axis], i);
+        }
+        packet.TMin = half(rays.TMin, i);
+        packet.TMax = half(rays.TMax, i);
+        trace(context, packet, half(packed, i), scene, bits(m) >> i * 8 & 0xFF, found[i]);
+    }
+    const auto both = [&](auto member) { return join(found[0].*member, found[1].*member); };
+    hits.T = both(&RayHits::T);
+    for (int i = 0; i < 2; ++i) hits.Barycentrics[i] = join(found[0].Barycentrics[i], found[1].Barycentrics[i]);
+    hits.PrimitiveIndex = both(&RayHits::PrimitiveIndex);
+    hits.InstanceId = both(&RayHits::InstanceId);
+    hits.InstanceIndex = both(&RayHits::InstanceIndex);
+    hits.GeometryIndex = both(&RayHits::GeometryIndex);
+    hits.Facts = both(&RayHits::Facts);
+#else
+    trace(context, rays, packed, scene, bits(m), hits);
 #endif
+}
 
 } // namespace
 

@@ -6,8 +6,8 @@
 /// nearly all of half-floats, and neighbouring lanes want neighbouring ones. Those take no call.
 namespace {
 
-/// The first level of a texture of half-floats, four or two a texel, or of single floats. Other textures have no size
-/// here.
+/// The first level of a texture of half-floats, four or two a texel, of single floats or of four bytes. Other textures
+/// have no size here.
 struct Rows {
     char* Data;
     int Pitch;
@@ -16,27 +16,58 @@ struct Rows {
     unsigned Runs;   ///< how many have one more for every lane, where whole runs are read
     unsigned Height;
     unsigned Width;
-    bool Singles; ///< a texel is one float
+    int Format;
 };
+constexpr int kFourHalves = 10, kFourBytes = 28, kTwoHalves = 34, kDepth = 40, kFloat = 41;
+
 OP Rows rowsof(const ResourceView& v) {
-    constexpr int kFourHalves = 10, kTwoHalves = 34, kDepth = 40, kFloat = 41;
     if (v.Kind != ViewKind::Texture2D || v.FirstSlice || !v.LevelCount) return {};
+    const int format = v.Format;
+    const bool isWide = format == kFourHalves;
+    if (!isWide && format != kFourBytes && format != kTwoHalves && format != kDepth && format != kFloat) return {};
     const TextureLevel& top = v.Levels[0];
-    char* const data = reinterpret_cast<char*>(top.Data);
     const unsigned starts = top.Width > 3 ? top.Width - 3 : 0,
-                   runs = top.Width >= kWidth ? top.Width - (kWidth - 1) : 0;
-    if (v.Format == kFourHalves) return {data, int(top.RowPitch), 8, starts, runs, top.Height, top.Width, false};
-    const unsigned wordRuns = kWidth == 16 ? runs : 0;
-    if (v.Format == kTwoHalves) return {data, int(top.RowPitch), 4, starts, wordRuns, top.Height, top.Width, false};
-    if (v.Format == kDepth || v.Format == kFloat)
-        return {data, int(top.RowPitch), 4, 0, wordRuns, top.Height, top.Width, true};
-    return {};
+                   runs = top.Width >= kWidth && (isWide || kWidth == 16) ? top.Width - (kWidth - 1) : 0;
+    return {reinterpret_cast<char*>(top.Data),
+            int(top.RowPitch),
+            isWide ? 8 : 4,
+            starts,
+            runs,
+            top.Height,
+            top.Width,
+            format};
 }
 OP bool holds(const Rows& rows, int x, int y) {
     return unsigned(x) < rows.Starts && unsigned(y) < rows.Height;
 }
 OP char* texel(const Rows& rows, int x, int y) {
     return rows.Data + long(y) * rows.Pitch + long(x) * rows.TexelBytes;
+}
+
+/// Gives texels of one word their components.
+OP void spread(const Rows& rows, I words, F o[4]) {
+    o[2] = F{};
+    o[3] = V(1.0f);
+    if (rows.Format == kFourBytes) {
+        for (int i = 0; i < 4; ++i) o[i] = itof(shr(words, V(i * 8)) & 255) * (1 / 255.0f);
+    } else if (rows.Format == kTwoHalves) {
+        o[0] = halftof(words);
+        o[1] = halftof(shr(words, V(16)));
+    } else {
+        o[0] = F(words);
+        o[1] = F{};
+    }
+}
+
+/// Texels that lie anywhere.
+OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    if (rows.TexelBytes == 4 && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
+        spread(rows, gatheri(rows.Data, y * rows.Pitch + x * 4, V(true)), o);
+        return;
+    }
+    F far[4]; // so that the result itself stays in registers
+    fetch2d(view, x, y, 0, far);
+    for (int i = 0; i < 4; ++i) o[i] = far[i];
 }
 
 /// Reads the same texel for all lanes.

@@ -36,23 +36,6 @@ OP void sort(Halves first, Halves second, F o[4]) {
         o[2 + i] = fromhalf(half(blueAlpha, i));
     }
 }
-/// Gives texels of one word their components.
-OP void spread(const Rows& rows, I words, F o[4]) {
-    o[0] = rows.Singles ? F(words) : halftof(words);
-    o[1] = rows.Singles ? F{} : halftof(shr(words, V(16)));
-    o[2] = F{};
-    o[3] = V(1.0f);
-}
-
-OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
-    if (rows.TexelBytes == 4 && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
-        spread(rows, gatheri(rows.Data, y * rows.Pitch + x * 4, V(true)), o);
-        return;
-    }
-    F far[4]; // so that the result itself stays in registers
-    fetch2d(view, x, y, 0, far);
-    for (int i = 0; i < 4; ++i) o[i] = far[i];
-}
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
     // The threads of a row mostly want the texels of one short run.
     const I ahead = x - V(x[0]);
@@ -73,25 +56,40 @@ OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) 
         for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], ahead);
 }
 
-/// Four texels from a place on, and four from another.
+typedef long long Two __attribute__((vector_size(16)));
+typedef long long Four __attribute__((vector_size(32)));
+
+/// Texels of four halves: four from a place on, and four from another.
 OP Halves loadfours(const char* first, const char* second) {
-    typedef long long Four __attribute__((vector_size(32)));
     Four a, b;
     __builtin_memcpy(&a, first, sizeof a);
     __builtin_memcpy(&b, second, sizeof b);
     return Halves(__builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7));
 }
+/// The same for texels of one word.
+OP Four loadwords(const char* first, const char* second) {
+    Two a, b;
+    __builtin_memcpy(&a, first, sizeof a);
+    __builtin_memcpy(&b, second, sizeof b);
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3);
+}
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
     // Of pixels, four lie side by side each time.
     const I lead = kLane & ~3, steps = x - __builtin_shuffle(x, lead);
     const I outside = ~(ltu(x, V(int(rows.Starts))) & ltu(y, V(int(rows.Height)))) & ((kLane & 3) == 0);
-    if (__builtin_expect(rows.TexelBytes != 8 || any(outside | (steps & ~3) | (y ^ __builtin_shuffle(y, lead))),
-                         false)) {
+    if (__builtin_expect(any(outside | (steps & ~3) | (y ^ __builtin_shuffle(y, lead))), false)) {
         fetchfar(rows, view, x, y, o);
         return;
     }
-    sort(loadfours(texel(rows, x[0], y[0]), texel(rows, x[4], y[4])),
-         loadfours(texel(rows, x[8], y[8]), texel(rows, x[12], y[12])), o);
+    const char* const from[] = {texel(rows, x[0], y[0]), texel(rows, x[4], y[4]), texel(rows, x[8], y[8]),
+                                texel(rows, x[12], y[12])};
+    if (rows.TexelBytes == 4) {
+        const Four upper = loadwords(from[0], from[1]), lower = loadwords(from[2], from[3]);
+        const I words = I(__builtin_shufflevector(upper, lower, 0, 1, 2, 3, 4, 5, 6, 7));
+        spread(rows, __builtin_shuffle(words, lead + steps), o);
+        return;
+    }
+    sort(loadfours(from[0], from[1]), loadfours(from[2], from[3]), o);
     if (any(steps ^ (kLane & 3)))
         for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], lead + steps);
 }

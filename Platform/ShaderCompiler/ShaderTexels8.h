@@ -44,10 +44,7 @@ OP void fetchfours(const Rows& rows, const char* upper, const char* lower, I ste
         const I texels = I(__builtin_shufflevector(Pair(__builtin_ia32_loaddqu(upper)),
                                                    Pair(__builtin_ia32_loaddqu(lower)), 0, 1, 2, 3));
         const I words = __builtin_shuffle(texels, steps + I{0, 0, 0, 0, 4, 4, 4, 4});
-        o[0] = halftof(words);
-        o[1] = halftof(shr(words, V(16)));
-        o[2] = V(0.0f);
-        o[3] = V(1.0f);
+        spread(rows, words, o);
         return;
     }
     Q above = Q(__builtin_ia32_loaddqu256(upper)), below = Q(__builtin_ia32_loaddqu256(lower));
@@ -60,18 +57,6 @@ OP void fetchfours(const Rows& rows, const char* upper, const char* lower, I ste
     sort(above, below, o);
 }
 
-OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
-    if (rows.Singles && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
-        const auto* const texels = reinterpret_cast<const float*>(rows.Data);
-        o[0] = __builtin_ia32_gathersiv8sf(F{}, texels, y * rows.Pitch + x * 4, F(V(-1)), 1);
-        o[1] = o[2] = F{};
-        o[3] = V(1.0f);
-        return;
-    }
-    F far[4]; // so that the result itself stays in registers
-    services->Fetch2D(view, x, y, 0, far);
-    for (int i = 0; i < 4; ++i) o[i] = far[i];
-}
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
     // The threads of a group mostly want the texels of one short run.
     const I ahead = x - V(x[0]);

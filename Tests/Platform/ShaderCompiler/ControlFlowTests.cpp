@@ -123,16 +123,21 @@ BOTH_WAYS(
 
 class ControlFlowTest : public testing::TestWithParam<std::tuple<const char*, const char*, int (*)(int)>> {};
 
-TEST_P(ControlFlowTest, EightLanesDoWhatOneDoes) {
+TEST_P(ControlFlowTest, AllLanesDoWhatOneDoes) {
     const auto [name, source, reference] = GetParam();
-    TestShader shader("cs_5_1", std::string("RWStructuredBuffer<int> results : register(u0);\n") + source +
-                                    "\n[numthreads(64, 1, 1)] void Main(uint id : SV_DispatchThreadID)"
-                                    "{ results[id] = " +
-                                    name + "((int)id - 4); }");
-    std::vector<int> results(64);
-    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
-    shader.Dispatch();
-    for (int i = 0; i < 64; ++i) EXPECT_EQ(results[i], reference(i - 4)) << name << "(" << i - 4 << ")";
+    for (const SimdLevel processor : {SimdLevel::AVX2, DetectSimdLevel()}) {
+        TestShader shader("cs_5_1",
+                          std::string("RWStructuredBuffer<int> results : register(u0);\n") + source +
+                              "\n[numthreads(8, 1, 1)] void Main(uint id : SV_DispatchThreadID)"
+                              "{ results[id] = " +
+                              name + "((int)id - 4); }",
+                          "Main", processor);
+        constexpr int kGroups = 9; // The last one is alone.
+        std::vector<int> results(kGroups * 8);
+        shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+        shader.Dispatch(kGroups);
+        for (int i = 0; i < kGroups * 8; ++i) EXPECT_EQ(results[i], reference(i - 4)) << name << "(" << i - 4 << ")";
+    }
 }
 
 #define CASE(name)                                                                                                     \

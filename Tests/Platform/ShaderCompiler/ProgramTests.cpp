@@ -82,6 +82,20 @@ TEST(ShaderProgramTest, PixelsInterpolateDeriveAndDiscard) {
     EXPECT_EQ(output.Colour[2][0][1], -7.0f);
     EXPECT_EQ(output.Colour[2][1][1], 0.0f);
     EXPECT_EQ(output.Depth[0], 3.25f);
+
+    // Another block beside it changes nothing.
+    if (!program.PixelPair) return;
+    PixelInput blocks[2] = {input, input};
+    blocks[0].X = 40;
+    blocks[0].Coverage = 0x1;
+    blocks[0].Barycentric1 = Float8{};
+    PixelOutput outputs[2];
+    EXPECT_EQ(program.PixelPair(shader.Context(), blocks, outputs), 0x7701u);
+    EXPECT_EQ(outputs[0].Colour[0][0][0], 40.5f);
+    for (const auto& [target, component] : {std::pair{0, 0}, {0, 1}, {0, 2}, {0, 3}, {2, 0}, {2, 1}})
+        for (const int lane : {0, 1, 2, 4, 5, 6})
+            EXPECT_EQ(outputs[1].Colour[target][component][lane], output.Colour[target][component][lane]);
+    EXPECT_EQ(outputs[1].Depth[0], 3.25f);
 }
 
 TEST(ShaderProgramTest, GroupsShareMemoryAcrossBarriers) {

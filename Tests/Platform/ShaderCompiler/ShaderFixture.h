@@ -12,16 +12,18 @@
 
 namespace Platform::Shaders {
 
-/// A compiled snippet with what is bound to it.
+/// A compiled snippet with what is bound to it. Without another word it uses all that this processor can do.
 class TestShader {
 public:
-    TestShader(const char* target, std::string source, const char* entry = "Main") {
+    TestShader(const char* target, std::string source, const char* entry = "Main",
+               SimdLevel processor = DetectSimdLevel()) {
         CompileRequest request;
         request.File = "test.hlsl";
         request.Text = std::move(source);
         request.EntryPoint = entry;
         request.Target = target;
         request.IncludeFolders = {"Engine/Shaders"};
+        request.Processor = processor;
         const CompileResult result = Compile(request);
         EXPECT_TRUE(result) << result.Messages;
         if (result) Code = Load(result.Bytecode);
@@ -58,7 +60,11 @@ public:
         const ShaderContext& context = Context();
         for (std::uint32_t k = 0; k < z; ++k)
             for (std::uint32_t j = 0; j < y; ++j)
-                for (std::uint32_t i = 0; i < x; ++i) Code->Group(context, i, j, k);
+                for (std::uint32_t i = 0; i < x; ++i) {
+                    const bool isPair = Code->GroupPair && i + 1 < x;
+                    (isPair ? Code->GroupPair : Code->Group)(context, i, j, k);
+                    i += isPair;
+                }
     }
 
     std::shared_ptr<const Program> Code;

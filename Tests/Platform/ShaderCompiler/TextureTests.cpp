@@ -237,7 +237,13 @@ TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
         for (int j = 0; j < 4; ++j) ASSERT_NEAR(results[i][j], results[i + 64][j], 1e-5) << "place " << i;
 }
 
-TEST(ShaderTextureTest, LanesReadAndWriteTheTexelsThatTheyName) {
+class ShaderTexelTest : public testing::TestWithParam<SimdLevel> {};
+INSTANTIATE_TEST_SUITE_P(, ShaderTexelTest, testing::Values(SimdLevel::AVX2, SimdLevel::AVX512), [](const auto& info) {
+    return info.param == SimdLevel::AVX2 ? "EightLanes" : "SixteenLanes";
+});
+
+TEST_P(ShaderTexelTest, LanesReadAndWriteTheTexelsThatTheyName) {
+    if (DetectSimdLevel() < GetParam()) GTEST_SKIP() << "this processor has too few lanes";
     // Neighbours in order, each twice as a larger picture reads them, backwards, far apart, and partly outside.
     TestShader shader("cs_5_1", R"(
         Texture2D<float4> image : register(t0); Texture2DArray<float4> slow : register(t1);
@@ -252,8 +258,9 @@ TEST(ShaderTextureTest, LanesReadAndWriteTheTexelsThatTheyName) {
                 results[(y * 16 + x) * 12 + i * 2 + 1] = slow.Load(int4(places[i], 0, 0));
             }
             copy[id] = image.Load(int3(x, y, 0));
-        })");
-    for (const std::uint16_t format : {10, 34, 28}) {
+        })",
+                      "Main", GetParam());
+    for (const std::uint16_t format : {10, 34, 28, 41}) {
         const std::uint32_t bytes = format == 10 ? 8 : 4;
         std::vector<std::uint16_t> texels(16 * 8 * bytes / 2), copied(texels.size());
         for (std::size_t i = 0; i < texels.size(); ++i) texels[i] = std::uint16_t(0x3400 + i);
