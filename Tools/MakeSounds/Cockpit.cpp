@@ -309,22 +309,6 @@ std::vector<Recipe> CockpitRecipes() {
          .Loudness = -17,
          .Priority = 95,
          .MaxInstances = 1},
-        {.Name = "StudioSting",
-         .Make =
-             [](Seed seed) {
-                 Samples sound = Shape(Sweep(2.2f, Glide(110, 55, 0.6f)), Burst(0.02f, 2.2f));
-                 for (const float note : {165.0f, 247.0f, 330.0f, 494.0f})
-                     Add(sound,
-                         Shape(Buzz(2.2f, Constant(note), 0.7f),
-                               [](float t) { return std::min(1.0f, t / 0.25f) * std::exp(-1.8f * t); }),
-                         0.25f);
-                 Add(sound, Strike(1.8f, MetalModes(220, 14, 1.6f, seed)), 0.16f, 0.02f);
-                 return Finish(sound, 0.4f);
-             },
-         .Bus = "Music",
-         .Loudness = -15,
-         .Priority = 95,
-         .MaxInstances = 1},
         {.Name = "MenuClick", // a heavy switch
          .Make =
              [](Seed seed) {

@@ -124,7 +124,7 @@ Samples Step(const Foot& foot, const Samples& ground, float level, Seed seed) {
 Samples Servo(float seconds, float whine, float mesh, float rough, Seed seed) {
     const float overlap = 0.12f, length = seconds + overlap;
     const Curve pitch = [=](float t) { return whine * (1 + 0.006f * std::sin(41 * t) + 0.004f * std::sin(23 * t)); };
-    Samples sound = Shape(Buzz(length, pitch, 0.7f), Constant(0.35f));
+    Samples sound = Shape(Buzz(length, pitch, 0.7f), Constant(0.2f));
     Add(sound, Pass(Filter::Bandpass, Buzz(length, Constant(mesh), 0.95f), mesh * 14, 1.2f), 1.4f);
     Add(sound, Pass(Filter::Bandpass, WhiteNoise(length, seed), whine * 4, 1.5f), rough);
     // The converter that feeds it: little power, but it is heard through everything.
@@ -309,14 +309,14 @@ std::vector<Recipe> MovementRecipes() {
         {.Name = "TorsoServo",
          .Make = [](Seed seed) { return Servo(0.8f, 230, 37, 0.5f, seed); },
          .Loop = true,
-         .Loudness = -23,
+         .Loudness = -25.5f,
          .Priority = 40,
          .MaxInstances = 4,
          .Carries = {8, 150}},
         {.Name = "CyclopsServo",
          .Make = [](Seed seed) { return Servo(0.9f, 168, 29, 0.7f, seed); },
          .Loop = true,
-         .Loudness = -23,
+         .Loudness = -25.5f,
          .Priority = 40,
          .MaxInstances = 4,
          .Carries = {10, 200}},

@@ -340,19 +340,32 @@ Samples Verdict(bool won) {
     return Finish(Synth::Add(sound, Diffuse(sound, 1.2f, 0.7f), 0.35f), 0.7f);
 }
 
+/// Behind the first card: the plate is struck, and a horn far off tries the tune's first leap.
+Samples Call() {
+    Samples sound = Shape(WarDrum(46, 311), [](float) { return 1.2f; });
+    Synth::Add(sound, Plate(314), 0.35f);
+    for (const int pitch : {0, 7, 12}) Synth::Add(sound, Strings(Note(pitch), 3.4f, 1100, 380), 0.16f);
+    for (const int pitch : {12, 19, 24}) Synth::Add(sound, Choir(Note(pitch), 3.4f, 390), 0.22f);
+    Synth::Add(sound, Brass(Note(12), 0.75f, 0.5f), 0.25f, 0.7f);
+    Synth::Add(sound, Brass(Note(19), 1.6f, 0.6f), 0.3f, 1.45f);
+    return Finish(Synth::Add(sound, Diffuse(sound, 2.6f, 0.6f), 0.6f), 2);
+}
+
 } // namespace
 
 std::vector<Recipe> MusicRecipes() {
-    const auto verdict = [](const char* name, const char* file, bool won) {
+    const auto piece = [](const char* name, const char* file, float loudness, std::function<Samples()> make) {
         return Recipe{.Name = name,
-                      .Make = [=](Seed) { return Verdict(won); },
+                      .Make = [make = std::move(make)](Seed) { return make(); },
                       .File = file,
                       .Bus = "Music",
-                      .Loudness = -16,
+                      .Loudness = loudness,
                       .Priority = 95,
                       .MaxInstances = 1};
     };
-    return {verdict("MissionWon", "title_theme_won.ogg", true), verdict("MissionLost", "title_theme_lost.ogg", false)};
+    return {piece("StudioSting", "title_theme_call.ogg", -17, Call),
+            piece("MissionWon", "title_theme_won.ogg", -16, [] { return Verdict(true); }),
+            piece("MissionLost", "title_theme_lost.ogg", -16, [] { return Verdict(false); })};
 }
 
 Theme ComposeTitleTheme() {

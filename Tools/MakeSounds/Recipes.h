@@ -35,7 +35,7 @@ std::vector<Recipe> MovementRecipes(); ///< Steps, servos, thrusters.
 std::vector<Recipe> WeaponRecipes();   ///< Guns, blades and what they hit.
 std::vector<Recipe> CockpitRecipes();  ///< Reactor, alarms, cabin, interface.
 std::vector<Recipe> AirRecipes();      ///< Weather, and what guns sound like from afar.
-std::vector<Recipe> MusicRecipes();    ///< Short pieces that close something.
+std::vector<Recipe> MusicRecipes();    ///< Short pieces that open or close something.
 
 struct Theme {
     Synth::Samples Stereo; ///< Interleaved, at kRate.

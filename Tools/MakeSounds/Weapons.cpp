@@ -73,9 +73,10 @@ Samples Sizzle(float seconds, float tone, Seed seed) {
 /// Something heavy meets a hull: the blow, the plates, and what was loose on them.
 Samples Clang(float low, float ring, float blast, Seed seed) {
     Samples sound = Strike(ring + 0.1f, MetalModes(low * Between(0.94f, 1.06f, seed), 16, ring, seed));
+    Add(sound, Shape(Pass(Filter::Highpass, WhiteNoise(0.03f, seed + 3), 1400), Burst(0.0004f, 0.02f)), 0.8f * blast);
     Add(sound, Shape(Pass(Filter::Lowpass, WhiteNoise(0.3f, seed + 1), Glide(7000, 350, 0.1f)), Burst(0.0008f, 0.2f)),
         blast);
-    Add(sound, Shape(Sweep(0.3f, Glide(low * 1.4f, low * 0.5f, 0.1f)), Burst(0.002f, 0.22f)), blast * 0.5f);
+    Add(sound, Shape(Sweep(0.3f, Glide(low * 1.4f, low * 0.5f, 0.1f), 0.2f), Burst(0.001f, 0.16f)), blast * 0.3f);
     Add(sound,
         Scatter(
             0.3f, 30, [=](Seed s) { return Strike(0.06f, MetalModes(low * Between(6, 14, s), 4, 0.05f, s)); },
@@ -85,16 +86,19 @@ Samples Clang(float low, float ring, float blast, Seed seed) {
 }
 
 /// The same from inside: the hull rings about one's ears, and everything that isn't bolted down answers.
+/// Under a machine gun it sounds many times a second, so it must not ring for long.
 Samples OwnHull(Seed seed) {
     Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.04f, seed), 900), Burst(0.0004f, 0.03f));
-    Add(sound, Shape(Sweep(0.35f, Glide(190, 60, 0.07f), 0.2f), Burst(0.001f, 0.24f)), 0.65f);
-    Add(sound, Strike(0.9f, MetalModes(Between(330, 390, seed + 1), 14, 0.75f, seed + 1)), 0.8f);
-    Add(sound, Strike(0.9f, MetalModes(Between(338, 398, seed + 1), 9, 0.6f, seed + 2)), 0.5f); // they beat
+    Add(sound, Shape(Sweep(0.3f, Glide(190, 60, 0.07f), 0.2f), Burst(0.001f, 0.2f)), 0.7f);
+    Add(sound, Strike(0.45f, MetalModes(Between(300, 420, seed + 1), 14, 0.34f, seed + 1)), 0.8f);
+    Add(sound,
+        Shape(Pass(Filter::Bandpass, WhiteNoise(0.2f, seed + 2), Glide(1700, 500, 0.08f), 0.8f), Burst(0.001f, 0.16f)),
+        1.2f);
     Add(sound,
         Scatter(
-            0.45f, 26, [](Seed s) { return Strike(0.07f, MetalModes(Between(1100, 2600, s), 4, 0.06f, s)); }, seed + 3),
-        0.16f, 0.07f);
-    return Finish(Drive(sound, 2.2f), 0.1f);
+            0.35f, 26, [](Seed s) { return Strike(0.06f, MetalModes(Between(1100, 2600, s), 4, 0.05f, s)); }, seed + 3),
+        0.14f, 0.06f);
+    return Finish(Drive(sound, 2.2f), 0.08f);
 }
 
 /// The ground is thrown up and comes down again.
@@ -174,7 +178,8 @@ std::vector<Recipe> WeaponRecipes() {
         gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -18.5f, 70, cannons),
         {.Name = "LaserFire",
          .Make = [](Seed seed) { return Zap(1500, 220, 0.5f, seed); },
-         .Loudness = -19,
+         .Takes = 2, // several mechs may shoot in the same step
+         .Loudness = -20.5f,
          .VolumeVariation = 0.05f,
          .PitchVariation = 0.04f,
          .Priority = 66,
@@ -270,19 +275,19 @@ std::vector<Recipe> WeaponRecipes() {
             },
             -18),
         hit(
-            "ShieldBash", [](Seed seed) { return Clang(96, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
+            "ShieldBash", [](Seed seed) { return Clang(118, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
         hit(
-            "ImpactShellArmor", [](Seed seed) { return Clang(150, 0.6f, 2.4f, seed); }, 3, -20, 56, 10, blasts),
+            "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -20, 56, 10, blasts),
         hit("ImpactShellGround", ThrownEarth, 3, -20, 52, 10, blasts),
         hit(
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", OwnHull, 3, -18, 90, 3, {}),
+        hit("HitOnYou", OwnHull, 3, -19.5f, 90, 3, {}),
         hit("ShellPass", ShellPass, 2, -27, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
-            "UnitHit", [](Seed seed) { return Clang(230, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
+            "UnitHit", [](Seed seed) { return Clang(290, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
         hit("UnitWreck", Wreck, 1, -16.5f, 64, 4, cannons),
     };
 }
