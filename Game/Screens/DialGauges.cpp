@@ -102,8 +102,10 @@ void DrawSpeedGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts
     dial.Line(fmt::format("{:.0f}", speed), 0.12f, 0, 1.2f, draw.Named("text"), true);
     dial.Line(mech.Speed < -0.1f ? "km/h  REV" : "km/h", 0.12f, 1.25f, 0.7f, draw.Named("textDim"));
     const std::string_view detent = ThrottleDetentName(mech);
-    dial.Line(detent.empty() ? fmt::format("THR {:+.0f}%", mech.Throttle * 100) : fmt::format("THR {}", detent), 0.62f,
-              0, 0.7f, draw.Named(mech.Throttle < 0 ? "warn" : "good"));
+    // Clear of the unit above, which can't shrink with a small dial.
+    const bool tight = 0.5f * dial.Radius < 2.15f * dial.TextSize;
+    dial.Line(detent.empty() ? fmt::format("THR {:+.0f}%", mech.Throttle * 100) : fmt::format("THR {}", detent),
+              tight ? 0.12f : 0.62f, tight ? 2.15f : 0, 0.7f, draw.Named(mech.Throttle < 0 ? "warn" : "good"));
     if (mech.Ground.Surface != 0 && (mech.StumbleTimer <= 0 || std::fmod(readouts.Clock, 0.3f) < 0.18f))
         dial.Line(fmt::format("GROUND: {}", SurfaceAt(mech.Ground.Surface).Label), -0.42f, 0, 0.62f,
                   draw.Named("warn"));

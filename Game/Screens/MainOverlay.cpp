@@ -68,11 +68,12 @@ void DrawContacts(SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& 
         const std::string_view sensor = contact.InSight ? std::string_view() : SensorModeName(contact.Sensor);
         const float width = std::max(draw.Layout(name, size).Width, draw.Layout(sensor, size).Width);
         const float top = place->y + 1.3f * half, line = 1.2f * size;
-        const Rect text{place->x - width / 2, top, width, sensor.empty() ? line : 2 * line};
+        const float x = std::max(sight.Area.X + width / 2, std::min(place->x, sight.Area.Right() - width / 2));
+        const Rect text{x - width / 2, top, width, sensor.empty() ? line : 2 * line};
         if (IsCovered(text, sight.Written)) continue;
         sight.Written.push_back(text);
-        draw.TextOverView(name, place->x, top, size, color, ScreenDrawer::Centre);
-        draw.TextOverView(sensor, place->x, top + line, size, {0.7f, 0.7f, 0.7f, 0.8f}, ScreenDrawer::Centre);
+        draw.TextOverView(name, x, top, size, color, ScreenDrawer::Centre);
+        draw.TextOverView(sensor, x, top + line, size, {0.7f, 0.7f, 0.7f, 0.8f}, ScreenDrawer::Centre);
     }
 }
 

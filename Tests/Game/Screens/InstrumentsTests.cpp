@@ -107,4 +107,29 @@ TEST(Instruments, NoTextCoversAnotherOnTheCockpitsScreens) {
     }
 }
 
+TEST(Instruments, HalvorneMovesOnlyWhatNobodySees) {
+    for (const bool cockpit : {false, true}) {
+        GameOptions options = Fight("KF-Modern", "Cyclops");
+        options.CockpitView = options.FlatScreens = cockpit;
+        HudStage stage(options, 1280, 720);
+        stage.Play(0.5f);
+        PlayerTargeting& targeting = stage.Game.Round.You.Targeting;
+        targeting.Lock.Reset();
+        targeting.Sensors.HalvorneDensity = 1;
+        const DirectX::XMFLOAT3 own = stage.Game.Round.You.Mech.Controller.State().Position;
+        targeting.Contacts = {
+            {.Id = 200, .Label = "WALKER", .Position = {own.x + 15, 5, own.z + 100}, .OnSensor = true, .Sensor = 1}};
+        const auto listPlaces = [&] {
+            for (int frame = 0; frame < 4; ++frame) stage.Draw();
+            std::vector<std::pair<float, float>> places;
+            for (const Rect& text : stage.Texts) places.emplace_back(text.X, text.Y);
+            return places;
+        };
+        EXPECT_NE(listPlaces(), listPlaces()) << cockpit;
+        targeting.Contacts.front().InSight = true;
+        listPlaces();
+        EXPECT_EQ(listPlaces(), listPlaces()) << cockpit;
+    }
+}
+
 } // namespace
