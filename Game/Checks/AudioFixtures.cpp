@@ -31,7 +31,7 @@ Capture::Capture(Engine::SoundSystem& system) : m_System(system) {
 
 void Capture::Step() {
     constexpr std::uint32_t kFrames = 400;
-    m_System.Spatial().Update(kAudioStep);
+    m_System.Update(kAudioStep);
     m_Samples.resize(m_Samples.size() + kFrames * 2);
     m_System.Mixer().Mix(m_Samples.data() + m_Samples.size() - kFrames * 2, kFrames);
 }

@@ -98,7 +98,7 @@ void UpdateAudio(float dt) {
         Log(LogLevel::Info, LogCategory::Audio, "3D sound for {} ({})", headphones ? "headphones" : "speakers",
             SpatialOutputName(audio.Mode));
     }
-    audio.System->Spatial().Update(dt);
+    audio.System->Update(dt);
 }
 
 std::string AudioOutputStatus() {

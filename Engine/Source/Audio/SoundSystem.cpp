@@ -94,27 +94,39 @@ SoundHandle SoundSystem::Play(std::string_view name, const SoundParams& params) 
     return sound ? Start(*sound, {params}) : SoundHandle();
 }
 
+float SoundSystem::DistanceTo(const EmitterState& emitter) const {
+    const DirectX::XMFLOAT3 &from = m_Spatial->Listener.Position, &to = emitter.Position;
+    return std::hypot(to.x - from.x, to.y - from.y, to.z - from.z);
+}
+
 SoundHandle SoundSystem::Play3D(std::string_view name, const EmitterState& emitter, const SoundParams& params) {
     const SoundDef* sound = FindOrWarn(name, "sound");
     if (!sound) return {};
-    const DirectX::XMFLOAT3& listener = m_Spatial->Listener.Position;
-    const float distance =
-        std::hypot(emitter.Position.x - listener.x, emitter.Position.y - listener.y, emitter.Position.z - listener.z);
     if (const SoundDef* far = sound->Far.empty() ? nullptr : FindOrWarn(sound->Far, "sound")) {
         // What distance takes from the one it gives to the other.
-        constexpr float kFaintest = 0.05f;
+        constexpr float kFaintest = 0.05f, kSpeedOfSound = 343;
+        const float distance = DistanceTo(emitter);
         SoundParams rest = params;
         rest.Volume *= 1 - DistanceGain(distance, sound->Spatial);
-        if (rest.Volume > kFaintest) StartAt(*far, distance, emitter, rest);
+        if (rest.Volume > kFaintest && distance < far->Spatial.MaxDistance)
+            m_Travelling.push_back({far, emitter, rest, distance / kSpeedOfSound});
     }
-    return StartAt(*sound, distance, emitter, params);
+    return StartAt(*sound, emitter, params);
 }
 
-SoundHandle SoundSystem::StartAt(const SoundDef& sound, float distance, const EmitterState& emitter,
-                                 const SoundParams& params) {
+SoundHandle SoundSystem::StartAt(const SoundDef& sound, const EmitterState& emitter, const SoundParams& params) {
     const Sound3DParams& spatial = params.Spatial ? *params.Spatial : sound.Spatial;
-    if (!params.Loop.value_or(sound.Loop) && distance >= spatial.MaxDistance) return {};
+    if (!params.Loop.value_or(sound.Loop) && DistanceTo(emitter) >= spatial.MaxDistance) return {};
     return Start(sound, {params, &emitter});
+}
+
+void SoundSystem::Update(float dt) {
+    std::erase_if(m_Travelling, [&](Travelling& sound) {
+        sound.Seconds -= dt;
+        if (sound.Seconds <= 0) StartAt(*sound.Sound, sound.Emitter, sound.Params);
+        return sound.Seconds <= 0;
+    });
+    m_Spatial->Update(dt);
 }
 
 SoundHandle SoundSystem::PlayMusic(std::string_view name, float fadeSeconds) {

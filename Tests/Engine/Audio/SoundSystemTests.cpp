@@ -76,18 +76,22 @@ TEST(SoundSystem, LetsADistantSoundTurnIntoAnother) {
         "Shot": {"file": "tone.wav", "minDistance": 10, "maxDistance": 100, "far": "Roll"},
         "Roll": {"file": "tone.wav", "minDistance": 10, "maxDistance": 1000}}})"),
                         errors);
-    const auto voices = [&](float distance) {
+    const auto voices = [&](float distance, float seconds) {
         system.Play3D("Shot", {{0, 0, distance}, {}, {}});
+        system.Update(seconds);
         const int active = system.Mixer().GetStats().ActiveVoices;
+        system.Update(10);
         system.Mixer().StopAll(0);
         std::vector<float> rest(2 * 4800);
         system.Mixer().Mix(rest.data(), 4800);
         return active;
     };
-    EXPECT_EQ(voices(5), 1);    // the shot
-    EXPECT_EQ(voices(50), 2);   // both
-    EXPECT_EQ(voices(500), 1);  // the roll
-    EXPECT_EQ(voices(2000), 0); // nothing
+    EXPECT_EQ(voices(5, 1), 1);      // the shot
+    EXPECT_EQ(voices(50, 0.1f), 1);  // the shot, and the roll is on its way
+    EXPECT_EQ(voices(50, 0.2f), 2);  // both
+    EXPECT_EQ(voices(500, 1.4f), 0); // too far for the shot
+    EXPECT_EQ(voices(500, 1.5f), 1); // the roll
+    EXPECT_EQ(voices(2000, 9), 0);   // nothing
 }
 
 TEST(AudioSettings, KeepsWhatTheFileGetsWrong) {

@@ -1,0 +1,33 @@
+#include "World/MechSoundDirector.h"
+
+#include "Audio/SoundSystem.h"
+#include "Combat/WeaponSystem.h"
+#include "Mech/MechState.h"
+
+#include <gtest/gtest.h>
+
+TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
+    struct Case {
+        ShotRecord Shot;
+        int Heard;
+    };
+    const Case cases[] = {{{{-200, 14, 0}, {400, 0, 0}}, 1},  // over his head
+                          {{{-200, 14, 50}, {400, 0, 0}}, 0}, // far beside him
+                          {{{5, 14, 0}, {400, 0, 0}}, 0}};    // away from him
+    for (const Case& passing : cases) {
+        Engine::SoundSystem system(48000, 8);
+        system.Spatial().SetListener({0, 10, 0}, {0, 0, 1}, {0, 1, 0});
+        std::vector<SoundEventRecord> heard;
+        MechSoundDirector enemy("", false);
+        enemy.System = &system;
+        enemy.EventLog = &heard;
+        WeaponSystem weapons;
+        weapons.Shots = {passing.Shot};
+        enemy.Update(0.1f, MechState(), weapons, nullptr, nullptr);
+        weapons.Shots.clear();
+        EXPECT_TRUE(heard.empty()); // it is still on its way
+        for (int i = 0; i < 10; ++i) enemy.Update(0.1f, MechState(), weapons, nullptr, nullptr);
+        ASSERT_EQ(static_cast<int>(heard.size()), passing.Heard);
+        for (const SoundEventRecord& pass : heard) EXPECT_NEAR(pass.Position.x, 0, 1);
+    }
+}
