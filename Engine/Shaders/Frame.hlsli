@@ -44,7 +44,8 @@ float3 SlopingNoise(float2 place) {
     const uint right = x + 0x9E3779B1u, above = y + 0x85EBCA77u;
     const float a = LatticeValue(x, y), b = LatticeValue(right, y), c = LatticeValue(x, above);
     const float across = b - a, up = c - a, twist = LatticeValue(right, above) - c - across;
-    return float3(a + across * s.x + (up + twist * s.x) * s.y, rise.x * (across + twist * s.y), rise.y * (up + twist * s.x)) /
+    return float3(a + across * s.x + (up + twist * s.x) * s.y, rise.x * (across + twist * s.y),
+                  rise.y * (up + twist * s.x)) /
                8388608 -
            float3(1, 0, 0);
 }

@@ -43,9 +43,11 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     const float3 color = target.Albedo;
     const float most = max(color.r, max(color.g, color.b)), least = min(color.r, min(color.g, color.b));
     const float light = Luminance(color), tint = saturate(2.5 * (1 - least / max(most, 1e-4)));
-    const float contrast = lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));
+    const float contrast =
+        lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));
 
-    const float wide = SmoothNoise(isWall ? place * float2(0.21, 0.035) : place * 0.043) * Visible(isWall ? 5 : 23, pixel);
+    const float wide =
+        SmoothNoise(isWall ? place * float2(0.21, 0.035) : place * 0.043) * Visible(isWall ? 5 : 23, pixel);
     float middle = 0, fine = 0;
     float2 tilt = 0;
     if (pixel < 2.4) {
@@ -123,7 +125,8 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
 
 // Nothing else without a material is as smooth as this.
 bool IsWater(Surface surface) {
-    return surface.HasMaterial == 0 && surface.Roughness > 0 && surface.Roughness < 0.07 && surface.EmissiveStrength == 0;
+    return surface.HasMaterial == 0 && surface.Roughness > 0 && surface.Roughness < 0.07 &&
+           surface.EmissiveStrength == 0;
 }
 
 // Wind and rain ruffle water; in the cold it is ice with snow on it.
@@ -140,9 +143,15 @@ void ApplyWater(float3 position, inout DecalTarget target) {
     float2 slope = 0;
     if (pixel < 3) slope = SlopingNoise(position.xz * 0.35 + Time * float2(0.3, 0.2)).yz * (0.03 * Visible(4, pixel));
     if (pixel < 0.9)
-        slope += SlopingNoise(position.zx * 1.3 - Time * float2(0.7, 0.4)).zy * ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
+        slope += SlopingNoise(position.zx * 1.3 - Time * float2(0.7, 0.4)).zy *
+                 ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
     target.Normal = normalize(target.Normal + float3(slope.x, 0, slope.y));
-    target.Albedo *= 1 - 0.45 * Wetness; // like the land around it
+    if (Wetness > 0) {
+        target.Albedo *= 1 - 0.5 * Wetness; // like the land around it
+        // Each drop leaves a pale spot for a moment.
+        const float drops = SmoothNoise(position.xz * 3.1 + floor(Time * 12) * 7.7);
+        target.Albedo += 0.12 * Wetness * saturate(5 * drops - 3) * Visible(0.4, pixel);
+    }
     // Waves too small to see still blur what the water mirrors.
     target.Roughness += (0.12 + 0.3 * Wetness) * saturate(pixel * 0.7);
 }

@@ -46,7 +46,8 @@ float3 EnvironmentReflectance(LitPoint p) {
 // What a surface mirrors of the sky and the hills before it; rough ones mirror it blurred.
 float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);
-    const float hills = saturate(1.6 - 11 * abs(direction.y)) * (0.6 + 0.15 * sin(direction.x * 9) * sin(direction.z * 7));
+    const float hills =
+        saturate(1.6 - 11 * abs(direction.y)) * (0.6 + 0.15 * sin(direction.x * 9) * sin(direction.z * 7));
     const float3 light = lerp(SkyLight(direction), LightFromBelow(), hills);
     return lerp(light, AmbientLight(p.Normal), Square(p.Roughness));
 }
@@ -56,8 +57,8 @@ float LightFalloff(PackedLight light, float3 offset, float3 toLight) {
     const float squared = dot(offset, offset);
     const float edge = saturate(1 - Square(squared / Square(light.Range)));
     const float near = 1 / max(squared, max(0.01, Square(light.Radius)));
-    const float cone = saturate((dot(-toLight, light.Direction) - light.CosOuter) /
-                                max(1e-4, light.CosInner - light.CosOuter));
+    const float cone =
+        saturate((dot(-toLight, light.Direction) - light.CosOuter) / max(1e-4, light.CosInner - light.CosOuter));
     return Square(edge) * near * (light.CosOuter < -1 ? 1 : Square(cone));
 }
 

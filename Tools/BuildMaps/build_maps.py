@@ -119,7 +119,8 @@ def proving_ground(rain=False):
     scene.gabions("Berm north", 30, 520, (18, 6, 5))
 
     # More ground of its own, off the lanes.
-    scene.pad("Ground: water (pond)", 230, -330, 90, 70, (0.03, 0.08, 0.1), height=0.2, roughness=0.05, reflectivity=0.05)
+    scene.pad("Ground: water (pond)", 230, -330, 90, 70, (0.03, 0.08, 0.1), height=0.2, roughness=0.05,
+              reflectivity=0.05)
     scene.pad("Ground: mud (shore)", 230, -330, 112, 92, (0.13, 0.09, 0.05), height=0.12)
     scene.pad("Ground: sand (dunes)", -300, -120, 180, 240, (0.56, 0.45, 0.27), height=0.2)
     scene.pad("Ground: snow (trials)", -330, 420, 200, 160, (0.8, 0.83, 0.88), height=0.25)

@@ -11,8 +11,8 @@ Rules that the layouts keep, besides those of build_maps.py:
 from pathlib import Path
 
 from scene import IRON, shade
-from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST, SILT,
-                    SOUTH, STEEL, STONE, TIMBER, WEST, WHITE, YELLOW, Seabed)
+from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST,
+                    SILT, SOUTH, STEEL, STONE, TIMBER, WEST, WHITE, YELLOW, Seabed)
 
 MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
 
@@ -451,6 +451,13 @@ def breakwater():
         sea.part(tower, "Sluice gate", (0, 0, -10.2), (12, 20, 0.4), STEEL)
     sea.building("Gatehouse", 8, -250, (34, 15, 20), PLASTER, lit=1.5)
     sea.building("Gatehouse", 150, -60, (26, 11, 14), PLASTER, lit=1.5)
+    # Blocks against the waves: a ridge before each piece of wall, and those that nobody came to lay.
+    for x in range(-500, 481, 140):
+        for side in (-36, -12, 12, 36):
+            sea.tetrapods(x + side, 57, 12)
+    for x, z in ((196, -236), (214, -214), (238, -232), (206, -190), (-30, -196)):
+        sea.tetrapods(x, z, 16, solid=True)
+    sea.hull("Tern", 330, -150, (118, 21, 20), OLIVE)
     sea.hull("Petrel", -180, 230, (140, 27, 24), RUST)
     sea.hull("Fulmar", 170, 260, (150, 30, 24), BLUE)
     sea.sill(10, -120, 60, 5)
@@ -467,7 +474,8 @@ def breakwater():
         sea.street_lamp(46, z, 11)
     for x in range(-500, 481, 140):  # the watch on the wall
         for side in (-44, 44):
-            sea.decor("Watch light", x + side, 32, (2.2, 1.2, 1.2), (1, 0.86, 0.6), 45.4, emission=7, castsShadows=False)
+            sea.decor("Watch light", x + side, 32, (2.2, 1.2, 1.2), (1, 0.86, 0.6), 45.4, emission=7,
+                      castsShadows=False)
     for x, z, color in ((30, -262, RUST), (96, -268, OLIVE), (102, -268, BLUE), (-40, -90, STEEL)):
         sea.container("Container", x, z, False, color)
     for x, z, color in ((-90, -140, WHITE), (-120, -128, RED), (210, -120, GREEN), (250, -150, BLUE), (-30, -300, WHITE)):

@@ -1,10 +1,10 @@
-"""Makes the shapes of cliffs, dykes, heaps and towers. They fill the boxes that stop mechs and shots, so that what looks
-like cover is cover."""
+"""Makes the shapes of cliffs, dykes, heaps, towers and stacked freight. They fill the boxes that stop mechs and shots, so
+that what looks like cover is cover."""
 
 import math
 import random
 
-from shapes import Clutter, faceted, facing, facing_out, smooth, write
+from shapes import Clutter, cross, faceted, facing, facing_out, smooth, unit, write
 
 
 CORRUGATED = 0.875  # the roughness to which the renderer gives upright ribs
@@ -49,7 +49,7 @@ def crag_line(seed):
 
 
 def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
-    """A wall of earth along z with washed-out sides; the second lies along x. With other heights, only that part of it."""
+    """A wall of earth along z with washed-out sides; the second lies along x. With other heights it is only a part."""
     chance = random.Random(77)
     wash = [[chance.uniform(-0.05, 0.05) for _ in range(3)] for _ in range(sections + 1)]
     rows = [h for h in (-0.5, -0.3, 0.1, 0.5) if low < h < high]
@@ -125,6 +125,36 @@ def tower(seed, sides=14):
     return [(points + lid, normals + [(0, 1, 0)] * sides, side + cap)]
 
 
+def tetrapods(seed):
+    """Blocks of four thick legs that break waves, tipped on a heap that fills its box."""
+    chance, points, triangles = random.Random(seed + 700), [], []
+    legs = ((0, 1, 0), (0.94, -0.33, 0), (-0.47, -0.33, 0.82), (-0.47, -0.33, -0.82))
+    for k in range(15):
+        layer = 0 if k < 9 else 1 if k < 14 else 2
+        x, z = ((k % 3 - 1) * 0.31, (k // 3 - 1) * 0.31) if layer == 0 else (
+            (chance.choice((-0.17, 0.17)), (k - 11) * 0.16) if layer == 1 else (0, 0))
+        turn, tip = chance.uniform(0, 6.3), chance.uniform(-0.7, 0.7)
+        for leg in legs:
+            y, lx = leg[1] * math.cos(tip) - leg[0] * math.sin(tip), leg[1] * math.sin(tip) + leg[0] * math.cos(tip)
+            axis = (lx * math.cos(turn) - leg[2] * math.sin(turn), y, lx * math.sin(turn) + leg[2] * math.cos(turn))
+            side = unit(cross(axis, (0.3, 0.2, 0.9)))
+            up, first = cross(axis, side), len(points)
+            for far, thick in ((0, 0.075), (0.2, 0.05)):
+                for corner in range(6):
+                    a, b = (f(math.pi * corner / 3) * thick for f in (math.cos, math.sin))
+                    points.append(tuple(middle + axis[c] * far + side[c] * a + up[c] * b
+                                        for c, middle in enumerate((x, layer * 0.3 - 0.32, z))))
+            triangles += [t for corner in range(6) for t in (
+                (first + corner, first + (corner + 1) % 6, first + 6 + (corner + 1) % 6),
+                (first + corner, first + 6 + (corner + 1) % 6, first + 6 + corner))]
+            triangles += [(first + 6, first + 6 + corner, first + 7 + corner) for corner in range(1, 5)]
+    # Their axes, sides and ups make a left-handed set or a right-handed one: all the same.
+    a, b, c = triangles[0]
+    if sum(n * (q - m) for n, q, m in zip(facing(points, a, b, c), points[a], (-0.31, -0.32, -0.31))) < 0:
+        triangles = [(a, c, b) for a, b, c in triangles]
+    return [faceted(points, triangles)]
+
+
 def gable(seed):
     """A pitched roof over its box, with the ridge along z; the second has it along x."""
     chance = random.Random(seed + 600)
@@ -172,25 +202,28 @@ def stack(seed, long, rows, levels, along_x=True):
                 face(paint, [(left, low, z), (right, low, z), (right, high, z), (left, high, z)], (0, 0, side))
                 if level == levels - 1:
                     inner = side * (0.5 - 0.98 / rows)
-                    face(paint, [(left, high, z), (right, high, z), (right, high, inner), (left, high, inner)], (0, 1, 0))
+                    face(paint, [(left, high, z), (right, high, z), (right, high, inner), (left, high, inner)],
+                         (0, 1, 0))
             for row in range(1, rows - 1) if level == levels - 1 else ():
                 near, far = (row + 0.03) / rows - 0.5, (row + 0.97) / rows - 0.5
-                face(chance.choice(PAINTS), [(left, high, near), (right, high, near), (right, high, far), (left, high, far)],
-                     (0, 1, 0))
+                face(chance.choice(PAINTS),
+                     [(left, high, near), (right, high, near), (right, high, far), (left, high, far)], (0, 1, 0))
         for row in range(rows):
             near, far = (row + 0.03) / rows - 0.5, (row + 0.97) / rows - 0.5
             for side in (-1, 1):
                 x = side * (0.5 - chance.uniform(0, 0.02) / long)
-                face(chance.choice(PAINTS), [(x, low, near), (x, low, far), (x, high, far), (x, high, near)], (side, 0, 0))
+                face(chance.choice(PAINTS), [(x, low, near), (x, low, far), (x, high, far), (x, high, near)],
+                     (side, 0, 0))
     return [(*base.shape()[0], ((0.02, 0.02, 0.02), 0.9)),
             *((*faceted(points, triangles), (paint, CORRUGATED)) for paint, (points, triangles) in faces.items())]
 
 
 def make_landforms(folder):
-    for name, *size in (("High1", 5, 5, 6), ("High2", 5, 5, 6), ("High3", 5, 5, 6), ("Low1", 5, 5, 4), ("Low2", 5, 5, 4),
-                        ("Long", 15, 5, 6, False), ("Freight1", 1, 3, 4, False), ("Freight2", 1, 3, 4)):
+    for name, *size in (("High1", 5, 5, 6), ("High2", 5, 5, 6), ("High3", 5, 5, 6), ("Low1", 5, 5, 4),
+                        ("Low2", 5, 5, 4), ("Long", 15, 5, 6, False), ("Freight1", 1, 3, 4, False), ("Freight2", 1, 3, 4)):
         write(folder / f"Stack{name}.glb", stack(len(name) + ord(name[-1]), *size))
-    for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2), ("DykeLine", dyke_line, 2),
-                               ("Heap", heap, 2), ("Tower", tower, 2), ("Gable", gable, 2)):
+    for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2),
+                               ("DykeLine", dyke_line, 2), ("Heap", heap, 2), ("Tower", tower, 2), ("Gable", gable, 2),
+                               ("Tetrapods", tetrapods, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))

@@ -183,12 +183,13 @@ class Painting:
         for _ in range(int(width * depth / 700)):
             where = x + chance.uniform(-0.47, 0.47) * width, z + chance.uniform(-0.47, 0.47) * depth
             size = chance.choice((8, 12, 16, 24)), chance.choice((8, 12, 16))
-            self.box(*where, *size, shade(color, chance.choice((0.62, 0.72, 0.84, 1.16, 1.28))), 0.8, soft=0.8, ragged=0.3)
+            age = chance.choice((0.62, 0.72, 0.84, 1.16, 1.28))
+            self.box(*where, *size, shade(color, age), 0.8, soft=0.8, ragged=0.3)
         for _ in range(int(width * depth / 900)):
             where = x + chance.uniform(-0.47, 0.47) * width, z + chance.uniform(-0.47, 0.47) * depth
             self.box(*where, chance.uniform(1, 4), chance.uniform(1, 4), shade(color, 0.25), 0.7, soft=3, ragged=1.5)
-        self.everywhere(shade(color, 0.55), lambda px, pz: 0.55 * smooth_step(0.05, 0.5, noise.rough(px / 40, pz / 40)) if
-                        abs(px - x) < width / 2 and abs(pz - z) < depth / 2 else 0)
+        self.blend((x - width / 2, z - depth / 2, x + width / 2, z + depth / 2), shade(color, 0.55),
+                   lambda px, pz: 0.55 * smooth_step(0.05, 0.5, noise.rough(px / 40, pz / 40)))
 
     def crust(self):
         """Salt that has dried in plates, each with a raised rim, on ground that is still damp here and there."""

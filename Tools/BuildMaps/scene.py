@@ -163,11 +163,12 @@ class Scene:
         if max(width, depth) <= 16:
             across = width < depth  # the ridge runs along the longer side
             rise = 0.34 * min(width, depth)
-            top = self.part(house, "Roof", (0, height, 0), (width + 1.2, rise, depth + 1.2), shade(TILES, self.dressing.uniform(0.8, 1.2)))
+            top = self.part(house, "Roof", (0, height, 0), (width + 1.2, rise, depth + 1.2),
+                            shade(TILES, self.dressing.uniform(0.8, 1.2)))
             top["components"]["mesh"]["model"] = f"Models/Gable{1 if across else 2}.glb"
         else:
-            top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86), (0.21, 0.215, 0.21),
-                            castsShadows=False)
+            top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86),
+                            (0.21, 0.215, 0.21), castsShadows=False)
             top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
             top["transform"]["position"][1] = 0.5  # the shape stands on its origin
         self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
@@ -235,7 +236,7 @@ class Scene:
         return self.decor(name, x, z, (width, height, depth), color, castsShadows=False, **more)
 
     def bank(self, name, x, z, width, depth, color, height, yaw=0, **more):
-        """A patch of another ground. Water lies on the land between shores that it has soaked; the rest belongs to it."""
+        """A patch of another ground. Water lies on the land, between shores that it has soaked; the rest belongs to it."""
         if name == "Puddle":
             puddle = self.place(name, x, z, (width * 1.1, 1, depth * 1.1), yaw=yaw,
                                 mesh=shaped(color, f"Soil{self.dressing.randint(1, 3)}", castsShadows=False, **more))
@@ -258,7 +259,7 @@ class Scene:
             self.place("Deep water", x, z, (width * size, height + 0.02 * k, depth * size), 0, yaw,
                        mesh=shaped(tone(deep), kind, castsShadows=False, **more))
         return self.place(name, x, z, (width, height, depth), 0, yaw,
-                          mesh=shaped(tone(0.2), kind, castsShadows=False, **more))
+                          mesh=shaped(tone(0.35), kind, castsShadows=False, **more))
 
     def concrete(self, name, x, z, width, depth, color, height=0.08):
         """A paved place: slabs with joints between them, and what has dripped onto them."""

@@ -81,8 +81,8 @@ class Seabed(Scene):
             out = side * (0.5 + self.dressing.uniform(0, 1.2) / size[2 if on_x else 0])
             place = (along, out) if on_x else (out, along)
             wide = self.dressing.uniform(1, 3.4)
-            self.place("Fallen rock", x + place[0] * size[0], z + place[1] * size[2], (wide * 1.5, wide, wide), -wide * 0.3,
-                       self.dressing.uniform(0, 360),
+            self.place("Fallen rock", x + place[0] * size[0], z + place[1] * size[2], (wide * 1.5, wide, wide),
+                       -wide * 0.3, self.dressing.uniform(0, 360),
                        mesh=shaped(shade(color, self.dressing.uniform(0.8, 1.1)), f"Rock{k % 3 + 1}"))
         return rock
 
@@ -123,7 +123,8 @@ class Seabed(Scene):
                                               roughness=IRON)
         house = turned(-long * 0.34, height, 0)
         self.part(ship, "Deckhouse", house, turned(long * 0.16, 8, beam * 0.8), BLEACHED, roughness=IRON)
-        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), BLEACHED, roughness=IRON)
+        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), BLEACHED,
+                  roughness=IRON)
         for level, share in ((2, 0.8), (5, 0.8), (9, 0.98)):
             self.part(ship, "Ports", (house[0], height + level, house[2]),
                       turned(long * (0.1 if level > 8 else 0.16) + 0.16, 1.1, beam * share - 2), DARK, roughness=0.15,
@@ -140,14 +141,17 @@ class Seabed(Scene):
         pile = self.old(name, x, z, size, STEEL)
         pile["components"]["mesh"]["model"] = f"Models/Stack{kind}.glb"
 
+    def tetrapods(self, x, z, size, solid=False):
+        """A heap of concrete blocks against the waves."""
+        heap = (self.solid if solid else self.decor)("Tetrapods", x, z, (size, size * 0.6, size),
+                                                     shade(CONCRETE, self.dressing.uniform(0.8, 1.15)))
+        heap["components"]["mesh"]["model"] = f"Models/Tetrapods{self.dressing.randint(1, 2)}.glb"
+
     def boat(self, x, z, color, yaw=None, length=11):
         """A fishing boat on its side. Mechs step over it."""
         yaw = self.random.uniform(0, 360) if yaw is None else yaw
         color = [0.5 * channel + 0.07 for channel in color]
         self.decor("Boat", x, z, (3.4, 2.2, length), color, -0.3, rotation=[0, yaw, 24], model="Models/Boat1.glb")
-        self.decor("Boat keel", x, z, (0.5, 1.2, length * 0.9), shade(color, 0.5), 0, rotation=[0, yaw, 24])
-        dx, dz = ahead(yaw, -length * 0.2)
-        self.decor("Wheelhouse", x + dx, z + dz, (2.2, 2.4, 2.6), WHITE, 1.3, rotation=[0, yaw, 24])
 
     def pool(self, x, z, width, depth, color=BRINE):
         """Ankle-deep water: it slows a machine and cools it."""
@@ -200,8 +204,8 @@ class Seabed(Scene):
             self.decor("Telegraph arm", x + dx, z + dz, (3.2, 0.25, 0.25), TIMBER, 8.8, yaw=heading)
         dx, dz = ahead(heading, (count - 1) * spacing / 2)
         for side in (-1, 1):
-            self.decor("Wire", x + dx + ex * side, z + dz + ez * side, (0.1, 0.1, (count - 1) * spacing), DARK, 9, heading,
-                       castsShadows=False)
+            self.decor("Wire", x + dx + ex * side, z + dz + ez * side, (0.1, 0.1, (count - 1) * spacing), DARK, 9,
+                       heading, castsShadows=False)
 
     def pipe(self, x, z, width, depth, color):
         """A main on low feet, along x or z."""

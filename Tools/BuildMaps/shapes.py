@@ -300,11 +300,20 @@ def hull(seed):
 
 
 def boat(seed):
-    """A fishing boat's hull, pointed ahead and narrow below."""
+    """A fishing boat, pointed ahead and narrow below, with its wheelhouse, mast and keel."""
     outline = ((-0.5, 0.1), (-0.4, 0.3), (-0.2, 0.44), (0, 0.5), (0.2, 0.44), (0.4, 0.3), (0.5, 0.1), (0.46, -0.5),
                (-0.46, -0.5))
     points, triangles = loft(outline, ((-0.5, 0.25, 0.8), (-0.1, 0.8, 0.92), (0.5, 1, 1), (0.36, 0.86, 0.9)))
-    return [faceted(points, facing_out(points, triangles))]
+    house, glass, wood = Clutter(), Clutter(), Clutter()
+    house.box(0, -0.2, (0.6, 0.9, 0.2), 0.4)
+    house.box(0, -0.2, (0.72, 0.08, 0.25), 1.3)
+    glass.box(0, -0.2, (0.62, 0.3, 0.17), 0.85)
+    glass.box(0, -0.2, (0.5, 0.3, 0.208), 0.85)
+    wood.box(0, 0.12, (0.05, 2.6, 0.016), 0.3)
+    wood.box(0, 0.2, (0.04, 0.05, 0.3), 1.5)
+    wood.box(0, 0, (0.12, 0.2, 0.86), -0.62)
+    return [faceted(points, facing_out(points, triangles)), (*house.shape()[0], ((0.42, 0.4, 0.35), 0.9)),
+            (*glass.shape()[0], ((0.03, 0.04, 0.05), 0.3)), (*wood.shape()[0], ((0.14, 0.1, 0.065), 0.9))]
 
 
 class Clutter:
