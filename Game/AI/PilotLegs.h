@@ -23,7 +23,7 @@ public:
     bool Active = false; ///< On a route.
     bool BackingOff = false, WalksBackward = false;
     bool Unreachable = false; ///< The last goal.
-    DirectX::XMFLOAT3 Goal;
+    DirectX::XMFLOAT3 Goal{1e9f, 0, 1e9f};
     float Pace = 1; ///< The most of his throttle that he may give.
 
 private:

@@ -121,6 +121,13 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
     EXPECT_TRUE(hit.Enemy.Pilot.Foe.Known);
 }
 
+TEST(EnemyPilot, SetsOffToWhereHeIsToldThatTheEnemyIs) {
+    Encounter search({0, 0, -290});
+    search.Enemy.Setup(StandardClass("Medium"), DefaultLoadout(), {0, 0, -100}, 0, {}, {});
+    search.Run(15);
+    EXPECT_GT(search.Enemy.Controller.State().Position.z, -50) << search.Enemy.Pilot.Status;
+}
+
 TEST(EnemyPilot, ForgetsWhomHeLooksForInVain) {
     const XMFLOAT3 place{0, 0, 100};
     const std::vector<Aabb> yard{{{-20, 0, 80}, {20, 12, 82}},
