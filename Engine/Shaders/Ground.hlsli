@@ -30,12 +30,82 @@ float2 FrayedUv(float3 position, float2 uv) {
 // What is left of a pattern whose spots are this wide: it goes before it gets as small as a pixel, or it would shimmer.
 float Visible(float width, float pixel) { return saturate(1.5 - 2 * pixel / width); }
 
+// The pattern at a point: spots in three sizes, from -1 to 1.
+struct Grain {
+    float Wide, Middle, Fine;
+    float Pixel;  // its size in metres
+    float2 Place; // on the surface
+};
+
+void ApplyWall(Surface surface, float3 position, float3 normal, Grain grain, inout DecalTarget target) {
+    const float pixel = grain.Pixel;
+    if (surface.Roughness > 0.98 && pixel < 1.5) {
+        // Living rock: ledges and cracks.
+        const float3 ledge = SlopingNoise(grain.Place * float2(0.21, 0.42)) * Visible(3, pixel);
+        const float3 crack = SlopingNoise(grain.Place * float2(0.9, 0.7) + 5) * Visible(1.2, pixel);
+        const float2 steep = ledge.yz * float2(0.3, 0.55) + crack.yz * 0.3;
+        const float3 along = abs(normal.x) > 0.7 ? float3(0, 0, 1) : float3(1, 0, 0);
+        target.Normal = normalize(normal - along * steep.x - float3(0, steep.y, 0));
+        target.Albedo *= 1 + 0.28 * ledge.x + 0.2 * crack.x;
+    }
+    if (surface.Roughness < 0.878 && pixel < 0.4) {
+        // Corrugated sheets: upright ribs.
+        const float rib = cos(dot(position.xz, normal.zx) * 9) * (0.45 * Visible(0.7, pixel));
+        target.Normal = normalize(normal + float3(normal.z, 0, normal.x) * rib);
+    }
+    target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * grain.Middle - 0.35 * position.y); // splashed from the ground
+    target.Albedo *= 1 - 0.4 * saturate(0.8 * grain.Wide + 0.7 * grain.Middle);        // washed down from the roof
+}
+
+// Painted iron rusts where the rain runs down, and along the seams of its plates.
+void ApplyRust(float3 position, Grain grain, inout DecalTarget target) {
+    const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, grain.Pixel);
+    const float rust = saturate(1.5 * grain.Wide + 0.9 * grain.Middle + 0.2 * seam - 0.12) * 0.8;
+    target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * grain.Fine), rust);
+}
+
+void ApplySlope(float3 position, float3 normal, Grain grain, inout DecalTarget target) {
+    // Slopes are bare: they show the layers of rock under the soil.
+    const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
+    if (slope > 0) {
+        const float layers = sin(position.y * 0.28 + 1.3 * grain.Wide + 0.5 * grain.Middle) * Visible(8, grain.Pixel);
+        target.Albedo *= 1 - slope * (float3(0.14, 0.12, 0.08) + 0.09 * layers);
+    }
+    const float mountain = saturate(position.y * 0.03 - 0.2) * saturate(20 - 20 * normal.y);
+    if (mountain <= 0) return;
+    // Ridges and gullies between those of the shape; scrub grows up to half their height.
+    const float3 ridge = SlopingNoise(position.xz * 0.016) * Visible(60, grain.Pixel);
+    const float3 gully = SlopingNoise(position.xz * 0.047 + 9) * Visible(21, grain.Pixel);
+    const float2 steep = ridge.yz * 0.34 + gully.yz * 0.26;
+    target.Normal = normalize(target.Normal - float3(steep.x, 0, steep.y) * mountain);
+    const float scrub = saturate(1.1 + 0.9 * ridge.x + 0.6 * gully.x - position.y * 0.014) * mountain;
+    target.Albedo *= lerp(1 + 0.22 * mountain * gully.x, float3(0.6, 0.66, 0.5), 0.75 * scrub);
+}
+
+void ApplyRainAndSnow(float3 normal, Grain grain, inout DecalTarget target) {
+    const float height = grain.Wide + grain.Middle;
+    if (Wetness > 0) {
+        // Water stands in the hollows of level ground.
+        const float wet = Wetness * saturate(normal.y);
+        const float puddle = wet * saturate(normal.y * 20 - 19) * saturate(-2.5 * height - 0.25 * grain.Fine - 1.2);
+        target.Albedo *= 1 - 0.4 * wet - 0.2 * puddle;
+        // Drops ruffle it: far away it would mirror nothing but the white sky.
+        target.Roughness = lerp(lerp(target.Roughness, 0.5, wet), 0.08 + 0.5 * saturate(grain.Pixel * 3), puddle);
+    }
+    if (Snow > 0) {
+        const float snow = Snow * saturate(normal.y * 3 - 1.6);
+        target.Albedo = lerp(target.Albedo, kSnow, 0.92 * saturate(snow * (1.6 + 1.2 * height + 0.5 * grain.Fine)));
+    }
+}
+
 void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTarget target) {
     const float3 span = fwidth(position);
-    const float pixel = max(span.x, max(span.y, span.z)); // in metres
-    const float2 place = abs(normal.y) > 0.5 ? position.xz : (abs(normal.x) > 0.7 ? position.zy : position.xy);
-    // Rain draws the dirt on walls into long streaks.
     const bool isWall = abs(normal.y) < 0.4;
+    Grain grain = (Grain)0;
+    const float pixel = grain.Pixel = max(span.x, max(span.y, span.z));
+    const float2 place = grain.Place =
+        abs(normal.y) > 0.5 ? position.xz : (abs(normal.x) > 0.7 ? position.zy : position.xy);
+    // Rain draws the dirt on walls into long streaks.
     const float2 turned = isWall ? float2(place.x * 2.6, place.y * 0.3)
                                  : float2(place.x * 0.8 - place.y * 0.6, place.x * 0.6 + place.y * 0.8);
 
@@ -46,81 +116,30 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     const float contrast =
         lerp(0.5, 1, tint) * (1 - 0.7 * saturate(light * 2.5 - 0.5)) * (isWall ? 0.8 : 0.5 + 0.5 * abs(normal.y));
 
-    const float wide =
-        SmoothNoise(isWall ? place * float2(0.21, 0.035) : place * 0.043) * Visible(isWall ? 5 : 23, pixel);
-    float middle = 0, fine = 0;
+    grain.Wide = SmoothNoise(isWall ? place * float2(0.21, 0.035) : place * 0.043) * Visible(isWall ? 5 : 23, pixel);
     float2 tilt = 0;
     if (pixel < 2.4) {
         const float3 noise = SlopingNoise(turned * 0.31) * Visible(isWall ? 1.3 : 3.2, pixel);
-        middle = noise.x;
+        grain.Middle = noise.x;
         tilt = float2(0.8 * noise.y + 0.6 * noise.z, 0.8 * noise.z - 0.6 * noise.y) * 0.05;
     }
     if (pixel < 0.34) {
         const float3 noise = SlopingNoise(place * 2.2) * Visible(0.45, pixel);
-        fine = noise.x;
+        grain.Fine = noise.x;
         tilt += noise.yz * 0.09;
         // The wind draws ripples into sand.
         if (light > 0.4 && tint > 0.8 && normal.y > 0.9)
-            fine += sin(dot(turned, float2(9, 2)) + 4 * middle) * Visible(0.7, pixel);
+            grain.Fine += sin(dot(turned, float2(9, 2)) + 4 * grain.Middle) * Visible(0.7, pixel);
     }
     // Light from the side shows that the ground is uneven; a low sun shows it more than enough.
     if (normal.y > 0.8)
         target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * (contrast * saturate(2.2 * SunDirection.y)));
-    target.Albedo *= 1 + contrast * (0.11 * wide + 0.13 * middle + 0.14 * fine);
-    if (isWall && surface.Roughness > 0.98 && pixel < 1.5) {
-        // Living rock: ledges and cracks.
-        const float3 ledge = SlopingNoise(place * float2(0.21, 0.42)) * Visible(3, pixel);
-        const float3 crack = SlopingNoise(place * float2(0.9, 0.7) + 5) * Visible(1.2, pixel);
-        const float2 steep = ledge.yz * float2(0.3, 0.55) + crack.yz * 0.3;
-        const float3 along = abs(normal.x) > 0.7 ? float3(0, 0, 1) : float3(1, 0, 0);
-        target.Normal = normalize(normal - along * steep.x - float3(0, steep.y, 0));
-        target.Albedo *= 1 + 0.28 * ledge.x + 0.2 * crack.x;
-    }
-    if (isWall && surface.Roughness < 0.878 && pixel < 0.4) {
-        // Corrugated sheets: upright ribs.
-        const float rib = cos(dot(position.xz, normal.zx) * 9) * (0.45 * Visible(0.7, pixel));
-        target.Normal = normalize(normal + float3(normal.z, 0, normal.x) * rib);
-    }
-    // Painted iron rusts where the rain runs down, and along the seams of its plates.
-    if (surface.Roughness < 0.89) {
-        const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, pixel);
-        const float rust = saturate(1.5 * wide + 0.9 * middle + 0.2 * seam - 0.12) * 0.8;
-        target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * fine), rust);
-    }
-    if (isWall) {
-        target.Albedo *= 1 - 0.3 * saturate(0.9 + 0.4 * middle - 0.35 * position.y); // splashed from the ground
-        target.Albedo *= 1 - 0.4 * saturate(0.8 * wide + 0.7 * middle);              // washed down from the roof
-    }
-    // Slopes are bare: they show the layers of rock under the soil.
-    const float slope = saturate(5 * normal.y - 0.5) * saturate(9.5 - 10 * normal.y);
-    if (slope > 0) {
-        const float layers = sin(position.y * 0.28 + 1.3 * wide + 0.5 * middle) * Visible(8, pixel);
-        target.Albedo *= 1 - slope * (float3(0.14, 0.12, 0.08) + 0.09 * layers);
-    }
-    const float mountain = saturate(position.y * 0.03 - 0.2) * saturate(20 - 20 * normal.y);
-    if (mountain > 0) {
-        // Ridges and gullies between those of the shape; scrub grows up to half their height.
-        const float3 ridge = SlopingNoise(position.xz * 0.016) * Visible(60, pixel);
-        const float3 gully = SlopingNoise(position.xz * 0.047 + 9) * Visible(21, pixel);
-        const float2 steep = ridge.yz * 0.34 + gully.yz * 0.26;
-        target.Normal = normalize(target.Normal - float3(steep.x, 0, steep.y) * mountain);
-        const float scrub = saturate(1.1 + 0.9 * ridge.x + 0.6 * gully.x - position.y * 0.014) * mountain;
-        target.Albedo *= lerp(1 + 0.22 * mountain * gully.x, float3(0.6, 0.66, 0.5), 0.75 * scrub);
-    }
+    target.Albedo *= 1 + contrast * (0.11 * grain.Wide + 0.13 * grain.Middle + 0.14 * grain.Fine);
 
-    const float height = wide + middle;
-    if (Wetness > 0) {
-        // Water stands in the hollows of level ground.
-        const float wet = Wetness * saturate(normal.y);
-        const float puddle = wet * saturate(normal.y * 20 - 19) * saturate(-2.5 * height - 0.25 * fine - 1.2);
-        target.Albedo *= 1 - 0.4 * wet - 0.2 * puddle;
-        // Drops ruffle it: far away it would mirror nothing but the white sky.
-        target.Roughness = lerp(lerp(target.Roughness, 0.5, wet), 0.08 + 0.5 * saturate(pixel * 3), puddle);
-    }
-    if (Snow > 0) {
-        const float snow = Snow * saturate(normal.y * 3 - 1.6);
-        target.Albedo = lerp(target.Albedo, kSnow, 0.92 * saturate(snow * (1.6 + 1.2 * height + 0.5 * fine)));
-    }
+    if (surface.Roughness < 0.89) ApplyRust(position, grain, target);
+    if (isWall) ApplyWall(surface, position, normal, grain, target);
+    ApplySlope(position, normal, grain, target);
+    ApplyRainAndSnow(normal, grain, target);
 }
 
 // Nothing else without a material is as smooth as this.
