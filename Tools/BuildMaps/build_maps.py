@@ -102,7 +102,7 @@ def proving_ground(rain=False):
                               (106, -172, (10, 10, 14), WHITE), (130, -170, (12, 6, 9), PLASTER),
                               (112, -128, (16, 13, 11), CONCRETE), (136, -126, (10, 7, 10), BRICK)):
         scene.building("Village house", x, z, size, color)
-    scene.pad("Village street", 117, -170, 7, 110, (0.2, 0.19, 0.18), height=0.16)
+    scene.track("Village street", [(118, -110), (116, -170), (118, -236), (150, -290), (186, -330)], 7, (0.3, 0.25, 0.17))
     scene.building("Depot", -122, -190, (24, 9, 34), STEEL)
     for x, z, along, color in ((-100, -222, False, RUST), (-104, -222, False, BLUE), (-96, -160, False, OLIVE),
                                (-118, -150, True, RUST), (-118, -146, True, OLIVE)):
@@ -214,7 +214,11 @@ def test_ground():
               reflectivity=0.15)
     scene.pad("Ground: sand (pit)", 170, start + 120, 80, 110, (0.6, 0.48, 0.29), height=0.14)
     scene.pad("Debris field", 150, start + 270, 60, 50, (0.3, 0.29, 0.28), height=0.16)
-    scene.pad("Road", 0, start + 200, 9, 340, (0.12, 0.12, 0.12), height=0.14)
+    # It runs from the gate past the test stand to the foundry.
+    way = [(0, start + 30), (-2, start + 120), (6, start + 200), (-4, start + 280), (4, start + 336), (60, start + 380),
+           (180, start + 420)]
+    scene.paint("line", way, 13, (0.27, 0.24, 0.17), 0.7, soft=5)
+    scene.track("Road", way, 8, (0.13, 0.13, 0.125), soft=1.4)
     clear = lambda x, z: abs(x) < 80 and -240 < z < -110
     scene.rocks(45, everywhere, clear)
     scene.shrubs(100, everywhere, clear)
@@ -258,7 +262,7 @@ def units_test():
 
     # The start lies behind a wall of earth with a way out at either end.
     scene.gabions("Berm", 0, start + 40, (84, 12, 6))
-    scene.pad("Road", 0, start - 4, 120, 9, (0.13, 0.13, 0.125), height=0.1)
+    scene.track("Road", [(-90, start - 10), (-50, start - 4), (50, start - 4), (90, start - 10)], 9, (0.13, 0.13, 0.125))
 
     # The first line: a turret, a tank behind its parapet, and raiders on both wings.
     emplacement(scene, -72, 70)
