@@ -22,8 +22,7 @@ void SceneModels::Load(Scene& scene) {
                 "Scene: model {} not found - run Tools/DownloadAssets.ps1 if it's a downloaded one", mesh.Model);
             continue;
         }
-        if (!LoadModel) continue;
-        if (std::optional<SceneModel> model = LoadModel(entry.Path))
+        if (std::optional<SceneModel> model = LoadModel ? LoadModel(entry.Path) : SceneModel())
             entry.Model = std::make_unique<const SceneModel>(std::move(*model));
     }
     DisableIncomplete(scene);

@@ -54,6 +54,7 @@ public:
     /// Appends what is visible. Entities with a physics body are marked as moving.
     void GatherDraws(const Scene& scene, GreyboxParts& draws) const;
 
+    /// Without it nobody looks: a model counts as loaded when its file is there.
     std::function<std::optional<SceneModel>(const std::filesystem::path& file)> LoadModel;
     std::vector<TextureEntry> Textures; ///< What mesh components may name.
 

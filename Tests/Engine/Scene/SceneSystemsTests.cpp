@@ -30,11 +30,14 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
     models.Textures = {{"Brick", 5}};
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
+    const Entity unread = scene.CreateEntity("unread"); // there, though nobody reads it
+    scene.Add(unread, MeshComponent{.Model = "README.md"});
     models.Load(scene);
     const std::string log = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("Scene: 'lost' is disabled (missing model ../outside.glb)"));
     EXPECT_THAT(log, HasSubstr("Scene: 'bare' is disabled (missing texture Gold)"));
     EXPECT_TRUE(scene.Get(person).Enabled);
+    EXPECT_TRUE(scene.Get(unread).Enabled);
 
     GreyboxParts draws(1);
     models.GatherDraws(scene, draws);
