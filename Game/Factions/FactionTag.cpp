@@ -22,8 +22,5 @@ std::string FactionTagOf(std::string_view name) {
 std::string StripFactionTag(std::string_view name) {
     const auto [open, close] = FindTag(name);
     if (open == name.npos) return std::string(name);
-    std::string text(name.substr(0, open));
-    text += name.substr(close + 1);
-    for (std::size_t at = 0; (at = text.find("  ", at)) != text.npos;) text.erase(at, 1);
-    return std::string(Engine::Trimmed(text));
+    return Engine::Tidied(std::string(name.substr(0, open)).append(name.substr(close + 1)));
 }

@@ -3,6 +3,7 @@
 #include "Core/Files.h"
 #include "Core/Paths.h"
 #include "Mech/GameLog.h"
+#include "Missions/MissionText.h"
 #include "World/GameWorld.h"
 
 #include <algorithm>
@@ -41,12 +42,6 @@ void SetError(std::string* error, std::string text) {
     if (error) *error = std::move(text);
 }
 
-const JsonValue::Array& Elements(const JsonValue& object, const char* key) {
-    static const JsonValue::Array s_None;
-    const JsonValue* value = object.Find(key);
-    return value ? value->AsArray() : s_None;
-}
-
 bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* error) {
     Engine::GetJsonString(json, "id", mission.Id);
     Engine::GetJsonString(json, "title", mission.Title);
@@ -62,13 +57,13 @@ bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* 
             return false;
         }
     }
-    for (const JsonValue& element : Elements(json, "objectives")) {
+    for (const JsonValue& element : JsonElements(json, "objectives")) {
         CampaignObjective& objective = mission.Objectives.emplace_back();
         Engine::GetJsonString(element, "kind", objective.Kind);
         Engine::GetJsonString(element, "text", objective.Text);
         Engine::GetJsonBool(element, "bonus", objective.Bonus);
     }
-    for (const JsonValue& unlock : Elements(json, "unlocks"))
+    for (const JsonValue& unlock : JsonElements(json, "unlocks"))
         if (!unlock.AsString().empty()) mission.Unlocks.push_back(unlock.AsString());
     return true;
 }
@@ -179,7 +174,7 @@ std::optional<Campaign> ParseCampaign(const JsonValue& json, std::string* error)
         Engine::GetJsonString(element, "id", chapter.Id);
         Engine::GetJsonString(element, "title", chapter.Title);
         Engine::GetJsonString(element, "tagline", chapter.Tagline);
-        for (const JsonValue& child : Elements(element, "missions")) {
+        for (const JsonValue& child : JsonElements(element, "missions")) {
             CampaignMission& mission = chapter.Missions.emplace_back();
             mission.Chapter = index;
             mission.Number = ++number;

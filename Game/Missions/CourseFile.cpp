@@ -14,13 +14,6 @@ constexpr std::array<std::string_view, 6> kObjectiveKinds{"destroy", "reach", "h
 constexpr std::array<std::string_view, 6> kRankLetters{"S", "A", "B", "C", "D", "E"};
 constexpr std::string_view kCourseEnding = ".course.json";
 
-/// The elements of an array member; none when there is no such array.
-const JsonValue::Array& Elements(const JsonValue& object, std::string_view key) {
-    static const JsonValue s_Nothing;
-    const JsonValue* member = object.Find(key);
-    return (member ? *member : s_Nothing).AsArray();
-}
-
 std::string Stem(const std::filesystem::path& path) {
     const std::string name = Engine::ToUtf8(path.filename());
     return name.substr(0, name.find('.'));
@@ -55,7 +48,7 @@ ObjectiveDef ReadObjective(const JsonValue& json, ObjectiveKind kind) {
                            .Seconds = JsonNumberOr(json, "seconds", 0),
                            .Marker = JsonStringOr(json, "marker"),
                            .Faction = JsonStringOr(json, "faction")};
-    for (const JsonValue& unit : Elements(json, "units")) objective.Units.push_back(unit.AsString());
+    for (const JsonValue& unit : JsonElements(json, "units")) objective.Units.push_back(unit.AsString());
     return objective;
 }
 
@@ -76,11 +69,11 @@ std::string ReadStation(const JsonValue& json, CourseStation& station) {
     station.PenaltySeconds = JsonNumberOr(json, "penaltySeconds", 0);
     station.RepairStation = JsonStringOr(json, "repairStation");
 
-    for (const JsonValue& group : Elements(json, "spawns")) station.Spawns.push_back(ReadSpawnGroup(group));
-    for (const JsonValue& relation : Elements(json, "relations"))
+    for (const JsonValue& group : JsonElements(json, "spawns")) station.Spawns.push_back(ReadSpawnGroup(group));
+    for (const JsonValue& relation : JsonElements(json, "relations"))
         station.Relations.push_back(
             {JsonStringOr(relation, "a"), JsonStringOr(relation, "b"), JsonStringOr(relation, "relation")});
-    for (const JsonValue& objective : Elements(json, "objectives")) {
+    for (const JsonValue& objective : JsonElements(json, "objectives")) {
         const std::string word = JsonStringOr(objective, "kind");
         const auto kind = Engine::FindName<ObjectiveKind>(kObjectiveKinds, word);
         if (!kind)
@@ -256,12 +249,12 @@ std::optional<Course> ParseCourse(const JsonValue& json, std::string* error) {
     course.WingmenParFactor = std::clamp(JsonNumberOr(json, "wingmenParFactor", 1), 0.1f, 1.0f);
     ReadRanks(json, course);
 
-    for (const JsonValue& entry : Elements(json, "triggers")) {
+    for (const JsonValue& entry : JsonElements(json, "triggers")) {
         auto zone = ReadTrigger(entry);
         if (!zone) return refuse(fmt::format("trigger '{}' isn't a trigger kind", JsonStringOr(entry, "name")));
         course.Triggers.push_back(std::move(*zone));
     }
-    for (const JsonValue& entry : Elements(json, "stations"))
+    for (const JsonValue& entry : JsonElements(json, "stations"))
         if (std::string reason = ReadStation(entry, course.Stations.emplace_back()); !reason.empty())
             return refuse(std::move(reason));
     return course;

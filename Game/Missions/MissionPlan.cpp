@@ -29,12 +29,6 @@ std::optional<int> IndexOf(const std::array<std::string_view, N>& names, std::st
     return static_cast<int>(found - names.begin());
 }
 
-const JsonValue::Array& Elements(const JsonValue& object, std::string_view key) {
-    static const JsonValue s_Nothing;
-    const JsonValue* member = object.Find(key);
-    return (member ? *member : s_Nothing).AsArray();
-}
-
 JsonValue WriteTeam(const MissionPlanTeam& team) {
     JsonValue json = JsonValue::MakeObject();
     json.Set("name", team.Name);
@@ -54,7 +48,7 @@ JsonValue WriteTeam(const MissionPlanTeam& team) {
 
 MissionPlanTeam ReadTeam(const JsonValue& json) {
     MissionPlanTeam team{JsonStringOr(json, "name"), JsonStringOr(json, "faction")};
-    for (const JsonValue& point : Elements(json, "points"))
+    for (const JsonValue& point : JsonElements(json, "points"))
         team.Points.push_back({{JsonNumberOr(point, "x", 0), 0, JsonNumberOr(point, "z", 0)},
                                ParseMovementCode(JsonStringOr(point, "code")).value_or(0),
                                ParseBattleCode(JsonStringOr(point, "battle")).value_or(0)});
@@ -147,10 +141,10 @@ JsonValue WriteMissionPlan(const MissionPlan& plan) {
 std::optional<MissionPlan> ReadMissionPlan(const JsonValue& json) {
     if (!json.IsObject()) return std::nullopt;
     MissionPlan plan{JsonStringOr(json, "map"), JsonStringOr(json, "orders"), JsonNumberOr(json, "halvorne", -1)};
-    for (const JsonValue& objective : Elements(json, "objectives"))
+    for (const JsonValue& objective : JsonElements(json, "objectives"))
         if (std::string kind = JsonStringOr(objective, "kind"); !kind.empty())
             plan.Objectives.push_back({std::move(kind), JsonStringOr(objective, "text")});
-    for (const JsonValue& team : Elements(json, "teams")) plan.Teams.push_back(ReadTeam(team));
+    for (const JsonValue& team : JsonElements(json, "teams")) plan.Teams.push_back(ReadTeam(team));
     return plan;
 }
 

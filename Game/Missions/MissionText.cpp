@@ -28,11 +28,15 @@ std::string JsonStringOr(const Engine::JsonValue& object, std::string_view key) 
     return member ? member->AsString() : std::string();
 }
 
+const Engine::JsonValue::Array& JsonElements(const Engine::JsonValue& object, std::string_view key) {
+    static const Engine::JsonValue s_Nothing;
+    const Engine::JsonValue* member = object.Find(key);
+    return (member ? *member : s_Nothing).AsArray();
+}
+
 DirectX::XMFLOAT3 JsonVec3Or(const Engine::JsonValue& object, std::string_view key,
                              const DirectX::XMFLOAT3& otherwise) {
-    const Engine::JsonValue* member = object.Find(key);
-    if (!member) return otherwise;
-    const Engine::JsonValue::Array& numbers = member->AsArray();
+    const Engine::JsonValue::Array& numbers = JsonElements(object, key);
     const auto at = [&](std::size_t i, float fallback) {
         return i < numbers.size() ? numbers[i].AsFloat(fallback) : fallback;
     };

@@ -17,5 +17,7 @@ int RoundPoints(float points);
 // Members of a file's objects, with a default for what is missing or of another type.
 float JsonNumberOr(const Engine::JsonValue& object, std::string_view key, float otherwise);
 std::string JsonStringOr(const Engine::JsonValue& object, std::string_view key);
+/// The elements of an array; none when there is no such array.
+const Engine::JsonValue::Array& JsonElements(const Engine::JsonValue& object, std::string_view key);
 DirectX::XMFLOAT3 JsonVec3Or(const Engine::JsonValue& object, std::string_view key, const DirectX::XMFLOAT3& otherwise);
 Engine::JsonValue Vec3ToJson(const DirectX::XMFLOAT3& vector);

@@ -1,6 +1,7 @@
 #include "Missions/TriggerZone.h"
 
 #include "Core/NameTable.h"
+#include "Core/Trim.h"
 #include "Factions/FactionTag.h"
 #include "Mech/MechMath.h"
 
@@ -34,12 +35,6 @@ bool TakeOption(std::string& text, std::string_view option) {
     for (std::size_t at; (at = Engine::ToLowerAscii(text).find(option)) != text.npos; found = true)
         text.erase(at, option.size());
     return found;
-}
-
-void Tidy(std::string& text) {
-    for (std::size_t at = 0; (at = text.find("  ", at)) != text.npos;) text.erase(at, 1);
-    const std::size_t start = text.find_first_not_of(" \t"), end = text.find_last_not_of(" \t");
-    text = start == text.npos ? std::string() : text.substr(start, end - start + 1);
 }
 
 int FirstNumber(std::string_view text) {
@@ -96,7 +91,7 @@ std::optional<TriggerZone> ParseTriggerZone(std::string_view name, const DirectX
     if (TakeOption(zone.Label, "(wingmen)")) teams |= TriggerTeam::Wingmen;
     if (TakeOption(zone.Label, "(enemies)")) teams |= TriggerTeam::Enemies;
     if (teams != 0) zone.Teams = teams;
-    Tidy(zone.Label);
+    zone.Label = Engine::Tidied(std::move(zone.Label));
     if (zone.Kind == TriggerKind::Gate) zone.GateNumber = FirstNumber(zone.Label);
 
     zone.Name = name;
