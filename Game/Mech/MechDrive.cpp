@@ -125,16 +125,17 @@ void StepSpeed(MechState& mech, float dt) {
 
     // Seventy tonnes get going slowly and stop sooner.
     const bool speedingUp = mech.Speed * target >= 0 && std::abs(mech.Speed) < std::abs(target);
-    float rate;
+    const float braking =
+        top / std::max(0.05f, mech.Class.BrakeFraction * mech.Class.AccelerationSeconds) * mech.Ground.Traction;
+    float rate = braking;
     if (speedingUp)
         rate = top / std::max(0.1f, mech.Class.AccelerationSeconds - 0.5f * mech.Class.WindUpSeconds) *
                std::min(1.0f, mech.WindUp / std::max(0.001f, mech.Class.WindUpSeconds)) * mech.Ground.Acceleration;
-    else
-        rate = top / std::max(0.05f, mech.Class.BrakeFraction * mech.Class.AccelerationSeconds) * mech.Ground.Traction;
 
     const float before = mech.Speed;
     mech.Speed = MoveToward(mech.Speed, target, rate * dt);
     if (before * mech.Speed < 0) mech.Speed = mech.WindUp = 0;
+    mech.LateralSpeed = MoveToward(mech.LateralSpeed, 0, braking * dt); // what is left of a strafe
     mech.Clocks.Finish(dt, mech.Speed, target, top);
 }
 

@@ -147,6 +147,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
 }
 
 void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent) {
+    if (Destroyed && Velocity().IsZero()) return; // a wreck stays where it lies, whoever walks into it
     const DirectX::XMFLOAT3 start = Position;
     const auto move = [this](const GroundVector& step) {
         Position.x += step.X;

@@ -1,3 +1,4 @@
+#include "Game/Mech/ChangeMech.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
@@ -57,6 +58,18 @@ TEST(MechDrive, ThrottleStepsThroughDetentsAndSlidesWhenHeld) {
     EXPECT_EQ(ThrottleDetentName(field.Mech.State()), "Stop");
     field.Mech.SetThrottle(3);
     EXPECT_EQ(field.Mech.State().Throttle, 1);
+}
+
+// Whoever walked over it used to push it along.
+TEST(MechDrive, AWreckStaysWhereItCameToRest) {
+    Field field;
+    field.Run(3, Walk(3, 3));
+    ChangeMech(field.Mech, [](MechState& state) { state.Destroyed = true; });
+    field.Run(8);
+    const DirectX::XMFLOAT3 place = field.Mech.State().Position;
+    field.Boxes = {{{place.x - 4, 0, place.z - 4}, {place.x + 1, 10, place.z + 1}}};
+    field.Run(1);
+    EXPECT_EQ(field.Mech.State().Position, place);
 }
 
 TEST(MechDrive, EveryClassReachesItsNumbers) {
