@@ -19,8 +19,10 @@ int CourseMechs::SpawnGroup(const SpawnRequest& request) {
          .Faction = request.Faction,
          .Briefed = m_Player.Mech.Controller.State().Position},
         m_Player.Mech.Roster, m_Battlefield, unheard);
-    for (const EnemyMech* mech : m_Opponents.Mechs())
+    for (EnemyMech* mech : m_Opponents.Mechs()) {
         m_Mechs.push_back({fmt::format("{} {}", request.Name, m_Mechs.size() + 1), mech->Id});
+        if (InMission) mech->Pilot.ResetForMission();
+    }
     return static_cast<int>(m_Mechs.size());
 }
 

@@ -20,6 +20,8 @@ public:
     /// Its own mechs, then the map's dummies: objectives may name these too.
     void AppendTargets(std::vector<CourseTarget>& targets) const override;
 
+    bool InMission = false; ///< Nobody tells them where the player is.
+
 private:
     struct Entry {
         std::string Name; ///< "Squad 2"

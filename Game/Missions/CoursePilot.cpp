@@ -12,6 +12,7 @@ namespace {
 constexpr float kLookAhead = 30, kStride = 2;         // metres
 constexpr float kClearance = 6;                       // from walls
 constexpr float kOverheadHeight = 4;                  // what hangs higher is no wall
+constexpr float kOverheadMargin = 4;                  // where he ducks before and after it
 constexpr float kSearchStep = 10, kSearchLimit = 120; // degrees off the bearing
 constexpr float kKillAfter = 2;                       // seconds into a station
 
@@ -49,7 +50,7 @@ struct PathProbe {
         for (float h = 0; h <= kLookAhead; h += kStride)
             for (const Aabb& box : Boxes)
                 if (box.Min.y >= kOverheadHeight && box.Min.y <= height + 0.5f &&
-                    IsOver(box, Ahead(From, heading, h), kOverheadHeight))
+                    IsOver(box, Ahead(From, heading, h), kOverheadMargin))
                     return true;
         return false;
     }

@@ -32,7 +32,7 @@ bool CourseRecords::Load(const std::filesystem::path& path) {
     auto records = json ? ReadCourseRecords(*json, &error) : std::nullopt;
     if (records)
         LogGame("Course records loaded: {} ({} courses)", Engine::ToUtf8(path), records->Courses.size());
-    else if (std::filesystem::exists(path))
+    else
         WarnGame("Course records: {} {}: starting fresh", Engine::ToUtf8(path), error);
     *this = records.value_or(CourseRecords{});
     return records.has_value();

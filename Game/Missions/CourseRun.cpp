@@ -58,6 +58,17 @@ void CourseRun::LoadRecords() {
     m_RecordsLoaded = true;
 }
 
+/// Opponents that drive need to know the map. Finding its ways takes longer than a frame, so it isn't left to the gate
+/// that brings them.
+void CourseRun::PrepareWays(const Course& course) {
+    const auto drives = [](const CourseSpawnGroup& group) {
+        return Engine::EqualsIgnoringCase(group.Kind, "enemy-mech") || Engine::EqualsIgnoringCase(group.Kind, "tank");
+    };
+    if (std::ranges::any_of(course.Stations,
+                            [&](const CourseStation& station) { return std::ranges::any_of(station.Spawns, drives); }))
+        m_Rooms.Field.BuildNavmesh(StandardClass("Medium"));
+}
+
 void CourseRun::StartCourse(Feedback& out) {
     Abandon();
     Runner = {};
@@ -71,6 +82,7 @@ void CourseRun::StartCourse(Feedback& out) {
     LoadRecords();
     Runner.Load(*course, Triggers);
     PlaceAtStation(false);
+    PrepareWays(*course);
     out.Say(fmt::format("Course: {} ({} stations, par {}). {}", course->Label(), course->Stations.size(),
                         FormatClock(course->TotalPar()), BestLine()));
 }
@@ -124,8 +136,9 @@ std::vector<TriggerUnit> CourseRun::ListUnits() const {
     return units;
 }
 
-void CourseRun::UpdateCourse(const GameStep& step) {
+void CourseRun::UpdateCourse(const GameStep& step, bool inMission) {
     JustFinished = false;
+    m_Mechs.InMission = inMission;
     if (Triggers.Zones().empty() && !IsActive()) return;
     Triggers.Update(step.Dt, ListUnits());
     for (const TriggerEvent& event : Triggers.Events()) TellOf(event, step.Out);

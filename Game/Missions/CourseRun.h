@@ -14,9 +14,9 @@ struct GameOptions;
 /// The marked places of the map, and the course that runs through them: its opponents, its penalties, its repairs and
 /// its records.
 ///
-///     course.StartCourse(feedback);  // after every map change
-///     course.UpdateCourse(step);     // once everybody has moved
-///     course.CountHits(step);        // after the player's weapons
+///     course.StartCourse(feedback);          // after every map change
+///     course.UpdateCourse(step, inMission);  // once everybody has moved
+///     course.CountHits(step);                // after the player's weapons
 class CourseRun {
 public:
     /// The rooms that a course plays with.
@@ -37,7 +37,8 @@ public:
     void Abandon() { Runner.Abandon(m_Spawner); }
     /// Puts the player before the station that the command line names; else, when asked, at the map's start.
     void PlaceAtStation(bool toSpawnOtherwise);
-    void UpdateCourse(const GameStep& step);
+    /// In a mission its opponents have to find the player.
+    void UpdateCourse(const GameStep& step, bool inMission);
     /// What the player's weapons hit in this step.
     void CountHits(const GameStep& step);
 
@@ -62,6 +63,7 @@ private:
     };
 
     std::optional<Course> FindCourse() const;
+    void PrepareWays(const Course& course);
     void LoadRecords();
     std::vector<TriggerUnit> ListUnits() const;
     void TellOf(const TriggerEvent& event, Feedback& out);

@@ -53,7 +53,9 @@ void MissionRun::KeepMission(const GameStep& step, bool allowed) {
 }
 
 bool MissionRun::HasEnemies() const {
-    return m_Rooms.Enemies.IsActive();
+    return std::ranges::any_of(m_Rooms.Enemies.Mechs(), [&](const EnemyMech* mech) {
+        return m_Rooms.Sides.IsHostileToPlayer(mech->Pilot.Faction);
+    });
 }
 
 void MissionRun::LoadPlan(const std::string& map) {
@@ -225,10 +227,23 @@ void MissionRun::ResetRoutes() {
     m_RoutePoint = -1;
 }
 
+/// Whether the first of a team who can still fight stands in his place at the end of the leg.
+bool MissionRun::HasArrived(const WingmanOrders& leg, std::span<const EnemyMech* const> team,
+                            const LeaderState& leader) const {
+    const auto first = std::ranges::find_if(team, &EnemyMech::CanFight);
+    if (first == team.end()) return false;
+    const PilotDirective directive =
+        WingmanDirective(leg, static_cast<int>(first - team.begin()), static_cast<int>(team.size()), leader, 0,
+                         KyrellNumbers()->Wingmen);
+    // He goes no nearer than his orders ask, and where a house stands in his place he stops before it.
+    const DirectX::XMFLOAT3 place = m_Rooms.Field.Navmesh.NearestPoint(*directive.Post).value_or(*directive.Post);
+    const float reach = std::max({Tuning.RouteArriveMeters, directive.PostRadius, directive.ArrivalRadius});
+    return GroundDistance((*first)->Controller.State().Position, place) <= reach;
+}
+
 void MissionRun::UpdateRoute(Feedback& out) {
     WingmanSquad& squad = m_Rooms.Wingmen.Squad;
-    const KyrellTuning* numbers = KyrellNumbers();
-    if (!Route.IsActive() || squad.Members.empty() || !numbers) return;
+    if (!Route.IsActive() || squad.Members.empty()) return;
     const auto setOut = [&] {
         squad.Follow(Route.Order);
         const std::string code =
@@ -249,14 +264,9 @@ void MissionRun::UpdateRoute(Feedback& out) {
         return;
     }
     Route.Order = squad.Orders; // he may have told them to hold their fire
-    const auto leader = std::ranges::find_if(squad.Members, [](const auto& member) { return member->Mech.CanFight(); });
-    if (leader == squad.Members.end()) return;
-    const auto slot =
-        FormationSlot(squad.Orders, static_cast<int>(leader - squad.Members.begin()),
-                      static_cast<int>(squad.Members.size()), DescribeLeader(m_Rooms.You).State, numbers->Wingmen);
-    const DirectX::XMFLOAT3& position = (*leader)->Mech.Controller.State().Position;
-    const GroundVector way{position.x - slot->x, position.z - slot->z};
-    if (way.Length() > Tuning.RouteArriveMeters) return;
+    std::vector<const EnemyMech*> team;
+    for (const auto& member : squad.Members) team.push_back(&member->Mech);
+    if (!HasArrived(Route.Order, team, DescribeLeader(m_Rooms.You).State)) return;
     if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)
         out.Say(fmt::format(
             "Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
@@ -268,13 +278,9 @@ void MissionRun::UpdateEnemyRoute() {
     const std::vector<EnemyMech*> mechs = m_Rooms.Enemies.Mechs();
     std::vector<PilotDirective>& directives = m_Rooms.Enemies.Directives;
     directives.clear();
-    if (EnemyRoute.IsActive() && !mechs.empty()) {
-        const DirectX::XMFLOAT3& position = mechs[0]->Controller.State().Position;
-        const GroundVector way{position.x - EnemyRoute.Order.Mark.x, position.z - EnemyRoute.Order.Mark.z};
-        if (way.Length() <= Tuning.RouteArriveMeters + 12 && EnemyRoute.Advance())
-            LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
-                    EnemyRoute.Order.Mark.z);
-    }
+    if (EnemyRoute.IsActive() && HasArrived(EnemyRoute.Order, mechs, {}) && EnemyRoute.Advance())
+        LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
+                EnemyRoute.Order.Mark.z);
     const bool isLed = EnemyRoute.IsActive();
     for (std::size_t i = 0; i < mechs.size(); ++i) {
         mechs[i]->Pilot.Directed = isLed; // at the end of the route they think for themselves again
@@ -362,9 +368,14 @@ void MissionRun::CountKills() {
 MissionFrame MissionRun::MakeFrame(float dt) const {
     MissionFrame frame{.Dt = dt, .PlayerDestroyed = m_Rooms.You.Mech.Health.IsDestroyed()};
     for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
+        if (!m_Rooms.Sides.IsHostileToPlayer(mech->Pilot.Faction)) continue;
         ++frame.EnemiesTotal;
-        frame.EnemiesAlive += mech->CanFight();
-        frame.Detected = frame.Detected || (mech->CanFight() && AlertOf(mech->Pilot) != AlertLevel::Unaware);
+        if (!mech->CanFight()) continue;
+        ++frame.EnemiesAlive;
+        // Who fights somebody else hasn't noticed us.
+        const int foe = mech->Pilot.Foe.Id;
+        const bool isOurs = foe == kPlayerId || IsWingmanId(foe);
+        frame.Detected = frame.Detected || (isOurs && AlertOf(mech->Pilot) != AlertLevel::Unaware);
     }
     return frame;
 }

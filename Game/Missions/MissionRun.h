@@ -8,9 +8,11 @@
 #include "World/GameStep.h"
 
 #include <functional>
+#include <span>
 
 class Battlefield;
 class CourseRun;
+class EnemyMech;
 class Opponents;
 class Player;
 class Sides;
@@ -94,6 +96,7 @@ private:
     void ResetRoutes();
     bool HasEnemies() const;
     float MissionMinutes() const;
+    bool HasArrived(const WingmanOrders& leg, std::span<const EnemyMech* const> team, const LeaderState& leader) const;
     void UpdateRoute(Feedback& out);
     void UpdateEnemyRoute();
     void LetEnemiesSense();

@@ -59,6 +59,7 @@ void Sortie::Start(Feedback& out) {
 void Sortie::StartCourse(Feedback& out) {
     Mission.Restart();
     Sides.ForgetGrudges();
+    Field.World.StandUpProps();
     if (!m_Options.HandlingReport) Course.StartCourse(out);
 }
 
@@ -147,8 +148,9 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
 void Sortie::UpdateMission(const GameStep& step) {
     Mission.UpdateMission(step);
     Course.JustFinished = false;
-    if (Mission.AllowsDrive()) Course.UpdateCourse(step); // no clock runs while the mech still starts up
-    GatherFighters();                                     // a station that ended has sent its units away
+    if (Mission.AllowsDrive())
+        Course.UpdateCourse(step, Mission.IsActive()); // no clock runs while the mech still starts up
+    GatherFighters();                                  // a station that ended has sent its units away
     CoursePilot.KillTargets(step, Course);
     if (Course.JustFinished) Mission.FinishCourse(Course.Runner.Passed);
 }

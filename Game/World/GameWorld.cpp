@@ -158,8 +158,6 @@ bool GameWorld::LoadMap(const std::filesystem::path& path) {
 void GameWorld::Build(std::string_view mapName) {
     Patches.clear();
     CrushEvents.clear();
-    Props.clear();
-    Physics.Clear();
     for (DustSlot& slot : m_Dust) slot.Age = -1;
 
     Models.Load(Scene);
@@ -229,6 +227,9 @@ void GameWorld::AddPatches() {
 }
 
 void GameWorld::AddProps() {
+    Props.clear();
+    m_PropPlaces.clear();
+    Physics.Clear();
     const auto& bodies = Scene.All<Engine::PhysicsBodyComponent>();
     for (std::size_t i = 0; i < bodies.Size(); ++i) {
         const Engine::Entity owner = bodies.Owner(i);
@@ -237,8 +238,16 @@ void GameWorld::AddProps() {
         const bool isSphere = bodies[i].Shape == Engine::PhysicsBodyComponent::Form::Sphere;
         const std::uint32_t body = isSphere ? Physics.AddSphere(place.Position, place.Scale.x / 2, {}, bodies[i].Mass)
                                             : Physics.AddBox(place.Position, place.Scale, place.Rotation.y);
-        if (body != Engine::PhysicsWorld::kNoBody) Props.push_back(owner);
+        if (body == Engine::PhysicsWorld::kNoBody) continue;
+        Props.push_back(owner);
+        m_PropPlaces.push_back(Scene.GetWorldMatrix(owner));
     }
+}
+
+void GameWorld::StandUpProps() {
+    for (std::size_t body = 0; body < Props.size(); ++body) Scene.SetWorldTransform(Props[body], m_PropPlaces[body]);
+    Scene.UpdateTransforms();
+    AddProps();
 }
 
 void GameWorld::FindSpawn(std::string_view mapName) {

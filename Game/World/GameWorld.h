@@ -64,6 +64,8 @@ public:
     void Update(float dt, const MechState& player, const DirectX::XMFLOAT3& camera);
     /// Notes what the mech steps on, and crushes what gives way.
     void StepOnProps(const MechState& mech);
+    /// Puts everything loose back to where the map has it.
+    void StandUpProps();
     /// How much has been crushed since the map was built.
     std::size_t CrushedCount() const;
 
@@ -123,6 +125,7 @@ private:
     void RaiseDust(const DirectX::XMFLOAT3& point, float strength, int surface);
     const Engine::ParticleEffect* FindDust(const std::string& name);
 
+    std::vector<DirectX::XMFLOAT4X4> m_PropPlaces; ///< On the untouched map, in the order of Props.
     Engine::SceneColliders m_Colliders;
     std::uint64_t m_SolidVersion = 0; ///< Changes with everything that otherwise stands still.
     std::vector<Debris> m_Debris;

@@ -304,6 +304,41 @@ TEST(SortieTest, OnlyKillsOfEnemiesCountForTheMission) {
     EXPECT_EQ(tally.Extras[0].Points, 0);
 }
 
+TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
+    GameOptions options;
+    options.MapName = "SaltPansWar";
+    options.ControlProfile = "KF-Modern";
+    options.ThirdFaction = "authority";
+    options.ThirdRelation = "neutral";
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    game.Step();
+    round.Mission.LaunchMission(true, game.Said);
+    const MissionState& mission = round.Mission.State;
+
+    game.Play(2);
+    EXPECT_TRUE(round.Enemies.Lead.Pilot.Foe.Known);
+    EXPECT_TRUE(mission.Tally.Undetected) << "they fight each other";
+    EXPECT_EQ(mission.EnemiesMax, 4);
+    for (EnemyMech* mech : round.Enemies.Mechs())
+        if (round.Sides.IsHostileToPlayer(mech->Pilot.Faction)) mech->Health.Destroyed = true;
+    game.Step();
+    EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
+}
+
+TEST(SortieTest, ALedTeamOfEnemiesReachesEveryPoint) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 6)};
+    game.Step();
+    Sortie& round = game.Round;
+    const DirectX::XMFLOAT3 start = round.Enemies.Lead.Start;
+    const auto point = [&](float x) { return RoutePoint{{start.x + x, 0, start.z}}; };
+    round.Mission.Plan.EnsureTeam(1).Points = {point(0), point(60)};
+    round.You.Mech.PlaceAt({start.x, 0, start.z - 900}, 180);
+    round.Mission.LaunchMission(true, game.Said);
+    round.Enemies.Lead.Health.Destroyed = true;
+    EXPECT_TRUE(game.Play(90, [&] { return round.Mission.EnemyRoute.Finished; }));
+}
+
 TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
@@ -353,12 +388,50 @@ TEST(SortieTest, ACourseTakesOnlyItsOwnEnemiesWithIt) {
     EXPECT_TRUE(round.Enemies.IsActive());
 }
 
+TEST(SortieTest, EnemiesOfACourseHaveToFindThePilotInAMission) {
+    for (const auto& [profile, isMission] : {std::pair{"Classic", false}, std::pair{"KF-Modern", true}}) {
+        GameOptions options;
+        options.MapName = "ChallengeCourse";
+        options.ControlProfile = profile;
+        options.Station = 4;
+        options.CoursePilot = "drive";
+        ScriptedGame game{std::move(options)};
+        Sortie& round = game.Round;
+        EXPECT_TRUE(round.Field.Navmesh.IsBuilt()) << "or the game stutters when they come";
+        game.Step();
+        if (isMission) round.Mission.LaunchMission(true, game.Said);
+        ASSERT_TRUE(game.Play(30, [&] { return round.Enemies.IsActive(); }));
+        EXPECT_EQ(round.Enemies.Lead.Pilot.Foe.Known, !isMission);
+    }
+}
+
+TEST(SortieTest, ANewCourseFindsItsBarrelsUpright) {
+    GameOptions options;
+    options.MapName = "ChallengeCourse";
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    GameWorld& world = round.Field.World;
+    ASSERT_FALSE(world.Props.empty());
+    const auto place = [&] { return Engine::TransformFromMatrix(world.Scene.GetWorldMatrix(world.Props[0])).Position; };
+    const DirectX::XMFLOAT3 before = place();
+    world.Physics.WakeBody(0);
+    world.Physics.SetBodyVelocity(0, {20, 5, 0}, {});
+    for (int frame = 0; frame < 60; ++frame) round.Field.FollowView(ScriptedGame::kStep, {}, {}, {0, 0, 1});
+    EXPECT_GT(GroundDistance(place(), before), 3);
+
+    round.You.Mech.Health.Destroyed = true;
+    game.Hold("ResetDummies");
+    game.Step();
+    EXPECT_LT(GroundDistance(place(), before), 0.01f);
+}
+
 TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     ScriptedGame game{OnProvingGround("KF-Modern", 0)};
     game.Step();
     MissionRun& mission = game.Round.Mission;
     WingmanSquad& squad = game.Round.Wingmen.Squad;
     mission.LaunchMission(true, game.Said);
+    mission.Tuning.RouteArriveMeters = 4;                                              // nearer than they go
     game.Round.You.Mech.PlaceAt(game.Round.You.Mech.Controller.State().Position, 180); // he looks the other way
     game.Play(5);
     squad.Command(SquadCommand::ToggleFire, {}, -1);
