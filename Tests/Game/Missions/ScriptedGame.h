@@ -19,8 +19,6 @@
 struct ScriptedGame {
     explicit ScriptedGame(GameOptions options) : Options(std::move(options)), Round(Options, Settings) {
         Input.LoadBindingsFile(Engine::FindAssetPath("Input/Tarvek.json"));
-        // Nobody draws here, but without its model a wall wouldn't stand.
-        Round.Field.World.Models.LoadModel = [](const auto&) { return Engine::SceneModel(); };
         Round.LoadMap(Options.MapName);
         Player& you = Round.You;
         you.Mech.LoadClasses();

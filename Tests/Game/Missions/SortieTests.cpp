@@ -316,8 +316,9 @@ TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
     round.Mission.LaunchMission(true, game.Said);
     const MissionState& mission = round.Mission.State;
 
-    game.Play(2);
-    EXPECT_TRUE(round.Enemies.Lead.Pilot.Foe.Known);
+    const auto isFighting = [](const EnemyMech* mech) { return mech->Pilot.Foe.Seen; };
+    ASSERT_TRUE(game.Play(10, [&] { return std::ranges::any_of(round.Enemies.Mechs(), isFighting); }));
+    game.Step();
     EXPECT_TRUE(mission.Tally.Undetected) << "they fight each other";
     EXPECT_EQ(mission.EnemiesMax, 4);
     for (EnemyMech* mech : round.Enemies.Mechs())
