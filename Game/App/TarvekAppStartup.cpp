@@ -5,6 +5,7 @@
 #include "Core/CommandLine.h"
 #include "Mech/GameLog.h"
 #include "Menus/GameSettingsFile.h"
+#include "World/MechDraws.h"
 
 #include <algorithm>
 #include <cmath>
@@ -56,6 +57,7 @@ void TarvekApp::OnStartup() {
         m_QuitRequested = true;
     }
     UploadPlates(*m_Renderer);
+    ShapeWeapons();
 
     m_Input.SetActiveMap("Playing");
     m_GameSettings.Render.TimeOfDay = m_Options.TimeOfDay.value_or(kAfternoon);

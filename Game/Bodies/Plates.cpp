@@ -412,4 +412,34 @@ void Aerial(PlateMesher& mesher, const XMFLOAT3& s) {
         {.From = {0, -s.y / 2, 0}, .To = {0, s.y / 2, 0}, .Radius = 0.6f * s.x, .EndRadius = 0.25f * s.x, .Sides = 5});
 }
 
+void Shield(PlateMesher& mesher, const XMFLOAT3& s) {
+    const float h = s.y / 2, d = s.z / 2;
+    mesher
+        .Add({.Centre = {0, 0.3f * h, 0}, .Size = {s.x, s.y * 0.7f, s.z * 0.7f}, .Bevel = 0.08f, .Top = {0.84f, 0.8f}})
+        .Add({.Centre = {0, -0.7f * h, 0}, .Size = {s.x * 0.56f, s.y * 0.3f, s.z * 0.6f}, .Top = {1.78f, 1.16f}})
+        .Add({.Centre = {0, 0.2f * h, 0.7f * d}, .Size = {s.x * 0.56f, s.y * 0.44f, s.z * 0.3f}, .Top = {0.76f, 0.6f}})
+        .Add({.Centre = {0, -0.38f * h, 0.5f * d}, .Size = {s.x * 1.02f, s.y * 0.05f, s.z * 0.4f}, .Skin = Metal})
+        .Add({.Centre = {0, 0.8f * h, 0.6f * d}, .Size = {s.x * 0.6f, s.y * 0.07f, s.z * 0.3f}, .Face = Hazard});
+}
+
+void Blade(PlateMesher& mesher, const XMFLOAT3& s) {
+    mesher.Add({.Size = {s.x * 0.4f, s.y, s.z}, .Bevel = 0.12f, .Front = {0.4f, 0.3f}, .Skin = Metal});
+}
+
+void EnergyBlade(PlateMesher& mesher, const XMFLOAT3& s) {
+    const float r = s.x / 2, d = s.z / 2;
+    mesher.Add({.From = {0, 0, -d}, .To = {0, 0, -0.8f * d}, .Radius = 0.5f * r, .EndRadius = r, .Sides = 8})
+        .Add({.From = {0, 0, -0.8f * d}, .To = {0, 0, d}, .Radius = r, .EndRadius = 0.2f * r, .Sides = 8});
+}
+
+void Beam(PlateMesher& mesher, const XMFLOAT3& s) {
+    mesher.Add({.From = {0, 0, -s.z / 2}, .To = {0, 0, s.z / 2}, .Radius = s.x / 2, .Sides = 8});
+}
+
+void Tracer(PlateMesher& mesher, const XMFLOAT3& s) {
+    const float r = s.x / 2, d = s.z / 2;
+    mesher.Add({.From = {0, 0, -d}, .To = {0, 0, 0.8f * d}, .Radius = 0.1f * r, .EndRadius = r, .Sides = 6})
+        .Add({.From = {0, 0, 0.8f * d}, .To = {0, 0, d}, .Radius = r, .EndRadius = 0.3f * r, .Sides = 6});
+}
+
 } // namespace Plates

@@ -43,6 +43,11 @@ void Pack(PlateMesher& mesher, const XMFLOAT3& size);
 void Nozzle(PlateMesher& mesher, const XMFLOAT3& size);
 void Glass(PlateMesher& mesher, const XMFLOAT3& size);
 void Aerial(PlateMesher& mesher, const XMFLOAT3& size);
+void Shield(PlateMesher& mesher, const XMFLOAT3& size); ///< Its front faces z, as with the rest below.
+void Blade(PlateMesher& mesher, const XMFLOAT3& size);
+void EnergyBlade(PlateMesher& mesher, const XMFLOAT3& size);
+void Beam(PlateMesher& mesher, const XMFLOAT3& size);
+void Tracer(PlateMesher& mesher, const XMFLOAT3& size);
 } // namespace Plates
 
 /// Lets bodies that are built from now on show armour in place of their plain boxes.

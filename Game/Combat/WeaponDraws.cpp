@@ -31,19 +31,23 @@ void SetRow(GreyboxPart& part, int row, const XMFLOAT3& v, float w = 0) {
 
 void AddBlade(GreyboxParts& parts, const WeaponMount& mount) {
     const WeaponDef& weapon = mount.Def;
+    const WeaponShapes& shapes = GetWeaponShapes();
     const bool striking = mount.Phase == SwingPhase::Strike;
     if (weapon.DamageType == static_cast<int>(DamageType::Energy)) {
         // A beam blade exists only while it is swung.
         if (mount.Phase != SwingPhase::Idle)
-            AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.4f, {0.55f, 0.95f, 1, 1}, striking ? 9.0f : 5.0f);
+            AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.4f, {0.55f, 0.95f, 1, 1}, striking ? 9.0f : 5.0f,
+                           shapes.EnergyBlade);
         return;
     }
     if (!weapon.ShowBlade) return;
     const std::size_t first = parts.size();
     if (weapon.HitHeat > 0)
-        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {1, 0.45f, 0.12f, 1}, striking ? 4.0f : 1.5f);
+        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {1, 0.45f, 0.12f, 1}, striking ? 4.0f : 1.5f,
+                       shapes.Blade);
     else
-        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {0.7f, 0.74f, 0.8f, 1}, striking ? 4.0f : 0.0f);
+        AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {0.7f, 0.74f, 0.8f, 1}, striking ? 4.0f : 0.0f,
+                       shapes.Blade);
     if (parts.size() > first) parts.back().CastsShadows = true; // steel, however hot
 }
 
@@ -52,11 +56,17 @@ void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
     GreyboxPart& part = AddGreyboxPart(parts);
     part.Color = mount.ShieldHealth > 0 ? XMFLOAT4{0.16f, 0.18f, 0.22f, 1} : kBurntOut;
     part.Roughness = 0.5f;
+    XMFLOAT3 size = mount.ShieldSize * 2;
+    if (const WeaponShapes& shapes = GetWeaponShapes(); shapes.Shield) {
+        part.Mesh = static_cast<std::int32_t>(shapes.Shield(size));
+        part.Texture = shapes.ShieldTexture;
+        size = {1, 1, 1}; // the shape has it
+    }
     const float heading = mount.ShieldHeading * kRadiansPerDegree;
     const float sine = std::sin(heading), cosine = std::cos(heading);
-    SetRow(part, 0, XMFLOAT3{cosine, 0, -sine} * (2 * mount.ShieldSize.x));
-    SetRow(part, 1, {0, 2 * mount.ShieldSize.y, 0});
-    SetRow(part, 2, XMFLOAT3{sine, 0, cosine} * (2 * mount.ShieldSize.z));
+    SetRow(part, 0, XMFLOAT3{cosine, 0, -sine} * size.x);
+    SetRow(part, 1, {0, size.y, 0});
+    SetRow(part, 2, XMFLOAT3{sine, 0, cosine} * size.z);
     SetRow(part, 3, mount.ShieldCentre, 1);
 }
 
@@ -85,13 +95,19 @@ void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell
     const bool light = mount && mount->Def.Damage < kHeavyDamage, blast = mount && mount->Def.BlastRadius > 0;
     const float width = light ? 0.14f : blast ? 0.5f : 0.3f, length = blast ? 6.0f : 4.0f;
     const XMFLOAT3 direction = Engine::NormalizeOr(shell.Velocity, {0, 0, 1});
-    AddSegmentPart(parts, shell.Position - direction * length, shell.Position, width, {1, 0.75f, 0.35f, 1}, 5);
+    AddSegmentPart(parts, shell.Position - direction * length, shell.Position, width, {1, 0.75f, 0.35f, 1}, 5,
+                   GetWeaponShapes().Tracer);
 }
 
 } // namespace
 
+WeaponShapes& GetWeaponShapes() {
+    static WeaponShapes s_Shapes;
+    return s_Shapes;
+}
+
 void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& end, float width, const XMFLOAT4& color,
-                    float glow) {
+                    float glow, Engine::MeshHandle shape) {
     const XMFLOAT3 segment = end - start;
     const float length = Engine::Length(segment);
     if (!(length >= 0.001f)) return;
@@ -99,6 +115,7 @@ void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& 
     const float sinePitch = std::sin(pitch), cosinePitch = std::cos(pitch);
     const float sine = std::sin(heading), cosine = std::cos(heading);
     GreyboxPart& part = AddGreyboxPart(parts);
+    part.Mesh = static_cast<std::int32_t>(shape);
     part.Color = color;
     part.Emission = glow;
     part.CastsShadows = false;
@@ -132,7 +149,8 @@ void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechState* holder
         if (mount.BeamLeft > 0) {
             const bool pulse = mount.Def.BeamSeconds <= 0.3f;
             AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f,
-                           pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f);
+                           pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f,
+                           GetWeaponShapes().Beam);
         }
     }
     CollectHeldItems(parts, holder);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "View/GreyboxPart.h"
+#include "View/MeshData.h"
 
 namespace Engine {
 struct SceneView;
@@ -8,9 +9,18 @@ struct SceneView;
 struct MechState;
 class WeaponSystem;
 
+/// What weapons look like: plain boxes until the game has better shapes. Each fills a cube of 1 m and points along z.
+struct WeaponShapes {
+    Engine::MeshHandle Beam = Engine::kCubeMesh, Tracer = Engine::kCubeMesh;
+    Engine::MeshHandle Blade = Engine::kCubeMesh, EnergyBlade = Engine::kCubeMesh;
+    Engine::MeshHandle (*Shield)(const DirectX::XMFLOAT3& size) = nullptr; ///< In metres; its front faces z.
+    std::int32_t ShieldTexture = -1;
+};
+WeaponShapes& GetWeaponShapes();
+
 /// Appends a glowing box along a line, such as a beam or a tracer. It casts no shadow.
 void AddSegmentPart(GreyboxParts& parts, const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end, float width,
-                    const DirectX::XMFLOAT4& color, float glow);
+                    const DirectX::XMFLOAT4& color, float glow, Engine::MeshHandle shape = Engine::kCubeMesh);
 
 /// Appends the flash of a gun that fired a moment ago, and its light.
 void AppendMuzzleFlash(Engine::SceneView& view, const DirectX::XMFLOAT3& muzzle, float damage, float secondsSinceShot);

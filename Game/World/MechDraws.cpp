@@ -1,5 +1,6 @@
 #include "World/MechDraws.h"
 
+#include "Bodies/Plates.h"
 #include "Combat/WeaponDraws.h"
 #include "Combat/WeaponSystem.h"
 #include "Mech/EyeTracker.h"
@@ -26,6 +27,17 @@ BodyDrawOptions BodyWith(const WeaponSystem& weapons) {
             .WardenValue = weapons.MeleeEngagement,
             .Weapons = weapons.Mounts,
             .BulwarkValueB = spinning != weapons.Mounts.end() ? spinning->BarrelAngle : 0.0f};
+}
+
+void ShapeWeapons() {
+    if (!HasPlates()) return;
+    const auto shape = [](PlateShape plate) { return PlateMesh(plate, {1, 1, 1}); };
+    GetWeaponShapes() = {.Beam = shape(Plates::Beam),
+                         .Tracer = shape(Plates::Tracer),
+                         .Blade = shape(Plates::Blade),
+                         .EnergyBlade = shape(Plates::EnergyBlade),
+                         .Shield = [](const DirectX::XMFLOAT3& size) { return PlateMesh(Plates::Shield, size); },
+                         .ShieldTexture = PlateTexture()};
 }
 
 void AppendMechDraws(Engine::SceneView& view, const MechInPlay& drawn) {

@@ -9,6 +9,9 @@ class MechHeat;
 class WeaponSystem;
 struct EyeTracker;
 
+/// Gives beams, blades, shields and shells real shapes in place of boxes. After UploadPlates, whose sheet they show.
+void ShapeWeapons();
+
 /// The body that a mech's weapons give it: arms that swing and hold up shields, guns in its hands, barrels that spin.
 BodyDrawOptions BodyWith(const WeaponSystem& weapons);
 
