@@ -71,6 +71,7 @@ void CommandProcessor::Execute(const Recording& recording, ID3D12GraphicsCommand
 
 void CommandProcessor::Finish() {
     m_Rasterizer.Flush();
+    WaitForStructure();
     m_Rasterizer.SetTargets({});
     if (m_Checker) m_Checker->Decay();
     ResetState();
@@ -270,6 +271,7 @@ void CommandProcessor::Run(Command::Op op, const std::byte* record) {
     }
     case Op::CopyStructure: {
         const auto copy = Read<Command::CopyStructure>(record);
+        WaitForStructure();
         const SceneStructure* from = FindStructure(m_Device, copy.From, false);
         SceneStructure* to = FindStructure(m_Device, copy.To, true);
         if (from && to) to->CopyFrom(*from);
@@ -286,13 +288,20 @@ void CommandProcessor::SetView(RootArguments& arguments, UINT parameter, UINT64 
                           fmt::format("no buffer lies at the address of root parameter {}", parameter));
 }
 
+void CommandProcessor::WaitForStructure() {
+    if (m_BuiltLast) m_BuiltLast->WaitUntilBuilt();
+    m_BuiltLast = nullptr;
+}
+
 void CommandProcessor::BuildStructure(const Command::BuildStructure& build, const std::byte* geometries) {
+    WaitForStructure();
     const D3D12_BUILD_RAYTRACING_ACCELERATION_STRUCTURE_DESC& d = build.Description;
     std::vector<D3D12_RAYTRACING_GEOMETRY_DESC> list(build.Geometries);
     if (build.Geometries) std::memcpy(list.data(), geometries, build.Geometries * sizeof(list[0]));
     SceneStructure* structure = FindStructure(m_Device, d.DestAccelerationStructureData, true);
     SceneStructure* source =
         d.SourceAccelerationStructureData ? FindStructure(m_Device, d.SourceAccelerationStructureData, false) : nullptr;
+    m_BuiltLast = structure;
     const char* mistake =
         structure ? structure->Build(m_Device, d.Inputs, list, source) : "no buffer lies at the destination";
     if (mistake && m_Checker)

@@ -10,6 +10,7 @@
 namespace SoftwareDevice {
 
 class CommandQueue;
+class SceneStructure;
 
 /// Carries out recorded commands, on its queue's thread. Draws are gathered and drawn together; everything else waits
 /// for them first.
@@ -33,6 +34,7 @@ private:
     void SetView(RootArguments& arguments, UINT parameter, UINT64 address);
     void SetVertexBuffer(UINT slot, const D3D12_VERTEX_BUFFER_VIEW& view);
     void SetIndexBuffer(const D3D12_INDEX_BUFFER_VIEW& view);
+    void WaitForStructure();
     void BuildStructure(const Command::BuildStructure& build, const std::byte* geometries);
 
     std::optional<DrawCall> PrepareDraw(UINT count, bool indexed);
@@ -67,6 +69,7 @@ private:
     D3D12_RECT m_Scissor;
     float m_BlendFactor[4] = {1, 1, 1, 1};
     std::atomic<UINT64>* m_SampleCounter = nullptr;
+    const SceneStructure* m_BuiltLast = nullptr; ///< the structure that may still be in work
 
     UINT64 m_ExecutedLists = 0;
 };

@@ -3,11 +3,15 @@
 #include "Platform/Direct3D12/DeviceImpl.h"
 #include "Platform/Direct3D12/Lanes.h"
 #include "Platform/Direct3D12/ResourceImpl.h"
+#include "Platform/Direct3D12/WorkerPool.h"
+#include "Platform/System/Threads.h"
 
 #include <embree3/rtcore.h>
 
+#include <atomic>
 #include <bit>
 #include <cstring>
+#include <thread>
 
 namespace SoftwareDevice {
 
@@ -78,8 +82,13 @@ struct SceneStructure::Part {
     bool Plain = true;                ///< everything opaque and without flags of its own: no hit needs a second look
     UINT64 Triangles = 0;
     UINT64 Builds = 0; ///< of a mesh: counts its updates too
+    std::jthread Builder;
+    std::atomic<bool> InWork = false; ///< the builder still has the scene
 
-    ~Part() { rtcReleaseScene(Scene); }
+    ~Part() {
+        Builder = {};
+        rtcReleaseScene(Scene);
+    }
 };
 
 SceneStructure::SceneStructure() {
@@ -98,6 +107,10 @@ const char* SceneStructure::Build(Device& device, const D3D12_BUILD_RAYTRACING_A
                               : BuildInstances(device, inputs, update);
     if (m_Part) m_Size = EstimateSize(m_Part->Triangles + m_Part->Instances.size());
     return mistake;
+}
+
+void SceneStructure::WaitUntilBuilt() const {
+    if (m_Part) m_Part->InWork.wait(true, std::memory_order_acquire);
 }
 
 void SceneStructure::CopyFrom(const SceneStructure& source) {
@@ -252,7 +265,16 @@ const char* SceneStructure::BuildInstances(Device& device,
             rtcReleaseGeometry(geometry);
         }
     }
-    if (changed) rtcCommitScene(part->Scene);
+    if (changed) {
+        part->InWork.store(true, std::memory_order_relaxed);
+        part->Builder = std::jthread([&inWork = part->InWork, scene = part->Scene] {
+            Platform::SetThreadName("Ray scene");
+            FlushDenormals();
+            rtcCommitScene(scene);
+            inWork.store(false, std::memory_order_release);
+            inWork.notify_all();
+        });
+    }
     m_Part = std::move(part);
     return nullptr;
 }
@@ -290,6 +312,7 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     hits.Barycentrics[0] = hits.Barycentrics[1] = Splat(0.0f);
     hits.PrimitiveIndex = hits.InstanceId = hits.InstanceIndex = hits.GeometryIndex = hits.Facts = Splat(0);
     if (!part || !rays.Active) return;
+    part->InWork.wait(true, std::memory_order_acquire);
 
     // A ray from or to nowhere hits nothing; the tracer would end the program.
     const Float8 most = Splat(1e18f);

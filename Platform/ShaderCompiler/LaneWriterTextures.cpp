@@ -146,6 +146,13 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     if (image.Dimension == spv::Dim2D && !image.Arrayed && !compares && !gathers && op != spv::OpImageQueryLod &&
         !operands.Bias && !operands.Dx && !operands.Offset) {
         const std::string uv = fmt::format("{}, {}", Wide(coordinates[0]), Wide(coordinates[1]));
+        if (m_Pairs && handle.Element.Text == "0" && operands.Level && m_Module.ConstantBits(operands.Level) == 0u) {
+            m_Screens.insert(handle.Resource);
+            ForEachView(handle, fmt::format("F o[4]; sampletop(t{}, view, {}, {}, o); {}", handle.Resource, sampler, uv,
+                                            results));
+            DefineAll(instruction, value);
+            return;
+        }
         ForEachView(handle, operands.Level
                                 ? fmt::format("F o[4]; samplelevel2d(view, {}, {}, {}, o); {}", sampler, uv,
                                               Wide(ValueOf(operands.Level)[0]), results)
@@ -207,11 +214,13 @@ void LaneWriter::WriteFetch(const Instruction& instruction) {
     std::string call;
     if (image.Dimension == spv::DimBuffer) {
         call = fmt::format("F o[4]; fetch(view, {}, {}, o); ", Wide(coordinates[0]), Mask());
-    } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && handle.Element.Text == "0" &&
+    } else if (image.Dimension == spv::Dim2D && !image.Arrayed && !operands.Offset && !handle.Element.Varying &&
                (!operands.Level || m_Module.ConstantBits(operands.Level) == 0u)) {
         if (coordinates[0].Varying || coordinates[1].Varying) {
-            m_Screens.insert(handle.Resource);
-            call = fmt::format("F o[4]; fetch2d(t{}, view, {}, {}, o); ", handle.Resource, Wide(coordinates[0]),
+            const bool isAlone = handle.Element.Text == "0"; // and not one of an array
+            if (isAlone) m_Screens.insert(handle.Resource);
+            call = fmt::format("F o[4]; fetch2d({}, view, {}, {}, o); ",
+                               isAlone ? fmt::format("t{}", handle.Resource) : "rowsof(view)", Wide(coordinates[0]),
                                coordinates[1].Text);
         } else {
             call = fmt::format("F o[4]; fetchone(view, {}, {}, o); ", coordinates[0].Text, coordinates[1].Text);

@@ -59,17 +59,6 @@ OP void spread(const Rows& rows, I words, F o[4]) {
     }
 }
 
-/// Texels that lie anywhere.
-OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
-    if (rows.TexelBytes == 4 && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
-        spread(rows, gatheri(rows.Data, y * rows.Pitch + x * 4, V(true)), o);
-        return;
-    }
-    F far[4]; // so that the result itself stays in registers
-    fetch2d(view, x, y, 0, far);
-    for (int i = 0; i < 4; ++i) o[i] = far[i];
-}
-
 /// Reads the same texel for all lanes.
 OP void fetchone(const ResourceView& view, int x, int y, F o[4]) {
     constexpr int kFourFloats = 2;

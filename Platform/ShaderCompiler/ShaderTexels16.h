@@ -36,6 +36,23 @@ OP void sort(Halves first, Halves second, F o[4]) {
         o[2 + i] = fromhalf(half(blueAlpha, i));
     }
 }
+/// Texels that lie anywhere.
+OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    if (__builtin_expect(!rows.TexelBytes || any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height))))), false)) {
+        F far[4]; // so that the result itself stays in registers
+        fetch2d(view, x, y, 0, far);
+        for (int i = 0; i < 4; ++i) o[i] = far[i];
+        return;
+    }
+    const I offset = y * rows.Pitch + x * rows.TexelBytes;
+    if (rows.TexelBytes == 4) {
+        spread(rows, gatheri(rows.Data, offset, V(true)), o);
+        return;
+    }
+    typedef long long Eight __attribute__((vector_size(64)));
+    sort(Halves(__builtin_ia32_gathersiv8di(Eight{}, rows.Data, half(offset, 0), 0xFF, 1)),
+         Halves(__builtin_ia32_gathersiv8di(Eight{}, rows.Data, half(offset, 1), 0xFF, 1)), o);
+}
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
     // The threads of a row mostly want the texels of one short run.
     const I ahead = x - V(x[0]);
@@ -92,6 +109,39 @@ OP void fetch2d(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
     sort(loadfours(from[0], from[1]), loadfours(from[2], from[3]), o);
     if (any(steps ^ (kLane & 3)))
         for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], lead + steps);
+}
+
+/// A filtered sample of a texture's first level.
+OP void sampletop(const Rows& rows, const ResourceView& view, const SamplerState& sampler, F u, F v, F o[4]) {
+    // As the texture unit does it. Mostly the texels of four neighbours lie in one short run of each row.
+    const float width = float(int(rows.Width)), height = float(int(rows.Height));
+    const F x = minn(maxn(u * width - 0.5f, F{}), V(width - 1)), y = minn(maxn(v * height - 0.5f, F{}), V(height - 1));
+    const I left = mini(truncate(x), V(int(rows.Width) - 2)), upper = mini(truncate(y), V(int(rows.Height) - 2));
+    const I lead = kLane & ~3, steps = left - __builtin_shuffle(left, lead);
+    const bool isPlain = rows.TexelBytes == 8 && rows.Height > 1 && sampler.Minify == Filter::Linear &&
+                         sampler.Magnify == Filter::Linear && sampler.U == Address::Clamp &&
+                         sampler.V == Address::Clamp && sampler.MinLod <= 0 && view.MinLod <= 0;
+    const I outside = ~ltu(left, V(int(rows.Starts))) & ((kLane & 3) == 0);
+    if (__builtin_expect(!isPlain || any(outside | ltu(V(2), steps) | (upper ^ __builtin_shuffle(upper, lead))),
+                         false)) {
+        F far[4];
+        samplelevel2d(view, sampler, u, v, F{}, far);
+        for (int i = 0; i < 4; ++i) o[i] = far[i];
+        return;
+    }
+    const char* const from[] = {texel(rows, left[0], upper[0]), texel(rows, left[4], upper[4]),
+                                texel(rows, left[8], upper[8]), texel(rows, left[12], upper[12])};
+    F above[4], below[4];
+    sort(loadfours(from[0], from[1]), loadfours(from[2], from[3]), above);
+    sort(loadfours(from[0] + rows.Pitch, from[1] + rows.Pitch), loadfours(from[2] + rows.Pitch, from[3] + rows.Pitch),
+         below);
+    const I first = lead + steps;
+    const F right = x - itof(left), down = y - itof(upper);
+    for (int i = 0; i < 4; ++i) {
+        const F a = lerp(__builtin_shuffle(above[i], first), __builtin_shuffle(above[i], first + 1), right);
+        const F b = lerp(__builtin_shuffle(below[i], first), __builtin_shuffle(below[i], first + 1), right);
+        o[i] = lerp(a, b, down);
+    }
 }
 
 /// Writes texels of a texture's first level.

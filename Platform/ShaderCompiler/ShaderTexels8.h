@@ -57,6 +57,15 @@ OP void fetchfours(const Rows& rows, const char* upper, const char* lower, I ste
     sort(above, below, o);
 }
 
+OP void fetchfar(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
+    if (rows.TexelBytes == 4 && !any(~(ltu(x, V(int(rows.Width))) & ltu(y, V(int(rows.Height)))))) {
+        spread(rows, gatheri(rows.Data, y * rows.Pitch + x * 4, V(true)), o);
+        return;
+    }
+    F far[4]; // so that the result itself stays in registers
+    fetch2d(view, x, y, 0, far);
+    for (int i = 0; i < 4; ++i) o[i] = far[i];
+}
 OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) {
     // The threads of a group mostly want the texels of one short run.
     const I ahead = x - V(x[0]);
