@@ -166,13 +166,13 @@ void ApplyWater(float3 position, inout DecalTarget target) {
                  ((0.022 + 0.04 * Wetness) * Visible(1.2, pixel));
     target.Normal = normalize(target.Normal + float3(slope.x, 0, slope.y));
     if (Wetness > 0) {
-        target.Albedo *= 1 - 0.5 * Wetness; // like the land around it
+        target.Albedo *= 1 - 0.6 * Wetness; // like the land around it
         // Each drop leaves a pale spot for a moment.
         const float drops = SmoothNoise(position.xz * 3.1 + floor(Time * 12) * 7.7);
         target.Albedo += 0.12 * Wetness * saturate(5 * drops - 3) * Visible(0.4, pixel);
     }
     // Waves too small to see still blur what the water mirrors.
-    target.Roughness += (0.12 + 0.3 * Wetness) * saturate(pixel * 0.7);
+    target.Roughness += 0.25 * Wetness + (0.12 + 0.2 * Wetness) * saturate(pixel * 0.7);
 }
 
 #endif

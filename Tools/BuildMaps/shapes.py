@@ -287,16 +287,19 @@ def facing_out(points, triangles):
     return turned
 
 
-BOW = ((-0.5, 0.42), (-0.47, 0.45), (-0.36, 0.475), (-0.16, 0.495), (0.16, 0.495), (0.36, 0.475), (0.47, 0.45),
-       (0.5, 0.42))
-STERN = ((0.5, -0.465), (0.42, -0.49), (0.25, -0.5), (-0.25, -0.5), (-0.42, -0.49), (-0.5, -0.465))
+BOW = ((-0.5, -0.28), (-0.5, 0.1), (-0.5, 0.28), (-0.5, 0.38), (-0.46, 0.43), (-0.34, 0.467), (-0.16, 0.493), (0, 0.5),
+       (0.16, 0.493), (0.34, 0.467), (0.46, 0.43), (0.5, 0.38), (0.5, 0.28), (0.5, 0.1), (0.5, -0.28))
+STERN = ((0.5, -0.455), (0.42, -0.485), (0.25, -0.5), (-0.25, -0.5), (-0.42, -0.485), (-0.5, -0.455))
 
 
 def hull(seed):
-    """A freighter's sides, which fill their box but for the corners; the second lies along x."""
-    outline = [(z, x) if seed == 1 else (x, z) for x, z in BOW + STERN]
-    points, triangles = loft(outline, ((-0.5, 1, 1), (0.5, 1, 1)))
-    return [faceted(points, facing_out(points, triangles))]
+    """A freighter's sides, which fill their box but for the corners and rise at both ends; the second lies along x."""
+    points, triangles = loft(BOW + STERN, ((-0.5, 1, 1), (0.5, 1, 1)))
+    points = [(x, y + (0.16 if z > 0 else 0.08) * max(0, abs(z) * 4 - 1) ** 1.6 * (y > 0), z) for x, y, z in points]
+    triangles = facing_out(points, triangles)
+    if seed == 1:
+        points, triangles = [(z, y, x) for x, y, z in points], [(a, c, b) for a, b, c in triangles]
+    return [faceted(points, triangles)]
 
 
 def boat(seed):
