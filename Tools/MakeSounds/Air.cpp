@@ -52,6 +52,25 @@ Samples RainOnHull(Seed seed) {
     return FinishLoop(MakeLoop(Pass(Filter::Lowpass, sound, 2600), overlap));
 }
 
+/// What is left in a wreck burns: the draught, and now and then something that bursts.
+Samples Fire(Seed seed) {
+    constexpr float kSeconds = 2.6f, kOverlap = 0.5f;
+    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(kSeconds, seed), 330),
+                          [](float t) { return 0.7f + 0.3f * std::sin(23 * t + 3 * std::sin(7 * t)); });
+    Noise noise(seed + 1);
+    for (float at = 0; at < kSeconds - 0.05f; at += 0.01f + 0.09f * std::abs(noise())) {
+        ++seed;
+        const float weight = noise() * noise();
+        Add(sound,
+            Shape(Pass(Filter::Bandpass, WhiteNoise(0.03f, seed), Between(700, 3000, seed), 2), Burst(0.0005f, 0.02f)),
+            0.3f + 3 * weight * weight, at);
+    }
+    sound.resize(static_cast<std::size_t>(kSeconds * kRate));
+    return Finish(Shape(Pass(Filter::Lowpass, Pass(Filter::Lowpass, sound, 2300), 2300), [](float t) {
+        return std::sqrt(std::min({1.0f, t / kOverlap, (kSeconds - t) / kOverlap}));
+    }));
+}
+
 /// A heavy gun beyond the hills: the blow comes first, then every slope gives it back.
 Samples DistantGun(float pitch, float seconds, float spread, Seed seed) {
     Samples blow =
@@ -65,9 +84,11 @@ Samples DistantGun(float pitch, float seconds, float spread, Seed seed) {
             (0.55f + 0.35f * noise()) * (1 - share) * (1 - share), at);
     }
     Samples sound = blow;
-    Add(sound, Diffuse(slopes, 0.9f * seconds, 0.9f), 1.1f);
+    Add(sound, Diffuse(slopes, 0.9f * seconds, 0.5f), 1.1f);
     Add(sound, slopes, 0.35f);
     sound.resize(static_cast<std::size_t>(seconds * kRate));
+    // Small loudspeakers lose the thunder's ground: what they keep has to carry it.
+    Add(sound, Pass(Filter::Bandpass, sound, 3.2f * pitch, 0.5f), 2);
     return Finish(Drive(sound, 1.3f), 0.4f * seconds);
 }
 
@@ -101,6 +122,14 @@ std::vector<Recipe> AirRecipes() {
         air("Wind", Wind, -30),
         air("Rain", Rain, -30),
         air("RainOnHull", RainOnHull, -31),
+        {.Name = "WreckFire",
+         .Make = Fire,
+         .Loudness = -25,
+         .VolumeVariation = 0.1f,
+         .PitchVariation = 0.15f,
+         .Priority = 35,
+         .MaxInstances = 6,
+         .Carries = {10, 250}},
         distant("CannonRoll", 110, 2.8f, 0.19f, -22, 5, 160),
         distant("AutomaticRoll", 170, 1.1f, 0.11f, -29, 5, 130),
     };
