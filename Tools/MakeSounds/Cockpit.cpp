@@ -120,13 +120,13 @@ std::vector<Recipe> CockpitRecipes() {
             [](Seed) {
                 return Alarm({587, 587, 0, 440, 440}, 0.11f);
             },
-            -19, 92),
+            -21, 92),
         notice(
             "HeatDanger",
             [](Seed) {
                 return Alarm({880, 880, 1245, 0, 880, 880, 1245, 0, 880, 880, 1245}, 0.07f);
             },
-            -17, 94),
+            -20, 94),
         loop(
             "OverrideAlarm", // a horn that never comes to rest
             [](Seed) {
@@ -136,7 +136,7 @@ std::vector<Recipe> CockpitRecipes() {
                               [](float t) { return 0.6f + 0.4f * std::sin(2 * 3.14159f * 10 / 0.85f * t); });
                 return FinishLoop(MakeLoop(sound, 0.05f));
             },
-            -19, 95),
+            -21, 95),
         notice(
             "ReactorTrip", // the breaker falls, the fields collapse
             [](Seed seed) {
