@@ -184,7 +184,8 @@ def pump_seven(seed):
     sea.building("Workshop", -52, -156, (34, 12, 24), PLASTER, lit=1.5)
     for x in (56, 86, 116):
         sea.old("Gas holder", x, 56, (19, 14, 19), CONCRETE)
-        sea.decor("Gas sphere", x, 56, (27, 27, 27), BLEACHED, 3, mesh="sphere", roughness=0.6)
+        sea.decor("Gas sphere", x, 56, (27, 27, 27), BLEACHED, 3, mesh="sphere", roughness=0.6,
+                  castsShadows=False)  # a coarser one would shade it in patches
         sea.post("Gas sphere's walk", x, 56, 28.4, 0.7, STEEL, 16)
 
     for x in (-100, 100):
