@@ -8,7 +8,7 @@ class InputDevices;
 
 /// The player types his callsign: letters, digits and a hyphen, until Enter.
 ///
-///     entry.Begin("Rookie");
+///     entry.Toggle("Rookie");
 ///     entry.Update(devices, "Rookie"); // every frame while it is open
 ///     name = entry.Name;
 class CallsignEntry {

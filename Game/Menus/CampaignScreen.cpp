@@ -62,7 +62,10 @@ void CampaignScreen::Initialize(System& ui, std::function<void(std::string_view)
 void CampaignScreen::Bind() {
     for (const char* id : {"launch", "newCampaign", "back"})
         if (Widget* widget = Screen.Find(id)) widget->OnClick = [this, id] { m_OnAction(id); };
-    if (Widget* chapters = Screen.Find("chapters")) chapters->ClearChildren();
+    if (Widget* chapters = Screen.Find("chapters")) {
+        chapters->ClearChildren();
+        BuildChapters(*chapters);
+    }
     m_Dirty = true;
 }
 
@@ -143,9 +146,10 @@ void CampaignScreen::BuildChapters(Widget& chapters) {
     int index = 0;
     for (const CampaignChapter& chapter : m_Context.Campaign->Chapters) {
         const std::string id = fmt::format("chapter.{}", index++);
-        AddButton(
-            chapters, id, fmt::format("{}  {}", index, chapter.Title), [this, id] { m_OnAction(id); }, "tab")
-            ->Grow = 1;
+        Widget* tab = AddButton(
+            chapters, id, fmt::format("{}  {}", index, chapter.Title), [this, id] { m_OnAction(id); }, "tab");
+        tab->Grow = 1;
+        tab->Selected = index - 1 == Chapter;
     }
 }
 

@@ -64,6 +64,7 @@ void Hangar::Open(int tab, const HangarInfo& info, HangarState& state) {
     Hall.ShowOnTurntable(Hall.BayClass);
     Hall.State = nullptr;
     m_Screen.SetFocus(nullptr);
+    m_BuiltTab = -1;
     Hall.Dirty = true;
     LogGame("Menu: hangar ({})", HangarTabName(m_Tab));
 }
@@ -101,15 +102,14 @@ HangarResult Hangar::Update(float dt, HangarState& state, const HangarInfo& info
     if (m_Open && !Hall.Info.Classes.empty()) {
         Hall.ShownClass = std::min(Hall.ShownClass, static_cast<int>(Hall.Info.Classes.size()) - 1);
         m_Pilot.Update();
+        const bool wasHidden = m_PanelHidden;
         HandleInput(dt, input);
         Hall.Viewer.Update(dt);
         Hall.Preview.RefreshClass(Hall.Shown());
         Hall.Preview.Advance(dt);
         Refresh();
-        if (!m_PanelHidden) m_Ui->UpdateScreen(m_Screen, true);
-        Widget* target = m_ScrollTarget.Get();
-        if (target && target == m_Screen.GetFocus()) target->ScrollIntoView();
-        m_ScrollTarget = {};
+        // What brings the panel back doesn't also use a row that the player hasn't seen.
+        if (!m_PanelHidden) m_Ui->UpdateScreen(m_Screen, !wasHidden);
     }
     Hall.State = nullptr;
     return std::exchange(Hall.Result, {});
@@ -178,7 +178,7 @@ void Hangar::RebuildList() {
     if (!list) return;
     const std::string before = m_Screen.GetFocusId();
     list->ClearChildren();
-    list->SetScrollOffset(0);
+    if (std::exchange(m_BuiltTab, m_Tab) != m_Tab) list->SetScrollOffset(0);
     BuildTab(*list);
 
     Widget* focus = before.empty() ? nullptr : m_Screen.Find(before);
@@ -190,7 +190,6 @@ void Hangar::RebuildList() {
         if (rows.empty()) return m_Screen.EnsureFocus();
         focus = rows.front();
     }
-    m_ScrollTarget = focus;
     m_Screen.SetFocus(focus);
 }
 

@@ -19,6 +19,7 @@ public:
     bool Close();
     bool IsOpen() const { return m_Open; }
     HangarResult Update(float dt, HangarState& state, const HangarInfo& info, const Engine::InputSystem& input);
+    Engine::UI::Screen& GetScreen() { return m_Screen; }
 
     // ---- For the command line ----
 
@@ -55,7 +56,7 @@ private:
     bool m_Open = false;
     int m_Tab = TabMechs;
     bool m_PanelHidden = false;
-    Engine::UI::WidgetPointer m_ScrollTarget; ///< To be brought into sight.
+    int m_BuiltTab = -1; ///< Whose rows stand in the list.
 };
 
 std::string_view HangarTabName(int tab);

@@ -13,6 +13,5 @@ void HangarHall::ShowOnTurntable(int classIndex) {
     if (State) ApplyHangarGroups(*State, mechClass.Name, Info.LoadoutVariant, Mounts);
     ArmouryOpen.assign(Mounts.size(), false);
     Preview.SetMech(mechClass, Mounts);
-    Dirty = true;
     LogGame("Hangar: the {} on the turntable ({} mounts)", mechClass.Name, Mounts.size());
 }

@@ -131,7 +131,11 @@ void BuildMotionTab(HangarHall& hall, Widget& list) {
     constexpr float kStep = 15;
     AddSlider(
         list, "motions.facing", "Facing", 0, 360 - kStep, kStep,
-        [&hall] { return WrapTurn(hall.Viewer.View.Yaw - hall.Viewer.Table.TargetYaw()); },
+        [&hall] {
+            // A hair less than no turn would be nearly a whole one.
+            const float turn = hall.Viewer.View.Yaw - hall.Viewer.Table.TargetYaw();
+            return WrapTurn(std::round(turn * 100) / 100);
+        },
         [&hall](float value) {
             hall.Viewer.Table.SnapTo(hall.Viewer.View.Yaw - WrapTurn(std::round(value / kStep) * kStep));
         },

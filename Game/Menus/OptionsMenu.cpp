@@ -83,6 +83,7 @@ void OptionsMenu::OpenFromMainMenu() {
     m_Open = m_State.FromMainMenu = m_InOptions = m_State.Dirty = true;
     if (m_State.Tab != TabGame) m_State.Message.clear();
     m_State.Tab = TabGame;
+    m_BuiltTab = -1;
     m_Options.SetFocus(nullptr);
     LogGame("Menu: options ({}) from the main menu", TabAt(m_State.Tab).Name);
 }
@@ -288,9 +289,8 @@ void OptionsMenu::Refresh() {
 void OptionsMenu::RebuildList() {
     Widget* list = m_Options.Find("list");
     if (!list) return;
-    const bool keepsPlace = std::exchange(m_BuiltTab, m_State.Tab) == m_State.Tab && m_State.Tab == TabKeybindings;
     list->ClearChildren();
-    if (!keepsPlace) list->SetScrollOffset(0);
+    if (std::exchange(m_BuiltTab, m_State.Tab) != m_State.Tab) list->SetScrollOffset(0);
     m_Pages.Build(*list);
     if (m_State.Tab == TabKeybindings) m_Keybindings.Build(*list);
     m_Pages.EnableRows();

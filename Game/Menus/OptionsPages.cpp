@@ -79,7 +79,8 @@ void OptionsPages::WatchDevices() {
 }
 
 void OptionsPages::EnableRows() {
-    for (const OptionsRows::Condition& condition : m_Conditions) condition.Row->Enabled = condition.Holds();
+    for (const OptionsRows::Condition& condition : m_Conditions)
+        if (Widget* row = condition.Row.Get()) row->Enabled = condition.Holds();
 }
 
 void OptionsPages::BuildGame(OptionsRows& rows) {

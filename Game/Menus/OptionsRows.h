@@ -15,7 +15,7 @@ public:
     using EnabledIf = std::function<bool()>;
     /// A row that can be used only now and then.
     struct Condition {
-        Engine::UI::Widget* Row = nullptr;
+        Engine::UI::WidgetPointer Row; ///< A changed layout file takes the rows away.
         EnabledIf Holds;
     };
 

@@ -88,7 +88,8 @@ void System::RefreshKeyColors() {
 }
 
 bool System::SelectLanguage(std::string_view code) {
-    if (m_Texts.IsLoaded() && m_Texts.GetCode() == code) return true;
+    if (m_Texts.IsLoaded() && m_Texts.GetCode() == code && m_Language == code) return true;
+    m_Language = code;
     std::string error;
     const bool isClean = m_Texts.LoadLanguage(m_Folders.Text, code, &error);
     if (isClean) {
@@ -110,7 +111,7 @@ std::vector<std::filesystem::file_time_type> System::TextFileTimes() const {
     std::vector<std::filesystem::file_time_type> times;
     for (const std::filesystem::path& folder : m_Folders.Text) {
         times.push_back(FileTime(folder / "en.json"));
-        if (m_Texts.GetCode() != "en") times.push_back(FileTime(folder / (m_Texts.GetCode() + ".json")));
+        if (m_Language != "en") times.push_back(FileTime(folder / (m_Language + ".json")));
     }
     return times;
 }
@@ -125,9 +126,8 @@ void System::PollChangedFiles(float frameTime) {
         ++m_Statistics.Reloads;
     }
     if (!m_Folders.Text.empty() && TextFileTimes() != m_TextTimes) {
-        const std::string code = m_Texts.GetCode();
         m_Texts.Reset();
-        SelectLanguage(code);
+        SelectLanguage(std::string(m_Language));
         Log(LogLevel::Info, LogCategory::UI, "Text tables changed: reloaded");
         ++m_Statistics.Reloads;
     }
@@ -214,6 +214,11 @@ void System::PollLayout(Screen& screen) {
     }
 }
 
+void System::Layout(Widget& root) {
+    root.Measure(m_Context, m_Context.ViewWidth, m_Context.ViewHeight);
+    root.Arrange(m_Context, {0, 0, m_Context.ViewWidth, m_Context.ViewHeight});
+}
+
 void System::UpdateScreen(Screen& screen, bool interactive) {
     const TraceScope trace("Game UI"), screenTrace(screen.Layout.c_str());
     ++m_Statistics.Screens;
@@ -223,6 +228,7 @@ void System::UpdateScreen(Screen& screen, bool interactive) {
         if (screen.Binder) screen.Binder(screen);
         screen.RestoreFocus();
     }
+    PlaceNewWidgets(screen);
     if (interactive) {
         HandleInput(screen);
     } else {
@@ -232,8 +238,7 @@ void System::UpdateScreen(Screen& screen, bool interactive) {
     // Input may have replaced the tree, or taken it away.
     Widget* root = screen.GetRoot();
     if (!root) return;
-    root->Measure(m_Context, m_Context.ViewWidth, m_Context.ViewHeight);
-    root->Arrange(m_Context, {0, 0, m_Context.ViewWidth, m_Context.ViewHeight});
+    Layout(*root);
     m_Context.Focused = interactive ? screen.GetFocus() : nullptr;
     m_Context.Hovered = screen.m_Hovered.Get();
     m_Context.Pressed = screen.m_Pressed.Get();
@@ -244,7 +249,7 @@ void System::UpdateScreen(Screen& screen, bool interactive) {
 
 void System::Animate(Widget& widget) {
     if (!widget.Visible) return;
-    const bool focused = &widget == m_Context.Focused;
+    const bool focused = m_Context.ShowFocus && &widget == m_Context.Focused;
     const float focus = focused ? 1 : 0, hover = &widget == m_Context.Hovered && !focused ? 1 : 0;
     if (widget.FocusAmount != focus || widget.HoverAmount != hover) {
         const float step = m_Context.FrameTime / std::max(0.001f, widget.GetStyle(m_Context).Transition);

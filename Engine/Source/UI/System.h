@@ -110,14 +110,19 @@ private:
     void PollChangedFiles(float frameTime);
     std::vector<std::filesystem::file_time_type> TextFileTimes() const;
     void PollLayout(Screen& screen);
+    void Layout(Widget& root);
 
     void GatherInput(const FrameDesc& frame);
     void GatherNavigation(const FrameDesc& frame);
 
+    /// Input goes by the places of the widgets, so new ones need theirs first.
+    void PlaceNewWidgets(Screen& screen);
     void HandleInput(Screen& screen);
     /// True when the frame's input is used up.
     bool HandlePointer(Screen& screen);
     bool HandleStep(Screen& screen);
+    /// Shows what no focus leads to, such as a closing hint. False at the end of the list.
+    bool ScrollOn(Widget& list, int direction);
     void HandleButtons(Screen& screen);
     void Animate(Widget& widget);
 
@@ -131,6 +136,7 @@ private:
 
     UiFolders m_Folders;
     std::filesystem::file_time_type m_ThemeTime{};
+    std::string m_Language; ///< As it was asked for, also while its file is broken and the texts are English.
     std::vector<std::filesystem::file_time_type> m_TextTimes;
     float m_ReloadTime = 0;
 

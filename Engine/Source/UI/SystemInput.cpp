@@ -17,6 +17,7 @@ namespace {
 
 // In seconds. A slow frame is no long press: a tap in it would count twice.
 constexpr float kFirstRepeat = 0.38f, kLongestFrame = 0.1f;
+constexpr float kScrollStep = 90; // in layout units, for a notch of the wheel
 
 /// In its tree, with nothing above it hidden.
 bool CanBeUsed(const Screen& screen, const Widget* widget) {
@@ -26,10 +27,42 @@ bool CanBeUsed(const Screen& screen, const Widget* widget) {
     return widget->Visible;
 }
 
+/// The list that a widget scrolls with, if any.
+Widget* FindList(const Widget& widget) {
+    Widget* list = widget.GetParent();
+    while (list && !list->Scroll) list = list->GetParent();
+    return list;
+}
+
+struct Place {
+    Widget* Target;
+    Rect Area;
+};
+
+std::vector<Place> CollectPlaces(Widget& parent) {
+    std::vector<Widget*> widgets;
+    parent.CollectFocusable(widgets);
+    std::vector<Place> places;
+    for (Widget* widget : widgets) places.push_back({widget, widget->GetRect()});
+    return places;
+}
+
+/// What shows of a widget. One that is scrolled away lies, without height, on the edge behind which it is.
+Rect VisibleArea(const Widget& widget) {
+    Rect area = widget.GetRect();
+    for (const Widget* view = widget.GetParent(); view; view = view->GetParent()) {
+        if (!view->Scroll && !view->Clip) continue;
+        const Rect& frame = view->GetRect();
+        const float top = std::clamp(area.Y, frame.Y, frame.Bottom());
+        area.Height = std::clamp(area.Bottom(), frame.Y, frame.Bottom()) - top;
+        area.Y = top;
+    }
+    return area;
+}
+
 /// The next widget in a direction: near, and preferably straight ahead. To the sides, what stands at the same height
-/// comes first, or a wide list above would hide the next button of a row. Past the end, up and down go round.
-Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, int horizontal, int vertical) {
-    const Rect& origin = from.GetRect();
+/// comes first, or a wide list above would hide the next button of a row.
+Widget* FindNeighbour(const Rect& origin, const std::vector<Place>& places, int horizontal, int vertical) {
     const bool isVertical = vertical != 0;
     const bool isForward = (isVertical ? vertical : horizontal) > 0;
     const auto along = [isVertical](const Rect& rect) { return isVertical ? rect.CentreY() : rect.CentreX(); };
@@ -39,10 +72,9 @@ Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, i
 
     Widget* best = nullptr;
     float bestScore = FLT_MAX;
-    for (Widget* widget : widgets) {
-        const Rect& rect = widget->GetRect();
+    for (const auto& [widget, rect] : places) {
         const float distance = along(rect) - along(origin);
-        if (widget == &from || (isForward ? distance <= 1 : distance >= -1)) continue;
+        if (rect.Height <= 0 || (isForward ? distance <= 1 : distance >= -1)) continue;
         const float gap = isForward ? first(rect) - last(origin) : first(origin) - last(rect);
         const float overlap = isVertical ? std::min(rect.Right(), origin.Right()) - std::max(rect.X, origin.X)
                                          : std::min(rect.Bottom(), origin.Bottom()) - std::max(rect.Y, origin.Y);
@@ -54,11 +86,16 @@ Widget* FindNeighbour(const Widget& from, const std::vector<Widget*>& widgets, i
             best = widget;
         }
     }
-    if (best || !isVertical || widgets.empty()) return best;
-    const auto byEdge = [&](const Widget* a, const Widget* b) {
-        return isForward ? a->GetRect().Y < b->GetRect().Y : a->GetRect().Bottom() > b->GetRect().Bottom();
+    return best;
+}
+
+/// Past the end, up and down go round: to the topmost widget or the lowest, which a list may hide.
+Widget* FindOtherEnd(const std::vector<Place>& places, int vertical) {
+    const auto edge = [vertical](const Place& place) {
+        const Rect& whole = place.Target->GetRect();
+        return vertical > 0 ? std::pair(place.Area.Y, whole.Y) : std::pair(-place.Area.Bottom(), -whole.Bottom());
     };
-    return *std::ranges::min_element(widgets, byEdge);
+    return places.empty() ? nullptr : std::ranges::min_element(places, {}, edge)->Target;
 }
 
 } // namespace
@@ -129,6 +166,17 @@ void System::GatherNavigation(const FrameDesc& frame) {
 
 // ---- What the screen does with it ----
 
+void System::PlaceNewWidgets(Screen& screen) {
+    Widget* root = screen.GetRoot();
+    if (!root || !root->IsRebuilt()) return;
+    Layout(*root);
+    // The focus may have moved out of sight. But a list doesn't slip away under the pointer for the rest of a row.
+    Widget* focused = screen.GetFocus();
+    if (!focused || (!m_Context.ShowFocus && VisibleArea(*focused).Height > 0)) return;
+    focused->ScrollIntoView();
+    Layout(*root);
+}
+
 void System::HandleInput(Screen& screen) {
     if (!screen.GetRoot()) return;
     if (!CanBeUsed(screen, screen.m_Hovered.Get())) screen.m_Hovered = {};
@@ -152,7 +200,7 @@ bool System::HandlePointer(Screen& screen) {
     if (pointer.Wheel != 0 && root) {
         // Turning the wheel away from the player shows what lies above.
         if (Widget* view = root->FindScrollable(pointer.X, pointer.Y))
-            view->SetScrollOffset(view->GetScrollOffset() - m_Context.Scale * 90 * pointer.Wheel);
+            view->SetScrollOffset(view->GetScrollOffset() - m_Context.Scale * kScrollStep * pointer.Wheel);
     }
     if (m_Record.PointerMoved && screen.m_Hovered.Get() && screen.m_Hovered.Get() != screen.GetFocus() &&
         !screen.m_Pressed.Get()) {
@@ -203,14 +251,30 @@ bool System::HandleStep(Screen& screen) {
         if (focused->Step(m_Context, m_Record.Horizontal) || !before.Get()) return true;
     }
 
-    std::vector<Widget*> widgets;
-    screen.GetRoot()->CollectFocusable(widgets);
-    Widget* next = FindNeighbour(*focused, widgets, m_Record.Horizontal, m_Record.Vertical);
+    // Up and down go through a whole list, with all that it hides, before they leave it.
+    Widget* next = nullptr;
+    if (Widget* list = m_Record.Vertical != 0 ? FindList(*focused) : nullptr) {
+        next = FindNeighbour(focused->GetRect(), CollectPlaces(*list), 0, m_Record.Vertical);
+        if (!next && ScrollOn(*list, m_Record.Vertical)) return true;
+    }
+    if (!next) {
+        std::vector<Place> places = CollectPlaces(*screen.GetRoot());
+        for (Place& place : places) place.Area = VisibleArea(*place.Target);
+        next = FindNeighbour(VisibleArea(*focused), places, m_Record.Horizontal, m_Record.Vertical);
+        if (!next && m_Record.Vertical != 0) next = FindOtherEnd(places, m_Record.Vertical);
+    }
     if (!next || next == focused) return true;
     m_Context.Sound("MenuTick");
     next->ScrollIntoView();
     screen.SetFocus(next);
     return true;
+}
+
+bool System::ScrollOn(Widget& list, int direction) {
+    const float before = list.GetScrollOffset();
+    list.SetScrollOffset(before + m_Context.Scale * kScrollStep * static_cast<float>(direction));
+    list.Arrange(m_Context, list.GetRect()); // no further than the content goes
+    return std::abs(list.GetScrollOffset() - before) >= 1;
 }
 
 void System::HandleButtons(Screen& screen) {

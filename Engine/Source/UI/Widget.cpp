@@ -44,12 +44,18 @@ Widget::~Widget() = default;
 
 Widget* Widget::AddChild(std::unique_ptr<Widget> child) {
     child->m_Parent = this;
+    MarkRebuilt();
     return m_Children.emplace_back(std::move(child)).get();
 }
 
 void Widget::ClearChildren() {
+    MarkRebuilt();
     // A child's destructor may ask about its siblings.
     const std::vector<std::unique_ptr<Widget>> children = std::exchange(m_Children, {});
+}
+
+void Widget::MarkRebuilt() {
+    for (Widget* widget = this; widget; widget = widget->m_Parent) widget->m_IsRebuilt = true;
 }
 
 Widget* Widget::Find(std::string_view id) {

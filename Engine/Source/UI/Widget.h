@@ -110,6 +110,8 @@ public:
     float Measure(Context& context, float availableWidth, float availableHeight);
     /// Takes its place, and gives the children theirs.
     void Arrange(Context& context, const Rect& rect);
+    /// Whether widgets came or went, here or below, since it was last arranged: new ones have no place yet.
+    bool IsRebuilt() const { return m_IsRebuilt; }
     const Rect& GetRect() const { return m_Rect; }
     float GetMeasuredWidth() const { return m_MeasuredWidth; }
     float GetMeasuredHeight() const { return m_MeasuredHeight; }
@@ -174,6 +176,7 @@ private:
     void ArrangeWrapped(Context& context, const Rect& inner, float gap);
     void ArrangeGrid(Context& context, const Rect& inner, float gap);
     void DrawScrollBar(Context& context, const StyleState& style) const;
+    void MarkRebuilt();
 
     std::vector<std::unique_ptr<Widget>> m_Children;
     Widget* m_Parent = nullptr;
@@ -181,6 +184,7 @@ private:
     Rect m_Rect;
     float m_MeasuredWidth = 0, m_MeasuredHeight = 0;
     float m_ScrollOffset = 0, m_ContentHeight = 0;
+    bool m_IsRebuilt = true;
 };
 
 /// Points at a widget, and at nothing once the widget is destroyed.

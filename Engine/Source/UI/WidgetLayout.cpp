@@ -231,6 +231,7 @@ Widget::Size Widget::MeasureGrid(Context& context, float width, float gap) {
 // ---- Arrange ----
 
 void Widget::Arrange(Context& context, const Rect& rect) {
+    m_IsRebuilt = false;
     m_Rect = {std::round(rect.X), std::round(rect.Y), std::round(rect.Width), std::round(rect.Height)};
     if (m_Children.empty()) {
         m_ContentHeight = m_ScrollOffset = 0;

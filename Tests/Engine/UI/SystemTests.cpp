@@ -260,6 +260,17 @@ TEST_F(HotReloadTest, EditedFilesShowAtOnceAndBrokenOnesDoNot) {
     EXPECT_EQ(Ui.GetTheme().Color("c"), (Color{0, 1, 0, 1}));
 }
 
+TEST_F(HotReloadTest, AMendedLanguageComesBack) {
+    Write("Text/de.json", R"({"language": "Deutsch", "strings": {"t": "alt"}})");
+    EXPECT_TRUE(Ui.SelectLanguage("de"));
+    Write("Text/de.json", R"({"strings": {"t": "neu",}})");
+    WaitForPoll();
+    EXPECT_EQ(Ui.GetTexts().Get("t"), "old");
+    Write("Text/de.json", R"({"language": "Deutsch", "strings": {"t": "neu"}})");
+    WaitForPoll();
+    EXPECT_EQ(Ui.GetTexts().Get("t"), "neu");
+}
+
 TEST_F(HotReloadTest, ALayoutThatIsMissingLeavesTheScreenEmpty) {
     Screen missing("Missing");
     EXPECT_FALSE(Ui.LoadLayout(missing));
