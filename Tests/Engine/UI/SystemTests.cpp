@@ -151,6 +151,22 @@ TEST_F(SystemTest, ThePointerFocusesAndClicks) {
     EXPECT_EQ(cleared, 2);
 }
 
+TEST_F(SystemTest, AWidgetIsLitUntilThePointerLeavesItOrAKeyTakesOver) {
+    const Widget& b = *Shown.Find("b");
+    const auto expectLit = [&](float hover, float focus) {
+        for (int i = 0; i < 60; ++i) Frame(Shown);
+        EXPECT_EQ(b.HoverAmount, hover);
+        EXPECT_EQ(b.FocusAmount, focus);
+    };
+    PointAt(Shown, 150, 20);
+    expectLit(1, 0);
+    PointAt(Shown, 900, 900);
+    expectLit(0, 0);
+    Press(Shown, VK_LEFT);
+    Press(Shown, VK_RIGHT);
+    expectLit(0, 1);
+}
+
 TEST_F(SystemTest, TheWheelScrollsTheListUnderThePointer) {
     Shown.SetRoot(Parse(R"({"type": "stack", "children": [{"type": "stack", "id": "list", "scroll": true, "height": 200,
         "children": [{"height": 500}]}]})"));

@@ -148,4 +148,18 @@ TEST_F(MenuListsTest, TheFocusedRowStaysInViewWhenTheDeviceChanges) {
     });
 }
 
+TEST_F(MenuListsTest, TheKeyThatBringsTheHangarsPanelBackUsesNoRow) {
+    InHall = true;
+    Shown = &Hall.GetScreen();
+    Hall.Open(Hangar::TabPaint, HallInfo, HallState);
+    Frame();
+    Press(Platform::VK_DOWN);
+    const std::string paint = HallState.Paint;
+    Hall.HidePanel(true);
+    Press(Platform::VK_RETURN);
+    EXPECT_EQ(HallState.Paint, paint);
+    Press(Platform::VK_RETURN);
+    EXPECT_NE(HallState.Paint, paint);
+}
+
 } // namespace
