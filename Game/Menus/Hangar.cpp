@@ -38,11 +38,13 @@ void Hangar::Initialize(System& ui) {
 void Hangar::Bind(Screen& screen) {
     if (Widget* tabs = screen.Find("tabs")) {
         tabs->ClearChildren();
-        for (int tab = 0; tab < kTabs; ++tab)
-            AddButton(
+        for (int tab = 0; tab < kTabs; ++tab) {
+            Widget* button = AddButton(
                 *tabs, fmt::format("tab.{}", tab), kTabCaptions[static_cast<std::size_t>(tab)],
-                [this, tab] { SetTab(tab, false); }, "tab")
-                ->Grow = 1;
+                [this, tab] { SetTab(tab, false); }, "tab");
+            button->Grow = 1;
+            button->Selected = tab == m_Tab;
+        }
     }
     if (Widget* back = screen.Find("back")) back->OnClick = [this] { Close(); };
     Hall.Dirty = true;

@@ -148,9 +148,10 @@ void OptionsMenu::BindOptions(Screen& screen) {
         Widget* row = nullptr;
         for (int tab = 0; tab < kOptionsTabs; ++tab) {
             if (tab % kTabsInRow == 0) row = AddHorizontalStack(*tabs, "tabs");
-            AddButton(
-                *row, fmt::format("tab.{}", tab), TabTitle(tab), [this, tab] { SelectTab(tab); }, "tab")
-                ->Grow = 1;
+            Widget* button = AddButton(
+                *row, fmt::format("tab.{}", tab), TabTitle(tab), [this, tab] { SelectTab(tab); }, "tab");
+            button->Grow = 1;
+            button->Selected = tab == m_State.Tab;
         }
     }
     OnClick(screen, "back", [this] { Back(); });
