@@ -4,7 +4,11 @@
 #include "Combat/WeaponSystem.h"
 #include "Mech/MechState.h"
 
+#include "Mech/MechController.h"
+
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
     struct Case {
@@ -30,4 +34,27 @@ TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
         ASSERT_EQ(static_cast<int>(heard.size()), passing.Heard);
         for (const SoundEventRecord& pass : heard) EXPECT_NEAR(pass.Position.x, 0, 1);
     }
+}
+
+TEST(MechSoundDirector, TellsThePilotWhenAnEmptyGunIsLoadedAgain) {
+    WeaponDef gun;
+    gun.Name = "Machine Gun";
+    gun.Kind = WeaponKind::Shell;
+    gun.Magazine = 2;
+    gun.Ammo = 100;
+    gun.CooldownSeconds = 0.1f;
+    gun.ReloadSeconds = 1;
+    WeaponSystem weapons;
+    weapons.SetMounts({{.Def = gun}});
+    std::vector<SoundEventRecord> heard;
+    MechSoundDirector you("", true);
+    you.EventLog = &heard;
+    MechController mech;
+    for (int i = 0; i < 300; ++i) {
+        WeaponTriggers triggers;
+        triggers.Group1 = i < 60; // until it is empty
+        weapons.Update(0.01f, mech, nullptr, triggers, {0, 10, 100}, {});
+        you.Update(0.01f, mech.State(), weapons, nullptr, nullptr);
+    }
+    EXPECT_EQ(std::ranges::count(heard, std::string("GunReady"), &SoundEventRecord::Name), 1);
 }
