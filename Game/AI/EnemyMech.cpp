@@ -1,6 +1,7 @@
 #include "AI/EnemyMech.h"
 
 #include "AI/PilotMath.h"
+#include "Combat/PlayerLoadout.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/WorldCast.h"
 #include "Physics/PhysicsWorld.h"
@@ -41,13 +42,7 @@ void EnemyMech::Rebuild(const XMFLOAT3& briefed) {
     Weapons.Power = &Power;
     Weapons.SetMounts(Loadout);
 
-    const auto claw = std::ranges::find_if(Loadout, [](const WeaponMount& mount) {
-        return mount.Slot == MechSection::LeftArm && mount.Def.Is(WeaponKind::Melee);
-    });
-    if (Class.Name == "Bulwark" && claw != Loadout.end())
-        Claw.Arm(LoadGrabDef("PowerClaw"), claw->Def);
-    else
-        Claw.Arm(std::nullopt, {});
+    ArmClaw(Claw, Class, Loadout);
 
     Pilot.Brief(Seed, briefed);
     Orders = {};
@@ -126,7 +121,9 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
         busy |= mount.Slot == Claw.BodyPoint && mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
     const bool broken = Health.Structure[Claw.BodyPoint] <= 0 || busy;
     if (!Claw.IsHolding()) {
-        if (Orders.Grab && !broken) Claw.TryGrab(Controller.State(), targets, busy);
+        // His foe, not whoever stands nearer.
+        const auto foe = std::ranges::find(targets, Pilot.Foe.Id, &GrabTarget::Id);
+        if (Orders.Grab && !broken && foe != targets.end()) Claw.TryGrab(Controller.State(), {&*foe, 1}, busy);
     } else if (broken || Health.IsDestroyed()) {
         Claw.Drop(targets, physics);
     } else if (Orders.LetGo) {

@@ -198,11 +198,12 @@ void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const
     Lead.UpdateClaw(step.Dt, targets, &battlefield.World.Physics, onHit);
     if (before < 0 && claw.IsHolding()) {
         m_LeadSounds.PlayClawGrab(BodyPoint(Lead.Controller.State(), claw.BodyPoint));
-        step.Out.Say(fmt::format("The enemy's claw grabbed {}", GrabTargetLabel(claw.HeldId)));
+        step.Out.Say(fmt::format("The enemy's claw grabbed {}", battlefield.GrabTargetLabel(claw.HeldId)));
     }
     const GrabEvent event = std::exchange(claw.LastEvent, GrabEvent::None);
     if (event == GrabEvent::None) return;
-    step.Out.Say(fmt::format("The enemy's claw: {} {}", GrabTargetLabel(before >= 0 ? before : claw.LastEventId),
+    step.Out.Say(fmt::format("The enemy's claw: {} {}",
+                             battlefield.GrabTargetLabel(before >= 0 ? before : claw.LastEventId),
                              GrabEventText(event)));
 }
 

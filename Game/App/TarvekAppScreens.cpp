@@ -113,8 +113,7 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     m_Stage.Lobby.Finish();
     if (const std::optional<int> profile = m_Menus.Campaign.ChooseProfile(m_Stage.Sortie.You))
         SwitchControlProfile(*profile, false);
-    m_Menus.Campaign.Begin(mission, m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Sortie.Sides,
-                           m_Stage.Sortie.Mission);
+    m_Menus.Campaign.Begin(mission, m_Stage.Sortie);
     m_Stage.Seat.Overlay.Banner = m_Menus.Campaign.Banner;
     m_Stage.Sortie.LoadMap(map);
     m_Stage.Start();
@@ -124,7 +123,7 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
 
 void TarvekApp::ReturnToMainMenu() {
     if (m_Menus.Campaign.Running) {
-        m_Menus.Campaign.Leave(m_Stage.Sortie.You, m_Stage.Sortie.Field, m_Stage.Sortie.Sides, m_Stage.Sortie.Mission);
+        m_Menus.Campaign.Leave(m_Stage.Sortie);
         m_Stage.Seat.Overlay.Banner.clear();
         SwitchControlProfile(m_Stage.Sortie.You.Controls.ChooseProfile(), false);
     }

@@ -10,7 +10,6 @@ struct ContactFacts {
     float SpeedShare = 0; ///< Of its top speed.
     float SecondsSinceShot = 1e9f;
     float Heat = 0;
-    bool Hostile = true;
 };
 
 /// Remembers which contacts the player's sensors found, for how long and when last.

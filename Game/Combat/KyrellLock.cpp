@@ -177,7 +177,8 @@ private:
         m_Swinging = m_State.MeleeRecovering = false;
         for (const WeaponMount& mount : m_Input.Mounts) {
             if (!mount.Def.Is(WeaponKind::Melee)) continue;
-            if (!blade && !mount.Destroyed) blade = &mount;
+            // A strike of the lock's pulls the melee trigger; blades of other groups swing by their own.
+            if (!blade && !mount.Destroyed && mount.Group == 3) blade = &mount;
             m_Swinging |= mount.Phase != SwingPhase::Idle;
             m_State.MeleeRecovering |= mount.Phase == SwingPhase::Recovery;
         }

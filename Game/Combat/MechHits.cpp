@@ -81,14 +81,12 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     line.Destroyed = result.MechDestroyed;
     range.Log.Add(line, range.Clock);
 
-    const bool notable = !weapon.Burns() || result.SectionDestroyed;
-    report.Confirm = notable;
     report.Status = fmt::format("{} hit dummy {}: {} ({}){}{}", weapon.Name, number, SectionName(hit.Where.Section),
                                 FacingName(hit.Where.Facing), result.SectionDestroyed ? ", section destroyed" : "",
                                 result.PilotKilled     ? ", PILOT KILLED"
                                 : result.MechDestroyed ? ", DESTROYED"
                                                        : "");
-    if (notable)
+    if (!weapon.Burns() || result.SectionDestroyed)
         LogGame("{}: armor -{:.0f}, structure -{:.0f}", report.Status, result.ArmourTaken, result.StructureTaken);
     return report;
 }

@@ -53,8 +53,7 @@ struct RangeRecord {
 /// What the game shows of a hit on a dummy.
 struct DummyHitReport {
     DamageResult Result;
-    std::string Status;   ///< "Cannon hit dummy 2: Center torso (front)"
-    bool Confirm = false; ///< Flash the cockpit's hit confirmation.
+    std::string Status; ///< "Cannon hit dummy 2: Center torso (front)"
 };
 /// Applies a player's hit to a dummy, books and logs it. A beam's shares are only logged when they destroy something.
 DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const DirectX::XMFLOAT3& player,

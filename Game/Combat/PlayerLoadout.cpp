@@ -5,23 +5,8 @@
 #include "Mech/Loadout.h"
 #include "Mech/MechMath.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <cmath>
-
-namespace {
-
-void AddMount(std::vector<WeaponMount>& mounts, std::string_view weapon, int section, int group) {
-    std::optional<WeaponDef> def = LoadWeaponDef(weapon);
-    if (!def) return;
-    WeaponMount& mount = mounts.emplace_back();
-    mount.Def = std::move(*def);
-    mount.Slot = section;
-    mount.Group = group;
-}
-
-} // namespace
 
 std::vector<WeaponMount> DefaultMounts(bool withMelee) {
     std::vector<WeaponMount> mounts = DefaultLoadout();
@@ -46,10 +31,11 @@ std::optional<WeaponDef> FindClawWeapon(const MechClass& mechClass, std::span<co
     return std::nullopt;
 }
 
-std::string GrabTargetLabel(int id) {
-    if (id == kPlayerId) return "you";
-    if (id == kFirstEnemyId) return "the enemy mech";
-    return id < kFirstPropId ? fmt::format("dummy {}", TargetDummies::NumberOf(id)) : "a prop";
+void ArmClaw(ClawGrab& claw, const MechClass& mechClass, std::span<const WeaponMount> mounts) {
+    if (const std::optional<WeaponDef> weapon = FindClawWeapon(mechClass, mounts))
+        claw.Arm(LoadGrabDef("PowerClaw"), *weapon);
+    else
+        claw.Arm(std::nullopt, {});
 }
 
 std::string_view GrabRefusalText(GrabResult result) {

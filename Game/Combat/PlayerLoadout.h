@@ -20,8 +20,8 @@ bool ApplySavedGroups(std::span<WeaponMount> mounts, std::span<const int> groups
 
 /// The weapon of the mech's claw: the Bulwark's last blade on its left arm.
 std::optional<WeaponDef> FindClawWeapon(const MechClass& mechClass, std::span<const WeaponMount> mounts);
-/// "you", "the enemy mech", "dummy 3" or "a prop".
-std::string GrabTargetLabel(int id);
+/// Fits the claw that the mech's weapons hold, or none.
+void ArmClaw(ClawGrab& claw, const MechClass& mechClass, std::span<const WeaponMount> mounts);
 /// Why a grab failed: "nothing in reach".
 std::string_view GrabRefusalText(GrabResult result);
 /// "dropped", "thrown", "let go" or "none".

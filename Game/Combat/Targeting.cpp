@@ -97,9 +97,3 @@ bool HasClearSight(const XMFLOAT3& eye, const XMFLOAT3& point, const Engine::Col
     const std::optional<Hit> hit = CastRay(eye, Engine::Normalize(line), distance, world, {});
     return !hit || hit->Distance >= distance - 0.5f;
 }
-
-TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechState& mech, bool destroyed,
-                          const XMFLOAT3& eye, const Engine::CollisionWorld* world) {
-    const XMFLOAT3 point = TargetPoint(boxes, mech.Position);
-    return {id, point, destroyed, HasClearSight(eye, point, world)};
-}

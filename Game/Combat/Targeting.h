@@ -52,10 +52,6 @@ DirectX::XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const DirectX::
 /// Whether nothing of the level stands between an eye and a point.
 bool HasClearSight(const DirectX::XMFLOAT3& eye, const DirectX::XMFLOAT3& point, const Engine::CollisionWorld* world);
 
-/// A mech as a contact, seen from an eye.
-TargetContact MakeContact(int id, std::span<const SectionBox> boxes, const MechState& mech, bool destroyed,
-                          const DirectX::XMFLOAT3& eye, const Engine::CollisionWorld* world);
-
 /// One thing to pick from, for selections of any kind.
 struct AheadCandidate {
     int Id = -1;

@@ -67,10 +67,10 @@ XMFLOAT3 AimDirection(const WeaponDef& weapon, const XMFLOAT3& muzzle, const XMF
     if (!weapon.Thrown) return Engine::NormalizeOr(offset, {0, 0, 1});
 
     const float speed = std::max(1.0f, weapon.ShellSpeed), gravity = std::max(0.01f, weapon.Gravity);
-    const float distance = std::hypot(offset.x, offset.z), squared = speed * speed;
-    float elevation = DirectX::XM_PIDIV4;
-    const float d = squared * squared - gravity * (gravity * distance * distance + 2 * offset.y * squared);
-    if (distance > 0.001f && d >= 0) elevation = std::atan((squared - std::sqrt(d)) / (gravity * distance));
+    const float distance = std::hypot(offset.x, offset.z);
+    std::optional<float> angle;
+    if (distance > 0.001f) angle = Engine::LobAngle(distance, offset.y, speed, gravity, false);
+    const float elevation = angle.value_or(DirectX::XM_PIDIV4); // the farthest throw
     const float ahead = std::cos(elevation);
     const GroundVector level =
         distance > 0.001f ? GroundVector{offset.x / distance, offset.z / distance} : GroundVector{0, 1};
@@ -306,16 +306,15 @@ void WeaponSystem::Fire(WeaponMount& mount, std::size_t index, MechController& c
     if (Heat && IsExplosive(weapon)) Heat->FireFlash = std::max(Heat->FireFlash, Limit(heat / 20, 0, 1));
 
     ++ShotsThisFrame;
+    const XMFLOAT3 muzzle = BodyPoint(controller.State(), mount.Slot);
     const bool newFlight = !m_Flight || m_Flight->MuzzleCount() != Mounts.size();
     EnsureFlight();
-    if (newFlight) {
-        const XMFLOAT3 muzzle = BodyPoint(controller.State(), mount.Slot);
-        m_Flight->AimMuzzle(index, muzzle, {0, 0, 1});
-    }
+    if (newFlight) m_Flight->AimMuzzle(index, muzzle, {0, 0, 1});
     m_Flight->Launch(index, power.Damage);
     switch (weapon.Kind) {
     case WeaponKind::Beam:
         mount.BeamLeft = weapon.BeamSeconds;
+        mount.BeamStart = mount.BeamEnd = muzzle; // no longer where it burnt the last time
         mount.BeamDamageScale = power.Damage;
         break;
     case WeaponKind::Shell:

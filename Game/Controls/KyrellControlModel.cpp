@@ -85,8 +85,10 @@ void KyrellControlModel::DriveLegs(const KyrellPilot& pilot) {
     m_Input.AccelRate = top * m_Tuning.WalkShare / std::max(0.05f, m_Tuning.AccelToWalkSeconds);
     m_Input.BrakeRate = m_Input.AccelRate / std::max(0.05f, m_Tuning.BrakeFraction);
 
-    // The body turns after the sight.
-    if (pilot.Mech && (free || Action() == KyrellAction::Airborne)) {
+    // In a claw's grip the stick can only struggle. Otherwise the body turns after the sight.
+    if (pilot.Mech && pilot.Mech->State().Held) {
+        m_Input.ThrottleAxis = std::hypot(pilot.Side, pilot.Forward);
+    } else if (pilot.Mech && (free || Action() == KyrellAction::Airborne)) {
         const float lead = Wrap180(pilot.Mech->State().SightHeading - pilot.Mech->State().LegHeading);
         m_Input.TurnAxis = Limit(lead / std::max(0.1f, m_Tuning.FollowDeadband), -1, 1);
     }

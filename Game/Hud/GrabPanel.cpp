@@ -1,7 +1,6 @@
 #include "Hud/GrabPanel.h"
 
 #include "AI/Opponents.h"
-#include "Combat/PlayerLoadout.h"
 #include "Hud/HudLayout.h"
 #include "Hud/HudPanels.h"
 #include "Hud/HudStyle.h"
@@ -53,12 +52,13 @@ GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Ba
     if (grab.Captor || !claw.HasClaw) return grab;
     if (claw.IsHolding()) {
         grab.Claw = &claw;
-        grab.Target = GrabTargetLabel(claw.HeldId);
+        grab.Target = UpperCase(battlefield.GrabTargetLabel(claw.HeldId));
         return grab;
     }
     const std::vector<GrabTarget> targets = battlefield.GrabTargets(kPlayerId);
     const GrabTarget* tooHeavy = nullptr;
-    if (const GrabTarget* target = claw.FindTarget(mech, targets, &tooHeavy)) grab.Target = GrabTargetLabel(target->Id);
+    if (const GrabTarget* target = claw.FindTarget(mech, targets, &tooHeavy))
+        grab.Target = UpperCase(battlefield.GrabTargetLabel(target->Id));
     grab.TooHeavy = tooHeavy != nullptr;
     return grab;
 }

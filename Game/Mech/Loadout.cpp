@@ -29,7 +29,12 @@ std::optional<int> ParseMountName(std::string_view name) {
     return std::nullopt;
 }
 
-/// Adds the mount when its weapon loads; the weapon's loader reports when it doesn't.
+std::vector<WeaponMount> LoadoutOrNone(std::string_view className) {
+    return LoadLoadout(className).value_or(std::vector<WeaponMount>{});
+}
+
+} // namespace
+
 void AddMount(std::vector<WeaponMount>& mounts, std::string_view weapon, int section, int group) {
     std::optional<WeaponDef> def = LoadWeaponDef(weapon);
     if (!def) return;
@@ -38,12 +43,6 @@ void AddMount(std::vector<WeaponMount>& mounts, std::string_view weapon, int sec
     mount.Slot = section;
     mount.Group = group;
 }
-
-std::vector<WeaponMount> LoadoutOrNone(std::string_view className) {
-    return LoadLoadout(className).value_or(std::vector<WeaponMount>{});
-}
-
-} // namespace
 
 std::filesystem::path LoadoutPath(std::string_view className, std::string_view variant) {
     return Engine::FindAssetPath(variant.empty() ? fmt::format("Loadouts/{}.json", className)

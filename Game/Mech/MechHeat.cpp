@@ -16,15 +16,19 @@ constexpr float kSlotSeconds = 0.5f;
 
 void MechHeat::Reset(const MechClass& mechClass) {
     MechHeat fresh;
-    fresh.Class = mechClass;
+    fresh.SetClass(mechClass);
     fresh.CoolantCharges = std::max(0, mechClass.CoolantCharges);
     fresh.Startup.Style = Startup.Style;
-    fresh.Startup.PowerDownSeconds = std::max(0.0f, mechClass.PowerDownSeconds);
-    fresh.Startup.MinDarkSeconds = std::max(0.0f, mechClass.MinDarkSeconds);
-    fresh.Startup.RestartHeat = mechClass.RestartHeat;
-    fresh.Startup.DarkCoolingFactor = std::max(0.0f, mechClass.DarkCoolingFactor);
-    fresh.Startup.StartupTimeScale = std::max(0.0f, mechClass.StartupTimeScale);
     *this = std::move(fresh);
+}
+
+void MechHeat::SetClass(const MechClass& mechClass) {
+    Class = mechClass;
+    Startup.PowerDownSeconds = std::max(0.0f, mechClass.PowerDownSeconds);
+    Startup.MinDarkSeconds = std::max(0.0f, mechClass.MinDarkSeconds);
+    Startup.RestartHeat = mechClass.RestartHeat;
+    Startup.DarkCoolingFactor = std::max(0.0f, mechClass.DarkCoolingFactor);
+    Startup.StartupTimeScale = std::max(0.0f, mechClass.StartupTimeScale);
 }
 
 void MechHeat::AddHeat(float amount, int source) {

@@ -27,6 +27,8 @@ public:
 
     /// Cold and running for a class. The startup style stays.
     void Reset(const MechClass& mechClass);
+    /// Takes another class as hot as it is, in the middle of whatever its reactor does.
+    void SetClass(const MechClass& mechClass);
 
     /// Adds heat, scaled to the class's capacity; a negative amount cools by so many points. Only rises are booked.
     void AddHeat(float amount, int source);

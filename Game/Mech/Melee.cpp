@@ -56,6 +56,24 @@ std::optional<Hit> BashFan(const MechState& mech, const GroundVector& direction,
     return nearest;
 }
 
+/// What a blade meets first on its way between two headings, of the level and of these targets.
+std::optional<Hit> SweepRays(const XMFLOAT3& origin, float fromHeading, float toHeading, float pitch, float reach,
+                             std::span<const HitTarget> candidates, const ShotWorld& world) {
+    if (!(reach > 0)) return std::nullopt;
+    // A ray every three degrees at most.
+    const float sweep = Wrap180(toHeading - fromHeading);
+    const float radians = Limit(pitch, -25, 25) * kRadiansPerDegree;
+    const int steps = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / 3.0f)));
+    for (int step = 0; step <= steps; ++step) {
+        const float heading = fromHeading + static_cast<float>(step) * sweep / static_cast<float>(steps);
+        const GroundVector forward = ForwardOf(heading) * std::cos(radians);
+        const std::optional<Hit> hit = CastRay(origin, {forward.X, -std::sin(radians), forward.Z}, reach,
+                                               world.Collision, candidates, world.OwnId);
+        if (hit) return hit;
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 float SwingAngle(const WeaponDef& weapon, int bodyPoint, SwingPhase phase, float timeLeft) {
@@ -78,28 +96,18 @@ float SwingAngle(const WeaponDef& weapon, int bodyPoint, SwingPhase phase, float
 
 std::optional<Hit> MeleeSweep(const XMFLOAT3& origin, float fromHeading, float toHeading, float pitch, float reach,
                               const ShotWorld& world) {
-    if (!(reach > 0)) return std::nullopt;
     const std::vector<HitTarget> candidates = TargetsWithin(origin, reach, world);
     if (candidates.empty() && !world.Collision) return std::nullopt;
-
-    // A ray every three degrees at most.
-    const float sweep = Wrap180(toHeading - fromHeading);
-    const float radians = Limit(pitch, -25, 25) * kRadiansPerDegree;
-    const int steps = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / 3.0f)));
-    for (int step = 0; step <= steps; ++step) {
-        const float heading = fromHeading + static_cast<float>(step) * sweep / static_cast<float>(steps);
-        const GroundVector forward = ForwardOf(heading) * std::cos(radians);
-        const std::optional<Hit> hit = CastRay(origin, {forward.X, -std::sin(radians), forward.Z}, reach,
-                                               world.Collision, candidates, world.OwnId);
-        if (hit) return hit;
-    }
-    return std::nullopt;
+    return SweepRays(origin, fromHeading, toHeading, pitch, reach, candidates, world);
 }
 
 bool MeleeTargetInReach(const MechState& mech, int bodyPoint, const WeaponDef& weapon, const ShotWorld& world) {
     const float half = SideOfBodyPoint(bodyPoint) * weapon.Arc * 0.5f;
-    const std::optional<Hit> hit = MeleeSweep(ShoulderPoint(mech, bodyPoint), mech.TorsoHeading + half,
-                                              mech.TorsoHeading - half, mech.AimPitch, weapon.Reach, world);
+    const XMFLOAT3 shoulder = ShoulderPoint(mech, bodyPoint);
+    const std::vector<HitTarget> candidates = TargetsWithin(shoulder, weapon.Reach, world);
+    if (candidates.empty()) return false;
+    const std::optional<Hit> hit = SweepRays(shoulder, mech.TorsoHeading + half, mech.TorsoHeading - half,
+                                             mech.AimPitch, weapon.Reach, candidates, world);
     return hit && hit->TargetId >= 0;
 }
 

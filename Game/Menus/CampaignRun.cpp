@@ -1,11 +1,9 @@
 #include "Menus/CampaignRun.h"
 
-#include "AI/Sides.h"
 #include "Controls/GameOptions.h"
 #include "Mech/GameLog.h"
 #include "Missions/Course.h"
-#include "Missions/MissionRun.h"
-#include "Player/Player.h"
+#include "Missions/Sortie.h"
 #include "Settings/SettingsFile.h"
 
 #include <algorithm>
@@ -67,22 +65,22 @@ int CampaignRun::NextProfile(const ControlProfileList& profiles) const {
     return next;
 }
 
-void CampaignRun::Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
-                        MissionRun& missions) {
+void CampaignRun::Begin(const CampaignMission& mission, Sortie& sortie) {
     Running = &mission;
     Banner = mission.Stub ? StubMissionBanner(mission) : "";
     Progress.CountPlay(mission.Id);
     Save();
 
+    Player& player = sortie.You;
     if (!m_OwnMech) m_OwnMech = {player.Mech.ClassIndex, player.Mech.ClassChosen};
     const int chassis = player.Mech.FindClass(mission.Chassis);
     if (chassis >= 0 && chassis != player.Mech.ClassIndex) {
         player.Mech.ClassChosen = true;
-        player.SetMechClass(chassis, battlefield);
+        player.SetMechClass(chassis, sortie.Field);
     }
-    sides.SetSides(mission.Sides);
-    missions.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
-    missions.StoryMission = mission.Id;
+    sortie.TakeSides(mission.Sides);
+    sortie.Mission.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
+    sortie.Mission.StoryMission = mission.Id;
 }
 
 bool CampaignRun::IsWon(const MissionState& mission) {
@@ -113,16 +111,16 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
     Save();
 }
 
-void CampaignRun::Leave(Player& player, Battlefield& battlefield, Sides& sides, MissionRun& missions) {
+void CampaignRun::Leave(Sortie& sortie) {
     if (!Running) return;
     LogGame("Campaign: mission {:02} {} left", Running->Number, Running->Title);
     Running = nullptr;
     Banner.clear();
-    missions.FillPlan = {};
-    missions.StoryMission.clear();
-    sides.SetSides(std::nullopt);
+    sortie.Mission.FillPlan = {};
+    sortie.Mission.StoryMission.clear();
+    sortie.TakeSides(std::nullopt);
     if (const std::optional<OwnMech> own = std::exchange(m_OwnMech, std::nullopt)) {
-        player.SetMechClass(own->ClassIndex, battlefield);
-        player.Mech.ClassChosen = own->Chosen;
+        sortie.You.SetMechClass(own->ClassIndex, sortie.Field);
+        sortie.You.Mech.ClassChosen = own->Chosen;
     }
 }

@@ -6,11 +6,10 @@
 #include <string>
 #include <string_view>
 
-class Battlefield;
 class ControlProfileList;
 class MissionRun;
 class Player;
-class Sides;
+class Sortie;
 struct ControlProfile;
 struct GameOptions;
 struct MissionState;
@@ -34,14 +33,13 @@ public:
     /// The controls that come after the current ones, of those that may be taken now.
     int NextProfile(const ControlProfileList& profiles) const;
     /// The mission starts: from now on it counts as played. Mech, sides and plan are the mission's.
-    void Begin(const CampaignMission& mission, Player& player, Battlefield& battlefield, Sides& sides,
-               MissionRun& missions);
+    void Begin(const CampaignMission& mission, Sortie& sortie);
     /// Whether a mission that has ended was won. Who hides until the time is up hasn't done what he was sent for.
     static bool IsWon(const MissionState& mission);
     /// The debrief is due: a mission that the player's mech lived through is on record.
     void RecordResult(const MissionRun& missions);
     /// The player left it, whether it had ended or not. He has the mech back that he came with.
-    void Leave(Player& player, Battlefield& battlefield, Sides& sides, MissionRun& missions);
+    void Leave(Sortie& sortie);
 
     std::optional<Campaign> Data; ///< Nothing when its file didn't load.
     CampaignProgress Progress;

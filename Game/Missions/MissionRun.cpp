@@ -112,7 +112,7 @@ void MissionRun::StartMission(Feedback& out) {
     m_Played = true;
     m_JustEnded = false;
 
-    m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
+    m_Rooms.You.Targeting.Sensors.Reset(HalvorneDensity(), numbers->Sensors);
     m_Rooms.Wingmen.Lost = 0;
     m_Rooms.Enemies.Kills.clear();
     m_Rooms.Units.Kills.clear();

@@ -27,8 +27,7 @@ void Sortie::Prepare(Feedback& out) {
 
     Enemies.LoadTuning(m_Settings);
     Sides.LoadFactions();
-    Sides.SetSides(std::nullopt);
-    You.Mech.Heat.Startup.Style = &StartupStyleFor(Sides.StartupStyle());
+    TakeSides(std::nullopt);
     GatherFighters();
     if (m_Options.HandlingReport) return;
     UseClassCockpits();
@@ -41,6 +40,11 @@ void Sortie::Prepare(Feedback& out) {
 void Sortie::LoadMap(std::string_view name) {
     You.Claw.Drop(Field);
     Field.LoadMap(name);
+}
+
+void Sortie::TakeSides(const std::optional<MissionSides>& sides) {
+    Sides.SetSides(sides);
+    You.Mech.Heat.Startup.Style = &StartupStyleFor(Sides.StartupStyle());
 }
 
 void Sortie::Start(Feedback& out) {

@@ -27,6 +27,9 @@ public:
     /// Once, with the player in his mech on the first map: arms everybody and brings those who wait there.
     void Prepare(Feedback& out);
     void LoadMap(std::string_view name);
+    /// Who fights whom from now on: a mission's sides, or the usual ones. The player's mech starts up in his side's
+    /// way.
+    void TakeSides(const std::optional<MissionSides>& sides);
     /// A whole mech at the map's start, among fresh dummies and enemies, with the map's course and mission.
     void Start(Feedback& out);
     void StartCourse(Feedback& out);

@@ -55,6 +55,10 @@ bool Player::SwitchControlProfile(int index, Engine::InputSystem& input, bool ow
     if (profile.Hud != "classic" && profile.Hud != "kyrell")
         WarnGame("Control profile {}: HUD variant '{}' isn't made yet: the classic HUD", profile.Id, profile.Hud);
     Controls.Requests = Controls.Profiles.Model->Requests();
+    if (const KyrellControlModel* kyrell = Controls.Kyrell(); kyrell && !Targeting.KyrellRules) {
+        const KyrellSensorTuning& sensors = kyrell->Tuning().Sensors;
+        Targeting.Sensors.Reset(m_Options.HalvorneDensity.value_or(sensors.HalvorneDensity), sensors);
+    }
     Targeting.Lock.Reset();
     Targeting.Contacts.clear();
     return true;
@@ -281,26 +285,31 @@ void Player::ShowImpacts(float dt, Battlefield& battlefield) {
 }
 
 void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, MechInput& drive) {
+    KyrellControlModel* const kyrell = Controls.Kyrell();
+    const bool wanted = kyrell && Controls.Requests.BashArmed;
+    if (!wanted && !m_ShieldCharge.IsArmed()) return;
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(kPlayerId);
     const ShotWorld world = MakeShotWorld(battlefield, targets, step.Out);
-    KyrellControlModel* const kyrell = Controls.Kyrell();
     MechController& body = Mech.Controller;
     const std::optional<ShieldCharge::Contact> contact =
-        m_ShieldCharge.Update(step.Dt, kyrell && Controls.Requests.BashArmed, Mech.Weapons, body.State(), world);
+        m_ShieldCharge.Update(step.Dt, wanted, Mech.Weapons, body.State(), world);
     if (!contact) return;
 
     if (contact->Where.TargetId < 0) {
         BashLevel(*contact, Mech.Weapons, body);
     } else {
         BashTarget target;
-        if (const Fighter* fighter = battlefield.Find(contact->Where.TargetId); fighter && fighter->Mech) {
-            target.Velocity = fighter->Mech->State().Velocity();
-            target.Mass = fighter->Mech->State().Class.Mass;
+        if (const Fighter* fighter = battlefield.Find(contact->Where.TargetId)) {
+            target.IsLightVehicle = fighter->IsLightVehicle;
+            if (fighter->Mech) {
+                target.Velocity = fighter->Mech->State().Velocity();
+                target.Mass = fighter->Mech->State().Class.Mass;
+            }
         }
         const float damage = BashStrikeDamage(*contact, Mech.Weapons, body.State(), target);
         if (!(damage > 0)) return;
         const WeaponDef weapon = BashWeapon(Mech.Weapons.Mounts[contact->Shield].Def);
-        battlefield.Strike(MakeHit(contact->Where, damage, DamageType::Impact, weapon), step.Out);
+        world.OnHit(contact->Where, damage, DamageType::Impact, weapon);
         SettleBash(*contact, Mech.Weapons, body, target, damage);
         step.Out.Rumble({1, 0.9f, 0.3f});
     }

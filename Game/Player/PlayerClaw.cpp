@@ -15,10 +15,7 @@
 
 void PlayerClaw::Fit(const PlayerMech& mech, Battlefield& battlefield) {
     Drop(battlefield);
-    if (const std::optional<WeaponDef> weapon = FindClawWeapon(mech.Class(), mech.Weapons.Mounts))
-        Grab.Arm(LoadGrabDef("PowerClaw"), *weapon);
-    else
-        Grab.Arm(std::nullopt, {});
+    ArmClaw(Grab, mech.Class(), mech.Weapons.Mounts);
 }
 
 void PlayerClaw::Drop(Battlefield& battlefield) {
@@ -51,14 +48,14 @@ void PlayerClaw::Update(const GameStep& step, PlayerMech& mech, Battlefield& bat
         GrabOrDrop(step.Out, mech, battlefield, targets, armLost || armSwings);
 
     Grab.Update(step.Dt, mech.Controller.State(), targets, physics, onHit);
-    Report(step.Out);
+    Report(step.Out, battlefield);
 
     for (WeaponMount& mount : mech.Weapons.Mounts) mount.HandFull = Grab.IsHolding() && mount.Slot == Grab.BodyPoint;
 }
 
 void PlayerClaw::ThrowHeld(Feedback& out, const PlayerMech& mech, Battlefield& battlefield,
                            std::span<const GrabTarget> targets) {
-    const std::string label = GrabTargetLabel(Grab.HeldId);
+    const std::string label = battlefield.GrabTargetLabel(Grab.HeldId);
     const bool isMech = Grab.HeldKind == GrabKind::Mech;
     const float throwResult = Grab.Throw(mech.Controller.State(), targets, &battlefield.World.Physics);
     out.Say(isMech ? fmt::format("Threw {}: a {:.1f} m slide", label, throwResult)
@@ -69,21 +66,21 @@ void PlayerClaw::ThrowHeld(Feedback& out, const PlayerMech& mech, Battlefield& b
 void PlayerClaw::GrabOrDrop(Feedback& out, PlayerMech& mech, Battlefield& battlefield,
                             std::span<const GrabTarget> targets, bool armBlocked) {
     if (Grab.IsHolding()) {
-        out.Say("Dropped " + GrabTargetLabel(Grab.HeldId));
+        out.Say("Dropped " + battlefield.GrabTargetLabel(Grab.HeldId));
         return Grab.Drop(targets, &battlefield.World.Physics);
     }
     const GrabResult result = Grab.TryGrab(mech.Controller.State(), targets, armBlocked);
     if (result != GrabResult::Grabbed) return out.Say(fmt::format("Grab: {}", GrabRefusalText(result)));
-    out.Say(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", GrabTargetLabel(Grab.HeldId), Grab.HeldMass,
-                        Grab.HoldTotal));
+    out.Say(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", battlefield.GrabTargetLabel(Grab.HeldId),
+                        Grab.HeldMass, Grab.HoldTotal));
     mech.Sounds.PlayClawGrab(BodyPoint(mech.Controller.State(), Grab.BodyPoint));
     out.Rumble({0.8f, 0.5f, 0.25f});
 }
 
-void PlayerClaw::Report(Feedback& out) {
+void PlayerClaw::Report(Feedback& out, const Battlefield& battlefield) {
     const GrabEvent event = std::exchange(Grab.LastEvent, GrabEvent::None);
     if (event == GrabEvent::BrokeFree)
-        out.Say(fmt::format("{} broke free of the claw", GrabTargetLabel(Grab.LastEventId)));
+        out.Say(fmt::format("{} broke free of the claw", battlefield.GrabTargetLabel(Grab.LastEventId)));
     else if (event != GrabEvent::None)
-        LogGame("The claw let go of {} ({})", GrabTargetLabel(Grab.LastEventId), GrabEventText(event));
+        LogGame("The claw let go of {} ({})", battlefield.GrabTargetLabel(Grab.LastEventId), GrabEventText(event));
 }

@@ -27,7 +27,7 @@ private:
                    std::span<const GrabTarget> targets);
     void GrabOrDrop(Feedback& out, PlayerMech& mech, Battlefield& battlefield, std::span<const GrabTarget> targets,
                     bool armBlocked);
-    void Report(Feedback& out);
+    void Report(Feedback& out, const Battlefield& battlefield);
 
     const GameOptions& m_Options;
     bool m_GrabbedOnce = false; ///< Of scripted runs.

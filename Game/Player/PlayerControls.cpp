@@ -25,9 +25,10 @@ float TakeStep(float& left, float largest) {
     return step;
 }
 
-/// Makes a toggle of an action that the player would rather hold.
+/// Makes a toggle of an action that the player would rather hold, until the mech does as the key says: it may have been
+/// let go while the mech staggered or the game was paused.
 bool ToggleWhileHeld(const Engine::InputAction* action, bool isOn) {
-    return action && ((action->IsPressed() && !isOn) || (action->IsReleased() && isOn));
+    return action && action->Active && action->Down != isOn;
 }
 
 } // namespace

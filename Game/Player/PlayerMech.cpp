@@ -1,5 +1,6 @@
 #include "Player/PlayerMech.h"
 
+#include "Combat/HangarLoadout.h"
 #include "Combat/PlayerLoadout.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
@@ -52,10 +53,8 @@ std::vector<WeaponMount> PlayerMech::LoadoutMounts(std::string_view className, s
 std::vector<WeaponMount> PlayerMech::Mounts() const {
     const std::string& name = Class().Name;
     std::vector<WeaponMount> mounts = LoadoutMounts(name, LoadoutVariant);
-    const std::string key = LoadoutVariant.empty() ? name : fmt::format("{}.{}", name, LoadoutVariant);
-    const auto saved = m_Settings.Hangar.Groups.find(key);
-    if (saved != m_Settings.Hangar.Groups.end() && ApplySavedGroups(mounts, saved->second))
-        LogGame("Hangar: the {}'s saved fire groups applied ({})", name, key);
+    if (ApplyHangarGroups(m_Settings.Hangar, name, LoadoutVariant, mounts))
+        LogGame("Hangar: the {}'s saved fire groups applied ({})", name, HangarGroupsKey(name, LoadoutVariant));
     return mounts;
 }
 
@@ -64,14 +63,9 @@ bool PlayerMech::SetClass(int index) {
     const bool reload = HasLoadout(Class()) || HasLoadout(Roster[static_cast<std::size_t>(index)]);
     ClassIndex = index;
     const MechClass& mechClass = Class();
-    Heat.Class = Power.Class = mechClass;
+    Heat.SetClass(mechClass);
+    Power.Class = mechClass;
     Controller.SetClass(mechClass);
-    StartupState& startup = Heat.Startup;
-    startup.PowerDownSeconds = std::max(0.0f, mechClass.PowerDownSeconds);
-    startup.MinDarkSeconds = std::max(0.0f, mechClass.MinDarkSeconds);
-    startup.DarkCoolingFactor = std::max(0.0f, mechClass.DarkCoolingFactor);
-    startup.StartupTimeScale = std::max(0.0f, mechClass.StartupTimeScale);
-    startup.RestartHeat = mechClass.RestartHeat;
     if (reload && m_WeaponsReady) Weapons.SetMounts(Mounts());
     ++Placements;
     LogGame("Mech class: {}", mechClass.Name);
@@ -91,12 +85,12 @@ void PlayerMech::LoadWeapons() {
 void PlayerMech::PlaceAtSpawn(GameWorld& world) {
     PlaceAt(world.Spawn, world.SpawnHeading);
     Controller.SetWalkerWorld(&world.Collision, world.Obstacles.size());
-    m_StumblesSeen = Controller.State().Stumbles;
     ++Placements;
 }
 
 void PlayerMech::PlaceAt(const DirectX::XMFLOAT3& position, float heading) {
     Controller.Reset(Class(), position, heading);
+    m_StumblesSeen = Controller.State().Stumbles;
 }
 
 void PlayerMech::Repair() {

@@ -1,7 +1,6 @@
 #include "Player/PlayerTargeting.h"
 
 #include "Combat/KyrellWeapons.h"
-#include "Combat/PlayerLoadout.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Controls/KyrellControlModel.h"
@@ -39,6 +38,8 @@ void PlayerTargeting::Clear() {
     Selection.Clear();
     Lock.Reset();
     Contacts.clear();
+    Sensors.SmokeClouds.clear();
+    Sensors.Pods.clear();
 }
 
 void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech,
@@ -50,7 +51,7 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
     int cycle = CycleStep(step.Input);
     if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
     if (cycle != 0 && CycleTarget(Selection, contacts, body.Position, body.SightHeading, cycle))
-        LogGame("Target: {}", GrabTargetLabel(Selection.Id));
+        LogGame("Target: {}", battlefield.GrabTargetLabel(Selection.Id));
     KeepTarget(Selection, contacts, body.Position, step.Dt);
 }
 
@@ -110,7 +111,6 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
     if (const int only = m_Settings.Options.Gameplay.FireOnlyWhenLocked; only != 0)
         tuning.FireOnlyWhenLocked = only == 1 ? 1.0f : 0.0f;
     const KyrellSensorTuning& sensorTuning = model.Tuning().Sensors;
-    if (!KyrellRules) Sensors.Reset(m_Options.HalvorneDensity.value_or(sensorTuning.HalvorneDensity), sensorTuning);
     KyrellRules = true;
     UpdateSensorKeys(step, mech, sensorTuning);
     ApplyKyrellWeaponRules(mech.Weapons, tuning);

@@ -112,6 +112,15 @@ std::vector<GrabTarget> Battlefield::GrabTargets(int grabber) const {
     return targets;
 }
 
+std::string Battlefield::GrabTargetLabel(int id) const {
+    if (id == kPlayerId) return "you";
+    if (id == kFirstEnemyId) return "the enemy mech";
+    if (IsDummyId(id)) return fmt::format("dummy {}", TargetDummies::NumberOf(id));
+    if (id >= kFirstPropId) return "a prop";
+    const Fighter* fighter = Find(id);
+    return fighter ? fighter->Label : "somebody";
+}
+
 std::vector<TargetContact> Battlefield::Contacts(int observer, const DirectX::XMFLOAT3& eye) const {
     std::vector<TargetContact> contacts;
     for (const Fighter& fighter : m_Fighters) {

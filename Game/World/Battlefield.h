@@ -59,6 +59,8 @@ public:
     std::vector<HitTarget> CollectHitTargets(int shooter) const;
     /// What the claw of a fighter can take: mechs and loose things.
     std::vector<GrabTarget> GrabTargets(int grabber) const;
+    /// What to call one of them: "you", "the enemy mech", "dummy 3", "a prop", or a fighter's own label.
+    std::string GrabTargetLabel(int id) const;
     /// Whom a pilot can pick as his target.
     std::vector<TargetContact> Contacts(int observer, const DirectX::XMFLOAT3& eye) const;
 

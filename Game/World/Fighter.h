@@ -52,6 +52,7 @@ struct Fighter {
     float Radius = 2;
     float Weight = 1; ///< Points as a target of AI pilots.
     bool Wreck = false;
+    bool IsLightVehicle = false;  ///< A shield bash always destroys one.
     std::optional<Aabb> Obstacle; ///< What it puts in a mech's way.
 
     bool IsDestroyed() const { return Mech ? Health && Health->IsDestroyed() : Wreck; }

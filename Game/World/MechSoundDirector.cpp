@@ -218,10 +218,9 @@ void MechSoundDirector::UpdateWeapons(const MechState& mech, const WeaponSystem&
     std::optional<XMFLOAT3> beam;
     for (std::size_t i = 0; i < weapons.Mounts.size(); ++i) {
         const WeaponMount& mount = weapons.Mounts[i];
-        // A reload by hand makes the weapon wait too, without a shot.
-        const bool reloadsByHand = mount.Reload > 0 && !mount.Fired;
-        if (mount.Cooldown > m_Cooldowns[i] + 0.0001f && !reloadsByHand)
-            Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
+        // A blade tells of its swing only by having to wait for the next.
+        const bool swings = mount.Def.Is(WeaponKind::Melee) && mount.Cooldown > m_Cooldowns[i] + 0.0001f;
+        if (mount.Fired || swings) Play(WeaponFireSound(mount.Def, FindSystem()), muzzle(mount));
         const bool isFull = mount.Def.Magazine > 0 && mount.Loaded >= mount.Def.Magazine;
         if (m_Cockpit && isFull && m_Cooldowns[i] > 0 && mount.Cooldown <= 0) Play("GunReady");
         m_Cooldowns[i] = mount.Cooldown;

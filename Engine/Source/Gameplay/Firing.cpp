@@ -41,6 +41,14 @@ XMFLOAT3 ScatterInCone(const XMFLOAT3& direction, const XMFLOAT3& up, float half
                      direction * cosine);
 }
 
+std::optional<float> LobAngle(float distance, float height, float speed, float gravity, bool highArc) {
+    const float squared = speed * speed;
+    const float k = squared * squared - gravity * (gravity * distance * distance + 2 * height * squared);
+    if (!(k >= 0)) return {};
+    const float root = highArc ? std::sqrt(k) : -std::sqrt(k);
+    return std::atan((squared + root) / (gravity * distance));
+}
+
 std::optional<XMFLOAT3> SolveLob(const XMFLOAT3& from, const XMFLOAT3& target, float speed, float gravity,
                                  bool highArc) {
     if (!(speed > 0)) return {};
@@ -50,13 +58,10 @@ std::optional<XMFLOAT3> SolveLob(const XMFLOAT3& from, const XMFLOAT3& target, f
         if (gravity > 1e-6f && offset.y > speed * speed / (2 * gravity)) return {};
         return NormalizeOr(offset, {0, 1, 0}) * speed;
     }
-    const float squared = speed * speed;
-    const float k = squared * squared - gravity * (gravity * distance * distance + 2 * offset.y * squared);
-    if (!(k >= 0)) return {};
-    const float root = highArc ? std::sqrt(k) : -std::sqrt(k);
-    const float angle = std::atan((squared + root) / (gravity * distance));
-    const float cosine = std::cos(angle);
-    return XMFLOAT3{offset.x / distance * cosine, std::sin(angle), offset.z / distance * cosine} * speed;
+    const std::optional<float> angle = LobAngle(distance, offset.y, speed, gravity, highArc);
+    if (!angle) return {};
+    const float cosine = std::cos(*angle);
+    return XMFLOAT3{offset.x / distance * cosine, std::sin(*angle), offset.z / distance * cosine} * speed;
 }
 
 ShotBlock CheckShotBlocked(const CollisionWorld& world, const MuzzleTransform& muzzle,

@@ -58,6 +58,9 @@ ShotBlock CheckShotBlocked(const CollisionWorld& world, const MuzzleTransform& m
                            const std::optional<DirectX::XMFLOAT3>& eye, Entity shooter, float range,
                            std::uint32_t mask);
 
+/// How steeply to launch a shell at something so far away and so much higher, in radians; nothing when it is out of
+/// reach.
+std::optional<float> LobAngle(float distance, float height, float speed, float gravity, bool highArc);
 /// The launch velocity that drops a shell onto the target; nothing when it is out of reach.
 std::optional<DirectX::XMFLOAT3> SolveLob(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& target, float speed,
                                           float gravity, bool highArc);

@@ -341,6 +341,22 @@ TEST(EnemyMech, IsSeenToDoWhatItDoes) {
     }
 }
 
+TEST(EnemyMech, GrabsHisFoeAndNotWhoeverIsNearer) {
+    const MechClass medium = StandardClass("Medium");
+    MechController mate, player;
+    mate.Reset(medium, {0, 0, 5}, 0);
+    player.Reset(medium, {0, 0, 8}, 180);
+    const GrabTarget targets[] = {
+        {.Id = kFirstEnemyId + 1, .Mech = &mate, .Position = mate.State().Position, .Mass = medium.Mass},
+        {.Id = kPlayerId, .Mech = &player, .Position = player.State().Position, .Mass = medium.Mass}};
+    EnemyMech mech;
+    mech.Setup(StandardClass("Bulwark"), BulwarkLoadout(), {}, 0, {}, {});
+    mech.Pilot.Foe.Id = kPlayerId;
+    mech.Orders.Grab = true;
+    mech.UpdateClaw(kStep, targets, nullptr, {});
+    EXPECT_EQ(mech.Claw.HeldId, kPlayerId);
+}
+
 TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
     const MechClass medium = StandardClass("Medium");
     EnemyMech lead;

@@ -223,6 +223,15 @@ TEST_F(KyrellLockTest, StrikesWhatIsClose) {
     Step();
     EXPECT_EQ(Lock.DamageFactor, 1.5f);
     EXPECT_EQ(Lock.Triggers, WeaponTriggers{});
+
+    // A blade that the pilot put on another trigger leaves him that one.
+    Mounts[2].Phase = SwingPhase::Idle;
+    Mounts[2].Group = 1;
+    Lock = {};
+    Step();
+    EXPECT_TRUE(Lock.HasTarget());
+    EXPECT_EQ(Lock.Triggers, Input.Triggers);
+    EXPECT_FALSE(Lock.LungeRequested);
 }
 
 TEST_F(KyrellLockTest, LeadsMovingTargets) {

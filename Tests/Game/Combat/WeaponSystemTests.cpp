@@ -468,6 +468,23 @@ TEST(WeaponSystemTest, DrawsWhatGlows) {
     EXPECT_EQ(count(), 3u) << "a swung beam blade and a shell in flight";
 }
 
+TEST(WeaponSystemTest, ABeamNeverShowsWhereItBurntBefore) {
+    Shooter shooter;
+    shooter.Weapons.Heat = nullptr;
+    shooter.Arm(LoadMount("Laser", 4, 1));
+    float place = 0;
+    int burns = 0;
+    for (int frame = 0; frame < 144 * 60; ++frame) {
+        shooter.Weapons.Update(1 / 144.0f, shooter.Mech, nullptr, kFire, shooter.Aim, shooter.World);
+        const WeaponMount& laser = shooter.Mount();
+        if (!laser.Fired) continue;
+        ++burns;
+        EXPECT_NEAR(laser.BeamStart.x, place, 10) << "burn " << burns;
+        ChangeMech(shooter.Mech, [&](MechState& mech) { mech.Position.x = place += 50; });
+    }
+    EXPECT_GT(burns, 5);
+}
+
 TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     Shooter shooter;
     shooter.Weapons.SetMounts({LoadMount("StunBaton", 4, 3)});

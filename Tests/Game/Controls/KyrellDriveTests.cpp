@@ -1,5 +1,7 @@
 #include "Rig.h"
 
+#include "Game/Mech/ChangeMech.h"
+
 namespace {
 
 constexpr std::uint32_t kLeftShoulder = 1u << Engine::PadLeftShoulder;
@@ -294,6 +296,17 @@ TEST(KyrellControls, DiagonalsAreNeverFaster) {
         EXPECT_NEAR(speed({.LeftX = 0.71f, .LeftY = 0.71f}), diagonal, diagonal * 0.02f);
         EXPECT_NEAR(speed({.LeftX = 1, .LeftY = 1}), diagonal, diagonal * 0.02f);
         EXPECT_LE(speed({.LeftX = 1, .LeftY = 1, .PadButtons = kLeftShoulder}), speed({.Keys = "W Shift"}) * 1.02f);
+    }
+}
+
+TEST(KyrellControls, OnlyTheStickStrugglesInAClaw) {
+    for (const char* profile : {"KF-Faithful", "KF-Modern"}) {
+        Rig rig(profile);
+        ChangeMech(rig.Mech, [](MechState& mech) { mech.Held = true; });
+        rig.Run(0.5f, {.MouseX = 40});
+        EXPECT_EQ(rig.Mech.State().Struggle, 0) << profile;
+        rig.Step({.LeftX = -1});
+        EXPECT_FLOAT_EQ(rig.Mech.State().Struggle, 1) << profile;
     }
 }
 

@@ -12,7 +12,7 @@ struct CampaignGame : ScriptedGame {
         Mission = Campaign.Data ? Campaign.Data->At(number) : nullptr;
         if (!Mission) return;
         OwnMech = Round.You.Mech.Class().Name;
-        Campaign.Begin(*Mission, Round.You, Round.Field, Round.Sides, Round.Mission);
+        Campaign.Begin(*Mission, Round);
         Round.LoadMap(Mission->Map);
         Round.Start(Said);
         if (!Round.Enemies.IsActive()) Round.SpawnEnemy({}, Said);
@@ -68,13 +68,27 @@ TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
     ASSERT_TRUE(game.Play(30, [&] { return round.Mission.TakeEnd(); }));
     ASSERT_EQ(round.Mission.State.EndReason, MissionEnd::Complete);
     game.Campaign.RecordResult(round.Mission);
-    game.Campaign.Leave(round.You, round.Field, round.Sides, round.Mission);
+    game.Campaign.Leave(round);
     EXPECT_EQ(round.You.Mech.Class().Name, game.OwnMech);
 
     CampaignRun nextStart(game.Options);
     nextStart.Load();
     EXPECT_TRUE(nextStart.Progress.IsDone(game.Mission->Id));
     EXPECT_EQ(NextMissionToPlay(nextStart.Progress, *nextStart.Data), nextStart.Data->At(2));
+}
+
+TEST(CampaignPlayTest, TheMechStartsUpAsItsSideDoes) {
+    CampaignGame game(1);
+    Sortie& round = game.Round;
+    const auto startsLike = [&](const char* faction) {
+        return round.You.Mech.Heat.Startup.Style == &StartupStyleFor(round.Sides.Book.Find(faction)->Startup);
+    };
+    CampaignMission mission = *game.Mission;
+    mission.Sides = MissionSides{.Player = "corvane", .Enemy = "greyline"};
+    game.Campaign.Begin(mission, round);
+    EXPECT_TRUE(startsLike("corvane"));
+    game.Campaign.Leave(round);
+    EXPECT_TRUE(startsLike("greyline"));
 }
 
 TEST(CampaignPlayTest, WhoHidesUntilTheTimeIsUpHasWonNothing) {

@@ -1,3 +1,4 @@
+#include "Game/Mech/ChangeMech.h"
 #include "Game/Missions/ScriptedGame.h"
 
 #include "AI/PilotMath.h"
@@ -203,6 +204,84 @@ TEST(SortieTest, AWreckTakesItsFireAlong) {
         if (!newMap) game.Step();
         EXPECT_EQ(smoke(), 0u) << (newMap ? "on a new map" : "of a wreck that is gone");
     }
+}
+
+TEST(SortieTest, AShieldBashDestroysALightVehicle) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.MechClass = "Paragon";
+    options.MechClassGiven = true;
+    ScriptedGame game{std::move(options)};
+    game.Step();
+    Player& you = game.Round.You;
+    const DirectX::XMFLOAT3 place = you.Mech.Controller.State().Position;
+    const GroundUnit& car = *game.Round.Units.Manager.Spawn(
+        {.Kind = UnitKind::LightVehicle, .Position = {place.x, 0, place.z + 12}, .Faction = "corvane"});
+    game.Drive = [&](MechInput&) {
+        you.Controls.Requests.BashArmed = true;
+        ChangeMech(you.Mech.Controller, [](MechState& mech) { mech.DriftVelocity = {0, 16}; });
+    };
+    ASSERT_TRUE(game.Play(1, [&] { return car.HitsTaken > 0; }));
+    EXPECT_TRUE(car.Destroyed);
+    ASSERT_EQ(game.Said.Struck.size(), 1u) << "courses count it";
+    EXPECT_EQ(game.Said.Struck[0].Id, car.Id);
+}
+
+TEST(SortieTest, EverythingThatAClawCanTakeHasItsName) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 2)};
+    const GroundUnit& tank =
+        *game.Round.Units.Manager.Spawn({.Kind = UnitKind::Tank, .Position = {300, 0, 300}, .Faction = "corvane"});
+    game.Play(0.1f);
+    const Battlefield& field = game.Round.Field;
+    for (const auto& [id, name] : {std::pair{kPlayerId, "you"},
+                                   {kFirstEnemyId, "the enemy mech"},
+                                   {kFirstEnemyId + 1, "ENEMY 2"},
+                                   {kFirstWingmanId, "Wingman 1"},
+                                   {kFirstDummyId + 2, "dummy 3"},
+                                   {tank.Id, "TANK 1"},
+                                   {kFirstPropId + 3, "a prop"}})
+        EXPECT_EQ(field.GrabTargetLabel(id), name);
+}
+
+TEST(SortieTest, WhoHoldsAKeyToBraceStandsUpOnceHeHasLetGo) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    game.Settings.Options.Accessibility.HoldBrace = true;
+    MechController& mech = game.Round.You.Mech.Controller;
+    game.Hold("Brace");
+    game.Play(4);
+    EXPECT_EQ(mech.State().Stance, MechStance::Braced);
+    mech.Stagger(0.5f); // a staggering mech takes no orders
+    game.Hold("Brace", false);
+    game.Step();
+    game.Hold("Brace", false);
+    game.Play(4);
+    EXPECT_EQ(mech.State().Stance, MechStance::Free);
+}
+
+TEST(SortieTest, AStumbleIsFeltAlsoWhereTheMechWasPut) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    PlayerMech& mech = game.Round.You.Mech;
+    for (int time = 0; time < 2; ++time) {
+        mech.PlaceAt({}, 0);
+        ChangeMech(mech.Controller, [](MechState& state) { ++state.Stumbles; });
+        game.Step();
+        EXPECT_GT(game.Said.Shakes, 0);
+    }
+}
+
+TEST(SortieTest, EveryMissionBeginsWithFreshSensors) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Round.Mission.FillPlan = [](MissionPlan& plan) { plan.Halvorne = 0.3f; };
+    SensorState& sensors = game.Round.You.Targeting.Sensors;
+    game.Step();
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.3f);
+    const auto items = sensors.ItemsLeft;
+    EXPECT_TRUE(sensors.UseSupportItem({}, SensorMode::Radar, {}));
+    sensors.Mode = SensorMode::Off;
+    game.Round.Start(game.Said);
+    EXPECT_TRUE(sensors.SmokeClouds.empty());
+    game.Step();
+    EXPECT_EQ(sensors.ItemsLeft, items);
+    EXPECT_EQ(sensors.Mode, SensorMode::Radar);
 }
 
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
