@@ -98,6 +98,10 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
 
 /// In a mech that is new to him the controls stand from the first moment as it is.
 void CockpitControlState::TakeStartValues(const CockpitInputs& inputs, ControlDeflections& controls) {
+    if (m_Started) { // what was asked of the last one is off
+        m_Hands = {};
+        m_Requests.clear();
+    }
     const CockpitControls& cockpit = SharedCockpitControls();
     const auto set = [&](std::string_view action, int element, float value) {
         const CockpitControl* control = cockpit.FindControl(cockpit.ControlForAction(action));

@@ -46,7 +46,7 @@ struct PitchRange {
     float Low = 0, High = 0;
 };
 PitchRange PitchesOf(const CockpitCamera& camera) {
-    return {camera.Pitch - camera.FovV / 2 - camera.TiltDown, camera.Pitch + camera.FovV / 2 + camera.TiltUp};
+    return {std::max(-90.0f, camera.LowestPitch()), std::min(90.0f, camera.HighestPitch())};
 }
 
 class ShellBuilder {
@@ -134,7 +134,7 @@ public:
     }
 
 private:
-    static float HalfWidth(const CockpitCamera& window) { return std::max(5.0f, window.FovH / 2 - 10); }
+    static float HalfWidth(const CockpitCamera& window) { return std::clamp(window.FovH / 2 - 10, 5.0f, 180.0f); }
 
     void AddSlitFrame(const CockpitCamera& window) {
         const PitchRange slit = PitchesOf(window);

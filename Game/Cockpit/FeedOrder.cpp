@@ -37,8 +37,8 @@ std::vector<FeedOrderEntry> FeedOrder(const CockpitDef& cockpit, const CameraHea
 
 void FeedLens(const FeedState& state, Engine::LensLayers& layers) {
     static const LensWeather s_Design; // a feed fouls as designed, whatever the file says
-    const LensState clean;
-    const LensState& lens = state.Lens ? *state.Lens : clean;
+    static const LensState s_Clean;
+    const LensState& lens = state.Lens ? *state.Lens : s_Clean;
     lens.BuildLayers(s_Design, {.Effects = state.Effects, .CapCentre = false}, layers);
     layers.EffectA =
         std::clamp(std::max(0.6f * std::clamp(state.ExtraStatic, 0.0f, 1.0f), state.StaticLevel), 0.0f, 1.0f);

@@ -97,13 +97,6 @@ bool LensState::StartClearing(const LensWeather& weather) {
     return true;
 }
 
-void LensState::Clear() {
-    Drops.clear();
-    Mud.clear();
-    FrostLevel = Fog = m_MistDue = m_RainDue = 0;
-    ClearingElapsed = -1;
-}
-
 void LensState::CondenseMist(const LensInputs& inputs, const LensWeather& weather) {
     const WeatherPreset& air = inputs.Weather;
     float damp = std::max(std::clamp((air.Humidity - 0.6f) / 0.4f, 0.0f, 1.0f), air.Fog);

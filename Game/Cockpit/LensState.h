@@ -84,8 +84,6 @@ public:
     void Settle(float seconds, const WeatherPreset& preset, const LensWeather& weather, int maxDrops);
     /// False while a clearing runs or its cooldown lasts.
     bool StartClearing(const LensWeather& weather);
-    /// Clean and dry, for a player without lens effects.
-    void Clear();
 
     // Shares of the glass.
     float MistCover() const { return DropCover(false); }

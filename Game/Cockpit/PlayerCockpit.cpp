@@ -103,7 +103,8 @@ void PlayerCockpit::Update(const GameStep& step, Player& player, const PlayerVie
     UpdateCockpitActions(step, player, view, drive);
     for (const ControlEvent& event : Hands.Events()) {
         LogEvent(event);
-        if (!event.Sound.empty() && player.Mech.Sounds.InCockpitView)
+        // Other cockpits have no consoles, so nothing to click.
+        if (!event.Sound.empty() && player.Mech.Sounds.InCockpitView && view.Chase.Cockpit == CockpitKind::Monitor)
             player.Mech.Sounds.Play(event.Sound, {}, kClickVolume);
     }
 }

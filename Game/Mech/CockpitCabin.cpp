@@ -10,8 +10,6 @@ using Engine::operator*;
 
 namespace {
 
-constexpr float kCrouchLean = 24; // degrees
-
 XMFLOAT3 AxisOf(FXMMATRIX frame, int row) {
     XMFLOAT3 axis;
     XMStoreFloat3(&axis, frame.r[row]);
@@ -26,7 +24,7 @@ float CockpitScale(const MechState& mech) {
 
 XMMATRIX CockpitCabinTransform(const MechState& mech) {
     const float height = mech.CockpitHeight();
-    const float nod = kCrouchLean * SmoothStep(mech.CrouchAmount) - mech.HitJolt;
+    const float nod = mech.SlumpAngle() - mech.HitJolt; // with the torso that it sits in
     return XMMatrixTranslation(0, -height, 0) * XMMatrixRotationX(nod * kRadiansPerDegree) *
            XMMatrixTranslation(0, height, 0) * XMMatrixRotationY(mech.TorsoHeading * kRadiansPerDegree) *
            XMMatrixTranslation(mech.Position.x, mech.Position.y, mech.Position.z);

@@ -32,7 +32,7 @@ public:
     /// Once a frame, before the pilot thinks: wears the cameras with the mech's damage, and moves the hatch.
     virtual void Update(float dt, MechController& mech, const MechHealth& health, bool openHatch) = 0;
     virtual CameraReport Report(const MechState& mech) const = 0;
-    /// Whether a camera that works has the point in view, past the mech's own hull.
+    /// Whether a camera that works covers the direction of the point.
     virtual bool Sees(const MechState& mech, const DirectX::XMFLOAT3& point) const = 0;
 };
 

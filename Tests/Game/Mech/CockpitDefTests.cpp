@@ -1,3 +1,4 @@
+#include "Mech/CameraHealth.h"
 #include "Mech/CockpitCabin.h"
 #include "Mech/MechState.h"
 
@@ -52,7 +53,7 @@ TEST(CockpitDef, ClassNamesCountInTheirCase) {
     EXPECT_THAT(CameraIds(DesignCockpit("medium")), ElementsAre("main"));
 }
 
-TEST(CockpitCabin, LeansIntoACrouchAndNodsWithTheRecoil) {
+TEST(CockpitCabin, LeansWithTheTorso) {
     MechState mech;
     mech.Class = StandardClass("Cyclops");
     mech.LegHeading = mech.TorsoHeading = 90;
@@ -61,10 +62,25 @@ TEST(CockpitCabin, LeansIntoACrouchAndNodsWithTheRecoil) {
 
     mech.CrouchAmount = 1;
     const DirectX::XMFLOAT3 crouched = CockpitEyeTransform(mech);
-    EXPECT_GT(crouched.x, standing.x);
+    EXPECT_NEAR(crouched.x, standing.x, 0.01f);
     EXPECT_LT(crouched.y, standing.y);
 
     mech.CrouchAmount = 0;
+    mech.Slump = 1;
+    EXPECT_GT(CockpitEyeTransform(mech).x, standing.x);
+    mech.Slump = 0;
     mech.HitJolt = 10;
     EXPECT_LT(CockpitEyeTransform(mech).x, standing.x);
+}
+
+TEST(CockpitCabin, MainCamerasSeeAheadOutOfACrouch) {
+    for (const char* name : {"Light", "Medium", "Heavy", "Cyclops", "Bulwark", "Paragon", "Warden"}) {
+        MechState mech;
+        mech.Class = StandardClass(name);
+        for (const float crouch : {0.0f, 1.0f}) {
+            mech.CrouchAmount = crouch;
+            const DirectX::XMFLOAT3 eye = CockpitEyeTransform(mech);
+            EXPECT_TRUE(WhichCameraSees(mech, CockpitFor(name), {0, eye.y, 60}).Seen) << name << " " << crouch;
+        }
+    }
 }
