@@ -24,7 +24,7 @@ struct BodyDrawOptions {
 
 /// Appends the body of a mech in its pose of this moment:
 ///
-///     BuildGreybox(mech, view.Items, {.Health = &health, .Weapons = weapons.Mounts});
+///     BuildGreybox(mech, view.Items.Of(&mech), {.Health = &health, .Weapons = weapons.Mounts});
 ///
 /// The names Paragon, Warden, Bulwark and Cyclops have bodies of their own; every other class gets the standard one.
 void BuildGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);

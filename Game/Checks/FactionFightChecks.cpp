@@ -118,7 +118,7 @@ Engagement MeasureEngagement(const MechClass& mechClass, const FactionBook& book
     return {ranges.empty() ? 0 : sum / static_cast<float>(ranges.size()), ranges.size()};
 }
 
-bool HasColour(const GreyboxParts& parts, const DirectX::XMFLOAT4& colour) {
+bool HasColour(std::span<const GreyboxPart> parts, const DirectX::XMFLOAT4& colour) {
     return std::ranges::any_of(parts, [&](const GreyboxPart& part) {
         return std::abs(part.Color.x - colour.x) < 0.0001f && std::abs(part.Color.y - colour.y) < 0.0001f &&
                std::abs(part.Color.z - colour.z) < 0.0001f;

@@ -196,9 +196,9 @@ void CheckBlade(Checker& checker, const MechClass& paragon, const WeaponMount& b
         weapons.Update(kCheckStep, mech, nullptr, {.Melee = trigger}, {0, 8, 100}, {});
     };
     const auto drawn = [&] {
-        GreyboxParts parts;
-        weapons.CollectDrawItems(parts);
-        return parts.size();
+        Engine::SceneItems items;
+        weapons.CollectDrawItems(items);
+        return items.size();
     };
     step(false);
     const std::size_t ready = drawn();

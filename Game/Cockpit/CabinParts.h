@@ -14,7 +14,7 @@ struct CabinSurface {
 
 /// Appends the parts of a cabin in its own space:
 ///
-///     CabinParts parts(cabinToWorld, view.Items);
+///     CabinParts parts(cabinToWorld, view.Items.Of(this));
 ///     parts.AddBox({0, 0.5f, 0}, {0.6f, 0.1f, 0.6f}, {kSeat});
 ///     parts.On(dimensions.LowerConsole).AddBall({0, 0, 0.01f}, {0.02f, 0.02f, 0.01f}, {kAmber, 1});
 ///

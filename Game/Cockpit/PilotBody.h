@@ -11,8 +11,8 @@ class Renderer;
 /// The pilot's body: the mannequin's, bent into the seat so that its joints lie where the figure's do. Until it is
 /// loaded, or when it can't be, the plain figure sits there.
 ///
-///     body.Load(renderer);                               // once
-///     body.AppendDraws(cabin, PosePilot(...), view.Items); // each frame
+///     body.Load(renderer);                                                 // once
+///     body.AppendDraws(cabin, PosePilot(...), true, view.Items.Of(&body)); // each frame
 class PilotBody {
 public:
     void Load(Engine::Renderer& renderer);

@@ -215,7 +215,8 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
             return Engine::Length(particle.Position - view.CameraPosition) < kRoom;
         });
     }
-    const std::size_t first = view.Items.size();
+    GreyboxParts& parts = view.Items.Of(this);
+    const std::size_t first = parts.size();
     PilotReach reach = Hands.Reach();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
@@ -228,16 +229,16 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                               .Controls = &Controls,
                               .GripStyle = GripStyle,
                               .ShownActions = &m_LiveActions},
-                             view.Items, view.Lights);
+                             parts, view.Lights);
     } else {
-        BuildCockpitShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, view.Items);
+        BuildCockpitShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
         reach.Hands = {}; // there are no consoles to reach for
         cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
     const float shelter = camera.Cockpit == CockpitKind::Monitor ? 1 - std::clamp(mech.HatchOpen, 0.0f, 1.0f) : 0;
-    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), shelter < 1, view.Items);
-    for (std::size_t i = first; i < view.Items.size(); ++i) view.Items[i].Shelter = shelter;
+    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), shelter < 1, view.Items.Of(&Body));
+    for (std::size_t i = first; i < parts.size(); ++i) parts[i].Shelter = shelter;
 }
 
 void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {

@@ -78,6 +78,23 @@ void Hold(GreyboxPart& part, const MechState& holder) {
     part.Emission = 0;
 }
 
+void AddHeldItem(GreyboxParts& parts, const WeaponMount& mount, const MechState* holder) {
+    if (mount.Destroyed) return;
+    const std::size_t held = parts.size();
+    switch (mount.Def.Use()) {
+    case WeaponUse::Blade:
+        AddBlade(parts, mount);
+        break;
+    case WeaponUse::Shield:
+        AddShield(parts, mount);
+        break;
+    case WeaponUse::Gun:
+    case WeaponUse::None:
+        break; // Guns are part of the body.
+    }
+    if (holder && parts.size() > held) Hold(parts.back(), *holder);
+}
+
 void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell, const WeaponMount* mount) {
     if (mount && mount->Def.Thrown) {
         // A charge tumbles as it flies.
@@ -126,26 +143,13 @@ void AddSegmentPart(GreyboxParts& parts, const XMFLOAT3& start, const XMFLOAT3& 
 }
 
 void WeaponSystem::CollectHeldItems(GreyboxParts& parts, const MechState* holder) const {
-    for (const WeaponMount& mount : Mounts) {
-        if (mount.Destroyed) continue;
-        const std::size_t held = parts.size();
-        switch (mount.Def.Use()) {
-        case WeaponUse::Blade:
-            AddBlade(parts, mount);
-            break;
-        case WeaponUse::Shield:
-            AddShield(parts, mount);
-            break;
-        case WeaponUse::Gun:
-        case WeaponUse::None:
-            break; // Guns are part of the body.
-        }
-        if (holder && parts.size() > held) Hold(parts.back(), *holder);
-    }
+    for (const WeaponMount& mount : Mounts) AddHeldItem(parts, mount, holder);
 }
 
-void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechState* holder) const {
+void WeaponSystem::CollectDrawItems(Engine::SceneItems& items, const MechState* holder) const {
     for (const WeaponMount& mount : Mounts) {
+        GreyboxParts& parts = items.Of(&mount);
+        AddHeldItem(parts, mount, holder);
         if (mount.BeamLeft > 0) {
             const bool pulse = mount.Def.BeamSeconds <= 0.3f;
             AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f,
@@ -153,11 +157,11 @@ void WeaponSystem::CollectDrawItems(GreyboxParts& parts, const MechState* holder
                            GetWeaponShapes().Beam);
         }
     }
-    CollectHeldItems(parts, holder);
     if (!m_Flight) return;
     std::vector<Flight::DrawnShell> shells;
     m_Flight->CollectShells(shells);
-    for (const Flight::DrawnShell& shell : shells) AddShell(parts, shell, m_Flight->FindMount(shell.Shot));
+    for (const Flight::DrawnShell& shell : shells)
+        AddShell(items.Of(m_Flight.get(), shell.Id), shell, m_Flight->FindMount(shell.Shot));
 }
 
 void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float damage, float secondsSinceShot) {

@@ -293,6 +293,6 @@ void WeaponSystem::Flight::AddBeamImpact(std::size_t mount, const ShotImpact& im
 void WeaponSystem::Flight::CollectShells(std::vector<DrawnShell>& shells) const {
     const float share = Accumulator / kStepSeconds;
     for (const Projectile& shell : Projectiles)
-        shells.push_back(
-            {shell.Shot, shell.PreviousPosition + (shell.Position - shell.PreviousPosition) * share, shell.Velocity});
+        shells.push_back({shell.Id, shell.Shot,
+                          shell.PreviousPosition + (shell.Position - shell.PreviousPosition) * share, shell.Velocity});
 }

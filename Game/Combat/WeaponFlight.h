@@ -25,6 +25,7 @@ public:
     void Step(float dt, const ShotWorld& world);
 
     struct DrawnShell {
+        std::uint32_t Id = 0;
         const Engine::ShotDef* Shot = nullptr;
         DirectX::XMFLOAT3 Position; ///< Between the last two steps.
         DirectX::XMFLOAT3 Velocity;

@@ -5,7 +5,7 @@
 
 #include "Mech/Melee.h"
 #include "Mech/WeaponMount.h"
-#include "View/GreyboxPart.h"
+#include "View/SceneItems.h"
 
 #include <array>
 #include <memory>
@@ -86,7 +86,7 @@ public:
 
     /// Appends the beams, blades, shields and shells of this frame. Blades and shields follow the body of their holder,
     /// and a wreck's are cold.
-    void CollectDrawItems(GreyboxParts& parts, const MechState* holder = nullptr) const;
+    void CollectDrawItems(Engine::SceneItems& items, const MechState* holder = nullptr) const;
     /// Only the blades and shields.
     void CollectHeldItems(GreyboxParts& parts, const MechState* holder) const;
 

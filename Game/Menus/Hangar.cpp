@@ -262,6 +262,6 @@ std::optional<DirectX::XMFLOAT4> Hangar::PaintColour(std::string_view scheme) co
 void Hangar::Draw(Engine::SceneView& view) const {
     BuildHangarBay(view);
     const std::optional<DirectX::XMFLOAT4> paint = PaintColour(Hall.PaintId);
-    Hall.Preview.Draw(view.Items, Hall.Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
+    Hall.Preview.Draw(view.Items.Of(&Hall.Preview), Hall.Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
     Hall.Preview.DrawEffects(view.Particles, view.Lights, Hall.Viewer.Table.Yaw, kLift);
 }

@@ -38,10 +38,10 @@ public:
     explicit Builder(Engine::SceneView& view) : m_View(view) {}
 
     void Box(const XMFLOAT3& centre, const XMFLOAT3& size, const BodySurface& surface) {
-        AddGreyboxBox(m_View.Items, DirectX::XMMatrixIdentity(), centre, size, surface);
+        AddGreyboxBox(m_View.Items.Of(nullptr), DirectX::XMMatrixIdentity(), centre, size, surface);
     }
     void Disc(const XMFLOAT3& centre, const XMFLOAT3& size, const BodySurface& surface) {
-        AddBodyPart(m_View.Items, Engine::kSphereMesh,
+        AddBodyPart(m_View.Items.Of(nullptr), Engine::kSphereMesh,
                     DirectX::XMMatrixScaling(size.x, size.y, size.z) *
                         DirectX::XMMatrixTranslation(centre.x, centre.y, centre.z),
                     surface);

@@ -13,7 +13,7 @@
 ///     preview.SetMech(mechClass, mounts);
 ///     preview.SelectMotion(FindMotion(preview.Motions, "walk"));
 ///     preview.Advance(dt);
-///     preview.Draw(view.Items, turntableYaw, 0.12f);
+///     preview.Draw(view.Items.Of(&preview), turntableYaw, 0.12f);
 class HangarPreviewMech {
 public:
     HangarPreviewMech();

@@ -101,5 +101,6 @@ void TargetRange::PlaceBeforeNearestDummy(Player& player, float range) const {
 void TargetRange::AppendDraws(Engine::SceneView& view) const {
     constexpr DirectX::XMFLOAT4 kPaint{0.75f, 0.3f, 0.12f, 1};
     for (const TargetDummy& dummy : Dummies.Dummies)
-        BuildGreyboxWithHatch(dummy.Controller.State(), view.Items, {.Paint = &kPaint, .Health = &dummy.Health});
+        BuildGreyboxWithHatch(dummy.Controller.State(), view.Items.Of(&dummy),
+                              {.Paint = &kPaint, .Health = &dummy.Health});
 }

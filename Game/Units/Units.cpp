@@ -249,7 +249,7 @@ std::string Units::UnitLabel(int id) const {
 
 void Units::AppendDraws(Engine::SceneView& view) const {
     for (const auto& unit : Manager.Units) {
-        unit->AppendParts(view.Items);
+        unit->AppendParts(view.Items.Of(unit.get()));
         const UnitWeapon& weapon = unit->Weapon;
         if (!weapon.Shells.empty())
             AppendMuzzleFlash(view, weapon.LastMuzzle, weapon.Def.Damage, weapon.Shells.back().Age);

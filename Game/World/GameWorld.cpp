@@ -446,15 +446,16 @@ void GameWorld::AppendSurroundings(Engine::SceneView& view) const {
 
 void GameWorld::AppendDraws(Engine::SceneView& view) const {
     AppendSurroundings(view);
-    view.StaticFirst = static_cast<std::uint32_t>(view.Items.size());
-    Models.GatherDraws(Scene, view.Items);
-    const auto first = view.Items.begin() + view.StaticFirst;
-    const auto last = Props.empty() ? view.Items.end()
-                                    : std::stable_partition(first, view.Items.end(),
+    GreyboxParts& parts = view.Items.Of(this);
+    view.StaticFirst = static_cast<std::uint32_t>(parts.size());
+    Models.GatherDraws(Scene, parts);
+    const auto first = parts.begin() + view.StaticFirst;
+    const auto last = Props.empty() ? parts.end()
+                                    : std::stable_partition(first, parts.end(),
                                                             [](const GreyboxPart& part) { return part.SceneStatic; });
     view.StaticCount = static_cast<std::uint32_t>(last - first);
     view.StaticVersion = m_SolidVersion;
-    People.AppendDraws(Scene, view.Items);
+    People.AppendDraws(Scene, view.Items.Of(&People));
     Engine::SceneLights::Gather(Scene, view.Lights);
     for (const Engine::EffectComponent& effect : Scene.All<Engine::EffectComponent>())
         if (effect.Active && effect.Instance) static_cast<const SceneParticles&>(*effect.Instance).AppendDraws(view);

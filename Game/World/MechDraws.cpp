@@ -48,7 +48,7 @@ void AppendMechDraws(Engine::SceneView& view, const MechInPlay& drawn) {
     body.EyeYaw = drawn.Eye.Yaw;
     body.EyeGlow = drawn.Heat.Startup.SensorLevel() * EyeGlow(drawn.Eye);
     body.BulwarkValueA = drawn.ClawClose;
-    BuildGreyboxWithHatch(drawn.Mech, view.Items, body);
+    BuildGreyboxWithHatch(drawn.Mech, view.Items.Of(&drawn.Mech), body);
     drawn.Weapons.CollectDrawItems(view.Items, &drawn.Mech);
     AppendMuzzleFlashes(view, drawn.Weapons, drawn.Mech);
 }

@@ -111,9 +111,7 @@ void Renderer::Impl::KeepHistory(const SceneView& view, const FrameConstants& co
     m_Context.History.HasDenoise = m_Denoiser.IsNeeded();
     m_Context.History.HasSsr = constants.SsrMode != 0;
 
-    m_Context.History.Items.resize(view.Items.size());
-    for (std::size_t i = 0; i < view.Items.size(); ++i)
-        m_Context.History.Items[i] = {static_cast<std::uint32_t>(view.Items[i].Mesh), view.Items[i].World};
+    m_Context.History.Items.Keep(view.Items);
     m_Context.History.Lights = view.Lights;
     ++m_Context.FrameNumber;
 }

@@ -77,6 +77,7 @@ void Renderer::Impl::SetUpView(const SceneView& view) {
     UpdateDynamicResolution(m_Context.Commands.Current->Index, m_Context.Statistics.GpuMilliseconds,
                             m_Context.View.HistoryReset, uploads);
     if (m_Context.View.HistoryReset) m_Context.Targets.PreviousRender = m_Context.Targets.Render;
+    m_Context.History.Items.Match(view.Items);
 
     m_Context.View.Lights.clear();
     for (const Light& light : view.Lights) m_Context.View.Lights.push_back(&light);

@@ -184,21 +184,20 @@ void LocalShadowPass::CollectMovingBoxes(const SceneView& view) {
         const Bounds box = TransformBounds(world, m_Context.Meshes.Entries[mesh].Box);
         boxes.push_back(m_Context.Meshes.Entries[mesh].Skinned ? PosedBounds(box) : box);
     };
-    for (std::size_t i = 0; i < std::max(view.Items.size(), m_Context.History.Items.size()); ++i) {
-        const FrameHistory::Item* const before =
-            i < m_Context.History.Items.size() ? &m_Context.History.Items[i] : nullptr;
-        if (i >= view.Items.size()) {
-            add(before->Mesh, before->World);
-            continue;
-        }
+    const ItemHistory& history = m_Context.History.Items;
+    for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& item = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(item.Mesh);
         const bool skinned = m_Context.Meshes.IsValid(mesh) && m_Context.Meshes.Entries[mesh].Skinned;
-        const bool sameMesh = before && before->Mesh == mesh;
-        if (sameMesh && !skinned && std::memcmp(&before->World, &item.World, sizeof item.World) == 0) continue;
+        const ItemHistory::Item* const last = history.Find(i);
+        if (last && !skinned && last->CastsShadows == item.CastsShadows &&
+            std::memcmp(&last->World, &item.World, sizeof item.World) == 0)
+            continue;
         if (item.CastsShadows) add(mesh, item.World);
-        if (before && (!sameMesh || (!skinned && item.CastsShadows))) add(before->Mesh, before->World);
+        if (last && last->CastsShadows && !skinned) add(mesh, last->World);
     }
+    for (const ItemHistory::Item& gone : history.GetGone())
+        if (gone.CastsShadows) add(gone.Mesh, gone.World);
 }
 
 /// How much each light's shadow matters: bright lights that cover much of the picture come first.

@@ -378,9 +378,8 @@ void RenderContext::FillDrawConstants(const SceneView& view, const CameraDraw& d
     const GreyboxPart& item = view.Items[draw.Item];
     const XMFLOAT4X4& world = item.World;
     XMStoreFloat4x4(&constants.World, XMMatrixTranspose(XMLoadFloat4x4(&world)));
-    const bool known = !View.HistoryReset && draw.Item < History.Items.size() &&
-                       History.Items[draw.Item].Mesh == static_cast<std::uint32_t>(item.Mesh);
-    const XMFLOAT4X4& previous = known ? History.Items[draw.Item].World : world;
+    const ItemHistory::Item* const last = View.HistoryReset ? nullptr : History.Items.Find(draw.Item);
+    const XMFLOAT4X4& previous = last ? last->World : world;
     for (int i = 0; i < 3; ++i) constants.PreviousWorld[i] = Column(previous, i);
     constants.Item = draw.Item;
     constants.Fade = draw.Fade;

@@ -8,6 +8,7 @@
 #include "Renderer/DepthMap.h"
 #include "Renderer/FrameConstants.h"
 #include "Renderer/FrameStatistics.h"
+#include "Renderer/ItemHistory.h"
 #include "Renderer/MeshTable.h"
 #include "Renderer/RenderGraph.h"
 #include "Renderer/Renderer.h"
@@ -126,16 +127,11 @@ struct FrameView {
 
 /// Last frame, for whatever looks back.
 struct FrameHistory {
-    struct Item {
-        std::uint32_t Mesh = kNoMesh;
-        DirectX::XMFLOAT4X4 World;
-    };
-
     bool Valid = false, HasDenoise = false, HasSsr = false, HasTaa = false, HasDepth = false, HasExposure = false;
     DirectX::XMFLOAT3 Camera;
     DirectX::XMFLOAT4X4 ViewProjection, Unjittered;
     DirectX::XMFLOAT2 Jitter;
-    std::vector<Item> Items;
+    ItemHistory Items;
     std::vector<Light> Lights;
     std::array<float, 4> Exposure{1, 0, 0, 0}; ///< As it was read back last.
 };

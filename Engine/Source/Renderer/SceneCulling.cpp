@@ -28,7 +28,7 @@ void SceneCulling::Cull(const SceneView& view) {
     ProfileScope scope("Culling");
     m_Context.View.Clock += m_Context.View.DeltaTime;
     m_Draws.clear();
-    m_LodStates.resize(view.Items.size());
+    FollowItems(view);
     const Frustum frustum = ExtractFrustum(m_Context.View.ViewProjection);
 
     const auto count = static_cast<std::uint32_t>(view.Items.size());
@@ -54,6 +54,16 @@ void SceneCulling::Cull(const SceneView& view) {
     std::sort(m_Draws.begin(), m_Draws.end(),
               [](const CameraDraw& a, const CameraDraw& b) { return a.SortKey < b.SortKey; });
     m_Context.Statistics.Drawn = static_cast<std::uint32_t>(m_Draws.size()) - m_Context.Statistics.Fading;
+}
+
+/// Each item keeps its state when its place in the list changes.
+void SceneCulling::FollowItems(const SceneView& view) {
+    std::swap(m_LodStates, m_LastLodStates);
+    m_LodStates.resize(view.Items.size());
+    for (std::uint32_t i = 0; i < m_LodStates.size(); ++i) {
+        const std::uint32_t last = m_Context.History.Items.LastNumber(i);
+        m_LodStates[i] = last < m_LastLodStates.size() ? m_LastLodStates[last] : LodState{};
+    }
 }
 
 void SceneCulling::CullStatic(const SceneView& view, std::uint32_t first, std::uint32_t count, const Frustum& frustum) {

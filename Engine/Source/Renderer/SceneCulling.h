@@ -36,6 +36,7 @@ private:
         std::uint64_t Triangles = 0;
     };
 
+    void FollowItems(const SceneView& view);
     void CullStatic(const SceneView& view, std::uint32_t first, std::uint32_t count,
                     const RendererDetail::Frustum& frustum);
     void RefreshStaticLods(const SceneView& view);
@@ -50,7 +51,7 @@ private:
     std::uint32_t m_StaticCursor = 0;
     std::vector<RendererDetail::ItemRange> m_StaticRanges;
     std::vector<std::uint32_t> m_StaticCandidates;
-    std::vector<LodState> m_LodStates;
+    std::vector<LodState> m_LodStates, m_LastLodStates;
     std::vector<CullJob> m_CullJobs;
     std::vector<CameraDraw> m_Draws;
 };

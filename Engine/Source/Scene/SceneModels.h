@@ -32,7 +32,7 @@ inline bool IsCharacterFile(std::string_view model) {
 ///
 ///     models.LoadModel = [&](const std::filesystem::path& file) { return LoadSceneModel(renderer, file); };
 ///     models.Load(scene);
-///     models.GatherDraws(scene, view.Items);
+///     models.GatherDraws(scene, view.Items.Of(&scene));
 class SceneModels {
 public:
     struct TextureEntry {

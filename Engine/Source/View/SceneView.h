@@ -1,9 +1,9 @@
 #pragma once
 
-#include "View/GreyboxPart.h"
 #include "View/LensLayers.h"
 #include "View/Light.h"
 #include "View/ParticleDraw.h"
+#include "View/SceneItems.h"
 
 #include <array>
 #include <cstdint>
@@ -88,7 +88,7 @@ struct SceneView {
     float DeltaTime = 1.0f / 60; ///< Since the last frame.
     bool CameraCut = false;      ///< The camera jumped: nothing of the last frame may be reused.
 
-    GreyboxParts Items;
+    SceneItems Items;
     std::uint32_t StaticFirst = 0, StaticCount = 0; ///< The run of items that stay as they are ...
     std::uint64_t StaticVersion = 0;                ///< ... until this number changes.
 

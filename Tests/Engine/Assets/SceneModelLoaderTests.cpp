@@ -41,7 +41,7 @@ TEST(SceneModelLoader, ShowsAModelAndWhatBecomesOfItsFile) {
         for (GreyboxPart part : model->Parts) {
             part.World = DirectX::kIdentity4x4;
             part.Color = {1, 1, 1, 1}; // its material has the colour
-            view.Items.push_back(part);
+            view.Items.Of(nullptr).push_back(part);
         }
         return renderer.Draw(view).At(0.5f, 0.5f);
     };

@@ -52,7 +52,7 @@ TEST(Pictures, ShadowsLieWhereTheSunCantReach) {
     for (const float x : {-8.0f, -5.6f, -2.4f, 0.0f, 6.0f})
         EXPECT_NEAR(picture.At(0.5f + x * metre, 0.5f).G, open.At(0.5f + x * metre, 0.5f).G, 2) << x;
 
-    view.Items.back().CastsShadows = false;
+    view.Items[view.Items.size() - 1].CastsShadows = false;
     EXPECT_NEAR(renderer.Draw(view).At(shaded, 0.5f).G, open.At(shaded, 0.5f).G, 2);
 }
 
@@ -293,7 +293,7 @@ TEST(Pictures, MovingShadowsLeaveNoTrace) {
         for (XMFLOAT3& color : view.SkyColors) color = {color.x * light, color.y * light, color.z * light};
         const float metre = 1 / (2 * 20 * std::tan(1.2217305f / 2) * 16 / 9);
         const auto drawWithSlabAt = [&](float x) {
-            view.Items.resize(1);
+            view.Items.Of(nullptr).resize(1);
             AddPart(view, kCubeMesh, {x, 4, 0}, {3, 0.2f, 3}, {0.4f, 0.4f, 0.4f, 1}).VisibleToCamera = false;
             for (int i = 0; i < 7; ++i) renderer->Render(view);
             return renderer.Draw(view).At(0.5f - 4 * metre, 0.5f).G;

@@ -79,7 +79,7 @@ inline SceneView LookAt(DirectX::XMFLOAT3 eye, DirectX::XMFLOAT3 target, float a
 inline GreyboxPart& AddPart(SceneView& view, std::int32_t mesh, DirectX::XMFLOAT3 center, DirectX::XMFLOAT3 size,
                             DirectX::XMFLOAT4 color) {
     using namespace DirectX;
-    GreyboxPart& part = AddGreyboxPart(view.Items);
+    GreyboxPart& part = AddGreyboxPart(view.Items.Of(nullptr));
     part.Mesh = mesh;
     part.Color = color;
     part.Roughness = 0.6f;

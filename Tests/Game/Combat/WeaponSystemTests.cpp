@@ -458,9 +458,9 @@ TEST(WeaponSystemTest, DrawsWhatGlows) {
     Shooter shooter;
     shooter.Weapons.SetMounts({LoadMount("BeamBlade", 5, 3), LoadMount("TestShield", 4, 0), LoadMount("Cannon", 3, 1)});
     const auto count = [&] {
-        GreyboxParts parts;
-        shooter.Weapons.CollectDrawItems(parts);
-        return parts.size();
+        Engine::SceneItems items;
+        shooter.Weapons.CollectDrawItems(items);
+        return items.size();
     };
     shooter.Run(kStep / 2);
     EXPECT_EQ(count(), 1u) << "the shield";
@@ -490,9 +490,9 @@ TEST(WeaponSystemTest, ABladeHangsFromItsBodyAndGoesColdWithIt) {
     shooter.Weapons.SetMounts({LoadMount("StunBaton", 4, 3)});
     shooter.Run(kStep / 2);
     const auto blade = [&] {
-        GreyboxParts parts;
-        shooter.Weapons.CollectDrawItems(parts, &shooter.Mech.State());
-        return parts.at(0);
+        Engine::SceneItems items;
+        shooter.Weapons.CollectDrawItems(items, &shooter.Mech.State());
+        return items.Of(nullptr).at(0);
     };
     const float level = blade().World(3, 1);
     EXPECT_NEAR(blade().World(2, 1), 0, 1e-4f);
