@@ -3,12 +3,13 @@
 #include "Core/JobSystem.h"
 
 #include <algorithm>
+#include <exception>
 
 namespace Engine {
 
 /// Calls body(first, end) over [0, count) in pieces of `grain`, on all workers and the calling thread, and returns when
 /// every piece is done. The pieces are the same for any number of workers, so a body that writes only to its own range
-/// gives the same result on every machine.
+/// gives the same result on every machine. What a piece throws reaches the caller once the others are done.
 template <typename Body>
 void ParallelFor(const char* name, int count, int grain, const Body& body) {
     grain = std::max(grain, 1);
@@ -23,10 +24,17 @@ void ParallelFor(const char* name, int count, int grain, const Body& body) {
         const Body& Function;
         std::atomic<int> Next;
         int Count, Grain;
+        std::atomic<bool> HasFailed = false;
+        std::exception_ptr Error = nullptr; ///< The first.
 
         void Run() {
-            for (int first; (first = Next.fetch_add(Grain, std::memory_order_relaxed)) < Count;)
-                Function(first, std::min(first + Grain, Count));
+            for (int first; (first = Next.fetch_add(Grain, std::memory_order_relaxed)) < Count;) {
+                try {
+                    Function(first, std::min(first + Grain, Count));
+                } catch (...) {
+                    if (!HasFailed.exchange(true)) Error = std::current_exception();
+                }
+            }
         }
     } shared{body, 0, count, grain};
 
@@ -35,6 +43,7 @@ void ParallelFor(const char* name, int count, int grain, const Body& body) {
     JobSystem::WakeAll();
     shared.Run();
     counter.Wait();
+    if (shared.Error) std::rethrow_exception(shared.Error);
 }
 
 } // namespace Engine

@@ -110,6 +110,20 @@ TEST_F(JobSystemTest, ParallelForCoversTheRangeOnceWithAnyNumberOfWorkers) {
     }
 }
 
+TEST_F(JobSystemTest, ParallelForThrowsOnItsCallerWhenAllIsDone) {
+    JobSystem::Start(3);
+    for (int round = 0; round < 100; ++round) {
+        std::atomic<int> done = 0;
+        EXPECT_THROW(ParallelFor("Test", 64, 1,
+                                 [&](int first, int) {
+                                     if (first % 8 == round % 8) throw std::runtime_error("lost");
+                                     ++done;
+                                 }),
+                     std::runtime_error);
+        EXPECT_EQ(done, 56);
+    }
+}
+
 TEST_F(JobSystemTest, EveryStepSeesAllThatTheStepBeforeItLeft) {
     constexpr int kSteps = 200;
     const auto run = [](int shares) {
