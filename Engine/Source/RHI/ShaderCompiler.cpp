@@ -174,14 +174,15 @@ ComPtr<ID3DBlob> CompileSource(const std::filesystem::path& file, std::string_vi
 }
 
 ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t key, std::string_view entry,
-                            std::string_view target, std::span<const ShaderDefine> defines) {
+                            std::string_view target, std::span<const ShaderDefine> defines, ShaderOrigin origin) {
     const Clock::time_point start = Clock::now();
     const std::filesystem::path file = GetShaderDirectory() / source;
     const std::string name = ToUtf8(source), definesText = DefinesText(defines);
 
     // Shipped ready to run.
     const PrecompiledShaders& precompiled = GetPrecompiledShaders();
-    if (precompiled.Keys.contains(key)) {
+    const bool takesShipped = origin == ShaderOrigin::Any && !precompiled.Keys.empty();
+    if (takesShipped && precompiled.Keys.contains(key)) {
         const auto shipped = ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key));
         const auto bytes = AssetCache::Unseal(shipped ? std::string_view(*shipped) : std::string_view());
         if (bytes && !bytes->empty()) {
@@ -190,7 +191,7 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
             return BlobFromBytes(AsBytes(*bytes));
         }
     }
-    if (!precompiled.Keys.empty())
+    if (takesShipped)
         Log(LogLevel::Warn, LogCategory::Shader, "{} {} {}{} isn't precompiled: compiling it from the source{}", name,
             entry, target, definesText, UsesShaderModel6(target) ? " (needs DXC)" : "");
 
@@ -225,10 +226,10 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
 } // namespace
 
 ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
-                               std::span<const ShaderDefine> defines) {
+                               std::span<const ShaderDefine> defines, ShaderOrigin origin) {
     const std::string name = ToUtf8(source);
     const std::uint64_t key = PrecompiledKey(name, entry, target, defines);
-    ComPtr<ID3DBlob> blob = FindShader(source, key, entry, target, defines);
+    ComPtr<ID3DBlob> blob = FindShader(source, key, entry, target, defines, origin);
     ExportShader(key, fmt::format("{}\t{}\t{}\t{}", target, name, entry, DefinesText(defines)), blob.Get());
     return blob;
 }

@@ -17,11 +17,14 @@ struct ShaderDefine {
     const char* Value;
 };
 
+/// Where bytecode may come from. After an edit only the sources tell the truth, not what shipped with the program.
+enum class ShaderOrigin : std::uint8_t { Any, Sources };
+
 /// Gives the bytecode of one entry point: precompiled, from the cache, or compiled from its source, whichever is there
 /// first. The source is a path below the shader directory, the target one like "ps_5_1". Throws when the source has a
 /// mistake; the message then names file and line. May be called on any thread.
 ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
-                               std::span<const ShaderDefine> defines = {});
+                               std::span<const ShaderDefine> defines = {}, ShaderOrigin origin = ShaderOrigin::Any);
 
 /// Where the shader sources are; throws when there are none.
 const std::filesystem::path& GetShaderDirectory();

@@ -39,7 +39,8 @@ struct ComputePipelineDesc {
 /// Install replaces them all, so that a mistake in one shader leaves the whole picture as it was.
 class PipelineQueue {
 public:
-    explicit PipelineQueue(ID3D12Device* device) : m_Device(device) {}
+    explicit PipelineQueue(ID3D12Device* device, RHI::ShaderOrigin origin = RHI::ShaderOrigin::Any)
+        : m_Device(device), m_Origin(origin) {}
 
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const GraphicsPipelineDesc& desc);
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const ComputePipelineDesc& desc);
@@ -59,6 +60,7 @@ private:
     ComPtr<ID3DBlob> GetShader(const ShaderSource& source);
 
     ID3D12Device* m_Device;
+    RHI::ShaderOrigin m_Origin;
     std::vector<Task> m_Tasks, m_Built;
     std::mutex m_Mutex;
     std::map<std::string, std::shared_future<ComPtr<ID3DBlob>>> m_Shaders; ///< Many pipelines share theirs.
