@@ -200,6 +200,9 @@ struct D3D12_DRED_PAGE_FAULT_OUTPUT1 {
     const D3D12_DRED_ALLOCATION_NODE1* pHeadRecentFreedAllocationNode = nullptr;
 };
 
+/// Whether a debugger watches the program.
+BOOL IsDebuggerPresent();
+
 /// What a removed device was doing. Both calls fail while the device works or when the data wasn't asked for.
 struct ID3D12DeviceRemovedExtendedData1 : IUnknown {
     D3D12_INTERFACE_ID(55);

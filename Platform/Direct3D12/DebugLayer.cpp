@@ -8,6 +8,9 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <string_view>
 
 namespace SoftwareDevice {
 
@@ -15,6 +18,18 @@ namespace {
 constexpr SIZE_T kMostMessages = 1024;
 constexpr UINT kMostSame = 8; ///< a mistake made in every frame is told a few times, not for ever
 } // namespace
+
+} // namespace SoftwareDevice
+
+BOOL IsDebuggerPresent() {
+    constexpr std::string_view kTracer = "TracerPid:";
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(kTracer)) return std::atoi(line.c_str() + kTracer.size()) != 0;
+    return FALSE;
+}
+
+namespace SoftwareDevice {
 
 // ---- Messages ----------------------------------------------------------------------------------------------------
 

@@ -131,6 +131,10 @@ void Device::TakeAdapter(const DeviceOptions& options) {
 void Device::RouteDebugMessages() {
     ComPtr<ID3D12InfoQueue> queue;
     if (FAILED(m_Device.As(&queue))) return;
+    if (IsDebuggerPresent()) {
+        queue->SetBreakOnSeverity(D3D12_MESSAGE_SEVERITY_CORRUPTION, TRUE);
+        queue->SetBreakOnSeverity(D3D12_MESSAGE_SEVERITY_ERROR, TRUE);
+    }
 
     D3D12_MESSAGE_SEVERITY quiet[] = {D3D12_MESSAGE_SEVERITY_INFO, D3D12_MESSAGE_SEVERITY_MESSAGE};
     D3D12_MESSAGE_ID harmless[] = {D3D12_MESSAGE_ID_CREATERESOURCE_STATE_IGNORED};
