@@ -212,10 +212,9 @@ void UIRenderer::Append(std::span<const UiVertex> vertices, std::span<const std:
     }
 }
 
-void UIRenderer::Record(ID3D12GraphicsCommandList4* list, std::uint32_t frameIndex, std::uint32_t width,
+void UIRenderer::Record(ID3D12GraphicsCommandList4* list, std::uint32_t frameIndex, UiLayer layer, std::uint32_t width,
                         std::uint32_t height) {
-    const TraceScope scope("Game UI pass");
-    FrameRecord& frame = m_Frames[frameIndex];
+    FrameRecord& frame = m_Frames[frameIndex][static_cast<std::size_t>(layer)];
     frame.Retire.clear();
     for (const D3D12_CPU_DESCRIPTOR_HANDLE view : frame.Views) m_Heap.Free(view);
     frame.Views.clear();

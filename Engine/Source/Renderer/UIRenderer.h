@@ -23,6 +23,9 @@ using UiCommand = UI::DrawCommand;
 
 enum class UiTextureFormat : std::uint8_t { Rgba8, Coverage8 };
 
+/// What a frame draws one after the other, each with a call of its own.
+enum class UiLayer : std::uint8_t { Game, DebugWindows };
+
 /// Draws flat shapes, text and pictures over the finished frame, and keeps their textures. Main thread only.
 class UIRenderer {
 public:
@@ -41,7 +44,8 @@ public:
                 std::span<const UiCommand> commands);
     bool HasWork() const { return !m_Commands.empty() || !m_Uploads.empty(); }
     /// Uploads what is new and draws what was appended, once. The target is bound; frames in flight take turns.
-    void Record(ID3D12GraphicsCommandList4* list, std::uint32_t frame, std::uint32_t width, std::uint32_t height);
+    void Record(ID3D12GraphicsCommandList4* list, std::uint32_t frame, UiLayer layer, std::uint32_t width,
+                std::uint32_t height);
 
     /// Has the pipeline built again from its shaders.
     void CreatePipeline(PipelineQueue& queue);
@@ -86,7 +90,7 @@ private:
     std::uint64_t m_White = 0;
     std::vector<Upload> m_Uploads;
     std::vector<Texture> m_Released;
-    std::array<FrameRecord, RHI::kFramesInFlight> m_Frames;
+    std::array<std::array<FrameRecord, 2>, RHI::kFramesInFlight> m_Frames; ///< One for each layer.
 
     std::vector<UiVertex> m_Vertices;
     std::vector<std::uint32_t> m_Indices;

@@ -50,30 +50,45 @@ void UploadDebugFont(UIRenderer& ui) {
 
 } // namespace
 
-/// The game's UI and the debug windows, over the back buffer or into a target of their own.
+/// The game's UI, then the debug windows, over the back buffer or into a target of their own.
 void Renderer::Impl::AddUiPasses(FrameContext& frame, Target target) {
+    const ImDrawData* windows = nullptr;
     if (ImGui::GetCurrentContext()) {
         UploadDebugFont(*m_Ui);
-        if (const ImDrawData* windows = ImGui::GetDrawData(); windows && windows->Valid)
-            AppendDebugWindows(*m_Ui, *windows);
+        windows = ImGui::GetDrawData();
     }
     const bool overlay = target != Target::None;
-    if (!m_Ui->HasWork() && !overlay) return;
+    const auto record = [this, &frame, target, overlay](ID3D12GraphicsCommandList4* list, UiLayer layer) {
+        const D3D12_CPU_DESCRIPTOR_HANDLE view =
+            overlay ? m_Context.GetTarget(target).Rtv
+                    : m_Context.SwapChain->GetView(m_Context.SwapChain->GetCurrentIndex());
+        list->OMSetRenderTargets(1, &view, FALSE, nullptr);
+        m_Context.BindHeap(m_Context.Heaps.Ui.Get());
+        m_Ui->Record(list, frame.Index, layer, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
+    };
+    const std::uint32_t resource = overlay ? m_Context.GraphOf(target) : m_Context.Shared.BackBuffer;
 
-    m_Context.Graph
-        .AddPass(
-            "Game UI",
-            [this, &frame, target, overlay](ID3D12GraphicsCommandList4* list) {
-                const D3D12_CPU_DESCRIPTOR_HANDLE view =
-                    overlay ? m_Context.GetTarget(target).Rtv
-                            : m_Context.SwapChain->GetView(m_Context.SwapChain->GetCurrentIndex());
-                list->OMSetRenderTargets(1, &view, FALSE, nullptr);
-                m_Context.BindHeap(m_Context.Heaps.Ui.Get());
-                m_Ui->Record(list, frame.Index, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
-            },
-            RenderGraph::Timed)
-        .Use(overlay ? m_Context.GraphOf(target) : m_Context.Shared.BackBuffer, D3D12_RESOURCE_STATE_RENDER_TARGET,
-             overlay ? RenderGraph::Clear : RenderGraph::ReadWrite);
+    if (m_Ui->HasWork() || overlay)
+        m_Context.Graph
+            .AddPass(
+                "Game UI",
+                [record](ID3D12GraphicsCommandList4* list) {
+                    TraceScope scope("Game UI pass");
+                    record(list, UiLayer::Game);
+                },
+                RenderGraph::Timed)
+            .Use(resource, D3D12_RESOURCE_STATE_RENDER_TARGET, overlay ? RenderGraph::Clear : RenderGraph::ReadWrite);
+    if (windows && windows->Valid && windows->TotalIdxCount > 0)
+        m_Context.Graph
+            .AddPass(
+                "UI",
+                [this, record, windows](ID3D12GraphicsCommandList4* list) {
+                    ProfileScope scope("UI");
+                    AppendDebugWindows(*m_Ui, *windows);
+                    record(list, UiLayer::DebugWindows);
+                },
+                RenderGraph::Timed)
+            .Use(resource, D3D12_RESOURCE_STATE_RENDER_TARGET, RenderGraph::ReadWrite);
 }
 
 } // namespace Engine
