@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <fstream>
 
 namespace Engine {
 
@@ -95,6 +96,9 @@ void FrameCapture::DeliverScreenshot() {
 
     try {
         if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
+        const bool opened = std::ofstream(path, std::ios::binary).is_open();
+        RHI::CheckD3D12Call(opened ? S_OK : E_FAIL, "stream->InitializeFromFilename(path.c_str(), GENERIC_WRITE)",
+                            __FILE__, __LINE__);
         const bool saved = Platform::SavePng(path, {footprint.Width, footprint.Height, pixels.data(), pitch});
         RHI::CheckD3D12Call(saved ? S_OK : E_FAIL, "encoder->Commit()", __FILE__, __LINE__);
         Log(LogLevel::Info, LogCategory::Renderer, "Screenshot saved: {}", ToUtf8(path));
