@@ -16,6 +16,13 @@ Texture2D<float4> NormalDepth : register(t2);
 RWByteAddressBuffer Landed : register(u0); // three fixed-point numbers a pixel, then counters
 
 static const float kFixedPoint = 1024;
+static const float kGlassIor = 1.5; // of materials, which only tell how much light passes
+
+// 0 where no light passes.
+float RefractiveIndex(Surface surface) {
+    if (surface.HasMaterial > 0 && surface.Ior <= 0) return surface.Reflectivity > 0 ? kGlassIor : 0;
+    return surface.Ior;
+}
 
 // The pixel that shows a point, or (-1, -1) when something hides it.
 int2 FindPixel(float3 position, out float depth) {
@@ -57,7 +64,8 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
         const float3 position = origin + direction * query.CommittedRayT();
         const HitPoint hit = LocateHit(surface, query.CommittedPrimitiveIndex(), query.CommittedTriangleBarycentrics(),
                                        position, direction);
-        if (surface.Ior <= 0) {
+        const float ior = RefractiveIndex(surface);
+        if (ior <= 0) {
             float depth;
             const int2 pixel = FindPixel(position, depth);
             if (pixel.x < 0) return;
@@ -72,9 +80,9 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
             Landed.InterlockedAdd(CounterOffset, 1);
             return;
         }
-        const float3 refracted = refract(direction, hit.Normal, hit.Outside ? 1 / surface.Ior : surface.Ior);
+        const float3 refracted = refract(direction, hit.Normal, hit.Outside ? 1 / ior : ior);
         direction = dot(refracted, refracted) > 0 ? refracted : reflect(direction, hit.Normal);
         origin = position + direction * 0.002;
-        flux *= surface.Color.rgb;
+        flux *= surface.Color.rgb * (surface.HasMaterial > 0 ? surface.Reflectivity : 1);
     }
 }

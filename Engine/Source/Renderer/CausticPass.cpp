@@ -57,7 +57,8 @@ void CausticPass::AddPasses(const SceneView& view, FrameContext& frame) {
     std::vector<PhotonConstants> items;
     for (std::size_t i = 0; i < view.Items.size() && items.size() < kMaxGlassItems; ++i) {
         const GreyboxPart& part = view.Items[i];
-        if (part.Ior <= 0 || !part.InRayTracing || !m_Context.Meshes.IsValid(static_cast<MeshHandle>(part.Mesh)))
+        if (!m_Context.IsSeeThrough(part) || !part.InRayTracing ||
+            !m_Context.Meshes.IsValid(static_cast<MeshHandle>(part.Mesh)))
             continue;
         const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[part.Mesh].Box);
         items.push_back({box.Center, RadiusOf(box), static_cast<std::uint32_t>(i), 0, m_Context.FrameNumber,

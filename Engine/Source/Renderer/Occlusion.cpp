@@ -40,11 +40,6 @@ struct Candidate {
 };
 static_assert(sizeof(Candidate) == 32);
 
-std::uint32_t BatchOf(const CameraDraw& draw) {
-    const bool clipped = (draw.Flags & kItemAlphaTested) || draw.Fade != 0;
-    return (clipped ? 2 : 0) + (draw.Flags & kItemDoubleSided ? 1 : 0);
-}
-
 } // namespace
 
 HiZLayout RendererDetail::LayOutHiZ(std::uint32_t width, std::uint32_t height) {
@@ -194,7 +189,8 @@ bool OcclusionCulling::Prepare(const SceneView& view, FrameContext& frame) {
     constexpr std::uint32_t kChunk = OcclusionState::kChunk;
     occ.BatchCounts = {};
     occ.PlaceInBatch.resize(m_Draws.size());
-    for (std::size_t i = 0; i < m_Draws.size(); ++i) occ.PlaceInBatch[i] = occ.BatchCounts[BatchOf(m_Draws[i])]++;
+    for (std::size_t i = 0; i < m_Draws.size(); ++i)
+        occ.PlaceInBatch[i] = occ.BatchCounts[OcclusionState::BatchOf(m_Draws[i])]++;
     const auto findStarts = [&] {
         occ.BatchStarts[0] = 0;
         for (std::uint32_t b = 0; b < OcclusionState::kBatches; ++b)
@@ -288,7 +284,7 @@ void OcclusionCulling::FillUpload(const SceneView& view, const FrameContext& fra
     ParallelFor("Indirect draws", static_cast<int>(m_Draws.size()), kDrawsPerJob, [&](int first, int end) {
         for (int i = first; i < end; ++i) {
             const CameraDraw& draw = m_Draws[i];
-            const std::uint32_t batch = BatchOf(draw);
+            const std::uint32_t batch = OcclusionState::BatchOf(draw);
             if (occ.PlaceInBatch[i] >= occ.BatchCounts[batch]) continue;
             const std::size_t slot = OcclusionState::kChunk * occ.BatchStarts[batch] + occ.PlaceInBatch[i];
             const MeshEntry& mesh = m_Context.Meshes.Entries[draw.Mesh];

@@ -29,6 +29,12 @@ struct OcclusionState {
     static constexpr std::uint32_t kBatches = 4, kChunk = 256, kMostChunks = 1024;
     static constexpr std::uint32_t kCheckedDraws = 16384; ///< In a frame.
 
+    /// 2 x clipped + double-sided.
+    static std::uint32_t BatchOf(const CameraDraw& draw) {
+        const bool clipped = (draw.Flags & kItemAlphaTested) || draw.Fade != 0;
+        return (clipped ? 2 : 0) + (draw.Flags & kItemDoubleSided ? 1 : 0);
+    }
+
     /// A draw that the check looks at.
     struct CheckRecord {
         std::uint32_t Item = 0, Mesh = 0, Flags = 0, Fade = 0;

@@ -205,8 +205,7 @@ void OcclusionCulling::Check(ID3D12GraphicsCommandList4* list, const SceneView& 
     records.clear();
     for (std::size_t i = 0; i < m_Draws.size() && records.size() < OcclusionState::kCheckedDraws; ++i) {
         const CameraDraw& draw = m_Draws[i];
-        const bool clipped = (draw.Flags & kItemAlphaTested) || draw.Fade != 0;
-        const std::uint32_t batch = (clipped ? 2 : 0) + (draw.Flags & kItemDoubleSided ? 1 : 0);
+        const std::uint32_t batch = OcclusionState::BatchOf(draw);
         if (occ.PlaceInBatch[i] >= occ.BatchCounts[batch]) continue;
         const auto query = firstQuery + static_cast<std::uint32_t>(records.size());
         records.push_back({draw.Item, draw.Mesh, draw.Flags, draw.Fade});

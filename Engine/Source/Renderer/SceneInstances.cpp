@@ -154,8 +154,7 @@ void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& f
             frame.Retire.push_back(
                 BuildRayTracedMesh(m_Context.Device(), list, m_Context.Meshes, mesh, GeometryOf(mesh)));
 
-        const MaterialData* const material = m_Context.Materials.Find(item.Material);
-        const bool opaque = (material ? material->Transmission : item.Ior) <= 0;
+        const bool opaque = !m_Context.IsSeeThrough(item);
         const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);
         if (item.CastsShadows && item.Shelter < 1 && (opaque || glassCastsShadows)) mask |= 0x01;
