@@ -31,6 +31,10 @@ void WriteText(const std::filesystem::path& path, const std::string& text) {
     if (!file) throw std::runtime_error(fmt::format("can't write {}", ToUtf8(path)));
 }
 
+bool FollowsRenderSize(TargetSize size) {
+    return size != TargetSize::Output && size != TargetSize::Fixed && size != TargetSize::UiOverlay;
+}
+
 bool SupportsMixedHeaps(ID3D12Device* device) {
     D3D12_FEATURE_DATA_D3D12_OPTIONS options;
     return SUCCEEDED(device->CheckFeatureSupport(D3D12_FEATURE_D3D12_OPTIONS, &options, sizeof options)) &&
@@ -82,7 +86,7 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
 
     RHI::RetireList released; // The GPU is idle: freed on return.
     m_Heaps.ReleaseAll(released);
-    m_Context.Targets.SizeOfAll = 0;
+    m_Context.Targets.SizeOfAll = m_Context.Targets.SizeOfRenderSized = 0;
     std::uint32_t renderTargets = 0;
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
         const auto target = static_cast<Target>(i);
@@ -99,6 +103,7 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
                                    m_Context.Targets.Allocated.Height, "Depth Buffer", m_Context.Targets.DepthDsv,
                                    m_Context.Targets.DepthSrv);
     m_Context.Targets.SizeOfAll += m_Context.Targets.Depth.Size;
+    m_Context.Targets.SizeOfRenderSized += m_Context.Targets.Depth.Size;
 
     m_Context.History.HasTaa = m_Context.History.HasDepth = m_Context.History.HasExposure = false;
     m_Context.History.HasDenoise = m_Context.History.HasSsr = false;
@@ -113,6 +118,7 @@ void FrameGraph::CreateTarget(Target target) {
     record.Height = size.Height;
     record.Size = m_Heaps.AllocationInfo({size.Width, size.Height, info.Format, info.Flags()}).SizeInBytes;
     m_Context.Targets.SizeOfAll += record.Size;
+    if (FollowsRenderSize(info.Size)) m_Context.Targets.SizeOfRenderSized += record.Size;
     if (!info.Persistent) return;
 
     record.Owned =
@@ -175,12 +181,12 @@ void FrameGraph::Execute(FrameContext& frame) {
         }
         m_Context.Graph.PlanBarriers(true);
     }
-    if (m_ReportPending) ReportMemory();
+    MeasureMemory();
     if (!m_DumpPath.empty()) Dump();
     m_Context.Graph.Execute(m_Context.Commands.List, [this](const char* name) { m_Context.WriteTimestamp(name); });
 }
 
-void FrameGraph::ReportMemory() {
+void FrameGraph::MeasureMemory() {
     std::uint64_t imported = 0, transient = 0;
     for (const RenderGraph::Resource& resource : m_Context.Graph.GetResources()) {
         if (!resource.Transient)
@@ -189,8 +195,11 @@ void FrameGraph::ReportMemory() {
             transient += RHI::AlignUp(resource.Size, 64 * 1024);
     }
     const std::uint64_t heaps = m_Heaps.TotalSize();
-    m_Context.Memory.Targets = imported + heaps;
-    m_ReportPending = false;
+    // Probes are counted by themselves.
+    const std::uint32_t probes = m_Context.Shared.ReflectionProbes;
+    m_Context.Memory.Targets =
+        imported + heaps - (probes == RenderGraph::kNone ? 0 : m_Context.Graph.GetResources()[probes].Size);
+    if (!std::exchange(m_ReportPending, false)) return;
     Log(LogLevel::Info, LogCategory::Renderer,
         "Render targets at {}x{} (render {}x{}): {:.0f} MB (persistent {:.0f} MB + transient heaps {:.0f} MB; the "
         "transient targets alone would take {:.0f} MB; every target as its own resource, as before the render graph: "

@@ -24,7 +24,7 @@ private:
     RenderSize SizeOf(const TargetInfo& info) const;
     void CreateTarget(Target target);
     void RefreshViews(Target target);
-    void ReportMemory();
+    void MeasureMemory();
     void Dump();
 
     RenderContext& m_Context;

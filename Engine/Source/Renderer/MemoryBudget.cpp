@@ -89,11 +89,11 @@ void MemoryBudget::BudgetTextures() {
     }
     const std::uint64_t others = m_Context.Budget.Usage - std::min(m_Context.Budget.Usage, m_Context.Textures.Bytes);
     std::uint64_t textures = m_Context.Budget.Aim - std::min(m_Context.Budget.Aim, others);
-    if (m_Context.Settings.Textures.PoolBytes) textures = std::min(textures, m_Context.Settings.Textures.PoolBytes);
     if (m_Context.Settings.Textures.BudgetRenderScale && m_Context.RenderScale() > 0.501f) {
         const auto share = static_cast<std::uint64_t>(kRenderScaleShare * static_cast<double>(m_Context.Budget.Aim));
         textures = std::max(textures, std::min(share, wanted));
     }
+    if (m_Context.Settings.Textures.PoolBytes) textures = std::min(textures, m_Context.Settings.Textures.PoolBytes);
     m_Context.Budget.Textures = std::max(textures, tails);
     m_Context.Memory.TexturePool = *m_Context.Budget.Textures;
 }
@@ -108,7 +108,7 @@ void MemoryBudget::CapRenderScale(double now) {
     } else if (cap < 1) {
         const float raised = std::min(1.0f, cap + 0.05f);
         const double growth = double{raised} * raised / (double{cap} * cap) - 1;
-        const double extra = growth * static_cast<double>(m_Context.Memory.Targets);
+        const double extra = growth * static_cast<double>(m_Context.Targets.SizeOfRenderSized);
         if (0.8 * static_cast<double>(m_Context.Budget.Aim - m_Context.Budget.Usage) >= extra) wanted = raised;
     }
     if (wanted == cap) return;
@@ -119,7 +119,7 @@ void MemoryBudget::CapRenderScale(double now) {
         "render-sized targets taking {:.0f} MB",
         wanted * 100, cap * 100, ToMegabytes(m_Context.Budget.Usage),
         m_Context.Budget.Usage > m_Context.Budget.Aim ? "over" : "under", ToMegabytes(m_Context.Budget.Aim),
-        ToMegabytes(m_Context.Memory.Targets));
+        ToMegabytes(m_Context.Targets.SizeOfRenderSized));
 }
 
 void MemoryBudget::WarnOverBudget(double now) {

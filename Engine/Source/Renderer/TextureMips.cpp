@@ -35,15 +35,13 @@ public:
 private:
     void Start(std::size_t i, bool visible) {
         const TextureMipPlan& plan = m_Plans[i];
-        std::uint32_t wanted = std::min(plan.Wanted, plan.Tail);
-        if (!plan.CanStartAt(wanted)) wanted = plan.Coarser(wanted);
+        const std::uint32_t wanted = plan.StartAt(plan.Wanted);
         std::uint32_t cap = std::min(plan.Cap, plan.Tail);
         while (cap > 0 && cap < plan.Tail && !plan.CanStartAt(cap)) --cap;
         m_Visible[i] = visible;
         m_Targets[i] = std::max(cap, wanted);
 
-        std::uint32_t level = std::min(std::max(plan.Current, wanted), plan.Tail);
-        if (!plan.CanStartAt(level)) level = plan.Coarser(level);
+        const std::uint32_t level = plan.StartAt(std::max(plan.Current, wanted));
         m_Levels[i] = level;
         m_Choice.PlannedBytes += plan.BytesFrom(level);
         m_Choice.NeededBytes += plan.BytesFrom(visible ? m_Targets[i] : plan.Tail);
@@ -118,6 +116,11 @@ std::uint32_t TextureMipPlan::Coarser(std::uint32_t level) const {
     do ++level;
     while (level < Tail && !CanStartAt(level));
     return std::min(level, Tail);
+}
+
+std::uint32_t TextureMipPlan::StartAt(std::uint32_t level) const {
+    level = std::min(level, Tail);
+    return CanStartAt(level) ? level : Coarser(level);
 }
 
 TextureMipPlan PlanTextureMips(const TextureData& data) {

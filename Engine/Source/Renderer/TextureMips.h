@@ -26,6 +26,8 @@ struct TextureMipPlan {
     bool CanStartAt(std::uint32_t level) const { return Usable >> level & 1; }
     /// The next smaller level that can be the top one, at most the tail.
     std::uint32_t Coarser(std::uint32_t level) const;
+    /// The level itself where it can be the top one, else the next smaller.
+    std::uint32_t StartAt(std::uint32_t level) const;
     std::uint64_t BytesFrom(std::uint32_t level) const { return ResidentBytes[std::min(level, LevelCount - 1)]; }
 };
 

@@ -70,13 +70,12 @@ std::uint32_t TextureStore::Create(const TextureData& data, std::string_view nam
 
 std::uint32_t TextureStore::Create(TextureData&& data, std::string_view name, TextureResidency residency, bool queued) {
     if (!CheckTexture(data, name)) return kNoTexture;
-    const RendererDetail::TextureMipPlan plan = RendererDetail::PlanTextureMips(data);
+    const RendererDetail::TextureMipPlan plan = Plan(data);
     if (residency == TextureResidency::Resident || !m_Context.Settings.Textures.Streaming || plan.Tail == 0)
         return Create(data, name, queued);
 
     // As much as the quality asks for, or only the small levels when memory is short.
-    std::uint32_t first = std::min(m_Context.Textures.MinimumLevel, plan.Tail);
-    if (!plan.CanStartAt(first)) first = plan.Coarser(first);
+    std::uint32_t first = plan.StartAt(FinestLevel());
     if (m_Context.Budget.Textures &&
         *m_Context.Budget.Textures * 95 / 100 < plan.BytesFrom(first) + m_Context.Textures.Bytes)
         first = plan.Tail;
@@ -90,6 +89,17 @@ std::uint32_t TextureStore::Create(TextureData&& data, std::string_view name, Te
     const std::uint32_t index = UploadNew(std::move(texture), std::move(upload), queued);
     m_Context.Textures.Streamed.push_back(index);
     return index;
+}
+
+/// With the sizes that the device says: it may keep compressed levels in another form.
+RendererDetail::TextureMipPlan TextureStore::Plan(const TextureData& data) const {
+    RendererDetail::TextureMipPlan plan = RendererDetail::PlanTextureMips(data);
+    for (std::uint32_t level = 0; level <= plan.Tail; ++level) {
+        if (!plan.CanStartAt(level)) continue;
+        const D3D12_RESOURCE_DESC desc = Describe(data, level);
+        plan.ResidentBytes[level] = m_Context.Device()->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
+    }
+    return plan;
 }
 
 std::uint32_t TextureStore::UploadNew(TextureEntry&& texture, TextureUpload&& upload, bool queued) {

@@ -24,6 +24,8 @@ private:
                                 std::uint32_t uploadedLevels, TextureUpload& upload);
     void RecordUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture, const TextureUpload& upload);
     std::uint32_t UploadNew(TextureEntry&& texture, TextureUpload&& upload, bool queued);
+    RendererDetail::TextureMipPlan Plan(const TextureData& data) const;
+    std::uint32_t FinestLevel() const;
     void NoteItems(const SceneView& view);
     void NoteUse(std::uint32_t texture, float levelOffset, float coverage);
     std::uint64_t ChangeResidentLevels(FrameContext& frame, std::uint32_t texture, std::uint32_t firstLevel);

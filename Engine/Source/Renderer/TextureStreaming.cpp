@@ -25,11 +25,7 @@ void TextureStore::Stream(const SceneView& view, FrameContext& frame) {
     if (m_Context.Textures.Streamed.empty()) return;
 
     NoteItems(view);
-    const std::uint32_t percent = m_Context.Settings.Textures.ResolutionPercent;
-    m_Context.Textures.MinimumLevel = !m_Context.Settings.Textures.Streaming || percent >= 100 ? 0
-                                      : percent >= 50                                          ? 1
-                                                                                               : 2;
-
+    const std::uint32_t finest = FinestLevel();
     std::vector<TextureMipPlan> plans;
     for (const std::uint32_t index : m_Context.Textures.Streamed) {
         TextureEntry& texture = m_Context.Textures.Entries[index];
@@ -38,8 +34,9 @@ void TextureStore::Stream(const SceneView& view, FrameContext& frame) {
             texture.Plan.Priority = texture.Coverage;
             texture.Plan.LastSeen = now;
         }
-        texture.Plan.Current = texture.FirstLevel;
-        texture.Plan.Cap = m_Context.Textures.MinimumLevel;
+        // What is finer than the quality allows any more doesn't count as there, and so goes.
+        texture.Plan.Current = std::max(texture.FirstLevel, texture.Plan.StartAt(finest));
+        texture.Plan.Cap = finest;
         plans.push_back(texture.Plan);
     }
     std::vector<std::uint32_t> levels;
@@ -69,9 +66,21 @@ void TextureStore::Stream(const SceneView& view, FrameContext& frame) {
         ++m_Context.Textures.Loads;
         ++changes;
     }
+    MemoryStatistics& memory = m_Context.Memory;
+    memory.LoadedBytes += uploaded;
     if (changes) m_MemoryBudget.UpdateStatistics();
-    m_Context.Memory.StreamingMilliseconds =
+    memory.StreamingMilliseconds =
         std::chrono::duration<float, std::milli>(std::chrono::steady_clock::now() - start).count();
+    memory.StreamingMillisecondsSum += memory.StreamingMilliseconds;
+    memory.LongestStreamingMilliseconds = std::max(memory.LongestStreamingMilliseconds, memory.StreamingMilliseconds);
+    ++memory.StreamingFrames;
+}
+
+/// The first level that the texture quality allows.
+std::uint32_t TextureStore::FinestLevel() const {
+    const TextureSettings& settings = m_Context.Settings.Textures;
+    if (!settings.Streaming || settings.ResolutionPercent >= 100) return 0;
+    return settings.ResolutionPercent >= 50 ? 1 : 2;
 }
 
 /// Finds out how fine each texture of the drawn items must be.
@@ -134,7 +143,9 @@ std::uint64_t TextureStore::ChangeResidentLevels(FrameContext& frame, std::uint3
     texture.Bytes = successor.Bytes;
     texture.Pending = true;
     m_Context.Textures.Uploads.push_back(std::move(upload));
-    return added ? texture.Plan.BytesFrom(firstLevel) - texture.Plan.BytesFrom(old) : 0;
+    std::uint64_t uploaded = 0;
+    for (std::uint32_t i = 0; i < added; ++i) uploaded += texture.Data->Levels[firstLevel + i].Bytes.size();
+    return uploaded;
 }
 
 } // namespace Engine

@@ -41,7 +41,6 @@ struct TextureTable {
     std::vector<TextureUpload> Uploads;
     std::uint64_t Bytes = 0;
     std::uint64_t Loads = 0, Evictions = 0;
-    std::uint32_t MinimumLevel = 0; ///< From the texture quality.
 
     /// The place in the bindless table, -1 for no texture.
     std::int32_t SlotOf(std::uint32_t texture) const {

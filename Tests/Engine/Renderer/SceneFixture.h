@@ -77,9 +77,9 @@ inline SceneView LookAt(DirectX::XMFLOAT3 eye, DirectX::XMFLOAT3 target, float a
 
 /// A box, or another built-in mesh, with a size and a centre.
 inline GreyboxPart& AddPart(SceneView& view, std::int32_t mesh, DirectX::XMFLOAT3 center, DirectX::XMFLOAT3 size,
-                            DirectX::XMFLOAT4 color) {
+                            DirectX::XMFLOAT4 color, const void* owner = nullptr) {
     using namespace DirectX;
-    GreyboxPart& part = AddGreyboxPart(view.Items.Of(nullptr));
+    GreyboxPart& part = AddGreyboxPart(view.Items.Of(owner));
     part.Mesh = mesh;
     part.Color = color;
     part.Roughness = 0.6f;

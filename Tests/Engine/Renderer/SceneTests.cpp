@@ -94,6 +94,42 @@ TEST(Scene, IsTheSameForAnyNumberOfThreads) {
     SoftwareDevice::GetSettings().Threads = 0;
 }
 
+// Shots come and go in the middle of the list, among parts that look like them.
+TEST(Scene, PartsKeepTheirPastWhenOthersComeAndGo) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const MeshVertex corners[] = {{{-1, -1, 0}, {0, 0, -1}}, {{-1, 1, 0}, {0, 0, -1}}, {{1, 1, 0}, {0, 0, -1}}};
+    const std::uint32_t indices[] = {0, 1, 2};
+    const auto mesh = static_cast<std::int32_t>(renderer->CreateMesh(corners, indices, "Fine"));
+    const MeshLevel coarser[] = {{renderer->CreateMesh(corners, indices, "Coarse"), 0.5f}};
+    renderer->SetMeshLods(static_cast<MeshHandle>(mesh), coarser);
+
+    const char land = 0, shot = 0, cabin = 0;
+    const auto makeView = [&](bool fires) {
+        SceneView view = LookAt({0, 1, -5}, {0, 1, 0});
+        AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.35f, 0.33f, 0.26f, 1}, &land);
+        if (fires) AddPart(view, mesh, {0, 50, -60}, {0.1f, 0.1f, 4}, kRed, &shot).CastsShadows = false;
+        for (const float distance : {2.0f, 200.0f}) AddPart(view, mesh, {3, 1, distance}, {1, 1, 1}, kGreen, &cabin);
+        for (int i = 0; i < 24; ++i)
+            AddPart(view, kCubeMesh,
+                    {-1.5f + 0.6f * static_cast<float>(i % 6), 0.2f + 0.5f * static_cast<float>(i / 6), -3.6f},
+                    {0.1f + 0.05f * static_cast<float>(i % 3), 0.3f, 0.1f},
+                    {0.2f + 0.1f * static_cast<float>(i % 5), 0.3f, 0.5f, 1}, &cabin);
+        view.Lights.push_back({.Position = {0, 4, -3}, .Color = {1, 1, 1}, .Intensity = 20, .Range = 10});
+        return view;
+    };
+    for (const bool fires : {true, false}) {
+        Picture before;
+        for (int i = 0; i < 16; ++i) before = renderer.Draw(makeView(!fires));
+        const Picture after = renderer.Draw(makeView(fires));
+        int changed = 0;
+        for (std::size_t i = 0; i < after.Rgba.size(); ++i) changed += std::abs(after.Rgba[i] - before.Rgba[i]) > 8;
+        EXPECT_LT(changed, 20);
+        EXPECT_GT(renderer->GetStatistics().LocalLightsShown, 0u);
+        EXPECT_EQ(renderer->GetStatistics().LocalTileDraws, 0u);
+        EXPECT_EQ(renderer->GetStatistics().Fading, 0u);
+    }
+}
+
 // Every feature at once, over enough frames to come round to the first frame's memory. There are enough items to record
 // them on several lists.
 TEST(Scene, GivesTheDebugLayerNothingToSay) {
@@ -135,29 +171,68 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
     JobSystem::Stop();
 }
 
-TEST(Scene, StreamsTexturesWithinTheMemoryBudget) {
-    SceneRenderer renderer(160, 90, WithoutRays());
+/// 2048 texels wide. The device keeps both kinds in the same form.
+TextureData LargeTexture(TextureKind kind) {
     const std::vector<std::uint8_t> pixels(std::size_t{2048} * 2048 * 4, 200);
-    const TextureData data{TextureKind::Rgba8, false, BuildMipChain(pixels, 2048, 2048, false)};
-    SceneView view = LookAt({0, 0, -0.1f}, {0, 0, 1});
-    for (int i = 0; i < 6; ++i)
-        AddPart(view, kCubeMesh, {static_cast<float>(i) * 0.1f, 0, 0.401f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
-            static_cast<std::int32_t>(renderer->CreateTexture(TextureData(data), "Wall", TextureResidency::Streamed));
+    TextureData data{kind, false, BuildMipChain(pixels, 2048, 2048, false)};
+    for (TextureLevel& level : data.Levels) level.Bytes.resize(TextureLevelBytes(kind, level.Width, level.Height));
+    return data;
+}
 
-    // Each budget is told to the renderer, which follows within some frames.
-    const auto settle = [&](std::uint64_t budget) {
-        SoftwareDevice::SetMemoryBudget(budget);
-        for (int i = 0; i < 12; ++i) renderer->Render(view);
-        return renderer->GetMemoryStatistics();
+TEST(Scene, StreamsTexturesWithinTheMemoryBudget) {
+    for (const TextureKind kind : {TextureKind::Rgba8, TextureKind::Bc1}) {
+        SceneRenderer renderer(160, 90, WithoutRays());
+        const TextureData data = LargeTexture(kind);
+        SceneView view = LookAt({0, 0, -0.1f}, {0, 0, 1});
+        for (int i = 0; i < 6; ++i)
+            AddPart(view, kCubeMesh, {static_cast<float>(i) * 0.1f, 0, 0.401f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
+                static_cast<std::int32_t>(
+                    renderer->CreateTexture(TextureData(data), "Wall", TextureResidency::Streamed));
+
+        // Each budget is told to the renderer, which follows within some frames.
+        const auto settle = [&](std::uint64_t budget) {
+            SoftwareDevice::SetMemoryBudget(budget);
+            for (int i = 0; i < 12; ++i) renderer->Render(view);
+            return renderer->GetMemoryStatistics();
+        };
+        const MemoryStatistics ample = settle(4ull << 30);
+        EXPECT_EQ(ample.StreamedTextures, 6u);
+        EXPECT_EQ(ample.TexturesBelowFull, 0u);
+        const MemoryStatistics tight = settle(200ull << 20);
+        EXPECT_GT(tight.TexturesBelowFull, 0u);
+        EXPECT_LT(tight.Textures, ample.Textures * 3 / 4);
+        const MemoryStatistics again = settle(4ull << 30);
+        EXPECT_EQ(again.TexturesBelowFull, 0u);
+        EXPECT_GE(again.LoadedBytes, TextureLevelBytes(kind, 2048, 2048));
+        EXPECT_GT(again.StreamingMillisecondsSum, 0);
+        SoftwareDevice::SetMemoryBudget(0);
+    }
+}
+
+TEST(Scene, TexturesKeepToTheirQualityAndTheirPool) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const TextureData data = LargeTexture(TextureKind::Rgba8);
+    SceneView view = LookAt({0, 0, -0.1f}, {0, 0, 1});
+    const auto add = [&] {
+        const std::uint64_t before = renderer->QueryVideoMemory().Usage;
+        AddPart(view, kCubeMesh, {0, 0, 0.401f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
+            static_cast<std::int32_t>(renderer->CreateTexture(TextureData(data), "Wall", TextureResidency::Streamed));
+        return (renderer->QueryVideoMemory().Usage - before) >> 20;
     };
-    const MemoryStatistics ample = settle(4ull << 30);
-    EXPECT_EQ(ample.StreamedTextures, 6u);
-    EXPECT_EQ(ample.TexturesBelowFull, 0u);
-    const MemoryStatistics tight = settle(200ull << 20);
-    EXPECT_GT(tight.TexturesBelowFull, 0u);
-    EXPECT_LT(tight.Textures, ample.Textures * 3 / 4);
-    EXPECT_EQ(settle(4ull << 30).TexturesBelowFull, 0u);
-    SoftwareDevice::SetMemoryBudget(0);
+    const auto settle = [&](std::uint32_t percent, std::uint64_t poolMegabytes) {
+        RendererSettings settings = renderer->GetSettings();
+        settings.Textures.ResolutionPercent = percent;
+        settings.Textures.PoolBytes = poolMegabytes << 20;
+        renderer->ApplySettings(settings);
+        for (int i = 0; i < 12; ++i) renderer->Render(view);
+        return renderer->GetMemoryStatistics().Textures >> 20;
+    };
+    settle(50, 0);
+    for (int i = 0; i < 4; ++i) EXPECT_LT(add(), 8u) << "without the largest level";
+    EXPECT_GT(settle(100, 0), 80u);
+    EXPECT_LT(settle(50, 0), 32u);
+    EXPECT_GT(settle(100, 0), 80u);
+    EXPECT_LE(settle(100, 40), 40u);
 }
 
 // Each save of a model in a running game brings its textures and materials anew.
