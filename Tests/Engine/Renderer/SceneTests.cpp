@@ -311,6 +311,24 @@ TEST(Scene, RaysCastShadowsAndFindMirrors) {
     EXPECT_NEAR(shaded.At(0.05f, 0.5f).G, open.At(0.05f, 0.5f).G, 8);
 }
 
+TEST(Scene, GlassOfEitherKindBundlesTheSun) {
+    SceneRenderer renderer(160, 90);
+    MaterialData glass;
+    glass.Transmission = 0.9f;
+    const std::int32_t material = renderer->AddMaterial(glass);
+    const auto countPhotons = [&](float ior, std::int32_t surface) {
+        SceneView view = LookAt({0, 6, -6}, {0, 0, 0});
+        AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.5f, 0.5f, 0.5f, 1});
+        GreyboxPart& ball = AddPart(view, kSphereMesh, {0, 2, 0}, {2, 2, 2}, {1, 1, 1, 1});
+        ball.Ior = ior;
+        ball.Material = surface;
+        for (int i = 0; i < 8; ++i) renderer->Render(view);
+        return renderer->GetStatistics().CausticPhotons;
+    };
+    EXPECT_GT(countPhotons(1.5f, -1), 1000u);
+    EXPECT_GT(countPhotons(0, material), 1000u);
+}
+
 TEST(Scene, BendsSkinnedMeshes) {
     SceneRenderer renderer(160, 90, WithoutRays());
     const MeshVertex corners[] = {
