@@ -86,7 +86,7 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
 
     RHI::RetireList released; // The GPU is idle: freed on return.
     m_Heaps.ReleaseAll(released);
-    m_Context.Targets.SizeOfAll = m_Context.Targets.SizeOfRenderSized = 0;
+    m_Context.Targets.SizeOfAll = 0;
     std::uint32_t renderTargets = 0;
     for (std::uint32_t i = 0; i < kTargetCount; ++i) {
         const auto target = static_cast<Target>(i);
@@ -103,7 +103,6 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
                                    m_Context.Targets.Allocated.Height, "Depth Buffer", m_Context.Targets.DepthDsv,
                                    m_Context.Targets.DepthSrv);
     m_Context.Targets.SizeOfAll += m_Context.Targets.Depth.Size;
-    m_Context.Targets.SizeOfRenderSized += m_Context.Targets.Depth.Size;
 
     m_Context.History.HasTaa = m_Context.History.HasDepth = m_Context.History.HasExposure = false;
     m_Context.History.HasDenoise = m_Context.History.HasSsr = false;
@@ -118,7 +117,6 @@ void FrameGraph::CreateTarget(Target target) {
     record.Height = size.Height;
     record.Size = m_Heaps.AllocationInfo({size.Width, size.Height, info.Format, info.Flags()}).SizeInBytes;
     m_Context.Targets.SizeOfAll += record.Size;
-    if (FollowsRenderSize(info.Size)) m_Context.Targets.SizeOfRenderSized += record.Size;
     if (!info.Persistent) return;
 
     record.Owned =
@@ -199,6 +197,12 @@ void FrameGraph::MeasureMemory() {
     const std::uint32_t probes = m_Context.Shared.ReflectionProbes;
     m_Context.Memory.Targets =
         imported + heaps - (probes == RenderGraph::kNone ? 0 : m_Context.Graph.GetResources()[probes].Size);
+    m_Context.Targets.RenderSizedBytes = heaps + m_Context.Targets.Depth.Size;
+    for (std::uint32_t i = 0; i < kTargetCount; ++i) {
+        const TargetInfo& info = GetTargetInfo(static_cast<Target>(i));
+        if (info.Persistent && FollowsRenderSize(info.Size))
+            m_Context.Targets.RenderSizedBytes += m_Context.Targets.Records[i].Size;
+    }
     if (!std::exchange(m_ReportPending, false)) return;
     Log(LogLevel::Info, LogCategory::Renderer,
         "Render targets at {}x{} (render {}x{}): {:.0f} MB (persistent {:.0f} MB + transient heaps {:.0f} MB; the "

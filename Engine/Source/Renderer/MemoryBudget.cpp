@@ -108,7 +108,7 @@ void MemoryBudget::CapRenderScale(double now) {
     } else if (cap < 1) {
         const float raised = std::min(1.0f, cap + 0.05f);
         const double growth = double{raised} * raised / (double{cap} * cap) - 1;
-        const double extra = growth * static_cast<double>(m_Context.Targets.SizeOfRenderSized);
+        const double extra = growth * static_cast<double>(m_Context.Targets.RenderSizedBytes);
         if (0.8 * static_cast<double>(m_Context.Budget.Aim - m_Context.Budget.Usage) >= extra) wanted = raised;
     }
     if (wanted == cap) return;
@@ -119,7 +119,7 @@ void MemoryBudget::CapRenderScale(double now) {
         "render-sized targets taking {:.0f} MB",
         wanted * 100, cap * 100, ToMegabytes(m_Context.Budget.Usage),
         m_Context.Budget.Usage > m_Context.Budget.Aim ? "over" : "under", ToMegabytes(m_Context.Budget.Aim),
-        ToMegabytes(m_Context.Targets.SizeOfRenderSized));
+        ToMegabytes(m_Context.Targets.RenderSizedBytes));
 }
 
 void MemoryBudget::WarnOverBudget(double now) {

@@ -105,8 +105,8 @@ struct FrameTargets {
     DepthMap Depth;
     D3D12_CPU_DESCRIPTOR_HANDLE DepthSrv{}, DepthDsv{};
     RenderSize Output, Allocated, Render, PreviousRender;
-    std::uint64_t SizeOfAll = 0;         ///< Bytes that they would take without sharing.
-    std::uint64_t SizeOfRenderSized = 0; ///< Of those that follow the size that the scene is drawn at.
+    std::uint64_t SizeOfAll = 0;        ///< Bytes that they would take without sharing.
+    std::uint64_t RenderSizedBytes = 0; ///< Of those that follow the size that the scene is drawn at, as they are.
 };
 
 /// Resources of this frame's graph that several passes name.
