@@ -32,10 +32,10 @@ void TarvekApp::Update(float frameTime) {
         m_Stage.Sortie.Field.World.ReplaceModel(file, std::move(model));
     });
 
-    if (IsBenchmarking()) return; // it plays its scenes itself
-
     const float dt = std::min(frameTime, kLongestStep);
     m_Stage.Clock += dt;
+    if (IsBenchmarking()) return; // it plays its scenes itself
+
     if (UpdateMenus(dt)) return CountFrame(dt);
     if (!m_Stage.IsPlaying()) return UpdateLobby(m_Stage.Lobby.Unattended ? kUnattendedStep : dt);
     if (m_Stage.IsShowcase()) {

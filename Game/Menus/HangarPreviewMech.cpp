@@ -1,6 +1,7 @@
 #include "Menus/HangarPreviewMech.h"
 
 #include "Bodies/CyclopsLegs.h"
+#include "Bodies/WalkingLegs.h"
 #include "World/MechDraws.h"
 
 #include <algorithm>
@@ -120,6 +121,7 @@ void HangarPreviewMech::Draw(GreyboxParts& parts, float yaw, float lift, const X
     body.EyeYaw = m_EyeYaw.value_or(std::sin(m_Elapsed * 0.7f) * kSway);
     body.EyeGlow = (1 - SmoothStep(m_Mech.State().Slump) * 0.9f) * 3;
     body.BulwarkValueA = m_Grip;
+    SetAnimationClock(m_Elapsed); // the feet step in the motion's own time
     BuildGreyboxWithHatch(m_Mech.State(), parts, body);
     m_Weapons.CollectHeldItems(parts, &m_Mech.State());
 

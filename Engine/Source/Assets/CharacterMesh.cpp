@@ -44,11 +44,12 @@ void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, co
         if (2 * i < uvs.size()) vertex.Uv = {uvs[2 * i], uvs[2 * i + 1]};
     }
 
-    // The flipped z turns faces inside out, the other order of the corners turns them back.
+    // The flipped z turns faces inside out, as a mirrored node does; the other order of the corners turns them back.
+    const std::size_t second = space.IsMirrored() ? 1 : 0, third = 1 - second;
     const auto base = static_cast<std::uint32_t>(firstVertex);
     for (std::size_t k = 2; k < corners.size(); k += 3) {
         if (std::max({corners[k - 2], corners[k - 1], corners[k]}) >= count) continue;
-        for (const std::size_t i : {k - 2, k, k - 1}) part.Indices.push_back(base + corners[i]);
+        for (const std::size_t i : {k - 2, k - second, k - third}) part.Indices.push_back(base + corners[i]);
     }
     if (normals.empty()) part.ComputeNormals(firstVertex, firstIndex);
     // One that points nowhere would spoil the whole picture.

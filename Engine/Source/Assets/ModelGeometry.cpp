@@ -110,8 +110,9 @@ private:
         for (const MeshVertex& vertex : corners.Vertices) Extend(vertex.Position);
         const GltfFile::Material* material = m_File.FindMaterial(primitive.Material);
         if (!material || !material->IsMask) AppendCollisionTriangles(corners.Vertices, *indices);
-        // The flipped z turned the faces inside out.
-        for (std::size_t i = 2; i < indices->size(); i += 3) std::swap((*indices)[i - 1], (*indices)[i]);
+        // The flipped z turned the faces inside out; a mirrored node turns them back.
+        if (!space.IsMirrored())
+            for (std::size_t i = 2; i < indices->size(); i += 3) std::swap((*indices)[i - 1], (*indices)[i]);
 
         const ModelPart& part = m_Model.Parts.emplace_back(MakePart(material));
         ModelMesh& mesh = m_Model.Meshes.emplace_back();

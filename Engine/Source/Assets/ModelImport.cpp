@@ -147,6 +147,7 @@ private:
             const std::uint64_t size = bytes.size();
             hasher.Update(bytes).Update(&size, sizeof size);
         };
+        add("2"); // another one whenever the same file makes another model
         add(m_File.Source);
         for (const std::string_view buffer : m_File.Buffers)
             if (!m_File.IsWithinSource(buffer)) add(buffer);

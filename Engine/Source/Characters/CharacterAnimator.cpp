@@ -231,7 +231,7 @@ void CharacterAnimator::AddState(const PlayingState& playing, bool isFirstLayer,
             m_Ground += feet.Ground() * weight;
             for (std::size_t leg = 0; leg < m_FootDown.size(); ++leg)
                 if (feet.IsDown(leg, time)) m_FootDown[leg] += weight;
-            TakeEvents(clip, from, to, weight);
+            TakeEvents(clip, from, to, loops, weight);
         }
         total += weight;
         for (std::size_t i = 0; i < m_LayerPose.size(); ++i)
@@ -240,13 +240,15 @@ void CharacterAnimator::AddState(const PlayingState& playing, bool isFirstLayer,
 }
 
 /// Blended clips run in step, so only one of them may speak.
-void CharacterAnimator::TakeEvents(const AnimationClip& clip, double from, double to, float weight) {
+void CharacterAnimator::TakeEvents(const AnimationClip& clip, double from, double to, bool loops, float weight) {
     if (weight <= m_EventWeight) return;
     m_EventWeight = weight;
     m_Events.clear();
     for (const ClipEvent& event : clip.Events) {
         const double at = clip.Length > 0 ? event.Time / clip.Length : 0;
-        if (std::ceil(to - at) > std::ceil(from - at)) m_Events.push_back(&event);
+        // Laps before the first one don't count. A clip that stays at its end has reached what lies there.
+        const bool atEnd = !loops && at == 1 && from < 1 && to == 1;
+        if (atEnd || std::ceil(to - at) > std::max(0.0, std::ceil(from - at))) m_Events.push_back(&event);
     }
 }
 

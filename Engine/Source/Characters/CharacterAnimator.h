@@ -73,7 +73,7 @@ private:
     /// Blends a state into the layer's pose, which so far holds states of this total weight.
     void AddState(const PlayingState& playing, bool isFirstLayer, float& total);
     void AddLayer(const PlayingLayer& layer);
-    void TakeEvents(const AnimationClip& clip, double from, double to, float weight);
+    void TakeEvents(const AnimationClip& clip, double from, double to, bool loops, float weight);
     DirectX::XMFLOAT3 TakeRootMotion(const AnimationClip& clip, double from, double to, SkeletonPose& pose) const;
 
     const CharacterAsset& m_Asset;

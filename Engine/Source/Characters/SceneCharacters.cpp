@@ -34,7 +34,7 @@ struct Steering {
 };
 
 /// Where a person on a route goes next.
-Steering FollowRoute(SceneCharacters::Person& person) {
+Steering FollowRoute(SceneCharacters::Person& person, float seconds) {
     const XMFLOAT2& point = person.Route[person.NextPoint];
     const float x = point.x - person.Position.x, z = point.y - person.Position.z;
     if (std::hypot(x, z) < kArrived) {
@@ -43,14 +43,15 @@ Steering FollowRoute(SceneCharacters::Person& person) {
     }
     const float off = std::remainder(std::atan2(x, z) - person.Heading, XM_2PI);
     person.IsTurning = std::fabs(off) > (person.IsTurning ? kFacing : kTurnOnTheSpot);
-    if (person.IsTurning) return {0, std::copysign(kFastestTurn, off)};
+    if (person.IsTurning) // not past the way that he looks for, however long the frame
+        return {0, std::copysign(std::min(kFastestTurn, std::fabs(off) / std::max(seconds, 0.001f)), off)};
     return {person.WalkSpeed, std::clamp(2 * off, -kFastestTurnWalking, kFastestTurnWalking)};
 }
 
 void Move(SceneCharacters::Person& person, float seconds, const GroundFunction& ground) {
     Steering steering{0, person.TurnRate};
     if (!person.Route.empty()) {
-        steering = FollowRoute(person);
+        steering = FollowRoute(person, seconds);
         person.Animator.Set("speed", steering.Speed);
     }
     person.Animator.Set("turn", XMConvertToDegrees(steering.TurnRate));

@@ -60,6 +60,12 @@ TEST(ModelGeometry, TurnsMeshesIntoTheEnginesSpace) {
     EXPECT_EQ(first(2).Normal, (XMFLOAT3{0, 0, -1})) << "flat, as the file has none";
     EXPECT_EQ(first(2).Tangent, first(0).Tangent) << "the generated one is the exporter's";
 
+    for (const ModelMesh& mesh : model.Meshes) {
+        const auto corner = [&](std::size_t i) { return mesh.Vertices[mesh.Indices[i]].Position; };
+        const XMFLOAT3 face = Cross(corner(1) - corner(0), corner(2) - corner(0));
+        EXPECT_GT(Dot(face, mesh.Vertices[0].Normal), 0) << "faces look the way that they are lit";
+    }
+
     EXPECT_THAT(model.Meshes[0].Name, "Whole");
     EXPECT_THAT(model.Meshes[2].Name, "glTF mesh");
     EXPECT_EQ(model.Parts[2].Material.NormalScale, 2);
