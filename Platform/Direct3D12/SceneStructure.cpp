@@ -85,6 +85,11 @@ struct SceneStructure::Part {
     std::jthread Builder;
     std::atomic<bool> InWork = false; ///< the builder still has the scene
 
+    /// Without going to sleep: it takes a fraction of a millisecond, and nobody could be left asleep for good.
+    void WaitForBuilder() const {
+        while (InWork.load(std::memory_order_acquire)) std::this_thread::yield();
+    }
+
     ~Part() {
         Builder = {};
         rtcReleaseScene(Scene);
@@ -110,7 +115,7 @@ const char* SceneStructure::Build(Device& device, const D3D12_BUILD_RAYTRACING_A
 }
 
 void SceneStructure::WaitUntilBuilt() const {
-    if (m_Part) m_Part->InWork.wait(true, std::memory_order_acquire);
+    if (m_Part) m_Part->WaitForBuilder();
 }
 
 void SceneStructure::CopyFrom(const SceneStructure& source) {
@@ -272,7 +277,6 @@ const char* SceneStructure::BuildInstances(Device& device,
             FlushDenormals();
             rtcCommitScene(scene);
             inWork.store(false, std::memory_order_release);
-            inWork.notify_all();
         });
     }
     m_Part = std::move(part);
@@ -312,7 +316,7 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     hits.Barycentrics[0] = hits.Barycentrics[1] = Splat(0.0f);
     hits.PrimitiveIndex = hits.InstanceId = hits.InstanceIndex = hits.GeometryIndex = hits.Facts = Splat(0);
     if (!part || !rays.Active) return;
-    part->InWork.wait(true, std::memory_order_acquire);
+    part->WaitForBuilder();
 
     // A ray from or to nowhere hits nothing; the tracer would end the program.
     const Float8 most = Splat(1e18f);
