@@ -2,6 +2,7 @@
 
 #include "Mech/GameLog.h"
 #include "UI/System.h"
+#include "World/Acoustics.h"
 
 // What is open in place of play.
 
@@ -130,6 +131,7 @@ void TarvekApp::ReturnToMainMenu() {
     m_Stage.Sortie.Mission.EndMission();
     m_Stage.Sortie.Enemies.Clear(m_Stage.Sortie.Field);
     m_Stage.Sortie.LoadMap(kProvingGround);
+    ShapeAcoustics(m_Stage.Sortie.Field.World);
     m_Input.SetActiveMap("Paused");
     ReleaseMouse();
     m_Stage.Lobby.ReturnToMenu();

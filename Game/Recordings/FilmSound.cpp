@@ -3,7 +3,6 @@
 #include "Audio/Audio.h"
 #include "Core/Log.h"
 
-
 void FilmSound::Start() {
     Engine::Audio& audio = Engine::Audio::Get();
     if (audio.System) m_Rate = audio.System->Mixer().SampleRate();
@@ -26,6 +25,7 @@ void FilmSound::Silence() {
     if (!audio.System) return;
     Engine::AudioMixer& mixer = audio.System->Mixer();
     mixer.StopAll(0);
+    audio.System->ForgetTravelling();
     NextFrame();
     for (int frame = 0; frame < kLongestEcho && mixer.GetStats().ReverbRunning; ++frame) NextFrame();
 }

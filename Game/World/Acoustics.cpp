@@ -26,19 +26,22 @@ void ShapeAcoustics(const GameWorld& world) {
             .has_value();
     };
 
+    system->ForgetTravelling();
     std::vector<Engine::ReverbZone>& zones = system->Spatial().Zones;
     const float reach = 2 * world.HalfExtent;
-    zones = {{"country", {-reach, -reach, -reach}, {reach, reach, reach}, kOpenCountry}};
+    zones.clear();
     // Where the map names a place whose walls mirror each other, they answer each other, too.
     std::vector<Engine::ReflectionProbe> places;
     Engine::SceneProbes::Gather(world.Scene, places);
     for (const Engine::ReflectionProbe& place : places)
         zones.push_back({"walls", place.Center - place.Extents, place.Center + place.Extents, kBetweenWalls, kBlend});
+    zones.push_back({"country", {-reach, -reach, -reach}, {reach, reach, reach}, kOpenCountry});
 }
 
 void ForgetAcoustics() {
     Engine::SoundSystem* system = Engine::Audio::Get().System.get();
     if (!system) return;
+    system->ForgetTravelling();
     system->Spatial().IsBlocked = nullptr;
     system->Spatial().Zones.clear();
 }

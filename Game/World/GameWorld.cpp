@@ -236,8 +236,13 @@ void GameWorld::AddProps() {
         if (!Scene.Get(owner).VisibleInHierarchy) continue;
         const Engine::Transform place = PlaceOf(Scene, owner);
         const bool isSphere = bodies[i].Shape == Engine::PhysicsBodyComponent::Form::Sphere;
+        const DirectX::XMFLOAT4X4& world = Scene.GetWorldMatrix(owner);
+        DirectX::XMVECTOR scale, turned = DirectX::XMVectorSet(0, 0, 0, 1), position;
+        DirectX::XMMatrixDecompose(&scale, &turned, &position, DirectX::XMLoadFloat4x4(&world));
+        DirectX::XMFLOAT4 rotation;
+        DirectX::XMStoreFloat4(&rotation, turned);
         const std::uint32_t body = isSphere ? Physics.AddSphere(place.Position, place.Scale.x / 2, {}, bodies[i].Mass)
-                                            : Physics.AddBox(place.Position, place.Scale, place.Rotation.y);
+                                            : Physics.AddBox(place.Position, place.Scale, rotation, {}, bodies[i].Mass);
         if (body == Engine::PhysicsWorld::kNoBody) continue;
         Props.push_back(owner);
         m_PropPlaces.push_back(Scene.GetWorldMatrix(owner));
@@ -247,6 +252,7 @@ void GameWorld::AddProps() {
 void GameWorld::StandUpProps() {
     for (std::size_t body = 0; body < Props.size(); ++body) Scene.SetWorldTransform(Props[body], m_PropPlaces[body]);
     Scene.UpdateTransforms();
+    m_Colliders.Sync(Scene, Collision);
     AddProps();
 }
 
@@ -323,10 +329,14 @@ void GameWorld::Update(float dt, const MechState& player, const DirectX::XMFLOAT
     }
 
     Physics.Step(dt);
+    bool solidsMoved = false;
     for (std::size_t body = 0; body < Props.size(); ++body)
-        if (Physics.Bodies()[body].Awake)
+        if (Physics.Bodies()[body].Awake) {
             Scene.SetWorldTransform(Props[body], Physics.GetInterpolatedPose(static_cast<std::uint32_t>(body)));
+            solidsMoved = solidsMoved || Scene.Find<Engine::ColliderComponent>(Props[body]);
+        }
     Scene.UpdateTransforms();
+    if (solidsMoved) m_Colliders.Sync(Scene, Collision); // shots and sight meet a crate where it lies now
 
     for (DustSlot& slot : m_Dust) {
         if (slot.Age < 0) continue;

@@ -94,7 +94,10 @@ VideoResult DecodeSound(const std::filesystem::path& path, const SoundSink& sink
     int result = Open(path, input);
     if (result < 0) return VideoResult::From(result);
     const AVCodec* decoder = nullptr;
-    const int stream = av_find_best_stream(input.get(), AVMEDIA_TYPE_AUDIO, -1, -1, &decoder, 0);
+    int first = -1;
+    for (unsigned i = 0; i < input->nb_streams && first < 0; ++i)
+        if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO) first = static_cast<int>(i);
+    const int stream = av_find_best_stream(input.get(), AVMEDIA_TYPE_AUDIO, first, -1, &decoder, 0);
     if (stream == AVERROR_STREAM_NOT_FOUND) return {kNoSuchTrack, "no such track"};
     if (stream < 0) return VideoResult::From(stream);
 

@@ -33,8 +33,13 @@ AudioBus ParseBus(std::string_view text) {
 /// Reads the sound's files; false with the message when one of them is unusable.
 bool LoadFiles(SoundDef& sound, const std::filesystem::path& folder, std::string& message) {
     for (const std::string& file : sound.Files) {
-        const std::filesystem::path path = folder / FromUtf8(file);
+        const std::filesystem::path path = (folder / FromUtf8(file)).lexically_normal();
         std::string error;
+        if (const auto inside = path.lexically_relative(folder.lexically_normal());
+            inside.empty() || *inside.begin() == "..") {
+            message = fmt::format("sound '{}': {}: outside the bank's folder", sound.Name, file);
+            return false;
+        }
         if (sound.Stream) {
             if (!OpenSoundStream(path, &error)) {
                 message = fmt::format("sound '{}': {}: {}", sound.Name, file, error);

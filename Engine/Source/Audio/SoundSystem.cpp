@@ -107,6 +107,7 @@ SoundHandle SoundSystem::Play3D(std::string_view name, const EmitterState& emitt
         constexpr float kFaintest = 0.05f, kSpeedOfSound = 343;
         const float distance = DistanceTo(emitter);
         SoundParams rest = params;
+        rest.Loop = false; // nobody holds a handle to it
         rest.Volume *= 1 - DistanceGain(distance, sound->Spatial);
         if (rest.Volume > kFaintest && distance < far->Spatial.MaxDistance)
             m_Travelling.push_back({far, emitter, rest, distance / kSpeedOfSound});

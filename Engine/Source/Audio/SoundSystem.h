@@ -29,6 +29,9 @@ public:
     /// Once a frame: starts what has travelled far enough, and places everything around the listener.
     void Update(float dt);
 
+    /// What is still on its way to the listener never arrives: the scene is another one.
+    void ForgetTravelling() { m_Travelling.clear(); }
+
     AudioMixer& Mixer() { return *m_Mixer; }
     const std::shared_ptr<AudioMixer>& SharedMixer() const { return m_Mixer; }
     SpatialAudio& Spatial() { return *m_Spatial; }

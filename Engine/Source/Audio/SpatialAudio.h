@@ -75,7 +75,7 @@ public:
     AudioListener Listener;
     bool Headphones = false;
     OcclusionQuery IsBlocked;
-    std::vector<ReverbZone> Zones; ///< Later ones win.
+    std::vector<ReverbZone> Zones; ///< Earlier ones win.
     ReverbParams DefaultReverb{0.6f, 0.75f, 0.05f, 0.03f};
 
     const SpatialStats& GetStats() const { return m_Stats; }

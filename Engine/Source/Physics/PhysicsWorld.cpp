@@ -157,12 +157,18 @@ std::uint32_t PhysicsWorld::AddBody(const BodyDesc& desc) {
 std::uint32_t PhysicsWorld::AddBox(const XMFLOAT3& position, const XMFLOAT3& size, float yawDegrees,
                                    const XMFLOAT3& velocity) {
     const float halfYaw = yawDegrees * 0.017453292f * 0.5f;
+    return AddBox(position, size, {0, std::sin(halfYaw), 0, std::cos(halfYaw)}, velocity, 0);
+}
+
+std::uint32_t PhysicsWorld::AddBox(const XMFLOAT3& position, const XMFLOAT3& size, const XMFLOAT4& rotation,
+                                   const XMFLOAT3& velocity, float mass) {
     BodyDesc desc;
     desc.Shape = CollisionShape::MakeBox(
         {std::max(0.001f, size.x) * 0.5f, std::max(0.001f, size.y) * 0.5f, std::max(0.001f, size.z) * 0.5f});
     desc.Position = position;
-    desc.Rotation = {0, std::sin(halfYaw), 0, std::cos(halfYaw)};
+    desc.Rotation = rotation;
     desc.LinearVelocity = velocity;
+    desc.Mass = mass;
     desc.Density = 150;
     desc.LinearDamping = 0.02f;
     desc.AngularDamping = 0.1f;

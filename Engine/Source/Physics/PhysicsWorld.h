@@ -140,6 +140,9 @@ public:
     /// A crate of 150 kg a cubic metre, turned about the y axis. kNoBody when the world is full.
     std::uint32_t AddBox(const DirectX::XMFLOAT3& position, const DirectX::XMFLOAT3& size, float yawDegrees = 0,
                          const DirectX::XMFLOAT3& velocity = {});
+    /// The same, turned in any way; with a mass above 0 it weighs that.
+    std::uint32_t AddBox(const DirectX::XMFLOAT3& position, const DirectX::XMFLOAT3& size,
+                         const DirectX::XMFLOAT4& rotation, const DirectX::XMFLOAT3& velocity, float mass);
     /// A ball that bounces; with mass 0 it weighs 250 kg a cubic metre. kNoBody when the world is full.
     std::uint32_t AddSphere(const DirectX::XMFLOAT3& position, float radius, const DirectX::XMFLOAT3& velocity = {},
                             float mass = 0);

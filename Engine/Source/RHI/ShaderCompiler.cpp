@@ -82,6 +82,33 @@ void FindIncludes(const std::filesystem::path& file, std::string_view text, std:
     }
 }
 
+struct SourceFile {
+    std::filesystem::path Path;
+    std::string Text;
+};
+
+/// A source and everything that it includes; nothing when a file of it can't be read.
+std::vector<SourceFile> ReadSources(const std::filesystem::path& file) {
+    std::vector<std::filesystem::path> paths{file};
+    std::vector<SourceFile> sources;
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+        std::optional<std::string> text = ReadFile(paths[i]);
+        if (!text) return {};
+        FindIncludes(std::filesystem::path(paths[i]), *text, paths);
+        sources.push_back({paths[i], std::move(*text)});
+    }
+    return sources;
+}
+
+bool IsNewerThanSources(const std::filesystem::path& compiled, const std::filesystem::path& source) {
+    std::error_code error;
+    const auto compiledTime = std::filesystem::last_write_time(compiled, error);
+    const std::vector<SourceFile> sources = ReadSources(source);
+    return !sources.empty() && std::ranges::all_of(sources, [&](const SourceFile& file) {
+        return std::filesystem::last_write_time(file.Path, error) < compiledTime;
+    });
+}
+
 PrecompiledShaders LoadPrecompiledIndex() {
     PrecompiledShaders shaders;
     const std::optional<std::string> index = ReadFile(GetShaderDirectory() / "Precompiled" / "index.txt");
@@ -174,16 +201,17 @@ ComPtr<ID3DBlob> CompileSource(const std::filesystem::path& file, std::string_vi
 }
 
 ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t key, std::string_view entry,
-                            std::string_view target, std::span<const ShaderDefine> defines, ShaderOrigin origin) {
+                            std::string_view target, std::span<const ShaderDefine> defines, ShaderSources sources) {
     const Clock::time_point start = Clock::now();
     const std::filesystem::path file = GetShaderDirectory() / source;
     const std::string name = ToUtf8(source), definesText = DefinesText(defines);
 
     // Shipped ready to run.
     const PrecompiledShaders& precompiled = GetPrecompiledShaders();
-    const bool takesShipped = origin == ShaderOrigin::Any && !precompiled.Keys.empty();
-    if (takesShipped && precompiled.Keys.contains(key)) {
-        const auto shipped = ReadFile(GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key));
+    const std::filesystem::path shippedFile = GetShaderDirectory() / "Precompiled" / fmt::format("{:016x}.bin", key);
+    const bool isEdited = sources == ShaderSources::Edited && !IsNewerThanSources(shippedFile, file);
+    if (!isEdited && precompiled.Keys.contains(key)) {
+        const auto shipped = ReadFile(shippedFile);
         const auto bytes = AssetCache::Unseal(shipped ? std::string_view(*shipped) : std::string_view());
         if (bytes && !bytes->empty()) {
             Log(LogLevel::Info, LogCategory::Shader, "Loaded precompiled {} {} {}{} in {:.1f} ms ({} bytes)", name,
@@ -191,7 +219,7 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
             return BlobFromBytes(AsBytes(*bytes));
         }
     }
-    if (takesShipped)
+    if (!isEdited && !precompiled.Keys.empty())
         Log(LogLevel::Warn, LogCategory::Shader, "{} {} {}{} isn't precompiled: compiling it from the source{}", name,
             entry, target, definesText, UsesShaderModel6(target) ? " (needs DXC)" : "");
 
@@ -226,10 +254,10 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
 } // namespace
 
 ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
-                               std::span<const ShaderDefine> defines, ShaderOrigin origin) {
+                               std::span<const ShaderDefine> defines, ShaderSources sources) {
     const std::string name = ToUtf8(source);
     const std::uint64_t key = PrecompiledKey(name, entry, target, defines);
-    ComPtr<ID3DBlob> blob = FindShader(source, key, entry, target, defines, origin);
+    ComPtr<ID3DBlob> blob = FindShader(source, key, entry, target, defines, sources);
     ExportShader(key, fmt::format("{}\t{}\t{}\t{}", target, name, entry, DefinesText(defines)), blob.Get());
     return blob;
 }
@@ -274,15 +302,10 @@ std::uint64_t PrecompiledKey(std::string_view source, std::string_view entry, st
 }
 
 std::uint64_t HashShaderSource(const std::filesystem::path& file) {
+    const std::vector<SourceFile> sources = ReadSources(file);
     KeyHasher hasher(ContentHasher::kSeed);
-    std::vector<std::filesystem::path> files{file};
-    for (std::size_t i = 0; i < files.size(); ++i) {
-        const std::optional<std::string> text = ReadFile(files[i]);
-        if (!text) return 0;
-        hasher.Text(*text);
-        FindIncludes(std::filesystem::path(files[i]), *text, files);
-    }
-    return hasher.Finish();
+    for (const SourceFile& source : sources) hasher.Text(source.Text);
+    return sources.empty() ? 0 : hasher.Finish();
 }
 
 ComPtr<ID3DBlob> BlobFromBytes(std::span<const std::byte> bytes) {

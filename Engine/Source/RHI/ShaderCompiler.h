@@ -17,14 +17,16 @@ struct ShaderDefine {
     const char* Value;
 };
 
-/// Where bytecode may come from. After an edit only the sources tell the truth, not what shipped with the program.
-enum class ShaderOrigin : std::uint8_t { Any, Sources };
+/// Whether sources may have changed since the program was built. Then a precompiled shader counts only while it is
+/// newer than they are, which takes a look at each of them.
+enum class ShaderSources : std::uint8_t { AsBuilt, Edited };
 
 /// Gives the bytecode of one entry point: precompiled, from the cache, or compiled from its source, whichever is there
 /// first. The source is a path below the shader directory, the target one like "ps_5_1". Throws when the source has a
 /// mistake; the message then names file and line. May be called on any thread.
 ComPtr<ID3DBlob> CompileShader(const std::filesystem::path& source, std::string_view entry, std::string_view target,
-                               std::span<const ShaderDefine> defines = {}, ShaderOrigin origin = ShaderOrigin::Any);
+                               std::span<const ShaderDefine> defines = {},
+                               ShaderSources sources = ShaderSources::AsBuilt);
 
 /// Where the shader sources are; throws when there are none.
 const std::filesystem::path& GetShaderDirectory();

@@ -118,7 +118,7 @@ ComPtr<ID3DBlob> PipelineQueue::GetShader(const ShaderSource& source) {
     }
     if (future.valid()) return future.get();
     try {
-        ComPtr<ID3DBlob> blob = RHI::CompileShader(source.File, source.Entry, source.Target, source.Defines, m_Origin);
+        ComPtr<ID3DBlob> blob = RHI::CompileShader(source.File, source.Entry, source.Target, source.Defines, m_Sources);
         promise.set_value(blob);
         return blob;
     } catch (...) {

@@ -39,8 +39,8 @@ struct ComputePipelineDesc {
 /// Install replaces them all, so that a mistake in one shader leaves the whole picture as it was.
 class PipelineQueue {
 public:
-    explicit PipelineQueue(ID3D12Device* device, RHI::ShaderOrigin origin = RHI::ShaderOrigin::Any)
-        : m_Device(device), m_Origin(origin) {}
+    explicit PipelineQueue(ID3D12Device* device, RHI::ShaderSources sources = RHI::ShaderSources::AsBuilt)
+        : m_Device(device), m_Sources(sources) {}
 
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const GraphicsPipelineDesc& desc);
     void Add(ComPtr<ID3D12PipelineState>& pipeline, const ComputePipelineDesc& desc);
@@ -60,7 +60,7 @@ private:
     ComPtr<ID3DBlob> GetShader(const ShaderSource& source);
 
     ID3D12Device* m_Device;
-    RHI::ShaderOrigin m_Origin;
+    RHI::ShaderSources m_Sources;
     std::vector<Task> m_Tasks, m_Built;
     std::mutex m_Mutex;
     std::map<std::string, std::shared_future<ComPtr<ID3DBlob>>> m_Shaders; ///< Many pipelines share theirs.

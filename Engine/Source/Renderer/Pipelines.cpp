@@ -90,7 +90,7 @@ bool Renderer::Impl::ReloadShaders() {
     m_Context.WaitForGpu();
     const bool rayTracing = m_Context.RayTracing, shaderModel6 = m_Context.ShaderModel6;
     try {
-        PipelineQueue queue(m_Context.Device(), RHI::ShaderOrigin::Sources);
+        PipelineQueue queue(m_Context.Device(), RHI::ShaderSources::Edited);
         CreatePipelines(queue, true);
         m_Ui->CreatePipeline(queue);
         queue.Run();

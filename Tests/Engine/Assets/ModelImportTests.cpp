@@ -7,6 +7,7 @@
 #include "Core/Paths.h"
 #include "Engine/Assets/GltfFixture.h"
 #include "Engine/Renderer/SceneFixture.h"
+#include "Physics/VectorMath.h"
 #include "Platform/Pictures/Picture.h"
 #include "Support/TemporaryFolder.h"
 

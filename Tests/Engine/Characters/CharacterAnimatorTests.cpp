@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace Engine {
 namespace {
 
@@ -84,6 +86,18 @@ TEST_F(CharacterAnimatorTest, ALayerMovesOnlyItsJoints) {
     };
     EXPECT_NEAR(joint("head").x, std::sin(DirectX::XM_PI / 12), 1e-4f);
     EXPECT_GT(std::fabs(joint("hip_l").x), 0.05f) << "the legs walk on";
+}
+
+TEST_F(CharacterAnimatorTest, AClipsEventsComeInTheirOrder) {
+    AnimationClip& jump = *std::ranges::find(m_Asset.Baked.Clips, "jump", &AnimationClip::Name);
+    jump.Events = {{.Time = jump.Length / 2, .Name = "top"}, {.Time = jump.Length, .Name = "land"}};
+    m_Animator.Set("jump", 1);
+    std::vector<std::string> heard;
+    for (int i = 0; i < 60 * jump.Length + 30; ++i) {
+        m_Animator.Update(1.0f / 60);
+        for (const ClipEvent* event : m_Animator.Events()) heard.push_back(event->Name);
+    }
+    EXPECT_EQ(heard, (std::vector<std::string>{"top", "land"}));
 }
 
 TEST(CharacterAnimator, AFileWithoutAnimatorPlaysItsIdleClip) {

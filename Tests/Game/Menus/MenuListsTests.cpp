@@ -34,7 +34,7 @@ protected:
     template <typename Check>
     void ForEachTab(Check check) {
         for (const auto& [width, height] : {std::pair{1920.0f, 1080.0f}, std::pair{1280.0f, 720.0f}})
-            for (int tab = 0; tab < kOptionsTabs + Hangar::kTabs; ++tab) {
+            for (int tab = 0; tab < kOptionsTabs + static_cast<int>(Hangar::kTabs); ++tab) {
                 Width = width;
                 Height = height;
                 Pointer = {};
@@ -144,7 +144,9 @@ TEST_F(MenuListsTest, TheFocusedRowStaysInViewWhenTheDeviceChanges) {
         Input.UsingPad = true;
         for (int i = 0; i < 3; ++i) Frame();
         EXPECT_EQ(Shown->GetFocusId(), focus);
-        if (List().Contains(Shown->GetFocus())) EXPECT_TRUE(IsInView(*Shown->GetFocus())) << focus;
+        if (List().Contains(Shown->GetFocus())) {
+            EXPECT_TRUE(IsInView(*Shown->GetFocus())) << focus;
+        }
     });
 }
 

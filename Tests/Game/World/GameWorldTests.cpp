@@ -187,3 +187,26 @@ TEST(MechColliders, ProxiesFollowAndAreRebuiltWhenTheMechChanges) {
     EXPECT_FALSE(colliders.Find(7));
     EXPECT_EQ(world.ColliderCount(), 0u);
 }
+
+TEST_F(GameWorldTest, ALooseCrateIsHitWhereItLies) {
+    ASSERT_TRUE(m_World.LoadMap(m_Folder.Write("Crate.scene.json", R"json({"schemaVersion": 1, "entities": [
+        {"name": "Ground", "transform": {"scale": [300, 1, 200]}},
+        {"name": "Crate", "transform": {"position": [10, 1, 40], "rotation": [0, 0, 90], "scale": [2, 2, 2]},
+         "components": {"collider": {"size": [2, 2, 2]}, "physicsBody": {"mass": 800}}}]})json")));
+    ASSERT_EQ(m_World.Props.size(), 1u);
+    EXPECT_NEAR(m_World.Physics.Bodies()[0].Mass, 800, 0.1f);
+    const auto top = [&](float x) {
+        const auto hit = m_World.Collision.RayCast({x, 10, 40}, {0, -1, 0}, 20);
+        return hit ? hit->Point.y : 0;
+    };
+    EXPECT_NEAR(top(10), 2, 0.1f);
+
+    m_World.Physics.SetBodyVelocity(0, {12, 3, 0}, {});
+    for (int i = 0; i < 300; ++i) m_World.Update(1.0f / 60, {}, {});
+    const float x = m_World.Physics.Bodies()[0].Position.x;
+    ASSERT_GT(x, 14);
+    EXPECT_GT(top(x), 1.5f);
+    EXPECT_LT(top(10), 0.1f);
+    m_World.StandUpProps();
+    EXPECT_NEAR(top(10), 2, 0.1f);
+}
