@@ -226,7 +226,8 @@ void CameraFeedPass::WriteConstants(const SceneView& view, FrameContext& frame, 
 
     // The main view's shadow maps serve, if it has any.
     if (constants.CascadeCount == 0)
-        m_ProbeCaptures.FitShadow(view, view.CameraPosition, kShadowRadius, 8, feeds.ShadowSlot, feeds.Shadow, *c);
+        m_ProbeCaptures.FitShadow(view, view.CameraPosition, kShadowRadius, 8, feeds.ShadowSlot, feeds.Shadow, *c,
+                                  true);
     std::memcpy(feeds.Constants.Data[frame.Index] + std::size_t{index} * kFrameConstantsStride, c.get(), sizeof *c);
 }
 
@@ -237,13 +238,14 @@ ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
     for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!part.VisibleToCamera || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
+        // The pilot's own mech is nothing but its shadow.
+        if (!(part.VisibleToCamera || part.CastsShadows) || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
             m_Context.Meshes.Entries[mesh].IndexCount == 0)
             continue;
         const std::uint32_t flags = m_Context.ItemFlags(part);
         const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);
         items.push_back({i, mesh, (flags & kItemDoubleSided) != 0, (flags & kItemAlphaTested) != 0, part.CastsShadows,
-                         true, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
+                         part.VisibleToCamera, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
     }
     std::ranges::stable_partition(items, [](const ProbeItem& item) { return !item.DoubleSided; });
     return items;
@@ -261,7 +263,7 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
             const Frustum planes = ExtractFrustum(draw.ViewProjection);
             const float metresPerPixel = 2 / (static_cast<float>(feeds.Height) * entry.Projection(1, 1)); // at 1 m
             for (const ProbeItem& item : items) {
-                if (!BoxInFrustum(item.Box, planes)) continue;
+                if (!item.Visible || !BoxInFrustum(item.Box, planes)) continue;
                 const float distance = DistanceToBox(entry.CameraPosition, item.Box);
                 if (item.MaximumDistance > 0 && distance > item.MaximumDistance) continue;
                 draw.Items.push_back(item);

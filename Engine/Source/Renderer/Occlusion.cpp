@@ -216,9 +216,11 @@ bool OcclusionCulling::Prepare(const SceneView& view, FrameContext& frame) {
     }
     GrowBuffers(view, frame);
 
+    // What was seen before a rest tells nothing of the last frame.
+    const bool sawLastFrame = occ.HistoryValid && occ.Constants[1] == m_Context.FrameNumber;
     occ.Constants = {0,
                      m_Context.FrameNumber + 1,
-                     occ.HistoryValid && !m_Context.View.HistoryReset ? m_Context.FrameNumber : 0,
+                     sawLastFrame && !m_Context.View.HistoryReset ? m_Context.FrameNumber : 0,
                      occ.ChunkCount,
                      occ.BatchStarts[0],
                      occ.BatchStarts[1],

@@ -95,13 +95,13 @@ void ProbeCaptures::FillLights(const SceneView& view, const XMFLOAT3& from, Fram
 
 /// One map of the sun's shadows around a place, in the constants and for drawing.
 void ProbeCaptures::FitShadow(const SceneView& view, const XMFLOAT3& center, float radius, std::uint32_t filterSamples,
-                              std::uint32_t mapSlot, ProbeShadow& shadow, FrameConstants& c) const {
+                              std::uint32_t mapSlot, ProbeShadow& shadow, FrameConstants& c, bool moves) const {
     shadow.Valid = view.SunIntensity > 0 && m_Context.Settings.ShadowMaps.Enabled;
     c.CascadeCount = shadow.Valid;
     if (!shadow.Valid) return;
     const ShadowCamera camera{center, {0, 0, 1}, 0, 0};
     shadow.Cascade =
-        FitShadowCascade(camera, -radius, radius, view.SunDirection, ProbeShadow::kResolution, false, kTowardsSun);
+        FitShadowCascade(camera, -radius, radius, view.SunDirection, ProbeShadow::kResolution, moves, kTowardsSun);
     XMStoreFloat4x4(&c.CascadeViewProjection[0], XMMatrixTranspose(XMLoadFloat4x4(&shadow.Cascade.ViewProjection)));
     c.CascadeTexelSize.x = shadow.Cascade.TexelSize;
     c.ShadowMapIndex = mapSlot;

@@ -63,8 +63,10 @@ public:
                   std::uint32_t size) const;
     void FillLights(const SceneView& view, const DirectX::XMFLOAT3& from,
                     RendererDetail::FrameConstants& constants) const;
+    /// Around a centre that moves, the shadows' edges stay where they are.
     void FitShadow(const SceneView& view, const DirectX::XMFLOAT3& center, float radius, std::uint32_t filterSamples,
-                   std::uint32_t mapSlot, ProbeShadow& shadow, RendererDetail::FrameConstants& constants) const;
+                   std::uint32_t mapSlot, ProbeShadow& shadow, RendererDetail::FrameConstants& constants,
+                   bool moves = false) const;
     ProbeItems CollectItems(const SceneView& view) const;
     void CollectCasters(const ProbeItems& items, ProbeShadow& shadow) const;
     void RecordShadow(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeShadow& shadow, DepthMap& map,
