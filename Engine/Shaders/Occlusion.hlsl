@@ -31,7 +31,8 @@ RWTexture2D<float> FinerLevel : register(u5, space4);
 RWTexture2D<float> CoarserLevel : register(u6, space4);
 
 static const uint kEarly = 1, kLate = 2, kFinal = 4;
-static const uint kEmpty = 0x80000000, kAlwaysSeen = 1; // a candidate's last word
+// A candidate's last word: empty, or a bit and the place where the last frame noted whether the item was seen.
+static const uint kEmpty = 0x80000000, kAlwaysSeen = 1;
 static const uint kDrawBytes = 200, kIndexCountAt = 176;
 
 groupshared uint4 g_Counts[256];
@@ -55,7 +56,7 @@ Candidate LoadCandidate(uint slot) {
 
 // Whether nothing that was drawn so far hides a box.
 bool IsInView(Candidate candidate) {
-    if (candidate.Look == kAlwaysSeen) return true;
+    if (candidate.Look & kAlwaysSeen) return true;
     float2 low = 1e9, high = -1e9;
     float nearest = 0;
     for (uint corner = 0; corner < 8; ++corner) {
@@ -104,8 +105,8 @@ void CSClassify(uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
     uint flags = 0, triangles = 0;
     if (candidate.Look != kEmpty) {
         if (Pass == 0) {
-            const bool wasSeen = PreviousStamp == 0 || Visibility.Load(candidate.Item * 4) == PreviousStamp;
-            if (IsCulling == 0 || wasSeen || candidate.Look == kAlwaysSeen) flags = kEarly;
+            const bool wasSeen = PreviousStamp == 0 || Visibility.Load((candidate.Look >> 1) * 4) == PreviousStamp;
+            if (IsCulling == 0 || wasSeen || candidate.Look & kAlwaysSeen) flags = kEarly;
         } else {
             flags = Flags.Load(slot * 4) & kEarly;
             if (IsInView(candidate)) {

@@ -32,7 +32,9 @@ TarvekApp::TarvekApp(GameOptions options, CheckRunner runAllChecks)
 TarvekApp::~TarvekApp() = default;
 
 bool TarvekApp::OnFileChanged(const std::filesystem::path& file) {
-    const auto models = m_Stage.Sortie.Field.World.Models.FindModelsOf(file);
+    GameWorld& world = m_Stage.Sortie.Field.World;
+    if (file.string().ends_with(".effect.json")) return world.Effects.RetryMissing();
+    const auto models = world.Models.FindModelsOf(file);
     m_ModelLoader.Reload(models);
     return !models.empty();
 }

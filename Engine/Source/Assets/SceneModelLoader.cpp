@@ -1,5 +1,10 @@
 #include "Assets/SceneModelLoader.h"
 
+#include "Assets/TextureImport.h"
+#include "Core/Files.h"
+#include "Core/Log.h"
+#include "Renderer/Renderer.h"
+
 #include <utility>
 
 namespace Engine {
@@ -30,6 +35,17 @@ SceneModel ToSceneModel(Renderer& renderer, Model model) {
 std::optional<SceneModel> SceneModelLoader::Load(const std::filesystem::path& file) {
     std::optional<Model> model = LoadModel(m_Renderer, file);
     return model ? std::optional(ToSceneModel(m_Renderer, std::move(*model))) : std::nullopt;
+}
+
+std::int32_t SceneModelLoader::LoadTexture(const std::filesystem::path& file) {
+    TextureCookStats stats;
+    std::optional<TextureData> texture = ImportTexture(file, {}, &stats);
+    if (!texture) {
+        Log(LogLevel::Warn, LogCategory::Assets, "Scene: texture {}: {}", ToUtf8(file), stats.Error);
+        return -1;
+    }
+    return static_cast<std::int32_t>(
+        m_Renderer.QueueTexture(std::move(*texture), ToUtf8(file.filename()), TextureResidency::Streamed));
 }
 
 void SceneModelLoader::Reload(const std::vector<std::filesystem::path>& files) {

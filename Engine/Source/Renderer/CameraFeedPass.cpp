@@ -92,7 +92,7 @@ void CameraFeedPass::CreateTargets() {
         feeds.Rtv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1, false, "Camera Feed RTV Heap");
         feeds.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Camera Feed DSV Heap");
         feeds.Constants.Create(device, kMaxCameraFeeds * kFrameConstantsStride, "Camera Feed Constants");
-        feeds.ShadowMap.Create(device, ProbeShadow::kResolution, ProbeShadow::kResolution, "Camera Feed Shadow Map",
+        feeds.ShadowMap.Create(device, feeds.Shadow.Resolution, feeds.Shadow.Resolution, "Camera Feed Shadow Map",
                                feeds.Dsv.Cpu(1), m_Context.Bindless.Cpu(feeds.ShadowSlot));
     }
     feeds.Height = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
@@ -240,7 +240,7 @@ ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
         // The pilot's own mech is nothing but its shadow.
         if (!(part.VisibleToCamera || part.CastsShadows) || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
-            m_Context.Meshes.Entries[mesh].IndexCount == 0)
+            m_Context.Meshes.Entries[mesh].IndexCount == 0 || m_Context.IsSeeThrough(part))
             continue;
         const std::uint32_t flags = m_Context.ItemFlags(part);
         const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);

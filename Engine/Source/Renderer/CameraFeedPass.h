@@ -46,7 +46,7 @@ struct CameraFeedState {
     std::array<ComPtr<ID3D12Resource>, 2> Hdr; ///< The second takes what a lens makes of the first.
     DepthMap Depth, ShadowMap;
     std::uint32_t ShadowSlot = 0; ///< In the bindless table.
-    ProbeShadow Shadow;
+    ProbeShadow Shadow{.Resolution = 2048};
     std::uint32_t Width = 0, Height = 0; ///< Of all pictures.
 };
 

@@ -23,7 +23,8 @@ void CompositePass::CreatePipeline(PipelineQueue& queue) {
     queue.Add(m_Pipeline, composite);
 }
 
-void CompositePass::AddPass(FrameContext& frame, Target irradiance, Target reflection, Target occlusion) {
+void CompositePass::AddPass(FrameContext& frame, std::uint32_t debugView, Target irradiance, Target reflection,
+                            Target occlusion) {
     const bool particles = m_Context.Statistics.ParticlesDrawn > 0;
     const std::array<Target, 7> reads{Target::Albedo,   irradiance,
                                       Target::Specular, m_Context.CurrentNormalDepth(),
@@ -31,12 +32,12 @@ void CompositePass::AddPass(FrameContext& frame, Target irradiance, Target refle
                                       occlusion};
     RenderGraph::PassHandle pass = m_Context.Graph.AddPass(
         "Composite",
-        [this, &frame, reads, particles](ID3D12GraphicsCommandList4* list) {
+        [this, &frame, debugView, reads, particles](ID3D12GraphicsCommandList4* list) {
             SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
             list->OMSetRenderTargets(1, &m_Context.GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
             m_Context.BindPassRootSignature(false, frame);
             list->SetPipelineState(m_Pipeline.Get());
-            const std::uint32_t constants[] = {m_Context.Settings.DebugView, 0, 0, particles};
+            const std::uint32_t constants[] = {debugView, 0, 0, particles};
             list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
             m_Context.BindTargets(false, reads, {});
             list->DrawInstanced(3, 1, 0, 0);

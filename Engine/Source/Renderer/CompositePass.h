@@ -10,8 +10,9 @@ public:
     explicit CompositePass(RenderContext& context) : m_Context(context) {}
 
     void CreatePipeline(PipelineQueue& queue);
-    /// The light on the surfaces, the mirrored light, and how open each place is (or None).
-    void AddPass(FrameContext& frame, Target irradiance, Target reflection, Target occlusion);
+    /// The light on the surfaces, the mirrored light, and how open each place is; None without. A debug view above 0
+    /// shows one of the parts.
+    void AddPass(FrameContext& frame, std::uint32_t debugView, Target irradiance, Target reflection, Target occlusion);
 
 private:
     RenderContext& m_Context;

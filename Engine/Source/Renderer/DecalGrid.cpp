@@ -29,13 +29,15 @@ DecalAxes AxesOf(const Decal& decal) {
 /// Visits the buckets that a decal lies in, each once: `stamps` remembers the last visitor.
 template <typename Visit>
 void VisitBuckets(const DecalBox& box, std::int32_t stamp, std::vector<std::int32_t>& stamps, const Visit& visit) {
+    // A place without numbers is nowhere.
+    if (std::isnan(box.Min.x + box.Min.y + box.Min.z + box.Max.x + box.Max.y + box.Max.z)) return;
     const auto cell = [](float value) { return static_cast<std::int32_t>(std::floor(std::clamp(value, -1e9f, 1e9f))); };
     const std::int32_t x0 = cell(box.Min.x), y0 = cell(box.Min.y), z0 = cell(box.Min.z);
     const std::int32_t x1 = cell(box.Max.x), y1 = cell(box.Max.y), z1 = cell(box.Max.z);
     const double cells = (double(x1) - x0 + 1) * (double(y1) - y0 + 1) * (double(z1) - z0 + 1);
 
-    // Huge boxes lie in every bucket, and so do boxes that aren't numbers.
-    if (!(cells < DecalGrid::kBuckets)) {
+    // Huge boxes lie in every bucket.
+    if (cells >= DecalGrid::kBuckets) {
         for (std::uint32_t bucket = 0; bucket < DecalGrid::kBuckets; ++bucket) visit(bucket);
         return;
     }

@@ -143,7 +143,10 @@ void Renderer::Impl::UpdateDynamicResolution(std::uint32_t frameSlot, float gpuM
     const double now = SecondsSinceStart();
     if (now - state.RefreshRateTime >= 3) {
         state.RefreshRateTime = now;
-        const int rate = Platform::HasDisplay() ? Platform::ListMonitors().front().RefreshRate : 0;
+        HWND window = nullptr;
+        const bool isShown =
+            Platform::HasDisplay() && SUCCEEDED(m_Context.SwapChain->Get()->GetHwnd(&window)) && window;
+        const int rate = isShown ? Platform::NearestMonitor(window->GetClientArea()).RefreshRate : 0;
         state.RefreshRate = rate >= 2 ? static_cast<std::uint32_t>(rate) : 0;
     }
     const std::int32_t highest = RenderScalePercent(m_Context.RenderScale());

@@ -58,9 +58,16 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     if (m_Denoiser.IsNeeded())
         std::tie(irradiance, reflection) =
             m_Denoiser.AddPasses(frame, m_Context.View.HistoryReset || !m_Context.History.HasDenoise);
-    m_Composite.AddPass(frame, irradiance, m_ScreenReflections.IsActive() ? Target::SsrResult : reflection,
-                        m_AmbientOcclusion.IsActive() ? Target::Ssao : Target::None);
-    if (m_ScreenReflections.IsActive()) m_ScreenReflections.AddColorPass(frame);
+    const Target occlusion = m_AmbientOcclusion.IsActive() ? Target::Ssao : Target::None;
+    const std::uint32_t debugView = m_Context.Settings.DebugView;
+    if (m_ScreenReflections.IsActive()) {
+        // The next frame mirrors the lit scene, whichever part of it this one shows.
+        reflection = Target::SsrResult;
+        m_Composite.AddPass(frame, 0, irradiance, debugView ? Target::None : reflection, occlusion);
+        m_ScreenReflections.AddColorPass(frame);
+    }
+    if (debugView || !m_ScreenReflections.IsActive())
+        m_Composite.AddPass(frame, debugView, irradiance, reflection, occlusion);
     AddFinalPasses(frame);
 }
 

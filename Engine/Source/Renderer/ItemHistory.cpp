@@ -49,10 +49,14 @@ void ItemHistory::MatchRun(const Run& run, const Run& last, const SceneItems& it
     }
 }
 
-void ItemHistory::Keep(const SceneItems& items) {
+void ItemHistory::Keep(const SceneItems& items, const MeshTable& meshes) {
+    static const MeshEntry kNothing;
     m_Items.resize(items.size());
-    for (std::size_t i = 0; i < items.size(); ++i)
-        m_Items[i] = {static_cast<std::uint32_t>(items[i].Mesh), items[i].CastsShadows, items[i].World};
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        const auto handle = static_cast<MeshHandle>(items[i].Mesh);
+        const MeshEntry& mesh = meshes.IsValid(handle) ? meshes.Entries[handle] : kNothing;
+        m_Items[i] = {handle, items[i].CastsShadows && mesh.IndexCount > 0, mesh.Skinned, mesh.Box, items[i].World};
+    }
     std::swap(m_LastRuns, m_Runs);
 }
 

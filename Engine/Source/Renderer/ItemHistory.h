@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Renderer/MeshTable.h"
 #include "View/SceneItems.h"
 
 namespace Engine {
@@ -12,13 +13,15 @@ public:
     struct Item {
         std::uint32_t Mesh;
         bool CastsShadows;
+        bool Skinned;
+        RendererDetail::Bounds Box; ///< Of the mesh, which may be gone by now.
         DirectX::XMFLOAT4X4 World;
     };
 
     /// Finds this frame's items among those that were kept.
     void Match(const SceneItems& items);
     /// The items as they are now, for the next frame.
-    void Keep(const SceneItems& items);
+    void Keep(const SceneItems& items, const MeshTable& meshes);
 
     /// An item's number in the last frame; kNone when it is new or has become another mesh.
     std::uint32_t LastNumber(std::uint32_t item) const { return m_LastNumbers[item]; }

@@ -179,25 +179,25 @@ void LocalShadowPass::CreateAtlas(std::uint32_t side) {
 void LocalShadowPass::CollectMovingBoxes(const SceneView& view) {
     std::vector<Bounds>& boxes = m_LocalShadow.MovingBoxes;
     boxes.clear();
-    const auto add = [&](std::uint32_t mesh, const XMFLOAT4X4& world) {
-        if (!m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0) return;
-        const Bounds box = TransformBounds(world, m_Context.Meshes.Entries[mesh].Box);
-        boxes.push_back(m_Context.Meshes.Entries[mesh].Skinned ? PosedBounds(box) : box);
+    const auto add = [&boxes](const Bounds& mesh, bool skinned, const XMFLOAT4X4& world) {
+        const Bounds box = TransformBounds(world, mesh);
+        boxes.push_back(skinned ? PosedBounds(box) : box);
     };
     const ItemHistory& history = m_Context.History.Items;
     for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
         const GreyboxPart& item = view.Items[i];
-        const auto mesh = static_cast<std::uint32_t>(item.Mesh);
-        const bool skinned = m_Context.Meshes.IsValid(mesh) && m_Context.Meshes.Entries[mesh].Skinned;
+        const auto handle = static_cast<MeshHandle>(item.Mesh);
+        const MeshEntry* const mesh = m_Context.Meshes.IsValid(handle) ? &m_Context.Meshes.Entries[handle] : nullptr;
+        const bool casts = item.CastsShadows && mesh && mesh->IndexCount > 0, skinned = mesh && mesh->Skinned;
         const ItemHistory::Item* const last = history.Find(i);
-        if (last && !skinned && last->CastsShadows == item.CastsShadows &&
+        if (last && !skinned && last->CastsShadows == casts &&
             std::memcmp(&last->World, &item.World, sizeof item.World) == 0)
             continue;
-        if (item.CastsShadows) add(mesh, item.World);
-        if (last && last->CastsShadows && !skinned) add(mesh, last->World);
+        if (casts) add(mesh->Box, skinned, item.World);
+        if (last && last->CastsShadows && !skinned) add(last->Box, last->Skinned, last->World);
     }
     for (const ItemHistory::Item& gone : history.GetGone())
-        if (gone.CastsShadows) add(gone.Mesh, gone.World);
+        if (gone.CastsShadows) add(gone.Box, gone.Skinned, gone.World);
 }
 
 /// How much each light's shadow matters: bright lights that cover much of the picture come first.

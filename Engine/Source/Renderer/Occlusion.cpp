@@ -36,7 +36,8 @@ struct Candidate {
     DirectX::XMFLOAT3 Center;
     std::uint32_t Item = 0;
     DirectX::XMFLOAT3 Extent;
-    std::uint32_t Look = 0; ///< kEmptySlot, or 1 for things whose box doesn't hold them.
+    std::uint32_t Look =
+        0; ///< kEmptySlot, or 1 for things whose box doesn't hold them + 2 x the place in the last frame.
 };
 static_assert(sizeof(Candidate) == 32);
 
@@ -283,6 +284,7 @@ void OcclusionCulling::FillUpload(const SceneView& view, const FrameContext& fra
     const OcclusionState& occ = m_Occlusion;
     std::byte* const commands = occ.UploadMapped[frame.Index];
     std::byte* const candidates = commands + occ.DrawBytes;
+    const bool knowsLastFrame = occ.Constants[2] != 0;
     ParallelFor("Indirect draws", static_cast<int>(m_Draws.size()), kDrawsPerJob, [&](int first, int end) {
         for (int i = first; i < end; ++i) {
             const CameraDraw& draw = m_Draws[i];
@@ -297,7 +299,10 @@ void OcclusionCulling::FillUpload(const SceneView& view, const FrameContext& fra
                 mesh.PreviousPose && mesh.SkinnedFrame == m_Context.FrameNumber ? mesh.PreviousView : mesh.VertexView;
             command.Indices = mesh.IndexView;
             command.Draw = {mesh.IndexCount, 1, 0, 0, 0};
-            const Candidate candidate{draw.Center, draw.Item, draw.Extent, (draw.Flags & kItemSkinned) ? 1u : 0u};
+            const std::uint32_t last = m_Context.History.Items.LastNumber(draw.Item);
+            const std::uint32_t place = last == ItemHistory::kNone || !knowsLastFrame ? draw.Item : last;
+            const Candidate candidate{draw.Center, draw.Item, draw.Extent,
+                                      place << 1 | ((draw.Flags & kItemSkinned) ? 1u : 0u)};
             std::memcpy(commands + slot * sizeof command, &command, sizeof command);
             std::memcpy(candidates + slot * sizeof candidate, &candidate, sizeof candidate);
         }

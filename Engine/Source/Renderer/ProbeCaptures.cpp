@@ -101,11 +101,11 @@ void ProbeCaptures::FitShadow(const SceneView& view, const XMFLOAT3& center, flo
     if (!shadow.Valid) return;
     const ShadowCamera camera{center, {0, 0, 1}, 0, 0};
     shadow.Cascade =
-        FitShadowCascade(camera, -radius, radius, view.SunDirection, ProbeShadow::kResolution, moves, kTowardsSun);
+        FitShadowCascade(camera, -radius, radius, view.SunDirection, shadow.Resolution, moves, kTowardsSun);
     XMStoreFloat4x4(&c.CascadeViewProjection[0], XMMatrixTranspose(XMLoadFloat4x4(&shadow.Cascade.ViewProjection)));
     c.CascadeTexelSize.x = shadow.Cascade.TexelSize;
     c.ShadowMapIndex = mapSlot;
-    c.ShadowMapResolution = static_cast<float>(ProbeShadow::kResolution);
+    c.ShadowMapResolution = static_cast<float>(shadow.Resolution);
     c.ShadowFilterRadius = 1.5f;
     c.ShadowFilterSamples = filterSamples;
     c.ShadowFadeStart = c.ShadowDistance = 1e30f;
@@ -148,7 +148,7 @@ void ProbeCaptures::RecordShadow(ID3D12GraphicsCommandList4* list, const SceneVi
                                  DepthMap& map, D3D12_CPU_DESCRIPTOR_HANDLE dsv) const {
     if (shadow.Valid) {
         ChangeState(list, map, D3D12_RESOURCE_STATE_DEPTH_WRITE);
-        SetViewport(list, 0, 0, ProbeShadow::kResolution, ProbeShadow::kResolution);
+        SetViewport(list, 0, 0, shadow.Resolution, shadow.Resolution);
         list->OMSetRenderTargets(0, nullptr, FALSE, &dsv);
         list->ClearDepthStencilView(dsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
         ID3D12PipelineState* bound = nullptr;

@@ -25,6 +25,7 @@ using ProbeItems = std::vector<ProbeItem>;
 struct ProbeShadow {
     static constexpr std::uint32_t kResolution = 1024;
 
+    std::uint32_t Resolution = kResolution;
     bool Valid = false; ///< False without sunlight.
     ShadowCascade Cascade;
     ProbeItems Casters;

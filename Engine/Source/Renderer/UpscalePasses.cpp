@@ -91,8 +91,8 @@ void UpscalePasses::Choose(bool postEnabled) {
     UpscalerChoice& choice = m_Upscalers.Choice;
     choice = {};
     if (postEnabled) {
-        const float scale =
-            static_cast<float>(m_Context.Targets.Render.Width) / static_cast<float>(m_Context.Targets.Output.Width);
+        // Not of the sizes, which are whole and even: half of 854 pixels would count as less than half.
+        const float scale = static_cast<float>(m_DynamicResolution.Percent) / 100;
         const auto select = [&](const std::string& requested) {
             return SelectUpscaler(m_Upscalers.Entries, requested, post.Taa, m_Upscalers.Upscaling, scale);
         };

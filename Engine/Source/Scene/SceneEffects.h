@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace Engine {
@@ -43,6 +44,8 @@ class SceneEffects {
 public:
     /// Call after Scene::UpdateTransforms.
     void Update(Scene& scene, float seconds, const DirectX::XMFLOAT3& camera);
+    /// Asks once more for the effects that there were none of. False when none is missing.
+    bool RetryMissing() { return !std::exchange(m_Missing, {}).empty(); }
 
     /// Warns when there is none: an unknown name is asked for once.
     std::function<std::optional<SceneEffect>(const std::string& name)> LoadEffect;

@@ -10,7 +10,12 @@
 namespace Engine {
 
 void SceneModels::Load(Scene& scene) {
+    std::erase_if(Textures, [](const TextureEntry& texture) { return texture.Index < 0; }); // may be mended by now
     for (const MeshComponent& mesh : scene.All<MeshComponent>()) {
+        if (!mesh.Texture.empty() && LoadTexture && !FindTexture(mesh.Texture)) {
+            const std::filesystem::path file = FindAssetPath(mesh.Texture);
+            Textures.push_back({mesh.Texture, file.empty() ? -1 : LoadTexture(file)});
+        }
         if (mesh.Model.empty() || FindModel(mesh.Model)) continue;
         if (IsCharacterFile(mesh.Model)) {
             m_Models.push_back({mesh.Model, std::make_unique<const SceneModel>(), {}}); // nothing to draw here
@@ -71,6 +76,11 @@ const SceneModels::ModelEntry* SceneModels::FindModel(std::string_view name) con
     return found == m_Models.end() ? nullptr : &*found;
 }
 
+const SceneModels::TextureEntry* SceneModels::FindTexture(std::string_view name) const {
+    const auto found = std::ranges::find(Textures, name, &TextureEntry::Name);
+    return found == Textures.end() ? nullptr : &*found;
+}
+
 std::filesystem::path SceneModels::ResolveModelPath(const MeshComponent& mesh) const {
     if (const std::optional<AssetId> id = ParseAssetId(mesh.ModelId)) {
         AssetDatabase& assets = AssetDatabase::Get();
@@ -93,11 +103,9 @@ bool SceneModels::ResolveComponent(MeshComponent& mesh) const {
         mesh.LoadedModel = entry->Model.get();
     }
     if (mesh.Texture.empty()) return true;
-    const auto found = std::find_if(Textures.begin(), Textures.end(),
-                                    [&](const TextureEntry& texture) { return texture.Name == mesh.Texture; });
-    if (found == Textures.end()) return false;
-    mesh.TextureIndex = found->Index;
-    return true;
+    const TextureEntry* const texture = FindTexture(mesh.Texture);
+    if (texture) mesh.TextureIndex = texture->Index;
+    return mesh.TextureIndex >= 0;
 }
 
 void SceneModels::DisableIncomplete(Scene& scene) const {

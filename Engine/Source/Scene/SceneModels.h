@@ -40,8 +40,8 @@ public:
         std::int32_t Index = -1; ///< The renderer's.
     };
 
-    /// Loads every model once and links the mesh components to them. Entities whose model or texture is missing are
-    /// switched off, with a line in the log, until a later call finds it.
+    /// Loads every model and texture once and links the mesh components to them. Entities whose model or texture is
+    /// missing are switched off, with a line in the log, until a later call finds it.
     void Load(Scene& scene);
 
     /// The files of the named models to load anew because this file was saved: a model, or a picture that models show.
@@ -56,7 +56,9 @@ public:
 
     /// Without it nobody looks: a model counts as loaded when its file is there.
     std::function<std::optional<SceneModel>(const std::filesystem::path& file)> LoadModel;
-    std::vector<TextureEntry> Textures; ///< What mesh components may name.
+    /// Gives the renderer's index, -1 for a file that is no picture. Without it only `Textures` are there.
+    std::function<std::int32_t(const std::filesystem::path& file)> LoadTexture;
+    std::vector<TextureEntry> Textures; ///< What mesh components may name; grows by what they name.
 
 private:
     struct ModelEntry {
@@ -72,6 +74,7 @@ private:
     template <typename Condition>
     std::vector<std::filesystem::path> FindPaths(const Condition& condition) const;
     const ModelEntry* FindModel(std::string_view name) const;
+    const TextureEntry* FindTexture(std::string_view name) const;
     std::filesystem::path ResolveModelPath(const MeshComponent& mesh) const;
     bool ResolveComponent(MeshComponent& mesh) const;
     void DisableIncomplete(Scene& scene) const;

@@ -123,6 +123,24 @@ TEST(Pictures, LampsThrowShadows) {
     }
 }
 
+TEST(Pictures, ShadowsOfLampsGoWithTheThingsThatThrewThem) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = GroundFromAbove();
+    view.SunIntensity = 0;
+    view.SkyColors = {};
+    view.Lights.push_back({.Position = {0, 4, 0}, .Intensity = 20, .Range = 20});
+    SceneView open = view;
+    const MeshVertex corners[] = {{{-1, 0, -1}}, {{-1, 0, 1}}, {{1, 0, 1}}, {{1, 0, -1}}};
+    const std::uint32_t indices[] = {0, 1, 2, 0, 2, 3};
+    const MeshHandle slab = renderer->CreateMesh(corners, indices, "Slab");
+    AddPart(view, static_cast<std::int32_t>(slab), {0, 2, 0}, {1, 1, 1}, {1, 1, 1, 1}).VisibleToCamera = false;
+    for (int i = 0; i < 12; ++i) renderer->Render(view);
+    const int shaded = renderer.Draw(view).At(0.5f, 0.5f).G;
+    renderer->ReleaseMesh(slab);
+    EXPECT_GT(renderer.Draw(open).At(0.5f, 0.5f).G, 2 * shaded);
+}
+
 // A wet floor before a red wall.
 TEST(Pictures, WetGroundMirrorsWhatStandsOnIt) {
     SceneRenderer renderer(320, 180, WithoutRays());
@@ -200,6 +218,37 @@ TEST(Pictures, LeavingOutHiddenThingsChangesNothing) {
     const Picture all = draw(false), culled = draw(true);
     EXPECT_GT(renderer->GetStatistics().Occluded, 250u);
     EXPECT_TRUE(culled.Rgba == all.Rgba);
+
+    // The counts of a frame come with the fourth one. Nothing is known before a rest, and what comes first in the list
+    // moves everything behind it.
+    const auto countHidden = [&](const SceneView& scene) {
+        for (int i = 0; i < 4; ++i) renderer->Render(scene);
+        return renderer->GetStatistics().Occluded;
+    };
+    draw(false);
+    settings.GpuDrivenDrawing = settings.CheckOcclusion = true;
+    renderer->ApplySettings(settings);
+    EXPECT_GT(countHidden(view), 250u);
+    SceneView next = LookAt({0, 6, -12}, {0, 5, 10});
+    const char shot = 0;
+    for (int i = 0; i < 2; ++i) AddPart(next, kCubeMesh, {0, 1, -5}, {0.1f, 0.1f, 0.1f}, {1, 1, 1, 1}, &shot);
+    for (const GreyboxPart& part : view.Items) next.Items.Of(nullptr).push_back(part);
+    EXPECT_GT(countHidden(next), 250u);
+}
+
+TEST(Pictures, ReflectionsCanBeShownAlone) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.DebugView = 7;
+    renderer->ApplySettings(settings);
+    SceneView view = LookAt({0, 2, -8}, {0, 1, 4});
+    view.AtmosphereA = 1;
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.1f, 0.1f, 0.1f, 1});
+    AddPart(view, kCubeMesh, {0, 3, 4}, {30, 6, 1}, {0.8f, 0.02f, 0.02f, 1});
+    for (int i = 0; i < 8; ++i) renderer->Render(view);
+    const Pixel ground = renderer.Draw(view).At(0.5f, 0.7f);
+    EXPECT_GT(ground.R, 60);
+    EXPECT_LT(ground.R, 250);
 }
 
 TEST(Pictures, ExposureSettlesOnDarkScenes) {

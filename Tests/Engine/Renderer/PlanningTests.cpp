@@ -152,6 +152,14 @@ TEST(DecalGrid, ListsEachDecalOnceABucket) {
     BinDecals(many, grid);
     EXPECT_EQ(grid.Entries.size(), DecalGrid::kMaxEntries);
     EXPECT_EQ(grid.Dropped, DecalGrid::kBuckets);
+
+    // Numbers that aren't any take neither time nor room.
+    Decal broken;
+    broken.Position.x = -INFINITY;
+    broken.Direction = {1, -2, 1};
+    broken.Width = broken.Height = broken.Depth = INFINITY;
+    BinDecals({&broken, 1}, grid);
+    EXPECT_TRUE(grid.Entries.empty());
 }
 
 // ---- Presents ----

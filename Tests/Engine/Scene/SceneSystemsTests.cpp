@@ -75,6 +75,27 @@ TEST(SceneModels, TakeAModelThatIsMendedWhileTheGameRuns) {
     EXPECT_EQ(draws.size(), 2u);
 }
 
+TEST(SceneModels, LoadTheTexturesThatShapesName) {
+    Scene scene;
+    for (int i = 0; i < 2; ++i) {
+        scene.Add(scene.CreateEntity("wall"), MeshComponent{.Texture = "README.md"});
+        scene.Add(scene.CreateEntity("broken"), MeshComponent{.Texture = "UI/Theme.json"});
+        scene.Add(scene.CreateEntity("lost"), MeshComponent{.Texture = "../README.md"});
+    }
+    SceneModels models;
+    std::vector<std::string> loads;
+    models.LoadTexture = [&](const std::filesystem::path& file) {
+        loads.push_back(file.filename());
+        return file.extension() == ".md" ? 7 : -1;
+    };
+    models.Load(scene);
+    EXPECT_THAT(loads, ElementsAre("README.md", "Theme.json"));
+    GreyboxParts draws;
+    models.GatherDraws(scene, draws);
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].Texture, 7);
+}
+
 TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     Scene scene;
     const Entity crate = scene.CreateEntity("crate"), house = scene.CreateEntity("house");
@@ -174,12 +195,16 @@ TEST_F(SceneEffectsTest, SoundWithEachCycleAndBurstButNotOnActivation) {
     EXPECT_THAT(Sounds, ElementsAre("Whoosh", "Pop"));
 }
 
-TEST_F(SceneEffectsTest, AskOnceForUnknownEffects) {
+TEST_F(SceneEffectsTest, AskOnceForUnknownEffectsUntilTheyMayHaveCome) {
     for (int i = 0; i < 3; ++i) Map.Add(Map.CreateEntity("odd"), EffectComponent{.Effect = "Nonsense"});
     Map.UpdateTransforms();
     Update(1);
     Update(1);
     EXPECT_EQ(Loads, 2);
+    EXPECT_TRUE(Effects.RetryMissing());
+    EXPECT_FALSE(Effects.RetryMissing());
+    Update(1);
+    EXPECT_EQ(Loads, 3);
 }
 
 } // namespace
