@@ -16,6 +16,7 @@ constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RE
 constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCELERATION_STRUCTURE;
 
 std::uint32_t ScaleSize(std::uint32_t size, float scale) {
+    if (scale >= 1) return size; // an odd one as well: a pixel less would be scaled up to blur the whole picture
     const auto scaled = static_cast<std::uint32_t>(std::lround(static_cast<float>(size) * scale));
     return std::max(2u, scaled & ~1u);
 }

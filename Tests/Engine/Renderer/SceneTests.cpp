@@ -398,6 +398,22 @@ TEST(Scene, ShowsSurfacesWithoutDirections) {
     }
 }
 
+TEST(Scene, DrawsOddSizesWholeOrAtHalfTheirSize) {
+    SceneRenderer renderer(321, 181, WithoutRays());
+    const SceneView view = LookAt({0, 1, -5}, {0, 1, 0});
+    for (const float scale : {1.0f, 0.5f}) {
+        RendererSettings settings = renderer->GetSettings();
+        settings.Post.RenderScale = scale;
+        renderer->ApplySettings(settings);
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        renderer->Render(view);
+        const std::string log = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
+        EXPECT_THAT(log, testing::HasSubstr("Upscaler: Temporal")) << scale;
+        EXPECT_EQ(renderer->GetStatistics().RenderWidth, scale < 1 ? 160u : 321u);
+    }
+}
+
 TEST(Scene, SavesScreenshotsAndGraphDumps) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "renderer-captures";
     std::filesystem::remove_all(folder);
