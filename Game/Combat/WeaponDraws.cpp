@@ -3,6 +3,7 @@
 #include "Combat/WeaponFlight.h"
 
 #include "Gameplay/ParticleEffect.h"
+#include "Gameplay/ParticleTextureRegistry.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"
@@ -170,19 +171,22 @@ void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float da
     const float left = 1 - secondsSinceShot / kSeconds;
     if (!(left > 0)) return;
     const bool heavy = damage >= kHeavyDamage;
-    Engine::ParticleDraw& glow = view.Particles.emplace_back();
-    glow.Position = muzzle;
+    Engine::ParticleDraw& flash = view.Particles.emplace_back();
+    flash.Position = muzzle;
     // The pilot sits right behind his guns: they may not blind him.
-    glow.Size = std::min(heavy ? 5.0f : 2.2f, 0.13f * Engine::Length(muzzle - view.CameraPosition));
-    glow.Color = kFire;
-    glow.Alpha = left;
-    glow.Emission = 3;
-    glow.Blend = static_cast<std::int32_t>(Engine::ParticleBlend::Additive);
-    Engine::ParticleDraw star = glow;
-    star.Size *= 1.4f;
-    star.Rotation = muzzle.x + muzzle.z; // Each shot's is another one.
-    star.Sprite = static_cast<std::int32_t>(Engine::ParticleSprite::Star);
-    view.Particles.push_back(star);
+    const float distance = Engine::Length(muzzle - view.CameraPosition);
+    flash.Size = std::min(heavy ? 8.5f : 4.0f, 0.025f * distance * distance);
+    flash.Color = kFire;
+    flash.Alpha = left;
+    flash.Emission = 4;
+    flash.Blend = static_cast<std::int32_t>(Engine::ParticleBlend::Additive);
+    flash.TextureSlot = Engine::ParticleTextureRegistry::Instance().FindSlot("flash_2x2.png");
+    // Each shot's is another one.
+    flash.Rotation = 7 * (muzzle.x + muzzle.z);
+    if (flash.TextureSlot != -1) {
+        flash.FlipbookColumns = flash.FlipbookRows = 2;
+        flash.Frame = static_cast<std::uint16_t>(std::abs(static_cast<int>(5 * flash.Rotation)) % 4);
+    }
 
     Engine::Light& light = view.Lights.emplace_back();
     light.Position = muzzle + XMFLOAT3{0, 0.6f, 0}; // Over the barrel, which would shade all that lies ahead.
@@ -192,12 +196,14 @@ void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float da
     light.Radius = 0.15f;
 }
 
-void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder) {
+XMFLOAT3 FindMuzzle(const WeaponMount& mount, const MechState& holder) {
     // Shots begin where every class has its hands; barrels reach farther.
     const GroundVector ahead = ForwardOf(holder.TorsoHeading) * (0.15f * holder.Class.Height);
-    for (const WeaponMount& mount : weapons.Mounts) {
-        if (!mount.Def.FiresShells() || mount.Def.Thrown || mount.Destroyed) continue;
-        const XMFLOAT3 muzzle = BodyPoint(holder, mount.Slot) + XMFLOAT3{ahead.X, 0, ahead.Z};
-        AppendMuzzleFlash(view, muzzle, mount.Def.Damage, mount.SinceShot);
-    }
+    return BodyPoint(holder, mount.Slot) + XMFLOAT3{ahead.X, 0, ahead.Z};
+}
+
+void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder) {
+    for (const WeaponMount& mount : weapons.Mounts)
+        if (mount.Def.FiresShells() && !mount.Def.Thrown && !mount.Destroyed)
+            AppendMuzzleFlash(view, FindMuzzle(mount, holder), mount.Def.Damage, mount.SinceShot);
 }

@@ -7,6 +7,7 @@ namespace Engine {
 struct SceneView;
 }
 struct MechState;
+struct WeaponMount;
 class WeaponSystem;
 
 /// What weapons look like: plain boxes until the game has better shapes. Each fills a cube of 1 m and points along z.
@@ -22,6 +23,8 @@ WeaponShapes& GetWeaponShapes();
 void AddSegmentPart(GreyboxParts& parts, const DirectX::XMFLOAT3& start, const DirectX::XMFLOAT3& end, float width,
                     const DirectX::XMFLOAT4& color, float glow, Engine::MeshHandle shape = Engine::kCubeMesh);
 
+/// Where the barrel of a gun ends.
+DirectX::XMFLOAT3 FindMuzzle(const WeaponMount& mount, const MechState& holder);
 /// Appends the flash of a gun that fired a moment ago, and its light.
 void AppendMuzzleFlash(Engine::SceneView& view, const DirectX::XMFLOAT3& muzzle, float damage, float secondsSinceShot);
 /// The same for all guns of a mech.

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::size_t kMost = 8; ///< Smoke is dear to draw: then the oldest fire goes out.
-constexpr float kSeconds = 33;   ///< Until the last smoke of the effect is gone.
+constexpr float kSeconds = 55;   ///< Until the last smoke of the effect is gone.
 
 /// A few seconds of crackling at a time, each running into the next: no loop has to be stopped when the game rests.
 void Crackle(float before, float now, const DirectX::XMFLOAT3& place) {

@@ -1,5 +1,6 @@
 #include "World/Battlefield.h"
 
+#include "Combat/WeaponDraws.h"
 #include "Combat/WeaponSystem.h"
 #include "Controls/GameOptions.h"
 #include "Mech/FighterIds.h"
@@ -183,24 +184,35 @@ void Battlefield::FollowView(float dt, const MechState& player, const DirectX::X
 }
 
 void Battlefield::LoadEffects() {
-    m_Explosions.Init("Explosion", 6, 3.5f);
-    m_Burns.Init("Laser Burn", 16, 0.6f);
+    m_Effects[kExplosions].Init("Explosion", 6, 3.5f);
+    m_Effects[kBurns].Init("Laser Burn", 16, 0.6f);
+    m_Effects[kEarthBursts].Init("Ground Burst", 6, 3.5f);
+    m_Effects[kEarthSpurts].Init("Ground Spurt", 16, 1.2f);
+    m_Effects[kGunSmoke].Init("Gun Smoke", 8, 2);
 }
 
 void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {
+    constexpr float kGround = 0.3f; // Metres; what strikes lower throws up earth.
     switch (effect) {
     case ImpactEffect::Burn:
-        return m_Burns.Spawn(point);
+        if (point.y < kGround) m_Effects[kEarthSpurts].Spawn(point);
+        return m_Effects[kBurns].Spawn(point);
     case ImpactEffect::Explosion:
-        return m_Explosions.Spawn(point);
+        if (point.y < kGround) m_Effects[kEarthBursts].Spawn(point);
+        return m_Effects[kExplosions].Spawn(point);
     case ImpactEffect::None:
         return;
     }
 }
 
 void Battlefield::UpdateEffects(float dt) {
-    m_Explosions.Update(dt);
-    m_Burns.Update(dt);
+    for (const Fighter& fighter : m_Fighters) {
+        if (!fighter.Mech || !fighter.Weapons || fighter.IsDestroyed()) continue;
+        for (const WeaponMount& mount : fighter.Weapons->Mounts)
+            if (mount.Fired && mount.Def.FiresShells() && mount.Def.Damage >= kHeavyDamage)
+                m_Effects[kGunSmoke].Spawn(FindMuzzle(mount, fighter.Mech->State()));
+    }
+    for (HitEffectPool& pool : m_Effects) pool.Update(dt);
 }
 
 void Battlefield::FillAir(Engine::SceneView& view) const {
@@ -211,6 +223,5 @@ void Battlefield::FillAir(Engine::SceneView& view) const {
 void Battlefield::AppendDraws(Engine::SceneView& view) const {
     Weather.AppendDraws(view);
     World.AppendDraws(view);
-    m_Explosions.AppendDraws(view.Particles, view.Lights);
-    m_Burns.AppendDraws(view.Particles, view.Lights);
+    for (const HitEffectPool& pool : m_Effects) pool.AppendDraws(view.Particles, view.Lights);
 }

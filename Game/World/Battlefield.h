@@ -11,6 +11,7 @@
 #include "World/MechNavmesh.h"
 #include "World/Weather.h"
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -91,7 +92,8 @@ public:
 private:
     const GameOptions& m_Options;
     std::vector<Fighter> m_Fighters;
-    HitEffectPool m_Explosions, m_Burns;
+    enum { kExplosions, kBurns, kEarthBursts, kEarthSpurts, kGunSmoke, kEffects };
+    std::array<HitEffectPool, kEffects> m_Effects;
 
     // How long posing takes, for the log.
     double m_PoseSeconds = 0;

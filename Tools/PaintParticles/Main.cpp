@@ -136,6 +136,56 @@ Pixel PaintSmoke(float x, float y, float age) {
     return {grey, grey, grey, alpha * Smooth(1, 0.8f, std::max(std::fabs(x), std::fabs(y)))};
 }
 
+/// How much fire a puff still holds at a point, 1 to 0: it cools from the outside, in patches.
+float BlastHeat(const Vector& p, float age) {
+    constexpr int kNoPeriod = 1 << 20;
+    const Vector patch{p.X * 2.4f + 13, p.Y * 2.4f - age * 1.5f + 60, p.Z * 2.4f + 27};
+    const float depth = 1 - std::sqrt(p.X * p.X + p.Y * p.Y + p.Z * p.Z);
+    return std::clamp(0.95f - 2.1f * age + 0.5f * depth + 1.3f * Turbulence(patch, 4, kNoPeriod), 0.0f, 1.0f);
+}
+
+/// A ball of burning fuel that rolls up into black smoke. It glows more than smoke could: effects make the young frames
+/// shine.
+Pixel PaintBlast(float x, float y, float age) {
+    const float swelling = 1.25f - 0.45f * std::sqrt(age); // A puff of smoke is born smaller.
+    float through = 1, red = 0, green = 0, blue = 0;
+    for (int i = 0; i < kSteps && through > 0.01f; ++i) {
+        const Vector p{x * swelling, y * swelling, ((static_cast<float>(i) + 0.5f) / kSteps * 2 - 1) * swelling};
+        const float density = SmokeDensity(p, 0.5f * age);
+        if (density <= 0) continue;
+        float shade = 0;
+        for (int step = 1; step <= 3; ++step) {
+            const float reach = 0.1f * static_cast<float>(step);
+            shade += SmokeDensity({p.X + 0.35f * reach, p.Y + 0.85f * reach, p.Z - 0.4f * reach}, 0.5f * age);
+        }
+        const float stopped = (1 - std::exp(-density * 18.0f / kSteps)) * through;
+        const float heat = BlastHeat(p, age),
+                    soot = (0.02f + 0.2f * age * age) * (0.1f + 0.9f * std::exp(-1.5f * shade));
+        red += stopped * (soot + heat * heat);
+        green += stopped * (soot + 0.62f * heat * heat * heat);
+        blue += stopped * (soot + 0.26f * std::pow(heat, 5.0f));
+        through -= stopped;
+    }
+    const float alpha = 1 - through;
+    const auto shown = [alpha](float light) {
+        return std::pow(std::min(1.0f, light / std::max(alpha, 0.001f)), 1 / 2.2f);
+    };
+    return {shown(red), shown(green), shown(blue), alpha * Smooth(1, 0.85f, std::max(std::fabs(x), std::fabs(y)))};
+}
+
+/// The burst of burning gas at a muzzle, or where a shot strikes steel; each frame is another one.
+Pixel PaintFlash(float x, float y, float time) {
+    constexpr int kNoPeriod = 1 << 20;
+    const float radius = std::sqrt(x * x + y * y), away = std::max(radius, 0.001f), seed = time * 40 + 7;
+    const float ray = Turbulence({x / away * 2.3f + 50, y / away * 2.3f + 50, seed}, 3, kNoPeriod);
+    const float torn = Turbulence({x * 3 + 20, y * 3 + 20, seed}, 3, kNoPeriod);
+    const float reach = std::clamp(0.5f + 1.5f * ray, 0.2f, 0.98f);
+    const float core = 0.7f * Smooth(0.42f, 0, radius);
+    const float heat = std::max(core, Smooth(0, 1, 1 - radius / reach + 0.35f * torn * radius));
+    return {1, std::min(1.0f, 0.42f + 0.75f * heat), std::min(1.0f, 0.1f + 0.95f * heat * heat),
+            std::min(1.0f, 1.5f * heat) * Smooth(1, 0.85f, radius)};
+}
+
 // ---- Sheets ----
 
 using Painter = Pixel (*)(float x, float y, float time);
@@ -178,8 +228,10 @@ int main(int argc, char** argv) {
     }
     const std::filesystem::path folder = argv[1];
     Engine::JobSystem::Start(-1);
-    const bool ok =
-        PaintSheet(folder / "fire_8x4.png", 8, 4, PaintFire) && PaintSheet(folder / "smoke_4x4.png", 4, 4, PaintSmoke);
+    const bool ok = PaintSheet(folder / "fire_8x4.png", 8, 4, PaintFire) &&
+                    PaintSheet(folder / "smoke_4x4.png", 4, 4, PaintSmoke) &&
+                    PaintSheet(folder / "blast_4x4.png", 4, 4, PaintBlast) &&
+                    PaintSheet(folder / "flash_2x2.png", 2, 2, PaintFlash);
     Engine::JobSystem::Stop();
     return ok ? 0 : 1;
 }

@@ -311,17 +311,17 @@ TEST(EffectLibraryTest, FindsEffectsByAnySpelling) {
         EXPECT_GT(instance.ParticleCount(), 0u) << builtIn.Effect.Name;
     }
     for (const char* name : {"Laser Burn", "Thruster Flame", "Footstep Dust", "Footstep Sand", "Footstep Mud",
-                             "Footstep Splash", "Footstep Snow", "Footstep Rubble"}) {
+                             "Footstep Splash", "Footstep Snow", "Footstep Rubble", "Ground Burst", "Wreck Fire"}) {
         const auto effect = LoadEffect(name);
         ASSERT_TRUE(effect);
         ParticleEffectInstance instance;
         Advance(instance, *effect, 0.1f);
         EXPECT_GT(instance.ParticleCount(), 10u) << name;
     }
-    const auto explosion = LoadEffect("EXPLOSION ");
-    ASSERT_TRUE(explosion);
-    EXPECT_EQ(explosion->Emitters.size(), 6u);
-    EXPECT_EQ(explosion->Duration, 4);
+    const auto fireworks = LoadEffect("FIREWORKS ");
+    ASSERT_TRUE(fireworks);
+    EXPECT_EQ(fireworks->Emitters.size(), 3u);
+    EXPECT_EQ(fireworks->Duration, 5);
     EXPECT_FALSE(LoadEffect("&"));
 }
 
