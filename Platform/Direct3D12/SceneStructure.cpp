@@ -1,5 +1,6 @@
 #include "Platform/Direct3D12/SceneStructure.h"
 
+#include "Platform/Direct3D12/BeamTree.h"
 #include "Platform/Direct3D12/DeviceImpl.h"
 #include "Platform/Direct3D12/Lanes.h"
 #include "Platform/Direct3D12/ResourceImpl.h"
@@ -24,6 +25,11 @@ namespace {
 constexpr INT kForceOpaque = 0x1, kForceNonOpaque = 0x2, kAcceptFirstHit = 0x4, kSkipClosestHit = 0x8;
 constexpr INT kCullBack = 0x10, kCullFront = 0x20, kCullOpaque = 0x40, kCullNonOpaque = 0x80, kSkipTriangles = 0x100;
 
+/// Rays that cull faces or tell opaque triangles from others need every candidate judged.
+constexpr INT kJudging = kForceNonOpaque | kCullBack | kCullFront | kCullOpaque | kCullNonOpaque;
+/// Rays that only ask whether something is there may stop at anything.
+constexpr INT kAny = kAcceptFirstHit | kSkipClosestHit;
+
 /// Lets traces bring a function that judges hits.
 constexpr RTCSceneFlags kJudged = RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION;
 
@@ -42,6 +48,7 @@ UINT64 EstimateSize(UINT64 triangles) {
 struct SceneStructure::Part {
     struct Geometry {
         bool Opaque = true;
+        UINT Triangles = 0;
     };
     struct Instance {
         std::shared_ptr<Part> Mesh;
@@ -79,16 +86,25 @@ struct SceneStructure::Part {
     RTCScene Scene = rtcNewScene(GetEmbree());
     std::vector<Geometry> Geometries; ///< of a mesh
     std::vector<Instance> Instances;  ///< of a top level
-    bool Plain = true;                ///< everything opaque and without flags of its own: no hit needs a second look
+    bool Plain = true;                ///< everything is opaque, so that no hit needs a second look
     UINT64 Triangles = 0;
     UINT64 Builds = 0; ///< of a mesh: counts its updates too
+
+    // The same for shadows of the sun, while everything is plain.
+    BeamMesh Beams;
+    std::vector<BeamInstance> BeamInstances;
+    BeamScene BeamTree;
+
     std::jthread Builder;
-    std::atomic<bool> InWork = false; ///< the builder still has the scene
+    enum class Work { None, Scene, Everything };
+    std::atomic<Work> Left = Work::None; ///< what the builder still has
 
     /// Without going to sleep: it takes a fraction of a millisecond, and nobody could be left asleep for good.
-    void WaitForBuilder() const {
-        while (InWork.load(std::memory_order_acquire)) std::this_thread::yield();
+    void WaitForBuilder(Work allowed = Work::None) const {
+        while (Left.load(std::memory_order_acquire) > allowed) std::this_thread::yield();
     }
+    static void Trace(const Part& part, const RayPacket& rays, RayHits& hits);
+    static bool TraceBeam(const Part& part, std::span<const RayPacket> rays, RayHits* hits);
 
     ~Part() {
         Builder = {};
@@ -97,7 +113,7 @@ struct SceneStructure::Part {
 };
 
 SceneStructure::SceneStructure() {
-    Trace = TracePacket;
+    Trace = TracePackets;
 }
 SceneStructure::~SceneStructure() = default;
 
@@ -176,6 +192,15 @@ const char* FillGeometry(Device& device, const D3D12_RAYTRACING_GEOMETRY_TRIANGL
     return nullptr;
 }
 
+void AddTriangles(RTCGeometry geometry, UINT count, std::vector<BeamMesh::Triangle>& triangles) {
+    const auto* positions = static_cast<const float*>(rtcGetGeometryBufferData(geometry, RTC_BUFFER_TYPE_VERTEX, 0));
+    const auto* corners = static_cast<const UINT*>(rtcGetGeometryBufferData(geometry, RTC_BUFFER_TYPE_INDEX, 0));
+    for (UINT i = 0; i < count; ++i) {
+        BeamMesh::Triangle& triangle = triangles.emplace_back();
+        for (auto& corner : triangle) std::copy_n(positions + SIZE_T(*corners++) * 4, 3, corner.data());
+    }
+}
+
 } // namespace
 
 const char* SceneStructure::BuildMesh(Device& device,
@@ -189,6 +214,7 @@ const char* SceneStructure::BuildMesh(Device& device,
         rtcSetSceneFlags(part->Scene, dynamic ? kJudged | RTC_SCENE_FLAG_DYNAMIC : kJudged);
         rtcSetSceneBuildQuality(part->Scene, dynamic ? RTC_BUILD_QUALITY_LOW : RTC_BUILD_QUALITY_MEDIUM);
     }
+    std::vector<BeamMesh::Triangle> triangles;
     for (UINT i = 0; i < geometries.size(); ++i) {
         const D3D12_RAYTRACING_GEOMETRY_DESC& g = geometries[i];
         RTCGeometry geometry =
@@ -201,14 +227,21 @@ const char* SceneStructure::BuildMesh(Device& device,
         if (!update) {
             if (!mistake) rtcAttachGeometryByID(part->Scene, geometry, i);
             rtcReleaseGeometry(geometry);
-            part->Geometries.push_back({(g.Flags & D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE) != 0});
+            part->Geometries.push_back(
+                {(g.Flags & D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE) != 0,
+                 (g.Triangles.IndexFormat ? g.Triangles.IndexCount : g.Triangles.VertexCount) / 3});
             part->Plain &= part->Geometries.back().Opaque;
-            part->Triangles += (g.Triangles.IndexFormat ? g.Triangles.IndexCount : g.Triangles.VertexCount) / 3;
+            part->Triangles += part->Geometries.back().Triangles;
         }
         if (mistake) return mistake;
+        if (part->Plain) AddTriangles(geometry, part->Geometries[i].Triangles, triangles);
     }
     ++part->Builds;
     rtcCommitScene(part->Scene);
+    if (part->Plain && update)
+        part->Beams.Refit(triangles);
+    else if (part->Plain)
+        part->Beams.Build(triangles);
     m_Part = std::move(part);
     return nullptr;
 }
@@ -226,6 +259,7 @@ const char* SceneStructure::BuildInstances(Device& device,
     auto part = update ? m_Part : std::make_shared<Part>();
     if (!update) rtcSetSceneFlags(part->Scene, kJudged | RTC_SCENE_FLAG_DYNAMIC);
     part->Instances.resize(inputs.NumDescs);
+    part->BeamInstances.resize(inputs.NumDescs);
     part->Plain = true;
     bool changed = !update;
     for (UINT i = 0; i < inputs.NumDescs; ++i) {
@@ -235,7 +269,7 @@ const char* SceneStructure::BuildInstances(Device& device,
             d.AccelerationStructure ? FindStructure(device, d.AccelerationStructure, false) : nullptr;
         const Part* mesh = structure ? structure->m_Part.get() : nullptr;
         const bool present = mesh && mesh->Triangles && d.InstanceMask;
-        if (present) part->Plain &= mesh->Plain && (d.Flags & ~D3D12_RAYTRACING_INSTANCE_FLAG_FORCE_OPAQUE) == 0;
+        if (present) part->Plain &= mesh->Plain && !(d.Flags & D3D12_RAYTRACING_INSTANCE_FLAG_FORCE_NON_OPAQUE);
 
         // Most of a scene stands still.
         Part::Instance& instance = part->Instances[i];
@@ -246,6 +280,8 @@ const char* SceneStructure::BuildInstances(Device& device,
         changed = true;
         instance = {mesh ? structure->m_Part : nullptr, d.InstanceID, d.Flags, d.InstanceMask, d, meshBuild};
         instance.SetTransform(d.Transform);
+        part->BeamInstances[i] =
+            present && mesh->Plain ? BeamInstance(mesh->Beams, d.InstanceMask, d.Transform) : BeamInstance();
         RTCGeometry geometry =
             update ? rtcGetGeometry(part->Scene, i) : rtcNewGeometry(GetEmbree(), RTC_GEOMETRY_TYPE_INSTANCE);
         if (present) {
@@ -271,12 +307,17 @@ const char* SceneStructure::BuildInstances(Device& device,
         }
     }
     if (changed) {
-        part->InWork.store(true, std::memory_order_relaxed);
-        part->Builder = std::jthread([&inWork = part->InWork, scene = part->Scene] {
+        part->Left.store(Part::Work::Everything, std::memory_order_relaxed);
+        part->Builder = std::jthread([&part = *part, update] {
             Platform::SetThreadName("Ray scene");
             FlushDenormals();
-            rtcCommitScene(scene);
-            inWork.store(false, std::memory_order_release);
+            if (update)
+                part.BeamTree.Refit(part.BeamInstances);
+            else
+                part.BeamTree.Build(part.BeamInstances);
+            part.Left.store(Part::Work::Scene, std::memory_order_release);
+            rtcCommitScene(part.Scene);
+            part.Left.store(Part::Work::None, std::memory_order_release);
         });
     }
     m_Part = std::move(part);
@@ -310,13 +351,36 @@ bool AreAlike(const Float8 direction[3], UINT active) {
 
 } // namespace
 
-void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPacket& rays, RayHits& hits) {
+void SceneStructure::TracePackets(const AccelerationStructure& scene, const RayPacket* rays, RayHits* hits,
+                                  UINT packets) {
     const std::shared_ptr<Part>& part = static_cast<const SceneStructure&>(scene).m_Part;
-    hits.T = Splat(-1.0f);
-    hits.Barycentrics[0] = hits.Barycentrics[1] = Splat(0.0f);
-    hits.PrimitiveIndex = hits.InstanceId = hits.InstanceIndex = hits.GeometryIndex = hits.Facts = Splat(0);
-    if (!part || !rays.Active) return;
-    part->WaitForBuilder();
+    if (part && Part::TraceBeam(*part, {rays, packets}, hits)) return;
+    for (UINT i = 0; i < packets; ++i) {
+        hits[i].T = Splat(-1.0f);
+        hits[i].Barycentrics[0] = hits[i].Barycentrics[1] = Splat(0.0f);
+        hits[i].PrimitiveIndex = hits[i].InstanceId = hits[i].InstanceIndex = hits[i].GeometryIndex = hits[i].Facts =
+            Splat(0);
+        if (part && rays[i].Active) Part::Trace(*part, rays[i], hits[i]);
+    }
+}
+
+bool SceneStructure::Part::TraceBeam(const Part& part, std::span<const RayPacket> rays, RayHits* hits) {
+    if (!part.Plain) return false;
+    for (const RayPacket& packet : rays)
+        if (SignBits((packet.Flags & (kAny | kJudging | kSkipTriangles)) != kAny) & packet.Active) return false;
+    Beam beam;
+    if (!beam.Gather(rays)) return false;
+    part.WaitForBuilder(Work::Scene);
+    part.BeamTree.Stop(part.BeamInstances, beam);
+    for (SIZE_T i = 0; i < rays.size(); ++i) {
+        hits[i] = RayHits();
+        hits[i].T = Select(Splat(-1.0f), Splat(beam.Least), MaskFromBits(rays[i].Active & ~beam.Open[i]));
+    }
+    return true;
+}
+
+void SceneStructure::Part::Trace(const Part& part, const RayPacket& rays, RayHits& hits) {
+    part.WaitForBuilder();
 
     // A ray from or to nowhere hits nothing; the tracer would end the program.
     const Float8 most = Splat(1e18f);
@@ -345,14 +409,12 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     _mm256_store_si256(reinterpret_cast<__m256i*>(flags), Raw(rays.Flags));
     RayContext context;
     rtcInitIntersectContext(&context);
-    context.Part = part.get();
+    context.Part = &part;
     context.Flags = flags;
     if (AreAlike(rays.Direction, rays.Active)) context.flags = RTC_INTERSECT_CONTEXT_FLAG_COHERENT;
 
-    // Rays that cull faces or tell opaque triangles from others need every candidate judged, and so do instances with
-    // flags of their own.
-    constexpr INT kJudging = kForceNonOpaque | kCullBack | kCullFront | kCullOpaque | kCullNonOpaque;
-    const bool judges = !part->Plain || SignBits((rays.Flags & kJudging) != 0) & rays.Active;
+    // Where something has holes, every candidate needs a look too.
+    const bool judges = !part.Plain || SignBits((rays.Flags & kJudging) != 0) & rays.Active;
     if (judges) {
         context.filter = [](const RTCFilterFunctionNArguments* a) {
             const auto& ray = *static_cast<const RayContext*>(a->context);
@@ -383,20 +445,18 @@ void SceneStructure::TracePacket(const AccelerationStructure& scene, const RayPa
     alignas(32) INT valid[8];
     _mm256_store_si256(reinterpret_cast<__m256i*>(valid), Raw(active));
 
-    // Rays that only ask whether something is there may stop at anything.
-    constexpr INT kAny = kAcceptFirstHit | kSkipClosestHit;
     if (!judges && !(SignBits((rays.Flags & kAny) != kAny) & rays.Active)) {
-        rtcOccluded8(valid, part->Scene, &context, &query.ray);
+        rtcOccluded8(valid, part.Scene, &context, &query.ray);
         const Float8 end = (Float8)_mm256_load_ps(query.ray.tfar);
         hits.T = Select(hits.T, Max(rays.TMin, Splat(0.0f)), (end < Splat(0.0f)) & active);
         return;
     }
-    rtcIntersect8(valid, part->Scene, &context, &query);
+    rtcIntersect8(valid, part.Scene, &context, &query);
 
     for (int i = 0; i < 8; ++i) {
         if (!valid[i] || query.hit.geomID[i] == RTC_INVALID_GEOMETRY_ID) continue;
         const UINT index = query.hit.instID[0][i];
-        const Part::Instance& instance = part->Instances[index];
+        const Part::Instance& instance = part.Instances[index];
         hits.T[i] = query.ray.tfar[i];
         hits.Barycentrics[0][i] = query.hit.u[i];
         hits.Barycentrics[1][i] = query.hit.v[i];

@@ -33,8 +33,8 @@ public:
 private:
     struct Part; ///< what a build gave; copies and instances share it
 
-    static void TracePacket(const AccelerationStructure& scene, const Platform::Shaders::RayPacket& rays,
-                            Platform::Shaders::RayHits& hits);
+    static void TracePackets(const AccelerationStructure& scene, const Platform::Shaders::RayPacket* rays,
+                             Platform::Shaders::RayHits* hits, UINT packets);
     const char* BuildMesh(Device& device, const D3D12_BUILD_RAYTRACING_ACCELERATION_STRUCTURE_INPUTS& inputs,
                           const std::vector<D3D12_RAYTRACING_GEOMETRY_DESC>& geometries, bool update);
     const char* BuildInstances(Device& device, const D3D12_BUILD_RAYTRACING_ACCELERATION_STRUCTURE_INPUTS& inputs,

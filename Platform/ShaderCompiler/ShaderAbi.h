@@ -14,7 +14,7 @@ namespace Platform::Shaders {
 
 /// Counts up whenever a record below changes, or the code that shaders become: bytecode of another version is refused
 /// and compiled again.
-inline constexpr std::uint32_t kAbiVersion = 7;
+inline constexpr std::uint32_t kAbiVersion = 8;
 
 inline constexpr int kLanes = 8;
 typedef float Float8 __attribute__((vector_size(32)));
@@ -131,8 +131,10 @@ struct RayHits {
 /// The head of the device's own top-level structure; the device derives from it.
 struct AccelerationStructure {
     /// Finds each ray's nearest triangle with TMin < T < TMax. Triangles that aren't opaque count as hits and are
-    /// marked in RayHits::Facts: the shader decides and, where it lets them pass, traces on from there.
-    void (*Trace)(const AccelerationStructure& scene, const RayPacket& rays, RayHits& hits) = nullptr;
+    /// marked in RayHits::Facts: the shader decides and, where it lets them pass, traces on from there. Packets come
+    /// alone, or two that lie next to each other.
+    void (*Trace)(const AccelerationStructure& scene, const RayPacket* rays, RayHits* hits,
+                  std::uint32_t packets) = nullptr;
 };
 
 // ---- What a program says of itself ---------------------------------------------------------------------------------

@@ -188,32 +188,28 @@ typedef RayHits Hits;
 #endif
 
 /// Traces rays whose last word packs flags (10 bits), instance mask (8 bits) and the number of the scene's resource.
-static void trace(const ShaderContext& context, RayPacket& rays, Int8 packed, std::uint32_t scene, std::uint32_t lanes,
-                  RayHits& hits) {
-    rays.Flags = packed & 1023;
-    rays.InstanceMask = (packed >> 10) & 255;
-    rays.Active = lanes;
-    const auto& view = *static_cast<const ResourceView*>(context.Resources[scene].First);
-    if (view.Scene && lanes)
-        view.Scene->Trace(*view.Scene, rays, hits);
-    else
-        hits.T = Float8{} - 1;
-}
 static void trace(const ShaderContext& context, Rays& rays, F word, I m, Hits& hits) {
     const I packed = truncate(word);
-    const auto scene = std::uint32_t(first(packed, m) >> 18);
+    const auto& view = *static_cast<const ResourceView*>(context.Resources[first(packed, m) >> 18].First);
+    if (!view.Scene || !any(m)) {
+        hits.T = V(-1.0f);
+        return;
+    }
 #if SHADER_LANES == 16
+    RayPacket packets[2];
     RayHits found[2];
     for (int i = 0; i < 2; ++i) {
-        RayPacket packet;
         for (int axis = 0; axis < 3; ++axis) {
-            packet.Origin[axis] = half(rays.Origin[axis], i);
-            packet.Direction[axis] = half(rays.Direction[axis], i);
+            packets[i].Origin[axis] = half(rays.Origin[axis], i);
+            packets[i].Direction[axis] = half(rays.Direction[axis], i);
         }
-        packet.TMin = half(rays.TMin, i);
-        packet.TMax = half(rays.TMax, i);
-        trace(context, packet, half(packed, i), scene, bits(m) >> i * 8 & 0xFF, found[i]);
+        packets[i].TMin = half(rays.TMin, i);
+        packets[i].TMax = half(rays.TMax, i);
+        packets[i].Flags = half(packed, i) & 1023;
+        packets[i].InstanceMask = (half(packed, i) >> 10) & 255;
+        packets[i].Active = bits(m) >> i * 8 & 0xFF;
     }
+    view.Scene->Trace(*view.Scene, packets, found, 2);
     const auto both = [&](auto member) { return join(found[0].*member, found[1].*member); };
     hits.T = both(&RayHits::T);
     for (int i = 0; i < 2; ++i) hits.Barycentrics[i] = join(found[0].Barycentrics[i], found[1].Barycentrics[i]);
@@ -223,7 +219,10 @@ static void trace(const ShaderContext& context, Rays& rays, F word, I m, Hits& h
     hits.GeometryIndex = both(&RayHits::GeometryIndex);
     hits.Facts = both(&RayHits::Facts);
 #else
-    trace(context, rays, packed, scene, bits(m), hits);
+    rays.Flags = packed & 1023;
+    rays.InstanceMask = (packed >> 10) & 255;
+    rays.Active = bits(m);
+    view.Scene->Trace(*view.Scene, &rays, &hits, 1);
 #endif
 }
 

@@ -175,15 +175,17 @@ protected:
         rays.Active = 0x7F;
         return Trace(scene, rays);
     }
-    RayHits Trace(ID3D12Resource* scene, const RayPacket& rays) {
+    RayHits Trace(ID3D12Resource* scene, const RayPacket& rays) { return Trace(scene, std::array{rays})[0]; }
+    template <std::size_t kPackets>
+    std::array<RayHits, kPackets> Trace(ID3D12Resource* scene, const std::array<RayPacket, kPackets>& rays) {
         const auto heap = MakeHeap(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1);
         D3D12_SHADER_RESOURCE_VIEW_DESC d = {};
         d.ViewDimension = D3D12_SRV_DIMENSION_RAYTRACING_ACCELERATION_STRUCTURE;
         d.RaytracingAccelerationStructure.Location = scene->GetGPUVirtualAddress();
         Device->CreateShaderResourceView(nullptr, &d, GetHandle(heap));
         const auto& view = *reinterpret_cast<const ResourceView*>(GetHandle(heap).ptr);
-        RayHits hits;
-        view.Scene->Trace(*view.Scene, rays, hits);
+        std::array<RayHits, kPackets> hits;
+        view.Scene->Trace(*view.Scene, rays.data(), hits.data(), kPackets);
         return hits;
     }
     ComPtr<ID3D12Resource> Vertices, Indices, Instances;
@@ -250,6 +252,54 @@ TEST_F(Rays, GoOnBehindWhatTheyMet) {
             rays.TMin = hits.T;
         }
     }
+}
+
+// Parallel rays that only ask whether something is there are searched for together, by other means than the rest.
+TEST_F(Rays, MeetTheSameTogetherAsAlone) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> place(-30, 30), turn(-1, 1);
+    const auto mesh = MakeSquare(D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE);
+    std::vector<D3D12_RAYTRACING_INSTANCE_DESC> instances;
+    for (UINT i = 0; i < 400; ++i) {
+        instances.push_back(Place(mesh.Get(), 0, 0, i, 1 + i % 3));
+        for (auto& row : instances.back().Transform) {
+            for (int k = 0; k < 3; ++k) row[k] = 3 * turn(random);
+            row[3] = place(random);
+        }
+    }
+    instances[7].Transform[0][0] = instances[7].Transform[1][0] = instances[7].Transform[2][0] = 0; // flat
+    auto scene = MakeScene(instances);
+    int met = 0, missed = 0;
+    for (int i = 0; i < 1000; ++i) {
+        if (i == 500) { // the same after a refit
+            for (UINT k = 0; k < 100; ++k) instances[k].Transform[k % 3][3] += 9;
+            MakeScene(instances, scene.Get());
+        }
+        std::array<RayPacket, 2> rays;
+        const float spread = i % 2 ? 0.2f : 4;
+        const float direction[3] = {i % 5 ? turn(random) : 0, turn(random), turn(random)};
+        for (int axis = 0; axis < 3; ++axis) {
+            const float middle = place(random);
+            for (RayPacket& packet : rays) {
+                packet.Direction[axis] = Splat(direction[axis]);
+                for (int lane = 0; lane < 8; ++lane) packet.Origin[axis][lane] = middle + spread * turn(random);
+            }
+        }
+        for (RayPacket& packet : rays) {
+            packet.TMin = Splat(0.01f), packet.TMax = Splat(20.0f);
+            packet.InstanceMask = Splat(1 + i % 2), packet.Flags = Splat(0xC);
+            packet.Active = UINT(random()) & 0xFF;
+        }
+        const auto together = Trace(scene.Get(), rays);
+        for (RayPacket& packet : rays) packet.Flags = Splat(0);
+        const auto alone = Trace(scene.Get(), rays);
+        for (int k = 0; k < 16; ++k) {
+            ASSERT_EQ(together[k / 8].T[k % 8] >= 0, alone[k / 8].T[k % 8] >= 0) << i << ", ray " << k;
+            ++(alone[k / 8].T[k % 8] >= 0 ? met : missed);
+        }
+    }
+    EXPECT_GT(met, 1000);
+    EXPECT_GT(missed, 1000);
 }
 
 TEST_F(Rays, HitNothingWhenTheyLeadNowhere) {

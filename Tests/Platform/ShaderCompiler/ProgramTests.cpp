@@ -202,7 +202,10 @@ TEST(ShaderProgramTest, BuffersAndBindlessTexturesStayInBounds) {
 TEST(ShaderProgramTest, RayQueriesAskTheScene) {
     // A fake scene: triangles at the distances 1, 2, 3 ... along every ray; the first "x" ones aren't opaque.
     struct FakeScene : AccelerationStructure {
-        static void Find(const AccelerationStructure&, const RayPacket& rays, RayHits& hits) {
+        static void Find(const AccelerationStructure&, const RayPacket* packets, RayHits* found, std::uint32_t count) {
+            EXPECT_EQ(count, 1u);
+            const RayPacket& rays = *packets;
+            RayHits& hits = *found;
             for (int i = 0; i < kLanes; ++i) {
                 const float next = std::floor(rays.TMin[i]) + 1;
                 const bool hit = next < rays.TMax[i] && (rays.Active >> i & 1) && (rays.InstanceMask[i] & 2);
