@@ -29,20 +29,17 @@ public:
 
     std::uint32_t CreateMasteringVoice() override {
         if (SDL_GetNumAudioDevices(0) == 0) return kDeviceInvalidated;
-        char* name = nullptr;
-        SDL_AudioSpec output{};
-        if (SDL_GetDefaultAudioInfo(&name, &output, 0) == 0) {
-            m_Format = {name ? name : "", static_cast<std::uint32_t>(output.freq), output.channels, false};
-            std::string lower = m_Format.Name;
-            std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
-            m_Format.Headphones =
-                lower.find("headphone") != std::string::npos || lower.find("headset") != std::string::npos;
-        }
-        SDL_free(name);
+        m_Format = FindDefaultFormat();
+        std::string lower = m_Format.Name;
+        std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
+        m_Format.Headphones =
+            lower.find("headphone") != std::string::npos || lower.find("headset") != std::string::npos;
         return 0;
     }
 
     std::uint32_t CreateSourceVoice(std::uint32_t sampleRate) override {
+        m_FramesPerLook = sampleRate;
+        m_FramesSinceLook = 0;
         SDL_AudioSpec wanted{};
         wanted.freq = static_cast<int>(sampleRate);
         wanted.format = AUDIO_F32SYS;
@@ -74,6 +71,7 @@ public:
             if (m_Events.CriticalError) m_Events.CriticalError(kDeviceInvalidated);
             return kDeviceInvalidated;
         }
+        WatchDefault(frames);
         std::lock_guard lock(m_Mutex);
         m_Queue.push_back({reinterpret_cast<const std::byte*>(samples), frames * 2 * sizeof(float)});
         return 0;
@@ -100,6 +98,27 @@ private:
         std::size_t Left;
     };
 
+    static SoundDeviceFormat FindDefaultFormat() {
+        char* name = nullptr;
+        SDL_AudioSpec output{};
+        SoundDeviceFormat format;
+        if (SDL_GetDefaultAudioInfo(&name, &output, 0) == 0)
+            format = {name ? name : "", static_cast<std::uint32_t>(output.freq), output.channels, false};
+        SDL_free(name);
+        return format;
+    }
+
+    /// SDL tells of devices that come and go, but not of another choice among them: a look once a second finds it.
+    void WatchDefault(std::uint32_t newFrames) {
+        m_FramesSinceLook += newFrames;
+        if (m_FramesSinceLook < m_FramesPerLook) return;
+        m_FramesSinceLook = 0;
+        const std::string name = FindDefaultFormat().Name;
+        if (name.empty() || name == m_Format.Name) return;
+        m_Format.Name = name; // told once
+        if (m_Events.DefaultDeviceChanged) m_Events.DefaultDeviceChanged();
+    }
+
     void Play(Uint8* output, std::size_t bytes) {
         int ended = 0;
         {
@@ -124,6 +143,7 @@ private:
 
     SoundDeviceEvents m_Events;
     SoundDeviceFormat m_Format;
+    std::uint32_t m_FramesPerLook = 0, m_FramesSinceLook = 0;
     SDL_AudioDeviceID m_Device = 0;
     bool m_Initialised = false, m_Started = false;
     mutable std::mutex m_Mutex;

@@ -7,7 +7,7 @@ extern "C" {
 namespace Platform {
 
 VideoResult VideoResult::From(int result) {
-    constexpr std::uint32_t kFail = 0x80004005, kPathNotFound = 0x80070003, kAccessDenied = 0x80070005;
+    constexpr std::uint32_t kPathNotFound = 0x80070003, kAccessDenied = 0x80070005;
     constexpr std::uint32_t kOutOfMemory = 0x8007000E, kDiskFull = 0x80070070;
     if (result >= 0) return {};
 

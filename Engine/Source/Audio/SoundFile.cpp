@@ -1,6 +1,7 @@
 #include "Audio/SoundFile.h"
 
 #include "Core/Files.h"
+#include "Core/Pcm.h"
 
 #include <fmt/format.h>
 
@@ -234,9 +235,7 @@ std::string EncodeWav(const SoundBuffer& buffer) {
     put(std::uint16_t{16});
     file += "data";
     put(dataBytes);
-    for (const float sample : buffer.Samples)
-        put(std::isnan(sample) ? std::int16_t{0}
-                               : static_cast<std::int16_t>(std::lround(std::clamp(sample, -1.0f, 1.0f) * 32767.0f)));
+    for (const float sample : buffer.Samples) put(ToPcm16(sample));
     return file;
 }
 

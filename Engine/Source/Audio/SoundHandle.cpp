@@ -1,8 +1,6 @@
 #include "Audio/AudioMixer.h"
 #include "Audio/SpatialAudio.h"
 
-#include <cmath>
-
 namespace Engine {
 
 SoundHandle::SoundHandle(std::weak_ptr<AudioMixer> mixer, std::weak_ptr<SpatialAudio> spatial, VoiceId voice,
@@ -31,7 +29,7 @@ void SoundHandle::SetPitch(float pitch) const {
 }
 
 void SoundHandle::SetPosition(const DirectX::XMFLOAT3& position) const {
-    if (!std::isfinite(position.x) || !std::isfinite(position.y) || !std::isfinite(position.z)) return;
+    if (!IsFinite(position)) return;
     const auto spatial = m_Spatial.lock();
     if (SpatialAudio::Emitter* emitter = spatial ? spatial->FindEmitter(m_Voice) : nullptr)
         emitter->State.Position = position;

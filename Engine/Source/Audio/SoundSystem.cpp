@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Core/Log.h"
+#include "Physics/VectorMath.h"
 
 #include <algorithm>
 #include <cmath>
@@ -58,9 +59,7 @@ SoundHandle SoundSystem::Start(const SoundDef& sound, const Request& request) {
         if (spatial.Occlusion && m_Spatial->IsBlocked) {
             SpatialAudio::Emitter probe;
             probe.State = *request.Emitter;
-            const DirectX::XMFLOAT3 &from = m_Spatial->Listener.Position, &to = request.Emitter->Position;
-            if (std::hypot(to.x - from.x, to.y - from.y, to.z - from.z) < spatial.MaxDistance)
-                occlusion = m_Spatial->ComputeOcclusion(probe);
+            if (DistanceTo(probe.State) < spatial.MaxDistance) occlusion = m_Spatial->ComputeOcclusion(probe);
         }
         start.Is3D = true;
         start.Spatial =
@@ -95,8 +94,7 @@ SoundHandle SoundSystem::Play(std::string_view name, const SoundParams& params) 
 }
 
 float SoundSystem::DistanceTo(const EmitterState& emitter) const {
-    const DirectX::XMFLOAT3 &from = m_Spatial->Listener.Position, &to = emitter.Position;
-    return std::hypot(to.x - from.x, to.y - from.y, to.z - from.z);
+    return Length(emitter.Position - m_Spatial->Listener.Position);
 }
 
 SoundHandle SoundSystem::Play3D(std::string_view name, const EmitterState& emitter, const SoundParams& params) {

@@ -25,6 +25,10 @@ float ClampFinite(float value, float low, float high, float otherwise) {
     return std::isfinite(value) ? std::clamp(value, low, high) : otherwise;
 }
 
+bool IsFinite(const DirectX::XMFLOAT3& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
 SpatialMix ClampSpatialMix(const SpatialMix& mix) {
     constexpr float kLongestDelay = 0.0012f;
     SpatialMix result;

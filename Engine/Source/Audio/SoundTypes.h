@@ -60,5 +60,6 @@ SpatialMix ClampSpatialMix(const SpatialMix& mix);
 
 /// Not-a-number and infinities give the default, everything else is held within the range.
 float ClampFinite(float value, float low, float high, float otherwise);
+bool IsFinite(const DirectX::XMFLOAT3& v);
 
 } // namespace Engine

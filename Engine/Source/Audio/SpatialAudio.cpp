@@ -1,5 +1,7 @@
 #include "Audio/SpatialAudio.h"
 
+#include "Physics/VectorMath.h"
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -7,29 +9,8 @@
 namespace Engine {
 namespace {
 
-using DirectX::XMFLOAT3;
-
 constexpr int kRaysPerFrame = 192, kRaysPerEmitter = 3;
 constexpr float kTeleport = 25; // metres in one frame that no sound source flies
-
-XMFLOAT3 operator+(const XMFLOAT3& a, const XMFLOAT3& b) {
-    return {a.x + b.x, a.y + b.y, a.z + b.z};
-}
-XMFLOAT3 operator-(const XMFLOAT3& a, const XMFLOAT3& b) {
-    return {a.x - b.x, a.y - b.y, a.z - b.z};
-}
-XMFLOAT3 operator*(const XMFLOAT3& v, float k) {
-    return {v.x * k, v.y * k, v.z * k};
-}
-XMFLOAT3 Cross(const XMFLOAT3& a, const XMFLOAT3& b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-float Length(const XMFLOAT3& v) {
-    return std::sqrt(v.x * v.x + v.y * v.y + v.z * v.z);
-}
-bool IsFinite(const XMFLOAT3& v) {
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
 
 /// Follows the velocity that the positions show; a teleport isn't motion.
 void SmoothVelocity(XMFLOAT3& velocity, const XMFLOAT3& position, XMFLOAT3& previous, float dt) {

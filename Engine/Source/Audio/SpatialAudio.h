@@ -33,9 +33,6 @@ struct SpatialStats {
     int MostSounds = 0;
 };
 
-/// v with length 1, or the fallback when it has no direction.
-DirectX::XMFLOAT3 NormalizeOr(const DirectX::XMFLOAT3& v, const DirectX::XMFLOAT3& fallback);
-
 /// What a listener hears of one emitter; occlusion runs from 0 (free) to 1 (blocked).
 SpatialMix ComputeSpatialMix(const AudioListener& listener, const EmitterState& emitter, const Sound3DParams& values,
                              float occlusion, bool headphones);

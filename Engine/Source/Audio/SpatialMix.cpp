@@ -1,5 +1,7 @@
 #include "Audio/SpatialAudio.h"
 
+#include "Physics/VectorMath.h"
+
 #include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
@@ -13,16 +15,6 @@ using namespace DirectX;
 constexpr float kSpeedOfSound = 343;
 constexpr float kHeadRadius = 0.0875f;
 
-float Dot(const XMFLOAT3& a, const XMFLOAT3& b) {
-    return a.x * b.x + a.y * b.y + a.z * b.z;
-}
-XMFLOAT3 Cross(const XMFLOAT3& a, const XMFLOAT3& b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-bool IsFinite(const XMFLOAT3& v) {
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
-
 float DopplerFactor(const XMFLOAT3& toEmitter, const AudioListener& listener, const EmitterState& emitter,
                     float strength) {
     constexpr float kLimit = kSpeedOfSound / 2;
@@ -32,12 +24,6 @@ float DopplerFactor(const XMFLOAT3& toEmitter, const AudioListener& listener, co
 }
 
 } // namespace
-
-XMFLOAT3 NormalizeOr(const XMFLOAT3& v, const XMFLOAT3& fallback) {
-    const float length = std::sqrt(Dot(v, v));
-    if (!(length > 1e-6f) || !std::isfinite(length)) return fallback;
-    return {v.x / length, v.y / length, v.z / length};
-}
 
 float DistanceGain(float distance, const Sound3DParams& values) {
     const float nearest = std::max(0.01f, values.MinDistance), farthest = values.MaxDistance;
@@ -58,11 +44,9 @@ SpatialMix ComputeSpatialMix(const AudioListener& listener, const EmitterState& 
     const float occluded = ClampFinite(occlusion, 0, 1, 0);
     const XMFLOAT3& forward = listener.Forward;
     const XMFLOAT3 right = NormalizeOr(Cross(listener.Up, forward), {1, 0, 0});
-    const XMFLOAT3 offset{emitter.Position.x - listener.Position.x, emitter.Position.y - listener.Position.y,
-                          emitter.Position.z - listener.Position.z};
-    const float distance = IsFinite(offset) ? std::sqrt(Dot(offset, offset)) : 0;
-    const XMFLOAT3 direction =
-        distance > 1e-4f ? XMFLOAT3{offset.x / distance, offset.y / distance, offset.z / distance} : forward;
+    const XMFLOAT3 offset = emitter.Position - listener.Position;
+    const float distance = IsFinite(offset) ? Length(offset) : 0;
+    const XMFLOAT3 direction = distance > 1e-4f ? offset * (1 / distance) : forward;
     const float behind = std::max(0.0f, -Dot(direction, forward));
 
     float gain = DistanceGain(distance, values), outside = 0;

@@ -20,7 +20,7 @@ namespace Engine {
 
 namespace {
 
-constexpr float kLoadingSeconds = 0.75f, kScreenshotSeconds = 0.5f, kMemoryInterval = 0.5f;
+constexpr float kScreenshotSeconds = 0.5f, kMemoryInterval = 0.5f;
 constexpr float kLongestSceneStep = 0.1f; ///< A slow frame doesn't make the scene jump.
 
 std::filesystem::path ReportsFolder() {

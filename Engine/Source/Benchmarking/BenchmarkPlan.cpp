@@ -9,7 +9,7 @@ namespace Engine {
 
 namespace {
 
-constexpr float kLoadingSeconds = 0.75f, kOverheadSeconds = 0.2f;
+constexpr float kOverheadSeconds = 0.2f;
 
 } // namespace
 

@@ -76,6 +76,8 @@ std::vector<BenchmarkRun> PlanRuns(const BenchmarkPreset& preset, const std::vec
                                    const std::vector<bool>& selected, const BenchmarkDisplay& display);
 int CountRuns(const BenchmarkPreset& preset, const std::vector<BenchmarkTest>& tests,
               const std::vector<bool>& selected);
+/// Before a run warms up, its scene loads.
+inline constexpr float kLoadingSeconds = 0.75f;
 /// With the time for loading.
 float SecondsOfRun(const BenchmarkPreset& preset);
 

@@ -1,5 +1,7 @@
 #include "Benchmarking/BenchmarkStats.h"
 
+#include "Tools/FrameStats.h"
+
 #include <algorithm>
 #include <cmath>
 #include <fmt/format.h>
@@ -9,14 +11,6 @@
 namespace Engine {
 
 namespace {
-
-/// Frames a second of the slowest part of the frames, whose times come longest first.
-float LowFps(const std::vector<float>& longestFirst, double part) {
-    const auto frames = static_cast<double>(longestFirst.size());
-    const auto slowest = std::max<std::ptrdiff_t>(1, static_cast<std::ptrdiff_t>(frames * part));
-    const double sum = std::accumulate(longestFirst.begin(), longestFirst.begin() + slowest, 0.0);
-    return sum > 0 ? static_cast<float>(static_cast<double>(slowest) * 1000 / sum) : 0;
-}
 
 /// One of the frames' times.
 struct Series {
@@ -77,8 +71,7 @@ void FindStutters(const std::vector<BenchmarkFrame>& frames, BenchmarkRunStats& 
         else
             others.push_back(stutters[i].Frame.FrameMs);
     }
-    std::ranges::sort(others, std::greater<>());
-    stats.OnePercentLowWithoutSpikesFps = others.empty() ? 0 : LowFps(others, 0.01);
+    stats.OnePercentLowWithoutSpikesFps = LowFps(others, 0.01f);
     stats.Stutters = static_cast<std::uint32_t>(stutters.size());
     stutters.resize(std::min(stutters.size(), BenchmarkRunStats::kMostStutters));
     stats.KeptStutters = std::move(stutters);
@@ -155,8 +148,9 @@ BenchmarkRunStats ComputeRunStats(const BenchmarkRecording& recording, int cap) 
     double squares = 0;
     for (const float time : frame.LongestFirst) squares += std::pow(static_cast<double>(time) - frame.Average, 2);
     stats.StdDevMs = static_cast<float>(std::sqrt(squares / count));
-    stats.OnePercentLowFps = LowFps(frame.LongestFirst, 0.01);
-    stats.PointOnePercentLowFps = LowFps(frame.LongestFirst, 0.001);
+    std::vector<float> times = frame.LongestFirst;
+    stats.OnePercentLowFps = LowFps(times, 0.01f);
+    stats.PointOnePercentLowFps = LowFps(times, 0.001f);
 
     const Series cpu(frames, &BenchmarkFrame::CpuBusyMs), gpu(frames, &BenchmarkFrame::GpuMs);
     stats.CpuAverageMs = cpu.Average;

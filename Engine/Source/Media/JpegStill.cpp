@@ -1,5 +1,7 @@
 #include "Media/JpegStill.h"
 
+#include "Core/Files.h"
+#include "Core/Log.h"
 #include "Media/FailedStep.h"
 
 #include "Platform/Pictures/Picture.h"
@@ -11,23 +13,23 @@ namespace Engine {
 
 bool WriteJpegStill(const std::filesystem::path& path, std::uint32_t width, std::uint32_t height,
                     const std::uint8_t* pixels, std::uint32_t pitch, float quality, std::string* error) {
-    const auto fail = [&](std::string text) {
-        if (error) *error = std::move(text);
+    const auto check = [&](std::string_view step, const Platform::VideoResult& result) {
+        if (!result.Failed()) return true;
+        Log(LogLevel::Warn, LogCategory::General, "Picture {}: {}", ToUtf8(path), result.Reason);
+        if (error) *error = FailedStep(step, result);
         return false;
     };
-    std::string reason;
+    Platform::VideoResult encoded;
     const std::optional<std::string> file =
-        Platform::EncodeJpeg({width, height, pixels, pitch}, std::clamp(quality, 0.0f, 1.0f), &reason);
-    if (!file) return fail("WritePixels failed: " + reason);
+        Platform::EncodeJpeg({width, height, pixels, pitch}, std::clamp(quality, 0.0f, 1.0f), &encoded.Reason);
+    if (!file) encoded.Code = Platform::VideoResult::kFail;
+    if (!check("WritePixels", encoded)) return false;
 
     std::error_code ignored; // the file tells what is wrong with the place
     if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path(), ignored);
-    const auto check = [&](std::string_view step, int result) {
-        return result == 0 || fail(FailedStep(step, Platform::VideoResult::From(-result)));
-    };
     Platform::ExclusiveFile output;
-    if (!check("InitializeFromFilename", output.Create(path))) return false;
-    if (check("IWICBitmapEncoder::Commit", output.Write(*file))) return true;
+    if (!check("InitializeFromFilename", Platform::VideoResult::From(-output.Create(path)))) return false;
+    if (check("IWICBitmapEncoder::Commit", Platform::VideoResult::From(-output.Write(*file)))) return true;
     output.Discard();
     return false;
 }

@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Core/Log.h"
+#include "Core/Pcm.h"
 #include "Media/FailedStep.h"
 #include "Media/Mp4Boxes.h"
 
@@ -86,10 +87,7 @@ bool VideoEncoder::AddVideoFrame(const std::uint8_t* pixels, std::uint32_t pitch
 bool VideoEncoder::AddAudio(const float* samples, std::uint64_t frameCount) {
     if (!m_Writer || !m_Error.empty() || frameCount == 0) return false;
     m_Samples.assign(frameCount * 2, 0);
-    if (samples)
-        std::transform(samples, samples + m_Samples.size(), m_Samples.begin(), [](float sample) {
-            return static_cast<std::int16_t>(std::lround(std::clamp(sample, -1.0f, 1.0f) * 32767));
-        });
+    if (samples) std::transform(samples, samples + m_Samples.size(), m_Samples.begin(), ToPcm16);
     if (!Check("WriteSample", m_Writer->WriteSound(FilmTime(m_AudioFrames, m_Desc.SampleRate), m_Samples)))
         return false;
     m_AudioFrames += frameCount;

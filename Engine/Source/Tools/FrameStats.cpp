@@ -155,10 +155,10 @@ void FrameStats::SummarizeWindow(double now) {
     AverageFps = sum > 0 ? static_cast<float>(WindowFrames * 1000.0 / sum) : 0;
     if (WindowFrames == 0) return;
 
-    OnePercentLowFps = Percentile({m_Scratch.data(), WindowFrames}, 0.01f);
+    OnePercentLowFps = LowFps({m_Scratch.data(), WindowFrames}, 0.01f);
 }
 
-float Percentile(std::span<float> frameMs, float fraction) {
+float LowFps(std::span<float> frameMs, float fraction) {
     if (frameMs.empty()) return 0;
     const auto slowest =
         std::max<std::size_t>(1, static_cast<std::size_t>(static_cast<float>(frameMs.size()) * fraction));

@@ -36,7 +36,7 @@ struct JobThreadLoad {
 };
 
 /// The frame rate over the slowest share of the frames, one at least. Moves them to the end of the list.
-float Percentile(std::span<float> frameMs, float fraction);
+float LowFps(std::span<float> frameMs, float fraction);
 
 /// How long frames take and where the time goes: a summary twice a second, and a short history for graphs.
 class FrameStats {

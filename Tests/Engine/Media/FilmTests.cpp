@@ -184,4 +184,6 @@ TEST(JpegStill, KeepsColours) {
 
     EXPECT_FALSE(WriteJpegStill(path / "still.jpg", kWidth, kHeight, red.data(), kWidth * 4, 1, &error));
     EXPECT_EQ(error, "InitializeFromFilename failed (0x80070003)");
+    EXPECT_FALSE(WriteJpegStill(folder / "empty.jpg", 0, 0, red.data(), 0, 1, &error));
+    EXPECT_EQ(error, "WritePixels failed (0x80004005)");
 }

@@ -40,9 +40,9 @@ TEST(FrameStats, SummarisesTheWindow) {
 
 TEST(FrameStats, LowFrameRatesCountTheSlowestFrames) {
     std::vector<float> times{40, 10, 30, 20};
-    EXPECT_FLOAT_EQ(Percentile(times, 0.5f), 2000.0f / 70);
-    EXPECT_FLOAT_EQ(Percentile(times, 0.01f), 25);
-    EXPECT_EQ(Percentile({}, 0.5f), 0);
+    EXPECT_FLOAT_EQ(LowFps(times, 0.5f), 2000.0f / 70);
+    EXPECT_FLOAT_EQ(LowFps(times, 0.01f), 25);
+    EXPECT_EQ(LowFps({}, 0.5f), 0);
 }
 
 TEST(FrameStats, KeepsHistoryOnlyForAVisibleOverlay) {
