@@ -26,9 +26,9 @@ GameStage::~GameStage() {
 // ---- Steps ----
 
 GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
-    m_StepClock += dt;
+    Clock += dt;
     return {.Dt = dt,
-            .Clock = m_StepClock,
+            .Clock = Clock,
             .GameClock = Clock,
             .Playing = IsPlaying(),
             .Scripted = IsScripted(),

@@ -71,7 +71,7 @@ public:
     ::Lobby Lobby;
 
     PlayMouse Mouse;
-    float Clock = 0; ///< Seconds of all frames.
+    float Clock = 0; ///< Seconds of all steps: it stands still with the game, and so does everybody's breath.
     bool CameraCut = false;
 
 private:
@@ -82,5 +82,4 @@ private:
     Engine::InputDevices& m_Devices;
     const FilmKind m_Film;
     BlindSpotTank m_BlindSpotTank;
-    float m_StepClock = 0;
 };

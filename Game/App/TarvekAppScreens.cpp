@@ -94,6 +94,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
 
 bool TarvekApp::UpdateBriefing(const GameStep& step) {
     if (!m_Stage.Briefing.IsOpen()) return false;
+    m_Stage.Sortie.StopSounds(); // the step that opened it was still heard
     OpenDebugWindows();
     const MissionBriefing::Outcome outcome =
         m_Stage.Briefing.Update(step, m_Stage.Sortie, m_Stage.Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());

@@ -33,7 +33,6 @@ void TarvekApp::Update(float frameTime) {
     });
 
     const float dt = std::min(frameTime, kLongestStep);
-    m_Stage.Clock += dt;
     if (IsBenchmarking()) return; // it plays its scenes itself
 
     if (UpdateMenus(dt)) return CountFrame(dt);
@@ -108,7 +107,6 @@ void TarvekApp::FollowMission() {
     }
     if (const auto mode = m_Stage.Sortie.Mission.TakeMapRequest()) {
         m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat);
-        m_Stage.Sortie.StopSounds();
         ReleaseMouse();
     }
 }

@@ -172,6 +172,7 @@ void Sortie::StopSounds() {
     You.StopSounds();
     Enemies.StopSounds();
     Wingmen.StopSounds();
+    Field.World.StopSounds();
 }
 
 void Sortie::AppendDraws(Engine::SceneView& view, bool seesPlayer) const {

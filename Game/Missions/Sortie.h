@@ -50,7 +50,7 @@ public:
     /// What the player's weapons do. The camera's place decides what his sight rests on.
     void Fight(const GameStep& step, const DirectX::XMFLOAT3& camera);
 
-    /// Every mech falls silent, for a game that stands still. The next step is heard again.
+    /// Everybody and everything falls silent, for a game that stands still. The next step is heard again.
     void StopSounds();
     /// Everybody and everything, the player's own mech only when it is seen.
     void AppendDraws(Engine::SceneView& view, bool seesPlayer) const;

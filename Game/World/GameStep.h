@@ -54,7 +54,7 @@ public:
 struct GameStep {
     float Dt = 0;
     float Clock = 0;     ///< Seconds of all steps, the title's included.
-    float GameClock = 0; ///< Seconds of all frames.
+    float GameClock = 0; ///< Seconds since the program's start that were played.
     bool Playing = false;
     bool Scripted = false; ///< Nobody plays: the command line drives.
     bool MouseAims = false;

@@ -61,10 +61,11 @@ std::optional<Engine::SceneEffect> LoadSceneEffect(const std::string& name) {
     return result;
 }
 
-/// A sound of the bank as scenes hold it.
-class PlayingSound : public Engine::SceneSound {
+/// A loop of the bank as scenes hold it. It ends with its scene.
+class PlayingLoop : public Engine::SceneSound {
 public:
-    explicit PlayingSound(Engine::SoundHandle handle) : m_Handle(std::move(handle)) {}
+    explicit PlayingLoop(Engine::SoundHandle handle) : m_Handle(std::move(handle)) {}
+    ~PlayingLoop() override { m_Handle.Stop(0.2f); }
 
     bool IsPlaying() const override { return m_Handle.IsPlaying(); }
     void Stop(float fadeSeconds) override { m_Handle.Stop(fadeSeconds); }
@@ -78,7 +79,8 @@ std::shared_ptr<Engine::SceneSound> PlaySceneSound(const std::string& name, cons
                                                    bool loop) {
     Engine::SoundParams params;
     params.Loop = loop;
-    return std::make_shared<PlayingSound>(Engine::PlaySound3D(name, position, params));
+    Engine::SoundHandle sound = Engine::PlaySound3D(name, position, params);
+    return loop ? std::make_shared<PlayingLoop>(std::move(sound)) : nullptr;
 }
 
 std::optional<bool> IsLoopingSound(const std::string& name) {
@@ -295,6 +297,11 @@ Engine::GroundPoint GameWorld::GroundUnder(const DirectX::XMFLOAT3& place) const
     if (!hit || hit->Point.y < 0) return {};
     if (hit->Distance <= 0) return {std::max(place.y, 0.0f)}; // against a wall
     return {hit->Point.y, hit->Normal};
+}
+
+void GameWorld::StopSounds() {
+    Engine::SceneEffects::StopSounds(Scene);
+    if (Engine::SoundSystem* system = Engine::Audio::Get().System.get()) system->ForgetTravelling();
 }
 
 void GameWorld::PushProps(const MechState& player) {

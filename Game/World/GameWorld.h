@@ -62,6 +62,8 @@ public:
 
     /// Once a frame, after the player's mech has moved.
     void Update(float dt, const MechState& player, const DirectX::XMFLOAT3& camera);
+    /// For a world that stands still: what goes on by itself, and what is still on its way to the listener.
+    void StopSounds();
     /// Notes what the mech steps on, and crushes what gives way.
     void StepOnProps(const MechState& mech);
     /// Puts everything loose back to where the map has it.

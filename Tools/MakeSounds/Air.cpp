@@ -52,23 +52,44 @@ Samples RainOnHull(Seed seed) {
     return FinishLoop(MakeLoop(Pass(Filter::Lowpass, sound, 2600), overlap));
 }
 
-/// What is left in a wreck burns: the draught, and now and then something that bursts.
-Samples Fire(Seed seed) {
-    constexpr float kSeconds = 2.6f, kOverlap = 0.5f;
-    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(kSeconds, seed), 330),
-                          [](float t) { return 0.7f + 0.3f * std::sin(23 * t + 3 * std::sin(7 * t)); });
+/// The draught, and now and then something that bursts.
+Samples Flames(float seconds, float draught, Seed seed) {
+    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(seconds, seed), 330),
+                          [=](float t) { return draught * (0.7f + 0.3f * std::sin(23 * t + 3 * std::sin(7 * t))); });
     Noise noise(seed + 1);
-    for (float at = 0; at < kSeconds - 0.05f; at += 0.01f + 0.09f * std::abs(noise())) {
+    for (float at = 0; at < seconds - 0.05f; at += 0.01f + 0.09f * std::abs(noise())) {
         ++seed;
         const float weight = noise() * noise();
         Add(sound,
             Shape(Pass(Filter::Bandpass, WhiteNoise(0.03f, seed), Between(700, 3000, seed), 2), Burst(0.0005f, 0.02f)),
             0.3f + 3 * weight * weight, at);
     }
-    sound.resize(static_cast<std::size_t>(kSeconds * kRate));
-    return Finish(Shape(Pass(Filter::Lowpass, Pass(Filter::Lowpass, sound, 2300), 2300), [](float t) {
+    sound.resize(static_cast<std::size_t>(seconds * kRate));
+    return Pass(Filter::Lowpass, Pass(Filter::Lowpass, sound, 2300), 2300);
+}
+
+/// What is left in a wreck.
+Samples WreckFire(Seed seed) {
+    constexpr float kSeconds = 2.6f, kOverlap = 0.5f;
+    return Finish(Shape(Flames(kSeconds, 1, seed), [](float t) {
         return std::sqrt(std::min({1.0f, t / kOverlap, (kSeconds - t) / kOverlap}));
     }));
+}
+
+/// A building that burns: more roar than crackle.
+Samples Blaze(Seed seed) {
+    constexpr float kOverlap = 0.6f;
+    return FinishLoop(MakeLoop(Flames(2.3f + kOverlap, 2.2f, seed), kOverlap));
+}
+
+/// A boiler's vent: what rushes out throbs with the pipe.
+Samples Steam(Seed seed) {
+    constexpr float kOverlap = 0.3f, kLength = 1.2f + kOverlap;
+    Samples sound = Pass(Filter::Bandpass, WhiteNoise(kLength, seed), 1900, 0.5f);
+    Add(sound, Pass(Filter::Bandpass, WhiteNoise(kLength, seed + 1), 420, 2), 0.7f);
+    sound = Shape(Pass(Filter::Lowpass, Pass(Filter::Lowpass, sound, 2300), 2300),
+                  [](float t) { return 1 + 0.12f * std::sin(37 * t + 2 * std::sin(5 * t)); });
+    return FinishLoop(MakeLoop(sound, kOverlap));
 }
 
 /// A heavy gun beyond the hills: the blow comes first, then every slope gives it back.
@@ -106,6 +127,17 @@ std::vector<Recipe> AirRecipes() {
                       .MaxInstances = 3,
                       .Carries = {.MaxDistance = 1000, .Dulling = 10, .Reverb = 0, .IsAir = true}};
     };
+    const auto source = [](const char* name, Samples (*make)(Seed), float loudness, Reach reach) {
+        return Recipe{.Name = name,
+                      .Make = make,
+                      .Loop = true,
+                      .IsNoisy = true,
+                      .Bus = "Ambience",
+                      .Loudness = loudness,
+                      .Priority = 35,
+                      .MaxInstances = 4,
+                      .Carries = reach};
+    };
     const auto distant = [](const char* name, float pitch, float seconds, float spread, float loudness, int instances,
                             float minDistance) {
         return Recipe{.Name = name,
@@ -123,13 +155,15 @@ std::vector<Recipe> AirRecipes() {
         air("Rain", Rain, -30),
         air("RainOnHull", RainOnHull, -31),
         {.Name = "WreckFire",
-         .Make = Fire,
-         .Loudness = -25,
+         .Make = WreckFire,
+         .Loudness = -24,
          .VolumeVariation = 0.1f,
          .PitchVariation = 0.15f,
          .Priority = 35,
          .MaxInstances = 6,
-         .Carries = {10, 250}},
+         .Carries = {25, 400, 0.6f}},
+        source("Blaze", Blaze, -24, {30, 600, 0.6f}),
+        source("Steam", Steam, -30, {40, 500, 0.6f}),
         distant("CannonRoll", 110, 2.8f, 0.19f, -22, 5, 160),
         distant("AutomaticRoll", 170, 1.1f, 0.11f, -29, 5, 130),
     };

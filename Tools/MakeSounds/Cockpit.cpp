@@ -291,6 +291,7 @@ std::vector<Recipe> CockpitRecipes() {
                  return Finish(sound);
              },
          .File = "radio_blip.wav",
+         .IsNoisy = true,
          .Bus = "UI",
          .Loudness = -23,
          .Priority = 88,

@@ -62,8 +62,8 @@ std::string EncodeCoarseWav(const Synth::Samples& samples) {
 }
 
 /// Dull sounds need fewer samples a second.
-int ChooseRate(const Synth::Samples& samples) {
-    constexpr float kLost = 1e-4f; // of the sound's power
+int ChooseRate(const Synth::Samples& samples, bool isNoisy) {
+    const float lost = isNoisy ? 4e-3f : 1e-4f; // of the sound's power
     const auto power = [](const Synth::Samples& sound) {
         double sum = 0;
         for (const float sample : sound) sum += static_cast<double>(sample) * sample;
@@ -74,14 +74,14 @@ int ChooseRate(const Synth::Samples& samples) {
         const float highest = 0.44f * static_cast<float>(rate);
         const Synth::Samples above =
             Synth::Pass(Synth::Filter::Highpass, Synth::Pass(Synth::Filter::Highpass, samples, highest), highest);
-        if (power(above) < kLost * whole) return rate;
+        if (power(above) < lost * whole) return rate;
     }
     return Synth::kRate;
 }
 
 bool WriteSound(const std::filesystem::path& path, const Synth::Samples& samples, const Recipe& recipe) {
     if (path.extension() == ".ogg") {
-        const int rate = ChooseRate(samples);
+        const int rate = ChooseRate(samples, recipe.IsNoisy);
         // A coarse coder makes a loop's ends miss each other: it ticks.
         return WriteOgg(path, rate == Synth::kRate ? samples : Synth::Resample(samples, rate), 1, rate,
                         recipe.Loop && !recipe.IsNoisy ? 5.0f : 1.5f);

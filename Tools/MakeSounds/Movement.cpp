@@ -207,6 +207,7 @@ std::vector<Recipe> MovementRecipes() {
              },
          .Takes = 4,
          .File = "cyclops_footstep.wav",
+         .IsNoisy = true,
          .Loudness = -20,
          .VolumeVariation = vary,
          .PitchVariation = pitch,

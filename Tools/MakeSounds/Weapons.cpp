@@ -85,20 +85,20 @@ Samples Clang(float low, float ring, float blast, Seed seed) {
     return Finish(Drive(sound, 3), 0.08f);
 }
 
-/// The same from inside: the hull rings about one's ears, and everything that isn't bolted down answers.
-/// Under a machine gun it sounds many times a second, so it must not ring for long.
+/// The same from inside: the shell's own clang comes through the plates, then the hull pushes at the pilot, and
+/// everything that isn't bolted down answers. A burst lets it sound several times a second, so it must not ring for
+/// long.
 Samples OwnHull(Seed seed) {
-    Samples sound = Shape(Pass(Filter::Highpass, WhiteNoise(0.04f, seed), 900), Burst(0.0004f, 0.03f));
-    Add(sound, Shape(Sweep(0.3f, Glide(190, 60, 0.07f), 0.2f), Burst(0.001f, 0.2f)), 0.7f);
-    Add(sound, Strike(0.45f, MetalModes(Between(300, 420, seed + 1), 14, 0.34f, seed + 1)), 0.8f);
+    Samples sound = Shape(Sweep(0.5f, Glide(150, 56, 0.1f), Between(0, 1, seed + 6)), Burst(0.012f, 0.42f));
     Add(sound,
-        Shape(Pass(Filter::Bandpass, WhiteNoise(0.2f, seed + 2), Glide(1700, 500, 0.08f), 0.8f), Burst(0.001f, 0.16f)),
-        1.2f);
+        Shape(Pass(Filter::Bandpass, WhiteNoise(0.5f, seed + 2), Glide(900, 260, 0.12f), 0.7f), Burst(0.009f, 0.4f)),
+        2.4f);
+    Add(sound, Strike(0.5f, MetalModes(Between(240, 320, seed + 1), 14, 0.4f, seed + 1)), 0.7f, 0.004f);
     Add(sound,
         Scatter(
-            0.35f, 26, [](Seed s) { return Strike(0.06f, MetalModes(Between(1100, 2600, s), 4, 0.05f, s)); }, seed + 3),
-        0.14f, 0.06f);
-    return Finish(Drive(sound, 2.2f), 0.08f);
+            0.4f, 30, [](Seed s) { return Strike(0.06f, MetalModes(Between(900, 2600, s), 4, 0.05f, s)); }, seed + 3),
+        0.22f, 0.06f);
+    return Finish(Drive(sound, 3.2f), 0.1f);
 }
 
 /// The ground is thrown up and comes down again.
@@ -173,7 +173,7 @@ std::vector<Recipe> WeaponRecipes() {
     };
     // A battle is heard across the whole map: slower to fade, but dull and with the country's answer.
     const Reach cannons{50, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
-        blasts{25, 2000, 0.5f, 2, 2}, burns{12, 350}, beams{40, 2500, 0.5f, 2, 2};
+        blasts{50, 2000, 0.5f, 2, 2}, burns{35, 800, 0.6f}, beams{40, 2500, 0.5f, 2, 2};
     return {
         gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -18.5f, 70, cannons),
         {.Name = "LaserFire",
@@ -277,13 +277,13 @@ std::vector<Recipe> WeaponRecipes() {
         hit(
             "ShieldBash", [](Seed seed) { return Clang(118, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
         hit(
-            "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -20, 56, 10, blasts),
-        hit("ImpactShellGround", ThrownEarth, 3, -20, 52, 10, blasts),
+            "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -18.5f, 56, 10, blasts),
+        hit("ImpactShellGround", ThrownEarth, 3, -21, 52, 10, blasts),
         hit(
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", OwnHull, 3, -19.5f, 90, 3, {}),
+        hit("HitOnYou", OwnHull, 3, -17, 90, 3, {}),
         hit("ShellPass", ShellPass, 2, -27, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(

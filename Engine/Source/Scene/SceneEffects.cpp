@@ -6,6 +6,7 @@
 #include "Physics/VectorMath.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Engine {
 
@@ -35,6 +36,12 @@ void SceneEffects::Update(Scene& scene, float seconds, const XMFLOAT3& camera) {
         for (int i = first; i < end; ++i) Step(m_Work[i], seconds);
     });
     for (const WorkItem& item : m_Work) UpdateSounds(item);
+}
+
+void SceneEffects::StopSounds(Scene& scene) {
+    auto& components = scene.All<EffectComponent>();
+    for (std::size_t i = 0; i < components.Size(); ++i)
+        if (const auto sound = std::exchange(components[i].Sound, nullptr)) sound->Stop(0.2f);
 }
 
 const SceneEffect* SceneEffects::FindEffect(const std::string& name) {
@@ -81,7 +88,8 @@ void SceneEffects::UpdateSounds(const WorkItem& item) const {
     if (!effect.Sound.empty() && PlaySound) {
         const bool loops = IsLoopingSound && IsLoopingSound(effect.Sound).value_or(false);
         if (loops) {
-            if (restarted && !(component.Sound && component.Sound->IsPlaying()))
+            // Louder sounds may have taken its voice since.
+            if (!component.Sound || !component.Sound->IsPlaying())
                 component.Sound = PlaySound(effect.Sound, item.Position, true);
             if (component.Sound) component.Sound->SetPosition(item.Position);
         } else if (restarted && !item.JustActivated) {

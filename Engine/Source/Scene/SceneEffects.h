@@ -46,12 +46,14 @@ public:
     void Update(Scene& scene, float seconds, const DirectX::XMFLOAT3& camera);
     /// Asks once more for the effects that there were none of. False when none is missing.
     bool RetryMissing() { return !std::exchange(m_Missing, {}).empty(); }
+    /// For a scene that stands still. With the next update its loops are heard again.
+    static void StopSounds(Scene& scene);
 
     /// Warns when there is none: an unknown name is asked for once.
     std::function<std::optional<SceneEffect>(const std::string& name)> LoadEffect;
     /// Whether a sound of the bank loops; nothing when the bank lacks it. May be empty.
     std::function<std::optional<bool>(const std::string& sound)> IsLoopingSound;
-    /// May be empty: then effects are silent.
+    /// May be empty: then effects are silent. Whoever lets go of a loop ends it.
     std::function<std::shared_ptr<SceneSound>(const std::string& sound, const DirectX::XMFLOAT3& position, bool loop)>
         PlaySound;
 

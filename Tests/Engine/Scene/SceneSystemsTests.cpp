@@ -195,6 +195,34 @@ TEST_F(SceneEffectsTest, SoundWithEachCycleAndBurstButNotOnActivation) {
     EXPECT_THAT(Sounds, ElementsAre("Whoosh", "Pop"));
 }
 
+TEST_F(SceneEffectsTest, LoopsSoundOnUntilTheSceneStandsStillOrIsLeft) {
+    struct Loop : SceneSound {
+        bool IsPlaying() const override { return Playing; }
+        void Stop(float) override { Playing = false; }
+        void SetPosition(const XMFLOAT3&) override {}
+        bool Playing = true;
+    };
+    std::vector<std::shared_ptr<Loop>> loops;
+    Effects.IsLoopingSound = [](const std::string& sound) { return sound == "Whoosh"; };
+    Effects.PlaySound = [&](const std::string&, const XMFLOAT3&, bool loop) {
+        EXPECT_TRUE(loop);
+        return loops.emplace_back(std::make_shared<Loop>());
+    };
+    const auto playing = [&] { return std::ranges::count_if(loops, &Loop::IsPlaying); };
+    for (int i = 0; i < 3; ++i) Update(5);
+    EXPECT_EQ(loops.size(), 1u);
+    SceneEffects::StopSounds(Map); // the game rests
+    EXPECT_EQ(playing(), 0);
+    Update(5);
+    EXPECT_EQ(playing(), 1);
+    loops.back()->Playing = false; // a louder sound took its voice
+    Update(5);
+    EXPECT_EQ(playing(), 1);
+    Update(50);
+    EXPECT_EQ(playing(), 0);
+    EXPECT_EQ(loops.size(), 3u);
+}
+
 TEST_F(SceneEffectsTest, AskOnceForUnknownEffectsUntilTheyMayHaveCome) {
     for (int i = 0; i < 3; ++i) Map.Add(Map.CreateEntity("odd"), EffectComponent{.Effect = "Nonsense"});
     Map.UpdateTransforms();
