@@ -355,7 +355,7 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
     }
     const DamageResult result = ::TakeHit(Mech.Controller, Mech.Health, Mech.Heat, &Mech.Weapons, incoming);
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
-    Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
+    Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole(), incoming.Damage);
     LogPlayerHit(incoming, result);
     ReportEnemyHit(incoming, result, out);
     const DirectX::XMFLOAT3& own = Mech.Controller.State().Position;

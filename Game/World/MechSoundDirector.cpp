@@ -75,10 +75,7 @@ void MechSoundDirector::PlayCameraStatic(float strength) {
 void MechSoundDirector::StopAll() {
     for (SoundLoop* loop : {&Servo, &Beam, &Reactor.Hum, &Reactor.Klaxon, &Ambience, &EyeServo, &Thrust, &CameraStatic})
         Stop(*loop, 0.1f);
-    m_Cooldowns.clear();
     m_Twist.reset();
-    m_MeleeEngagement = -1;
-    m_HopSeen = false;
 }
 
 // ---- The mech in the world ----------------------------------------------------------------------------------------
@@ -87,6 +84,7 @@ void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSyst
                                const EyeTracker* eye) {
     m_BurnImpactTimer = std::max(0.0f, m_BurnImpactTimer - dt);
     m_BurnOnYouTimer = std::max(0.0f, m_BurnOnYouTimer - dt);
+    m_RattleTimer = std::max(0.0f, m_RattleTimer - dt);
     UpdateFootsteps(mech);
     if (m_Cockpit || IsCyclops(mech)) UpdateTorsoServo(dt, mech);
     UpdateThrusters(mech);
@@ -279,12 +277,17 @@ void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> 
     });
 }
 
-void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole) {
-    if (type != DamageType::Energy || whole) {
-        Play("HitOnYou");
-    } else if (m_BurnOnYouTimer <= 0) {
+void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole, float damage) {
+    constexpr float kFullDamage = 100; // sounds as loud as it gets
+    if (type == DamageType::Energy && !whole) {
+        if (m_BurnOnYouTimer > 0) return;
         Play("BurnOnYou");
         m_BurnOnYouTimer = 0.24f;
+    } else if (damage >= kHeavyDamage) {
+        Play("HitOnYou", {}, std::min(1.0f, std::cbrt(damage / kFullDamage)));
+    } else if (m_RattleTimer <= 0) { // a burst rattles on the hull, it doesn't hammer on the pilot's ears
+        Play("HitOnYou", {}, std::cbrt(std::max(1.0f, damage) / kFullDamage), 1.5f);
+        m_RattleTimer = 0.2f;
     }
 }
 

@@ -81,3 +81,44 @@ TEST(MechSoundDirector, EveryShotIsHeardHoweverSlowTheFrames) {
             << frames << " frames a second";
     }
 }
+
+TEST(MechSoundDirector, BurstRattlesOnTheHullAndAHeavyHitBreaksIn) {
+    std::vector<SoundEventRecord> heard;
+    MechSoundDirector you("", true);
+    you.EventLog = &heard;
+    const WeaponSystem unarmed;
+    for (int i = 0; i < 100; ++i) { // one second under two machine guns
+        you.Update(0.01f, MechState(), unarmed, nullptr, nullptr);
+        if (i % 5 == 0) you.PlayHitOnYou(DamageType::Ballistic, true, 5);
+        if (i == 50) you.PlayHitOnYou(DamageType::Ballistic, true, 120);
+    }
+    const auto loudest = std::ranges::max_element(heard, {}, &SoundEventRecord::Volume);
+    EXPECT_EQ(loudest->Volume, 1);
+    heard.erase(loudest);
+    EXPECT_GE(heard.size(), 3u);
+    EXPECT_LE(heard.size(), 6u);
+    for (const SoundEventRecord& round : heard) EXPECT_LT(round.Volume, 0.5f);
+}
+
+TEST(MechSoundDirector, PauseInASwingDoesntSwingAgain) {
+    Shooter shooter;
+    shooter.Weapons.Heat = nullptr;
+    shooter.Arm(LoadMount("HeatAxe", MechSection::RightArm, 3));
+    std::vector<SoundEventRecord> heard;
+    MechSoundDirector you("", true);
+    you.EventLog = &heard;
+    const auto play = [&](float seconds, bool swings) {
+        for (float t = 0; t < seconds; t += 0.02f) {
+            shooter.Weapons.Update(0.02f, shooter.Mech, nullptr, {.Melee = swings}, shooter.Aim, shooter.World);
+            you.Update(0.02f, shooter.Mech.State(), shooter.Weapons, nullptr, nullptr);
+        }
+    };
+    play(1, true);
+    const auto swings = [&] {
+        return std::ranges::count_if(heard, [](const SoundEventRecord& e) { return e.Name.ends_with("Fire"); });
+    };
+    ASSERT_EQ(swings(), 1);
+    you.StopAll();
+    play(0.5f, false);
+    EXPECT_EQ(swings(), 1);
+}

@@ -1,0 +1,52 @@
+#include "ScriptedGame.h"
+
+#include "Audio/Audio.h"
+#include "World/Acoustics.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct BattleSoundTest : testing::Test {
+    BattleSoundTest() {
+        Engine::StartAudio({.SilentReason = "test", .BankPath = {}});
+        Engine::Audio::Get().Output->SetOffline(true);
+    }
+    ~BattleSoundTest() override { Engine::ShutdownAudio(); }
+
+    /// What the pilot hears of the next seconds, left and right in turn.
+    std::vector<float> Hear(ScriptedGame& game, float seconds) {
+        constexpr std::uint32_t kFrames = 800;
+        std::vector<float> heard;
+        game.Play(seconds, [&] {
+            const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
+            const MechState& mech = game.Round.You.Mech.Controller.State();
+            const GroundVector ahead = ForwardOf(mech.TorsoHeading);
+            game.Round.You.MakeSounds(step, game.Round.Field, true);
+            Engine::Audio::Get().System->Spatial().SetListener(PilotEye(mech), {ahead.X, 0, ahead.Z}, {0, 1, 0});
+            Engine::UpdateAudio(game.kStep);
+            heard.resize(heard.size() + 2 * kFrames);
+            EXPECT_TRUE(Engine::PullAudioMix(heard.data() + heard.size() - 2 * kFrames, kFrames));
+            return false;
+        });
+        return heard;
+    }
+};
+
+TEST_F(BattleSoundTest, NothingClipsUnderFire) {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.MechClass = "Cyclops";
+    options.MechClassGiven = options.Enemy = options.Shoot = true;
+    options.EnemyCount = 3;
+    ScriptedGame game{options};
+    ShapeAcoustics(game.Round.Field.World);
+    game.Drive = [&](MechInput&) { game.Round.You.Mech.Controller.SetThrottle(0.7f); };
+    std::vector<float> heard = Hear(game, 40);
+    ForgetAcoustics();
+    for (float& sample : heard) sample = std::abs(sample);
+    EXPECT_GT(std::ranges::max(heard), 0.3f);
+    EXPECT_LT(std::ranges::count(heard, 1.0f), 10);
+}
+
+} // namespace
