@@ -13,7 +13,10 @@ Rules that the layouts keep, for the game and its checks:
 
 from pathlib import Path
 
+from facades import write_facades
+from harbour import make_harbour
 from landforms import make_landforms
+from props import make_props
 from scene import Scene
 from shapes import make_shapes
 
@@ -46,8 +49,8 @@ def proving_ground(rain=False):
     scene.blotches(84, range_floor, (0.185, 0.148, 0.086), sizes=(3, 10))
     scene.ruts(46, range_floor, (0.2, 0.16, 0.094))
     scene.place("Mech Spawn", 0, line)
-    for k, x in enumerate((-14, 14)):
-        scene.place(f"Wingman spawn {k + 1}", x, line - 12)
+    for k, (x, ahead) in enumerate(((-20, 10), (24, 26))):  # seen from the player's camera
+        scene.place(f"Wingman spawn {k + 1}", x, line + ahead)
 
     # Targets at 100, 300, 600 and 1,200 m. None stands right behind another, as seen from the firing line.
     dummy(scene, "Target dummy 100 m", 0.7, line + 100)
@@ -76,6 +79,16 @@ def proving_ground(rain=False):
     scene.lamp(-32, 6, line + 6)
     scene.gabions("Berm", 38, line + 10, (9, 9, 6))
     scene.gabions("Berm 300 m", -28, line + 280, (12, 9, 4))
+
+    # The crews that look after it all, out of the lines of fire.
+    scene.camp(-58, line + 40, 20)
+    scene.camp(62, line + 44, -30)
+    scene.lookout(-52, line + 64)
+    scene.prop("Barriers1", -34, line + 26, 8)
+    scene.prop("Barriers1", 37, line + 24, -6)
+    for side in (-1, 1):
+        for k in range(8):
+            scene.prop("Fence1", side * (84 + k % 2), line + 40 + k * 21, 90)
 
     # The lane: every ground that the mech has to know, then a car to step on.
     scene.pad("Ground: mud", 0, line + 20.5, 16, 15, (0.12, 0.08, 0.045), roughness=0.45, reflectivity=0.15)
@@ -313,6 +326,9 @@ def units_test():
 if __name__ == "__main__":
     make_shapes(ASSETS / "Models")
     make_landforms(ASSETS / "Models")
+    make_props(ASSETS / "Models")
+    make_harbour(ASSETS / "Models")
+    write_facades(ASSETS / "Models" / "Buildings")
     proving_ground()
     proving_ground(rain=True)
     test_ground()

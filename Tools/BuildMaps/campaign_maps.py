@@ -10,7 +10,9 @@ Rules that the layouts keep, besides those of build_maps.py:
 
 from pathlib import Path
 
-from scene import IRON, shade
+from buildings import make_seawall
+from harbour import CRANE_LEG
+from scene import BUILDINGS, IRON, shade
 from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST,
                     SILT, SOUTH, STEEL, STONE, TIMBER, WEST, WHITE, YELLOW, Seabed)
 
@@ -19,6 +21,7 @@ MAPS = Path(__file__).resolve().parents[2] / "Assets" / "Maps"
 SALT = (0.7, 0.68, 0.62)
 PINK_BRINE = (0.42, 0.1, 0.1)
 CRANE_RED = (0.3, 0.055, 0.035)
+SEAWALL = (100, 44, 18)  # a piece of it
 
 
 # ---- Lantern Hill: a rock with a lighthouse on it. The fight goes round something. ----
@@ -48,10 +51,14 @@ def lantern_hill(seed):
                          WHITE)
         guano["components"]["mesh"]["model"] = "Models/Heap1.glb"
     sea.hull("Whimbrel", -208, -200, (18, 16, 64), BLUE)
-    sea.building("Boathouse", -98, -240, (34, 13, 20), BRICK, lit=1.5)
+    sea.building("Boathouse", -98, -240, (34, 13, 20), BRICK, lit=1.5, sign=("BOATS", 3, WHITE))
     sea.building("Keeper's house", -24, -206, (14, 8, 12), PLASTER, lit=2)
     sea.sill(60, -150, 60, 5)
     sea.sill(140, -120, 5, 50)
+
+    sea.camp(-190, -238, 60)
+    for x, z, kind, yaw in ((-66, -214, "Lorry1", 84), (-128, -222, "Supplies1", 0), (-122, -232, "Supplies3", 30)):
+        sea.prop(kind, x, z, yaw)
 
     # The keeper's harbour, and the way up that nobody takes any more.
     sea.road(-60, -224, 120, 8, (0.2, 0.19, 0.17))
@@ -90,12 +97,17 @@ def clockwork():
     sea.old("Snow fence", -119, 72, (142, 10, 3), (0.5, 0.5, 0.5))
     sea.start(-305, 112, EAST)
     sea.surroundings("the west shore", -285, 100, 120, 130)
+    sea.camp(-262, 146, 100)  # whoever watched the snow fence
+    sea.lookout(-246, 166)
+    sea.prop("Barriers1", -262, 84, 60)
+    for z in (136, 154):
+        sea.street_lamp(-256, z, 9)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
     sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
-    sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow"})
+    sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.08})
 
 
 # ---- The Anchorage: six freighters side by side. The fight is heard before it is seen. ----
@@ -122,6 +134,16 @@ def anchorage(seed):
             sea.decor("Plate", x + sea.random.uniform(-26, 26), z + sea.random.uniform(-13, 13), (size * 3, 0.2, size * 2),
                       shade(RUST, sea.random.uniform(0.6, 1.3)), 0.1,
                       rotation=[sea.random.uniform(-20, 20), sea.random.uniform(0, 360), sea.random.uniform(-20, 20)])
+
+    # Ships are still taken apart here.
+    sea.camp(-214, -142, 30)
+    sea.camp(104, 142, 200)
+    sea.lookout(-120, -128)
+    for x, z, kind, yaw in ((-140, -132, "Supplies2", 10), (-148, -142, "Lorry1", 50), (-152, -60, "Supplies1", 0),
+                            (176, 128, "Lorry2", 160), (124, 140, "Supplies3", 0), (160, 118, "Supplies2", 70)):
+        sea.prop(kind, x, z, yaw)
+    sea.smoke(-110, 0, 150)
+    sea.smoke(10, 0, -160)
 
     # People live in the wrecks: lit ports, washing lines, a ladder, a fire.
     for x, z, height in ((-118, 96, 7), (42, 20, 9), (-38, -100, 8), (98, 12, 12)):
@@ -162,7 +184,8 @@ def three_periscopes():
     sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
-    sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"}, weather={"preset": "rain"})
+    sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
+              weather={"preset": "rain", "rain": 0.6, "fog": 0.05})
 
 
 # ---- Pump Seven: a yard with three gates. The fight has an inside and an outside. ----
@@ -170,10 +193,9 @@ def three_periscopes():
 def pump_seven(seed):
     sea = Seabed(seed)
     sea.floor(1000, "PumpSeven")
-    hall = sea.building("Pump hall", -74, -4, (74, 30, 92), BRICK, lit=2, storeys=5)
+    sea.building("Pump hall", -74, -4, (74, 30, 92), BRICK, lit=2, storeys=5)
     for k in range(4):
         sea.post("Chimney", -98 + k * 16, -38, 6, 24, shade(BRICK, 0.8), 29, narrowing=True)
-        sea.part(hall, "Skylight", (-24 + k * 16, 30, 14), (8, 3, 44), (0.05, 0.07, 0.09), roughness=0.15)
     # Its number stands over the yard.
     for side in (-7, 0, 7):
         sea.decor("Sign post", -74 + side, -46, (0.6, 16, 0.6), DARK, 30)
@@ -187,6 +209,14 @@ def pump_seven(seed):
         sea.decor("Gas sphere", x, 56, (27, 27, 27), BLEACHED, 3, mesh="sphere", roughness=0.6,
                   castsShadows=False)  # a coarser one would shade it in patches
         sea.post("Gas sphere's walk", x, 56, 28.4, 0.7, STEEL, 16)
+
+    sea.camp(-100, -142, -20)
+    sea.lookout(-182, -128)
+    for k in range(6):
+        sea.prop("Fence1", -176 + k % 2, -150 + k * 21, 90)
+    for x, z, kind, yaw in ((-118, -120, "Barriers1", 20), (-84, -66, "Lorry1", 90), (-70, -68, "Lorry2", 86),
+                            (-28, -62, "Supplies2", 0), (26, -84, "Supplies1", 0), (20, -98, "Lorry1", 10)):
+        sea.prop(kind, x, z, yaw)
 
     for x in (-100, 100):
         sea.sill(x, 140, 130, 5)
@@ -291,11 +321,12 @@ def salt_pans(seed):
         sea.pad("Ground: water (brine)", x, z, 90, 56, PINK_BRINE, height=0.1, roughness=0.05, reflectivity=0.05)
         sea.pad("Brine edge", x, z, 96, 62, (0.62, 0.45, 0.42), height=0.06)
 
+    for x, z, kind, yaw in ((-290, -104, "Supplies1", 0), (-276, -112, "Lorry2", 120), (-312, -110, "Supplies2", 30)):
+        sea.prop(kind, x, z, yaw)
+
     # Wind pumps lift the brine, a light railway took the salt away.
-    for x, z in ((-150, 120), (300, -30), (20, -300), (-380, 60)):
-        sea.decor("Wind pump", x, z, (1.6, 22, 1.6), TIMBER)
-        for turn in (20, 80, 140):
-            sea.decor("Sail", x, z - 1.4, (15, 1.8, 0.2), WHITE, 20, rotation=[0, 0, turn])
+    for x, z in ((-150, 120), (300, -30), (20, -300), (-380, 60), (-206, -26), (-120, -152)):
+        sea.prop("WindPump1", x, z, x % 70)
     sea.railway(20, -36, 760)
     for x in (-236, -230, 96, 260, 266):
         sea.decor("Tipping trolley", x, -36, (4, 1.8, 2.2), RUST, 0.6)
@@ -312,8 +343,10 @@ def white_on_white():
     sea.start(-270, -70, EAST)
     for x in (-200, -172, -144):
         sea.container("Convoy trailer", x, -84, True, OLIVE)
-        sea.decor("Tractor", x + 9, -84, (4, 3.2, 2.6), (0.1, 0.12, 0.14))
-        sea.decor("Tractor light", x + 11, -84, (0.2, 0.5, 2), YELLOW, 1.4, emission=4)
+        sea.prop("Lorry2", x + 11, -84, EAST)
+    sea.camp(-222, -112, 100)
+    for x, z, kind, yaw in ((-178, -98, "Lorry1", 90), (-120, -76, "Lorry2", 96), (-212, -100, "Supplies1", 0)):
+        sea.prop(kind, x, z, yaw)
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
     sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST))
@@ -362,30 +395,22 @@ def customs_yard(seed):
             sea.stack(x, z, (60, 10 if is_low else 15, 13), f"Low{i % 2 + 1}" if is_low else f"High{(i + j) % 3 + 1}")
     sea.building("Weigh hut", 30, -205, (14, 9, 10), PLASTER, lit=1.5)
     customs = sea.building("Customs house", 0, 190, (90, 18, 22), PLASTER, lit=1.5)
-    sea.part(customs, "Clock tower", (0, 18, 0), (10, 12, 10), PLASTER)
-    sea.part(customs, "Clock", (0, 23, -5.1), (5, 5, 0.2), WHITE, emission=2)
+    clock = sea.part(customs, "Clock tower", (0, 18, 0), (10, 14, 10), WHITE)
+    clock["components"]["mesh"] = {"model": sea.house_model((10, 14, 10), PLASTER, 2, "spire")}
+    sea.part(customs, "Clock", (0, 26, -5.1), (4.4, 4.4, 0.6), WHITE, mesh="sphere", emission=2)
+    for x, z, kind, yaw in ((-30, -196, "Lorry1", 4), (-30, -184, "Lorry2", -3), (-31, -208, "Lorry1", 2),
+                            (22, -190, "Barriers1", 0), (-52, -188, "Barriers1", 90), (52, -194, "Supplies1", 0),
+                            (64, -186, "Supplies2", 0), (-66, -196, "Supplies3", 0), (58, -206, "Lorry2", 80),
+                            (30, -140, "Supplies2", 0), (-26, -128, "Supplies1", 0), (-18, -100, "Lorry1", 0)):
+        sea.prop(kind, x, z, yaw)
 
     # Two cranes over the south street, with their loads still hanging.
     for x in (-90, 90):
         for side in (-26, 26):
-            leg = sea.solid("Crane leg", x + side, -165, (5, 34, 5), CRANE_RED, roughness=IRON)
-            sea.part(leg, "Crane foot", (0, 0, 0), (7, 1.6, 9), DARK)
-            for k in range(3):
-                sea.part(leg, "Warning band", (0, 2.4 + k * 1.6, 0), (5.1, 0.8, 5.1), YELLOW)
-            for k in range(2):
-                sea.decor("Crane brace", x + side * 0.72, -165, (1, 1, 19), shade(CRANE_RED, 0.8), 29 - k * 1.2,
-                          rotation=[38 * (1 if side > 0 else -1), 90, 0], roughness=IRON)
-        for across in (-2.6, 2.6):
-            sea.decor("Crane beam", x, -165 + across, (66, 3.4, 1.2), CRANE_RED, 34, roughness=IRON)
-        for k in range(11):
-            sea.decor("Crane tie", x - 30 + k * 6, -165, (0.8, 0.8, 6), shade(CRANE_RED, 0.7), 36)
-        sea.decor("Crane jib", x, -150, (2.4, 2.4, 60), CRANE_RED, 37.4, roughness=IRON)
-        sea.decor("Crane mast", x, -163, (2, 13, 2), CRANE_RED, 37.4, roughness=IRON)
-        for reach, lean in ((-142, 62), (-172, -48)):
-            sea.decor("Crane stay", x, reach, (0.4, 0.4, 44 if lean > 0 else 18), DARK, 44, rotation=[lean / 3.6, 0, 0])
-        sea.decor("Crane cabin", x + 12, -170, (6, 5, 6), WHITE, 29)
-        sea.decor("Crane cable", x, -140, (0.2, 17, 0.2), DARK, 22)
-        sea.decor("Hanging box", x, -140, (12, 2.5, 2.5), BLUE if x < 0 else RUST, 19.5)
+            leg = sea.solid("Crane leg", x + side, -165, CRANE_LEG, CRANE_RED)
+            leg["components"]["mesh"] = {"model": "Models/CraneLeg1.glb"}
+        sea.prop("Crane1", x, -165)
+        sea.decor("Hanging box", x, -138, (12, 2.5, 2.5), BLUE if x < 0 else RUST, 19.5)
     for x, z in ((-45, 38), (45, -22), (-45, -82), (45, 98)):
         sea.solid("Kerb", x, z, (12, 1.8, 1.5), CONCRETE)
 
@@ -404,7 +429,7 @@ def customs_yard(seed):
     sea.repair_station("Weighbridge", -195, 0)
     sea.board("Customs house", -34, 172, SOUTH)
     sea.board("Weighbridge", -180, 18, EAST)
-    sea.board("Crane street", 0, -146, NORTH)
+    sea.board("Crane street", -66, -146, NORTH)
     sea.surroundings("Crane street", 0, -185, 200, 110)
     sea.surroundings("the second row", 0, -30, 180, 120)
     sea.surroundings("the customs house", 0, 140, 180, 110)
@@ -423,13 +448,12 @@ def mind_the_yellow():
 
 def ring_the_bell():
     sea = customs_yard(62)
-    sea.start(0, -150, NORTH)
+    sea.start(0, -150, NORTH, ((-21, 12), (19, 7)))
     for x in (-226, 226):
         sea.stack(x, 0, (13, 15, 180), "Long")
     sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", 258, 55, WEST),
                 ("Light", 60, 250, SOUTH))
-    sea.decor("Bell post", 8, -128, (0.6, 7, 0.6), TIMBER)
-    sea.decor("Bell", 8, -128, (2.2, 2.2, 2.2), YELLOW, 5, mesh="sphere", roughness=0.3, reflectivity=0.5)
+    sea.prop("Bell1", 9, -127, 12)
     sea.write(MAPS / "CustomsYardEmpty.scene.json")
 
 
@@ -440,17 +464,15 @@ def breakwater():
     sea.floor(1200, "Breakwater")
     sea.pad("Ground: water (sea)", 0, 330, 1200, 520, (0.03, 0.08, 0.1), height=0.1, roughness=0.05, reflectivity=0.05)
     for k, x in enumerate(range(-500, 481, 140)):
-        wall = sea.old("Breakwater", x, 40, (100, 44, 18), CONCRETE)
-        sea.part(wall, "Wall walk", (0, 44, -7), (100, 1.4, 3), shade(CONCRETE, 0.8))
-        for rib in (-40, -20, 0, 20, 40):
-            sea.part(wall, "Rib", (rib, 0, 0), (3, 38, 21), shade(CONCRETE, 0.9))
+        wall = sea.solid("Breakwater", x, 40, SEAWALL, CONCRETE)
+        wall["components"]["mesh"] = {"model": "Models/Buildings/Seawall.glb"}
         for bar in range(k + 1):  # each piece has its number
             sea.part(wall, "Number", (-12 + bar * 3.2, 24, -9.1), (1.6, 6, 0.3), WHITE)
     for x in (-290, -10, 270):
-        tower = sea.old("Sluice tower", x, 84, (20, 62, 20), BRICK)
-        sea.part(tower, "Sluice light", (0, 62, 0), (4, 3, 4), (1, 0.2, 0.1), emission=5)
+        tower = sea.building("Sluice tower", x, 84, (20, 62, 20), BRICK, storeys=9, roof="spire")
+        sea.part(tower, "Sluice light", (0, 76.5, 0), (1.6, 2.4, 1.6), (1, 0.2, 0.1), emission=8)
         sea.part(tower, "Sluice gate", (0, 0, -10.2), (12, 20, 0.4), STEEL)
-    sea.building("Gatehouse", 8, -250, (34, 15, 20), PLASTER, lit=1.5)
+    sea.building("Gatehouse", 8, -250, (34, 15, 20), PLASTER, lit=1.5, sign=("SLUICE", 2.8, (1, 0.5, 0.12), 5))
     sea.building("Gatehouse", 150, -60, (26, 11, 14), PLASTER, lit=1.5)
     # Blocks against the waves: a ridge before each piece of wall, and those that nobody came to lay.
     for x in range(-500, 481, 140):
@@ -475,7 +497,7 @@ def breakwater():
         sea.street_lamp(46, z, 11)
     for x in range(-500, 481, 140):  # the watch on the wall
         for side in (-44, 44):
-            sea.decor("Watch light", x + side, 32, (2.2, 1.2, 1.2), (1, 0.86, 0.6), 45.4, emission=7,
+            sea.decor("Watch light", x + side, 30.4, (2.2, 1.2, 1.2), (1, 0.86, 0.6), 47.4, emission=7,
                       castsShadows=False)
     for x, z, color in ((30, -262, RUST), (96, -268, OLIVE), (102, -268, BLUE), (-40, -90, STEEL)):
         sea.container("Container", x, z, False, color)
@@ -485,6 +507,11 @@ def breakwater():
                         (-380, 190, GREEN)):
         sea.buoy(x, z, color)
     sea.piles(330, 90, NORTH, 16)
+    sea.camp(104, -240, -10)
+    sea.lookout(86, -186)
+    for x, z, kind, yaw in ((38, -236, "Lorry1", 8), (37, -222, "Lorry2", 3), (76, -232, "Barriers1", 90),
+                            (30, -196, "Supplies1", 0), (84, -206, "Supplies2", 0), (38, -170, "Barriers1", 80)):
+        sea.prop(kind, x, z, yaw)
     sea.pylons(-420, -120, EAST, 9)
     sea.repair_station("Gatehouse", 110, -84)
     sea.board("Gatehouse", 124, -100, SOUTH)
@@ -501,10 +528,11 @@ def breakwater():
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
                 ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
                 ("Heavy", -60, 450, SOUTH), ("Heavy", 60, 400, SOUTH))
-    sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain"})
+    sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
 
 
 if __name__ == "__main__":
+    make_seawall(BUILDINGS / "Seawall.glb", SEAWALL)
     for build in (surveyors, clockwork, three_scouts, three_periscopes, hold_the_pumps, take_them_back, white_on_white,
                   the_other_two, mind_the_yellow, ring_the_bell, breakwater):
         build()

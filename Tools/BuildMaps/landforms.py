@@ -155,23 +155,6 @@ def tetrapods(seed):
     return [faceted(points, triangles)]
 
 
-def gable(seed):
-    """A pitched roof over its box, with the ridge along z; the second has it along x."""
-    chance = random.Random(seed + 600)
-    points = []
-    for k in range(7):
-        z, sag = k / 6 - 0.5, chance.uniform(-0.05, 0)
-        points += [(-0.5, -0.5, z), (0, 0.5 + sag, z), (0.5, -0.5, z)]
-    triangles = []
-    for k in range(6):
-        a, b = 3 * k, 3 * k + 3
-        triangles += [(a, b, b + 1), (a, b + 1, a + 1), (a + 1, b + 1, b + 2), (a + 1, b + 2, a + 2)]
-    triangles += [(0, 1, 2), (18, 20, 19)]
-    if seed == 1:
-        points = [(z, y, x) for x, y, z in points]
-    return [faceted(points, facing_out([*points, (0, -3, 0)], triangles))]
-
-
 # Paint of freight containers, as the sun has left it.
 PAINTS = ((0.23, 0.085, 0.045), (0.075, 0.13, 0.19), (0.15, 0.165, 0.09), (0.26, 0.29, 0.3), (0.2, 0.06, 0.05),
           (0.36, 0.33, 0.27), (0.24, 0.17, 0.06))
@@ -223,7 +206,6 @@ def make_landforms(folder):
                         ("Low2", 5, 5, 4), ("Long", 15, 5, 6, False), ("Freight1", 1, 3, 4, False), ("Freight2", 1, 3, 4)):
         write(folder / f"Stack{name}.glb", stack(len(name) + ord(name[-1]), *size))
     for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2),
-                               ("DykeLine", dyke_line, 2), ("Heap", heap, 2), ("Tower", tower, 2), ("Gable", gable, 2),
-                               ("Tetrapods", tetrapods, 2)):
+                               ("DykeLine", dyke_line, 2), ("Heap", heap, 2), ("Tower", tower, 2), ("Tetrapods", tetrapods, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))

@@ -19,6 +19,27 @@ def shade(color, factor):
     return [min(1.0, channel * factor) for channel in color]
 
 
+def write_picture(path, size, rows):
+    """A square picture of few tones: the renderer blends between them, and the file stays small."""
+    def tone(linear):
+        bright = linear * 12.92 if linear < 0.0031 else 1.055 * linear ** (1 / 2.4) - 0.055
+        return min(255, round(bright * 64) * 4)
+
+    tones = bytes(tone(k / 4095) for k in range(4096))
+    data, before = bytearray(), bytes(3 * size)
+    for row in rows:
+        line = bytes(tones[min(4095, int(c * 4095))] for pixel in row for c in pixel)
+        data.append(2)  # what follows is the difference from the row above
+        data += bytes((a - b) & 255 for a, b in zip(line, before))
+        before = line
+
+    def chunk(kind, content):
+        return struct.pack(">I", len(content)) + kind + content + struct.pack(">I", zlib.crc32(kind + content))
+
+    path.write_bytes(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", size, size, 8, 2, 0, 0, 0)) +
+                     chunk(b"IDAT", zlib.compress(bytes(data), 9)) + chunk(b"IEND", b""))
+
+
 class Noise:
     """Smooth noise from -1 to 1, the same for a seed."""
 
@@ -214,23 +235,5 @@ class Painting:
     # ---- The file ----
 
     def write(self, path):
-        """A picture of few tones: the renderer blends between them, and the file stays small."""
-        def tone(linear):
-            bright = linear * 12.92 if linear < 0.0031 else 1.055 * linear ** (1 / 2.4) - 0.055
-            return min(255, round(bright * 64) * 4)
-
-        tones = bytes(tone(k / 4095) for k in range(4096))
-        n, data, before = self.pixels, bytearray(), bytes(3 * self.pixels)
-        for row in range(n):
-            line = bytearray(3 * n)
-            for k, channel in enumerate(self.channels):
-                line[k::3] = bytes(tones[int(c * 4095)] for c in channel[row * n:row * n + n])
-            data.append(2)  # what follows is the difference from the row above
-            data += bytes((a - b) & 255 for a, b in zip(line, before))
-            before = line
-
-        def chunk(kind, content):
-            return struct.pack(">I", len(content)) + kind + content + struct.pack(">I", zlib.crc32(kind + content))
-
-        path.write_bytes(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", n, n, 8, 2, 0, 0, 0)) +
-                         chunk(b"IDAT", zlib.compress(bytes(data), 9)) + chunk(b"IEND", b""))
+        n = self.pixels
+        write_picture(path, n, (zip(*(channel[row * n:row * n + n] for channel in self.channels)) for row in range(n)))

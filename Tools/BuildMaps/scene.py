@@ -8,17 +8,22 @@ import math
 import random
 from pathlib import Path
 
+from buildings import make_building
 from painting import Painting, shade
-from shapes import write_floor
+from props import LOOKOUT
+from shapes import unit, write_floor
 
-FLOORS = Path(__file__).resolve().parents[2] / "Assets" / "Models" / "Floors"
+MODELS = Path(__file__).resolve().parents[2] / "Assets" / "Models"
+FLOORS, BUILDINGS = MODELS / "Floors", MODELS / "Buildings"
 
 
 # What begins like these has no straight edges.
 NATURAL = ("Ground: ", "Debris field", "Puddle", "Snow drift", "Brine edge")
 
 
-TILES = (0.15, 0.075, 0.055)
+# The paint that a facade stands for.
+WALLS = {"Brick": (0.21, 0.112, 0.08), "Plaster": (0.42, 0.35, 0.25), "Steel": (0.3, 0.34, 0.36),
+         "Concrete": (0.27, 0.26, 0.235), "Timber": (0.2, 0.14, 0.09)}
 IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
 
 
@@ -40,7 +45,7 @@ def shaped(color, kind, **more):
 
 
 class Scene:
-    painted = set()  # the floors that are done: maps of the same place share theirs
+    painted, built = set(), set()  # the floors and buildings that are done: maps share theirs
 
     def __init__(self, seed):
         self.entities = []
@@ -112,6 +117,25 @@ class Scene:
         self.place("Reflections of " + name, x, z, bottom=9.5,
                    reflectionProbe={"size": [width, 40, depth], "blendDistance": 20})
 
+    # ---- What crews leave standing about ----
+
+    def prop(self, kind, x, z, yaw=0):
+        """One of the shapes of props.py, in its own size. Mechs walk through it."""
+        return self.place(kind.rstrip("123"), x, z, yaw=yaw, mesh={"model": f"Models/{kind}.glb"})
+
+    def lookout(self, x, z):
+        """A wooden tower with a cabin."""
+        tower = self.solid("Lookout", x, z, LOOKOUT, (1, 1, 1))
+        tower["components"]["mesh"] = {"model": "Models/Lookout1.glb"}
+
+    def camp(self, x, z, yaw=0):
+        """A tent, two lorries and what they brought, within 25 m."""
+        turn = math.radians(yaw)
+        for kind, right, ahead, heading in (("Tent1", -7, 3, 0), ("Lorry1", 1, 5, 12), ("Lorry2", 7, -3, -70),
+                                            ("Supplies1", 0, -6, 20), ("Supplies2", -8, -7, 0), ("Supplies3", 10, 6, 40)):
+            self.prop(kind, x + right * math.cos(turn) + ahead * math.sin(turn),
+                      z + ahead * math.cos(turn) - right * math.sin(turn), yaw + heading)
+
     # ---- Things that a training area is made of ----
 
     def gabions(self, name, x, z, size):
@@ -139,46 +163,34 @@ class Scene:
                       shade(color, 0.9))
         return block
 
-    def building(self, name, x, z, size, color, lit=0, storeys=None):
-        """Walls, a roof with an edge, a band of windows for each storey and a gate."""
+    def building(self, name, x, z, size, color, lit=0, storeys=None, roof=None, sign=None):
+        """A house or a works, with walls after its colour. A sign is a text, its height, colour and more."""
         width, height, depth = size
-        house = self.solid(name, x, z, size, color)
-        self.part(house, "Plinth", (0, 0, 0), (width + 0.2, 0.6, depth + 0.2), shade(color, 0.6))
-        self.part(house, "Roof edge", (0, height - 0.35, 0), (width + 0.6, 0.5, depth + 0.6), shade(color, 0.5))
-        storeys = storeys or max(1, int(height / 3.6))
-        for storey in range(storeys):
-            sill = (storey + 0.45) * (height - 0.6) / storeys
-            self.part(house, "Windows", (0, sill, 0), (width * 0.82, 1.1, depth + 0.1), (0.05, 0.07, 0.09),
-                      roughness=0.15, reflectivity=0.1)
-            self.part(house, "Windows", (0, sill, 0), (width + 0.1, 1.1, depth * 0.76), (0.05, 0.07, 0.09),
-                      roughness=0.15, reflectivity=0.1)
-        # Piers part the windows.
-        bays, side_bays = max(2, int(width / 4)), max(2, int(depth / 4))
-        for pier in range(1, bays):
-            self.part(house, "Pier", (-width * 0.41 + pier * width * 0.82 / bays, 0.6, 0),
-                      (0.6, height - 1, depth + 0.24), shade(color, 0.94))
-        for pier in range(1, side_bays):
-            self.part(house, "Pier", (0, 0.6, -depth * 0.38 + pier * depth * 0.76 / side_bays),
-                      (width + 0.24, height - 1, 0.6), shade(color, 0.94))
-        if max(width, depth) <= 16:
-            across = width < depth  # the ridge runs along the longer side
-            rise = 0.34 * min(width, depth)
-            top = self.part(house, "Roof", (0, height, 0), (width + 1.2, rise, depth + 1.2),
-                            shade(TILES, self.dressing.uniform(0.8, 1.2)))
-            top["components"]["mesh"]["model"] = f"Models/Gable{1 if across else 2}.glb"
-        else:
-            top = self.part(house, "Roof clutter", (0, height, 0), (width * 0.86, 3.6, depth * 0.86),
-                            (0.21, 0.215, 0.21), castsShadows=False)
-            top["components"]["mesh"]["model"] = f"Models/Roof{self.dressing.randint(1, 3)}.glb"
-            top["transform"]["position"][1] = 0.5  # the shape stands on its origin
-        self.part(house, "Gate", (width * 0.18, 0, 0), (min(4, width * 0.3), 2.9, depth + 0.18), (0.16, 0.19, 0.2))
+        house = self.solid(name, x, z, size, (1, 1, 1))
+        house["components"]["mesh"] = {"model": self.house_model(size, color, storeys, roof, sign)}
         if lit:
-            sill = 0.45 * (height - 0.6) / storeys
-            self.part(house, "Lit window", (-width * 0.24, sill, 0), (1.6, 1.1, depth + 0.14), (1, 0.75, 0.4),
-                      emission=lit)
+            sill = 0.45 * height / (storeys or max(1, round(height / 3.8)))
             for side in (-1, 1):
                 self.window_light(x - width * 0.24, sill + 0.5, z + side * (depth / 2 + 0.4), (0, side))
         return house
+
+    def house_model(self, size, color, storeys=None, roof=None, sign=None):
+        """Makes the model of a house once for all that are alike. A storey more or less of its own height is no matter."""
+        width, height, depth = size
+        if not storeys:
+            storeys = max(1, round(height / 3.8))
+            height = round(storeys * 3.8)
+        style, paint = min(WALLS.items(), key=lambda wall: math.dist(unit(wall[1]), unit(color)) +
+                           0.2 * math.dist(wall[1], color))
+        tint = min(1.2, max(0.8, round(2.5 * sum(color) / sum(paint)) / 2.5))
+        is_small = max(width, depth) <= 16
+        roof = roof or ("gable" if is_small else {"Steel": "barrel", "Brick": "saw", "Timber": "gable"}.get(style, "flat"))
+        kind = f"{style}{width}x{height}x{depth}-{storeys}{roof}{'' if tint == 1 else 'Dark' if tint < 1 else 'Pale'}"
+        kind += f"-{sign[0]}" if sign else ""
+        if kind not in self.built:
+            self.built.add(kind)
+            make_building(BUILDINGS / f"{kind}.glb", style, (width, height, depth), storeys, roof, tint, sign)
+        return f"Models/Buildings/{kind}.glb"
 
     def container(self, name, x, z, along_x, color, level=0, solid=True):
         """A freight container, 12 m long and 2.5 m tall; level 1 stands on another."""

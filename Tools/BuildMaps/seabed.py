@@ -121,16 +121,9 @@ class Seabed(Scene):
         for side in (ship, *ship["children"]):
             side["components"]["mesh"].update(model="Models/Hull2.glb" if along_x else "Models/Hull1.glb",
                                               roughness=IRON)
-        house = turned(-long * 0.34, height, 0)
-        self.part(ship, "Deckhouse", house, turned(long * 0.16, 8, beam * 0.8), BLEACHED, roughness=IRON)
-        self.part(ship, "Bridge", (house[0], height + 8, house[2]), turned(long * 0.1, 3, beam * 0.98), BLEACHED,
-                  roughness=IRON)
-        for level, share in ((2, 0.8), (5, 0.8), (9, 0.98)):
-            self.part(ship, "Ports", (house[0], height + level, house[2]),
-                      turned(long * (0.1 if level > 8 else 0.16) + 0.16, 1.1, beam * share - 2), DARK, roughness=0.15,
-                      reflectivity=0.5)
-        self.part(ship, "Funnel", turned(-long * 0.2, height, 0), turned(4, 11, 4), color, roughness=IRON)
-        self.part(ship, "Funnel top", turned(-long * 0.2, height + 11, 0), turned(4.3, 1.4, 4.3), DARK)
+        aft = -0.34 if along_x else 0.34
+        works = self.part(ship, "Upper works", turned(long * aft, height, 0), turned(long * 0.31, 22 * beam / 24, beam), WHITE)
+        works["components"]["mesh"] = {"model": f"Models/Buildings/UpperWorks{2 if along_x else 1}.glb"}
         gear = self.part(ship, "Deck gear", turned(0, height + 0.8, 0), turned(long, 15, beam), shade(STEEL, 0.7))
         gear["components"]["mesh"]["model"] = "Models/Deck2.glb" if along_x else "Models/Deck1.glb"
         gear["transform"]["position"][1] = round(0.5 + 0.8 / height, 3)  # the shape stands on its origin
@@ -190,9 +183,8 @@ class Seabed(Scene):
 
     def street_lamp(self, x, z, height=11, color=(1, 0.78, 0.5)):
         """A post that holds its lamp out to the east, and the light that falls from it."""
-        self.decor("Lamp post", x, z, (0.5, height, 0.5), shade(STEEL, 0.4))
-        self.decor("Lamp head", x + 0.9, z, (2.2, 0.4, 0.9), color, height, emission=5)
-        self.lamp(x + 1.5, height - 0.1, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
+        self.place("Lamp post", x, z, (1, height / 11, 1), mesh={"model": "Models/StreetLamp1.glb"})
+        self.lamp(x + 1.8, height - 0.2, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
     def poles(self, x, z, heading, count, spacing=38):
         """A telegraph line beside a way: it leads the eye along."""
@@ -222,9 +214,7 @@ class Seabed(Scene):
         """A power line: masts with two arms each, and their cables."""
         for k in range(count):
             dx, dz = ahead(heading, k * spacing)
-            self.decor("Pylon", x + dx, z + dz, (1.3, 27, 1.3), STEEL)
-            for height in (19, 24):
-                self.decor("Pylon arm", x + dx, z + dz, (10, 0.6, 0.6), STEEL, height, yaw=heading)
+            self.prop("Pylon1", x + dx, z + dz, heading)
         dx, dz = ahead(heading, (count - 1) * spacing / 2)
         ex, ez = ahead(heading + 90, 4.6)
         for side in (-1, 1):
@@ -262,11 +252,11 @@ class Seabed(Scene):
 
     # ---- Who stands there ----
 
-    def start(self, x, z, heading):
-        """The player's place, with a wingman to either side and a step behind."""
+    def start(self, x, z, heading, squad=((-20, 10), (24, 26))):
+        """The player's place, with a wingman to either side and far enough ahead to be seen."""
         self.place("Mech Spawn", x, z, yaw=heading)
-        bx, bz = ahead(heading, -12)
-        for k, side in enumerate((-14, 14)):
+        for k, (side, forward) in enumerate(squad):
+            bx, bz = ahead(heading, forward)
             ex, ez = ahead(heading + 90, side)
             self.place(f"Wingman spawn {k + 1}", round(x + ex + bx), round(z + ez + bz), yaw=heading)
 

@@ -37,11 +37,11 @@ def faceted(points, triangles):
     return corners, normals, [(k, k + 1, k + 2) for k in range(0, len(corners), 3)]
 
 
-def write(path, meshes, picture=None):
-    """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn. A
-    fourth element is (colour, roughness), for what doesn't take them from its entity. A picture beside the file covers
-    the square metre around the origin, north up."""
-    data, views, accessors, entries, materials = b"", [], [], [], []
+def write(path, meshes):
+    """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn. What
+    doesn't take its surface from its entity has more: (colour, roughness) and, if it shines, how much. A surface may show
+    a picture that lies beside the file, and another of its lights; then it has the place in them of each point too."""
+    data, views, accessors, entries, materials, images = b"", [], [], [], [], []
 
     def add(rows, kind, code, component, **more):
         nonlocal data
@@ -52,24 +52,39 @@ def write(path, meshes, picture=None):
         data += packed + b"\0" * (-len(packed) % 4)
         return len(accessors) - 1
 
+    def texture(name):
+        if name not in images:
+            images.append(name)
+        return {"index": images.index(name)}
+
     for points, normals, triangles, *look in meshes:
         limits = {"min": [min(axis) for axis in zip(*points)], "max": [max(axis) for axis in zip(*points)]}
         primitive = {"attributes": {"POSITION": add(points, "VEC3", "f", 5126, **limits),
                                     "NORMAL": add(normals, "VEC3", "f", 5126)}}
-        if picture:
-            primitive["attributes"]["TEXCOORD_0"] = add([(x + 0.5, z + 0.5) for x, _, z in points], "VEC2", "f", 5126)
-            look = [([1, 1, 1], 1)]
         if look:
-            (color, roughness), = look
-            surface = {"baseColorFactor": [round(c, 3) for c in (*color, 1)], "metallicFactor": 0,
-                       "roughnessFactor": roughness, **({"baseColorTexture": {"index": 0}} if picture else {})}
+            (color, roughness, *shown), *places = look
+            paint = {"baseColorFactor": [round(c, 3) for c in (*color, 1)], "metallicFactor": 0,
+                     "roughnessFactor": roughness}
+            material = {"pbrMetallicRoughness": paint}
+            glow, strength = color, shown[0] if shown else 0
+            if places:
+                primitive["attributes"]["TEXCOORD_0"] = add(places[0], "VEC2", "f", 5126)
+                paint["baseColorTexture"] = texture(shown[0])
+                glow, strength = (1, 1, 1), 1.3 * len(shown[1:])
+                if strength:
+                    material["emissiveTexture"] = texture(shown[1])
+            if strength:
+                material |= {"emissiveFactor": list(glow), "extensions": {
+                    "KHR_materials_emissive_strength": {"emissiveStrength": strength}}}
             primitive["material"] = len(materials)
-            materials.append({"pbrMetallicRoughness": surface})
+            materials.append(material)
         entries.append({"primitives": [{**primitive, "indices": add(triangles, "SCALAR", "H", 5123)}]})
     nodes = [{"mesh": k} for k in range(len(entries))]
     paint = {"materials": materials} if materials else {}
-    if picture:
-        paint |= {"textures": [{"source": 0}], "images": [{"uri": picture}]}
+    if any("extensions" in material for material in materials):
+        paint["extensionsUsed"] = ["KHR_materials_emissive_strength"]
+    if images:
+        paint |= {"textures": [{"source": k} for k in range(len(images))], "images": [{"uri": name} for name in images]}
     text = json.dumps({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": list(range(len(nodes)))}],
                        "nodes": nodes, "meshes": entries, **paint, "accessors": accessors, "bufferViews": views,
                        "buffers": [{"byteLength": len(data)}]}, separators=(",", ":")).encode()
@@ -123,9 +138,10 @@ def hills(sectors=12, steps=16):
 
 
 def write_floor(path, picture):
-    """A level square metre that shows a picture."""
+    """A level square metre that shows a picture, north up."""
     corners = [(x, 0, z) for x, z in ((-0.5, 0.5), (0.5, 0.5), (0.5, -0.5), (-0.5, -0.5))]
-    write(path, [(corners, [(0, 1, 0)] * 4, [(0, 1, 2), (0, 2, 3)])], picture)
+    write(path, [(corners, [(0, 1, 0)] * 4, [(0, 1, 2), (0, 2, 3)], ((1, 1, 1), 1, picture),
+                  [(x + 0.5, z + 0.5) for x, _, z in corners])])
 
 
 def rock(seed):
@@ -364,21 +380,6 @@ def container(seed, waves=6):
     return [faceted(points, facing_out(points, triangles))]
 
 
-def roof(seed):
-    """What stands on a flat roof a metre wide: air conditioning, ducts, a tank and aerials."""
-    chance, top = random.Random(seed + 40), Clutter()
-    for k in range(3):
-        x, z = chance.uniform(-0.4, 0.4), (k - 1) * 0.3
-        top.box(x, z, (chance.uniform(0.1, 0.2), chance.uniform(0.25, 0.5), chance.uniform(0.08, 0.16)))
-        top.box(x * 0.4, z + 0.1, (chance.uniform(0.3, 0.6), 0.13, 0.035), 0.06)
-    x, z = chance.choice((-0.3, 0.3)), chance.uniform(-0.3, 0.3)
-    top.box(x, z, (0.16, 0.4, 0.16), 0.2)
-    top.box(x, z, (0.1, 0.2, 0.02))
-    for k in range(2):
-        top.box(chance.uniform(-0.45, 0.45), chance.uniform(-0.45, 0.45), (0.007, chance.uniform(0.7, 1), 0.007))
-    return top.shape()
-
-
 def deck(seed):
     """What stands on a freighter's deck: hatches, posts with their booms, and the rail; the second lies along x."""
     top = Clutter(along_x=seed == 1)
@@ -402,6 +403,6 @@ def make_shapes(folder):
     write(folder / "Hills.glb", hills())
     for kind, shape, count in (("Rock", rock, 3), ("Soil", patch, 3), ("Shrub", tuft, 3), ("Bank", bank, 3),
                                ("Grove", grove, 3), ("Ribs", ribs, 3), ("Hull", hull, 2),
-                               ("Boat", boat, 1), ("Roof", roof, 3), ("Deck", deck, 2), ("Container", container, 2)):
+                               ("Boat", boat, 1), ("Deck", deck, 2), ("Container", container, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))
