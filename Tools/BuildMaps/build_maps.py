@@ -87,7 +87,7 @@ def proving_ground(rain=False):
     scene.prop("Barriers1", -34, line + 26, 8)
     scene.prop("Barriers1", 37, line + 24, -6)
     for side in (-1, 1):
-        for k in range(8):
+        for k in range(5):
             scene.prop("Fence1", side * (84 + k % 2), line + 40 + k * 21, 90)
 
     # The lane: every ground that the mech has to know, then a car to step on.

@@ -105,13 +105,11 @@ def barriers(_):
 def fence(_):
     """Twenty metres of posts and wire; some of it hangs."""
     line, chance, tops = Shape(), random.Random(8), []
-    for k in range(9):
-        x, lean = (k - 4) * 2.5, chance.uniform(-0.25, 0.25) * (3 if k == 6 else 1)
-        tops.append((x, 2.6, lean))
-        line.beam((STEEL, IRON), (x, 0, 0), tops[-1], 0.12)
-        line.beam((STEEL, IRON), tops[-1], (x, 3, lean + 0.4), 0.08)
+    for k in range(6):
+        tops.append(((k - 2.5) * 4, 2.6, chance.uniform(-0.25, 0.25) * (4 if k == 4 else 1)))
+        line.beam((STEEL, IRON), (tops[-1][0], 0, 0), tops[-1], 0.14)
     for a, b in zip(tops, tops[1:]):
-        for share in (0.05, 0.35, 0.65, 0.97):
+        for share in (0.4, 0.95):
             line.beam((STEEL, IRON), *((x, y * share, z * share) for x, y, z in (a, b)), 0.05)
     return line
 
