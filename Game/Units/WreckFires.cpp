@@ -12,7 +12,7 @@ constexpr float kSeconds = 55;   ///< Until the last smoke of the effect is gone
 
 /// A few seconds of crackling at a time, each running into the next: no loop has to be stopped when the game rests.
 void Crackle(float before, float now, const DirectX::XMFLOAT3& place) {
-    constexpr float kEvery = 2.1f;
+    constexpr float kEvery = 1.8f;
     if (before > 0 && std::floor(before / kEvery) == std::floor(now / kEvery)) return;
     Engine::PlaySound3D("WreckFire", place, {.Volume = 1 - 0.8f * now / kSeconds});
 }

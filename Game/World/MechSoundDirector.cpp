@@ -278,7 +278,7 @@ void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> 
 }
 
 void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole, float damage) {
-    constexpr float kFullDamage = 100; // sounds as loud as it gets
+    constexpr float kFullDamage = 60; // sounds as loud as it gets
     if (type == DamageType::Energy && !whole) {
         if (m_BurnOnYouTimer > 0) return;
         Play("BurnOnYou");

@@ -2,9 +2,12 @@
 
 #include "Mech/MechHeat.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr float kDangerRepeatSeconds = 2.5f;
+constexpr float kHeatLimits[] = {0, 60, 80, 100}; ///< From where on each level of alarm holds.
 
 } // namespace
 
@@ -52,7 +55,8 @@ void ReactorSounds::PlayStartupChange(const StartupState& startup, MechSpeaker& 
 }
 
 void ReactorSounds::PlayHeatAlarms(float dt, const MechHeat& heat, MechSpeaker& speaker) {
-    const int level = heat.Heat >= 100 ? 3 : heat.Heat >= 80 ? 2 : heat.Heat >= 60 ? 1 : 0;
+    const auto above = std::ranges::upper_bound(kHeatLimits, std::max(0.0f, heat.Heat));
+    const int level = static_cast<int>(above - kHeatLimits) - 1;
     if (level > m_HeatLevel && heat.IsRunning()) {
         speaker.Play(level >= 2 ? "HeatDanger" : "HeatWarning");
         if (level >= 2) m_DangerRepeat = kDangerRepeatSeconds;
@@ -63,5 +67,7 @@ void ReactorSounds::PlayHeatAlarms(float dt, const MechHeat& heat, MechSpeaker& 
             m_DangerRepeat = kDangerRepeatSeconds;
         }
     }
-    m_HeatLevel = level;
+    // Under a machine gun the heat wavers about a limit: that is one alarm, not one for each round.
+    constexpr float kWavers = 3;
+    if (level > m_HeatLevel || heat.Heat < kHeatLimits[m_HeatLevel] - kWavers) m_HeatLevel = level;
 }

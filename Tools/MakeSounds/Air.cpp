@@ -70,7 +70,7 @@ Samples Flames(float seconds, float draught, Seed seed) {
 
 /// What is left in a wreck.
 Samples WreckFire(Seed seed) {
-    constexpr float kSeconds = 2.6f, kOverlap = 0.5f;
+    constexpr float kSeconds = 2.3f, kOverlap = 0.5f;
     return Finish(Shape(Flames(kSeconds, 1, seed), [](float t) {
         return std::sqrt(std::min({1.0f, t / kOverlap, (kSeconds - t) / kOverlap}));
     }));
@@ -156,6 +156,7 @@ std::vector<Recipe> AirRecipes() {
         air("RainOnHull", RainOnHull, -31),
         {.Name = "WreckFire",
          .Make = WreckFire,
+         .Takes = 2,
          .Loudness = -24,
          .VolumeVariation = 0.1f,
          .PitchVariation = 0.15f,

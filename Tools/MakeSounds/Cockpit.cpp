@@ -120,13 +120,13 @@ std::vector<Recipe> CockpitRecipes() {
             [](Seed) {
                 return Alarm({587, 587, 0, 440, 440}, 0.11f);
             },
-            -21, 92),
+            -22, 92),
         notice(
             "HeatDanger",
             [](Seed) {
                 return Alarm({880, 880, 1245, 0, 880, 880, 1245, 0, 880, 880, 1245}, 0.07f);
             },
-            -20, 94),
+            -22, 94),
         loop(
             "OverrideAlarm", // a horn that never comes to rest
             [](Seed) {

@@ -172,7 +172,7 @@ std::vector<Recipe> WeaponRecipes() {
                       .Carries = reach};
     };
     // A battle is heard across the whole map: slower to fade, but dull and with the country's answer.
-    const Reach cannons{50, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
+    const Reach cannons{40, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
         blasts{50, 2000, 0.5f, 2, 2}, burns{35, 800, 0.6f}, beams{40, 2500, 0.5f, 2, 2};
     return {
         gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -18.5f, 70, cannons),
@@ -277,14 +277,14 @@ std::vector<Recipe> WeaponRecipes() {
         hit(
             "ShieldBash", [](Seed seed) { return Clang(118, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
         hit(
-            "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -18.5f, 56, 10, blasts),
+            "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -19, 56, 10, blasts),
         hit("ImpactShellGround", ThrownEarth, 3, -21, 52, 10, blasts),
         hit(
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", OwnHull, 3, -17, 90, 3, {}),
-        hit("ShellPass", ShellPass, 2, -27, 68, 3, {14, 200}),
+        hit("HitOnYou", OwnHull, 3, -17.5f, 90, 3, {}),
+        hit("ShellPass", ShellPass, 2, -24.5f, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(290, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
