@@ -163,8 +163,8 @@ std::vector<Recipe> AirRecipes() {
          .Priority = 35,
          .MaxInstances = 6,
          .Carries = {25, 400, 0.6f}},
-        source("Blaze", Blaze, -24, {30, 600, 0.6f}),
-        source("Steam", Steam, -30, {40, 500, 0.6f}),
+        source("Blaze", Blaze, -26, {.MinDistance = 30, .MaxDistance = 600, .Rolloff = 0.6f, .Towers = true}),
+        source("Steam", Steam, -33, {.MinDistance = 40, .MaxDistance = 500, .Rolloff = 0.6f, .Towers = true}),
         distant("CannonRoll", 110, 2.8f, 0.19f, -22, 5, 160),
         distant("AutomaticRoll", 170, 1.1f, 0.11f, -29, 5, 130),
     };

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 
 // Makes the game's sounds and their bank: MakeSounds Assets/Sounds
 
@@ -143,8 +144,8 @@ Engine::JsonValue Describe(const Recipe& recipe, const std::vector<Take>& takes,
     if (reach.IsAir) {
         json.Set("rolloffCurve", "none");
         json.Set("doppler", 0);
-        json.Set("occlusion", false);
     }
+    if (reach.IsAir || reach.Towers) json.Set("occlusion", false);
     return json;
 }
 
@@ -160,12 +161,14 @@ int main(int argc, char** argv) {
     std::filesystem::create_directories(folder);
     RemoveOldSounds(folder);
     Engine::JsonValue sounds = Engine::JsonValue::MakeObject();
+    std::map<std::string_view, std::vector<Take>> made;
     for (const auto& recipes : {MovementRecipes(), WeaponRecipes(), CockpitRecipes(), AirRecipes(), MusicRecipes()})
         for (const Recipe& recipe : recipes) {
-            std::vector<Take> takes = MakeTakes(recipe);
+            const bool borrows = *recipe.Borrows;
+            std::vector<Take>& takes = made[recipe.Name] = borrows ? made.at(recipe.Borrows) : MakeTakes(recipe);
             const float volume = Synth::ToLevel(recipe.Loudness - Balance(takes));
             for (const Take& take : takes)
-                if (!WriteSound(folder / take.File, take.Samples, recipe)) {
+                if (!borrows && !WriteSound(folder / take.File, take.Samples, recipe)) {
                     fmt::print(stderr, "can't write {}\n", take.File);
                     return 1;
                 }

@@ -12,6 +12,7 @@ struct Reach {
     float Dulling = 1;                        ///< How much of its highs the air takes.
     float Reverb = 1;                         ///< The place's answer, which stands out from afar.
     const char* Far = "";                     ///< The sound that it turns into with distance.
+    bool Towers = false;                      ///< So large that nothing hides it.
     bool IsAir = false;                       ///< Round the listener: distance only dulls it, and nothing shades it.
 };
 
@@ -19,8 +20,9 @@ struct Reach {
 struct Recipe {
     const char* Name;
     std::function<Synth::Samples(Synth::Seed)> Make;
-    int Takes = 1;         ///< Recordings to choose from: different in detail, equal in weight.
-    const char* File = ""; ///< Of the first take. Without one the name decides, and the type is Ogg.
+    const char* Borrows = ""; ///< An earlier entry whose takes serve here, too: Make isn't asked.
+    int Takes = 1;            ///< Recordings to choose from: different in detail, equal in weight.
+    const char* File = "";    ///< Of the first take. Without one the name decides, and the type is Ogg.
     bool Loop = false;
     bool IsNoisy = false; ///< Hides the faults of a coarser file.
     const char* Bus = "SFX";
