@@ -178,7 +178,7 @@ std::vector<Recipe> CockpitRecipes() {
              [](Seed seed) {
                  Samples sound = Notch(0.13f, 410, seed);
                  Add(sound, Strike(0.2f, MetalModes(240, 7, 0.16f, seed + 5)), 0.5f, 0.14f);
-                 return Finish(sound, 0.04f);
+                 return Finish(Drive(sound, 4), 0.04f);
              },
          .Loudness = -24,
          .PitchVariation = 0.04f,
