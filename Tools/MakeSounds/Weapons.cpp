@@ -82,7 +82,10 @@ Samples Clang(float low, float ring, float blast, Seed seed) {
             0.3f, 30, [=](Seed s) { return Strike(0.06f, MetalModes(low * Between(6, 14, s), 4, 0.05f, s)); },
             seed + 2),
         0.25f, 0.08f);
-    return Finish(Drive(sound, 3), 0.08f);
+    sound = Drive(sound, 3);
+    // The thin plates ring on above the thunder of the gun that did it: so one hears that one has hit.
+    Add(sound, Strike(ring, MetalModes(low * Between(6.2f, 7.4f, seed + 4), 7, 0.9f * ring, seed + 4)), 0.3f, 0.004f);
+    return Finish(sound, 0.08f);
 }
 
 /// The same from inside: the shell's own clang comes through the plates, then the hull pushes at the pilot, and
@@ -174,6 +177,8 @@ std::vector<Recipe> WeaponRecipes() {
     // A battle is heard across the whole map: slower to fade, but dull and with the country's answer.
     const Reach cannons{40, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
         blasts{50, 2000, 0.5f, 2, 2}, burns{35, 800, 0.6f}, beams{40, 2500, 0.5f, 2, 2};
+    Recipe earth = hit("ImpactShellGround", ThrownEarth, 3, -21, 52, 10, blasts);
+    earth.IsNoisy = true;
     return {
         gun("CannonFire", {54, 240, 1.6f, 0.5f, 0.95f, 0.5f}, 3, -18.5f, 70, cannons),
         {.Name = "LaserFire",
@@ -278,14 +283,14 @@ std::vector<Recipe> WeaponRecipes() {
             "ShieldBash", [](Seed seed) { return Clang(118, 0.9f, 2.6f, seed); }, 1, -16, 66, 4, blasts),
         hit(
             "ImpactShellArmor", [](Seed seed) { return Clang(205, 0.55f, 2.4f, seed); }, 3, -19, 56, 10, blasts),
-        hit("ImpactShellGround", ThrownEarth, 3, -21, 52, 10, blasts),
+        earth,
         hit(
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
         hit("HitOnYou", OwnHull, 3, -17.5f, 90, 3, {}),
         hit("ShellPass", ShellPass, 2, -24.5f, 68, 3, {14, 200}),
-        hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 1, -24, 80, 3, {}),
+        hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 2, -24, 80, 3, {}),
         hit(
             "UnitHit", [](Seed seed) { return Clang(290, 0.4f, 1.8f, seed); }, 2, -18, 50, 6, blasts),
         hit("UnitWreck", Wreck, 1, -16.5f, 64, 4, cannons),
