@@ -2,6 +2,7 @@
 
 #include "Platform/Direct3D12/Dxgi.h"
 #include "Platform/Direct3D12/Objects.h"
+#include "Platform/Direct3D12/SideThread.h"
 #include "Platform/Direct3D12/SoftwareDevice.h"
 #include "Platform/Direct3D12/WorkerPool.h"
 
@@ -39,6 +40,7 @@ public:
 
     const Adapter& GetFacts() const { return m_Facts; }
     WorkerPool& GetWorkers() { return m_Workers; }
+    SideThread& GetSideThread() { return m_SideThread; }
 
     /// The debug layer's messages; null when the layer is off.
     InfoQueue* GetMessages() const { return m_Messages.get(); }
@@ -168,6 +170,7 @@ private:
     std::unique_ptr<DebugDevice> m_DebugDevice;
     std::unique_ptr<RemovedData> m_RemovedData;
     WorkerPool m_Workers;
+    SideThread m_SideThread;
 
     mutable std::shared_mutex m_AddressMutex;
     std::map<UINT64, Resource*> m_Buffers; ///< by first address
