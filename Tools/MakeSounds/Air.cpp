@@ -45,7 +45,7 @@ Samples RainOnHull(Seed seed) {
     Noise noise(seed + 1);
     for (float at = 0; at < length - 0.06f; at += 0.004f + 0.014f * std::abs(noise())) {
         ++seed;
-        const float weight = 0.15f + 0.5f * std::abs(noise() * noise());
+        const float weight = 0.25f + 0.25f * std::abs(noise() * noise());
         Add(sound, Strike(0.05f, MetalModes(Between(380, 1100, seed), 4, 0.04f, seed)), weight, at);
     }
     sound.resize(static_cast<std::size_t>(length * kRate));
@@ -53,9 +53,10 @@ Samples RainOnHull(Seed seed) {
 }
 
 /// The draught, and now and then something that bursts.
-Samples Flames(float seconds, float draught, Seed seed) {
-    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(seconds, seed), 330),
-                          [=](float t) { return draught * (0.7f + 0.3f * std::sin(23 * t + 3 * std::sin(7 * t))); });
+Samples Flames(float seconds, float draught, float flutter, Seed seed) {
+    Samples sound = Shape(Pass(Filter::Lowpass, WhiteNoise(seconds, seed), 330), [=](float t) {
+        return draught * (1 - flutter + flutter * std::sin(23 * t + 3 * std::sin(7 * t)));
+    });
     Noise noise(seed + 1);
     for (float at = 0; at < seconds - 0.05f; at += 0.01f + 0.09f * std::abs(noise())) {
         ++seed;
@@ -71,15 +72,15 @@ Samples Flames(float seconds, float draught, Seed seed) {
 /// What is left in a wreck.
 Samples WreckFire(Seed seed) {
     constexpr float kSeconds = 2.3f, kOverlap = 0.5f;
-    return Finish(Shape(Flames(kSeconds, 1, seed), [](float t) {
+    return Finish(Shape(Flames(kSeconds, 1, 0.3f, seed), [](float t) {
         return std::sqrt(std::min({1.0f, t / kOverlap, (kSeconds - t) / kOverlap}));
     }));
 }
 
-/// A building that burns: more roar than crackle.
+/// A building that burns: more roar than crackle, and so even that its loop shows no pattern.
 Samples Blaze(Seed seed) {
     constexpr float kOverlap = 0.6f;
-    return FinishLoop(MakeLoop(Flames(2.3f + kOverlap, 2.2f, seed), kOverlap));
+    return FinishLoop(MakeLoop(Flames(2.3f + kOverlap, 3, 0.08f, seed), kOverlap));
 }
 
 /// A boiler's vent: what rushes out throbs with the pipe.
