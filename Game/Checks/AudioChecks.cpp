@@ -3,9 +3,7 @@
 #include "Checks/AudioFixtures.h"
 #include "Mech/GameLog.h"
 
-#include "Core/Files.h"
 #include "Core/Paths.h"
-#include "Core/VirtualFileSystem.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,8 +22,7 @@ const std::array<const char*, 53> kSoundEvents{
 
 namespace {
 
-constexpr float kLongestSound = 1.5f;
-constexpr std::uintmax_t kSoundBudget = 1024 * 1024, kMusicBudget = 1536 * 1024;
+constexpr std::size_t kMusicBudget = 1536 * 1024;
 
 const std::set<std::string_view> kLoops{"TorsoServo",   "ReactorHum",   "LaserBeam",     "OverrideAlarm",
                                         "CyclopsServo", "MonoEyeServo", "CabinAmbience", "CameraStatic"};
@@ -41,13 +38,9 @@ void CheckEvents(Checker& checker, const Engine::SoundBank& bank) {
             continue;
         }
         if (sound->Loop != kLoops.contains(name)) wrong += fmt::format(" {}", name);
-        for (const auto& buffer : sound->Buffers) {
-            const float seconds =
-                buffer->SampleRate ? static_cast<float>(buffer->FrameCount()) / buffer->SampleRate : 0;
-            if (seconds > longest) {
-                longest = seconds;
-                longestName = name;
-            }
+        if (const float seconds = SoundSeconds(*sound); seconds > longest) {
+            longest = seconds;
+            longestName = name;
         }
     }
     CheckReport(checker,
@@ -65,14 +58,11 @@ void CheckEvents(Checker& checker, const Engine::SoundBank& bank) {
 }
 
 void CheckSizes(Checker& checker, const std::filesystem::path& folder) {
-    std::uintmax_t soundBytes = 0, musicBytes = 0;
+    std::size_t soundBytes = 0, musicBytes = 0;
     int sounds = 0, music = 0;
-    for (const std::filesystem::path& file : Engine::ListFiles(folder)) {
-        const std::string extension = file.extension().string(), name = file.filename().string();
-        if (file.parent_path() != folder || (extension != ".wav" && extension != ".ogg")) continue;
-        const bool isMusic = name.starts_with("title_theme");
-        (isMusic ? musicBytes : soundBytes) += Engine::ReadFile(file).value_or(std::string()).size();
-        ++(isMusic ? music : sounds);
+    for (const SoundFile& file : ListSoundFiles(folder)) {
+        (file.IsMusic() ? musicBytes : soundBytes) += file.Bytes;
+        ++(file.IsMusic() ? music : sounds);
     }
     CheckReport(checker,
                 fmt::format("the sound files are small: {} files, {} KB (at most {} KB)", sounds, soundBytes / 1024,

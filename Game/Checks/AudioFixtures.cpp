@@ -1,5 +1,8 @@
 #include "Checks/AudioFixtures.h"
 
+#include "Core/Files.h"
+#include "Core/VirtualFileSystem.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -55,6 +58,24 @@ ShotWorld FiringRange::World() const {
     world.Targets = {&m_Target, 1};
     world.OnHit = [](const Hit&, float, DamageType, const WeaponDef&) {};
     return world;
+}
+
+float SoundSeconds(const Engine::SoundDef& sound) {
+    float longest = 0;
+    for (const auto& buffer : sound.Buffers)
+        if (buffer->SampleRate)
+            longest = std::max(longest, static_cast<float>(buffer->FrameCount()) / buffer->SampleRate);
+    return longest;
+}
+
+std::vector<SoundFile> ListSoundFiles(const std::filesystem::path& folder) {
+    std::vector<SoundFile> files;
+    for (const std::filesystem::path& file : Engine::ListFiles(folder)) {
+        const std::filesystem::path extension = file.extension();
+        if (file.parent_path() != folder || (extension != ".wav" && extension != ".ogg")) continue;
+        files.push_back({file.filename().string(), Engine::ReadFile(file).value_or(std::string()).size()});
+    }
+    return files;
 }
 
 int CountEvents(const std::vector<SoundEventRecord>& events, std::string_view name) {

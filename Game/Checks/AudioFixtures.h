@@ -7,6 +7,7 @@
 #include "World/MechSoundDirector.h"
 
 #include <array>
+#include <filesystem>
 #include <memory>
 #include <vector>
 
@@ -52,6 +53,20 @@ private:
     std::array<SectionBox, 9> m_Boxes;
     HitTarget m_Target;
 };
+
+/// Seconds of a sound's longest variant, 0 when none was loaded.
+float SoundSeconds(const Engine::SoundDef& sound);
+inline constexpr float kLongestSound = 1.5f;
+
+/// An audio file beside the game's sound bank.
+struct SoundFile {
+    std::string Name;
+    std::size_t Bytes = 0;
+    bool IsMusic() const { return Name.starts_with("title_theme"); }
+};
+std::vector<SoundFile> ListSoundFiles(const std::filesystem::path& folder);
+/// Bytes that the sound effects may take in all.
+inline constexpr std::size_t kSoundBudget = 1024 * 1024;
 
 int CountEvents(const std::vector<SoundEventRecord>& events, std::string_view name);
 

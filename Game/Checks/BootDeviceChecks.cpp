@@ -36,7 +36,8 @@ void CheckWithoutPad(Checker& checker) {
                 fmt::format("no controller: pads with no backend read as none (backend '{}', {} connected, not used, "
                             "rumble a no-op)",
                             none.BackendName(), none.ConnectedCount()),
-                std::string_view(none.BackendName()) == "none" && none.ConnectedCount() == 0 && !none.WasUsed());
+                std::string_view(none.BackendName()) == "none" && none.ConnectedCount() == 0 && !none.WasUsed() &&
+                    !none.IsRumbling());
 
     InputDevices devices;
     const InputState first = Poll(devices);
@@ -109,7 +110,9 @@ void CheckFakePads(Checker& checker) {
 
     pads.DisconnectFakePad(0);
     pads.ConnectFakePad(1, PadStyle::Xbox, "");
+    pads.GetFakePad(1)->Held = PadBit(PadA);
     Poll(devices);
+    const bool held = pads.Merged().Buttons != 0;
     const std::string name = pads.ActivePadInfo().Name;
     pads.DisconnectFakePad(1);
     Poll(devices);
@@ -117,7 +120,7 @@ void CheckFakePads(Checker& checker) {
                 fmt::format("hot plug (fake pad): a pad with no name of its own is '{}'; pulled, the pads read as none "
                             "({} connected, name '{}')",
                             name, pads.ConnectedCount(), pads.ActivePadInfo().Name),
-                name == "Xbox controller" && pads.ConnectedCount() == 0 && pads.Merged().Buttons == 0 &&
+                name == "Xbox controller" && held && pads.ConnectedCount() == 0 && pads.Merged().Buttons == 0 &&
                     !pads.ActivePadInfo().Connected);
 }
 
@@ -140,7 +143,7 @@ void CheckCockpitSticks(Checker& checker) {
     CheckReport(checker,
                 fmt::format("unplug: the cockpit's sticks mirrored the pad ({}) and centre within a second of it going "
                             "({:.2f}, {:.2f} / {:.2f}, {:.2f})",
-                            mirrored ? "yes" : "no", controls.Stick[0].x, controls.Stick[0].y, controls.Stick[1].x,
+                            YesNo(mirrored), controls.Stick[0].x, controls.Stick[0].y, controls.Stick[1].x,
                             controls.Stick[1].y),
                 mirrored && areAt(0, 0, 0, 0, 0.02f));
 }

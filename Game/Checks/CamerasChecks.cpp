@@ -234,12 +234,11 @@ void CheckLocks(Checker& checks, const LookOut& cyclops) {
                 onRadar && !seen && !feet.State.HasTarget());
 
     const bool behind = cyclops.See(PointAtBearing(180, 120, 7)).Seen;
-    const bool detected = SenseAt(101, 120, behind).Detected;
-    const bool identified = detected && (behind || 120 <= KyrellSensorTuning{}.IdentifyMeters);
+    const SensorResult sensed = SenseAt(101, 120, behind);
     CheckReport(checks,
                 fmt::format("a dummy behind the Cyclops is sensors only (seen {}, on radar {}, identified {})", behind,
-                            detected, identified),
-                !behind && detected && identified);
+                            sensed.Detected, sensed.Identified),
+                !behind && sensed.Detected && sensed.Identified);
 
     const XMFLOAT3 flankPoint = PointAtBearing(80, 150, 7);
     const CameraVisibility flankSight = cyclops.See(flankPoint);

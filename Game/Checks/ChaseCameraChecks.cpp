@@ -1,4 +1,5 @@
 #include "Checks/ClassFixtures.h"
+#include "Checks/TempCheckDirectory.h"
 
 #include "Controls/ChaseCamera.h"
 #include "Core/Files.h"
@@ -122,17 +123,15 @@ void CheckFollowing(Checker& checker, const MechClass& mechClass, const CameraTu
 } // namespace
 
 void CheckClassFile(Checker& checker, const MechClass& mechClass, const CameraTuning& camera) {
-    std::error_code error;
-    const std::filesystem::path folder = std::filesystem::temp_directory_path(error) / "TarvekHandlingReport";
+    const std::filesystem::path folder = TempCheckDirectory() / "TarvekHandlingReport";
     MechClass changedClass = mechClass;
     changedClass.TopSpeedKmh += 1.5f;
     changedClass.WindUpSeconds = 0.42f;
-    CheckReport(checker, "class saved and loaded back unchanged", !error && SurvivesFile(changedClass, folder));
+    CheckReport(checker, "class saved and loaded back unchanged", SurvivesFile(changedClass, folder));
 
     CameraTuning changedCamera = camera;
     changedCamera.Distance += 2;
-    CheckReport(checker, "camera saved and loaded back unchanged", !error && SurvivesFile(changedCamera, folder));
-    if (!error) std::filesystem::remove_all(folder, error);
+    CheckReport(checker, "camera saved and loaded back unchanged", SurvivesFile(changedCamera, folder));
 }
 
 void CheckChaseCamera(Checker& checker, const MechClass& mechClass, const CameraTuning& tuning) {

@@ -15,6 +15,11 @@ struct Checker {
     int Failures = 0;
 };
 
+/// For what a label tells.
+inline const char* YesNo(bool value) {
+    return value ? "yes" : "no";
+}
+
 /// "{prefix}: {label}: yes", or an error that ends in NO and counts.
 void CheckReport(Checker& checker, std::string_view label, bool ok);
 /// The same for a number that should be within 3 % of its design value.

@@ -57,17 +57,16 @@ struct ClawEncounter {
 } // namespace
 
 void CheckClawPilot(Checker& checker, const MechClass& bulwark, const MechClass& medium) {
-    const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
     const ClawEncounter on(bulwark, medium, true), off(bulwark, medium, false);
     const EnemyPilotTuning defaults;
     CheckReport(
         checker,
         fmt::format("the enemy pilot, grab on: closes in, grabs the player ({}), crushes it ({:.0f}) and throws "
                     "it ({}) after {:.1f} s held",
-                    yesNo(on.Grabbed), on.Crushed, yesNo(on.Thrown), on.HeldSeconds),
+                    YesNo(on.Grabbed), on.Crushed, YesNo(on.Thrown), on.HeldSeconds),
         on.Grabbed && on.Thrown && on.Crushed > 0 && IsNear(on.HeldSeconds, defaults.GrabHoldSeconds, 0.1f));
     CheckReport(
         checker,
-        fmt::format("grab off (the default: {}): it never grabs ({})", yesNo(defaults.Grab), yesNo(off.Grabbed)),
+        fmt::format("grab off (the default: {}): it never grabs ({})", YesNo(defaults.Grab), YesNo(off.Grabbed)),
         !defaults.Grab && !off.Grabbed);
 }

@@ -7,7 +7,6 @@
 #include "Controls/ControlProfile.h"
 #include "Mech/GameLog.h"
 
-#include <chrono>
 #include <cmath>
 #include <set>
 
@@ -257,22 +256,22 @@ void CheckCost(Checker& checker, const Grip* grip) {
     PilotAtWork pilot(grip);
     GreyboxParts parts;
     int busy = 0;
-    std::chrono::duration<double, std::milli> spent{};
+    double spent = 0;
     for (int frame = 0; frame < kFrames; ++frame) {
         if (frame % 240 == 1) {
             PowerSplit& split = pilot.Inputs.PowerSplit;
             split = {split[0] == 4 ? 2 : 4, split[1] == 1 ? 2 : 1, split[2]};
             pilot.Hands.RequestAction("CoolantFlush");
         }
-        const auto start = std::chrono::steady_clock::now();
+        const double start = ThreadMilliseconds();
         pilot.Step();
         parts.clear();
         DrawPilot(XMMatrixIdentity(),
                   PosePilot(&pilot.Controls, static_cast<float>(frame) * kCheckStep, &pilot.Hands.Reach()), parts);
-        spent += std::chrono::steady_clock::now() - start;
+        spent += ThreadMilliseconds() - start;
         if (pilot.Hands.HandBusy(0) && pilot.Hands.HandBusy(1)) ++busy;
     }
-    const double cost = spent.count() / kFrames;
+    const double cost = spent / kFrames;
     CheckReport(checker,
                 fmt::format("the actions' update and the pilot's pose and drawing cost {:.4f} ms a frame on the CPU "
                             "(budget 0.1; both hands busy {} of {} frames)",

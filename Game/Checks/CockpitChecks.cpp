@@ -1,7 +1,9 @@
 #include "Checks/CockpitChecks.h"
 #include "Checks/CockpitFixtures.h"
+#include "Checks/ScreenChecks.h"
 
 #include "Cockpit/CockpitInterior.h"
+#include "Mech/GameLog.h"
 
 #include <algorithm>
 #include <cmath>
@@ -131,11 +133,6 @@ void CheckCabinFrame(Checker& checker, const CockpitView& view) {
 }
 
 // ---- The cabin by itself ----
-
-bool FacesPoint(const CockpitRect& face, const XMFLOAT3& point) {
-    return IsNear(Length(face.Right), 1) && IsNear(Length(face.Up), 1) && std::abs(Dot(face.Right, face.Up)) < 0.001f &&
-           face.Width > 0 && face.Height > 0 && Dot(face.Normal(), point - face.Centre) > 0;
-}
 
 void CheckFurniture(Checker& checker, const CameraTuning& tuning) {
     const CockpitDimensions& cabin = StandardCockpitDimensions();
@@ -299,5 +296,8 @@ int RunCockpitChecks(const CheckRun& run) {
     CheckHitShake(checker, cyclops, run.Camera);
     CheckChaseAfterVisit(checker, cyclops, run.Camera);
     CheckPlainEye(checker, plain, run.Camera);
-    return checker.Failures;
+
+    const int failures = checker.Failures + RunCockpitScreenChecks(run);
+    LogGame("Cockpit: {} checks failed", failures);
+    return failures;
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 
 using namespace DirectX;
+using Engine::Dot;
+using Engine::Length;
 using Engine::operator-;
 
 namespace {
@@ -28,6 +30,11 @@ bool InsideCabinFurniture(const XMFLOAT3& point, float margin) {
         return std::abs(off.x) <= box.Size.x / 2 + margin && std::abs(off.y) <= box.Size.y / 2 + margin &&
                std::abs(off.z) <= box.Size.z / 2 + margin;
     });
+}
+
+bool FacesPoint(const CockpitRect& face, const XMFLOAT3& point) {
+    return IsNear(Length(face.Right), 1) && IsNear(Length(face.Up), 1) && std::abs(Dot(face.Right, face.Up)) < 0.001f &&
+           face.Width > 0 && face.Height > 0 && Dot(face.Normal(), point - face.Centre) > 0;
 }
 
 CockpitView::CockpitView(const MechClass& mechClass, const CameraTuning& tuning) : Mech(PlaceMech(mechClass)) {

@@ -18,6 +18,9 @@
 /// Whether a point of the cabin lies in its seat, consoles or front wall, each grown by a margin.
 bool InsideCabinFurniture(const DirectX::XMFLOAT3& point, float margin);
 
+/// Whether a face is a proper rectangle that a point can see.
+bool FacesPoint(const CockpitRect& face, const DirectX::XMFLOAT3& point);
+
 /// A mech at rest with the view from its cockpit.
 struct CockpitView {
     CockpitView(const MechClass& mechClass, const CameraTuning& tuning);

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 
 using namespace DirectX;
 using Engine::Dot;
@@ -45,8 +44,8 @@ struct ScreensAtLook {
 void CheckPlaces(Checker& checker, const CockpitView& view) {
     XMFLOAT4X4 viewProjection;
     XMStoreFloat4x4(&viewProjection, view.ViewProjection());
-    const CockpitScreenLayout layout =
-        LayoutCockpitScreens(StandardCockpitDimensions(), view.Camera.Cabin, viewProjection, kWidth, kHeight);
+    const CockpitDimensions& cabin = StandardCockpitDimensions();
+    const CockpitScreenLayout layout = LayoutCockpitScreens(cabin, view.Camera.Cabin, viewProjection, kWidth, kHeight);
     for (std::size_t i = 0; i < layout.size(); ++i) {
         const auto [x, y, w, h] = layout[i].Rect;
         const Rect& least = kSmallest[i];
@@ -54,8 +53,8 @@ void CheckPlaces(Checker& checker, const CockpitView& view) {
                     fmt::format("the {} resolves and is bound inside the 1080p screen at ({:.0f}, {:.0f}) {:.0f} x "
                                 "{:.0f} px (at least {:.0f} x {:.0f})",
                                 CockpitDisplayName(static_cast<int>(i)), x, y, w, h, least.Width, least.Height),
-                    layout[i].Bound && x >= 0 && y >= 0 && x + w <= kWidth && y + h <= kHeight && w >= least.Width &&
-                        h >= least.Height);
+                    layout[i].Bound && FacesPoint(cabin.Displays[i], cabin.Eye) && x >= 0 && y >= 0 &&
+                        x + w <= kWidth && y + h <= kHeight && w >= least.Width && h >= least.Height);
     }
 
     std::string overlap;
@@ -189,13 +188,6 @@ bool Covers(const ScreenOccluder& occluder, double x, double y) {
         if (std::abs(cross) > 0.5) sides |= cross > 0 ? 1 : 2;
     }
     return sides != 3;
-}
-
-/// The processor's time of this thread alone: other programs don't count.
-double ThreadMilliseconds() {
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return 1e3 * static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_nsec);
 }
 
 void CheckOccluders(Checker& checker, const MechClass& mechClass, const CameraTuning& tuning, DrawList& list,

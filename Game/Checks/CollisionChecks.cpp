@@ -10,7 +10,6 @@
 #include "Physics/VectorMath.h"
 #include "World/GameWorld.h"
 
-#include <chrono>
 #include <tuple>
 
 using DirectX::XMFLOAT3;
@@ -313,7 +312,7 @@ float MapComparison::TimeFrames(const Level& level, std::span<const FiringFrame>
         m_Sum += hit ? hit->Distance : 0;
         return hit;
     };
-    const auto start = std::chrono::steady_clock::now();
+    const double start = ThreadMilliseconds();
     for (const FiringFrame& frame : frames) {
         const std::optional<Hit> seen = cast(eye, frame.Aim, 1500);
         const XMFLOAT3 aim = seen ? seen->Point : eye + frame.Aim * 1500;
@@ -323,8 +322,7 @@ float MapComparison::TimeFrames(const Level& level, std::span<const FiringFrame>
         for (const FiringFrame::Ray& shell : frame.Shells) cast(shell.Start, shell.Direction, 10);
         m_Sum += level.CameraClearance(pivot, frame.Camera, m_BoomLength, m_BoomMargin);
     }
-    const std::chrono::duration<float, std::milli> elapsed = std::chrono::steady_clock::now() - start;
-    return elapsed.count() / static_cast<float>(frames.size());
+    return static_cast<float>(ThreadMilliseconds() - start) / static_cast<float>(frames.size());
 }
 
 void MapComparison::TimeFrames() {

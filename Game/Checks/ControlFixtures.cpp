@@ -1,6 +1,7 @@
 #include "Checks/ControlFixtures.h"
 
 #include "Mech/GameLog.h"
+#include "Missions/Sortie.h"
 
 #include "Core/Paths.h"
 
@@ -64,4 +65,13 @@ void ScriptedPlayer::Play(const PlayerInput& held) {
 
 std::string Join(const std::vector<std::string>& texts, std::string_view separator) {
     return fmt::format("{}", fmt::join(texts, separator));
+}
+
+void PressRepairKey(Sortie& round) {
+    Engine::InputSystem input;
+    LoadPlayingBindings(input);
+    ScriptedPlayer hands(input, "Range");
+    hands.Play({.Keys = "F7"});
+    Feedback out;
+    round.UpdateProvingGround({.Dt = kPlayStep, .Input = input, .Out = out});
 }

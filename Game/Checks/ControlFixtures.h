@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+class Sortie;
+
 // What the checks of the controls share: the game's bindings, and a player who works them.
 
 /// Seconds of a frame of scripted play.
@@ -56,6 +58,9 @@ private:
     std::vector<int> m_Keys; ///< Of the text.
     std::array<std::uint8_t, 256> m_KeysBefore{};
 };
+
+/// The player presses F7 on the proving ground.
+void PressRepairKey(Sortie& round);
 
 /// The key codes of a script's names; unknown ones are logged and left out.
 std::vector<int> ParseKeyScript(std::string_view text, std::string_view suite);

@@ -1,6 +1,6 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/ControlGolden.h"
-#include "Checks/ScratchFolder.h"
+#include "Checks/TempCheckDirectory.h"
 
 #include "Controls/ClassicControlModel.h"
 #include "Controls/KyrellControlModel.h"
@@ -141,8 +141,7 @@ private:
     }
 
     void CheckSaveAndLoad() {
-        const ScratchFolder folder;
-        const std::filesystem::path file = folder.Path / "Tarvek-ControlsCheck.profile.json";
+        const std::filesystem::path file = TempCheckDirectory() / "Tarvek-ControlsCheck.profile.json";
         std::optional<ControlProfile> loaded;
         if (SaveControlProfile(m_Classic, file)) loaded = LoadControlProfile(file);
         Report("a profile saves and loads back the same (model, HUD, tuning, camera, bindings)",

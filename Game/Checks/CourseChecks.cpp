@@ -1,6 +1,6 @@
 #include "Checks/CourseFixtures.h"
 #include "Checks/MissionChecks.h"
-#include "Checks/ScratchFolder.h"
+#include "Checks/TempCheckDirectory.h"
 
 #include "Missions/CourseRecords.h"
 
@@ -28,12 +28,16 @@ void CheckFile(Checker& checker, const Course& course) {
     if (copy) copy->Name = course.Name;
     CheckReport(checker, "the script's JSON round trip is identical", copy == course);
 
+    std::size_t count = 0;
     Course broken = course;
-    broken.Stations[1].EndGate = "9";
-    broken.Stations[2].Spawns[0].Kind = "dragon";
-    broken.Stations[0].Par = 1000;
-    broken.Stations[2].Objectives[2].Marker = "Nowhere";
-    const std::size_t count = ValidateCourse(broken, noTriggers).size();
+    if (broken.Stations.size() >= 3 && !broken.Stations[2].Spawns.empty() &&
+        broken.Stations[2].Objectives.size() >= 3) {
+        broken.Stations[1].EndGate = "9";
+        broken.Stations[2].Spawns[0].Kind = "dragon";
+        broken.Stations[0].Par = 1000;
+        broken.Stations[2].Objectives[2].Marker = "Nowhere";
+        count = ValidateCourse(broken, noTriggers).size();
+    }
     CheckReport(checker,
                 fmt::format("a missing gate, an unknown spawn kind, a par over the limit and a missing marker are 4 "
                             "problems ({})",
@@ -75,8 +79,7 @@ void CheckRecords(Checker& checker) {
 
     CheckReport(checker, "the records' JSON round trip is identical",
                 ReadCourseRecords(WriteCourseRecords(records)) == records);
-    const ScratchFolder folder;
-    const std::filesystem::path file = folder.Path / "Tests" / "Courses.json";
+    const std::filesystem::path file = TempCheckDirectory() / "Tests" / "Courses.json";
     CourseRecords loaded;
     const bool saved = records.Save(file) && loaded.Load(file);
     CheckReport(checker, "the records save to a file and load back the same (Saved/Tarvek/Courses.json's format)",

@@ -13,7 +13,11 @@ struct TestRun : CourseFixture {
         Mechs.Dummies = {{"Target dummy 100 m", {0, 0, -500}}};
         Runner.Load(course, Triggers);
     }
-    const ObjectiveState& Objective(std::size_t index) const { return Runner.Tracker.States()[index]; }
+    /// As never begun when the course has fewer of them.
+    ObjectiveState Objective(std::size_t index) const {
+        const auto& states = Runner.Tracker.States();
+        return index < states.size() ? states[index] : ObjectiveState();
+    }
 };
 
 void CheckSpeedLane(Checker& checker, TestRun& run) {

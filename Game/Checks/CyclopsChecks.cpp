@@ -250,9 +250,10 @@ void CheckLooks(Checker& checker, const MechClass& cyclops) {
         const GreyboxParts parts = DrawBody(dummy.State());
         for (std::size_t i = 0; i < parts.size(); ++i) {
             const float distance = Distance(PositionOf(parts[i]), dummy.State().Position);
-            const DirectX::XMFLOAT4X4& world = parts[i].World;
-            const bool straight = world.m[0][3] == 0 && world.m[1][3] == 0 && world.m[2][3] == 0 && world.m[3][3] == 1;
-            if (!straight || !(distance <= kNear))
+            const std::span<const float, 16> world(&parts[i].World.m[0][0], 16);
+            const bool finite = std::ranges::all_of(world, [](float value) { return std::isfinite(value); });
+            const bool straight = world[3] == 0 && world[7] == 0 && world[11] == 0 && world[15] == 1;
+            if (!finite || !straight || !(distance <= kNear))
                 strayed += fmt::format(" item {} at {:.1f} s ({:.1f} m)", i, time, distance);
         }
     }
@@ -271,7 +272,6 @@ void CheckLooks(Checker& checker, const MechClass& cyclops) {
 } // namespace
 
 int RunCyclopsChecks(const CheckRun& run) {
-    const GameDriveScope drive;
     Checker checker{"Cyclops"};
     const MechClass* found = FindClass(run.Classes, "Cyclops");
     CheckReport(checker, "the Cyclops class loads (Assets/Mechs/Cyclops.json)", found);

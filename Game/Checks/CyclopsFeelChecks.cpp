@@ -10,16 +10,13 @@
 #include "Mech/EyeTracker.h"
 #include "Mech/GameLog.h"
 #include "Mech/Loadout.h"
+#include "World/MechDraws.h"
 
 using DirectX::XMFLOAT3;
 
 // How heavy the Cyclops feels: its numbers, its pace, and the sounds of its own.
 
 namespace {
-
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
 
 // ---- Numbers -------------------------------------------------------------------------------------------------------
 
@@ -192,7 +189,7 @@ void CheckOwnServo(Checker& checker, const MechClass& cyclops, const MechClass& 
                             cockpit.Count("TorsoServo")),
                 runs && runsOutside && inside.Loop && !inside.HasPosition && cockpit.Count("CyclopsServo") == 1 &&
                     outside.Loop && outside.HasPosition && IsNear(outside.Position.y, 0.6f * cyclops.Height, 0.5f) &&
-                    world.Count("TorsoServo") == 0);
+                    cockpit.Count("TorsoServo") == 0 && world.Count("TorsoServo") == 0);
     const bool mediumRuns = twist(medium, mediumCockpit), mediumOutside = twist(medium, mediumWorld);
     CheckReport(checker,
                 fmt::format("the Medium's servo is as before: the standard loop in the cockpit ({}), nothing from an "
@@ -205,6 +202,7 @@ void CheckOwnServo(Checker& checker, const MechClass& cyclops, const MechClass& 
 void CheckVernierHops(Checker& checker, const MechClass& cyclops) {
     const auto hop = [&](Listener& listener, bool cockpitView) {
         MechController mech = PlaceMech(cyclops);
+        mech.SetDriveMode(DriveMode::Game); // only the game's own drive hops
         listener.Director.InCockpitView = cockpitView;
         for (int i = 0; i < 2; ++i) {
             mech.Knock(8 * cyclops.ThrusterDistance, 0, -1, 0.5f);
@@ -300,7 +298,7 @@ struct EyeRun {
             look(searching, false);
             ServoRan |= Sounds.Director.EyeServo.Playing;
         }
-        SearchGlow = GlowOf(searching);
+        SearchGlow = EyeGlow(searching);
         for (float time = 0; time < 1; time += kCheckStep) {
             look(eye, true);
             Fastest = std::max(Fastest, std::abs(eye.TurnSpeed));
@@ -308,13 +306,11 @@ struct EyeRun {
             ++Landings;
             LandTime = time + kCheckStep;
             Flash = eye.LockPulse;
-            LandGlow = GlowOf(eye);
+            LandGlow = EyeGlow(eye);
         }
-        SettledGlow = GlowOf(eye);
+        SettledGlow = EyeGlow(eye);
         ServoOn = Sounds.Director.EyeServo.Playing;
     }
-
-    static float GlowOf(const EyeTracker& eye) { return eye.Locked ? 6 + 4 * eye.LockPulse : eye.Tracking ? 4.5f : 3; }
 
     Listener Sounds;
     float LandTime = -1, Flash = 0, LandGlow = 0, SettledGlow = 0, SearchGlow = 0, Fastest = 0;
@@ -402,33 +398,29 @@ void CheckFeelBank(Checker& checker) {
                             wrong.empty() ? "" : ", wrong loop:" + wrong),
                 loaded && messages.empty() && missing.empty() && wrong.empty());
 
-    constexpr std::uintmax_t kBudget = 1024 * 1024;
     constexpr std::string_view kNew[] = {"cyclops_footstep.wav", "vernier_thrust.wav", "cabin_ambience_loop.wav",
                                          "heat_axe_ignite.wav"};
-    std::uintmax_t total = 0, added = 0;
+    std::size_t total = 0, added = 0;
     int files = 0, found = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(bank.parent_path())) {
-        const std::string name = entry.path().filename().string();
-        const auto extension = entry.path().extension();
-        if ((extension != ".wav" && extension != ".ogg") || name.starts_with("title_theme")) continue;
+    for (const SoundFile& file : ListSoundFiles(bank.parent_path())) {
+        if (file.IsMusic()) continue;
         ++files;
-        total += entry.file_size();
-        if (std::ranges::find(kNew, name) == std::end(kNew)) continue;
+        total += file.Bytes;
+        if (std::ranges::find(kNew, file.Name) == std::end(kNew)) continue;
         ++found;
-        added += entry.file_size();
+        added += file.Bytes;
     }
     CheckReport(checker,
                 fmt::format("the 4 new sound files add {} KB; the sound effects are {} files, {} KB of the {} KB "
                             "budget ({} KB left)",
-                            added / 1024, files, total / 1024, kBudget / 1024,
-                            total < kBudget ? (kBudget - total) / 1024 : 0),
-                found == 4 && total <= kBudget);
+                            added / 1024, files, total / 1024, kSoundBudget / 1024,
+                            total < kSoundBudget ? (kSoundBudget - total) / 1024 : 0),
+                found == 4 && total <= kSoundBudget);
 }
 
 } // namespace
 
 int RunCyclopsFeelChecks(const CheckRun& run) {
-    const GameDriveScope drive;
     Checker checker{"CyclopsFeel"};
     const MechClass* found = FindClass(run.Classes, "Cyclops");
     CheckReport(checker, "the Cyclops class loads (Assets/Mechs/Cyclops.json)", found);

@@ -45,10 +45,6 @@ struct Tally {
     std::vector<std::string> Weapons;
 };
 
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
 std::optional<ControlProfile> LoadProfile(const char* name) {
@@ -408,7 +404,6 @@ void CheckEnemy(Checker& checker, const MechClass& cyclops, const std::vector<We
 } // namespace
 
 int RunCyclopsKitChecks(const CheckRun& run) {
-    const GameDriveScope drive;
     Checker checker{"CyclopsKit"};
     const MechClass cyclops = ClassOrDesign(run.Classes, "Cyclops");
     CheckFiles(checker);

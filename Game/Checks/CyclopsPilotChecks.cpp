@@ -12,10 +12,6 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 void CheckSeeing(Checker& checker, const MechClass& cyclops) {
     const XMFLOAT3 place = PointAt(200, 50);
     PilotField field(place, 180);

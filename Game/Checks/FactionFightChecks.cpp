@@ -19,10 +19,6 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-const char* YesNo(bool yes) {
-    return yes ? "yes" : "no";
-}
-
 void CheckUntaggedMap(Checker& checker, const char* map, const MissionSides& sides, const FactionRelations& relations) {
     Engine::Scene scene;
     const std::filesystem::path path = FindMapPath(map);

@@ -156,7 +156,19 @@ void CheckCards(Checker& checker, const Campaign& campaign, const CampaignProgre
 
 // ---- The progress file ----
 
-void CheckProgressText(Checker& checker, const Campaign& campaign, const CampaignProgress& progress) {
+/// The third mission done, the fourth begun.
+CampaignProgress PlayFourMissions(const Campaign& campaign) {
+    CampaignProgress progress;
+    if (!campaign.At(4)) return progress;
+    progress.CountPlay(campaign.At(1)->Id);
+    progress.RecordResult(*campaign.At(1), A, 7400);
+    progress.RecordResult(*campaign.At(2), C, 2200);
+    progress.RecordResult(*campaign.At(3), B, 4100);
+    progress.CountPlay(campaign.At(4)->Id);
+    return progress;
+}
+
+void CheckProgressText(Checker& checker, const CampaignMission* fourth, const CampaignProgress& progress) {
     const JsonValue json = progress.ToJson();
     const JsonValue* version = json.Find("version");
     CheckReport(checker, "the progress file has a version (1), missions and unlocks",
@@ -165,9 +177,9 @@ void CheckProgressText(Checker& checker, const Campaign& campaign, const Campaig
     const std::optional<CampaignProgress> loaded = parsed ? CampaignProgress::FromJson(*parsed) : std::nullopt;
     CheckReport(checker, "progress saved and loaded comes back the same (ranks, scores, plays, unlocks)",
                 loaded == progress);
-    const CampaignMissionRecord* fourth = loaded ? loaded->Find(campaign.At(4)->Id) : nullptr;
+    const CampaignMissionRecord* begun = loaded && fourth ? loaded->Find(fourth->Id) : nullptr;
     CheckReport(checker, "the loaded progress has the Medium unlock and mission 4 started",
-                fourth && loaded->HasUnlock("chassis:Medium") && fourth->Plays == 1 && !fourth->Done);
+                begun && loaded->HasUnlock("chassis:Medium") && begun->Plays == 1 && !begun->Done);
 
     const auto read = [](const char* text, std::string* error = nullptr) {
         return CampaignProgress::FromJson(*JsonValue::Parse(text), error);
@@ -208,14 +220,6 @@ void CheckProgress(Checker& checker, const Campaign& campaign) {
     progress.Reset();
     CheckReport(checker, "New campaign resets everything",
                 !progress.IsStarted() && progress.CountDone() == 0 && !progress.HasUnlock("chassis:Medium"));
-
-    progress.CountPlay(campaign.At(1)->Id);
-    progress.RecordResult(*campaign.At(1), A, 7400);
-    progress.RecordResult(*campaign.At(2), C, 2200);
-    progress.RecordResult(*campaign.At(3), B, 4100);
-    progress.CountPlay(campaign.At(4)->Id);
-    CheckProgressText(checker, campaign, progress);
-    CheckProgressFile(checker, progress);
 }
 
 void CheckStubMission(Checker& checker, const CampaignMission& mission) {
@@ -237,13 +241,17 @@ void CheckStubMission(Checker& checker, const CampaignMission& mission) {
 
 int RunFrontEndChecks(const CheckRun&) {
     Checker checker{"Menu"};
-    const std::optional<Campaign> campaign = LoadCampaign();
-    CheckCampaignData(checker, campaign);
-    if (campaign && campaign->MissionCount() >= 12) {
-        CheckProgress(checker, *campaign);
-        CheckStubMission(checker, *campaign->At(3));
-        CheckMenuScreens(checker, *campaign);
-    }
+    const std::optional<Campaign> loaded = LoadCampaign();
+    CheckCampaignData(checker, loaded);
+
+    // Whatever is wrong with the campaign, the menus and the progress file have to work.
+    const Campaign campaign = loaded.value_or(Campaign());
+    if (campaign.MissionCount() >= 12) CheckProgress(checker, campaign);
+    const CampaignProgress progress = PlayFourMissions(campaign);
+    CheckProgressText(checker, campaign.At(4), progress);
+    CheckProgressFile(checker, progress);
+    if (const CampaignMission* third = campaign.At(3)) CheckStubMission(checker, *third);
+    CheckMenuScreens(checker, campaign);
     Engine::Log(Engine::LogLevel::Info, Engine::LogCategory::Game, "Menu: {} check(s) failed", checker.Failures);
     return checker.Failures;
 }

@@ -95,7 +95,7 @@ public:
         PressEveryRow();
         GoBack();
         PickMissions();
-        LaunchMissions();
+        if (At(12)) LaunchMissions();
         StartAnew();
         KnowEveryRow();
         ReadNames();

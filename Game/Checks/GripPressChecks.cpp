@@ -6,7 +6,6 @@
 #include "Controls/KyrellControlModel.h"
 #include "Controls/PadLayer.h"
 
-#include <chrono>
 #include <cmath>
 
 using namespace DirectX;
@@ -291,15 +290,14 @@ void CheckGripBudgets(Checker& checker, const CheckRun& run) {
     ControlDeflections controls = HoldGrip(&grip);
     const std::vector<GripBinding> bindings = ListGripBindings(grip, grip);
     std::vector<std::uint8_t> held(bindings.size());
-    const auto start = std::chrono::steady_clock::now();
+    const double start = ThreadMilliseconds();
     for (std::size_t frame = 0; frame < kFrames; ++frame) {
         if (!held.empty()) held[frame / 30 % held.size()] ^= 1;
         GripButtonPresses(controls, bindings, held, SharedGripSet().Tuning, kCheckStep);
         parts.clear();
         DrawCockpitGrips(CockpitKind::Monitor, XMMatrixIdentity(), controls, {}, 1, {}, parts);
     }
-    const double cost =
-        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count() / kFrames;
+    const double cost = (ThreadMilliseconds() - start) / kFrames;
     CheckReport(
         checker,
         fmt::format("the buttons' update and both grips' drawing cost {:.4f} ms a frame on the CPU (budget 0.02)",

@@ -39,20 +39,24 @@ float HeatShed(const MechClass& mechClass, const GroundFactors& ground) {
 }
 
 struct DebrisWalk {
-    int Stumbles = 0, RunningSteps = 0;
+    bool IsWhole() const { return Steps >= 500; }
+
+    int Steps = 0, Stumbles = 0, RunningSteps = 0;
 };
-/// Walks 500 steps over a debris field.
+/// Walks 500 steps over a debris field, or as many as it takes in twenty minutes.
 DebrisWalk WalkDebris(const MechClass& mechClass, const GroundFactors& ground, float throttle) {
     MechController mech = PlaceMech(mechClass);
     mech.SetThrottle(throttle);
     DriveOn(ground, mech, mechClass.AccelerationSeconds + 2);
     const int before = mech.State().Stumbles;
     DebrisWalk walk;
-    for (std::size_t steps = 0; steps < 500; steps += mech.State().Footsteps.size()) {
+    for (float time = 0; !walk.IsWhole() && time < 1200; time += kCheckStep) {
         const bool running = std::abs(mech.State().Speed) > mech.State().TopSpeed() * 0.8f * ground.Speed &&
                              mech.State().StumbleTimer <= 0;
         StepOn(ground, mech);
-        if (running) walk.RunningSteps += static_cast<int>(mech.State().Footsteps.size());
+        const int steps = static_cast<int>(mech.State().Footsteps.size());
+        walk.Steps += steps;
+        if (running) walk.RunningSteps += steps;
     }
     walk.Stumbles = mech.State().Stumbles - before;
     return walk;
@@ -123,7 +127,7 @@ void CheckGroundDebris(Checker& checker, const MechClass& medium) {
     const GroundFactors rubble = FactorsOn("rubble", medium);
     const DebrisWalk walk = WalkDebris(medium, rubble, 2 / 3.0f);
     CheckReport(checker, fmt::format("a debris field: walking (2/3 throttle) 500 steps, {} stumbles", walk.Stumbles),
-                walk.Stumbles == 0 && walk.RunningSteps == 0);
+                walk.IsWhole() && walk.Stumbles == 0 && walk.RunningSteps == 0);
     const DebrisWalk run = WalkDebris(medium, rubble, 1);
     const float rate =
         run.RunningSteps > 0 ? static_cast<float>(run.Stumbles) / static_cast<float>(run.RunningSteps) : 0;

@@ -5,12 +5,13 @@
 #include "Mech/Loadout.h"
 #include "Menus/HangarPreviewMech.h"
 #include "Menus/MenuNames.h"
+#include "Physics/VectorMath.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 using namespace Engine;
+using DirectX::XMFLOAT3;
 
 namespace {
 
@@ -66,9 +67,19 @@ void CheckCatalogues(Checker& checker, std::span<const MechClass> classes) {
 
 // ---- Every motion of every mech ----
 
+/// Where the mech's parts are drawn on a turned disc.
+std::vector<XMFLOAT3> DrawnPlaces(const HangarPreviewMech& preview) {
+    GreyboxParts parts;
+    preview.Draw(parts, 30, 0);
+    std::vector<XMFLOAT3> places;
+    for (const GreyboxPart& part : parts) places.push_back({part.World(3, 0), part.World(3, 1), part.World(3, 2)});
+    return places;
+}
+
 /// What was seen while a motion played.
 struct Effects {
     float Speed = 0, Crouch = 0, Arm = 0, Hatch = 0, Slump = 0, Jolt = 0, Barrel = 0;
+    std::ptrdiff_t Shifted = 0; ///< Parts that are drawn elsewhere than at Idle.
     bool Flew = false, Landed = false;
 
     void Look(const HangarPreviewMech& preview) {
@@ -84,6 +95,12 @@ struct Effects {
         for (const WeaponMount& mount : weapons.Mounts) Barrel = std::max(Barrel, std::abs(mount.BarrelAngle));
         Landed |= Flew && !mech.Airborne;
         Flew |= mech.Airborne;
+    }
+    void Compare(std::span<const XMFLOAT3> idle, std::span<const XMFLOAT3> places) {
+        std::ptrdiff_t shifted = 0;
+        for (std::size_t i = 0; i < std::min(idle.size(), places.size()); ++i)
+            shifted += Length(places[i] - idle[i]) > 0.05f;
+        Shifted = std::max(Shifted, shifted);
     }
 };
 
@@ -102,32 +119,41 @@ public:
     bool DidAll = true;
     std::string Missed;
     std::int64_t Steps = 0;
-    double Seconds = 0;
+    double Milliseconds = 0;
 
 private:
+    static constexpr int kStepsADrawing = 6;
+    static constexpr int kClawParts = 6; ///< Three fingers of two segments.
+
     void Play(HangarPreviewMech& preview, int index, const MechClass& mechClass) {
-        using Clock = std::chrono::steady_clock;
+        const std::vector<XMFLOAT3> idle = DrawnPlaces(preview);
         preview.SelectMotion(index);
         preview.Loop = false;
         const Motion motion = preview.Motions[static_cast<std::size_t>(index)];
         const std::string name = fmt::format("{} {}", mechClass.Name, motion.Id);
         const int steps = static_cast<int>(std::ceil(motion.Seconds / kPlayStep)) + 1;
         Effects effects;
-        bool broken = false, drifted = false;
-        for (int step = 0; step < steps; ++step) {
-            const Clock::time_point begin = Clock::now();
-            preview.Step(kPlayStep);
-            Seconds += std::chrono::duration<double>(Clock::now() - begin).count();
+        bool broken = false, drifted = false, over = false;
+        int step = 0;
+        while (step < steps) {
+            const double begin = ThreadMilliseconds();
+            preview.Advance(kPlayStep);
+            Milliseconds += ThreadMilliseconds() - begin;
             ++Steps;
-            if (preview.MotionIndex != index || preview.Time == 0) break; // over: Idle has begun
+            ++step;
+            over = preview.MotionIndex != index || preview.Time == 0;
+            if (over) break; // Idle has begun
             effects.Look(preview);
             const MechState& mech = preview.Mech();
             broken |= !std::isfinite(mech.Position.x + mech.Position.y + mech.Position.z + mech.LegHeading +
                                      mech.TorsoHeading + mech.SightHeading + mech.AimPitch + mech.Speed);
-            drifted |= DrawnOffset(preview) > 1;
+            if (step % kStepsADrawing != 0) continue;
+            const std::vector<XMFLOAT3> places = DrawnPlaces(preview);
+            effects.Compare(idle, places);
+            drifted |= !(DistanceFromDisc(places) <= DistanceFromDisc(idle) + 1);
         }
         ++Motions;
-        if (broken) {
+        if (broken || !over || std::abs(static_cast<float>(step) * kPlayStep - motion.Seconds) > 1.5f * kPlayStep) {
             ++Broken;
             LastBroken = ": " + name;
         }
@@ -145,12 +171,11 @@ private:
         }
     }
 
-    /// How far the mech's middle is drawn from the disc's.
-    static float DrawnOffset(const HangarPreviewMech& preview) {
-        DirectX::XMFLOAT3 feet;
-        DirectX::XMStoreFloat3(&feet, DirectX::XMVector3Transform(DirectX::XMLoadFloat3(&preview.Mech().Position),
-                                                                  preview.TurntableTransform(30, 0)));
-        return std::hypot(feet.x, feet.z);
+    /// How far the middle of what is drawn is from the disc's. Its guns keep it off a little.
+    static float DistanceFromDisc(std::span<const XMFLOAT3> places) {
+        XMFLOAT3 sum{};
+        for (const XMFLOAT3& place : places) sum = sum + place;
+        return std::hypot(sum.x, sum.z) / static_cast<float>(places.size());
     }
 
     static bool HasEffect(const Motion& motion, const HangarPreviewMech& preview, const Effects& effects) {
@@ -173,10 +198,8 @@ private:
             return (weapon.RecoilDegrees <= 0 || effects.Jolt > 0) &&
                    (weapon.SpinUpSeconds <= 0 || effects.Barrel > 90);
         }
-        case MotionKind::Grip: {
-            const float middle = DirectMotion(motion, preview.Mech().Class, 1.4f, 1.5f).Grip;
-            return middle > 0.99f;
-        }
+        case MotionKind::Grip:
+            return effects.Shifted == kClawParts;
         default:
             return true;
         }
@@ -223,7 +246,7 @@ void CheckMotions(Checker& checker, std::span<const MechClass> classes) {
                     "the jump flies and lands, a recoil weapon recoils, the rotary spins{}",
                     trial.Missed.empty() ? "" : fmt::format(" (not {})", trial.Missed)),
         trial.DidAll);
-    const double milliseconds = trial.Seconds * 1000 / static_cast<double>(std::max<std::int64_t>(trial.Steps, 1));
+    const double milliseconds = trial.Milliseconds / static_cast<double>(std::max<std::int64_t>(trial.Steps, 1));
     CheckReport(checker,
                 fmt::format("a motion's step costs {:.4f} ms (the 60 FPS budget: well under 1 ms)", milliseconds),
                 milliseconds < 1);

@@ -123,7 +123,7 @@ void CheckComingAndGoing(Checker& checker, Battle& battle) {
     CheckReport(checker,
                 fmt::format("a mech that's gone leaves the world and the damage system ({}); after the world is "
                             "cleared the others come back ({} colliders)",
-                            gone ? "yes" : "no", battle.World.ColliderCount()),
+                            YesNo(gone), battle.World.ColliderCount()),
                 gone && battle.Holds(others));
 }
 

@@ -167,7 +167,9 @@ void CheckIncomingMarks(HudChecker& checker) {
     checker.Expect(fmt::format("incoming: at most {} at once ({})", 6, markers.Incoming.size()),
                    markers.Incoming.size() == 6);
 
-    const auto onScreen = [](float cameraYaw) { return Wrap180(-90 - cameraYaw); }; // A shot from the west.
+    HitMarkers west;
+    west.AddShot(MechFacing::Front, {}, {-100, 0, 0});
+    const auto onScreen = [&](float cameraYaw) { return west.Incoming[0].ScreenAngle(cameraYaw); };
     checker.Expect(fmt::format("incoming: a shot from the west, camera north: {:.0f} degrees (-90, left)", onScreen(0)),
                    IsNear(onScreen(0), -90, 0.01f));
     checker.Expect(fmt::format("incoming: camera east: {:.0f} (180, behind)", std::abs(onScreen(90))),
@@ -354,14 +356,14 @@ int RunHudChecks(const CheckRun& run) {
     CheckWeaponReadouts(checker, mechClass);
     CheckHudLayout(checker);
 
-    const auto hides = [](float hatch) { return ScreenReadouts{.HatchOpen = hatch}.IsHatchOpen(); };
+    const auto hides = [](float hatch) { return !ScreenReadouts{.HatchOpen = hatch}.ShowsSight(); };
     checker.Expect(fmt::format("hatch open (from {:.2f}, as its screens swing away, to fully open): no reticle, torso "
                                "ring, lock or target box, in either view",
                                0.02f),
                    hides(0.05f) && hides(0.25f) && hides(0.5f) && hides(1));
     checker.Expect("hatch shut (or just cracked, 0.01): the sight and the lock are drawn; a lost camera still hides "
                    "them",
-                   !hides(0) && !hides(0.01f));
+                   !hides(0) && !hides(0.01f) && !ScreenReadouts{.ViewLost = true}.ShowsSight());
     LogGame("Hud checks: {} pass, {} fail", checker.Passes, checker.Failures);
     return checker.Failures;
 }

@@ -110,7 +110,7 @@ void CheckOverheatedBurn(Checker& checker, KyrellScene& scene) {
     CheckReport(checker,
                 fmt::format("Modern: a 3 s burn from cold overheats (heat {:.0f}) and shuts the mech down ({}), which "
                             "ends the burn; Boost is refused while shut down (\"{}\")",
-                            rig.HighestHeat, ended ? "yes" : "no", refusal),
+                            rig.HighestHeat, YesNo(ended), refusal),
                 rig.HighestHeat >= 99 && ended && refusal == "shut down");
     CheckReport(checker,
                 fmt::format("Modern: the burn sputters from {:.0f} heat (first at {:.1f})", tuning.BoostSputterHeat,

@@ -1,9 +1,9 @@
 #include "Checks/LensFixtures.h"
+#include "Checks/MechFixtures.h"
 #include "Cockpit/CameraPicture.h"
 #include "Cockpit/ViewLens.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 using DirectX::XMFLOAT3;
@@ -17,10 +17,6 @@ LensLayers LayersOf(const LensState& lens, const LensWeather& numbers, const Len
     LensLayers layers;
     lens.BuildLayers(numbers, target, layers);
     return layers;
-}
-
-double Milliseconds(std::chrono::steady_clock::duration time) {
-    return std::chrono::duration<double, std::milli>(time).count();
 }
 
 } // namespace
@@ -231,17 +227,21 @@ void LensRun::CheckLayers() {
                             stats.Splats, stats.Words),
                 packed && stats.Drops == std::min<std::size_t>(drops, 512) && stats.Splats == splats);
 
-    const auto view = [&](std::string_view label, const ViewLensInput& input, ViewLensMode mode, bool withStatic) {
+    const auto chooses = [](const ViewLensInput& input, ViewLensMode mode, bool withStatic) {
         const ViewLensTarget target = ChooseViewLens(input);
-        CheckReport(Checks, label, target.Mode == mode && target.WithStatic == withStatic);
+        return target.Mode == mode && target.WithStatic == withStatic;
+    };
+    const auto view = [&](std::string_view label, const ViewLensInput& input, ViewLensMode mode, bool withStatic) {
+        CheckReport(Checks, label, chooses(input, mode, withStatic));
     };
     view("the plain view: weather and the camera's picture in the pass", {}, ViewLensMode::WholeView, true);
     view("the monitor cell: weather on its main screen, the picture on the canvas with the symbology",
          {.MonitorCockpit = true}, ViewLensMode::MainScreen, false);
     view("the chase view: no weather, its band of static on the canvas; an open hatch's whiteout in the pass",
          {.CockpitView = false, .HatchOpen = 1}, ViewLensMode::None, true);
-    view("the hatch open or the camera lost: no weather (the picture still in the pass)", {.CameraLost = true},
-         ViewLensMode::None, true);
+    CheckReport(Checks, "the hatch open or the camera lost: no weather (the picture still in the pass)",
+                chooses({.HatchOpen = 1}, ViewLensMode::None, true) &&
+                    chooses({.CameraLost = true}, ViewLensMode::None, true));
     view("the engine's lens quality off: nothing in the pass (the canvas draws the camera's picture)",
          {.LensPass = false}, ViewLensMode::None, false);
     view("Lens effects off: no weather, the camera's picture still (gameplay)", {.Effects = LensEffects::Off},
@@ -277,19 +277,18 @@ void LensRun::CheckLayers() {
                             idle, sweeping, onScreen, plain),
                 idle == 0 && sweeping == 1 && onScreen >= sweeping && plain == 0);
 
-    using Clock = std::chrono::steady_clock;
     constexpr int kPasses = 300;
     double update = 0, pack = 0;
     std::size_t items = 0;
     LensLayers layers;
     for (int i = 0; i < kPasses; ++i) {
-        const Clock::time_point start = Clock::now();
+        const double start = ThreadMilliseconds();
         worst.Step(Inputs(Everything), Numbers);
         worst.BuildLayers(Numbers, {}, layers);
-        const Clock::time_point built = Clock::now();
+        const double built = ThreadMilliseconds();
         layers.BuildItems(3, 1920, 1080, 1, words);
-        update += Milliseconds(built - start);
-        pack += Milliseconds(Clock::now() - built);
+        update += built - start;
+        pack += ThreadMilliseconds() - built;
         items += layers.Drops.size() + layers.Splats.size();
     }
     CheckReport(Checks,

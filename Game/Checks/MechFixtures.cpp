@@ -1,6 +1,7 @@
 #include "Checks/MechFixtures.h"
 
 #include <algorithm>
+#include <ctime>
 
 const MechClass* FindClass(std::span<const MechClass> classes, std::string_view name) {
     const auto found = std::ranges::find(classes, name, &MechClass::Name);
@@ -71,4 +72,10 @@ DirectX::XMFLOAT3 PointAt(float distance, float bearing) {
 
 TargetMech MakeDummy(const MechClass& mechClass, float distance, float bearing, float turned, int id) {
     return {mechClass, PointAt(distance, bearing), bearing + 180 + turned, id};
+}
+
+double ThreadMilliseconds() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return 1e3 * static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_nsec);
 }

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cmath>
 #include <random>
 #include <span>
@@ -69,6 +68,17 @@ struct ReactorMech {
     MechHeat Heat;
 };
 
+/// Seconds; a reactor that isn't back by then never will be.
+inline constexpr float kLongestWait = 40;
+
+/// Steps until the condition holds and gives the seconds that it took.
+template <typename Condition>
+float StepUntil(ReactorMech& mech, const Condition& condition) {
+    float time = 0;
+    for (; !condition() && time < kLongestWait; time += kCheckStep) mech.Step();
+    return time;
+}
+
 /// A mech that can be hit. It has no hitboxes of its own: shots meet its nine section boxes.
 struct TargetMech {
     TargetMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position, float heading, int id = 7);
@@ -100,14 +110,17 @@ private:
     std::mt19937 m_Generator;
 };
 
+/// The processor's time of this thread alone: what other programs do doesn't count.
+double ThreadMilliseconds();
+
 /// Times the same work several times over. The median stays true when the machine has other things to do.
 class Stopwatch {
 public:
     template <typename Work>
     void Time(const Work& work) {
-        const auto start = std::chrono::steady_clock::now();
+        const double start = ThreadMilliseconds();
         work();
-        m_Passes.push_back(std::chrono::duration<float, std::milli>(std::chrono::steady_clock::now() - start).count());
+        m_Passes.push_back(static_cast<float>(ThreadMilliseconds() - start));
     }
     float Milliseconds() {
         const auto middle = m_Passes.begin() + static_cast<std::ptrdiff_t>(m_Passes.size() / 2);

@@ -147,7 +147,7 @@ void CheckHeatBurst(Checker& checker, const MechState& mech, const WeaponDef& bl
     dummy.Mech.Update(kCheckStep, {}, {}, kOpenGround);
     CheckReport(
         checker,
-        fmt::format("a 30 heat burst on a target at 75: {:.0f}, shut down: {}", burst, heat.IsRunning() ? "no" : "yes"),
+        fmt::format("a 30 heat burst on a target at 75: {:.0f}, shut down: {}", burst, YesNo(!heat.IsRunning())),
         burst >= 100 && !heat.IsRunning() && dummy.Mech.State().Stance == MechStance::PoweredDown);
 
     WeaponDef cold = blade;

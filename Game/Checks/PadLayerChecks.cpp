@@ -1,9 +1,8 @@
 #include "Checks/ControlChecks.h"
 #include "Checks/ControlFixtures.h"
+#include "Checks/PadPilot.h"
 
 #include "Controls/KyrellControlModel.h"
-#include "Controls/PadLayer.h"
-#include "Controls/ViewButton.h"
 
 #include <algorithm>
 #include <set>
@@ -14,7 +13,6 @@ using Engine::InputSystem;
 namespace {
 
 constexpr float kPadStep = 1 / 120.0f;
-constexpr float kHoldSeconds = 0.25f;
 constexpr const char* kLayerMap = "CockpitLayer";
 
 struct LayerRow {
@@ -200,25 +198,21 @@ void CheckProfiles(Checker& checker) {
     }
 }
 
-/// Holds View for 0.1 s in the cockpit and gives how often that switches the view; -1 when the button doesn't work.
-int CountViewTaps(InputSystem& input, bool withLayerButton) {
+/// Holds View for 0.1 s in the cockpit, perhaps presses Y meanwhile, and gives how often that switches the view; -1
+/// when the button doesn't work.
+int CountViewTaps(const CameraTuning& tuning, bool withLayerButton) {
     constexpr int kFrames = 15, kRelease = 12, kLayerPress = 4;
-    ViewButton button;
-    int taps = 0;
+    PadPilot pilot(tuning);
     for (int frame = 0; frame < kFrames; ++frame) {
-        HoldPad(input, frame < kRelease ? PadBit(Engine::PadView) : 0);
-        const InputAction& view = input.GetAction("ToggleCamera");
-        if (frame == 2 && !view.IsDown()) return -1;
-        if (button.Update(view, kPadStep, kHoldSeconds, true)) ++taps;
-        if (withLayerButton && frame == kLayerPress) button.Consumed = true;
+        const bool withY = withLayerButton && frame == kLayerPress;
+        pilot.Step((frame < kRelease ? PadBit(Engine::PadView) : 0) | (withY ? PadBit(Engine::PadY) : 0));
+        if (frame == 2 && !pilot.Input.GetAction("ToggleCamera").IsDown()) return -1;
     }
-    return taps;
+    return pilot.Switches;
 }
 
-void CheckViewTap(Checker& checker) {
-    InputSystem input;
-    LoadPlayingBindings(input);
-    const int withButton = CountViewTaps(input, true), alone = CountViewTaps(input, false);
+void CheckViewTap(Checker& checker, const CameraTuning& tuning) {
+    const int withButton = CountViewTaps(tuning, true), alone = CountViewTaps(tuning, false);
     CheckReport(checker,
                 fmt::format("View + a layer button in under 0.1 s doesn't switch the view on View's release ({} "
                             "taps); View alone still does ({})",
@@ -228,11 +222,11 @@ void CheckViewTap(Checker& checker) {
 
 } // namespace
 
-int RunPadLayerChecks(const CheckRun&) {
+int RunPadLayerChecks(const CheckRun& run) {
     Checker checker{"Pad layer"};
     RegisterKyrellControlModels();
     CheckLayerMap(checker);
     CheckProfiles(checker);
-    CheckViewTap(checker);
+    CheckViewTap(checker, run.Camera);
     return checker.Failures;
 }

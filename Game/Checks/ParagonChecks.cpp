@@ -337,7 +337,7 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
                 fmt::format("as the enemy mech: a {} with {} mounts, {} section boxes (the head's like the player's: "
                             "{}), {} parts drawn",
                             enemy.Controller.State().Class.Name, enemy.Weapons.Mounts.size(), enemy.Boxes.size(),
-                            sameHead ? "yes" : "no", view.Items.size()),
+                            YesNo(sameHead), view.Items.size()),
                 enemy.Alive && enemy.Controller.State().Class.Name == "Paragon" &&
                     enemy.Weapons.Mounts.size() == mounts.size() && sameHead && view.Items.size() >= parts.size());
 }
@@ -345,7 +345,6 @@ void CheckBody(Checker& checker, const MechClass& paragon, const MechClass& medi
 } // namespace
 
 int RunParagonChecks(const CheckRun& run) {
-    const GameDriveScope drive;
     Checker checker{"Paragon"};
     const MechClass *paragon = FindClass(run.Classes, "Paragon"), *medium = FindClass(run.Classes, "Medium");
     const auto mounts = LoadLoadout("Paragon");

@@ -159,6 +159,8 @@ void PilotArena::Record() {
         ++BeamFrames;
     }
 
+    EverBraced |= braced;
+    EverCrouched |= crouched;
     BracedEngaged |= braced && engaged;
     CrouchedEngaged |= crouched && engaged;
     CrouchedInOpen |= crouched && engaged && !pilot.Cover.Covered;

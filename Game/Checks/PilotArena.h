@@ -83,7 +83,8 @@ public:
     float FirstSightTime = -1, FirstShotTime = -1, FirstStrikeTime = -1, InCoverTime = -1, FlankTime = -1;
     bool EverSaw = false, SoughtCover = false, CoverEngaged = false, ClosedIn = false, ShieldRaised = false;
     bool BracedEngaged = false, CrouchedEngaged = false, CrouchedInOpen = false, BracedInOpen = false;
-    bool MovedCrouchedOrBraced = false, Reversed = false, OverrideHeld = false;
+    bool EverCrouched = false, EverBraced = false, MovedCrouchedOrBraced = false, Reversed = false,
+         OverrideHeld = false;
     int FlushFrames = 0, MovingFrames = 0, MovingInConeFrames = 0, Updates = 0;
     float BlockedSeconds = 0, ClosestDistance = 1e9f, PeakHeat = 0;
     double UpdateMsSum = 0, UpdateMsMax = 0, PilotMsSum = 0;

@@ -1,12 +1,10 @@
 #include "Checks/CockpitChecks.h"
 #include "Checks/CockpitFixtures.h"
+#include "Checks/ControlFixtures.h"
+#include "Checks/PadPilot.h"
 
 #include "Cockpit/PilotFigure.h"
-#include "Controls/ViewButton.h"
 
-#include "Input/InputSystem.h"
-
-#include <chrono>
 #include <cmath>
 
 using namespace DirectX;
@@ -133,14 +131,13 @@ void CheckFigure(Checker& checker) {
 
     constexpr int kFrames = 2000;
     std::size_t drawn = 0;
-    const auto start = std::chrono::steady_clock::now();
+    const double start = ThreadMilliseconds();
     for (int frame = 0; frame < kFrames; ++frame) {
         parts.clear();
         DrawPilot(XMMatrixIdentity(), PosePilot(nullptr, static_cast<float>(frame) * kCheckStep), parts);
         drawn += parts.size();
     }
-    const double cost =
-        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count() / kFrames;
+    const double cost = (ThreadMilliseconds() - start) / kFrames;
     CheckReport(checker,
                 fmt::format("posing and drawing the pilot costs {:.4f} ms a frame on the CPU (budget 0.05)", cost),
                 cost < 0.05 && drawn > 0);
@@ -197,36 +194,33 @@ struct ViewPress {
 };
 
 /// Holds the button for some frames, and goes on a little after.
-ViewPress PressView(int frames, float holdSeconds, bool inCockpit) {
-    ViewButton button;
-    Engine::InputAction action;
-    action.Active = true;
+ViewPress HoldButton(PadPilot&& pilot, Engine::PadButton button, int frames) {
     ViewPress press;
     for (int frame = 0; frame < frames + 3; ++frame) {
-        const bool down = frame < frames;
-        action.Pressed = frame == 0;
-        action.Released = frame == frames;
-        action.Down = down;
-        if (button.Update(action, kCheckStep, holdSeconds, inCockpit)) ++press.Switches;
-        if (button.Long && press.LookStart < 0) press.LookStart = static_cast<float>(frame) * kCheckStep;
+        pilot.Step(frame < frames ? PadBit(button) : 0);
+        if (pilot.LooksAround() && press.LookStart < 0) press.LookStart = static_cast<float>(frame) * kCheckStep;
     }
+    press.Switches = pilot.Switches;
     return press;
 }
 
-void CheckViewButton(Checker& checker, float holdSeconds) {
-    const ViewPress tap = PressView(12, holdSeconds, true);
+void CheckViewButton(Checker& checker, const CameraTuning& tuning) {
+    using enum Engine::PadButton;
+    const ViewPress tap = HoldButton(PadPilot(tuning), PadView, 12);
     CheckReport(checker, "pad: a 0.1 s tap of View in the cockpit switches the camera once, without looking around",
                 tap.Switches == 1 && tap.LookStart < 0);
-    const ViewPress hold = PressView(96, holdSeconds, true);
+    const ViewPress hold = HoldButton(PadPilot(tuning), PadView, 96);
     CheckReport(checker,
                 fmt::format("pad: holding View looks around from {:.2f} s (set {:.2f}) and doesn't switch the camera",
-                            hold.LookStart, holdSeconds),
-                hold.Switches == 0 && IsNear(hold.LookStart, holdSeconds, 1 / 60.0f));
-    const ViewPress chase = PressView(96, holdSeconds, false);
+                            hold.LookStart, tuning.FreeLookHoldSeconds),
+                hold.Switches == 0 && IsNear(hold.LookStart, tuning.FreeLookHoldSeconds, 1 / 60.0f));
+    const ViewPress chase = HoldButton(PadPilot(tuning, ViewMode::Chase), PadView, 96);
     CheckReport(checker, "pad: in the chase view View switches the camera on the press, and nothing looks around",
                 chase.Switches == 1 && chase.LookStart < 0);
+    const ViewPress click = HoldButton(PadPilot(tuning, ViewMode::Cockpit, 1), PadRightStickClick, 96),
+                    shortClick = HoldButton(PadPilot(tuning, ViewMode::Cockpit, 1), PadRightStickClick, 12);
     CheckReport(checker, "pad: the right stick's click held looks around; its taps never switch the camera",
-                hold.LookStart > 0);
+                click.LookStart > 0 && click.Switches == 0 && shortClick.Switches == 0);
 }
 
 } // namespace
@@ -241,6 +235,6 @@ int RunPilotChecks(const CheckRun& run) {
     CheckBones(checker);
     CheckFigure(checker);
     if (const MechClass* cyclops = FindClass(run.Classes, "Cyclops")) CheckLookingDown(checker, *cyclops, run.Camera);
-    CheckViewButton(checker, run.Camera.FreeLookHoldSeconds);
+    CheckViewButton(checker, run.Camera);
     return checker.Failures;
 }

@@ -171,12 +171,11 @@ void CheckPilotMelee(Checker& checker, const MechClass& mechClass) {
                             off->ClosestDistance, off->Strikes, bare->ClosestDistance,
                             bare->ClosedIn ? "closed in" : "never closes in"),
                 !off->ClosedIn && off->Strikes == 0 && !off->ShieldRaised && !bare->ClosedIn && bare->Strikes == 0);
-    const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
     CheckReport(checker,
                 fmt::format("melee: on, with a blade and a shield, from 120 m: it closes in ({}) to {:.1f} m with its "
                             "shield up ({}) and strikes {} times, the first at {:.1f} s; heat {:.0f}, it never "
                             "overrides",
-                            yesNo(on->ClosedIn), on->ClosestDistance, yesNo(on->ShieldRaised), on->Strikes,
+                            YesNo(on->ClosedIn), on->ClosestDistance, YesNo(on->ShieldRaised), on->Strikes,
                             on->FirstStrikeTime, on->Enemy.Heat.Heat),
                 on->ClosedIn && on->ShieldRaised && on->Strikes > 0 && on->ClosestDistance < blade->Reach + 2 &&
                     !on->OverrideHeld);

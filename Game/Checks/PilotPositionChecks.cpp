@@ -13,10 +13,6 @@ namespace {
 
 constexpr Aabb kHouse{{-5, 0, 95.5f}, {5, 7.5f, 104.5f}};
 
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 } // namespace
 
 bool IsSplitDamage(float damage, const MechClass& mechClass) {

@@ -196,7 +196,6 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
     off.Stance = false;
     const Aabb house{{-5, 0, 95.5f}, {5, 7.5f, 104.5f}};
     const XMFLOAT3 corner{3, 0, 109.5f};
-    const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
     const auto hidden = [](bool value) { return value ? "hidden" : "seen"; };
     {
         PilotDuel a(mechClass, {house}, {}, 0, corner, on, 1000);
@@ -211,8 +210,8 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
                                 "{}) it crouches hull-down ({}) and braces after holding {:.0f} s ({}), firing braced "
                                 "({} shots)",
                                 hidden(up.LegsHidden), hidden(up.BodyHidden), hidden(down.BodyHidden),
-                                down.ArmShot ? "clear" : "blocked", yesNo(a.CrouchedEngaged), on.BraceAfterSeconds,
-                                yesNo(a.BracedEngaged), a.BracedShots),
+                                down.ArmShot ? "clear" : "blocked", YesNo(a.CrouchedEngaged), on.BraceAfterSeconds,
+                                YesNo(a.BracedEngaged), a.BracedShots),
                     down.BodyHidden && !up.BodyHidden && down.ArmShot && a.CrouchedEngaged && a.BracedEngaged &&
                         a.BracedShots > 0 && mech.Stance == MechStance::Braced);
 
@@ -235,9 +234,9 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
         a.Run(30);
         CheckReport(checker,
                     fmt::format("stance: off, it never crouches or braces ({}, {})",
-                                a.CrouchedEngaged ? "crouched" : "never crouched",
-                                a.BracedEngaged ? "braced" : "never braced"),
-                    !a.CrouchedEngaged && !a.BracedEngaged);
+                                a.EverCrouched ? "crouched" : "never crouched",
+                                a.EverBraced ? "braced" : "never braced"),
+                    !a.EverCrouched && !a.EverBraced);
     }
     PilotDuel a(mechClass, {{{-60, 0, 95.5f}, {60, 7.5f, 104.5f}}}, {}, 0, {0, 0, 109.5f}, on);
     const MechState& mech = a.Enemy.Controller.State();

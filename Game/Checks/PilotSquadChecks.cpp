@@ -94,10 +94,6 @@ struct SquadArena {
     float Time = 0;
 };
 
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 void CheckRoles(Checker& checker, const MechClass& mechClass) {
     SquadArena a(mechClass, 2);
     float planned = -1;

@@ -15,10 +15,6 @@ float FlankWait(int difficulty) {
     return willingness > 0.0001f ? tuning.FlankAfterSeconds / willingness : -1;
 }
 
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 } // namespace
 
 void CheckTargetChoice(Checker& checker, const MechClass& mechClass) {

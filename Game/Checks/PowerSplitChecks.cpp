@@ -1,6 +1,11 @@
 #include "Checks/ClassChecks.h"
 
 #include "Checks/ClassFixtures.h"
+#include "Checks/ControlFixtures.h"
+
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Missions/Sortie.h"
 
 using namespace PowerSystem;
 
@@ -249,13 +254,18 @@ void CheckWeaponPips(Checker& checker, const MechClass& mechClass, const WeaponD
 }
 
 void CheckReset(Checker& checker, const MechClass& mechClass) {
-    MechPower power;
-    power.Reset(mechClass);
-    power.SetNow(kAssault);
-    power.Request(kRun);
-    power.Reset(mechClass);
+    const GameOptions options{.HandlingReport = true};
+    GameSettings settings;
+    Sortie round(options, settings);
+    PlayerMech& player = round.You.Mech;
+    player.Roster = {mechClass};
+    player.ClassIndex = 0;
+    player.Repair();
+    player.Power.SetNow(kAssault);
+    const bool underWay = player.Power.Request(kRun);
+    PressRepairKey(round);
     CheckReport(checker, "power: F7 puts the split back to 2/2/2 with nothing under way",
-                power.Split == kBalanced && !power.PendingChange());
+                underWay && player.Power.Split == kBalanced && !player.Power.PendingChange());
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "Checks/MechFixtures.h"
 #include "Checks/PilotArena.h"
 #include "Checks/SideArena.h"
+#include "Checks/UnitFixtures.h"
 
 #include "Controls/KyrellTuning.h"
 #include "Factions/FactionBook.h"
@@ -54,8 +55,8 @@ void CheckRules(Checker& checker, const FactionBook& book) {
                     "kill provokes {}, grudge {:.0f} s, alarm {:.0f} m, allies {}); the Authority's temper over them "
                     "(threshold {:.0f}, grudge {:.0f} s, the rest the defaults')",
                     usual.Threshold, usual.WarnShare, usual.DecayPerSecond, usual.SplashShare,
-                    usual.KillProvokes ? "yes" : "no", usual.GrudgeSeconds, usual.AlarmMeters,
-                    usual.Allies ? "on" : "off", temper.Threshold, temper.GrudgeSeconds),
+                    YesNo(usual.KillProvokes), usual.GrudgeSeconds, usual.AlarmMeters, usual.Allies ? "on" : "off",
+                    temper.Threshold, temper.GrudgeSeconds),
         IsNear(usual.Threshold, 40) && IsNear(usual.WarnShare, 0.35f) && IsNear(usual.DecayPerSecond, 4) &&
             IsNear(usual.SplashShare, 0.5f) && usual.KillProvokes && IsNear(usual.GrudgeSeconds, 45) &&
             IsNear(usual.AlarmMeters, 300) && !usual.Allies && IsNear(temper.Threshold, 30) &&
@@ -196,7 +197,7 @@ void CheckNeutralKill(Checker& checker) {
     MissionState mission;
     mission.Start(DefaultMissionPlan("ProvingGround", {}, 0, true, 400), tuning, false);
     const int before = BuildScoreSheet(mission.Tally, tuning).Total;
-    mission.RecordKill("Neutral destroyed (no score)", 0);
+    RecordUnitKills(mission, {UnitKind::Tank}, Relation::Neutral);
     const int after = BuildScoreSheet(mission.Tally, tuning).Total;
     const std::vector<std::string> lines = mission.DebriefLines(tuning);
     const auto line = std::ranges::find_if(
@@ -318,22 +319,18 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                 first == ProvocationResult::Warned && second == ProvocationResult::Provoked && atWar &&
                     targetsAfter >= 0 && targetsAfter <= 5 && hitsAfter >= 0 && hitsAfter <= 10);
 
-    const auto hitsBetween = [&] {
-        return arena.Hits(authority.Id, corvane.Id) + arena.Hits(corvane.Id, authority.Id);
-    };
-    int between = hitsBetween();
     arena.Run(1);
     arena.Targets.clear();
     arena.HitCounts.clear();
     arena.Run(10);
     const Relation relation = arena.Relations.Between(kThem, kUs);
     const bool targetsAgain = arena.Targeted(authority.Id, kPlayerId);
-    const int late = arena.Hits(authority.Id, kPlayerId);
-    between += hitsBetween();
+    const int late = arena.Hits(authority.Id, kPlayerId),
+              between = arena.Hits(authority.Id, corvane.Id) + arena.Hits(corvane.Id, authority.Id);
     CheckReport(checker,
                 fmt::format("live: holding fire, it stands down {:.1f} s after the grudge began (grudge {:.0f} s): "
                             "neutral again ({}), no shots at you for 10 s ({} hits, targeted {}), while it fought the "
                             "Syndicate throughout ({} hits between them)",
-                            peaceAfter, 15.0f, RelationName(relation), late, targetsAgain ? "yes" : "no", between),
+                            peaceAfter, 15.0f, RelationName(relation), late, YesNo(targetsAgain), between),
                 relation == Relation::Neutral && late == 0 && !targetsAgain && between >= 1);
 }

@@ -271,12 +271,7 @@ void CheckRepairs(Checker& checker, Range& range) {
     heat.Heat = 90;
     heat.FlushCoolant();
 
-    Engine::InputSystem input;
-    LoadPlayingBindings(input);
-    ScriptedPlayer hands(input, "Range");
-    hands.Play({.Keys = "F7"});
-    Feedback out;
-    round.UpdateProvingGround({.Dt = kPlayStep, .Input = input, .Out = out});
+    PressRepairKey(round);
     range.Dummies = room.Dummies;
     CheckReport(checker, "range: F7 cools the dummies (70 and 100 heat to 0)",
                 std::ranges::all_of(range.Dummies.Dummies, [](const TargetDummy& dummy) {

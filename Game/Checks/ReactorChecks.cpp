@@ -7,15 +7,6 @@
 
 namespace {
 
-constexpr float kLongestWait = 40; ///< Seconds; a reactor that isn't back by then never will be.
-
-/// Steps until the condition holds and gives the seconds that it took.
-template <typename Condition>
-float StepUntil(ReactorMech& mech, const Condition& condition) {
-    float time = 0;
-    for (; !condition() && time < kLongestWait; time += kCheckStep) mech.Step();
-    return time;
-}
 float StepUntil(ReactorMech& mech, StartupPhase phase) {
     return StepUntil(mech, [&] { return mech.Heat.Startup.Phase == phase; });
 }

@@ -10,14 +10,6 @@ namespace {
 
 constexpr int kDisplays = 9, kLamps = 6;
 enum Display { kMain = 0, kSensors = 2, kWeapons = 4, kMission = 5, kHeatGauge = 7 };
-constexpr float kLongestWait = 40; // seconds
-
-template <typename Condition>
-float StepUntil(ReactorMech& mech, const Condition& condition) {
-    float time = 0;
-    for (; !condition() && time < kLongestWait; time += kCheckStep) mech.Step();
-    return time;
-}
 
 /// A cockpit whose mech trips and starts again, and what is to be seen of it.
 struct LitCockpit : ReactorMech {

@@ -189,11 +189,10 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
     CheckReport(checks, "hard aims for the head once its target's main camera is Degraded (not before)",
                 !early && hard.Enemy.Pilot.Aim.AtHead);
 
-    const auto yesOrNo = [](bool yes) { return yes ? "yes" : "no"; };
     const bool withHatch = HearsFootstep(cyclops, true), without = HearsFootstep(cyclops, false);
     CheckReport(checks,
                 fmt::format("a footstep 240 m off with a 200 m reach: heard with the hatch open ({}), not shut ({})",
-                            yesOrNo(withHatch), yesOrNo(without)),
+                            YesNo(withHatch), YesNo(without)),
                 withHatch && !without);
 }
 

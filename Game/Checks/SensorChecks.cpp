@@ -93,11 +93,18 @@ void CheckSteps(Checker& checker) {
                 "range, without a sensor",
                 far.Detected && !far.Identified && near.Detected && near.Identified && plain.Detected &&
                     plain.SeenDirectly && plain.Identified && plain.Mode == SensorMode::Off);
+
+    std::vector<int> modes{SensorMode::Off}, steps{Sensitivity::Low};
+    for (int press = 0; press < 4; ++press) modes.push_back(NextSensorMode(modes.back()));
+    for (int press = 0; press < 3; ++press) steps.push_back(NextSensitivity(steps.back()));
+    using namespace SensorMode;
     CheckReport(
         checker,
         "the modes cycle Off -> Radar -> Thermal -> Sonar -> Off and the steps Low -> Normal -> High -> Low; the "
         "AI runs radar by default",
-        NextSensitivity(Sensitivity::High) == Sensitivity::Low && AiSensorMode(kTuning) == SensorMode::Radar);
+        modes == std::vector{Off, Radar, Thermal, Sonar, Off} &&
+            steps == std::vector{Sensitivity::Low, Sensitivity::Normal, Sensitivity::High, Sensitivity::Low} &&
+            AiSensorMode(kTuning) == Radar);
 }
 
 void CheckSightLines(Checker& checker) {
@@ -186,7 +193,7 @@ void CheckSupportItems(Checker& checker) {
                 boosted && IsNear(sensors.BoosterSeconds, 60) && HasRange(sensors, 1040));
     sensors.Tick(61, false);
     CheckReport(checker, "...and 800 again after 60 s", HasRange(sensors, 800));
-    sensors.Mode = (sensors.Mode + 1) % SensorMode::Count;
+    sensors.Mode = NextSensorMode(sensors.Mode);
     sensors.Sensitivity = NextSensitivity(sensors.Sensitivity);
     CheckReport(checker, "CycleSensors steps the mode (thermal) and the hold the sensitivity (high: 455 m)",
                 sensors.Mode == SensorMode::Thermal && sensors.Sensitivity == Sensitivity::High &&

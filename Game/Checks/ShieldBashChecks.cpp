@@ -97,9 +97,6 @@ BashRun Bash(const MechClass& attacker, const MechClass& target, const WeaponDef
     return run;
 }
 
-const char* YesNo(bool yes) {
-    return yes ? "yes" : "no";
-}
 void CheckNumbers(Checker& checker, const WeaponDef& shoulder, const WeaponDef& arm, const WeaponDef& testShield,
                   const WeaponDef& testShoulder) {
     CheckReport(checker,

@@ -1,10 +1,10 @@
 #include "Checks/AiChecks.h"
+#include "Checks/AudioFixtures.h"
 #include "Checks/KyrellRig.h"
 #include "Checks/PilotArena.h"
 
 #include "AI/PilotMath.h"
 #include "AI/WingmanSquad.h"
-#include "Audio/SoundBank.h"
 #include "Core/Paths.h"
 #include "Mech/Loadout.h"
 #include "Mech/Melee.h"
@@ -18,10 +18,6 @@ namespace {
 bool IsAt(const XMFLOAT3& point, float x, float z, float slack = 0.05f) {
     return std::abs(point.x - x) <= slack && std::abs(point.z - z) <= slack;
 }
-const char* YesNo(bool value) {
-    return value ? "yes" : "no";
-}
-
 constexpr float kSlot = 21.213203f; ///< 30 m at 45 degrees.
 
 void CheckSquadTuning(Checker& checker, std::span<const MechClass> classes) {
@@ -150,17 +146,20 @@ void CheckRadial(Checker& checker) {
     using Input = SquadOrderRadial::Input;
     const KyrellWingmenTuning tuning;
     bool picksAll = true;
+    std::vector<SquadCommand> picks;
     for (int slice = 0; slice < SquadOrderRadial::kNoSlice; ++slice) {
         SquadOrderRadial radial;
         const float angle = static_cast<float>(slice) * 45 * kRadiansPerDegree;
         radial.Update({.Held = true, .StickX = std::sin(angle), .StickY = std::cos(angle), .Dt = 0.1f}, tuning);
         const auto result = radial.Update({.Dt = 0.1f}, tuning);
         picksAll &= result.Picked && result.Slice == slice;
+        picks.push_back(static_cast<SquadCommand>(result.Slice));
     }
     CheckReport(checker,
                 "each of the eight slices is picked by its angle clockwise from the top (attack up, halt right, "
                 "retreat down, code left)",
-                picksAll);
+                picksAll && picks[0] == SquadCommand::Attack && picks[2] == SquadCommand::Halt &&
+                    picks[4] == SquadCommand::Retreat && picks[6] == SquadCommand::ToggleCode);
 
     SquadOrderRadial radial;
     radial.Update({.Held = true, .Dt = 0.1f}, tuning);
@@ -300,7 +299,8 @@ void CheckRadio(Checker& checker) {
     bank.LoadFile(Engine::FindAssetPath("Sounds/sounds.json"), errors);
     const Engine::SoundDef* blip = bank.Find("RadioBlip");
     CheckReport(checker, "the radio blip (RadioBlip, radio_blip.wav) is in the bank, short and not a loop",
-                blip && blip->Files == std::vector<std::string>{"radio_blip.wav"} && !blip->Loop);
+                blip && blip->Files == std::vector<std::string>{"radio_blip.wav"} && !blip->Loop &&
+                    SoundSeconds(*blip) > 0 && SoundSeconds(*blip) <= kLongestSound);
 }
 
 /// One wingman, the leader at the origin, and perhaps somebody hostile ahead.

@@ -130,11 +130,8 @@ void CheckKillScores(Checker& checker) {
     const KyrellBriefingTuning tuning;
     MissionState mission;
     mission.Start(DefaultMissionPlan("UnitsTest", {0, 0, -220}, 0, true, 400), tuning, false);
-    constexpr int kTank = 200, kTurret = 150, kVehicle = 50;
-    mission.RecordKill("Tanks destroyed", kTank);
-    mission.RecordKill("Tanks destroyed", kTank);
-    mission.RecordKill("Turrets destroyed", kTurret);
-    mission.RecordKill("Light vehicles destroyed", kVehicle);
+    RecordUnitKills(mission, {UnitKind::Tank, UnitKind::Tank, UnitKind::Turret, UnitKind::LightVehicle},
+                    Relation::Hostile);
 
     const ScoreSheet sheet = BuildScoreSheet(mission.Tally, tuning);
     const auto pointsOf = [&](std::string_view label) {
@@ -146,15 +143,15 @@ void CheckKillScores(Checker& checker) {
     CheckReport(checker,
                 fmt::format("the debrief scores the kills per kind (tanks x2 {}, turret {}, light vehicle {})", tanks,
                             turret, vehicle),
-                tanks == 2 * kTank && turret == kTurret && vehicle == kVehicle);
+                tanks == 400 && turret == 150 && vehicle == 50);
     CheckReport(checker, "the kill points rank a tank above a turret above a light vehicle",
-                kTank > kTurret && kTurret > kVehicle);
+                tanks / 2 > turret && turret > vehicle);
     const std::vector<std::string> lines = mission.DebriefLines(tuning);
     CheckReport(checker, "the debrief's text lists them", std::ranges::any_of(lines, [](const std::string& line) {
                     return line.find("Tanks destroyed x2") != line.npos;
                 }));
     MissionState idle;
-    idle.RecordKill("Tanks destroyed", kTank);
+    RecordUnitKills(idle, {UnitKind::Tank}, Relation::Hostile);
     CheckReport(checker, "a kill outside a running mission scores nothing", idle.Tally.Extras.empty());
 }
 

@@ -1,7 +1,11 @@
 #include "Checks/UnitFixtures.h"
 
+#include "AI/Sides.h"
+#include "Controls/GameOptions.h"
 #include "Mech/MechMath.h"
 #include "Mech/WorldCast.h"
+#include "Missions/MissionState.h"
+#include "Units/Units.h"
 
 using DirectX::XMFLOAT3;
 
@@ -75,4 +79,17 @@ int ShellsToDestroy(GroundUnit& unit, float directionZ) {
         ++shells;
     }
     return shells;
+}
+
+void RecordUnitKills(MissionState& mission, std::initializer_list<UnitKind> kinds, Relation toPlayer) {
+    const GameOptions options;
+    Sides sides(options);
+    sides.Relations.Set(sides.Current.Player, sides.Current.Enemy, toPlayer);
+    Units units(options, sides);
+    units.Manager.SoundsEnabled = false;
+    Feedback out;
+    const Hit hit{.Section = MechSection::CenterTorso};
+    for (const UnitKind kind : kinds)
+        units.TakeHit(units.Manager.Spawn({kind})->Id, {.Where = hit, .Damage = 1e6f, .Attacker = kPlayerId}, out);
+    for (const ScoredKill& kill : units.Kills) mission.RecordKill(kill.Name, kill.Points);
 }

@@ -3,6 +3,7 @@
 #include "Checks/Checker.h"
 #include "Checks/MechFixtures.h"
 
+#include "Factions/FactionRelations.h"
 #include "Physics/CollisionWorld.h"
 #include "Units/LightVehicle.h"
 #include "Units/Tank.h"
@@ -11,6 +12,8 @@
 
 #include <map>
 #include <memory>
+
+class MissionState;
 
 // What the checks of ground units share.
 
@@ -62,6 +65,9 @@ private:
 DamageResult StrikeUnit(GroundUnit& unit, float damage, float directionZ = 1, DamageType type = DamageType::Ballistic);
 /// How many cannon shells it takes; at most ten are fired.
 int ShellsToDestroy(GroundUnit& unit, float directionZ = 1);
+
+/// The player destroys one unit of each kind, whose side is that to his, and the mission hears of it.
+void RecordUnitKills(MissionState& mission, std::initializer_list<UnitKind> kinds, Relation toPlayer);
 
 // ---- Sections of the suite -----------------------------------------------------------------------------------------
 

@@ -7,8 +7,6 @@
 #include "Physics/CollisionWorld.h"
 #include "World/GameWorld.h"
 
-#include <chrono>
-
 // How the run's drive moves a mech, in numbers that two runs lay side by side: one with the game's own drive, one with
 // the engine's walker ("--controller=engine"). Nothing here is right or wrong.
 
@@ -158,7 +156,7 @@ void MeasureWallAt(const MechClass& mechClass, float angle) {
              "wall at {:.0f} deg: slides {:.1f} m along it in 3 s ({:.1f} km/h), speed along the legs {:.2f} km/h "
              "(lowest {:.2f}), still blocked: {}",
              angle, slide, slide / 3 * kKmh, mech.State().Speed * kKmh, lowest * kKmh,
-             mech.State().BumpTimer > 0 ? "yes" : "no");
+             YesNo(mech.State().BumpTimer > 0));
 }
 
 void MeasureStep(const MechClass& mechClass, float height) {
@@ -283,16 +281,16 @@ int MeasureTestGround(const CheckRun& run) {
     mech.SetThrottle(1);
 
     float blocked = 0;
-    const auto start = std::chrono::steady_clock::now();
+    const double start = ThreadMilliseconds();
     for (int step = 0; step < kSteps; ++step) {
         const MechInput input{.TurnAxis = std::sin(0.7f * static_cast<float>(step) * kCheckStep)};
         mech.Update(kCheckStep, input, world.Obstacles, world.HalfExtent);
         if (mech.State().BumpTimer > 0) blocked += kCheckStep;
     }
-    const std::chrono::duration<float, std::micro> elapsed = std::chrono::steady_clock::now() - start;
+    const double microseconds = 1000 * (ThreadMilliseconds() - start);
     LogTrial(mechClass,
              "cost on the test ground: {:.1f} us an update (20 s weaving at full throttle, blocked {:.1f} s, ends at "
              "{:.0f}, {:.0f})",
-             elapsed.count() / kSteps, blocked, mech.State().Position.x, mech.State().Position.z);
+             microseconds / kSteps, blocked, mech.State().Position.x, mech.State().Position.z);
     return 0;
 }

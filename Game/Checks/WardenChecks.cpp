@@ -1,6 +1,7 @@
 #include "Checks/PatrolChecks.h"
 
 #include "Checks/ClassFixtures.h"
+#include "Checks/MeleeFixtures.h"
 
 #include "AI/EnemyMech.h"
 #include "Audio/SoundSystem.h"
@@ -15,10 +16,6 @@ using namespace MechSection;
 // The Warden: a light patrol mech with a heat capacity of its own. Its weapons have a file of their own.
 
 namespace {
-
-void CheckWarden(Checker& checker, std::string_view label, float measured, float expected) {
-    CheckExpected(checker, label, measured, expected, 0.01f);
-}
 
 /// The first number in which two classes differ; empty when they are the same design.
 std::string FirstDifference(const MechClass& a, const MechClass& b) {
@@ -85,10 +82,10 @@ void CheckHeatRules(Checker& checker, const MechClass& warden) {
         return reactor;
     };
     MechHeat own = added(warden, 10);
-    CheckWarden(checker, "heat: 10 added to the Warden", own.Heat, 12.5f);
-    CheckWarden(checker, "heat: 10 added to the medium", added(medium, 10).Heat, 10);
+    CheckMelee(checker, "heat: 10 added to the Warden", own.Heat, 12.5f);
+    CheckMelee(checker, "heat: 10 added to the medium", added(medium, 10).Heat, 10);
     own.AddHeat(-5, HeatSource::Weapons);
-    CheckWarden(checker, "heat: cooling isn't scaled (12.5 - 5)", own.Heat, 7.5f);
+    CheckMelee(checker, "heat: cooling isn't scaled (12.5 - 5)", own.Heat, 7.5f);
 
     const auto shed = [&](float activity) {
         MechHeat reactor;
@@ -97,8 +94,8 @@ void CheckHeatRules(Checker& checker, const MechClass& warden) {
         for (float time = 0; time < 0.9999f; time += kCheckStep) reactor.StepShutdown(kCheckStep, activity, 1, false);
         return 50 - reactor.Heat;
     };
-    CheckWarden(checker, "heat: the Warden sheds at rest", shed(0), 9);
-    CheckWarden(checker, "heat: the Warden sheds at top speed", shed(1), 7);
+    CheckMelee(checker, "heat: the Warden sheds at rest", shed(0), 9);
+    CheckMelee(checker, "heat: the Warden sheds at top speed", shed(1), 7);
 
     // A gun that costs 12 says itself whether it may fire.
     const auto isTooHot = [](const MechClass& mechClass) {
@@ -131,7 +128,7 @@ void CheckBody(Checker& checker, const MechClass& warden, const MechClass& mediu
     CheckReport(checker, "its hit boxes: every section, 9 boxes", whole);
 
     const GreyboxParts parts = DrawBody(warden);
-    CheckWarden(checker, "standing height (the top of the head)", std::max(0.0f, TopOf(parts)), warden.Height);
+    CheckMelee(checker, "standing height (the top of the head)", std::max(0.0f, TopOf(parts)), warden.Height);
 
     const auto panelOf = [](const TargetMech& mech) {
         const DirectX::XMFLOAT3& h = mech.Boxes[7].HalfExtents;
@@ -204,7 +201,6 @@ void CheckKit(Checker& checker, const MechClass& warden) {
 } // namespace
 
 int RunWardenChecks(const CheckRun& run) {
-    const GameDriveScope drive;
     Checker checker{"Warden"};
     const MechClass* found = FindClass(run.Classes, "Warden");
     const MechClass warden = found ? *found : WardenDesignClass(), medium = run.Medium();

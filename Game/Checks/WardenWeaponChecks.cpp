@@ -11,10 +11,6 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-void CheckWarden(Checker& checker, std::string_view label, float measured, float expected) {
-    CheckExpected(checker, label, measured, expected, 0.01f);
-}
-
 void CheckCylinder(Checker& checker, const MechClass& warden, const WeaponDef& revolver) {
     GunStand stand(warden, revolver);
     stand.Weapons.Heat = nullptr; // the cylinder alone is judged
@@ -60,12 +56,12 @@ void CheckSpread(Checker& checker, const MechClass& warden, const WeaponDef& rev
         }
     };
     wait(2);
-    CheckWarden(checker, "revolver spread standing (deg)", weapons.Spread(weapons.Mounts[0]), 0.8f);
+    CheckMelee(checker, "revolver spread standing (deg)", weapons.Spread(weapons.Mounts[0]), 0.8f);
     DriveStep(mech, {.BraceToggle = true});
     wait(4);
-    CheckWarden(checker, "revolver spread braced (deg)", weapons.Spread(weapons.Mounts[0]), 0.8f * 0.15f);
-    CheckWarden(checker, "cannon spread braced, as before (deg)", weapons.Spread(weapons.Mounts[1]),
-                cannon.BaseSpread * 0.75f);
+    CheckMelee(checker, "revolver spread braced (deg)", weapons.Spread(weapons.Mounts[0]), 0.8f * 0.15f);
+    CheckMelee(checker, "cannon spread braced, as before (deg)", weapons.Spread(weapons.Mounts[1]),
+               cannon.BaseSpread * 0.75f);
 }
 
 void CheckBracedShot(Checker& checker, const MechClass& warden, const MechClass& medium, const WeaponDef& revolver) {
@@ -89,8 +85,8 @@ void CheckBracedShot(Checker& checker, const MechClass& warden, const MechClass&
                 fmt::format("a braced shot at 100 m hits the medium: {} ({}) for {:.0f}", SectionName(struck.Section),
                             FacingName(struck.Facing), damage),
                 damage == revolver.Damage && struck.TargetId == target.Target.Id && struck.Facing == MechFacing::Front);
-    CheckWarden(checker, "a shot's heat on the Warden (10 x 100 / 80, #186)", stand.Heat.Heat,
-                revolver.HeatPerShot * 100 / 80);
+    CheckMelee(checker, "a shot's heat on the Warden (10 x 100 / 80, #186)", stand.Heat.Heat,
+               revolver.HeatPerShot * 100 / 80);
 }
 
 /// One swing of the baton at a mech ahead, and what it did to that mech's reactor.
@@ -150,7 +146,7 @@ void CheckStunBaton(Checker& checker, const MechClass& warden, const MechClass& 
     near.Heat.Update(near.Target.Mech, near.Health, kCheckStep, false);
     CheckReport(checker,
                 fmt::format("a medium 6 m ahead: {} hit for {:.0f}, its heat {:.0f}, shut down: {}", near.Hits,
-                            near.Damage, near.Heat.Heat, near.Heat.IsRunning() ? "no" : "yes"),
+                            near.Damage, near.Heat.Heat, YesNo(!near.Heat.IsRunning())),
                 near.Hits == 1 && near.Damage == baton.Damage && IsNear(near.Heat.Heat, baton.HitHeat, 0.5f) &&
                     near.Heat.IsRunning());
 
@@ -159,14 +155,13 @@ void CheckStunBaton(Checker& checker, const MechClass& warden, const MechClass& 
     hot.Heat.Update(hot.Target.Mech, hot.Health, kCheckStep, false);
     DriveStep(hot.Target.Mech);
     const bool down = hot.Target.Mech.State().Stance == MechStance::PoweredDown;
-    CheckReport(
-        checker,
-        fmt::format("a medium at 70 heat: the burst takes it to {:.0f}, shut down: {}", peak, down ? "yes" : "no"),
-        peak >= 100 && !hot.Heat.IsRunning() && down);
+    CheckReport(checker,
+                fmt::format("a medium at 70 heat: the burst takes it to {:.0f}, shut down: {}", peak, YesNo(down)),
+                peak >= 100 && !hot.Heat.IsRunning() && down);
 
     const BatonSwing own(warden, baton, warden, 5), far(warden, baton, medium, 12);
-    CheckWarden(checker, fmt::format("on another Warden ({} hit): its heat", own.Hits), own.Heat.Heat,
-                baton.HitHeat * 100 / 80);
+    CheckMelee(checker, fmt::format("on another Warden ({} hit): its heat", own.Hits), own.Heat.Heat,
+               baton.HitHeat * 100 / 80);
     CheckReport(checker,
                 fmt::format("a medium 12 m ahead is out of reach: {} hits, heat {:.0f}", far.Hits, far.Heat.Heat),
                 far.Hits == 0 && far.Heat.Heat == 0);

@@ -62,7 +62,7 @@ void PlayerCockpit::PlayBeat(std::string_view beat, const GameStep& step, Player
         drive.BraceToggle = true;
     } else if (beat == "sensors") {
         int& mode = player.Targeting.Sensors.Mode;
-        if (player.IsKyrell()) mode = (mode + 1) % SensorMode::Count;
+        if (player.IsKyrell()) mode = NextSensorMode(mode);
     } else if (beat == "order") {
         OrderBeatDue = true;
         GiveOrder(0);

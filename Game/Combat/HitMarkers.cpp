@@ -13,6 +13,10 @@ constexpr std::size_t kMostIncoming = 6;
 
 } // namespace
 
+float HitMarkers::IncomingHit::ScreenAngle(float cameraHeading) const {
+    return Wrap180(Bearing - cameraHeading);
+}
+
 void HitMarkers::Mark(int kind, int size, float damage) {
     const bool larger = Reticle.Active && Reticle.Age < kMarkSeconds && size < Reticle.Size;
     const float before = Reticle.Active ? Reticle.Damage : 0;
@@ -28,6 +32,10 @@ void HitMarkers::Add(int kind, float bearing) {
     }
     if (Incoming.size() >= kMostIncoming) Incoming.erase(std::ranges::max_element(Incoming, {}, &IncomingHit::Age));
     Incoming.push_back({kind, bearing, 0});
+}
+
+void HitMarkers::AddShot(int kind, const DirectX::XMFLOAT3& player, const DirectX::XMFLOAT3& shooter) {
+    Add(kind, std::atan2(shooter.x - player.x, shooter.z - player.z) * kDegreesPerRadian);
 }
 
 void HitMarkers::Update(float dt) {

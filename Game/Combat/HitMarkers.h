@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Math/DirectXMath.h"
+
 #include <cstdint>
 #include <vector>
 
@@ -26,12 +28,16 @@ struct HitMarkers {
         int Kind = 0;
         float Bearing = 0; ///< Where it came from, degrees.
         float Age = 0;
+
+        /// Where on the screen it points to: 0 is ahead, 90 to the right.
+        float ScreenAngle(float cameraHeading) const;
     };
 
     /// One of the player's shots hit. A smaller mark doesn't replace a larger one that still shows.
     void Mark(int kind, int size, float damage = 0);
     /// The player was hit.
     void Add(int kind, float bearing);
+    void AddShot(int kind, const DirectX::XMFLOAT3& player, const DirectX::XMFLOAT3& shooter);
     void Update(float dt);
 
     ReticleMark Reticle;

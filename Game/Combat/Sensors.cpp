@@ -58,6 +58,10 @@ std::string_view SensorModeName(int mode) {
     return mode > 0 && mode < SensorMode::Count ? kNames[mode] : kNames[0];
 }
 
+int NextSensorMode(int mode) {
+    return (mode + 1) % SensorMode::Count;
+}
+
 std::string_view SupportItemName(int item) {
     return kItemNames[std::clamp(item, 0, SupportItem::Count - 1)];
 }

@@ -23,6 +23,8 @@ inline constexpr int Count = 4;
 } // namespace SensorMode
 /// "RADAR", "THERMAL", "SONAR"; "OFF" for anything else.
 std::string_view SensorModeName(int mode);
+/// Off, radar, thermal, sonar, and off again.
+int NextSensorMode(int mode);
 
 namespace Sensitivity {
 inline constexpr int Low = 0;

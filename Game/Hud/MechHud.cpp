@@ -99,11 +99,9 @@ void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts,
     SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
     canvas.Written.push_back(m_Warning);
     if (readouts.ViewLost) DrawLostCameras(painter, readouts.AllCamerasLost);
-    // Past an open hatch the pilot looks with his own eyes: no marks there.
-    const bool marks = !readouts.ViewLost && !readouts.IsHatchOpen();
-    if (marks) DrawSight(canvas, readouts);
+    if (readouts.ShowsSight()) DrawSight(canvas, readouts);
     DrawIncomingHits(canvas, readouts, 200 * Layout.Scale);
-    if (marks) DrawTargetMarker(canvas, readouts);
+    if (readouts.ShowsSight()) DrawTargetMarker(canvas, readouts);
 
     m_Warning =
         readouts.Heat ? DrawHeatWarning(*readouts.Heat, readouts.Clock, readouts.Panels, context, m_Texts) : Rect{};

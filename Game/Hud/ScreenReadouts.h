@@ -142,4 +142,6 @@ struct ScreenReadouts {
     const FeedScreen* Feed(FeedSlot slot) const { return Feeds ? &(*Feeds)[static_cast<std::size_t>(slot)] : nullptr; }
     /// Whether the hatch is open far enough to look past the screen.
     bool IsHatchOpen() const { return HatchOpen > 0.02f; }
+    /// Whether the sight and the marks over the world are drawn. Past an open hatch the pilot looks with his own eyes.
+    bool ShowsSight() const { return !ViewLost && !IsHatchOpen(); }
 };

@@ -232,7 +232,7 @@ void DrawIncomingHits(SightCanvas& canvas, const ScreenReadouts& readouts, float
     for (const HitMarkers::IncomingHit& hit : readouts.Hits->Incoming) {
         const float fade = std::clamp(1 - (hit.Age - 1.2f) / 0.8f, 0.0f, 1.0f);
         const Color color = painter.Named(FacingColor(hit.Kind), GetHudStyle().FlashReduction ? 0.6f * fade : fade);
-        const float angle = (Wrap180(hit.Bearing - readouts.CameraHeading) - 90) * kRadiansPerDegree;
+        const float angle = (hit.ScreenAngle(readouts.CameraHeading) - 90) * kRadiansPerDegree;
         painter.List.AddArc(x, y, radius, angle - 0.32f, angle + 0.32f, 8 * scale, color);
         const float dx = std::cos(angle), dy = std::sin(angle), tip = radius + 10 * scale, half = 9 * scale;
         painter.List.FillTriangle(x + dx * tip, y + dy * tip, x + dx * radius - dy * half, y + dy * radius + dx * half,

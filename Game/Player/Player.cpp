@@ -358,7 +358,6 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
     Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole(), incoming.Damage);
     LogPlayerHit(incoming, result);
     ReportEnemyHit(incoming, result, out);
-    const DirectX::XMFLOAT3& own = Mech.Controller.State().Position;
-    Hits.Add(incoming.Where.Facing, std::atan2(hit.From.x - own.x, hit.From.z - own.z) * kDegreesPerRadian);
+    Hits.AddShot(incoming.Where.Facing, Mech.Controller.State().Position, hit.From);
     return result;
 }

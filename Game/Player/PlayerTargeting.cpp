@@ -71,7 +71,7 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& m
     };
     switch (read(m_SensorKey, "CycleSensors")) {
     case TapOrHold::Tap:
-        Sensors.Mode = (Sensors.Mode + 1) % SensorMode::Count;
+        Sensors.Mode = NextSensorMode(Sensors.Mode);
         step.Out.Say(Sensors.Mode == SensorMode::Off ? std::string("Sensors off")
                                                      : fmt::format("Sensors: {} {:.0f} m", SensorModeName(Sensors.Mode),
                                                                    SensorRange(Sensors.Mode, Sensors, tuning)));

@@ -10,14 +10,9 @@
 
 #include <algorithm>
 
-namespace {
-
-/// Brighter while it follows something, and flashing as it lands on it.
 float EyeGlow(const EyeTracker& eye) {
     return eye.Locked ? 6 + 4 * eye.LockPulse : eye.Tracking ? 4.5f : 3.0f;
 }
-
-} // namespace
 
 BodyDrawOptions BodyWith(const WeaponSystem& weapons) {
     const auto spinning =

@@ -12,6 +12,9 @@ struct EyeTracker;
 /// Gives beams, blades, shields and shells real shapes in place of boxes. After UploadPlates, whose sheet they show.
 void ShapeWeapons();
 
+/// Brighter while the eye follows something, and flashing as it lands on it.
+float EyeGlow(const EyeTracker& eye);
+
 /// The body that a mech's weapons give it: arms that swing and hold up shields, guns in its hands, barrels that spin.
 BodyDrawOptions BodyWith(const WeaponSystem& weapons);
 

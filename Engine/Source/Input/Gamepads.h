@@ -76,6 +76,7 @@ public:
 
     /// Shakes the pad used last; strengths from 0 to 1. Without the window's focus nothing shakes.
     void Rumble(float low, float high, float seconds);
+    bool IsRumbling() const { return m_RumbleTime > 0; }
 
     void ConnectFakePad(int index, PadStyle style, std::string_view name, std::uint16_t vendorId = 0,
                         std::uint16_t productId = 0);
