@@ -276,17 +276,21 @@ void MissionRun::UpdateRoute(Feedback& out) {
 
 void MissionRun::UpdateEnemyRoute() {
     const std::vector<EnemyMech*> mechs = m_Rooms.Enemies.Mechs();
+    std::vector<EnemyMech*> team = mechs; // neutral ones go their own way
+    std::erase_if(team, [&](const EnemyMech* mech) { return !m_Rooms.Sides.IsHostileToPlayer(mech->Pilot.Faction); });
     std::vector<PilotDirective>& directives = m_Rooms.Enemies.Directives;
     directives.clear();
-    if (EnemyRoute.IsActive() && HasArrived(EnemyRoute.Order, mechs, {}) && EnemyRoute.Advance())
+    if (EnemyRoute.IsActive() && HasArrived(EnemyRoute.Order, team, {}) && EnemyRoute.Advance())
         LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
                 EnemyRoute.Order.Mark.z);
-    const bool isLed = EnemyRoute.IsActive();
-    for (std::size_t i = 0; i < mechs.size(); ++i) {
-        mechs[i]->Pilot.Directed = isLed; // at the end of the route they think for themselves again
-        if (isLed)
-            directives.push_back(WingmanDirective(EnemyRoute.Order, static_cast<int>(i), static_cast<int>(mechs.size()),
-                                                  {}, 0, KyrellNumbers()->Wingmen));
+    int place = 0;
+    for (EnemyMech* mech : mechs) {
+        // At the end of the route they think for themselves again.
+        mech->Pilot.Directed = EnemyRoute.IsActive() && std::ranges::find(team, mech) != team.end();
+        directives.emplace_back();
+        if (mech->Pilot.Directed)
+            directives.back() = WingmanDirective(EnemyRoute.Order, place++, static_cast<int>(team.size()), {}, 0,
+                                                 KyrellNumbers()->Wingmen);
     }
 }
 
@@ -377,5 +381,8 @@ MissionFrame MissionRun::MakeFrame(float dt) const {
         const bool isOurs = foe == kPlayerId || IsWingmanId(foe);
         frame.Detected = frame.Detected || (isOurs && AlertOf(mech->Pilot) != AlertLevel::Unaware);
     }
+    for (const auto& unit : m_Rooms.Units.Manager.Units)
+        frame.Detected =
+            frame.Detected || (!unit->Destroyed && (unit->TargetId == kPlayerId || IsWingmanId(unit->TargetId)));
     return frame;
 }

@@ -36,7 +36,10 @@ void TargetRange::Enter(Battlefield& battlefield) {
 }
 
 void TargetRange::Move(float dt, const Battlefield& battlefield) {
-    Dummies.Update(dt, battlefield.World.Obstacles, battlefield.World.HalfExtent);
+    // Those that walk stop before a mech: they would push it along their whole track.
+    std::vector<Aabb> obstacles;
+    battlefield.CollectObstacles(FighterKind::Dummy, obstacles);
+    Dummies.Update(dt, obstacles, battlefield.World.HalfExtent);
 }
 
 DamageResult TargetRange::TakeHit(int id, const IncomingHit& hit, Feedback& out) {

@@ -75,6 +75,13 @@ void Battlefield::CollectObstacles(int id, std::vector<Aabb>& obstacles) const {
             if (const std::optional<Aabb> box = fighter.Blocks()) obstacles.push_back(*box);
 }
 
+void Battlefield::CollectObstacles(FighterKind kind, std::vector<Aabb>& obstacles) const {
+    obstacles.assign(World.Obstacles.begin(), World.Obstacles.end());
+    for (const Fighter& fighter : m_Fighters)
+        if (fighter.Kind != kind)
+            if (const std::optional<Aabb> box = fighter.Blocks()) obstacles.push_back(*box);
+}
+
 std::vector<HitTarget> Battlefield::CollectHitTargets(int shooter) const {
     std::vector<HitTarget> targets;
     for (const Fighter& fighter : m_Fighters) {

@@ -56,6 +56,8 @@ public:
 
     /// What blocks a mech: the level and everybody else.
     void CollectObstacles(int id, std::vector<Aabb>& obstacles) const;
+    /// What blocks all mechs of a kind: each other they see to themselves.
+    void CollectObstacles(FighterKind kind, std::vector<Aabb>& obstacles) const;
     /// Whom the shots of a fighter can strike.
     std::vector<HitTarget> CollectHitTargets(int shooter) const;
     /// What the claw of a fighter can take: mechs and loose things.

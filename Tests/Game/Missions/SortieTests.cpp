@@ -89,6 +89,17 @@ TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
     EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.State().Position.z > dummy.z + 50; }));
 }
 
+TEST(SortieTest, ADummyThatWalksStopsBeforeAMech) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    const auto& dummies = game.Round.Range.Dummies.Placements;
+    const auto walker = std::ranges::find(dummies, DummyMotion::Moving, &DummyPlacement::Motion);
+    ASSERT_NE(walker, dummies.end());
+    const DirectX::XMFLOAT3 place = Offset(walker->Position, walker->Heading, 12, 0);
+    game.Round.You.Mech.PlaceAt(place, 0);
+    game.Play(30);
+    EXPECT_LT(GroundDistance(game.Round.You.Mech.Controller.State().Position, place), 0.5f);
+}
+
 TEST(SortieTest, ANeutralTurretWarnsFightsBackAndStandsDown) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
@@ -406,8 +417,37 @@ TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
 }
 
+TEST(SortieTest, AGunThatAimsAtThePilotHasDetectedHim) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
+    const bool& undetected = game.Round.Mission.State.Tally.Undetected;
+    game.Play(10);
+    EXPECT_TRUE(undetected);
+    game.Round.Units.Manager.Spawn({UnitKind::Turret, {you.x, 0, you.z + 160}, 180, {}, "corvane"});
+    EXPECT_TRUE(game.Play(5, [&] { return !undetected; }));
+}
+
+TEST(SortieTest, NeutralMechsDontFollowTheEnemysRoute) {
+    GameOptions options;
+    options.MapName = "SaltPansWar";
+    options.ControlProfile = "KF-Modern";
+    options.ThirdFaction = "authority";
+    options.ThirdRelation = "neutral";
+    ScriptedGame game{std::move(options)};
+    game.Step();
+    game.Round.Mission.Plan.EnsureTeam(1).Points = {RoutePoint{{0, 0, 0}}};
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Play(1);
+    for (const EnemyMech* mech : game.Round.Enemies.Mechs())
+        EXPECT_EQ(mech->Pilot.Directed, mech->Pilot.Faction == "corvane");
+}
+
 TEST(SortieTest, ALedTeamOfEnemiesReachesEveryPoint) {
-    ScriptedGame game{OnProvingGround("KF-Modern", 6)};
+    GameOptions options = OnProvingGround("KF-Modern", 6);
+    options.Wingmen = 0; // nobody whom they would stop to fight
+    ScriptedGame game{std::move(options)};
     game.Step();
     Sortie& round = game.Round;
     const DirectX::XMFLOAT3 start = round.Enemies.Lead.Start;
