@@ -171,10 +171,9 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     const auto rest = []<typename T>(const std::vector<T>& all) {
         return std::span<const T>(all).subspan(std::min<std::size_t>(1, all.size()));
     };
-    m_Obstacles.assign(battlefield.World.Obstacles.begin(), battlefield.World.Obstacles.end());
-    for (const Fighter& fighter : battlefield.Fighters())
-        if (fighter.Kind != FighterKind::Enemy || fighter.Id == Lead.Id)
-            if (const std::optional<Aabb> box = fighter.Blocks()) m_Obstacles.push_back(*box);
+    battlefield.CollectObstacles(FighterKind::Enemy, m_Obstacles);
+    if (const Fighter* lead = battlefield.Find(Lead.Id))
+        if (const std::optional<Aabb> box = lead->Blocks()) m_Obstacles.push_back(*box);
     Squad.Update(step.Dt, world, battlefield.Colliders, m_Obstacles, battlefield.World.HalfExtent, shots, strike,
                  rest(Directives), rest(Sensing));
 

@@ -8,7 +8,7 @@
 /// Who was destroyed by the player's side, for the score of a mission.
 struct KillReport {
     std::string Faction;
-    int Alert = 0; ///< What the pilot knew of the player: 0 nothing, 1 alerted, 2 fighting.
+    int Alert = 0; ///< See AlertOf.
     bool PilotKilled = false;
     bool Hostile = true;
     int KillerId = 0;
@@ -16,7 +16,7 @@ struct KillReport {
 
 struct GameSettings;
 
-/// How far a pilot is on to the player: 0 unaware, 1 alerted, 2 fighting.
+/// An AlertLevel: whether a pilot knows of an enemy, or fights one. It needn't be the player.
 int AlertOf(const EnemyPilot& pilot);
 
 /// What the enemies' thinking costs, told in the log every few seconds.

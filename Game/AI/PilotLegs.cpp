@@ -215,7 +215,8 @@ bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk,
     }
     if (isStuck) StepAside(now);
 
-    const auto passes = [&] { return m_StartsOffMesh && m_Next == 0 ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
+    const auto leavesWall = [&] { return m_StartsOffMesh && m_Next == 0; };
+    const auto passes = [&] { return leavesWall() ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
     while (m_Next + 1 < m_Route.size()) {
         // Near a corner he turns to what comes next, unless he would cut it so short that he walks into it.
         const float left = GroundDistance(here, m_Route[m_Next]);
@@ -243,7 +244,9 @@ bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk,
 
     const float braking = mech.TopSpeed() / std::max(0.05f, mech.Class.BrakeFraction * mech.Class.AccelerationSeconds);
     const float stopping = mech.Speed * mech.Speed / (2 * braking);
-    float throttle = std::abs(error) > 50 ? 0.0f : std::abs(error) > 20 ? 1 / 3.0f : 1.0f;
+    // Beside what he stood against he turns first: on a slant he would only push it again.
+    const float slant = leavesWall() ? 20 : 50;
+    float throttle = std::abs(error) > slant ? 0.0f : std::abs(error) > 20 ? 1 / 3.0f : 1.0f;
     if (last && distance < stopping + 1) throttle = distance < stopping ? 0.0f : std::min(throttle, 1 / 3.0f);
     throttle = std::min(throttle, Pace);
     if (mayWalk) orders.Throttle = WalksBackward ? -throttle : throttle;

@@ -141,6 +141,7 @@ struct PilotSelf {
     const ClawGrab* Claw = nullptr;
     Engine::ColliderId Collider;
     const MechCockpit* Cockpit = nullptr;
+    bool OneStance = false; ///< The mech can't crouch while it braces, nor the other way round.
 };
 
 /// One frame, as every part of a pilot gets it.

@@ -33,8 +33,13 @@ void PilotStance::Choose(const PilotFrame& now, const PilotFoe& foe, const Pilot
                 cover.Covered ? m_StillFor >= tuning.BraceAfterSeconds && cover.HasLine() : openStance && heavyFire;
     }
 
+    // Where he can only do one or the other, he ducks behind cover and braces in the open. The one ends first.
+    const bool oneStance = now.Self.OneStance;
+    if (oneStance && wantsCrouch && wantsBrace) (cover.Covered ? wantsBrace : wantsCrouch) = false;
+    const bool mayCrouch = !oneStance || mech.Stance == MechStance::Free, mayBrace = !oneStance || !mech.IsCrouched();
+
     // Both requests toggle, and a brace that is being left can't be asked for again.
-    orders.Drive.CrouchToggle = wantsCrouch != mech.IsCrouched();
+    orders.Drive.CrouchToggle = mayCrouch && wantsCrouch != mech.IsCrouched();
     const bool settled = mech.Stance != MechStance::LeavingBrace;
-    orders.Drive.BraceToggle = settled && wantsBrace != braced;
+    orders.Drive.BraceToggle = mayBrace && settled && wantsBrace != braced;
 }

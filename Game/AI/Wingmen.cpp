@@ -128,10 +128,8 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     for (const auto& member : Squad.Members) battlefield.ApplyGround(member->Mech.Controller);
     const std::vector<HostileContact> contacts = ListHostiles(battlefield);
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
-    std::vector<Aabb> obstacles = battlefield.World.Obstacles;
-    for (const Fighter& fighter : battlefield.Fighters())
-        if (fighter.Kind != FighterKind::Wingman)
-            if (const std::optional<Aabb> box = fighter.Blocks()) obstacles.push_back(*box);
+    std::vector<Aabb> obstacles;
+    battlefield.CollectObstacles(FighterKind::Wingman, obstacles);
 
     WingmanSquad::Frame frame{.Dt = step.Dt,
                               .Leader = leader.State,

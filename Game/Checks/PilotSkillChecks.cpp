@@ -1,4 +1,5 @@
 #include "Checks/AiChecks.h"
+#include "Checks/MechFixtures.h"
 #include "Checks/PilotArena.h"
 
 #include "AI/PilotMath.h"
@@ -198,6 +199,7 @@ void CheckPilotStance(Checker& checker, const MechClass& mechClass) {
     const XMFLOAT3 corner{3, 0, 109.5f};
     const auto hidden = [](bool value) { return value ? "hidden" : "seen"; };
     {
+        const GameDriveScope drive; // The engine's walker can't crouch and brace at once.
         PilotDuel a(mechClass, {house}, {}, 0, corner, on, 1000);
         const MechState& mech = a.Enemy.Controller.State();
         a.Run(30);

@@ -9,6 +9,7 @@ struct WeaponSystem::Shell {
     float Age = 0;      ///< Seconds.
     float Distance = 0; ///< Metres flown.
     bool Alive = true;
+    int Number = 0; ///< Tells it apart from the gun's other shells.
 
     /// Flies on for dt seconds and gives what it struck; then, or at the end of its range, it isn't alive any more.
     std::optional<Hit> Step(const WeaponDef& weapon, float dt, const ShotWorld& world);

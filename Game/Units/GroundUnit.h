@@ -59,7 +59,6 @@ public:
     virtual DirectX::XMFLOAT3 Destination() const { return Position; }
     virtual bool IsObstacle() const { return true; }
     virtual std::string Describe() const;
-    /// The body and the shells in flight.
     virtual void AppendParts(GreyboxParts& parts) const = 0;
 
     virtual Aabb Bounds() const;

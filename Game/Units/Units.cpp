@@ -251,6 +251,7 @@ void Units::AppendDraws(Engine::SceneView& view) const {
     for (const auto& unit : Manager.Units) {
         unit->AppendParts(view.Items.Of(unit.get()));
         const UnitWeapon& weapon = unit->Weapon;
+        weapon.AppendTracers(view.Items);
         if (!weapon.Shells.empty())
             AppendMuzzleFlash(view, weapon.LastMuzzle, weapon.Def.Damage, weapon.Shells.back().Age);
     }

@@ -120,6 +120,19 @@ TEST(NavMesh, FollowsSlopesUpToTheSteepest) {
     }
 }
 
+// Too steep to stand on and a little off the ground, but no higher than a step.
+TEST(NavMesh, StepsOverARidgeThatIsLowEnough) {
+    for (const auto& [height, crosses] : {std::pair{0.3f, true}, {0.8f, false}}) {
+        const std::vector<XMFLOAT3> corners{{15, 0.12f, 0},  {15.15f, height, 0},  {15.3f, 0.12f, 0},
+                                            {15, 0.12f, 40}, {15.15f, height, 40}, {15.3f, 0.12f, 40}};
+        Level level;
+        level.World.AddCollider(
+            {.Shape = CollisionShape::MakeMesh(MakeTriangleMesh(corners, {{0, 3, 1, 1, 3, 4, 1, 4, 2, 2, 4, 5}}))});
+        level.Build();
+        EXPECT_EQ(!level.Path({5, 0, 20}, {25, 0, 20}).empty(), crosses) << height;
+    }
+}
+
 TEST(NavMesh, NeedsRoomAboveTheAgent) {
     Level level;
     level.AddBox({10, 1.5f, 0}, {20, 2, 40}); // Too low to walk under, and a roof to walk on.

@@ -78,6 +78,16 @@ TEST(Path, PassesOverACheapLinkThatLeadsNowhereNew) {
     EXPECT_NEAR(PathLength(level.Path({1, 0, 1}, {38, 0, 1})), 37, 0.1f);
 }
 
+TEST(Path, TakesALinkOnlyWhereItIsWorthItsCost) {
+    for (const auto& [scale, jumps] : {std::pair{1.0f, true}, {20.0f, false}}) {
+        Level level;
+        level.AddBox({0, 0, 19}, {30, 3, 21});
+        level.Build();
+        level.Nav.Mesh.AddOffMeshLink({.Start = {10, 0, 17}, .End = {10, 0, 23}, .CostScale = scale});
+        EXPECT_EQ(PathLength(level.Path({10, 0, 10}, {10, 0, 30})) < 25, jumps) << scale;
+    }
+}
+
 TEST(Path, EndsWhereItsCorridorBreaks) {
     Level level;
     level.Build();
@@ -131,6 +141,21 @@ TEST(Agents, FollowANewMesh) {
     EXPECT_TRUE(level.Nav.Agents[0].Corridor.empty());
     EXPECT_FALSE(level.Nav.Agents[1].ReplanRequested);
     EXPECT_EQ(level.Nav.Agents[1].Corridor.size(), 2u);
+}
+
+TEST(Agents, PlanAnewAfterABuildThatLeftTheirWayAloneOnlyWhenAsked) {
+    Level level;
+    level.Build();
+    for (const bool wants : {false, true}) {
+        NavAgent agent{.Position = {10, 0, 10}, .Target = {30, 0, 30}, .ReplanOnRebuild = wants};
+        agent.TargetPoly = level.Nav.Mesh.FindNearestPoly(agent.Target, {1, 1, 1});
+        agent.State = NavAgent::Status::Walking;
+        agent.Active = true;
+        level.Nav.Agents.push_back(agent);
+    }
+    level.Build();
+    EXPECT_FALSE(level.Nav.Agents[0].ReplanRequested);
+    EXPECT_TRUE(level.Nav.Agents[1].ReplanRequested);
 }
 
 // ---- The reference: a search over a fine grid of points that keep their distance from every wall ----
