@@ -522,12 +522,11 @@ def breakwater():
     sea.surroundings("the north side", -60, 130, 170, 130)
 
     sea.start(60, -290, NORTH)
-    # A gun in every other hole: somebody has to stand in the rest.
-    sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)),
-              *((f"Tank {k}", x, 32, NORTH) for k, x in enumerate((-298,), 1)))
+    # A gun in every other hole: somebody has to stand in the rest. One more, and they hold the wall without the player.
+    sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
                 ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
-                ("Heavy", -60, 450, SOUTH), ("Heavy", 60, 400, SOUTH))
+                ("Heavy", -60, 450, SOUTH), ("Medium", 60, 400, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
 
 
