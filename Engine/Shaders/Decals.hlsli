@@ -41,9 +41,9 @@ void ApplyDecals(float3 position, float3 geometryNormal, inout DecalTarget surfa
         if (strength <= 0) continue;
 
         float4 color = LoadFloats4(DecalBuffer, at + 48);
-        const float2 uv = box.xy + 0.5;
-        const float2 gradientX = float2(dot(row0.xyz, dx), dot(row1.xyz, dx));
-        const float2 gradientY = float2(dot(row0.xyz, dy), dot(row1.xyz, dy));
+        const float2 uv = float2(box.x, -box.y) + 0.5; // the picture's rows run down
+        const float2 gradientX = float2(dot(row0.xyz, dx), -dot(row1.xyz, dx));
+        const float2 gradientY = float2(dot(row0.xyz, dy), -dot(row1.xyz, dy));
         if (int(links.x) >= 0) color *= Textures[links.x].SampleGrad(LinearClamp, uv, gradientX, gradientY);
         const float cover = color.a * strength;
 
@@ -52,7 +52,7 @@ void ApplyDecals(float3 position, float3 geometryNormal, inout DecalTarget surfa
         surface.Roughness = lerp(surface.Roughness, asfloat(links.w), cover);
         if (int(links.y) >= 0) {
             const float2 bump = Textures[links.y].SampleGrad(LinearClamp, uv, gradientX, gradientY).xy * 2 - 1;
-            const float3 tilted = normalize(row0.xyz) * bump.x - normalize(row1.xyz) * bump.y;
+            const float3 tilted = normalize(row0.xyz) * bump.x + normalize(row1.xyz) * bump.y;
             surface.Normal = normalize(surface.Normal + tilted * (fade.x * cover));
         }
     }

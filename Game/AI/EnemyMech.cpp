@@ -147,7 +147,9 @@ void EnemyMech::Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) co
                            .Weapons = Weapons,
                            .Eye = Eye,
                            .ClawClose = Claw.ClawClose,
-                           .Paint = paint});
+                           .Paint = paint,
+                           .Number = Id,
+                           .Faction = Pilot.Faction});
 }
 
 void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {

@@ -18,15 +18,16 @@ using Engine::operator*;
 
 namespace {
 
-// The sheet: 12 m of plating across, which repeats, and 4.5 m down; below it eight pictures side by side.
-constexpr float kSheetWidth = 12, kPlatingHeight = 4.5f, kPlatingShare = 0.75f;
+// The sheet: 12 m of plating across, which repeats, and 4.5 m down; below it two rows of eight pictures.
+constexpr float kSheetWidth = 12, kPlatingHeight = 4.5f, kPlatingShare = 0.6f;
 
 /// The corner of a finish's picture for a place of 0..1 on each axis.
 XMFLOAT2 PictureUv(Finish finish, float u, float v) {
-    const float column = static_cast<float>(finish) - 1;
+    const int number = static_cast<int>(finish) - 1;
+    const auto column = static_cast<float>(number % 8), row = static_cast<float>(number / 8);
     constexpr float kMargin = 0.06f;
     const auto inside = [](float t) { return kMargin + t * (1 - 2 * kMargin); };
-    return {(column + inside(u)) / 8, kPlatingShare + inside(v) * (1 - kPlatingShare)};
+    return {(column + inside(u)) / 8, kPlatingShare + (row + inside(v)) / 2 * (1 - kPlatingShare)};
 }
 
 XMFLOAT3 MiddleOf(std::span<const XMFLOAT3, 4> corners) {

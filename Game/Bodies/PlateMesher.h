@@ -16,6 +16,8 @@ enum class Finish {
     Hatch,
     Tube, ///< A dark mouth.
     Lens,
+    Visor, ///< Panes that darken upwards.
+    Grip,  ///< Wound and black, even on what glows.
 };
 
 /// A place on the plating: metres to the right of and below a start, which any number picks.

@@ -96,14 +96,19 @@ void Chest(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void RightFlank(PlateMesher& mesher, const XMFLOAT3& s) {
+    if (mesher.IsFar()) return Plain(mesher, s);
     const float w = s.x / 2, h = s.y / 2, d = s.z / 2;
     mesher
-        .Add({.Centre = {-0.04f * s.x, 0, -0.03f * d},
-              .Size = {s.x, s.y * 0.94f, s.z * 0.92f},
+        .Add({.Centre = {-0.04f * s.x, 0.22f * h, -0.03f * d},
+              .Size = {s.x, s.y * 0.72f, s.z * 0.92f},
               .Bevel = 0.12f,
               .Top = {0.86f, 0.8f}})
-        .Add({.Centre = {0.88f * w, -0.1f * h, 0}, .Size = {0.24f, s.y * 0.62f, s.z * 0.7f}, .Bevel = 0.08f, .Roll = 3})
-        .Add({.Centre = {0.86f * w, -0.74f * h, 0.1f * d}, .Size = {0.3f, 0.3f, s.z * 0.5f}, .Skin = Metal})
+        .Add({.Centre = {-0.13f * s.x, -0.72f * h, -0.03f * d},
+              .Size = {s.x * 0.66f, s.y * 0.27f, s.z * 0.6f},
+              .Bevel = 0.1f,
+              .Top = {1.4f, 1.45f}}) // towards the waist
+        .Add({.Centre = {0.88f * w, 0.2f * h, 0}, .Size = {0.24f, s.y * 0.5f, s.z * 0.7f}, .Bevel = 0.08f, .Roll = 3})
+        .Add({.Centre = {0.86f * w, -0.42f * h, 0.1f * d}, .Size = {0.3f, 0.3f, s.z * 0.5f}, .Skin = Metal})
         .Add({.Centre = {0, 0.36f * h, 0.84f * d},
               .Size = {s.x * 0.7f, s.y * 0.3f, 0.16f * s.z},
               .Pitch = -8,
@@ -234,7 +239,8 @@ void Pelvis(PlateMesher& mesher, const XMFLOAT3& s) {
               .Size = {s.x * 0.34f, s.y, 0.24f},
               .Front = {0.8f, 0.86f},
               .Pitch = -9})
-        .Add({.Centre = {0, -0.2f * h, -0.95f * d}, .Size = {s.x * 0.4f, s.y * 0.8f, 0.22f}, .Pitch = 9});
+        .Add({.Centre = {0, -0.2f * h, -0.95f * d}, .Size = {s.x * 0.4f, s.y * 0.8f, 0.22f}, .Pitch = 9})
+        .Add({.From = {0, 0, 0}, .To = {0, 1.4f * h, 0}, .Radius = 0.36f * s.z}); // the waist, into the torso
 }
 
 namespace {
@@ -404,7 +410,8 @@ void Nozzle(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void Glass(PlateMesher& mesher, const XMFLOAT3& size) {
-    mesher.Add({.Size = size, .Bevel = 0.04f, .Skin = Edge});
+    const bool wide = size.x > 3 * size.y;
+    mesher.Add({.Size = size, .Bevel = 0.04f, .Skin = Edge, .Face = wide ? Visor : Edge});
 }
 
 void Aerial(PlateMesher& mesher, const XMFLOAT3& s) {
@@ -423,7 +430,24 @@ void Shield(PlateMesher& mesher, const XMFLOAT3& s) {
 }
 
 void Blade(PlateMesher& mesher, const XMFLOAT3& s) {
-    mesher.Add({.Size = {s.x * 0.4f, s.y, s.z}, .Bevel = 0.12f, .Front = {0.4f, 0.3f}, .Skin = Metal});
+    mesher
+        .Add({.Centre = {0, 0, 0.1f * s.z},
+              .Size = {s.x * 0.3f, s.y, s.z * 0.8f},
+              .Bevel = 0.05f,
+              .Front = {0.4f, 0.3f},
+              .Skin = Metal})
+        .Add({.From = {0, 0, -0.5f * s.z}, .To = {0, 0, -0.3f * s.z}, .Radius = 0.26f * s.x, .Skin = Grip});
+}
+
+void HotBlade(PlateMesher& mesher, const XMFLOAT3& s) {
+    const float r = s.x / 2, d = s.z / 2;
+    mesher.Add({.From = {0, 0, -d}, .To = {0, 0, 0.5f * d}, .Radius = 0.5f * r, .Skin = Grip, .End = Grip, .Sides = 8})
+        .Add({.From = {0, 0, 0.42f * d}, .To = {0, 0, 0.5f * d}, .Radius = r, .Skin = Grip, .End = Grip, .Sides = 8})
+        .Add({.Centre = {0, 0, 0.75f * d},
+              .Size = {s.x * 0.5f, s.y, s.z * 0.25f},
+              .Bevel = 0.12f,
+              .Front = {0.5f, 0.4f},
+              .Skin = Metal});
 }
 
 void EnergyBlade(PlateMesher& mesher, const XMFLOAT3& s) {

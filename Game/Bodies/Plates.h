@@ -45,6 +45,7 @@ void Glass(PlateMesher& mesher, const XMFLOAT3& size);
 void Aerial(PlateMesher& mesher, const XMFLOAT3& size);
 void Shield(PlateMesher& mesher, const XMFLOAT3& size); ///< Its front faces z, as with the rest below.
 void Blade(PlateMesher& mesher, const XMFLOAT3& size);
+void HotBlade(PlateMesher& mesher, const XMFLOAT3& size); ///< Only its head glows.
 void EnergyBlade(PlateMesher& mesher, const XMFLOAT3& size);
 void Beam(PlateMesher& mesher, const XMFLOAT3& size);
 void Tracer(PlateMesher& mesher, const XMFLOAT3& size);

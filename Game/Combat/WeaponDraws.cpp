@@ -45,11 +45,13 @@ void AddBlade(GreyboxParts& parts, const WeaponMount& mount) {
     const std::size_t first = parts.size();
     if (weapon.HitHeat > 0)
         AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {1, 0.45f, 0.12f, 1}, striking ? 4.0f : 1.5f,
-                       shapes.Blade);
+                       shapes.HotBlade);
     else
         AddSegmentPart(parts, mount.BladeBase, mount.BladeTip, 0.35f, {0.7f, 0.74f, 0.8f, 1}, striking ? 4.0f : 0.0f,
                        shapes.Blade);
-    if (parts.size() > first) parts.back().CastsShadows = true; // steel, however hot
+    if (parts.size() == first) return;
+    parts.back().CastsShadows = true; // steel, however hot
+    parts.back().Texture = shapes.Sheet;
 }
 
 void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
@@ -60,7 +62,7 @@ void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
     XMFLOAT3 size = mount.ShieldSize * 2;
     if (const WeaponShapes& shapes = GetWeaponShapes(); shapes.Shield) {
         part.Mesh = static_cast<std::int32_t>(shapes.Shield(size));
-        part.Texture = shapes.ShieldTexture;
+        part.Texture = shapes.Sheet;
         size = {1, 1, 1}; // the shape has it
     }
     const float heading = mount.ShieldHeading * kRadiansPerDegree;

@@ -13,9 +13,9 @@ class WeaponSystem;
 /// What weapons look like: plain boxes until the game has better shapes. Each fills a cube of 1 m and points along z.
 struct WeaponShapes {
     Engine::MeshHandle Beam = Engine::kCubeMesh, Tracer = Engine::kCubeMesh;
-    Engine::MeshHandle Blade = Engine::kCubeMesh, EnergyBlade = Engine::kCubeMesh;
+    Engine::MeshHandle Blade = Engine::kCubeMesh, HotBlade = Engine::kCubeMesh, EnergyBlade = Engine::kCubeMesh;
     Engine::MeshHandle (*Shield)(const DirectX::XMFLOAT3& size) = nullptr; ///< In metres; its front faces z.
-    std::int32_t ShieldTexture = -1;
+    std::int32_t Sheet = -1;                                               ///< The picture on blades and shields.
 };
 WeaponShapes& GetWeaponShapes();
 

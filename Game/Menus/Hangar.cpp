@@ -263,5 +263,5 @@ void Hangar::Draw(Engine::SceneView& view) const {
     BuildHangarBay(view);
     const std::optional<DirectX::XMFLOAT4> paint = PaintColour(Hall.PaintId);
     Hall.Preview.Draw(view.Items.Of(&Hall.Preview), Hall.Viewer.Table.Yaw, kLift, paint ? &*paint : nullptr);
-    Hall.Preview.DrawEffects(view.Particles, view.Lights, Hall.Viewer.Table.Yaw, kLift);
+    Hall.Preview.DrawEffects(view, Hall.Viewer.Table.Yaw, kLift);
 }

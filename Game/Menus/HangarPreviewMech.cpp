@@ -1,11 +1,15 @@
 #include "Menus/HangarPreviewMech.h"
 
 #include "Bodies/CyclopsLegs.h"
+#include "Bodies/Markings.h"
 #include "Bodies/WalkingLegs.h"
 #include "World/MechDraws.h"
 
+#include "View/SceneView.h"
+
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 using namespace DirectX;
 
@@ -130,19 +134,25 @@ void HangarPreviewMech::Draw(GreyboxParts& parts, float yaw, float lift, const X
         XMStoreFloat4x4(&parts[i].World, XMLoadFloat4x4(&parts[i].World) * turn);
 }
 
-void HangarPreviewMech::DrawEffects(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights,
-                                    float yaw, float lift) const {
-    const std::size_t firstParticle = particles.size(), firstLight = lights.size();
-    m_Flame.AppendDraws(particles, lights);
+void HangarPreviewMech::DrawEffects(Engine::SceneView& view, float yaw, float lift) const {
+    const std::size_t firstParticle = view.Particles.size(), firstLight = view.Lights.size(),
+                      firstDecal = view.Decals.size();
+    m_Flame.AppendDraws(view.Particles, view.Lights);
+    AppendMarkings(view.Decals, m_Mech.State(), nullptr, m_Weapons.Mounts, 1, {});
     const XMMATRIX turn = TurntableTransform(yaw, lift);
     const auto move = [&](XMFLOAT3& point) { XMStoreFloat3(&point, XMVector3Transform(XMLoadFloat3(&point), turn)); };
     const auto rotate = [&](XMFLOAT3& way) { XMStoreFloat3(&way, XMVector3TransformNormal(XMLoadFloat3(&way), turn)); };
-    for (std::size_t i = firstParticle; i < particles.size(); ++i) {
-        move(particles[i].Position);
-        rotate(particles[i].Velocity);
+    for (Engine::ParticleDraw& particle : std::span(view.Particles).subspan(firstParticle)) {
+        move(particle.Position);
+        rotate(particle.Velocity);
     }
-    for (std::size_t i = firstLight; i < lights.size(); ++i) {
-        move(lights[i].Position);
-        rotate(lights[i].Direction);
+    for (Engine::Light& light : std::span(view.Lights).subspan(firstLight)) {
+        move(light.Position);
+        rotate(light.Direction);
+    }
+    for (Engine::Decal& decal : std::span(view.Decals).subspan(firstDecal)) {
+        move(decal.Position);
+        rotate(decal.Direction);
+        rotate(decal.Tangent);
     }
 }

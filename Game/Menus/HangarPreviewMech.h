@@ -7,6 +7,10 @@
 
 #include "Platform/Math/DirectXMath.h"
 
+namespace Engine {
+struct SceneView;
+}
+
 /// The mech on the hangar's turntable. It is a real one with real weapons, worked through a motion's script; it walks
 /// on a treadmill, and its shots go nowhere.
 ///
@@ -34,8 +38,8 @@ public:
     DirectX::XMMATRIX TurntableTransform(float yaw, float lift) const;
     /// In its class's own paint without another.
     void Draw(GreyboxParts& parts, float yaw, float lift, const DirectX::XMFLOAT4* paint = nullptr) const;
-    void DrawEffects(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights, float yaw,
-                     float lift) const;
+    /// Its flames, and what is painted on it.
+    void DrawEffects(Engine::SceneView& view, float yaw, float lift) const;
 
     const Motion* Current() const;
     const MechState& Mech() const { return m_Mech.State(); }

@@ -7,10 +7,12 @@
 #include "Mech/GameLog.h"
 #include "World/GroundSurfaces.h"
 
+#include "Gameplay/ParticleTextureRegistry.h"
 #include "View/SceneView.h"
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 
 // ---- The map ----
 
@@ -19,6 +21,7 @@ void Battlefield::LoadMap(std::string_view name) {
     ClearFighters();
     Hitboxes.Sets.clear();
     Colliders.Clear();
+    m_Scorches.clear();
     std::filesystem::path path = name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name);
     if (path.empty()) path = name; // so that the log says what is missing
     World.LoadMap(path);
@@ -200,12 +203,17 @@ void Battlefield::LoadEffects() {
 
 void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {
     constexpr float kGround = 0.3f; // Metres; what strikes lower throws up earth.
+    constexpr std::size_t kMostScorches = 24;
     switch (effect) {
     case ImpactEffect::Burn:
         if (point.y < kGround) m_Effects[kEarthSpurts].Spawn(point);
         return m_Effects[kBurns].Spawn(point);
     case ImpactEffect::Explosion:
-        if (point.y < kGround) m_Effects[kEarthBursts].Spawn(point);
+        if (point.y < kGround) {
+            m_Effects[kEarthBursts].Spawn(point);
+            if (m_Scorches.size() == kMostScorches) m_Scorches.erase(m_Scorches.begin());
+            m_Scorches.push_back(point);
+        }
         return m_Effects[kExplosions].Spawn(point);
     case ImpactEffect::None:
         return;
@@ -231,4 +239,14 @@ void Battlefield::AppendDraws(Engine::SceneView& view) const {
     Weather.AppendDraws(view);
     World.AppendDraws(view);
     for (const HitEffectPool& pool : m_Effects) pool.AppendDraws(view.Particles, view.Lights);
+    if (m_Scorches.empty()) return;
+    const std::int32_t soot = Engine::ParticleTextureRegistry::Instance().FindSlot("scorch.png");
+    if (soot < 0) return;
+    for (const DirectX::XMFLOAT3& place : m_Scorches) {
+        Engine::Decal& scorch = view.Decals.emplace_back();
+        scorch.Position = place;
+        scorch.Tangent = {std::sin(place.x), 0, std::cos(place.x)}; // no two lie alike
+        scorch.Width = scorch.Height = 9;
+        scorch.Texture = static_cast<std::uint32_t>(soot);
+    }
 }

@@ -96,6 +96,7 @@ private:
     std::vector<Fighter> m_Fighters;
     enum { kExplosions, kBurns, kEarthBursts, kEarthSpurts, kGunSmoke, kEffects };
     std::array<HitEffectPool, kEffects> m_Effects;
+    std::vector<DirectX::XMFLOAT3> m_Scorches; ///< Where shells burst on the ground, the oldest first.
 
     // How long posing takes, for the log.
     double m_PoseSeconds = 0;

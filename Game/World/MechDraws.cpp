@@ -1,5 +1,6 @@
 #include "World/MechDraws.h"
 
+#include "Bodies/Markings.h"
 #include "Bodies/Plates.h"
 #include "Combat/WeaponDraws.h"
 #include "Combat/WeaponSystem.h"
@@ -30,9 +31,10 @@ void ShapeWeapons() {
     GetWeaponShapes() = {.Beam = shape(Plates::Beam),
                          .Tracer = shape(Plates::Tracer),
                          .Blade = shape(Plates::Blade),
+                         .HotBlade = shape(Plates::HotBlade),
                          .EnergyBlade = shape(Plates::EnergyBlade),
                          .Shield = [](const DirectX::XMFLOAT3& size) { return PlateMesh(Plates::Shield, size); },
-                         .ShieldTexture = PlateTexture()};
+                         .Sheet = PlateTexture()};
 }
 
 void AppendMechDraws(Engine::SceneView& view, const MechInPlay& drawn) {
@@ -46,4 +48,6 @@ void AppendMechDraws(Engine::SceneView& view, const MechInPlay& drawn) {
     BuildGreyboxWithHatch(drawn.Mech, view.Items.Of(&drawn.Mech), body);
     drawn.Weapons.CollectDrawItems(view.Items, &drawn.Mech);
     AppendMuzzleFlashes(view, drawn.Weapons, drawn.Mech);
+    if (drawn.Visible)
+        AppendMarkings(view.Decals, drawn.Mech, &drawn.Health, drawn.Weapons.Mounts, drawn.Number, drawn.Faction);
 }

@@ -27,6 +27,8 @@ struct MechInPlay {
     const EyeTracker& Eye;
     float ClawClose = 0;
     const DirectX::XMFLOAT4* Paint = nullptr; ///< Null: the class's own.
+    int Number = 1;                           ///< Painted on it.
+    std::string_view Faction;                 ///< Whose emblem it bears.
     bool Visible = true;                      ///< False: only the body's shadow and its mirror image are seen.
 };
 /// Appends the body as it acts at this moment, its blades and shields, and its shots.

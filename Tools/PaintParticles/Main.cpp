@@ -1,4 +1,5 @@
-// Paints the flip-book sheets of the particle effects: PaintParticles Assets/Effects/Textures
+// Paints the flip-book sheets of the particle effects, and what is stencilled on armour: PaintParticles
+// Assets/Effects/Textures
 
 #include "Core/JobSystem.h"
 #include "Core/ParallelFor.h"
@@ -12,6 +13,8 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <functional>
+#include <string>
 #include <vector>
 
 namespace {
@@ -186,11 +189,76 @@ Pixel PaintFlash(float x, float y, float time) {
             std::min(1.0f, 1.5f * heat) * Smooth(1, 0.85f, radius)};
 }
 
+/// Burnt ground, with rays of soot.
+Pixel PaintScorch(float x, float y, float /*time*/) {
+    constexpr int kNoPeriod = 1 << 20;
+    const float radius = std::sqrt(x * x + y * y), away = std::max(radius, 0.001f);
+    const float ray = Turbulence({x / away * 3 + 30, y / away * 3 + 30, 2.5f}, 3, kNoPeriod);
+    const float spots = Turbulence({x * 5 + 90, y * 5 + 90, 8.5f}, 4, kNoPeriod);
+    const float soot = Smooth(0.95f + 0.6f * ray, 0.1f, radius + 0.25f * spots);
+    const float earth = 0.16f + 0.16f * Smooth(0.05f, 0.3f, spots + 0.4f * radius);
+    return {1.1f * earth, earth, 0.85f * earth, 0.9f * soot * Smooth(1, 0.8f, radius)};
+}
+
+// ---- What is stencilled on armour ----
+
+/// Worn white paint where the distance to a shape is below 0.
+Pixel Stencil(float x, float y, float distance) {
+    constexpr int kNoPeriod = 1 << 20;
+    const float worn = Turbulence({x * 4 + 70, y * 4 + 70, 1.5f}, 4, kNoPeriod);
+    return {0.84f, 0.82f, 0.75f, 0.94f * Smooth(0.015f, -0.015f, distance) * Smooth(0.3f, 0.2f, worn)};
+}
+
+float BoxDistance(float x, float y, float width, float height) {
+    return std::max(std::fabs(x) - width, std::fabs(y) - height);
+}
+
+/// A digit of bars, as on a clock, with cut corners and the bridges of a stencil.
+Pixel PaintDigit(int digit, float x, float y) {
+    // From the top clockwise, then the middle.
+    constexpr int kBars[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
+    constexpr float kWide = 0.5f, kHigh = 0.86f, kThick = 0.13f;
+    constexpr float kX = kWide - kThick, kY = kHigh - kThick;
+    constexpr Vector kMiddles[] = {{0, kY},        {kX, kY / 2},  {kX, -kY / 2}, {0, -kY},
+                                   {-kX, -kY / 2}, {-kX, kY / 2}, {0, 0}};
+    float distance = 1;
+    for (int bar = 0; bar < 7; ++bar) {
+        if (!(kBars[digit] >> bar & 1)) continue;
+        const bool level = bar % 3 == 0;
+        distance = std::min(distance, BoxDistance(x - kMiddles[bar].X, y - kMiddles[bar].Y, level ? kWide : kThick,
+                                                  level ? kThick : kY / 2 + kThick));
+    }
+    const float corner = (std::fabs(x) + std::fabs(y) - kWide - kHigh + 0.16f) * 0.7f;
+    return Stencil(x, y, std::max({distance, corner, 0.035f - std::fabs(x)}));
+}
+
+/// A shield with a line across.
+Pixel PaintGreyline(float x, float y, float /*time*/) {
+    const float shield = std::max({std::fabs(x) - 0.7f, y - 0.84f, 0.75f * std::fabs(x) - 0.66f * y - 0.56f});
+    const float line = std::fabs(y - 0.16f) - 0.13f;
+    return Stencil(x, y, std::max(shield, std::min(std::fabs(shield + 0.07f) - 0.07f, line)));
+}
+
+/// A prism with one side in the light.
+Pixel PaintCorvane(float x, float y, float /*time*/) {
+    const float triangle = std::max(0.9f * std::fabs(x) + 0.44f * y - 0.36f, -y - 0.76f);
+    const float facet = std::max(triangle, 0.1f - x - 0.14f * y);
+    return Stencil(x, y, std::min(std::fabs(triangle + 0.06f) - 0.06f, facet));
+}
+
+/// A bell buoy on its wave.
+Pixel PaintAuthority(float x, float y, float /*time*/) {
+    const float bell = std::max({std::fabs(x) - 0.3f + 0.28f * y, y - 0.5f, -y - 0.22f});
+    const float top = std::sqrt(x * x + (y - 0.66f) * (y - 0.66f)) - 0.13f;
+    const float wave = std::max(std::fabs(y + 0.5f - 0.08f * std::sin(9 * x)) - 0.09f, std::fabs(x) - 0.8f);
+    return Stencil(x, y, std::min({bell, top, wave}));
+}
+
 // ---- Sheets ----
 
-using Painter = Pixel (*)(float x, float y, float time);
+using Painter = std::function<Pixel(float x, float y, float time)>;
 
-bool PaintSheet(const std::filesystem::path& file, int columns, int rows, Painter paint) {
+bool PaintSheet(const std::filesystem::path& file, int columns, int rows, const Painter& paint) {
     const int width = columns * kFrameSize, height = rows * kFrameSize;
     std::vector<std::uint8_t> pixels(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * 4);
     Engine::ParallelFor("Paint", height, 4, [&](int first, int end) {
@@ -228,10 +296,17 @@ int main(int argc, char** argv) {
     }
     const std::filesystem::path folder = argv[1];
     Engine::JobSystem::Start(-1);
-    const bool ok = PaintSheet(folder / "fire_8x4.png", 8, 4, PaintFire) &&
-                    PaintSheet(folder / "smoke_4x4.png", 4, 4, PaintSmoke) &&
-                    PaintSheet(folder / "blast_4x4.png", 4, 4, PaintBlast) &&
-                    PaintSheet(folder / "flash_2x2.png", 2, 2, PaintFlash);
+    bool ok = PaintSheet(folder / "fire_8x4.png", 8, 4, PaintFire) &&
+              PaintSheet(folder / "smoke_4x4.png", 4, 4, PaintSmoke) &&
+              PaintSheet(folder / "blast_4x4.png", 4, 4, PaintBlast) &&
+              PaintSheet(folder / "flash_2x2.png", 2, 2, PaintFlash);
+    for (int digit = 0; digit < 10; ++digit)
+        ok &= PaintSheet(folder / ("number_" + std::to_string(digit) + ".png"), 1, 1,
+                         [digit](float x, float y, float) { return PaintDigit(digit, x, y); });
+    ok &= PaintSheet(folder / "scorch.png", 1, 1, PaintScorch) &&
+          PaintSheet(folder / "emblem_greyline.png", 1, 1, PaintGreyline) &&
+          PaintSheet(folder / "emblem_corvane.png", 1, 1, PaintCorvane) &&
+          PaintSheet(folder / "emblem_authority.png", 1, 1, PaintAuthority);
     Engine::JobSystem::Stop();
     return ok ? 0 : 1;
 }

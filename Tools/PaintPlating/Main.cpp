@@ -1,7 +1,7 @@
 // Paints the sheet that the armour of mechs shows: PaintPlating Assets/Models
 //
-// It only darkens a part's own colour. Three quarters are plating, 12 m across, which repeats, and 4.5 m down; below it
-// stand eight pictures for single faces. Game/Bodies/PlateMesher finds them.
+// It only darkens a part's own colour. Most of it is plating, 12 m across, which repeats, and 4.5 m down; below it
+// stand two rows of pictures for single faces. Game/Bodies/PlateMesher finds them.
 
 #include "Platform/Pictures/Picture.h"
 
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kWidth = 1024, kHeight = 512, kPicture = 128, kPlatingHeight = kHeight - kPicture;
+constexpr int kWidth = 1024, kHeight = 640, kPicture = 128, kPlatingHeight = kHeight - 2 * kPicture;
 
 float Chance(int a, int b, int c = 0) {
     std::uint32_t h = static_cast<std::uint32_t>(a) * 0x9E3779B1u ^ static_cast<std::uint32_t>(b) * 0x85EBCA77u ^
@@ -128,6 +128,13 @@ float PaintPicture(int number, int x, int y) {
     }
     case 6: // a dark mouth
         return radius < 0.66f ? 0.05f + 0.1f * radius : radius < 0.74f ? 0.98f : 0.6f * rough;
+    case 8: { // a visor's panes: dark above, with the light of the screens behind them below
+        const bool frame = square > 0.9f || std::fabs(std::fabs(u) - 0.34f) < 0.025f;
+        const float glint = Smooth(0.16f, 0.1f, std::fabs(u + 0.4f * v + 0.62f));
+        return frame ? 0.06f : std::min(1.0f, 0.16f + 0.5f * Smooth(-0.9f, 0.9f, v) + 0.5f * glint);
+    }
+    case 9: // a wound grip
+        return (y % 16 < 3 ? 0.02f : 0.05f) * rough;
     default: { // glass with a glint
         const float glint = std::hypot(u + 0.3f, v + 0.34f);
         if (radius > 0.8f) return 0.5f * rough;
@@ -156,7 +163,8 @@ int main(int argc, char** argv) {
         for (int y = panel.Top; y < panel.Bottom; ++y)
             for (int x = panel.Left; x < panel.Right; ++x) paint(x, y, PaintPanel(panel, x, y));
     for (int y = kPlatingHeight; y < kHeight; ++y)
-        for (int x = 0; x < kWidth; ++x) paint(x, y, PaintPicture(x / kPicture, x, y));
+        for (int x = 0; x < kWidth; ++x)
+            paint(x, y, PaintPicture(x / kPicture + (y - kPlatingHeight) / kPicture * 8, x, y));
 
     const std::filesystem::path file = std::filesystem::path(argv[1]) / "Plating.png";
     std::string error;
