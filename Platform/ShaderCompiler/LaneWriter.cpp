@@ -164,13 +164,14 @@ void LaneWriter::WriteSwitch(int place) {
         Line("}}");
         return;
     }
-    const std::string rest = Fresh("I");
+    // The selector can be a component that all lanes share, of a vector that varies.
+    const std::string rest = Fresh("I"), chosen = Wide(selector);
     Line("{} = {};", rest, Mask());
     for (const auto& [target, values] : cases) {
         if (target == otherwise) continue;
         std::string equal;
         for (std::uint32_t value : values)
-            equal += fmt::format("{}({} == int({}u))", equal.empty() ? "" : " | ", selector.Text, value);
+            equal += fmt::format("{}({} == int({}u))", equal.empty() ? "" : " | ", chosen, value);
         const std::string taken = Fresh("I");
         Line("{} = {} & ({});", taken, Mask(), equal);
         Line("{} &= ~{};", rest, taken);

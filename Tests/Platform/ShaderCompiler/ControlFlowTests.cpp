@@ -149,5 +149,20 @@ INSTANTIATE_TEST_SUITE_P(, ControlFlowTest,
                                          CASE(TestAtTheEnd), CASE(SharedTurns)),
                          [](const auto& info) { return std::string(std::get<0>(info.param)); });
 
+// All lanes of a group choose the same way here.
+TEST(ControlFlow, GroupsChooseTogether) {
+    TestShader shader("cs_5_1", R"(
+        RWStructuredBuffer<float3> results : register(u0);
+        #include "Probes/CubeFace.hlsli"
+        [numthreads(8, 8, 1)] void Main(uint3 id : SV_DispatchThreadID)
+        { results[id.z * 64 + id.y * 8 + id.x] = FaceDirection(id.z, float2(id.xy)); })");
+    std::vector<std::array<float, 3>> results(6 * 64);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch(1, 1, 6);
+    const std::array<float, 3> expected[] = {{1, -3, -2}, {-1, -3, 2}, {2, 1, 3},
+                                             {2, -1, -3}, {2, -3, 1},  {-2, -3, -1}};
+    for (int face = 0; face < 6; ++face) EXPECT_EQ(results[face * 64 + 3 * 8 + 2], expected[face]) << face;
+}
+
 } // namespace
 } // namespace Platform::Shaders
