@@ -56,7 +56,8 @@ float3 MattLight(CaptureOutput input, Surface surface, float3 color, float3 norm
     if (SunStrength() > 0 && dot(normal, SunDirection) > 0)
         AddLight(p, SunDirection, SunColor * (SunStrength() * SunShadow(input.World, normal, 0, input.Position.xy)), lit);
     for (uint i = 0; i < LightCount; ++i) AddFrameLight(i, p, input.Position.xy, lit);
-    const float3 own = surface.HasMaterial > 0 ? surface.Emissive : color * surface.EmissiveStrength;
+    float3 own = surface.HasMaterial > 0 ? surface.Emissive : color * surface.EmissiveStrength;
+    if (surface.Textures1.z >= 0) own *= Textures[surface.Textures1.z].SampleBias(SurfaceSampler, input.Uv, MipBias).rgb;
     return color * (1 - surface.Metallic * surface.HasMaterial * 0.5) * (lit.Diffuse + around) + own;
 }
 

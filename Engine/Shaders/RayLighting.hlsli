@@ -122,7 +122,8 @@ float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
         light += lamp.Color * (lamp.Intensity * LightFalloff(lamp, offset, towards) * dot(hit.Normal, towards));
         --lamps;
     }
-    const float3 own = surface.HasMaterial > 0 ? surface.Emissive : surface.Color.rgb * surface.EmissiveStrength;
+    float3 own = surface.HasMaterial > 0 ? surface.Emissive : surface.Color.rgb * surface.EmissiveStrength;
+    if (surface.Textures1.z >= 0) own *= Textures[surface.Textures1.z].SampleLevel(LinearClamp, frac(hit.Uv), 2).rgb;
     return albedo * light + own;
 }
 

@@ -251,6 +251,66 @@ TEST(Pictures, ReflectionsCanBeShownAlone) {
     EXPECT_LT(ground.R, 250);
 }
 
+// A picture says which places of a material glow: rays and probes must heed it as well.
+TEST(Pictures, OnlyGlowingPlacesOfMaterialsGlowInReflections) {
+    for (const bool rays : {false, true}) {
+        SceneRenderer renderer(64, 36, rays ? RendererDesc{} : WithoutRays());
+        RendererSettings settings = PlainPost(renderer->GetSettings());
+        settings.Ssr.Enabled = false;
+        renderer->ApplySettings(settings);
+        std::uint64_t probe = 0; // A new one each time, which has seen nothing yet.
+        const auto mirrored = [&](float glow, std::uint32_t picture) {
+            MaterialData material;
+            material.BaseColorFactor = {0.05f, 0.05f, 0.05f, 1};
+            material.EmissiveColor = {1, 0, 0};
+            material.EmissiveStrength = glow;
+            material.EmissiveTexture = picture;
+            SceneView view = LookAt({0, 2, -8}, {0, 1, 4});
+            view.ReflectionProbes.push_back({++probe, {0, 3, 0}, {20, 10, 20}});
+            GreyboxPart& floor = AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.1f, 0.1f, 0.1f, 1});
+            floor.Roughness = 0.1f;
+            floor.Reflectivity = 0.9f;
+            AddPart(view, kCubeMesh, {0, 3, 4}, {30, 6, 1}, {1, 1, 1, 1}).Material = renderer->AddMaterial(material);
+            for (int i = 0; i < 12; ++i) {
+                view.CameraCut = i == 0;
+                renderer->Render(view);
+            }
+            return int{renderer.Draw(view).At(0.5f, 0.7f).R};
+        };
+        const std::uint32_t black =
+            renderer->CreateTexture({TextureKind::Rgba8, true, {{1, 1, {0, 0, 0, 255}}}}, "Nothing glows");
+        const int dark = mirrored(0, kNoTexture);
+        EXPECT_GT(mirrored(5, kNoTexture), dark + 40) << rays;
+        EXPECT_NEAR(mirrored(5, black), dark, 4) << rays;
+    }
+}
+
+// One wall of each colour around a mirror.
+TEST(Pictures, ProbesReflectWhatStandsOnEachSide) {
+    SceneRenderer renderer(64, 36, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.Ssr.Enabled = false;
+    renderer->ApplySettings(settings);
+    const XMFLOAT3 sides[] = {{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
+    const DirectX::XMFLOAT4 colors[] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 0, 1}};
+    for (int side = 0; side < 4; ++side) {
+        SceneView view = LookAt({0, 2, 0}, {sides[side].x * 8, 0, sides[side].z * 8});
+        view.ReflectionProbes.push_back({1, {0, 3, 0}, {20, 10, 20}});
+        GreyboxPart& floor = AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.1f, 0.1f, 0.1f, 1});
+        floor.Roughness = 0.1f;
+        floor.Reflectivity = 0.9f;
+        for (int i = 0; i < 4; ++i) {
+            const XMFLOAT3 size{i < 2 ? 1.0f : 40.0f, 20, i < 2 ? 40.0f : 1.0f};
+            AddPart(view, kCubeMesh, {sides[i].x * 20, 10, sides[i].z * 20}, size, colors[i]).Emission = 1;
+        }
+        for (int i = 0; i < 4; ++i) renderer->Render(view);
+        const Pixel ground = renderer.Draw(view).At(0.5f, 0.6f);
+        EXPECT_EQ(ground.R > 150, colors[side].x > 0) << side;
+        EXPECT_EQ(ground.G > 150, colors[side].y > 0) << side;
+        EXPECT_EQ(ground.B > 150, colors[side].z > 0) << side;
+    }
+}
+
 TEST(Pictures, ExposureSettlesOnDarkScenes) {
     SceneRenderer renderer(160, 90, WithoutRays());
     SceneView day = LookAt({0, 6, -12}, {0, 5, 10});

@@ -217,6 +217,7 @@ TEST(Scene, TexturesKeepToTheirQualityAndTheirPool) {
         const std::uint64_t before = renderer->QueryVideoMemory().Usage;
         AddPart(view, kCubeMesh, {0, 0, 0.401f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
             static_cast<std::int32_t>(renderer->CreateTexture(TextureData(data), "Wall", TextureResidency::Streamed));
+        for (int i = 0; i < 4; ++i) renderer.Draw(view); // waits for the GPU, which may still hold what it copied from
         return (renderer->QueryVideoMemory().Usage - before) >> 20;
     };
     const auto settle = [&](std::uint32_t percent, std::uint64_t poolMegabytes) {
