@@ -20,7 +20,7 @@ HitArc FacingOf(const Hitboxes& hitboxes, const XMFLOAT3& direction, float* angl
 
 float ShapeDistance(const CollisionShape& shape, const XMFLOAT3& position, const XMFLOAT4& rotation,
                     const XMFLOAT3& point) {
-    const XMFLOAT3 local = RotateByQuaternion(Conjugate(rotation), point - position);
+    const XMFLOAT3 local = ToLocal(Pose{position, rotation}, point);
     switch (shape.Kind) {
     case ShapeKind::Sphere:
         return std::max(0.0f, Length(local) - shape.Radius);

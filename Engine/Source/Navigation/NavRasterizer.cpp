@@ -13,10 +13,6 @@ namespace Engine {
 
 namespace {
 
-XMFLOAT3 ToWorld(const Pose& pose, const XMFLOAT3& point) {
-    return RotateByQuaternion(pose.Rotation, point) + pose.Position;
-}
-
 /// The 12 triangles of a posed box.
 void AppendBox(const XMFLOAT3& half, const Pose& pose, std::vector<XMFLOAT3>& triangles) {
     std::array<XMFLOAT3, 8> corners;
@@ -109,12 +105,8 @@ void NavRasterizer::AddSurface(const NavBuildInput::Collider& collider) {
     for (int i = 0; i < 8; ++i) {
         const XMFLOAT3 corner{i & 1 ? field.Max.x : field.Min.x, i & 2 ? field.Max.y : field.Min.y,
                               i & 4 ? field.Max.z : field.Min.z};
-        const XMFLOAT3 point =
-            RotateByQuaternion(Conjugate(collider.Placement.Rotation), corner - collider.Placement.Position);
-        for (int axis = 0; axis < 3; ++axis) {
-            At(local.Min, axis) = std::min(At(local.Min, axis), At(point, axis));
-            At(local.Max, axis) = std::max(At(local.Max, axis), At(point, axis));
-        }
+        const XMFLOAT3 point = ToLocal(collider.Placement, corner);
+        local = Union(local, {point, point});
     }
 
     const auto add = [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c) {

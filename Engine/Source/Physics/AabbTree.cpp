@@ -1,15 +1,12 @@
 #include "Physics/AabbTree.h"
 
+#include "Physics/VectorMath.h"
+
 #include <algorithm>
 #include <cmath>
 
 namespace Engine {
 namespace {
-
-Bounds Union(const Bounds& a, const Bounds& b) {
-    return {{std::min(a.Min.x, b.Min.x), std::min(a.Min.y, b.Min.y), std::min(a.Min.z, b.Min.z)},
-            {std::max(a.Max.x, b.Max.x), std::max(a.Max.y, b.Max.y), std::max(a.Max.z, b.Max.z)}};
-}
 
 float Area(const Bounds& box) {
     const float x = box.Max.x - box.Min.x, y = box.Max.y - box.Min.y, z = box.Max.z - box.Min.z;

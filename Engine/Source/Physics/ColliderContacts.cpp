@@ -10,10 +10,9 @@ namespace {
 
 /// A world box as a box in the collider's frame that contains it.
 Bounds ToLocalBox(const Bounds& box, const Pose& collider) {
-    const XMFLOAT4 inverse = Conjugate(collider.Rotation);
     const XMFLOAT3 center = (box.Min + box.Max) * 0.5f;
     return CollisionShape::MakeBox((box.Max - box.Min) * 0.5f)
-        .WorldBounds({RotateByQuaternion(inverse, center - collider.Position), inverse});
+        .WorldBounds({ToLocal(collider, center), Conjugate(collider.Rotation)});
 }
 
 } // namespace

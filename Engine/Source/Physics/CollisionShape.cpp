@@ -24,7 +24,7 @@ Bounds TransformBox(const XMFLOAT3& center, const XMFLOAT3& half, const Pose& po
     const XMFLOAT3 extent{std::fabs(x.x) + std::fabs(y.x) + std::fabs(z.x),
                           std::fabs(x.y) + std::fabs(y.y) + std::fabs(z.y),
                           std::fabs(x.z) + std::fabs(y.z) + std::fabs(z.z)};
-    return Around(RotateByQuaternion(pose.Rotation, center) + pose.Position, extent);
+    return Around(ToWorld(pose, center), extent);
 }
 
 Bounds TransformBox(const Bounds& box, const Pose& pose) {

@@ -40,14 +40,8 @@ bool NormalizeDirection(const XMFLOAT3& direction, XMFLOAT3& unit) {
 }
 
 /// A pose as seen from a collider.
-Pose ToLocal(const Pose& pose, const ColliderDesc& collider) {
-    const XMFLOAT4 inverse = Conjugate(collider.Rotation);
-    return {RotateByQuaternion(inverse, pose.Position - collider.Position),
-            MultiplyQuaternions(inverse, pose.Rotation)};
-}
-
-XMFLOAT3 ToWorld(const XMFLOAT3& point, const ColliderDesc& collider) {
-    return RotateByQuaternion(collider.Rotation, point) + collider.Position;
+Pose ToLocalPose(const ColliderDesc& collider, const Pose& pose) {
+    return {ToLocal(collider, pose.Position), MultiplyQuaternions(Conjugate(collider.Rotation), pose.Rotation)};
 }
 
 template <typename Hit>
@@ -132,10 +126,9 @@ bool CollisionWorld::Accepts(const QueryFilter& filter, std::uint32_t index) con
 bool CollisionWorld::RayCastCollider(std::uint32_t index, const XMFLOAT3& origin, const XMFLOAT3& direction,
                                      float maxDistance, QueryHit& hit) const {
     const ColliderDesc& collider = m_Colliders[index];
-    const XMFLOAT4 inverse = Conjugate(collider.Rotation);
     RayHit local;
-    if (!collider.Shape.RayCast(RotateByQuaternion(inverse, origin - collider.Position),
-                                RotateByQuaternion(inverse, direction), maxDistance, local))
+    if (!collider.Shape.RayCast(ToLocal(collider, origin), RotateByQuaternion(Conjugate(collider.Rotation), direction),
+                                maxDistance, local))
         return false;
     hit = MakeHit<QueryHit>(m_Colliders, index);
     hit.Point = origin + direction * local.Distance;
@@ -195,7 +188,7 @@ std::optional<QueryHit> CollisionWorld::ShapeCast(const CollisionShape& shape, c
         if (!Accepts(filter, index)) return limit;
         const ColliderDesc& collider = m_Colliders[index];
         const XMFLOAT3 localDirection = RotateByQuaternion(Conjugate(collider.Rotation), unit);
-        ShapeView moving(shape, ToLocal(start, collider));
+        ShapeView moving(shape, ToLocalPose(collider, start));
 
         const auto sweep = [&](const ConvexView& fixed, std::uint32_t feature) {
             moving.Offset = {};
@@ -203,7 +196,7 @@ std::optional<QueryHit> CollisionWorld::ShapeCast(const CollisionShape& shape, c
             const float distance = found.Fraction * limit;
             if (!found.Hit || (nearest && distance >= nearest->Distance)) return;
             nearest = MakeHit<QueryHit>(m_Colliders, index);
-            nearest->Point = ToWorld(found.Point, collider);
+            nearest->Point = ToWorld(collider, found.Point);
             nearest->Normal = Normalize(RotateByQuaternion(collider.Rotation, found.Normal));
             nearest->Distance = limit = distance;
             nearest->Feature = feature;
@@ -226,13 +219,13 @@ std::size_t CollisionWorld::Overlap(const CollisionShape& shape, const Pose& pos
         const auto index = static_cast<std::uint32_t>(value);
         if (!Accepts(filter, index)) return;
         const ColliderDesc& collider = m_Colliders[index];
-        const ShapeView view(shape, ToLocal(pose, collider));
+        const ShapeView view(shape, ToLocalPose(collider, pose));
         ForEachConvexPart(collider.Shape, view.GetBounds(), [&](const ConvexView& part, std::uint32_t feature) {
             const SignedDistance gap = ConvexSignedDistance(view, part);
             if (!(gap.Distance < 0)) return;
             OverlapHit& hit = hits.emplace_back(MakeHit<OverlapHit>(m_Colliders, index));
             hit.Normal = Normalize(RotateByQuaternion(collider.Rotation, gap.Normal));
-            hit.Point = ToWorld(gap.Point, collider);
+            hit.Point = ToWorld(collider, gap.Point);
             hit.Depth = -gap.Distance;
             hit.Feature = feature;
         });

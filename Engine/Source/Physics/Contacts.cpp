@@ -82,8 +82,7 @@ void FindSupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, 
     case ShapeKind::HeightField:
         break;
     }
-    for (int i = 0; i < feature.Count; ++i)
-        feature.Points[i] = RotateByQuaternion(shape.Pose.Rotation, feature.Points[i]) + shape.Pose.Position;
+    for (int i = 0; i < feature.Count; ++i) feature.Points[i] = ToWorld(shape.Pose, feature.Points[i]);
     feature.FaceNormal = RotateByQuaternion(shape.Pose.Rotation, feature.FaceNormal);
 }
 

@@ -39,15 +39,12 @@ int ConvexHull::FacePolygon(const Plane& face, std::span<XMFLOAT3, kMaxFaceVerti
 
 Bounds ConvexView::GetBounds() const {
     Bounds box{Vertices[0], Vertices[0]};
-    for (const XMFLOAT3& vertex : Vertices) {
-        box.Min = {std::min(box.Min.x, vertex.x), std::min(box.Min.y, vertex.y), std::min(box.Min.z, vertex.z)};
-        box.Max = {std::max(box.Max.x, vertex.x), std::max(box.Max.y, vertex.y), std::max(box.Max.z, vertex.z)};
-    }
+    for (const XMFLOAT3& vertex : Vertices) box = Union(box, {vertex, vertex});
     return Bounds{box.Min + Offset, box.Max + Offset}.Grown(Radius);
 }
 
 ShapeView::ShapeView(const CollisionShape& shape, const Pose& pose) {
-    const auto place = [&](const XMFLOAT3& point) { return RotateByQuaternion(pose.Rotation, point) + pose.Position; };
+    const auto place = [&](const XMFLOAT3& point) { return ToWorld(pose, point); };
 
     switch (shape.Kind) {
     case ShapeKind::Sphere:

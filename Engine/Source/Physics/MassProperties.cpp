@@ -103,7 +103,7 @@ void MassProperties::Add(const MassProperties& part, const Pose& pose) {
     const float mass = Mass + part.Mass;
     if (!(mass > 0)) return;
     const XMFLOAT3X3 inertia = RotateInertia(RotationMatrix(pose.Rotation), part.Inertia);
-    const XMFLOAT3 partCenter = pose.Position + RotateByQuaternion(pose.Rotation, part.Center);
+    const XMFLOAT3 partCenter = ToWorld(pose, part.Center);
     const XMFLOAT3 center = (Center * Mass + partCenter * part.Mass) * (1 / mass);
 
     Inertia = ShiftInertia(Inertia, Mass, Center - center);

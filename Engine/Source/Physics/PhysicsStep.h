@@ -15,17 +15,11 @@ inline constexpr float kSleepSeconds = 0.5f;   ///< An island that rests this lo
 inline constexpr float kRestSpeed = 0.05f;     ///< Metres a second at most, also at the rim of a turning body.
 
 inline Pose Compose(const Pose& outer, const Pose& inner) {
-    return {outer.Position + RotateByQuaternion(outer.Rotation, inner.Position),
-            NormalizeQuaternion(MultiplyQuaternions(outer.Rotation, inner.Rotation))};
-}
-
-inline Bounds Union(const Bounds& a, const Bounds& b) {
-    return {{std::min(a.Min.x, b.Min.x), std::min(a.Min.y, b.Min.y), std::min(a.Min.z, b.Min.z)},
-            {std::max(a.Max.x, b.Max.x), std::max(a.Max.y, b.Max.y), std::max(a.Max.z, b.Max.z)}};
+    return {ToWorld(outer, inner.Position), NormalizeQuaternion(MultiplyQuaternions(outer.Rotation, inner.Rotation))};
 }
 
 inline XMFLOAT3 CenterOfMass(const PhysicsWorld::Body& body) {
-    return body.Position + RotateByQuaternion(body.Rotation, body.LocalCenterOfMass);
+    return ToWorld(body, body.LocalCenterOfMass);
 }
 
 /// Two bodies that may touch within the step.

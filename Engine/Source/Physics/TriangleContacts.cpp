@@ -47,10 +47,7 @@ TriangleContacts::TriangleContacts(const ShapePose& shape, const Pose& collider,
     : m_Shape(shape), m_Collider(collider), m_Up(RotateByQuaternion(collider.Rotation, {0, 1, 0})), m_Margin(margin) {}
 
 void TriangleContacts::Add(const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c, bool isGround) {
-    const auto toWorld = [&](const XMFLOAT3& point) {
-        return RotateByQuaternion(m_Collider.Rotation, point) + m_Collider.Position;
-    };
-    const Triangle triangle{{toWorld(a), toWorld(b), toWorld(c)}};
+    const Triangle triangle{{ToWorld(m_Collider, a), ToWorld(m_Collider, b), ToWorld(m_Collider, c)}};
     const XMFLOAT3(&corners)[3] = triangle.Corners;
     ContactManifold manifold;
     if (!CollideTriangle(m_Shape, corners[0], corners[1], corners[2], isGround ? &m_Up : nullptr, m_Margin, manifold))

@@ -2,6 +2,7 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <algorithm>
 #include <cmath>
 
 // Arithmetic on the storage types, for code that works on a few vectors at a time. It is opt-in: no other header of
@@ -70,6 +71,24 @@ inline XMFLOAT3 RotateByQuaternion(const XMFLOAT4& q, const XMFLOAT3& v) {
     const XMFLOAT3 axis{q.x, q.y, q.z};
     const XMFLOAT3 twice = Cross(axis, v) * 2.0f;
     return v + twice * q.w + Cross(axis, twice);
+}
+
+/// Where a point of something lies in the world. It has a Position and a Rotation, as a Pose or a body has.
+template <typename Placed>
+XMFLOAT3 ToWorld(const Placed& pose, const XMFLOAT3& point) {
+    return RotateByQuaternion(pose.Rotation, point) + pose.Position;
+}
+/// The other way round: a point of the world as the thing sees it.
+template <typename Placed>
+XMFLOAT3 ToLocal(const Placed& pose, const XMFLOAT3& point) {
+    return RotateByQuaternion(Conjugate(pose.Rotation), point - pose.Position);
+}
+
+/// The box around two boxes of any type with a Min and a Max.
+template <typename Box>
+Box Union(const Box& a, const Box& b) {
+    return {{std::min(a.Min.x, b.Min.x), std::min(a.Min.y, b.Min.y), std::min(a.Min.z, b.Min.z)},
+            {std::max(a.Max.x, b.Max.x), std::max(a.Max.y, b.Max.y), std::max(a.Max.z, b.Max.z)}};
 }
 
 /// The rotation b followed by the rotation a.
