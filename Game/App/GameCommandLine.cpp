@@ -158,18 +158,9 @@ public:
     GameOptions Read();
 
 private:
-    /// Alone or with a value.
-    bool Has(std::string_view name) const {
-        return std::ranges::any_of(m_Arguments, [&](const std::string& argument) {
-            return argument.starts_with(name) && (argument.size() == name.size() || argument[name.size()] == '=');
-        });
-    }
-    /// What follows "name=" in the first argument that begins so.
+    bool Has(std::string_view name) const { return Engine::HasOption(m_Arguments, name); }
     std::optional<std::string> Value(std::string_view name) const {
-        for (const std::string& argument : m_Arguments)
-            if (argument.size() > name.size() && argument.starts_with(name) && argument[name.size()] == '=')
-                return argument.substr(name.size() + 1);
-        return std::nullopt;
+        return Engine::FindOption(m_Arguments, fmt::format("{}=", name));
     }
 
     bool Text(std::string_view name, std::string& target) const {

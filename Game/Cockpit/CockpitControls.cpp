@@ -4,6 +4,7 @@
 #include "Cockpit/GripSet.h"
 
 #include "Core/Files.h"
+#include "Core/JsonMember.h"
 #include "Core/Paths.h"
 #include "Mech/GameLog.h"
 
@@ -48,11 +49,6 @@ std::optional<Value> ExactName(const std::array<std::string_view, kCount>& names
     const auto found = std::ranges::find(names, text);
     if (found == names.end()) return std::nullopt;
     return static_cast<Value>(found - names.begin());
-}
-
-std::string TextOr(const JsonValue& object, const char* key, std::string otherwise = {}) {
-    Engine::GetJsonString(object, key, otherwise);
-    return otherwise;
 }
 
 /// A whole number, rounded and held within its limits.
@@ -112,15 +108,15 @@ bool CockpitControls::Load() {
 
 void CockpitControls::ReadControl(const JsonValue& object) {
     CockpitControl control;
-    control.Id = TextOr(object, "id");
-    const std::string kindName = TextOr(object, "kind");
+    control.Id = Engine::JsonMember(object, "id").AsString();
+    const std::string kindName = Engine::JsonMember(object, "kind").AsString();
     const std::optional<ControlKind> kind = ExactName<ControlKind>(kKinds, kindName);
     if (control.Id.empty() || !kind) {
         Problems.push_back(fmt::format("a control '{}' has no id or an unknown kind '{}'", control.Id, kindName));
         return;
     }
     control.Kind = *kind;
-    const std::string panel = TextOr(object, "panel");
+    const std::string panel = Engine::JsonMember(object, "panel").AsString();
     if (panel == "left") control.Place = ControlPlace::LeftConsole;
     if (panel == "floor") control.Place = ControlPlace::Floor;
     ReadPair(object, "at", control.At);
@@ -149,14 +145,14 @@ void CockpitControls::ReadControl(const JsonValue& object) {
 
 void CockpitControls::ReadAction(const std::string& name, const JsonValue& object) {
     CockpitAction action{.Name = name};
-    action.Control = TextOr(object, "control");
-    action.NotDiegetic = TextOr(object, "notDiegetic");
-    action.Note = TextOr(object, "note");
-    action.AcceptPress = TextOr(object, "accept") == "press";
+    action.Control = Engine::JsonMember(object, "control").AsString();
+    action.NotDiegetic = Engine::JsonMember(object, "notDiegetic").AsString();
+    action.Note = Engine::JsonMember(object, "note").AsString();
+    action.AcceptPress = Engine::JsonMember(object, "accept").AsString() == "press";
     Engine::GetJsonFloat(object, "seconds", action.Seconds);
     Engine::GetJsonBool(object, "hold", action.Hold);
     Engine::GetJsonBool(object, "gripOnly", action.GripOnly);
-    const std::string gestureName = TextOr(object, "gesture");
+    const std::string gestureName = Engine::JsonMember(object, "gesture").AsString();
     const std::optional<HandGesture> gesture = ExactName<HandGesture>(kGestures, gestureName);
     if (!gesture && action.NotDiegetic.empty())
         Problems.push_back(fmt::format("{}: an unknown gesture '{}'", name, gestureName));

@@ -1,5 +1,6 @@
 #include "Cockpit/Grip.h"
 
+#include "Core/JsonMember.h"
 #include "Core/NameTable.h"
 #include "Physics/VectorMath.h"
 
@@ -22,11 +23,6 @@ constexpr const char* kHands[] = {"left", "right"};
 constexpr const char* kInputs[] = {"press", "up", "right", "down", "left"};
 constexpr XMFLOAT3 kUp{0, 1, 0};
 
-std::string TextOr(const JsonValue& object, const char* key, std::string otherwise = {}) {
-    Engine::GetJsonString(object, key, otherwise);
-    return otherwise;
-}
-
 void ReadPoint(const JsonValue& object, const char* key, XMFLOAT3& point) {
     const JsonValue* member = object.Find(key);
     if (!member || member->AsArray().size() < 3) return;
@@ -35,7 +31,8 @@ void ReadPoint(const JsonValue& object, const char* key, XMFLOAT3& point) {
 }
 
 void ReadShape(const JsonValue& object, GripShape& shape) {
-    shape.Style = Engine::FindName<GripShapeStyle>(kStyles, TextOr(object, "style")).value_or(GripShapeStyle::Pistol);
+    shape.Style = Engine::FindName<GripShapeStyle>(kStyles, Engine::JsonMember(object, "style").AsString())
+                      .value_or(GripShapeStyle::Pistol);
     for (const auto& [key, member] : {std::pair{"height", &GripShape::Height},
                                       {"width", &GripShape::Width},
                                       {"depth", &GripShape::Depth},
@@ -49,9 +46,9 @@ void ReadShape(const JsonValue& object, GripShape& shape) {
 
 std::optional<GripSpot> ReadSpot(const JsonValue& object) {
     GripSpot spot;
-    spot.Id = TextOr(object, "id");
-    const auto kind = Engine::FindName<GripSpotKind>(kKinds, TextOr(object, "kind"));
-    const auto finger = Engine::FindName<GripFinger>(kFingers, TextOr(object, "finger"));
+    spot.Id = Engine::JsonMember(object, "id").AsString();
+    const auto kind = Engine::FindName<GripSpotKind>(kKinds, Engine::JsonMember(object, "kind").AsString());
+    const auto finger = Engine::FindName<GripFinger>(kFingers, Engine::JsonMember(object, "finger").AsString());
     if (spot.Id.empty() || !kind || !finger) return std::nullopt;
     spot.Kind = *kind;
     spot.Finger = *finger;
@@ -123,10 +120,12 @@ std::optional<Grip> ParseGrip(const JsonValue& root, std::string* error) {
     if (!root.IsObject()) return fail("not an object");
 
     Grip grip;
-    grip.Id = TextOr(root, "id");
+    grip.Id = Engine::JsonMember(root, "id").AsString();
     if (grip.Id.empty()) return fail("no id");
-    grip.Name = TextOr(root, "name", grip.Id);
-    grip.Mount = Engine::FindName<GripMount>(kMounts, TextOr(root, "mount")).value_or(GripMount::Floor);
+    grip.Name = grip.Id;
+    Engine::GetJsonString(root, "name", grip.Name);
+    grip.Mount =
+        Engine::FindName<GripMount>(kMounts, Engine::JsonMember(root, "mount").AsString()).value_or(GripMount::Floor);
     if (const JsonValue* travel = root.Find("travel"); travel && travel->AsArray().size() >= 2)
         grip.Travel = {travel->AsArray()[0].AsFloat(), travel->AsArray()[1].AsFloat()};
     if (const JsonValue* shape = root.Find("shape"); shape && shape->IsObject()) ReadShape(*shape, grip.Shape);
@@ -135,7 +134,9 @@ std::optional<Grip> ParseGrip(const JsonValue& root, std::string* error) {
     if (const JsonValue* spots = root.Find("spots")) {
         for (const JsonValue& object : spots->AsArray()) {
             std::optional<GripSpot> spot = ReadSpot(object);
-            if (!spot) return fail(fmt::format("spot '{}': needs an id, a kind and a finger", TextOr(object, "id")));
+            if (!spot)
+                return fail(fmt::format("spot '{}': needs an id, a kind and a finger",
+                                        Engine::JsonMember(object, "id").AsString()));
             grip.Spots.push_back(*std::move(spot));
         }
     }

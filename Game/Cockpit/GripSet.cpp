@@ -22,7 +22,6 @@ namespace {
 
 constexpr const char* kIndexFile = "Cockpits/Grips/Grips.json";
 constexpr float kSteepest = 45; // degrees that any grip tilts
-constexpr float kStalkHeight = 0.2f;
 
 std::optional<JsonValue> ReadJsonFile(const std::filesystem::path& path, std::string& error) {
     const std::optional<std::string> text = Engine::ReadFile(path);
@@ -249,9 +248,8 @@ void GripButtonPresses(ControlDeflections& controls, std::span<const GripBinding
 GripFrame GripBaseTransform(CockpitKind kind, int hand, const ControlDeflections& controls) {
     const float side = hand > 0 ? 1.0f : -1.0f;
     if (kind == CockpitKind::Monitor) {
-        const XMFLOAT3 foot = HandRestPoint(hand);
-        const CockpitAnchor& rest = StandardCockpitDimensions().HandRests[hand > 0 ? 1 : 0];
-        return StandGrip(foot, foot + rest.Direction * kStalkHeight, hand, controls);
+        const XMFLOAT3& palm = StandardCockpitDimensions().HandRests[hand > 0 ? 1 : 0].Point;
+        return StandGrip(HandRestPoint(hand), palm, hand, controls);
     }
     if (kind == CockpitKind::Periscope)
         return StandGrip({0.18f * side, -0.75f, 0.33f}, {0.2f * side, -0.24f, 0.25f}, hand, controls);

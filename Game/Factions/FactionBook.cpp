@@ -3,6 +3,7 @@
 #include "Factions/ProvocationRules.h"
 
 #include "Core/Files.h"
+#include "Core/JsonMember.h"
 #include "Core/NameTable.h"
 #include "Core/Trim.h"
 #include "Mech/GameLog.h"
@@ -29,12 +30,6 @@ std::optional<JsonValue> ReadJson(const std::filesystem::path& path, std::string
 
 // ---- Members of a faction's file -----------------------------------------------------------------------------------
 
-const JsonValue& Group(const JsonValue& json, const char* key) {
-    static const JsonValue s_None;
-    const JsonValue* group = json.Find(key);
-    return group ? *group : s_None;
-}
-
 void ReadColour(const JsonValue& group, const char* key, XMFLOAT4& colour) {
     const JsonValue* value = group.Find(key);
     if (!value || value->AsArray().size() < 3) return;
@@ -48,7 +43,7 @@ void ReadShare(const JsonValue& group, const char* key, float& share) {
 
 std::vector<std::string> ReadTexts(const JsonValue& group, const char* key) {
     std::vector<std::string> texts;
-    for (const JsonValue& text : Group(group, key).AsArray())
+    for (const JsonValue& text : Engine::JsonMember(group, key).AsArray())
         if (text.IsString()) texts.push_back(text.AsString());
     return texts;
 }
@@ -108,39 +103,40 @@ std::optional<Faction> ParseFaction(const JsonValue& json, std::string& error) {
     Engine::GetJsonString(json, "callsign", faction.Callsign);
     Engine::GetJsonString(json, "voiceTag", faction.VoiceTag);
 
-    const JsonValue& paint = Group(json, "paint");
+    const JsonValue& paint = Engine::JsonMember(json, "paint");
     ReadColour(paint, "hull", faction.Hull);
     ReadColour(paint, "trim", faction.Trim);
     ReadColour(paint, "accent", faction.Accent);
     ReadColour(paint, "glow", faction.Glow);
 
-    const JsonValue& roster = Group(json, "roster");
+    const JsonValue& roster = Engine::JsonMember(json, "roster");
     faction.Mechs = ReadTexts(roster, "mechs");
     faction.Signature = ReadTexts(roster, "signature");
     faction.Units = ReadTexts(roster, "units");
 
-    const JsonValue& style = Group(json, "style");
+    const JsonValue& style = Engine::JsonMember(json, "style");
     Engine::GetJsonString(style, "cockpit", faction.Cockpit);
     Engine::GetJsonString(style, "cameraLayout", faction.CameraLayout);
     Engine::GetJsonString(style, "sticks", faction.Sticks);
     Engine::GetJsonString(style, "startup", faction.Startup);
 
-    const JsonValue& screen = Group(json, "screen");
+    const JsonValue& screen = Engine::JsonMember(json, "screen");
     ReadColour(screen, "background", faction.ScreenBackground);
     ReadColour(screen, "ink", faction.ScreenInk);
     ReadColour(screen, "accent", faction.ScreenAccent);
     ReadColour(screen, "warning", faction.ScreenWarning);
     Engine::GetJsonString(screen, "font", faction.ScreenFont);
 
-    const JsonValue& weapons = Group(json, "weapons");
+    const JsonValue& weapons = Engine::JsonMember(json, "weapons");
     ReadShare(weapons, "ballistic", faction.Ballistic);
     ReadShare(weapons, "energy", faction.Energy);
     ReadShare(weapons, "explosive", faction.Explosive);
     Engine::GetJsonString(weapons, "note", faction.WeaponsNote);
 
-    if (Group(json, "doctrine").IsObject()) faction.Doctrine = Group(json, "doctrine");
+    if (Engine::JsonMember(json, "doctrine").IsObject()) faction.Doctrine = Engine::JsonMember(json, "doctrine");
     faction.DoctrineNotes = ReadTexts(json, "doctrineNotes");
-    if (Group(json, "provocation").IsObject()) faction.Provocation = Group(json, "provocation");
+    if (Engine::JsonMember(json, "provocation").IsObject())
+        faction.Provocation = Engine::JsonMember(json, "provocation");
     return faction;
 }
 
@@ -228,7 +224,7 @@ bool FactionBook::ReadBook(const std::filesystem::path& path, const FileFinder& 
     Engine::GetJsonString(*json, "enemy", Enemy);
     Player = Engine::ToLowerAscii(Player);
     Enemy = Engine::ToLowerAscii(Enemy);
-    if (Group(*json, "provocation").IsObject()) Provocation = Group(*json, "provocation");
+    if (Engine::JsonMember(*json, "provocation").IsObject()) Provocation = Engine::JsonMember(*json, "provocation");
     for (const std::string& key : FindBadProvocationRules(Provocation))
         Complain(fmt::format("{}: \"provocation\": \"{}\" isn't a rule with a sound value", file, key));
 

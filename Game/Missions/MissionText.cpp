@@ -1,5 +1,7 @@
 #include "Missions/MissionText.h"
 
+#include "Core/JsonMember.h"
+
 #include <cmath>
 
 std::string FormatClock(float seconds) {
@@ -19,19 +21,15 @@ int RoundPoints(float points) {
 }
 
 float JsonNumberOr(const Engine::JsonValue& object, std::string_view key, float otherwise) {
-    const Engine::JsonValue* member = object.Find(key);
-    return member ? member->AsFloat(otherwise) : otherwise;
+    return Engine::JsonMember(object, key).AsFloat(otherwise);
 }
 
 std::string JsonStringOr(const Engine::JsonValue& object, std::string_view key) {
-    const Engine::JsonValue* member = object.Find(key);
-    return member ? member->AsString() : std::string();
+    return Engine::JsonMember(object, key).AsString();
 }
 
 const Engine::JsonValue::Array& JsonElements(const Engine::JsonValue& object, std::string_view key) {
-    static const Engine::JsonValue s_Nothing;
-    const Engine::JsonValue* member = object.Find(key);
-    return (member ? *member : s_Nothing).AsArray();
+    return Engine::JsonMember(object, key).AsArray();
 }
 
 DirectX::XMFLOAT3 JsonVec3Or(const Engine::JsonValue& object, std::string_view key,

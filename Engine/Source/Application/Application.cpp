@@ -13,6 +13,7 @@
 #include "Core/CommandLine.h"
 #include "Core/CrashHandler.h"
 #include "Core/Files.h"
+#include "Core/JsonMember.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
@@ -56,12 +57,6 @@ std::optional<std::string> WindowPositionVariable() {
     if (!value) return std::nullopt;
     std::string text = value;
     return text.size() > kLongest ? std::string() : text;
-}
-
-const JsonValue& Section(const JsonValue& document, std::string_view name) {
-    static const JsonValue s_None;
-    const JsonValue* section = document.Find(name);
-    return section ? *section : s_None;
 }
 
 } // namespace
@@ -156,7 +151,7 @@ void Application::LoadSettings() {
     if (!m_Settings.Enabled || !m_Settings.Load(GetSavedFolder() / "Settings.json")) return;
 
     const JsonValue& document = m_Settings.Document;
-    if (const JsonValue& window = Section(document, "window");
+    if (const JsonValue& window = JsonMember(document, "window");
         window.IsObject() && !CommandLine::Value("--window-size=")) {
         GetJsonInt(window, "x", m_Placement.X);
         GetJsonInt(window, "y", m_Placement.Y);
@@ -166,9 +161,9 @@ void Application::LoadSettings() {
         GetJsonBool(window, "fullscreen", m_Placement.Fullscreen);
         m_Window->RestorePlacement(m_Placement);
     }
-    ReadOverlaySettings(Section(document, "overlay"), m_Overlay);
-    m_Audio.Read(Section(document, "audio"));
-    m_PreferredAdapter = ReadAdapterIdentity(Section(Section(document, "display"), "adapter"));
+    ReadOverlaySettings(JsonMember(document, "overlay"), m_Overlay);
+    m_Audio.Read(JsonMember(document, "audio"));
+    m_PreferredAdapter = ReadAdapterIdentity(JsonMember(JsonMember(document, "display"), "adapter"));
 }
 
 void Application::StartInput() {

@@ -4,6 +4,7 @@
 #include "Core/Files.h"
 #include "Core/HexDigit.h"
 #include "Core/Json.h"
+#include "Core/JsonMember.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <fmt/format.h>
@@ -32,14 +33,8 @@ std::uint32_t ReadWord(std::string_view bytes, std::size_t offset) {
 
 // ---- Members of an object ----
 
-const JsonValue& Member(const JsonValue& object, std::string_view key) {
-    static const JsonValue s_None;
-    const JsonValue* member = object.Find(key);
-    return member ? *member : s_None;
-}
-
 std::uint64_t ToCount(const JsonValue& object, std::string_view key) {
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(SaturateToInt64(Member(object, key).AsNumber()), 0));
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(SaturateToInt64(JsonMember(object, key).AsNumber()), 0));
 }
 
 std::uint32_t ToIndex(const JsonValue& value) {
@@ -47,12 +42,12 @@ std::uint32_t ToIndex(const JsonValue& value) {
     return number >= 0 && number < kNoGltfItem ? static_cast<std::uint32_t>(number) : kNoGltfItem;
 }
 std::uint32_t ToIndex(const JsonValue& object, std::string_view key) {
-    return ToIndex(Member(object, key));
+    return ToIndex(JsonMember(object, key));
 }
 
 /// False, with the numbers as they were, when there are not exactly as many.
 bool ToFloats(const JsonValue& object, std::string_view key, float* numbers, std::size_t count) {
-    const JsonValue::Array& values = Member(object, key).AsArray();
+    const JsonValue::Array& values = JsonMember(object, key).AsArray();
     if (values.size() != count) return false;
     for (std::size_t i = 0; i < count; ++i) numbers[i] = values[i].AsFloat(numbers[i]);
     return true;
@@ -181,24 +176,24 @@ private:
     }
 
     bool ReadDocument(const JsonValue& root) {
-        const std::string& version = Member(Member(root, "asset"), "version").AsString();
+        const std::string& version = JsonMember(JsonMember(root, "asset"), "version").AsString();
         if (!version.starts_with("2.")) return Fail(version.empty() ? "not glTF 2.0" : "glTF version " + version);
-        for (const JsonValue& extension : Member(root, "extensionsRequired").AsArray())
+        for (const JsonValue& extension : JsonMember(root, "extensionsRequired").AsArray())
             if (std::ranges::find(kKnownExtensions, extension.AsString()) == std::end(kKnownExtensions))
                 m_File.UnknownExtensions.push_back(extension.AsString());
 
-        for (const JsonValue& texture : Member(root, "textures").AsArray())
+        for (const JsonValue& texture : JsonMember(root, "textures").AsArray())
             m_TextureImages.push_back(ToIndex(texture, "source"));
-        for (const JsonValue& material : Member(root, "materials").AsArray()) ReadMaterial(material);
-        for (const JsonValue& mesh : Member(root, "meshes").AsArray()) ReadMesh(mesh);
-        return ReadNodes(Member(root, "nodes").AsArray());
+        for (const JsonValue& material : JsonMember(root, "materials").AsArray()) ReadMaterial(material);
+        for (const JsonValue& mesh : JsonMember(root, "meshes").AsArray()) ReadMesh(mesh);
+        return ReadNodes(JsonMember(root, "nodes").AsArray());
     }
 
     // ---- Surfaces ----
 
     /// The image that a material's texture shows.
     std::uint32_t ImageOf(const JsonValue& object, std::string_view key) const {
-        const std::uint32_t texture = ToIndex(Member(object, key), "index");
+        const std::uint32_t texture = ToIndex(JsonMember(object, key), "index");
         return texture < m_TextureImages.size() ? m_TextureImages[texture] : kNoTexture;
     }
 
@@ -208,25 +203,25 @@ private:
         if (const JsonValue* surface = source.Find("pbrMetallicRoughness")) {
             material.HasMetallicRoughness = true;
             ToFloats(*surface, "baseColorFactor", &data.BaseColorFactor.x, 4);
-            data.Metallic = Member(*surface, "metallicFactor").AsFloat(1);
-            data.Roughness = Member(*surface, "roughnessFactor").AsFloat(1);
+            data.Metallic = JsonMember(*surface, "metallicFactor").AsFloat(1);
+            data.Roughness = JsonMember(*surface, "roughnessFactor").AsFloat(1);
             data.BaseColorTexture = ImageOf(*surface, "baseColorTexture");
             data.MetallicRoughnessTexture = ImageOf(*surface, "metallicRoughnessTexture");
         }
         data.NormalTexture = ImageOf(source, "normalTexture");
-        data.NormalScale = Member(Member(source, "normalTexture"), "scale").AsFloat(1);
+        data.NormalScale = JsonMember(JsonMember(source, "normalTexture"), "scale").AsFloat(1);
         data.OcclusionTexture = ImageOf(source, "occlusionTexture");
-        data.OcclusionStrength = Member(Member(source, "occlusionTexture"), "strength").AsFloat(1);
+        data.OcclusionStrength = JsonMember(JsonMember(source, "occlusionTexture"), "strength").AsFloat(1);
         data.EmissiveTexture = ImageOf(source, "emissiveTexture");
         ToFloats(source, "emissiveFactor", &data.EmissiveColor.x, 3);
-        const JsonValue& strength = Member(Member(source, "extensions"), "KHR_materials_emissive_strength");
-        data.EmissiveStrength = Member(strength, "emissiveStrength").AsFloat(1);
+        const JsonValue& strength = JsonMember(JsonMember(source, "extensions"), "KHR_materials_emissive_strength");
+        data.EmissiveStrength = JsonMember(strength, "emissiveStrength").AsFloat(1);
 
-        const std::string& alpha = Member(source, "alphaMode").AsString();
+        const std::string& alpha = JsonMember(source, "alphaMode").AsString();
         material.IsMask = alpha == "MASK";
-        if (material.IsMask) data.AlphaCutoff = Member(source, "alphaCutoff").AsFloat(0.5f);
+        if (material.IsMask) data.AlphaCutoff = JsonMember(source, "alphaCutoff").AsFloat(0.5f);
         if (alpha == "BLEND") data.AlphaCutoff = 0.5f;
-        data.DoubleSided = Member(source, "doubleSided").AsBool();
+        data.DoubleSided = JsonMember(source, "doubleSided").AsBool();
     }
 
     // ---- Meshes and nodes ----
@@ -234,9 +229,9 @@ private:
     void ReadMesh(const JsonValue& source) {
         constexpr int kTriangles = 4;
         GltfFile::Mesh& mesh = m_File.Meshes.emplace_back();
-        mesh.Name = Member(source, "name").AsString();
-        for (const JsonValue& element : Member(source, "primitives").AsArray()) {
-            const JsonValue& attributes = Member(element, "attributes");
+        mesh.Name = JsonMember(source, "name").AsString();
+        for (const JsonValue& element : JsonMember(source, "primitives").AsArray()) {
+            const JsonValue& attributes = JsonMember(element, "attributes");
             GltfFile::Primitive& primitive = mesh.Primitives.emplace_back();
             primitive.Position = ToIndex(attributes, "POSITION");
             primitive.Normal = ToIndex(attributes, "NORMAL");
@@ -244,7 +239,7 @@ private:
             primitive.Uv = ToIndex(attributes, "TEXCOORD_0");
             primitive.Indices = ToIndex(element, "indices");
             primitive.Material = ToIndex(element, "material");
-            primitive.IsTriangles = Member(element, "mode").AsInt(kTriangles) == kTriangles;
+            primitive.IsTriangles = JsonMember(element, "mode").AsInt(kTriangles) == kTriangles;
         }
     }
 
@@ -264,7 +259,7 @@ private:
         const std::size_t count = source.size();
         std::vector<std::uint32_t> parents(count, kNoGltfItem);
         for (std::uint32_t i = 0; i < count; ++i)
-            for (const JsonValue& element : Member(source[i], "children").AsArray()) {
+            for (const JsonValue& element : JsonMember(source[i], "children").AsArray()) {
                 const std::uint32_t child = ToIndex(element);
                 if (child >= count) return Fail(fmt::format("node {} has a child that isn't there", i));
                 if (parents[child] != kNoGltfItem) return Fail(fmt::format("node {} has two parents", child));
@@ -284,7 +279,8 @@ private:
             XMMATRIX world = LocalTransform(source[index]);
             if (parents[index] != kNoGltfItem) world = world * XMLoadFloat4x4(&m_File.Nodes[parents[index]].World);
             XMStoreFloat4x4(&node.World, world);
-            for (const JsonValue& child : Member(source[index], "children").AsArray()) order.push_back(ToIndex(child));
+            for (const JsonValue& child : JsonMember(source[index], "children").AsArray())
+                order.push_back(ToIndex(child));
         }
         return order.size() == count || Fail("nodes that are their own parents");
     }
@@ -292,7 +288,7 @@ private:
     // ---- Bytes ----
 
     bool ReadBuffers(const JsonValue& root) {
-        for (const JsonValue& source : Member(root, "buffers").AsArray()) {
+        for (const JsonValue& source : JsonMember(root, "buffers").AsArray()) {
             std::string_view& buffer = m_File.Buffers.emplace_back();
             const std::uint64_t size = ToCount(source, "byteLength");
             const JsonValue* uri = source.Find("uri");
@@ -315,7 +311,7 @@ private:
     }
 
     void ReadViews(const JsonValue& root) {
-        for (const JsonValue& source : Member(root, "bufferViews").AsArray()) {
+        for (const JsonValue& source : JsonMember(root, "bufferViews").AsArray()) {
             GltfFile::View& view = m_File.m_Views.emplace_back();
             const std::uint32_t buffer = ToIndex(source, "buffer");
             const std::uint64_t offset = ToCount(source, "byteOffset"), length = ToCount(source, "byteLength");
@@ -328,18 +324,18 @@ private:
 
     void ReadAccessors(const JsonValue& root) {
         constexpr std::string_view kTypes[] = {"SCALAR", "VEC2", "VEC3", "VEC4"};
-        for (const JsonValue& source : Member(root, "accessors").AsArray()) {
+        for (const JsonValue& source : JsonMember(root, "accessors").AsArray()) {
             GltfFile::Accessor& accessor = m_File.m_Accessors.emplace_back();
             accessor.View = ToIndex(source, "bufferView");
             accessor.Offset = ToCount(source, "byteOffset");
             accessor.Count = ToCount(source, "count");
             accessor.Type = static_cast<GltfFile::Component>(ToIndex(source, "componentType"));
-            accessor.Normalized = Member(source, "normalized").AsBool();
-            const auto type = std::ranges::find(kTypes, Member(source, "type").AsString());
+            accessor.Normalized = JsonMember(source, "normalized").AsBool();
+            const auto type = std::ranges::find(kTypes, JsonMember(source, "type").AsString());
             if (type != std::end(kTypes)) accessor.Components = static_cast<int>(type - kTypes) + 1;
 
-            const JsonValue& sparse = Member(source, "sparse");
-            const JsonValue &indices = Member(sparse, "indices"), &values = Member(sparse, "values");
+            const JsonValue& sparse = JsonMember(source, "sparse");
+            const JsonValue &indices = JsonMember(sparse, "indices"), &values = JsonMember(sparse, "values");
             accessor.SparseCount = ToCount(sparse, "count");
             accessor.SparseIndices = ToIndex(indices, "bufferView");
             accessor.SparseIndicesOffset = ToCount(indices, "byteOffset");
@@ -350,9 +346,9 @@ private:
     }
 
     void ReadImages(const JsonValue& root) {
-        for (const JsonValue& source : Member(root, "images").AsArray()) {
+        for (const JsonValue& source : JsonMember(root, "images").AsArray()) {
             GltfFile::Image& image = m_File.Images.emplace_back();
-            const std::string& uri = Member(source, "uri").AsString();
+            const std::string& uri = JsonMember(source, "uri").AsString();
             if (const std::uint32_t view = ToIndex(source, "bufferView"); view < m_File.m_Views.size())
                 image.Bytes = m_File.m_Views[view].Bytes;
             else if (!IsDataUri(uri))

@@ -55,6 +55,16 @@ std::vector<std::string>& KnownOptionTable() {
 
 } // namespace
 
+bool HasOption(std::span<const std::string> arguments, std::string_view name) {
+    return std::ranges::any_of(arguments, [&](const std::string& argument) { return IsOption(argument, name); });
+}
+
+std::optional<std::string> FindOption(std::span<const std::string> arguments, std::string_view prefix) {
+    for (const std::string& argument : arguments)
+        if (argument.starts_with(prefix)) return argument.substr(prefix.size());
+    return std::nullopt;
+}
+
 const std::vector<std::string>& CommandLine::Arguments() {
     static const std::vector<std::string> kArguments = [] {
         std::vector<std::string> arguments = Platform::CommandLineArguments();
@@ -62,17 +72,6 @@ const std::vector<std::string>& CommandLine::Arguments() {
         return arguments;
     }();
     return kArguments;
-}
-
-bool CommandLine::Has(std::string_view name) {
-    const std::vector<std::string>& arguments = Arguments();
-    return std::any_of(arguments.begin(), arguments.end(), [&](const auto& a) { return IsOption(a, name); });
-}
-
-std::optional<std::string> CommandLine::Value(std::string_view prefix) {
-    for (const std::string& argument : Arguments())
-        if (argument.starts_with(prefix)) return argument.substr(prefix.size());
-    return std::nullopt;
 }
 
 const std::vector<std::string>& CommandLine::KnownOptions() {
@@ -123,10 +122,7 @@ bool UnattendedVariableSet() {
 bool HasUnattendedOption(std::span<const std::string> arguments) {
     constexpr std::string_view kOptions[] = {"--unattended",    "--capture",  "--capture-ui",
                                              "--capture-video", "--showcase", "--report-timeout"};
-    return std::any_of(arguments.begin(), arguments.end(), [&](const std::string& argument) {
-        return std::any_of(std::begin(kOptions), std::end(kOptions),
-                           [&](std::string_view option) { return IsOption(argument, option); });
-    });
+    return std::ranges::any_of(kOptions, [&](std::string_view option) { return HasOption(arguments, option); });
 }
 
 bool IsUnattendedRun() {

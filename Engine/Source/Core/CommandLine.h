@@ -8,14 +8,17 @@
 
 namespace Engine {
 
+/// Whether an option is there, alone or with a value: HasOption(arguments, "--capture").
+bool HasOption(std::span<const std::string> arguments, std::string_view name);
+/// The text after the prefix in the first argument that begins with it: FindOption(arguments, "--mech=").
+std::optional<std::string> FindOption(std::span<const std::string> arguments, std::string_view prefix);
+
 /// The process's arguments, without the program's name.
 class CommandLine {
 public:
     static const std::vector<std::string>& Arguments();
-    /// Whether an option is there, alone or with a value: Has("--capture").
-    static bool Has(std::string_view name);
-    /// The text after the prefix in the first argument that begins with it: Value("--mech=").
-    static std::optional<std::string> Value(std::string_view prefix);
+    static bool Has(std::string_view name) { return HasOption(Arguments(), name); }
+    static std::optional<std::string> Value(std::string_view prefix) { return FindOption(Arguments(), prefix); }
 
     static const std::vector<std::string>& KnownOptions();
     static void AddKnownOptions(std::span<const std::string_view> names);

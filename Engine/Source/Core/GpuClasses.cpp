@@ -3,6 +3,7 @@
 #include "Core/Files.h"
 #include "Core/HardwareProfile.h"
 #include "Core/Json.h"
+#include "Core/JsonMember.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
@@ -40,25 +41,20 @@ bool Matches(const GpuClassRow& row, const GpuInfo& gpu, const std::string& lowe
 
 // Fills the row, or gives the reason why it can't be used.
 std::string ReadRow(const JsonValue& object, GpuClassRow& row) {
-    const auto member = [&](const char* key) {
-        const JsonValue* value = object.Find(key);
-        return value ? *value : JsonValue();
-    };
-    const std::optional<std::uint32_t> vendor = ParseHexId(member("vendor"));
+    const std::optional<std::uint32_t> vendor = ParseHexId(JsonMember(object, "vendor"));
     if (!vendor) return "no vendor id";
-    const std::optional<GpuClass> gpuClass = ParseGpuClassName(member("class").AsString());
+    const std::optional<GpuClass> gpuClass = ParseGpuClassName(JsonMember(object, "class").AsString());
     if (!gpuClass) return "unknown class";
     row.Vendor = *vendor;
     row.Class = *gpuClass;
 
-    const JsonValue devices = member("devices"), names = member("names");
-    for (const JsonValue& device : devices.AsArray())
+    for (const JsonValue& device : JsonMember(object, "devices").AsArray())
         if (const auto id = ParseHexId(device)) row.Devices.push_back(*id);
-    for (const JsonValue& name : names.AsArray())
+    for (const JsonValue& name : JsonMember(object, "names").AsArray())
         if (!name.AsString().empty()) row.Names.push_back(ToLowerAscii(name.AsString()));
     if (row.Devices.empty() && row.Names.empty()) return "no devices or names";
 
-    row.Label = member("label").AsString();
+    row.Label = JsonMember(object, "label").AsString();
     if (row.Label.empty())
         row.Label =
             row.Names.empty() ? fmt::format("{:04X}:{:04X}", row.Vendor, row.Devices.front()) : row.Names.front();

@@ -1,6 +1,7 @@
 #include "Input/InputSystem.h"
 
 #include "Core/Files.h"
+#include "Core/JsonMember.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/UnreadFile.h"
@@ -16,36 +17,15 @@ namespace {
 constexpr int kBindingsVersion = 1;
 constexpr std::array<std::string_view, 3> kTypeNames{"button", "axis", "vector2"};
 
-std::string Text(const JsonValue& object, std::string_view key, const std::string& otherwise = {}) {
-    const JsonValue* value = object.Find(key);
-    return value && value->IsString() ? value->AsString() : otherwise;
-}
-
-bool Flag(const JsonValue& object, std::string_view key) {
-    const JsonValue* value = object.Find(key);
-    return value && value->AsBool();
-}
-
-const JsonValue::Array& Elements(const JsonValue& object, std::string_view key) {
-    static const JsonValue::Array s_None;
-    const JsonValue* value = object.Find(key);
-    return value ? value->AsArray() : s_None;
-}
-
-const JsonValue::Object& Members(const JsonValue& object, std::string_view key) {
-    static const JsonValue::Object s_None;
-    const JsonValue* value = object.Find(key);
-    return value ? value->AsObject() : s_None;
-}
-
 } // namespace
 
 void InputSystem::ParseMap(const JsonValue& value, std::vector<std::string>& errors) {
     InputMap map;
-    map.Name = Text(value, "name");
-    map.DisplayName = Text(value, "displayName", map.Name);
-    map.Always = Flag(value, "always");
-    map.Global = map.Always || Flag(value, "global");
+    map.Name = JsonMember(value, "name").AsString();
+    map.DisplayName = map.Name;
+    GetJsonString(value, "displayName", map.DisplayName);
+    map.Always = JsonMember(value, "always").AsBool();
+    map.Global = map.Always || JsonMember(value, "global").AsBool();
     map.File = m_Files;
     if (map.Name.empty()) {
         errors.emplace_back("a map without a name");
@@ -56,10 +36,11 @@ void InputSystem::ParseMap(const JsonValue& value, std::vector<std::string>& err
         return;
     }
 
-    for (const JsonValue& element : Elements(value, "actions")) {
+    for (const JsonValue& element : JsonMember(value, "actions").AsArray()) {
         InputAction action;
-        action.Name = Text(element, "name");
-        action.DisplayName = Text(element, "displayName", action.Name);
+        action.Name = JsonMember(element, "name").AsString();
+        action.DisplayName = action.Name;
+        GetJsonString(element, "displayName", action.DisplayName);
         action.Map = map.Name;
         if (action.Name.empty() || FindAction(action.Name)) {
             errors.push_back(action.Name.empty() ? fmt::format("an action without a name in '{}'", map.Name)
@@ -72,10 +53,10 @@ void InputSystem::ParseMap(const JsonValue& value, std::vector<std::string>& err
             else
                 errors.push_back(fmt::format("{}: unknown type '{}'", action.Name, type->AsString()));
         }
-        action.Development = Flag(element, "development");
-        action.SharesKeys = Flag(element, "sharesKeys");
+        action.Development = JsonMember(element, "development").AsBool();
+        action.SharesKeys = JsonMember(element, "sharesKeys").AsBool();
         if (!action.Development) {
-            for (const JsonValue& binding : Elements(element, "bindings")) {
+            for (const JsonValue& binding : JsonMember(element, "bindings").AsArray()) {
                 std::string error;
                 if (const auto read = BindingFromJson(binding, error))
                     action.Bindings.push_back(*read);
@@ -97,8 +78,8 @@ bool InputSystem::ParseBindings(const JsonValue& root, std::string& errors) {
     if (!CheckJsonVersion(root, "bindings file", kBindingsVersion, &versionError).Ok) {
         found.push_back(versionError);
     } else {
-        for (const JsonValue& map : Elements(root, "maps")) ParseMap(map, found);
-        for (const auto& [name, maps] : Members(root, "contexts")) {
+        for (const JsonValue& map : JsonMember(root, "maps").AsArray()) ParseMap(map, found);
+        for (const auto& [name, maps] : JsonMember(root, "contexts").AsObject()) {
             InputContext context{name, {}};
             for (const JsonValue& map : maps.AsArray()) context.Maps.push_back(map.AsString());
             const auto earlier = std::find_if(m_Contexts.begin(), m_Contexts.end(),
@@ -149,7 +130,7 @@ void InputSystem::ApplySavedBindings(const JsonValue& root) {
         Log(LogLevel::Warn, LogCategory::Core, "Ignoring {}: keeping the defaults", error);
         return;
     }
-    for (const auto& [name, list] : Members(root, "bindings")) {
+    for (const auto& [name, list] : JsonMember(root, "bindings").AsObject()) {
         InputAction* action = FindAction(name);
         if (!action) {
             Log(LogLevel::Warn, LogCategory::Core, "Saved bindings: no action '{}' any more (ignored)", name);

@@ -1,6 +1,7 @@
 #include "Settings/GraphicsPresets.h"
 
 #include "Core/Files.h"
+#include "Core/JsonMember.h"
 #include "Core/Log.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
@@ -26,14 +27,8 @@ std::optional<GraphicsPreset> ParseFixedPreset(std::string_view text) {
     return preset && IsFixedPreset(*preset) ? preset : std::nullopt;
 }
 
-const JsonValue& Member(const JsonValue& object, std::string_view key) {
-    static const JsonValue s_None;
-    const JsonValue* value = object.Find(key);
-    return value ? *value : s_None;
-}
-
 std::uint32_t Count(const JsonValue& object, std::string_view key, std::uint32_t most) {
-    return std::min(SaturateToUint(Member(object, key).AsNumber()), most);
+    return std::min(SaturateToUint(JsonMember(object, key).AsNumber()), most);
 }
 
 /// Reads the file into the table and collects what is wrong with it.
@@ -44,11 +39,11 @@ public:
     void Read(const JsonValue& root) {
         std::string versionError;
         if (!CheckJsonVersion(root, "graphics preset table", 1, &versionError).Ok) return Complain(versionError);
-        for (const auto& [name, value] : Member(root, "presets").AsObject()) ReadPreset(name, value);
-        for (const auto& [name, text] : Member(root, "pendingFeatures").AsObject())
+        for (const auto& [name, value] : JsonMember(root, "presets").AsObject()) ReadPreset(name, value);
+        for (const auto& [name, text] : JsonMember(root, "pendingFeatures").AsObject())
             m_Table.PendingFeatures.emplace_back(name, text.AsString());
         CheckPending();
-        ReadAutomaticChoice(Member(root, "auto"));
+        ReadAutomaticChoice(JsonMember(root, "auto"));
     }
 
 private:
@@ -67,7 +62,7 @@ private:
             entry.Render = FilterRenderOptionOverrides(*render, name, m_Errors);
         if (const JsonValue* render = value.Find("withoutRaytracing"))
             entry.WithoutRaytracing = FilterRenderOptionOverrides(*render, name + ".withoutRaytracing", m_Errors);
-        if (const JsonValue& pending = Member(value, "pending"); pending.IsObject()) entry.Pending = pending;
+        if (const JsonValue& pending = JsonMember(value, "pending"); pending.IsObject()) entry.Pending = pending;
         entry.MinBudgetMB = Count(value, "minBudgetMB", 1'000'000);
         entry.MinPerformanceCores = Count(value, "minPerformanceCores", 256);
     }
@@ -84,14 +79,14 @@ private:
     }
 
     void ReadAutomaticChoice(const JsonValue& choice) {
-        for (const auto& [name, value] : Member(choice, "byClass").AsObject()) {
+        for (const auto& [name, value] : JsonMember(choice, "byClass").AsObject()) {
             const auto gpuClass = ParseGpuClassName(name);
             if (!gpuClass) {
                 Complain(fmt::format("auto.byClass: unknown GPU class '{}'", name));
                 continue;
             }
             const auto read = [&](const char* key, GraphicsPreset& preset) {
-                if (const auto fixed = ParseFixedPreset(Member(value, key).AsString()))
+                if (const auto fixed = ParseFixedPreset(JsonMember(value, key).AsString()))
                     preset = *fixed;
                 else
                     Complain(fmt::format("auto.byClass.{}: '{}' needs a fixed preset", name, key));
@@ -99,7 +94,7 @@ private:
             read("raytracing", m_Table.RaytracingPresetByClass[static_cast<std::size_t>(*gpuClass)]);
             read("raster", m_Table.RasterPresetByClass[static_cast<std::size_t>(*gpuClass)]);
         }
-        if (const JsonValue& pixels = Member(choice, "largeDisplayPixels"); pixels.IsNumber())
+        if (const JsonValue& pixels = JsonMember(choice, "largeDisplayPixels"); pixels.IsNumber())
             m_Table.LargeDisplayPixels =
                 static_cast<std::uint64_t>(std::max<std::int64_t>(0, SaturateToInt64(pixels.AsNumber())));
         if (const JsonValue* name = choice.Find("largeDisplayClass")) {
