@@ -17,7 +17,8 @@ using Engine::operator*;
 
 namespace {
 
-constexpr std::uint32_t kShotLayers = 1u << Engine::kLayerWorld | 1u << Engine::kLayerHitboxes;
+constexpr std::uint32_t kShotLayers =
+    1u << Engine::kLayerWorld | 1u << Engine::kLayerProps | 1u << Engine::kLayerHitboxes;
 constexpr float kLongestChunk = 1.0f / 15;
 constexpr int kStepsPerChunk = 4;
 constexpr float kLongestFrame = 1; ///< Seconds; what a longer frame would add is dropped.

@@ -51,8 +51,8 @@ std::optional<Hit> CastWorld(const XMFLOAT3& origin, const XMFLOAT3& direction, 
     if (!includeWorld && !mechs) return std::nullopt;
 
     Engine::QueryFilter filter;
-    filter.LayerMask =
-        (includeWorld ? LayerBit(Engine::kLayerWorld) : 0) | (mechs ? LayerBit(Engine::kLayerHitboxes) : 0);
+    filter.LayerMask = (includeWorld ? LayerBit(Engine::kLayerWorld) | LayerBit(Engine::kLayerProps) : 0) |
+                       (mechs ? LayerBit(Engine::kLayerHitboxes) : 0);
     if (mechs)
         filter.Accept = [&](Engine::ColliderId, const Engine::ColliderDesc& collider) {
             return collider.Layer != Engine::kLayerHitboxes || FindOwner(world, targets, selfId, collider.Owner);

@@ -140,6 +140,7 @@ GameWorld::GameWorld() {
     Effects.PlaySound = PlaySceneSound;
     Effects.IsLoopingSound = IsLoopingSound;
     Effects.World = &Collision;
+    Physics.Surroundings = &Collision;
 }
 
 // ---- Loading ----
@@ -176,6 +177,7 @@ void GameWorld::Build(std::string_view mapName) {
     Collision.Clear();
     m_Colliders = {};
     RebuildSolids();
+    Props.clear();
     AddProps();
     FindSpawn(mapName);
     Dummies = FindTargetDummies(Scene);
@@ -192,6 +194,7 @@ void GameWorld::ReplaceModel(const std::filesystem::path& file, Engine::SceneMod
     Models.Load(Scene);
     AddObstacles();
     RebuildSolids();
+    AddProps();
 }
 
 void GameWorld::AddObstacles() {
@@ -228,14 +231,16 @@ void GameWorld::AddPatches() {
     });
 }
 
+/// Gives a body to everything loose that has none yet.
 void GameWorld::AddProps() {
-    Props.clear();
-    m_PropPlaces.clear();
-    Physics.Clear();
+    if (Props.empty()) {
+        m_PropPlaces.clear();
+        Physics.Clear();
+    }
     const auto& bodies = Scene.All<Engine::PhysicsBodyComponent>();
     for (std::size_t i = 0; i < bodies.Size(); ++i) {
         const Engine::Entity owner = bodies.Owner(i);
-        if (!Scene.Get(owner).VisibleInHierarchy) continue;
+        if (!Scene.Get(owner).VisibleInHierarchy || std::ranges::count(Props, owner) > 0) continue;
         const Engine::Transform place = PlaceOf(Scene, owner);
         const bool isSphere = bodies[i].Shape == Engine::PhysicsBodyComponent::Form::Sphere;
         const DirectX::XMFLOAT4X4& world = Scene.GetWorldMatrix(owner);
@@ -255,6 +260,7 @@ void GameWorld::StandUpProps() {
     for (std::size_t body = 0; body < Props.size(); ++body) Scene.SetWorldTransform(Props[body], m_PropPlaces[body]);
     Scene.UpdateTransforms();
     m_Colliders.Sync(Scene, Collision);
+    Props.clear();
     AddProps();
 }
 
@@ -275,10 +281,8 @@ void GameWorld::RebuildSolids() {
     ++m_SolidVersion;
     Scene.UpdateTransforms();
     m_Colliders.Sync(Scene, Collision);
-    std::vector<Engine::PhysicsWorld::StaticBox> boxes;
-    boxes.reserve(Obstacles.size());
-    for (const Aabb& box : Obstacles) boxes.push_back({box.Min, box.Max});
-    Physics.SetStaticBoxes(boxes);
+    // Whatever lay on something that is gone now falls.
+    for (std::uint32_t body = 0; body < Props.size(); ++body) Physics.WakeBody(body);
 }
 
 // ---- Frames ----

@@ -1,3 +1,4 @@
+#include "Core/Paths.h"
 #include "Mech/MechController.h"
 #include "Scene/SceneFile.h"
 #include "Support/TemporaryFolder.h"
@@ -186,6 +187,39 @@ TEST(MechColliders, ProxiesFollowAndAreRebuiltWhenTheMechChanges) {
     colliders.Remove(world, 8);
     EXPECT_FALSE(colliders.Find(7));
     EXPECT_EQ(world.ColliderCount(), 0u);
+}
+
+TEST_F(GameWorldTest, LooseThingsLieOnWhateverIsSolid) {
+    const std::filesystem::path late = Engine::FindAssetPath("Models/Soil2.glb");
+    m_World.Models.LoadModel = [&](const std::filesystem::path& file) -> std::optional<Engine::SceneModel> {
+        if (file == late) return std::nullopt;
+        const std::vector<DirectX::XMFLOAT3> corners = {{-2, 2, -2}, {-2, 2, 2}, {2, 2, 2}, {2, 2, -2}};
+        return Engine::SceneModel{.Collision =
+                                      Engine::MakeTriangleMesh(corners, std::vector<std::uint32_t>{0, 1, 2, 0, 2, 3})};
+    };
+    ASSERT_TRUE(m_World.LoadMap(m_Folder.Write("Table.scene.json", R"json({"schemaVersion": 1, "entities": [
+        {"name": "Ground", "transform": {"scale": [300, 1, 200]}},
+        {"name": "Table", "transform": {"position": [40, 0, 0]},
+         "components": {"mesh": {"model": "Models/Soil1.glb"}, "collider": {"shape": "mesh"}}},
+        {"name": "Crate", "transform": {"position": [40, 3.1, 0], "scale": [2, 2, 2]},
+         "components": {"collider": {"size": [2, 2, 2]}, "physicsBody": {}}},
+        {"name": "Late", "transform": {"position": [60, 5, 0]},
+         "components": {"mesh": {"model": "Models/Soil2.glb"}, "physicsBody": {}}}]})json")));
+    ASSERT_EQ(m_World.Props.size(), 1u);
+    const auto rest = [&](std::size_t body) {
+        for (int i = 0; i < 120; ++i) m_World.Update(1.0f / 60, {}, {});
+        return m_World.Physics.Bodies()[body].Position.y;
+    };
+    EXPECT_NEAR(rest(0), 3, 0.01f);
+    ASSERT_FALSE(m_World.Physics.Bodies()[0].Awake);
+
+    m_World.Scene.SetEnabled(m_World.Scene.FindByName("Table"), false);
+    m_World.ReplaceModel(late, {});
+    EXPECT_NEAR(rest(0), 1, 0.01f) << "the table went";
+    ASSERT_EQ(m_World.Props.size(), 2u) << "its model came";
+    EXPECT_NEAR(rest(1), 0.5f, 0.01f);
+    m_World.StandUpProps();
+    EXPECT_NEAR(m_World.Physics.Bodies()[0].Position.y, 3.1f, 0.01f);
 }
 
 TEST_F(GameWorldTest, ALooseCrateIsHitWhereItLies) {
