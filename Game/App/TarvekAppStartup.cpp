@@ -62,7 +62,10 @@ void TarvekApp::OnStartup() {
     m_Input.SetActiveMap("Playing");
     m_GameSettings.Render.TimeOfDay = m_Options.TimeOfDay.value_or(kAfternoon);
     ChooseGraphics();
-    if (m_Options.HudPalette) m_GameSettings.Options.Hud.Palette = *m_Options.HudPalette;
+    if (const std::optional<int> palette = m_Options.HudPalette) {
+        HudOptions& hud = m_GameSettings.Options.Hud;
+        hud.PaletteForRun = {*palette, std::exchange(hud.Palette, *palette)};
+    }
     ApplyOptions();
 
     m_Menus.Initialize(*m_Ui, *m_Window, *m_Renderer);

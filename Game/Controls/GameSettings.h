@@ -37,6 +37,12 @@ struct HudOptions {
     bool HitMarkers = true;
     bool DamageNumbers = true;
     int Palette = 0; ///< 0 standard; written by name.
+    /// A palette given for one run. Unless the player changes it, the file keeps its own.
+    struct RunPalette {
+        int Given = 0, Saved = 0;
+        bool operator==(const RunPalette&) const = default;
+    };
+    std::optional<RunPalette> PaletteForRun;
     bool Diegetic = true;
     int Reticle = 0;
 

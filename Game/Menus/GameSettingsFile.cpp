@@ -3,6 +3,7 @@
 #include "AI/PilotTuning.h"
 #include "Controls/CameraOverrides.h"
 
+#include "Core/JsonMember.h"
 #include "Core/NameTable.h"
 #include "Hud/HudPalette.h"
 #include "Mech/GameLog.h"
@@ -41,13 +42,6 @@ void ReadClamped(const JsonValue& object, const char* key, float& value, float m
 const std::string* Text(const JsonValue& object, const char* key) {
     const JsonValue* value = object.Find(key);
     return value && value->IsString() ? &value->AsString() : nullptr;
-}
-
-/// The member when it is an object, else an empty one.
-const JsonValue& Section(const JsonValue& object, const char* key) {
-    static const JsonValue s_None = JsonValue::MakeObject();
-    const JsonValue* section = object.Find(key);
-    return section && section->IsObject() ? *section : s_None;
 }
 
 void ReadCameraShake(const JsonValue& object, float& shake) {
@@ -112,10 +106,10 @@ bool ReadOptions(const JsonValue& object, PlayerOptions& options) {
         WarnGame("Settings: {}: the Camera, HUD, Accessibility and Gameplay options are at their defaults", error);
         return false;
     }
-    ReadCamera(Section(object, "camera"), options.Camera);
-    ReadHud(Section(object, "hud"), options.Hud);
-    ReadAccessibility(Section(object, "accessibility"), options.Accessibility);
-    ReadGameplay(Section(object, "gameplay"), options.Gameplay);
+    ReadCamera(Engine::JsonMember(object, "camera"), options.Camera);
+    ReadHud(Engine::JsonMember(object, "hud"), options.Hud);
+    ReadAccessibility(Engine::JsonMember(object, "accessibility"), options.Accessibility);
+    ReadGameplay(Engine::JsonMember(object, "gameplay"), options.Gameplay);
     return true;
 }
 
@@ -142,7 +136,8 @@ JsonValue WriteHud(const HudOptions& hud) {
     object.Set("hints", hud.Hints);
     object.Set("hitMarkers", hud.HitMarkers);
     object.Set("damageNumbers", hud.DamageNumbers);
-    object.Set("palette", HudPaletteName(hud.Palette));
+    const bool isForRun = hud.PaletteForRun && hud.Palette == hud.PaletteForRun->Given;
+    object.Set("palette", HudPaletteName(isForRun ? hud.PaletteForRun->Saved : hud.Palette));
     object.Set("diegetic", hud.Diegetic);
     object.Set("reticle", hud.Reticle);
     return object;
@@ -177,14 +172,14 @@ JsonValue WriteOptions(const PlayerOptions& options) {
 } // namespace
 
 bool ReadGameSettings(const JsonValue& root, GameSettings& settings) {
-    const JsonValue& game = Section(root, "game");
+    const JsonValue& game = Engine::JsonMember(root, "game");
     ReadCameraShake(root, settings.CameraShake); // where older files keep it
     ReadCameraShake(game, settings.CameraShake);
     Engine::GetJsonBool(game, "skipIntros", settings.SkipIntros);
     if (const std::string* profile = Text(game, "controlProfile"); profile && !profile->empty())
         settings.ControlProfile = *profile;
-    Engine::GetJsonBool(Section(root, "controls"), "classicUnlocked", settings.ClassicUnlocked);
-    if (const JsonValue* tier = Section(root, "ai").Find("tier"))
+    Engine::GetJsonBool(Engine::JsonMember(root, "controls"), "classicUnlocked", settings.ClassicUnlocked);
+    if (const JsonValue* tier = Engine::JsonMember(root, "ai").Find("tier"))
         settings.Ai = ParseAiTier(tier->AsString()).value_or(AiTier::Auto);
     if (const JsonValue* render = root.Find("render")) settings.Render.FromJson(*render);
     if (const JsonValue* graphics = root.Find("graphics"))

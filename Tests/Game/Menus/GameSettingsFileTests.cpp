@@ -1,5 +1,6 @@
 #include "Menus/GameSettingsFile.h"
 
+#include "Core/JsonMember.h"
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -44,6 +45,24 @@ TEST(GameSettingsFile, WhatIsWrittenReadsBack) {
     EXPECT_EQ(back.Ai, settings.Ai);
     EXPECT_TRUE(back.ClassicUnlocked);
     EXPECT_EQ(back.Render, settings.Render);
+
+    Engine::JsonValue again = Engine::JsonValue::MakeObject();
+    WriteGameSettings(back, back.Graphics, back.Render, again);
+    EXPECT_EQ(again.Dump(), root.Dump()) << "else every run would write the file anew";
+}
+
+TEST(GameSettingsFile, APaletteForOneRunIsNotKept) {
+    const auto write = [](const GameSettings& settings) {
+        Engine::JsonValue root = Engine::JsonValue::MakeObject();
+        WriteGameSettings(settings, settings.Graphics, settings.Render, root);
+        return Engine::JsonMember(Engine::JsonMember(Engine::JsonMember(root, "options"), "hud"), "palette").AsString();
+    };
+    GameSettings settings;
+    settings.Options.Hud.Palette = 2;
+    settings.Options.Hud.PaletteForRun = {2, 1};
+    EXPECT_EQ(write(settings), "red-green");
+    settings.Options.Hud.Palette = 0;
+    EXPECT_EQ(write(settings), "standard") << "the player's own choice";
 }
 
 TEST(GameSettingsFile, NonsenseLeavesWhatWasThere) {
