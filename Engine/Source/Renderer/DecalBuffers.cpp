@@ -30,7 +30,7 @@ static_assert(sizeof(DecalRecord) == 96);
 } // namespace
 
 std::uint32_t DecalBuffers::Upload(const SceneView& view, FrameContext& frame) {
-    ProfileScope scope("Decals upload");
+    TraceScope scope("Decals upload");
     const auto count = static_cast<std::uint32_t>(view.Decals.size());
     const std::uint32_t drawn = std::min(count, kMaxDecals);
     const double now = SecondsSinceStart();

@@ -74,7 +74,7 @@ void Renderer::Impl::Submit(FrameContext& frame) {
         m_Context.Timer.Queries.Get(), D3D12_QUERY_TYPE_TIMESTAMP, frame.Index * FrameContext::kMaxTimestamps,
         FrameContext::kMaxTimestamps, m_Context.Timer.Readback.Get(),
         std::uint64_t{frame.Index} * FrameContext::kMaxTimestamps * sizeof(std::uint64_t));
-    ProfileScope scope("Close + execute");
+    TraceScope scope("Close + execute");
     D3D_CHECK(m_Context.Commands.List->Close());
     m_Context.Commands.Submits.push_back(m_Context.Commands.List.Get());
     m_Context.Queue->Get()->ExecuteCommandLists(static_cast<UINT>(m_Context.Commands.Submits.size()),
@@ -82,7 +82,7 @@ void Renderer::Impl::Submit(FrameContext& frame) {
 }
 
 void Renderer::Impl::Present() {
-    TraceScope scope("Present");
+    ProfileScope scope("Present");
     const double now = SecondsSinceStart();
     const float cap = m_BenchmarkCap.value_or(m_Context.Settings.FrameRateCap);
     const bool sync = m_PresentWatch.ShouldSync(m_Context.Settings.VSync && cap <= 0, now);
