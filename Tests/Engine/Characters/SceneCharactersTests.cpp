@@ -4,6 +4,7 @@
 #include "Platform/Math/DirectXMath.h"
 #include "Scene/SceneFile.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace Engine {
@@ -114,6 +115,21 @@ TEST(SceneCharactersTest, FeetStandStillAndDoNotSinkIn) {
             EXPECT_LT(soles.Gap, 0.015f);
             EXPECT_GE(soles.Steps, std::string_view(motion).find("wave") != std::string_view::npos ? 2 : 20);
         }
+    }
+}
+
+TEST(SceneCharactersTest, GoesAsFastAsItsSpeedSays) {
+    for (const float speed : {0.7f, 1.0f, 1.4f, 2.0f, 2.9f, 3.8f, 5.0f}) {
+        const Scene scene = MakeScene(fmt::format(R"({{"route": [[0, 99]], "speed": {}}})", speed));
+        SceneCharacters people;
+        people.Load(scene);
+        const auto goFor = [&](int seconds) {
+            for (int frame = 0; frame < 60 * seconds; ++frame)
+                people.Update(scene, 1.0f / 60, [](const XMFLOAT3&) { return GroundPoint{}; });
+            return people.People()[0]->Position.z;
+        };
+        const float start = goFor(2);
+        EXPECT_NEAR((goFor(8) - start) / 8, speed, 0.1f * speed);
     }
 }
 
