@@ -23,7 +23,10 @@ void TarvekApp::Update(float frameTime) {
     m_PresetSelector.NoteChange(m_GameSettings.Graphics, m_GameSettings.Render);
     Engine::RenderOptions render = IsBenchmarking() ? m_BenchmarkScenes.GetOptions() : m_GameSettings.Render;
     render.Vsync = render.Vsync && !m_Recordings.IsFilming(); // no display holds a film's frames back
-    if (m_Menus.Hangar.IsOpen()) Hangar::FixExposure(render);
+    if (m_Menus.Hangar.IsOpen())
+        Hangar::FixExposure(render);
+    else if (m_Stage.IsPlaying())
+        m_Stage.Seat.View.AdjustExposure(render);
     Engine::ApplyRenderOptions(render, *m_Renderer);
     if (m_Recordings.Films(FilmKind::GameClip))
         if (const FilmOutcome outcome = m_Recordings.Clip.StepGameClip(m_Stage.Sortie.Enemies.SideHits); outcome.Done)

@@ -103,6 +103,11 @@ void PlayerView::StopWatching() {
     if (m_OwnView) Chase.View = *std::exchange(m_OwnView, std::nullopt);
 }
 
+void PlayerView::AdjustExposure(Engine::RenderOptions& render) const {
+    constexpr float kStops = -0.6f;
+    if (InCockpit() && render.AutoExposure) render.Exposure += kStops;
+}
+
 void PlayerView::UpdateListener(const Engine::Camera& camera) {
     Engine::SoundSystem* sound = Engine::Audio::Get().System.get();
     if (sound) sound->Spatial().SetListener(camera.Position, LookDirection(camera), {0, 1, 0});

@@ -8,6 +8,9 @@
 #include <optional>
 #include <string>
 
+namespace Engine {
+struct RenderOptions;
+}
 class Battlefield;
 class Player;
 class PlayerMech;
@@ -45,6 +48,8 @@ public:
     void StopWatching();
 
     bool InCockpit() const { return Chase.View == ViewMode::Cockpit; }
+    /// An automatic exposure follows the dark cabin, and bleaches what the pilot sees outside.
+    void AdjustExposure(Engine::RenderOptions& render) const;
 
     ChaseCamera Chase;
     Engine::Camera Camera;

@@ -132,24 +132,30 @@ std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::X
 void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context) {
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const NoteLetters letters(context);
-    std::vector<Rect> names;
-    for (const LockContact* marked : ListMarkedContacts(readouts)) {
+    const float half = 9 * letters.Scale;
+    std::vector<std::pair<const LockContact*, ImVec2>> shown;
+    std::vector<Rect> taken; ///< By marks and names.
+    for (const LockContact* contact : ListMarkedContacts(readouts)) {
+        const std::optional<ImVec2> place = PlaceInWindow(ShownPlace(*contact, readouts), readouts.ViewProjection);
+        if (!place) continue;
+        const Rect mark{place->x - half, place->y - half, 2 * half, 2 * half};
+        if (IsCovered(mark, readouts.Panels)) continue;
+        shown.emplace_back(contact, *place);
+        taken.push_back(mark);
+    }
+    for (const auto& [marked, place] : shown) {
         const LockContact& contact = *marked;
-        const std::optional<ImVec2> place = PlaceInWindow(ShownPlace(contact, readouts), readouts.ViewProjection);
-        const float half = 9 * letters.Scale;
-        if (!place || IsCovered({place->x - half, place->y - half, 2 * half, 2 * half}, readouts.Panels)) continue;
-
         const ImU32 color = ColorOfContact(contact);
-        const ImVec2 low{place->x - half, place->y - half}, high{place->x + half, place->y + half};
+        const ImVec2 low{place.x - half, place.y - half}, high{place.x + half, place.y + half};
         if (!contact.InSight) list.AddRectFilled(low, high, IM_COL32(0, 0, 0, 90));
         list.AddRect(low, high, color, 0, 0, (contact.InSight ? 1.5f : 2) * letters.Scale);
         if (contact.Unidentified)
-            letters.Add(list, {place->x - letters.Measure("?").x / 2, place->y - letters.Height / 2}, color, "?");
+            letters.Add(list, {place.x - letters.Measure("?").x / 2, place.y - letters.Height / 2}, color, "?");
         const std::string_view name = contact.Unidentified ? std::string_view("UNKNOWN") : contact.Label;
-        const ImVec2 corner{place->x + half + 3, place->y - letters.Height / 2}, size = letters.Measure(name);
+        const ImVec2 corner{place.x + half + 3, place.y - letters.Height / 2}, size = letters.Measure(name);
         const Rect text{corner.x, corner.y, size.x, (contact.InSight ? 1 : 2) * size.y};
-        if (IsCovered(text, readouts.Panels) || IsCovered(text, names)) continue;
-        names.push_back(text);
+        if (IsCovered(text, readouts.Panels) || IsCovered(text, taken)) continue;
+        taken.push_back(text);
         letters.Add(list, corner, color, name);
         if (!contact.InSight)
             letters.Add(list, {corner.x, corner.y + letters.Height}, IM_COL32(180, 180, 180, 200),

@@ -36,8 +36,7 @@ SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& text
             place,
             {0, 0, width, height},
             context.Scale,
-            height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree),
-            {}};
+            height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree)};
 }
 
 /// What the pilot reads when his cameras are gone.

@@ -39,7 +39,8 @@ struct MarkPainter {
         const float left = std::clamp(x - layout.Width / 2, area.X, std::max(area.X, area.Right() - layout.Width));
         const float top = std::clamp(y - layout.Height / 2, area.Y, std::max(area.Y, area.Bottom() - layout.Height));
         Rect box{left, top, layout.Width, layout.Height};
-        for (int line = 0; line < 4 && IsCovered(box, Canvas.Written); ++line) box.Y += way * layout.Height;
+        for (int line = 0; line < 4 && (IsCovered(box, Canvas.Written) || IsCovered(box, {&Canvas.Ring, 1})); ++line)
+            box.Y += way * layout.Height;
         if (IsCovered(box, Panels)) return;
         Canvas.Written.push_back(box);
         // The shadow keeps it readable over snow and sky.
@@ -166,8 +167,11 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     MarkPainter painter{canvas};
     painter.Panels = readouts.Panels;
     const float scale = canvas.Scale;
-    if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim))
-        painter.Ring(look->x, look->y, 22 * scale, std::max(1.5f * scale, 1.0f), painter.Named("good", 0.9f));
+    if (const std::optional<XMFLOAT2> look = canvas.Place(readouts.FarAim)) {
+        const float radius = 22 * scale;
+        painter.Ring(look->x, look->y, radius, std::max(1.5f * scale, 1.0f), painter.Named("good", 0.9f));
+        canvas.Ring = {look->x - radius, look->y - radius, 2 * radius, 2 * radius};
+    }
     const std::optional<XMFLOAT2> aim = canvas.Place(readouts.AimPoint);
     if (!aim) return;
     const auto [x, y] = *aim;

@@ -16,10 +16,11 @@ struct SightCanvas {
     Engine::UI::TextCache& Texts;
     /// The place of a point of the world; nothing for what lies behind the camera.
     std::function<std::optional<DirectX::XMFLOAT2>(const DirectX::XMFLOAT3&)> Place;
-    Engine::UI::Rect Area;                 ///< Where marks stay in sight.
-    float Scale = 1;                       ///< Pixels of the canvas in a unit of the HUD.
-    float FocalLength = 1;                 ///< Pixels of the canvas for a tangent of 1 off the view's middle.
-    std::vector<Engine::UI::Rect> Written; ///< What is written there: later texts keep clear of it.
+    Engine::UI::Rect Area;                   ///< Where marks stay in sight.
+    float Scale = 1;                         ///< Pixels of the canvas in a unit of the HUD.
+    float FocalLength = 1;                   ///< Pixels of the canvas for a tangent of 1 off the view's middle.
+    std::vector<Engine::UI::Rect> Written{}; ///< What is written there: later texts keep clear of it.
+    Engine::UI::Rect Ring{};                 ///< Where the pilot looks. Texts leave it free, too.
 };
 
 /// A ring where the pilot looks; a cross where the weapons point, with their spread, a stroke for each gun that tells

@@ -35,6 +35,7 @@ void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const
 void GameMenus::LeavePlay(std::string_view inputMap) {
     PadLayer& layer = m_Rooms.Sortie.You.Controls.Layer;
     if (layer.Raised) layer.Lower(m_Rooms.Input);
+    m_Rooms.Sortie.Wingmen.Radial = {}; // letting go of its button in a menu is no order
     m_Rooms.Input.SetActiveMap(inputMap);
     m_Rooms.Sortie.StopSounds();
     m_JustOpened = true;

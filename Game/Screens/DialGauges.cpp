@@ -139,12 +139,11 @@ void DrawHeatGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts&
     }
     const HeatWord word = MakeHeatWord(heat, *readouts.Mech, kyrell);
     if (!word.Alarm || std::fmod(readouts.Clock, 0.5f) < 0.3f)
-        dial.Line(word.Text, 0.12f, 1.25f, 0.7f, draw.Named(word.Alarm ? "danger" : "textDim"));
+        // Above the middle: below it, the pilot's hand is in the way.
+        dial.Line(word.Text, -0.34f, 0, 0.7f, draw.Named(word.Alarm ? "danger" : "textDim"));
 
     const int charges = std::max(heat.Class.CoolantCharges, heat.CoolantCharges);
-    // Clear of the word above, which can't shrink with a small dial.
-    const float radius = std::max(2.0f, 0.05f * dial.Radius), wordEnd = 0.12f * dial.Radius + 2.3f * dial.TextSize;
-    const float y = dial.Y + std::clamp(wordEnd + radius, 0.72f * dial.Radius, 0.88f * dial.Radius);
+    const float radius = std::max(2.0f, 0.05f * dial.Radius), y = dial.Y + 0.72f * dial.Radius;
     for (int i = 0; i < charges; ++i) {
         const float x = dial.X + (static_cast<float>(i) - static_cast<float>(charges - 1) / 2) * 2.8f * radius;
         if (i < heat.CoolantCharges)

@@ -125,8 +125,7 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
         .Place = [&](const XMFLOAT3& point) { return draw.PlaceOnCanvas(point, readouts.ViewProjection); },
         .Area = area,
         .Scale = perPixel * draw.Context().Scale,
-        .FocalLength = perPixel * draw.List().GetHeight() / 2 / std::tan(readouts.FovDegrees * kRadiansPerDegree / 2),
-        .Written = {}};
+        .FocalLength = perPixel * draw.List().GetHeight() / 2 / std::tan(readouts.FovDegrees * kRadiansPerDegree / 2)};
     DrawSight(sight, readouts);
     DrawTargetMarker(sight, readouts);
     DrawContacts(sight, draw, readouts, size);

@@ -212,7 +212,7 @@ void PlaceWindow(const OverlaySettings& settings, const OverlayInfo& info) {
 } // namespace
 
 void DrawPerformanceOverlay(const FrameStats& stats, const OverlaySettings& settings, const OverlayInfo& info) {
-    if (!settings.Visible) return;
+    if (!settings.Visible || info.Hidden) return;
     PlaceWindow(settings, info);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Scaled(12), Scaled(10)});
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {Scaled(6), Scaled(3)});

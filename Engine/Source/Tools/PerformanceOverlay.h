@@ -53,6 +53,7 @@ struct OverlayInfo {
     bool Vsync = false;
     float FrameRateCap = 0;              ///< 0: none.
     float LeftInset = 0, RightInset = 0; ///< Pixels at the sides that the overlay keeps clear.
+    bool Hidden = false;                 ///< The program needs the whole screen now.
     std::optional<GameplayFigures> Gameplay;
     std::optional<NetworkFigures> Network;
 };
