@@ -126,6 +126,9 @@ protected:
 
     // ---- The run ----
 
+    /// One turn of the loop; false when the window is gone.
+    bool RunFrame();
+
     bool m_QuitRequested = false; ///< Ends the loop after this frame.
     int m_ExitCode = 0;
     float m_Fps = 0;
@@ -153,7 +156,6 @@ private:
     bool IsInputBlocked(std::uint32_t message) const;
 
     // A frame, in order.
-    bool RunFrame();
     bool PumpMessages();
     void FollowSizes();
     void UpdateInput();

@@ -35,6 +35,7 @@ public:
     using Application::m_Renderer;
     using Application::m_Settings;
     using Application::m_Window;
+    using Application::RunFrame;
 
     void Post(std::uint32_t message, std::uintptr_t wParam = 0, std::intptr_t lParam = 0) {
         Platform::PostMessage(*m_Window->GetHandle(), message, wParam, lParam);
@@ -163,6 +164,27 @@ TEST_F(ApplicationTest, DrawsAtItsOwnSizeOrTheWindows) {
     };
     EXPECT_EQ(drawn({}, {64, 32}), (std::vector<RenderSize>{{800, 600}, {400, 300}, {64, 32}, {400, 300}}));
     EXPECT_EQ(drawn({320, 180}, {64, 32}), (std::vector<RenderSize>{{320, 180}, {320, 180}, {64, 32}, {320, 180}}));
+}
+
+TEST_F(ApplicationTest, RestsWhileMinimized) {
+    TestApplication application;
+    application.m_Devices.Pads.Start({.Backend = GamepadBackend::Fake});
+    application.m_Devices.Pads.ConnectFakePad(0, PadStyle::Xbox, "Pad");
+    application.RunFrame();
+    application.m_Devices.Pads.Rumble(1, 1, 60);
+    ASSERT_GT(application.m_Devices.Pads.GetFakePad(0)->RumbleLow, 0);
+    const auto show = [&](Platform::ShowState state) {
+        application.m_Window->GetHandle()->SetPlacement({{0, 0, 400, 300}, state}, false);
+    };
+    show(Platform::ShowState::Minimized);
+    for (int frame = 0; frame < 3; ++frame) EXPECT_TRUE(application.RunFrame());
+    EXPECT_EQ(application.Calls, "update scene ");
+    EXPECT_EQ(application.m_Devices.Pads.GetFakePad(0)->RumbleLow, 0) << "nobody holds a game that he can't see";
+
+    show(Platform::ShowState::Normal);
+    EXPECT_TRUE(application.RunFrame());
+    EXPECT_EQ(application.Calls, "update scene update scene ");
+    EXPECT_EQ(application.m_Renderer->GetOutputSize(), (RenderSize{400, 300}));
 }
 
 TEST_F(ApplicationTest, GivesFixedOrMeasuredTime) {

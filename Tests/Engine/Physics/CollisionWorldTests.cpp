@@ -98,6 +98,25 @@ TEST(CollisionWorld, RaysHitTheNearestAcceptedCollider) {
     EXPECT_THAT((std::vector{hits[0].Collider, hits[1].Collider}), ElementsAre(far, near));
 }
 
+TEST(CollisionWorld, HitsNameTheTriangleOfTheMesh) {
+    // Three steps of a stair; the second triangle is none, but counts.
+    const std::vector<XMFLOAT3> vertices = {{0, 0, 0}, {0, 0, 2}, {2, 0, 0}, {4, 1, 0}, {4, 1, 2}, {6, 1, 0}};
+    CollisionWorld world;
+    world.AddCollider({.Shape = CollisionShape::MakeMesh(
+                           MakeTriangleMesh(vertices, std::vector<std::uint32_t>{0, 1, 2, 0, 0, 0, 3, 4, 5})),
+                       .Position = {0, 5, 0}});
+    const auto below = [&](float x) { return world.RayCast({x, 9, 0.5f}, {0, -1, 0}, 9); };
+    const CollisionShape ball = CollisionShape::MakeSphere(0.2f);
+    for (const auto& [x, source] : {std::pair{0.5f, 0u}, {4.5f, 2u}}) {
+        ASSERT_TRUE(below(x));
+        EXPECT_EQ(below(x)->Feature, source);
+        EXPECT_EQ(world.ShapeCast(ball, {{x, 9, 0.5f}}, {0, -1, 0}, 9)->Feature, source);
+        std::vector<OverlapHit> hits;
+        ASSERT_EQ(world.Overlap(ball, {below(x)->Point}, hits), 1u);
+        EXPECT_EQ(hits[0].Feature, source);
+    }
+}
+
 TEST(CollisionWorld, QueriesWithoutAWayFindNothingButCount) {
     CollisionWorld world;
     world.AddCollider(MakeBoxAt({}));

@@ -54,6 +54,8 @@ TEST(PhysicsWorld, BodiesThatCantMoveBecomeStatic) {
     EXPECT_EQ(world.Bodies()[thin].Motion, MotionType::Moving);
     const std::uint32_t heavy = world.AddSphere({}, 1, {}, 77);
     EXPECT_FLOAT_EQ(world.Bodies()[heavy].Mass, 77);
+    EXPECT_NEAR(world.Bodies()[world.AddBox({0, 9, 0}, {1, 2, 3})].Mass, 900, 0.1f);
+    EXPECT_NEAR(world.Bodies()[world.AddSphere({0, 20, 0}, 1)].Mass, 250 * 4.18879f, 0.1f);
     Simulate(world, 2);
 }
 
@@ -91,6 +93,18 @@ TEST(PhysicsWorld, ADroppedCrateComesToRestAndSleeps) {
     EXPECT_TRUE(body.Awake);
     Simulate(world, 60);
     EXPECT_FALSE(body.Awake);
+}
+
+TEST(PhysicsWorld, SomeThingsNeverSleep) {
+    PhysicsWorld world;
+    const CollisionShape box = CollisionShape::MakeBox({0.5f, 0.5f, 0.5f});
+    const std::uint32_t watch = world.AddBody({.Shape = box, .Position = {0, 0.5f, 0}, .CanSleep = false});
+    const std::uint32_t crate = world.AddBody({.Shape = box, .Position = {5, 0.5f, 0}});
+    const std::uint32_t neighbour = world.AddBody({.Shape = box, .Position = {0, 1.5f, 0}});
+    Simulate(world, 240);
+    EXPECT_TRUE(world.Bodies()[watch].Awake);
+    EXPECT_TRUE(world.Bodies()[neighbour].Awake) << "it stands on something that may move";
+    EXPECT_FALSE(world.Bodies()[crate].Awake);
 }
 
 TEST(PhysicsWorld, FallsWhenWhatCarriedItGoes) {
@@ -487,6 +501,22 @@ TEST(PhysicsWorld, TheCharacterShovesCratesAside) {
     }
     EXPECT_GT(world.Bodies()[crate].Position.x, 3);
     EXPECT_NEAR(world.Character.Elapsed, 2, 1e-3f);
+}
+
+TEST(PhysicsWorld, TheCharacterPushesOnlySoHard) {
+    const auto pushedBy = [](float limit, float mass) {
+        PhysicsWorld world;
+        const std::uint32_t crate = world.AddBox({1.1f, 0.5f, 0}, {1, 1, 1}, DirectX::XMFLOAT4{0, 0, 0, 1}, {}, mass);
+        world.Character = {.Active = true, .Velocity = {1, 0, 0}, .Radius = 0.5f, .Height = 3, .PushLimit = limit};
+        for (int i = 0; i < 30; ++i) {
+            world.Character.Position.x += kFrame;
+            world.Step(kFrame);
+        }
+        return world.Bodies()[crate].Position.x - 1.1f;
+    };
+    EXPECT_GT(pushedBy(80, 100), 0.3f);
+    EXPECT_LT(pushedBy(80, 20000), 0.05f);
+    EXPECT_GT(pushedBy(80000, 20000), 0.3f);
 }
 
 TEST(PhysicsWorld, ImpulsesActWhereTheyHit) {

@@ -85,6 +85,11 @@ TEST_F(SettingsFileTest, SavesAChangeOnceItRests) {
     for (int i = 0; i < 5; ++i) Settings.SavePeriodically(0.25f, 1);
     const std::string rewritten = waitForChange(original);
     EXPECT_NE(rewritten, original);
+    std::filesystem::remove(File);
+    for (int i = 0; i < 9; ++i) Settings.SavePeriodically(0.25f, 1);
+    Settings.SaveNow();
+    EXPECT_FALSE(std::filesystem::exists(File)) << "nothing new to write";
+    ASSERT_TRUE(WriteFileAtomic(File, rewritten, false));
 
     Settings.Document.Set("volume", 1);
     for (int i = 0; i < 4; ++i) Settings.SavePeriodically(0.25f, 1);
