@@ -81,6 +81,8 @@ def proving_ground(rain=False):
     scene.gabions("Berm 300 m", -28, line + 280, (12, 9, 4))
 
     # The crews that look after it all, out of the lines of fire.
+    scene.building("Hangar west", -150, line + 126, (34, 19, 40), STEEL, lit=1.5, sign=("RANGE", 3.4, WHITE))
+    scene.building("Workshop east", 150, line + 130, (40, 14, 26), BRICK, lit=1.5)
     scene.camp(-58, line + 40, 20)
     scene.camp(62, line + 44, -30)
     scene.lookout(-52, line + 64)

@@ -142,8 +142,6 @@ def anchorage(seed):
     for x, z, kind, yaw in ((-140, -132, "Supplies2", 10), (-148, -142, "Lorry1", 50), (-152, -60, "Supplies1", 0),
                             (176, 128, "Lorry2", 160), (124, 140, "Supplies3", 0), (160, 118, "Supplies2", 70)):
         sea.prop(kind, x, z, yaw)
-    sea.smoke(-110, 0, 150)
-    sea.smoke(10, 0, -160)
 
     # People live in the wrecks: lit ports, washing lines, a ladder, a fire.
     for x, z, height in ((-118, 96, 7), (42, 20, 9), (-38, -100, 8), (98, 12, 12)):
@@ -173,6 +171,7 @@ def anchorage(seed):
 def three_scouts():
     sea = anchorage(31)
     sea.start(-168, -185, NORTH)
+    sea.smoke(-110, 0, 250)
     sea.enemies(("Light", -12, 90, NORTH), ("Light", 70, 55, NORTH), ("Light", 152, 20, NORTH))
     sea.write(MAPS / "Anchorage.scene.json", ground={"surface": "sand"})
 
@@ -180,6 +179,7 @@ def three_scouts():
 def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
+    sea.smoke(10, 0, -245)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
     sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
@@ -371,6 +371,9 @@ def the_other_two():
         sea.decor("Tipping trolley", x, -512, (4, 1.8, 2.2), RUST, 0.6, roughness=IRON)
     for x, z in ((-196, -540), (-20, -548), (160, -538)):
         sea.heap(x, z)
+    sea.camp(-268, -528, 100)
+    sea.prop("WindPump1", -228, -534, 30)
+    sea.prop("Barriers1", -292, -456, 80)
     shed = sea.building("Loading shed", -120, -540, (44, 13, 18), TIMBER, lit=1.5)
     sea.part(shed, "Loading tower", (14, 13, 0), (9, 9, 9), TIMBER)
     for x in (60, 96):

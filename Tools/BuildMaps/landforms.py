@@ -25,8 +25,8 @@ def crag(seed):
     """A rock with upright sides and an uneven top that rises above its box."""
     outline, chance = cliff_outline(seed), random.Random(seed + 320)
     count, points = len(outline), []
-    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.45, 1, 0.08), (0.54, 0.88, 0.13), (0.66, 0.6, 0.26),
-                                (0.68, 0.3, 0.2)):
+    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.45, 1, 0.07), (0.56, 0.9, 0.09), (0.66, 0.66, 0.15),
+                                (0.7, 0.36, 0.12)):
         points += [(x * size, height + chance.uniform(-rough, rough), z * size) for x, z in outline]
     points.append((0, 0.66, 0))
     triangles = []
@@ -35,7 +35,11 @@ def crag(seed):
             low, after = row * count + k, row * count + (k + 1) % count
             triangles += [(low, after, after + count), (low, after + count, low + count)]
     triangles += [(5 * count + k, 5 * count + (k + 1) % count, 6 * count) for k in range(count)]
-    return [faceted(points, facing_out(points, triangles))]
+    triangles = facing_out(points, triangles)
+    # Wind and birds have rounded the top.
+    top = [tuple(c - 2 * count for c in t) for t in triangles if min(t) >= 2 * count]
+    above = points[2 * count:]
+    return [faceted(points, [t for t in triangles if min(t) < 2 * count]), (above, smooth(above, top), top)]
 
 
 def crag_line(seed):

@@ -182,7 +182,7 @@ class Scene:
             height = round(storeys * 3.8)
         style, paint = min(WALLS.items(), key=lambda wall: math.dist(unit(wall[1]), unit(color)) +
                            0.2 * math.dist(wall[1], color))
-        tint = min(1.2, max(0.8, round(2.5 * sum(color) / sum(paint)) / 2.5))
+        tint = min(1.2, max(0.8, round(5 * sum(color) / sum(paint)) / 5))
         is_small = max(width, depth) <= 16
         roof = roof or ("gable" if is_small else {"Steel": "barrel", "Brick": "saw", "Timber": "gable"}.get(style, "flat"))
         kind = f"{style}{width}x{height}x{depth}-{storeys}{roof}{'' if tint == 1 else 'Dark' if tint < 1 else 'Pale'}"
