@@ -59,12 +59,9 @@ void AddShield(GreyboxParts& parts, const WeaponMount& mount) {
     GreyboxPart& part = AddGreyboxPart(parts);
     part.Color = mount.ShieldHealth > 0 ? XMFLOAT4{0.16f, 0.18f, 0.22f, 1} : kBurntOut;
     part.Roughness = 0.5f;
-    XMFLOAT3 size = mount.ShieldSize * 2;
-    if (const WeaponShapes& shapes = GetWeaponShapes(); shapes.Shield) {
-        part.Mesh = static_cast<std::int32_t>(shapes.Shield(size));
-        part.Texture = shapes.Sheet;
-        size = {1, 1, 1}; // the shape has it
-    }
+    part.Mesh = static_cast<std::int32_t>(GetWeaponShapes().Shield);
+    part.Texture = GetWeaponShapes().Sheet;
+    const XMFLOAT3 size = mount.ShieldSize * 2;
     const float heading = mount.ShieldHeading * kRadiansPerDegree;
     const float sine = std::sin(heading), cosine = std::cos(heading);
     SetRow(part, 0, XMFLOAT3{cosine, 0, -sine} * size.x);

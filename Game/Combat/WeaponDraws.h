@@ -14,8 +14,8 @@ class WeaponSystem;
 struct WeaponShapes {
     Engine::MeshHandle Beam = Engine::kCubeMesh, Tracer = Engine::kCubeMesh;
     Engine::MeshHandle Blade = Engine::kCubeMesh, HotBlade = Engine::kCubeMesh, EnergyBlade = Engine::kCubeMesh;
-    Engine::MeshHandle (*Shield)(const DirectX::XMFLOAT3& size) = nullptr; ///< In metres; its front faces z.
-    std::int32_t Sheet = -1;                                               ///< The picture on blades and shields.
+    Engine::MeshHandle Shield = Engine::kCubeMesh; ///< Its front faces z.
+    std::int32_t Sheet = -1;                       ///< The picture on blades and shields.
 };
 WeaponShapes& GetWeaponShapes();
 

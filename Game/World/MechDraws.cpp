@@ -33,7 +33,7 @@ void ShapeWeapons() {
                          .Blade = shape(Plates::Blade),
                          .HotBlade = shape(Plates::HotBlade),
                          .EnergyBlade = shape(Plates::EnergyBlade),
-                         .Shield = [](const DirectX::XMFLOAT3& size) { return PlateMesh(Plates::Shield, size); },
+                         .Shield = shape(Plates::Shield),
                          .Sheet = PlateTexture()};
 }
 

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <random>
+#include <set>
 
 using DirectX::XMFLOAT3;
 using Engine::operator-;
@@ -466,6 +467,26 @@ TEST(WeaponSystemTest, DrawsWhatGlows) {
     EXPECT_EQ(count(), 1u) << "the shield";
     shooter.Run(0.4f, {.Group1 = true, .Melee = true});
     EXPECT_EQ(count(), 3u) << "a swung beam blade and a shell in flight";
+}
+
+TEST(WeaponSystemTest, AShieldKeepsItsMeshAsItTurnsToTheFront) {
+    Shooter shooter;
+    shooter.Arm(LoadMount("TestShield", 4, 0));
+    std::set<std::int32_t> meshes;
+    float narrowest = 100, widest = 0;
+    for (int frame = 0; frame < 200; ++frame) {
+        shooter.Mount().RaiseHeld = frame % 100 < 50;
+        shooter.Weapons.Update(0.011f + 0.0013f * static_cast<float>(frame % 7), shooter.Mech, nullptr, {}, shooter.Aim,
+                               shooter.World);
+        GreyboxParts parts;
+        shooter.Weapons.CollectHeldItems(parts, nullptr);
+        ASSERT_EQ(parts.size(), 1u);
+        meshes.insert(parts[0].Mesh);
+        narrowest = std::min(narrowest, parts[0].World(0, 0));
+        widest = std::max(widest, parts[0].World(0, 0));
+    }
+    EXPECT_EQ(meshes.size(), 1u);
+    EXPECT_GT(widest, 7 * narrowest) << "its size is in its place";
 }
 
 TEST(WeaponSystemTest, ABeamNeverShowsWhereItBurntBefore) {
