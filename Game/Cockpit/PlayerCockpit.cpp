@@ -212,7 +212,8 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
     if (mech.HatchOpen <= 0) { // rain, snow and smoke stay outside
         constexpr float kRoom = 1.4f;
         std::erase_if(view.Particles, [&](const Engine::ParticleDraw& particle) {
-            return Engine::Length(particle.Position - view.CameraPosition) < kRoom;
+            const float reach = 0.4f * particle.Size; // of a large puff through the walls
+            return Engine::Length(particle.Position - view.CameraPosition) < kRoom + reach;
         });
     }
     GreyboxParts& parts = view.Items.Of(this);

@@ -163,7 +163,7 @@ Pixel PaintBlast(float x, float y, float age) {
         }
         const float stopped = (1 - std::exp(-density * 18.0f / kSteps)) * through;
         const float heat = BlastHeat(p, age),
-                    soot = (0.02f + 0.2f * age * age) * (0.1f + 0.9f * std::exp(-1.5f * shade));
+                    soot = (0.008f + 0.1f * age * age * age) * (0.1f + 0.9f * std::exp(-1.5f * shade));
         red += stopped * (soot + heat * heat);
         green += stopped * (soot + 0.62f * heat * heat * heat);
         blue += stopped * (soot + 0.26f * std::pow(heat, 5.0f));
