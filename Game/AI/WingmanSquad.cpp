@@ -133,11 +133,17 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
             if (onHit) onHit(mech, hit, damage, type, weapon);
         };
+        std::vector<XMFLOAT3> mates{frame.Leader.Position};
+        for (const auto& other : Members)
+            if (other.get() != &member && other->Mech.CanFight())
+                mates.push_back(other->Mech.Controller.State().Position);
+        const SquadMemberPlan squad{.Mates = mates};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
                                .Directive = &member.Directive,
                                .Sensing = member.Sensing.Tuning ? &member.Sensing : nullptr,
                                .Mechs = member.Hostiles,
+                               .Squad = &squad,
                                .Relations = frame.Relations};
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(mech.Id) : Engine::ColliderId();
         mech.Update(frame.Dt, world, collider, m_Obstacles, frame.HalfExtent, shots);

@@ -262,11 +262,11 @@ def hold_the_pumps():
     sea = pump_seven(41)
     sea.start(-138, -190, NORTH)
     sea.units("greyline", *YARD_GUNS)
-    # More than two guns can stop: the player is the west gate's.
+    # More than two guns can stop: the player is the west gate's, where they come one by one.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
     sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
-                ("Medium", -430, 0, EAST), ("Heavy", 450, 10, WEST))
+                ("Medium", -470, 330, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
@@ -529,7 +529,7 @@ def breakwater():
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
                 ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
-                ("Heavy", -60, 450, SOUTH), ("Medium", 60, 400, SOUTH))
+                ("Medium", -60, 450, SOUTH), ("Medium", 60, 400, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
 
 

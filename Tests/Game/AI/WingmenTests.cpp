@@ -80,6 +80,20 @@ TEST(Wingmen, LeaveAPlaceWhereTheirGunsAreBlocked) {
     EXPECT_LT(GroundDistance(patrol.Place(), {}), 90) << "he has left his leader";
 }
 
+TEST(Wingmen, HoldTheirFireWhileAStrayCouldStrikeTheirLeader) {
+    Patrol patrol({0, 0, 200});
+    patrol.Squad.Order(SquadOrder::Halt, {}, -1);
+    const XMFLOAT3 place = patrol.Place();
+    const float line = BearingTo(place, patrol.Foe.State().Position);
+    patrol.Leader.Position = Offset(place, line, 60, 5);
+    patrol.Run(10);
+    EXPECT_TRUE(patrol.Wingman().Pilot.Foe.Seen);
+    EXPECT_EQ(patrol.Shots, 0);
+    patrol.Leader.Position = Offset(place, line, 60, 40);
+    patrol.Run(10);
+    EXPECT_GT(patrol.Shots, 0);
+}
+
 TEST(Wingmen, MoveToTheMarkUnderFire) {
     Patrol patrol({0, 0, 200});
     patrol.Run(6);
