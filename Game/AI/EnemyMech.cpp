@@ -64,14 +64,10 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
     }
     // Only the first of a squad grabs; the others strike with what they have.
     const ClawGrab* claw = Id == kFirstEnemyId ? &Claw : nullptr;
-    // Whom nobody leads goes back to where he stood once he has lost everybody.
-    const PilotDirective home{.Post = Start};
-    PilotWorld led = world;
-    if (!Pilot.Directed) led.Directive = &home;
     Orders = Pilot.Think(dt,
                          {Controller.State(), Health, Heat, Weapons, Power, claw, collider, Cockpit.get(),
                           Controller.Walker().IsDriving()},
-                         led);
+                         world);
     PilotMs = MillisecondsSince(start);
 
     if (Orders.Power) Power.Request(*Orders.Power);

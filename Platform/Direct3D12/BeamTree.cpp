@@ -7,11 +7,24 @@
 
 namespace SoftwareDevice {
 
+namespace {
+
+/// Anything farther away than this isn't a place.
+constexpr float kFar = 1e18f;
+
+} // namespace
+
 void Box::Add(const Box& other) {
     for (int axis = 0; axis < 3; ++axis) {
         Low[axis] = std::min(Low[axis], other.Low[axis]);
         High[axis] = std::max(High[axis], other.High[axis]);
     }
+}
+
+bool Box::IsPlace() const {
+    for (int axis = 0; axis < 3; ++axis)
+        if (!(std::abs(Low[axis]) < kFar && std::abs(High[axis]) < kFar)) return false;
+    return true;
 }
 
 float Box::GetArea() const {
@@ -67,8 +80,6 @@ bool Beam::Gather(std::span<const RayPacket> packets) {
         for (SIZE_T i = 0; i < kPackets; ++i)
             Offsets[i][axis] = i < packets.size() ? packets[i].Origin[axis] - Splat(Centre[axis]) : Splat(0.0f);
     }
-    // Anything farther away than this isn't a place.
-    constexpr float kFar = 1e18f;
     const auto isPlace = [](const float v[3]) {
         return std::abs(v[0]) < kFar && std::abs(v[1]) < kFar && std::abs(v[2]) < kFar;
     };
@@ -147,7 +158,8 @@ std::vector<INT> BoxTree::Build(std::span<const Box> boxes, int most) {
     m_Most = most;
     m_Nodes.clear();
     std::vector<Item> items;
-    for (const Box& box : boxes) items.push_back({box, INT(items.size())});
+    // What has no place, because its numbers overflowed or aren't numbers, is nowhere: no ray finds it.
+    for (const Box& box : boxes) items.push_back({box.IsPlace() ? box : kNoBox, INT(items.size())});
     std::vector<INT> leaves;
     if (!items.empty()) BuildNode(items, 0, leaves);
     return leaves;

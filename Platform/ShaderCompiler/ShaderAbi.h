@@ -14,7 +14,7 @@ namespace Platform::Shaders {
 
 /// Counts up whenever a record below changes, or the code that shaders become: bytecode of another version is refused
 /// and compiled again.
-inline constexpr std::uint32_t kAbiVersion = 8;
+inline constexpr std::uint32_t kAbiVersion = 9;
 
 inline constexpr int kLanes = 8;
 typedef float Float8 __attribute__((vector_size(32)));

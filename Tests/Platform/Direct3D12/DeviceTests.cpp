@@ -268,6 +268,7 @@ TEST_F(Rays, MeetTheSameTogetherAsAlone) {
         }
     }
     instances[7].Transform[0][0] = instances[7].Transform[1][0] = instances[7].Transform[2][0] = 0; // flat
+    instances[8].Transform[0][3] = std::nanf(""), instances[9].Transform[1][1] = HUGE_VALF; // nowhere
     auto scene = MakeScene(instances);
     int met = 0, missed = 0;
     for (int i = 0; i < 1000; ++i) {
