@@ -112,6 +112,8 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
         else if (Pilot.Foe.Known)
             look = BearingTo(Controller.State().Position, Pilot.Foe.LastKnown);
         TrackEye(Eye, dt, Controller.State().TorsoHeading, eye, EyeTarget, look);
+    } else {
+        Eye = {.Yaw = Eye.Yaw};
     }
     UpdateMs = MillisecondsSince(start);
 }

@@ -341,6 +341,17 @@ TEST(EnemyMech, IsSeenToDoWhatItDoes) {
     }
 }
 
+TEST(EnemyMech, LocksItsEyeOnceEvenIfItDiesOfThat) {
+    Encounter fight({0, 0, 100});
+    for (int i = 0; i < 600 && !fight.Enemy.Eye.JustLocked; ++i) fight.Run(kStep / 2);
+    ASSERT_TRUE(fight.Enemy.Eye.JustLocked);
+    const float yaw = fight.Enemy.Eye.Yaw;
+    fight.Enemy.Health.Structure[MechSection::CenterTorso] = 0;
+    fight.Run(kStep / 2);
+    EXPECT_FALSE(fight.Enemy.Eye.JustLocked);
+    EXPECT_EQ(fight.Enemy.Eye.Yaw, yaw);
+}
+
 TEST(EnemyMech, GrabsHisFoeAndNotWhoeverIsNearer) {
     const MechClass medium = StandardClass("Medium");
     MechController mate, player;
