@@ -21,6 +21,7 @@ namespace {
 constexpr float kStepSeconds = 0.35f;  // of a step that isn't part of the walk
 constexpr float kStepHeight = 0.35f;   // of the same, in units
 constexpr float kCarriedHeight = 0.3f; // of the soles while thrusters or a blow carry the mech, in units
+constexpr float kCarrySeconds = 0.1f;  // until they are up there, and down again
 constexpr float kTurnLimit = 22;       // degrees that a foot may stand off the legs
 constexpr float kDriftLimit = 0.6f;    // how far a foot may stand off its place, in units; turning alone stays below it
 constexpr float kStrideLimit = 0.5f;   // the same in a walk
@@ -44,11 +45,13 @@ struct RememberedFoot {
     float Heading = 0;
     float StartTime = 0;  ///< Of a step.
     float StartPhase = 0; ///< Of a swing.
+    float Lift = 0;       ///< Where the step began, after a swing that broke off.
 };
 
 struct FootPlantMemory {
     std::array<RememberedFoot, 2> Feet;
     bool Known = false;
+    float Carried = 0; ///< How far something else than its legs bears the mech, 0..1.
     float LastUsed = 0;
 };
 
@@ -59,6 +62,9 @@ FootPlantMemory& Recall(const MechState& mech) {
         std::erase_if(g_Memories,
                       [](const auto& entry) { return std::abs(g_Clock - entry.second.LastUsed) > kMemorySeconds; });
     FootPlantMemory& memory = g_Memories[&mech];
+    const float speed = std::max(mech.DriftSpeed(), mech.KnockTimer > 0 ? mech.KnockVelocity.Length() : 0);
+    memory.Carried =
+        MoveToward(memory.Carried, Limit(speed / 3, 0, 1), std::abs(g_Clock - memory.LastUsed) / kCarrySeconds);
     memory.LastUsed = g_Clock;
     return memory;
 }
@@ -75,6 +81,7 @@ public:
           m_Legs(legs),
           m_Unit(unit),
           m_Feet(memory.Feet),
+          m_CarriedHeight(kCarriedHeight * unit * SmoothStep(memory.Carried) * (1 - SmoothStep(4 * mech.Shake))),
           m_Stride(mech.Class.StrideLength),
           m_Phase(StridePhaseOf(mech)),
           m_WalkShare(WalkShareOf(mech)),
@@ -96,8 +103,8 @@ public:
         leg.Heading = foot.Heading + Wrap180(m_Mech.LegHeading - foot.Heading) * share;
         leg.Lift = !leg.Stepping ? 0
                    : swings      ? m_Legs.StepHeight * m_Unit * std::sin(XM_PI * share)
-                                 : kStepHeight * m_Unit * std::sin(XM_PI * StepTime(foot));
-        leg.Lift = std::max(leg.Lift, kCarriedHeight * m_Unit * CarriedShare());
+                                 : kStepHeight * m_Unit * std::sin(XM_PI * StepTime(foot)) + foot.Lift * (1 - share);
+        leg.Lift = std::max(leg.Lift, m_CarriedHeight);
         const float sink = m_Legs.Sinks ? (1 - Limit(leg.Lift / (0.5f * m_Unit), 0, 1)) * m_Mech.Ground.Sink : 0;
         leg.Foot = {place.X, m_Mech.Position.y + leg.Lift - sink, place.Z};
     }
@@ -108,11 +115,6 @@ private:
     bool IsCarried() const {
         return m_Mech.Airborne || m_Mech.Held || !m_Mech.PushVelocity.IsZero() || !m_Mech.DriftVelocity.IsZero() ||
                m_Mech.KnockTimer > 0;
-    }
-    /// How far something else than its legs bears it, 0..1. After a landing it slides on its soles.
-    float CarriedShare() const {
-        const float speed = std::max(m_Mech.DriftSpeed(), m_Mech.KnockTimer > 0 ? m_Mech.KnockVelocity.Length() : 0);
-        return SmoothStep(speed / 3) * (1 - SmoothStep(4 * m_Mech.Shake));
     }
     /// The mech was moved away, or another one took its place in memory.
     bool IsLeftBehind() const {
@@ -223,6 +225,7 @@ private:
                 Place(foot, leg);
                 known.Place = {leg.Foot.x, leg.Foot.z};
                 known.Heading = leg.Heading;
+                known.Lift = leg.Lift;
                 StepBack(known);
             }
             if (known.State != FootState::Planted) return;
@@ -243,6 +246,7 @@ private:
     const LegMeasures& m_Legs;
     float m_Unit;
     std::array<RememberedFoot, 2>& m_Feet;
+    float m_CarriedHeight; ///< The least of the soles. After a landing the mech slides on them.
     float m_Stride, m_Phase, m_WalkShare;
     bool m_Walking;
 };

@@ -141,16 +141,6 @@ TEST(MechBody, LegsWalk) {
     EXPECT_NEAR(body.Build()[5].World(3, 1), 0.05f, 0.001f);
 }
 
-TEST(MechBody, ADashDoesntDragItsFeet) {
-    Body body("Medium");
-    const float standing = body.Build()[2].World(3, 1);
-    body.Mech.Knock(8, 1, 0, 0.5f);
-    body.Mech.Update(1 / 60.0f, {}, {}, 1000);
-    for (const std::size_t foot : {2, 5}) EXPECT_GT(body.Build()[foot].World(3, 1), standing + 0.2f);
-    for (int i = 0; i < 120; ++i) body.Mech.Update(1 / 60.0f, {}, {}, 1000);
-    EXPECT_NEAR(body.Build()[2].World(3, 1), standing, 0.001f);
-}
-
 /// Drives a body and watches its feet and knees.
 struct FootWatch {
     FootWatch(std::string_view name, std::size_t leftFoot, std::size_t rightFoot)
@@ -158,7 +148,7 @@ struct FootWatch {
     ~FootWatch() { SetAnimationClock(0); }
 
     void Run(float seconds, const MechInput& input = {}) {
-        Slide = Jump = 0;
+        Slide = Jump = Drop = 0;
         Lowest = 100;
         for (float t = 0; t < seconds; t += kFrame) {
             SetAnimationClock(AnimationClock() + kFrame);
@@ -170,6 +160,7 @@ struct FootWatch {
                 const XMFLOAT3 place = PlaceOf(parts[Feet[i]]), last = std::exchange(Places[i], place);
                 const float moved = std::hypot(place.x - last.x, place.z - last.z);
                 Jump = std::max(Jump, moved);
+                Drop = std::max(Drop, std::abs(place.y - last.y));
                 Standing[i] = place.y < Sole + 1e-5f;
                 if (Standing[i] && last.y < Sole + 1e-5f) Slide = std::max(Slide, moved);
             }
@@ -188,6 +179,7 @@ struct FootWatch {
     std::array<bool, 2> Standing{};
     float Sole = 0; ///< Height of a standing foot's middle.
     float Slide = 0, Jump = 0;
+    float Drop = 0;   ///< The farthest that a foot went up or down in one frame.
     float Lowest = 0; ///< Of the thighs.
 };
 
@@ -207,6 +199,7 @@ TEST(MechBody, FeetStandWhereTheyAreSetDown) {
         const auto check = [&](const char* what) {
             EXPECT_LT(watch.Slide, 0.005f) << c.Name << " " << what;
             EXPECT_LT(watch.Jump, 0.6f) << c.Name << " " << what;
+            EXPECT_LT(watch.Drop, 0.2f) << c.Name << " " << what;
             EXPECT_GT(watch.Lowest, 0) << c.Name << " " << what;
         };
         MechController& mech = watch.Subject.Mech;
@@ -233,6 +226,38 @@ TEST(MechBody, FeetStandWhereTheyAreSetDown) {
         EXPECT_GT(mech.State().Speed, 0.5f) << c.Name;
         check("walking crouched");
     }
+}
+
+TEST(MechBody, FeetComeDownGentlyWhereverTheStrideBreaksOff) {
+    struct Case {
+        const char* Name;
+        void (*Stop)(MechController& mech);
+    };
+    for (const Case& c : {Case{"stops", [](MechController& mech) { mech.SetThrottle(0); }},
+                          {"reverses", [](MechController& mech) { mech.SetThrottle(-1); }},
+                          {"powers down", [](MechController& mech) { mech.PowerDown(); }}}) {
+        for (int i = 0; i < 12; ++i) {
+            FootWatch watch("Medium", 2, 5);
+            watch.Start();
+            watch.Subject.Mech.SetThrottle(1);
+            watch.Run(6 + 0.15f * static_cast<float>(i));
+            c.Stop(watch.Subject.Mech);
+            watch.Run(6);
+            EXPECT_LT(watch.Drop, 0.1f) << c.Name << " " << i;
+        }
+    }
+}
+
+TEST(MechBody, ADashLiftsItsFeetAndSetsThemDown) {
+    FootWatch watch("Medium", 2, 5);
+    watch.Start();
+    watch.Subject.Mech.Knock(8, 1, 0, 0.5f);
+    watch.Run(0.25f);
+    for (const XMFLOAT3& foot : watch.Places) EXPECT_GT(foot.y, watch.Sole + 0.2f);
+    EXPECT_LT(watch.Drop, 0.1f);
+    watch.Run(1);
+    EXPECT_TRUE(watch.Standing[0] && watch.Standing[1]);
+    EXPECT_LT(watch.Drop, 0.1f);
 }
 
 TEST(MechBody, ArmsSwingAboutTheirShoulders) {

@@ -15,10 +15,10 @@ namespace {
 
 TEST(Plates, EveryShapeIsClosedAndGetsCoarser) {
     using namespace Plates;
-    constexpr PlateShape kShapes[] = {Plain,  Chest, LeftFlank, RightFlank, Cabin,      Launcher,  GunArm, LensArm,
-                                      Pelvis, Thigh, Shin,      Foot,       ThighGuard, ShinGuard, Barrel, Stack,
-                                      Vent,   Fist,  Bust,      Breast,     Helm,       Pauldron,  Sleeve, Pack,
-                                      Nozzle, Glass, Aerial,    Blade,      HotBlade};
+    constexpr PlateShape kShapes[] = {
+        Plain,  Chest,      LeftFlank, RightFlank, Cabin,  Launcher, GunArm,   LensArm, Pelvis,      Thigh, Shin,
+        Foot,   ThighGuard, ShinGuard, Barrel,     Stack,  Vent,     Fist,     Bust,    Breast,      Helm,  Pauldron,
+        Sleeve, Pack,       Nozzle,    Glass,      Aerial, Blade,    HotBlade, Shield,  EnergyBlade, Beam,  Tracer};
     const XMFLOAT3 size{1.4f, 2, 2.6f};
     for (std::size_t shape = 0; shape < std::size(kShapes); ++shape) {
         std::size_t finer = 100000;
