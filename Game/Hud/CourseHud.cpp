@@ -31,7 +31,8 @@ public:
           m_Letters(context),
           m_View(course.Camera.ViewMatrix()),
           m_Projection(course.Camera.ProjectionMatrix(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
-        m_Placer.View = {0, 0, m_Display.x, m_Display.y};
+        const Rect& picture = course.Picture;
+        m_Placer.View = {picture.X, picture.Y, picture.Right(), picture.Bottom()};
         for (const Rect& panel : course.Panels)
             m_Placer.Occupied.push_back({panel.X, panel.Y, panel.Right(), panel.Bottom()});
     }
@@ -52,7 +53,8 @@ public:
         const GroundVector way{gate.Position.x - m_Context.Player.x, gate.Position.z - m_Context.Player.z};
         const float bearing = std::atan2(way.X, way.Z) * kDegreesPerRadian;
         const float side = Wrap180(bearing - m_Context.Camera.Yaw * kDegreesPerRadian) < 0 ? -1.0f : 1.0f;
-        const ImVec2 at(m_Display.x * (0.5f + side * (0.5f - kEdge)), m_Display.y * 0.42f);
+        const Rect& picture = m_Context.Picture;
+        const ImVec2 at(picture.CentreX() + side * (0.5f - kEdge) * picture.Width, picture.Y + 0.42f * picture.Height);
         const float size = m_Letters.Scale;
         m_List.AddTriangleFilled({at.x, at.y - 9 * size}, {at.x, at.y + 9 * size}, {at.x + side * 14 * size, at.y},
                                  kGate);
@@ -104,8 +106,10 @@ private:
             XMVector4Transform(XMVectorSet(ground.x, ground.y + kMarkHeight, ground.z, 1), XMLoadFloat4x4(&m_View));
         XMFLOAT4 place;
         XMStoreFloat4(&place, XMVector4Transform(seen, XMLoadFloat4x4(&m_Projection)));
-        if (place.w <= 0.01f || std::abs(place.x) > place.w || std::abs(place.y) > place.w) return std::nullopt;
-        return ImVec2((place.x / place.w * 0.5f + 0.5f) * m_Display.x, (0.5f - place.y / place.w * 0.5f) * m_Display.y);
+        if (place.w <= 0.01f) return std::nullopt;
+        const ImVec2 at((place.x / place.w * 0.5f + 0.5f) * m_Display.x,
+                        (0.5f - place.y / place.w * 0.5f) * m_Display.y);
+        return m_Context.Picture.Contains(at.x, at.y) ? std::optional(at) : std::nullopt;
     }
 
     void NamePlace(const TriggerZone& zone, ImU32 colour, const std::string& text) {
@@ -170,9 +174,11 @@ Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::Context&
 
 Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::Context& context) {
     if (course.Triggers.Zones().empty()) return {};
-    PlaceNames names(course, context);
-    names.DrawNextGate();
-    names.DrawPlaces();
-    if (course.ShowTriggers) names.DrawTriggers();
+    if (course.Picture.Width > 0) {
+        PlaceNames names(course, context);
+        names.DrawNextGate();
+        names.DrawPlaces();
+        if (course.ShowTriggers) names.DrawTriggers();
+    }
     return course.ShowWindow ? DrawCourseWindow(course, context) : Rect{};
 }

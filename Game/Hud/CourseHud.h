@@ -19,6 +19,7 @@ struct CourseHudContext {
     const CourseRunner& Runner;
     DirectX::XMFLOAT3 Player;
     const Engine::Camera& Camera;
+    Engine::UI::Rect Picture;  ///< Where the camera's picture is seen: in a cockpit, on its main screen.
     float Top = 12;            ///< Pixels: there the window begins.
     bool ShowWindow = true;    ///< Off while another display carries the lines.
     bool ShowTriggers = false; ///< Names every zone, for whoever builds a map.

@@ -29,11 +29,14 @@ void DrawWingman(ScreenDrawer& draw, const Rect& canvas, float y, float f, float
     draw.Bar({canvas.X + 0.36f * w, y + 0.3f * f, 0.16f * w, std::max(4.0f, 0.4f * f)}, wingman.Health,
              draw.Named(wingman.Health < 0.3f ? "danger" : "good"));
     const float x = canvas.X + 0.55f * w, size = std::max(9.0f, f - 2);
-    if (!wingman.Contact.empty())
-        draw.Text(fmt::format("> {} {:.0f} m", wingman.Contact, wingman.ContactDistance), x, y, size,
-                  draw.Named(AlertColorName(wingman.ContactAlert)));
-    else if (!wingman.GunsFree)
+    if (!wingman.Contact.empty()) {
+        std::string text = fmt::format("> {} {:.0f} m", wingman.Contact, wingman.ContactDistance);
+        if (x + draw.Layout(text, size).Width > canvas.X + (1 - kHandRoom) * w)
+            text = fmt::format("> {:.0f} m", wingman.ContactDistance);
+        draw.Text(text, x, y, size, draw.Named(AlertColorName(wingman.ContactAlert)));
+    } else if (!wingman.GunsFree) {
         draw.Text("guns hold", x, y, size, draw.Named("textDim"));
+    }
 }
 
 struct RouteLine {

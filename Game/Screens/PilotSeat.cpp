@@ -146,15 +146,18 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
     const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
-    m_Notes.push_back(DrawCourseHud({.Triggers = sortie.Course.Triggers,
-                                     .Runner = sortie.Course.Runner,
-                                     .Player = player.Mech.Controller.State().Position,
-                                     .Camera = View.Camera,
-                                     .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
-                                     .ShowWindow = !onScreens && middleFree,
-                                     .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
-                                     .Panels = panels},
-                                    context));
+    m_Notes.push_back(
+        DrawCourseHud({.Triggers = sortie.Course.Triggers,
+                       .Runner = sortie.Course.Runner,
+                       .Player = player.Mech.Controller.State().Position,
+                       .Camera = View.Camera,
+                       .Picture = onScreens ? Displays.MainScreenRect()
+                                            : Engine::UI::Rect{0, 0, context.ViewWidth, context.ViewHeight},
+                       .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
+                       .ShowWindow = !onScreens && middleFree,
+                       .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
+                       .Panels = panels},
+                      context));
     Overlay.HasLost = player.Mech.Health.IsDestroyed() && !sortie.Mission.IsActive();
     if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
