@@ -31,8 +31,8 @@ constexpr XMFLOAT3 kLeft{-1, 0, 0}, kRight{1, 0, 0}, kAhead{0, 0, 1}, kBack{0, 0
 
 constexpr Mark kStandard[] = {{Stencil::Number, LeftTorso, {-2.45f, 4, -0.7f}, kLeft, 0.8f},
                               {Stencil::Number, RightTorso, {2.45f, 4, -0.7f}, kRight, 0.8f},
-                              {Stencil::Number, RightTorso, {1.5f, 0.55f, -1.5f}, kBack, 0.75f},
-                              {Stencil::Emblem, LeftTorso, {-1.5f, 0.55f, -1.5f}, kBack, 0.85f},
+                              {Stencil::Number, RightTorso, {1.7f, 3.12f, -1.55f}, kBack, 0.62f},
+                              {Stencil::Emblem, LeftTorso, {-1.7f, 3.12f, -1.55f}, kBack, 0.62f},
                               {Stencil::Emblem, CenterTorso, {0, 2.5f, 2}, kAhead, 0.9f}};
 constexpr Mark kParagon[] = {{Stencil::Number, LeftTorso, {-3.9f, 3.2f, -0.2f}, kLeft, 0.85f},
                              {Stencil::Number, RightTorso, {3.9f, 3.2f, -0.2f}, kRight, 0.85f},
