@@ -22,6 +22,7 @@ constexpr float kStepSeconds = 0.35f;  // of a step that isn't part of the walk
 constexpr float kStepHeight = 0.35f;   // of the same, in units
 constexpr float kCarriedHeight = 0.3f; // of the soles while thrusters or a blow carry the mech, in units
 constexpr float kCarrySeconds = 0.1f;  // until they are up there, and down again
+constexpr float kCarriedSpeed = 12;    // of the feet to where a carried mech has them, beside its walk, in m/s
 constexpr float kTurnLimit = 22;       // degrees that a foot may stand off the legs
 constexpr float kDriftLimit = 0.6f;    // how far a foot may stand off its place, in units; turning alone stays below it
 constexpr float kStrideLimit = 0.5f;   // the same in a walk
@@ -51,7 +52,9 @@ struct RememberedFoot {
 struct FootPlantMemory {
     std::array<RememberedFoot, 2> Feet;
     bool Known = false;
-    float Carried = 0; ///< How far something else than its legs bears the mech, 0..1.
+    float Carried = 0;             ///< How far something else than its legs bears the mech, 0..1.
+    std::array<XMFLOAT3, 2> Soles; ///< In the last pose, from the mech's position and without their sinking in.
+    float Elapsed = 0;             ///< Since then.
     float LastUsed = 0;
 };
 
@@ -63,8 +66,8 @@ FootPlantMemory& Recall(const MechState& mech) {
                       [](const auto& entry) { return std::abs(g_Clock - entry.second.LastUsed) > kMemorySeconds; });
     FootPlantMemory& memory = g_Memories[&mech];
     const float speed = std::max(mech.DriftSpeed(), mech.KnockTimer > 0 ? mech.KnockVelocity.Length() : 0);
-    memory.Carried =
-        MoveToward(memory.Carried, Limit(speed / 3, 0, 1), std::abs(g_Clock - memory.LastUsed) / kCarrySeconds);
+    memory.Elapsed = memory.Known ? std::abs(g_Clock - memory.LastUsed) : kMemorySeconds;
+    memory.Carried = MoveToward(memory.Carried, Limit(speed / 3, 0, 1), memory.Elapsed / kCarrySeconds);
     memory.LastUsed = g_Clock;
     return memory;
 }
@@ -80,6 +83,7 @@ public:
         : m_Mech(mech),
           m_Legs(legs),
           m_Unit(unit),
+          m_Memory(memory),
           m_Feet(memory.Feet),
           m_CarriedHeight(kCarriedHeight * unit * SmoothStep(memory.Carried) * (1 - SmoothStep(4 * mech.Shake))),
           m_Stride(mech.Class.StrideLength),
@@ -104,9 +108,18 @@ public:
         leg.Lift = !leg.Stepping ? 0
                    : swings      ? m_Legs.StepHeight * m_Unit * std::sin(XM_PI * share)
                                  : kStepHeight * m_Unit * std::sin(XM_PI * StepTime(foot)) + foot.Lift * (1 - share);
-        leg.Lift = std::max(leg.Lift, m_CarriedHeight);
+        const XMFLOAT3& origin = m_Mech.Position;
+        XMFLOAT3 sole{place.X - origin.x, std::max(leg.Lift, m_CarriedHeight), place.Z - origin.z};
+        if (IsCarried() || m_Memory.Carried > 0) {
+            // What carries the mech breaks its stride off at once; the feet take their time.
+            const XMFLOAT3& last = m_Memory.Soles[static_cast<std::size_t>(index)];
+            const float speed = kCarriedSpeed + 2 * std::abs(m_Mech.Speed); // a swinging foot is twice as fast
+            const float way = Length(sole - last), reach = speed * m_Memory.Elapsed;
+            if (way > reach) sole = last + (sole - last) * (reach / way);
+        }
+        leg.Lift = sole.y;
         const float sink = m_Legs.Sinks ? (1 - Limit(leg.Lift / (0.5f * m_Unit), 0, 1)) * m_Mech.Ground.Sink : 0;
-        leg.Foot = {place.X, m_Mech.Position.y + leg.Lift - sink, place.Z};
+        leg.Foot = {origin.x + sole.x, origin.y + leg.Lift - sink, origin.z + sole.z};
     }
 
 private:
@@ -245,6 +258,7 @@ private:
     const MechState& m_Mech;
     const LegMeasures& m_Legs;
     float m_Unit;
+    const FootPlantMemory& m_Memory;
     std::array<RememberedFoot, 2>& m_Feet;
     float m_CarriedHeight; ///< The least of the soles. After a landing the mech slides on them.
     float m_Stride, m_Phase, m_WalkShare;
@@ -295,13 +309,15 @@ float StridePhaseOf(const MechState& mech) {
 }
 
 std::array<LegPose, 2> PoseLegs(const MechState& mech, const LegMeasures& legs, float unit, float hip) {
-    const FootPlanner planner(mech, legs, unit, Recall(mech));
+    FootPlantMemory& memory = Recall(mech);
+    const FootPlanner planner(mech, legs, unit, memory);
     const GroundVector right = RightOf(mech.LegHeading);
     const XMFLOAT3& origin = mech.Position;
     std::array<LegPose, 2> poses;
     for (int foot : {0, 1}) {
         LegPose& leg = poses[static_cast<std::size_t>(foot)];
         planner.Place(foot, leg);
+        memory.Soles[static_cast<std::size_t>(foot)] = {leg.Foot.x - origin.x, leg.Lift, leg.Foot.z - origin.z};
         const float out = SideOf(foot) * legs.HipOut * unit;
         leg.Hip = {origin.x + right.X * out, origin.y + hip, origin.z + right.Z * out};
         leg.Ankle = {leg.Foot.x, leg.Foot.y + legs.AnkleHeight * unit, leg.Foot.z};

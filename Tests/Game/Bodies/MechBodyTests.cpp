@@ -260,6 +260,19 @@ TEST(MechBody, ADashLiftsItsFeetAndSetsThemDown) {
     EXPECT_LT(watch.Drop, 0.1f);
 }
 
+TEST(MechBody, ABlowInMidStrideDoesntTearItsFeetAway) {
+    for (int i = 0; i < 12; ++i) {
+        FootWatch watch("Medium", 2, 5);
+        watch.Start();
+        watch.Subject.Mech.SetThrottle(1);
+        watch.Run(6 + 0.15f * static_cast<float>(i));
+        watch.Subject.Mech.Knock(8, 1, 0, 0.5f);
+        watch.Run(3);
+        EXPECT_LT(watch.Jump, 0.6f) << i; // the blow itself moves it by 0.27 m a frame
+        EXPECT_LT(watch.Drop, 0.2f) << i;
+    }
+}
+
 TEST(MechBody, ArmsSwingAboutTheirShoulders) {
     for (const char* name : {"Medium", "Paragon", "Warden", "Bulwark"}) {
         const Body body(name);
