@@ -37,6 +37,7 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
 } // namespace
 
 void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
+    sortie.Wingmen.Radial = {}; // letting go of its button on the map is no order
     MissionRun& mission = sortie.Mission;
     const CourseRun& course = sortie.Course;
     const bool plans = mode == BriefingMode::Briefing;
