@@ -171,7 +171,6 @@ def anchorage(seed):
 def three_scouts():
     sea = anchorage(31)
     sea.start(-168, -185, NORTH)
-    sea.smoke(-110, 0, 250)
     sea.enemies(("Light", -12, 90, NORTH), ("Light", 70, 55, NORTH), ("Light", 152, 20, NORTH))
     sea.write(MAPS / "Anchorage.scene.json", ground={"surface": "sand"})
 
@@ -179,7 +178,6 @@ def three_scouts():
 def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
-    sea.smoke(10, 0, -245)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
     sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
