@@ -179,7 +179,7 @@ def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
-    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
+    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -150, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
     sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
