@@ -33,7 +33,7 @@ TarvekApp::~TarvekApp() = default;
 
 bool TarvekApp::OnFileChanged(const std::filesystem::path& file) {
     GameWorld& world = m_Stage.Sortie.Field.World;
-    if (file.string().ends_with(".effect.json")) return world.Effects.RetryMissing();
+    if (file.string().ends_with(".effect.json")) return world.RetryMissingEffects();
     const auto models = world.Models.FindModelsOf(file);
     m_ModelLoader.Reload(models);
     return !models.empty();

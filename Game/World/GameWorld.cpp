@@ -76,9 +76,12 @@ private:
 };
 
 std::shared_ptr<Engine::SceneSound> PlaySceneSound(const std::string& name, const DirectX::XMFLOAT3& position,
-                                                   bool loop) {
+                                                   Engine::SceneEffects::SoundStart start) {
+    using enum Engine::SceneEffects::SoundStart;
+    const bool loop = start != Once;
     Engine::SoundParams params;
     params.Loop = loop;
+    params.NeedsFreeVoice = start == LoopAgain;
     Engine::SoundHandle sound = Engine::PlaySound3D(name, position, params);
     return loop ? std::make_shared<PlayingLoop>(std::move(sound)) : nullptr;
 }
@@ -413,6 +416,11 @@ const Engine::ParticleEffect* GameWorld::FindDust(const std::string& name) {
     const auto [entry, isNew] = m_DustEffects.try_emplace(name);
     if (isNew) entry->second = Engine::LoadEffect(name);
     return entry->second ? &*entry->second : nullptr;
+}
+
+bool GameWorld::RetryMissingEffects() {
+    const bool missedDust = std::erase_if(m_DustEffects, [](const auto& entry) { return !entry.second; }) > 0;
+    return Effects.RetryMissing() || missedDust;
 }
 
 void GameWorld::RaiseDust(const DirectX::XMFLOAT3& point, float strength, int surface) {

@@ -64,6 +64,10 @@ public:
     void Update(float dt, const MechState& player, const DirectX::XMFLOAT3& camera);
     /// For a world that stands still: what goes on by itself, and what is still on its way to the listener.
     void StopSounds();
+    /// What flies up from a surface that a foot or a shot strikes. The effect is made for a strength of 0.79.
+    void RaiseDust(const DirectX::XMFLOAT3& point, float strength, int surface);
+    /// Asks once more for the effects that there were none of. False when none is missing.
+    bool RetryMissingEffects();
     /// Notes what the mech steps on, and crushes what gives way.
     void StepOnProps(const MechState& mech);
     /// Puts everything loose back to where the map has it.
@@ -124,7 +128,6 @@ private:
     void RebuildSolids();
     void PushProps(const MechState& player);
     void Crush(Debris& debris);
-    void RaiseDust(const DirectX::XMFLOAT3& point, float strength, int surface);
     const Engine::ParticleEffect* FindDust(const std::string& name);
 
     std::vector<DirectX::XMFLOAT4X4> m_PropPlaces; ///< On the untouched map, in the order of Props.

@@ -90,7 +90,7 @@ VoiceId AudioMixer::Start(const VoiceStart& start, std::shared_ptr<const SoundBu
         if (free != Pool().end()) voice = free->get();
     }
     if (!voice) {
-        voice = PickVictim(mustSteal ? wanted.SoundId : 0);
+        if (!wanted.NeedsFreeVoice) voice = PickVictim(mustSteal ? wanted.SoundId : 0);
         if (!voice || wanted.Priority < voice->Start.Priority) {
             ++m_Stats.Refused;
             return 0;

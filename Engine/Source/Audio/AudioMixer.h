@@ -24,7 +24,8 @@ struct VoiceStart {
     int Priority = 50;
     int SoundId = 0;
     int MaxInstances = 0; ///< 0: no limit.
-    float FadeIn = 0;     ///< Seconds.
+    bool NeedsFreeVoice = false;
+    float FadeIn = 0; ///< Seconds.
     bool Is3D = false;
     SpatialMix Spatial;
 };

@@ -45,6 +45,7 @@ SoundHandle SoundSystem::Start(const SoundDef& sound, const Request& request) {
     start.Priority = params.Priority.value_or(sound.Priority);
     start.SoundId = sound.Id;
     start.MaxInstances = sound.MaxInstances;
+    start.NeedsFreeVoice = params.NeedsFreeVoice;
     start.FadeIn = params.FadeIn;
 
     const std::size_t variants = sound.Stream ? sound.Paths.size() : sound.Buffers.size();

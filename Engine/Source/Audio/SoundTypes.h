@@ -38,6 +38,7 @@ struct SoundParams {
     float FadeIn = 0; ///< Seconds.
     std::optional<bool> Loop;
     std::optional<int> Priority;
+    bool NeedsFreeVoice = false; ///< Rather stays silent than take another sound's.
     std::optional<Sound3DParams> Spatial;
 };
 

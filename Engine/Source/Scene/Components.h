@@ -71,6 +71,7 @@ struct EffectComponent {
     std::shared_ptr<SceneEffectInstance> Instance;
     bool Active = false;
     std::shared_ptr<SceneSound> Sound;
+    float SoundRetry = 0; ///< Seconds until a loop that lost its voice asks for another; 0 before its first.
     std::int32_t CycleCount = 0;
     std::vector<std::int32_t> SpawnCounts; ///< By emitter.
 };

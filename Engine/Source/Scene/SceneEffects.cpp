@@ -35,13 +35,16 @@ void SceneEffects::Update(Scene& scene, float seconds, const XMFLOAT3& camera) {
     ParallelFor("Particle effects", static_cast<int>(m_Work.size()), 1, [&](int first, int end) {
         for (int i = first; i < end; ++i) Step(m_Work[i], seconds);
     });
-    for (const WorkItem& item : m_Work) UpdateSounds(item);
+    for (const WorkItem& item : m_Work) UpdateSounds(item, seconds);
 }
 
 void SceneEffects::StopSounds(Scene& scene) {
     auto& components = scene.All<EffectComponent>();
     for (std::size_t i = 0; i < components.Size(); ++i)
-        if (const auto sound = std::exchange(components[i].Sound, nullptr)) sound->Stop(0.2f);
+        if (const auto sound = std::exchange(components[i].Sound, nullptr)) {
+            if (sound->IsPlaying()) components[i].SoundRetry = 0;
+            sound->Stop(0.2f);
+        }
 }
 
 const SceneEffect* SceneEffects::FindEffect(const std::string& name) {
@@ -62,6 +65,7 @@ bool SceneEffects::UpdateActivity(EffectComponent& component, bool isVisible, fl
         component.Instance->Reset();
         if (component.Sound) component.Sound->Stop(0.5f);
         component.Sound = nullptr;
+        component.SoundRetry = 0;
     }
     return component.Active;
 }
@@ -78,7 +82,20 @@ void SceneEffects::Step(const WorkItem& item, float seconds) const {
     instance.Update(item.Position, seconds, World, CollisionMask);
 }
 
-void SceneEffects::UpdateSounds(const WorkItem& item) const {
+void SceneEffects::KeepLoop(EffectComponent& component, const std::string& sound, const XMFLOAT3& position,
+                            float seconds) const {
+    constexpr float kRetrySeconds = 1.5f;
+    if (!component.Sound || !component.Sound->IsPlaying()) {
+        const bool isFirst = component.SoundRetry == 0;
+        component.SoundRetry -= seconds;
+        if (component.SoundRetry > 0) return;
+        component.Sound = PlaySound(sound, position, isFirst ? SoundStart::Loop : SoundStart::LoopAgain);
+        component.SoundRetry = kRetrySeconds;
+    }
+    if (component.Sound) component.Sound->SetPosition(position);
+}
+
+void SceneEffects::UpdateSounds(const WorkItem& item, float seconds) const {
     EffectComponent& component = *item.Component;
     const SceneEffectInstance& instance = *component.Instance;
     const SceneEffect& effect = m_Effects.at(component.Effect);
@@ -87,21 +104,17 @@ void SceneEffects::UpdateSounds(const WorkItem& item) const {
 
     if (!effect.Sound.empty() && PlaySound) {
         const bool loops = IsLoopingSound && IsLoopingSound(effect.Sound).value_or(false);
-        if (loops) {
-            // Louder sounds may have taken its voice since.
-            if (!component.Sound || !component.Sound->IsPlaying())
-                component.Sound = PlaySound(effect.Sound, item.Position, true);
-            if (component.Sound) component.Sound->SetPosition(item.Position);
-        } else if (restarted && !item.JustActivated) {
-            PlaySound(effect.Sound, item.Position, false);
-        }
+        if (loops)
+            KeepLoop(component, effect.Sound, item.Position, seconds);
+        else if (restarted && !item.JustActivated)
+            PlaySound(effect.Sound, item.Position, SoundStart::Once);
     }
 
     component.SpawnCounts.resize(effect.EmitterSounds.size());
     for (std::size_t i = 0; i < effect.EmitterSounds.size(); ++i) {
         const std::int32_t count = instance.SpawnCount(i);
         if (count > component.SpawnCounts[i] && !item.JustActivated && !effect.EmitterSounds[i].empty() && PlaySound)
-            PlaySound(effect.EmitterSounds[i], item.Position, false);
+            PlaySound(effect.EmitterSounds[i], item.Position, SoundStart::Once);
         component.SpawnCounts[i] = count;
     }
 }

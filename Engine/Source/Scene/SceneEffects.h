@@ -53,8 +53,14 @@ public:
     std::function<std::optional<SceneEffect>(const std::string& name)> LoadEffect;
     /// Whether a sound of the bank loops; nothing when the bank lacks it. May be empty.
     std::function<std::optional<bool>(const std::string& sound)> IsLoopingSound;
+    enum class SoundStart {
+        Once,
+        Loop,
+        LoopAgain, ///< After it lost its voice. It takes none from others, or they would take turns for ever.
+    };
     /// May be empty: then effects are silent. Whoever lets go of a loop ends it.
-    std::function<std::shared_ptr<SceneSound>(const std::string& sound, const DirectX::XMFLOAT3& position, bool loop)>
+    std::function<std::shared_ptr<SceneSound>(const std::string& sound, const DirectX::XMFLOAT3& position,
+                                              SoundStart start)>
         PlaySound;
 
     const CollisionWorld* World = nullptr; ///< Where particles collide. Not owned.
@@ -71,7 +77,9 @@ private:
     /// True when the effect runs in this frame; `activated` when it started now.
     bool UpdateActivity(EffectComponent& component, bool isVisible, float distance, bool& activated) const;
     void Step(const WorkItem& item, float seconds) const;
-    void UpdateSounds(const WorkItem& item) const;
+    void UpdateSounds(const WorkItem& item, float seconds) const;
+    void KeepLoop(EffectComponent& component, const std::string& sound, const DirectX::XMFLOAT3& position,
+                  float seconds) const;
 
     std::vector<WorkItem> m_Work;
     std::map<std::string, SceneEffect> m_Effects;

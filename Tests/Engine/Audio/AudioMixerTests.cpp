@@ -127,8 +127,9 @@ TEST(AudioMixer, TheLeastImportantVoiceMakesRoom) {
     EXPECT_TRUE(mixer.IsPlaying(loud));
     EXPECT_FALSE(mixer.IsPlaying(third));
     EXPECT_TRUE(mixer.IsPlaying(fourth));
+    EXPECT_EQ(mixer.StartVoice({.Priority = 99, .NeedsFreeVoice = true}, MakeTone(48000)), 0u);
     EXPECT_EQ(mixer.GetStats().Stolen, 2u);
-    EXPECT_EQ(mixer.GetStats().Refused, 1u);
+    EXPECT_EQ(mixer.GetStats().Refused, 2u);
 }
 
 TEST(AudioMixer, WhoMakesRoomFadesOut) {

@@ -157,7 +157,7 @@ protected:
             if (name != "Fire") return std::nullopt;
             return SceneEffect{"Whoosh", {"", "Pop"}, [this](std::uint32_t) { return Instance; }};
         };
-        Effects.PlaySound = [this](const std::string& sound, const XMFLOAT3&, bool) {
+        Effects.PlaySound = [this](const std::string& sound, const XMFLOAT3&, SceneEffects::SoundStart) {
             Sounds.push_back(sound);
             return nullptr;
         };
@@ -196,19 +196,21 @@ TEST_F(SceneEffectsTest, SoundWithEachCycleAndBurstButNotOnActivation) {
 }
 
 TEST_F(SceneEffectsTest, LoopsSoundOnUntilTheSceneStandsStillOrIsLeft) {
-    struct Loop : SceneSound {
+    struct Voice : SceneSound {
         bool IsPlaying() const override { return Playing; }
         void Stop(float) override { Playing = false; }
         void SetPosition(const XMFLOAT3&) override {}
         bool Playing = true;
     };
-    std::vector<std::shared_ptr<Loop>> loops;
+    std::vector<std::shared_ptr<Voice>> loops;
     Effects.IsLoopingSound = [](const std::string& sound) { return sound == "Whoosh"; };
-    Effects.PlaySound = [&](const std::string&, const XMFLOAT3&, bool loop) {
-        EXPECT_TRUE(loop);
-        return loops.emplace_back(std::make_shared<Loop>());
+    using enum SceneEffects::SoundStart;
+    std::vector<SceneEffects::SoundStart> starts;
+    Effects.PlaySound = [&](const std::string&, const XMFLOAT3&, SceneEffects::SoundStart start) {
+        starts.push_back(start);
+        return loops.emplace_back(std::make_shared<Voice>());
     };
-    const auto playing = [&] { return std::ranges::count_if(loops, &Loop::IsPlaying); };
+    const auto playing = [&] { return std::ranges::count_if(loops, &Voice::IsPlaying); };
     for (int i = 0; i < 3; ++i) Update(5);
     EXPECT_EQ(loops.size(), 1u);
     SceneEffects::StopSounds(Map); // the game rests
@@ -216,11 +218,15 @@ TEST_F(SceneEffectsTest, LoopsSoundOnUntilTheSceneStandsStillOrIsLeft) {
     Update(5);
     EXPECT_EQ(playing(), 1);
     loops.back()->Playing = false; // a louder sound took its voice
-    Update(5);
+    for (int i = 0; i < 10; ++i) Update(5);
+    EXPECT_EQ(playing(), 0) << "sounds at their limit would take each other's voices in every frame";
+    for (int i = 0; i < 10; ++i) Update(5);
     EXPECT_EQ(playing(), 1);
     Update(50);
     EXPECT_EQ(playing(), 0);
-    EXPECT_EQ(loops.size(), 3u);
+    Update(5);
+    EXPECT_EQ(playing(), 1);
+    EXPECT_THAT(starts, ElementsAre(Loop, Loop, LoopAgain, Loop));
 }
 
 TEST_F(SceneEffectsTest, AskOnceForUnknownEffectsUntilTheyMayHaveCome) {
