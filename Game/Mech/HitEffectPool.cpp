@@ -13,6 +13,10 @@ bool HitEffectPool::Init(std::string_view effectName, int count, float lifetime)
     return Effect.has_value();
 }
 
+void HitEffectPool::Clear() {
+    for (Slot& slot : Slots) slot.Age = -1;
+}
+
 void HitEffectPool::Spawn(const DirectX::XMFLOAT3& position) {
     if (!Effect || Slots.empty()) return;
     Slot& slot = Slots[Next];

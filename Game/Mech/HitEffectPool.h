@@ -13,6 +13,8 @@ class HitEffectPool {
 public:
     /// False when there is no such effect; the pool then stays silent.
     bool Init(std::string_view effectName, int count, float lifetime);
+    /// Ends all that run.
+    void Clear();
     void Spawn(const DirectX::XMFLOAT3& position);
     void Update(float dt);
     void AppendDraws(std::vector<Engine::ParticleDraw>& particles, std::vector<Engine::Light>& lights) const;

@@ -22,6 +22,7 @@ void Battlefield::LoadMap(std::string_view name) {
     Hitboxes.Sets.clear();
     Colliders.Clear();
     m_Scorches.clear();
+    for (HitEffectPool& pool : m_Effects) pool.Clear();
     std::filesystem::path path = name.ends_with(".scene.json") ? std::filesystem::path(name) : FindMapPath(name);
     if (path.empty()) path = name; // so that the log says what is missing
     World.LoadMap(path);
@@ -202,22 +203,20 @@ void Battlefield::LoadEffects() {
 }
 
 void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {
-    constexpr float kGround = 0.3f; // Metres; what strikes lower throws up earth.
+    if (effect == ImpactEffect::None) return;
+    const bool explodes = effect == ImpactEffect::Explosion;
+    m_Effects[explodes ? kExplosions : kBurns].Spawn(point);
+
+    constexpr float kGround = 0.3f; // Metres; what strikes lower throws up earth or water.
+    if (point.y >= kGround) return;
+    const int surface = World.SurfaceUnder(point);
+    if (SurfaceAt(surface).Name == "water") return World.RaiseDust(point, explodes ? 1.1f : 0.5f, surface);
+    m_Effects[explodes ? kEarthBursts : kEarthSpurts].Spawn(point);
+    if (!explodes) return;
+
     constexpr std::size_t kMostScorches = 24;
-    switch (effect) {
-    case ImpactEffect::Burn:
-        if (point.y < kGround) m_Effects[kEarthSpurts].Spawn(point);
-        return m_Effects[kBurns].Spawn(point);
-    case ImpactEffect::Explosion:
-        if (point.y < kGround) {
-            m_Effects[kEarthBursts].Spawn(point);
-            if (m_Scorches.size() == kMostScorches) m_Scorches.erase(m_Scorches.begin());
-            m_Scorches.push_back(point);
-        }
-        return m_Effects[kExplosions].Spawn(point);
-    case ImpactEffect::None:
-        return;
-    }
+    if (m_Scorches.size() == kMostScorches) m_Scorches.erase(m_Scorches.begin());
+    m_Scorches.push_back(point);
 }
 
 void Battlefield::UpdateEffects(float dt) {
