@@ -26,10 +26,8 @@ GameStage::~GameStage() {
 // ---- Steps ----
 
 GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
-    Clock += dt;
     return {.Dt = dt,
             .Clock = Clock,
-            .GameClock = Clock,
             .Playing = IsPlaying(),
             .Scripted = IsScripted(),
             .MouseAims = Mouse.Aims(),
@@ -56,6 +54,7 @@ MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
 }
 
 void GameStage::Step(const GameStep& step, const MechInput& drive) {
+    Clock += step.Dt;
     const bool inCockpit = step.Playing && Seat.View.InCockpit();
     Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
     Sortie.Move(step, drive);

@@ -71,7 +71,7 @@ public:
     ::Lobby Lobby;
 
     PlayMouse Mouse;
-    float Clock = 0; ///< Seconds of all steps: it stands still with the game, and so does everybody's breath.
+    float Clock = 0; ///< Seconds played: it stands still with the game, and so does everybody's breath.
     bool CameraCut = false;
 
 private:

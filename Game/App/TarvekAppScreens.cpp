@@ -99,6 +99,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
 
 bool TarvekApp::UpdateBriefing(const GameStep& step) {
     if (!m_Stage.Briefing.IsOpen()) return false;
+    if (m_Stage.Briefing.IsInLiveCockpit()) m_Stage.Clock += step.Dt; // its lamps blink on
     m_Stage.Sortie.StopSounds(); // the step that opened it was still heard
     OpenDebugWindows();
     const MissionBriefing::Outcome outcome =

@@ -174,7 +174,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
                                                         const PlayerMech& mech, const KyrellSensorTuning& tuning) {
     const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
     const CockpitDef& cockpit = CockpitFor(mech.Class().Name);
-    m_Memory.BeginFrame(step.Dt, static_cast<double>(step.GameClock));
+    m_Memory.BeginFrame(step.Dt, static_cast<double>(step.Clock));
 
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
@@ -187,7 +187,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
-        contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.GameClock));
+        contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock));
         const CameraVisibility seen =
             WhichCameraSees(mech.Controller.State(), cockpit, mech.Boxes, contact.Position, mech.CameraStates);
         contact.Covered = seen.Seen;

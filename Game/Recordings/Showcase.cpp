@@ -141,7 +141,6 @@ GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const 
     Input.Update(state);
     return {.Dt = step.Dt,
             .Clock = step.Clock,
-            .GameClock = step.GameClock,
             .Playing = true,
             .MouseAims = true,
             .ZoomLevel = step.ZoomLevel,

@@ -108,8 +108,8 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
 
     // What the pilot sees through decides what he has to aim with.
     const CameraView camera = from.Cameras.ViewCamera(chase);
-    r.ScreenEffect = from.Cameras.ViewScreenEffect(chase, from.Step.GameClock, m_Frame++,
-                                                   from.Pilot.Targeting.Sensors.HalvorneDensity);
+    r.ScreenEffect =
+        from.Cameras.ViewScreenEffect(chase, from.Step.Clock, m_Frame++, from.Pilot.Targeting.Sensors.HalvorneDensity);
     r.HatchOpen = controller.HatchOpen;
     r.ViewLost = camera.State == CameraState::Lost && !camera.Direct && !r.IsHatchOpen();
     r.AllCamerasLost = AllMainCamerasLost(from.Cameras.Cockpit(), from.Cameras.Health);
@@ -126,7 +126,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.Deflections = &from.Cockpit.Controls;
     r.Feeds = &from.Feeds;
     r.FeedsOnSideScreens = from.View.FeedsOnSideScreens;
-    r.Clock = from.Step.GameClock;
+    r.Clock = from.Step.Clock;
     r.FrameCount = m_Frame;
     return r;
 }
@@ -201,7 +201,7 @@ Rect CockpitDisplays::DrawRearFeed(const DisplaySources& from, Engine::UI::Conte
     const bool wanted = from.Step.Playing && !from.StartPage && from.View.InCockpit() && !from.Cameras.IsHatchOpen();
     if (!wanted || !rear.Live || rear.Lost) return {};
     const Rect strip = RearFeedRect({0, 0, context.ViewWidth, context.ViewHeight});
-    m_Drawer.Feed(strip, rear, from.Step.GameClock);
+    m_Drawer.Feed(strip, rear, from.Step.Clock);
     return strip;
 }
 

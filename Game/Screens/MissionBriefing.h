@@ -12,6 +12,8 @@ public:
     void Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat);
     void Close() { m_Screen.Close(); }
     bool IsOpen() const { return m_Screen.IsOpen(); }
+    /// Before the mission the cockpit around it is at work already.
+    bool IsInLiveCockpit() const { return IsOpen() && m_Screen.Map.Mode == BriefingMode::Briefing; }
     /// Whether what pauses the game elsewhere is its own: it closes a map that is only read, and the pad's Menu button
     /// launches the mission.
     bool TakesPause(const Engine::GamepadState& pad) const;

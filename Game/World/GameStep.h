@@ -53,8 +53,7 @@ public:
 /// One step of the game, as every room gets it.
 struct GameStep {
     float Dt = 0;
-    float Clock = 0;     ///< Seconds of all steps, the title's included.
-    float GameClock = 0; ///< Seconds since the program's start that were played.
+    float Clock = 0; ///< Seconds played since the program's start, the title's and the demo's included.
     bool Playing = false;
     bool Scripted = false; ///< Nobody plays: the command line drives.
     bool MouseAims = false;

@@ -50,7 +50,6 @@ struct ScriptedGame {
         Said = {};
         const GameStep step{.Dt = kStep,
                             .Clock = Clock += kStep,
-                            .GameClock = Clock,
                             .Playing = true,
                             .Scripted = true,
                             .MouseAims = true,

@@ -30,7 +30,6 @@ struct ScriptedFilm {
             Feedback out;
             const GameStep step{.Dt = FilmSound::kFrameTime,
                                 .Clock = Time(),
-                                .GameClock = Time(),
                                 .Playing = true,
                                 .MouseAims = true,
                                 .Input = Keys,

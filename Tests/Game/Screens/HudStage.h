@@ -107,7 +107,6 @@ private:
     GameStep MakeStep() {
         return {.Dt = ScriptedGame::kStep,
                 .Clock = Game.Clock,
-                .GameClock = Game.Clock,
                 .Playing = true,
                 .MouseAims = true,
                 .Input = Game.Input,
