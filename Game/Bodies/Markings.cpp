@@ -3,12 +3,16 @@
 #include "Bodies/BodyParts.h"
 #include "Bodies/CyclopsLegs.h"
 
+#include "Core/Files.h"
+#include "Core/Paths.h"
 #include "Gameplay/ParticleTextureRegistry.h"
 #include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 #include "View/SceneView.h"
 
+#include <map>
 #include <string>
+#include <utility>
 
 using namespace DirectX;
 
@@ -61,6 +65,15 @@ std::span<const Mark> MarksOf(std::string_view className) {
     return kStandard;
 }
 
+/// Factions of mods may have none.
+bool HasEmblem(std::string_view faction) {
+    static std::map<std::string, bool, std::less<>> s_Known;
+    if (const auto known = s_Known.find(faction); known != s_Known.end()) return known->second;
+    std::string name(faction);
+    const bool found = !Engine::FindAssetPath(Engine::FromUtf8("Effects/Textures/emblem_" + name + ".png")).empty();
+    return s_Known[std::move(name)] = found;
+}
+
 /// Paints pictures side by side.
 class Stenciller {
 public:
@@ -69,7 +82,7 @@ public:
 
     void Paint(Stencil what, FXMMATRIX frame, const XMFLOAT3& place, const XMFLOAT3& outward, float height) {
         if (what == Stencil::Emblem) {
-            if (!m_Faction.empty()) Add("emblem_" + std::string(m_Faction), frame, place, outward, height, 0);
+            if (HasEmblem(m_Faction)) Add("emblem_" + std::string(m_Faction), frame, place, outward, height, 0);
             return;
         }
         Add("number_" + std::to_string(m_Number / 10 % 10), frame, place, outward, height, -0.3f);

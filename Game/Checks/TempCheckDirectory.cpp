@@ -8,16 +8,17 @@ namespace {
 class PrivateFolder {
 public:
     PrivateFolder() {
-        std::error_code ignored;
-        std::string pattern = (std::filesystem::temp_directory_path(ignored) / "TarvekChecks-XXXXXX").string();
-        if (mkdtemp(pattern.data())) Path = pattern;
+        std::error_code error;
+        std::string pattern = (std::filesystem::temp_directory_path(error) / "TarvekChecks-XXXXXX").string();
+        if (!error && mkdtemp(pattern.data())) Path = pattern;
     }
     ~PrivateFolder() {
         std::error_code ignored;
-        if (!Path.empty()) std::filesystem::remove_all(Path, ignored);
+        std::filesystem::remove_all(Path, ignored);
     }
 
-    std::filesystem::path Path; ///< Empty when none could be made; writing then fails.
+    /// When none could be made, a place where none can be: writing fails there, and never lands in the current folder.
+    std::filesystem::path Path = "/dev/null/TarvekChecks";
 };
 
 } // namespace
