@@ -36,7 +36,8 @@ Engine::MeshHandle UploadShape(PlateShape shape, const XMFLOAT3& size) {
         return g_Plates.Renderer->QueueMesh(mesher.GetVertices(), mesher.GetIndices(), "Plate");
     };
     const Engine::MeshHandle mesh = upload(0);
-    const Engine::MeshLevel levels[] = {{upload(1), 0.04f}, {upload(2), 0.12f}, {upload(3), 0.4f}};
+    // The last is 0.4 m off, but it lacks the dark joints, which are seen from twice as far.
+    const Engine::MeshLevel levels[] = {{upload(1), 0.04f}, {upload(2), 0.12f}, {upload(3), 0.8f}};
     g_Plates.Renderer->SetMeshLods(mesh, levels);
     return mesh;
 }
