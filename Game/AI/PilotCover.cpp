@@ -119,7 +119,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
 
         const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);
-        if (hides == 0 || (firingSpot && !cover.ArmShot)) return;
+        if (hides == 0 || (firingSpot && (!cover.ArmShot || EndangersMate(now, threat, *spot)))) return;
         float score;
         if (firingSpot)
             score = hides - std::abs(range - tuning.PreferredRange) * 0.01f + kFirepowerScore * cover.Firepower;
@@ -171,7 +171,7 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
             const auto spot = Snap(now.World.Navmesh, Offset(here, toThreat + turn, distance, 0));
             if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
-                JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
+                !EndangersMate(now, threat, *spot) && JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
                 return spot;
         }
     return std::nullopt;

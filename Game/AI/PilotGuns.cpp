@@ -56,20 +56,19 @@ bool IsLineOfFireFree(const PilotFrame& now, const PilotTarget& target, const We
     return !hit || hit->Collider == target.Collider;
 }
 
-/// Whether a stray could strike a teammate, as he aims. Enemies let each other's shots through; wingmen's hurt.
-bool EndangersMate(const PilotFrame& now, const PilotTarget& target) {
-    if (!now.Directed || !now.World.Squad) return false;
-    const float line = BearingTo(now.Here(), target.Position);
-    const float reach = GroundDistance(now.Here(), target.Position) + target.Radius;
+} // namespace
+
+bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& from) {
+    if (!now.World.Squad || !now.World.Squad->SparesMates) return false;
+    const float line = BearingTo(from, target.Position);
+    const float reach = GroundDistance(from, target.Position) + target.Radius;
     return std::ranges::any_of(now.World.Squad->Mates, [&](const XMFLOAT3& mate) {
-        const float distance = GroundDistance(now.Here(), mate);
+        const float distance = GroundDistance(from, mate);
         const float width = std::atan2(now.Self.Mech.Class.Radius() + 1, distance) * kDegreesPerRadian;
         return distance < reach &&
-               std::abs(Wrap180(BearingTo(now.Here(), mate) - line)) < width + now.Tuning.Of(now.Tuning.AimError);
+               std::abs(Wrap180(BearingTo(from, mate) - line)) < width + now.Tuning.Of(now.Tuning.AimError);
     });
 }
-
-} // namespace
 
 float ShotHeat(const PilotSelf& self, const WeaponMount& mount) {
     return mount.Def.HeatPerShot * self.Power.Factors().ShotHeat * 100 / std::max(1.0f, self.Heat.Class.HeatCapacity);
@@ -148,7 +147,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
             held = true;
             continue;
         }
-        if (!IsLineOfFireFree(now, *foe.Target, mount) || EndangersMate(now, *foe.Target)) {
+        if (!IsLineOfFireFree(now, *foe.Target, mount) || EndangersMate(now, *foe.Target, now.Here())) {
             blocked = true;
             continue;
         }

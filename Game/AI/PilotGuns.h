@@ -19,6 +19,9 @@ inline constexpr float kLeaveRange = 1.15f;
 /// How near he must be for his guns, the ones that still have rounds.
 float FightRange(const PilotFrame& now, const PilotFoe& foe);
 
+/// Whether a stray from there could strike a teammate whom he spares, as he aims.
+bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const DirectX::XMFLOAT3& from);
+
 /// The longest blade that still works.
 const WeaponMount* BestBlade(const PilotSelf& self);
 /// What a pilot with a claw does with it.

@@ -116,6 +116,7 @@ struct SquadMemberPlan {
     std::span<const DirectX::XMFLOAT3> Mates;
     float Spacing = 25;
     float SinceMateOpened = 1e9f; ///< Seconds since somebody else of the squad opened fire.
+    bool SparesMates = false;     ///< His shots would hurt them. Enemies let each other's through.
 };
 
 // ---- One frame -----------------------------------------------------------------------------------------------------

@@ -28,6 +28,7 @@ struct LeaderState {
     float Heading = 0;
     float PaceShare = 0; ///< Of his top speed.
     bool ShutDown = false;
+    bool Destroyed = false;
 };
 
 /// Somebody hostile, or a dummy, as the wingmen are told of him.

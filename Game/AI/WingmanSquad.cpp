@@ -133,11 +133,12 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
             if (onHit) onHit(mech, hit, damage, type, weapon);
         };
-        std::vector<XMFLOAT3> mates{frame.Leader.Position};
+        std::vector<XMFLOAT3> mates;
+        if (!frame.Leader.Destroyed) mates.push_back(frame.Leader.Position);
         for (const auto& other : Members)
             if (other.get() != &member && other->Mech.CanFight())
                 mates.push_back(other->Mech.Controller.State().Position);
-        const SquadMemberPlan squad{.Mates = mates};
+        const SquadMemberPlan squad{.Mates = mates, .SparesMates = FriendlyFireFactor(*frame.Tuning) > 0};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
                                .Directive = &member.Directive,

@@ -1,6 +1,7 @@
 #include "App/TarvekApp.h"
 
 #include "Bodies/CyclopsModel.h"
+#include "Bodies/Markings.h"
 #include "Core/CommandLine.h"
 #include "Core/NameTable.h"
 #include "Core/UnreadFile.h"
@@ -34,6 +35,7 @@ TarvekApp::~TarvekApp() = default;
 bool TarvekApp::OnFileChanged(const std::filesystem::path& file) {
     GameWorld& world = m_Stage.Sortie.Field.World;
     if (file.string().ends_with(".effect.json")) return world.RetryMissingEffects();
+    if (RetryMissingEmblem(file)) return true;
     const auto models = world.Models.FindModelsOf(file);
     m_ModelLoader.Reload(models);
     return !models.empty();

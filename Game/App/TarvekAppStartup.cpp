@@ -64,7 +64,7 @@ void TarvekApp::OnStartup() {
     ChooseGraphics();
     if (const std::optional<int> palette = m_Options.HudPalette) {
         HudOptions& hud = m_GameSettings.Options.Hud;
-        hud.PaletteForRun = {*palette, std::exchange(hud.Palette, *palette)};
+        hud.SavedPalette = std::exchange(hud.Palette, *palette);
     }
     ApplyOptions();
 

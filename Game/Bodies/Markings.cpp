@@ -65,13 +65,15 @@ std::span<const Mark> MarksOf(std::string_view className) {
     return kStandard;
 }
 
-/// Factions of mods may have none.
-bool HasEmblem(std::string_view faction) {
-    static std::map<std::string, bool, std::less<>> s_Known;
-    if (const auto known = s_Known.find(faction); known != s_Known.end()) return known->second;
-    std::string name(faction);
-    const bool found = !Engine::FindAssetPath(Engine::FromUtf8("Effects/Textures/emblem_" + name + ".png")).empty();
-    return s_Known[std::move(name)] = found;
+/// Whether there is a picture of that name: factions of mods may have no emblem.
+std::map<std::string, bool>& KnownEmblems() {
+    static std::map<std::string, bool> s_Known;
+    return s_Known;
+}
+bool HasEmblem(const std::string& picture) {
+    const auto [known, isNew] = KnownEmblems().try_emplace(picture);
+    if (isNew) known->second = !Engine::FindAssetPath(Engine::FromUtf8("Effects/Textures/" + picture + ".png")).empty();
+    return known->second;
 }
 
 /// Paints pictures side by side.
@@ -82,7 +84,8 @@ public:
 
     void Paint(Stencil what, FXMMATRIX frame, const XMFLOAT3& place, const XMFLOAT3& outward, float height) {
         if (what == Stencil::Emblem) {
-            if (HasEmblem(m_Faction)) Add("emblem_" + std::string(m_Faction), frame, place, outward, height, 0);
+            const std::string emblem = "emblem_" + std::string(m_Faction);
+            if (HasEmblem(emblem)) Add(emblem, frame, place, outward, height, 0);
             return;
         }
         Add("number_" + std::to_string(m_Number / 10 % 10), frame, place, outward, height, -0.3f);
@@ -123,6 +126,13 @@ XMMATRIX UpperBody(const MechState& mech) {
 }
 
 } // namespace
+
+bool RetryMissingEmblem(const std::filesystem::path& file) {
+    const auto known = KnownEmblems().find(Engine::ToUtf8(file.stem()));
+    if (known == KnownEmblems().end() || known->second) return false;
+    KnownEmblems().erase(known);
+    return true;
+}
 
 void AppendMarkings(std::vector<Engine::Decal>& decals, const MechState& mech, const MechHealth* health,
                     std::span<const WeaponMount> weapons, int number, std::string_view faction) {

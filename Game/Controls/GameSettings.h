@@ -36,13 +36,8 @@ struct HudOptions {
     bool Hints = true;
     bool HitMarkers = true;
     bool DamageNumbers = true;
-    int Palette = 0; ///< 0 standard; written by name.
-    /// A palette given for one run. Unless the player changes it, the file keeps its own.
-    struct RunPalette {
-        int Given = 0, Saved = 0;
-        bool operator==(const RunPalette&) const = default;
-    };
-    std::optional<RunPalette> PaletteForRun;
+    int Palette = 0;                 ///< 0 standard; written by name.
+    std::optional<int> SavedPalette; ///< The file's own, while one given for this run stands in for it.
     bool Diegetic = true;
     int Reticle = 0;
 

@@ -136,8 +136,7 @@ JsonValue WriteHud(const HudOptions& hud) {
     object.Set("hints", hud.Hints);
     object.Set("hitMarkers", hud.HitMarkers);
     object.Set("damageNumbers", hud.DamageNumbers);
-    const bool isForRun = hud.PaletteForRun && hud.Palette == hud.PaletteForRun->Given;
-    object.Set("palette", HudPaletteName(isForRun ? hud.PaletteForRun->Saved : hud.Palette));
+    object.Set("palette", HudPaletteName(hud.SavedPalette.value_or(hud.Palette)));
     object.Set("diegetic", hud.Diegetic);
     object.Set("reticle", hud.Reticle);
     return object;

@@ -259,12 +259,14 @@ void OptionsPages::BuildCamera(OptionsRows& rows) {
 }
 
 void OptionsPages::AddPaletteRow(OptionsRows& rows, std::string_view id) {
-    int& palette = m_State.Context.Settings->Options.Hud.Palette;
+    HudOptions& hud = m_State.Context.Settings->Options.Hud;
     std::vector<std::string> labels;
     for (int index = 0; index < static_cast<int>(kHudPaletteNames.size()); ++index)
         labels.emplace_back(HudPaletteLabel(index));
-    rows.Choice(id, "Colour-blind palette", std::move(labels), palette,
-                [&palette] { LogGame("Options: HUD palette {}", HudPaletteName(palette)); });
+    rows.Choice(id, "Colour-blind palette", std::move(labels), hud.Palette, [&hud] {
+        hud.SavedPalette.reset(); // the player's own choice is for keeps
+        LogGame("Options: HUD palette {}", HudPaletteName(hud.Palette));
+    });
 }
 
 void OptionsPages::BuildHud(OptionsRows& rows) {

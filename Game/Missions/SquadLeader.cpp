@@ -13,7 +13,8 @@ WingmenLeader DescribeLeader(const Player& player) {
     leader.State = {.Position = mech.Position,
                     .Heading = mech.LegHeading,
                     .PaceShare = mech.Velocity().Length() / std::max(0.1f, mech.TopSpeed()),
-                    .ShutDown = !player.Mech.Heat.IsRunning()};
+                    .ShutDown = !player.Mech.Heat.IsRunning() && !mech.Held && !mech.Destroyed,
+                    .Destroyed = mech.Destroyed};
     if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {
         leader.LockId = player.Targeting.Lock.TargetId;
         leader.Mark = player.AimPoint;

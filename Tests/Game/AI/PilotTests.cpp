@@ -43,8 +43,12 @@ struct Encounter {
             Player.State().SectionBoxes(PlayerBoxes);
             const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
             const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
-            const PilotWorld world{
-                .Collision = &Collision, .Navmesh = &Navmesh, .Mechs = mechs, .Squad = Squad, .Relations = Relations};
+            const PilotWorld world{.Collision = &Collision,
+                                   .Navmesh = &Navmesh,
+                                   .Directive = Directive,
+                                   .Mechs = mechs,
+                                   .Squad = Squad,
+                                   .Relations = Relations};
             Enemy.Update(kStep, world, own, Boxes, 300, shots);
             Shots += Enemy.Weapons.ShotsThisFrame;
         }
@@ -62,6 +66,7 @@ struct Encounter {
     EnemyMech Enemy;
     const FactionRelations* Relations = nullptr;
     const SquadMemberPlan* Squad = nullptr;
+    const PilotDirective* Directive = nullptr;
     int Shots = 0;
 };
 
@@ -205,6 +210,21 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     peace.Set("corvane", "greyline", Relation::Hostile);
     passing.Run(0.5f);
     EXPECT_FALSE(passing.Enemy.Pilot.Foe.Known);
+}
+
+TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {
+    const XMFLOAT3 mate{5, 0, 60};
+    const PilotDirective halt{.Halt = true, .WeaponsFree = true};
+    for (const bool spares : {false, true}) {
+        const SquadMemberPlan plan{.Mates = {&mate, 1}, .SparesMates = spares};
+        Encounter fight({0, 0, 150});
+        fight.Enemy.Pilot.Directed = true;
+        fight.Directive = &halt;
+        fight.Squad = &plan;
+        fight.Run(10);
+        EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
+        EXPECT_EQ(fight.Shots > 0, !spares);
+    }
 }
 
 TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {

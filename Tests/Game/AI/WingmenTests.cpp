@@ -94,6 +94,27 @@ TEST(Wingmen, HoldTheirFireWhileAStrayCouldStrikeTheirLeader) {
     EXPECT_GT(patrol.Shots, 0);
 }
 
+TEST(Wingmen, StepOutFromBehindTheirLeader) {
+    Patrol patrol({0, 0, 200});
+    const XMFLOAT3 place = patrol.Place();
+    patrol.Leader.Position = Offset(place, BearingTo(place, patrol.Foe.State().Position), 60, 0);
+    patrol.Run(20);
+    EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+}
+
+TEST(Wingmen, SpareNoLeaderWhomTheyCannotHurt) {
+    for (const bool isWreck : {false, true}) {
+        Patrol patrol({0, 0, 200});
+        patrol.Squad.Order(SquadOrder::Halt, {}, -1);
+        const XMFLOAT3 place = patrol.Place();
+        patrol.Leader.Position = Offset(place, BearingTo(place, patrol.Foe.State().Position), 60, 5);
+        patrol.Leader.Destroyed = isWreck;
+        if (!isWreck) patrol.Tuning.FriendlyFire = 0;
+        patrol.Run(10);
+        EXPECT_GT(patrol.Shots, 0) << (isWreck ? "a wreck" : "friendly fire is off");
+    }
+}
+
 TEST(Wingmen, MoveToTheMarkUnderFire) {
     Patrol patrol({0, 0, 200});
     patrol.Run(6);

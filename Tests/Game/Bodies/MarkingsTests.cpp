@@ -38,6 +38,13 @@ TEST(Markings, StandOnTheArmourThatIsLeft) {
         health.Structure[MechSection::CenterTorso] = 0;
         EXPECT_TRUE(paint().empty()) << name;
     }
+
+    MechController stranger;
+    stranger.Reset(StandardClass("Medium"), {}, 0);
+    std::vector<Engine::Decal> decals;
+    AppendMarkings(decals, stranger.State(), nullptr, {}, 42, "nobody");
+    EXPECT_TRUE(RetryMissingEmblem("Textures/emblem_nobody.png"));
+    EXPECT_FALSE(RetryMissingEmblem("Textures/emblem_corvane.png")) << "it is there";
     pictures.SetLoader({}, {});
 }
 

@@ -1,6 +1,8 @@
 #include "Menus/GameSettingsFile.h"
 
 #include "Core/JsonMember.h"
+#include "Menus/OptionsPages.h"
+
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -59,10 +61,21 @@ TEST(GameSettingsFile, APaletteForOneRunIsNotKept) {
     };
     GameSettings settings;
     settings.Options.Hud.Palette = 2;
-    settings.Options.Hud.PaletteForRun = {2, 1};
+    settings.Options.Hud.SavedPalette = 1;
     EXPECT_EQ(write(settings), "red-green");
-    settings.Options.Hud.Palette = 0;
-    EXPECT_EQ(write(settings), "standard") << "the player's own choice";
+
+    OptionsState state;
+    state.Context.Settings = &settings;
+    state.Tab = TabHud;
+    OptionsPages pages(state);
+    Engine::UI::Widget list(Engine::UI::WidgetKind::Stack);
+    pages.Build(list);
+    const auto* row = dynamic_cast<Engine::UI::ChoiceWidget*>(list.Find("opt.palette"));
+    ASSERT_TRUE(row);
+    for (const auto& [palette, name] : {std::pair{0, "standard"}, std::pair{2, "blue-yellow"}}) {
+        row->Set(palette);
+        EXPECT_EQ(write(settings), name) << "the player's own choice";
+    }
 }
 
 TEST(GameSettingsFile, NonsenseLeavesWhatWasThere) {
