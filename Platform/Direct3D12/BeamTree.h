@@ -17,7 +17,7 @@ struct Box {
     float Low[3], High[3];
 
     void Add(const Box& other);
-    bool IsPlace() const; ///< false for corners that overflowed or aren't numbers
+    bool IsPlace() const;  ///< false for corners that overflowed or aren't numbers
     float GetArea() const; ///< half of it
 };
 inline constexpr Box kNoBox = {{1e30f, 1e30f, 1e30f}, {-1e30f, -1e30f, -1e30f}};

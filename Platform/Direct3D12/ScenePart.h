@@ -21,7 +21,7 @@ RTCDevice GetEmbree();
 struct SceneStructure::Part {
     struct Geometry {
         bool Opaque = true;
-        UINT Triangles = 0;
+        UINT Triangles = 0, Vertices = 0;
     };
     struct Instance {
         std::shared_ptr<Part> Mesh;

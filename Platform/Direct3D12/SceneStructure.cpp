@@ -129,6 +129,8 @@ const char* SceneStructure::BuildMesh(Device& device,
     std::vector<BeamMesh::Triangle> triangles;
     for (UINT i = 0; i < geometries.size(); ++i) {
         const D3D12_RAYTRACING_GEOMETRY_DESC& g = geometries[i];
+        if (update && part->Geometries[i].Vertices != g.Triangles.VertexCount)
+            return "an update has other vertices than its source";
         RTCGeometry geometry =
             update ? rtcGetGeometry(part->Scene, i) : rtcNewGeometry(GetEmbree(), RTC_GEOMETRY_TYPE_TRIANGLE);
         const char* mistake = FillGeometry(device, g.Triangles, geometry, update);
@@ -141,7 +143,8 @@ const char* SceneStructure::BuildMesh(Device& device,
             rtcReleaseGeometry(geometry);
             part->Geometries.push_back(
                 {(g.Flags & D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE) != 0,
-                 (g.Triangles.IndexFormat ? g.Triangles.IndexCount : g.Triangles.VertexCount) / 3});
+                 (g.Triangles.IndexFormat ? g.Triangles.IndexCount : g.Triangles.VertexCount) / 3,
+                 g.Triangles.VertexCount});
             part->Plain &= part->Geometries.back().Opaque;
             part->Triangles += part->Geometries.back().Triangles;
         }

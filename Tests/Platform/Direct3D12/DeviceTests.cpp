@@ -268,7 +268,7 @@ TEST_F(Rays, MeetTheSameTogetherAsAlone) {
         }
     }
     instances[7].Transform[0][0] = instances[7].Transform[1][0] = instances[7].Transform[2][0] = 0; // flat
-    instances[8].Transform[0][3] = std::nanf(""), instances[9].Transform[1][1] = HUGE_VALF; // nowhere
+    instances[8].Transform[0][3] = std::nanf(""), instances[9].Transform[1][1] = HUGE_VALF;         // nowhere
     auto scene = MakeScene(instances);
     int met = 0, missed = 0;
     for (int i = 0; i < 1000; ++i) {
@@ -317,7 +317,7 @@ TEST_F(Rays, HitNothingWhenTheyLeadNowhere) {
 }
 
 TEST_F(Rays, FollowARefittedMesh) {
-    Vertices = MakeBuffer(std::vector<float>{-1, -1, 0, -1, 1, 0, 1, 1, 0});
+    Vertices = MakeBuffer(std::vector<float>{-1, -1, 0, -1, 1, 0, 1, 1, 0, 0, 0, 0});
     D3D12_RAYTRACING_GEOMETRY_DESC geometry;
     geometry.Flags = D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE;
     geometry.Triangles.VertexFormat = DXGI_FORMAT_R32G32B32_FLOAT;
@@ -343,6 +343,11 @@ TEST_F(Rays, FollowARefittedMesh) {
     EXPECT_FLOAT_EQ(Trace(scene.Get()).T[3], 9);
     scene = MakeScene({Place(mesh.Get(), 0, 0, 0, 1)});
     EXPECT_FLOAT_EQ(Trace(scene.Get()).T[3], 8);
+
+    geometry.Triangles.VertexCount = 4;
+    MakeStructure(inputs, mesh.Get());
+    Run();
+    EXPECT_NE(TakeMessages().find("an update has other vertices than its source"), std::string::npos);
 }
 
 // ---- Swap chain --------------------------------------------------------------------------------------------------
