@@ -20,6 +20,11 @@ void WingmanOrders::Reset(const KyrellWingmenTuning& tuning) {
     FireAtWill = tuning.FireAtWill >= 0.5f;
 }
 
+void WingmanOrders::LeaveRoute() {
+    Pace = SquadPace::Free;
+    BattleCodeArmed = BattleCodeLaunched = false;
+}
+
 int WingmanOrders::ChooseTarget(std::span<const HostileContact> contacts, int leaderLock, const XMFLOAT3& position,
                                 const KyrellWingmenTuning& tuning) const {
     const bool attacks = Order == SquadOrder::Attack;

@@ -49,6 +49,8 @@ struct HostileContact {
 
 struct WingmanOrders {
     void Reset(const KyrellWingmenTuning& tuning);
+    /// Forgets the pace and the battle code of a route's leg.
+    void LeaveRoute();
     /// Whom a wingman fights, or -1: the order's target, the leader's lock, else the nearest.
     int ChooseTarget(std::span<const HostileContact> contacts, int leaderLock, const DirectX::XMFLOAT3& position,
                      const KyrellWingmenTuning& tuning) const;

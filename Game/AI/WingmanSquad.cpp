@@ -284,11 +284,6 @@ void WingmanSquad::Command(SquadCommand command, const XMFLOAT3& mark, int leade
     }
 }
 
-void WingmanSquad::LeaveRoute() {
-    Orders.Pace = SquadPace::Free;
-    Orders.BattleCodeArmed = Orders.BattleCodeLaunched = false;
-}
-
 int WingmanSquad::Repair() {
     int repaired = 0;
     for (const auto& member : Members) {
@@ -301,6 +296,7 @@ int WingmanSquad::Repair() {
 }
 
 void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock) {
+    Orders.LeaveRoute();
     Orders.Order = order;
     for (auto& member : Members) member->RepathTimer = 0;
     std::string detail;

@@ -83,10 +83,10 @@ public:
     void Update(const Frame& frame, const ShooterHitHandler& onHit);
 
     void Command(SquadCommand command, const DirectX::XMFLOAT3& mark, int leaderLock);
+    /// An order of the player's own, which ends the pace and the battle code of a route.
     void Order(SquadOrder order, const DirectX::XMFLOAT3& mark, int leaderLock);
-    /// Takes the orders of a route's leg; and leaves the route again, with its pace and its battle code.
+    /// Takes the orders of a route's leg.
     void Follow(const WingmanOrders& leg) { Orders = leg; }
-    void LeaveRoute();
     void LaunchBattleCode() { Orders.BattleCodeLaunched = true; }
     /// Armour, reactor and weapons as new, of everybody who can still fight. Returns how many.
     int Repair();

@@ -146,8 +146,10 @@ void MissionRun::LaunchMission(bool shortStartup, Feedback& out) {
 void MissionRun::EndMission() {
     if (IsActive()) LogGame("Mission ended ({})", MissionPhaseName(State.State));
     State.Clear();
+    m_Rooms.You.Targeting.Sensors.HalvorneDensity = HalvorneDensity();
     Start.Stop(m_Rooms.You.Mech.Heat.Startup);
     Route = EnemyRoute = {};
+    m_Rooms.Wingmen.Squad.Orders.LeaveRoute();
     for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.Directed = false;
     m_Rooms.Enemies.Directives.clear();
     m_Rooms.Enemies.Sensing.clear();
@@ -243,7 +245,7 @@ bool MissionRun::HasArrived(const WingmanOrders& leg, std::span<const EnemyMech*
 
 void MissionRun::UpdateRoute(Feedback& out) {
     WingmanSquad& squad = m_Rooms.Wingmen.Squad;
-    if (!Route.IsActive() || squad.Members.empty()) return;
+    if (!Route.IsActive()) return;
     const auto setOut = [&] {
         squad.Follow(Route.Order);
         const std::string code =
@@ -257,16 +259,23 @@ void MissionRun::UpdateRoute(Feedback& out) {
     };
     if (!std::exchange(m_RouteGiven, true)) return setOut();
 
-    // An order of the player's own takes the team off its route, and with it go the route's pace and its letter.
+    // An order of the player's own takes the team off its route.
     if (squad.Orders.Order != SquadOrder::MoveTo || squad.Orders.Mark != Route.Order.Mark) {
         Route.HasRoute = false;
-        squad.LeaveRoute();
         return;
     }
     Route.Order = squad.Orders; // he may have told them to hold their fire
     std::vector<const EnemyMech*> team;
     for (const auto& member : squad.Members) team.push_back(&member->Mech);
-    if (!HasArrived(Route.Order, team, DescribeLeader(m_Rooms.You).State)) return;
+    // Who has nobody left to send goes himself.
+    const LeaderState leader = DescribeLeader(m_Rooms.You).State;
+    const DirectX::XMFLOAT3& mark = Route.Order.Mark;
+    const bool arrived =
+        std::ranges::any_of(team, &EnemyMech::CanFight)
+            ? HasArrived(Route.Order, team, leader)
+            : GroundDistance(leader.Position, m_Rooms.Field.Navmesh.NearestPoint(mark).value_or(mark)) <=
+                  Tuning.RouteArriveMeters;
+    if (!arrived) return;
     if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)
         out.Say(fmt::format(
             "Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
@@ -296,8 +305,7 @@ void MissionRun::UpdateEnemyRoute() {
 
 void MissionRun::LaunchBattleCode(Feedback& out) {
     out.Work("LaunchBattleCode");
-    const int code = Route.IsHolding() ? Route.BattleCode() : 0;
-    if (State.Launch()) Start.Launch(m_Rooms.You.Mech.Heat.Startup, false);
+    const int code = Route.BattleCode(); // also after the launch: the enemy team may come later
     if (code == 0) return out.Say("Battle code: nothing is holding");
 
     Route.Order.BattleCodeLaunched = true;

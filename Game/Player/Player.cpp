@@ -270,8 +270,10 @@ ShotWorld Player::MakeShotWorld(const Battlefield& battlefield, std::span<const 
     world.OwnBoxes = Mech.Boxes;
     world.OnHit = [this, &battlefield, &out](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         const IncomingHit incoming = MakeHit(hit, damage, type, weapon);
+        const Fighter* target = battlefield.Find(hit.TargetId);
+        const bool counts = target && !target->IsDestroyed() && target->Kind != FighterKind::Wingman;
         const DamageResult result = battlefield.Strike(incoming, out);
-        if (hit.TargetId >= 0) out.Struck.push_back({hit.TargetId, result.SectionDestroyed, !incoming.IsWhole()});
+        if (counts) out.Struck.push_back({hit.TargetId, result.SectionDestroyed, !incoming.IsWhole()});
     };
     return world;
 }

@@ -12,7 +12,7 @@ namespace Engine {
 class InputSystem;
 }
 
-/// Somebody whom the player's weapons hit in this step.
+/// Whom the player's weapons hit in this step: somebody who still stood, and no wingman.
 struct StruckTarget {
     int Id = -1;
     bool SectionDestroyed = false;

@@ -564,6 +564,9 @@ TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     mission.LaunchBattleCode(game.Said);
     game.Step();
     EXPECT_TRUE(mission.Route.Finished);
+    EXPECT_EQ(squad.Orders.Pace, SquadPace::Walk);
+    squad.Command(SquadCommand::Rally, {}, -1);
+    EXPECT_EQ(squad.Orders.Pace, SquadPace::Free);
 
     mission.LaunchMission(true, game.Said);
     game.Play(1);
@@ -571,6 +574,87 @@ TEST(SortieTest, WingmenKeepToTheirRouteUntilTheyGetAnotherOrder) {
     game.Step();
     EXPECT_FALSE(mission.Route.HasRoute);
     EXPECT_EQ(squad.Orders.Pace, SquadPace::Free);
+}
+
+TEST(SortieTest, NothingOfAMissionOutlivesIt) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    Sortie& round = game.Round;
+    const float& density = round.You.Targeting.Sensors.HalvorneDensity;
+    game.Step();
+    const float usual = density;
+    round.Mission.Plan.Halvorne = usual + 0.5f;
+    round.Mission.Plan.EnsureTeam(0).Points = {{.Code = static_cast<int>(MovementCode::SlowAttack), .Battle = 1}};
+    round.Mission.LaunchMission(true, game.Said);
+    game.Step();
+    const WingmanOrders& orders = round.Wingmen.Squad.Orders;
+    ASSERT_TRUE(orders.BattleCodeArmed);
+    ASSERT_NE(density, usual);
+    round.Mission.EndMission();
+    EXPECT_FALSE(orders.BattleCodeArmed);
+    EXPECT_EQ(orders.Pace, SquadPace::Free);
+    EXPECT_EQ(density, usual);
+}
+
+TEST(SortieTest, WhoHasNoWingmenFollowsTheRouteHimself) {
+    for (const int wingmen : {0, 2}) {
+        GameOptions options = OnProvingGround("KF-Modern", 1);
+        options.Wingmen = wingmen;
+        ScriptedGame game{std::move(options)};
+        game.Step();
+        MissionRun& mission = game.Round.Mission;
+        const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
+        const DirectX::XMFLOAT3 next{you.x, 0, you.z + 60};
+        mission.Plan.EnsureTeam(0).Points = {{.Position = you}, {.Position = next, .Battle = 1}};
+        mission.Plan.EnsureTeam(1).Points = {{.Position = game.Round.Enemies.Lead.Start, .Battle = 1}};
+        mission.LaunchMission(true, game.Said);
+        for (const auto& member : game.Round.Wingmen.Squad.Members) member->Mech.Health.Destroyed = true;
+        game.Play(0.1f);
+        EXPECT_EQ(mission.Route.Index, 1);
+        game.Round.You.Mech.PlaceAt(next, 0);
+        game.Step();
+        EXPECT_FALSE(mission.Route.Finished);
+        mission.LaunchBattleCode(game.Said);
+        game.Step();
+        EXPECT_TRUE(mission.Route.Finished);
+    }
+}
+
+TEST(SortieTest, ALetterReleasesAlsoAnEnemyTeamThatComesLate) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    MissionRun& mission = game.Round.Mission;
+    const DirectX::XMFLOAT3 there = game.Round.Enemies.Lead.Start;
+    mission.Plan.EnsureTeam(0).Points = {{.Battle = 1}};
+    mission.Plan.EnsureTeam(1).Points = {{.Position = there}, {.Position = there, .Battle = 1}};
+    mission.LaunchMission(true, game.Said);
+    mission.LaunchBattleCode(game.Said);
+    EXPECT_EQ(game.Said.Status, "Battle code A launched: your team");
+    ASSERT_TRUE(game.Play(20, [&] { return mission.EnemyRoute.IsHolding(); }));
+    mission.LaunchBattleCode(game.Said);
+    EXPECT_EQ(game.Said.Status, "Battle code A launched: your team and the enemy team");
+}
+
+TEST(SortieTest, OnlyHitsOnThoseWhoStandCountForACourse) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.MissionStart = 2; // at once
+    ScriptedGame game{std::move(options)};
+    game.Step();
+    Sortie& round = game.Round;
+    const PlayerMech& you = round.You.Mech;
+    const auto countsHit = [&](const DirectX::XMFLOAT3& target) {
+        round.You.Mech.PlaceAt({target.x, 0, target.z - 25}, 0);
+        game.Hold("FireGroup1");
+        EXPECT_TRUE(game.Play(10, [&] { return std::ranges::any_of(you.Weapons.Impacts, &ShotImpact::HitTarget); }));
+        return !game.Said.Struck.empty();
+    };
+    round.Wingmen.Squad.Command(SquadCommand::Halt, {}, -1);
+    EXPECT_FALSE(countsHit(round.Wingmen.Squad.Members[0]->Mech.Controller.State().Position));
+
+    const DirectX::XMFLOAT3 dummy = round.Range.Dummies.Placements.front().Position;
+    EXPECT_TRUE(countsHit(dummy));
+    const Hit chest{.TargetId = kFirstDummyId, .Section = MechSection::CenterTorso};
+    round.Field.Strike({.Where = chest, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+    EXPECT_FALSE(countsHit(dummy));
 }
 
 TEST(SortieTest, WingmenStayWithThePilotOnACourse) {
