@@ -34,7 +34,7 @@ std::optional<Hit> WeaponSystem::Shell::Step(const WeaponDef& weapon, float dt, 
     const float length = Engine::Length(motion);
     Age += dt;
     Distance += length;
-    Alive = Age < kShellLifetime && Distance < weapon.Range * kShellRangeFactor && std::isfinite(length);
+    Alive = Age < kShellLifetime && Distance < FlightPath(weapon) && std::isfinite(length);
     if (!(length > 1e-6f) || !std::isfinite(length)) return std::nullopt;
 
     const XMFLOAT3 direction = Engine::Normalize(motion);

@@ -2,6 +2,8 @@
 
 #include "Combat/WeaponSystem.h"
 
+#include <limits>
+
 /// A single shell that flies by itself, for the guns of ground units and for probes. It flies exactly like the shells
 /// of a weapon set.
 struct WeaponSystem::Shell {
@@ -22,6 +24,10 @@ std::optional<Hit> HitGround(const DirectX::XMFLOAT3& origin, const DirectX::XMF
 void ApplyShotBlast(const DirectX::XMFLOAT3& centre, const WeaponDef& weapon, float damageScale, const ShotWorld& world,
                     int struckId);
 
-/// A shell flies on for half of its weapon's range.
-inline constexpr float kShellRangeFactor = 1.5f;
 inline constexpr float kShellLifetime = 600; ///< Seconds.
+
+/// Metres of flight after which a shell is gone: half as far again as its weapon's range. What is thrown as far as it
+/// can go always comes down.
+inline float FlightPath(const WeaponDef& weapon) {
+    return weapon.Thrown ? std::numeric_limits<float>::infinity() : 1.5f * weapon.Range;
+}

@@ -47,7 +47,6 @@ void TargetDummies::SetFacing(DummyFacing facing, const DirectX::XMFLOAT3& faceP
         if (dummy.Motion != DummyMotion::Static || !dummy.IsAlive()) continue;
         const DirectX::XMFLOAT3 position = dummy.Controller.State().Position;
         dummy.Controller.Reset(Class, position, HeadingOf(Placements[i]));
-        dummy.Controller.SetFactors(dummy.Health.SpeedCap());
         dummy.Controller.State().SectionBoxes(dummy.Boxes);
     }
 }
@@ -87,7 +86,6 @@ MechInput TargetDummies::Drive(TargetDummy& dummy, const DummyPlacement& placeme
 void TargetDummies::Update(float dt, std::span<const Aabb> obstacles, float halfExtent) {
     for (std::size_t i = 0; i < std::min(Dummies.size(), Placements.size()); ++i) {
         TargetDummy& dummy = Dummies[i];
-        dummy.Controller.SetFactors(dummy.Health.SpeedCap());
         dummy.Heat.Update(dummy.Controller, dummy.Health, dt, false);
         const MechInput input = Drive(dummy, Placements[i]);
         dummy.Controller.Update(dt, input, obstacles, halfExtent);

@@ -93,7 +93,7 @@ const WeaponSystem::Flight::TaggedShot& WeaponSystem::Flight::DescribeShot(std::
     shot->DamageType = EngineDamageType(weapon.DamageType);
     shot->Damage = damageScale * weapon.Damage;
     shot->Rate = 1'000'000; // The mount keeps the time between shots.
-    shot->Range = kind == Engine::ShotKind::Beam ? BeamRange(weapon) : weapon.Range * kShellRangeFactor;
+    shot->Range = kind == Engine::ShotKind::Beam ? BeamRange(weapon) : FlightPath(weapon);
     shot->Speed = weapon.ShellSpeed;
     shot->GravityScale = weapon.Gravity;
     shot->Lifetime = kShellLifetime;

@@ -213,15 +213,15 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
             m_Flight->AimMuzzle(i, muzzle, AimDirection(mount.Def, muzzle, aimPoint));
             if (mount.Destroyed || frame.IsShutDown()) m_Flight->StopBeams(i);
         }
+        mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
         if (mount.Destroyed) {
             mount.BeamLeft = mount.Spin = mount.BladeAngle = 0;
-            mount.Spinning = mount.TargetInReach = false;
+            mount.Spinning = mount.TargetInReach = mount.Blocked = mount.HeatLocked = false;
             mount.Phase = SwingPhase::Idle;
             continue;
         }
 
         if (frame.IsShutDown()) mount.BeamLeft = 0;
-        mount.SinceShot = std::min(kLongAgo, mount.SinceShot + dt);
         mount.HeatLocked = IsHeatLocked(mount, controller.State(), Heat, Power);
         switch (mount.Def.Use()) {
         case WeaponUse::Blade:

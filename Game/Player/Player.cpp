@@ -61,6 +61,7 @@ bool Player::SwitchControlProfile(int index, Engine::InputSystem& input, bool ow
     }
     Targeting.Lock.Reset();
     Targeting.Contacts.clear();
+    ApplyOptions(input);
     return true;
 }
 

@@ -79,6 +79,21 @@ TEST(GameStage, OtherControlsBeginWithoutAZoom) {
     EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
 }
 
+TEST(GameStage, GunsReloadThemselvesUnderControlsWithoutAReloadKey) {
+    PlayedStage game({});
+    game.Settings.Options.Gameplay.AutoReload = false;
+    ControlProfileList& profiles = game.You.Controls.Profiles;
+    const int classic = profiles.Find("Classic");
+    const auto reloadsUnderClassic = [&] {
+        EXPECT_TRUE(game.You.SwitchControlProfile(classic, game.Input, false, game.Stage.Sortie.Field));
+        return game.You.Mech.Weapons.AutoReload;
+    };
+    EXPECT_FALSE(reloadsUnderClassic());
+    profiles.Profiles[static_cast<std::size_t>(classic)].Bindings = {};
+    game.Input.FindAction("ManualReload")->Bindings.clear();
+    EXPECT_TRUE(reloadsUnderClassic());
+}
+
 TEST(GameStage, ARunForALookAtTheFactionsStandsBeforeThem) {
     GameOptions options = Scripted();
     options.FactionLineup = true;

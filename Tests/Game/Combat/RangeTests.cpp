@@ -43,6 +43,18 @@ TEST(TargetDummiesTest, StandTurnAndWalkTheirTrack) {
     EXPECT_EQ(dummies.Targets()[2].Id, 102);
 }
 
+TEST(TargetDummiesTest, WithoutLegsTheyLimpAtAThirdOfTheirTopSpeed) {
+    TargetDummies dummies = MakeDummies();
+    TargetDummy& dummy = dummies.Dummies[2];
+    dummy.Health.Structure[MechSection::Legs] = 0;
+    float fastest = 0;
+    for (int i = 0; i < 120 * 10; ++i) {
+        dummies.Update(kStep, {}, 500);
+        fastest = std::max(fastest, dummy.Controller.State().Speed);
+    }
+    EXPECT_NEAR(fastest, dummies.Class.TopSpeed() / 3, 0.05f);
+}
+
 TEST(MechHitsTest, ADummyLosesSectionsAndTheRangeBooksThem) {
     TargetDummies dummies = MakeDummies();
     RangeRecord range;

@@ -18,6 +18,7 @@
 
 using DirectX::XMFLOAT3;
 using Engine::operator-;
+using Engine::operator+;
 
 namespace {
 
@@ -276,6 +277,51 @@ TEST(WeaponSystemTest, ThrownChargesDropOntoTheAimPoint) {
     }
     ASSERT_TRUE(landed);
     EXPECT_LT(Engine::Length(*landed - shooter.Aim), 4);
+}
+
+TEST(WeaponSystemTest, AChargeThrownOutOfReachComesDownToo) {
+    Shooter shooter;
+    shooter.Mech = PlaceMech("Heavy", {0, 4, 0}, 0); // so high that the farthest throw is longer than any shell's path
+    shooter.Arm(LoadMount("Cracker", 4, 4));
+    shooter.Run(kStep / 2, {.Group4 = true});
+    ASSERT_EQ(shooter.Weapons.Shots.size(), 1u);
+    WeaponSystem::Shell alone{.Position = shooter.Weapons.Shots[0].Position,
+                              .Velocity = shooter.Weapons.Shots[0].Velocity};
+    std::vector<XMFLOAT3> landed;
+    for (int i = 0; i < 1200; ++i) {
+        shooter.Run(kStep / 2);
+        for (const ShotImpact& impact : shooter.Weapons.Impacts) landed.push_back(impact.Point);
+    }
+    ASSERT_EQ(landed.size(), 1u);
+    std::optional<Hit> expected;
+    while (alone.Alive) expected = alone.Step(shooter.Mount().Def, kStep, shooter.World);
+    ASSERT_TRUE(expected);
+    EXPECT_GT(alone.Distance, 1.5f * shooter.Mount().Def.Range);
+    EXPECT_LT(Engine::Length(landed[0] - expected->Point), 0.01f);
+}
+
+TEST(WeaponSystemTest, AGunThatIsShotOffCoolsAndBlocksNothing) {
+    Shooter shooter;
+    MechHealth health;
+    health.Reset(shooter.Mech.State().Class);
+    shooter.Arm(MakeMount(MakeGun(), MechSection::RightArm, 1));
+    const auto step = [&](const WeaponTriggers& triggers) {
+        shooter.Weapons.Update(kStep, shooter.Mech, &health, triggers, shooter.Aim, shooter.World);
+    };
+    step(kFire);
+    ASSERT_EQ(shooter.Mount().SinceShot, 0);
+    SectionBox wall;
+    wall.Centre = BodyPoint(shooter.Mech.State(), MechSection::RightArm) + XMFLOAT3{0, 0, 4};
+    wall.HalfExtents = {2, 2, 1};
+    shooter.World.OwnBoxes = {&wall, 1};
+    step({});
+    ASSERT_TRUE(shooter.Mount().Blocked);
+
+    health.Structure[MechSection::RightArm] = 0;
+    for (int i = 0; i < 120; ++i) step({});
+    EXPECT_TRUE(shooter.Mount().Destroyed);
+    EXPECT_FALSE(shooter.Mount().Blocked);
+    EXPECT_NEAR(shooter.Mount().SinceShot, 1, 0.05f);
 }
 
 TEST(WeaponSystemTest, SpreadFollowsPaceAndStance) {
