@@ -158,10 +158,8 @@ void WeaponSystem::CollectDrawItems(Engine::SceneItems& items, const MechState* 
         }
     }
     if (!m_Flight) return;
-    std::vector<Flight::DrawnShell> shells;
-    m_Flight->CollectShells(shells);
-    for (const Flight::DrawnShell& shell : shells)
-        AddShell(items.Of(m_Flight.get(), shell.Id), shell, m_Flight->FindMount(shell.Shot));
+    for (const auto& shell : m_Flight->Projectiles)
+        AddShell(items.Of(m_Flight.get(), shell.Id), m_Flight->Describe(shell), m_Flight->FindMount(shell.Shot));
 }
 
 void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float damage, float secondsSinceShot) {

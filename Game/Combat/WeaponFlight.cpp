@@ -291,9 +291,12 @@ void WeaponSystem::Flight::AddBeamImpact(std::size_t mount, const ShotImpact& im
     impacts.push_back(impact);
 }
 
-void WeaponSystem::Flight::CollectShells(std::vector<DrawnShell>& shells) const {
+WeaponSystem::Flight::DrawnShell WeaponSystem::Flight::Describe(const Projectile& shell) const {
     const float share = Accumulator / kStepSeconds;
-    for (const Projectile& shell : Projectiles)
-        shells.push_back({shell.Id, shell.Shot,
-                          shell.PreviousPosition + (shell.Position - shell.PreviousPosition) * share, shell.Velocity});
+    return {shell.Id, shell.Shot, shell.PreviousPosition + (shell.Position - shell.PreviousPosition) * share,
+            shell.Velocity};
+}
+
+void WeaponSystem::Flight::CollectShells(std::vector<DrawnShell>& shells) const {
+    for (const Projectile& shell : Projectiles) shells.push_back(Describe(shell));
 }

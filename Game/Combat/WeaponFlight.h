@@ -30,7 +30,8 @@ public:
         DirectX::XMFLOAT3 Position; ///< Between the last two steps.
         DirectX::XMFLOAT3 Velocity;
     };
-    /// The shells in flight as they are to be drawn now.
+    /// A shell in flight as it is to be drawn now.
+    DrawnShell Describe(const Projectile& shell) const;
     void CollectShells(std::vector<DrawnShell>& shells) const;
     /// The mount that fired a shot, or null.
     const WeaponMount* FindMount(const Engine::ShotDef* shot) const;

@@ -4,6 +4,16 @@
 #include "Mech/ClassCockpit.h"
 #include "Missions/SquadLeader.h"
 
+namespace {
+
+/// Who is held back does nothing: what his weapons did in the last step isn't seen and heard again.
+void ForgetShots(WeaponSystem& weapons) {
+    static_cast<WeaponEvents&>(weapons) = {};
+    for (WeaponMount& mount : weapons.Mounts) mount.Fired = false;
+}
+
+} // namespace
+
 Sortie::Sortie(const GameOptions& options, GameSettings& settings)
     : Field(options),
       You(options, settings),
@@ -144,6 +154,9 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
         Enemies.Update(step, Field);
         Wingmen.Update(step, DescribeLeader(You), Field);
         Units.UpdateUnits(step, Enemies.Tuning, Field);
+    } else {
+        for (EnemyMech* mech : Enemies.Mechs()) ForgetShots(mech->Weapons);
+        for (const auto& member : Wingmen.Squad.Members) ForgetShots(member->Mech.Weapons);
     }
     if (step.Playing) UpdateMission(step);
 }

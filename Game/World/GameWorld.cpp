@@ -35,7 +35,6 @@ public:
                 std::uint32_t collisionMask) override {
         m_Instance.World = world;
         m_Instance.CollisionMask = collisionMask;
-        m_Instance.GroundHeight = position.y;
         m_Instance.Update(*m_Effect, position, seconds);
     }
     std::size_t ParticleCount() const override { return m_Instance.ParticleCount(); }
@@ -439,7 +438,6 @@ void GameWorld::RaiseDust(const DirectX::XMFLOAT3& point, float strength, int su
         emitter.SizeEnd *= std::sqrt(amount);
     }
     slot.Instance.Reset();
-    slot.Instance.GroundHeight = point.y;
     slot.Position = point;
     slot.Age = 0;
 }

@@ -65,6 +65,19 @@ TEST(SortieTest, NobodyStaysOnTheListWhoIsGone) {
     EXPECT_EQ(count(FighterKind::Wingman), 0);
 }
 
+TEST(SortieTest, EnemiesWhoAreHeldBackDontRepeatTheirLastShot) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 3)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    const WeaponSystem& weapons = game.Round.Enemies.Lead.Weapons;
+    const auto fires = [&] { return weapons.ShotsThisFrame > 0; };
+    ASSERT_TRUE(game.Play(120, fires));
+    game.Round.Mission.Start.Begin({}, game.Round.You.Mech.Heat.Startup);
+    game.Step();
+    EXPECT_FALSE(fires());
+    EXPECT_TRUE(std::ranges::none_of(weapons.Mounts, &WeaponMount::Fired));
+}
+
 TEST(SortieTest, TheSameFightEndsTheSame) {
     const auto fight = [] {
         ScriptedGame game{OnProvingGround("KF-Modern", 3)};
