@@ -7,6 +7,7 @@
 #include "Missions/Course.h"
 
 #include <algorithm>
+#include <limits>
 
 using Engine::JsonValue;
 
@@ -128,6 +129,11 @@ bool CampaignProgress::IsDone(std::string_view id) const {
 
 bool CampaignProgress::HasUnlock(std::string_view unlock) const {
     return std::ranges::find(Unlocks, unlock) != Unlocks.end();
+}
+
+void CampaignProgress::CountPlay(const std::string& id) {
+    int& plays = Missions[id].Plays;
+    if (plays < std::numeric_limits<int>::max()) ++plays;
 }
 
 std::vector<std::string> CampaignProgress::RecordResult(const CampaignMission& mission, int rank, int score) {

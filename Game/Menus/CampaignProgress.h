@@ -38,7 +38,7 @@ public:
     bool HasUnlock(std::string_view unlock) const;
 
     /// The mission was launched.
-    void CountPlay(const std::string& id) { ++Missions[id].Plays; }
+    void CountPlay(const std::string& id);
     /// The mission was finished. Gives what it unlocked for the first time.
     std::vector<std::string> RecordResult(const CampaignMission& mission, int rank, int score);
 };

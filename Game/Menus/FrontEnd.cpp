@@ -115,7 +115,7 @@ void FrontEnd::OpenCampaign(const CampaignMission* mission) {
 void FrontEnd::ShowNotice(std::string title, std::string text) {
     m_NoticeTitle = std::move(title);
     m_NoticeText = std::move(text);
-    m_ReturnTo = IsOpen() ? Current : FrontEndScreen::Main;
+    if (Current != FrontEndScreen::Notice) m_ReturnTo = IsOpen() ? Current : FrontEndScreen::Main;
     Current = FrontEndScreen::Notice;
     m_Dirty = true;
     m_Notice.SetFocus(nullptr);

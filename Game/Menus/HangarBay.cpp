@@ -244,6 +244,8 @@ int NextFacing(float turntableYaw, float cameraYaw, int direction) {
 // ---- Turntable ----
 
 void Turntable::SnapTo(float yaw) {
+    constexpr float kSame = 0.01f;
+    if (IsSnapping() && std::abs(std::remainder(yaw - TargetYaw(), 360.0f)) < kSame) return;
     m_SnapStart = Yaw;
     m_SnapTurn = std::remainder(yaw - Yaw, 360.0f);
     m_SnapSeconds = std::max(std::abs(m_SnapTurn) / 180, 0.3f);

@@ -40,7 +40,7 @@ int NextFacing(float turntableYaw, float cameraYaw, int direction);
 /// Spins slowly, or turns to an angle and stays there.
 class Turntable {
 public:
-    /// The shortest way, in at least 0.3 s and at most 1 s. Ends the spin.
+    /// The shortest way, in at least 0.3 s and at most 1 s. Ends the spin. Asked again on the way, it just goes on.
     void SnapTo(float yaw);
     /// Ends a turn on its way.
     void SetSpin(bool on);

@@ -233,8 +233,10 @@ void BuildArmourTab(HangarHall& hall, Widget& list) {
             return static_cast<float>(ArmourFrontShare(*hall.State, name, key));
         };
         const auto set = [&hall, name = mechClass.Name, key = section.Key](float value) {
-            const int share = static_cast<int>(std::round(value / kStep) * kStep);
-            hall.State->Armor[name][key] = std::clamp(share, kMinFrontShare, kMaxFrontShare);
+            const int share =
+                std::clamp(static_cast<int>(std::round(value / kStep) * kStep), kMinFrontShare, kMaxFrontShare);
+            if (share == ArmourFrontShare(*hall.State, name, key)) return; // a slider that is held still
+            hall.State->Armor[name][key] = share;
             hall.Result.StateChanged = true;
         };
         AddSlider(list, fmt::format("armor.{}", section.Key), section.Label, kMinFrontShare, kMaxFrontShare, kStep, get,

@@ -13,7 +13,7 @@ std::string DescribeGun(const WeaponDef& weapon) {
                                    weapon.Range);
     if (weapon.Magazine > 0) {
         text += fmt::format(" · {} rounds", weapon.Magazine);
-        if (weapon.ReloadSeconds > 0) text += fmt::format(" in {:.3g} s", weapon.ReloadSeconds);
+        if (weapon.ReloadSeconds > 0) text += fmt::format(" in {:.3g}s", weapon.ReloadSeconds);
     }
     if (weapon.BlastRadius > 0) text += fmt::format(" · {:.0f} m blast", weapon.BlastRadius);
     return text;

@@ -4,6 +4,7 @@
 #include "Input/InputSystem.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -40,15 +41,15 @@ std::string HangarViewer::FacingLabel() const {
 
 void HangarViewer::ReadActions(float dt, const Engine::InputSystem& input) {
     const Engine::InputAction &orbit = input.GetAction("HangarOrbit"), &facing = input.GetAction("HangarFacing");
-    if (facing.IsPressed()) m_TurnedWhileHeld = false;
+    if (facing.IsPressed()) m_StepsOnRelease = true;
     if (!facing.IsDown()) {
         View.Yaw += orbit.ValueX() * kYawRate * dt;
         View.Pitch += orbit.ValueY() * kPitchRate * dt;
     } else if (std::abs(orbit.ValueX()) > 0.15f) {
         Table.TurnBy(orbit.ValueX() * kYawRate * dt);
-        m_TurnedWhileHeld = true;
+        m_StepsOnRelease = false;
     }
-    if (facing.IsReleased() && !m_TurnedWhileHeld) StepFacing(1);
+    if (facing.IsReleased() && std::exchange(m_StepsOnRelease, false)) StepFacing(1);
     if (input.GetAction("HangarPreviousFacing").IsPressed()) StepFacing(-1);
 
     View.Zoom -= input.GetAction("HangarZoom").ValueX() * kZoomRate * dt;

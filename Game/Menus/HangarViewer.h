@@ -33,6 +33,8 @@ private:
     void StepTour(float dt);
 
     bool m_DragTurns = false, m_DragOrbits = false;
-    bool m_TurnedWhileHeld = false; ///< The facing key was held to turn the mech by hand.
-    float m_TourTime = -1;          ///< -1: no tour.
+    /// The facing key was pressed, and not to turn the mech by hand. It also counts as held, without having been
+    /// pressed, once Shift is let go before it.
+    bool m_StepsOnRelease = false;
+    float m_TourTime = -1; ///< -1: no tour.
 };

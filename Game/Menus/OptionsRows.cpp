@@ -4,8 +4,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace Engine::UI;
+
+namespace {
+
+/// A slider that is held sets its value in every frame; only another one is a change.
+template <typename T>
+void Change(T& value, T chosen, const std::function<void()>& changed) {
+    if (std::exchange(value, chosen) != chosen && changed) changed();
+}
+
+} // namespace
 
 void OptionsRows::Toggle(std::string_view id, std::string_view label, bool& value, const EnabledIf& enabledIf) {
     Enable(AddToggle(m_List, id, label, &value, m_OnChange), enabledIf);
@@ -14,8 +25,7 @@ void OptionsRows::Toggle(std::string_view id, std::string_view label, bool& valu
 void OptionsRows::Percent(std::string_view id, std::string_view label, float min, float max, float step, float& share,
                           float unit) {
     const auto set = [&share, min, max, unit, changed = m_OnChange](float value) {
-        share = std::clamp(std::round(value / unit) * unit, min, max) / 100;
-        if (changed) changed();
+        Change(share, std::clamp(std::round(value / unit) * unit, min, max) / 100, changed);
     };
     AddSlider(
         m_List, id, label, min, max, step, [&share] { return share * 100; }, set, FormatPercent);
@@ -25,8 +35,7 @@ void OptionsRows::Override(std::string_view id, std::string_view label, float mi
                            std::optional<float>& value, float profileValue, std::function<std::string(float)> format,
                            float scale) {
     const auto set = [&value, step, scale, changed = m_OnChange](float shown) {
-        value = std::round(shown / step) * step / scale;
-        if (changed) changed();
+        Change(value, std::optional(std::round(shown / step) * step / scale), changed);
     };
     AddSlider(
         m_List, id, label, min, max, step,
@@ -35,8 +44,7 @@ void OptionsRows::Override(std::string_view id, std::string_view label, float mi
 
 void OptionsRows::Factor(std::string_view id, std::string_view label, float min, float max, float step, float& value) {
     const auto set = [&value, min, max, perOne = std::round(1 / step), changed = m_OnChange](float chosen) {
-        value = std::clamp(std::round(chosen * perOne) / perOne, min, max);
-        if (changed) changed();
+        Change(value, std::clamp(std::round(chosen * perOne) / perOne, min, max), changed);
     };
     AddSlider(
         m_List, id, label, min, max, step, [&value] { return value; }, set, FormatFactor);
@@ -44,10 +52,7 @@ void OptionsRows::Factor(std::string_view id, std::string_view label, float min,
 
 void OptionsRows::Slider(std::string_view id, std::string_view label, float min, float max, float step, float& value,
                          std::function<std::string(float)> format, const EnabledIf& enabledIf) {
-    const auto set = [&value, changed = m_OnChange](float chosen) {
-        value = chosen;
-        if (changed) changed();
-    };
+    const auto set = [&value, changed = m_OnChange](float chosen) { Change(value, chosen, changed); };
     Enable(AddSlider(
                m_List, id, label, min, max, step, [&value] { return value; }, set, std::move(format)),
            enabledIf);
@@ -56,8 +61,7 @@ void OptionsRows::Slider(std::string_view id, std::string_view label, float min,
 void OptionsRows::Slider(std::string_view id, std::string_view label, float min, float max, float step, int& value,
                          std::function<std::string(float)> format, const EnabledIf& enabledIf) {
     const auto set = [&value, min, max, changed = m_OnChange](float chosen) {
-        value = static_cast<int>(std::lround(std::clamp(chosen, min, max)));
-        if (changed) changed();
+        Change(value, static_cast<int>(std::lround(std::clamp(chosen, min, max))), changed);
     };
     const auto get = [&value] { return static_cast<float>(value); };
     Enable(AddSlider(m_List, id, label, min, max, step, get, set, std::move(format)), enabledIf);

@@ -236,6 +236,7 @@ void DebugUi::BeginFrame(RenderSize size, float frameTime) {
     m_Pointer.PrimaryDown = primary.IsDown();
     m_Pointer.PrimaryClicked = primary.IsDown() && !primary.WasDown;
     m_Pointer.PrimaryReleased = !primary.IsDown() && primary.WasDown;
+    m_Pointer.SecondaryDown = secondary.IsDown();
     m_Pointer.SecondaryClicked = secondary.IsDown() && !secondary.WasDown;
     m_Pointer.Wheel = m_Wheel;
 }

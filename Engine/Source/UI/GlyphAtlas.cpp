@@ -80,7 +80,6 @@ void GlyphAtlas::StartOver() {
         page.LastDirtyRow = kPageSize - 1;
     }
     AddWhiteBlock();
-    ++m_Resets;
 }
 
 void GlyphAtlas::Upload() {

@@ -40,7 +40,6 @@ public:
     std::size_t GetPageCount() const { return m_Pages.size(); }
     std::uint64_t GetTexture(std::size_t page) const { return m_Pages[page].Texture; }
     std::span<const std::uint8_t> GetPixels(std::size_t page) const { return m_Pages[page].Pixels; }
-    std::uint32_t GetResets() const { return m_Resets; }
 
 private:
     struct Shelf {
@@ -60,7 +59,6 @@ private:
 
     TextureSink* m_Sink;
     std::vector<Page> m_Pages;
-    std::uint32_t m_Resets = 0;
 };
 
 } // namespace Engine::UI

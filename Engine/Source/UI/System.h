@@ -20,7 +20,7 @@ struct PointerState {
     bool Valid = false; ///< Over the view, and not over a debug window.
     float X = 0, Y = 0;
     bool PrimaryDown = false, PrimaryClicked = false, PrimaryReleased = false;
-    bool SecondaryClicked = false;
+    bool SecondaryDown = false, SecondaryClicked = false;
     float Wheel = 0; ///< Notches.
 };
 
@@ -69,8 +69,6 @@ public:
     bool SelectLanguage(std::string_view code);
     /// Another variant of the theme's colours, such as "colorblind". False when the theme has none of that name.
     bool SetPalette(std::string_view name);
-    /// After the theme's palette was changed behind the system's back.
-    void RefreshKeyColors();
     /// Has every screen bound and every text laid out again.
     void RequestRebind() { ++m_Context.TextRevision; }
 
@@ -107,6 +105,7 @@ private:
 
     float ComputeScale(float width, float height);
     void LoadTheme();
+    void RefreshKeyColors();
     void PollChangedFiles(float frameTime);
     std::vector<std::filesystem::file_time_type> TextFileTimes() const;
     void PollLayout(Screen& screen);

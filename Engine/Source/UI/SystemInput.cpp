@@ -103,9 +103,11 @@ Widget* FindOtherEnd(const std::vector<Place>& places, int vertical) {
 // ---- What the devices ask for ----
 
 void System::GatherInput(const FrameDesc& frame) {
-    const bool isCapturing = frame.Input.IsCapturing();
+    // The key or mouse button that ends a capture mustn't act on the menu as well.
+    const bool isCapturing = frame.Input.IsCapturing(), isBinding = isCapturing || m_WasCapturing;
+    m_WasCapturing = isCapturing;
     m_Record = {};
-    if (frame.PointerAllowed && !isCapturing && !frame.Devices.MouseCaptured) {
+    if (frame.PointerAllowed && !isBinding && !frame.Devices.MouseCaptured) {
         m_Record.Pointer = frame.Pointer;
         if (frame.Pointer.Valid) {
             m_Record.PointerMoved =
@@ -113,15 +115,13 @@ void System::GatherInput(const FrameDesc& frame) {
             m_PointerPlace = {frame.Pointer.X, frame.Pointer.Y};
         }
     }
-    // The key that ends a capture mustn't act on the menu as well.
-    if (frame.NavigationAllowed && !isCapturing && !m_WasCapturing) {
+    if (frame.NavigationAllowed && !isBinding) {
         GatherNavigation(frame);
     } else {
         // Nor do buttons that are still held when the menu gets its turn again.
         m_Repeats.fill({.Held = true, .Timer = kFirstRepeat});
         m_PadButtons = frame.Devices.Pads.Merged().Buttons;
     }
-    m_WasCapturing = isCapturing;
 }
 
 void System::GatherNavigation(const FrameDesc& frame) {
@@ -202,8 +202,9 @@ bool System::HandlePointer(Screen& screen) {
         if (Widget* view = root->FindScrollable(pointer.X, pointer.Y))
             view->SetScrollOffset(view->GetScrollOffset() - m_Context.Scale * kScrollStep * pointer.Wheel);
     }
-    if (m_Record.PointerMoved && screen.m_Hovered.Get() && screen.m_Hovered.Get() != screen.GetFocus() &&
-        !screen.m_Pressed.Get()) {
+    // A drag that began elsewhere only passes by.
+    const bool isDragging = pointer.PrimaryDown || pointer.SecondaryDown || screen.m_Pressed.Get();
+    if (m_Record.PointerMoved && !isDragging && screen.m_Hovered.Get() && screen.m_Hovered.Get() != screen.GetFocus()) {
         m_Context.ShowFocus = false;
         screen.SetFocus(screen.m_Hovered.Get());
     }

@@ -73,7 +73,6 @@ void TextTables::Reset() {
     m_Code = "en";
     m_Name = "English";
     m_Loaded = false;
-    ++m_Revision;
 }
 
 // ---- Loading ----

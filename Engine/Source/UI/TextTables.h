@@ -32,7 +32,6 @@ public:
     bool IsLoaded() const { return m_Loaded; }
     /// Ids that a later folder's table defined anew, sorted.
     const std::vector<std::string>& GetOverridden() const { return m_Overridden; }
-    int GetRevision() const { return m_Revision; }
 
 private:
     /// Whether any folder has a table of the language; its texts go into the target.
@@ -45,7 +44,6 @@ private:
     std::unordered_set<std::string, NameHash, std::equal_to<>> m_Reported;
     std::vector<std::string> m_Overridden;
     std::string m_Code = "en", m_Name = "English";
-    int m_Revision = 0;
     bool m_Loaded = false;
 };
 

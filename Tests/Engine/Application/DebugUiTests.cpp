@@ -56,6 +56,14 @@ TEST_F(DebugUiTest, TellsClicksWithoutWindows) {
     EXPECT_TRUE(pointer.PrimaryReleased && !pointer.PrimaryClicked && !pointer.PrimaryDown);
     EXPECT_EQ(pointer.Wheel, 0);
     EXPECT_FALSE(Frame(false).PrimaryReleased);
+
+    Ui->HandleMessage(WM_RBUTTONDOWN, 0, 0);
+    pointer = Frame(false);
+    EXPECT_TRUE(pointer.SecondaryClicked && pointer.SecondaryDown);
+    pointer = Frame(false);
+    EXPECT_TRUE(!pointer.SecondaryClicked && pointer.SecondaryDown);
+    Ui->HandleMessage(WM_RBUTTONUP, 0, 0);
+    EXPECT_FALSE(Frame(false).SecondaryDown);
     EXPECT_EQ(ImGui::GetFrameCount(), 0);
 }
 

@@ -121,6 +121,18 @@ TEST_F(SystemTest, ModifiersAndCapturesKeepKeysFromTheMenu) {
     Frame(Shown);
     Press(Shown, VK_DOWN);
     EXPECT_EQ(Shown.GetFocusId(), "s");
+
+    // Or it is a mouse button, pressed over the row that it is for.
+    int cleared = 0;
+    Shown.Find("b")->OnSecondary = [&] { ++cleared; };
+    Input.StartCapture(false);
+    PointAt(Shown, 150, 20);
+    Input.StopCapture();
+    Pointer.SecondaryDown = Pointer.SecondaryClicked = true;
+    Frame(Shown);
+    Pointer.SecondaryClicked = false;
+    Frame(Shown);
+    EXPECT_EQ(cleared, 0);
 }
 
 TEST_F(SystemTest, ThePointerFocusesAndClicks) {
@@ -149,6 +161,20 @@ TEST_F(SystemTest, ThePointerFocusesAndClicks) {
     Shown.SetFocus("b");
     Press(Shown, VK_DELETE);
     EXPECT_EQ(cleared, 2);
+}
+
+TEST_F(SystemTest, ADragThatBeganElsewhereMovesNoFocus) {
+    for (bool PointerState::*button : {&PointerState::PrimaryDown, &PointerState::SecondaryDown}) {
+        Shown.SetFocus("a");
+        PointAt(Shown, 900, 900);
+        Pointer.*button = true;
+        PointAt(Shown, 800, 900);
+        PointAt(Shown, 150, 20);
+        EXPECT_EQ(Shown.GetFocusId(), "a");
+        Pointer.*button = false;
+        PointAt(Shown, 160, 20);
+        EXPECT_EQ(Shown.GetFocusId(), "b");
+    }
 }
 
 TEST_F(SystemTest, AWidgetIsLitUntilThePointerLeavesItOrAKeyTakesOver) {

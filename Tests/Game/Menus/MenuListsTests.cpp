@@ -1,5 +1,6 @@
 #include "Audio/AudioSettings.h"
 #include "Core/Log.h"
+#include "Core/Paths.h"
 #include "Engine/UI/UiFixture.h"
 #include "Mech/Loadout.h"
 #include "Menus/Hangar.h"
@@ -7,6 +8,7 @@
 #include "Platform/Window/Messages.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace Engine::UI;
 
@@ -52,13 +54,34 @@ protected:
                 check();
             }
     }
-    void Frame() {
+    /// True when the player has changed what is saved.
+    bool Frame() {
         BeginFrame();
-        if (InHall) {
-            Hall.Update(1.0f / 60, HallState, HallInfo, Input);
-        } else {
-            Options.Update(OptionsContext);
-        }
+        return InHall ? Hall.Update(1.0f / 60, HallState, HallInfo, Input).StateChanged
+                      : Options.Update(OptionsContext).SettingsChanged;
+    }
+    void OpenHall(int tab) {
+        InHall = true;
+        Shown = &Hall.GetScreen();
+        Hall.Open(tab, HallInfo, HallState);
+        Frame();
+        Frame();
+    }
+    /// Holds a slider at three quarters of its row's width for a second. Gives the frames that changed something.
+    int HoldSlider(std::string_view id) {
+        Shown->Find(id)->ScrollIntoView();
+        Frame();
+        const Rect row = Shown->Find(id)->GetRect();
+        Pointer = {.Valid = true,
+                   .X = row.X + row.Width * 0.75f,
+                   .Y = row.CentreY(),
+                   .PrimaryDown = true,
+                   .PrimaryClicked = true};
+        int changes = Frame();
+        Pointer.PrimaryClicked = false;
+        for (int i = 0; i < 60; ++i) changes += Frame();
+        Pointer.PrimaryDown = false;
+        return changes + Frame();
     }
     void Press(int key) {
         const auto index = static_cast<std::size_t>(key);
@@ -151,10 +174,7 @@ TEST_F(MenuListsTest, TheFocusedRowStaysInViewWhenTheDeviceChanges) {
 }
 
 TEST_F(MenuListsTest, TheKeyThatBringsTheHangarsPanelBackUsesNoRow) {
-    InHall = true;
-    Shown = &Hall.GetScreen();
-    Hall.Open(Hangar::TabPaint, HallInfo, HallState);
-    Frame();
+    OpenHall(Hangar::TabPaint);
     Press(Platform::VK_DOWN);
     const std::string paint = HallState.Paint;
     Hall.HidePanel(true);
@@ -162,6 +182,57 @@ TEST_F(MenuListsTest, TheKeyThatBringsTheHangarsPanelBackUsesNoRow) {
     EXPECT_EQ(HallState.Paint, paint);
     Press(Platform::VK_RETURN);
     EXPECT_NE(HallState.Paint, paint);
+}
+
+TEST_F(MenuListsTest, ASliderThatIsHeldStillChangesItsValueOnce) {
+    OpenHall(Hangar::TabArmour);
+    EXPECT_EQ(HoldSlider("armor.head"), 1);
+
+    InHall = false;
+    for (const auto& [tab, id] : {std::pair{TabGame, "opt.shake"}, std::pair{TabCamera, "opt.lookYaw"}}) {
+        Options.Open(tab);
+        Shown = &Options.GetScreen();
+        Frame();
+        Frame();
+        EXPECT_EQ(HoldSlider(id), 1) << id;
+    }
+}
+
+TEST_F(MenuListsTest, TheMechTurnsWhileTheFacingSliderIsHeld) {
+    OpenHall(Hangar::TabMotions);
+    HoldSlider("motions.facing");
+    const Turntable& table = Hall.Hall.Viewer.Table;
+    EXPECT_FALSE(table.Spinning);
+    EXPECT_NEAR(std::remainder(table.Yaw - table.TargetYaw(), 360.0f), 0, 0.1f);
+}
+
+TEST(HangarViewerTest, ThePreviousFacingStaysWhicheverKeyIsLetGoFirst) {
+    Engine::InputSystem input;
+    std::string error;
+    ASSERT_TRUE(input.LoadBindingsFile(Engine::FindAssetPath("Input/Tarvek.json"), &error)) << error;
+    input.SetActiveMap("Hangar");
+    HangarViewer viewer;
+    const auto press = [&](std::initializer_list<int> keys, int pressed) {
+        Engine::InputState state;
+        for (const int key : keys) state.KeyDown[static_cast<std::size_t>(key)] = 1;
+        state.KeyPressed[static_cast<std::size_t>(pressed)] = pressed != 0;
+        input.Update(state);
+        viewer.ReadActions(1.0f / 60, input);
+    };
+    const auto facing = [&] { return TurntableFacingName(FacingAt(viewer.Table.TargetYaw(), viewer.View.Yaw, 1)); };
+    press({}, 0);
+    for (const int last : {int{Platform::VK_SHIFT}, int{'V'}}) {
+        viewer.Reset();
+        viewer.SetFacing(0);
+        press({Platform::VK_SHIFT}, Platform::VK_SHIFT);
+        press({Platform::VK_SHIFT, 'V'}, 'V');
+        press({last}, 0);
+        press({}, 0);
+        EXPECT_EQ(facing(), "Front left") << last;
+    }
+    press({'V'}, 'V');
+    press({}, 0);
+    EXPECT_EQ(facing(), "Front");
 }
 
 } // namespace
