@@ -103,7 +103,7 @@ void CoursePilot::DriveCoursePilot(const GameStep& step, const CourseRun& course
 void CoursePilot::KillTargets(const GameStep& step, const CourseRun& course) {
     const CourseRunner& runner = course.Runner;
     if (m_Options.CoursePilot != "kill" || !step.Scripted || runner.State != CourseRunnerState::Running) return;
-    if (std::exchange(m_KillStation, runner.StationIndex) != runner.StationIndex) m_KillTimer = 0;
+    if (std::ranges::count(runner.Events, CourseEvent::Type::StationStarted, &CourseEvent::Kind) > 0) m_KillTimer = 0;
     const float before = m_KillTimer;
     m_KillTimer += step.Dt;
     if (before >= kKillAfter || m_KillTimer < kKillAfter) return;

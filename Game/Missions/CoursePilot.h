@@ -23,6 +23,5 @@ public:
 private:
     const GameOptions& m_Options;
     float m_LogTimer = 0;
-    float m_KillTimer = 0;
-    int m_KillStation = -1; ///< Whose time the timer counts.
+    float m_KillTimer = 0; ///< Since the station began.
 };

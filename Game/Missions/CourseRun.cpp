@@ -192,9 +192,8 @@ void CourseRun::ActOn(const CourseEvent& event, Feedback& out) {
         break;
     case CourseEvent::Type::StationFinished: {
         const StationResult& result = Runner.Results().back();
-        out.Say(fmt::format("Station {} {}: {} ({} of {} objectives, {} pts)", event.Station + 1,
-                            result.TimedOut ? "timed out" : "done", FormatClock(result.Time), result.ObjectivesDone,
-                            result.ObjectivesTotal, result.Points));
+        out.Say(fmt::format("Station {} {}: {} ({} of {} objectives, {} pts)", event.Station + 1, result.Outcome(),
+                            FormatClock(result.Time), result.ObjectivesDone, result.ObjectivesTotal, result.Points));
         break;
     }
     case CourseEvent::Type::EndGateRefused:

@@ -31,6 +31,10 @@ bool HasPassed(std::span<const TriggerEvent> events, int gate) {
 
 } // namespace
 
+std::string_view StationResult::Outcome() const {
+    return Skipped ? "skipped" : TimedOut ? "timed out" : Failed ? "failed" : "done";
+}
+
 const CourseStation* CourseRunner::CurrentStation() const {
     return StationIndex >= 0 && StationIndex < StationCount() ? &Course.Stations[StationIndex] : nullptr;
 }
@@ -136,14 +140,14 @@ void CourseRunner::HandleEvents(const CourseFrame& frame, TriggerSystem& trigger
     Tracker.Update({seconds, frame.Player, frame.PlayerAlive, targets, frame.ProvokedFactions}, triggers);
 
     const CourseStation& station = Course.Stations[StationIndex];
-    const bool finished = IsFinished(frame, triggers);
-    const bool timedOut = !finished && station.TimeLimit > 0 && StationClock >= station.TimeLimit;
-    if (!finished && !timedOut) return;
+    const bool done = IsFinished(frame, triggers);
+    const bool isOver = station.TimeLimit > 0 ? StationClock >= station.TimeLimit : Tracker.IsLost();
+    if (!done && !isOver) return;
 
     // The gate that ends a station opens the next one when that one starts there.
     const std::string endGate = station.EndGate;
-    FinishStation(timedOut, triggers, spawner);
-    if (!timedOut && State == CourseRunnerState::BetweenStations && !endGate.empty() &&
+    FinishStation(done, triggers, spawner);
+    if (done && State == CourseRunnerState::BetweenStations && !endGate.empty() &&
         Engine::EqualsIgnoringCase(Course.Stations[StationIndex + 1].StartGate, endGate))
         StartStation(StationIndex + 1, triggers, spawner);
 }
@@ -165,14 +169,15 @@ bool CourseRunner::IsFinished(const CourseFrame& frame, TriggerSystem& triggers)
     return false;
 }
 
-void CourseRunner::FinishStation(bool timedOut, TriggerSystem& triggers, UnitSpawner& spawner) {
+void CourseRunner::FinishStation(bool done, TriggerSystem& triggers, UnitSpawner& spawner) {
     const CourseStation& station = Course.Stations[StationIndex];
-    if (timedOut) Tracker.FailOpen();
+    if (!done) Tracker.FailOpen();
 
     StationResult result{.Name = station.Name,
                          .Time = StationClock,
                          .Par = station.Par,
-                         .TimedOut = timedOut,
+                         .TimedOut = !done && station.TimeLimit > 0,
+                         .Failed = !done && !(station.TimeLimit > 0),
                          .ObjectivesDone = Tracker.DoneCount(),
                          .ObjectivesTotal = static_cast<int>(Tracker.States().size()),
                          .Hits = Hits,
@@ -187,7 +192,7 @@ void CourseRunner::FinishStation(bool timedOut, TriggerSystem& triggers, UnitSpa
                    static_cast<float>(result.ObjectivesDone) * station.PointsPerObjective +
                    static_cast<float>(Hits) * station.PointsPerHit +
                    static_cast<float>(Sections) * station.PointsPerSection;
-    if (!timedOut) {
+    if (done) {
         points += station.PointsForFinish;
         if (station.Par > 0) points += std::max(station.Par - StationClock, 0.0f) * station.PointsPerSecondUnderPar;
     }
@@ -199,7 +204,7 @@ void CourseRunner::FinishStation(bool timedOut, TriggerSystem& triggers, UnitSpa
     Events.push_back({CourseEvent::Type::StationFinished, StationIndex});
     LogGame("Course: station {}/{} '{}' {} after {} (par {}): {} of {} objectives, {} kills, {} hits, {} penalties, "
             "{} points",
-            StationIndex + 1, StationCount(), station.Name, timedOut ? "timed out" : "done", FormatClock(StationClock),
+            StationIndex + 1, StationCount(), station.Name, result.Outcome(), FormatClock(StationClock),
             FormatClock(station.Par), result.ObjectivesDone, result.ObjectivesTotal, result.Kills, Hits, PropsKnocked,
             result.Points);
     m_Results.push_back(std::move(result));
@@ -219,9 +224,8 @@ void CourseRunner::FinishCourse() {
     for (const StationResult& result : m_Results) total += result.Points;
     TotalPoints = Engine::SaturateToInt(static_cast<double>(total));
     RankIndex = RankForPoints(TotalPoints, Course.RankThresholds);
-    const bool allRun =
-        std::ranges::none_of(m_Results, [](const StationResult& result) { return result.TimedOut || result.Skipped; });
-    Passed = RankIndex <= Course.PassRank && (allRun || !Course.PassAllStations);
+    const bool allDone = std::ranges::all_of(m_Results, &StationResult::IsDone);
+    Passed = RankIndex <= Course.PassRank && (allDone || !Course.PassAllStations);
 
     Events.push_back({CourseEvent::Type::CourseFinished, -1});
     LogGame("Course: {} finished in {} (par {}): {} points, rank {}, {}", Course.Name, FormatClock(CourseTime),

@@ -23,12 +23,17 @@ struct StationResult {
     float Time = 0; ///< Penalties included.
     float Par = 0;  ///< As it was run.
     bool TimedOut = false;
+    bool Failed = false; ///< Its objectives could no longer be met, and no time limit would have ended it.
     int ObjectivesDone = 0, ObjectivesTotal = 0;
     int Points = 0;
     bool Skipped = false;
     int Kills = 0, Hits = 0, Sections = 0, PropsKnocked = 0;
     float PenaltyTime = 0;
     bool WithWingmen = false; ///< The par was shortened for them.
+
+    /// "done", "timed out", "failed" or "skipped"
+    std::string_view Outcome() const;
+    bool IsDone() const { return !TimedOut && !Failed && !Skipped; }
 };
 
 struct CourseEvent {
@@ -101,7 +106,7 @@ private:
     void StartStation(int index, TriggerSystem& triggers, UnitSpawner& spawner);
     void SpawnGroups(const CourseStation& station, const TriggerSystem& triggers, UnitSpawner& spawner);
     bool IsFinished(const CourseFrame& frame, TriggerSystem& triggers);
-    void FinishStation(bool timedOut, TriggerSystem& triggers, UnitSpawner& spawner);
+    void FinishStation(bool done, TriggerSystem& triggers, UnitSpawner& spawner);
     void FinishCourse();
     void ClearGroups(UnitSpawner& spawner);
     void Expect(int gate, TriggerSystem& triggers);

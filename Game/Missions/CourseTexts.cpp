@@ -1,5 +1,6 @@
 #include "Missions/CourseTexts.h"
 
+#include "AI/Sides.h"
 #include "Core/NameTable.h"
 #include "Missions/CourseRunner.h"
 #include "Missions/MissionPlan.h"
@@ -56,10 +57,7 @@ std::vector<std::string> BetweenLines(const CourseRunner& runner) {
     const StationResult& last = runner.Results().back();
     const Course& course = runner.Course;
     std::vector<std::string> lines{fmt::format("STATION {}/{}  {}  {}  {}  {} pts", runner.StationIndex + 1,
-                                               runner.StationCount(), last.Name,
-                                               last.Skipped    ? "SKIPPED"
-                                               : last.TimedOut ? "TIMED OUT"
-                                                               : "DONE",
+                                               runner.StationCount(), last.Name, UpperCase(std::string(last.Outcome())),
                                                FormatClock(last.Time), FormatThousands(last.Points))};
     if (runner.StationIndex + 1 < runner.StationCount()) {
         const CourseStation& next = course.Stations[runner.StationIndex + 1];
@@ -82,10 +80,11 @@ std::string ResultRow(std::size_t number, const StationResult& result) {
     if (result.Skipped) return start + "skipped";
 
     const int over = RoundPoints(result.Time - result.Par);
-    std::string row = start + fmt::format("{}  par {} {}{}:{:02}  {}/{}  {:>5}{}", FormatClock(result.Time),
-                                          FormatClock(result.Par), over < 0 ? "-" : "+", std::abs(over) / 60,
-                                          std::abs(over) % 60, result.ObjectivesDone, result.ObjectivesTotal,
-                                          FormatThousands(result.Points), result.TimedOut ? "  TIMED OUT" : "");
+    std::string row =
+        start + fmt::format("{}  par {} {}{}:{:02}  {}/{}  {:>5}{}", FormatClock(result.Time), FormatClock(result.Par),
+                            over < 0 ? "-" : "+", std::abs(over) / 60, std::abs(over) % 60, result.ObjectivesDone,
+                            result.ObjectivesTotal, FormatThousands(result.Points),
+                            result.IsDone() ? "" : "  " + UpperCase(std::string(result.Outcome())));
     const auto append = [&](int count, std::string_view what) {
         if (count > 0) row += fmt::format("  {} {}{}", count, what, count == 1 ? "" : "s");
     };

@@ -1,6 +1,7 @@
 #include "Missions/CourseUnitSpawner.h"
 
 #include "Core/NameTable.h"
+#include "Factions/FactionTag.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 #include "Units/UnitManager.h"
@@ -72,5 +73,11 @@ void CourseUnitSpawner::AppendTargets(std::vector<CourseTarget>& targets) const 
     for (const Entry& entry : m_Spawned)
         if (const GroundUnit* unit = FindUnit(entry))
             targets.push_back({entry.Label, unit->Position, !unit->Destroyed, unit->Id});
+    // The map's own, by the names that their author gave them.
+    for (const auto& unit : m_Units.Units) {
+        if (std::ranges::find(targets, unit->Id, &CourseTarget::Id) != targets.end()) continue;
+        const std::string name = StripFactionTag(unit->Spawn.Name);
+        targets.push_back({name.substr(0, name.find(kAllRoundMark)), unit->Position, !unit->Destroyed, unit->Id});
+    }
     if (m_Others) m_Others->AppendTargets(targets);
 }

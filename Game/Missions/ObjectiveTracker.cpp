@@ -121,6 +121,11 @@ bool ObjectiveTracker::AllDone() const {
     return std::ranges::all_of(m_States, &ObjectiveState::Done);
 }
 
+bool ObjectiveTracker::IsLost() const {
+    return !AllDone() &&
+           std::ranges::all_of(m_States, [](const ObjectiveState& state) { return state.Done || state.Failed; });
+}
+
 int ObjectiveTracker::DoneCount() const {
     return static_cast<int>(std::ranges::count_if(m_States, &ObjectiveState::Done));
 }

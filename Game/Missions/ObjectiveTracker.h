@@ -38,6 +38,8 @@ public:
     /// The objectives that are done as of the last update, by index. Peace is in the list as long as it holds.
     const std::vector<int>& Completed() const { return m_Completed; }
     bool AllDone() const;
+    /// Whether some failed and the others are done: nothing more can come of them.
+    bool IsLost() const;
     int DoneCount() const;
     /// "[ ] Hold the post  2.5 / 5 s"
     std::vector<std::string> ProgressLines() const;

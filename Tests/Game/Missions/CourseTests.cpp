@@ -2,6 +2,8 @@
 
 #include "Core/Json.h"
 #include "Missions/CourseTexts.h"
+#include "Missions/CourseUnitSpawner.h"
+#include "Units/UnitManager.h"
 
 #include <gtest/gtest.h>
 
@@ -81,6 +83,36 @@ TEST(CourseTest, DoesNothingWithoutStations) {
     run.Runner.Load({}, run.Triggers);
     run.GoTo(100);
     EXPECT_EQ(run.Runner.State, CourseRunnerState::Waiting);
+}
+
+// Without a time limit nothing else would ever end it.
+TEST(CourseTest, AStationThatCannotBeWonAnyMoreIsOver) {
+    GateRun run{"Waypoint 1"};
+    Course course = Lane("1", "");
+    course.Stations[0].PointsForFinish = 5000;
+    course.Stations[0].Objectives = {{.Kind = ObjectiveKind::Reach, .Text = "?", .Zone = "Nowhere"},
+                                     {.Kind = ObjectiveKind::Survive, .Seconds = 2 * kStep}};
+    course.PassRank = 5;
+    run.Runner.Load(course, run.Triggers);
+    run.GoTo(100);
+    EXPECT_EQ(run.Runner.State, CourseRunnerState::Running) << "the other objective is still open";
+    run.GoTo(100);
+    ASSERT_EQ(run.Runner.State, CourseRunnerState::Finished);
+    EXPECT_EQ(run.Runner.Results()[0].Outcome(), "failed");
+    EXPECT_EQ(run.Runner.TotalPoints, 0);
+    EXPECT_FALSE(run.Runner.Passed);
+}
+
+TEST(CourseTest, ObjectivesKnowTheUnitsOfTheMap) {
+    UnitManager units;
+    units.Spawn({.Kind = UnitKind::Turret, .Name = "Turret 7 (360) [authority]"});
+    CourseUnitSpawner spawner(units);
+    spawner.SpawnGroup({.Kind = "tank", .Name = "Guards", .HasPlace = true});
+    std::vector<CourseTarget> targets;
+    spawner.AppendTargets(targets);
+    ASSERT_EQ(targets.size(), 2u);
+    EXPECT_EQ(targets[0].Name, "Guards 1");
+    EXPECT_EQ(targets[1].Name, "Turret 7");
 }
 
 TEST(CourseTest, RefusesAFileWhole) {
