@@ -152,7 +152,7 @@ private:
             m_Menu.HandleAction(row);
             returns();
         }
-        m_Menu.ShowNotice("Hangar", "Coming with #155");
+        for (int notice = 0; notice < 2; ++notice) m_Menu.ShowNotice("Hangar", "Coming with #155");
         ok &= m_Menu.Current == FrontEndScreen::Notice;
         returns();
         ok &= m_Menu.Back() && IsClosed() && m_Menu.Events.BackToTitle;

@@ -38,6 +38,7 @@ std::vector<MissionCard> ChapterCards(const Campaign& campaign, const CampaignPr
     for (const CampaignMission& mission : campaign.Chapters[static_cast<std::size_t>(chapter)].Missions) {
         MissionCard& card = cards.emplace_back();
         card.Mission = &mission;
+        card.HasMap = mission.MapExists();
         card.Record = progress.Find(mission.Id);
         card.Done = card.Record && card.Record->Done;
         card.Unlocked = unlockAll || IsMissionUnlocked(progress, campaign, mission);

@@ -20,6 +20,7 @@ std::string ChassisLabel(const CampaignMission& mission);
 struct MissionCard {
     const CampaignMission* Mission = nullptr;
     bool Unlocked = false, Done = false;
+    bool HasMap = false;                           ///< Else it is played on the proving ground.
     const CampaignMissionRecord* Record = nullptr; ///< Null when it was never launched.
     std::string State;                             ///< "LOCKED", "NEW", "STARTED" or "DONE".
     std::string LockReason;

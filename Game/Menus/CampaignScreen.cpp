@@ -106,6 +106,7 @@ void CampaignScreen::PickMission(const CampaignMission* mission) {
     if (mission && mission != Picked)
         LogGame("Menu: mission {:02} {} picked ({})", mission->Number, mission->Title,
                 IsUnlocked(*mission) ? "unlocked" : "locked");
+    m_PickedHasMap = mission && mission->MapExists();
     Picked = mission;
 }
 
@@ -206,7 +207,7 @@ void CampaignScreen::DrawCard(Engine::UI::Context& context, const Rect& rect, co
                          color(card.Unlocked ? "textDim" : "textMuted"));
     const float left = rect.X + 62 * s;
     context.Draw.AddText(text(mission.Title, 600, 23), left, rect.Y - 3 * s, ink);
-    const std::string line = fmt::format("{}  ·  {}{}", mission.MapExists() ? mission.Map : "Proving ground",
+    const std::string line = fmt::format("{}  ·  {}{}", card.HasMap ? mission.Map : "Proving ground",
                                          ChassisLabel(mission), mission.Stub ? "  ·  stub" : "");
     context.Draw.AddText(text(line, 400, 16), left, rect.Bottom() - 21 * s, color("textMuted"));
 
@@ -241,7 +242,7 @@ void CampaignScreen::FillMissionPanel() {
     SetText("missionTitle", mission->Title);
     SetText("missionMeta",
             fmt::format("<c=textDim>MAP</c>  {}    <c=textDim>CHASSIS</c>  {}{}",
-                        mission->MapExists()
+                        m_PickedHasMap
                             ? mission->Map
                             : fmt::format("{} <c=textMuted>(not built: the proving ground)</c>", mission->Map),
                         ChassisLabel(*mission), mission->Stub ? "    <c=warn>STUB MISSION</c>" : ""));

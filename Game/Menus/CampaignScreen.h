@@ -57,6 +57,7 @@ private:
 
     const CampaignContext& m_Context;
     std::function<void(std::string_view)> m_OnAction;
+    bool m_PickedHasMap = false; ///< Looked up once: it takes a search on the disk.
     bool m_Dirty = true;
     Build m_Built;
     Engine::UI::TextCache m_CardTexts;

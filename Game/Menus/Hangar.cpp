@@ -10,18 +10,12 @@ using namespace Engine::UI;
 
 namespace {
 
-constexpr std::array<std::string_view, Hangar::kTabs> kTabNames{"mechs", "loadout", "armour",
-                                                                "paint", "pilot",   "motions"};
 constexpr std::array<std::string_view, Hangar::kTabs> kTabCaptions{"Mech select", "Loadout", "Armour",
                                                                    "Paint",       "Pilot",   "Motions"};
 constexpr float kLift = 0.12f;      // the disc above the floor
 constexpr float kMechPlace = 0.64f; // across the picture, beside the panel
 
 } // namespace
-
-std::string_view HangarTabName(int tab) {
-    return kTabNames[static_cast<std::size_t>(std::clamp(tab, 0, Hangar::kTabs - 1))];
-}
 
 void Hangar::Initialize(System& ui) {
     m_Ui = &ui;

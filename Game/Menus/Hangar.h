@@ -58,5 +58,3 @@ private:
     bool m_PanelHidden = false;
     int m_BuiltTab = -1; ///< Whose rows stand in the list.
 };
-
-std::string_view HangarTabName(int tab);

@@ -24,16 +24,9 @@ Widget* AddCard(Widget& list, std::string id) {
     return card;
 }
 
-struct ArmourSection {
-    const char *Key, *Label;
-};
-constexpr ArmourSection kArmourSections[] = {{"head", "Head"},
-                                             {"centerTorso", "Centre torso"},
-                                             {"leftTorso", "Left torso"},
-                                             {"rightTorso", "Right torso"},
-                                             {"leftArm", "Left arm"},
-                                             {"rightArm", "Right arm"},
-                                             {"legs", "Legs"}};
+/// As the settings call them, in the order of the MechSections.
+constexpr const char* kArmourSections[] = {"head",    "centerTorso", "leftTorso", "rightTorso",
+                                           "leftArm", "rightArm",    "legs"};
 
 } // namespace
 
@@ -228,19 +221,20 @@ void BuildArmourTab(HangarHall& hall, Widget& list) {
                         "front). The split is saved for when it takes one per section.",
                         mechClass.Name, mechClass.RearArmorShare * 100),
             "mech-label");
-    for (const ArmourSection& section : kArmourSections) {
-        const auto get = [&hall, name = mechClass.Name, key = section.Key] {
+    int section = 0;
+    for (const char* key : kArmourSections) {
+        const auto get = [&hall, name = mechClass.Name, key] {
             return static_cast<float>(ArmourFrontShare(*hall.State, name, key));
         };
-        const auto set = [&hall, name = mechClass.Name, key = section.Key](float value) {
+        const auto set = [&hall, name = mechClass.Name, key](float value) {
             const int share =
                 std::clamp(static_cast<int>(std::round(value / kStep) * kStep), kMinFrontShare, kMaxFrontShare);
             if (share == ArmourFrontShare(*hall.State, name, key)) return; // a slider that is held still
             hall.State->Armor[name][key] = share;
             hall.Result.StateChanged = true;
         };
-        AddSlider(list, fmt::format("armor.{}", section.Key), section.Label, kMinFrontShare, kMaxFrontShare, kStep, get,
-                  set, [](float front) { return fmt::format("{:.0f} / {:.0f}", front, 100 - front); });
+        AddSlider(list, fmt::format("armor.{}", key), SectionLabel(section++), kMinFrontShare, kMaxFrontShare, kStep,
+                  get, set, [](float front) { return fmt::format("{:.0f} / {:.0f}", front, 100 - front); });
     }
     AddText(list, "Front share / rear share of the section's armour, in steps of 5. The design's default is 60 / 40.",
             "hint");

@@ -4,18 +4,37 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
+
+namespace {
+
+constexpr std::string_view kOptionsTabNames[] = {"game",       "gameplay", "controls", "keybindings",
+                                                 "controller", "camera",   "hud",      "accessibility",
+                                                 "audio",      "display",  "graphics", "ai"};
+constexpr std::string_view kHangarTabNames[] = {"mechs", "loadout", "armour", "paint", "pilot", "motions"};
+
+std::string_view NameOf(std::span<const std::string_view> names, int tab) {
+    return names[static_cast<std::size_t>(std::clamp(tab, 0, static_cast<int>(names.size()) - 1))];
+}
+
+} // namespace
 
 int ParseOptionsTab(std::string_view name) {
-    constexpr std::string_view kTabs[] = {"game", "gameplay",      "controls", "keybindings", "controller", "camera",
-                                          "hud",  "accessibility", "audio",    "display",     "graphics",   "ai"};
-    return Engine::FindName<int>(kTabs, name).value_or(-1);
+    return Engine::FindName<int>(kOptionsTabNames, name).value_or(-1);
+}
+
+std::string_view OptionsTabName(int tab) {
+    return NameOf(kOptionsTabNames, tab);
 }
 
 int ParseHangarTab(std::string_view name) {
-    constexpr std::string_view kTabs[] = {"mechs", "loadout", "armour", "paint", "pilot", "motions"};
-    if (const std::optional<int> tab = Engine::FindName<int>(kTabs, name)) return *tab;
+    if (const std::optional<int> tab = Engine::FindName<int>(kHangarTabNames, name)) return *tab;
     if (Engine::EqualsIgnoringCase(name, "mech") || Engine::EqualsIgnoringCase(name, "select")) return 0;
     return Engine::EqualsIgnoringCase(name, "armor") ? 2 : -1;
+}
+
+std::string_view HangarTabName(int tab) {
+    return NameOf(kHangarTabNames, tab);
 }
 
 std::optional<int> ParsePadStyle(std::string_view text) {

@@ -9,8 +9,10 @@
 
 /// The options page of a name in any letter case, such as "audio"; -1 when there is none.
 int ParseOptionsTab(std::string_view name);
+std::string_view OptionsTabName(int tab);
 /// The hangar page of a name in any letter case, such as "loadout"; -1 when there is none.
 int ParseHangarTab(std::string_view name);
+std::string_view HangarTabName(int tab);
 /// 0 "xbox", 1 "playstation", 2 "generic", in any letter case.
 std::optional<int> ParsePadStyle(std::string_view text);
 

@@ -4,6 +4,7 @@
 #include "Core/Paths.h"
 #include "Input/Window.h"
 #include "Mech/GameLog.h"
+#include "Menus/MenuNames.h"
 #include "UI/LayoutFile.h"
 
 #include <algorithm>
@@ -14,35 +15,25 @@ namespace {
 
 constexpr const char* kLayout = "UI/Layouts/TarvekOptions.json";
 
-struct TabText {
-    std::string_view Name, Title; ///< A title with "@" is a text's id.
-};
-constexpr std::array<TabText, kOptionsTabs> kTabTable{{{"game", "@options.tab.game"},
-                                                       {"gameplay", "Gameplay"},
-                                                       {"controls", "Controls"},
-                                                       {"keybindings", "Keybindings"},
-                                                       {"controller", "Controller"},
-                                                       {"camera", "Camera"},
-                                                       {"hud", "HUD"},
-                                                       {"accessibility", "Accessibility"},
-                                                       {"audio", "@options.tab.audio"},
-                                                       {"display", "@options.tab.display"},
-                                                       {"graphics", "@options.tab.graphics"},
-                                                       {"ai", "AI"}}};
-
-const TabText& TabAt(int tab) {
-    return kTabTable[static_cast<std::size_t>(tab < 0 || tab >= kOptionsTabs ? kOptionsTabs - 1 : tab)];
-}
+/// A title with "@" is a text's id.
+constexpr std::array<std::string_view, kOptionsTabs> kTabTitles{"@options.tab.game",
+                                                                "Gameplay",
+                                                                "Controls",
+                                                                "Keybindings",
+                                                                "Controller",
+                                                                "Camera",
+                                                                "HUD",
+                                                                "Accessibility",
+                                                                "@options.tab.audio",
+                                                                "@options.tab.display",
+                                                                "@options.tab.graphics",
+                                                                "AI"};
 
 void OnClick(Screen& screen, std::string_view id, std::function<void()> action) {
     if (Widget* widget = screen.Find(id)) widget->OnClick = std::move(action);
 }
 
 } // namespace
-
-std::string_view OptionsTabName(int tab) {
-    return kTabTable[static_cast<std::size_t>(std::clamp(tab, 0, kOptionsTabs - 1))].Name;
-}
 
 void OptionsMenu::Initialize(System& ui) {
     m_State.Ui = &ui;
@@ -76,7 +67,7 @@ void OptionsMenu::Open(int tab) {
     }
     m_Pause.SetFocus(nullptr);
     m_State.Dirty = true;
-    LogGame("Menu: {}", m_InOptions ? fmt::format("options ({})", TabAt(m_State.Tab).Name) : "paused");
+    LogGame("Menu: {}", m_InOptions ? fmt::format("options ({})", OptionsTabName(m_State.Tab)) : "paused");
 }
 
 void OptionsMenu::OpenFromMainMenu() {
@@ -85,7 +76,7 @@ void OptionsMenu::OpenFromMainMenu() {
     m_State.Tab = TabGame;
     m_BuiltTab = -1;
     m_Options.SetFocus(nullptr);
-    LogGame("Menu: options ({}) from the main menu", TabAt(m_State.Tab).Name);
+    LogGame("Menu: options ({}) from the main menu", OptionsTabName(m_State.Tab));
 }
 
 void OptionsMenu::Close() {
@@ -169,7 +160,7 @@ void OptionsMenu::Leave(std::function<void()> leave) {
 // ---- Tabs ----
 
 std::string OptionsMenu::TabTitle(int tab) {
-    return std::string(m_State.Ui->GetContext().Resolve(TabAt(tab).Title));
+    return std::string(m_State.Ui->GetContext().Resolve(kTabTitles[static_cast<std::size_t>(tab)]));
 }
 
 void OptionsMenu::SelectTab(int tab) {
@@ -245,7 +236,7 @@ void OptionsMenu::ResetTab(int tab) {
     const bool isEngineTab = tab == TabAudio || tab == TabDisplay || tab == TabGraphics;
     if (!isEngineTab && tab != TabControls && tab != TabKeybindings) m_State.Requests.SettingsChanged = true;
     m_State.ShowMessage(fmt::format("{}: back to the defaults", TabTitle(tab)));
-    LogGame("Options: {} tab reset to the defaults", TabAt(tab).Name);
+    LogGame("Options: {} tab reset to the defaults", OptionsTabName(tab));
 }
 
 // ---- The frame ----

@@ -49,6 +49,3 @@ private:
     bool m_InOptions = false; ///< Not on the pause menu.
     int m_BuiltTab = -1;      ///< Whose rows stand in the list.
 };
-
-/// The name of an options page, as ParseOptionsTab reads it.
-std::string_view OptionsTabName(int tab);

@@ -4,6 +4,7 @@
 #include "Engine/UI/UiFixture.h"
 #include "Mech/Loadout.h"
 #include "Menus/Hangar.h"
+#include "Menus/MenuNames.h"
 #include "Menus/OptionsMenu.h"
 #include "Platform/Window/Messages.h"
 

@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 // What the player has done and chosen outlives files that this build can't read.
 
 namespace {
@@ -85,4 +87,12 @@ TEST_F(PlayerFilesTest, WhatCannotBeReadStaysBesideTheNewFile) {
         EXPECT_TRUE(SaveRebinds(input, "Classic", Folder));
         EXPECT_TRUE(IsKept(rebinds, text));
     }
+}
+
+TEST_F(PlayerFilesTest, TheCountOfPlaysStaysAtItsLimit) {
+    constexpr int kMost = std::numeric_limits<int>::max();
+    CampaignProgress progress;
+    progress.Missions["first"].Plays = kMost;
+    progress.CountPlay("first");
+    EXPECT_EQ(progress.Missions["first"].Plays, kMost);
 }
