@@ -53,8 +53,8 @@ float3 MattLight(CaptureOutput input, Surface surface, float3 color, float3 norm
     p.Roughness = 1;
     p.Reflectance = 0;
     Lit lit = (Lit)0;
-    if (SunStrength() > 0 && dot(normal, SunDirection) > 0)
-        AddLight(p, SunDirection, SunColor * (SunStrength() * SunShadow(input.World, normal, 0, input.Position.xy)), lit);
+    if (SunStrength > 0 && dot(normal, SunDirection) > 0)
+        AddLight(p, SunDirection, SunColor * (SunStrength * SunShadow(input.World, normal, 0, input.Position.xy)), lit);
     for (uint i = 0; i < LightCount; ++i) AddFrameLight(i, p, input.Position.xy, lit);
     float3 own = surface.HasMaterial > 0 ? surface.Emissive : color * surface.EmissiveStrength;
     if (surface.Textures1.z >= 0) own *= Textures[surface.Textures1.z].SampleBias(SurfaceSampler, input.Uv, MipBias).rgb;

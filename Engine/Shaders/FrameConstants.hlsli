@@ -152,6 +152,20 @@ FRAME_CONSTANTS {
     float SsrMaxRoughness;
     float SsrThickness;
     float2 SsrValues;
+
+    // What the sky sends down and the ground sends back, and the colours of the sky: the same for every pixel.
+    float3 LightFromAbove; // on what faces up, without the sun
+    float ClosedSky;       // how much of the sky is closed by clouds
+    float3 LightFromBelow;
+    float SunStrength; // what the clouds leave of the sun or the moon, and so of the shadows
+    float3 SkyTop;
+    float SunSide; // the horizon glows towards the sun or, by moonlight, away from the moon
+    float3 SkyRim; // the horizon where it doesn't glow
+    float SunDiscEdge; // cosine of the disc's radius
+    float3 SkyGlowingRim;
+    float SkyUnused0;
+    float3 SkyGlow; // around the sun
+    float SkyUnused1;
 };
 
 // Bits of RayTracingFlags.

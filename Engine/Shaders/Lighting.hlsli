@@ -48,7 +48,7 @@ float3 MirroredSky(LitPoint p) {
     const float3 direction = reflect(-p.ToEye, p.Normal);
     const float hills =
         saturate(1.6 - 11 * abs(direction.y)) * (0.6 + 0.15 * sin(direction.x * 9) * sin(direction.z * 7));
-    const float3 light = lerp(SkyLight(direction), LightFromBelow(), hills);
+    const float3 light = lerp(SkyLight(direction), LightFromBelow, hills);
     return lerp(light, AmbientLight(p.Normal), Square(p.Roughness));
 }
 

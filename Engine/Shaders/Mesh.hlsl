@@ -136,8 +136,8 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 #if RAYTRACING
     LightWithRays(p, geometryNormal, input.Position.w, pixel, surface, around * occlusion, occlusion, lit, mirrored);
 #else
-    if (!sheltered && SunStrength() > 0 && dot(p.Normal, SunDirection) > 0) {
-        const float sun = SunStrength() * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
+    if (!sheltered && SunStrength > 0 && dot(p.Normal, SunDirection) > 0) {
+        const float sun = SunStrength * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
         AddLight(p, SunDirection, SunColor * sun, lit);
     }
     for (uint i = 0; i < surface.LightListLength; ++i)

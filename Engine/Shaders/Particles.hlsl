@@ -64,7 +64,7 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     Sprite sprite;
     sprite.Position = mul(float4(world, 1), ViewProjection);
     const float emission = asfloat(d.x);
-    float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength() * 0.5) + emission;
+    float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength * 0.5) + emission;
     if (emission <= 0) light += LampLight(a.xyz);
     sprite.Color = b.rgb * light;
     const uint blend = d.w >> 16;

@@ -112,7 +112,7 @@ float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
     if (surface.Textures0.x >= 0) albedo *= Textures[surface.Textures0.x].SampleLevel(LinearClamp, frac(hit.Uv), 2).rgb;
     float3 light = AmbientLight(hit.Normal) * lerp(1, kShelteredLight, surface.Shelter);
     const float cosine = dot(hit.Normal, SunDirection);
-    if (sunlit && cosine > 0) light += SunColor * (SunStrength() * cosine);
+    if (sunlit && cosine > 0) light += SunColor * (SunStrength * cosine);
     uint lamps = 4; // as many as anybody will notice in a mirror
     for (uint i = 0; i < surface.LightListLength && lamps > 0; ++i) {
         const PackedLight lamp = Lights[Items.Load(surface.FirstLight + i * 4)];
@@ -153,7 +153,7 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
         const bool glass = surface.Ior > 0 && Traces(kRayRefraction);
         const bool mirror = surface.Reflectivity > 0.5 && surface.Roughness < 0.2;
         if (bounce + 1 == bounces || (!glass && !mirror)) {
-            const bool sunlit = dot(hit.Normal, SunDirection) > 0 && SunStrength() > 0 && !IsSheltered(surface) &&
+            const bool sunlit = dot(hit.Normal, SunDirection) > 0 && SunStrength > 0 && !IsSheltered(surface) &&
                                 IsOpen(position + hit.Normal * 0.01, SunDirection, kFarAway, kRayCasters);
             return through * ApplyHaze(ShadeHit(surface, hit, sunlit), direction, query.CommittedRayT());
         }
@@ -171,12 +171,12 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
 }
 
 float SunLight(LitPoint p, float3 origin, float3 geometryNormal, float depth, float2 pixel, inout RandomState random) {
-    if (SunStrength() <= 0 || dot(p.Normal, SunDirection) <= 0) return 0;
+    if (SunStrength <= 0 || dot(p.Normal, SunDirection) <= 0) return 0;
     if (!Traces(kRayShadows) || (SplitScreen > 0 && pixel.x < SplitScreen))
-        return SunStrength() * SunShadow(p.Position, geometryNormal, depth, pixel);
+        return SunStrength * SunShadow(p.Position, geometryNormal, depth, pixel);
     const bool soft = Traces(kRaySoftShadows);
     const float3 direction = soft ? InCone(SunDirection, cos(0.5 * SunSize), random) : SunDirection;
-    return IsOpen(origin, direction, kFarAway, kRayCasters) ? SunStrength() : 0;
+    return IsOpen(origin, direction, kFarAway, kRayCasters) ? SunStrength : 0;
 }
 
 void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout RandomState random, inout Lit lit) {

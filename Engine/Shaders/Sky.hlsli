@@ -6,63 +6,25 @@
 
 #include "Frame.hlsli"
 
-// The sun or the moon above the clouds. Even a full moon lights a night less than dusk does.
-float StrengthAboveClouds() { return SunIntensity * (1 - 0.55 * NightFactor); }
-
-// What clouds leave of it, and so of the shadows.
-float SunStrength() { return StrengthAboveClouds() * (1 - CloudCover) * (1 - 0.5 * CloudCover); }
-
-// The sky stays bright for a while after the sun has set.
-float SkyStrength() { return max(Daylight, 0.3 * (1 - NightFactor)); }
-
-// How much of the sky is closed: well before the clouds are at their thickest.
-float ClosedSky() { return saturate(CloudCover * 1.25); }
-
-// The light of a closed sky: what clouds take from the sun comes back from everywhere, and nearly without colour.
-float3 CloudLight() {
-    const float fromSun = Luminance(SunColor) * StrengthAboveClouds() * saturate(SunDirection.y) * 0.35;
-    const float3 tint = lerp(float3(0.96, 1, 1.05), float3(0.8, 0.97, 1.35), NightFactor);
-    return (Luminance(SkyAmbient.rgb) * SkyStrength() + fromSun) * tint;
-}
-
-// Light on what faces up, without the sun.
-float3 LightFromAbove() { return lerp(SkyAmbient.rgb * SkyStrength(), CloudLight(), ClosedSky()); }
-
-// What the ground sends back of all that falls on it.
-float3 LightFromBelow() {
-    const float3 tone = lerp(GroundAmbient.rgb * 2, 0.5, saturate(Snow));
-    return tone * (LightFromAbove() + SunColor * (SunStrength() * saturate(SunDirection.y)));
-}
-
-// The sky's light from a direction, without the sun's disc: what surfaces mirror.
-float3 SkyLight(float3 direction) {
-    // After sunset the glow stays where the sun went down, opposite the moon.
-    const float afterglow = SkyStrength() - Daylight;
-    const float3 zenith = SkyZenith + float3(0.06, 0.08, 0.22) * afterglow;
-    const float3 nearSun = SkyHorizon + float3(0.95, 0.45, 0.2) * afterglow;
-    const bool isMoon = SunColor.b > SunColor.r;
-    const float low = isMoon ? 1 : saturate(1 - 3 * SunDirection.y);
-    const float3 farFromSun = Luminance(nearSun) * lerp(float3(0.8, 1.02, 1.33), float3(0.42, 0.48, 0.8), low);
-    const float2 sunSide = SunDirection.xz * (isMoon ? -0.5 : 0.5);
-
+// The sky's light from a direction above the horizon, without the sun's disc.
+float3 SkyLightAbove(float3 direction) {
     const float down = 1 - saturate(direction.y), horizon = down * down * down;
-    const float3 rim = lerp(farFromSun, nearSun, Square(saturate(dot(direction.xz, sunSide) + 0.5)));
+    const float sunSide = Square(saturate(dot(direction.xz, SunDirection.xz) * SunSide + 0.5));
     const float glow = Square(Square(Square(saturate(dot(direction, SunDirection)))));
-    const float3 clear = lerp(zenith, rim, horizon) + SunColor * (SunIntensity * 0.12 * glow);
-    // By night clouds are seen against no bright sky: they look darker than the light that they let through.
-    const float3 clouds = CloudLight() * ((0.75 + 0.25 * horizon + 0.1 * glow) * (1 - 0.6 * NightFactor));
-    const float3 sky = lerp(clear, clouds, ClosedSky());
+    return lerp(SkyTop, lerp(SkyRim, SkyGlowingRim, sunSide), horizon) + SkyGlow * glow;
+}
 
-    // Below the horizon lies the ground, as far as anyone can see it.
-    return lerp(sky, LightFromBelow(), saturate(-direction.y * 6));
+// What surfaces mirror: below the horizon lies the ground, as far as anyone can see it.
+float3 SkyLight(float3 direction) {
+    return lerp(SkyLightAbove(direction), LightFromBelow, saturate(-direction.y * 6));
 }
 
 // Light from everywhere: the sky above, the ground below.
-float3 AmbientLight(float3 normal) { return lerp(LightFromBelow(), LightFromAbove(), normal.y * 0.5 + 0.5); }
+float3 AmbientLight(float3 normal) { return lerp(LightFromBelow, LightFromAbove, normal.y * 0.5 + 0.5); }
 
 // The share of that light which comes from one direction.
 float3 AmbientFrom(float3 direction) {
-    return lerp(LightFromBelow(), LightFromAbove(), saturate(direction.y * 8 + 0.5));
+    return lerp(LightFromBelow, LightFromAbove, saturate(direction.y * 8 + 0.5));
 }
 
 // Stars of a clear night: round points, few of them bright.
@@ -87,19 +49,18 @@ float3 SkyColor(float3 direction) {
         const float clouds =
             0.5 * large + 0.3 * middle + 0.16 * SmoothNoise(place * 6.7) + 0.08 * SmoothNoise(place * 15.1);
         const float high = saturate(direction.y * 5 - 0.15);
-        sky *= 1 + 0.25 * clouds * high * ClosedSky();
-        if (ClosedSky() < 1) {
+        sky *= 1 + 0.25 * clouds * high * ClosedSky;
+        if (ClosedSky < 1) {
             // They shine where they are thin and on their side towards the sun; below, their thick middles are grey.
             const float cover = saturate(4 * clouds - 0.45);
-            veil = cover * cover * (3 - 2 * cover) * high * (1 - ClosedSky()) * 0.92;
+            veil = cover * cover * (3 - 2 * cover) * high * (1 - ClosedSky) * 0.92;
             const float behind = SmoothNoise((place + 0.13 * SunDirection.xz) * 2.7 + 7) - middle;
-            const float3 lit = LightFromAbove() * 1.05 + SunColor * (SunStrength() * 0.5);
+            const float3 lit = LightFromAbove * 1.05 + SunColor * (SunStrength * 0.5);
             sky = lerp(sky, lit * saturate(1.02 - 0.75 * saturate(1.5 * clouds - 0.2) - 0.35 * behind), veil);
         }
     }
-    const float edge = cos(0.5 * SunSize);
-    const float disc = saturate((dot(direction, SunDirection) - edge) / max(1e-7, (1 - edge) * 0.25));
-    const float open = (1 - ClosedSky()) * (1 - veil);
+    const float disc = saturate((dot(direction, SunDirection) - SunDiscEdge) / max(1e-7, (1 - SunDiscEdge) * 0.25));
+    const float open = (1 - ClosedSky) * (1 - veil);
     sky += SunColor * (SunIntensity * 40 * disc * open);
     if (NightFactor > 0) sky += Stars(direction) * (NightFactor * open);
     return sky;
@@ -109,7 +70,7 @@ float3 SkyColor(float3 direction) {
 float3 ApplyHaze(float3 color, float3 direction, float distance) {
     const float thickness = distance * FogDensity * 0.12;
     const float amount = 1 - exp(-thickness * sqrt(thickness));
-    return lerp(color, SkyLight(float3(direction.x, max(direction.y, 0), direction.z)), amount);
+    return lerp(color, SkyLightAbove(float3(direction.x, max(direction.y, 0), direction.z)), amount);
 }
 
 #endif

@@ -45,7 +45,7 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const float distance = sqrt(Random(random)) * Radius, angle = Random(random) * 6.2831853;
     float3 origin = Center + (x * cos(angle) + y * sin(angle)) * distance + SunDirection * (Radius * 2);
     float3 direction = -SunDirection;
-    float3 flux = SunColor * (SunStrength() * 3.14159265 * Radius * Radius / float(PhotonCount));
+    float3 flux = SunColor * (SunStrength * 3.14159265 * Radius * Radius / float(PhotonCount));
 
     for (uint bounce = 0; bounce < MaxBounces; ++bounce) {
         RayDesc ray;

@@ -37,7 +37,8 @@ static_assert(offsetof(FrameConstants, AllocatedSize) == 9360);
 static_assert(offsetof(FrameConstants, IrradianceCount) == 9392);
 static_assert(offsetof(FrameConstants, LocalShadowAtlas) == 10944);
 static_assert(offsetof(FrameConstants, SsrMode) == 10992);
-static_assert(sizeof(FrameConstants) == 11056);
+static_assert(offsetof(FrameConstants, LightFromAbove) == 11056);
+static_assert(sizeof(FrameConstants) == 11152);
 
 /// Bytes between two frame constant records in one buffer.
 inline constexpr std::uint32_t kFrameConstantsStride = 11264;

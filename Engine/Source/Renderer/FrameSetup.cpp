@@ -40,6 +40,61 @@ XMFLOAT4X4 Transposed(FXMMATRIX matrix) {
     return result;
 }
 
+/// What every pixel of the sky, and of what it lights, has in common.
+void FillSkyConstants(FrameConstants& c) {
+    const auto saturate = [](float value) { return std::clamp(value, 0.0f, 1.0f); };
+    const auto luminance = [](const XMFLOAT3& v) { return 0.2126f * v.x + 0.7152f * v.y + 0.0722f * v.z; };
+    const auto load = [](const XMFLOAT4& v) { return XMVectorSet(v.x, v.y, v.z, 0); };
+    const XMVECTOR sunColor = XMLoadFloat3(&c.SunColor);
+    const float sunHeight = saturate(c.SunDirection.y);
+
+    // Even a full moon lights a night less than dusk does.
+    const float aboveClouds = c.SunIntensity * (1 - 0.55f * c.NightFactor);
+    c.SunStrength = aboveClouds * (1 - c.CloudCover) * (1 - 0.5f * c.CloudCover);
+    c.ClosedSky = saturate(c.CloudCover * 1.25f); // well before the clouds are at their thickest
+    // The sky stays bright for a while after the sun has set.
+    const float skyStrength = std::max(c.Daylight, 0.3f * (1 - c.NightFactor));
+
+    // The light of a closed sky: what clouds take from the sun comes back from everywhere, and nearly without colour.
+    const XMFLOAT3 ambient = {c.SkyAmbient.x, c.SkyAmbient.y, c.SkyAmbient.z};
+    const XMVECTOR cloudTint =
+        XMVectorLerp(XMVectorSet(0.96f, 1, 1.05f, 0), XMVectorSet(0.8f, 0.97f, 1.35f, 0), c.NightFactor);
+    const XMVECTOR cloudLight = XMVectorScale(cloudTint, luminance(ambient) * skyStrength +
+                                                             luminance(c.SunColor) * aboveClouds * sunHeight * 0.35f);
+
+    const XMVECTOR fromAbove = XMVectorLerp(XMVectorScale(load(c.SkyAmbient), skyStrength), cloudLight, c.ClosedSky);
+    const XMVECTOR ground =
+        XMVectorLerp(XMVectorScale(load(c.GroundAmbient), 2), XMVectorReplicate(0.5f), saturate(c.Snow));
+    XMStoreFloat3(&c.LightFromAbove, fromAbove);
+    XMStoreFloat3(&c.LightFromBelow,
+                  XMVectorMultiply(ground, XMVectorAdd(fromAbove, XMVectorScale(sunColor, c.SunStrength * sunHeight))));
+
+    // After sunset the glow stays where the sun went down, opposite the moon.
+    const float afterglow = skyStrength - c.Daylight;
+    const bool isMoon = c.SunColor.z > c.SunColor.x;
+    const float low = isMoon ? 1 : saturate(1 - 3 * c.SunDirection.y);
+    const auto addAfterglow = [&](const XMFLOAT3& color, XMVECTOR glow) {
+        return XMVectorAdd(XMLoadFloat3(&color), XMVectorScale(glow, afterglow));
+    };
+    XMFLOAT3 glowingRim;
+    XMStoreFloat3(&glowingRim, addAfterglow(c.SkyHorizon, XMVectorSet(0.95f, 0.45f, 0.2f, 0)));
+    const XMVECTOR rim =
+        XMVectorScale(XMVectorLerp(XMVectorSet(0.8f, 1.02f, 1.33f, 0), XMVectorSet(0.42f, 0.48f, 0.8f, 0), low),
+                      luminance(glowingRim));
+    c.SunSide = isMoon ? -0.5f : 0.5f;
+
+    // By night clouds are seen against no bright sky: they look darker than the light that they let through.
+    const XMVECTOR clouds = XMVectorScale(cloudLight, 1 - 0.6f * c.NightFactor);
+    const auto cover = [&](XMFLOAT3& to, XMVECTOR clear, float cloudShare) {
+        XMStoreFloat3(&to, XMVectorLerp(clear, XMVectorScale(clouds, cloudShare), c.ClosedSky));
+    };
+    cover(c.SkyTop, addAfterglow(c.SkyZenith, XMVectorSet(0.06f, 0.08f, 0.22f, 0)), 0.75f);
+    cover(c.SkyRim, rim, 1);
+    cover(c.SkyGlowingRim, XMLoadFloat3(&glowingRim), 1);
+    cover(c.SkyGlow, XMVectorScale(sunColor, c.SunIntensity * 0.12f), 0.1f);
+    c.SunDiscEdge = std::cos(0.5f * c.SunSize);
+}
+
 } // namespace
 
 PackedLight RendererDetail::PackLight(const Light& light) {
@@ -163,6 +218,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.Wetness = view.AtmosphereA;
     c.CloudCover = std::max(view.AtmosphereB, 0.0f);
     c.Snow = std::clamp(view.Snow, 0.0f, 1.0f);
+    FillSkyConstants(c);
 
     c.LightCount = static_cast<std::uint32_t>(m_Context.View.Lights.size());
     for (std::size_t i = 0; i < m_Context.View.Lights.size(); ++i) c.Lights[i] = PackLight(*m_Context.View.Lights[i]);
