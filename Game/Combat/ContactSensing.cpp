@@ -6,9 +6,8 @@
 
 using Engine::operator-;
 
-void ContactMemory::BeginFrame(float dt, double clock) {
+void ContactMemory::BeginFrame(float dt) {
     m_Dt = dt;
-    m_Clock = clock;
     for (auto& [id, spotted] : m_Spotted)
         if (!std::exchange(spotted.InThisFrame, false)) spotted.Seconds = 0;
 }
@@ -36,16 +35,10 @@ void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const
     if (result.Detected && contact.Id >= 0) {
         Spotted& spotted = m_Spotted[contact.Id];
         spotted.Seconds += m_Dt;
-        spotted.LastSeen = m_Clock;
         spotted.InThisFrame = true;
     }
     const auto spotted = m_Spotted.find(contact.Id);
     contact.Unidentified = !result.Identified || spotted->second.Seconds < tuning.FeedIdentifySeconds;
-}
-
-float ContactMemory::SecondsSinceSpotted(int id) const {
-    const auto spotted = m_Spotted.find(id);
-    return spotted == m_Spotted.end() ? 1e9f : static_cast<float>(m_Clock - spotted->second.LastSeen);
 }
 
 bool IsShownFriendly(bool hostile, bool provoked, double clock) {

@@ -38,7 +38,7 @@ struct MeleeTiming {
     float Recovery = 0;
 };
 
-/// The arc that a shield covers, in degrees; the centre is turned from straight ahead towards the shield's side.
+/// The arc that a shield covers, in degrees; a positive centre is turned from straight ahead to the mech's right.
 struct ShieldBlock {
     float Arc = 0;
     float Centre = 0;

@@ -174,7 +174,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
                                                         const PlayerMech& mech, const KyrellSensorTuning& tuning) {
     const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
     const CockpitDef& cockpit = CockpitFor(mech.Class().Name);
-    m_Memory.BeginFrame(step.Dt, static_cast<double>(step.Clock));
+    m_Memory.BeginFrame(step.Dt);
 
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {

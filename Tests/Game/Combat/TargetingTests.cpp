@@ -124,14 +124,11 @@ TEST(SensorTest, RemembersWhatItFound) {
     ContactMemory memory;
     LockContact contact{.Id = 5, .Position = {0, 0, 200}};
     for (int i = 1; i <= 12; ++i) {
-        memory.BeginFrame(0.1f, i * 0.1);
+        memory.BeginFrame(0.1f);
         memory.Sense(contact, {}, kHere, sensors, nullptr, tuning);
         EXPECT_EQ(contact.Unidentified, i < 10) << i;
     }
     EXPECT_TRUE(contact.OnSensor);
-    memory.BeginFrame(0.1f, 4);
-    EXPECT_NEAR(memory.SecondsSinceSpotted(5), 2.8f, 1e-3f);
-    EXPECT_EQ(memory.SecondsSinceSpotted(6), 1e9f);
 }
 
 // ---- The Kyrell lock ----------------------------------------------------------------------------------------------
