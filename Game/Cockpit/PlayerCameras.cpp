@@ -124,6 +124,10 @@ void PlayerCameras::ReportChanges(const GameStep& step, Player& player) {
         if (change.To == CameraState::Lost && sounds.InCockpitView) sounds.Play("CameraLost");
     }
 
+    if (player.Mech.Health.IsDestroyed()) { // nobody is left to see by eye, and the next mech comes with new cameras
+        m_AllLost = false;
+        return;
+    }
     const bool lost = AllMainCamerasLost(*m_Cockpit, Health);
     if (std::exchange(m_AllLost, lost) == lost) return;
     step.Out.Say(!lost ? "Main camera back"

@@ -186,13 +186,13 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReado
     if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens.Mode == ViewLensMode::WholeView)
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
     if (from.Lens.WithStatic) return;
-    // Behind the mech a band round the edge tells of the cameras; at the open hatch a blast blinds the pilot himself.
-    const ChaseCamera& chase = from.View.Chase;
-    if (from.View.InCockpit() && chase.Cockpit == CockpitKind::Monitor && !readouts.IsHatchOpen())
+    // Behind the mech a band round the edge tells of the cameras; past the open hatch only a blast blinds the pilot.
+    const bool hasScreen = from.View.InCockpit() && from.View.Chase.Cockpit == CockpitKind::Monitor;
+    if (hasScreen && !readouts.IsHatchOpen())
         DrawOnMainScreen(context, [&](const Rect& screen) {
             DrawCameraStatic(context.Draw, readouts.ViewLost ? screen : PictureOf(screen), readouts.ScreenEffect);
         });
-    else
+    else if (!hasScreen || readouts.ScreenEffect.Whiteout > 0)
         DrawCameraStatic(context.Draw, window, readouts.ScreenEffect);
 }
 
@@ -241,6 +241,23 @@ void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
     };
     for (Engine::LensDrop& drop : layers.Drops) place(drop.X, drop.Y);
     for (Engine::LensSplat& splat : layers.Splats) place(splat.X, splat.Y);
+
+    // Frost comes as a grid over the window. As fine as it may be, its cells follow the slanted edges.
+    if (layers.Frost.empty()) return;
+    constexpr std::uint32_t kCells = 64;
+    const std::vector<float> frost = std::exchange(layers.Frost, std::vector<float>(kCells * kCells));
+    const auto columns = static_cast<float>(std::exchange(layers.FrostColumns, kCells)),
+               rows = static_cast<float>(std::exchange(layers.FrostRows, kCells));
+    for (std::uint32_t cell = 0; cell < kCells * kCells; ++cell) {
+        const float x = (static_cast<float>(cell % kCells) + 0.5f) / kCells * m_Width,
+                    y = (static_cast<float>(cell / kCells) + 0.5f) / kCells * m_Height;
+        const std::optional<XMFLOAT2> glass = panel.ScreenToGlass({x, y});
+        if (!glass || !picture.Contains(glass->x, glass->y)) continue;
+        const float across = (glass->x - picture.X) / picture.Width, down = (glass->y - picture.Y) / picture.Height;
+        const float column = std::min(columns - 1, std::floor((bounds.X + across * bounds.Width) / m_Width * columns)),
+                    row = std::min(rows - 1, std::floor((bounds.Y + down * bounds.Height) / m_Height * rows));
+        layers.Frost[cell] = frost[static_cast<std::size_t>(row * columns + column)];
+    }
 }
 
 bool CockpitDisplays::IsInSight(CockpitDisplay display) const {

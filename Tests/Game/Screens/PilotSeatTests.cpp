@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+
 namespace {
 
 GameOptions Duel() {
@@ -22,6 +25,13 @@ struct PilotSeatTest : testing::Test {
         });
     }
     bool IsLocked() const { return You.Targeting.Lock.HasTarget(); }
+    /// What the next step tells the player, with an action's key pressed in it.
+    std::string Hear(std::string_view key = {}) {
+        Game.Hold(key);
+        Play(Game.kStep, [] { return true; });
+        Game.Hold(key, false);
+        return Game.Said.Status;
+    }
 
     ScriptedGame Game{Duel()};
     Player& You = Game.Round.You;
@@ -39,6 +49,17 @@ TEST_F(PilotSeatTest, LockFallsWithTheMainCameraAndRepairBringsBothBack) {
     Game.Step();
     Game.Hold("ResetDummies", false);
     EXPECT_TRUE(Play(5, [&] { return IsLocked(); }));
+}
+
+TEST_F(PilotSeatTest, OnlyALivingPilotHearsOfHisCameras) {
+    Hear();
+    for (const bool dies : {false, true}) {
+        for (const CockpitCamera& camera : Cameras.Cockpit().Cameras) Cameras.Health.SetHealth(camera.Id, 0);
+        You.Mech.Health.Destroyed = dies;
+        EXPECT_EQ(Hear().starts_with("MAIN CAMERA LOST"), !dies);
+        EXPECT_EQ(Hear("ResetDummies") == "Main camera back", !dies);
+        EXPECT_FALSE(You.Mech.Health.IsDestroyed());
+    }
 }
 
 TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
@@ -61,6 +82,27 @@ TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
         stage.Seat.Cameras.Health.SetHealth(camera.Id, 0);
     stage.Draw();
     EXPECT_GT(stage.Ui.GetDrawList().Vertices.size(), clear + 500) << "the speckles";
+    stage.Seat.Cameras.ToggleHatch();
+    stage.Play(0.3f);
+    EXPECT_FALSE(stage.Seat.Cameras.IsHatchOpen());
+    EXPECT_LT(stage.Ui.GetDrawList().Vertices.size(), clear) << "the pilot begins to look past the screen";
+}
+
+TEST(PilotSeat, FrostKeepsToTheScreenWhenThePilotTurnsHisHead) {
+    GameOptions options = Duel();
+    options.CockpitView = true;
+    HudStage stage(options, 1280, 720);
+    stage.Seat.View.Chase.Look.Held = true;
+    stage.Seat.View.Chase.AddLook(30, 0);
+    stage.Play(1);
+    Engine::LensLayers lens{.FrostColumns = 2, .FrostRows = 2, .Frost = {1, 1, 1, 1}};
+    stage.Seat.Displays.PlaceOnMainScreen(lens);
+    std::vector<float> heights(lens.FrostColumns);
+    for (std::size_t cell = 0; cell < lens.Frost.size(); ++cell) heights[cell % lens.FrostColumns] += lens.Frost[cell];
+    std::erase(heights, 0.0f);
+    ASSERT_GT(heights.size(), lens.FrostColumns / 3) << "half of the window shows the screen";
+    EXPECT_TRUE(std::ranges::is_sorted(heights, std::greater())) << "its far edge is the shorter one";
+    EXPECT_LT(heights.back(), 0.7f * heights.front());
 }
 
 TEST(PilotSeat, RearPictureHangsInAViewThatNoScreenCarries) {
