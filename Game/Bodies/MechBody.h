@@ -28,5 +28,5 @@ struct BodyDrawOptions {
 ///
 /// The names Paragon, Warden, Bulwark and Cyclops have bodies of their own; every other class gets the standard one.
 void BuildGreybox(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);
-/// The same with the open hatch, where the cockpits have plugged theirs in.
+/// The same with the hatch, unless it is shut.
 void BuildGreyboxWithHatch(const MechState& mech, GreyboxParts& parts, const BodyDrawOptions& options);

@@ -54,8 +54,8 @@ XMFLOAT3 CockpitView::FromCabin(const XMFLOAT3& point) const {
 XMMATRIX CockpitView::ViewProjection() const {
     Engine::Camera camera;
     Camera.MakeCamera(camera);
-    const XMFLOAT4X4 view = camera.ViewMatrix(), projection = camera.ProjectionMatrix(16.0f / 9);
-    return XMLoadFloat4x4(&view) * XMLoadFloat4x4(&projection);
+    const XMFLOAT4X4 viewProjection = camera.ViewProjection(16.0f / 9);
+    return XMLoadFloat4x4(&viewProjection);
 }
 
 XMFLOAT3 TransformPoint(const XMFLOAT3& point, FXMMATRIX matrix) {

@@ -83,8 +83,8 @@ bool IsInBay(const XMFLOAT3& eye) {
 
 /// Whether the middle of every part is well within the picture.
 bool IsWhole(const GreyboxParts& parts, const Engine::Camera& camera) {
-    const XMFLOAT4X4 viewMatrix = camera.ViewMatrix(), projection = camera.ProjectionMatrix(kAspect);
-    const XMMATRIX toClip = XMLoadFloat4x4(&viewMatrix) * XMLoadFloat4x4(&projection);
+    const XMFLOAT4X4 viewProjection = camera.ViewProjection(kAspect);
+    const XMMATRIX toClip = XMLoadFloat4x4(&viewProjection);
     return std::ranges::all_of(parts, [&](const GreyboxPart& part) {
         const XMFLOAT3 centre{part.World(3, 0), part.World(3, 1), part.World(3, 2)};
         XMFLOAT4 clip;

@@ -87,7 +87,7 @@ public:
 
     /// One large window in front.
     void BuildCanopy() {
-        const float half = m_Windows.empty() ? 70 : std::min(175.0f, m_Windows.front()->FovH / 2);
+        const float half = m_Windows.empty() ? 70 : std::clamp(m_Windows.front()->FovH / 2, 0.0f, 175.0f);
         const PitchRange seen = m_Windows.empty() ? PitchRange{-40, 45} : PitchesOf(*m_Windows.front());
         for (float yaw = -half; yaw <= half + 0.1f; yaw += std::max(30.0f, half / 2))
             if (std::abs(yaw) >= 20)
@@ -116,7 +116,7 @@ public:
             const float yaw = -177.5f + 5 * static_cast<float>(i);
             const CockpitCamera* window = nullptr;
             for (const CockpitCamera* camera : m_Windows)
-                if (HalfWidth(*camera) > std::abs(yaw - camera->Yaw)) window = camera;
+                if (HalfWidth(*camera) > std::abs(Wrap180(yaw - camera->Yaw))) window = camera;
             if (!window) {
                 AddHullPanel(kTubRadius, yaw, 5.2f, -0.75f, 0.45f);
                 continue;
@@ -138,7 +138,7 @@ private:
 
     void AddSlitFrame(const CockpitCamera& window) {
         const PitchRange slit = PitchesOf(window);
-        const float left = window.Yaw - HalfWidth(window), right = window.Yaw + HalfWidth(window);
+        const float middle = Wrap180(window.Yaw), left = middle - HalfWidth(window), right = middle + HalfWidth(window);
         const auto at = [](float yaw, float pitch) {
             return XMFLOAT3{kTubFrameRadius * Sine(yaw), kTubRadius * Tangent(pitch), kTubFrameRadius * Cosine(yaw)};
         };

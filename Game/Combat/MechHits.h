@@ -25,10 +25,9 @@ struct IncomingHit {
 
     bool Burns() const { return Weapon && Weapon->Burns(); }
     /// Shares make no messages of their own.
-    bool IsWhole() const {
-        const float full = FullDamage > 0 || !Burns() ? FullDamage : Weapon->Damage;
-        return !(full > 0) || Damage >= full;
-    }
+    bool IsWhole() const { return Damage >= WholeDamage(); }
+    /// Of the shot that this is a share of, or 0.
+    float WholeDamage() const { return FullDamage > 0 || !Burns() ? FullDamage : Weapon->Damage; }
 };
 
 /// Applies a hit through the mech's shields to its armour, structure, heat and balance.

@@ -12,22 +12,13 @@
 
 using namespace DirectX;
 
-namespace {
-
-/// The view as the picture is drawn.
-XMMATRIX ViewProjectionOf(const Engine::Camera& camera, const Engine::UI::Context& context) {
-    const XMFLOAT4X4 view = camera.ViewMatrix();
-    const XMFLOAT4X4 projection = camera.ProjectionMatrix(context.ViewWidth / std::max(1.0f, context.ViewHeight));
-    return XMLoadFloat4x4(&view) * XMLoadFloat4x4(&projection);
-}
-
-} // namespace
-
 void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context,
                        Engine::UI::TextCache& texts) {
     const ChaseCamera& chase = view.Chase;
     if (!chase.IsInCabin()) return;
-    const XMMATRIX cabin = XMLoadFloat4x4(&chase.Cabin), projection = ViewProjectionOf(view.Camera, context);
+    const XMFLOAT4X4 viewProjection =
+        view.Camera.ViewProjection(context.ViewWidth / std::max(1.0f, context.ViewHeight));
+    const XMMATRIX cabin = XMLoadFloat4x4(&chase.Cabin), projection = XMLoadFloat4x4(&viewProjection);
     // The places are in pixels, the fonts in layout units.
     const auto write = [&](float x, float y, float size, const std::string& text, const Engine::Color& color) {
         context.Draw.AddText(texts.Get(context, text, "hudSmall", std::round(size) / context.Scale), x, y, color);

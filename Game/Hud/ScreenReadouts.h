@@ -109,7 +109,6 @@ struct ScreenReadouts {
     float CameraHeading = 0;
     float Zoom = 1;
     CameraScreenEffect ScreenEffect; ///< The faults of the view camera's picture.
-    bool WithStatic = false;         ///< The lens pass draws them.
     bool ViewLost = false;           ///< No picture: the view's camera is gone, and the hatch is shut.
     bool AllCamerasLost = false;
     float HatchOpen = 0;

@@ -5,6 +5,7 @@
 #include "Mech/MechController.h"
 #include "Mech/WorldCast.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -131,12 +132,13 @@ bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float 
 }
 
 DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                      float torsoHeading, const MechState* target) {
+                      float torsoHeading, const MechState* target, float fullDamage) {
     float remaining = damage, absorbed = 0;
     if (shields) remaining = shields->AbsorbWithShields(hit, damage, type, torsoHeading, &health, &absorbed);
 
     DamageResult result;
-    if (target && remaining > 0 && !health.IsDestroyed() && HatchKills(hit, remaining, type, *target)) {
+    if (target && remaining > 0 && !health.IsDestroyed() &&
+        HatchKills(hit, remaining * std::max(1.0f, fullDamage / damage), type, *target)) {
         health.Destroyed = true;
         result.MechDestroyed = result.PilotKilled = true;
     } else {

@@ -31,9 +31,10 @@ bool MeleeTargetInReach(const MechState& mech, int bodyPoint, const WeaponDef& w
 /// Whether a raised shield at the body point stands in the hit's way.
 bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float torsoHeading);
 
-/// Applies any hit to a mech: shields first, then the open hatch, then armour and structure.
+/// Applies any hit to a mech: shields first, then the open hatch, then armour and structure. A beam's share kills
+/// through the hatch when the whole beam would.
 DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                      float torsoHeading, const MechState* target);
+                      float torsoHeading, const MechState* target, float fullDamage = 0);
 
 /// The heat that a hit puts into its target.
 float HitHeat(const DamageResult& result, float damage, const WeaponDef& weapon);

@@ -52,8 +52,8 @@ void DrawBootText(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& 
 
         const bool booting = startup.CurrentStage == startup.StageUnlocking(MechSystem::Displays);
         const float seconds = booting ? startup.StageTimer : 0;
-        const std::size_t lines = std::min(
-            style.BootText.size(), static_cast<std::size_t>(std::max(0.1f, style.BootTextLinesPerSecond) * seconds));
+        const auto lines = static_cast<std::size_t>(std::min(static_cast<float>(style.BootText.size()),
+                                                             std::max(0.1f, style.BootTextLinesPerSecond) * seconds));
         const float x = canvas.X + 0.28f * canvas.Width;
         y += 2.6f * size;
         for (std::size_t i = 0; i < lines; ++i, y += 1.3f * size) draw.Text(style.BootText[i], x, y, size, color);

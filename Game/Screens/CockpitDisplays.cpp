@@ -22,13 +22,6 @@ namespace {
 
 constexpr float kSightDistance = 150; // metres
 
-XMFLOAT4X4 ViewProjectionOf(const Engine::Camera& camera, float aspect) {
-    const XMFLOAT4X4 view = camera.ViewMatrix(), projection = camera.ProjectionMatrix(aspect);
-    XMFLOAT4X4 both;
-    XMStoreFloat4x4(&both, XMLoadFloat4x4(&view) * XMLoadFloat4x4(&projection));
-    return both;
-}
-
 /// The fighter that the player picked, or that his lock holds.
 std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
     const PlayerTargeting& targeting = from.Pilot.Targeting;
@@ -84,7 +77,7 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     if (!r.Hits->Incoming.empty())
         r.LastHitFacing = std::ranges::min_element(r.Hits->Incoming, {}, &HitMarkers::IncomingHit::Age)->Kind;
 
-    r.ViewProjection = ViewProjectionOf(from.View.Camera, m_Width / m_Height);
+    r.ViewProjection = from.View.Camera.ViewProjection(m_Width / m_Height);
     r.AimPoint = from.Pilot.AimPoint;
     const float pitch = controller.AimPitch * kRadiansPerDegree;
     const GroundVector ahead = ForwardOf(controller.SightHeading) * (std::cos(pitch) * kSightDistance);
@@ -142,7 +135,7 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
         return;
     }
     const CostMeter::Scope scope(m_LayoutCost);
-    const XMFLOAT4X4 viewProjection = ViewProjectionOf(view.Camera, m_Width / m_Height);
+    const XMFLOAT4X4 viewProjection = view.Camera.ViewProjection(m_Width / m_Height);
     m_Layout = LayoutCockpitScreens(StandardCockpitDimensions(), chase.Cabin, viewProjection, m_Width, m_Height,
                                     {.HeadOffset = {0, chase.Tuning.CockpitHeadUp, chase.Tuning.CockpitHeadForward},
                                      .FieldOfView = chase.Tuning.CockpitFov});

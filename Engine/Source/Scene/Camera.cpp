@@ -33,4 +33,11 @@ DirectX::XMFLOAT4X4 Camera::ProjectionMatrix(float aspect) const {
     return result;
 }
 
+DirectX::XMFLOAT4X4 Camera::ViewProjection(float aspect) const {
+    const DirectX::XMFLOAT4X4 view = ViewMatrix(), projection = ProjectionMatrix(aspect);
+    DirectX::XMFLOAT4X4 result;
+    DirectX::XMStoreFloat4x4(&result, DirectX::XMLoadFloat4x4(&view) * DirectX::XMLoadFloat4x4(&projection));
+    return result;
+}
+
 } // namespace Engine

@@ -19,6 +19,8 @@ struct Camera {
     DirectX::XMFLOAT4X4 ViewMatrix() const;
     /// The aspect is width over height.
     DirectX::XMFLOAT4X4 ProjectionMatrix(float aspect) const;
+    /// Both in one: from the world into the picture.
+    DirectX::XMFLOAT4X4 ViewProjection(float aspect) const;
 };
 
 } // namespace Engine
