@@ -36,8 +36,8 @@ std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts) 
     if (readouts.Heat && readouts.Heat->Heat >= kHot && readouts.Heat->CoolantCharges > 0)
         actions.push_back("CoolantFlush");
     if (std::ranges::any_of(readouts.Mounts, [](const WeaponMount& mount) {
-            return mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.AmmoLeft > 0 &&
-                   !WeaponSystem::IsReloading(mount);
+            const bool spent = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0;
+            return mount.Def.Magazine > 0 && mount.Loaded <= 0 && !spent && !WeaponSystem::IsReloading(mount);
         }))
         actions.push_back("ManualReload");
 

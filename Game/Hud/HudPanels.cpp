@@ -45,9 +45,12 @@ void DrawSection(const HudPainter& painter, const Rect& box, float armour, float
     Engine::UI::DrawList& list = painter.List();
     const float border = std::max(1.5f, 0.14f * std::min(box.Width, box.Height));
     list.FillRect(box, painter.Named("track", 0.6f), 1);
-    const float inset = border + 1.5f, height = std::max(0.0f, box.Height - 2 * inset) * structure;
-    list.FillRect({box.X + inset, box.Bottom() - inset - height, std::max(0.0f, box.Width - 2 * inset), height},
-                  painter.Named(ColorOfShare(structure), 0.55f));
+    const float inset = border + 1.5f;
+    const Rect core{box.X + inset, box.Y + inset, std::max(0.0f, box.Width - 2 * inset),
+                    std::max(0.0f, box.Height - 2 * inset)};
+    list.FillRect(core, painter.Named("dim", 0.6f));
+    const float height = core.Height * structure;
+    list.FillRect({core.X, core.Bottom() - height, core.Width, height}, painter.Named(ColorOfShare(structure), 0.55f));
     list.StrokeRect(box, painter.Named(ColorOfShare(armour), armour > 0 ? 0.95f : 0.5f), border, 1);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 /// How the player wants the HUD, for everything that draws it. The options write it.
@@ -18,7 +19,12 @@ inline HudStyle& GetHudStyle() {
     return s_Style;
 }
 
-/// The opacity of what needs the pilot at once; steady for who asked for that. The clock is in seconds.
+/// Whether a warning that blinks is to be seen now: for `on` seconds of each period, and always for who wants no
+/// flashes. The clock is in seconds.
+inline bool BlinksOn(float clock, float period, float on) {
+    return GetHudStyle().FlashReduction || std::fmod(std::max(0.0f, clock), period) < on;
+}
+/// The opacity of what needs the pilot at once; steady for who wants no flashes.
 inline float AlarmPulse(float clock) {
     return GetHudStyle().FlashReduction ? 1 : 0.65f + 0.35f * std::abs(std::sin(5 * clock));
 }

@@ -28,7 +28,7 @@ std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
     const bool senses = readouts.Sensors && readouts.SensorTuning;
     if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
     if (inputs.Suppressed) return {};
-    if (senses && !readouts.ViewLost) DrawContactMarkers(readouts, inputs.Context);
+    if (senses && readouts.ShowsSight()) DrawContactMarkers(readouts, inputs.Context);
 
     constexpr int kHidden = 2;
     if (readouts.Kyrell->HudPage() == kHidden) return {};

@@ -114,7 +114,7 @@ Movement DescribeBoost(const KyrellControlModel& model) {
     if (moves.Action != KyrellAction::Free) return say(JumpStateName(moves.Action), kRed);
     if (moves.HandOffLeft > 0) return say("RUN", kGreen);
     if (burn > 0) return say(fmt::format("Burn {:.1f} s", burn), ramp);
-    return {"Boost ready"};
+    return say("Boost ready", kGreen);
 }
 
 Movement DescribeVernier(const KyrellControlModel& model) {
@@ -229,15 +229,17 @@ void DrawGun(const WeaponMount& mount) {
             Line(kGreen, "{}: {}", weapon.Name, mount.Cooldown > 0 ? "cooling" : "ready");
         return;
     }
-    const int spare = std::max(0, mount.AmmoLeft - mount.Loaded);
-    const int magazines = (spare + weapon.Magazine - 1) / weapon.Magazine;
+    const int magazines = WeaponSystem::MagazinesLeft(mount);
+    const bool endless = weapon.Ammo <= 0;
     const bool reloads = WeaponSystem::IsReloading(mount) && mount.Reload > 0;
-    const bool spent = mount.Loaded <= 0 && magazines == 0;
+    const bool spent = !endless && mount.Loaded <= 0 && magazines == 0;
     Line(reloads ? kOrange
          : spent ? kRed
                  : kGreen,
-         "{}: {} / {} rounds, {} magazine{} left{}", weapon.Name, mount.Loaded, weapon.Magazine, magazines,
-         magazines == 1 ? "" : "s", magazines == 0 && mount.Loaded > 0 ? "  (last)" : "");
+         "{}: {} / {} rounds{}", weapon.Name, mount.Loaded, weapon.Magazine,
+         endless ? std::string()
+                 : fmt::format(", {} magazine{} left{}", magazines, magazines == 1 ? "" : "s",
+                               magazines == 0 && mount.Loaded > 0 ? "  (last)" : ""));
     if (reloads) {
         MoreOnLine(kOrange, "  Reloading {:.1f} s", mount.Cooldown);
         Bar(1 - mount.Cooldown / mount.Reload, kOrange, 220);

@@ -1,12 +1,11 @@
 #include "Hud/SightMarks.h"
 
 #include "Combat/HitMarkers.h"
-#include "Combat/WeaponState.h"
 #include "Hud/FacingWords.h"
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
-#include "Mech/MechHeat.h"
+#include "Hud/WeaponReadout.h"
 #include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 
@@ -176,15 +175,12 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (!aim) return;
     const auto [x, y] = *aim;
     painter.DrawCross(x, y, readouts);
-    const bool shutDown = (readouts.Heat && !readouts.Heat->IsRunning()) || readouts.Mech->Destroyed;
     const bool needsLock = readouts.Lock && readouts.Lock->NeedsLock;
     bool inReach = false;
-    for (const WeaponMount& mount : readouts.Mounts) {
-        const WeaponState state = WeaponStateOf(mount, readouts.Health, shutDown);
-        inReach |= state == WeaponState::InReach;
-        const bool gun = mount.Def.IsGun();
-        if (gun && state != WeaponState::Destroyed)
-            painter.DrawGun(x, y, mount, needsLock ? WeaponState::Blocked : state);
+    for (const WeaponReadout& weapon : ReadWeapons(readouts)) {
+        inReach |= weapon.State == WeaponState::InReach;
+        if (weapon.Mount.Def.IsGun() && !weapon.IsDestroyed())
+            painter.DrawGun(x, y, weapon.Mount, needsLock ? WeaponState::Blocked : weapon.State);
     }
     if (readouts.Lock && *readouts.Lock->HoldText)
         painter.Text(needsLock ? "NO LOCK" : "MELEE", x, y + 58 * scale, painter.Named("danger"));

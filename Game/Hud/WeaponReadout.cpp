@@ -2,6 +2,7 @@
 
 #include "Hud/ScreenReadouts.h"
 #include "Mech/MechHeat.h"
+#include "Mech/MechState.h"
 
 bool WeaponReadout::IsUsable() const {
     return State == WeaponState::Ready || State == WeaponState::InReach || State == WeaponState::Up;
@@ -44,7 +45,7 @@ bool IsLowOnRounds(const WeaponMount& mount) {
 }
 
 std::vector<WeaponReadout> ReadWeapons(const ScreenReadouts& readouts) {
-    const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    const bool shutDown = (readouts.Heat && !readouts.Heat->IsRunning()) || (readouts.Mech && readouts.Mech->Destroyed);
     std::vector<WeaponReadout> weapons;
     weapons.reserve(readouts.Mounts.size());
     for (const WeaponMount& mount : readouts.Mounts)

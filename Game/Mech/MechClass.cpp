@@ -107,6 +107,7 @@ void WriteMechClassFields(JsonValue& object, const MechClass& mechClass) {
 
 constexpr float kLowest = 1, kTallest = 100; ///< Metres.
 constexpr float kFastest = 1000;             ///< km/h
+constexpr int kMostCoolant = 100;            ///< Charges: the instruments show each one.
 
 std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
     const std::string path = Engine::ToUtf8(file);
@@ -134,6 +135,10 @@ std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
         const float speed = MechClass{}.TopSpeedKmh;
         WarnGame("{}: no mech drives at {} km/h: {} km/h", path, mechClass.TopSpeedKmh, speed);
         mechClass.TopSpeedKmh = speed;
+    }
+    if (mechClass.CoolantCharges > kMostCoolant) {
+        WarnGame("{}: no mech carries {} coolant charges: {}", path, mechClass.CoolantCharges, kMostCoolant);
+        mechClass.CoolantCharges = kMostCoolant;
     }
     mechClass.File = file;
     return mechClass;

@@ -1,6 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Controls/KyrellControlModel.h"
+#include "Hud/HudStyle.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechState.h"
 #include "World/GroundSurfaces.h"
@@ -106,7 +107,7 @@ void DrawSpeedGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts
     const bool tight = 0.5f * dial.Radius < 2.15f * dial.TextSize;
     dial.Line(detent.empty() ? fmt::format("THR {:+.0f}%", mech.Throttle * 100) : fmt::format("THR {}", detent),
               tight ? 0.12f : 0.62f, tight ? 2.15f : 0, 0.7f, draw.Named(mech.Throttle < 0 ? "warn" : "good"));
-    if (mech.Ground.Surface != 0 && (mech.StumbleTimer <= 0 || std::fmod(readouts.Clock, 0.3f) < 0.18f))
+    if (mech.Ground.Surface != 0 && (mech.StumbleTimer <= 0 || BlinksOn(readouts.Clock, 0.3f, 0.18f)))
         dial.Line(fmt::format("GROUND: {}", SurfaceAt(mech.Ground.Surface).Label), -0.42f, 0, 0.62f,
                   draw.Named("warn"));
 }
@@ -138,7 +139,7 @@ void DrawHeatGauge(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts&
                  draw.Named(share > 0.6f ? "danger" : "warn", 0.9f), 24);
     }
     const HeatWord word = MakeHeatWord(heat, *readouts.Mech, kyrell);
-    if (!word.Alarm || std::fmod(readouts.Clock, 0.5f) < 0.3f)
+    if (!word.Alarm || BlinksOn(readouts.Clock, 0.5f, 0.3f))
         // Above the middle: below it, the pilot's hand is in the way.
         dial.Line(word.Text, -0.34f, 0, 0.7f, draw.Named(word.Alarm ? "danger" : "textDim"));
 

@@ -1,6 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Hud/ContactMarks.h"
+#include "Hud/HudStyle.h"
 #include "Mech/MechState.h"
 
 #include <fmt/format.h>
@@ -117,7 +118,7 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
                       .TextSize = f};
     scope.DrawGrid();
     draw.List().FillCircle(scope.X, scope.Y, std::max(2.0f, 3 * u), draw.Named("friendly"));
-    if (blind && std::fmod(readouts.Clock, 1.0f) < 0.6f)
+    if (blind && BlinksOn(readouts.Clock, 1, 0.6f))
         draw.Text("RADAR BLIND", scope.X, scope.Y - 0.6f * f, f, draw.Named("danger"), ScreenDrawer::Centre, true);
     for (const LockContact& contact : readouts.Contacts) scope.DrawContact(contact);
     if (readouts.Contacts.empty() && !readouts.Sensors)

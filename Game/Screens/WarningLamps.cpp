@@ -7,7 +7,6 @@
 #include "Mech/MechHeat.h"
 
 #include <algorithm>
-#include <cmath>
 
 using Engine::Color;
 using Engine::UI::Rect;
@@ -80,8 +79,7 @@ LampState WarningLampState(WarningLamp lamp, const ScreenReadouts& readouts) {
 }
 
 float LampGlow(LampState lamp, float clock) {
-    if (!lamp.Lit) return 0;
-    return !lamp.Blinking || GetHudStyle().FlashReduction || std::fmod(std::max(0.0f, clock), 0.5f) < 0.3f ? 1 : 0;
+    return lamp.Lit && (!lamp.Blinking || BlinksOn(clock, 0.5f, 0.3f)) ? 1 : 0;
 }
 
 float ChecklistItemState(WarningLamp lamp, const ScreenReadouts& readouts) {

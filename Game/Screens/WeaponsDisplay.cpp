@@ -36,11 +36,9 @@ WeaponGauge MakeGunGauge(const WeaponMount& mount, bool destroyed) {
     }
     if (WeaponSystem::IsReloading(mount) && mount.Reload > 0)
         return {1 - ShareOf(mount.Cooldown, mount.Reload), "warn", fmt::format("RELOAD {:.1f}", mount.Cooldown)};
-
-    const int spare = weapon.Ammo > 0 ? std::max(0, mount.AmmoLeft - mount.Loaded) : 0;
     return {ShareOf(static_cast<float>(mount.Loaded), static_cast<float>(weapon.Magazine)),
             mount.Loaded > 0 ? "good" : "danger",
-            fmt::format("{}/{}  x{}", mount.Loaded, weapon.Magazine, (spare + weapon.Magazine - 1) / weapon.Magazine),
+            fmt::format("{}/{}  x{}", mount.Loaded, weapon.Magazine, WeaponSystem::MagazinesLeft(mount)),
             weapon.Magazine <= 12};
 }
 

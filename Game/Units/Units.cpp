@@ -87,7 +87,7 @@ void Units::Enter(Battlefield& battlefield) {
     const std::vector<GroundContact> contacts = Manager.GetContacts();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         const GroundContact& contact = contacts[i];
-        const GroundUnit& unit = *Manager.Units[i];
+        GroundUnit& unit = *Manager.Units[i];
         Fighter fighter{.Id = unit.Id,
                         .Kind = FighterKind::Unit,
                         .Label = contact.Label,
@@ -97,7 +97,8 @@ void Units::Enter(Battlefield& battlefield) {
                         .Hostile = m_Sides.IsHostileToPlayer(unit.Faction),
                         .Provoked = m_Sides.Standings.IsProvoked(unit.Faction, m_Sides.Current.Player),
                         .Boxes = unit.HitBoxes(),
-                        .Room = this};
+                        .Room = this,
+                        .Health = &unit.Health};
         fighter.Place = unit.Position;
         fighter.Aim = unit.AimPoint();
         fighter.Facing = unit.Yaw;

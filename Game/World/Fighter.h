@@ -37,7 +37,7 @@ struct Fighter {
 
     // A mech.
     MechController* Mech = nullptr;
-    MechHealth* Health = nullptr;
+    MechHealth* Health = nullptr; ///< Units have one too.
     MechHeat* Heat = nullptr;
     const WeaponSystem* Weapons = nullptr;
     const CameraReport* Cameras = nullptr; ///< What can be seen of its cameras from outside.

@@ -41,13 +41,14 @@ TEST(MechClass, SurvivesAFile) {
     EXPECT_FALSE(LoadMechClass(folder.Write("List.json", "[1, 2]")));
 }
 
-TEST(MechClass, HasHeightAndSpeedOfAMechWhateverItsFileSays) {
+TEST(MechClass, HasHeightSpeedAndCoolantOfAMechWhateverItsFileSays) {
     const TemporaryFolder folder;
     const std::optional<MechClass> loaded =
-        LoadMechClass(folder.Write("Odd.json", R"({"height": 0.01, "topSpeedKmh": 1e9})"));
+        LoadMechClass(folder.Write("Odd.json", R"({"height": 0.01, "topSpeedKmh": 1e9, "coolantCharges": 1e9})"));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->Height, MechClass{}.Height);
     EXPECT_EQ(loaded->TopSpeedKmh, MechClass{}.TopSpeedKmh);
+    EXPECT_LE(loaded->CoolantCharges, 100);
 }
 
 TEST(MechClass, ShippedFilesAreTheDesigns) {

@@ -10,6 +10,7 @@
 
 #include <imgui.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 
@@ -72,8 +73,44 @@ public:
         ImGui::Render();
         m_Windows = TakeWindows();
         Texts.clear();
+        m_Letters.clear();
         CollectTexts(Ui.GetDrawList());
         CollectTexts(m_Windows);
+    }
+    /// Whether the last frame says this, in any of the instruments' fonts. Blanks don't count.
+    bool Says(std::string_view text) {
+        const auto stands = [&](const auto& find) {
+            std::vector<Letter> wanted;
+            for (const char character : text)
+                if (character != ' ') wanted.push_back(find(character));
+            return !std::ranges::search(m_Letters, wanted).empty();
+        };
+        for (const ImFont* font : ImGui::GetIO().Fonts->Fonts)
+            if (stands([&](char character) {
+                    const ImFontGlyph& glyph = *font->FindGlyph(static_cast<ImWchar>(character));
+                    return Letter{m_Atlas, glyph.U0, glyph.V0};
+                }))
+                return true;
+        for (const char* name : {"hudSmall", "hud", "hudLarge"})
+            for (float size = 9; size <= 48; ++size)
+                if (stands([&](char character) {
+                        const Engine::UI::GlyphInfo& glyph =
+                            Ui.GetFonts().Glyph(Ui.GetTheme().Font(name), static_cast<char32_t>(character), size);
+                        return Letter{glyph.Texture, glyph.U0, glyph.V0};
+                    }))
+                    return true;
+        return false;
+    }
+    /// The length of the longest bright part of a bar in the windows.
+    float LongestBar() const {
+        float longest = 0;
+        for (std::size_t i = 0; i + 6 <= m_Windows.Indices.size(); i += 3) {
+            const Engine::UI::DrawVertex &a = m_Windows.Vertices[m_Windows.Indices[i]],
+                                         &c = m_Windows.Vertices[m_Windows.Indices[i + 2]];
+            const bool isFilled = a.U == c.U && a.V == c.V && m_Windows.Indices[i + 3] == m_Windows.Indices[i];
+            if (isFilled && Engine::UI::UnpackColor(a.Color).G > 0.3f) longest = std::max(longest, c.X - a.X);
+        }
+        return longest;
     }
     /// The last frame, for people.
     void SavePng(const std::filesystem::path& path) {
@@ -104,6 +141,13 @@ public:
     double Seconds = 0;                     ///< That the instruments took to draw it.
 
 private:
+    /// A glyph's place in its font's texture.
+    struct Letter {
+        std::uint64_t Texture = 0;
+        float U = 0, V = 0;
+        bool operator==(const Letter&) const = default;
+    };
+
     GameStep MakeStep() {
         return {.Dt = ScriptedGame::kStep,
                 .Clock = Game.Clock,
@@ -165,6 +209,7 @@ private:
                 const bool isLetter = a.HalfWidth == 0 && a.U != c.U && a.V != c.V && c.X > a.X && c.Y > a.Y &&
                                       a.X >= static_cast<float>(command.Left) - 1;
                 if (!isLetter) continue;
+                m_Letters.push_back({command.Texture, a.U, a.V});
                 const Engine::UI::Rect box{a.X, a.Y, c.X - a.X, c.Y - a.Y};
                 const float size = std::max(line.Height, box.Height);
                 const bool follows = line.Width > 0 && box.X > line.X && box.X - line.Right() < 1.5f * size &&
@@ -186,6 +231,7 @@ private:
 
     const int m_Width, m_Height;
     std::uint64_t m_Atlas = 0;
+    std::vector<Letter> m_Letters;  ///< Of all texts in the last frame.
     Engine::UI::DrawList m_Windows; ///< Of Dear ImGui.
     Engine::InputDevices m_Devices;
 };

@@ -132,4 +132,77 @@ TEST(Instruments, HalvorneMovesOnlyWhatNobodySees) {
     }
 }
 
+/// What the player reads, and what he must not.
+void ExpectReading(HudStage& stage, const std::string& name, std::initializer_list<std::string_view> said,
+                   std::initializer_list<std::string_view> unsaid) {
+    Keep(stage, name);
+    for (const std::string_view text : said) EXPECT_TRUE(stage.Says(text)) << name << " doesn't say " << text;
+    for (const std::string_view text : unsaid) EXPECT_FALSE(stage.Says(text)) << name << " says " << text;
+}
+
+TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
+    GameOptions options;
+    options.MapName = "UnitsTest";
+    options.ControlProfile = "Classic";
+    options.MissionStart = 2;
+    HudStage stage(options, 1280, 720);
+    stage.Play(1);
+    Sortie& round = stage.Game.Round;
+    ExpectReading(stage, "nobody", {"NO TARGET", "Cannon", "ready"}, {"shut down", "TURRET"});
+
+    for (const auto& unit : round.Units.Manager.Units) {
+        round.You.Targeting.Selection.Select(unit->Id);
+        stage.Draw();
+        const std::string name = round.Units.UnitLabel(unit->Id);
+        ExpectReading(stage, name, {name, "to you"}, {"NO TARGET"});
+    }
+
+    MechHealth& health = round.You.Mech.Health;
+    health.Structure[MechSection::CenterTorso] = 0;
+    stage.Play(0.1f);
+    ExpectReading(stage, "wreck", {"DESTROYED", "shut down"}, {"ready"});
+}
+
+TEST(Instruments, TellOfBoostAndContacts) {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.ControlProfile = "KF-Modern";
+    options.MechClass = "Medium";
+    options.MechClassGiven = true;
+    options.Wingmen = 0;
+    options.MissionStart = 2;
+    HudStage stage(options, 1280, 720);
+    stage.Play(1);
+    const auto meet = [&] {
+        Player& you = stage.Game.Round.You;
+        const DirectX::XMFLOAT3 own = you.Mech.Controller.State().Position;
+        you.Targeting.Lock.Reset();
+        you.Targeting.Contacts = {
+            {.Id = 200, .Label = "WALKER", .Position = {own.x + 15, 5, own.z + 100}, .InSight = true}};
+        stage.Draw();
+    };
+    meet();
+    ExpectReading(stage, "idle", {"Boost ready", "WALKER"}, {});
+    EXPECT_EQ(stage.LongestBar(), 0);
+
+    stage.Game.Hold("Vernier");
+    stage.Play(1.5f);
+    ExpectReading(stage, "burn", {"heat/s"}, {"Boost ready"});
+    EXPECT_GT(stage.LongestBar(), 30);
+    stage.Game.Hold("Vernier", false);
+
+    stage.Seat.Cameras.ToggleHatch();
+    stage.Play(5);
+    meet();
+    ExpectReading(stage, "hatch", {}, {"WALKER"});
+}
+
+TEST(Instruments, HaveTheirColoursInTheTheme) {
+    Engine::UI::PicturePainter painter;
+    Engine::UI::System ui(painter);
+    for (const char* name : {"enemy", "friendly", "good", "warn", "danger", "accent", "text", "textDim", "textMuted",
+                             "track", "dim", "hudPanel", "panel"})
+        EXPECT_TRUE(ui.GetTheme().Color(name)) << name;
+}
+
 } // namespace
