@@ -5,7 +5,8 @@
 
 cbuffer Pass : register(b2) {
     uint DebugView;
-    uint Unused0, Unused1;
+    uint HasParts; // the surfaces' light comes as albedo, irradiance and highlights
+    uint Unused;
     uint HasParticles;
 };
 
@@ -56,16 +57,17 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
 
     float3 color;
     if (normalDepth.w > 0) {
-        const float3 albedo = Albedo.Load(at).rgb;
+        // Only light from everywhere is kept out; what the sun and the lamps reach has its shadows.
+        const float open = OcclusionMode != 0 ? Openness(input.Position.xy, normalDepth.w) : 1;
         const float4 specular = Specular.Load(at);
-        float3 irradiance = Irradiance.Load(at).rgb, reflection = Reflection.Load(at).rgb;
-        if (OcclusionMode != 0) {
-            // Only light from everywhere is kept out; what the sun and the lamps reach has its shadows.
-            const float open = Openness(input.Position.xy, normalDepth.w);
-            irradiance *= 1 - specular.a * (1 - open);
-            if (!(RayTracingFlags & kRayReflections)) reflection *= open;
+        const float unoccluded = 1 - specular.a * (1 - open);
+        if (HasParts != 0) {
+            const float3 albedo = Albedo.Load(at).rgb;
+            color = albedo * albedo * Irradiance.Load(at).rgb * unoccluded + specular.rgb;
+        } else {
+            color = specular.rgb * unoccluded;
         }
-        color = albedo * albedo * irradiance + specular.rgb + reflection;
+        color += Reflection.Load(at).rgb * (RayTracingFlags & kRayReflections ? 1 : open);
         color = ApplyHaze(color, ray, normalDepth.w / max(0.05, dot(ray, CameraForward)));
     } else {
         color = SkyColor(ray);

@@ -27,13 +27,24 @@ struct VertexOutput {
 // infinity, and a single such pixel spreads over the whole picture. Highlights on smooth surfaces would get there.
 static const float kMostLight = 250;
 
+#ifndef LIGHT_PARTS
+#define LIGHT_PARTS 0
+#endif
+
 struct GBuffer {
+#if LIGHT_PARTS // Apart for the denoiser, and for views of a single part.
     float4 Albedo : SV_Target0;      // square root of the base colour
     float4 NormalDepth : SV_Target1; // world normal, distance along the view; 0 is the sky
     float4 Irradiance : SV_Target2;  // light on the surface, before its albedo
     float4 Specular : SV_Target3;    // highlights and the surface's own light; how much of the irradiance is ambient
     float4 Reflection : SV_Target4;  // mirrored light, or the reflectance while reflections are traced on the screen; roughness
     float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across
+#else
+    float4 NormalDepth : SV_Target0;
+    float4 Specular : SV_Target1; // all light that the surface sends out but for what it mirrors; how much of it is ambient
+    float4 Reflection : SV_Target2;
+    float4 Motion : SV_Target3;
+#endif
 };
 
 VertexOutput VSMain(VertexInput input) {
@@ -149,11 +160,17 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 #endif
 
     GBuffer output;
-    output.Albedo = float4(sqrt(saturate(target.Albedo * (1 - metallic))), 1);
     output.NormalDepth = float4(p.Normal, input.Position.w);
+    const float ambient = saturate(Luminance(around) / max(1e-5, Luminance(lit.Diffuse)));
+    const float3 albedo = saturate(target.Albedo * (1 - metallic)), shine = lit.Specular + target.Emission;
+#if LIGHT_PARTS
+    output.Albedo = float4(sqrt(albedo), 1);
     output.Irradiance = float4(min(lit.Diffuse, kMostLight), 1);
-    const float ambient = Luminance(around) / max(1e-5, Luminance(lit.Diffuse));
-    output.Specular = float4(min(lit.Specular + target.Emission, kMostLight), saturate(ambient));
+    output.Specular = float4(min(shine, kMostLight), ambient);
+#else
+    const float3 diffuse = albedo * min(lit.Diffuse, kMostLight), all = diffuse + min(shine, kMostLight);
+    output.Specular = float4(all, ambient * Luminance(diffuse) / max(1e-5, Luminance(all)));
+#endif
     output.Reflection = float4(min(mirrored, kMostLight), p.Roughness);
     // Both places the same way: what stands still then has no motion at all, however large its triangles are.
     const float3 now = mul(float4(input.World, 1), UnjitteredViewProjection).xyw;

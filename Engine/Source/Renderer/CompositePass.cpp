@@ -26,18 +26,22 @@ void CompositePass::CreatePipeline(PipelineQueue& queue) {
 void CompositePass::AddPass(FrameContext& frame, std::uint32_t debugView, Target irradiance, Target reflection,
                             Target occlusion) {
     const bool particles = m_Context.Statistics.ParticlesDrawn > 0;
-    const std::array<Target, 7> reads{Target::Albedo,   irradiance,
-                                      Target::Specular, m_Context.CurrentNormalDepth(),
-                                      reflection,       particles ? Target::Particles : Target::None,
+    const bool parts = m_Context.NeedsLightParts();
+    const std::array<Target, 7> reads{parts ? Target::Albedo : Target::None,
+                                      parts ? irradiance : Target::None,
+                                      Target::Specular,
+                                      m_Context.CurrentNormalDepth(),
+                                      reflection,
+                                      particles ? Target::Particles : Target::None,
                                       occlusion};
     RenderGraph::PassHandle pass = m_Context.Graph.AddPass(
         "Composite",
-        [this, &frame, debugView, reads, particles](ID3D12GraphicsCommandList4* list) {
+        [=, this, &frame](ID3D12GraphicsCommandList4* list) {
             SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
             list->OMSetRenderTargets(1, &m_Context.GetTarget(Target::SceneColor).Rtv, FALSE, nullptr);
             m_Context.BindPassRootSignature(false, frame);
             list->SetPipelineState(m_Pipeline.Get());
-            const std::uint32_t constants[] = {debugView, 0, 0, particles};
+            const std::uint32_t constants[] = {debugView, parts, 0, particles};
             list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
             m_Context.BindTargets(false, reads, {});
             list->DrawInstanced(3, 1, 0, 0);

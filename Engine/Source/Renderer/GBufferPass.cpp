@@ -36,6 +36,19 @@ constexpr D3D12_INPUT_ELEMENT_DESC kMeshLayout[] = {
 
 constexpr const char* kPassName = "G-buffer + ray tracing";
 
+/// What the mesh shader writes, in its order. NormalDepth0 stands for the frame's own of the two.
+std::span<const Target> LitTargets(bool parts) {
+    static constexpr Target kWhole[] = {Target::NormalDepth0, Target::Specular, Target::Reflection, Target::Motion};
+    static constexpr Target kParts[] = {Target::Albedo,   Target::NormalDepth0, Target::Irradiance,
+                                        Target::Specular, Target::Reflection,   Target::Motion};
+    return parts ? std::span<const Target>(kParts) : kWhole;
+}
+
+/// Whether later passes also read the target where nothing was drawn.
+bool NeedsClear(Target target, bool parts) {
+    return parts || target == Target::NormalDepth0 || target == Target::Motion;
+}
+
 } // namespace
 
 void GBufferPass::CreatePipelines(PipelineQueue& queue, bool reloading) {
@@ -96,11 +109,14 @@ void GBufferPass::CreateMeshPipelines(PipelineQueue& queue, const char* vertexTa
         add(m_Context.Pipelines.Check[i], depth, "Occlusion check PSO", i & 1);
     }
 
-    mesh.State.NumRenderTargets = 6;
-    mesh.State.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_UNORM;
-    for (UINT i = 1; i < 6; ++i) mesh.State.RTVFormats[i] = DXGI_FORMAT_R16G16B16A16_FLOAT;
-    const auto addLit = [&](LitPipelines& pipelines, const char* rayKinds) {
+    const auto addLit = [&](LitPipelines& pipelines, const char* rayKinds, bool parts) {
         GraphicsPipelineDesc desc = mesh;
+        const std::span<const Target> targets = LitTargets(parts);
+        desc.State.NumRenderTargets = static_cast<UINT>(targets.size());
+        std::ranges::transform(targets, desc.State.RTVFormats, [](Target target) {
+            return target == Target::Albedo ? DXGI_FORMAT_R8G8B8A8_UNORM : DXGI_FORMAT_R16G16B16A16_FLOAT;
+        });
+        desc.Pixel.Defines.push_back({"LIGHT_PARTS", parts ? "1" : "0"});
         if (rayKinds) desc.Pixel.Defines.push_back({"RAY_KINDS", rayKinds});
         add(pipelines.Lit, desc, "Mesh PSO", false);
         add(pipelines.LitDoubleSided, desc, "Mesh PSO (double-sided)", true);
@@ -109,12 +125,10 @@ void GBufferPass::CreateMeshPipelines(PipelineQueue& queue, const char* vertexTa
         add(pipelines.EqualDoubleSided, desc, "Mesh PSO (after the prepass, double-sided)", true);
         add(pipelines.Equal, desc, "Mesh PSO (after the prepass)", false);
     };
-    addLit(m_Context.Pipelines.WithoutRays, rayTracing ? "0" : nullptr);
-    if (rayTracing) {
-        static_assert(RendererDetail::kRayShadows == 1);
-        addLit(m_Context.Pipelines.ShadowRays, "1");
-        addLit(m_Context.Pipelines.AllRays, nullptr);
-    }
+    static_assert(RendererDetail::kRayShadows == 1);
+    addLit(m_Context.Pipelines.WithoutRays, rayTracing ? "0" : nullptr, false);
+    if (rayTracing) addLit(m_Context.Pipelines.ShadowRays, "1", false);
+    addLit(m_Context.Pipelines.AllRays, nullptr, true);
     queue.Run();
 }
 
@@ -126,9 +140,10 @@ void GBufferPass::AddPass(const SceneView& view, FrameContext& frame, bool gpuDr
     RenderGraph::PassHandle pass = m_Context.Graph.AddPass(
         kPassName, [&](ID3D12GraphicsCommandList4*) { Record(view, frame); },
         RenderGraph::Timed | RendererDetail::FlagIf(parallel, RenderGraph::ParallelCommandLists));
-    for (const Target target : {Target::Albedo, m_Context.CurrentNormalDepth(), Target::Irradiance, Target::Specular,
-                                Target::Reflection, Target::Motion})
-        pass.Use(m_Context.GraphOf(target), kRenderTarget, RenderGraph::Clear);
+    const bool parts = m_Context.NeedsLightParts();
+    for (const Target target : LitTargets(parts))
+        pass.Use(m_Context.GraphOf(OfThisFrame(target)), kRenderTarget,
+                 NeedsClear(target, parts) ? RenderGraph::Clear : RenderGraph::Write);
     pass.Use(m_Context.Shared.Depth, D3D12_RESOURCE_STATE_DEPTH_WRITE,
              m_GpuDriven ? RenderGraph::ReadWrite : RenderGraph::Clear);
     if (m_GpuDriven) m_OcclusionCulling.UseLists(pass);
@@ -136,6 +151,10 @@ void GBufferPass::AddPass(const SceneView& view, FrameContext& frame, bool gpuDr
     pass.Use(m_Context.Shared.SunShadows, kShaderRead, RenderGraph::Read);
     pass.Use(m_Context.Shared.LocalShadows, kShaderRead, RenderGraph::Read);
     pass.Use(m_Context.Shared.ReflectionProbes, kShaderRead, RenderGraph::Read);
+}
+
+Target GBufferPass::OfThisFrame(Target target) const {
+    return target == Target::NormalDepth0 ? m_Context.CurrentNormalDepth() : target;
 }
 
 /// Lists to record side by side; 0 or 1 for few draws.
@@ -146,21 +165,23 @@ std::size_t GBufferPass::JobCount() const {
 }
 
 void GBufferPass::Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame) {
-    const std::array<D3D12_CPU_DESCRIPTOR_HANDLE, 6> targets{
-        m_Context.GetTarget(Target::Albedo).Rtv,     m_Context.GetTarget(m_Context.CurrentNormalDepth()).Rtv,
-        m_Context.GetTarget(Target::Irradiance).Rtv, m_Context.GetTarget(Target::Specular).Rtv,
-        m_Context.GetTarget(Target::Reflection).Rtv, m_Context.GetTarget(Target::Motion).Rtv};
+    std::array<D3D12_CPU_DESCRIPTOR_HANDLE, 6> views;
+    const std::span<const Target> targets = LitTargets(m_Context.NeedsLightParts());
+    std::ranges::transform(targets, views.begin(),
+                           [this](Target target) { return m_Context.GetTarget(OfThisFrame(target)).Rtv; });
     SetViewport(list, 0, 0, m_Context.Targets.Render.Width, m_Context.Targets.Render.Height);
-    list->OMSetRenderTargets(static_cast<UINT>(targets.size()), targets.data(), FALSE, &m_Context.Targets.DepthDsv);
+    list->OMSetRenderTargets(static_cast<UINT>(targets.size()), views.data(), FALSE, &m_Context.Targets.DepthDsv);
     m_Context.BindMainRootSignature(list, frame);
 }
 
 void GBufferPass::Record(const SceneView& view, FrameContext& frame) {
     Bind(m_Context.Commands.List.Get(), frame);
     constexpr float kClear[4] = {};
-    for (const Target target : {Target::Albedo, m_Context.CurrentNormalDepth(), Target::Irradiance, Target::Specular,
-                                Target::Reflection, Target::Motion})
-        m_Context.Commands.List->ClearRenderTargetView(m_Context.GetTarget(target).Rtv, kClear, 0, nullptr);
+    const bool parts = m_Context.NeedsLightParts();
+    for (const Target target : LitTargets(parts))
+        if (NeedsClear(target, parts))
+            m_Context.Commands.List->ClearRenderTargetView(m_Context.GetTarget(OfThisFrame(target)).Rtv, kClear, 0,
+                                                           nullptr);
     m_Context.Statistics.DrawCalls = static_cast<std::uint32_t>(m_Draws.size());
     if (m_GpuDriven) return m_OcclusionCulling.DrawLists(m_Context.Commands.List.Get(), view, frame);
     m_Context.Commands.List->ClearDepthStencilView(m_Context.Targets.DepthDsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0,

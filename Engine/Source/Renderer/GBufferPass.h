@@ -23,6 +23,7 @@ private:
     void Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
     void RecordDraws(ID3D12GraphicsCommandList4* list, const SceneView& view, std::size_t first, std::size_t last);
     std::size_t JobCount() const;
+    Target OfThisFrame(Target target) const;
 
     RenderContext& m_Context;
     const std::vector<CameraDraw>& m_Draws;

@@ -350,11 +350,16 @@ Target RenderContext::AddPostPass(FrameContext& frame, PostPass pass) {
     return result;
 }
 
-const LitPipelines& RenderContext::GetLitPipelines() const {
+bool RenderContext::NeedsLightParts() const {
     const RayTracingSettings& rays = Settings.RayTracing;
-    const bool farther = rays.Reflections || rays.Refraction || rays.AmbientOcclusion || rays.GlobalIllumination;
-    if (!RayTracing || !(rays.Shadows || farther)) return Pipelines.WithoutRays;
-    return farther || rays.SoftShadows ? Pipelines.AllRays : Pipelines.ShadowRays;
+    return Settings.DebugView != 0 ||
+           (RayTracing && ((rays.Shadows && rays.SoftShadows) || rays.Reflections || rays.Refraction ||
+                           rays.AmbientOcclusion || rays.GlobalIllumination));
+}
+
+const LitPipelines& RenderContext::GetLitPipelines() const {
+    if (NeedsLightParts()) return Pipelines.AllRays;
+    return RayTracing && Settings.RayTracing.Shadows ? Pipelines.ShadowRays : Pipelines.WithoutRays;
 }
 
 bool RenderContext::IsSeeThrough(const GreyboxPart& item) const {

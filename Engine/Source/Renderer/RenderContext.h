@@ -180,7 +180,8 @@ struct LitPipelines {
 
 /// What meshes are drawn with into the depth buffer and the G-buffer.
 struct MeshPipelines {
-    /// Shaders that trace fewer kinds of rays are quicker: none, hard shadows, all.
+    /// Shaders that trace fewer kinds of rays are quicker: none, hard shadows, all. The last ones also keep the parts
+    /// of the light in targets of their own.
     LitPipelines WithoutRays, ShadowRays, AllRays;
     std::array<ComPtr<ID3D12PipelineState>, 4> Depth, Check; ///< 2 x clipped + double-sided.
 };
@@ -238,6 +239,8 @@ struct RenderContext {
 
     /// For the rays that the settings ask for.
     const LitPipelines& GetLitPipelines() const;
+    /// Whether the G-buffer has to keep albedo, irradiance and highlights apart this frame.
+    bool NeedsLightParts() const;
     bool IsSeeThrough(const GreyboxPart& item) const;
     std::uint32_t ItemFlags(const GreyboxPart& item) const;
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
