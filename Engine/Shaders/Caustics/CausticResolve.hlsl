@@ -6,6 +6,7 @@ RWByteAddressBuffer Landed : register(u0);
 RWTexture2D<float4> Irradiance : register(u1);
 
 static const float kFixedPoint = 1024;
+static const float kMostLight = 250; // as for surfaces: see Mesh.hlsl
 
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
@@ -14,5 +15,6 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
     const uint3 landed = Landed.Load3(at);
     if (all(landed == 0)) return;
     Landed.Store3(at, uint3(0, 0, 0));
-    Irradiance[thread.xy] = Irradiance[thread.xy] + float4(float3(landed) / kFixedPoint, 0);
+    const float4 light = Irradiance[thread.xy];
+    Irradiance[thread.xy] = float4(min(light.rgb + float3(landed) / kFixedPoint, kMostLight), light.a);
 }

@@ -53,7 +53,8 @@ void CausticPass::FollowTargets() {
 
 /// Without glass in the scene there are no passes.
 void CausticPass::AddPasses(const SceneView& view, FrameContext& frame) {
-    const std::uint32_t counters = m_Context.Targets.Render.Width * m_Context.Targets.Render.Height * 12;
+    // Behind the notes of the largest picture: in the way of none, whatever size this frame has.
+    const std::uint32_t counters = m_Context.Targets.Allocated.Width * m_Context.Targets.Allocated.Height * 12;
     std::vector<PhotonConstants> items;
     for (std::size_t i = 0; i < view.Items.size() && items.size() < kMaxGlassItems; ++i) {
         const GreyboxPart& part = view.Items[i];

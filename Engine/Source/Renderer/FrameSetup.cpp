@@ -251,7 +251,7 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
     const RenderSettings& post = m_Context.Settings.Post;
     const bool hdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     c.RenderScale = c.RenderSize.x / c.OutputSize.x;
-    c.MipBias = post.Taa ? std::log2(c.RenderScale) : 0;
+    c.MipBias = m_Context.MipBias();
     c.BloomStrength = std::clamp(post.BloomIntensity, 0.0f, 1.0f);
     c.ExposureValue = post.AutoExposure ? post.ExposureCompensation : post.ManualExposure;
     c.ExposureLimits = {std::min(post.MinimumExposure, post.MaximumExposure),

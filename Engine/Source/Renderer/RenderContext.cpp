@@ -379,6 +379,12 @@ float RenderContext::PixelsPerMetre(const SceneView& view) const {
     return static_cast<float>(std::max(1u, Targets.Render.Height)) * 0.5f * view.Projection(1, 1);
 }
 
+float RenderContext::MipBias() const {
+    return Settings.Post.Taa
+               ? std::log2(static_cast<float>(Targets.Render.Width) / static_cast<float>(Targets.Output.Width))
+               : 0;
+}
+
 void RenderContext::FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const {
     const GreyboxPart& item = view.Items[draw.Item];
     const XMFLOAT4X4& world = item.World;

@@ -246,6 +246,8 @@ struct RenderContext {
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
     /// How many pixels a metre covers at a distance of one.
     float PixelsPerMetre(const SceneView& view) const;
+    /// Added to the levels of the surfaces' textures: many frames of a smaller picture make a full one.
+    float MipBias() const;
     /// Of the targets, as the settings and the memory budget allow.
     float RenderScale() const;
 

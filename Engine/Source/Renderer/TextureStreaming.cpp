@@ -86,7 +86,7 @@ std::uint32_t TextureStore::FinestLevel() const {
 /// Finds out how fine each texture of the drawn items must be.
 void TextureStore::NoteItems(const SceneView& view) {
     const float height = static_cast<float>(std::max(1u, m_Context.Targets.Render.Height));
-    const float pixels = m_Context.PixelsPerMetre(view);
+    const float pixels = m_Context.PixelsPerMetre(view), bias = m_Context.MipBias();
     for (const CameraDraw& draw : m_Draws) {
         const GreyboxPart& item = view.Items[draw.Item];
         if (item.StreamingHidden) continue;
@@ -95,7 +95,7 @@ void TextureStore::NoteItems(const SceneView& view) {
         const float radius = std::sqrt(e.x * e.x + e.y * e.y + e.z * e.z);
         const float coverage = std::min(1.0f, 2 * radius * pixels / std::max(0.1f, distance) / height);
         const float footprint = MaxScale(item.World) * m_Context.Meshes.Entries[item.Mesh].TexelDensity * pixels;
-        const float offset = footprint > 0 ? std::log2(std::max(1e-4f, distance) / footprint) : -100;
+        const float offset = footprint > 0 ? std::log2(std::max(1e-4f, distance) / footprint) + bias : -100;
 
         if (const MaterialData* const material = m_Context.Materials.Find(item.Material)) {
             for (const std::uint32_t texture :

@@ -236,6 +236,27 @@ TEST(Scene, TexturesKeepToTheirQualityAndTheirPool) {
     EXPECT_LE(settle(100, 40), 40u);
 }
 
+// Temporal anti-aliasing makes up for the smaller picture, and reads the same levels for it.
+TEST(Scene, TexturesStayAsFineAtHalfTheRenderSize) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    SceneView view = LookAt({0, 0, -0.9f}, {0, 0, 0});
+    const std::vector<std::uint8_t> pixels(std::size_t{512} * 512 * 4, 200);
+    AddPart(view, kCubeMesh, {0, 0, 0.5f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
+        static_cast<std::int32_t>(renderer->CreateTexture(
+            {TextureKind::Rgba8, false, BuildMipChain(pixels, 512, 512, false)}, "Wall", TextureResidency::Streamed));
+    const auto settle = [&](float scale, bool taa) {
+        RendererSettings settings = renderer->GetSettings();
+        settings.Post.RenderScale = scale;
+        settings.Post.Taa = taa;
+        renderer->ApplySettings(settings);
+        for (int i = 0; i < 6; ++i) renderer->Render(view);
+        return renderer->GetMemoryStatistics().Textures;
+    };
+    const std::uint64_t full = settle(1, true);
+    EXPECT_EQ(settle(0.5f, true), full);
+    EXPECT_LT(settle(0.5f, false), full);
+}
+
 // Each save of a model in a running game brings its textures and materials anew.
 TEST(Scene, GivesTheMemoryOfReleasedTexturesBackAfterTheirLastFrame) {
     SceneRenderer renderer(64, 36, {.DebugLayer = true, .NoRayTracing = true});
@@ -328,6 +349,44 @@ TEST(Scene, GlassOfEitherKindBundlesTheSun) {
     };
     EXPECT_GT(countPhotons(1.5f, -1), 1000u);
     EXPECT_GT(countPhotons(0, material), 1000u);
+}
+
+/// A glass ball over a plane, under a sun that stands right above it.
+SceneView BurningGlass(XMFLOAT3 eye, float height) {
+    SceneView view = LookAt(eye, {0, 0, 0});
+    view.SunDirection = {0, 1, 0};
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.5f, 0.5f, 0.5f, 1});
+    AddPart(view, kSphereMesh, {0, height, 0}, {2, 2, 2}, {1, 1, 1, 1}).Ior = 1.5f;
+    return view;
+}
+
+// The count of the photons lies beside what they brought to each pixel, and grows for as long as the game runs.
+TEST(Scene, CountedPhotonsShineInNoPictureOfAnotherSize) {
+    SceneRenderer renderer(160, 90);
+    RendererSettings settings = renderer->GetSettings();
+    settings.Post.Taa = settings.RayTracing.Denoise = false;
+    settings.DynamicResolution.Enabled = true;
+    settings.DynamicResolution.FixedScale = 0.5f;
+    renderer->ApplySettings(settings);
+    const SceneView view = BurningGlass({0, 6, -6}, 2);
+    for (int i = 0; i < 40; ++i) renderer->Render(view);
+    settings.DynamicResolution.FixedScale = 1;
+    renderer->ApplySettings(settings);
+    const Picture picture = renderer.Draw(view);
+    for (float y = 0; y <= 1; y += 0.01f) EXPECT_NEAR(picture.At(0, y).R, picture.At(0.1f, y).R, 20) << y;
+}
+
+// One pixel with more light than the targets hold would spread over the picture and never go.
+TEST(Scene, BurningGlassesLeaveThePictureWhole) {
+    SceneRenderer renderer(64, 36);
+    RendererSettings settings = renderer->GetSettings();
+    settings.Post.AutoExposure = false;
+    settings.Post.ManualExposure = -9;
+    renderer->ApplySettings(settings);
+    SceneView view = BurningGlass({0, 8, -6}, 1.5f);
+    view.SunIntensity = 1e4f;
+    for (int i = 0; i < 8; ++i) renderer->Render(view);
+    EXPECT_GT(renderer.Draw(view).At(0.1f, 0.9f).G, 50);
 }
 
 TEST(Scene, BendsSkinnedMeshes) {
