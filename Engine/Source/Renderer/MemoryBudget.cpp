@@ -101,15 +101,18 @@ void MemoryBudget::BudgetTextures() {
 /// When the textures can't give way any more, the picture's own targets must.
 void MemoryBudget::CapRenderScale(double now) {
     if (now < m_Context.Budget.NextScaleChange) return;
+    const std::uint64_t usage = m_Context.Budget.Usage, aim = m_Context.Budget.Aim;
+    const bool over = usage > aim;
+    const std::uint64_t distance = over ? usage - aim : aim - usage;
     const float cap = m_Context.Budget.RenderScaleCap;
     float wanted = cap;
-    if (m_Context.Budget.Usage > m_Context.Budget.Aim) {
+    if (over) {
         wanted = std::max(0.5f, cap - 0.05f);
     } else if (cap < 1) {
         const float raised = std::min(1.0f, cap + 0.05f);
         const double growth = double{raised} * raised / (double{cap} * cap) - 1;
         const double extra = growth * static_cast<double>(m_Context.Targets.RenderSizedBytes);
-        if (0.8 * static_cast<double>(m_Context.Budget.Aim - m_Context.Budget.Usage) >= extra) wanted = raised;
+        if (0.8 * static_cast<double>(distance) >= extra) wanted = raised;
     }
     if (wanted == cap) return;
     m_Context.Budget.RenderScaleCap = wanted;
@@ -117,8 +120,7 @@ void MemoryBudget::CapRenderScale(double now) {
     Log(LogLevel::Info, LogCategory::Renderer,
         "VRAM budget: render scale capped at {:.0f}% (was {:.0f}%): {:.0f} MB {} the {:.0f} MB aimed at, the "
         "render-sized targets taking {:.0f} MB",
-        wanted * 100, cap * 100, ToMegabytes(m_Context.Budget.Usage),
-        m_Context.Budget.Usage > m_Context.Budget.Aim ? "over" : "under", ToMegabytes(m_Context.Budget.Aim),
+        wanted * 100, cap * 100, ToMegabytes(distance), over ? "over" : "under", ToMegabytes(aim),
         ToMegabytes(m_Context.Targets.RenderSizedBytes));
 }
 
