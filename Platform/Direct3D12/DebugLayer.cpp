@@ -206,9 +206,9 @@ void StateChecker::Apply(const D3D12_RESOURCE_BARRIER& barrier) {
     if (resource.GetHeapType() != D3D12_HEAP_TYPE_DEFAULT) return tell("upload and readback buffers keep their state");
     bool told = false;
     if (resource.IsBuffer())
-        m_Promoted.emplace_back(&resource);
+        m_Promoted.push_back(&resource);
     else
-        std::erase_if(m_Promoted, [&](const auto& promoted) { return promoted == &resource; });
+        std::erase(m_Promoted, &resource);
     for (UINT i = 0; i < resource.GetStates().size(); ++i) {
         if (!all && i != barrier.Transition.Subresource) continue;
         D3D12_RESOURCE_STATES& state = resource.GetStates()[i];
@@ -240,7 +240,7 @@ void StateChecker::Use(Resource& resource, UINT firstLevel, UINT levels, UINT fi
             }
             if (state == D3D12_RESOURCE_STATE_COMMON && needed) {
                 state = needed;
-                m_Promoted.emplace_back(&resource);
+                m_Promoted.push_back(&resource);
             } else if (resource.IsBuffer()) {
                 state = state | needed;
             }
@@ -301,13 +301,11 @@ void StateChecker::UseTable(SIZE_T table, const BoundProgram& program, UINT entr
 }
 
 void StateChecker::Decay() {
-    for (const auto& promoted : m_Promoted) {
-        auto& resource = *static_cast<Resource*>(promoted.Get());
-        for (D3D12_RESOURCE_STATES& state : resource.GetStates())
-            if ((resource.IsBuffer() && state != D3D12_RESOURCE_STATE_RAYTRACING_ACCELERATION_STRUCTURE) ||
+    for (Resource* resource : m_Promoted)
+        for (D3D12_RESOURCE_STATES& state : resource->GetStates())
+            if ((resource->IsBuffer() && state != D3D12_RESOURCE_STATE_RAYTRACING_ACCELERATION_STRUCTURE) ||
                 IsRead(state))
                 state = D3D12_RESOURCE_STATE_COMMON;
-    }
     m_Promoted.clear();
 }
 

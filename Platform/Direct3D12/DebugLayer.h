@@ -112,7 +112,8 @@ private:
     Device& m_Device;
     std::string m_List;
     const DescriptorHeap* m_Heaps[2] = {};
-    std::vector<ComPtr<ID3D12Resource>> m_Promoted;
+    /// Without references: the program may have released them, but they outlive the execution.
+    std::vector<Resource*> m_Promoted;
 };
 
 /// The names of a state's bits.

@@ -220,6 +220,26 @@ TEST_F(Resources, ListsWhatIsStillHeld) {
     EXPECT_NE(messages.find("command list 'Test List'"), std::string::npos);
 }
 
+// The checker puts states back behind the last list, when the program may hold the resource no more.
+TEST_F(Resources, GoOnceWhenReleasedWhileTheQueueUsesThem) {
+    ComPtr<ID3D12Fence> gate;
+    Device->CreateFence(0, D3D12_FENCE_FLAG_NONE, IID_PPV_ARGS(&gate));
+    for (UINT64 i = 1; i <= 8; ++i) {
+        auto buffer = MakeBuffer(256, D3D12_HEAP_TYPE_DEFAULT);
+        Transition(buffer.Get(), D3D12_RESOURCE_STATE_COMMON, kCopySource);
+        Queue->Wait(gate.Get(), i);
+        ASSERT_EQ(List->Close(), S_OK);
+        ID3D12CommandList* list = List.Get();
+        Queue->ExecuteCommandLists(1, &list);
+        buffer = nullptr;
+        gate->Signal(i);
+        Queue->Signal(Fence.Get(), ++FenceValue);
+        Fence->SetEventOnCompletion(FenceValue, nullptr);
+        ASSERT_EQ(Allocator->Reset(), S_OK);
+        ASSERT_EQ(List->Reset(Allocator.Get(), nullptr), S_OK);
+    }
+}
+
 // Work already given to the queue keeps what it needs, also when the program lets go at once.
 TEST_F(Resources, SubmittedWorkKeepsItsObjects) {
     const auto back = MakeBuffer(4, D3D12_HEAP_TYPE_READBACK);
