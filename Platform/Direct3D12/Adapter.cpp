@@ -2,7 +2,6 @@
 
 #include "Platform/Direct3D12/Event.h"
 #include "Platform/Direct3D12/SwapChain.h"
-#include "Platform/Window/Monitors.h"
 
 #include <algorithm>
 #include <unistd.h>
@@ -36,6 +35,8 @@ UINT g_PictureWidth = 0, g_PictureHeight = 0;
 
 class OutputObject final : public FreeObject<IDXGIOutput6> {
 public:
+    explicit OutputObject(const Platform::Monitor& monitor) : m_Monitor(monitor) {}
+
     HRESULT GetDesc(DXGI_OUTPUT_DESC* description) override {
         DXGI_OUTPUT_DESC1 d;
         if (!description || FAILED(GetDesc1(&d))) return E_INVALIDARG;
@@ -48,12 +49,11 @@ public:
     }
     HRESULT GetDesc1(DXGI_OUTPUT_DESC1* description) override {
         if (!description) return E_INVALIDARG;
-        const Platform::Monitor monitor = Platform::ListMonitors().front();
         const bool hdr = GetSettings().HdrSupported;
         *description = {};
-        CopyText(monitor.Device, description->DeviceName, sizeof(description->DeviceName));
-        description->DesktopCoordinates = {monitor.Area.Left, monitor.Area.Top, monitor.Area.Right,
-                                           monitor.Area.Bottom};
+        CopyText(m_Monitor.Device, description->DeviceName, sizeof(description->DeviceName));
+        description->DesktopCoordinates = {m_Monitor.Area.Left, m_Monitor.Area.Top, m_Monitor.Area.Right,
+                                           m_Monitor.Area.Bottom};
         description->AttachedToDesktop = TRUE;
         description->Rotation = DXGI_MODE_ROTATION_IDENTITY;
         description->Monitor = MonitorFromWindow(nullptr, MONITOR_DEFAULTTONEAREST);
@@ -63,6 +63,9 @@ public:
         description->MaxLuminance = description->MaxFullFrameLuminance = hdr ? 1000.0f : 0.0f;
         return S_OK;
     }
+
+private:
+    Platform::Monitor m_Monitor;
 };
 
 class FactoryObject final : public FreeObject<IDXGIFactory6> {
@@ -112,8 +115,9 @@ AdapterObject::AdapterObject(const Adapter& facts, UINT index) : m_Facts(facts),
 HRESULT AdapterObject::EnumOutputs(UINT index, IDXGIOutput** output) {
     if (!output) return E_INVALIDARG;
     *output = nullptr;
-    if (index > 0 || !m_Facts.HasOutput) return DXGI_ERROR_NOT_FOUND;
-    return MakeOutput(output);
+    const std::vector<Platform::Monitor> monitors = Platform::ListMonitors();
+    if (index >= monitors.size() || !m_Facts.HasOutput) return DXGI_ERROR_NOT_FOUND;
+    return MakeOutput(monitors[index], output);
 }
 
 HRESULT AdapterObject::CheckInterfaceSupport(REFGUID interfaceName, LARGE_INTEGER* driverVersion) {
@@ -162,8 +166,8 @@ void AdapterObject::UnregisterVideoMemoryBudgetChangeNotification(DWORD cookie) 
     std::erase_if(g_Budget.Events, [&](const auto& e) { return e.first == cookie; });
 }
 
-HRESULT MakeOutput(IDXGIOutput** output) {
-    *output = new OutputObject;
+HRESULT MakeOutput(const Platform::Monitor& monitor, IDXGIOutput** output) {
+    *output = new OutputObject(monitor);
     return S_OK;
 }
 

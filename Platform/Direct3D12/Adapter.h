@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Direct3D12/DeviceImpl.h"
+#include "Platform/Window/Monitors.h"
 
 namespace SoftwareDevice {
 
@@ -27,8 +28,7 @@ private:
 /// Bytes of video memory that all devices use together.
 std::atomic<INT64>& GetUsedVideoMemory();
 
-/// The one output: the monitor that shows the window.
-HRESULT MakeOutput(IDXGIOutput** output);
+HRESULT MakeOutput(const Platform::Monitor& monitor, IDXGIOutput** output);
 
 /// The swap chain remembers the last picture for everybody who asks.
 void KeepPicture(const Picture& picture);

@@ -52,7 +52,7 @@ struct IDXGIOutput6 : IDXGIOutput {
 
 enum : DWORD { MONITOR_DEFAULTTONULL = 0, MONITOR_DEFAULTTOPRIMARY = 1, MONITOR_DEFAULTTONEAREST = 2 };
 
-/// The monitor that a window lies on: the one output's, whatever the window.
+/// The monitor that a window lies on. All of an adapter's outputs go by the same handle here.
 HMONITOR MonitorFromWindow(HWND window, DWORD flags);
 
 // ---- Adapters ----------------------------------------------------------------------------------------------------

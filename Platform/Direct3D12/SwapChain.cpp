@@ -3,7 +3,6 @@
 #include "Platform/Direct3D12/Adapter.h"
 #include "Platform/Direct3D12/CommandProcessor.h"
 #include "Platform/Direct3D12/Texels.h"
-#include "Platform/Window/Monitors.h"
 #include "Platform/Window/Window.h"
 
 #include <immintrin.h>
@@ -106,11 +105,18 @@ HRESULT SwapChain::Present(UINT syncInterval, UINT flags) {
     return device.IsRemoved() ? DXGI_ERROR_DEVICE_REMOVED : S_OK;
 }
 
+Platform::Monitor SwapChain::GetMonitor() const {
+    return m_Window ? Platform::NearestMonitor(m_Window->GetClientArea()) : Platform::ListMonitors().front();
+}
+
 /// Lets no more frames through than the display shows.
 void SwapChain::WaitForDisplay() {
-    const auto period =
-        std::chrono::nanoseconds(1'000'000'000 / std::max(Platform::ListMonitors().front().RefreshRate, 1));
     const auto now = std::chrono::steady_clock::now();
+    if (now >= m_NextMonitorCheck) {
+        m_NextMonitorCheck = now + std::chrono::seconds(2);
+        m_RefreshRate = std::max(GetMonitor().RefreshRate, 1);
+    }
+    const auto period = std::chrono::nanoseconds(1'000'000'000 / m_RefreshRate);
     if (m_NextRefresh > now) std::this_thread::sleep_until(m_NextRefresh);
     m_NextRefresh = std::max(m_NextRefresh, now - period) + period;
 }
@@ -161,7 +167,7 @@ HRESULT SwapChain::ResizeBuffers(UINT count, UINT width, UINT height, DXGI_FORMA
 }
 
 HRESULT SwapChain::GetContainingOutput(IDXGIOutput** output) {
-    return output ? MakeOutput(output) : E_INVALIDARG;
+    return output ? MakeOutput(GetMonitor(), output) : E_INVALIDARG;
 }
 
 HRESULT SwapChain::GetDesc1(DXGI_SWAP_CHAIN_DESC1* description) {

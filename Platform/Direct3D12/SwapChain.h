@@ -3,6 +3,7 @@
 #include "Platform/Direct3D12/CommandQueue.h"
 #include "Platform/Direct3D12/Dxgi.h"
 #include "Platform/Direct3D12/ResourceImpl.h"
+#include "Platform/Window/Monitors.h"
 
 #include <chrono>
 
@@ -31,6 +32,8 @@ private:
     SwapChain(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& description);
 
     HRESULT MakeBuffers();
+    /// The one that shows the window, else the first.
+    Platform::Monitor GetMonitor() const;
     void WaitForDisplay();
     void Show(const Resource& buffer);
 
@@ -46,7 +49,8 @@ private:
     std::mutex m_Mutex;
     std::condition_variable m_Shown;
     UINT m_Waiting = 0;
-    std::chrono::steady_clock::time_point m_NextRefresh;
+    std::chrono::steady_clock::time_point m_NextRefresh, m_NextMonitorCheck;
+    int m_RefreshRate = 60;
     std::vector<BYTE> m_Converted;
 };
 

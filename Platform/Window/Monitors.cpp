@@ -14,6 +14,8 @@ namespace Platform {
 
 namespace {
 
+std::vector<Monitor> s_VirtualMonitors;
+
 Rect ToRect(const SDL_Rect& area) {
     return {area.x, area.y, area.x + area.w, area.y + area.h};
 }
@@ -61,9 +63,14 @@ std::vector<Monitor> ListMonitors() {
         monitor.Primary = index == 0;
         monitors.push_back(monitor);
     }
+    if (monitors.empty()) monitors = s_VirtualMonitors;
     if (monitors.empty())
         monitors.push_back({"DISPLAY1", "Virtual display", {0, 0, 1920, 1080}, {0, 0, 1920, 1080}, 60, 96, true});
     return monitors;
+}
+
+void SetVirtualMonitors(std::vector<Monitor> monitors) {
+    s_VirtualMonitors = std::move(monitors);
 }
 
 Monitor NearestMonitor(const Rect& area) {

@@ -7,7 +7,7 @@
 
 namespace Platform {
 
-/// A display as the system sees it. Without any, there is one virtual monitor of 1920 x 1080 pixels at 60 Hz.
+/// A display as the system sees it.
 struct Monitor {
     std::string Device, Name; ///< the system's name for the output, and the display's own
     Rect Area, WorkArea;      ///< whole, and without the system's bars
@@ -16,8 +16,11 @@ struct Monitor {
     bool Primary = false;
 };
 
-/// The monitors in the system's order; never empty.
+/// The monitors in the system's order; never empty. Without a display there is one virtual monitor of 1920 x 1080
+/// pixels at 60 Hz, or what the next operation gave.
 std::vector<Monitor> ListMonitors();
+/// Chooses the monitors of a machine without a display, for tests; an empty list brings the usual one back.
+void SetVirtualMonitors(std::vector<Monitor> monitors);
 /// The monitor that shows most of the rectangle, else the one nearest to it.
 Monitor NearestMonitor(const Rect& area);
 

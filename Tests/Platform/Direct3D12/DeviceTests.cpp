@@ -2,6 +2,7 @@
 #include "TestShaders.h"
 
 #include "Platform/Direct3D12/Lanes.h"
+#include "Platform/Window/Monitors.h"
 #include "Platform/Window/OffscreenWindow.h"
 
 #include <chrono>
@@ -413,6 +414,25 @@ TEST_F(Presents, ResizesOnlyWhatNobodyHolds) {
     const auto picture = SoftwareDevice::LastPicture(width, height);
     EXPECT_EQ(width, 80u);
     EXPECT_EQ(picture[1], 255);
+}
+
+// A slow projector beside the desk's monitor shows the window.
+TEST_F(Presents, FollowTheMonitorThatShowsTheWindow) {
+    Platform::SetVirtualMonitors({{"DESK", "", {0, 0, 1920, 1080}, {0, 0, 1920, 1080}, 1000, 96, true},
+                                  {"WALL", "", {1920, 0, 3840, 1080}, {1920, 0, 3840, 1080}, 20, 96, false}});
+    Platform::OffscreenWindow window({"", 64, 32, {}});
+    window.SetClientArea({2000, 100, 2064, 132});
+    const auto chain = MakeSwapChain(&window);
+    ComPtr<IDXGIOutput> output;
+    DXGI_OUTPUT_DESC description;
+    ASSERT_EQ(chain->GetContainingOutput(&output), S_OK);
+    ASSERT_EQ(output->GetDesc(&description), S_OK);
+    EXPECT_STREQ(description.DeviceName, "WALL");
+
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(chain->Present(1, 0), S_OK);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+    Platform::SetVirtualMonitors({});
 }
 
 // ---- Adapters and failures ---------------------------------------------------------------------------------------
