@@ -391,19 +391,19 @@ std::size_t GameWorld::CrushedCount() const {
 void GameWorld::Crush(Debris& debris) {
     debris.Crushed = true;
     Aabb& box = Obstacles[debris.Obstacle];
-    const float height = box.Max.y - box.Min.y;
+    const float ratio = kCrushedHeight / (box.Max.y - box.Min.y);
     box.Max.y = box.Min.y + kCrushedHeight;
     Patches.push_back({box.Min.x - kRubbleBorder, box.Min.z - kRubbleBorder, box.Max.x + kRubbleBorder,
                        box.Max.z + kRubbleBorder, box.Max.y, FindSurface("rubble", 0)});
 
-    // The entity sinks with its top; its collider keeps its own size and sinks with it.
+    // Its foot stays on the ground, wherever the model has its origin. The collider doesn't take the entity's scale.
     Engine::Transform place = Scene.Get(debris.Entity).Local;
-    place.Scale.y *= kCrushedHeight / height;
-    place.Position.y -= (height - kCrushedHeight) / 2;
+    place.Scale.y *= ratio;
+    place.Position.y -= (Scene.GetWorldMatrix(debris.Entity)(3, 1) - box.Min.y) * (1 - ratio);
     Scene.SetTransform(debris.Entity, place);
     if (auto* collider = Scene.Find<Engine::ColliderComponent>(debris.Entity)) {
         collider->Size.y = kCrushedHeight;
-        collider->Offset.y *= kCrushedHeight / height;
+        collider->Offset.y *= ratio;
     }
     LogGame("Crushed {} at ({:.0f}, {:.0f})", Scene.Get(debris.Entity).Name, (box.Min.x + box.Max.x) / 2,
             (box.Min.z + box.Max.z) / 2);

@@ -30,6 +30,8 @@ constexpr std::string_view kScene = R"json({
         {"name": "Target dummy 2 (moving)", "transform": {"position": [30, 0, 50], "scale": [1, 1, 40]}},
         {"name": "Car 1", "transform": {"position": [-20, 0.75, 0], "scale": [2, 1.5, 4]},
          "components": {"mesh": {"shape": "cube"}, "collider": {"shape": "box", "size": [2, 1.5, 4]}}},
+        {"name": "Car 2", "transform": {"position": [-20, 0, 50]},
+         "components": {"collider": {"shape": "box", "size": [2, 1.5, 4], "offset": [0, 0.75, 0]}}},
         {"name": "Wall", "transform": {"position": [-40, 3, 0], "scale": [2, 6, 20]},
          "components": {"collider": {"shape": "box", "size": [2, 6, 20]}}}
     ]
@@ -49,7 +51,7 @@ TEST_F(GameWorldTest, NamesGiveEntitiesTheirFunction) {
     EXPECT_EQ(m_World.HalfExtent, 100);
     EXPECT_EQ(m_World.Spawn, (DirectX::XMFLOAT3{5, 0, -40}));
     EXPECT_NEAR(m_World.SpawnHeading, 90, 0.01f);
-    EXPECT_EQ(m_World.Obstacles.size(), 2u);
+    EXPECT_EQ(m_World.Obstacles.size(), 3u);
 
     ASSERT_EQ(m_World.Dummies.size(), 2u);
     EXPECT_EQ(m_World.Dummies[0].Motion, DummyMotion::Static);
@@ -63,19 +65,21 @@ TEST_F(GameWorldTest, NamesGiveEntitiesTheirFunction) {
 
 TEST_F(GameWorldTest, AMechCrushesACarOnceAndLeavesRubble) {
     ASSERT_TRUE(m_World.LoadMap(m_Path));
-    MechController mech;
-    mech.Reset(StandardClass("Medium"), {-20, 0, 0}, 0);
-    m_World.StepOnProps(mech.State());
-    ASSERT_EQ(m_World.CrushEvents.size(), 1u);
-    EXPECT_TRUE(m_World.CrushEvents[0].Crushed);
-    EXPECT_NEAR(m_World.Obstacles[0].Max.y, 0.35f, 0.01f);
-    EXPECT_EQ(SurfaceAt(m_World.SurfaceUnder({-18, 0, 3})).Name, "rubble");
-    const std::optional<Engine::QueryHit> top = m_World.Collision.RayCast({-20, 10, 0}, {0, -1, 0}, 20);
-    ASSERT_TRUE(top);
-    EXPECT_NEAR(top->Point.y, 0.35f, 0.02f) << "its collider sank with it";
+    for (const float z : {0.0f, 50.0f}) { // the first has its origin in its middle, the second at its foot
+        MechController mech;
+        mech.Reset(StandardClass("Medium"), {-20, 0, z}, 0);
+        m_World.StepOnProps(mech.State());
+        ASSERT_EQ(m_World.CrushEvents.size(), 1u);
+        EXPECT_TRUE(m_World.CrushEvents[0].Crushed);
+        EXPECT_EQ(SurfaceAt(m_World.SurfaceUnder({-18, 0, z + 3})).Name, "rubble");
+        const std::optional<Engine::QueryHit> top = m_World.Collision.RayCast({-20, 10, z}, {0, -1, 0}, 20);
+        ASSERT_TRUE(top);
+        EXPECT_NEAR(top->Point.y, 0.35f, 0.02f) << "its collider sank with it";
 
-    m_World.StepOnProps(mech.State());
-    EXPECT_TRUE(m_World.CrushEvents.empty()) << "it stands on it still";
+        m_World.StepOnProps(mech.State());
+        EXPECT_TRUE(m_World.CrushEvents.empty()) << "it stands on it still";
+    }
+    EXPECT_EQ(m_World.CrushedCount(), 2u);
 }
 
 TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
