@@ -79,6 +79,7 @@ void PilotSenses::Tell(int id, const XMFLOAT3& position) {
 void PilotSenses::FeelHitFrom(int shooterId, const XMFLOAT3& position) {
     Remember(shooterId).SinceHitMe = 0;
     Tell(shooterId, position);
+    m_News.back().IsHit = true;
 }
 
 void PilotSenses::FeelDamage(const PilotFrame& now) {
@@ -160,6 +161,7 @@ void PilotSenses::TakeNews(const PilotFrame& now) {
     if (mechs.empty()) return;
     for (const News& news : m_News) {
         const auto named = std::ranges::find(mechs, news.Id, &WorldMech::Id);
+        if (named == mechs.end() && news.IsHit) continue; // A stray, or a turret's: nobody whom he fights.
         PilotContact& contact = Remember(named != mechs.end() ? named->Id : mechs.front().Id);
         if (!contact.Seen && !contact.Sensed) contact.PlaceAt(news.Position);
     }

@@ -53,6 +53,7 @@ private:
     struct News {
         int Id = 0;
         DirectX::XMFLOAT3 Position;
+        bool IsHit = false; ///< He feels it: it tells of nobody else.
     };
 
     void FeelDamage(const PilotFrame& now);

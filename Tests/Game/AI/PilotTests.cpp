@@ -124,6 +124,12 @@ TEST(EnemyPilot, KnowsOnlyWhatReachesHim) {
     hit.Enemy.Pilot.FeelHitFrom(kPlayerId, hit.Player.State().Position);
     hit.Run(0.1f);
     EXPECT_TRUE(hit.Enemy.Pilot.Foe.Known);
+
+    // One of somebody who isn't his enemy tells nothing of who is.
+    Encounter stray({0, 0, -150});
+    stray.Enemy.Pilot.FeelHitFrom(kFirstUnitId, {0, 0, 50});
+    stray.Run(0.1f);
+    EXPECT_FALSE(stray.Enemy.Pilot.Foe.Known);
 }
 
 TEST(EnemyPilot, SetsOffToWhereHeIsToldThatTheEnemyIs) {
