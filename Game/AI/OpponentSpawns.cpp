@@ -56,6 +56,7 @@ void Opponents::Clear(Battlefield& battlefield) {
     if (Lead.Claw.IsHolding()) Lead.Claw.Drop(battlefield.GrabTargets(Lead.Id), &battlefield.World.Physics);
     battlefield.Leave(*this);
     Lead.Alive = false;
+    Lead.Pilot.Directed = false; // the mission that led him doesn't know whoever comes next
     battlefield.Colliders.Remove(battlefield.World.Collision, Lead.Id);
     Squad.Clear(battlefield.World.Collision, battlefield.Colliders);
     m_LeadSounds.StopAll();

@@ -11,8 +11,8 @@
 using DirectX::XMFLOAT3;
 
 void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
-                            std::vector<WeaponMount> mounts, std::string_view profile, const EnemyPilotTuning& pilots,
-                            Battlefield& battlefield) {
+                            const std::function<std::vector<WeaponMount>()>& loadMounts, std::string_view profile,
+                            const EnemyPilotTuning& pilots, Battlefield& battlefield) {
     int wanted = 0;
     if (leader.Tuning && step.Playing)
         wanted = std::clamp(m_Options.Wingmen.value_or(static_cast<int>(std::lround(leader.Tuning->Wingmen))), 0,
@@ -23,7 +23,7 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
 
     battlefield.BuildNavmesh(mechClass);
     Squad.Faction = m_Sides.Current.Player;
-    Squad.Spawn(wanted, mechClass, std::move(mounts), leader.State, pilots, &battlefield.Navmesh, *leader.Tuning,
+    Squad.Spawn(wanted, mechClass, loadMounts(), leader.State, pilots, &battlefield.Navmesh, *leader.Tuning,
                 FindWingmanSpawns(battlefield.World.Scene));
     step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
                              profile, step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
@@ -35,7 +35,13 @@ void Wingmen::Dismiss(Battlefield& battlefield) {
     Radial = {};
 }
 
-bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader) {
+void Wingmen::Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield) {
+    const std::vector<HostileContact> hostiles = ListHostiles(battlefield);
+    const auto locked = std::ranges::find(hostiles, leader.LockId, &HostileContact::Id);
+    Squad.Command(command, leader.Mark, locked != hostiles.end() && locked->IsUsable() ? leader.LockId : -1);
+}
+
+bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader, const Battlefield& battlefield) {
     if (!leader.Tuning) {
         Radial = {};
         return false;
@@ -65,7 +71,7 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
         {"OrderHalt", SquadCommand::Halt},       {"OrderFireAtWill", SquadCommand::ToggleFire},
         {"OrderRetreat", SquadCommand::Retreat}, {"OrderRally", SquadCommand::Rally}};
     const auto command = [&](SquadCommand order) {
-        Squad.Command(order, leader.Mark, leader.LockId);
+        Command(order, leader, battlefield);
         for (const auto& [name, key] : kKeys)
             if (key == order) step.Out.Work(name);
     };
@@ -155,6 +161,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
         IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
         incoming.Attacker = shooter.Id;
         incoming.From = Above(shooter.Controller.State().Position, 0.92f * shooter.Controller.State().CurrentHeight());
+        incoming.SurpriseFactor = leader.SurpriseFactor;
         if (hit.TargetId == kPlayerId) incoming.Damage *= m_FriendlyFire;
         if (!(incoming.Damage > 0)) return;
         battlefield.Strike(incoming, step.Out);

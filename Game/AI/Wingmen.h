@@ -11,6 +11,7 @@ struct WingmenLeader {
     DirectX::XMFLOAT3 Mark;                      ///< What his sight rests on: he can send them there.
     const KyrellWingmenTuning* Tuning = nullptr; ///< Of his Kyrell controls; none under others, and no wingmen either.
     const KyrellSensorTuning* SensorTuning = nullptr;
+    float SurpriseFactor = 1; ///< Of his side's hits on those who never noticed it.
     std::span<const SmokeCloud> Smoke;
     float HalvorneDensity = 0;
 };
@@ -21,13 +22,16 @@ class Wingmen : public HitTaker {
 public:
     Wingmen(const GameOptions& options, Sides& sides) : m_Options(options), m_Sides(sides) {}
 
-    /// Brings as many beside the player as he is to have, or sends them away.
+    /// Brings as many beside the player as he is to have, or sends them away. Their weapons come from files: they are
+    /// asked for only when somebody comes.
     void FormUpWingmen(const GameStep& step, const WingmenLeader& leader, const MechClass& mechClass,
-                       std::vector<WeaponMount> mounts, std::string_view profile, const EnemyPilotTuning& pilots,
-                       Battlefield& battlefield);
+                       const std::function<std::vector<WeaponMount>()>& loadMounts, std::string_view profile,
+                       const EnemyPilotTuning& pilots, Battlefield& battlefield);
     void Dismiss(Battlefield& battlefield);
     /// The order radial and the order keys. True while the radial is open: the sticks then pick an order.
-    bool UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader);
+    bool UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader, const Battlefield& battlefield);
+    /// An order of the player's. His lock counts only on somebody whom they fight: turrets and tanks are his own.
+    void Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield);
     void Enter(Battlefield& battlefield);
     void Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield);
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;

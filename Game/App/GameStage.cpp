@@ -40,7 +40,7 @@ GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
 MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
     constexpr float kBashRunUp = 16; // metres
     Player& you = Sortie.You;
-    GiveOrders(step, you, Sortie.Wingmen); // first: the sticks may be busy with them
+    GiveOrders(step, you, Sortie.Wingmen, Sortie.Field); // first: the sticks may be busy with them
     MechInput drive = you.Controls.ReadDrive(step, you.Mech);
     if (std::exchange(you.Controls.BashRunDue, false)) Sortie.Range.PlaceBeforeNearestDummy(you, kBashRunUp);
     Seat.View.LookAround(step, you, drive);

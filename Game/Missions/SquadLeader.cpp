@@ -1,6 +1,7 @@
 #include "Missions/SquadLeader.h"
 
 #include "AI/Wingmen.h"
+#include "Combat/KyrellWeapons.h"
 #include "Controls/KyrellControlModel.h"
 #include "Input/InputSystem.h"
 #include "Player/Player.h"
@@ -20,14 +21,15 @@ WingmenLeader DescribeLeader(const Player& player) {
         leader.Mark = player.AimPoint;
         leader.Tuning = &kyrell->Tuning().Wingmen;
         leader.SensorTuning = &kyrell->Tuning().Sensors;
+        leader.SurpriseFactor = UndetectedDamageFactor(false, kyrell->Tuning().Lock);
         leader.Smoke = player.Targeting.Sensors.SmokeClouds;
         leader.HalvorneDensity = player.Targeting.Sensors.HalvorneDensity;
     }
     return leader;
 }
 
-void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen) {
-    player.Controls.PicksOrder = wingmen.UpdateSquadOrders(step, DescribeLeader(player));
+void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen, const Battlefield& battlefield) {
+    player.Controls.PicksOrder = wingmen.UpdateSquadOrders(step, DescribeLeader(player), battlefield);
     if (!player.Controls.PicksOrder) return;
     // Until the input's next update.
     const auto silence = [&](std::string_view name) {
@@ -40,10 +42,8 @@ void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen) {
         for (const Engine::InputAction* other : step.Input.FindConflicts(*pick, binding)) silence(other->Name);
 }
 
-void OrderAttack(const Player& player, Wingmen& wingmen) {
-    if (wingmen.Squad.Members.empty()) return;
-    const WingmenLeader leader = DescribeLeader(player);
-    wingmen.Squad.Command(SquadCommand::Attack, leader.Mark, leader.LockId);
+void OrderAttack(const Player& player, Wingmen& wingmen, const Battlefield& battlefield) {
+    if (!wingmen.Squad.Members.empty()) wingmen.Command(SquadCommand::Attack, DescribeLeader(player), battlefield);
 }
 
 void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
@@ -51,7 +51,8 @@ void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen,
     const PlayerMech& mech = player.Mech;
     const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
     if (const int medium = mech.FindClass("Medium"); medium >= 0)
-        wingmen.FormUpWingmen(step, DescribeLeader(player), mech.Roster[static_cast<std::size_t>(medium)],
-                              mech.LoadoutMounts("Medium", mech.LoadoutVariant), profile ? profile->DisplayName : "",
-                              pilots, battlefield);
+        wingmen.FormUpWingmen(
+            step, DescribeLeader(player), mech.Roster[static_cast<std::size_t>(medium)],
+            [&] { return mech.LoadoutMounts("Medium", mech.LoadoutVariant); }, profile ? profile->DisplayName : "",
+            pilots, battlefield);
 }

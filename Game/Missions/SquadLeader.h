@@ -12,9 +12,9 @@ struct WingmenLeader;
 WingmenLeader DescribeLeader(const Player& player);
 /// Before the player's drive is read: while the menu of orders is open, his sticks pick an order instead, and so do the
 /// buttons that can.
-void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen);
+void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen, const Battlefield& battlefield);
 /// Sends them at what the player has locked.
-void OrderAttack(const Player& player, Wingmen& wingmen);
+void OrderAttack(const Player& player, Wingmen& wingmen, const Battlefield& battlefield);
 /// They form up in Medium mechs.
 void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
                    Battlefield& battlefield);

@@ -53,7 +53,7 @@ void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& driv
     Cockpit.CleansLens = Lenses.IsWiping();
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
-    if (std::exchange(Cockpit.OrderBeatDue, false)) OrderAttack(sortie.You, sortie.Wingmen);
+    if (std::exchange(Cockpit.OrderBeatDue, false)) OrderAttack(sortie.You, sortie.Wingmen, sortie.Field);
 }
 
 void PilotSeat::Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset) {

@@ -57,7 +57,7 @@ struct ScriptedGame {
                             .Input = Input,
                             .Out = Said};
         Player& you = Round.You;
-        GiveOrders(step, you, Round.Wingmen);
+        GiveOrders(step, you, Round.Wingmen, Round.Field);
         MechInput drive = you.Controls.ReadDrive(step, you.Mech);
         you.ApplyControlRequests(Said);
         Round.CoursePilot.DriveCoursePilot(step, Round.Course, Round.Units.Manager, you.Mech, Round.Field, drive);

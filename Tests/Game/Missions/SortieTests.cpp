@@ -487,6 +487,20 @@ TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
 }
 
+TEST(SortieTest, WhoIsCalledBackAfterAMissionThinksForHimself) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    Sortie& round = game.Round;
+    round.Mission.Plan.EnsureTeam(1).Points = {RoutePoint{}};
+    round.Mission.LaunchMission(true, game.Said);
+    game.Step();
+    ASSERT_TRUE(round.Enemies.Lead.Pilot.Directed);
+    round.ToggleEnemy(game.Said);
+    round.Mission.EndMission();
+    round.ToggleEnemy(game.Said);
+    EXPECT_FALSE(round.Enemies.Lead.Pilot.Directed);
+}
+
 TEST(SortieTest, EnemiesTakeThePlayersVariantOfALoadout) {
     for (const char* profile : {"Classic", "KF-Modern"}) {
         GameOptions options = OnProvingGround(profile, 2);
@@ -506,6 +520,42 @@ TEST(SortieTest, WingmenAreSentWhereThePlayerLooks) {
     const DirectX::XMFLOAT3 mark = DescribeLeader(game.Round.You).Mark;
     EXPECT_GT(GroundDistance(you.Position, mark), 20);
     EXPECT_NEAR(BearingTo(you.Position, mark), you.SightHeading, 1);
+}
+
+TEST(SortieTest, WingmenAttackOnlyWhomTheyFight) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    Sortie& round = game.Round;
+    const int turret = round.Units.Manager.Spawn({UnitKind::Turret, {0, 0, 200}, 180, {}, "corvane"})->Id;
+    const int enemy = round.Enemies.Lead.Id;
+    round.GatherFighters();
+    for (const auto& [lock, target] : {std::pair{turret, -1}, std::pair{enemy, enemy}}) {
+        round.You.Targeting.Lock.TargetId = lock;
+        OrderAttack(round.You, round.Wingmen, round.Field);
+        EXPECT_EQ(round.Wingmen.Squad.Orders.TargetId, target);
+    }
+}
+
+TEST(SortieTest, AWingmanSurprisesLikeHisLeader) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.Wingmen = 1;
+    ScriptedGame game{std::move(options)};
+    game.Step();
+    Sortie& round = game.Round;
+    round.Mission.LaunchMission(true, game.Said);
+    game.Play(1);
+    round.You.Targeting.Lock.TargetId = kFirstDummyId; // one never notices who shoots at it
+    OrderAttack(round.You, round.Wingmen, round.Field);
+    const MechHealth& dummy = round.Range.Dummies.Find(kFirstDummyId)->Health;
+    const float shell = round.Wingmen.Squad.Members[0]->Mech.Weapons.Mounts[0].Def.Damage;
+    float before = 0;
+    EXPECT_TRUE(game.Play(30, [&] {
+        float now = 0;
+        for (const float structure : dummy.Structure) now += structure;
+        for (const auto& section : dummy.Armour)
+            for (const float armour : section) now += armour;
+        return std::exchange(before, now) - now > 1.5f * shell;
+    }));
 }
 
 TEST(SortieTest, ACourseTakesOnlyItsOwnEnemiesWithIt) {
