@@ -55,6 +55,7 @@ MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
 
 void GameStage::Step(const GameStep& step, const MechInput& drive) {
     Clock += step.Dt;
+    if (!step.Playing) Sortie.You.Mech.Controller.SetHandling({}); // the profile's is for the player's own hands
     const bool inCockpit = step.Playing && Seat.View.InCockpit();
     Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
     Sortie.Move(step, drive);

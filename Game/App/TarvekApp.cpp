@@ -108,7 +108,9 @@ void TarvekApp::EnterGame(std::string_view map) {
 }
 
 void TarvekApp::BeginPlay() {
-    m_Stage.Sortie.You.Rearm(m_Stage.Sortie.Field);
+    Player& you = m_Stage.Sortie.You;
+    you.Rearm(m_Stage.Sortie.Field);
+    you.Controls.Profiles.Model->Apply(you.Mech.Controller);
     m_Stage.Seat.View.StopWatching();
     m_Input.SetActiveMap("Playing");
     CaptureMouse();

@@ -44,6 +44,15 @@ void MechController::StepOver() {
     SlowFactor = 0.7f;
 }
 
+void MechController::StandUp() {
+    if (Stance == MechStance::Bracing || Stance == MechStance::Braced) {
+        Stance = MechStance::LeavingBrace;
+        StanceTimer = 0;
+    }
+    Crouching = false;
+    if (m_Walker.IsDriving()) m_Walker.Start(*this);
+}
+
 void MechController::Stagger(float seconds) {
     if (!(seconds > 0) || Destroyed) return;
     if (!m_Walker.IsDriving()) {

@@ -38,6 +38,8 @@ public:
     float Push(float amount, float directionX, float directionZ);
     /// Slows the mech for the stride that takes it over something low.
     void StepOver();
+    /// Ends a brace and a crouch.
+    void StandUp();
     /// Takes the orders away for a time.
     void Stagger(float seconds);
     /// Costs half the speed, and for a moment the say over the legs.

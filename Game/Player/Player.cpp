@@ -52,6 +52,7 @@ bool Player::SwitchControlProfile(int index, Engine::InputSystem& input, bool ow
     Mech.LoadoutVariant = profile.LoadoutVariant;
     ApplyProfileMech(profile, previousVariant, battlefield);
     Controls.Profiles.Model->Apply(Mech.Controller);
+    Mech.Controller.StandUp(); // the new profile may have no key for it
     if (profile.Hud != "classic" && profile.Hud != "kyrell")
         WarnGame("Control profile {}: HUD variant '{}' isn't made yet: the classic HUD", profile.Id, profile.Hud);
     Controls.Requests = Controls.Profiles.Model->Requests();

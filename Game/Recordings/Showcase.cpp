@@ -167,9 +167,9 @@ void Showcase::DrawCaption(Engine::UI::Context& context) {
 }
 
 void Showcase::EndFrame() {
+    // From here on; the recorder takes one.
     constexpr float kPosterShare = 0.4f; // of the film
-    const float posterTime = kPosterShare * m_Options.ClipSeconds;
-    if (Time() >= posterTime && Time() - FilmSound::kFrameTime < posterTime) m_Studio.Recorder.PosterRequested = true;
+    if (Time() >= kPosterShare * m_Options.ClipSeconds) m_Studio.Recorder.PosterRequested = true;
     ++m_Frame;
 }
 

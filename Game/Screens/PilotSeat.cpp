@@ -32,6 +32,12 @@ int LensDropBudget(Engine::GraphicsPreset preset) {
     }
 }
 
+/// The profile may want the classic HUD for the Kyrell controls too.
+bool HasKyrellHud(const Player& player) {
+    const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
+    return player.IsKyrell() && profile && profile->Hud == "kyrell";
+}
+
 /// Tells the noise of two frames apart.
 std::uint32_t NoiseSeed(float clock) {
     return static_cast<std::uint32_t>(clock * 60);
@@ -114,7 +120,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
                                  .Bottom = m_Hud.Layout.Power.Y,
                                  .MouseCaptured = step.MouseAims || step.Scripted,
                                  .Hints = m_Settings.Options.Hud.Hints,
-                                 .Suppressed = onScreens});
+                                 .Suppressed = onScreens || !HasKyrellHud(sortie.You)});
     m_Notes.push_back(m_RearFeed);
 }
 
@@ -135,7 +141,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     float top = 0;
     for (const Engine::UI::Rect& note : m_Notes)
         if (note.X > context.ViewWidth / 2) top = note.Bottom();
-    if (!player.IsKyrell() && m_Settings.Options.Hud.Hints)
+    if (!HasKyrellHud(player) && m_Settings.Options.Hud.Hints)
         m_Notes.push_back(PlayOverlay::DrawHints(step, player, m_TimelyActions, context));
     if (!sortie.Mission.FillPlan) { // a story has no use for the range's books and keys
         constexpr CockpitDisplay kBelow = CockpitDisplay::StatusScreen;

@@ -28,10 +28,13 @@ struct PlayedStage {
 
     void Press(std::string_view name) {
         Engine::InputAction& action = *Input.FindAction(name);
-        action.Active = action.Pressed = true;
+        action.Active = action.Pressed = action.Down = true;
+        UpdateView();
+        action.Pressed = action.Down = false;
+    }
+    void UpdateView() {
         Feedback feedback;
         Stage.UpdateView(Stage.BeginStep(1.0f / 60, feedback), false, Engine::GraphicsPreset::Minimum);
-        action.Pressed = false;
     }
 
     GameOptions Options;
@@ -77,6 +80,20 @@ TEST(GameStage, OtherControlsBeginWithoutAZoom) {
     game.Press("Zoom");
     game.View.TakeProfile(game.You.Controls.Profiles.CurrentProfile());
     EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
+}
+
+TEST(GameStage, TheMechLooksAboutBehindTheTitleWhateverThePlayersControls) {
+    PlayedStage game({});
+    game.You.SwitchControlProfile(game.You.Controls.Profiles.Find("KF-Faithful"), game.Input, true,
+                                  game.Stage.Sortie.Field);
+    game.Stage.Reset(0);
+    game.Stage.Lobby.ReturnToMenu();
+    for (int frame = 0; frame < 180; ++frame) {
+        game.Stage.Lobby.Update(Lobby::kDemoStep, game.Devices);
+        game.Stage.PlayTitle(Lobby::kDemoStep);
+    }
+    const MechState& mech = game.You.Mech.Controller.State();
+    EXPECT_GT(std::abs(Wrap180(mech.TorsoHeading - mech.LegHeading)), 10);
 }
 
 TEST(GameStage, GunsReloadThemselvesUnderControlsWithoutAReloadKey) {

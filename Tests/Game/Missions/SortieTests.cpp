@@ -281,6 +281,32 @@ TEST(SortieTest, WhoHoldsAKeyToBraceStandsUpOnceHeHasLetGo) {
     EXPECT_EQ(mech.State().Stance, MechStance::Free);
 }
 
+TEST(SortieTest, OtherControlsBringTheMechOutOfItsStance) {
+    for (const auto& [stance, profile] : {std::pair{"Brace", "KF-Modern"}, {"Crouch", "KF-Faithful"}}) {
+        SCOPED_TRACE(stance);
+        GameOptions options = OnProvingGround("Classic", 0);
+        options.MissionStart = 2; // at once
+        ScriptedGame game{std::move(options)};
+        Player& you = game.Round.You;
+        you.Mech.ClassChosen = true; // he keeps it
+        const auto press = [&](bool down) {
+            game.Hold(stance, down);
+            game.Input.FindAction(stance)->Pressed = down;
+            game.Step();
+        };
+        press(true);
+        press(false);
+        game.Play(4);
+        const MechState& mech = you.Mech.Controller.State();
+        ASSERT_TRUE(mech.Stance == MechStance::Braced || mech.CrouchAmount == 1);
+        you.SwitchControlProfile(you.Controls.Profiles.Find(profile), game.Input, true, game.Round.Field);
+        game.Options.Walk = true;
+        game.Play(10);
+        EXPECT_GT(mech.Speed, 1);
+        EXPECT_EQ(mech.CrouchAmount, 0);
+    }
+}
+
 TEST(SortieTest, AStumbleIsFeltAlsoWhereTheMechWasPut) {
     ScriptedGame game{OnProvingGround("Classic", 0)};
     PlayerMech& mech = game.Round.You.Mech;

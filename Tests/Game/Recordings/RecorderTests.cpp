@@ -182,6 +182,26 @@ TEST(Showcase, FilmsProfilesAndListsThem) {
     EXPECT_EQ(ShowcaseSlug(" My Profile 2!"), "my-profile-2");
 }
 
+TEST(Showcase, FilmsOfAnyLengthHaveACover) {
+    const TemporaryFolder folder;
+    GameOptions options;
+    options.CaptureVideoPath = folder.Path();
+    options.ShowcaseMechs = {"Classic"};
+    ControlProfileList profiles;
+    profiles.Load();
+    for (const float seconds : {5.0f, 21.0f, 24.0f}) {
+        options.ClipSeconds = seconds;
+        FilmStudio studio(options, nullptr);
+        Showcase showcase(options, studio);
+        ASSERT_TRUE(showcase.Start(profiles));
+        ASSERT_TRUE(profiles.ApplyControlProfile(*showcase.TakeNextProfile(), showcase.Input));
+        showcase.StartClip(profiles);
+        int frame = 0;
+        for (; !studio.Recorder.PosterRequested && frame < 60 * seconds; ++frame) showcase.EndFrame();
+        EXPECT_NEAR(frame, 0.4f * 60 * seconds, 2) << seconds;
+    }
+}
+
 TEST(ShowcaseFacts, AreTheProfilesFirstThreeNumbers) {
     using Facts = std::vector<ShowcaseFact>;
     const auto factsOf = [](std::string_view tuning, float cameraDistance = 0) {

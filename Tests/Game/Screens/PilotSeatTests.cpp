@@ -1,6 +1,7 @@
 #include "HudStage.h"
 
 #include <gtest/gtest.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <functional>
@@ -103,6 +104,21 @@ TEST(PilotSeat, FrostKeepsToTheScreenWhenThePilotTurnsHisHead) {
     ASSERT_GT(heights.size(), lens.FrostColumns / 3) << "half of the window shows the screen";
     EXPECT_TRUE(std::ranges::is_sorted(heights, std::greater())) << "its far edge is the shorter one";
     EXPECT_LT(heights.back(), 0.7f * heights.front());
+}
+
+TEST(PilotSeat, ProfileChoosesTheHudOfItsControls) {
+    HudStage stage(Duel(), 1280, 720);
+    ControlProfileList& profiles = stage.Game.Round.You.Controls.Profiles;
+    for (const auto& [hud, kyrell] : {std::pair{"kyrell", true}, {"classic", false}, {"unknown", false}}) {
+        profiles.Profiles[static_cast<std::size_t>(profiles.Current)].Hud = hud;
+        stage.Play(0.1f);
+        const auto isShown = [](const char* name) {
+            const ImGuiWindow* window = ImGui::FindWindowByName(name);
+            return window && window->WasActive;
+        };
+        EXPECT_EQ(isShown("##KyrellHud"), kyrell) << hud;
+        EXPECT_EQ(isShown("##MechHud"), !kyrell) << hud;
+    }
 }
 
 TEST(PilotSeat, RearPictureHangsInAViewThatNoScreenCarries) {
