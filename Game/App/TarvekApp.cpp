@@ -121,10 +121,15 @@ void TarvekApp::SwitchControlProfile(int index, bool announce) {
     const ControlProfile& profile = *m_Stage.Sortie.You.Controls.Profiles.CurrentProfile();
     m_Stage.Seat.View.TakeProfile(&profile);
     if (!announce) return;
-    m_GameSettings.ControlProfile = profile.Id;
+    RememberControlProfile(profile);
     m_Stage.Say("Controls: " + profile.DisplayName);
     if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Stage.Sortie.You.Controls.Profiles.DefaultIndex)
         m_Stage.Seat.Overlay.ShowUnlockBanner();
+}
+
+void TarvekApp::RememberControlProfile(const ControlProfile& profile) {
+    m_GameSettings.ControlProfile = profile.Id;
+    m_Options.ControlProfile.clear(); // the player's own choice holds over the command line's
 }
 
 void TarvekApp::UnlockClassic() {

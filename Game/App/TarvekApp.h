@@ -76,6 +76,7 @@ private:
     /// The player takes the sticks.
     void BeginPlay();
     void SwitchControlProfile(int index, bool announce);
+    void RememberControlProfile(const ControlProfile& profile);
     void UnlockClassic();
     void ApplyOptions();
     Engine::GraphicsPreset CurrentPreset() const;

@@ -53,6 +53,7 @@ void TarvekApp::OpenHangar(int tab) {
 }
 
 bool TarvekApp::UpdateMenus(float dt) {
+    if (m_Stage.IsShowcase()) return false; // no key gets into a film
     // Nobody can fight while he describes a problem.
     const bool pauses = IsReportingProblem() || (m_Input.GetAction("Pause").IsPressed() &&
                                                  !m_Stage.Briefing.TakesPause(m_Devices.Pads.Merged()));
@@ -73,7 +74,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
         if (m_Menus.Campaign.Allows(profile)) {
             SwitchControlProfile(*chosen.Profile, true);
         } else {
-            m_GameSettings.ControlProfile = profile.Id;
+            RememberControlProfile(profile);
             m_Stage.Say("Controls: " + profile.DisplayName + " after this mission");
         }
     }
@@ -100,7 +101,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
 bool TarvekApp::UpdateBriefing(const GameStep& step) {
     if (!m_Stage.Briefing.IsOpen()) return false;
     if (m_Stage.Briefing.IsInLiveCockpit()) m_Stage.Clock += step.Dt; // its lamps blink on
-    m_Stage.Sortie.StopSounds(); // the step that opened it was still heard
+    m_Stage.Sortie.StopSounds();                                      // the step that opened it was still heard
     OpenDebugWindows();
     const MissionBriefing::Outcome outcome =
         m_Stage.Briefing.Update(step, m_Stage.Sortie, m_Stage.Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());

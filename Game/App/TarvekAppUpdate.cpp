@@ -109,6 +109,7 @@ void TarvekApp::FollowMission() {
         m_Menus.Campaign.RecordResult(mission);
     }
     if (const auto mode = m_Stage.Sortie.Mission.TakeMapRequest()) {
+        m_Stage.Sortie.You.ClosePowerMenu(m_Input);
         m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat);
         ReleaseMouse();
     }

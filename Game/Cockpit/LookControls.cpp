@@ -83,9 +83,8 @@ void LookControls::SetPadLayer(bool up, PadLayer& layer, Engine::InputSystem& in
     if (up && !layer.Raised) {
         layer.Raise(input);
         LogGame("Pad layer: up (View held in the cockpit): {}", layer.LogRemaps());
-    } else if (!up && layer.Raised) {
+    } else if (!up) {
         layer.Lower(input);
-        LogGame("Pad layer: down");
     }
     if (!layer.Raised || !input.UsingPad) return;
     // With one of the layer's buttons, the hold wasn't for the view.

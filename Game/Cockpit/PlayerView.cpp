@@ -49,14 +49,14 @@ void PlayerView::ApplyCameraSettings() {
 void PlayerView::UpdateViewControls(const GameStep& step, const Player& player) {
     if (const Engine::InputAction& zoom = step.Input.GetAction("Zoom"); zoom.IsPressed())
         Chase.ZoomLevel = (Chase.ZoomLevel + 1) % 3;
-    else if (m_Settings.Options.Accessibility.HoldZoom && zoom.IsReleased())
-        Chase.ZoomLevel = 0;
+    else if (m_Settings.Options.Accessibility.HoldZoom && zoom.Active && !zoom.Down && !step.Scripted)
+        Chase.ZoomLevel = 0; // also when it was let go in a menu
     if (m_Look.TogglesView(step.Input)) Chase.ToggleView();
 
     if (!InCockpit()) return;
     const bool next = step.Input.GetAction("CameraNext").IsPressed();
     const bool previous = step.Input.GetAction("CameraPrevious").IsPressed();
-    if (next != previous) SwitchCamera(next ? 1 : -1, player.Mech);
+    if (next != previous && !player.Mech.Sight.ByEye) SwitchCamera(next ? 1 : -1, player.Mech);
     if (step.Input.GetAction("SideScreens").IsPressed()) {
         FeedsOnSideScreens = !FeedsOnSideScreens;
         LogGame("Side screens: {}", FeedsOnSideScreens ? "camera feeds over the radar and status" : "radar and status");

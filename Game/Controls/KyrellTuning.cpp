@@ -355,19 +355,18 @@ std::vector<TuningSlider> KyrellTuningSliders(KyrellTuning& tuning, int variant)
     const KyrellTuning defaults = KyrellTuning::Defaults(variant);
     std::vector<TuningSlider> sliders;
 
-    // The rows from the side boost on are the modernised scheme's; the plain one has the hop's cooldown instead.
-    bool modern = false;
-    for (const TuningRow<KyrellDriveTuning>& row : kDriveRows) {
-        modern = modern || row.Member == &KyrellDriveTuning::DashSideShare;
-        const bool onlyPlain = row.Member == &KyrellDriveTuning::HopCooldownSeconds;
-        if (!row.Label || modern != (variant == 1 && modern) || onlyPlain) continue;
+    // The rows from the side boost on are the modernised scheme's; the plain one ends with the hop's cooldown instead.
+    const auto find = [](float KyrellDriveTuning::*member) {
+        return std::ranges::find(kDriveRows, member, &TuningRow<KyrellDriveTuning>::Member);
+    };
+    const auto add = [&](const TuningRow<KyrellDriveTuning>& row) {
         sliders.push_back(MakeTuningSlider<KyrellDriveTuning>(row, tuning, defaults));
-    }
-    if (variant != 1) {
-        for (const TuningRow<KyrellDriveTuning>& row : kDriveRows)
-            if (row.Member == &KyrellDriveTuning::HopCooldownSeconds)
-                sliders.push_back(MakeTuningSlider<KyrellDriveTuning>(row, tuning, defaults));
-    }
+    };
+    const auto cooldown = find(&KyrellDriveTuning::HopCooldownSeconds);
+    const auto end = variant == 1 ? std::end(kDriveRows) : find(&KyrellDriveTuning::DashSideShare);
+    for (auto row = std::begin(kDriveRows); row != end; ++row)
+        if (row->Label && row != cooldown) add(*row);
+    if (variant != 1) add(*cooldown);
 
     AddKyrellLockSliders(sliders, tuning.Lock, defaults.Lock);
     AddKyrellWingmenSliders(sliders, tuning.Wingmen, defaults.Wingmen);

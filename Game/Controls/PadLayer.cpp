@@ -94,6 +94,7 @@ void PadLayer::Lower(InputSystem& input) {
     }
     Taken.clear();
     Given.clear();
+    LogGame("Pad layer: down");
 }
 
 std::string PadLayer::LogRemaps() const {
@@ -109,16 +110,18 @@ std::string PadLayer::LogRemaps() const {
     return text;
 }
 
-std::vector<std::string> ProfileActionNames(const ControlProfile& profile) {
+std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound) {
     std::vector<std::string> names;
     const JsonValue* maps = profile.Bindings.Find("maps");
     if (!maps) return names;
     for (const JsonValue& map : maps->AsArray()) {
         const JsonValue* actions = map.Find("actions");
         if (!actions) continue;
-        for (const JsonValue& action : actions->AsArray())
-            if (const JsonValue* name = action.Find("name"); name && !name->AsString().empty())
-                names.push_back(name->AsString());
+        for (const JsonValue& action : actions->AsArray()) {
+            const JsonValue *name = action.Find("name"), *bindings = action.Find("bindings");
+            const bool bound = bindings && !bindings->AsArray().empty();
+            if (name && !name->AsString().empty() && (bound || !onlyBound)) names.push_back(name->AsString());
+        }
     }
     return names;
 }

@@ -35,8 +35,8 @@ private:
 /// The action that a layer action lends to: "LayerHatch" gives "Hatch", any other action an empty text.
 std::string_view LayerTarget(const Engine::InputAction& action);
 
-/// The names of the actions that a profile's bindings list.
-std::vector<std::string> ProfileActionNames(const ControlProfile& profile);
+/// The names of the actions that a profile's bindings list. An empty list of keys only takes another profile's away.
+std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound = false);
 
 /// A profile's file of rebound keys below the user's folder; the id can't lead out of it.
 std::string RebindFileName(std::string_view profileId);

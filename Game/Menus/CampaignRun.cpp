@@ -1,6 +1,7 @@
 #include "Menus/CampaignRun.h"
 
 #include "Controls/GameOptions.h"
+#include "Core/NameTable.h"
 #include "Mech/GameLog.h"
 #include "Missions/Course.h"
 #include "Missions/Sortie.h"
@@ -55,7 +56,7 @@ std::optional<int> CampaignRun::ChooseProfile(const Player& player) const {
 }
 
 bool CampaignRun::Allows(const ControlProfile& profile) const {
-    return !Running || profile.Model.starts_with("kyrell");
+    return !Running || Engine::ToLowerAscii(profile.Model).starts_with("kyrell");
 }
 
 int CampaignRun::NextProfile(const ControlProfileList& profiles) const {

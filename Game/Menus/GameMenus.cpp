@@ -33,8 +33,9 @@ void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const
 }
 
 void GameMenus::LeavePlay(std::string_view inputMap) {
-    PadLayer& layer = m_Rooms.Sortie.You.Controls.Layer;
-    if (layer.Raised) layer.Lower(m_Rooms.Input);
+    Player& you = m_Rooms.Sortie.You;
+    you.Controls.Layer.Lower(m_Rooms.Input);
+    you.ClosePowerMenu(m_Rooms.Input);
     m_Rooms.Sortie.Wingmen.Radial = {}; // letting go of its button in a menu is no order
     m_Rooms.Input.SetActiveMap(inputMap);
     m_Rooms.Sortie.StopSounds();

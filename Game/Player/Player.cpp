@@ -11,6 +11,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr const char* kPowerMenuContext = "PowerMenu";
+
+} // namespace
 
 Player::Player(const GameOptions& options, GameSettings& settings)
     : Mech(options, settings),
@@ -198,12 +205,8 @@ void Player::HearSteps(const Battlefield& battlefield) {
 }
 
 void Player::UpdatePowerMenu(Engine::InputSystem& input) {
-    constexpr const char* kContext = "PowerMenu";
-    const bool held = input.GetAction("PowerMenu").IsDown();
-    if (held && !m_PowerMenuHeld) input.PushContext(kContext);
-    if (!held && m_PowerMenuHeld) input.PopContext(kContext);
-    m_PowerMenuHeld = held;
-    if (!held) return;
+    if (!input.GetAction("PowerMenu").IsDown()) return ClosePowerMenu(input);
+    if (!std::exchange(m_PowerMenuHeld, true)) input.PushContext(kPowerMenuContext);
 
     MechPower& power = Mech.Power;
     m_PowerMenu.Move(input.GetAction("PowerSelect").ValueX());
@@ -215,6 +218,10 @@ void Player::UpdatePowerMenu(Engine::InputSystem& input) {
     if (input.GetAction("PowerBalanced").IsPressed()) power.Request({2, 2, 2});
     if (input.GetAction("PowerAssault").IsPressed()) power.Request({4, 1, 1});
     if (input.GetAction("PowerRun").IsPressed()) power.Request({1, 4, 1});
+}
+
+void Player::ClosePowerMenu(Engine::InputSystem& input) {
+    if (std::exchange(m_PowerMenuHeld, false)) input.PopContext(kPowerMenuContext);
 }
 
 std::optional<int> Player::PowerMenuRow() const {

@@ -62,6 +62,8 @@ public:
     void HearSteps(const Battlefield& battlefield);
     /// Shifts the reactor's power by the keys of its menu.
     void UpdatePowerMenu(Engine::InputSystem& input);
+    /// Before another screen takes the keys.
+    void ClosePowerMenu(Engine::InputSystem& input);
     /// The system picked in the open power menu, 0..2; nothing while it is shut.
     std::optional<int> PowerMenuRow() const;
 

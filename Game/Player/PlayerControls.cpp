@@ -65,10 +65,7 @@ int PlayerControls::ChooseProfile() const {
 
 bool PlayerControls::Apply(int index, Engine::InputSystem& input, bool ownInput) {
     if (ownInput) {
-        if (Layer.Raised) {
-            Layer.Lower(input);
-            LogGame("Pad layer: down");
-        }
+        Layer.Lower(input);
         input.ResetBindings();
     }
     if (!Profiles.ApplyControlProfile(index, input)) return false;

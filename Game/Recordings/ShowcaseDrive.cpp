@@ -1,6 +1,6 @@
 #include "Recordings/ShowcaseDrive.h"
 
-#include "Controls/ControlProfile.h"
+#include "Controls/PadLayer.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"
@@ -19,20 +19,6 @@ using Engine::InputBinding;
 using Engine::InputState;
 
 namespace {
-
-/// The names of the actions that a profile binds itself, in lower case.
-std::vector<std::string> OwnActions(const ControlProfile& profile) {
-    std::vector<std::string> names;
-    const Engine::JsonValue* maps = profile.Bindings.Find("maps");
-    if (!maps) return names;
-    for (const Engine::JsonValue& map : maps->AsArray())
-        if (const Engine::JsonValue* actions = map.Find("actions"))
-            for (const Engine::JsonValue& action : actions->AsArray())
-                if (const Engine::JsonValue* name = action.Find("name"), *bindings = action.Find("bindings");
-                    name && bindings && !bindings->AsArray().empty()) // an empty list takes another profile's keys away
-                    names.push_back(Engine::ToLowerAscii(name->AsString()));
-    return names;
-}
 
 void AddToAxis(InputState& state, int axis, float value) {
     float& position = state.Pad.Axes[static_cast<std::size_t>(axis)];
@@ -169,10 +155,9 @@ bool ShowcaseDrive::MovesByStick() const {
 ShowcaseScript ShowcaseDrive::ChooseScript(const ControlProfile& profile) const {
     const std::string model = Engine::ToLowerAscii(profile.Model);
     if (model == "classic") return ShowcaseScript::Classic;
-    const std::vector<std::string> own = OwnActions(profile);
+    const std::vector<std::string> own = ProfileActionNames(profile, true);
     const auto binds = [&own](std::initializer_list<std::string_view> names) {
-        return std::ranges::any_of(names,
-                                   [&own](std::string_view name) { return std::ranges::find(own, name) != own.end(); });
+        return std::ranges::find_first_of(own, names, Engine::EqualsIgnoringCase) != own.end();
     };
     if (!model.starts_with("kyrell") &&
         !binds({"move", "walk", "strafe", "sight", "look", "run", "backstep", "vernierbackstep"}))

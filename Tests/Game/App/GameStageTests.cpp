@@ -82,6 +82,25 @@ TEST(GameStage, OtherControlsBeginWithoutAZoom) {
     EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
 }
 
+TEST(GameStage, AZoomThatIsHeldEndsWithItsKeyEvenInAMenu) {
+    PlayedStage game({});
+    game.Settings.Options.Accessibility.HoldZoom = true;
+    game.Press("Zoom");
+    EXPECT_EQ(game.View.Chase.ZoomLevel, 1);
+    game.UpdateView(); // the menu, where it was let go, kept that to itself
+    EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
+}
+
+TEST(GameStage, APilotWhoLooksOutOfTheHatchSwitchesNoCameras) {
+    PlayedStage game({.CockpitView = true});
+    game.You.Mech.Sight.ByEye = true;
+    game.Press("CameraNext");
+    EXPECT_EQ(game.View.Chase.SelectedCamera, -1);
+    game.You.Mech.Sight.ByEye = false;
+    game.Press("CameraNext");
+    EXPECT_NE(game.View.Chase.SelectedCamera, -1);
+}
+
 TEST(GameStage, TheMechLooksAboutBehindTheTitleWhateverThePlayersControls) {
     PlayedStage game({});
     game.You.SwitchControlProfile(game.You.Controls.Profiles.Find("KF-Faithful"), game.Input, true,

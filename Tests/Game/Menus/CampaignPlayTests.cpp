@@ -91,6 +91,13 @@ TEST(CampaignPlayTest, TheMechStartsUpAsItsSideDoes) {
     EXPECT_TRUE(startsLike("greyline"));
 }
 
+TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {
+    CampaignGame game(1);
+    for (const auto& [model, allowed] :
+         {std::pair{"kyrell-faithful", true}, {"Kyrell-Modern", true}, {"classic", false}})
+        EXPECT_EQ(game.Campaign.Allows({.Model = model}), allowed) << model;
+}
+
 TEST(CampaignPlayTest, WhoHidesUntilTheTimeIsUpHasWonNothing) {
     CampaignGame game(2);
     MissionState& state = game.Round.Mission.State;

@@ -307,6 +307,21 @@ TEST(SortieTest, OtherControlsBringTheMechOutOfItsStance) {
     }
 }
 
+TEST(SortieTest, APowerMenuThatIsHeldOpenGivesWayToOtherScreens) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    Player& you = game.Round.You;
+    game.Input.SetActiveMap("Playing");
+    using Contexts = std::vector<std::string>;
+    game.Hold("PowerMenu");
+    for (int time = 0; time < 2; ++time) {
+        you.UpdatePowerMenu(game.Input);
+        EXPECT_EQ(game.Input.ContextStack(), (Contexts{"Playing", "PowerMenu"})) << "the key is still held";
+        you.ClosePowerMenu(game.Input);
+        EXPECT_EQ(game.Input.ContextStack(), Contexts{"Playing"});
+        EXPECT_FALSE(you.PowerMenuRow());
+    }
+}
+
 TEST(SortieTest, AStumbleIsFeltAlsoWhereTheMechWasPut) {
     ScriptedGame game{OnProvingGround("Classic", 0)};
     PlayerMech& mech = game.Round.You.Mech;
