@@ -2,9 +2,11 @@
 
 #include "Platform/Direct3D12/CommandStream.h"
 #include "Platform/Direct3D12/DebugLayer.h"
+#include "Platform/Direct3D12/DeviceImpl.h"
 #include "Platform/Direct3D12/Rasterizer.h"
 #include "Platform/Direct3D12/RootArguments.h"
 
+#include <array>
 #include <optional>
 
 namespace SoftwareDevice {
@@ -32,6 +34,7 @@ private:
     void ExecuteIndirect(const Command::ExecuteIndirect& command);
     RootArguments& GetArguments(bool compute) { return compute ? m_Compute : m_Graphics; }
     void SetView(RootArguments& arguments, UINT parameter, UINT64 address);
+    AddressPlace FindBuffer(UINT64 address);
     void SetVertexBuffer(UINT slot, const D3D12_VERTEX_BUFFER_VIEW& view);
     void SetIndexBuffer(const D3D12_INDEX_BUFFER_VIEW& view);
     void WaitForStructure();
@@ -46,6 +49,14 @@ private:
     Rasterizer m_Rasterizer;
     Arena m_Arena; ///< what the commands of one execution need until it ends
     std::optional<StateChecker> m_Checker;
+
+    /// Where buffers of earlier draws were found: the same ones are drawn from frame after frame.
+    struct KnownPlace {
+        UINT64 Address = 0;
+        AddressPlace Place;
+    };
+    std::array<KnownPlace, 4096> m_KnownPlaces;
+    UINT64 m_KnownSince = 0; ///< the device's count of buffer changes then
 
     // The list's state.
     const PipelineState* m_Pipeline = nullptr;

@@ -260,12 +260,14 @@ void Device::CountMemory(INT64 bytes) {
 void Device::AddBuffer(Resource& buffer) {
     std::unique_lock lock(m_AddressMutex);
     m_Buffers[UINT64(buffer.GetData())] = &buffer;
+    ++m_BufferChanges;
 }
 
 void Device::RemoveBuffer(Resource& buffer) {
     std::unique_lock lock(m_AddressMutex);
     const auto found = m_Buffers.find(UINT64(buffer.GetData()));
     if (found != m_Buffers.end() && found->second == &buffer) m_Buffers.erase(found);
+    ++m_BufferChanges;
 }
 
 AddressPlace Device::FindAddress(D3D12_GPU_VIRTUAL_ADDRESS address) const {

@@ -57,6 +57,8 @@ public:
     void AddBuffer(Resource& buffer);
     void RemoveBuffer(Resource& buffer);
     AddressPlace FindAddress(D3D12_GPU_VIRTUAL_ADDRESS address) const;
+    /// Changes whenever an address may lead somewhere else.
+    UINT64 GetBufferChanges() const { return m_BufferChanges; }
 
     // Descriptor heaps by their addresses, for the debug layer.
     void AddDescriptorHeap(DescriptorHeap& heap);
@@ -174,6 +176,7 @@ private:
 
     mutable std::shared_mutex m_AddressMutex;
     std::map<UINT64, Resource*> m_Buffers; ///< by first address
+    std::atomic<UINT64> m_BufferChanges = 0;
     std::map<SIZE_T, DescriptorHeap*> m_DescriptorHeaps;
 
     mutable std::mutex m_ObjectMutex;

@@ -10,8 +10,18 @@
 /// How the command processor turns its state into draws and dispatches.
 namespace SoftwareDevice {
 
+AddressPlace CommandProcessor::FindBuffer(UINT64 address) {
+    if (const UINT64 changes = m_Device.GetBufferChanges(); changes != m_KnownSince) {
+        m_KnownPlaces = {};
+        m_KnownSince = changes;
+    }
+    KnownPlace& known = m_KnownPlaces[(address * 0x9E3779B97F4A7C15u) >> 52];
+    if (known.Address != address) known = {address, m_Device.FindAddress(address)};
+    return known.Place;
+}
+
 void CommandProcessor::SetVertexBuffer(UINT slot, const D3D12_VERTEX_BUFFER_VIEW& view) {
-    const AddressPlace place = view.SizeInBytes ? m_Device.FindAddress(view.BufferLocation) : AddressPlace{};
+    const AddressPlace place = view.SizeInBytes ? FindBuffer(view.BufferLocation) : AddressPlace{};
     m_VertexBuffers[slot] = {place.Data, std::min<UINT64>(place.BytesLeft, view.SizeInBytes), view.StrideInBytes};
     m_StreamsChanged = true;
     if (m_Checker && place.Buffer)
@@ -19,7 +29,7 @@ void CommandProcessor::SetVertexBuffer(UINT slot, const D3D12_VERTEX_BUFFER_VIEW
 }
 
 void CommandProcessor::SetIndexBuffer(const D3D12_INDEX_BUFFER_VIEW& view) {
-    const AddressPlace place = view.SizeInBytes ? m_Device.FindAddress(view.BufferLocation) : AddressPlace{};
+    const AddressPlace place = view.SizeInBytes ? FindBuffer(view.BufferLocation) : AddressPlace{};
     m_IndexBuffer = {place.Data, std::min<UINT64>(place.BytesLeft, view.SizeInBytes),
                      view.Format == DXGI_FORMAT_R16_UINT ? 2u : 4u};
     if (m_Checker && place.Buffer)
