@@ -110,24 +110,26 @@ void PlayerCockpit::Update(const GameStep& step, Player& player, const PlayerVie
 }
 
 void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const MechInput& drive) {
-    const auto stick = [&](std::string_view name) {
-        const Engine::InputAction* action = step.Input.FindAction(name);
-        return action ? DirectX::XMFLOAT2{action->ValueX(), action->ValueY()} : DirectX::XMFLOAT2();
-    };
     // As the player's thumb holds it, whatever the stick's share in the aim.
     const auto thumb = [&](std::string_view name, int side) {
-        DirectX::XMFLOAT2 value = stick(name);
-        if (const Engine::InputAction* action = step.Input.FindAction(name))
-            for (const Engine::InputBinding& binding : action->Bindings)
-                if (binding.Type == Engine::BindingType::PadStick && binding.Code == side) {
-                    const float time = binding.PerSecond ? std::max(0.0001f, step.Dt) : 1;
-                    if (std::abs(binding.ScaleX) > 0.001f) value.x /= binding.ScaleX * time;
-                    if (std::abs(binding.ScaleY) > 0.001f) value.y /= binding.ScaleY * time;
-                    break;
-                }
+        const Engine::InputAction* action = step.Input.FindAction(name);
+        if (!action) return DirectX::XMFLOAT2();
+        DirectX::XMFLOAT2 value{action->ValueX(), action->ValueY()};
+        for (const Engine::InputBinding& binding : action->Bindings)
+            if (binding.Type == Engine::BindingType::PadStick && binding.Code == side) {
+                const float time = binding.PerSecond ? std::max(0.0001f, step.Dt) : 1;
+                if (std::abs(binding.ScaleX) > 0.001f) value.x /= binding.ScaleX * time;
+                if (std::abs(binding.ScaleY) > 0.001f) value.y /= binding.ScaleY * time;
+                break;
+            }
         return value;
     };
-    Controls.Update({.Drive = stick("Drive"),
+    // The left hand goes with the orders that the mech gets, whoever gives them.
+    const float top = std::max(0.1f, player.Mech.Class().TopSpeed());
+    const DirectX::XMFLOAT2 wanted = drive.SpeedMode
+                                         ? DirectX::XMFLOAT2{drive.RequestedLateral / top, drive.RequestedSpeed / top}
+                                         : DirectX::XMFLOAT2{drive.TurnAxis, drive.ThrottleAxis};
+    Controls.Update({.Drive = wanted,
                      .AimYawDelta = drive.AimYawDelta,
                      .AimPitchDelta = drive.AimPitchDelta,
                      .Throttle = player.Mech.Controller.State().Throttle,

@@ -4,6 +4,7 @@
 #include <array>
 #include <limits>
 
+using DirectX::XMFLOAT2;
 using DirectX::XMFLOAT3;
 using DirectX::XMFLOAT4X4;
 using Engine::UI::Rect;
@@ -15,6 +16,13 @@ PlanePoint ProjectToWindow(const XMFLOAT3& v, float w, const XMFLOAT4X4& viewPro
     };
     const double depth = column(3);
     return {(column(0) + depth) / 2 * width, (depth - column(1)) / 2 * height, depth};
+}
+
+std::optional<XMFLOAT2> PlaceInWindow(const XMFLOAT3& point, const XMFLOAT4X4& viewProjection, float width,
+                                      float height) {
+    const PlanePoint place = ProjectToWindow(point, 1, viewProjection, width, height);
+    if (!(place.Depth > kNearestDepth)) return std::nullopt;
+    return XMFLOAT2{static_cast<float>(place.X / place.Depth), static_cast<float>(place.Y / place.Depth)};
 }
 
 double Determinant(const PlaneMatrix& m) {

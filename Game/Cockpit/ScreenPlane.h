@@ -22,6 +22,9 @@ inline PlanePoint Transform(const PlaneMatrix& m, double x, double y) {
 /// A point (w = 1) or a direction (w = 0) of the world.
 PlanePoint ProjectToWindow(const DirectX::XMFLOAT3& v, float w, const DirectX::XMFLOAT4X4& viewProjection, float width,
                            float height);
+/// Where a point of the world is seen, in pixels; nothing for what lies behind the eye.
+std::optional<DirectX::XMFLOAT2> PlaceInWindow(const DirectX::XMFLOAT3& point,
+                                               const DirectX::XMFLOAT4X4& viewProjection, float width, float height);
 
 double Determinant(const PlaneMatrix& m);
 PlaneMatrix Inverse(const PlaneMatrix& m);

@@ -17,7 +17,6 @@ constexpr ImU32 WithAlpha(ImU32 colour, int alpha) {
 }
 
 constexpr ImU32 kWaypoint = Colour(0xD2D2D2, 200);
-constexpr ImU32 kTeams[]{Colour(0x6EC8FF), Colour(0xFF6E5A), Colour(0xFFC85A), Colour(0xAAFF78)};
 constexpr const char* kShortCodes[]{"K", "S>A", "S>V", "F>A", "F>V"};
 
 // Which names keep their place when there isn't room for all.
@@ -156,7 +155,7 @@ public:
         if (!m_Map.Plan) return;
         for (std::size_t i = 0; i < m_Map.Plan->Teams.size(); ++i) {
             const std::vector<RoutePoint>& points = m_Map.Plan->Teams[i].Points;
-            const ImU32 colour = kTeams[std::min<std::size_t>(i, 3)];
+            const ImU32 colour = TeamColour(i);
             const bool active = m_Map.Mode == BriefingMode::Briefing && static_cast<int>(i) == m_Map.Team;
             for (std::size_t k = 1; k < points.size(); ++k)
                 m_List.AddLine(At(points[k - 1].Position), At(points[k].Position), colour, active ? 2.5f : 1.5f);
@@ -328,6 +327,11 @@ private:
 };
 
 } // namespace
+
+std::uint32_t TeamColour(std::size_t team) {
+    constexpr ImU32 kTeams[]{Colour(0x6EC8FF), Colour(0xFF6E5A), Colour(0xFFC85A), Colour(0xAAFF78)};
+    return kTeams[std::min(team, std::size(kTeams) - 1)];
+}
 
 void BriefingScreen::DrawMap(const MapCanvas& canvas, std::span<const MapSighting> sightings) const {
     MapPainter painter(Map, canvas);

@@ -13,7 +13,6 @@ using Engine::WrappedText;
 namespace {
 
 const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1};
-const ImVec4 kTeamColours[]{{0.43f, 0.78f, 1, 1}, {1, 0.43f, 0.35f, 1}, {1, 0.78f, 0.35f, 1}, {0.67f, 1, 0.47f, 1}};
 constexpr ImGuiWindowFlags kWindow = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
                                      ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoSavedSettings |
                                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNavInputs;
@@ -228,8 +227,8 @@ void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
     ImGui::SetCursorScreenPos({Rect.Left + 6, Rect.Top + 3});
     Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? Map.Plan->Map : std::string()));
     if (const MissionPlanTeam* team = Map.EditedTeam()) {
-        const int index = static_cast<int>(team - Map.Plan->Teams.data());
-        const ImVec4& colour = kTeamColours[std::min(index, 3)];
+        const auto index = static_cast<std::size_t>(team - Map.Plan->Teams.data());
+        const ImVec4 colour = ImGui::ColorConvertU32ToFloat4(TeamColour(index));
         ImGui::SameLine(0, 0);
         Text(colour, fmt::format("  {}  {}/{}", team->Name, team->Points.size(), Map.PointLimit()));
         if (const RoutePoint* point = Map.SelectedPoint(); point && CanLaunch()) {

@@ -29,6 +29,9 @@ struct MapCanvas {
     float MetresPerPixel = 1;
 };
 
+/// Of a team's route and name, as Dear ImGui packs colours.
+std::uint32_t TeamColour(std::size_t team);
+
 /// Somebody whom the player's side knows of.
 struct MapSighting {
     enum class Type : std::int32_t { Player, Wingman, Identified, Unidentified, Neutral };

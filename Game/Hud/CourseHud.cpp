@@ -1,12 +1,11 @@
 #include "Hud/CourseHud.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Hud/NotePanel.h"
 #include "Mech/MechMath.h"
 #include "Missions/CourseRunner.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/MapLabelPlacer.h"
-
-#include "Platform/Math/DirectXMath.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -29,8 +28,7 @@ public:
           m_List(*ImGui::GetForegroundDrawList()),
           m_Display(ImGui::GetIO().DisplaySize),
           m_Letters(context),
-          m_View(course.Camera.ViewMatrix()),
-          m_Projection(course.Camera.ProjectionMatrix(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
+          m_ViewProjection(course.Camera.ViewProjection(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
         const Rect& picture = course.Picture;
         m_Placer.View = {picture.X, picture.Y, picture.Right(), picture.Bottom()};
         for (const Rect& panel : course.Panels)
@@ -101,15 +99,10 @@ private:
 
     /// Nothing for places outside the picture.
     std::optional<ImVec2> Project(const DirectX::XMFLOAT3& ground) const {
-        using namespace DirectX;
-        const XMVECTOR seen =
-            XMVector4Transform(XMVectorSet(ground.x, ground.y + kMarkHeight, ground.z, 1), XMLoadFloat4x4(&m_View));
-        XMFLOAT4 place;
-        XMStoreFloat4(&place, XMVector4Transform(seen, XMLoadFloat4x4(&m_Projection)));
-        if (place.w <= 0.01f) return std::nullopt;
-        const ImVec2 at((place.x / place.w * 0.5f + 0.5f) * m_Display.x,
-                        (0.5f - place.y / place.w * 0.5f) * m_Display.y);
-        return m_Context.Picture.Contains(at.x, at.y) ? std::optional(at) : std::nullopt;
+        const auto at =
+            PlaceInWindow({ground.x, ground.y + kMarkHeight, ground.z}, m_ViewProjection, m_Display.x, m_Display.y);
+        if (!at || !m_Context.Picture.Contains(at->x, at->y)) return std::nullopt;
+        return ImVec2{at->x, at->y};
     }
 
     void NamePlace(const TriggerZone& zone, ImU32 colour, const std::string& text) {
@@ -135,7 +128,7 @@ private:
     ImDrawList& m_List;
     const ImVec2 m_Display;
     const NoteLetters m_Letters;
-    const DirectX::XMFLOAT4X4 m_View, m_Projection;
+    const DirectX::XMFLOAT4X4 m_ViewProjection;
     MapLabelPlacer m_Placer;
 };
 

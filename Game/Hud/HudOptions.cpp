@@ -16,7 +16,6 @@ void HudOptionsTaker::Apply(const PlayerOptions& options, Engine::UI::System& ui
     HudStyle& hud = GetHudStyle();
     hud = {std::clamp(options.Hud.Scale, 0.5f, 1.5f),
            std::clamp(options.Hud.Opacity, 0.2f, 1.0f),
-           options.Hud.Hints,
            options.Hud.HitMarkers,
            options.Hud.DamageNumbers,
            std::clamp(options.Hud.Palette, 0, 2),

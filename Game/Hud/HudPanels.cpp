@@ -1,12 +1,12 @@
 #include "Hud/HudPanels.h"
 
 #include "Combat/WeaponSystem.h"
+#include "Hud/ConditionMarks.h"
 #include "Hud/FacingWords.h"
 #include "Hud/HudLayout.h"
 #include "Hud/HudStyle.h"
 #include "Hud/WeaponReadout.h"
 #include "Mech/MechHealth.h"
-#include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
 
 #include <fmt/format.h>
@@ -19,20 +19,9 @@ using Engine::Color;
 
 namespace {
 
-const char* ColorOfShare(float share) {
-    return share <= 0 ? "textMuted" : share <= 0.3f ? "danger" : share <= 0.6f ? "warn" : "good";
-}
-
 // ---- Armour --------------------------------------------------------------------------------------------------------
 
-/// Each section's place on a grid of 5 x 5.4 cells, by MechSection. The side view shows one arm before the body.
-constexpr std::array<Rect, 7> kFrontPlaces{{{2, 0, 1, 0.9f},
-                                            {2, 1, 1, 2.2f},
-                                            {1, 1, 0.95f, 2},
-                                            {3.05f, 1, 0.95f, 2},
-                                            {0, 1.2f, 0.9f, 2.4f},
-                                            {4.1f, 1.2f, 0.9f, 2.4f},
-                                            {1.2f, 3.4f, 2.6f, 2}}};
+/// As SectionGrid::kFront, but from the side: one arm stands before the body.
 constexpr std::array<Rect, 7> kSidePlaces{{{2, 0, 1, 0.9f},
                                            {1.9f, 1, 1.2f, 0.75f},
                                            {1, 1, 0.85f, 2.2f},
@@ -51,20 +40,17 @@ void DrawSection(const HudPainter& painter, const Rect& box, float armour, float
     list.FillRect(core, painter.Named("dim", 0.6f));
     const float height = core.Height * structure;
     list.FillRect({core.X, core.Bottom() - height, core.Width, height}, painter.Named(ColorOfShare(structure), 0.55f));
-    list.StrokeRect(box, painter.Named(ColorOfShare(armour), armour > 0 ? 0.95f : 0.5f), border, 1);
+    list.StrokeRect(box, armour > 0 ? painter.Named(ColorOfShare(armour), 0.95f) : painter.Named("textMuted", 0.5f),
+                    border, 1);
 }
 
 void DrawFacing(const HudPainter& painter, const Rect& rect, const MechHealth& health, std::size_t facing) {
-    const float cell = std::min(rect.Height / 5.4f, rect.Width / 5);
-    const float left = rect.CentreX() - 2.5f * cell, top = rect.Y + (rect.Height - 5.4f * cell) / 2;
-    const auto& places = facing == MechFacing::Side ? kSidePlaces : kFrontPlaces;
-    for (std::size_t section = 0; section < places.size(); ++section) {
-        const Rect& place = places[section];
-        DrawSection(painter,
-                    {left + place.X * cell, top + place.Y * cell, place.Width * cell - 1, place.Height * cell - 1},
+    const SectionGrid grid(rect);
+    const auto& places = facing == MechFacing::Side ? kSidePlaces : SectionGrid::kFront;
+    for (std::size_t section = 0; section < places.size(); ++section)
+        DrawSection(painter, grid.Box(places[section], 0.5f),
                     ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
                     ShareOf(health.Structure[section], health.MaxStructure[section]));
-    }
 }
 
 } // namespace
@@ -139,7 +125,6 @@ void DrawCoolantPanel(const HudPainter& painter, const Rect& rect, const MechHea
                     heat.Heat / 100);
 
     // Who made the heat, as shares of one bar.
-    constexpr const char* kColors[] = {"accent", "warn", "good", "danger", "textDim"};
     std::array<float, HeatSource::Count> sources{};
     float sum = 0;
     for (std::size_t i = 0; i < sources.size(); ++i) {
@@ -152,7 +137,7 @@ void DrawCoolantPanel(const HudPainter& painter, const Rect& rect, const MechHea
     painter.List().FillRect({x, barY, width, 6 * scale}, painter.Named("track"), 2 * scale);
     for (std::size_t i = 0; i < sources.size() && sum > 0; ++i) {
         const float part = width * sources[i] / sum;
-        if (part > 0) painter.List().FillRect({x, barY, part, 6 * scale}, painter.Named(kColors[i]));
+        if (part > 0) painter.List().FillRect({x, barY, part, 6 * scale}, painter.Named(kHeatSourceColors[i]));
         x += part;
     }
 

@@ -7,7 +7,6 @@
 struct HudStyle {
     float Scale = 1;   ///< 0.5..1.5.
     float Opacity = 1; ///< 0.2..1.
-    bool Hints = true;
     bool HitMarkers = true;
     bool DamageNumbers = true;
     int Palette = 0; ///< Of the HUD's palettes, 0..2.

@@ -1,6 +1,7 @@
 #include "Hud/KyrellHud.h"
 
 #include "AI/WingmanOrders.h"
+#include "Cockpit/ScreenPlane.h"
 #include "Controls/KyrellControlModel.h"
 #include "Hud/ContactMarks.h"
 #include "Hud/HudLayout.h"
@@ -112,32 +113,20 @@ ImU32 ColorOfContact(const LockContact& contact) {
                                                   : IM_COL32(79, 195, 247, 255);
 }
 
-std::optional<ImVec2> PlaceInWindow(const DirectX::XMFLOAT3& p, const DirectX::XMFLOAT4X4& matrix) {
-    const auto& m = matrix.m;
-    const auto along = [&](int column) {
-        return p.x * m[0][column] + p.y * m[1][column] + p.z * m[2][column] + m[3][column];
-    };
-    const float depth = along(3);
-    if (depth <= 0.01f) return std::nullopt;
-    const ImVec2 size = ImGui::GetIO().DisplaySize;
-    const ImVec2 place{(along(0) / depth + 1) / 2 * size.x, (1 - along(1) / depth) / 2 * size.y};
-    constexpr float kOutside = 20;
-    if (place.x < -kOutside || place.y < -kOutside || place.x > size.x + kOutside || place.y > size.y + kOutside)
-        return std::nullopt;
-    return place;
-}
-
 } // namespace
 
 void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context) {
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const NoteLetters letters(context);
     const float half = 9 * letters.Scale;
-    std::vector<std::pair<const LockContact*, ImVec2>> shown;
+    constexpr float kOutside = 20; ///< Pixels that a mark may lie beside the window.
+    const ImVec2 size = ImGui::GetIO().DisplaySize;
+    const Rect window{-kOutside, -kOutside, size.x + 2 * kOutside, size.y + 2 * kOutside};
+    std::vector<std::pair<const LockContact*, DirectX::XMFLOAT2>> shown;
     std::vector<Rect> taken; ///< By marks and names.
     for (const LockContact* contact : ListMarkedContacts(readouts)) {
-        const std::optional<ImVec2> place = PlaceInWindow(ShownPlace(*contact, readouts), readouts.ViewProjection);
-        if (!place) continue;
+        const auto place = PlaceInWindow(ShownPlace(*contact, readouts), readouts.ViewProjection, size.x, size.y);
+        if (!place || !window.Contains(place->x, place->y)) continue;
         const Rect mark{place->x - half, place->y - half, 2 * half, 2 * half};
         if (IsCovered(mark, readouts.Panels)) continue;
         shown.emplace_back(contact, *place);
@@ -152,8 +141,8 @@ void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Contex
         if (contact.Unidentified)
             letters.Add(list, {place.x - letters.Measure("?").x / 2, place.y - letters.Height / 2}, color, "?");
         const std::string_view name = contact.Unidentified ? std::string_view("UNKNOWN") : contact.Label;
-        const ImVec2 corner{place.x + half + 3, place.y - letters.Height / 2}, size = letters.Measure(name);
-        const Rect text{corner.x, corner.y, size.x, (contact.InSight ? 1 : 2) * size.y};
+        const ImVec2 corner{place.x + half + 3, place.y - letters.Height / 2}, room = letters.Measure(name);
+        const Rect text{corner.x, corner.y, room.x, (contact.InSight ? 1 : 2) * room.y};
         if (IsCovered(text, readouts.Panels) || IsCovered(text, taken)) continue;
         taken.push_back(text);
         letters.Add(list, corner, color, name);

@@ -1,5 +1,6 @@
 #include "Hud/MechHud.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Hud/FacingWords.h"
 #include "Hud/HeatWarning.h"
 #include "Hud/HudPanels.h"
@@ -14,26 +15,16 @@
 #include <algorithm>
 #include <cmath>
 
-using DirectX::XMFLOAT2;
-using DirectX::XMFLOAT3;
-
 namespace {
 
 /// Marks over the whole view.
 SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& texts, const ScreenReadouts& readouts) {
     const float width = context.ViewWidth, height = context.ViewHeight;
-    const auto place = [&readouts, width, height](const XMFLOAT3& p) -> std::optional<XMFLOAT2> {
-        const auto& m = readouts.ViewProjection.m;
-        const auto along = [&](int column) {
-            return p.x * m[0][column] + p.y * m[1][column] + p.z * m[2][column] + m[3][column];
-        };
-        const float depth = along(3);
-        if (depth <= 0.01f) return std::nullopt;
-        return XMFLOAT2{(along(0) / depth + 1) / 2 * width, (1 - along(1) / depth) / 2 * height};
-    };
     return {context,
             texts,
-            place,
+            [&readouts, width, height](const DirectX::XMFLOAT3& point) {
+                return PlaceInWindow(point, readouts.ViewProjection, width, height);
+            },
             {0, 0, width, height},
             context.Scale,
             height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree)};

@@ -24,7 +24,6 @@ struct MechState;
 class MechHealth;
 class MechHeat;
 class MechPower;
-struct ControlDeflections;
 struct HitMarkers;
 
 /// What is left of something, 0..1.
@@ -34,7 +33,6 @@ inline float ShareOf(float left, float full) {
 
 /// The player's target as HUD and screens show it.
 struct TargetReadout {
-    int Number = 0;
     std::string Label;
     const MechHealth* Health = nullptr;
     std::span<const SectionBox> Boxes;
@@ -131,7 +129,6 @@ struct ScreenReadouts {
     const MissionStartPage* StartPage = nullptr;
     std::string_view ProfileName;
 
-    const ControlDeflections* Deflections = nullptr;
     const std::array<FeedScreen, 3>* Feeds = nullptr;
     bool FeedsOnSideScreens = true;
 

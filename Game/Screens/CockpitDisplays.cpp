@@ -35,8 +35,7 @@ std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
 
     const XMFLOAT3& own = from.Pilot.Mech.Controller.State().Position;
     const XMFLOAT3 point = fighter->AimPoint();
-    TargetReadout target{.Number = std::max(0, id - 99),
-                         .Label = fighter->Label,
+    TargetReadout target{.Label = fighter->Label,
                          .Health = fighter->Health,
                          .Boxes = fighter->Boxes,
                          .Distance = GroundDistance(own, point),
@@ -116,7 +115,6 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.StartPage = from.StartPage;
     if (const ControlProfile* profile = from.Pilot.Controls.Profiles.CurrentProfile())
         r.ProfileName = profile->DisplayName;
-    r.Deflections = &from.Cockpit.Controls;
     r.Feeds = &from.Feeds;
     r.FeedsOnSideScreens = from.View.FeedsOnSideScreens;
     r.Clock = from.Step.Clock;

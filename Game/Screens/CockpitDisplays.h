@@ -25,7 +25,6 @@ struct DisplaySources {
     const PlayerView& View;
     const PlayerCameras& Cameras;
     const PlayerLenses& Lenses;
-    const PlayerCockpit& Cockpit;
     ViewLensTarget Lens; ///< Where the weather shows on the glass, and who draws the camera's faults.
     const Battlefield& Field;
     const MissionReadout& Mission;

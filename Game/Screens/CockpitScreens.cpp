@@ -173,7 +173,6 @@ void DrawCockpitScreens(ScreenDrawer& draw, const ScreenReadouts& readouts, cons
         DisplayPainter{draw, readouts, placement, static_cast<CockpitDisplay>(i), canvas}.Paint();
         draw.List().PopClip();
         if (draw.OnGlass) placement.Panel.CopyDrawList(draw.Canvas, draw.List());
-        ++draw.DisplaysDrawn;
     }
     if (readouts.HatchOpen > 0 && readouts.ScreenEffect.Whiteout > 0)
         DrawCameraStatic(draw.List(), {0, 0, draw.List().GetWidth(), draw.List().GetHeight()}, readouts.ScreenEffect);

@@ -1,11 +1,11 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Hud/ConditionMarks.h"
 #include "Hud/ContactMarks.h"
 #include "Hud/FacingWords.h"
 #include "Hud/HeatWarning.h"
 #include "Hud/HudLayout.h"
 #include "Hud/SightMarks.h"
-#include "Mech/MechHeat.h"
 #include "Mech/MechState.h"
 
 #include <fmt/format.h>
@@ -107,9 +107,7 @@ void DrawDriveTexts(CornerTexts texts, const ScreenReadouts& readouts) {
     ScreenDrawer& draw = texts.Draw;
     texts.Add(fmt::format("{:.0f} km/h", std::abs(readouts.Mech->Speed) * 3.6f), draw.Named("text"));
     if (const MechHeat* heat = readouts.Heat)
-        texts.Add(fmt::format("HEAT {:.0f}", heat->Heat), draw.Named(heat->Heat >= 80   ? "danger"
-                                                                     : heat->Heat >= 60 ? "warn"
-                                                                                        : "text"));
+        texts.Add(fmt::format("HEAT {:.0f}", heat->Heat), draw.Named(ColorOfHeat(heat->Heat)));
     if (readouts.Zoom > 1) texts.Add(fmt::format("ZOOM x{:.0f}", readouts.Zoom), draw.Named("accent"));
     if (readouts.Wiping) texts.Add("CLEANING", draw.Named("textDim"));
 }

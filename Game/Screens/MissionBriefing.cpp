@@ -113,7 +113,7 @@ void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat,
         {mix(from.X, to.X), mix(from.Y, to.Y), mix(from.Right(), to.Right()), mix(from.Bottom(), to.Bottom())});
 }
 
-/// On the cockpit's main screen when the pilot sees all of it.
+/// On the cockpit's main screen when the pilot sees all of it; where a cabin has none, on one that hangs in it.
 void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context) {
     m_Screen.Place = BriefingScreen::Layout::Full;
     if (m_Screen.Map.Mode != BriefingMode::Briefing || !seat.View.InCockpit()) return;
@@ -128,8 +128,12 @@ void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSea
                                 .Squad = std::move(text.Squad)};
     seat.Draw(step, sortie, context, &page);
 
-    const Engine::UI::Rect screen = seat.Displays.MainScreenRect();
-    if (screen.Width < 500 || screen.Height < 240) return; // too small to plan on
-    m_Screen.Place = BriefingScreen::Layout::Monitor;
-    m_Screen.Rect = {screen.X, screen.Y, screen.X + screen.Width, screen.Y + screen.Height};
+    const bool hangs = seat.View.Chase.Cockpit != CockpitKind::Monitor;
+    const float width = context.ViewWidth, height = context.ViewHeight;
+    const Engine::UI::Rect screen = hangs
+                                        ? Engine::UI::Rect{0.07f * width, 0.06f * height, 0.86f * width, 0.86f * height}
+                                        : seat.Displays.MainScreenRect();
+    if (screen.Width < (hangs ? 900 : 500) || screen.Height < (hangs ? 500 : 240)) return; // too small to plan on
+    m_Screen.Place = hangs ? BriefingScreen::Layout::Framed : BriefingScreen::Layout::Monitor;
+    m_Screen.Rect = {screen.X, screen.Y, screen.Right(), screen.Bottom()};
 }

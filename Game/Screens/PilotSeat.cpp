@@ -88,7 +88,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
     const ViewLensTarget lens = ChooseViewLens(LensInput(sortie.You));
-    const DisplaySources sources{step, sortie.You,   View,    Cameras,       Lenses,   Cockpit,
+    const DisplaySources sources{step, sortie.You,   View,    Cameras,       Lenses,
                                  lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
     ScreenReadouts readouts = Displays.MakeReadouts(sources);
@@ -107,7 +107,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
         Displays.DrawOverView(sources, readouts, context);
         m_RearFeed = Displays.DrawRearFeed(sources, context);
         readouts.Panels = panels;
-        m_Hud.Draw(context, readouts, bars);
+        if (!startPage) m_Hud.Draw(context, readouts, bars); // the map lies over it
         panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
         readouts.Panels = panels;
     }

@@ -27,7 +27,6 @@ Rect PictureOf(const Rect& mainScreen) {
 
 void ScreenDrawer::Begin(Engine::UI::Context& context) {
     m_Context = &context;
-    DisplaysDrawn = 0;
 }
 
 Color ScreenDrawer::Named(std::string_view name, float alpha) const {
@@ -62,10 +61,8 @@ void ScreenDrawer::Bar(const Rect& rect, float share, const Color& fill) {
 
 std::optional<XMFLOAT2> ScreenDrawer::PlaceOnCanvas(const DirectX::XMFLOAT3& point,
                                                     const DirectX::XMFLOAT4X4& viewProjection) const {
-    const PlanePoint place = ProjectToWindow(point, 1, viewProjection, List().GetWidth(), List().GetHeight());
-    if (!(place.Depth > kNearestDepth)) return std::nullopt;
-    const XMFLOAT2 pixel{static_cast<float>(place.X / place.Depth), static_cast<float>(place.Y / place.Depth)};
-    return OnGlass && Panel ? Panel->ScreenToGlass(pixel) : pixel;
+    const std::optional<XMFLOAT2> pixel = PlaceInWindow(point, viewProjection, List().GetWidth(), List().GetHeight());
+    return pixel && OnGlass && Panel ? Panel->ScreenToGlass(*pixel) : pixel;
 }
 
 float ScreenDrawer::CanvasPixels() const {

@@ -60,7 +60,6 @@ public:
     MonitorCanvas Canvas;
     bool OnGlass = true;                ///< Else flat over the view.
     const ScreenPanel* Panel = nullptr; ///< Of the display that is being drawn.
-    int DisplaysDrawn = 0;
 
 private:
     Engine::UI::Context* m_Context = nullptr;

@@ -1,7 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Hud/ConditionMarks.h"
 #include "Hud/FacingWords.h"
-#include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
 #include "Mech/MechState.h"
 
@@ -17,7 +17,6 @@ using Engine::UI::Rect;
 namespace {
 
 constexpr std::array<const char*, HeatSource::Count> kSourceNames{"WPN", "BST", "HOP", "HIT", "ENV"};
-constexpr std::array<const char*, HeatSource::Count> kSourceColors{"accent", "warn", "good", "danger", "textDim"};
 constexpr std::array<const char*, 3> kPowerNames{"WPN", "LEG", "SYS"};
 
 /// The right half of the screen, from top to bottom.
@@ -35,11 +34,10 @@ struct StatusColumn {
 
 float StatusColumn::DrawHeat(const MechHeat& heat, float y) const {
     Engine::UI::DrawList& list = Draw.List();
-    const auto color = [&](const char* cool) { return heat.Heat >= 80 ? "danger" : heat.Heat >= 60 ? "warn" : cool; };
-    Draw.Text(fmt::format("HEAT {:.0f}", heat.Heat), X, y, TextSize, Draw.Named(color("text")));
+    Draw.Text(fmt::format("HEAT {:.0f}", heat.Heat), X, y, TextSize, Draw.Named(ColorOfHeat(heat.Heat)));
 
     const Rect bar{X, y + TextSize + 2, Width(), std::max(6.0f, 8 * Unit)};
-    Draw.Bar(bar, heat.Heat / 120, Draw.Named(color("good")));
+    Draw.Bar(bar, heat.Heat / 120, Draw.Named(ColorOfHeat(heat.Heat, "good")));
     for (const float mark : {0.6f, 0.8f, 1.0f})
         list.FillRect({X + bar.Width * mark / 1.2f - 0.5f, bar.Y - 2, 1, bar.Height + 4}, Draw.Named("text", 0.7f));
 
@@ -73,7 +71,7 @@ float StatusColumn::DrawHeatSources(const MechHeat& heat, float y) const {
     bool roomForText = true;
     for (std::size_t source = 0; source < heat.Recent.size(); ++source) {
         const float sum = std::accumulate(heat.Recent[source].begin(), heat.Recent[source].end(), 0.0f);
-        const Color color = Draw.Named(kSourceColors[source]);
+        const Color color = Draw.Named(kHeatSourceColors[source]);
         roomForText = roomForText && x <= End - 2 * size;
         if (sum >= 0.5f && roomForText)
             x += Draw.Text(fmt::format("{} {:.0f}", kSourceNames[source], sum), x, y, size, color) + 6 * Unit;
@@ -109,19 +107,6 @@ void StatusColumn::DrawPower(const MechPower& power, float y, bool menuOpen, int
 }
 
 // ---- The diagram ----
-
-/// Each section's place on a grid of 5 x 5.4 cells, by MechSection.
-constexpr std::array<Rect, 7> kSectionPlaces{{{2, 0, 1, 0.9f},
-                                              {2, 1, 1, 2.2f},
-                                              {1, 1, 1, 2},
-                                              {3, 1, 1, 2},
-                                              {0, 1.2f, 0.9f, 2.4f},
-                                              {4.1f, 1.2f, 0.9f, 2.4f},
-                                              {1.2f, 3.4f, 2.6f, 2}}};
-
-const char* ColorOfShare(float share) {
-    return share > 0.6f ? "good" : share > 0.3f ? "warn" : "danger";
-}
 
 void DrawSection(ScreenDrawer& draw, const Rect& box, const MechHealth& health, std::size_t section, float gap,
                  float border) {
@@ -161,16 +146,11 @@ void DrawSection(ScreenDrawer& draw, const Rect& box, const MechHealth& health, 
 } // namespace
 
 void DrawArmourDiagram(ScreenDrawer& draw, const Rect& rect, const MechHealth& health, bool dimmed) {
-    const float cell = std::min(rect.Height / 5.4f, rect.Width / 5), gap = std::max(1.0f, 0.08f * cell);
-    const float left = rect.CentreX() - 2.5f * cell, top = rect.Y + (rect.Height - 5.4f * cell) / 2;
+    const SectionGrid grid(rect);
+    const float gap = std::max(1.0f, 0.08f * grid.Cell), border = std::max(2.0f, 0.2f * grid.Cell);
     draw.List().PushOpacity(dimmed ? 0.6f : 1.0f);
-    for (std::size_t section = 0; section < kSectionPlaces.size(); ++section) {
-        const Rect& place = kSectionPlaces[section];
-        DrawSection(draw,
-                    {left + cell * place.X + gap, top + cell * place.Y + gap, cell * place.Width - 2 * gap,
-                     cell * place.Height - 2 * gap},
-                    health, section, gap, std::max(2.0f, 0.2f * cell));
-    }
+    for (std::size_t section = 0; section < SectionGrid::kFront.size(); ++section)
+        DrawSection(draw, grid.Box(SectionGrid::kFront[section], gap), health, section, gap, border);
     draw.List().PopOpacity();
 }
 

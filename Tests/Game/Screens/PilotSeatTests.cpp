@@ -72,6 +72,24 @@ TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
     EXPECT_FALSE(Cameras.WantsHatchOpen());
 }
 
+TEST(PilotSeat, LeftHandDrivesWhateverGivesTheOrders) {
+    ScriptedGame game(Duel());
+    game.Step();
+    PilotSeat seat(game.Options, game.Settings);
+    const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
+    const float top = game.Round.You.Mech.Class().TopSpeed();
+    const std::pair<MechInput, DirectX::XMFLOAT2> orders[] = {
+        {{.ThrottleAxis = 1, .TurnAxis = 0.5f}, {0.5f, 1}},
+        {{.ThrottleAxis = 1, .SpeedMode = true, .RequestedSpeed = top / 2, .RequestedLateral = -top / 4},
+         {-0.25f, 0.5f}},
+        {{}, {0, 0}}};
+    for (const auto& [drive, stick] : orders) {
+        for (int i = 0; i < 60; ++i) seat.Work(step, game.Round, drive);
+        EXPECT_NEAR(seat.Cockpit.Controls.Stick[0].x, stick.x, 0.01f);
+        EXPECT_NEAR(seat.Cockpit.Controls.Stick[0].y, stick.y, 0.01f);
+    }
+}
+
 TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     GameOptions options = Duel();
     options.CockpitView = true;
