@@ -74,8 +74,8 @@ void MechController::SetHeld(bool held) {
     Speed = Throttle = LateralSpeed = WindUp = VerticalSpeed = 0;
     PushVelocity = DriftVelocity = KnockVelocity = {};
     KnockTimer = 0;
-    Airborne = false;
-    Struggle = 0;
+    Airborne = Boosting = false;
+    Struggle = BoostAmount = ThrustShare = Shake = 0;
     m_Walker.Moved = true;
     Held = held;
     if (!held) Position.y = 0;

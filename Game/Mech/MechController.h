@@ -84,14 +84,17 @@ public:
     void SetWalkerWorld(const Engine::CollisionWorld* world, std::size_t firstDynamic);
 
 private:
+    void StepCrouch(float dt, std::span<const Aabb> obstacles);
     void DriveBySpeeds(float dt, const MechInput& input);
     void Burn(float dt, const MechInput& input);
     void SteerInAir(float dt, const MechInput& input);
     void WalkIntoDrift();
     void StartFlight();
     void MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent);
+    int Collide(std::span<const Aabb> obstacles);
     void CollideWithBox(const Aabb& box);
     void StepVertical(float dt, const MechInput& input, std::span<const Aabb> obstacles);
+    float Headroom(std::span<const Aabb> obstacles) const;
     void Land(float ground);
     void StepFootsteps(float distance);
     void AddFootstep(bool left, float forward, float strength);

@@ -13,9 +13,6 @@ struct Detent {
 constexpr Detent kDetents[] = {
     {-1.0f, "Full Reverse"}, {0.0f, "Stop"}, {1.0f / 3.0f, "1/3"}, {2.0f / 3.0f, "2/3"}, {1.0f, "Full"}};
 
-/// Seconds that the walls' and the twist limit's warnings stay on.
-constexpr float kTwistLimitSeconds = 0.6f;
-
 float NextDetent(float throttle, float direction) {
     if (direction > 0) {
         for (const Detent& detent : kDetents)
@@ -38,8 +35,6 @@ void UpdateStance(MechState& mech, float dt, const MechInput& input) {
         if (mech.Stance == MechStance::LeavingBrace) mech.Stance = MechStance::Free;
     }
     if (input.CrouchToggle) mech.Crouching = !mech.Crouching;
-    mech.CrouchAmount =
-        MoveToward(mech.CrouchAmount, mech.Crouching ? 1.0f : 0.0f, dt / std::max(0.001f, mech.Class.CrouchSeconds));
 }
 
 void StepSlump(MechState& mech, float dt) {
@@ -136,6 +131,7 @@ void StepSpeed(MechState& mech, float dt) {
     mech.Speed = MoveToward(mech.Speed, target, rate * dt);
     if (before * mech.Speed < 0) mech.Speed = mech.WindUp = 0;
     mech.LateralSpeed = MoveToward(mech.LateralSpeed, 0, braking * dt); // what is left of a strafe
+    mech.WantedLateral = 0;
     mech.Clocks.Finish(dt, mech.Speed, target, top);
 }
 
@@ -201,6 +197,7 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
 
     // Stance, then the drive.
     UpdateStance(*this, dt, orders);
+    StepCrouch(dt, obstacles);
     DriftDistance = 0;
     if (orders.SpeedMode) {
         DriveBySpeeds(dt, orders);

@@ -87,4 +87,3 @@ struct StartupStatus {
 StartupStatus StartupStatusText(const MechHeat& heat, bool withWindow);
 /// "TRIP", "DARK", "START 3.2", or empty when running.
 std::string StartupShortText(const MechHeat& heat);
-std::string StartupBannerText(const MechHeat& heat);

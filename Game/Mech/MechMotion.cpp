@@ -3,12 +3,12 @@
 #include "Gameplay/Walker.h"
 
 #include <cmath>
+#include <limits>
 
 // How the body moves through the world: requested speeds, boosts and hops, walls, flight, footsteps.
 
 namespace {
 
-constexpr float kBumpSeconds = 0.3f;
 constexpr float kStumbleSeconds = 0.4f;
 
 /// No step is long enough for more; a class file with a tiny stride can't fill the memory with footsteps.
@@ -35,6 +35,15 @@ void MechController::Knock(float distance, float directionX, float directionZ, f
     Speed = WindUp = LateralSpeed = 0;
     KnockVelocity = GroundVector{directionX / length, directionZ / length} * (distance / seconds);
     KnockTimer = seconds;
+}
+
+/// It stands up as far as what is overhead lets it.
+void MechController::StepCrouch(float dt, std::span<const Aabb> obstacles) {
+    const float wanted = Crouching ? 1.0f : 0.0f;
+    if (CrouchAmount == wanted) return;
+    const float before = CrouchAmount, height = CurrentHeight(), room = Headroom(obstacles);
+    CrouchAmount = MoveToward(CrouchAmount, wanted, dt / std::max(0.001f, Class.CrouchSeconds));
+    if (CurrentHeight() - height > room) CrouchAmount = before;
 }
 
 void MechController::WalkIntoDrift() {
@@ -125,6 +134,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
     }
     if (!canMove || KnockTimer > 0 || Boosting || Airborne) forward = lateral = 0;
     WantedSpeed = forward;
+    WantedLateral = lateral;
     Throttle = top > 0 ? Limit(forward / top, -1, 1) : 0;
     NudgeTimer = LastThrottleInput = 0;
 
@@ -184,11 +194,37 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
 
     if (!PushVelocity.IsZero()) {
         const float left = std::exp(-4.0f * dt);
-        move(PushVelocity * ((1.0f - left) * 0.25f));
+        const GroundVector step = PushVelocity * ((1.0f - left) * 0.25f);
+        move(step);
+        DriftDistance += step.Length();
         PushVelocity = PushVelocity * left;
         if (PushVelocity.Length() < 0.02f) PushVelocity = {};
     }
 
+    // A long way is gone in pieces, or it would end beyond a thin wall.
+    constexpr float kMostPieces = 64;
+    const GroundVector way{Position.x - start.x, Position.z - start.z};
+    const float length = way.Length() / (0.5f * Class.Radius());
+    const float pieces = length > 1 ? std::ceil(std::min(length, kMostPieces)) : 1.0f;
+    const GroundVector piece = way * (1.0f / pieces);
+    move(piece * (1.0f - pieces));
+    int bumps = Collide(obstacles);
+    for (float done = 1; done < pieces; ++done) {
+        move(piece);
+        bumps = Collide(obstacles);
+    }
+    // Wedged between two things, the legs can slide along neither.
+    if (bumps > 1 &&
+        std::hypot(Position.x - start.x, Position.z - start.z) < 0.1f * std::hypot(Speed, LateralSpeed) * dt)
+        Speed = LateralSpeed = 0;
+
+    const float bound = std::max(0.0f, halfExtent - Class.Radius());
+    Position.x = Limit(Position.x, -bound, bound);
+    Position.z = Limit(Position.z, -bound, bound);
+}
+
+/// Returns how often something pushed the mech back.
+int MechController::Collide(std::span<const Aabb> obstacles) {
     // Two passes, so that a corner between two boxes holds too.
     int bumps = 0;
     for (int pass = 0; pass < 2; ++pass)
@@ -197,12 +233,7 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
             CollideWithBox(box);
             bumps += Position.x != before.x || Position.z != before.z;
         }
-    // Wedged between two things, the legs can slide along neither.
-    if (bumps > 1 && std::hypot(Position.x - start.x, Position.z - start.z) < 0.1f * std::abs(Speed) * dt) Speed = 0;
-
-    const float bound = std::max(0.0f, halfExtent - Class.Radius());
-    Position.x = Limit(Position.x, -bound, bound);
-    Position.z = Limit(Position.z, -bound, bound);
+    return bumps;
 }
 
 void MechController::CollideWithBox(const Aabb& box) {
@@ -230,15 +261,31 @@ void MechController::CollideWithBox(const Aabb& box) {
     Position.x += normal.X * depth;
     Position.z += normal.Z * depth;
 
-    const float squareness = -ForwardOf(LegHeading).Dot(normal) * (Speed > 0 ? 1.0f : -1.0f);
-    if (squareness > 0 && std::abs(Speed) > 0.01f) {
+    const auto walkInto = [&](const GroundVector& direction, float& speed, float wanted) {
+        const float squareness = -direction.Dot(normal) * (speed > 0 ? 1.0f : -1.0f);
+        if (!(squareness > 0) || std::abs(speed) <= 0.01f) return;
         BumpTimer = kBumpSeconds;
-        Speed = Engine::SpeedAgainstObstacle(Speed, WantedSpeed, squareness);
-    }
+        speed = Engine::SpeedAgainstObstacle(speed, wanted, squareness);
+    };
+    walkInto(ForwardOf(LegHeading), Speed, WantedSpeed);
+    walkInto(RightOf(LegHeading), LateralSpeed, WantedLateral);
     if (const float into = DriftVelocity.Dot(normal); into < 0) {
         BumpTimer = kBumpSeconds;
         DriftVelocity += normal * -into;
     }
+}
+
+/// The metres free above the head.
+float MechController::Headroom(std::span<const Aabb> obstacles) const {
+    constexpr float kGap = 0.01f; // What touches the head would count as a wall.
+    const float radius = Class.Radius(), top = Position.y + CurrentHeight();
+    float lowest = std::numeric_limits<float>::infinity();
+    for (const Aabb& box : obstacles) {
+        if (box.Min.y < top || box.Min.y >= lowest) continue;
+        const GroundVector out = FromRectangle(box, Position.x, Position.z);
+        if (out.Dot(out) < radius * radius) lowest = box.Min.y;
+    }
+    return std::max(0.0f, lowest - top - kGap);
 }
 
 void MechController::StepVertical(float dt, const MechInput& input, std::span<const Aabb> obstacles) {
@@ -279,7 +326,12 @@ void MechController::StepVertical(float dt, const MechInput& input, std::span<co
         VerticalSpeed += thrust * dt;
     }
     AirTime += dt;
-    Position.y += (VerticalSpeed + before) * 0.5f * dt;
+    float rise = (VerticalSpeed + before) * 0.5f * dt;
+    if (const float room = rise > 0 ? Headroom(obstacles) : 0; rise > room) {
+        rise = room;
+        VerticalSpeed = std::min(0.0f, VerticalSpeed);
+    }
+    Position.y += rise;
     PeakHeight = std::max(PeakHeight, Position.y);
     if (ground >= Position.y && VerticalSpeed <= 0) Land(ground);
 }

@@ -14,6 +14,9 @@
 
 struct SectionBox;
 
+/// How long the warnings of a touched wall and of the twist limit stay on.
+inline constexpr float kBumpSeconds = 0.3f, kTwistLimitSeconds = 0.6f;
+
 enum class MechStance : std::int32_t { Free, Bracing, Braced, LeavingBrace, PoweredDown };
 
 struct FootstepEvent {
@@ -119,14 +122,15 @@ struct MechState {
     GroundVector PushVelocity;
     float StaggerTimer = 0;
     bool StaggerWarned = false;
-    float LateralSpeed = 0; ///< m/s to the right, in speed mode.
+    float LateralSpeed = 0;  ///< m/s to the right, in speed mode.
+    float WantedLateral = 0; ///< What is asked of it.
     GroundVector KnockVelocity;
     float KnockTimer = 0;
     GroundVector DriftVelocity; ///< Of a boost, hop or landing slide.
     bool Boosting = false;
     float BoostAmount = 0;
     float DriftSeconds = 0.3f;
-    float DriftDistance = 0; ///< Drifted this frame.
+    float DriftDistance = 0; ///< Drifted and pushed this frame.
 
     // Flight.
     bool Airborne = false;

@@ -209,8 +209,8 @@ bool WalkerDrive::Update(MechState& mech, float dt, const MechInput& input, std:
     mech.Centring = walker.Centering;
     mech.Throttle = mech.Held ? 0 : walker.Throttle;
     mech.Speed = mech.Held ? 0 : walker.Speed;
-    mech.TwistLimitTimer = walker.AimLimited ? 0.6f : std::max(0.0f, mech.TwistLimitTimer - dt);
-    mech.BumpTimer = walker.Bumped ? 0.3f : std::max(0.0f, mech.BumpTimer - dt);
+    mech.TwistLimitTimer = walker.AimLimited ? kTwistLimitSeconds : std::max(0.0f, mech.TwistLimitTimer - dt);
+    mech.BumpTimer = walker.Bumped ? kBumpSeconds : std::max(0.0f, mech.BumpTimer - dt);
     if (!mech.KeepFinite(before, headingBefore)) {
         Start(mech);
         return false;

@@ -186,6 +186,66 @@ TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
     }
 }
 
+TEST(MechDrive, StandsWhenItsWayIsSquareToAWall) {
+    const std::pair<float, MechInput> cases[] = {{0, Walk(3)}, {-90, Walk(0, 3)}, {90, Walk(0, -3)}, {-45, Walk(2, 2)}};
+    for (const auto& [heading, input] : cases) {
+        SCOPED_TRACE(heading);
+        Field field(StandardClass("Medium"), heading);
+        field.Boxes = {{{-500, 0, 10}, {500, 15, 12}}};
+        field.Run(8, input);
+        EXPECT_GT(field.Mech.State().BumpTimer, 0);
+        const DirectX::XMFLOAT3 place = field.Mech.State().Position;
+        field.Run(1, input);
+        EXPECT_NEAR(field.Mech.State().Position.x, place.x, 0.01f);
+        EXPECT_NEAR(field.Mech.State().Position.z, 7.5f, 0.001f);
+        EXPECT_NEAR(field.Mech.State().Velocity().X, 0, 0.01f);
+    }
+}
+
+TEST(MechDrive, WhatIsOverheadHoldsItDown) {
+    for (const char* name : {"Medium", "Cyclops"}) {
+        SCOPED_TRACE(name);
+        const MechClass design = StandardClass(name);
+        Field field(design);
+        field.Run(kFrame, {.CrouchToggle = true});
+        field.Run(1);
+        field.Boxes = {{{-9, design.Height - 1, -1}, {9, 20, 3}}};
+        field.Run(kFrame, {.CrouchToggle = true});
+        field.Run(1);
+        EXPECT_EQ(field.Mech.State().Position, DirectX::XMFLOAT3());
+        EXPECT_NEAR(field.Mech.State().CurrentHeight(), design.Height - 1, 0.1f);
+        field.Boxes.clear();
+        field.Run(1);
+        EXPECT_EQ(field.Mech.State().CrouchAmount, 0) << "it stands up as soon as it can";
+
+        // A jump ends at the underside.
+        field.Boxes = {{{-9, design.Height + 3, -1}, {9, 20, 3}}};
+        field.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 12});
+        field.Run(2, Walk(0));
+        EXPECT_EQ(field.Mech.State().Position, DirectX::XMFLOAT3());
+        EXPECT_NEAR(field.Mech.State().LastRise, 3, 0.02f);
+    }
+}
+
+// At 10 frames a second its first step is 6 m long.
+TEST(MechDrive, NoPushIsTooFastForAWall) {
+    for (const float frame : {0.1f, 1 / 15.0f, kFrame})
+        for (const float thickness : {0.0f, 1.0f, 4.0f}) {
+            SCOPED_TRACE(fmt::format("{} m at {} s a frame", thickness, frame));
+            MechController mech;
+            mech.Reset(StandardClass("Warden"), {}, 0);
+            mech.Push(19, 0, 1);
+            const Aabb wall{{-50, 0, 3}, {50, 15, 3 + thickness}};
+            std::size_t footsteps = 0;
+            for (float time = 0; time < 3; time += frame) {
+                mech.Update(frame, {}, {&wall, 1}, 1000);
+                footsteps += mech.State().Footsteps.size();
+            }
+            EXPECT_NEAR(mech.State().Position.z, 3 - mech.State().Class.Radius(), 0.001f);
+            EXPECT_EQ(footsteps, 0u) << "its legs didn't move";
+        }
+}
+
 TEST(MechDrive, AWedgedMechStands) {
     Field field;
     const float radius = field.Mech.State().Class.Radius(), gap = 0.7f * radius;
@@ -226,7 +286,12 @@ TEST(MechDrive, DashHopPushAndHold) {
     field.Run(2, Walk(0));
     EXPECT_NEAR(field.Mech.State().LastRise, 25 / (2 * 9.81f), 0.05f);
 
+    // Seized in mid-air, it burns no longer.
+    field.Run(0.1f,
+              {.SpeedMode = true, .Boost = 1, .BoostSpeed = 5, .BoostAccel = 9, .JumpSpeed = 5, .HoverThrust = 9});
+    EXPECT_GT(field.Mech.State().ThrustShare, 0);
     field.Mech.SetHeld(true);
+    EXPECT_EQ(field.Mech.State().ThrustShare + field.Mech.State().Shake + field.Mech.State().BoostAmount, 0);
     const DirectX::XMFLOAT3 before = field.Mech.State().Position;
     field.Run(1, {.ThrottleAxis = -0.7f, .TurnAxis = 0.2f, .AimYawDelta = 1});
     EXPECT_EQ(field.Mech.State().Position, before);

@@ -212,7 +212,6 @@ TEST(Startup, TextsFollowThePhase) {
     EXPECT_EQ(status.Lines[0].State, StartupStageLine::StageState::Done);
     EXPECT_NEAR(status.Lines[1].Progress, 0.5f, 0.001f);
     EXPECT_NEAR(status.WindowStart, 0.6f, 0.001f);
-    EXPECT_EQ(StartupBannerText(heat), "STARTING  5.1 s");
 }
 
 TEST(MechPower, PipsMoveAndWaitForTheReactor) {
