@@ -114,7 +114,6 @@ void CourseRun::PlaceAtStation(bool toSpawnOtherwise) {
     const GroundVector back = way * (kRunUp / std::max(way.Length(), 0.01f));
     const DirectX::XMFLOAT3 start{gate.Position.x - back.X, 0, gate.Position.z - back.Z};
     mech.PlaceAt(start, std::atan2(way.X, way.Z) * kDegreesPerRadian);
-    ++mech.Placements;
     m_Rooms.Wingmen.Dismiss(m_Rooms.Field); // they form up beside him again
     LogGame("Course: --station={}: you start {:.0f} m before gate {} at ({:.0f}, {:.0f})", number, kRunUp, gate.Label,
             start.x, start.z);

@@ -5,6 +5,7 @@
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
+#include "Mech/CockpitDef.h"
 #include "Mech/GameLog.h"
 #include "Mech/Loadout.h"
 #include "World/Battlefield.h"
@@ -66,6 +67,7 @@ bool PlayerMech::SetClass(int index) {
     Heat.SetClass(mechClass);
     Power.Class = mechClass;
     Controller.SetClass(mechClass);
+    Health.KillSection = CockpitFor(mechClass.Name).Section; // the damage stays
     if (reload && m_WeaponsReady) Weapons.SetMounts(Mounts());
     ++Placements;
     LogGame("Mech class: {}", mechClass.Name);
@@ -85,12 +87,12 @@ void PlayerMech::LoadWeapons() {
 void PlayerMech::PlaceAtSpawn(GameWorld& world) {
     PlaceAt(world.Spawn, world.SpawnHeading);
     Controller.SetWalkerWorld(&world.Collision, world.Obstacles.size());
-    ++Placements;
 }
 
 void PlayerMech::PlaceAt(const DirectX::XMFLOAT3& position, float heading) {
     Controller.Reset(Class(), position, heading);
     m_StumblesSeen = Controller.State().Stumbles;
+    ++Placements;
 }
 
 void PlayerMech::Repair() {

@@ -333,6 +333,20 @@ TEST(SortieTest, AStumbleIsFeltAlsoWhereTheMechWasPut) {
     }
 }
 
+// The pilot sits where the new mech has its cockpit, behind the armour that the old one had left.
+TEST(SortieTest, AnotherMechInPlayHasItsOwnCockpit) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    Player& you = game.Round.You;
+    you.Mech.Health.DamageStructure(MechSection::LeftArm, 10);
+    const MechHealth hurt = you.Mech.Health;
+    for (const auto& [name, section] :
+         {std::pair{"Cyclops", MechSection::CenterTorso}, std::pair{"Medium", MechSection::Head}}) {
+        you.SetMechClass(you.Mech.FindClass(name), game.Round.Field);
+        EXPECT_EQ(you.Mech.Health.KillSection, section) << name;
+        EXPECT_EQ(you.Mech.Health.Structure, hurt.Structure);
+    }
+}
+
 TEST(SortieTest, EveryMissionBeginsWithFreshSensors) {
     ScriptedGame game{OnProvingGround("KF-Modern", 0)};
     game.Round.Mission.FillPlan = [](MissionPlan& plan) { plan.Halvorne = 0.3f; };
