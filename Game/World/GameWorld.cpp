@@ -370,8 +370,11 @@ void GameWorld::StepOnProps(const MechState& mech) {
         const float rise = box.Max.y - mech.Position.y;
         const float x = std::max({box.Min.x - mech.Position.x, mech.Position.x - box.Max.x, 0.0f});
         const float z = std::max({box.Min.z - mech.Position.z, mech.Position.z - box.Max.z, 0.0f});
+        const float apart = x * x + z * z;
+        const bool onTop = debris.Crushable && !debris.Crushed && std::abs(rise) < 0.01f; // it came down on the roof
         const bool under =
-            !mech.Airborne && rise > 0.4f && rise <= mech.Class.StepOverHeight && x * x + z * z < reach * reach / 2;
+            !mech.Airborne && (onTop ? apart < reach * reach
+                                     : rise > 0.4f && rise <= mech.Class.StepOverHeight && apart < reach * reach / 2);
         const bool wasUnder = std::exchange(debris.UnderMech, under);
         if (!under || wasUnder) continue;
 

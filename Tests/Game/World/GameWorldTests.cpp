@@ -82,6 +82,20 @@ TEST_F(GameWorldTest, AMechCrushesACarOnceAndLeavesRubble) {
     EXPECT_EQ(m_World.CrushedCount(), 2u);
 }
 
+TEST_F(GameWorldTest, AMechThatLandsOnACarCrushesIt) {
+    ASSERT_TRUE(m_World.LoadMap(m_Path));
+    MechController mech;
+    mech.Reset(StandardClass("Medium"), {-16.8f, 9, 0}, 0); // one foot meets it
+    int crushed = 0;
+    for (int frame = 0; frame < 180; ++frame) {
+        mech.Update(1 / 60.0f, {}, m_World.Obstacles, m_World.HalfExtent);
+        m_World.StepOnProps(mech.State());
+        for (const GameWorld::CrushEvent& event : m_World.CrushEvents) crushed += event.Crushed;
+    }
+    EXPECT_EQ(crushed, 1);
+    EXPECT_NEAR(mech.State().Position.y, 0.35f, 0.01f);
+}
+
 TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
     ASSERT_TRUE(m_World.LoadMap(m_Path));
     EXPECT_FALSE(m_World.LoadMap(m_Folder / "None.scene.json"));
