@@ -192,6 +192,7 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
 void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit) {
     ClawGrab& claw = Lead.Claw;
     if (!claw.HasClaw) return;
+    claw.Level = &battlefield.World.Collision;
     const int before = claw.HeldId;
     const std::vector<GrabTarget> targets = battlefield.GrabTargets(Lead.Id);
     Lead.UpdateClaw(step.Dt, targets, &battlefield.World.Physics, onHit);

@@ -8,7 +8,9 @@
 #include "Core/Files.h"
 #include "Core/Json.h"
 #include "Core/Paths.h"
+#include "Physics/CollisionWorld.h"
 #include "Physics/PhysicsWorld.h"
+#include "Physics/VectorMath.h"
 
 #include <fmt/format.h>
 
@@ -17,6 +19,7 @@
 
 using DirectX::XMFLOAT3;
 using Engine::PhysicsWorld;
+using Engine::operator-;
 
 namespace {
 
@@ -54,6 +57,23 @@ bool HasBody(const PhysicsWorld* physics, const GrabTarget& target) {
 void MoveProp(PhysicsWorld& physics, int body, const XMFLOAT3& velocity, const XMFLOAT3& spin) {
     physics.WakeBody(static_cast<std::uint32_t>(body));
     physics.SetBodyVelocity(static_cast<std::uint32_t>(body), velocity, spin);
+}
+
+constexpr std::uint32_t kLevelMask = 1u << Engine::kLayerWorld;
+
+XMFLOAT3 MiddleOf(const MechState& mech) {
+    return {mech.Position.x, mech.Position.y + 0.5f * mech.CurrentHeight(), mech.Position.z};
+}
+
+/// How far ahead of the grabber it holds something.
+float ArmLength(const MechState& grabber, const GrabTarget& target) {
+    return grabber.Class.Radius() + target.Radius + 0.5f;
+}
+
+/// Whether there is room to hold a mech at the point: the arm gives by a metre. Let go any nearer, the mech would be
+/// pushed out of the grabber and through the wall.
+bool HasRoom(const MechState& grabber, const GrabTarget& target, const XMFLOAT3& hold) {
+    return std::hypot(hold.x - grabber.Position.x, hold.z - grabber.Position.z) >= ArmLength(grabber, target) - 1;
 }
 
 } // namespace
@@ -108,12 +128,20 @@ const GrabTarget* ClawGrab::FindTarget(const MechState& grabber, std::span<const
         const bool isHeavy = target.Mass > Grab.GrabMaxMass;
         const GrabTarget*& best = isHeavy ? heavy : nearest;
         float& bestGap = isHeavy ? heavyGap : nearestGap;
-        if (best && gap >= bestGap) continue;
+        if ((best && gap >= bestGap) || IsWalledOff(grabber, target)) continue;
         best = &target;
         bestGap = gap;
     }
     if (tooHeavy && heavy && (!nearest || heavyGap < nearestGap)) *tooHeavy = heavy;
     return nearest;
+}
+
+bool ClawGrab::IsWalledOff(const MechState& grabber, const GrabTarget& target) const {
+    if (!Level) return false;
+    const XMFLOAT3 from = MiddleOf(grabber);
+    const XMFLOAT3 line = (target.Mech ? MiddleOf(target.Mech->State()) : target.Position) - from;
+    return Level->RayCast(from, line, Engine::Length(line), {.LayerMask = kLevelMask}) ||
+           (target.Mech && !HasRoom(grabber, target, HoldPoint(grabber, target)));
 }
 
 GrabResult ClawGrab::TryGrab(const MechState& grabber, std::span<const GrabTarget> targets, bool busy) {
@@ -141,12 +169,27 @@ GrabResult ClawGrab::TryGrab(const MechState& grabber, std::span<const GrabTarge
 }
 
 XMFLOAT3 ClawGrab::HoldPoint(const MechState& grabber, const GrabTarget& target) const {
-    const float distance = grabber.Class.Radius() + target.Radius + 0.5f;
-    XMFLOAT3 point = PlaceOnBody(grabber, grabber.TorsoHeading, SideOfBodyPoint(BodyPoint), 0, distance);
+    XMFLOAT3 point =
+        PlaceOnBody(grabber, grabber.TorsoHeading, SideOfBodyPoint(BodyPoint), 0, ArmLength(grabber, target));
     if (target.Kind == GrabKind::Prop)
         point.y = ::BodyPoint(grabber, BodyPoint).y;
     else
         point.y += HasClaw ? Grab.LiftMeters : 0;
+    if (!Level || !target.Mech) return point;
+
+    // As far out as the body goes from the grabber, over what it could step over.
+    const MechState& mech = target.Mech->State();
+    const float low = mech.Class.StepOverHeight, high = mech.CurrentHeight();
+    const XMFLOAT3& from = grabber.Position;
+    const XMFLOAT3 way{point.x - from.x, 0, point.z - from.z};
+    const float length = Engine::Length(way);
+    const auto body =
+        Engine::CollisionShape::MakeCapsule(target.Radius, std::max(0.0f, 0.5f * (high - low) - target.Radius));
+    const Engine::Pose start{{from.x, from.y + 0.5f * (high + low), from.z}};
+    if (const auto wall = Level->ShapeCast(body, start, way, length, {.LayerMask = kLevelMask})) {
+        point.x = from.x + way.x * (wall->Distance / length);
+        point.z = from.z + way.z * (wall->Distance / length);
+    }
     return point;
 }
 
@@ -227,6 +270,7 @@ void ClawGrab::Update(float dt, const MechState& grabber, std::span<const GrabTa
 
     const XMFLOAT3 hold = HoldPoint(grabber, *target);
     if (HeldMech) {
+        if (!HasRoom(grabber, *target, hold)) return Release(GrabEvent::LetGo, HeldMech);
         HeldMech->CarryTo(hold);
         if (!target->Destroyed && Grab.CrushDamage > 0) Crush(dt, grabber, *target, hold, onHit);
     } else {

@@ -11,8 +11,9 @@
 #include <string_view>
 
 namespace Engine {
+class CollisionWorld;
 class PhysicsWorld;
-}
+} // namespace Engine
 class MechController;
 struct MechState;
 
@@ -65,6 +66,7 @@ public:
     const GrabTarget* FindTarget(const MechState& grabber, std::span<const GrabTarget> targets,
                                  const GrabTarget** tooHeavy = nullptr) const;
     GrabResult TryGrab(const MechState& grabber, std::span<const GrabTarget> targets, bool busy);
+    /// At arm's length; a mech nearer, where the level leaves it no more room.
     DirectX::XMFLOAT3 HoldPoint(const MechState& grabber, const GrabTarget& target) const;
 
     void Release(GrabEvent event, MechController* mech);
@@ -75,6 +77,7 @@ public:
     void Update(float dt, const MechState& grabber, std::span<const GrabTarget> targets, Engine::PhysicsWorld* physics,
                 const HitHandler& onHit);
 
+    const Engine::CollisionWorld* Level = nullptr; ///< It neither reaches nor holds through its walls.
     GrabDef Grab;
     bool HasClaw = false;
     WeaponDef Weapon; ///< The crush is reported with it.
@@ -92,6 +95,7 @@ public:
     int LastEventId = -1;
 
 private:
+    bool IsWalledOff(const MechState& grabber, const GrabTarget& target) const;
     void Forget(GrabEvent event);
     void Crush(float dt, const MechState& grabber, const GrabTarget& target, const DirectX::XMFLOAT3& hold,
                const HitHandler& onHit);

@@ -16,6 +16,7 @@
 void PlayerClaw::Fit(const PlayerMech& mech, Battlefield& battlefield) {
     Drop(battlefield);
     ArmClaw(Grab, mech.Class(), mech.Weapons.Mounts);
+    Grab.Level = &battlefield.World.Collision;
 }
 
 void PlayerClaw::Drop(Battlefield& battlefield) {

@@ -14,6 +14,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fmt/format.h>
+
 #include <cmath>
 
 namespace {
@@ -254,6 +256,53 @@ TEST(ClawGrab, CrushesUntilTheTargetBreaksFree) {
     EXPECT_FALSE(victim.State().Held);
     EXPECT_EQ(claw.LastEvent, GrabEvent::BrokeFree);
     EXPECT_EQ(claw.TryGrab(grabber, targets, false), GrabResult::NotReady) << "cooling down";
+}
+
+TEST(ClawGrab, ReachesAndHoldsThroughNoWall) {
+    constexpr struct {
+        float Near, Height;
+        GrabResult Result;
+        float HeldAt = 0;                             ///< Metres ahead.
+    } kCases[] = {{5, 9, GrabResult::NothingInReach}, // between the two
+                  {5, 1, GrabResult::Grabbed, 6.1f},
+                  {30, 9, GrabResult::Grabbed, 6.1f},
+                  {7.8f, 9, GrabResult::Grabbed, 5.7f}, // the other one stands beside it
+                  {7, 9, GrabResult::NothingInReach}};
+    for (const auto& [near, height, result, heldAt] : kCases) {
+        SCOPED_TRACE(fmt::format("{} m ahead, {} m high", near, height));
+        const Aabb wall{{-3, 0, near}, {20, height, near + 1}};
+        Engine::CollisionWorld level;
+        BuildBoxColliders(level, {&wall, 1});
+        const MechState grabber = MakeMech("Bulwark").State();
+        MechController victim = MakeMech("Light", {near > 5 ? -5.2f : 0, 0, 8});
+        const GrabTarget targets[] = {AsTarget(victim, 3)};
+        ClawGrab claw = MakeClaw();
+        claw.Level = &level;
+        EXPECT_EQ(claw.TryGrab(grabber, targets, false), result);
+        if (!victim.State().Held) continue;
+        EXPECT_NEAR(victim.State().Position.z, heldAt, 0.1f);
+    }
+}
+
+TEST(ClawGrab, AWallTakesAMechOutOfIt) {
+    const Aabb wall{{-20, 0, 20}, {20, 9, 20.3f}};
+    Engine::CollisionWorld level;
+    BuildBoxColliders(level, {&wall, 1});
+    MechState grabber = MakeMech("Bulwark").State();
+    MechController victim = MakeMech("Light", {0, 0, 9});
+    const GrabTarget targets[] = {AsTarget(victim, 3)};
+    ClawGrab claw = MakeClaw();
+    claw.Level = &level;
+    ASSERT_EQ(claw.TryGrab(grabber, targets, false), GrabResult::Grabbed);
+    for (; claw.IsHolding() && grabber.Position.z < 16; grabber.Position.z += 0.1f)
+        claw.Update(1 / 60.0f, grabber, targets, nullptr, {});
+    EXPECT_EQ(claw.LastEvent, GrabEvent::LetGo);
+    EXPECT_GT(grabber.Position.z, 12);
+
+    const Aabb boxes[] = {wall, ObstacleBox(grabber)};
+    victim.Push(14, 0, 1);
+    for (int frame = 0; frame < 60; ++frame) victim.Update(1 / 60.0f, {}, boxes, 1000);
+    EXPECT_LT(victim.State().Position.z, 19) << "thrown against it, it stays on this side";
 }
 
 TEST(ClawGrab, ThrowsMechsAndProps) {
