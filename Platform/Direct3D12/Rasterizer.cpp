@@ -40,10 +40,10 @@ void Rasterizer::Clear(const TargetView& view, const RECT& rect, const UINT bits
     m_Clears.push_back(clear);
 }
 
-bool Fill(const TargetClear& clear, const RECT& inside) {
+void Fill(const TargetClear& clear, const RECT& inside) {
     const RECT rect = {std::max(clear.Rect.left, inside.left), std::max(clear.Rect.top, inside.top),
                        std::min(clear.Rect.right, inside.right), std::min(clear.Rect.bottom, inside.bottom)};
-    if (rect.left >= rect.right || rect.top >= rect.bottom) return false;
+    if (rect.left >= rect.right || rect.top >= rect.bottom) return;
     const UINT texel = GetFormatFacts(clear.View.Format).Bytes;
     const SIZE_T bytes = SIZE_T(rect.right - rect.left) * texel;
     const __m256i first = _mm256_load_si256(reinterpret_cast<const __m256i*>(clear.Pattern));
@@ -61,7 +61,6 @@ bool Fill(const TargetClear& clear, const RECT& inside) {
         }
         std::memcpy(row + done, clear.Pattern, bytes - done);
     }
-    return true;
 }
 
 void Rasterizer::TakeClears() {

@@ -140,7 +140,7 @@ Arena& GetArena(GeometryScratch& scratch);
 void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
               UINT tileX, UINT tileY);
 
-/// Fills the part of the clear that lies inside the rectangle; false when there is none.
-bool Fill(const TargetClear& clear, const RECT& inside);
+/// Fills the part of the clear that lies inside the rectangle.
+void Fill(const TargetClear& clear, const RECT& inside);
 
 } // namespace SoftwareDevice

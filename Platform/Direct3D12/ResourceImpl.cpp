@@ -14,6 +14,13 @@ constexpr UINT64 RoundUp(UINT64 value, UINT64 step) {
     return (value + step - 1) / step * step;
 }
 
+/// Long rows take an odd number of cache lines: the pixels of a column then spread over the whole cache, while rows of
+/// 4 KiB would push each other out of the same few places.
+UINT GetRowPitch(UINT bytes) {
+    constexpr UINT kLine = 64, kLong = 1024;
+    return bytes < kLong ? UINT(RoundUp(bytes, 32)) : UINT(RoundUp(bytes, kLine)) | kLine;
+}
+
 UINT LargestSide(const D3D12_RESOURCE_DESC& d) {
     const UINT depth = d.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D ? d.DepthOrArraySize : 1;
     return std::max({UINT(d.Width), d.Height, depth});
@@ -70,7 +77,7 @@ TextureLayout TextureLayout::Make(const D3D12_RESOURCE_DESC& d) {
         level.Width = std::max(1u, UINT(d.Width) >> i);
         level.Height = std::max(1u, d.Height >> i);
         level.Depth = is3D ? std::max(1u, UINT(d.DepthOrArraySize) >> i) : 1;
-        level.RowPitch = UINT(RoundUp(RoundUp(level.Width, 4) * bytes, 32));
+        level.RowPitch = GetRowPitch(UINT(RoundUp(level.Width, 4)) * bytes);
         level.SlicePitch = RoundUp(RoundUp(level.Height, 2) * level.RowPitch, 64);
         level.Data = reinterpret_cast<std::byte*>(layout.Size);
         layout.Size += level.SlicePitch * (is3D ? level.Depth : d.DepthOrArraySize);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <span>
 
 namespace SoftwareDevice {
 
@@ -32,32 +33,70 @@ struct Surface {
     const PipelineState::Output* Rule = nullptr;
 };
 
+/// Asks for a triangle early: it lies in the cache of the core that prepared it.
+void Prefetch(const Triangle& t) {
+    __builtin_prefetch(&t);
+    __builtin_prefetch(&t.Rows);
+}
+
 class TileDrawer {
 public:
     TileDrawer(const TargetSet& targets, UINT tileX, UINT tileY)
         : m_Targets(targets), m_X(INT(tileX) << kTileShift), m_Y(INT(tileY) << kTileShift) {
-        if (targets.Depth.Data) {
-            m_Depth = targets.Depth.Data;
-            m_DepthPitch = targets.Depth.RowPitch;
-        }
+        const TargetView& depth = targets.Depth;
+        if (!depth.Data) return;
+        m_Depth = depth.Data + SIZE_T(m_Y) * depth.RowPitch + SIZE_T(m_X) * sizeof(float);
+        m_DepthPitch = depth.RowPitch;
     }
 
     void Clear(const TargetClear& clear) {
         const RECT tile = {m_X, m_Y, m_X + kTileSize, m_Y + kTileSize};
-        if (!Fill(clear, tile) || clear.View.Data != m_Depth) return;
+        if (clear.View.Data != m_Targets.Depth.Data) {
+            Fill(clear, tile);
+            return;
+        }
         const bool whole = clear.Rect.left <= tile.left && clear.Rect.top <= tile.top &&
                            clear.Rect.right >= std::min(tile.right, INT(clear.View.Width)) &&
                            clear.Rect.bottom >= std::min(tile.bottom, INT(clear.View.Height));
-        std::fill_n(m_LeastDepth, 64, std::bit_cast<float>(clear.Bits[0]));
+        const float value = std::bit_cast<float>(clear.Bits[0]);
+        if (whole && !m_Targets.Depth.ReadOnly) {
+            std::fill_n(m_OwnDepth, kTileSize * kTileSize, value);
+            m_Depth = reinterpret_cast<std::byte*>(m_OwnDepth);
+            m_DepthPitch = kTileSize * sizeof(float);
+        } else {
+            const INT left = std::max(clear.Rect.left, tile.left), right = std::min(clear.Rect.right, tile.right);
+            const INT bottom = std::min(clear.Rect.bottom, tile.bottom);
+            for (INT y = std::max(clear.Rect.top, tile.top); y < bottom && left < right; ++y)
+                std::fill_n(GetDepth(left - m_X, y - m_Y), right - left, value);
+        }
+        std::fill_n(m_LeastDepth, 64, value);
         m_Stale = whole ? 0 : ~UINT64(0);
+    }
+
+    /// Puts the tile's own depths where they belong.
+    void Finish() {
+        if (m_Depth != reinterpret_cast<std::byte*>(m_OwnDepth)) return;
+        const TargetView& depth = m_Targets.Depth;
+        const INT columns = std::min(kTileSize, INT(depth.Width) - m_X),
+                  rows = std::min(kTileSize, INT(depth.Height) - m_Y);
+        for (INT y = 0; y < rows; ++y) {
+            const float* from = m_OwnDepth + y * kTileSize;
+            auto* to = reinterpret_cast<float*>(depth.Data + SIZE_T(m_Y + y) * depth.RowPitch) + m_X;
+            // Shadow maps are large, and little of them is read: they would only push other things out of the cache.
+            if (m_Targets.Count == 0 && columns == kTileSize)
+                for (int x = 0; x < kTileSize; x += 8) _mm256_stream_ps(to + x, _mm256_load_ps(from + x));
+            else
+                std::copy_n(from, columns, to);
+        }
+        _mm_sfence();
     }
 
     void Draw(const Chunk& chunk, const UINT16* first, const UINT16* last) {
         SetDraw(*chunk.Draw);
         if (m_DepthOnly)
-            for (; first != last; ++first) DrawTriangle<true>(chunk.Triangles[*first]);
+            DrawTriangles<true>(chunk.Triangles, first, last);
         else
-            for (; first != last; ++first) DrawTriangle<false>(chunk.Triangles[*first]);
+            DrawTriangles<false>(chunk.Triangles, first, last);
         if (m_Samples) {
             m_Draw->SampleCounter->fetch_add(m_Samples, std::memory_order_relaxed);
             m_Samples = 0;
@@ -104,6 +143,15 @@ private:
     // ---- Coverage ----
 
     template <bool DepthOnly>
+    void DrawTriangles(const Triangle* triangles, const UINT16* first, const UINT16* last) {
+        constexpr int kAhead = 3;
+        for (; first != last; ++first) {
+            if (last - first > kAhead) Prefetch(triangles[first[kAhead]]);
+            DrawTriangle<DepthOnly>(triangles[*first]);
+        }
+    }
+
+    template <bool DepthOnly>
     void DrawTriangle(const Triangle& t) {
         m_Triangle = &t;
         m_HasPlanes = false;
@@ -125,8 +173,9 @@ private:
 
     Edge MakeEdge(const Triangle& t, int from, int to) const {
         const INT64 a = t.Y[from] - t.Y[to], b = t.X[to] - t.X[from];
-        // Pixels on a top or left edge belong to the triangle, those on its other edges to its neighbour.
-        const INT64 rule = a > 0 || (a == 0 && b > 0) ? 0 : -1;
+        // Pixels on a top or left edge (a > 0, or a == 0 and b > 0) belong to the triangle, those on its other edges to
+        // its neighbour.
+        const INT64 rule = -INT64(a < INT64(b <= 0));
         const INT64 c = a * (m_X * 256 + 128 - t.X[from]) + b * (m_Y * 256 + 128 - t.Y[from]) + rule;
         // From pixel to pixel the value changes by multiples of 256, so the bits below don't matter. Beyond the limit
         // the whole tile lies on one side.
@@ -183,9 +232,7 @@ private:
 
     // ---- Depth ----
 
-    float* GetDepth(INT x, INT y) const {
-        return reinterpret_cast<float*>(m_Depth + SIZE_T(m_Y + y) * m_DepthPitch) + m_X + x;
-    }
+    float* GetDepth(INT x, INT y) const { return reinterpret_cast<float*>(m_Depth + SIZE_T(y) * m_DepthPitch) + x; }
     Float8 LoadDepth(const float* depth) const {
         const auto* below = reinterpret_cast<const float*>(reinterpret_cast<const std::byte*>(depth) + m_DepthPitch);
         return (Float8)_mm256_set_m128(_mm_loadu_ps(below), _mm_loadu_ps(depth));
@@ -388,8 +435,11 @@ private:
 
     const TargetSet& m_Targets;
     const INT m_X, m_Y;
-    std::byte* m_Depth = nullptr;
+
+    std::byte* m_Depth = nullptr; ///< the tile's first pixel
     UINT m_DepthPitch = 0;
+    /// What a tile draws to after a clear: only its result goes to memory.
+    alignas(64) float m_OwnDepth[kTileSize * kTileSize];
 
     // The draw at work.
     const DrawCall* m_Draw = nullptr;
@@ -425,18 +475,37 @@ private:
 void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
               UINT tileX, UINT tileY) {
     TileDrawer drawer(targets, tileX, tileY);
-    for (SIZE_T i = 0; i < rects.size(); ++i) {
-        const TileRect& rect = rects[i];
-        if (tileX < rect.Left || tileX >= rect.Right || tileY < rect.Top || tileY >= rect.Bottom) continue;
-        const Chunk& chunk = chunks[i];
-        if (chunk.Clear) {
-            drawer.Clear(*chunk.Clear);
-            continue;
+    struct Share {
+        const Chunk* Source;
+        const UINT16 *First, *Last; ///< of its triangles; a clear has none
+    };
+    // Some chunks at a time are found before the first is drawn, so that their triangles come from the other cores
+    // together, not one after the other.
+    Share shares[32];
+    for (SIZE_T i = 0; i < rects.size();) {
+        UINT count = 0;
+        for (; i < rects.size() && count < std::size(shares); ++i) {
+            const TileRect& rect = rects[i];
+            if (tileX < rect.Left || tileX >= rect.Right || tileY < rect.Top || tileY >= rect.Bottom) continue;
+            const Chunk& chunk = chunks[i];
+            if (chunk.Clear) {
+                shares[count++] = {&chunk, nullptr, nullptr};
+                continue;
+            }
+            const UINT* starts = chunk.TileStarts + (tileY - rect.Top) * (rect.Right - rect.Left) + tileX - rect.Left;
+            shares[count] = {&chunk, chunk.TileTriangles + starts[0], chunk.TileTriangles + starts[1]};
+            count += starts[0] != starts[1];
         }
-        const UINT tile = (tileY - rect.Top) * (rect.Right - rect.Left) + tileX - rect.Left;
-        const UINT first = chunk.TileStarts[tile], last = chunk.TileStarts[tile + 1];
-        if (first != last) drawer.Draw(chunk, chunk.TileTriangles + first, chunk.TileTriangles + last);
+        for (const Share& share : std::span(shares, count))
+            if (share.First) Prefetch(share.Source->Triangles[*share.First]);
+        for (const Share& share : std::span(shares, count)) {
+            if (share.First)
+                drawer.Draw(*share.Source, share.First, share.Last);
+            else
+                drawer.Clear(*share.Source->Clear);
+        }
     }
+    drawer.Finish();
 }
 
 } // namespace SoftwareDevice

@@ -261,6 +261,32 @@ TEST_F(Drawing, ClearsPartsBetweenDraws) {
     EXPECT_EQ(At(pixels, 199, 99), kBlack);
 }
 
+// The same without a colour target, as shadow maps have it: every pixel's depth arrives, up to the texture's edges.
+TEST_F(Drawing, WritesDepthAlone) {
+    auto d = Describe();
+    d.PS = {};
+    d.NumRenderTargets = 0;
+    SetPipeline(d);
+    const auto view = GetHandle(Depths);
+    List->OMSetRenderTargets(0, nullptr, FALSE, &view);
+    DrawRect(10, 10, 195, 95, 0.75f, {});
+    const D3D12_RECT part = {30, 10, 130, 70};
+    List->ClearDepthStencilView(view, D3D12_CLEAR_FLAG_DEPTH, 0.125f, 0, 1, &part);
+    DrawRect(0, 0, 100, 100, 0.5f, {});
+    const auto bytes = ReadTexture(Depth.Get(), D3D12_RESOURCE_STATE_DEPTH_WRITE);
+    std::vector<float> depths(bytes.size() / 4), expected;
+    std::memcpy(depths.data(), bytes.data(), bytes.size());
+    const auto inside = [](UINT x, UINT y, const D3D12_RECT& r) {
+        return INT(x) >= r.left && INT(x) < r.right && INT(y) >= r.top && INT(y) < r.bottom;
+    };
+    for (UINT y = 0; y < kHeight; ++y)
+        for (UINT x = 0; x < kWidth; ++x) {
+            const float before = inside(x, y, part) ? 0.125f : inside(x, y, {10, 10, 195, 95}) ? 0.75f : 0;
+            expected.push_back(x < 100 ? std::max(before, 0.5f) : before);
+        }
+    EXPECT_EQ(depths, expected);
+}
+
 TEST_F(Drawing, BlendsAndMasksColours) {
     auto d = Describe();
     d.DepthStencilState = {};
