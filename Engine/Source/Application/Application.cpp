@@ -4,7 +4,6 @@
 #include "Application/FileWatcher.h"
 #include "Application/LaunchSettings.h"
 #include "Application/RenderSizes.h"
-#include "Application/RendererFacts.h"
 #include "Application/SimulatedLimits.h"
 #include "Assets/AssetLoader.h"
 #include "Assets/TextureImport.h"
@@ -19,6 +18,7 @@
 #include "Core/Session.h"
 #include "Core/SystemInfo.h"
 #include "Gameplay/ParticleTextureRegistry.h"
+#include "RHI/HardwareDescription.h"
 #include "Renderer/UiOutput.h"
 #include "Tools/ProblemReporter.h"
 #include "UI/System.h"
@@ -237,7 +237,8 @@ void Application::DetectHardware(const SimulatedLimits& limits) {
     const Clock::time_point start = Clock::now();
     const std::vector<GpuClassRow> classes = LoadGpuClassTable();
     m_Hardware = BuildHardwareProfile(SystemInfo());
-    DescribeRenderer(*m_Renderer, m_Hardware);
+    m_Hardware.Gpu = RHI::DescribeDeviceForProfile(m_Renderer->GetDevice());
+    m_Hardware.Adapters = RHI::ListAdapters(m_Renderer->GetDevice());
     ApplySimulatedLimits(m_Hardware, limits);
     m_Hardware.Gpu.Class = ClassifyGpu(m_Hardware, classes, !limits.Any(), &m_Hardware.Gpu.ClassSource);
     SetHardwareProfile(m_Hardware);

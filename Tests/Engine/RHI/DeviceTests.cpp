@@ -2,6 +2,7 @@
 #include "RHI/AccelerationStructure.h"
 #include "RHI/CommandQueue.h"
 #include "RHI/Device.h"
+#include "RHI/HardwareDescription.h"
 #include "RHI/Resources.h"
 
 #include <gmock/gmock.h>
@@ -53,6 +54,32 @@ TEST(Device, RefusesAMachineWithoutAdapters) {
     DeviceOptions warp;
     warp.Adapter = ParseAdapterRequest("warp");
     EXPECT_TRUE(Device(warp).GetInfo().Software);
+    SoftwareDevice::GetSettings().Adapters = adapters;
+}
+
+// Also where the platform's own software adapter doesn't say what it is.
+TEST(Device, DescribesSoftwareAdaptersForTheHardwareProfile) {
+    const std::vector<SoftwareDevice::Adapter> adapters = SoftwareDevice::GetSettings().Adapters;
+    SoftwareDevice::Adapter basic;
+    basic.VendorId = 0x1414;
+    basic.DeviceId = 0x8C;
+    SoftwareDevice::GetSettings().Adapters.push_back(basic);
+    {
+        DeviceOptions warp;
+        warp.Adapter = ParseAdapterRequest("warp");
+        const Device device(warp);
+        const Engine::GpuInfo gpu = DescribeDeviceForProfile(device);
+        EXPECT_TRUE(gpu.Software);
+        EXPECT_FALSE(gpu.DrivesDisplay);
+        EXPECT_GT(gpu.SharedMemory, 0u);
+        EXPECT_GT(gpu.LocalBudget, 0u);
+        const std::vector<Engine::AdapterInfo> list = ListAdapters(device);
+        ASSERT_EQ(list.size(), 2u);
+        EXPECT_EQ(list[0].Kind, AdapterKind::Gpu);
+        EXPECT_EQ(list[1].Kind, AdapterKind::Software);
+        for (const Engine::AdapterInfo& adapter : list) EXPECT_FALSE(adapter.InUse);
+    }
+    EXPECT_TRUE(ListAdapters(Device({}))[0].InUse);
     SoftwareDevice::GetSettings().Adapters = adapters;
 }
 
