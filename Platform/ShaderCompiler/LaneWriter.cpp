@@ -63,6 +63,10 @@ std::string LaneWriter::Write() {
     const std::string body = std::move(m_Code);
     std::string file = m_Pairs ? "#define SHADER_LANES 16\n" : "";
     file += "#include \"Platform/ShaderCompiler/ShaderRuntime.h\"\n\n";
+    file +=
+        fmt::format("static_assert(kAbiVersion == {}, \"the headers for shaders are newer or older than this program: "
+                    "build it again\");\n",
+                    kAbiVersion);
     file += WriteTables();
     file += WritePrologue();
     for (const auto& [type, names] : m_Declarations)

@@ -12,8 +12,7 @@
 /// Compiled shaders include this file, so it stays free of library headers.
 namespace Platform::Shaders {
 
-/// Counts up whenever a record below changes, or the code that shaders become: bytecode of another version is refused
-/// and compiled again.
+/// Counts up whenever a record below changes: bytecode of another version is refused.
 inline constexpr std::uint32_t kAbiVersion = 9;
 
 inline constexpr int kLanes = 8;

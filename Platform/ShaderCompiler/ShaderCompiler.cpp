@@ -48,6 +48,14 @@ CompileResult Compile(const CompileRequest& request) {
     return result;
 }
 
+std::uint64_t GetCompilerHash() {
+    // Of the sources: a checksum and their length.
+    constexpr std::uint64_t kParts[] = {
+#include "ShaderCompilerHash.inc"
+    };
+    return kParts[0] << 32 | kParts[1];
+}
+
 bool CanCompile() {
     return HasNativeCompiler();
 }

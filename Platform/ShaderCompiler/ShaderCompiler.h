@@ -45,6 +45,9 @@ CompileResult Compile(const CompileRequest& request);
 /// The first half of Compile: the source as C++ over eight lanes, for looking at. Empty when there are errors.
 std::string Translate(const CompileRequest& request, std::string& messages);
 
+/// Tells compilers apart: another one may make other bytecode of the same request.
+std::uint64_t GetCompilerHash();
+
 /// Whether this machine can compile shaders. Precompiled ones run without.
 bool CanCompile();
 

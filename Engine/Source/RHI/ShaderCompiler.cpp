@@ -223,7 +223,7 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
         Log(LogLevel::Warn, LogCategory::Shader, "{} {} {}{} isn't precompiled: compiling it from the source{}", name,
             entry, target, definesText, UsesShaderModel6(target) ? " (needs DXC)" : "");
 
-    // Compiled by an earlier run, from the same sources and for the same contract with the device.
+    // Compiled by an earlier run, from the same sources and by the same compiler.
     std::filesystem::path cached;
     if (const std::uint64_t sourceHash = HashShaderSource(file)) {
         const std::uint64_t cacheKey = KeyHasher(kKeySeed)
@@ -231,7 +231,7 @@ ComPtr<ID3DBlob> FindShader(const std::filesystem::path& source, std::uint64_t k
                                            .Text(entry)
                                            .Text(target)
                                            .Text(definesText)
-                                           .Word(Platform::Shaders::kAbiVersion)
+                                           .Word(Platform::Shaders::GetCompilerHash())
                                            .Word(static_cast<std::uint64_t>(GetProcessor()))
                                            .Finish();
         cached = AssetCache::PathFor("Shaders", cacheKey, ".bin");
