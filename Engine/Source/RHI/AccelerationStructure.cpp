@@ -38,13 +38,6 @@ ComPtr<ID3D12Resource> CreateGpuBuffer(ID3D12Device* device, std::uint64_t size,
     return CreateBuffer(device, size, D3D12_HEAP_TYPE_DEFAULT, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS, state, name);
 }
 
-void WaitForWrites(ID3D12GraphicsCommandList4* list, ID3D12Resource* resource) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
-    barrier.UAV.pResource = resource;
-    list->ResourceBarrier(1, &barrier);
-}
-
 } // namespace
 
 ComPtr<ID3D12Resource> BuildBlas(ID3D12Device5* device, ID3D12GraphicsCommandList4* list, const BlasGeometry& geometry,

@@ -78,6 +78,21 @@ ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t wi
         D3D12_RESOURCE_STATE_DEPTH_WRITE, &far, name);
 }
 
+D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after,
+                                  std::uint32_t subresource) {
+    D3D12_RESOURCE_BARRIER barrier{};
+    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_TRANSITION;
+    barrier.Transition = {resource, subresource, before, after};
+    return barrier;
+}
+
+void WaitForWrites(ID3D12GraphicsCommandList* list, ID3D12Resource* resource) {
+    D3D12_RESOURCE_BARRIER barrier{};
+    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
+    barrier.UAV.pResource = resource;
+    list->ResourceBarrier(1, &barrier);
+}
+
 std::uint64_t AllocationSize(ID3D12Device* device, ID3D12Resource* resource) {
     const D3D12_RESOURCE_DESC desc = resource->GetDesc();
     return device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;

@@ -22,6 +22,12 @@ ComPtr<ID3D12Resource> CreateTexture(ID3D12Device* device, const D3D12_RESOURCE_
 ComPtr<ID3D12Resource> CreateDepthTexture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
                                           const char* name);
 
+/// Takes a resource, or one part of it, from one state to another.
+D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after,
+                                  std::uint32_t subresource = D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES);
+/// Lets what follows on the list see what shaders wrote so far, to one resource or to any.
+void WaitForWrites(ID3D12GraphicsCommandList* list, ID3D12Resource* resource = nullptr);
+
 /// The memory that a resource takes.
 std::uint64_t AllocationSize(ID3D12Device* device, ID3D12Resource* resource);
 

@@ -114,6 +114,7 @@ float FrameBudget(float targetFps, float frameRateCap, bool vsync, std::uint32_t
 }
 
 std::uint32_t ScaledTargetSize(std::uint32_t output, std::int32_t percent, std::uint32_t allocated) {
+    // An odd size as well: a pixel less would be scaled up to blur the whole picture.
     if (percent >= 100) return std::min(output, allocated);
     const auto scaled = static_cast<std::uint32_t>(std::lround(static_cast<double>(output) * percent / 100));
     return std::min(std::max(2u, scaled & ~1u), allocated);

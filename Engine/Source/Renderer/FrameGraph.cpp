@@ -3,8 +3,8 @@
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/Profile.h"
+#include "Renderer/DynamicResolution.h"
 
-#include <cmath>
 #include <fstream>
 #include <stdexcept>
 
@@ -14,12 +14,6 @@ namespace {
 
 constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
 constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCELERATION_STRUCTURE;
-
-std::uint32_t ScaleSize(std::uint32_t size, float scale) {
-    if (scale >= 1) return size; // an odd one as well: a pixel less would be scaled up to blur the whole picture
-    const auto scaled = static_cast<std::uint32_t>(std::lround(static_cast<float>(size) * scale));
-    return std::max(2u, scaled & ~1u);
-}
 
 double ToMegabytes(std::uint64_t bytes) {
     return static_cast<double>(bytes) / 1048576.0;
@@ -81,8 +75,10 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
     m_SsrSize = ssr;
     m_AllocatedScale = m_Context.RenderScale();
     m_AllocatedHdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
-    m_Context.Targets.Allocated = {ScaleSize(m_Context.Targets.Output.Width, m_AllocatedScale),
-                                   ScaleSize(m_Context.Targets.Output.Height, m_AllocatedScale)};
+    const RenderSize output = m_Context.Targets.Output;
+    const std::int32_t percent = RendererDetail::RenderScalePercent(m_AllocatedScale);
+    m_Context.Targets.Allocated = {RendererDetail::ScaledTargetSize(output.Width, percent, output.Width),
+                                   RendererDetail::ScaledTargetSize(output.Height, percent, output.Height)};
     m_Context.Targets.Render = m_Context.Targets.Allocated;
 
     RHI::RetireList released; // The GPU is idle: freed on return.

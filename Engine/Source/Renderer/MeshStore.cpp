@@ -25,12 +25,6 @@ std::uint64_t ViewBytes(std::uint64_t bytes) {
     return std::max<std::uint64_t>(RHI::AlignUp(bytes, 16), 16);
 }
 
-D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
-    return barrier;
-}
-
 RendererDetail::Bounds BoundsOfMesh(std::span<const MeshVertex> vertices) {
     std::vector<XMFLOAT3> points;
     points.reserve(vertices.size());
@@ -128,16 +122,16 @@ void MeshStore::RecordUpload(ID3D12GraphicsCommandList4* list, MeshEntry& mesh, 
                              ComPtr<ID3D12Resource>& scratch) {
     const std::uint64_t vertexBytes = mesh.VertexView.SizeInBytes, indexBytes = mesh.IndexView.SizeInBytes;
     std::vector<D3D12_RESOURCE_BARRIER> barriers{
-        Transition(mesh.VertexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead),
-        Transition(mesh.IndexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead)};
+        RHI::Transition(mesh.VertexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead),
+        RHI::Transition(mesh.IndexBuffer.Get(), D3D12_RESOURCE_STATE_COPY_DEST, kMeshRead)};
     if (vertexBytes) list->CopyBufferRegion(mesh.VertexBuffer.Get(), 0, staging, 0, vertexBytes);
     if (indexBytes) list->CopyBufferRegion(mesh.IndexBuffer.Get(), 0, staging, vertexBytes, indexBytes);
     if (mesh.SkinSource) {
         list->CopyBufferRegion(mesh.SkinSource.Get(), 0, staging, 0, vertexBytes);
         list->CopyBufferRegion(mesh.SkinSource.Get(), vertexBytes, staging, vertexBytes + indexBytes,
                                sizeof(MeshSkin) * std::uint64_t{mesh.VertexCount});
-        barriers.push_back(Transition(mesh.SkinSource.Get(), D3D12_RESOURCE_STATE_COPY_DEST,
-                                      D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE));
+        barriers.push_back(RHI::Transition(mesh.SkinSource.Get(), D3D12_RESOURCE_STATE_COPY_DEST,
+                                           D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE));
     }
     list->ResourceBarrier(static_cast<UINT>(barriers.size()), barriers.data());
 

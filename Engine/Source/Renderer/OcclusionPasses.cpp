@@ -17,13 +17,6 @@ constexpr std::uint32_t kCommandBytes = 200, kCandidateBytes = 32, kCulledBit = 
 constexpr std::size_t kLongestDetail = 400;
 constexpr std::uint32_t kMostWarnings = 20;
 
-void WaitForWrites(ID3D12GraphicsCommandList4* list) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
-    barrier.UAV.pResource = nullptr;
-    list->ResourceBarrier(1, &barrier);
-}
-
 } // namespace
 
 void OcclusionCulling::AddPasses(FrameContext& frame, const SceneView& view) {
@@ -125,7 +118,7 @@ void OcclusionCulling::DispatchLists(ID3D12GraphicsCommandList4* list, std::uint
     const auto run = [&](const ComPtr<ID3D12PipelineState>& pipeline, std::uint32_t groups) {
         list->SetPipelineState(pipeline.Get());
         list->Dispatch(groups, 1, 1);
-        WaitForWrites(list);
+        RHI::WaitForWrites(list);
     };
     run(occ.ClassifyPipeline, occ.ChunkCount);
     run(occ.ScanPipeline, 1);
@@ -142,7 +135,7 @@ void OcclusionCulling::BuildHiZ(ID3D12GraphicsCommandList4* list) {
         list->SetComputeRoot32BitConstant(1, level, 10);
         list->SetComputeRootDescriptorTable(10, m_Context.Bindless.At(occ.DescriptorBase + 2 + level).Gpu);
         list->Dispatch(groups(occ.HiZLayout.Width, level), groups(occ.HiZLayout.Height, level), 1);
-        WaitForWrites(list);
+        RHI::WaitForWrites(list);
     }
     list->SetComputeRootDescriptorTable(10, m_Context.Bindless.At(occ.DescriptorBase + 2).Gpu);
 }

@@ -14,7 +14,6 @@ constexpr int kSuspendAfter = 3, kGiveUpAfter = 50;
 
 void PresentWatch::Record(double milliseconds, bool synced, double now) {
     if (milliseconds > kSlowMilliseconds) {
-        ++m_Total;
         ++m_Count;
         m_Sum += milliseconds;
         RecordSlow(synced, now);

@@ -18,7 +18,6 @@ public:
     bool IsSuspended() const { return m_Suspended; }
     /// The run can't go on in reasonable time.
     bool IsStalled() const { return m_Stalled; }
-    std::uint64_t GetSlowCount() const { return m_Total; }
 
 private:
     void RecordSlow(bool synced, double now);
@@ -28,7 +27,6 @@ private:
     double m_Retry = -1e30;
     std::int32_t m_Count = 0; ///< Slow presents in a row ...
     double m_Sum = 0;         ///< ... and their milliseconds.
-    std::uint64_t m_Total = 0;
     double m_LastWarning = -1e9;
 };
 

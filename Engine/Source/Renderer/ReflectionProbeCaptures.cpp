@@ -1,5 +1,6 @@
 #include "Core/Log.h"
 #include "Core/Profile.h"
+#include "RHI/Resources.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/ReflectionProbes.h"
 
@@ -257,10 +258,7 @@ void ReflectionProbePass::Filter(ID3D12GraphicsCommandList4* list, const FrameCo
         list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
         list->Dispatch(Groups(size), Groups(size), 6);
     }
-    D3D12_RESOURCE_BARRIER written{};
-    written.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
-    written.UAV.pResource = probes.Array.Get();
-    list->ResourceBarrier(1, &written);
+    RHI::WaitForWrites(list, probes.Array.Get());
 }
 
 } // namespace Engine

@@ -411,12 +411,7 @@ void ChangeState(ID3D12GraphicsCommandList4* list, DepthMap& map, D3D12_RESOURCE
 
 void ChangeState(ID3D12GraphicsCommandList4* list, ID3D12Resource* resource, D3D12_RESOURCE_STATES before,
                  D3D12_RESOURCE_STATES after, std::uint32_t subresource) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_TRANSITION;
-    barrier.Transition.pResource = resource;
-    barrier.Transition.Subresource = subresource;
-    barrier.Transition.StateBefore = before;
-    barrier.Transition.StateAfter = after;
+    const D3D12_RESOURCE_BARRIER barrier = RHI::Transition(resource, before, after, subresource);
     list->ResourceBarrier(1, &barrier);
 }
 

@@ -145,7 +145,6 @@ public:
     // ---- Reading a compiled frame ----
 
     const std::vector<Pass>& GetPasses() const { return m_Passes; }
-    const std::vector<Group>& GetGroups() const { return m_Groups; }
     std::vector<Resource>& GetResources() { return m_Resources; }
     const std::vector<Resource>& GetResources() const { return m_Resources; }
     const std::vector<Barrier>& GetEndBarriers() const { return m_EndBarriers; }

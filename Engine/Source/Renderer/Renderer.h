@@ -106,7 +106,7 @@ public:
     /// Builds every pipeline again from its source. Throws on a mistake in one; the old pipelines then stay.
     bool ReloadShaders();
 
-    /// The device is gone or no longer presents: the run should end.
+    /// The display takes no more frames: an unattended run should end.
     bool IsStalled() const;
 
     // ---- Meshes, materials and textures ----
@@ -175,7 +175,6 @@ public:
     const RHI::Device& GetDevice() const;
     /// Draws over the picture, and keeps the pictures that the game's UI shows.
     UIRenderer& GetUi();
-    Impl& GetImpl() { return *m_Impl; }
 
 private:
     std::unique_ptr<Impl> m_Impl;

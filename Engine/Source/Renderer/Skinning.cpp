@@ -1,4 +1,5 @@
 #include "Core/Profile.h"
+#include "RHI/Resources.h"
 #include "Renderer/MeshStore.h"
 #include "Renderer/PipelineQueue.h"
 #include "Renderer/RayTracedMesh.h"
@@ -22,9 +23,7 @@ constexpr D3D12_RESOURCE_STATES kMeshRead =
 class Barriers {
 public:
     void Add(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
-        D3D12_RESOURCE_BARRIER barrier{};
-        barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
-        m_Barriers.push_back(barrier);
+        m_Barriers.push_back(RHI::Transition(resource, before, after));
     }
     void Issue(ID3D12GraphicsCommandList4* list) {
         if (!m_Barriers.empty()) list->ResourceBarrier(static_cast<UINT>(m_Barriers.size()), m_Barriers.data());
@@ -124,10 +123,7 @@ void MeshStore::RefitSkinned() {
         RHI::UpdateBlas(m_Context.Commands.List.Get(), GeometryOf(mesh), mesh.Blas.Get(), mesh.BlasScratch.Get(),
                         rebuild);
     }
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
-    barrier.UAV = {};
-    m_Context.Commands.List->ResourceBarrier(1, &barrier);
+    RHI::WaitForWrites(m_Context.Commands.List.Get());
 }
 
 } // namespace Engine

@@ -205,9 +205,6 @@ void ScreenReflectionPass::RecordPyramid(ID3D12GraphicsCommandList4* list, const
     const ScreenReflections& ssr = m_Ssr;
     m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(ssr.Pyramid.Get());
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_UAV;
-    barrier.UAV.pResource = ssr.PyramidTexture.Get();
     std::uint32_t width = m_Context.Targets.Render.Width, height = m_Context.Targets.Render.Height;
     for (std::uint32_t level = 1; level <= ssr.Layout.Levels; ++level) {
         const D3D12_CPU_DESCRIPTOR_HANDLE writes[] = {
@@ -218,7 +215,7 @@ void ScreenReflectionPass::RecordPyramid(ID3D12GraphicsCommandList4* list, const
         width = (width + 1) / 2;
         height = (height + 1) / 2;
         list->Dispatch(Groups(width), Groups(height), 1);
-        list->ResourceBarrier(1, &barrier);
+        RHI::WaitForWrites(list, ssr.PyramidTexture.Get());
     }
 }
 

@@ -45,12 +45,6 @@ bool CheckTexture(const TextureData& data, std::string_view name) {
     return false;
 }
 
-D3D12_RESOURCE_BARRIER Transition(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
-    D3D12_RESOURCE_BARRIER barrier{};
-    barrier.Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after};
-    return barrier;
-}
-
 D3D12_TEXTURE_COPY_LOCATION Subresource(ID3D12Resource* texture, UINT index) {
     D3D12_TEXTURE_COPY_LOCATION location{};
     location.pResource = texture;
@@ -182,7 +176,7 @@ void TextureStore::RecordUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource
         const D3D12_TEXTURE_COPY_LOCATION target = Subresource(texture, i);
         list->CopyTextureRegion(&target, 0, 0, 0, &source, nullptr);
     }
-    const D3D12_RESOURCE_BARRIER barrier = Transition(texture, D3D12_RESOURCE_STATE_COPY_DEST, kShaderRead);
+    const D3D12_RESOURCE_BARRIER barrier = RHI::Transition(texture, D3D12_RESOURCE_STATE_COPY_DEST, kShaderRead);
     list->ResourceBarrier(1, &barrier);
 }
 
@@ -195,14 +189,14 @@ void TextureStore::UploadQueued(FrameContext& frame) {
         if (upload.Previous) {
             // Levels that both have are copied on the GPU; they lie behind the new ones.
             ID3D12Resource* previous = upload.Previous.Get();
-            D3D12_RESOURCE_BARRIER barrier = Transition(previous, kShaderRead, D3D12_RESOURCE_STATE_COPY_SOURCE);
+            D3D12_RESOURCE_BARRIER barrier = RHI::Transition(previous, kShaderRead, D3D12_RESOURCE_STATE_COPY_SOURCE);
             list->ResourceBarrier(1, &barrier);
             for (UINT i = 0; i < upload.CarriedLevels; ++i) {
                 const auto source = Subresource(previous, upload.FirstCarried + i);
                 const auto target = Subresource(texture.Resource.Get(), static_cast<UINT>(upload.Levels.size()) + i);
                 list->CopyTextureRegion(&target, 0, 0, 0, &source, nullptr);
             }
-            barrier = Transition(previous, D3D12_RESOURCE_STATE_COPY_SOURCE, kShaderRead);
+            barrier = RHI::Transition(previous, D3D12_RESOURCE_STATE_COPY_SOURCE, kShaderRead);
             list->ResourceBarrier(1, &barrier);
             frame.Retire.push_back(std::move(upload.Previous));
         }

@@ -147,12 +147,9 @@ void UIRenderer::MoveTextures(ID3D12GraphicsCommandList4* list, bool toShaders) 
         const auto isUploaded = [&](const Upload& upload) { return upload.Texture == id; };
         if (texture.Readable == toShaders || (!toShaders && std::ranges::none_of(m_Uploads, isUploaded))) continue;
         texture.Readable = toShaders;
-        D3D12_RESOURCE_BARRIER& barrier = barriers.emplace_back();
-        barrier.Type = D3D12_RESOURCE_BARRIER_TYPE_TRANSITION;
-        barrier.Transition.pResource = texture.Resource.Get();
-        barrier.Transition.Subresource = D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES;
-        barrier.Transition.StateBefore = toShaders ? D3D12_RESOURCE_STATE_COPY_DEST : kShaderRead;
-        barrier.Transition.StateAfter = toShaders ? kShaderRead : D3D12_RESOURCE_STATE_COPY_DEST;
+        constexpr D3D12_RESOURCE_STATES kCopied = D3D12_RESOURCE_STATE_COPY_DEST;
+        barriers.push_back(RHI::Transition(texture.Resource.Get(), toShaders ? kCopied : kShaderRead,
+                                           toShaders ? kShaderRead : kCopied));
     }
     if (!barriers.empty()) list->ResourceBarrier(static_cast<UINT>(barriers.size()), barriers.data());
 }

@@ -209,13 +209,17 @@ TEST(Pictures, LeavingOutHiddenThingsChangesNothing) {
     for (int i = 0; i < 300; ++i)
         AddPart(view, kCubeMesh, {static_cast<float>(i % 20) * 2 - 20, 2, 40 + static_cast<float>(i)}, {1, 4, 1},
                 {1, 1, 0, 1});
-    const auto draw = [&](bool culling) {
-        settings.GpuDrivenDrawing = settings.CheckOcclusion = culling;
+    const auto draw = [&](bool gpuDriven, bool culling = true) {
+        settings.GpuDrivenDrawing = settings.CheckOcclusion = gpuDriven;
+        settings.Culling = culling;
         renderer->ApplySettings(settings);
         for (int i = 0; i < 8; ++i) renderer->Render(view); // Until the counts have come back.
         return renderer.Draw(view);
     };
-    const Picture all = draw(false), culled = draw(true);
+    const Picture all = draw(true, false);
+    EXPECT_EQ(renderer->GetStatistics().Drawn, view.Items.size());
+    EXPECT_TRUE(draw(false).Rgba == all.Rgba);
+    const Picture culled = draw(true);
     EXPECT_GT(renderer->GetStatistics().Occluded, 250u);
     EXPECT_TRUE(culled.Rgba == all.Rgba);
 
