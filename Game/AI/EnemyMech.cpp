@@ -156,11 +156,10 @@ void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {
 
 SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navmesh, const XMFLOAT3& reference,
                           float bearing, float distance, float leastHeight, std::span<const XMFLOAT3> avoid) {
-    const Engine::NavMesh* mesh = navmesh && navmesh->IsBuilt() ? &navmesh->GetNavigation().Mesh : nullptr;
-    const auto snap = [&](XMFLOAT3& point, const XMFLOAT3& reach) {
-        return !mesh || mesh->FindNearestPoly(point, reach, &point) != Engine::kNoNavPoly;
+    const auto snap = [&](const XMFLOAT3& point, float reach) -> std::optional<XMFLOAT3> {
+        return navmesh ? navmesh->Snap(point, reach) : point;
     };
-    const float clearance = (mesh ? navmesh->GetNavigation().Settings.AgentRadius : 4) + 1;
+    const float clearance = (navmesh && navmesh->IsBuilt() ? navmesh->GetNavigation().Settings.AgentRadius : 4) + 1;
     std::optional<XMFLOAT3> best;
     float bestOff = 1e9f;
     for (const Engine::ColliderDesc& collider : world.Colliders()) {
@@ -177,9 +176,9 @@ SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navm
         const float depth = std::abs(along.X) * halfX + std::abs(along.Z) * halfZ + clearance;
         const float width = std::abs(along.Z) * halfX + std::abs(along.X) * halfZ;
         for (const float side : {0.0f, 0.5f, -0.5f, 1.0f, -1.0f, 1.3f, -1.3f}) {
-            XMFLOAT3 point = Offset(centre, heading, depth, side * width);
-            if (!snap(point, {3, 2, 3})) continue;
-            if (std::ranges::any_of(avoid, [&](const XMFLOAT3& p) { return GroundDistance(p, point) < 10; })) continue;
+            const auto point = snap(Offset(centre, heading, depth, side * width), 3);
+            if (!point) continue;
+            if (std::ranges::any_of(avoid, [&](const XMFLOAT3& p) { return GroundDistance(p, *point) < 10; })) continue;
             best = point;
             bestOff = off;
             break;
@@ -188,7 +187,7 @@ SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navm
     if (!best) {
         best = Offset(reference, bearing, distance, 0);
         best->y = 0;
-        snap(*best, {40, 2, 40});
+        best = snap(*best, 40).value_or(*best);
     }
     return {*best, BearingTo(*best, reference)};
 }

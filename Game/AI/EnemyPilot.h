@@ -93,5 +93,4 @@ private:
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
     float m_SinceFlush = 1e9f;
-    float m_LookWait = 0; ///< Until he tries again to reach the place where he last knew his target.
 };

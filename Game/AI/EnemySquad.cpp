@@ -18,7 +18,7 @@ void EnemySquad::Spawn(int count, const MechClass& mechClass, const std::vector<
     for (int t = 0; t < std::clamp(count, 0, kMax); ++t) {
         const float side = static_cast<float>(t / 2 + 1) * (t % 2 ? -20.0f : 20.0f);
         XMFLOAT3 place = Offset(start, heading, 0, side);
-        if (navmesh && navmesh->IsBuilt()) navmesh->GetNavigation().Mesh.FindNearestPoly(place, {10, 2, 10}, &place);
+        if (navmesh) place = navmesh->Snap(place, 10).value_or(place);
         EnemyMech& member = *Members.emplace_back(std::make_unique<EnemyMech>());
         member.Id = kFirstEnemyId + 1 + t;
         member.Setup(mechClass, loadout, place, heading, tuning, briefed);
@@ -181,8 +181,4 @@ void EnemySquad::Update(float dt, const PilotWorld& world, const MechColliders& 
         if (i < Sounds.size()) Sounds[i]->Update(dt, member.Controller.State(), member.Weapons, nullptr, &member.Eye);
         Impacts.insert(Impacts.end(), member.Weapons.Impacts.begin(), member.Weapons.Impacts.end());
     }
-}
-
-void EnemySquad::AppendHitTargets(std::vector<HitTarget>& targets) const {
-    for (const auto& member : Members) targets.push_back(member->MakeHitTarget());
 }

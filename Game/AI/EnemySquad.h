@@ -30,7 +30,6 @@ public:
     void Update(float dt, const PilotWorld& world, const MechColliders& colliders, std::span<const Aabb> obstacles,
                 float halfExtent, const ShotWorld& shots, const ShooterHitHandler& onHit,
                 std::span<const PilotDirective> directives = {}, std::span<const PilotSensing> sensing = {});
-    void AppendHitTargets(std::vector<HitTarget>& targets) const;
 
     /// None while there is no plan.
     const SquadMemberPlan* LeadPlan() const { return m_Planned ? &m_Plans.front() : nullptr; }

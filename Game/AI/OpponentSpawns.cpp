@@ -95,7 +95,7 @@ bool Opponents::HasEnemyMarkers(const Battlefield& battlefield) const {
 void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClass> roster, Battlefield& battlefield,
                            Feedback& out) {
     const GameWorld& map = battlefield.World;
-    battlefield.BuildNavmesh(ClassNamed("Medium", roster));
+    battlefield.BuildNavmesh();
     if (!request.Place && request.Count < 1 && request.Class.empty())
         if (const std::vector<EnemyMarker> markers = FindEnemyMarkers(map.Scene); !markers.empty())
             return SpawnFromMarkers(markers, roster, battlefield, out);
@@ -142,7 +142,7 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
             const int n = moved++;
             const float side = static_cast<float>((n + 1) / 2) * (n % 2 ? -kAbreast : kAbreast);
             own = {Offset(apart->Position, apart->Heading, 0, side), apart->Heading};
-            battlefield.Navmesh.GetNavigation().Mesh.FindNearestPoly(own.Position, {10, 2, 10}, &own.Position);
+            own.Position = battlefield.Navmesh.Snap(own.Position, 10).value_or(own.Position);
         }
         Prepare(member, faction, mechClass, request.Loadout, own, briefed);
     }
@@ -187,7 +187,7 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
 
 void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     const GameWorld& map = battlefield.World;
-    battlefield.BuildNavmesh(ClassNamed("Medium", roster));
+    battlefield.BuildNavmesh();
     struct Stand {
         const Faction* Of;
         std::string Class;

@@ -14,15 +14,8 @@ constexpr std::uint32_t kLevelAndMechs = kLevel | 1u << Engine::kLayerPlayer;
 constexpr float kJudgeSeconds = 0.5f;
 constexpr float kAvoidSeconds = 20;
 constexpr float kNearestShot = 20;   ///< To the threat, wherever he steps for a shot.
+constexpr float kOffMesh = 3;        ///< What he would move a spot to reach it.
 constexpr float kFirepowerScore = 6; ///< At a corner one arm peeks out: better the one with the heavier gun.
-
-std::optional<XMFLOAT3> Snap(MechNavmesh* navmesh, const XMFLOAT3& point) {
-    if (!navmesh || !navmesh->IsBuilt()) return point;
-    XMFLOAT3 nearest = point;
-    if (navmesh->GetNavigation().Mesh.FindNearestPoly(point, {3, 2, 3}, &nearest) == Engine::kNoNavPoly)
-        return std::nullopt;
-    return nearest;
-}
 
 /// Whether a teammate stands there, or is on his way.
 bool IsTaken(const PilotFrame& now, const XMFLOAT3& spot) {
@@ -114,7 +107,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         if (m_Avoided && m_AvoidedFor > 0 && GroundDistance(*m_Avoided, wish) <= 6) return;
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;
-        const auto spot = Snap(world.Navmesh, wish);
+        const auto spot = world.Snap(wish, kOffMesh);
         if (!spot || IsTaken(now, *spot)) return;
 
         const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
@@ -169,7 +162,7 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
         std::max(kNearestShot, std::min(now.Tuning.MinRange, GroundDistance(here, threat.Position) - 10));
     for (const float distance : {8.0f, 16.0f, 28.0f, 40.0f})
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
-            const auto spot = Snap(now.World.Navmesh, Offset(here, toThreat + turn, distance, 0));
+            const auto spot = now.World.Snap(Offset(here, toThreat + turn, distance, 0), kOffMesh);
             if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
                 !EndangersMate(now, threat, *spot) && JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
                 return spot;

@@ -8,28 +8,17 @@ using DirectX::XMFLOAT3;
 
 // The choice of a state of those who are led: wingmen, and enemies with a mission's orders.
 
-namespace {
-
-constexpr float kLookAgainSeconds = 3; ///< After he found no way to where his target was.
-
-} // namespace
-
 /// To the directive's post, when it is far enough away.
 void EnemyPilot::GoToPost(const PilotFrame& now) {
     const PilotDirective& directive = *now.World.Directive;
-    const bool far = Legs.Active ? GroundDistance(Legs.Goal, *directive.Post) > directive.ArrivalRadius
-                                 : GroundDistance(now.Here(), *directive.Post) >
-                                       std::max(directive.PostRadius, directive.ArrivalRadius);
-    if (far) Legs.GoTo(now, *directive.Post);
+    Legs.Approach(now, *directive.Post, std::max(directive.PostRadius, directive.ArrivalRadius));
     if (Legs.Active) Legs.Pace = directive.SpeedScale;
 }
 
 /// To where the target was last, while he doesn't know better. False when there is no way, or he is there.
 bool EnemyPilot::LookFor(const PilotFrame& now) {
-    m_LookWait = std::max(0.0f, m_LookWait - now.Dt);
-    if (m_LookWait > 0 || GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
-    if (!Legs.Active || GroundDistance(Legs.Goal, Foe.LastKnown) > kArrivedMeters) Legs.GoTo(now, Foe.LastKnown);
-    if (!Legs.Active) m_LookWait = kLookAgainSeconds;
+    if (GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
+    Legs.Approach(now, Foe.LastKnown, kArrivedMeters);
     return Legs.Active;
 }
 
@@ -61,9 +50,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     }
     if (Engaging && directive.Chase && distance > directive.ChaseRange + 4) {
         const XMFLOAT3 spot = Offset(point, BearingTo(point, now.Here()), directive.ChaseRange, 0);
-        const bool far = Legs.Active ? GroundDistance(Legs.Goal, spot) > directive.ArrivalRadius
-                                     : GroundDistance(now.Here(), spot) > std::max(directive.ArrivalRadius, 4.0f);
-        if (far) Legs.GoTo(now, spot);
+        Legs.Approach(now, spot, std::max(directive.ArrivalRadius, 4.0f));
         Cover.Covered = false;
         become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));
         return;

@@ -11,7 +11,8 @@ namespace {
 constexpr float kAsideSeconds = 8;
 constexpr float kLookAhead = 15; ///< For what he could walk into when he cuts a corner.
 constexpr float kAtCorner = 1.5f;
-constexpr float kRoomSeconds = 5; ///< Between two tries to make room for a teammate.
+constexpr float kRoomSeconds = 5;  ///< Between two tries to make room for a teammate.
+constexpr float kRoundSeconds = 3; ///< After he found no way round a target.
 /// What blocks the way; the hitboxes about his own body don't.
 constexpr std::uint32_t kBodies = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps | 1u << Engine::kLayerPlayer;
 
@@ -74,6 +75,17 @@ void PilotLegs::GoTo(const PilotFrame& now, const XMFLOAT3& goal, bool strict) {
     m_Strict = strict;
     Active = PlanPath(now);
     Unreachable = !Active;
+    m_End = Active ? m_Route.back() : now.Here();
+}
+
+void PilotLegs::Approach(const PilotFrame& now, const XMFLOAT3& place, float radius) {
+    const float change = GroundDistance(Goal, place);
+    // Where a house stands on the place he stops before it, and has no reason to set off again.
+    const auto isThere = [&] {
+        return GroundDistance(now.Here(), place) <= radius ||
+               (change < 1 && GroundDistance(now.Here(), m_End) <= radius);
+    };
+    if (Active ? change > radius : !isThere()) GoTo(now, place);
 }
 
 bool PilotLegs::GoRound(const PilotFrame& now, const PilotFoe& foe, float side) {
@@ -82,31 +94,32 @@ bool PilotLegs::GoRound(const PilotFrame& now, const PilotFoe& foe, float side) 
     const float front = foe.Target->LegHeading;
     const float radius = Limit(GroundDistance(centre, now.Here()), tuning.FlankMinRange, tuning.FlankMaxRange);
     float angle = std::abs(Wrap180(BearingTo(centre, now.Here()) - front));
-    if (angle >= tuning.FlankDegrees - 1) return false;
+    const float behind = std::min(tuning.FlankDegrees, 180.0f);
+    if (m_RoundWait > 0 || angle >= behind - 1) return false;
 
     MechNavmesh* mesh = MeshOf(now.World);
     std::vector<XMFLOAT3> route, leg;
     XMFLOAT3 from = now.Here();
     const auto addLeg = [&](float bearing) {
-        XMFLOAT3 point = Offset(centre, bearing, radius, 0);
-        leg.assign(1, point);
+        const auto point = now.World.Snap(Offset(centre, bearing, radius, 0), 30);
+        if (!point) return false;
+        leg.assign(1, *point);
         if (mesh) {
-            if (mesh->GetNavigation().Mesh.FindNearestPoly(point, {30, 2, 30}, &point) == Engine::kNoNavPoly)
-                return false;
-            const auto a = mesh->NearestPoint(from), b = mesh->NearestPoint(point);
+            const auto start = mesh->NearestPoint(from);
             bool partial = false;
-            if (!a || !b || !mesh->GetNavigation().FindPath(*a, *b, leg, &partial) || partial) return false;
+            if (!start || !mesh->GetNavigation().FindPath(*start, *point, leg, &partial) || partial) return false;
         }
         route.insert(route.end(), leg.begin(), leg.end());
-        from = point;
+        from = *point;
         return true;
     };
-    const float behind = std::min(tuning.FlankDegrees, 180.0f);
     while (angle < behind - 1) {
         angle = std::min(angle + 30, behind);
         if (!addLeg(front + side * angle) && !addLeg(front + side * (angle + 10)) &&
-            !addLeg(front + side * (angle - 10)))
+            !addLeg(front + side * (angle - 10))) {
+            m_RoundWait = kRoundSeconds;
             return false;
+        }
     }
     Stop();
     Start();
@@ -138,13 +151,10 @@ std::optional<float> PilotLegs::MakeRoom(const PilotFrame& now) {
     std::optional<XMFLOAT3> best;
     float most = room(here) + 1;
     for (const float turn : {0.0f, 50.0f, -50.0f, 100.0f, -100.0f}) {
-        XMFLOAT3 point = Offset(*mate, BearingTo(*mate, here) + turn, spacing + 3, 0);
-        MechNavmesh* mesh = MeshOf(now.World);
-        if (mesh && mesh->GetNavigation().Mesh.FindNearestPoly(point, {10, 2, 10}, &point) == Engine::kNoNavPoly)
-            continue;
-        if (room(point) <= most) continue;
+        const auto point = now.World.Snap(Offset(*mate, BearingTo(*mate, here) + turn, spacing + 3, 0), 10);
+        if (!point || room(*point) <= most) continue;
         best = point;
-        most = room(point);
+        most = room(*point);
     }
     if (!best) return std::nullopt;
     const float distance = GroundDistance(*mate, here);
@@ -156,6 +166,7 @@ std::optional<float> PilotLegs::MakeRoom(const PilotFrame& now) {
 
 bool PilotLegs::Walk(const PilotFrame& now, const PilotFoe& foe, float slackDegrees, PilotOrders& orders) {
     m_RoomWait = std::max(0.0f, m_RoomWait - now.Dt);
+    m_RoundWait = std::max(0.0f, m_RoundWait - now.Dt);
     const MechState& mech = now.Self.Mech;
     // A crouched or braced mech gets up before it walks: the pilot's stance sees to it.
     const bool mayWalk = mech.Stance == MechStance::Free && !mech.IsCrouched() && mech.CrouchAmount <= 0;
@@ -177,10 +188,8 @@ void PilotLegs::StepAside(const PilotFrame& now) {
     const MechClass& body = now.Self.Mech.Class;
     const float ahead = BearingTo(here, m_Route[m_Next]), step = 2 * body.Radius() + 3;
     for (const float turn : {100.0f, -100.0f, 140.0f, -140.0f, 180.0f}) {
-        const XMFLOAT3 point = Offset(here, ahead + turn, step, 0);
-        MechNavmesh* mesh = MeshOf(now.World);
-        const auto onMesh = mesh ? mesh->NearestPoint(point) : point;
-        if (!onMesh || GroundDistance(*onMesh, point) > 2) continue;
+        const auto onMesh = now.World.Snap(Offset(here, ahead + turn, step, 0), 2);
+        if (!onMesh) continue;
         const XMFLOAT3 chest = Above(here, 0.4f * body.Height);
         const XMFLOAT3 way = Above(*onMesh, 0.4f * body.Height) - chest;
         if (now.World.Collision && now.World.Collision->RayCast(chest, way, step + body.Radius(),

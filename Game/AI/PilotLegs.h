@@ -7,6 +7,8 @@ class PilotLegs {
 public:
     /// A strict goal is one that only its very place will do for.
     void GoTo(const PilotFrame& now, const DirectX::XMFLOAT3& goal, bool strict = false);
+    /// To a place, unless he is so near to it, or as near as a way leads.
+    void Approach(const PilotFrame& now, const DirectX::XMFLOAT3& place, float radius);
     /// Round the target on a circle, to the side of its front given by the sign, until it can't turn its guns that far.
     /// False when there is no way, or he is there.
     bool GoRound(const PilotFrame& now, const PilotFoe& foe, float side);
@@ -33,9 +35,10 @@ private:
     void StepAside(const PilotFrame& now);
 
     std::vector<DirectX::XMFLOAT3> m_Route;
-    std::size_t m_Next = 0; ///< Of the route's points.
+    DirectX::XMFLOAT3 m_End; ///< Where the way to the last goal leads.
+    std::size_t m_Next = 0;  ///< Of the route's points.
     bool m_Circles = false, m_Strict = false, m_StartsOffMesh = false;
     float m_RepathTimer = 0, m_WalkedFor = 0, m_StuckFor = 0;
     int m_StuckCount = 0;
-    float m_RoomWait = 0; ///< Until he tries again to make room.
+    float m_RoomWait = 0, m_RoundWait = 0; ///< Until he tries again to make room, and to go round somebody.
 };

@@ -122,6 +122,11 @@ struct SquadMemberPlan {
 // ---- One frame -----------------------------------------------------------------------------------------------------
 
 struct PilotWorld {
+    /// See MechNavmesh.
+    std::optional<DirectX::XMFLOAT3> Snap(const DirectX::XMFLOAT3& point, float reach) const {
+        return Navmesh ? Navmesh->Snap(point, reach) : point;
+    }
+
     const Engine::CollisionWorld* Collision = nullptr;
     MechNavmesh* Navmesh = nullptr;
     const MechState* Player = nullptr; ///< Counts only when the list of mechs is empty.

@@ -174,15 +174,9 @@ void PilotSenses::Hear(std::string_view name, const XMFLOAT3& position, float lo
 
 void PilotSenses::Listen(const PilotFrame& now, int wantedId) {
     const MechState& own = now.Self.Mech;
-    if (m_Ears.Watchers.empty())
-        m_Ears.AddWatcher({.SightRange = kSightRange,
-                           .HalfAngleDegrees = kSightHalfAngle,
-                           .NearDistance = kAllRoundRange,
-                           .EyeHeight = kMechEye * own.Class.Height,
-                           .Interval = kSightSeconds});
+    if (m_Ears.Watchers.empty()) m_Ears.AddWatcher({.EyeHeight = kMechEye * own.Class.Height});
     Engine::Perception::Watcher& ears = m_Ears.Watchers.front();
     ears.Position = own.Position;
-    ears.Yaw = own.TorsoHeading * kRadiansPerDegree;
     ears.Settings.HearingScale = ByEye ? std::max(1.0f, now.Tuning.HatchHearing) : 1.0f;
     m_Ears.Update(now.Dt, now.World.Collision);
     const std::span<const WorldMech> mechs = now.World.Mechs;

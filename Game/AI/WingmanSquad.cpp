@@ -77,9 +77,7 @@ void WingmanSquad::Place(std::size_t i, const LeaderState& leader, MechNavmesh* 
         place = m_SpawnPoints[i];
     } else {
         place = *FormationSlot({}, static_cast<int>(i), static_cast<int>(Members.size()), leader, tuning);
-        const float reach = tuning.FormationMeters / 2;
-        if (navmesh && navmesh->IsBuilt())
-            navmesh->GetNavigation().Mesh.FindNearestPoly(place, {reach, 2, reach}, &place);
+        if (navmesh) place = navmesh->Snap(place, tuning.FormationMeters / 2).value_or(place);
     }
     EnemyMech& mech = Members[i]->Mech;
     mech.Pilot.Faction = Faction;
@@ -109,10 +107,6 @@ void WingmanSquad::Clear(Engine::CollisionWorld& world, MechColliders& colliders
     Members.clear();
     Impacts.clear();
     Reports.clear();
-}
-
-void WingmanSquad::AppendHitTargets(std::vector<HitTarget>& targets) const {
-    for (const auto& member : Members) targets.push_back(member->Mech.MakeHitTarget());
 }
 
 // ---- Each frame ----------------------------------------------------------------------------------------------------

@@ -95,7 +95,6 @@ public:
     /// Steps the selected wingman forward or back.
     void Select(int step);
 
-    void AppendHitTargets(std::vector<HitTarget>& targets) const;
     std::vector<WingmanRow> StatusRows() const;
 
     std::vector<std::unique_ptr<Member>> Members;

@@ -29,6 +29,8 @@ Sortie::Sortie(const GameOptions& options, GameSettings& settings)
       m_Settings(settings) {}
 
 void Sortie::Prepare(Feedback& out) {
+    if (const int medium = You.Mech.FindClass("Medium"); medium >= 0)
+        Field.Walker = You.Mech.Roster[static_cast<std::size_t>(medium)];
     You.Mech.LoadWeapons();
     You.Rearm(Field);
     Field.LoadEffects();

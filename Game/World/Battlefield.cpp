@@ -48,8 +48,8 @@ std::string Battlefield::MapStem() const {
     return file.substr(0, file.find('.'));
 }
 
-void Battlefield::BuildNavmesh(const MechClass& medium) {
-    if (!Navmesh.IsBuilt()) Navmesh.Build(World.Collision, World.HalfExtent, medium);
+void Battlefield::BuildNavmesh() {
+    if (!Navmesh.IsBuilt()) Navmesh.Build(World.Collision, World.HalfExtent, Walker);
 }
 
 void Battlefield::ApplyGround(MechController& mech) const {

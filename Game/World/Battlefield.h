@@ -39,7 +39,8 @@ public:
     /// The map's file name without its endings.
     std::string MapStem() const;
     bool IsProvingGround() const { return MapStem().starts_with("ProvingGround"); }
-    void BuildNavmesh(const MechClass& medium);
+    /// Finds the ways over the map, if nobody has yet.
+    void BuildNavmesh();
     /// What the ground under a mech does to it.
     void ApplyGround(MechController& mech) const;
 
@@ -89,7 +90,8 @@ public:
     WeatherState Weather;
     MechColliders Colliders;
     MechHitboxTable Hitboxes;
-    MechNavmesh Navmesh; ///< For the Medium; built when somebody first needs it on a map.
+    MechNavmesh Navmesh;                        ///< Built when somebody first needs it on a map.
+    MechClass Walker = StandardClass("Medium"); ///< Whose ways they are: everybody's, whatever he drives.
 
 private:
     const GameOptions& m_Options;

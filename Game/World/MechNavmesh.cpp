@@ -23,8 +23,10 @@ void MechNavmesh::Build(const Engine::CollisionWorld& world, float halfExtent, c
             settings.AgentClimb);
 }
 
-std::optional<DirectX::XMFLOAT3> MechNavmesh::NearestPoint(const DirectX::XMFLOAT3& point) const {
+std::optional<DirectX::XMFLOAT3> MechNavmesh::Snap(const DirectX::XMFLOAT3& point, float reach) const {
+    if (!IsBuilt()) return point;
     DirectX::XMFLOAT3 nearest = point;
-    if (m_Navigation.Mesh.FindNearestPoly(point, {12, 2, 12}, &nearest) == Engine::kNoNavPoly) return std::nullopt;
+    if (m_Navigation.Mesh.FindNearestPoly(point, {reach, 2, reach}, &nearest) == Engine::kNoNavPoly)
+        return std::nullopt;
     return nearest;
 }

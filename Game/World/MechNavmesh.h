@@ -13,8 +13,11 @@ public:
     void Build(const Engine::CollisionWorld& world, float halfExtent, const MechClass& mechClass);
     bool IsBuilt() const { return !m_Navigation.Mesh.Tiles.empty(); }
 
-    /// The walkable point nearest to one that lies up to 12 m off the mesh. Path searches need both ends on it.
-    std::optional<DirectX::XMFLOAT3> NearestPoint(const DirectX::XMFLOAT3& point) const;
+    /// The walkable point nearest to one that lies up to so many metres off the mesh. Before a mesh is built every
+    /// point will do.
+    std::optional<DirectX::XMFLOAT3> Snap(const DirectX::XMFLOAT3& point, float reach) const;
+    /// An end for a path search: both must be on the mesh.
+    std::optional<DirectX::XMFLOAT3> NearestPoint(const DirectX::XMFLOAT3& point) const { return Snap(point, 12); }
     Engine::Navigation& GetNavigation() { return m_Navigation; }
     /// What the last build came to.
     const Engine::NavBuildSummary& Summary() const { return m_Summary; }

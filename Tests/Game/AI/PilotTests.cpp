@@ -304,6 +304,18 @@ TEST(EnemyPilot, GoesRoundATargetThatCannotTurn) {
     EXPECT_GT(angleAfter(MechStance::Braced), StandardClass("Medium").TorsoTwistRange);
 }
 
+TEST(PilotLegs, LeadNowhereFromStraightBehindATarget) {
+    Encounter fight({0, 0, 150});
+    const PilotSelf self = fight.Self();
+    const PilotWorld world{.Navmesh = &fight.Navmesh};
+    PilotFoe foe;
+    foe.Target = PilotTarget{.Position = {0, 0, 150}};
+    foe.LastKnown = foe.Target->Position;
+    EnemyPilotTuning tuning;
+    tuning.FlankDegrees = 250; // as a modder may write
+    EXPECT_FALSE(PilotLegs().GoRound({kStep, self, world, tuning}, foe, 1));
+}
+
 TEST(PilotAim, SweepsABurningBeamFromTargetToTarget) {
     Encounter fight({0, 0, 150});
     fight.Enemy.Weapons.Mounts.back().BeamLeft = 1;

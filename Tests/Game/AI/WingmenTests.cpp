@@ -126,6 +126,12 @@ TEST(Wingmen, MoveToTheMarkUnderFire) {
     EXPECT_GT(patrol.Shots, before + 3) << "he fires on the way";
 }
 
+TEST(Wingmen, StopBeforeAHouseThatStandsInTheirPlace) {
+    Patrol patrol({0, 0, 580}, {{{-27, 0, -27}, {-15, 20, -15}}});
+    patrol.Run(5);
+    EXPECT_EQ(patrol.Wingman().Pilot.Status, "at its post");
+}
+
 TEST(Wingmen, FallBackAsFarAsTheMapGoes) {
     Patrol patrol({0, 0, 580});
     patrol.Leader.Position = {0, 0, -540};
