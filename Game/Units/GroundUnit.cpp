@@ -59,14 +59,12 @@ void GroundUnit::Reset() {
     State = "idle";
     TargetId = -1;
     HitsTaken = 0;
-    SinceHit = 1e9f;
     SinceDestroyed = 0;
     Destroyed = false;
 }
 
 void GroundUnit::Update(const UnitFrame& frame) {
     HitThisFrame = DestroyedThisFrame = false;
-    SinceHit += frame.Dt;
     if (Destroyed) SinceDestroyed += frame.Dt;
     ShotWorld shots = frame.Shots;
     shots.OwnId = Id;
@@ -84,7 +82,6 @@ DamageResult GroundUnit::ApplyHit(const Hit& hit, float amount, DamageType type)
     if (Destroyed) return {};
     const DamageResult result = Health.ApplyDamage(hit.Section, hit.Facing, amount, type);
     ++HitsTaken;
-    SinceHit = 0;
     HitThisFrame = true;
     if (Health.IsDestroyed()) {
         Destroyed = DestroyedThisFrame = true;

@@ -79,7 +79,7 @@ public:
     std::string State = "idle"; ///< For people to read.
     int TargetId = -1;
     int HitsTaken = 0;
-    float SinceHit = 1e9f, SinceDestroyed = 0;             ///< Seconds.
+    float SinceDestroyed = 0;                              ///< Seconds.
     bool Destroyed = false;                                ///< A wreck: it stays, and shots still meet it.
     bool HitThisFrame = false, DestroyedThisFrame = false; ///< Since its last update.
 
