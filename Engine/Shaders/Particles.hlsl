@@ -6,6 +6,7 @@ static const uint kParticleBytes = 80;
 
 // The two root constants of the pass lie where a draw has its world matrix.
 uint ParticleBuffer() { return asuint(World[0][0]); }
+uint NormalDepthSlot() { return asuint(World[1][0]); }
 
 struct Sprite {
     float4 Position : SV_Position;
@@ -13,7 +14,7 @@ struct Sprite {
     float2 Opacity : COLOR1; // alpha, and how much of it covers what is behind
     float2 Uv : TEXCOORD0;
     nointerpolation uint4 Look : TEXCOORD1; // kind, texture, columns and rows, frames
-    float FrameBlend : TEXCOORD2;
+    nointerpolation float2 Blend : TEXCOORD2; // of two frames; how steeply it fades towards surfaces behind it
 };
 
 // Two triangles: corner 0..5 of a sprite as -1 or 1 on each axis.
@@ -73,7 +74,7 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     sprite.Opacity = float2(b.w * nearFade, blend == 1 ? 0 : 1); // additive sprites cover nothing
     sprite.Uv = float2(corner.x * 0.5 + 0.5, 0.5 - corner.y * 0.5);
     sprite.Look = uint4(d.w & 0xFFFF, e.x, e.y, e.z);
-    sprite.FrameBlend = asfloat(e.w);
+    sprite.Blend = float2(asfloat(e.w), 1 / clamp(a.w * 0.35, 0.01, 2));
     return sprite;
 }
 
@@ -109,12 +110,15 @@ float4 PSMain(Sprite input) : SV_Target0 {
     float4 color = float4(input.Color, 1);
     if (int(input.Look.y) >= 0) {
         float4 texel = SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w & 0xFFFF);
-        if (input.FrameBlend > 0)
-            texel = lerp(texel, SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w >> 16), input.FrameBlend);
+        if (input.Blend.x > 0)
+            texel = lerp(texel, SampleFrame(input.Look.y, input.Uv, input.Look.z, input.Look.w >> 16), input.Blend.x);
         color *= texel;
     } else {
         color.a = BuiltInSprite(input.Look.x, input.Uv * 2 - 1);
     }
-    const float alpha = color.a * input.Opacity.x;
+    // Where a cloud dips into the ground or a wall it thins out, or one would see the flat sprite cut off.
+    const float behind = Textures[NormalDepthSlot()].Load(int3(input.Position.xy, 0)).w;
+    const float fade = behind > 0 ? saturate((behind - input.Position.w) * input.Blend.y) : 1;
+    const float alpha = color.a * input.Opacity.x * fade;
     return float4(color.rgb * alpha, alpha * input.Opacity.y);
 }

@@ -96,6 +96,9 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
             record.Uav = m_Context.Heaps.Staging.Cpu(2 * i + 1);
         CreateTarget(target);
     }
+    for (std::uint32_t i = 0; i < 2; ++i)
+        m_Context.Bindless.SetTexture(m_Context.Targets.NormalDepthSlots + i,
+                                      m_Context.GetTarget(Target::NormalDepth0 + i).Resource);
     m_Context.Targets.Depth.Create(m_Context.Device(), m_Context.Targets.Allocated.Width,
                                    m_Context.Targets.Allocated.Height, "Depth Buffer", m_Context.Targets.DepthDsv,
                                    m_Context.Targets.DepthSrv);

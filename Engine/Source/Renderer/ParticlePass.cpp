@@ -149,7 +149,7 @@ void ParticlePass::Draw(ID3D12GraphicsCommandList4* list, const FrameContext& fr
     list->OMSetRenderTargets(1, &target, FALSE, &m_Context.Targets.DepthDsv);
     constexpr float kClear[4] = {};
     list->ClearRenderTargetView(target, kClear, 0, nullptr);
-    const std::uint32_t constants[] = {frame.ParticleSlot, 0};
+    const std::uint32_t constants[] = {frame.ParticleSlot, m_Context.NormalDepthSlot()};
     list->SetGraphicsRoot32BitConstants(1, std::size(constants), constants, 0);
     list->SetPipelineState(m_Pipeline.Get());
     list->DrawInstanced(6 * m_Context.Statistics.ParticlesDrawn, 1, 0, 0);

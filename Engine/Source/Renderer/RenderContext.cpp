@@ -108,6 +108,7 @@ RenderContext::RenderContext(const RendererDesc& desc) {
     Targets.DepthDsv = Heaps.Dsv.Cpu(0);
     Targets.Output = {desc.Width, desc.Height};
     CreateFrames(Device(), Bindless, Commands.Frames);
+    Targets.NormalDepthSlots = Bindless.AllocateRange(2);
     CreateLists(Device(), Commands);
     Timer.Create(Device(), Queue->Get());
     Graph.EnableCaches(true);

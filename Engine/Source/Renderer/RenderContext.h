@@ -105,6 +105,7 @@ struct FrameTargets {
     DepthMap Depth;
     D3D12_CPU_DESCRIPTOR_HANDLE DepthSrv{}, DepthDsv{};
     RenderSize Output, Allocated, Render, PreviousRender;
+    std::uint32_t NormalDepthSlots = 0; ///< In the bindless table, for passes that read surfaces beside textures.
     std::uint64_t SizeOfAll = 0;        ///< Bytes that they would take without sharing.
     std::uint64_t RenderSizedBytes = 0; ///< Of those that follow the size that the scene is drawn at, as they are.
 };
@@ -217,6 +218,7 @@ struct RenderContext {
     }
     /// This frame's normals and depths; last frame's are in the other one.
     Target CurrentNormalDepth() const { return Target::NormalDepth0 + (FrameNumber & 1); }
+    std::uint32_t NormalDepthSlot() const { return Targets.NormalDepthSlots + (FrameNumber & 1); }
 
     /// The heap that shaders see, unless it is the one already bound.
     void BindHeap(ID3D12DescriptorHeap* heap);

@@ -48,7 +48,6 @@ ScreenReflectionPass::ScreenReflectionPass(RenderContext& context) : m_Context(c
     m_Ssr.Views.Create(m_Context.Device(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1 + ScreenReflections::kMostLevels,
                        false, "SSR Pyramid Views");
     m_Ssr.HistorySlots = m_Context.Bindless.AllocateRange(2);
-    m_Ssr.NormalDepthSlots = m_Context.Bindless.AllocateRange(2);
     m_Ssr.ApplySlots = m_Context.Bindless.AllocateRange(3 * kFramesInFlight);
 }
 
@@ -78,7 +77,6 @@ void ScreenReflectionPass::CreatePyramid() {
     ssr.PyramidSize = 0;
     for (std::uint32_t i = 0; i < 2; ++i) {
         m_Context.Bindless.SetTexture(ssr.HistorySlots + i, m_Context.GetTarget(Target::SsrHistory0 + i).Resource);
-        m_Context.Bindless.SetTexture(ssr.NormalDepthSlots + i, m_Context.GetTarget(Target::NormalDepth0 + i).Resource);
     }
     const SsrLayout layout = TargetLayout();
     if (layout.Width == 0) return;
@@ -229,7 +227,7 @@ void ScreenReflectionPass::RecordApply(ID3D12GraphicsCommandList4* list, const F
                                               D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
     m_Context.BindMainCompute(list, frame, table);
     list->SetPipelineState(ssr.Apply.Get());
-    const std::uint32_t constants[] = {ssr.NormalDepthSlots + now, ssr.HistorySlots + now, 0, 0};
+    const std::uint32_t constants[] = {m_Context.NormalDepthSlot(), ssr.HistorySlots + now, 0, 0};
     list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
     list->Dispatch(Groups(m_Context.Targets.Render.Width), Groups(m_Context.Targets.Render.Height), 1);
 }

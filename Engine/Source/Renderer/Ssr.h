@@ -33,7 +33,6 @@ struct ScreenReflections {
 
     // In the bindless table.
     std::uint32_t HistorySlots = 0;     ///< Two that take turns.
-    std::uint32_t NormalDepthSlots = 0; ///< Likewise.
     std::uint32_t ApplySlots = 0;       ///< Three for each frame in flight.
 
     RendererDetail::SsrLayout Layout; ///< This frame's.
