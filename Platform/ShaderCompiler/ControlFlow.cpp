@@ -1,5 +1,7 @@
 #include "Platform/ShaderCompiler/ControlFlow.h"
 
+#include "Platform/ShaderCompiler/ShaderAbi.h"
+
 #include <algorithm>
 #include <functional>
 
@@ -149,6 +151,11 @@ void ControlFlow::FindConstantVariables() {
                 instruction.Op == spv::OpImageTexelPointer || instruction.Op == spv::OpCopyObject)
                 if (const auto root = m_Roots.find(instruction.Args[0]); root != m_Roots.end())
                     m_Roots[instruction.Result] = root->second;
+            if (instruction.Op == spv::OpLoad && m_Module.GroupSize[0] % kLanes == 0) {
+                const auto& builtIn = m_Module.DecorationsOf(instruction.Args[0]).BuiltIn;
+                if (builtIn == spv::BuiltInGlobalInvocationId || builtIn == spv::BuiltInLocalInvocationId)
+                    m_ThreadsInRows.insert(instruction.Result);
+            }
             if (instruction.Op == spv::OpStore) {
                 const Id root = m_Roots.at(instruction.Args[0]);
                 ++stores[root];
@@ -332,6 +339,9 @@ bool ControlFlow::SpreadVariance() {
             }
             for (const Instruction& instruction : block.Source->Body) {
                 if (!instruction.Result || Varies(instruction.Result)) continue;
+                if (instruction.Op == spv::OpCompositeExtract && instruction.Args[1] > 0 &&
+                    m_ThreadsInRows.contains(instruction.Args[0]))
+                    continue;
                 if (VariesByItself(instruction) ||
                     std::ranges::any_of(ValueOperands(instruction), [&](Id id) { return Varies(id); }))
                     grown |= MarkVarying(instruction.Result);

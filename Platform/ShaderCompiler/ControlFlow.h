@@ -68,6 +68,7 @@ private:
     std::unordered_map<Id, Id> m_Roots; // pointers to the variables they lead into
     std::unordered_map<Id, Id> m_ConstantVariables;
     std::unordered_set<Id> m_Varying, m_Latched;
+    std::unordered_set<Id> m_ThreadsInRows; // their places, where lanes lie side by side: only x varies
     std::unordered_set<int> m_PartingLoops; // headers of loops that lanes leave at different turns
 };
 

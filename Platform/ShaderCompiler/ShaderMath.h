@@ -7,14 +7,8 @@ namespace {
 
 // ---- Floating point -----------------------------------------------------------------------------------------------
 
-// The smaller or larger one; of a number and a not-a-number, the number. The processor's instruction gives its second
-// operand when one is no number, so that a second operand known to be a number needs no more.
-OP F minf(F a, F b) {
-    return sel(b == b, minn(a, b), a);
-}
-OP F maxf(F a, F b) {
-    return sel(b == b, maxn(a, b), a);
-}
+// minf and maxf give the smaller or larger one; of a number and a not-a-number, the number. minn and maxn give their
+// second operand when one is no number: where that is known to be a number, they do the same for less.
 OP float minn(float a, float b) {
     return a < b ? a : b;
 }

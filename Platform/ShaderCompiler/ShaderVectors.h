@@ -44,7 +44,7 @@ OP bool any(I m) {
     return __builtin_ia32_ptestmd512(m, m, kAll) != 0;
 }
 OP I sel(I m, I a, I b) {
-    return __builtin_ia32_pternlogd512_mask(m, a, b, 0xCA, kAll);
+    return m ? a : b; // which lets the compiler keep a fresh comparison in a mask register
 }
 
 OP F minn(F a, F b) {
@@ -52,6 +52,12 @@ OP F minn(F a, F b) {
 }
 OP F maxn(F a, F b) {
     return __builtin_ia32_maxps512_mask(a, b, F{}, kAll, kRounding);
+}
+OP F minf(F a, F b) {
+    return __builtin_ia32_rangeps512_mask(a, b, 0b0100, F{}, kAll, kRounding);
+}
+OP F maxf(F a, F b) {
+    return __builtin_ia32_rangeps512_mask(a, b, 0b0101, F{}, kAll, kRounding);
 }
 OP F sqrt(F x) {
     return __builtin_ia32_sqrtps512_mask(x, F{}, kAll, kRounding);
@@ -105,6 +111,12 @@ OP F minn(F a, F b) {
 }
 OP F maxn(F a, F b) {
     return __builtin_ia32_maxps256(a, b);
+}
+OP F minf(F a, F b) {
+    return __builtin_ia32_blendvps256(a, minn(a, b), F(b == b));
+}
+OP F maxf(F a, F b) {
+    return __builtin_ia32_blendvps256(a, maxn(a, b), F(b == b));
 }
 OP F sqrt(F x) {
     return __builtin_ia32_sqrtps256(x);

@@ -18,8 +18,8 @@ RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
 // The pixels around a place. The corners of a smaller frame's are too far away to be worth their time.
-static const float2 kAround[9] = {float2(0, 0),   float2(-1, 0), float2(1, 0),  float2(0, -1), float2(0, 1),
-                                  float2(-1, -1), float2(1, -1), float2(-1, 1), float2(1, 1)};
+static const int2 kAround[9] = {int2(0, 0),   int2(-1, 0), int2(1, 0),  int2(0, -1), int2(0, 1),
+                                int2(-1, -1), int2(1, -1), int2(-1, 1), int2(1, 1)};
 #ifdef TAA_UPSCALER
 static const float kMostGathered = 6, kGatheredInMotion = 5;
 static const uint kNeighbours = 5;
@@ -32,9 +32,9 @@ static const uint kNeighbours = 9;
 float3 Compress(float3 color) { return color * rcp(1 + max(color.r, max(color.g, color.b))); }
 float3 Expand(float3 color) { return color * rcp(max(0.001, 1 - max(color.r, max(color.g, color.b)))); }
 
-// A soft hat: 1 in the middle, 0 from one and a half on.
-float2 Hat(float2 distance) {
-    const float2 height = saturate(1 - abs(distance) * 0.66);
+// A soft hat, 1 in the middle and 0 from one and a half on: how much the pixels before, at and behind a place count.
+float3 Hats(float toMiddle, float scale) {
+    const float3 height = saturate(1 - abs((toMiddle + float3(-1, 0, 1)) * scale) * 0.66);
     return height * height;
 }
 
@@ -74,93 +74,109 @@ float4 SampleHistory(float2 uv) {
 #endif
 }
 
+// The first of the result's rows that lie on a row of this frame or below it.
+int FirstRowOn(int row) {
+    if (row <= 0) return 0;
+    if (row >= int(RenderSize.y)) return int(OutputSize.y);
+    return int(ceil((float(row) - Jitter.y) * InverseRenderSize.y * OutputSize.y - 0.5));
+}
+
+// A thread takes all of the result's rows that lie on one row of the frame: they share the pixels around them.
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
-    if (any(float2(thread.xy) >= OutputSize)) return;
-    const float2 uv = (float2(thread.xy) + 0.5) * InverseOutputSize;
-    const float2 place = uv * RenderSize + Jitter;
-    const int2 last = int2(RenderSize) - 1;
-    const int2 center = clamp(int2(place), 0, last);
+    const float column = (float(thread.x) + 0.5) * InverseOutputSize.x;
+    const float across = column * RenderSize.x + Jitter.x;
+    const int2 last = int2(RenderSize) - 1, center = int2(clamp(int(across), 0, last.x), thread.y);
 
-    // This frame's pixels around the place: their mean by nearness, and the colours that may lie here.
+    // This frame's pixels around the place: their sums by nearness, row by row, and the colours that may lie here.
     // The nearest surface among them decides the motion, so that edges move with the thing that they belong to.
-    float3 mean = 0, square = 0, sum = 0;
-    float weights = 0, best = 0, depth = 1e9;
+    float3 mean = 0, square = 0;
+    float depth = 1e9;
     int2 nearest = center;
+    float4 sums[3] = {(float4)0, (float4)0, (float4)0};
+    const float toCenter = float(center.x) + 0.5 - across;
 #ifdef TAA_UPSCALER
-    float3 smoothSum = 0;
-    float smoothWeights = 0;
+    float4 smoothSums[3] = {(float4)0, (float4)0, (float4)0};
+    const float3 smoothColumns = Hats(toCenter, 1), columns = Hats(toCenter, 1 / RenderScale);
+#else
+    const float3 columns = Hats(toCenter, 1);
 #endif
-    const float2 toCenter = float2(center) + 0.5 - place;
     [unroll] for (uint i = 0; i < kNeighbours; ++i) {
-        const int2 at = center + int2(kAround[i]);
+        const int2 offset = kAround[i], at = center + offset;
         const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
-        const float3 color = Compress(sampled.rgb);
+        const float4 color = float4(Compress(sampled.rgb), 1);
         if (sampled.a > 0 && sampled.a < depth) {
             depth = sampled.a;
             nearest = at;
         }
-        mean += color;
-        square += color * color;
-        const float2 offset = toCenter + kAround[i];
+        mean += color.rgb;
+        square += color.rgb * color.rgb;
+        sums[offset.y + 1] += color * columns[offset.x + 1];
 #ifdef TAA_UPSCALER
-        const float2 wide = Hat(offset);
-        smoothSum += color * (wide.x * wide.y);
-        smoothWeights += wide.x * wide.y;
-        const float2 hat = Hat(offset * (1 / RenderScale));
-#else
-        const float2 hat = Hat(offset);
+        smoothSums[offset.y + 1] += color * smoothColumns[offset.x + 1];
 #endif
-        const float weight = hat.x * hat.y;
-        sum += color * weight;
-        weights += weight;
-        best = max(best, weight);
     }
     mean /= float(kNeighbours);
     const float3 deviation = sqrt(max(0, square / float(kNeighbours) - mean * mean));
 
     float2 motion = Motion.Load(int3(clamp(nearest, 0, last), 0)).xy;
-    if (depth >= 1e9) motion = SkyMotion(uv);
-
-    const float2 before = uv - motion;
+    if (depth >= 1e9) motion = SkyMotion(float2(column, (float(center.y) + 0.5 - Jitter.y) * InverseRenderSize.y));
     const float speed = length(motion * OutputSize);
     // A sky without stars is as smooth in one frame as in ten.
     const bool isPlainSky = depth >= 1e9 && NightFactor == 0 && speed > 0.02;
-    float gathered = 0, most = kMostGathered + 1;
-    float3 history = 0;
-    if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
-        const float4 known = SampleHistory(before);
-        gathered = min(known.a, kMostGathered);
-        // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds
-        // must follow, or all that passes leaves its trace.
-        const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
-        const float3 color = Compress(known.rgb);
-        history = clamp(color, mean - bounds, mean + bounds);
+    // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds must
+    // follow, or all that passes leaves its trace.
+    const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
 #ifdef TAA_UPSCALER
-        // A frame's few pixels may miss a thin line altogether: what has stood still for a while goes only bit by bit.
-        if (speed < 0.02 && gathered > kGatheredInMotion + 0.5) history = lerp(color, history, 0.3);
-        if (speed >= 0.02) most = kGatheredInMotion;
-        if (Flags & 2) {
-            // Something nearer was here: its colour tells nothing about what it uncovered.
-            const float there = PreviousNormalDepth.Load(int3(before * PreviousRenderSize, 0)).w;
-            const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
-            if (there > 0 && there < expected * 0.85 - 0.1) gathered = 0;
-        }
-        // Drops and flakes are thin and gone in the next frame.
-        if (Flags & 1) gathered *= 1 - 0.9 * saturate(3 * Particles.Load(int3(center, 0)).a);
+    // Drops and flakes are thin and gone in the next frame.
+    float lasting = 1;
+    if (Flags & 1) lasting -= 0.9 * saturate(3 * Particles.Load(int3(center, 0)).a);
 #endif
-    }
 
+    const int end = FirstRowOn(center.y + 1);
+    for (int y = FirstRowOn(center.y); y < end; ++y) {
+        const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
+        float gathered = 0, most = kMostGathered + 1;
+        float3 history = 0;
+        if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
+            const float4 known = SampleHistory(before);
+            gathered = min(known.a, kMostGathered);
+            const float3 color = Compress(known.rgb);
+            history = clamp(color, mean - bounds, mean + bounds);
 #ifdef TAA_UPSCALER
-    // A frame that drew nothing close to this pixel says little about it, unless there is nothing else.
-    const float3 smooth = smoothSum / smoothWeights;
-    const float3 sharp = weights > 0.001 ? sum / weights : smooth;
-    const float3 now = lerp(smooth, sharp, saturate(gathered) * saturate(best * 4));
-    const float confidence = max(best, gathered > 0 ? 0.02 : 0.25);
-#else
-    const float3 now = sum / weights;
-    const float confidence = 1;
+            // A frame's few pixels may miss a thin line altogether: what has stood still for a while goes only bit by
+            // bit.
+            if (speed < 0.02 && gathered > kGatheredInMotion + 0.5) history = lerp(color, history, 0.3);
+            if (speed >= 0.02) most = kGatheredInMotion;
+            if (Flags & 2) {
+                // Something nearer was here: its colour tells nothing about what it uncovered.
+                const float there = PreviousNormalDepth.Load(int3(before * PreviousRenderSize, 0)).w;
+                const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
+                if (there > 0 && there < expected * 0.85 - 0.1) gathered = 0;
+            }
+            gathered *= lasting;
 #endif
-    const float total = gathered + confidence;
-    Result[thread.xy] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
+        }
+
+        const float toRow = float(center.y) + 0.5 - (uv.y * RenderSize.y + Jitter.y);
+#ifdef TAA_UPSCALER
+        const float3 smoothRows = Hats(toRow, 1), rows = Hats(toRow, 1 / RenderScale);
+        const float4 smoothSum =
+            smoothSums[0] * smoothRows.x + smoothSums[1] * smoothRows.y + smoothSums[2] * smoothRows.z;
+        const float4 sum = sums[0] * rows.x + sums[1] * rows.y + sums[2] * rows.z;
+        const float best = max(max(columns.x, max(columns.y, columns.z)) * rows.y, columns.y * max(rows.x, rows.z));
+        // A frame that drew nothing close to this pixel says little about it, unless there is nothing else.
+        const float3 smooth = smoothSum.rgb * rcp(smoothSum.a);
+        const float3 sharp = sum.a > 0.001 ? sum.rgb * rcp(sum.a) : smooth;
+        const float3 now = lerp(smooth, sharp, saturate(gathered) * saturate(best * 4));
+        const float confidence = max(best, gathered > 0 ? 0.02 : 0.25);
+#else
+        const float3 rows = Hats(toRow, 1);
+        const float4 sum = sums[0] * rows.x + sums[1] * rows.y + sums[2] * rows.z;
+        const float3 now = sum.rgb * rcp(sum.a);
+        const float confidence = 1;
+#endif
+        const float total = gathered + confidence;
+        Result[uint2(thread.x, y)] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
+    }
 }

@@ -164,5 +164,25 @@ TEST(ControlFlow, GroupsChooseTogether) {
     for (int face = 0; face < 6; ++face) EXPECT_EQ(results[face * 64 + 3 * 8 + 2], expected[face]) << face;
 }
 
+// Threads of one row stay together however often it makes them turn.
+TEST(ControlFlow, RowsTurnTogether) {
+    TestShader shader("cs_5_1", R"(
+        RWStructuredBuffer<uint> results : register(u0);
+        [numthreads(8, 8, 1)] void Main(uint3 id : SV_DispatchThreadID) {
+            uint sum = id.x;
+            for (uint turn = id.y / 2; turn < id.y; ++turn) sum += turn * 100;
+            results[id.y * 24 + id.x] = sum;
+        })");
+    std::vector<std::uint32_t> results(24 * 16);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch(3, 2);
+    for (std::uint32_t y = 0; y < 16; ++y)
+        for (std::uint32_t x = 0; x < 24; ++x) {
+            std::uint32_t sum = x;
+            for (std::uint32_t turn = y / 2; turn < y; ++turn) sum += turn * 100;
+            ASSERT_EQ(results[y * 24 + x], sum) << x << ", " << y;
+        }
+}
+
 } // namespace
 } // namespace Platform::Shaders
