@@ -40,6 +40,7 @@ void FeedLens(const FeedState& state, Engine::LensLayers& layers) {
     static const LensState s_Clean;
     const LensState& lens = state.Lens ? *state.Lens : s_Clean;
     lens.BuildLayers(s_Design, {.Effects = state.Effects, .CapCentre = false}, layers);
+    layers.Fog *= s_Design.FogContrast;
     layers.EffectA =
         std::clamp(std::max(0.6f * std::clamp(state.ExtraStatic, 0.0f, 1.0f), state.StaticLevel), 0.0f, 1.0f);
     layers.EffectSwitchA = state.Lost;

@@ -126,6 +126,7 @@ void PlayerLenses::BuildViewLens(const ViewLensInput& input, const CameraScreenE
     const LensWeather& numbers = LoadLensWeather();
     if (lens && mode == ViewLensMode::WholeView) {
         lens->BuildLayers(numbers, {.Effects = input.Effects}, m_ViewLayers);
+        m_ViewLayers.Fog *= numbers.FogContrast;
         m_ViewLayers.EffectD = lens->ClearingBlock();
     } else if (lens && mode == ViewLensMode::MainScreen) {
         lens->BuildLayers(numbers,

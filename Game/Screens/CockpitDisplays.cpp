@@ -176,7 +176,11 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReado
     DrawLensOnScreen(from, context);
     if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens.Mode == ViewLensMode::WholeView)
         DrawLensDrops(context.Draw, window, *lens, LoadLensWeather(), from.Lenses.Effects(), false);
-    if (from.Lens.WithStatic) return;
+    if (from.Lens.WithStatic) { // but for the tint and the lines of a green picture
+        const CameraScreenEffect& effect = readouts.ScreenEffect;
+        DrawCameraStatic(context.Draw, window, {.Monochrome = effect.Monochrome && !effect.NoSignal});
+        return;
+    }
     // Behind the mech a band round the edge tells of the cameras; past the open hatch only a blast blinds the pilot.
     const bool hasScreen = from.View.InCockpit() && from.View.Chase.Cockpit == CockpitKind::Monitor;
     if (hasScreen && !readouts.IsHatchOpen())

@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr float kCabinReach = 2; // metres from the pilot's eye
+
 /// How much water a lens may hold.
 int LensDropBudget(Engine::GraphicsPreset preset) {
     switch (preset) {
@@ -224,6 +226,7 @@ void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& cont
         LensInput(player),
         Cameras.ViewScreenEffect(View.Chase, clock, NoiseSeed(clock), player.Targeting.Sensors.HalvorneDensity),
         Displays.MainScreenRect(), std::max(1.0f, context.ViewWidth), std::max(1.0f, context.ViewHeight), view);
+    Lenses.ViewLayers().GlassDistance = View.Chase.IsInCabin() ? kCabinReach : 0;
     if (ChooseViewLens(LensInput(player)).Mode == ViewLensMode::MainScreen)
         Displays.PlaceOnMainScreen(Lenses.ViewLayers());
 }

@@ -65,10 +65,10 @@ D3D12_CPU_DESCRIPTOR_HANDLE LensPass::Upload(FrameContext& frame, const LensLaye
 
 void LensPass::Record(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
                       D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure,
-                      std::uint32_t width, std::uint32_t height) {
+                      std::uint32_t width, std::uint32_t height, D3D12_CPU_DESCRIPTOR_HANDLE normalDepth) {
     m_Context.BindPassRootSignature(true, frame);
     m_Context.Commands.List->SetPipelineState(m_Pipeline.Get());
-    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {source, lens, exposure};
+    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {source, lens, exposure, normalDepth};
     m_Context.BindPassDescriptors(true, reads, {&destination, 1});
     m_Context.Commands.List->Dispatch((width + 7) / 8, (height + 7) / 8, 1);
 }
@@ -85,6 +85,7 @@ bool LensPass::AddPass(FrameContext& frame, Target source) {
     if (!lens.ptr) return false;
 
     const Target exposure = m_Context.History.HasExposure ? Target::Exposure : Target::None;
+    const Target normalDepth = m_Context.CurrentNormalDepth();
     m_Context.Graph
         .AddPass(
             "Lens",
@@ -92,11 +93,12 @@ bool LensPass::AddPass(FrameContext& frame, Target source) {
                 const D3D12_CPU_DESCRIPTOR_HANDLE exposureView =
                     exposure == Target::None ? D3D12_CPU_DESCRIPTOR_HANDLE{} : m_Context.GetTarget(exposure).Srv;
                 Record(frame, lens, m_Context.GetTarget(source).Srv, m_Context.GetTarget(Target::Lens).Uav,
-                       exposureView, width, height);
+                       exposureView, width, height, m_Context.GetTarget(normalDepth).Srv);
             },
             RenderGraph::Timed)
         .Use(m_Context.GraphOf(source), kShaderRead, RenderGraph::Read)
         .Use(m_Context.GraphOf(exposure), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
         .Use(m_Context.GraphOf(Target::Lens), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
     return true;
 }

@@ -217,7 +217,8 @@ bool LensLayers::BuildItems(std::uint32_t quality, std::uint32_t width, std::uin
              Word(PictureLeft),
              Word(PictureTop),
              Word(PictureRight),
-             Word(PictureBottom)};
+             Word(PictureBottom),
+             Word(GlassDistance)};
     words.resize(itemStart + items.size() * kItemWords);
     for (std::uint32_t row = 0; row < rows; ++row)
         for (std::uint32_t column = 0; column < columns; ++column)

@@ -44,6 +44,7 @@ struct LensLayers {
     float Fog = 0;
     /// Where the camera's picture stands in the target; drops bend nothing from outside it into view.
     float PictureLeft = 0, PictureTop = 0, PictureRight = 1, PictureBottom = 1;
+    float GlassDistance = 0; ///< Metres. What is nearer stands before the lens and stays clean; 0: nothing does.
 
     float EffectA = 0;            ///< Static.
     bool EffectSwitchA = false;   ///< No signal.

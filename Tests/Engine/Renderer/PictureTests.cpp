@@ -467,6 +467,12 @@ TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
     EXPECT_EQ(renderer->GetStatistics().LensUploads, 1u);
     lens.EffectC = 0;
     EXPECT_LT(MeanDifference(renderer.Draw(view), clean), 6);
+    lens.Fog = 1;
+    lens.GlassDistance = 500;
+    const Picture misted = renderer.Draw(view);
+    EXPECT_NEAR(misted.At(0.5f, 0.9f).B, clean.At(0.5f, 0.9f).B, 12) << "the ground stands before the glass";
+    EXPECT_GT(misted.At(0.5f, 0.05f).R, clean.At(0.5f, 0.05f).R + 12) << "the sky behind it";
+    view.Lens = nullptr;
 
     RendererSettings settings = renderer->GetSettings();
     settings.Post.DepthOfField = settings.Post.FilmGrain = true;

@@ -139,6 +139,19 @@ TEST(PilotSeat, ProfileChoosesTheHudOfItsControls) {
     }
 }
 
+TEST(PilotSeat, GreenCameraShowsItsLinesInACanopy) {
+    GameOptions options = Duel();
+    options.MechClass = "Warden";
+    options.MechClassGiven = options.CockpitView = true;
+    HudStage stage(options, 640, 360);
+    stage.Game.Settings.Render.LensQuality = 1;
+    stage.Play(0.1f);
+    const std::size_t before = stage.Ui.GetDrawList().Vertices.size();
+    stage.Seat.View.Chase.SelectedCamera = 2;
+    stage.Draw();
+    EXPECT_GT(stage.Ui.GetDrawList().Vertices.size(), before + 300);
+}
+
 TEST(PilotSeat, RearPictureHangsInAViewThatNoScreenCarries) {
     GameOptions options = Duel();
     options.MechClass = "Warden";
