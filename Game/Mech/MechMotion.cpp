@@ -297,8 +297,9 @@ void MechController::StepVertical(float dt, const MechInput& input, std::span<co
         return;
     }
 
-    // The highest thing under the feet; in the air, a foot also finds what it could step on.
-    const float reach = Airborne ? Class.StepOverHeight : 0;
+    // The highest thing under the feet; in the air, a foot also finds what it could step on without hitting its head.
+    const float room = Headroom(obstacles);
+    const float reach = Airborne ? std::min(Class.StepOverHeight, room) : 0;
     const float radius = Class.Radius();
     float ground = 0;
     for (const Aabb& box : obstacles) {
@@ -327,7 +328,7 @@ void MechController::StepVertical(float dt, const MechInput& input, std::span<co
     }
     AirTime += dt;
     float rise = (VerticalSpeed + before) * 0.5f * dt;
-    if (const float room = rise > 0 ? Headroom(obstacles) : 0; rise > room) {
+    if (rise > room) {
         rise = room;
         VerticalSpeed = std::min(0.0f, VerticalSpeed);
     }

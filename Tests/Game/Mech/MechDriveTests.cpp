@@ -218,12 +218,15 @@ TEST(MechDrive, WhatIsOverheadHoldsItDown) {
         field.Run(1);
         EXPECT_EQ(field.Mech.State().CrouchAmount, 0) << "it stands up as soon as it can";
 
-        // A jump ends at the underside.
-        field.Boxes = {{{-9, design.Height + 3, -1}, {9, 20, 3}}};
-        field.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 12});
-        field.Run(2, Walk(0));
-        EXPECT_EQ(field.Mech.State().Position, DirectX::XMFLOAT3());
-        EXPECT_NEAR(field.Mech.State().LastRise, 3, 0.02f);
+        // A jump ends at the underside, and on what lies below only if the head has room there.
+        for (const float room : {3.0f, 1.0f}) {
+            Field jump(design);
+            jump.Boxes = {{{-9, design.Height + room, -1}, {9, 20, 3}}, {{-1, 0, -1}, {1, 1.7f, 1}}};
+            jump.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 12});
+            jump.Run(2, Walk(0));
+            EXPECT_EQ(jump.Mech.State().Position, DirectX::XMFLOAT3(0, room > 1.7f ? 1.7f : 0, 0));
+            EXPECT_NEAR(jump.Mech.State().LastRise, room, 0.02f);
+        }
     }
 }
 
