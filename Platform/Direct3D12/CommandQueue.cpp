@@ -86,7 +86,7 @@ CommandQueue::~CommandQueue() {
 }
 
 void CommandQueue::ThreadMain() {
-    Platform::SetThreadName("Graphics queue");
+    Platform::BeginThread("Graphics queue");
     FlushDenormals();
     CommandProcessor processor(GetOwner());
     std::unique_lock lock(m_Mutex);

@@ -28,7 +28,7 @@ void SideThread::Run(std::function<void()> work) {
 }
 
 void SideThread::ThreadMain() {
-    Platform::SetThreadName("Ray scene");
+    Platform::BeginThread("Ray scene");
     FlushDenormals();
     std::unique_lock lock(m_Mutex);
     while (true) {

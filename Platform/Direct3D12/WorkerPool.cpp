@@ -93,7 +93,7 @@ void WorkerPool::Help(std::uint32_t job, unsigned worker) {
 }
 
 void WorkerPool::ThreadMain(unsigned worker) {
-    Platform::SetThreadName("Draw " + std::to_string(worker));
+    Platform::BeginThread("Draw " + std::to_string(worker));
     FlushDenormals();
     std::uint32_t seen = 0;
     while (true) {

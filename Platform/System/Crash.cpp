@@ -37,7 +37,7 @@ sigjmp_buf s_AfterUnwinding;
 volatile std::sig_atomic_t s_IsUnwinding = 0;
 
 void RunReporter() {
-    SetThreadName("Crash reporter");
+    BeginThread("Crash reporter");
     s_ReporterThread = CurrentThreadId();
     s_ReporterThread.notify_all();
     while (sem_wait(&s_CrashReady) != 0) {

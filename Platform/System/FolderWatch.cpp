@@ -47,7 +47,7 @@ void FolderWatch::Add(const std::filesystem::path& folder, bool isNew) {
 }
 
 void FolderWatch::Run() {
-    SetThreadName("File watcher");
+    BeginThread("File watcher");
     pollfd waits[] = {{m_Stop, POLLIN, 0}, {m_Events, POLLIN, 0}};
     while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
         if (waits[0].revents) return;

@@ -1,5 +1,7 @@
 #include "Platform/System/Threads.h"
 
+#include "Platform/System/Crash.h"
+
 #include <string>
 
 #include <linux/membarrier.h>
@@ -15,7 +17,8 @@ std::uint32_t CurrentThreadId() {
     return id;
 }
 
-void SetThreadName(std::string_view name) {
+void BeginThread(std::string_view name) {
+    GuardThreadStack();
     pthread_setname_np(pthread_self(), std::string(name.substr(0, 15)).c_str());
 }
 

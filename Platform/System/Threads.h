@@ -7,8 +7,9 @@ namespace Platform {
 
 /// The number by which the system and the log know the calling thread.
 std::uint32_t CurrentThreadId();
-/// Names the calling thread for debuggers and traces; only the first 15 bytes are kept.
-void SetThreadName(std::string_view name);
+/// What every new thread calls first: names it for debuggers and traces, by up to 15 bytes, and lets it report even the
+/// overflow of its stack.
+void BeginThread(std::string_view name);
 
 enum class ThreadPriority { Background, Normal, High };
 /// A machine that refuses leaves the thread as it is.

@@ -1,5 +1,6 @@
 #include "Platform/Video/ClipWriter.h"
 
+#include "Platform/System/Threads.h"
 #include "Platform/Video/Libav.h"
 
 #include <algorithm>
@@ -185,6 +186,7 @@ private:
     // ---- On the encoder's thread ----
 
     void Encode() {
+        BeginThread("Film");
         std::unique_lock lock(m_Mutex);
         while (true) {
             m_Changed.wait(lock, [this] { return !m_Waiting.empty() || m_Ending || m_Failure.Failed(); });

@@ -7,8 +7,7 @@
 
 namespace Platform {
 
-OffscreenWindow::OffscreenWindow(WindowCreation creation)
-    : Window(std::move(creation.Procedure)), m_Title(std::move(creation.Title)) {
+OffscreenWindow::OffscreenWindow(WindowCreation creation) : Window(std::move(creation.Procedure)) {
     const Rect screen = NearestMonitor({}).Area;
     const int left = (screen.Width() - creation.Width) / 2, top = (screen.Height() - creation.Height) / 2;
     m_Area = m_Normal = {left, top, left + creation.Width, top + creation.Height};

@@ -15,8 +15,7 @@ public:
     ~OffscreenWindow() override;
 
     void Show(bool activate) override;
-    void SetTitle(const std::string& title) override { m_Title = title; }
-    const std::string& GetTitle() const { return m_Title; }
+    void SetTitle(const std::string&) override {}
 
     Rect GetClientArea() const override { return m_Area; }
     Rect GetVisibleFrame() const override { return m_Area; }
@@ -42,7 +41,6 @@ private:
     void Activate();
     void Change(const Rect& area, ShowState show);
 
-    std::string m_Title;
     Rect m_Area, m_Normal;
     ShowState m_Show = ShowState::Normal;
     bool m_Foreground = false, m_Fullscreen = false;

@@ -34,7 +34,7 @@ std::shared_ptr<ModelRequest> AssetLoader::Request(std::filesystem::path path) {
 }
 
 void AssetLoader::Run() {
-    Platform::SetThreadName("Asset loader");
+    Platform::BeginThread("Asset loader");
     Platform::SetThreadPriority(Platform::ThreadPriority::Background);
     for (;;) {
         std::unique_lock lock(m_Mutex);

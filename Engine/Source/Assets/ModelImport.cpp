@@ -179,7 +179,7 @@ private:
             }
             ends[i] = SecondsSince(m_Start);
         };
-        ParallelFor(ends.size(), cook, "Cook model");
+        ParallelTasks(ends.size(), cook, "Cook model");
 
         const auto firstLevel = ends.begin() + 1 + static_cast<std::ptrdiff_t>(textures);
         m_Model.GeometrySeconds = levels ? std::max(ends[0], *std::max_element(firstLevel, ends.end())) : ends[0];

@@ -46,7 +46,7 @@ AudioOutput::~AudioOutput() {
 }
 
 void AudioOutput::Run() {
-    Platform::SetThreadName("Audio");
+    Platform::BeginThread("Audio");
     Platform::SetThreadPriority(Platform::ThreadPriority::High);
     while (!m_StopRequested) {
         const std::chrono::milliseconds sleep = Step(Clock::now());

@@ -1,7 +1,6 @@
 #include "Core/JobSystem.h"
 
 #include "Core/Profile.h"
-#include "Platform/System/Crash.h"
 #include "Platform/System/Processor.h"
 #include "Platform/System/Threads.h"
 
@@ -189,8 +188,7 @@ bool WaitForWork() {
 
 void RunWorker(int thread) {
     t_Thread = t_LastVictim = thread;
-    Platform::SetThreadName(fmt::format("Job worker {}", thread));
-    Platform::GuardThreadStack();
+    Platform::BeginThread(fmt::format("Job worker {}", thread));
     do {
         while (JobSystem::RunOneJob(thread)) {
             // A job that takes less time than its theft is done sooner by its owner, whom every thief delays.

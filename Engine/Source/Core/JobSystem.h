@@ -71,7 +71,7 @@ class JobSystem {
 public:
     /// -1: one worker for every further core. 0: no workers, every job runs at once on its submitter.
     static void Start(int workers);
-    /// Ends the workers, for tests that start with another number.
+    /// Ends the workers, at the end of a run. They can be started again.
     static void Stop();
 
     /// Never blocks: a full queue, or a thread outside the job system, runs the job at once.

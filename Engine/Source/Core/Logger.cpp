@@ -178,7 +178,7 @@ void Logger::ContinueInNextPart() {
 }
 
 void Logger::RunWriter() {
-    Platform::SetThreadName("Log writer");
+    Platform::BeginThread("Log writer");
     Lock lock(m_QueueMutex);
     for (;;) {
         const Clock::time_point deadline = Clock::now() + 1s;

@@ -69,7 +69,7 @@ void ParticleTextureRegistry::ReadPending() {
     }
     if (pictures.empty()) return;
     m_Reading = std::async(std::launch::async, [read = m_Read, pictures = std::move(pictures)]() mutable {
-        Platform::SetThreadName("Particle images");
+        Platform::BeginThread("Particle images");
         Platform::SetThreadPriority(Platform::ThreadPriority::Background);
         for (Picture& picture : pictures) picture.Texture = read(picture.File, picture.Error);
         return std::move(pictures);

@@ -178,7 +178,7 @@ private:
         const auto grow = [&](std::size_t i) {
             if (parts[i].Count() > kWidth) BuildNode(parts[i], 1, branches[i]);
         };
-        if (isLarge) ParallelFor(static_cast<std::size_t>(count), grow, "Collision mesh");
+        if (isLarge) ParallelTasks(static_cast<std::size_t>(count), grow, "Collision mesh");
 
         const auto index = static_cast<std::int32_t>(tree.Nodes.size());
         tree.Nodes.emplace_back();

@@ -1,5 +1,7 @@
 #include "Renderer/PipelineQueue.h"
 
+#include "Platform/System/Threads.h"
+
 #include <algorithm>
 #include <atomic>
 #include <exception>
@@ -86,7 +88,11 @@ void PipelineQueue::Run() {
 
     std::vector<std::thread> threads;
     const std::size_t count = std::min<std::size_t>(std::max(1u, std::thread::hardware_concurrency()), m_Tasks.size());
-    for (std::size_t i = 1; i < count; ++i) threads.emplace_back(work);
+    for (std::size_t i = 1; i < count; ++i)
+        threads.emplace_back([&work] {
+            Platform::BeginThread("Pipelines");
+            work();
+        });
     work();
     for (std::thread& thread : threads) thread.join();
     std::vector<Task> done = std::exchange(m_Tasks, {});

@@ -54,7 +54,6 @@ public:
     /// Each frame: options that no longer match their preset make it Custom.
     void NoteChange(GraphicsSettings& settings, const RenderOptions& options);
 
-    const GraphicsPresetTable& GetTable() const { return m_Table; }
     const GraphicsRecommendation& GetRecommendation() const { return m_Recommendation; }
     bool HasRaytracing() const { return m_Raytracing; }
 

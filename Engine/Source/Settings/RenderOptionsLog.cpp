@@ -82,8 +82,8 @@ std::string DescribeRenderOptions(const RenderOptions& o) {
                         o.TexturePoolMB >= 1 ? fmt::format("{} MB", o.TexturePoolMB) : "from the budget",
                         If(!o.BudgetRenderScale, ", render scale never capped"));
     text += fmt::format(", TAA {} (sharpening {}), render scale {}%, bloom {}, exposure {} {:+.1f} EV, motion blur {}, "
-                        "depth of field {}, "
-                        "grading {}, vignette {}, film grain {}, HDR output {} (paper white {} nits, peak {})",
+                        "depth of field {}, grading {}, vignette {}, film grain {}, HDR output {} (paper white {} "
+                        "nits, peak {})",
                         OnOff(o.Taa), OnOff(o.Sharpen), o.RenderScale, OnOff(o.Bloom),
                         o.AutoExposure ? "auto" : "manual", o.Exposure, OnOff(o.MotionBlur), OnOff(o.DepthOfField),
                         OnOff(o.ColorGrading), OnOff(o.Vignette), OnOff(o.FilmGrain), OnOff(o.HdrOutput),

@@ -4,6 +4,7 @@
 #include "Core/Files.h"
 #include "Core/Log.h"
 #include "Core/UnreadFile.h"
+#include "Platform/System/Threads.h"
 
 #include <algorithm>
 #include <utility>
@@ -33,7 +34,6 @@ bool UsesSavedSettings() {
 bool SettingsFile::Load(const std::filesystem::path& path) {
     m_Path = path;
     Document = JsonValue::MakeObject();
-    m_Version = 0;
     m_Unread = false;
     m_SavedText.clear();
 
@@ -45,19 +45,20 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
     m_SavedText = std::move(*text);
 
     std::string error;
-    std::optional<JsonValue> document = ParseSettings(m_SavedText, m_Version, error);
+    int version = 0;
+    std::optional<JsonValue> document = ParseSettings(m_SavedText, version, error);
     if (!document) {
         m_Unread = true;
         std::string ignored;
-        if (const auto backup = ReadBackup(path)) document = ParseSettings(*backup, m_Version, ignored);
+        if (const auto backup = ReadBackup(path)) document = ParseSettings(*backup, version, ignored);
         Log(LogLevel::Warn, LogCategory::Core, "The settings file {} can't be read ({}): using {}", ToUtf8(path), error,
             document ? "the copy from before its last change" : "the defaults");
         if (!document) return false;
     }
-    if (m_Version < kVersion && Migrate) {
-        Migrate(*document, m_Version);
+    if (version < kVersion && Migrate) {
+        Migrate(*document, version);
         document->Set("version", kVersion);
-        Log(LogLevel::Info, LogCategory::Core, "Settings file version {} migrated to {}", m_Version, kVersion);
+        Log(LogLevel::Info, LogCategory::Core, "Settings file version {} migrated to {}", version, kVersion);
     }
     Document = std::move(*document);
     Log(LogLevel::Info, LogCategory::Core, "Loaded settings from {}", ToUtf8(path));
@@ -74,6 +75,7 @@ std::string SettingsFile::Serialize(const JsonValue& document) {
 void SettingsFile::StartSave(std::string text) {
     m_SavingText = std::move(text);
     m_Save = std::async(std::launch::async, [path = m_Path, text = m_SavingText, wasReadable = !m_Unread] {
+        Platform::BeginThread("Settings");
         std::string error;
         const bool saved = ReplacePlayerFile(path, text, wasReadable, &error);
         if (saved)

@@ -37,7 +37,6 @@ public:
     Migration Migrate;
 
     const std::filesystem::path& GetPath() const { return m_Path; }
-    int GetLoadedVersion() const { return m_Version; }
 
 private:
     void StartSave(std::string text);
@@ -47,7 +46,6 @@ private:
     std::string m_SavedText, m_PendingText, m_SavingText;
     std::future<bool> m_Save; ///< Valid while a save is on its way.
     float m_PendingTime = 0;
-    int m_Version = 0;
     bool m_Unread = false; ///< There is a file that this build can't read. The first save keeps it.
 };
 

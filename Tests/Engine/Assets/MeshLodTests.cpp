@@ -111,10 +111,10 @@ TEST(MeshLods, AreNotForSmallMeshesNorThoseWithHoles) {
     EXPECT_TRUE(model.Meshes[1].Lods.empty());
 }
 
-TEST(ParallelFor, RunsEveryBodyOnceWhoeverCalls) {
+TEST(ParallelTasks, RunsEveryBodyOnceWhoeverCalls) {
     std::vector<std::atomic<int>> runs(1000);
     const auto count = [&] {
-        ParallelFor(
+        ParallelTasks(
             runs.size(), [&](std::size_t i) { ++runs[i]; }, "Count");
     };
     count();

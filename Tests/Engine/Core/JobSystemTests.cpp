@@ -1,5 +1,6 @@
 #include "Core/JobSystem.h"
 #include "Core/ParallelFor.h"
+#include "Core/ParallelTasks.h"
 #include "Core/Steps.h"
 
 #include <gtest/gtest.h>
@@ -23,6 +24,11 @@ TEST_F(JobSystemTest, WithoutWorkersEveryJobRunsAtOnce) {
     JobSystem::Submit(Job::Make("Test", &counter, [&runs] { ++runs; }));
     EXPECT_EQ(runs, 1);
     EXPECT_TRUE(counter.IsDone());
+
+    std::vector<std::size_t> order;
+    ParallelTasks(
+        4, [&order](std::size_t i) { order.push_back(i); }, "Test");
+    EXPECT_EQ(order, (std::vector<std::size_t>{0, 1, 2, 3}));
 }
 
 TEST_F(JobSystemTest, EveryJobRunsOnceAndTheContinuationFollowsTheLast) {

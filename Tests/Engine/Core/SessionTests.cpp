@@ -2,6 +2,7 @@
 #include "Core/Log.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
+#include "Platform/System/Threads.h"
 #include "Support/TemporaryFolder.h"
 
 #include <gmock/gmock.h>
@@ -101,6 +102,18 @@ TEST_F(SessionTest, OnlyTheLatestEndedRunOfThisGameIsReported) {
 
 TEST_F(SessionTest, ACrashLeavesAStackADumpAndARecord) {
     const auto crash = [](TestCrash way) { return [way] { CrashOnPurpose(way); }; };
+    const auto overflow = [] {
+        struct Deep {
+            static int Fall(volatile int* depth) {
+                volatile char room[4096];
+                room[0] = static_cast<char>(*depth);
+                if (++const_cast<int&>(*depth) < 0) return 0;
+                return Fall(depth) + room[0];
+            }
+        };
+        volatile int depth = 0;
+        Deep::Fall(&depth);
+    };
     const struct {
         std::function<void()> Body;
         int Signal; ///< 0: ends with exit code 3.
@@ -120,17 +133,12 @@ TEST_F(SessionTest, ACrashLeavesAStackADumpAndARecord) {
              nowhere();
          },
          SIGSEGV, "Access violation \\(0xC0000005\\) at 0x0: executing address 0x0", "ACrashLeavesAStack"},
-        {[] {
-             struct Deep {
-                 static int Fall(volatile int* depth) {
-                     volatile char room[4096];
-                     room[0] = static_cast<char>(*depth);
-                     if (++const_cast<int&>(*depth) < 0) return 0;
-                     return Fall(depth) + room[0];
-                 }
-             };
-             volatile int depth = 0;
-             Deep::Fall(&depth);
+        {overflow, SIGSEGV, "Stack overflow \\(0xC00000FD\\)", "Fall"},
+        {[overflow] {
+             std::thread([overflow] {
+                 Platform::BeginThread("Deep");
+                 overflow();
+             }).join();
          },
          SIGSEGV, "Stack overflow \\(0xC00000FD\\)", "Fall"},
     };
