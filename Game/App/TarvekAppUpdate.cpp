@@ -16,6 +16,7 @@ namespace {
 constexpr float kLongestStep = 0.1f; // seconds
 constexpr float kUnattendedStep = 1.0f / 60;
 constexpr float kResultSeconds = 4.5f; // a course's result stays in the picture
+constexpr float kSecondsPerHour = 60;  // of the day, while its clock runs
 
 } // namespace
 
@@ -148,7 +149,10 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     ApplyCamera(view, m_Stage.IsShowcase()  ? m_Recordings.Showcase.Camera
                       : m_Stage.IsPlaying() ? m_Stage.Seat.View.Camera
                                             : m_Stage.Lobby.Camera);
-    Engine::ComputeSunAndSky(m_GameSettings.Render.TimeOfDay, view);
+    const Engine::RenderOptions& render = m_GameSettings.Render;
+    const float hoursPlayed = render.AnimateTime ? m_Stage.Clock / kSecondsPerHour : 0;
+    Engine::ComputeSunAndSky(render.TimeOfDay + hoursPlayed, view);
+    view.SunSizeDegrees = render.SunSize;
     if (m_Stage.IsShowcase())
         m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;
     if (!m_Stage.IsPlaying() && m_Stage.Lobby.Unattended) {

@@ -78,6 +78,10 @@ TEST(GpuClasses, TheShippedTableHasNoBadRow) {
     for (const GpuClassRow& row : rows)
         for (const std::string& name : row.Names)
             EXPECT_EQ(name.find_first_of("\n\t"), std::string::npos) << name << " is broken over two lines";
+
+    // Its whole name also holds that of a card.
+    const GpuInfo gpu{.Name = "AMD Radeon(TM) RX Vega 11 Graphics", .VendorId = 0x1002};
+    EXPECT_EQ(ClassifyGpu(WithGpu(gpu), rows, true, nullptr), GpuClass::IntegratedLow);
 }
 
 TEST(HardwareProfile, TellsFastCoresFromSlowOnes) {
