@@ -8,6 +8,8 @@
 #include "Audio/Audio.h"
 #include "Input/InputDevices.h"
 
+#include "Platform/Window/Messages.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -81,7 +83,10 @@ bool Lobby::ReadKey(const Engine::InputDevices& devices) {
     bool pressed = std::ranges::any_of(devices.MousePressed, [](std::uint8_t down) { return down != 0; });
     constexpr int kFirstKey = 8; // below are the mouse buttons
     for (int key = kFirstKey; key < 256; ++key) {
-        if (!devices.KeyPressed[static_cast<std::size_t>(key)]) continue;
+        // Alt and Ctrl only begin a key of the engine or the desktop.
+        if (!devices.KeyPressed[static_cast<std::size_t>(key)] || key == Platform::VK_MENU ||
+            key == Platform::VK_CONTROL)
+            continue;
         pressed = !(listens && UnlockCode.FeedKey(key)) || pressed;
     }
 

@@ -113,8 +113,7 @@ void Application::CreateWindow() {
         m_Desc.Height = std::min(m_Desc.Height, std::max(free.Height() - kTitleBar, 360));
     }
     const WindowPositionChoice choice =
-        ChooseWindowPosition(CommandLine::Value("--window-pos="), WindowPositionVariable(),
-                             IsUnattendedRun() || CommandLine::Has("--benchmark"));
+        ChooseWindowPosition(CommandLine::Value("--window-pos="), WindowPositionVariable(), IsQuietRun());
     for (const std::string& warning : choice.Warnings) LogCore(LogLevel::Warn, "{}", warning);
     if (choice.Position.Valid)
         LogCore(LogLevel::Info, "Window position: {} ({}){}", DescribeWindowPosition(choice.Position), choice.Source,
@@ -128,13 +127,15 @@ void Application::CreateWindow() {
     m_StartRenderSize = m_FixedRenderSize;
 
     m_PresetTable = LoadGraphicsPresets();
-    LoadSettings();
+    LoadSettings(choice.Position.Valid);
     // An explicit place wins over the remembered one.
     if (choice.Position.Valid && m_Placement.Width > 0) m_Window->PlaceAndLog(choice.Position);
-    if (CommandLine::Has("--fullscreen")) m_Window->SetFullscreen(true);
+    const bool isFullscreen = CommandLine::Has("--fullscreen");
+    if (isFullscreen) m_Window->SetFullscreen(true);
+    if (choice.Position.Valid || isFullscreen || CommandLine::Has("--window-size")) m_OptionsPlacement.emplace();
 }
 
-void Application::LoadSettings() {
+void Application::LoadSettings(bool isPlaced) {
     m_Settings.Migrate = [this](JsonValue& document, int version) {
         if (version < 3 && MigrateRenderSection(document))
             LogCore(LogLevel::Info,
@@ -159,6 +160,7 @@ void Application::LoadSettings() {
         GetJsonInt(window, "height", m_Placement.Height);
         GetJsonBool(window, "maximized", m_Placement.Maximized);
         GetJsonBool(window, "fullscreen", m_Placement.Fullscreen);
+        if (isPlaced) m_Placement.Maximized = m_Placement.Fullscreen = false; // neither could be moved
         m_Window->RestorePlacement(m_Placement);
     }
     ReadOverlaySettings(JsonMember(document, "overlay"), m_Overlay);

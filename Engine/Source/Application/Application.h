@@ -135,14 +135,13 @@ protected:
     std::int64_t m_TraceAtFrame = 0; ///< Starts a trace by itself at this frame; 0: none.
     int m_TraceFrames = 1;           ///< That one trace covers.
     float m_CpuLoadPercent = 0;      ///< Wastes so much of the last frame's processor time, to try out slower machines.
-    bool m_TestDeviceRemoved = false; ///< Loses the GPU at frame 30.
 
 private:
     using Clock = std::chrono::steady_clock;
 
     // Start-up, in order.
     void CreateWindow();
-    void LoadSettings();
+    void LoadSettings(bool isPlaced);
     void StartInput();
     void LoadBindings();
     void CreateRenderer(const SimulatedLimits& limits);
@@ -179,6 +178,7 @@ private:
     void CheckRenderSize() const;
     void SaveTrace();
     void WriteEngineSections();
+    void WriteWindowSection(JsonValue& document);
 
     std::optional<RenderSize> m_RenderSizeChange; ///< For the next frame.
     Clock::time_point m_LoopStart, m_LastFrame, m_LastFrameEnd, m_LastTitle;
@@ -190,6 +190,8 @@ private:
     float m_SettingsTime = 0; ///< Since the settings were last looked at.
     double m_CpuLoadBase = 0, m_CpuLoadSpent = 0;
     WindowPlacement m_Placement; ///< As last known.
+    /// Where this run's options put the window. Until the player changes that, his settings keep what they have.
+    std::optional<WindowPlacement> m_OptionsPlacement;
 
     VideoMemory m_VideoMemory; ///< As the overlay shows it, now and then asked for.
     double m_VideoMemoryTime = -1;

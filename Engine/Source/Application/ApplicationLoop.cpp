@@ -190,8 +190,7 @@ void Application::CheckRenderSize() const {
     if (windowWidth < static_cast<int>(width) || windowHeight < static_cast<int>(height))
         Log(LogLevel::Warn, LogCategory::Core,
             "The window is {}x{}, smaller than the fixed render size {}x{} (the display is too small for it?): the "
-            "image is "
-            "scaled down on screen, screenshots stay {}x{}",
+            "image is scaled down on screen, screenshots stay {}x{}",
             windowWidth, windowHeight, width, height, width, height);
     else
         LogInfo(LogCategory::Core, "Render size {}x{} (fixed), window {}x{}", width, height, windowWidth, windowHeight);
@@ -203,15 +202,19 @@ void Application::UpdateInput() {
     m_Devices.Snapshot(state, m_FrameTime);
     m_Input.ModalContext = IsReportingProblem() ? "Dialog" : IsBenchmarking() ? "Benchmark" : "";
     m_Input.Update(state);
-    m_DebugUi->SetGamepad(state.Pad, !m_Devices.MouseCaptured && !m_Input.PadReserved && !m_BlockInput);
+    m_DebugUi->SetGamepad(m_Devices.Pads.Unsilenced(),
+                          !m_Devices.MouseCaptured && !m_Input.PadReserved && !m_BlockInput);
 }
 
 void Application::HandleEngineActions() {
-    if (m_Input.GetAction("SaveTrace").IsPressed() || (m_TraceAtFrame != 0 && m_Frames + 1 == m_TraceAtFrame))
-        SaveTrace();
-    if (m_Input.GetAction("ToggleFullscreen").IsPressed()) m_Window->SetFullscreen(!m_Window->IsFullscreen());
-    // The program sees nothing of what the player does in the engine's own windows.
-    if (IsReportingProblem() || IsBenchmarking()) m_Devices.ClearFrame();
+    const auto isPressed = [this](const char* action) { return m_Input.GetAction(action).IsPressed(); };
+    const bool savesTrace = isPressed("SaveTrace"), togglesFullscreen = isPressed("ToggleFullscreen");
+    if (savesTrace || (m_TraceAtFrame != 0 && m_Frames + 1 == m_TraceAtFrame)) SaveTrace();
+    if (togglesFullscreen) m_Window->SetFullscreen(!m_Window->IsFullscreen());
+    // The program sees nothing of what the player does in the engine's own windows, nor the engine's keys.
+    const bool hasWindow = IsReportingProblem() || IsBenchmarking();
+    if (hasWindow) m_Devices.Pads.Silence();
+    if (hasWindow || savesTrace || togglesFullscreen || isPressed("ReportProblem")) m_Devices.ClearFrame();
 }
 
 void Application::SaveTrace() {
@@ -375,14 +378,20 @@ void Application::ActOnTests() {
         Log(LogLevel::Info, LogCategory::Audio, "Audio output: simulating a lost device (--test-audio-device-lost)");
         output->LoseDevice();
     }
-    if (m_TestDeviceRemoved || CommandLine::Has("--test-device-removed")) {
+    if (CommandLine::Has("--test-device-removed")) {
         Log(LogLevel::Warn, LogCategory::Renderer, "Removing the GPU device on purpose (--test-device-removed)");
         m_Renderer->GetDevice().Get()->RemoveDevice();
     }
 }
 
-void Application::WriteEngineSections() {
+void Application::WriteWindowSection(JsonValue& document) {
     if (const WindowPlacement now = m_Window->GetPlacement(); now.Width > 0 && now.Height > 0) m_Placement = now;
+    if (m_OptionsPlacement) {
+        // By the first call the window manager has put the window where it wants it.
+        if (m_OptionsPlacement->Width == 0) m_OptionsPlacement = m_Placement;
+        if (*m_OptionsPlacement == m_Placement) return;
+        m_OptionsPlacement.reset();
+    }
     JsonValue window = JsonValue::MakeObject();
     window.Set("x", m_Placement.X);
     window.Set("y", m_Placement.Y);
@@ -390,7 +399,10 @@ void Application::WriteEngineSections() {
     window.Set("height", m_Placement.Height);
     window.Set("maximized", m_Placement.Maximized);
     window.Set("fullscreen", m_Placement.Fullscreen);
+    document.Set("window", std::move(window));
+}
 
+void Application::WriteEngineSections() {
     JsonValue adapter;
     if (!m_PreferredAdapter.Name.empty() || m_PreferredAdapter.VendorId != 0) {
         adapter.Set("vendorId", m_PreferredAdapter.VendorId);
@@ -404,7 +416,7 @@ void Application::WriteEngineSections() {
     m_Audio.Write(audio);
 
     JsonValue& document = m_Settings.Document;
-    document.Set("window", std::move(window));
+    WriteWindowSection(document);
     document.Set("overlay", WriteOverlaySettings(m_Overlay));
     document.Set("audio", std::move(audio));
     document.Set("display", std::move(display));

@@ -18,7 +18,7 @@ namespace Engine {
 
 void Application::OfferCrashReport() {
     const SessionState& session = GetSessionState();
-    if (!session.HasPrevious || IsUnattendedRun()) return;
+    if (!session.HasPrevious || IsQuietRun()) return;
     m_ProblemReporter->OpenCrashPrompt(session.Previous);
     ReleaseMouse();
 }

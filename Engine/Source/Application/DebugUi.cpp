@@ -170,9 +170,12 @@ bool DebugUi::HandleMessage(std::uint32_t message, std::uintptr_t wParam, std::i
         m_WheelSideways += notches();
         break;
     case WM_KEYDOWN:
-    case WM_SYSKEYDOWN:
-        PressKey(wParam, true);
+    case WM_SYSKEYDOWN: {
+        // Alt+Enter means the program's window. Alt may be let go first, and Enter then repeats without it.
+        const bool isRepeat = (lParam & 1 << 30) != 0;
+        if (!isRepeat && !(message == WM_SYSKEYDOWN && wParam == VK_RETURN)) PressKey(wParam, true);
         break;
+    }
     case WM_KEYUP:
     case WM_SYSKEYUP:
         PressKey(wParam, false);

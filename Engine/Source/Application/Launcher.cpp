@@ -69,6 +69,7 @@ LaunchSettings& GetLaunchSettings() {
 int RunApplication(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
                    const LaunchDesc& desc) {
     Platform::CatchQuitSignals();
+    Platform::KeepFreedMemory();
     SetEngineFolder(desc.EngineFolder);
     SetProductName(desc.ProductName);
     if (!desc.UserRoot.empty()) SetUserRoot(desc.UserRoot);

@@ -129,4 +129,8 @@ bool IsUnattendedRun() {
     return UnattendedVariableSet() || HasUnattendedOption(CommandLine::Arguments());
 }
 
+bool IsQuietRun() {
+    return IsUnattendedRun() || CommandLine::Has("--benchmark");
+}
+
 } // namespace Engine

@@ -38,5 +38,7 @@ ArgumentCheck CheckArguments();
 bool UnattendedVariableSet();
 bool HasUnattendedOption(std::span<const std::string> arguments);
 bool IsUnattendedRun();
+/// An unattended run or a benchmark: nothing may ask the player or lie over the picture.
+bool IsQuietRun();
 
 } // namespace Engine

@@ -36,8 +36,8 @@ PreviousSession DescribeEndedRun(SessionRecord& record) {
     return session;
 }
 
-// Removes the records of all ended runs of this product and keeps what the latest of them tells. An unattended run has
-// nobody to ask about a crash, and leaves the records to the player's next start.
+// Removes the records of all ended runs of this product and keeps what the latest of them tells. A quiet run asks
+// nobody about a crash, and leaves the records to the player's next start.
 void ScanPreviousSessions() {
     SessionState& state = GetSessionState();
     std::vector<std::filesystem::path> files;
@@ -53,7 +53,7 @@ void ScanPreviousSessions() {
             state.Previous = DescribeEndedRun(record);
             state.HasPrevious = true;
         }
-        if (!IsUnattendedRun()) std::filesystem::remove(file, ignored);
+        if (!IsQuietRun()) std::filesystem::remove(file, ignored);
     }
 }
 
@@ -83,7 +83,6 @@ void StartSession(std::string_view productName) {
     SessionState& state = GetSessionState();
     if (state.Started) return;
     state.Started = true;
-    Platform::KeepFreedMemory();
     state.ProductName = productName;
     state.StartTime = FormatLocalTime(false);
 

@@ -56,6 +56,16 @@ const char* NameOfKind(int kind) {
     }
 }
 
+/// The pad's buttons by their bits, then its axes. A stick is held with both of its axes.
+std::uint32_t HeldControls(const GamepadState& pad) {
+    std::uint32_t held = pad.Buttons;
+    for (std::size_t axis = 0; axis < pad.Axes.size(); ++axis) {
+        const std::size_t other = axis < PadLeftTrigger ? axis ^ 1 : axis;
+        if (pad.Axes[axis] != 0 || pad.Axes[other] != 0) held |= 1u << (kPadButtons + axis);
+    }
+    return held;
+}
+
 float Strength(float value) {
     return value > 0 ? std::min(value, 1.0f) : 0;
 }
@@ -90,7 +100,8 @@ void Gamepads::Stop() {
     m_Slots = {};
     m_Infos = {};
     m_Fakes = {};
-    m_Merged = {};
+    m_All = m_Merged = {};
+    m_Silenced = 0;
     m_LastIndex = m_ShakingIndex = 0;
     m_LastStyle = PadStyle::Xbox;
     m_Used = false;
@@ -192,16 +203,16 @@ void Gamepads::Shape(GamepadState& pad) const {
 }
 
 void Gamepads::Merge(const std::array<std::uint32_t, kSlots>& previousButtons) {
-    m_Merged = {};
+    m_All = {};
     m_Used = false;
     for (std::size_t slot = 0; slot < m_Slots.size(); ++slot) {
         const GamepadState& pad = m_Slots[slot];
         if (!pad.Connected) continue;
-        m_Merged.Connected = true;
-        m_Merged.Buttons |= pad.Buttons;
+        m_All.Connected = true;
+        m_All.Buttons |= pad.Buttons;
         bool used = (pad.Buttons & ~previousButtons[slot]) != 0;
         for (std::size_t axis = 0; axis < pad.Axes.size(); ++axis) {
-            if (std::abs(pad.Axes[axis]) > std::abs(m_Merged.Axes[axis])) m_Merged.Axes[axis] = pad.Axes[axis];
+            if (std::abs(pad.Axes[axis]) > std::abs(m_All.Axes[axis])) m_All.Axes[axis] = pad.Axes[axis];
             used |= std::abs(pad.Axes[axis]) > kUsedAxis;
         }
         if (!used) continue;
@@ -209,7 +220,21 @@ void Gamepads::Merge(const std::array<std::uint32_t, kSlots>& previousButtons) {
         m_LastIndex = static_cast<int>(slot);
         m_LastStyle = pad.Style;
     }
-    m_Merged.Style = m_LastStyle;
+    m_All.Style = m_LastStyle;
+    DropSilenced();
+}
+
+void Gamepads::Silence() {
+    m_Silenced = HeldControls(m_All);
+    DropSilenced();
+}
+
+void Gamepads::DropSilenced() {
+    m_Silenced &= HeldControls(m_All);
+    m_Merged = m_All;
+    m_Merged.Buttons &= ~m_Silenced;
+    for (std::size_t axis = 0; axis < m_Merged.Axes.size(); ++axis)
+        if (m_Silenced >> (kPadButtons + axis) & 1) m_Merged.Axes[axis] = 0;
 }
 
 int Gamepads::ConnectedCount() const {

@@ -63,8 +63,12 @@ public:
 
     /// Reads the pads. Without the window's focus they are connected, but at rest and silent.
     void Poll(float frameTime, bool focused);
-    /// All pads as one.
+    /// All pads as one, but for what is silenced.
     const GamepadState& Merged() const { return m_Merged; }
+    /// With that, for a window that lies over the program.
+    const GamepadState& Unsilenced() const { return m_All; }
+    /// Takes what is held now out of the merged pad, until it is let go.
+    void Silence();
     /// Whether a pad was used in the last poll, and the style of the one used last.
     bool WasUsed() const { return m_Used; }
     PadStyle LastStyle() const { return m_LastStyle; }
@@ -93,13 +97,15 @@ private:
     void Shape(GamepadState& pad) const;
     void Shake(int index, float low, float high);
     void Merge(const std::array<std::uint32_t, kSlots>& previousButtons);
+    void DropSilenced();
 
     GamepadBackend m_Backend = GamepadBackend::None; ///< never Auto
     std::string m_Reason;
     std::array<GamepadState, kSlots> m_Slots;
     std::array<PadInfo, kSlots> m_Infos;
     std::array<FakePad, kSlots> m_Fakes;
-    GamepadState m_Merged;
+    GamepadState m_All, m_Merged;
+    std::uint32_t m_Silenced = 0; ///< As HeldControls has them.
     int m_LastIndex = 0;
     PadStyle m_LastStyle = PadStyle::Xbox;
     bool m_Used = false;

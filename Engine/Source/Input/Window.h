@@ -47,6 +47,8 @@ struct WindowDesc {
 struct WindowPlacement {
     int X = 0, Y = 0, Width = 0, Height = 0;
     bool Maximized = false, Fullscreen = false;
+
+    bool operator==(const WindowPlacement&) const = default;
 };
 
 /// The program's one window: it can fill its monitor and go back, remembers where it stood and logs what happens to it.

@@ -10,8 +10,11 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
+#include <thread>
 
 using namespace Engine;
 
@@ -125,6 +128,29 @@ TEST_F(ApplicationTest, RemembersItsWindow) {
     EXPECT_EQ(application.m_Window->GetHandle()->GetClientArea(), (Platform::Rect{20, 30, 1044, 798}));
 }
 
+TEST_F(ApplicationTest, OneRunsPlaceForTheWindowIsNotThePlayers) {
+    const auto run = [](std::function<void(TestApplication&, int)> onFrame) {
+        TestApplication application;
+        EXPECT_FALSE(application.m_Window->IsFullscreen());
+        application.OnFrame = std::move(onFrame);
+        application.FramesToRun = 3;
+        application.Run();
+        return *JsonValue::Parse(*ReadFile(GetSavedFolder() / "Settings.json"))->Find("window");
+    };
+    const JsonValue players = run([](TestApplication& self, int) { self.m_Window->SetFullscreen(true); });
+    ASSERT_TRUE(players.Find("fullscreen")->AsBool());
+
+    setenv("MIREVAULT_WINDOW_POS", "left", 1);
+    EXPECT_EQ(run([](TestApplication& self, int) { EXPECT_EQ(self.m_Window->GetPlacement().X, 0); }).Dump(),
+              players.Dump());
+    const JsonValue moved = run([](TestApplication& self, int frame) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // the settings are looked at now and then
+        if (frame == 3) self.m_Window->GetHandle()->SetClientArea({20, 30, 1044, 798});
+    });
+    unsetenv("MIREVAULT_WINDOW_POS");
+    EXPECT_EQ(moved.Find("x")->AsInt(), 20) << "he moved it himself";
+}
+
 TEST_F(ApplicationTest, TurnsMessagesIntoActions) {
     using namespace Platform;
     TestApplication application;
@@ -138,11 +164,12 @@ TEST_F(ApplicationTest, TurnsMessagesIntoActions) {
         if (frame == 2) {
             EXPECT_TRUE(self.m_Input.GetAction("ToggleFullscreen").IsPressed());
             EXPECT_TRUE(self.m_Window->IsFullscreen());
-            EXPECT_TRUE(self.m_Devices.KeyPressed[VK_RETURN]);
+            EXPECT_FALSE(self.m_Devices.KeyPressed[VK_RETURN]) << "it was the engine's";
+            self.Post(WM_KEYDOWN, 'W');
         }
         if (frame == 3) {
             EXPECT_TRUE(self.m_Window->IsFullscreen()) << "held, not pressed again";
-            EXPECT_FALSE(self.m_Devices.KeyPressed[VK_RETURN]);
+            EXPECT_TRUE(self.m_Devices.KeyPressed['W']);
         }
     };
     application.Run();

@@ -67,6 +67,23 @@ TEST_F(DebugUiTest, TellsClicksWithoutWindows) {
     EXPECT_EQ(ImGui::GetFrameCount(), 0);
 }
 
+TEST_F(DebugUiTest, AltEnterIsNoEnter) {
+    constexpr std::intptr_t kRepeat = 1 << 30;
+    const auto isDown = [&](int key) {
+        Frame(true);
+        return ImGui::IsKeyDown(key);
+    };
+    Ui->HandleMessage(WM_SYSKEYDOWN, VK_MENU, 1);
+    Ui->HandleMessage(WM_SYSKEYDOWN, VK_RETURN, 1);
+    EXPECT_TRUE(isDown(VK_MENU) && !isDown(VK_RETURN));
+    Ui->HandleMessage(WM_KEYUP, VK_MENU, 1);
+    Ui->HandleMessage(WM_KEYDOWN, VK_RETURN, kRepeat);
+    EXPECT_FALSE(isDown(VK_RETURN)) << "held since then";
+    Ui->HandleMessage(WM_KEYUP, VK_RETURN, 1);
+    Ui->HandleMessage(WM_KEYDOWN, VK_RETURN, 1);
+    EXPECT_TRUE(isDown(VK_RETURN));
+}
+
 TEST_F(DebugUiTest, WindowsTakeInputOnlyWhileTheyAreThere) {
     Ui->HandleMessage(WM_CHAR, 'x', 0);
     Frame(false);

@@ -178,6 +178,41 @@ TEST_F(EngineWindowsTest, OffersToReportACrash) {
     EXPECT_EQ(report.Find("type")->AsString(), "Crash");
 }
 
+TEST_F(EngineWindowsTest, KeepsThePadThatAnswersItFromTheProgram) {
+    SessionState& session = GetSessionState();
+    session.Previous = {.Reason = "Crash: somewhere", .Crashed = true, .StartTime = "yesterday"};
+    session.HasPrevious = true;
+    const auto hold = [](std::uint32_t buttons) {
+        return [=](UsedProgram& self) {
+            self.m_Devices.Pads.GetFakePad(0)->Held = buttons;
+            return true;
+        };
+    };
+    constexpr std::uint32_t kB = 1u << PadB;
+    std::uint32_t seen = 0;
+    const auto look = [&](UsedProgram& self) {
+        seen |= self.m_Devices.Pads.Merged().Buttons;
+        return UsedProgram::Wait(self);
+    };
+    UsedProgram program({UsedProgram::WaitFor("Previous session##CrashPrompt"), UsedProgram::Wait, hold(kB),
+                         [&](UsedProgram& self) {
+                             look(self);
+                             return !self.IsReportingProblem();
+                         },
+                         look, hold(0), look,
+                         [&](UsedProgram&) {
+                             EXPECT_EQ(seen, 0u) << "it was still held";
+                             return true;
+                         },
+                         hold(kB), look, UsedProgram::Quit});
+    program.m_Devices.Pads.Start({.Backend = GamepadBackend::Fake});
+    program.m_Devices.Pads.ConnectFakePad(0, PadStyle::Xbox, "Pad");
+    program.Run();
+    session.HasPrevious = false;
+    EXPECT_FALSE(program.IsReportingProblem());
+    EXPECT_EQ(seen, kB);
+}
+
 TEST_F(EngineWindowsTest, MeasuresUntilItsReportIsRead) {
     TestScenes scenes;
     const BenchmarkPreset preset{.WarmupSeconds = 0.05f, .MeasureSeconds = 0.1f, .Width = 64, .Height = 48};

@@ -115,6 +115,31 @@ TEST_F(FakePads, ShapeSticksAndTriggers) {
     EXPECT_EQ(Pads.Merged().Axes, (std::array<float, 6>{})) << "without the focus";
 }
 
+TEST_F(FakePads, StaySilentUntilLetGo) {
+    FakePad& pad = *Pads.GetFakePad(0);
+    pad.Held = 1u << PadA;
+    pad.Axes = {0, 1, 0, 0, 0, 1};
+    Pads.Poll(0.1f, true);
+    Pads.Silence();
+    EXPECT_EQ(Pads.Merged().Buttons, 0u);
+    EXPECT_TRUE(Pads.Merged().Connected && Pads.Unsilenced().IsDown(PadA));
+
+    pad.Held |= 1u << PadB;
+    pad.Axes = {1, 0, 0, 0, 0, 0};
+    Pads.Poll(0.1f, true);
+    EXPECT_EQ(Pads.Merged().Buttons, 1u << PadB);
+    EXPECT_EQ(Pads.Merged().Axes, (std::array<float, 6>{})) << "the stick was turned, but not let go";
+
+    pad.Held = 0;
+    pad.Axes = {};
+    Pads.Poll(0.1f, true);
+    pad.Held = 1u << PadA;
+    pad.Axes = {1, 0, 0, 0, 0, 1};
+    Pads.Poll(0.1f, true);
+    EXPECT_TRUE(Pads.Merged().IsDown(PadA));
+    EXPECT_EQ(Pads.Merged().Axes, Pads.Unsilenced().Axes);
+}
+
 TEST_F(FakePads, RumbleForItsTimeAndNotInTheBackground) {
     FakePad& pad = *Pads.GetFakePad(0);
     Pads.Rumble(2, -1, 0.5f);

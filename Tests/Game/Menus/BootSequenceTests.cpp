@@ -2,6 +2,8 @@
 #include "Input/InputDevices.h"
 #include "Menus/Lobby.h"
 
+#include "Platform/Window/Messages.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -61,6 +63,21 @@ TEST(BootSequence, AnUnattendedRunSeesEverythingOnceAndIgnoresKeys) {
     EXPECT_TRUE(events.LoopDone);
     for (int frame = 0; frame < 600; ++frame) boot.Update(kStep, false);
     EXPECT_EQ(boot.Stage, BootStage::Title) << "it has seen the demo";
+}
+
+TEST(Lobby, AltAloneSkipsNoCard) {
+    const GameOptions options;
+    Lobby lobby(options);
+    lobby.StartBoot(BootStage::Studio);
+    lobby.Update(kStep, {});
+    const auto stageAfter = [&](std::size_t key) {
+        Engine::InputDevices devices;
+        devices.KeyPressed[key] = 1;
+        lobby.Update(kStep, devices);
+        return lobby.Boot.Stage;
+    };
+    EXPECT_EQ(stageAfter(Platform::VK_MENU), BootStage::Studio);
+    EXPECT_EQ(stageAfter('A'), BootStage::Engine);
 }
 
 TEST(Lobby, TheDemoAfterAGameKeepsTheTimesOfTheCommandLine) {
