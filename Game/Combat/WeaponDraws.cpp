@@ -116,6 +116,43 @@ void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell
                    GetWeaponShapes().Tracer);
 }
 
+/// Pulses are short and blue, burning beams red.
+bool IsPulse(const WeaponMount& mount) {
+    return mount.Def.BeamSeconds <= 0.3f;
+}
+
+XMFLOAT4 BeamColor(const WeaponMount& mount) {
+    return IsPulse(mount) ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1};
+}
+
+/// The air shines round a beam, and what it hits lies in its light.
+void AppendBeamGlow(Engine::SceneView& view, const WeaponMount& mount) {
+    const XMFLOAT4 color = BeamColor(mount);
+    const XMFLOAT3 along = Engine::NormalizeOr(mount.BeamEnd - mount.BeamStart, {0, 0, 1});
+    // Glows that overlap, so that together they are as bright everywhere; the farther, the longer.
+    const float length = Engine::Length(mount.BeamEnd - mount.BeamStart);
+    for (float at = 0; at < length;) {
+        const float step = std::max(5.0f, 0.5f * at);
+        Engine::ParticleDraw& halo = view.Particles.emplace_back();
+        halo.Position = mount.BeamStart + along * std::min(at + 1.5f * step, length);
+        halo.Size = IsPulse(mount) ? 1.8f : 1.2f;
+        halo.Color = {color.x, color.y, color.z};
+        halo.Alpha = 0.13f;
+        halo.Emission = 3;
+        halo.Velocity = along;
+        halo.Stretch = 3 * step;
+        halo.Blend = static_cast<std::int32_t>(Engine::ParticleBlend::Additive);
+        at += step;
+    }
+
+    Engine::Light& light = view.Lights.emplace_back();
+    light.Position = mount.BeamEnd - along;
+    light.Color = {color.x, color.y, color.z};
+    light.Intensity = 30;
+    light.Range = 16;
+    light.Radius = 0.15f;
+}
+
 } // namespace
 
 WeaponShapes& GetWeaponShapes() {
@@ -151,10 +188,9 @@ void WeaponSystem::CollectDrawItems(Engine::SceneItems& items, const MechState* 
         GreyboxParts& parts = items.Of(&mount);
         AddHeldItem(parts, mount, holder);
         if (mount.BeamLeft > 0) {
-            const bool pulse = mount.Def.BeamSeconds <= 0.3f;
-            AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f,
-                           pulse ? XMFLOAT4{0.4f, 0.9f, 1, 1} : XMFLOAT4{1, 0.12f, 0.08f, 1}, pulse ? 10.0f : 8.0f,
-                           GetWeaponShapes().Beam);
+            const bool pulse = IsPulse(mount);
+            AddSegmentPart(parts, mount.BeamStart, mount.BeamEnd, pulse ? 0.32f : 0.18f, BeamColor(mount),
+                           pulse ? 10.0f : 8.0f, GetWeaponShapes().Beam);
         }
     }
     if (!m_Flight) return;
@@ -200,7 +236,9 @@ XMFLOAT3 FindMuzzle(const WeaponMount& mount, const MechState& holder) {
 }
 
 void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder) {
-    for (const WeaponMount& mount : weapons.Mounts)
+    for (const WeaponMount& mount : weapons.Mounts) {
+        if (mount.BeamLeft > 0) AppendBeamGlow(view, mount);
         if (mount.Def.FiresShells() && !mount.Def.Thrown && !mount.Destroyed)
             AppendMuzzleFlash(view, FindMuzzle(mount, holder), mount.Def.Damage, mount.SinceShot);
+    }
 }

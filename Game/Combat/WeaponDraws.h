@@ -27,5 +27,5 @@ void AddSegmentPart(GreyboxParts& parts, const DirectX::XMFLOAT3& start, const D
 DirectX::XMFLOAT3 FindMuzzle(const WeaponMount& mount, const MechState& holder);
 /// Appends the flash of a gun that fired a moment ago, and its light.
 void AppendMuzzleFlash(Engine::SceneView& view, const DirectX::XMFLOAT3& muzzle, float damage, float secondsSinceShot);
-/// The same for all guns of a mech.
+/// The same for all guns of a mech, and the glow of its beams.
 void AppendMuzzleFlashes(Engine::SceneView& view, const WeaponSystem& weapons, const MechState& holder);
