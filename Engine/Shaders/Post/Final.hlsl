@@ -57,9 +57,22 @@ float3 Grade(float3 color) {
     return UnfoldColor(lerp(low, high, at.z - slice));
 }
 
+// Lays the UI over linear light. Its colours come already multiplied by how much they cover.
+float4 AddUi(float3 light, float2 pixel) {
+    if (HasUi != 0) {
+        const float4 ui = Ui.Load(int3(pixel, 0));
+        light = light * (1 - ui.a) + DecodeSrgb(ui.rgb / max(ui.a, 1e-4)) * ui.a * PaperWhite;
+    }
+    return float4(light, 1);
+}
+
 float4 PSMain(FullScreenOutput input) : SV_Target0 {
     const float2 pixel = input.Position.xy, uv = pixel * InverseOutputSize;
-    if (IsDebugView != 0) return float4(EncodeSrgb(saturate(Scene.Load(int3(uv * RenderSize, 0)).rgb)), 1);
+    if (IsDebugView != 0) {
+        const float3 shown = saturate(Scene.Load(int3(uv * RenderSize, 0)).rgb);
+        if (PostFlags & kPostHdr) return AddUi(shown * PaperWhite, pixel);
+        return float4(EncodeSrgb(shown), 1);
+    }
 
     // The last row can lack its partner: it stands in for it.
     const int2 at = min(int2(pixel), int2(OutputSize) - 1);
@@ -86,11 +99,7 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
             const float3 room = max(1e-3, PeakBrightness - PaperWhite), above = max(0, light - PaperWhite);
             light = min(light, PaperWhite) + above * room / (above + room);
         }
-        if (HasUi != 0) {
-            const float4 ui = Ui.Load(int3(pixel, 0));
-            light = light * (1 - ui.a) + DecodeSrgb(ui.rgb) * PaperWhite;
-        }
-        return float4(light, 1);
+        return AddUi(light, pixel);
     }
     return float4(EncodeSrgb(ToneMap(color)), 1);
 }

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <stdexcept>
 
 // Drawing the pictures of other cameras.
 namespace Engine {
@@ -56,11 +57,11 @@ std::int32_t CameraFeedPass::Create(std::string_view name) {
         return -1;
     }
     if (!free->Image.Cpu.ptr) free->Image = m_Context.Heaps.Ui.Allocate();
-    free->Alive = true;
     free->Name = name;
     if (feeds.Height == 0) CreateTargets();
     const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
-    CreateTexture(index);
+    if (!CreateTexture(index)) return -1;
+    free->Alive = true;
     return static_cast<std::int32_t>(index);
 }
 
@@ -112,11 +113,17 @@ void CameraFeedPass::CreateTargets() {
         if (feeds.Feeds[i].Texture) CreateTexture(i);
 }
 
-void CameraFeedPass::CreateTexture(std::uint32_t index) {
+bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     CameraFeedState::Feed& feed = feeds.Feeds[index];
-    feed.Texture = CreatePicture(m_Context.Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM, kShaderRead,
-                                 feed.Name);
+    try {
+        feed.Texture = CreatePicture(m_Context.Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM,
+                                     kShaderRead, feed.Name);
+    } catch (const std::runtime_error&) {
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture", feeds.Width,
+            feeds.Height);
+        return false;
+    }
     m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
     m_Context.Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr,
                                                   feeds.Staging.Cpu(kStagingFeeds + index));
@@ -125,6 +132,7 @@ void CameraFeedPass::CreateTexture(std::uint32_t index) {
     feed.Painted = false;
     Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {} (the settings' size)", index + 1,
         feeds.Width, feeds.Height);
+    return true;
 }
 
 void CameraFeedPass::CreatePipelines(PipelineQueue& queue) {
@@ -270,12 +278,15 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
                 draw.Items.back().Mesh =
                     ChooseMeshLevel(m_Context.Meshes, view.Items[item.Item], metresPerPixel * distance);
             }
+            // The passes run before the one that measures the exposure: while that starts anew, the last one known
+            // serves.
+            const float scale = ExposureScale(entry);
+            const float whole = entry.FixedExposure ? scale : scale * std::max(0.0001f, m_Context.History.Exposure[0]);
+            draw.FollowsExposure = !entry.FixedExposure && m_Context.History.HasExposure;
+            draw.Exposure = draw.FollowsExposure ? scale : whole;
             if (entry.Lens)
-                draw.Lens = m_LensPass.Upload(
-                    frame, *entry.Lens, feeds.Width, feeds.Height,
-                    1 / std::max(1e-6f,
-                                 ExposureScale(entry) *
-                                     (entry.FixedExposure ? 1 : std::max(0.0001f, m_Context.History.Exposure[0]))));
+                draw.Lens =
+                    m_LensPass.Upload(frame, *entry.Lens, feeds.Width, feeds.Height, 1 / std::max(1e-6f, whole));
         }
     }
 
@@ -330,18 +341,15 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
     ChangeState(list, feeds.Hdr[0].Get(), kRenderTarget, kShaderRead);
 
     std::uint32_t picture = 0;
-    const D3D12_CPU_DESCRIPTOR_HANDLE exposure =
-        m_Context.History.HasExposure ? m_Context.GetTarget(Target::Exposure).Srv : D3D12_CPU_DESCRIPTOR_HANDLE{};
     if (draw.Lens.ptr) {
         ChangeState(list, feeds.Hdr[1].Get(), kShaderRead, kComputeWrite);
-        m_LensPass.Record(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), exposure,
+        m_LensPass.Record(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), {},
                           feeds.Width, feeds.Height);
         ChangeState(list, feeds.Hdr[1].Get(), kComputeWrite, kShaderRead);
         picture = 1;
     }
-    const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
-    Resolve(list, frame, draw.Feed, feeds.Staging.Cpu(picture), ExposureScale(entry),
-            entry.FixedExposure || !m_Context.History.HasExposure ? kResolveFixed : kResolveMainExposure);
+    Resolve(list, frame, draw.Feed, feeds.Staging.Cpu(picture), draw.Exposure,
+            draw.FollowsExposure ? kResolveMainExposure : kResolveFixed);
 }
 
 /// From light to the colours of a screen.
@@ -349,6 +357,8 @@ void CameraFeedPass::Resolve(ID3D12GraphicsCommandList4* list, FrameContext& fra
                              D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode) {
     CameraFeedState& feeds = m_Feeds;
     ID3D12Resource* const texture = feeds.Feeds[feed].Texture.Get();
+    const D3D12_RESOURCE_DESC size = texture->GetDesc(); // an older one where there was no memory for another
+    const auto width = static_cast<std::uint32_t>(size.Width), height = static_cast<std::uint32_t>(size.Height);
     ChangeState(list, texture, kShaderRead, kComputeWrite);
     m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(feeds.Resolve.Get());
@@ -357,10 +367,9 @@ void CameraFeedPass::Resolve(ID3D12GraphicsCommandList4* list, FrameContext& fra
                                                               : D3D12_CPU_DESCRIPTOR_HANDLE{}};
     const D3D12_CPU_DESCRIPTOR_HANDLE write = feeds.Staging.Cpu(kStagingFeeds + feed);
     m_Context.BindPassDescriptors(true, reads, {&write, 1});
-    const std::uint32_t constants[] = {feeds.Height << 16 | feeds.Width, std::bit_cast<std::uint32_t>(exposure), mode,
-                                       0};
+    const std::uint32_t constants[] = {height << 16 | width, std::bit_cast<std::uint32_t>(exposure), mode, 0};
     list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
-    list->Dispatch((feeds.Width + 7) / 8, (feeds.Height + 7) / 8, 1);
+    list->Dispatch((width + 7) / 8, (height + 7) / 8, 1);
     ChangeState(list, texture, kComputeWrite, kShaderRead);
 }
 

@@ -32,6 +32,8 @@ struct CameraFeedState {
         DirectX::XMFLOAT4X4 ViewProjection;
         ProbeItems Items;
         D3D12_CPU_DESCRIPTOR_HANDLE Lens{};
+        float Exposure = 1;           ///< The whole, or of the main picture's.
+        bool FollowsExposure = false; ///< The main picture's.
     };
 
     std::array<Feed, kMaxCameraFeeds> Feeds;
@@ -73,7 +75,8 @@ public:
 
 private:
     void CreateTargets();
-    void CreateTexture(std::uint32_t index);
+    /// False, with all as it was, when there is no memory for it.
+    bool CreateTexture(std::uint32_t index);
     void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,
                         std::uint32_t index);
     ProbeItems CollectItems(const SceneView& view) const;

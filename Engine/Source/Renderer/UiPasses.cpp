@@ -63,6 +63,9 @@ void Renderer::Impl::AddUiPasses(FrameContext& frame, Target target) {
             overlay ? m_Context.GetTarget(target).Rtv
                     : m_Context.SwapChain->GetView(m_Context.SwapChain->GetCurrentIndex());
         list->OMSetRenderTargets(1, &view, FALSE, nullptr);
+        // Its memory held other targets a moment ago, and the final picture takes whatever is in it.
+        constexpr float kNothing[4] = {};
+        if (overlay && layer == UiLayer::Game) list->ClearRenderTargetView(view, kNothing, 0, nullptr);
         m_Context.BindHeap(m_Context.Heaps.Ui.Get());
         m_Ui->Record(list, frame.Index, layer, m_Context.Targets.Output.Width, m_Context.Targets.Output.Height);
     };

@@ -1,4 +1,5 @@
 #include "Renderer/AmbientOcclusion.h"
+#include "Renderer/CameraFeeds.h"
 #include "Renderer/DynamicResolution.h"
 #include "Renderer/SunShadows.h"
 #include "Renderer/UpscalerModule.h"
@@ -20,6 +21,45 @@ using namespace DirectX;
 using namespace RendererDetail;
 
 constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+
+// ---- Camera feeds ------------------------------------------------------------------------------------------------
+
+TEST(CameraFeeds, TakeTurnsAtTheirRates) {
+    using Due = std::vector<std::uint32_t>;
+    struct Frame {
+        const char* What;
+        float Time;
+        std::vector<CameraFeedTimer> Timers;
+        std::vector<float> Rates;
+        Due Expected;
+        float FirstTimer; ///< Afterwards.
+    };
+    constexpr float kFrame = 1.0f / 60;
+    const Frame frames[] = {
+        {"one of the new ones", kFrame, {{}, {}, {}}, {10, 10, 10}, {0}, 0},
+        {"then the next", kFrame, {{0, true}, {}, {}}, {10, 10, 10}, {1}, kFrame},
+        {"a pause draws only new ones", 0, {{0.05f, true}, {}}, {10, 10}, {1}, 0.05f},
+        {"and nothing else", 0, {{0.05f, true}, {0, true}}, {10, 10}, {}, 0.05f},
+        {"the latest first", kFrame, {{0.09f, true}, {0.12f, true}}, {10, 10}, {1}, 0.09f + kFrame},
+        {"who was left out is next",
+         kFrame,
+         {{0.09f + kFrame, true}, {0.02f, true}},
+         {10, 10},
+         {0},
+         0.09f + kFrame * 2 - 0.1f},
+        {"two periods late begins afresh", kFrame, {{0.2f, true}}, {10}, {0}, 0},
+        {"long frames count as a quarter of a second", 5, {{0, true}}, {3}, {}, 0.25f},
+        {"no number is no time", kNaN, {{}}, {10}, {0}, 0},
+    };
+    for (const Frame& frame : frames) {
+        std::vector<CameraFeedTimer> timers = frame.Timers;
+        Due due{7};
+        ChooseDueCameraFeeds(timers, frame.Rates, frame.Time, due);
+        EXPECT_EQ(due, frame.Expected) << frame.What;
+        EXPECT_NEAR(timers[0].Seconds, frame.FirstTimer, 1e-5f) << frame.What;
+        for (const std::uint32_t i : due) EXPECT_TRUE(timers[i].Started) << frame.What;
+    }
+}
 
 // ---- Sun shadows -------------------------------------------------------------------------------------------------
 

@@ -1,9 +1,12 @@
 #include "Engine/Renderer/SceneFixture.h"
 
 #include "Platform/Direct3D12/SoftwareDevice.h"
+#include "Renderer/UIRenderer.h"
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
+#include <immintrin.h>
 
 namespace Engine {
 namespace {
@@ -449,6 +452,77 @@ TEST(Pictures, GoBeyondWhiteOnDisplaysThatCan) {
     }
     device.HdrSupported = false;
     device.OnPresent = {};
+}
+
+TEST(Pictures, TheUiLiesOverLinearLightForOneFrame) {
+    SoftwareDevice::Settings& device = SoftwareDevice::GetSettings();
+    std::vector<XMFLOAT3> shown; // The middle of each frame; the device writes it until the renderer goes.
+    device.HdrSupported = true;
+    device.OnPresent = [&](const SoftwareDevice::Picture& picture) {
+        std::uint16_t pixel[4] = {};
+        ASSERT_EQ(picture.Format, DXGI_FORMAT_R16G16B16A16_FLOAT);
+        std::memcpy(pixel, picture.Pixels + picture.Height / 2 * picture.RowPitch + picture.Width / 2 * sizeof pixel,
+                    sizeof pixel);
+        shown.push_back({_cvtsh_ss(pixel[0]), _cvtsh_ss(pixel[1]), _cvtsh_ss(pixel[2])});
+    };
+    {
+        SceneRenderer renderer(64, 36, WithoutRays());
+        RendererSettings settings = PlainPost(renderer->GetSettings());
+        settings.Post.HdrOutput = true;
+        settings.Post.PaperWhite = 160; // 2 in linear light
+        const auto draw = [&](bool withUi, std::uint32_t debugView) {
+            settings.DebugView = debugView;
+            renderer->ApplySettings(settings);
+            UI::DrawList list;
+            list.Begin(64, 36);
+            if (withUi) list.FillRect({0, 0, 64, 36}, {1, 0, 0, 0.5f});
+            renderer->GetUi().Append(list.Vertices, list.Indices, list.Commands);
+            renderer->Render(GroundFromAbove());
+        };
+        draw(false, 0);
+        draw(true, 0);
+        draw(false, 0);
+        draw(false, 2);
+        draw(true, 2);
+    }
+    device.HdrSupported = false;
+    device.OnPresent = {};
+
+    ASSERT_EQ(shown.size(), 5u);
+    EXPECT_NEAR(shown[2].x, shown[0].x, 0.01f) << "nothing stays of the UI";
+    for (const std::size_t plain : {0, 3}) {
+        EXPECT_GT(shown[plain].y, 0.05f);
+        EXPECT_NEAR(shown[plain + 1].x, 0.5f * shown[plain].x + 1, 0.02f) << plain;
+        EXPECT_NEAR(shown[plain + 1].y, 0.5f * shown[plain].y, 0.02f) << plain;
+    }
+}
+
+TEST(Pictures, CameraFeedsOutliveNewTargets) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    SceneView view = GroundFromAbove();
+    view.DeltaTime = 0.1f;
+    const std::int32_t feed = renderer->CreateCameraFeed("Feed");
+    ASSERT_EQ(feed, 0);
+    view.CameraFeeds.push_back({.Feed = 0,
+                                .View = view.View,
+                                .Projection = view.Projection,
+                                .CameraPosition = view.CameraPosition,
+                                .Rate = 10});
+    const auto drawFeed = [&](float width, float height) {
+        UI::DrawList list;
+        list.Begin(width, height);
+        list.AddImage({0, 0, width, height}, renderer->GetCameraFeed(feed).Texture);
+        renderer->GetUi().Append(list.Vertices, list.Indices, list.Commands);
+        return renderer.Draw(view, true).At(0.5f, 0.5f).G;
+    };
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+    const int before = drawFeed(160, 90);
+    EXPECT_GT(before, 60);
+    renderer->Resize(192, 108);
+    EXPECT_NEAR(drawFeed(192, 108), before, 12);
+
+    SoftwareDevice::RemoveDevices(DXGI_ERROR_DEVICE_HUNG);
+    EXPECT_EQ(renderer->CreateCameraFeed("No room"), -1);
 }
 
 TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
