@@ -32,6 +32,7 @@ Player::Player(const GameOptions& options, GameSettings& settings)
 
 void Player::Refit(Battlefield& battlefield) {
     Mech.Weapons.SetMounts(Mech.Mounts());
+    Mech.Sounds.Forget(Mech.Weapons, Mech.Heat);
     Claw.Fit(Mech, battlefield);
 }
 

@@ -69,6 +69,7 @@ bool PlayerMech::SetClass(int index) {
     Controller.SetClass(mechClass);
     Health.KillSection = CockpitFor(mechClass.Name).Section; // the damage stays
     if (reload && m_WeaponsReady) Weapons.SetMounts(Mounts());
+    Sounds.Forget(Weapons, Heat);
     ++Placements;
     LogGame("Mech class: {}", mechClass.Name);
     return reload && m_WeaponsReady;
@@ -92,6 +93,7 @@ void PlayerMech::PlaceAtSpawn(GameWorld& world) {
 void PlayerMech::PlaceAt(const DirectX::XMFLOAT3& position, float heading) {
     Controller.Reset(Class(), position, heading);
     m_StumblesSeen = Controller.State().Stumbles;
+    Sounds.Forget(Weapons, Heat);
     ++Placements;
 }
 
@@ -99,6 +101,7 @@ void PlayerMech::Repair() {
     Health.Reset(Class());
     Heat.Reset(Class());
     Power.Reset(Class());
+    Sounds.Forget(Weapons, Heat);
     ++Placements;
 }
 

@@ -78,6 +78,13 @@ void MechSoundDirector::StopAll() {
     m_Twist.reset();
 }
 
+void MechSoundDirector::Forget(const WeaponSystem& weapons, const MechHeat& heat) {
+    m_Twist.reset();
+    m_Cooldowns.clear();
+    for (const WeaponMount& mount : weapons.Mounts) m_Cooldowns.push_back(mount.Cooldown);
+    Reactor.Forget(heat);
+}
+
 // ---- The mech in the world ----------------------------------------------------------------------------------------
 
 void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSystem& weapons, const MechHeat* heat,
@@ -179,7 +186,7 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
         Thrust.Set(0.55f + 0.45f * level, 0.05f, pitch * (0.9f + 0.1f * level));
     }
 
-    if (m_Landings >= 0 && mech.Landings != m_Landings) {
+    if (m_Landings >= 0 && mech.Landings > m_Landings) {
         const float impact = std::clamp(mech.LandingSpeed / 14, 0.15f, 1.0f);
         const float thud = pitch * (1.05f - 0.15f * impact);
         Play("GroundThud", mech.Position, 0.65f * impact + 0.35f, thud);

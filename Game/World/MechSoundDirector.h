@@ -35,6 +35,8 @@ public:
 
     /// Fades every loop out.
     void StopAll();
+    /// The mech was put somewhere else, repaired or armed anew: what changed by that makes no sound.
+    void Forget(const WeaponSystem& weapons, const MechHeat& heat);
     bool InCockpitView = false;
     SoundLoop Servo, Beam, Thrust, Ambience, EyeServo;
     SoundLoop CameraStatic; ///< Started and faded by the cockpit's camera damage.

@@ -9,6 +9,10 @@ namespace {
 constexpr float kDangerRepeatSeconds = 2.5f;
 constexpr float kHeatLimits[] = {0, 60, 80, 100}; ///< From where on each level of alarm holds.
 
+int StageOf(const StartupState& startup) {
+    return startup.Phase == StartupPhase::Starting ? startup.CurrentStage : -1;
+}
+
 } // namespace
 
 void ReactorSounds::Update(float dt, const MechHeat& heat, MechSpeaker& speaker) {
@@ -33,9 +37,15 @@ void ReactorSounds::Update(float dt, const MechHeat& heat, MechSpeaker& speaker)
     m_Coolant = heat.CoolantCharges;
 }
 
+void ReactorSounds::Forget(const MechHeat& heat) {
+    m_Phase = heat.Startup.Phase;
+    m_Stage = StageOf(heat.Startup);
+    m_Coolant = heat.CoolantCharges;
+}
+
 void ReactorSounds::PlayStartupChange(const StartupState& startup, MechSpeaker& speaker) {
     const StartupPhase phase = startup.Phase;
-    const int stage = phase == StartupPhase::Starting ? startup.CurrentStage : -1;
+    const int stage = StageOf(startup);
     if (phase == m_Phase && stage == m_Stage) return;
     const bool wasStarting = m_Phase == StartupPhase::Starting;
     const float pitch = startup.CurrentStyle().SoundPitch;

@@ -9,6 +9,8 @@ class MechHeat;
 class ReactorSounds {
 public:
     void Update(float dt, const MechHeat& heat, MechSpeaker& speaker);
+    /// Takes the reactor as it is now, without a sound.
+    void Forget(const MechHeat& heat);
 
     SoundLoop Hum, Klaxon;
 

@@ -91,6 +91,31 @@ TEST(SortieTest, TheSameFightEndsTheSame) {
     EXPECT_EQ(once, fight());
 }
 
+TEST(SortieTest, ARepairedMechIsSilentAboutWhatItWasAt) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    PlayerMech& mech = game.Round.You.Mech;
+    std::vector<SoundEventRecord> heard;
+    mech.Sounds.EventLog = &heard;
+    const auto listen = [&] {
+        heard.clear();
+        mech.Sounds.Update(ScriptedGame::kStep, mech.Controller.State(), mech.Weapons, &mech.Heat, nullptr);
+    };
+    mech.Heat.Startup.GoDark(true);
+    mech.Heat.Startup.BeginStartup(false);
+    mech.Heat.FlushCoolant();
+    for (WeaponMount& mount : mech.Weapons.Mounts) mount.Cooldown = 2;
+    listen();
+    ASSERT_TRUE(std::ranges::count(heard, "ReactorSpoolUp", &SoundEventRecord::Name));
+    game.Round.You.Rearm(game.Round.Field);
+    listen();
+    for (const SoundEventRecord& sound : heard) EXPECT_TRUE(sound.Loop) << sound.Name;
+
+    mech.Heat.Startup.GoDark(true);
+    mech.Heat.Startup.BeginStartup(false);
+    listen();
+    EXPECT_TRUE(std::ranges::count(heard, "ReactorSpoolUp", &SoundEventRecord::Name)) << "the next start is heard";
+}
+
 TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
     ScriptedGame game{OnProvingGround("Classic", 0)};
     const DirectX::XMFLOAT3 dummy = game.Round.Range.Dummies.Placements.front().Position;

@@ -119,6 +119,22 @@ TEST(MechSoundDirector, HeatThatWaversAboutALimitAlarmsOnce) {
     EXPECT_EQ(warnings(), 2);
 }
 
+TEST(MechSoundDirector, AMechThatBeginsAnewHasntLanded) {
+    std::vector<SoundEventRecord> heard;
+    MechSoundDirector enemy("", false);
+    enemy.EventLog = &heard;
+    const auto thuds = [&](int landings) {
+        MechState mech;
+        mech.Landings = landings;
+        enemy.Update(0.1f, mech, WeaponSystem(), nullptr, nullptr);
+        return std::ranges::count(heard, "GroundThud", &SoundEventRecord::Name);
+    };
+    thuds(0);
+    EXPECT_EQ(thuds(1), 1);
+    EXPECT_EQ(thuds(0), 1);
+    EXPECT_EQ(thuds(1), 2);
+}
+
 TEST(MechSoundDirector, PauseInASwingDoesntSwingAgain) {
     Shooter shooter;
     shooter.Weapons.Heat = nullptr;
