@@ -145,8 +145,9 @@ void Hangar::Refresh() {
     SetText("status", Hall.Status.empty() ? fmt::format("Bay 1 · {}", name) : Hall.Status);
     SetText("mechName", name);
     SetText("mechLine", MechLine());
-    SetText("orbitHint", pad ? "Right stick: look · Triggers: zoom · R3: reset · View: hide\n"
-                               "Y + stick: turn · Y: next facing · L3: spin · X: pause"
+    SetText("orbitHint", pad ? fmt::format("Right stick: look · Triggers: zoom · R3: reset · View: hide\n"
+                                           "Y + stick: turn · Y: next facing · L3: spin{}",
+                                           m_Tab == TabMotions ? " · X: pause" : "")
                              : "WASD / right-drag: look · R / F / wheel: zoom · Home: reset · H: hide\n"
                                "Z / X / left-drag: turn · V: next facing · T: spin · P: pause");
     if (std::exchange(Hall.Dirty, false)) RebuildList();

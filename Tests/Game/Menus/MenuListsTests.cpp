@@ -57,9 +57,13 @@ protected:
     }
     /// True when the player has changed what is saved.
     bool Frame() {
+        const auto pressed = Devices.KeyPressed;
         BeginFrame();
-        return InHall ? Hall.Update(1.0f / 60, HallState, HallInfo, Input).StateChanged
-                      : Options.Update(OptionsContext).SettingsChanged;
+        Devices.KeyPressed = pressed; // the hangar reads what is typed
+        const bool changed = InHall ? Hall.Update(1.0f / 60, HallState, HallInfo, Input).StateChanged
+                                    : Options.Update(OptionsContext).SettingsChanged;
+        Devices.KeyPressed.fill(0);
+        return changed;
     }
     void OpenHall(int tab) {
         InHall = true;
@@ -205,6 +209,35 @@ TEST_F(MenuListsTest, TheMechTurnsWhileTheFacingSliderIsHeld) {
     const Turntable& table = Hall.Hall.Viewer.Table;
     EXPECT_FALSE(table.Spinning);
     EXPECT_NEAR(std::remainder(table.Yaw - table.TargetYaw(), 360.0f), 0, 0.1f);
+}
+
+TEST_F(MenuListsTest, ACallsignIsTypedUntilEnter) {
+    using namespace Platform;
+    HallState.PilotName = "Zo\u00eb";
+    OpenHall(Hangar::TabPilot);
+    const auto type = [this](std::initializer_list<int> keys) {
+        for (const int key : keys) Press(key);
+        return HallState.PilotName;
+    };
+    EXPECT_EQ(type({VK_RETURN, VK_BACK}), "Zo") << "no half of a letter stays";
+    EXPECT_EQ(type({'E', VK_SPACE, 'X', VK_OEM_MINUS, '7'}), "Zoex-7") << "a space is no end";
+    EXPECT_EQ(type({VK_RETURN, '8'}), "Zoex-7");
+    EXPECT_EQ(type({VK_SPACE, VK_BACK}), "Zoex-") << "begun by the space bar";
+
+    HallState.PilotName = "\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8\u00d8";
+    const std::string twelve = HallState.PilotName;
+    OpenHall(Hangar::TabPilot);
+    EXPECT_EQ(type({VK_RETURN, 'A', 'B', 'C'}), twelve + "ab") << "fourteen letters, whatever their bytes";
+    EXPECT_EQ(type({VK_RETURN}), twelve + "ab");
+}
+
+TEST_F(MenuListsTest, ThePadsHintNamesThePauseOnlyWhereItPauses) {
+    HallInfo.PadPrompts = true;
+    for (int tab = 0; tab < Hangar::kTabs; ++tab) {
+        OpenHall(tab);
+        const std::string& hint = Shown->Find<TextWidget>("orbitHint")->Text;
+        EXPECT_EQ(hint.find("X: pause") != std::string::npos, tab == Hangar::TabMotions) << HangarTabName(tab);
+    }
 }
 
 TEST(HangarViewerTest, ThePreviousFacingStaysWhicheverKeyIsLetGoFirst) {
