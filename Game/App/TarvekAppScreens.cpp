@@ -75,7 +75,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
             SwitchControlProfile(*chosen.Profile, true);
         } else {
             RememberControlProfile(profile);
-            m_Stage.Say("Controls: " + profile.DisplayName + " after this mission");
+            m_Menus.Options.ShowMessage("Controls: " + profile.DisplayName + " after this mission");
         }
     }
     if (chosen.ApplyOptions) ApplyOptions();

@@ -1,8 +1,10 @@
 #include "Menus/CampaignRun.h"
 
 #include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
 #include "Core/NameTable.h"
 #include "Mech/GameLog.h"
+#include "Menus/HangarData.h"
 #include "Missions/Course.h"
 #include "Missions/Sortie.h"
 #include "Settings/SettingsFile.h"
@@ -110,6 +112,17 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
             next ? fmt::format("mission {:02} {} unlocked", next->Number, next->Title) : "the campaign is done",
             unlocks.empty() ? "" : "; unlocked " + unlocks.front());
     Save();
+}
+
+void CampaignRun::TakeBackMech(const HangarData& rules, int ownClass, HangarState& hangar, Sortie& sortie) const {
+    PlayerMech& mech = sortie.You.Mech;
+    const int chosen = mech.FindClass(hangar.Mech);
+    if (chosen < 0 || chosen == ownClass || rules.IsChassisUnlocked(hangar.Mech, Progress.CountDone())) return;
+    LogGame("Hangar: the {} is locked again", hangar.Mech);
+    hangar.Mech.clear();
+    if (mech.ClassIndex != chosen) return; // the command line's
+    mech.ClassChosen = false;
+    sortie.You.SetMechClass(ownClass, sortie.Field);
 }
 
 void CampaignRun::Leave(Sortie& sortie) {

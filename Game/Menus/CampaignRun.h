@@ -12,6 +12,8 @@ class Player;
 class Sortie;
 struct ControlProfile;
 struct GameOptions;
+struct HangarData;
+struct HangarState;
 struct MissionState;
 
 /// The campaign with what the player made of it, and the mission of it that is being played. Progress is on the disk
@@ -38,6 +40,8 @@ public:
     static bool IsWon(const MissionState& mission);
     /// The debrief is due: a mission that the player's mech lived through is on record.
     void RecordResult(const MissionRun& missions);
+    /// After a new campaign has begun: a mech in the bay that is locked again makes way for the player's own class.
+    void TakeBackMech(const HangarData& rules, int ownClass, HangarState& hangar, Sortie& sortie) const;
     /// The player left it, whether it had ended or not. He has the mech back that he came with.
     void Leave(Sortie& sortie);
 

@@ -94,11 +94,13 @@ OptionsMenuContext GameMenus::DescribeOptions() {
 
 void GameMenus::DescribeControls(OptionsMenuContext& context) {
     const ControlProfileList& list = m_Rooms.Sortie.You.Controls.Profiles;
+    const int saved = list.Find(m_Rooms.Settings.ControlProfile);
+    const int chosen = !Campaign.Running ? list.Current : list.IsAvailable(saved) ? saved : list.DefaultIndex;
     m_OfferedProfiles.clear();
     for (int index = 0; index < static_cast<int>(list.Profiles.size()); ++index) {
         if (!list.IsAvailable(index)) continue;
         const ControlProfile& profile = list.Profiles[static_cast<std::size_t>(index)];
-        if (index == list.Current) context.CurrentProfile = static_cast<int>(m_OfferedProfiles.size());
+        if (index == chosen) context.ChosenProfile = static_cast<int>(m_OfferedProfiles.size());
         if (index == list.DefaultIndex) context.DefaultProfile = static_cast<int>(m_OfferedProfiles.size());
         m_OfferedProfiles.push_back(index);
         context.Profiles.push_back({profile.DisplayName, profile.Description});
@@ -253,7 +255,10 @@ MenuRequests GameMenus::UpdateMain() {
     if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) m_FrontEnd.Back();
     const FrontEndEvents events = m_FrontEnd.Refresh(DescribeFrontEnd(), m_Rooms.Input);
 
-    if (events.ProgressChanged) Campaign.Save();
+    if (events.ProgressChanged) {
+        Campaign.Save();
+        Campaign.TakeBackMech(Hangar.Hall.Data, DescribeHangar().OwnClass, m_Rooms.Settings.Hangar, m_Rooms.Sortie);
+    }
     if (events.Options) {
         Options.OpenFromMainMenu();
         m_JustOpened = true;

@@ -24,6 +24,8 @@ public:
     bool IsCapturing() const { return m_Keybindings.IsCapturing(); }
 
     OptionsMenuRequests Update(const OptionsMenuContext& context);
+    /// In a line of the options, until the player goes on.
+    void ShowMessage(std::string text) { m_State.ShowMessage(std::move(text)); }
 
     Engine::UI::Screen& GetScreen() { return m_InOptions ? m_Options : m_Pause; }
 

@@ -123,35 +123,32 @@ void OptionsPages::BuildGameplay(OptionsRows& rows) {
     rows.Hint("Saved for the tutorial, which isn't written yet. The HUD's key hints are in the HUD tab.");
 
     rows.Section("Control profile");
-    if (const OptionsMenuContext::Profile* profile = CurrentProfile())
-        rows.Text(fmt::format("Active: {}", profile->Name));
-    else
-        rows.Text("No control profiles");
+    rows.Text(m_State.Context.Profiles.empty() ? "No control profiles" : "Active: " + m_State.Context.ProfileName);
     rows.Button("opt.toControls", "Open Controls", [this] { OnJump(TabControls); });
 }
 
-const OptionsMenuContext::Profile* OptionsPages::CurrentProfile() const {
+const OptionsMenuContext::Profile* OptionsPages::ChosenProfile() const {
     const int count = static_cast<int>(m_State.Context.Profiles.size());
     if (count == 0) return nullptr;
-    return &m_State.Context
-                .Profiles[static_cast<std::size_t>(std::clamp(m_State.Context.CurrentProfile, 0, count - 1))];
+    return &m_State.Context.Profiles[static_cast<std::size_t>(std::clamp(m_State.Context.ChosenProfile, 0, count - 1))];
 }
 
 void OptionsPages::BuildControls(OptionsRows& rows) {
     rows.Section("Control profile");
-    if (const OptionsMenuContext::Profile* current = CurrentProfile()) {
+    if (const OptionsMenuContext::Profile* chosen = ChosenProfile()) {
         std::vector<std::string> names;
         for (const OptionsMenuContext::Profile& profile : m_State.Context.Profiles) names.push_back(profile.Name);
-        const int index = static_cast<int>(current - m_State.Context.Profiles.data());
+        const int index = static_cast<int>(chosen - m_State.Context.Profiles.data());
         rows.Choice(
             "opt.controlProfile", "Profile", std::move(names),
             [this, index] { return m_State.Requests.Profile.value_or(index); },
             [this](int picked) {
                 m_State.Requests.Profile = picked;
+                m_State.Message.clear();
                 m_State.Dirty = true;
             },
             true);
-        rows.Hint(current->Description);
+        rows.Hint(chosen->Description);
     } else {
         rows.Hint("No control profiles (Assets/Controls/Profiles.json)");
     }

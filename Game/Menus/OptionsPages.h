@@ -32,7 +32,7 @@ private:
         bool operator==(const Devices&) const = default;
     };
     Devices LookAtDevices() const;
-    const OptionsMenuContext::Profile* CurrentProfile() const;
+    const OptionsMenuContext::Profile* ChosenProfile() const;
 
     // ---- The game's settings (OptionsPages.cpp) ----
 

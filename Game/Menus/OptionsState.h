@@ -54,8 +54,8 @@ struct OptionsMenuContext {
     bool* ShowPerformance = nullptr; ///< The engine's overlay with the frame rate.
 
     std::vector<Profile> Profiles; ///< Those that the player may choose.
-    int CurrentProfile = 0, DefaultProfile = 0;
-    std::string ProfileName;
+    int ChosenProfile = 0, DefaultProfile = 0;
+    std::string ProfileName; ///< Of the current one: a campaign mission may play with another than the chosen.
     bool IsClassic = false;
     std::vector<std::string> ProfileActions; ///< That the current profile binds.
     std::optional<CameraTuning> Camera;      ///< The current profile's.

@@ -1,5 +1,6 @@
 #include "Game/Missions/ScriptedGame.h"
 #include "Menus/CampaignRun.h"
+#include "Menus/HangarData.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +76,23 @@ TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
     nextStart.Load();
     EXPECT_TRUE(nextStart.Progress.IsDone(game.Mission->Id));
     EXPECT_EQ(NextMissionToPlay(nextStart.Progress, *nextStart.Data), nextStart.Data->At(2));
+}
+
+TEST(CampaignPlayTest, ANewCampaignTakesBackAMechThatIsLockedAgain) {
+    ScriptedGame game(CampaignGame::MissionOptions());
+    const CampaignRun fresh(game.Options);
+    const HangarData rules = LoadHangarData();
+    PlayerMech& mech = game.Round.You.Mech;
+    const int own = mech.FindClass("Light");
+    for (const auto& [name, stays] : {std::pair{"Heavy", false}, {"Cyclops", true}, {"Light", true}}) {
+        HangarState hangar{.Mech = name};
+        game.Round.You.SetMechClass(mech.FindClass(name), game.Round.Field);
+        mech.ClassChosen = true;
+        fresh.TakeBackMech(rules, own, hangar, game.Round);
+        EXPECT_EQ(hangar.Mech, stays ? name : "");
+        EXPECT_EQ(mech.Class().Name, stays ? name : "Light");
+        EXPECT_EQ(mech.ClassChosen, stays) << name;
+    }
 }
 
 TEST(CampaignPlayTest, TheMechStartsUpAsItsSideDoes) {
