@@ -41,6 +41,6 @@ void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const
     contact.Unidentified = !result.Identified || spotted->second.Seconds < tuning.FeedIdentifySeconds;
 }
 
-bool IsShownFriendly(bool hostile, bool provoked, double clock) {
-    return !hostile && (!provoked || std::fmod(clock, 0.5) < 0.25);
+bool IsShownFriendly(bool hostile, bool provoked, double clock, bool flashes) {
+    return !hostile && (!provoked || (flashes && std::fmod(clock, 0.5) < 0.25));
 }

@@ -32,5 +32,6 @@ private:
     float m_Dt = 0;
 };
 
-/// Neutral contacts are shown as friendly, and blink while they are provoked.
-bool IsShownFriendly(bool hostile, bool provoked, double clock);
+/// Neutral contacts are shown as friendly. While they are provoked they blink, or for who wants no flashes look
+/// hostile.
+bool IsShownFriendly(bool hostile, bool provoked, double clock, bool flashes);

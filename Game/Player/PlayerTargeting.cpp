@@ -187,7 +187,8 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
-        contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock));
+        contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
+                                                !m_Settings.Options.Accessibility.FlashReduction);
         const CameraVisibility seen =
             WhichCameraSees(mech.Controller.State(), cockpit, mech.Boxes, contact.Position, mech.CameraStates);
         contact.Covered = seen.Seen;

@@ -1,6 +1,7 @@
 #include "Screens/ScreenPanels.h"
 
 #include "Cockpit/CockpitDimensions.h"
+#include "Hud/HudStyle.h"
 #include "Mech/MechHeat.h"
 #include "UI/Utf8.h"
 
@@ -26,7 +27,7 @@ float ScreenPowerLevel(int display, const StartupState& startup, float clock) {
         const float end = (turn + 1) * 0.75f / turns + 0.15f, progress = startup.PowerDownProgress();
         if (progress >= end) return 0;
         if (progress < end - 0.18f) return 1;
-        return std::fmod(0.37f * turn + 17 * clock, 1.0f) < 0.45f ? 0.85f : 0.1f;
+        return BlinksOn(0.37f * turn + 17 * clock, 1, 0.45f) ? 0.85f : 0.1f;
     }
     if (startup.Phase == StartupPhase::Dark) return 0;
     if (startup.Phase == StartupPhase::Starting && !(startup.SystemsUp() & MechSystem::Displays))
@@ -57,7 +58,7 @@ void DrawBootText(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& 
         const float x = canvas.X + 0.28f * canvas.Width;
         y += 2.6f * size;
         for (std::size_t i = 0; i < lines; ++i, y += 1.3f * size) draw.Text(style.BootText[i], x, y, size, color);
-        if (lines < style.BootText.size() && std::fmod(readouts.Clock, 0.5f) < 0.25f)
+        if (lines < style.BootText.size() && BlinksOn(readouts.Clock, 0.5f, 0.25f))
             draw.List().FillRect({x, y - 0.1f * size, 0.6f * size, size}, color);
         return;
     }
