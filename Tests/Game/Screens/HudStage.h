@@ -5,6 +5,7 @@
 #include "Hud/HudStyle.h"
 #include "Platform/Fonts/FontFiles.h"
 #include "Screens/PilotSeat.h"
+#include "Screens/ScreenPanels.h"
 #include "UI/PicturePainter.h"
 #include "UI/System.h"
 
@@ -55,12 +56,7 @@ public:
 
     void Draw() {
         const auto width = static_cast<float>(m_Width), height = static_cast<float>(m_Height);
-        Ui.BeginFrame({.Devices = m_Devices,
-                       .Input = Game.Input,
-                       .Pointer = {},
-                       .FrameTime = ScriptedGame::kStep,
-                       .Width = width,
-                       .Height = height});
+        BeginFrame();
         ImGuiIO& io = ImGui::GetIO();
         io.DisplaySize = {width, height};
         io.DeltaTime = ScriptedGame::kStep;
@@ -72,10 +68,16 @@ public:
         Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         ImGui::Render();
         m_Windows = TakeWindows();
-        Texts.clear();
-        m_Letters.clear();
-        CollectTexts(Ui.GetDrawList());
         CollectTexts(m_Windows);
+    }
+    /// One of the cockpit's screens by itself, as large as the picture.
+    void DrawPanel(void (*panel)(ScreenDrawer&, const Engine::UI::Rect&, const ScreenReadouts&),
+                   const ScreenReadouts& readouts) {
+        BeginFrame();
+        ScreenDrawer drawer;
+        drawer.Begin(Ui.GetContext());
+        panel(drawer, {0, 0, static_cast<float>(m_Width), static_cast<float>(m_Height)}, readouts);
+        CollectTexts({});
     }
     /// Whether the last frame says this, in any of the instruments' fonts. Blanks don't count.
     bool Says(std::string_view text) {
@@ -148,6 +150,14 @@ private:
         bool operator==(const Letter&) const = default;
     };
 
+    void BeginFrame() {
+        Ui.BeginFrame({.Devices = m_Devices,
+                       .Input = Game.Input,
+                       .Pointer = {},
+                       .FrameTime = ScriptedGame::kStep,
+                       .Width = static_cast<float>(m_Width),
+                       .Height = static_cast<float>(m_Height)});
+    }
     GameStep MakeStep() {
         return {.Dt = ScriptedGame::kStep,
                 .Clock = Game.Clock,
@@ -188,8 +198,14 @@ private:
         return list;
     }
 
+    void CollectTexts(const Engine::UI::DrawList& windows) {
+        Texts.clear();
+        m_Letters.clear();
+        AppendTexts(Ui.GetDrawList());
+        AppendTexts(windows);
+    }
     /// Letters that follow each other on one line are one text. A text beside the last one is its shadow.
-    void CollectTexts(const Engine::UI::DrawList& list) {
+    void AppendTexts(const Engine::UI::DrawList& list) {
         Engine::UI::Rect line;
         const auto close = [&] {
             if (line.Width > 0 &&

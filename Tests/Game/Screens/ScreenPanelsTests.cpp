@@ -1,0 +1,150 @@
+#include "HudStage.h"
+
+#include "Hud/MissionReadings.h"
+#include "Mech/MechPower.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+namespace {
+
+/// What the panels read, without a game behind it.
+struct Readings {
+    Readings() {
+        Heat.Reset({});
+        Power.Reset({});
+        Shown.Mech = &Mech;
+        Shown.Heat = &Heat;
+        Shown.Power = &Power;
+    }
+
+    MechState Mech;
+    MechHeat Heat;
+    MechPower Power;
+    std::vector<WeaponMount> Mounts;
+    SensorState Sensors;
+    KyrellSensorTuning SensorTuning;
+    ScreenReadouts Shown;
+};
+
+class ScreenPanelsTest : public testing::Test {
+protected:
+    /// How many shapes of a colour stand in each row.
+    std::vector<int> CountInRows(std::string_view color) {
+        ScreenDrawer drawer;
+        drawer.Begin(Stage.Ui.GetContext());
+        const std::uint32_t packed = Engine::UI::PackColor(drawer.Named(color));
+        std::map<float, int> rows;
+        const auto& corners = Stage.Ui.GetDrawList().Vertices;
+        for (std::size_t i = 0; i + 4 <= corners.size(); i += 4)
+            if (corners[i].Color == packed && corners[i].HalfWidth > 0) ++rows[corners[i].Y];
+        std::vector<int> counts;
+        for (const auto& [y, count] : rows) counts.push_back(count);
+        return counts;
+    }
+
+    HudStage Stage{{.ControlProfile = "Classic", .MapName = "TestGround"}, 400, 240};
+};
+
+TEST_F(ScreenPanelsTest, SayWhatTheyRead) {
+    struct Case {
+        const char* Name;
+        void (*Panel)(ScreenDrawer&, const Engine::UI::Rect&, const ScreenReadouts&);
+        void (*Set)(Readings&);
+        std::vector<const char*> Said, Unsaid;
+    };
+    const Case cases[] = {
+        // Every label of the tape has its shadow.
+        {"north", DrawHeadingTape, [](Readings& r) { r.Mech.TorsoHeading = 359.9f; }, {"345 NN 015"}, {}},
+        {"east", DrawHeadingTape, [](Readings& r) { r.Mech.TorsoHeading = 90; }, {"075 EE 105"}, {}},
+        {"west", DrawHeadingTape, [](Readings& r) { r.Mech.TorsoHeading = -90; }, {"255 WW 285"}, {}},
+        {"forward", DrawSpeedGauge, [](Readings& r) { r.Mech.Speed = 10; }, {"36", "km/h"}, {"REV"}},
+        {"reverse", DrawSpeedGauge, [](Readings& r) { r.Mech.Speed = -10; }, {"36", "km/h REV"}, {}},
+        {"hot", DrawHeatGauge, [](Readings& r) { r.Heat.Override = true; }, {"OVERRIDE"}, {}},
+        {"jammed",
+         DrawSensorScreen,
+         [](Readings& r) {
+             r.Sensors.Mode = SensorMode::Thermal;
+             r.Sensors.JamSeconds[static_cast<std::size_t>(SensorMode::Thermal)] = 4;
+             r.Sensors.BoosterSeconds = 9;
+             r.Shown.Sensors = &r.Sensors;
+             r.Shown.SensorTuning = &r.SensorTuning;
+         },
+         {"THERMAL  JAMMED 4 s", "HALVORNE 0%"},
+         {"BOOST", "RADAR"}},
+        {"hit", DrawStatusScreen, [](Readings& r) { r.Shown.LastHitFacing = MechFacing::Rear; }, {"HIT: REAR"}, {}},
+        {"wreck",
+         DrawStatusScreen,
+         [](Readings& r) {
+             r.Shown.LastHitFacing = MechFacing::Rear;
+             r.Mech.Destroyed = true;
+         },
+         {"DESTROYED"},
+         {"HIT"}},
+        {"reload",
+         DrawWeaponsDisplay,
+         [](Readings& r) {
+             WeaponDef gun;
+             gun.Name = "Cannon";
+             gun.Ammo = 40;
+             gun.Magazine = 10;
+             r.Mounts = {{.Def = gun, .AmmoLeft = 25, .Loaded = 10},
+                         {.Def = gun, .Cooldown = 2.5f, .AmmoLeft = 25, .Reload = 5}};
+             r.Shown.Mounts = r.Mounts;
+         },
+         {"10/10 x2", "RELOAD 2.5"},
+         {"NO WEAPONS"}},
+        {"squad",
+         DrawMissionDisplay,
+         [](Readings& r) {
+             r.Shown.Mission.Wingmen = {{.Name = "WINGMAN 12", .Selected = true, .TaskName = "FIND"},
+                                        {.Name = "Wingman 2", .Lost = true, .TaskName = "FIND"}};
+         },
+         {"NO MISSION", ">W12 FIND", "W2 LOST", "NO ROUTE"},
+         {}},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.Name);
+        Readings readings;
+        each.Set(readings);
+        Stage.DrawPanel(each.Panel, readings.Shown);
+        for (const char* text : each.Said) EXPECT_TRUE(Stage.Says(text)) << text;
+        for (const char* text : each.Unsaid) EXPECT_FALSE(Stage.Says(text)) << text;
+    }
+}
+
+TEST_F(ScreenPanelsTest, TheRouteIsOnItsThirdLeg) {
+    Sortie& round = Stage.Game.Round;
+    RouteFollower& route = round.Mission.Route;
+    route.SetRoute(std::vector<RoutePoint>(5), {});
+    route.Advance();
+    route.Advance();
+    Readings readings;
+    readings.Shown.Mission = DescribeMission(round.Mission, round.Course, round.Wingmen.Squad);
+    Stage.DrawPanel(DrawMissionDisplay, readings.Shown);
+    EXPECT_TRUE(Stage.Says("ROUTE LEG 3/5"));
+}
+
+TEST_F(ScreenPanelsTest, TheScopeHasContactsOnTheirSide) {
+    Readings readings;
+    readings.Mech.TorsoHeading = 180; // east is on the left
+    for (const float east : {-500.0f, 500.0f}) {
+        const LockContact contact{.Id = 1, .Position = {east, 0, -500}, .InSight = true, .Unidentified = true};
+        readings.Shown.Contacts = {&contact, 1};
+        Stage.DrawPanel(DrawSensorScreen, readings.Shown);
+        const Engine::UI::Rect& mark = Stage.Texts.back(); // its "?"
+        EXPECT_EQ(mark.CentreX() > 200, east < 0);
+        EXPECT_LT(mark.CentreY(), 120) << "ahead is up";
+    }
+}
+
+TEST_F(ScreenPanelsTest, EachSystemHasItsOwnPips) {
+    Readings readings;
+    readings.Shown.Heat = nullptr;
+    readings.Power.SetNow({3, 1, 2});
+    Stage.DrawPanel(DrawStatusScreen, readings.Shown);
+    EXPECT_EQ(CountInRows("friendly"), (std::vector<int>{3, 1, 2}));
+}
+
+} // namespace
