@@ -16,7 +16,6 @@ constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, wh
 constexpr float kNoShotSeconds = 3;
 constexpr float kPatienceSeconds = 25; ///< In one place.
 constexpr float kSettledSeconds = 6;   ///< In a place before a hit drives him out of it.
-constexpr float kBoundMeters = 40;     ///< That he comes nearer at a time.
 constexpr float kBlockedSeconds = 8;   ///< Longer than any gun reloads: at a corner one arm is always blocked.
 
 } // namespace

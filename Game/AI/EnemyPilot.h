@@ -42,6 +42,7 @@ public:
 
     EnemyPilotTuning Tuning;
     static constexpr float kArrivedMeters = 12; ///< From where somebody was known last: he looks no further.
+    static constexpr float kBoundMeters = 40;   ///< That he comes nearer at a time.
     static constexpr float kFarPost = 60;       ///< So far from his post a directed pilot goes back, fight or not.
 
     std::string Faction = "corvane";

@@ -78,7 +78,7 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
             const XMFLOAT3 line = body - muzzle;
             const auto hit = world.Collision->RayCast(muzzle, line, Engine::Length(line) - 0.2f,
                                                       {.LayerMask = kLevelAndMechs, .Ignore = self.Collider});
-            if (hit && hit->Collider != threat.Collider) continue;
+            if (hit && hit->Collider != threat.Collider && !world.IsTarget(hit->Collider)) continue;
         }
         cover.ArmShot = true;
         cover.Firepower += power;

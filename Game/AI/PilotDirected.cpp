@@ -48,12 +48,14 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         become(Engaging ? PilotState::Engage : PilotState::Hold, Engaging ? "halted, engaging" : "halted");
         return;
     }
-    if (Engaging && directive.Chase && distance > directive.ChaseRange + 4) {
-        const XMFLOAT3 spot = Offset(point, BearingTo(point, now.Here()), directive.ChaseRange, 0);
-        Legs.Approach(now, spot, std::max(directive.ArrivalRadius, 4.0f));
-        Cover.Covered = false;
-        become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));
-        return;
+    const float slack = std::max(directive.ArrivalRadius, 4.0f);
+    if (Engaging && directive.Chase && distance > directive.ChaseRange + slack) {
+        Legs.Approach(now, Offset(point, BearingTo(point, now.Here()), directive.ChaseRange, 0), slack);
+        if (Legs.Active) {
+            Cover.Covered = false;
+            become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));
+            return;
+        }
     }
     // An order to go far away counts in a fight too: he fires on the way.
     if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > kFarPost) {
@@ -81,7 +83,12 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         }
         if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
         if (hot || !Foe.Seen || Legs.Active || !FightsInVain()) return;
-        if (!StepAside(now)) Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.
+        if (StepAside(now)) return;
+        Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.
+        // One who is sent at somebody works his way round the cover between them.
+        if (!directive.Chase || distance < 2 * kBoundMeters) return;
+        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), point), kBoundMeters, 0));
+        SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
         return;
     }
     if (directive.Chase && Foe.Known && LookFor(now)) {

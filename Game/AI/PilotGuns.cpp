@@ -53,7 +53,7 @@ bool IsLineOfFireFree(const PilotFrame& now, const PilotTarget& target, const We
     const XMFLOAT3 line = Above(target.Position, kMechBody * target.Height / 12) - muzzle;
     const auto hit = now.World.Collision->RayCast(muzzle, line, Engine::Length(line) - 0.2f,
                                                   {.LayerMask = kLayers, .Ignore = now.Self.Collider});
-    return !hit || hit->Collider == target.Collider;
+    return !hit || hit->Collider == target.Collider || now.World.IsTarget(hit->Collider);
 }
 
 } // namespace

@@ -126,6 +126,11 @@ struct PilotWorld {
     std::optional<DirectX::XMFLOAT3> Snap(const DirectX::XMFLOAT3& point, float reach) const {
         return Navmesh ? Navmesh->Snap(point, reach) : point;
     }
+    /// Whether a shot that meets the collider strikes somebody listed.
+    bool IsTarget(Engine::ColliderId collider) const {
+        return std::ranges::any_of(
+            Mechs, [&](const WorldMech& mech) { return mech.Alive && mech.Collider == collider; });
+    }
 
     const Engine::CollisionWorld* Collision = nullptr;
     MechNavmesh* Navmesh = nullptr;

@@ -132,6 +132,15 @@ TEST(Wingmen, StopBeforeAHouseThatStandsInTheirPlace) {
     EXPECT_EQ(patrol.Wingman().Pilot.Status, "at its post");
 }
 
+TEST(Wingmen, WorkTheirWayRoundAWallWhenTheyAreSentAtSomebody) {
+    // It shows only his head, and from where they stand the way round it is long.
+    Patrol patrol({0, 0, 230}, {{{-25, 0, 166}, {25, 9.6f, 170}}});
+    patrol.Tuning.UseCover = 0;
+    patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+    patrol.Run(60, kFirstEnemyId);
+    EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+}
+
 TEST(Wingmen, FallBackAsFarAsTheMapGoes) {
     Patrol patrol({0, 0, 580});
     patrol.Leader.Position = {0, 0, -540};
