@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <map>
 
 namespace SoftwareDevice {
 
@@ -401,20 +402,32 @@ BeamInstance::BeamInstance(const BeamMesh& mesh, UINT mask, const float m[3][4])
 }
 
 void BeamScene::Build(std::span<const BeamInstance> instances) {
-    std::vector<Box> boxes;
-    for (const BeamInstance& instance : instances) boxes.push_back(instance.Bounds);
-    m_Order = m_Tree.Build(boxes, 1);
+    m_Groups.clear();
+    std::map<UINT, std::vector<INT>> members;
+    for (SIZE_T i = 0; i < instances.size(); ++i) members[instances[i].Mask].push_back(INT(i));
+    for (const auto& [mask, indices] : members) {
+        std::vector<Box> boxes;
+        for (const INT index : indices) boxes.push_back(instances[SIZE_T(index)].Bounds);
+        Group& group = m_Groups.emplace_back();
+        group.Mask = mask;
+        for (const INT leaf : group.Tree.Build(boxes, 1)) group.Order.push_back(indices[SIZE_T(leaf)]);
+    }
 }
 
 void BeamScene::Refit(std::span<const BeamInstance> instances) {
-    std::vector<Box> boxes;
-    for (const INT index : m_Order) boxes.push_back(instances[SIZE_T(index)].Bounds);
-    m_Tree.Refit(boxes);
+    for (Group& group : m_Groups) {
+        std::vector<Box> boxes;
+        group.Mask = 0;
+        for (const INT index : group.Order) {
+            boxes.push_back(instances[SIZE_T(index)].Bounds);
+            group.Mask |= instances[SIZE_T(index)].Mask;
+        }
+        group.Tree.Refit(boxes);
+    }
 }
 
 void BeamScene::Stop(std::span<const BeamInstance> instances, Beam& beam) const {
-    m_Tree.Walk(beam, [&](SIZE_T leaf) {
-        const BeamInstance& instance = instances[SIZE_T(m_Order[leaf])];
+    const auto stop = [&](const BeamInstance& instance) {
         if (!(instance.Mask & beam.Mask)) return false;
         Beam own;
         const auto& m = instance.ToMesh;
@@ -437,7 +450,11 @@ void BeamScene::Stop(std::span<const BeamInstance> instances, Beam& beam) const 
         instance.Mesh->Stop(own);
         std::copy_n(own.Open, Beam::kPackets, beam.Open);
         return beam.IsStopped();
-    });
+    };
+    for (const Group& group : m_Groups)
+        if (group.Mask & beam.Mask &&
+            group.Tree.Walk(beam, [&](SIZE_T leaf) { return stop(instances[SIZE_T(group.Order[leaf])]); }))
+            return;
 }
 
 } // namespace SoftwareDevice

@@ -113,8 +113,13 @@ public:
     void Stop(std::span<const BeamInstance> instances, Beam& beam) const;
 
 private:
-    BoxTree m_Tree;
-    std::vector<INT> m_Order;
+    /// Instances that had the same mask when the scene was built: a beam passes by all that can't stop it.
+    struct Group {
+        std::vector<INT> Order; ///< the instance of each leaf
+        BoxTree Tree;
+        UINT Mask = 0; ///< of any of them
+    };
+    std::vector<Group> m_Groups;
 };
 
 } // namespace SoftwareDevice

@@ -6,6 +6,7 @@
 #include <embree3/rtcore.h>
 
 #include <atomic>
+#include <cmath>
 #include <thread>
 
 namespace SoftwareDevice {
@@ -48,6 +49,7 @@ struct SceneStructure::Part {
             const float determinant = m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
                                       m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
                                       m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
+            if (!std::isnormal(determinant)) Mask = 0; // flat: the tracer can't take rays into it
             const float sign = determinant < 0 ? -1.0f : 1.0f;
             for (int r = 0; r < 3; ++r)
                 for (int c = 0; c < 3; ++c) {

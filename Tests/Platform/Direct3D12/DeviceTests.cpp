@@ -262,7 +262,7 @@ TEST_F(Rays, MeetTheSameTogetherAsAlone) {
     const auto mesh = MakeSquare(D3D12_RAYTRACING_GEOMETRY_FLAG_OPAQUE);
     std::vector<D3D12_RAYTRACING_INSTANCE_DESC> instances;
     for (UINT i = 0; i < 400; ++i) {
-        instances.push_back(Place(mesh.Get(), 0, 0, i, 1 + i % 3));
+        instances.push_back(Place(mesh.Get(), 0, 0, i, i % 4));
         for (auto& row : instances.back().Transform) {
             for (int k = 0; k < 3; ++k) row[k] = 3 * turn(random);
             row[3] = place(random);
@@ -274,7 +274,10 @@ TEST_F(Rays, MeetTheSameTogetherAsAlone) {
     int met = 0, missed = 0;
     for (int i = 0; i < 1000; ++i) {
         if (i == 500) { // the same after a refit
-            for (UINT k = 0; k < 100; ++k) instances[k].Transform[k % 3][3] += 9;
+            for (UINT k = 0; k < 100; ++k) {
+                instances[k].Transform[k % 3][3] += 9;
+                instances[k].InstanceMask = (k + k / 4) % 4;
+            }
             MakeScene(instances, scene.Get());
         }
         std::array<RayPacket, 2> rays;
