@@ -4,6 +4,10 @@
 #define FRAME_CONSTANTS cbuffer Frame : register(b0)
 #include "FrameConstants.hlsli"
 
+// About as bright as the sun's disc. The denoiser keeps squares of light in targets that end at 65504: beyond lies
+// infinity, and a single such pixel spreads over the whole picture. Highlights on smooth surfaces would get there.
+static const float kMostLight = 250;
+
 // ---- Small tools ----
 
 float Square(float x) { return x * x; }

@@ -23,10 +23,6 @@ struct VertexOutput {
     float3 Previous : TEXCOORD1; // where the point was in the last frame
 };
 
-// About as bright as the sun's disc. The denoiser keeps squares of light in targets that end at 65504: beyond lies
-// infinity, and a single such pixel spreads over the whole picture. Highlights on smooth surfaces would get there.
-static const float kMostLight = 250;
-
 #ifndef LIGHT_PARTS
 #define LIGHT_PARTS 0
 #endif

@@ -6,7 +6,6 @@ RWByteAddressBuffer Landed : register(u0);
 RWTexture2D<float4> Irradiance : register(u1);
 
 static const float kFixedPoint = 1024;
-static const float kMostLight = 250; // as for surfaces: see Mesh.hlsl
 
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {

@@ -54,8 +54,7 @@ void AmbientOcclusionPass::Prepare(const SceneView& view, FrameConstants& consta
     m_Active = false;
     const SsaoSettings& settings = m_Context.Settings.Ssao;
     const RayTracingSettings& rays = m_Context.Settings.RayTracing;
-    const bool raysInstead = m_Context.RayTracing && (rays.AmbientOcclusion || rays.GlobalIllumination) &&
-                             m_Context.Settings.SplitScreen <= 0;
+    const bool raysInstead = m_Context.AreRaysInstead(rays.AmbientOcclusion || rays.GlobalIllumination);
     const bool perspective = view.Projection(2, 3) == 1 && view.Projection(1, 1) > 0;
     if (!settings.Enabled || m_Context.GetTarget(Target::Ssao).Width <= 1 || raysInstead || !perspective) return;
 

@@ -197,7 +197,6 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
     for (const std::uint32_t feed : considered)
         if (!feeds.Feeds[feed].Painted) feeds.Blanks.push_back(feed); // its turn comes later
     feeds.Rendered += feeds.Draws.size();
-    m_Context.Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
     m_Context.Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
     m_Context.Statistics.FeedsRenderedSinceStart = feeds.Rendered;
 }
@@ -239,32 +238,13 @@ void CameraFeedPass::WriteConstants(const SceneView& view, FrameContext& frame, 
     std::memcpy(feeds.Constants.Data[frame.Index] + std::size_t{index} * kFrameConstantsStride, c.get(), sizeof *c);
 }
 
-/// What every camera can see, mechs included.
-ProbeItems CameraFeedPass::CollectItems(const SceneView& view) const {
-    ProbeItems items;
-    items.reserve(view.Items.size());
-    for (std::uint32_t i = 0; i < view.Items.size(); ++i) {
-        const GreyboxPart& part = view.Items[i];
-        const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        // The pilot's own mech is nothing but its shadow.
-        if (!(part.VisibleToCamera || part.CastsShadows) || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
-            m_Context.Meshes.Entries[mesh].IndexCount == 0 || m_Context.IsSeeThrough(part))
-            continue;
-        const std::uint32_t flags = m_Context.ItemFlags(part);
-        const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);
-        items.push_back({i, mesh, (flags & kItemDoubleSided) != 0, (flags & kItemAlphaTested) != 0, part.CastsShadows,
-                         part.VisibleToCamera, part.RayCullDistance, flags & kItemSkinned ? PosedBounds(box) : box});
-    }
-    std::ranges::stable_partition(items, [](const ProbeItem& item) { return !item.DoubleSided; });
-    return items;
-}
-
 void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
     CameraFeedState& feeds = m_Feeds;
     if (feeds.Draws.empty() && feeds.Blanks.empty()) return;
     if (!feeds.Draws.empty()) {
         TraceScope scope("Camera feed draws");
-        const ProbeItems items = CollectItems(view);
+        ProbeItems items = m_ProbeCaptures.CollectItems(view, true);
+        std::ranges::stable_partition(items, [](const ProbeItem& item) { return !item.DoubleSided; });
         m_ProbeCaptures.CollectCasters(items, feeds.Shadow);
         for (CameraFeedState::Draw& draw : feeds.Draws) {
             const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
@@ -282,8 +262,8 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
             // serves.
             const float scale = ExposureScale(entry);
             const float whole = entry.FixedExposure ? scale : scale * std::max(0.0001f, m_Context.History.Exposure[0]);
-            draw.FollowsExposure = !entry.FixedExposure && m_Context.History.HasExposure;
-            draw.Exposure = draw.FollowsExposure ? scale : whole;
+            draw.FollowsMain = !entry.FixedExposure && m_Context.History.HasExposure;
+            draw.Exposure = draw.FollowsMain ? scale : whole;
             if (entry.Lens)
                 draw.Lens =
                     m_LensPass.Upload(frame, *entry.Lens, feeds.Width, feeds.Height, 1 / std::max(1e-6f, whole));
@@ -349,7 +329,7 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
         picture = 1;
     }
     Resolve(list, frame, draw.Feed, feeds.Staging.Cpu(picture), draw.Exposure,
-            draw.FollowsExposure ? kResolveMainExposure : kResolveFixed);
+            draw.FollowsMain ? kResolveMainExposure : kResolveFixed);
 }
 
 /// From light to the colours of a screen.

@@ -32,8 +32,8 @@ struct CameraFeedState {
         DirectX::XMFLOAT4X4 ViewProjection;
         ProbeItems Items;
         D3D12_CPU_DESCRIPTOR_HANDLE Lens{};
-        float Exposure = 1;           ///< The whole, or of the main picture's.
-        bool FollowsExposure = false; ///< The main picture's.
+        float Exposure = 1;
+        bool FollowsMain = false; ///< Its exposure is a factor on the main picture's.
     };
 
     std::array<Feed, kMaxCameraFeeds> Feeds;
@@ -79,7 +79,6 @@ private:
     bool CreateTexture(std::uint32_t index);
     void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,
                         std::uint32_t index);
-    ProbeItems CollectItems(const SceneView& view) const;
     void Record(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view, std::uint32_t index);
     void Resolve(ID3D12GraphicsCommandList4* list, FrameContext& frame, std::uint32_t feed,
                  D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode);

@@ -42,11 +42,6 @@ struct BoxBuilder {
     }
 };
 
-float SquaredDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
-    const float x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
-    return x * x + y * y + z * z;
-}
-
 } // namespace
 
 Frustum ExtractFrustum(const XMFLOAT4X4& m) {
@@ -95,6 +90,11 @@ float MaxScale(const XMFLOAT4X4& m) {
     for (int row = 0; row < 3; ++row)
         largest = std::max(largest, m(row, 0) * m(row, 0) + m(row, 1) * m(row, 1) + m(row, 2) * m(row, 2));
     return std::sqrt(largest);
+}
+
+float SquaredDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
+    const float x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
+    return x * x + y * y + z * z;
 }
 
 float DistanceToBox(const XMFLOAT3& point, const Bounds& box) {

@@ -29,6 +29,7 @@ Bounds TransformBounds(const DirectX::XMFLOAT4X4& world, const Bounds& box);
 Bounds PosedBounds(Bounds box);
 /// The longest axis of a transform.
 float MaxScale(const DirectX::XMFLOAT4X4& world);
+float SquaredDistance(const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b);
 /// 0 inside the box.
 float DistanceToBox(const DirectX::XMFLOAT3& point, const Bounds& box);
 /// To a box that a matrix turns, scales and places, not to the larger upright one around it.

@@ -111,7 +111,8 @@ void Renderer::Impl::KeepHistory(const SceneView& view, const FrameConstants& co
     m_Context.History.HasDenoise = m_Denoiser.IsNeeded();
     m_Context.History.HasSsr = constants.SsrMode != 0;
 
-    m_Context.History.Items.Keep(view.Items, m_Context.Meshes);
+    m_Context.History.Items.Keep(view.Items, m_Context.Meshes,
+                                 [this](const GreyboxPart& item) { return m_Context.CastsIntoMaps(item); });
     m_Context.History.Lights = view.Lights;
     ++m_Context.FrameNumber;
 }

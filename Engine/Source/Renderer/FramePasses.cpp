@@ -30,6 +30,7 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
         Graph::Timed);
     m_Culling.Cull(view);
     m_TextureStore.Stream(view, frame);
+    if (!m_Context.Textures.Uploads.empty()) m_DynamicResolution.Slots[frame.Index].Skip = true;
     m_Instances.Build(view, frame);
     m_Context.Graph
         .AddPass(

@@ -23,11 +23,6 @@ XMFLOAT3 Normalized(const XMFLOAT3& v) {
     return length > 0 ? XMFLOAT3{v.x / length, v.y / length, v.z / length} : XMFLOAT3{};
 }
 
-float SquaredDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
-    const float x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
-    return x * x + y * y + z * z;
-}
-
 /// Depth 1 at the near plane and 0 at the far one, which spreads its precision evenly.
 XMFLOAT4X4 ReverseDepth(XMFLOAT4X4 projection) {
     for (int row = 0; row < 4; ++row) projection(row, 2) = projection(row, 3) - projection(row, 2);
@@ -260,9 +255,7 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
     c.PostFlags = FlagIf(post.AutoExposure, kPostAutoExposure) | FlagIf(post.Bloom, kPostBloom) |
                   FlagIf(post.ColorGrading, kPostColorGrading) | FlagIf(post.Vignette, kPostVignette) |
                   FlagIf(post.FilmGrain, kPostFilmGrain) | FlagIf(hdr, kPostHdr) |
-                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) |
-                  FlagIf(!m_Context.History.HasTaa || m_Context.View.HistoryReset, kPostHistoryInvalid) |
-                  FlagIf(post.Taa, kPostTaa);
+                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) | FlagIf(post.Taa, kPostTaa);
     c.MotionBlurStrength = std::clamp(post.MotionBlurStrength, 0.0f, 1.0f);
     c.FocusDistance = std::max(post.FocusDistance, 0.0f);
     c.Aperture = std::clamp(post.Aperture, 0.7f, 32.0f);

@@ -69,10 +69,9 @@ IrradianceProbePass::IrradianceProbePass(RenderContext& context, const ProbeCapt
 }
 
 bool IrradianceProbePass::IsOn() const {
-    const bool raysInstead =
-        m_Context.RayTracing && m_Context.Settings.RayTracing.GlobalIllumination && m_Context.Settings.SplitScreen <= 0;
-    return m_Context.Settings.IrradianceProbes.Enabled && !raysInstead && m_Irradiance.CapturePipeline &&
-           m_Irradiance.Project && m_Irradiance.Resolve;
+    return m_Context.Settings.IrradianceProbes.Enabled &&
+           !m_Context.AreRaysInstead(m_Context.Settings.RayTracing.GlobalIllumination) &&
+           m_Irradiance.CapturePipeline && m_Irradiance.Project && m_Irradiance.Resolve;
 }
 
 void IrradianceProbePass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {

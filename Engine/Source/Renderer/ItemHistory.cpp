@@ -49,13 +49,14 @@ void ItemHistory::MatchRun(const Run& run, const Run& last, const SceneItems& it
     }
 }
 
-void ItemHistory::Keep(const SceneItems& items, const MeshTable& meshes) {
+void ItemHistory::Keep(const SceneItems& items, const MeshTable& meshes,
+                       const std::function<bool(const GreyboxPart&)>& castsIntoMaps) {
     static const MeshEntry kNothing;
     m_Items.resize(items.size());
     for (std::size_t i = 0; i < items.size(); ++i) {
         const auto handle = static_cast<MeshHandle>(items[i].Mesh);
         const MeshEntry& mesh = meshes.IsValid(handle) ? meshes.Entries[handle] : kNothing;
-        m_Items[i] = {handle, items[i].CastsShadows && mesh.IndexCount > 0, mesh.Skinned, mesh.Box, items[i].World};
+        m_Items[i] = {handle, castsIntoMaps(items[i]), mesh.Skinned, mesh.Box, items[i].World};
     }
     std::swap(m_LastRuns, m_Runs);
 }

@@ -3,6 +3,8 @@
 #include "Renderer/MeshTable.h"
 #include "View/SceneItems.h"
 
+#include <functional>
+
 namespace Engine {
 
 /// The items of the last frame, and which of this frame's they are: for whatever looks back at single things.
@@ -12,7 +14,7 @@ public:
 
     struct Item {
         std::uint32_t Mesh;
-        bool CastsShadows;
+        bool CastsIntoMaps;
         bool Skinned;
         RendererDetail::Bounds Box; ///< Of the mesh, which may be gone by now.
         DirectX::XMFLOAT4X4 World;
@@ -21,7 +23,8 @@ public:
     /// Finds this frame's items among those that were kept.
     void Match(const SceneItems& items);
     /// The items as they are now, for the next frame.
-    void Keep(const SceneItems& items, const MeshTable& meshes);
+    void Keep(const SceneItems& items, const MeshTable& meshes,
+              const std::function<bool(const GreyboxPart&)>& castsIntoMaps);
 
     /// An item's number in the last frame; kNone when it is new or has become another mesh.
     std::uint32_t LastNumber(std::uint32_t item) const { return m_LastNumbers[item]; }

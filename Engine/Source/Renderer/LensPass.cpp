@@ -13,7 +13,6 @@ namespace {
 
 constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
 constexpr std::uint64_t kSmallestBuffer = 65536;
-constexpr std::uint32_t kMaxTileEntries = 16384;
 
 } // namespace
 
@@ -58,7 +57,7 @@ D3D12_CPU_DESCRIPTOR_HANDLE LensPass::Upload(FrameContext& frame, const LensLaye
     m_Context.Statistics.LensSplats += stats.Splats;
     if (stats.DroppedTileEntries > 0 && m_Lens.LastStats.DroppedTileEntries == 0)
         Log(LogLevel::Warn, LogCategory::Renderer, "Lens: {} tile entries over the limit of {}: some drops are cut off",
-            stats.DroppedTileEntries, kMaxTileEntries);
+            stats.DroppedTileEntries, LensBuildStats::kMostTileEntries);
     m_Lens.LastStats = stats;
     return view;
 }

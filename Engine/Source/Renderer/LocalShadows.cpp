@@ -113,9 +113,8 @@ void LocalShadowPass::CreatePipelines(PipelineQueue& queue) {
 void LocalShadowPass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     LocalShadows& local = m_LocalShadow;
     local.DrawCount = local.RecordCount = constants.LocalShadowCount = 0;
-    const bool raysInstead =
-        m_Context.RayTracing && m_Context.Settings.RayTracing.Shadows && m_Context.Settings.SplitScreen <= 0;
-    if (m_Context.Settings.LocalShadows.Lights == 0 || raysInstead) {
+    if (m_Context.Settings.LocalShadows.Lights == 0 ||
+        m_Context.AreRaysInstead(m_Context.Settings.RayTracing.Shadows)) {
         if (!local.Atlas.Texture) return;
         frame.Retire.push_back(std::move(local.Atlas.Texture));
         local.Side = 0;
@@ -188,16 +187,16 @@ void LocalShadowPass::CollectMovingBoxes(const SceneView& view) {
         const GreyboxPart& item = view.Items[i];
         const auto handle = static_cast<MeshHandle>(item.Mesh);
         const MeshEntry* const mesh = m_Context.Meshes.IsValid(handle) ? &m_Context.Meshes.Entries[handle] : nullptr;
-        const bool casts = item.CastsShadows && mesh && mesh->IndexCount > 0, skinned = mesh && mesh->Skinned;
+        const bool casts = m_Context.CastsIntoMaps(item), skinned = mesh && mesh->Skinned;
         const ItemHistory::Item* const last = history.Find(i);
-        if (last && !skinned && last->CastsShadows == casts &&
+        if (last && !skinned && last->CastsIntoMaps == casts &&
             std::memcmp(&last->World, &item.World, sizeof item.World) == 0)
             continue;
         if (casts) add(mesh->Box, skinned, item.World);
-        if (last && last->CastsShadows && !skinned) add(last->Box, last->Skinned, last->World);
+        if (last && last->CastsIntoMaps && !skinned) add(last->Box, last->Skinned, last->World);
     }
     for (const ItemHistory::Item& gone : history.GetGone())
-        if (gone.CastsShadows) add(gone.Box, gone.Skinned, gone.World);
+        if (gone.CastsIntoMaps) add(gone.Box, gone.Skinned, gone.World);
 }
 
 /// How much each light's shadow matters: bright lights that cover much of the picture come first.

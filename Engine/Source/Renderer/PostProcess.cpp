@@ -56,7 +56,10 @@ PostResult PostProcess::AddPasses(FrameContext& frame) {
     const RenderSettings& settings = m_Context.Settings.Post;
     const Target normalDepth = m_Context.CurrentNormalDepth();
     PostResult result;
-    if (m_Context.Settings.DebugView != 0) return result;
+    if (m_Context.Settings.DebugView != 0) {
+        m_Context.History.HasTaa = false;
+        return result;
+    }
 
     Target& picture = result.Picture;
     picture = m_Upscaling.AddPasses(frame);

@@ -16,11 +16,6 @@ namespace {
 
 constexpr float kTowardsSun = 300; ///< Metres from which things still cast shadows into a capture.
 
-float SquaredDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
-    const float x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
-    return x * x + y * y + z * z;
-}
-
 bool IsSameLight(const Light& a, const Light& b) {
     return a.Position == b.Position && a.Color == b.Color && a.Intensity == b.Intensity && a.Range == b.Range &&
            a.Direction == b.Direction && a.OuterCone == b.OuterCone;
@@ -60,7 +55,8 @@ GraphicsPipelineDesc ProbeCaptures::PipelineDesc(const char* name, const char* f
 }
 
 bool ProbeCaptures::IsSceneChanging() const {
-    return !m_Context.Textures.Uploads.empty() || !m_Context.Meshes.Retired.empty() || m_Context.View.HistoryReset;
+    return !m_Context.Textures.Uploads.empty() || m_Context.Textures.UploadedLastFrame ||
+           !m_Context.Meshes.Retired.empty() || m_Context.View.HistoryReset;
 }
 
 /// Turns the frame's constants into those of a small picture from another place.
@@ -112,18 +108,19 @@ void ProbeCaptures::FitShadow(const SceneView& view, const XMFLOAT3& center, flo
     c.ShadowBias = (1.25f * 1.5f + 2) * 2 / c.ShadowMapResolution;
 }
 
-/// What probes can see. A mech that passes by while one looks would stand in its mirror image for good, so only what
-/// stays where it is counts, if the scene tells.
-ProbeItems ProbeCaptures::CollectItems(const SceneView& view) const {
+ProbeItems ProbeCaptures::CollectItems(const SceneView& view, bool withMoving) const {
     ProbeItems items;
     const auto count = static_cast<std::uint32_t>(view.Items.size());
-    const std::uint32_t first = view.StaticCount > 0 ? std::min(view.StaticFirst, count) : 0;
-    const std::uint32_t end = view.StaticCount > 0 ? std::min(first + view.StaticCount, count) : count;
+    const bool all = withMoving || view.StaticCount == 0;
+    const std::uint32_t first = all ? 0 : std::min(view.StaticFirst, count);
+    const std::uint32_t end = all ? count : std::min(first + view.StaticCount, count);
+    items.reserve(end - first);
     for (std::uint32_t i = first; i < end; ++i) {
         const GreyboxPart& part = view.Items[i];
         const auto mesh = static_cast<std::uint32_t>(part.Mesh);
-        if (!m_Context.Meshes.IsValid(mesh) || m_Context.Meshes.Entries[mesh].IndexCount == 0 ||
-            m_Context.IsSeeThrough(part))
+        // The pilot's own mech is nothing but its shadow.
+        if (!(part.VisibleToCamera || part.CastsShadows) || part.Shelter >= 1 || !m_Context.Meshes.IsValid(mesh) ||
+            m_Context.Meshes.Entries[mesh].IndexCount == 0 || m_Context.IsSeeThrough(part))
             continue;
         const std::uint32_t flags = m_Context.ItemFlags(part);
         const Bounds box = TransformBounds(part.World, m_Context.Meshes.Entries[mesh].Box);

@@ -68,7 +68,9 @@ public:
     void FitShadow(const SceneView& view, const DirectX::XMFLOAT3& center, float radius, std::uint32_t filterSamples,
                    std::uint32_t mapSlot, ProbeShadow& shadow, RendererDetail::FrameConstants& constants,
                    bool moves = false) const;
-    ProbeItems CollectItems(const SceneView& view) const;
+    /// What can be seen from outside the mechs. Probes leave out what moves, if the scene tells: a mech that passes by
+    /// while one looks would stand in its mirror image for good.
+    ProbeItems CollectItems(const SceneView& view, bool withMoving = false) const;
     void CollectCasters(const ProbeItems& items, ProbeShadow& shadow) const;
     void RecordShadow(ID3D12GraphicsCommandList4* list, const SceneView& view, const ProbeShadow& shadow, DepthMap& map,
                       D3D12_CPU_DESCRIPTOR_HANDLE dsv) const;

@@ -75,11 +75,6 @@ ReflectionProbePass::ReflectionProbePass(RenderContext& context, const ProbeCapt
     m_Reflections.ListSlots = m_Context.Bindless.AllocateRange(kFramesInFlight);
 }
 
-/// Whether traced rays do a kind of probe's work. Side by side, the left half still needs them.
-bool ReflectionProbePass::AreRaysInstead() const {
-    return m_Context.RayTracing && m_Context.Settings.RayTracing.Reflections && m_Context.Settings.SplitScreen <= 0;
-}
-
 void ReflectionProbePass::Prepare(const SceneView& view, FrameContext& frame, FrameConstants& constants) {
     ReflectionProbes& probes = m_Reflections;
     constants.ProbeArrayIndex = probes.ArraySlot;
@@ -88,7 +83,8 @@ void ReflectionProbePass::Prepare(const SceneView& view, FrameContext& frame, Fr
     constants.ProbeGlobalSlot = -1;
     probes.CaptureCount = probes.Statistics.Recorded[frame.Index] = 0;
     probes.Settling.Update(m_ProbeCaptures.IsSceneChanging(), m_Context.FrameNumber);
-    if (!m_Context.Settings.ReflectionProbes.Enabled || AreRaysInstead() || !probes.CapturePipeline ||
+    if (!m_Context.Settings.ReflectionProbes.Enabled ||
+        m_Context.AreRaysInstead(m_Context.Settings.RayTracing.Reflections) || !probes.CapturePipeline ||
         !probes.Prefilter)
         return;
 

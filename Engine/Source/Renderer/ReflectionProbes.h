@@ -17,7 +17,7 @@ namespace Engine {
 struct ReflectionProbes {
     static constexpr std::uint32_t kMostCaptures = 4; ///< In one frame.
     static constexpr std::uint32_t kListed = 64, kEntries = kListed + kMostCaptures;
-    static constexpr std::uint32_t kStagingCapture = 0, kStagingArray = 24; ///< Views in the staging heap.
+    static constexpr std::uint32_t kStagingArray = 24; ///< In the staging heap, behind the views of the faces.
 
     struct Capture {
         std::uint32_t Record = 0; ///< Of the planner; 0 is the sky alone.
@@ -61,7 +61,6 @@ public:
 
 private:
     // ReflectionProbes.cpp
-    bool AreRaysInstead() const;
     void PrepareCapture(const SceneView& view, FrameContext& frame,
                         const RendererDetail::ReflectionProbePlanner::Capture& planned,
                         const RendererDetail::FrameConstants& constants);

@@ -368,6 +368,12 @@ bool RenderContext::IsSeeThrough(const GreyboxPart& item) const {
     return (material ? material->Transmission : item.Ior) > 0;
 }
 
+bool RenderContext::CastsIntoMaps(const GreyboxPart& item) const {
+    const auto mesh = static_cast<MeshHandle>(item.Mesh);
+    return item.CastsShadows && item.Shelter < 1 && Meshes.IsValid(mesh) && Meshes.Entries[mesh].IndexCount > 0 &&
+           !IsSeeThrough(item);
+}
+
 std::uint32_t RenderContext::ItemFlags(const GreyboxPart& item) const {
     const MaterialData* const material = Materials.Find(item.Material);
     const bool clipped = (material ? material->AlphaCutoff : item.AlphaCutoff) > 0;

@@ -243,7 +243,11 @@ struct RenderContext {
     const LitPipelines& GetLitPipelines() const;
     /// Whether the G-buffer has to keep albedo, irradiance and highlights apart this frame.
     bool NeedsLightParts() const;
+    /// Whether rays do the work of maps and probes. Side by side, one half still needs those.
+    bool AreRaysInstead(bool wanted) const { return RayTracing && wanted && Settings.SplitScreen <= 0; }
     bool IsSeeThrough(const GreyboxPart& item) const;
+    /// Closed cabins and glass throw no shadow into the maps.
+    bool CastsIntoMaps(const GreyboxPart& item) const;
     std::uint32_t ItemFlags(const GreyboxPart& item) const;
     void FillDrawConstants(const SceneView& view, const CameraDraw& draw, DrawConstants& constants) const;
     /// How many pixels a metre covers at a distance of one.

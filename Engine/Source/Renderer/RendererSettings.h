@@ -97,7 +97,6 @@ struct CameraFeedSettings {
     std::uint32_t Limit = 6;
     std::uint32_t Height = 480;
     float Rate = 30;
-    bool Shadows = true;
 };
 
 struct TextureSettings {

@@ -1,5 +1,7 @@
 #include "Renderer/ShadowAtlas.h"
 
+#include "Renderer/Culling.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -17,11 +19,6 @@ std::uint32_t Log2(std::uint32_t value) {
 
 std::uint32_t PowerOfTwoFrom(std::uint32_t value) {
     return value < 2 ? 1 : value > 1u << 31 ? 1u << 31 : std::bit_ceil(value);
-}
-
-float SquaredDistance(const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b) {
-    const float x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
-    return x * x + y * y + z * z;
 }
 
 std::uint32_t AllFaces(std::uint32_t count) {
@@ -135,8 +132,7 @@ void ShadowAtlasPacker::Update(std::span<const ShadowLight> lights, const Shadow
     }
     plan.SlotOfLight.assign(lights.size(), kNoSlot);
     plan.Draws.clear();
-    plan.LightsShown = plan.FacesShown = plan.FacesKept = plan.FacesDeferred = 0;
-    plan.Repacked = false;
+    plan.LightsShown = plan.FacesShown = plan.FacesDeferred = 0;
     const float fadeStep = settings.FadeTime > 0 ? std::clamp(deltaTime / settings.FadeTime, 0.0f, 1.0f) : 1;
 
     MatchSlots(lights);
@@ -144,7 +140,7 @@ void ShadowAtlasPacker::Update(std::span<const ShadowLight> lights, const Shadow
     ChooseSizes(lights, std::bit_floor(std::max(settings.LargestTile, 1u)));
     FitSizes();
     AssignSlots(lights, fadeStep);
-    ResizeSlots(plan);
+    ResizeSlots();
     ScheduleDraws(lights, settings, plan);
     Publish(lights, fadeStep, plan);
 }
@@ -274,7 +270,7 @@ void ShadowAtlasPacker::AssignSlots(std::span<const ShadowLight> lights, float f
                      [](const Candidate& a, const Candidate& b) { return a.Size > b.Size; });
 }
 
-void ShadowAtlasPacker::ResizeSlots(ShadowAtlasPlan& plan) {
+void ShadowAtlasPacker::ResizeSlots() {
     for (const Candidate& candidate : m_Candidates) {
         Slot& slot = m_Slots[candidate.Slot];
         if (slot.TileSize == candidate.Size) continue;
@@ -283,15 +279,14 @@ void ShadowAtlasPacker::ResizeSlots(ShadowAtlasPlan& plan) {
         ReleaseTiles(slot);
         while (!AllocateTiles(slot, candidate.Size)) {
             Slot* const lingering = FindLingering();
-            if (!lingering) return Repack(plan);
+            if (!lingering) return Repack();
             ReleaseSlot(*lingering);
         }
     }
 }
 
 /// The free tiles are too scattered: every light's move together.
-void ShadowAtlasPacker::Repack(ShadowAtlasPlan& plan) {
-    plan.Repacked = true;
+void ShadowAtlasPacker::Repack() {
     for (Slot& slot : m_Slots) {
         if (!slot.InUse) continue;
         slot.RedrawAtOnce |= slot.IsVisible();
@@ -365,9 +360,6 @@ void ShadowAtlasPacker::Publish(std::span<const ShadowLight> lights, float fadeS
         ++plan.LightsShown;
         plan.FacesShown += slot.Faces;
     }
-    plan.FacesKept = plan.FacesShown;
-    for (const auto& [slot, face] : plan.Draws)
-        if (m_Slots[slot].IsComplete() && m_Slots[slot].Fade > kInvisible) --plan.FacesKept;
 }
 
 } // namespace Engine::RendererDetail

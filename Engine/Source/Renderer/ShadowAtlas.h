@@ -62,8 +62,7 @@ struct ShadowAtlasPlan {
 
     std::vector<std::uint32_t> SlotOfLight;                     ///< kNoSlot for a light that shows no shadow.
     std::vector<std::pair<std::uint32_t, std::uint32_t>> Draws; ///< Slot and face.
-    std::uint32_t LightsShown = 0, FacesShown = 0, FacesKept = 0, FacesDeferred = 0;
-    bool Repacked = false;
+    std::uint32_t LightsShown = 0, FacesShown = 0, FacesDeferred = 0;
 };
 
 /// Decides which lights have a shadow, how large its tiles are, where they lie, and which of them are drawn this frame.
@@ -108,8 +107,8 @@ private:
     void ChooseSizes(std::span<const ShadowLight> lights, std::uint32_t largest);
     void FitSizes();
     void AssignSlots(std::span<const ShadowLight> lights, float fadeStep);
-    void ResizeSlots(ShadowAtlasPlan& plan);
-    void Repack(ShadowAtlasPlan& plan);
+    void ResizeSlots();
+    void Repack();
     void ScheduleDraws(std::span<const ShadowLight> lights, const ShadowAtlasSettings& settings, ShadowAtlasPlan& plan);
     void Publish(std::span<const ShadowLight> lights, float fadeStep, ShadowAtlasPlan& plan);
 

@@ -125,7 +125,7 @@ void ScreenReflectionPass::Prepare(FrameConstants& constants) {
 
     constants.SsrMode = settings.FullResolution ? 2 : 1;
     constants.SsrSteps = std::clamp(settings.Steps, 8u, 128u);
-    constants.SsrPyramidLevels = allocated.Levels;
+    constants.SsrPyramidLevels = ssr.Layout.Levels;
     constants.SsrFlags = FlagIf(hasHistory, kHasHistory) | FlagIf(hasHistory && jitters, kGathers) |
                          FlagIf(jitters, kJitters) |
                          FlagIf(m_Context.Settings.DebugView == kReflectionDebugView, kDebug);

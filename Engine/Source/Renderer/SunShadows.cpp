@@ -122,10 +122,10 @@ void SunShadowPass::CreatePipelines(PipelineQueue& queue) {
 void SunShadowPass::Prepare(const SceneView& view, FrameConstants& constants) {
     constants.CascadeCount = m_Shadow.CascadeCount = 0;
     const XMFLOAT4X4& p = view.Projection;
-    const bool raysInstead =
-        m_Context.RayTracing && m_Context.Settings.RayTracing.Shadows && m_Context.Settings.SplitScreen <= 0;
     const bool perspective = p(2, 3) == 1 && p(0, 0) > 0 && p(1, 1) > 0;
-    if (!m_Context.Settings.ShadowMaps.Enabled || raysInstead || !(view.SunIntensity > 0) || !perspective) return;
+    if (!m_Context.Settings.ShadowMaps.Enabled || m_Context.AreRaysInstead(m_Context.Settings.RayTracing.Shadows) ||
+        !(view.SunIntensity > 0) || !perspective)
+        return;
 
     const std::uint32_t count = std::clamp(m_Context.Settings.ShadowMaps.Cascades, 1u, SunShadows::kMaxCascades);
     const std::uint32_t resolution = std::clamp(m_Context.Settings.ShadowMaps.Resolution, 512u, 4096u);
@@ -226,7 +226,7 @@ void SunShadowPass::CollectMapCasters(const SceneView& view, const Frustum& plan
         const Bounds box = mesh.Skinned ? PosedBounds(stored) : stored;
         if (!mesh.Skinned && SquaredLength(box.Extent) < texelSize * texelSize) return;
         if (!inside && !BoxInFrustum(box, planes)) return;
-        if (!item.CastsShadows || item.Shelter >= 1 || m_Context.IsSeeThrough(item) || mesh.IndexCount == 0) return;
+        if (!m_Context.CastsIntoMaps(item)) return;
         if (item.RayCullDistance > 0 && DistanceToBox(view.CameraPosition, box) > item.RayCullDistance) return;
         // What is off by less than half a texel throws the same shadow.
         casters.push_back({index, ChooseMeshLevel(m_Context.Meshes, item, texelSize / 2),

@@ -181,6 +181,7 @@ void TextureStore::RecordUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource
 }
 
 void TextureStore::UploadQueued(FrameContext& frame) {
+    m_Context.Textures.UploadedLastFrame = !m_Context.Textures.Uploads.empty();
     if (m_Context.Textures.Uploads.empty()) return;
     TraceScope scope("Queued texture uploads");
     ID3D12GraphicsCommandList4* list = m_Context.Commands.List.Get();

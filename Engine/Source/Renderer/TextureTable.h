@@ -39,6 +39,7 @@ struct TextureTable {
     std::vector<std::uint32_t> Free;
     std::vector<std::uint32_t> Streamed;
     std::vector<TextureUpload> Uploads;
+    bool UploadedLastFrame = false; ///< Also what streaming asked for.
     std::uint64_t Bytes = 0;
     std::uint64_t Loads = 0, Evictions = 0;
 

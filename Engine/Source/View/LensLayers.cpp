@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::uint32_t kTileColumns = 32, kTileRows = 18, kTiles = kTileColumns * kTileRows;
 constexpr std::uint32_t kHeaderWords = 32, kItemWords = 12;
-constexpr std::uint32_t kMaxTileEntries = 16384;
 constexpr std::uint32_t kMaxFrost = 64;
 constexpr std::size_t kMaxSplats = 256;
 constexpr std::array<std::size_t, 4> kMaxDrops{0, 128, 256, 512};
@@ -176,7 +175,7 @@ bool LensLayers::BuildItems(std::uint32_t quality, std::uint32_t width, std::uin
     std::array<std::uint32_t, kTiles> firsts{}, lengths{};
     for (const PackedItem& item : items)
         item.ForEachTile([&](std::uint32_t tile) {
-            if (counts.TileEntries < kMaxTileEntries) {
+            if (counts.TileEntries < LensBuildStats::kMostTileEntries) {
                 ++counts.TileEntries;
                 ++lengths[tile];
             } else {

@@ -29,6 +29,8 @@ struct LensSplat {
 };
 
 struct LensBuildStats {
+    static constexpr std::uint32_t kMostTileEntries = 16384;
+
     std::uint32_t Drops = 0, Splats = 0;
     std::uint32_t TileEntries = 0, DroppedTileEntries = 0;
     std::uint32_t Words = 0;

@@ -130,6 +130,23 @@ TEST(Scene, PartsKeepTheirPastWhenOthersComeAndGo) {
     }
 }
 
+TEST(Scene, SticksInAClosedCabinDisturbNoLamp) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const auto countDraws = [&](float shelter) {
+        for (int i = 0; i < 16; ++i) {
+            SceneView view = LookAt({0, 1, -5}, {0, 1, 0});
+            AddPart(view, kPlaneMesh, {0, 0, 0}, {100, 1, 100}, {0.35f, 0.33f, 0.26f, 1});
+            AddPart(view, kCubeMesh, {0.01f * static_cast<float>(i), 1, -4}, {0.1f, 0.3f, 0.1f}, kRed).Shelter =
+                shelter;
+            view.Lights.push_back({.Position = {0, 4, -3}, .Color = {1, 1, 1}, .Intensity = 20, .Range = 10});
+            renderer->Render(view);
+        }
+        return renderer->GetStatistics().LocalTileDraws;
+    };
+    EXPECT_EQ(countDraws(1), 0u);
+    EXPECT_GT(countDraws(0), 0u);
+}
+
 // Else smoke ends in a straight line where its sprite dips into the ground.
 TEST(Scene, ParticlesThinOutTowardsWhatStandsBehindThem) {
     SceneRenderer renderer(160, 90, WithoutRays());
