@@ -60,7 +60,7 @@ bool PilotLegs::PlanPath(const PilotFrame& now) {
     MechNavmesh* mesh = MeshOf(now.World);
     if (!mesh) return true;
     // A path needs both ends on the mesh; the mech may stand closer to a wall than the mesh goes.
-    const auto from = mesh->NearestPoint(now.Here()), to = mesh->NearestPoint(Goal);
+    const auto from = mesh->NearestPoint(now.Here()), to = mesh->NearestGoal(Goal);
     if (!from || !to || !mesh->GetNavigation().FindPath(*from, *to, m_Route)) return false;
     // One that stands against a wall is off the mesh: first back onto it, or it would push straight into the wall.
     m_StartsOffMesh = GroundDistance(*from, now.Here()) > 0.5f;

@@ -238,7 +238,7 @@ bool MissionRun::HasArrived(const WingmanOrders& leg, std::span<const EnemyMech*
         WingmanDirective(leg, static_cast<int>(first - team.begin()), static_cast<int>(team.size()), leader, 0,
                          KyrellNumbers()->Wingmen);
     // He goes no nearer than his orders ask, and where a house stands in his place he stops before it.
-    const DirectX::XMFLOAT3 place = m_Rooms.Field.Navmesh.NearestPoint(*directive.Post).value_or(*directive.Post);
+    const DirectX::XMFLOAT3 place = m_Rooms.Field.Navmesh.NearestGoal(*directive.Post).value_or(*directive.Post);
     const float reach = std::max({Tuning.RouteArriveMeters, directive.PostRadius, directive.ArrivalRadius});
     return GroundDistance((*first)->Controller.State().Position, place) <= reach;
 }
@@ -273,7 +273,7 @@ void MissionRun::UpdateRoute(Feedback& out) {
     const bool arrived =
         std::ranges::any_of(team, &EnemyMech::CanFight)
             ? HasArrived(Route.Order, team, leader)
-            : GroundDistance(leader.Position, m_Rooms.Field.Navmesh.NearestPoint(mark).value_or(mark)) <=
+            : GroundDistance(leader.Position, m_Rooms.Field.Navmesh.NearestGoal(mark).value_or(mark)) <=
                   Tuning.RouteArriveMeters;
     if (!arrived) return;
     if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)

@@ -18,6 +18,8 @@ public:
     std::optional<DirectX::XMFLOAT3> Snap(const DirectX::XMFLOAT3& point, float reach) const;
     /// An end for a path search: both must be on the mesh.
     std::optional<DirectX::XMFLOAT3> NearestPoint(const DirectX::XMFLOAT3& point) const { return Snap(point, 12); }
+    /// As near to a place as somebody who is sent there can get: it may lie in the middle of a ship's hull.
+    std::optional<DirectX::XMFLOAT3> NearestGoal(const DirectX::XMFLOAT3& place) const { return Snap(place, 80); }
     Engine::Navigation& GetNavigation() { return m_Navigation; }
     /// What the last build came to.
     const Engine::NavBuildSummary& Summary() const { return m_Summary; }

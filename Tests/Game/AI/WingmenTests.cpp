@@ -132,6 +132,13 @@ TEST(Wingmen, StopBeforeAHouseThatStandsInTheirPlace) {
     EXPECT_EQ(patrol.Wingman().Pilot.Status, "at its post");
 }
 
+TEST(Wingmen, GoAsNearAsTheyCanToAMarkOnAShip) {
+    Patrol patrol({0, 0, 580}, {{{110, 0, -80}, {140, 20, 80}}});
+    patrol.Squad.Order(SquadOrder::MoveTo, {125, 0, 0}, -1);
+    patrol.Run(45);
+    EXPECT_LT(GroundDistance(patrol.Place(), {125, 0, 0}), 30) << patrol.Wingman().Pilot.Status;
+}
+
 TEST(Wingmen, WorkTheirWayRoundAWallWhenTheyAreSentAtSomebody) {
     // It shows only his head, and from where they stand the way round it is long.
     Patrol patrol({0, 0, 230}, {{{-25, 0, 166}, {25, 9.6f, 170}}});
