@@ -304,6 +304,10 @@ private:
         if (m_Count == m_Room) MakeRoom();
 
         Triangle& t = m_Triangles[m_Count];
+        // This memory still lies with the cores that drew the last batch from it: call it back early.
+        const Triangle* later = &t + 8;
+        __builtin_prefetch(later, 1);
+        __builtin_prefetch(&later->Rows, 1);
         t.X[0] = a.X, t.X[1] = b.X, t.X[2] = c.X;
         t.Y[0] = a.Y, t.Y[1] = b.Y, t.Y[2] = c.Y;
         const float inverseArea = 1.0f / float(area);
