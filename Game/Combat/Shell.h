@@ -24,6 +24,12 @@ std::optional<Hit> HitGround(const DirectX::XMFLOAT3& origin, const DirectX::XMF
 void ApplyShotBlast(const DirectX::XMFLOAT3& centre, const WeaponDef& weapon, float damageScale, const ShotWorld& world,
                     int struckId);
 
+/// A file may name a type that doesn't exist: that hurts like a plain shell.
+inline DamageType DamageTypeOf(const WeaponDef& weapon) {
+    return weapon.DamageType >= 0 && weapon.DamageType <= 3 ? static_cast<DamageType>(weapon.DamageType)
+                                                            : DamageType::Ballistic;
+}
+
 inline constexpr float kShellLifetime = 600; ///< Seconds.
 
 /// Metres of flight after which a shell is gone: half as far again as its weapon's range. What is thrown as far as it

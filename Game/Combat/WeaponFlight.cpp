@@ -33,11 +33,6 @@ float BeamRange(const WeaponDef& weapon) {
     return std::min(weapon.Range, 100'000.0f);
 }
 
-DamageType TypeOf(const WeaponDef& weapon) {
-    return weapon.DamageType >= 0 && weapon.DamageType <= 3 ? static_cast<DamageType>(weapon.DamageType)
-                                                            : DamageType::Ballistic;
-}
-
 } // namespace
 
 WeaponSystem::Flight::Flight(WeaponSystem& owner) : m_Owner(&owner) {
@@ -274,7 +269,7 @@ void WeaponSystem::Flight::TellHit(const Engine::ProjectileHit& projectileHit, c
                                     .Small = mount.Def.Damage < kHeavyDamage,
                                     .BlastRadius = mount.Def.BlastRadius});
     }
-    if (onTarget && world.OnHit) world.OnHit(hit, projectileHit.Damage, TypeOf(mount.Def), mount.Def);
+    if (onTarget && world.OnHit) world.OnHit(hit, projectileHit.Damage, DamageTypeOf(mount.Def), mount.Def);
     if (shot->Kind != Engine::ShotKind::Beam)
         ApplyShotBlast(hit.Point, mount.Def, shot->DamageScale, world, hit.TargetId);
 }

@@ -1,3 +1,4 @@
+#include "Combat/Shell.h"
 #include "Combat/WeaponFrame.h"
 
 #include "Mech/BodyGeometry.h"
@@ -189,5 +190,5 @@ void WeaponSystem::SweepBlade(WeaponMount& mount, const Frame& frame, float from
     if (!frame.World.OnHit) return;
     WeaponDef powered = mount.Def; // as the power split made it: a strike's heat goes by its share of the whole damage
     powered.Damage *= mount.SwingDamageScale;
-    frame.World.OnHit(*hit, powered.Damage, static_cast<DamageType>(std::clamp(powered.DamageType, 0, 3)), powered);
+    frame.World.OnHit(*hit, powered.Damage, DamageTypeOf(powered), powered);
 }
