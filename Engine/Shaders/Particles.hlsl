@@ -74,7 +74,8 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     sprite.Opacity = float2(b.w * nearFade, blend == 1 ? 0 : 1); // additive sprites cover nothing
     sprite.Uv = float2(corner.x * 0.5 + 0.5, 0.5 - corner.y * 0.5);
     sprite.Look = uint4(d.w & 0xFFFF, e.x, e.y, e.z);
-    sprite.Blend = float2(asfloat(e.w), 1 / clamp(a.w * 0.35, 0.01, 2));
+    // What shines lights up the surface that it touches: only what covers thins out there.
+    sprite.Blend = float2(asfloat(e.w), blend == 1 ? 0 : 1 / clamp(a.w * 0.35, 0.01, 2));
     return sprite;
 }
 
@@ -117,8 +118,11 @@ float4 PSMain(Sprite input) : SV_Target0 {
         color.a = BuiltInSprite(input.Look.x, input.Uv * 2 - 1);
     }
     // Where a cloud dips into the ground or a wall it thins out, or one would see the flat sprite cut off.
-    const float behind = Textures[NormalDepthSlot()].Load(int3(input.Position.xy, 0)).w;
-    const float fade = behind > 0 ? saturate((behind - input.Position.w) * input.Blend.y) : 1;
+    float fade = 1;
+    if (input.Blend.y > 0) {
+        const float behind = Textures[NormalDepthSlot()].Load(int3(input.Position.xy, 0)).w;
+        if (behind > 0) fade = saturate((behind - input.Position.w) * input.Blend.y);
+    }
     const float alpha = color.a * input.Opacity.x * fade;
     return float4(color.rgb * alpha, alpha * input.Opacity.y);
 }

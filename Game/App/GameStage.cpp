@@ -156,6 +156,7 @@ void GameStage::Start() {
     Sortie.Start(feedback);
     ShapeAcoustics(Sortie.Field.World);
     Briefing.Close();
+    DayClock = 0;
     PassOn(feedback);
 }
 

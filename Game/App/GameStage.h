@@ -71,7 +71,8 @@ public:
     ::Lobby Lobby;
 
     PlayMouse Mouse;
-    float Clock = 0; ///< Seconds played: it stands still with the game, and so does everybody's breath.
+    float Clock = 0;    ///< Seconds played: it stands still with the game, and so does everybody's breath.
+    float DayClock = 0; ///< Seconds by which the sun has moved on since the start.
     bool CameraCut = false;
 
 private:

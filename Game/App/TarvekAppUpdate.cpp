@@ -53,6 +53,7 @@ void TarvekApp::Update(float frameTime) {
     const bool roams = !m_Menus.Campaign.Running;
     const MechInput drive = m_Stage.ReadDrive(step, roams);
     m_Stage.Step(step, drive);
+    if (m_GameSettings.Render.AnimateTime) m_Stage.DayClock += dt;
     m_Stage.PassOn(feedback);
     FollowMission();
     m_Stage.Work(step, drive);
@@ -150,8 +151,7 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
                       : m_Stage.IsPlaying() ? m_Stage.Seat.View.Camera
                                             : m_Stage.Lobby.Camera);
     const Engine::RenderOptions& render = m_GameSettings.Render;
-    const float hoursPlayed = render.AnimateTime ? m_Stage.Clock / kSecondsPerHour : 0;
-    Engine::ComputeSunAndSky(render.TimeOfDay + hoursPlayed, view);
+    Engine::ComputeSunAndSky(render.TimeOfDay + m_Stage.DayClock / kSecondsPerHour, view);
     view.SunSizeDegrees = render.SunSize;
     if (m_Stage.IsShowcase())
         m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;

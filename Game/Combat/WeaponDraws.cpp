@@ -127,20 +127,21 @@ XMFLOAT4 BeamColor(const WeaponMount& mount) {
 
 /// The air shines round a beam, and what it hits lies in its light.
 void AppendBeamGlow(Engine::SceneView& view, const WeaponMount& mount) {
-    const XMFLOAT4 color = BeamColor(mount);
-    const XMFLOAT3 along = Engine::NormalizeOr(mount.BeamEnd - mount.BeamStart, {0, 0, 1});
-    // Glows that overlap, so that together they are as bright everywhere; the farther, the longer.
     const float length = Engine::Length(mount.BeamEnd - mount.BeamStart);
+    if (!(length >= 0.001f)) return; // It has yet to leave the barrel.
+    const XMFLOAT4 color = BeamColor(mount);
+    const XMFLOAT3 along = (mount.BeamEnd - mount.BeamStart) * (1 / length);
+    // Glows that overlap, so that together they are as bright everywhere; the farther, the longer.
     for (float at = 0; at < length;) {
-        const float step = std::max(5.0f, 0.5f * at);
+        const float step = std::max(5.0f, 0.5f * at), end = std::min(at + 3 * step, length);
         Engine::ParticleDraw& halo = view.Particles.emplace_back();
-        halo.Position = mount.BeamStart + along * std::min(at + 1.5f * step, length);
+        halo.Position = mount.BeamStart + along * ((at + end) / 2);
         halo.Size = IsPulse(mount) ? 1.8f : 1.2f;
         halo.Color = {color.x, color.y, color.z};
         halo.Alpha = 0.13f;
         halo.Emission = 3;
         halo.Velocity = along;
-        halo.Stretch = 3 * step;
+        halo.Stretch = end - at;
         halo.Blend = static_cast<std::int32_t>(Engine::ParticleBlend::Additive);
         at += step;
     }

@@ -151,7 +151,7 @@ void DrawMovement(const KyrellHudInputs& inputs) {
 
     const Movement movement = model.IsModern() ? DescribeBoost(model) : DescribeVernier(model);
     MoreOnLine(movement.Color, "   {}", movement.Text);
-    MoreOnLine(kPlain, "   {}{}", inputs.ViewLabel, mech.Crouching ? "   crouched" : "");
+    MoreOnLine(kPlain, "   {}{}", inputs.ViewLabel, mech.IsLow() ? "   crouched" : "");
     Bar(movement.Share, movement.BarColor, 220);
 
     if (mech.Airborne)

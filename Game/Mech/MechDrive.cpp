@@ -110,7 +110,7 @@ void StepSpeed(MechState& mech, float dt) {
     // The speed that throttle, ground and stance ask for.
     const float slow = mech.SlowDistance > 0 ? mech.SlowFactor : 1.0f;
     float target = slow * mech.Ground.Speed * mech.Throttle * (mech.Throttle >= 0 ? top : reverse);
-    if (mech.Crouching) target = Limit(target, -mech.Class.CrouchSpeedCap * top, mech.Class.CrouchSpeedCap * top);
+    if (mech.IsLow()) target = Limit(target, -mech.Class.CrouchSpeedCap * top, mech.Class.CrouchSpeedCap * top);
     target = Limit(target, -mech.SpeedCap * top, mech.SpeedCap * top);
     if (mech.Stance != MechStance::Free || mech.Destroyed) target = 0;
     mech.WantedSpeed = target;

@@ -40,10 +40,13 @@ void MechController::Knock(float distance, float directionX, float directionZ, f
 /// It stands up as far as what is overhead lets it.
 void MechController::StepCrouch(float dt, std::span<const Aabb> obstacles) {
     const float wanted = Crouching ? 1.0f : 0.0f;
+    HeldDown = false;
     if (CrouchAmount == wanted) return;
     const float before = CrouchAmount, height = CurrentHeight(), room = Headroom(obstacles);
     CrouchAmount = MoveToward(CrouchAmount, wanted, dt / std::max(0.001f, Class.CrouchSeconds));
-    if (CurrentHeight() - height > room) CrouchAmount = before;
+    if (CurrentHeight() - height <= room) return;
+    CrouchAmount = before;
+    HeldDown = true;
 }
 
 void MechController::WalkIntoDrift() {
@@ -107,7 +110,7 @@ void MechController::DriveBySpeeds(float dt, const MechInput& input) {
     const float top = TopSpeed();
     float limit = top * SpeedCap;
     Shake = std::max(Limit(input.Shake, 0, 1), Shake);
-    if (Crouching) limit = std::min(limit, top * Class.CrouchSpeedCap);
+    if (IsLow()) limit = std::min(limit, top * Class.CrouchSpeedCap);
 
     // A boost that ends in a run keeps its speed.
     if (input.DriftToWalk > 0 && !Boosting && canMove) {

@@ -43,6 +43,8 @@ struct MechHandling {
 /// Angles are degrees in -180..180, positions metres with y up.
 struct MechState {
     bool IsCrouched() const { return Crouching; }
+    /// Crouched, or kept so by something overhead: it walks slowly.
+    bool IsLow() const { return Crouching || HeldDown; }
     /// Length of the free drift (boost, hop, landing slide) in m/s.
     float DriftSpeed() const { return DriftVelocity.Length(); }
     /// How far a powered-down mech hangs forward, in degrees.
@@ -94,6 +96,7 @@ struct MechState {
     float StanceTimer = 0;
     bool Crouching = false;
     float CrouchAmount = 0; ///< 0 standing .. 1 crouched.
+    bool HeldDown = false;  ///< It would stand up if there were room.
     float BumpTimer = 0;    ///< Above 0 after touching a wall.
     float SpeedCap = 1;     ///< Share of the top speed that is allowed.
     bool Destroyed = false;

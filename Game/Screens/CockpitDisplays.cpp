@@ -222,7 +222,7 @@ Rect CockpitDisplays::MainScreenRect() const {
             std::max(0.0f, std::min(bottom, m_Height) - top)};
 }
 
-void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
+void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) {
     const ScreenPanel& panel = m_Layout.front().Panel;
     const Rect bounds = MainScreenRect(), picture = PictureOf(panel.Glass);
     if (m_Options.FlatScreens || !(bounds.Width > 0 && bounds.Height > 0)) return;
@@ -240,7 +240,8 @@ void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
     // Frost comes as a grid over the window. As fine as it may be, its cells follow the slanted edges.
     if (layers.Frost.empty()) return;
     constexpr std::uint32_t kCells = 64;
-    const std::vector<float> frost = std::exchange(layers.Frost, std::vector<float>(kCells * kCells));
+    std::swap(m_Frost, layers.Frost);
+    layers.Frost.assign(kCells * kCells, 0);
     const auto columns = static_cast<float>(std::exchange(layers.FrostColumns, kCells)),
                rows = static_cast<float>(std::exchange(layers.FrostRows, kCells));
     for (std::uint32_t cell = 0; cell < kCells * kCells; ++cell) {
@@ -251,7 +252,7 @@ void CockpitDisplays::PlaceOnMainScreen(Engine::LensLayers& layers) const {
         const float across = (glass->x - picture.X) / picture.Width, down = (glass->y - picture.Y) / picture.Height;
         const float column = std::min(columns - 1, std::floor((bounds.X + across * bounds.Width) / m_Width * columns)),
                     row = std::min(rows - 1, std::floor((bounds.Y + down * bounds.Height) / m_Height * rows));
-        layers.Frost[cell] = frost[static_cast<std::size_t>(row * columns + column)];
+        layers.Frost[cell] = m_Frost[static_cast<std::size_t>(row * columns + column)];
     }
 }
 

@@ -55,7 +55,7 @@ public:
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.
-    void PlaceOnMainScreen(Engine::LensLayers& layers) const;
+    void PlaceOnMainScreen(Engine::LensLayers& layers);
     /// The upright part of a display, in window pixels; empty when the pilot doesn't see all of it.
     const Engine::UI::Rect& PlaceOf(CockpitDisplay display) const {
         return m_Layout[static_cast<std::size_t>(display)].Rect;
@@ -77,6 +77,7 @@ private:
     CockpitScreenLayout m_Layout;
     std::vector<ScreenOccluder> m_Occluders;
     GreyboxParts m_Parts;
+    std::vector<float> m_Frost; ///< As the lenses have it; kept for its memory.
     float m_Width = 1, m_Height = 1;
     CostMeter m_LayoutCost, m_DrawCost;
     std::uint32_t m_Frame = 0;

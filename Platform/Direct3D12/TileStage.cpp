@@ -79,11 +79,12 @@ public:
         const TargetView& depth = m_Targets.Depth;
         const INT columns = std::min(kTileSize, INT(depth.Width) - m_X),
                   rows = std::min(kTileSize, INT(depth.Height) - m_Y);
+        // Shadow maps are large, and little of them is read: they would only push other things out of the cache.
+        const bool isLarge = m_Targets.Count == 0 && SIZE_T(depth.Height) * depth.RowPitch > (SIZE_T(9) << 20);
         for (INT y = 0; y < rows; ++y) {
             const float* from = m_OwnDepth + y * kTileSize;
             auto* to = reinterpret_cast<float*>(depth.Data + SIZE_T(m_Y + y) * depth.RowPitch) + m_X;
-            // Shadow maps are large, and little of them is read: they would only push other things out of the cache.
-            if (m_Targets.Count == 0 && columns == kTileSize)
+            if (isLarge && columns == kTileSize)
                 for (int x = 0; x < kTileSize; x += 8) _mm256_stream_ps(to + x, _mm256_load_ps(from + x));
             else
                 std::copy_n(from, columns, to);

@@ -150,10 +150,11 @@ TEST(Scene, SticksInAClosedCabinDisturbNoLamp) {
 // Else smoke ends in a straight line where its sprite dips into the ground.
 TEST(Scene, ParticlesThinOutTowardsWhatStandsBehindThem) {
     SceneRenderer renderer(160, 90, WithoutRays());
-    const auto redness = [&](float distanceToWall) {
+    const auto redness = [&](float distanceToWall, bool additive = false) {
         SceneView view = LookAt({0, 2, 0}, {0, 2, 10});
         AddPart(view, kCubeMesh, {0, 2, 11}, {40, 40, 2}, {0.4f, 0.4f, 0.4f, 1});
         view.Particles.push_back({{0, 2, 10 - distanceToWall}, 3, {1, 0, 0}, 1});
+        view.Particles.back().Blend = additive;
         renderer->Render(view);
         const Pixel middle = renderer.Draw(view).At(0.5f, 0.5f);
         return middle.R - middle.G;
@@ -161,6 +162,7 @@ TEST(Scene, ParticlesThinOutTowardsWhatStandsBehindThem) {
     const int free = redness(2), near = redness(0.3f), touching = redness(0.01f);
     EXPECT_GT(free, near + 20);
     EXPECT_GT(near, touching + 20);
+    EXPECT_NEAR(redness(0.01f, true), redness(2, true), 20) << "a flash";
 }
 
 // Every feature at once, over enough frames to come round to the first frame's memory. There are enough items to record

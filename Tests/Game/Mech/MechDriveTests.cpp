@@ -214,6 +214,9 @@ TEST(MechDrive, WhatIsOverheadHoldsItDown) {
         field.Run(1);
         EXPECT_EQ(field.Mech.State().Position, DirectX::XMFLOAT3());
         EXPECT_NEAR(field.Mech.State().CurrentHeight(), design.Height - 1, 0.1f);
+        field.Run(kFrame, Walk(100));
+        EXPECT_NEAR(field.Mech.State().WantedSpeed, design.CrouchSpeedCap * field.Mech.State().TopSpeed(), 0.01f)
+            << "ducked is slow, whatever holds it down";
         field.Boxes.clear();
         field.Run(1);
         EXPECT_EQ(field.Mech.State().CrouchAmount, 0) << "it stands up as soon as it can";
