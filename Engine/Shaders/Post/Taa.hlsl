@@ -17,15 +17,13 @@ Texture2D<float4> Particles : register(t5);
 RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
-// The pixels around a place. The corners of a smaller frame's are too far away to be worth their time.
-static const int2 kAround[9] = {int2(0, 0),   int2(-1, 0), int2(1, 0),  int2(0, -1), int2(0, 1),
-                                int2(-1, -1), int2(1, -1), int2(-1, 1), int2(1, 1)};
 #ifdef TAA_UPSCALER
 static const float kMostGathered = 6, kGatheredInMotion = 5;
-static const uint kNeighbours = 5;
+// The corners of a smaller frame's pixels are too far away to be worth their time.
+static const float kNeighbours = 5;
 #else
 static const float kMostGathered = 12;
-static const uint kNeighbours = 9;
+static const float kNeighbours = 9;
 #endif
 
 // Bright pixels would outshine their neighbours in every mean.
@@ -81,46 +79,76 @@ int FirstRowOn(int row) {
     return int(ceil((float(row) - Jitter.y) * InverseRenderSize.y * OutputSize.y - 0.5));
 }
 
-// A thread takes all of the result's rows that lie on one row of the frame: they share the pixels around them.
-[numthreads(8, 8, 1)]
-void CSMain(uint3 thread : SV_DispatchThreadID) {
-    const float column = (float(thread.x) + 0.5) * InverseOutputSize.x;
-    const float across = column * RenderSize.x + Jitter.x;
-    const int2 last = int2(RenderSize) - 1, center = int2(clamp(int(across), 0, last.x), thread.y);
+// What the pixels around a place give it, those in one of the frame's rows.
+struct Row {
+    float3 Sum, Square;
+    float3 Near; // the sum by nearness
+#ifdef TAA_UPSCALER
+    float3 Smooth; // the same, wider
+#endif
+    float Depth; // of the nearest surface
+    int Nearest; // its column
+};
 
-    // This frame's pixels around the place: their sums by nearness, row by row, and the colours that may lie here.
-    // The nearest surface among them decides the motion, so that edges move with the thing that they belong to.
-    float3 mean = 0, square = 0;
-    float depth = 1e9;
-    int2 nearest = center;
-    float4 sums[3] = {(float4)0, (float4)0, (float4)0};
-    const float toCenter = float(center.x) + 0.5 - across;
+// The frame's columns around a place, and how much each counts.
+struct Columns {
+    int Middle;
+    float3 Near;
 #ifdef TAA_UPSCALER
-    float4 smoothSums[3] = {(float4)0, (float4)0, (float4)0};
-    const float3 smoothColumns = Hats(toCenter, 1), columns = Hats(toCenter, 1 / RenderScale);
-#else
-    const float3 columns = Hats(toCenter, 1);
+    float3 Smooth;
 #endif
-    [unroll] for (uint i = 0; i < kNeighbours; ++i) {
-        const int2 offset = kAround[i], at = center + offset;
-        const float4 sampled = Scene.Load(int3(clamp(at, 0, last), 0));
-        const float4 color = float4(Compress(sampled.rgb), 1);
-        if (sampled.a > 0 && sampled.a < depth) {
-            depth = sampled.a;
-            nearest = at;
-        }
-        mean += color.rgb;
-        square += color.rgb * color.rgb;
-        sums[offset.y + 1] += color * columns[offset.x + 1];
-#ifdef TAA_UPSCALER
-        smoothSums[offset.y + 1] += color * smoothColumns[offset.x + 1];
-#endif
+};
+
+void AddPixel(inout Row row, int2 at, uint side, Columns columns) {
+    const float4 sampled = Scene.Load(int3(clamp(at, 0, int2(RenderSize) - 1), 0));
+    const float3 color = Compress(sampled.rgb);
+    if (sampled.a > 0 && sampled.a < row.Depth) {
+        row.Depth = sampled.a;
+        row.Nearest = at.x;
     }
-    mean /= float(kNeighbours);
-    const float3 deviation = sqrt(max(0, square / float(kNeighbours) - mean * mean));
+    row.Sum += color;
+    row.Square += color * color;
+    row.Near += color * columns.Near[side];
+#ifdef TAA_UPSCALER
+    row.Smooth += color * columns.Smooth[side];
+#endif
+}
 
-    float2 motion = Motion.Load(int3(clamp(nearest, 0, last), 0)).xy;
-    if (depth >= 1e9) motion = SkyMotion(float2(column, (float(center.y) + 0.5 - Jitter.y) * InverseRenderSize.y));
+Row ReadRow(int y, Columns columns, bool isWhole) {
+    Row row = (Row)0;
+    row.Depth = 1e9;
+    row.Nearest = columns.Middle;
+    AddPixel(row, int2(columns.Middle, y), 1, columns);
+    if (isWhole) {
+        AddPixel(row, int2(columns.Middle - 1, y), 0, columns);
+        AddPixel(row, int2(columns.Middle + 1, y), 2, columns);
+    }
+    return row;
+}
+
+float Sum(float3 x) { return x.x + x.y + x.z; }
+float3 Blend(float3 above, float3 here, float3 below, float3 shares) {
+    return above * shares.x + here * shares.y + below * shares.z;
+}
+
+// Makes the result's rows that lie on one of the frame's. The colours around a place say what may lie there; the
+// nearest surface among them decides the motion, so that edges move with the thing that they belong to.
+void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here, Row below) {
+    const float3 mean = (above.Sum + here.Sum + below.Sum) / kNeighbours;
+    const float3 deviation = sqrt(max(0, (above.Square + here.Square + below.Square) / kNeighbours - mean * mean));
+    float depth = here.Depth;
+    int2 nearest = int2(here.Nearest, row);
+    if (above.Depth < depth) {
+        depth = above.Depth;
+        nearest = int2(above.Nearest, row - 1);
+    }
+    if (below.Depth < depth) {
+        depth = below.Depth;
+        nearest = int2(below.Nearest, row + 1);
+    }
+
+    float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy;
+    if (depth >= 1e9) motion = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
     const float speed = length(motion * OutputSize);
     // A sky without stars is as smooth in one frame as in ten.
     const bool isPlainSky = depth >= 1e9 && NightFactor == 0 && speed > 0.02;
@@ -130,11 +158,11 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
 #ifdef TAA_UPSCALER
     // Drops and flakes are thin and gone in the next frame.
     float lasting = 1;
-    if (Flags & 1) lasting -= 0.9 * saturate(3 * Particles.Load(int3(center, 0)).a);
+    if (Flags & 1) lasting -= 0.9 * saturate(3 * Particles.Load(int3(columns.Middle, row, 0)).a);
 #endif
 
-    const int end = FirstRowOn(center.y + 1);
-    for (int y = FirstRowOn(center.y); y < end; ++y) {
+    const int end = FirstRowOn(row + 1);
+    for (int y = FirstRowOn(row); y < end; ++y) {
         const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
         float gathered = 0, most = kMostGathered + 1;
         float3 history = 0;
@@ -158,25 +186,60 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
 #endif
         }
 
-        const float toRow = float(center.y) + 0.5 - (uv.y * RenderSize.y + Jitter.y);
+        const float toRow = float(row) + 0.5 - (uv.y * RenderSize.y + Jitter.y);
 #ifdef TAA_UPSCALER
         const float3 smoothRows = Hats(toRow, 1), rows = Hats(toRow, 1 / RenderScale);
-        const float4 smoothSum =
-            smoothSums[0] * smoothRows.x + smoothSums[1] * smoothRows.y + smoothSums[2] * smoothRows.z;
-        const float4 sum = sums[0] * rows.x + sums[1] * rows.y + sums[2] * rows.z;
-        const float best = max(max(columns.x, max(columns.y, columns.z)) * rows.y, columns.y * max(rows.x, rows.z));
+        const float3 smooth = Blend(above.Smooth, here.Smooth, below.Smooth, smoothRows) *
+                              rcp(columns.Smooth.y * (smoothRows.x + smoothRows.z) + Sum(columns.Smooth) * smoothRows.y);
+        const float weight = columns.Near.y * (rows.x + rows.z) + Sum(columns.Near) * rows.y;
+        const float best = max(max(columns.Near.x, max(columns.Near.y, columns.Near.z)) * rows.y,
+                               columns.Near.y * max(rows.x, rows.z));
         // A frame that drew nothing close to this pixel says little about it, unless there is nothing else.
-        const float3 smooth = smoothSum.rgb * rcp(smoothSum.a);
-        const float3 sharp = sum.a > 0.001 ? sum.rgb * rcp(sum.a) : smooth;
+        const float3 sharp = weight > 0.001 ? Blend(above.Near, here.Near, below.Near, rows) * rcp(weight) : smooth;
         const float3 now = lerp(smooth, sharp, saturate(gathered) * saturate(best * 4));
         const float confidence = max(best, gathered > 0 ? 0.02 : 0.25);
 #else
         const float3 rows = Hats(toRow, 1);
-        const float4 sum = sums[0] * rows.x + sums[1] * rows.y + sums[2] * rows.z;
-        const float3 now = sum.rgb * rcp(sum.a);
+        const float3 now = Blend(above.Near, here.Near, below.Near, rows / Sum(rows));
         const float confidence = 1;
 #endif
         const float total = gathered + confidence;
-        Result[uint2(thread.x, y)] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
+        Result[uint2(x, y)] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
+    }
+}
+
+// A thread goes down eight of the frame's rows, so that each is read once for all of its neighbours, and takes all of
+// the result's rows that lie on them.
+[numthreads(8, 1, 1)]
+void CSMain(uint3 thread : SV_DispatchThreadID) {
+    const float column = (float(thread.x) + 0.5) * InverseOutputSize.x;
+    const float across = column * RenderSize.x + Jitter.x;
+    Columns columns;
+    columns.Middle = clamp(int(across), 0, int(RenderSize.x) - 1);
+    const float toMiddle = float(columns.Middle) + 0.5 - across;
+#ifdef TAA_UPSCALER
+    columns.Near = Hats(toMiddle, 1 / RenderScale);
+    columns.Smooth = Hats(toMiddle, 1);
+#else
+    columns.Near = Hats(toMiddle, 1);
+    columns.Near /= Sum(columns.Near);
+#endif
+
+    const int first = int(thread.y) * 8, last = min(first + 8, int(RenderSize.y));
+#ifndef TAA_UPSCALER
+    Row above = ReadRow(first - 1, columns, true), here = ReadRow(first, columns, true);
+#endif
+    for (int row = first; row < last; ++row) {
+#ifdef TAA_UPSCALER
+        const Row above = ReadRow(row - 1, columns, false), here = ReadRow(row, columns, true),
+                  below = ReadRow(row + 1, columns, false);
+#else
+        const Row below = ReadRow(row + 1, columns, true);
+#endif
+        TakeRow(thread.x, row, column, columns, above, here, below);
+#ifndef TAA_UPSCALER
+        above = here;
+        here = below;
+#endif
     }
 }

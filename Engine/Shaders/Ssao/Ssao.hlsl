@@ -21,12 +21,30 @@ float FastAcos(float x) {
     return x < 0 ? kPi - angle : angle;
 }
 
+// A surface's point in camera space: x to the right, y down as in the picture, z away.
+struct Viewed {
+    float3 Position, Normal, ToEye;
+    float Falloff; // of what hides it, over the squared distance
+};
+
+// How high a pixel rises over a surface, as the cosine of its angle to the eye: as high as the flat surface itself where
+// it hides nothing.
+float RiseOf(int2 at, Viewed p, float flat) {
+    const int2 inside = clamp(at, 0, int2(RenderSize) - 1);
+    const float2 place = (float2(at) + 0.5 - RenderSize * 0.5) / OcclusionRadiusScale;
+    const float3 rise = float3(place, 1) * ViewDepth(inside) - p.Position;
+    const float squared = dot(rise, rise), inverse = rsqrt(squared + 1e-8);
+    // What lies in the surface's own plane hides nothing, however coarsely it was drawn.
+    const float above = dot(rise, p.Normal) * inverse;
+    const float counts = saturate(1 - squared * p.Falloff) * saturate(above * 12 - 0.6);
+    return all(at == inside) ? lerp(flat, dot(rise, p.ToEye) * inverse, counts) : flat;
+}
+
 [numthreads(8, 8, 1)]
 void CSMain(uint3 thread : SV_DispatchThreadID) {
     if (any(float2(thread.xy) >= OcclusionSize)) return;
-    const float2 scale = RenderSize * InverseOcclusionSize, middle = RenderSize * 0.5;
-    const int2 last = int2(RenderSize) - 1;
-    const int2 pixel = min(int2((float2(thread.xy) + 0.5) * scale), last);
+    const float2 scale = RenderSize * InverseOcclusionSize;
+    const int2 pixel = min(int2((float2(thread.xy) + 0.5) * scale), int2(RenderSize) - 1);
     const float4 surface = NormalDepth.Load(int3(pixel, 0));
     if (surface.w <= 0) {
         Result[thread.xy] = float2(1, 0);
@@ -39,12 +57,12 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
         return;
     }
 
-    // Camera space: x to the right, y down as in the picture, z away.
-    const float toMetres = 1 / OcclusionRadiusScale;
-    const float3 position = float3((float2(pixel) + 0.5 - middle) * toMetres, 1) * depth;
-    const float3 normal = float3(dot(surface.xyz, CameraRight), -dot(surface.xyz, CameraUp), dot(surface.xyz, CameraForward));
-    const float3 toEye = -normalize(position);
-    const float reach = radius / pixelsPerMetre, falloff = 1 / (reach * reach);
+    Viewed p;
+    p.Position = float3((float2(pixel) + 0.5 - RenderSize * 0.5) / OcclusionRadiusScale, 1) * depth;
+    p.Normal = float3(dot(surface.xyz, CameraRight), -dot(surface.xyz, CameraUp), dot(surface.xyz, CameraForward));
+    p.ToEye = -normalize(p.Position);
+    p.Falloff = Square(pixelsPerMetre / radius);
+    const float facing = dot(p.Normal, p.ToEye);
 
     const uint cell = (thread.x & 3) + (thread.y & 3) * 4;
     const float4 pair = OcclusionPattern[cell >> 1];
@@ -54,38 +72,30 @@ void CSMain(uint3 thread : SV_DispatchThreadID) {
         const float angle = (float(slice) + random.x) / float(OcclusionSlices) * kPi;
         const float2 way = float2(cos(angle), sin(angle));
 
-        // The slice's plane holds the eye and the way; the normal is seen within it.
-        const float3 along = float3(way, 0) - toEye * dot(float3(way, 0), toEye);
-        const float3 axis = normalize(cross(along, toEye));
-        const float3 inPlane = normal - axis * dot(normal, axis);
-        const float size = length(inPlane) + 1e-5;
-        const float tilt = clamp(dot(inPlane, toEye) / size, -1, 1);
-        const float n = dot(inPlane, along) < 0 ? -FastAcos(tilt) : FastAcos(tilt);
+        // The slice's plane holds the eye and the way. Within it the normal leans from the eye by an angle.
+        const float wayToEye = dot(way, p.ToEye.xy);
+        const float lean = (dot(way, p.Normal.xy) - wayToEye * facing) * rsqrt(max(1e-8, 1 - wayToEye * wayToEye));
+        const float size = sqrt(facing * facing + lean * lean) + 1e-5;
+        const float cosine = clamp(facing / size, -1, 1), sine = lean / size;
 
         // The highest rise on either side, from flat along the surface.
-        float2 horizon = float2(cos(n + kPi * 0.5), cos(n - kPi * 0.5));
-        const float2 flat = horizon;
+        const float2 flat = float2(-sine, sine);
+        float2 horizon = flat;
         for (uint step = 0; step < OcclusionSteps; ++step) {
             const float far = Square((float(step) + random.y) / float(OcclusionSteps)) * radius;
             const int2 offset = int2(round(way * (far + 1.3)));
-            for (int side = 0; side < 2; ++side) {
-                const int2 at = side == 0 ? pixel + offset : pixel - offset;
-                if (any(at < 0) || any(at > last)) continue;
-                const float3 there = float3((float2(at) + 0.5 - middle) * toMetres, 1) * ViewDepth(at);
-                const float3 rise = there - position;
-                const float squared = dot(rise, rise);
-                const float cosine = dot(rise, toEye) * rsqrt(squared + 1e-8);
-                // What lies in the surface's own plane hides nothing, however coarsely it was drawn.
-                const float above = dot(rise, normal) * rsqrt(squared + 1e-8);
-                const float counts = saturate(1 - squared * falloff) * saturate(above * 12 - 0.6);
-                if (side == 0) horizon.x = max(horizon.x, lerp(flat.x, cosine, counts));
-                else horizon.y = max(horizon.y, lerp(flat.y, cosine, counts));
-            }
+            horizon.x = max(horizon.x, RiseOf(pixel + offset, p, flat.x));
+            horizon.y = max(horizon.y, RiseOf(pixel - offset, p, flat.y));
         }
-        const float h1 = FastAcos(clamp(horizon.x, -1, 1)), h2 = -FastAcos(clamp(horizon.y, -1, 1));
-        const float sine = sin(n);
-        open += size * 0.25 * (2 * tilt + 2 * (h1 + h2) * sine - cos(2 * h1 - n) - cos(2 * h2 - n));
-        whole += size * (tilt + n * sine); // of a slice with nothing in the way
+        horizon = clamp(horizon, -1, 1);
+
+        // The light between both horizons; its terms cos(2h - n) come from the cosines of h and n.
+        const float2 steep = sqrt(1 - horizon * horizon), twice = 2 * horizon * horizon - 1;
+        const float between = FastAcos(horizon.x) - FastAcos(horizon.y);
+        open += size * 0.25 *
+                (2 * cosine + 2 * between * sine - (twice.x + twice.y) * cosine -
+                 2 * (horizon.x * steep.x - horizon.y * steep.y) * sine);
+        whole += size * (cosine + (lean < 0 ? -FastAcos(cosine) : FastAcos(cosine)) * sine); // with nothing in the way
     }
     open = saturate(open / max(1e-4, whole));
     Result[thread.xy] = float2(pow(open, OcclusionIntensity), depth);

@@ -158,7 +158,7 @@ Target UpscalePasses::AddPasses(FrameContext& frame) {
         const std::uint32_t reset = !m_Context.History.HasTaa || cameraCut;
         PostPass pass{"TAA", m_Taa.Get(), {Target::SceneColor, Target::Motion, normalDepth, history}, {output}};
         pass.Constants[0] = reset;
-        // A thread takes all rows of the result that lie on its row of the scene.
+        // A thread takes all rows of the result that lie on eight of the scene.
         pass.Columns = (m_Context.Targets.Output.Width + 7) / 8;
         pass.Rows = (m_Context.Targets.Render.Height + 7) / 8;
         if (m_Context.Targets.Render != m_Context.Targets.Output && !settings.PlainTaaWhenUpscaling) {
