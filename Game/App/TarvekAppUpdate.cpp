@@ -151,7 +151,8 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
                       : m_Stage.IsPlaying() ? m_Stage.Seat.View.Camera
                                             : m_Stage.Lobby.Camera);
     const Engine::RenderOptions& render = m_GameSettings.Render;
-    Engine::ComputeSunAndSky(render.TimeOfDay + m_Stage.DayClock / kSecondsPerHour, view);
+    const float hoursPlayed = render.AnimateTime ? m_Stage.DayClock / kSecondsPerHour : 0;
+    Engine::ComputeSunAndSky(render.TimeOfDay + hoursPlayed, view);
     view.SunSizeDegrees = render.SunSize;
     if (m_Stage.IsShowcase())
         m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;

@@ -106,9 +106,9 @@ void Player::ApplyOptions(const Engine::InputSystem& input) {
 }
 
 void Player::Repair() {
-    Mech.Repair();
     for (WeaponMount& mount : Mech.Weapons.Mounts) mount.ShieldHealth = mount.Def.ShieldArmor;
     if (Targeting.KyrellRules) Mech.Weapons.RefillMagazines();
+    Mech.Repair(); // last: its sounds forget what the guns did
 }
 
 // ---- Steps ----

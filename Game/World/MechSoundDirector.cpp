@@ -80,6 +80,7 @@ void MechSoundDirector::StopAll() {
 
 void MechSoundDirector::Forget(const WeaponSystem& weapons, const MechHeat& heat) {
     m_Twist.reset();
+    Stop(Thrust, 0.1f);
     m_Cooldowns.clear();
     for (const WeaponMount& mount : weapons.Mounts) m_Cooldowns.push_back(mount.Cooldown);
     Reactor.Forget(heat);

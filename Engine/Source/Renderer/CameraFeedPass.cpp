@@ -197,6 +197,7 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
     for (const std::uint32_t feed : considered)
         if (!feeds.Feeds[feed].Painted) feeds.Blanks.push_back(feed); // its turn comes later
     feeds.Rendered += feeds.Draws.size();
+    m_Context.Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
     m_Context.Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
     m_Context.Statistics.FeedsRenderedSinceStart = feeds.Rendered;
 }

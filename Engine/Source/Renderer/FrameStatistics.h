@@ -23,7 +23,7 @@ struct FrameStatistics {
     std::uint32_t SunCascades = 0, SunCasters = 0;
     std::uint32_t LocalLightsShown = 0, LocalFacesShown = 0, LocalTileDraws = 0, LocalFacesDeferred = 0,
                   LocalCasters = 0;
-    std::uint32_t FeedsRendered = 0, FeedsLive = 0;
+    std::uint32_t FeedsRequested = 0, FeedsRendered = 0, FeedsLive = 0;
     std::uint64_t FeedsRenderedSinceStart = 0;
     std::uint32_t LensUploads = 0, LensDrops = 0, LensSplats = 0;
     float GpuMilliseconds = 0;

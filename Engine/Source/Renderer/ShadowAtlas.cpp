@@ -132,7 +132,8 @@ void ShadowAtlasPacker::Update(std::span<const ShadowLight> lights, const Shadow
     }
     plan.SlotOfLight.assign(lights.size(), kNoSlot);
     plan.Draws.clear();
-    plan.LightsShown = plan.FacesShown = plan.FacesDeferred = 0;
+    plan.LightsShown = plan.FacesShown = plan.FacesKept = plan.FacesDeferred = 0;
+    plan.Repacked = false;
     const float fadeStep = settings.FadeTime > 0 ? std::clamp(deltaTime / settings.FadeTime, 0.0f, 1.0f) : 1;
 
     MatchSlots(lights);
@@ -140,7 +141,7 @@ void ShadowAtlasPacker::Update(std::span<const ShadowLight> lights, const Shadow
     ChooseSizes(lights, std::bit_floor(std::max(settings.LargestTile, 1u)));
     FitSizes();
     AssignSlots(lights, fadeStep);
-    ResizeSlots();
+    ResizeSlots(plan);
     ScheduleDraws(lights, settings, plan);
     Publish(lights, fadeStep, plan);
 }
@@ -270,7 +271,7 @@ void ShadowAtlasPacker::AssignSlots(std::span<const ShadowLight> lights, float f
                      [](const Candidate& a, const Candidate& b) { return a.Size > b.Size; });
 }
 
-void ShadowAtlasPacker::ResizeSlots() {
+void ShadowAtlasPacker::ResizeSlots(ShadowAtlasPlan& plan) {
     for (const Candidate& candidate : m_Candidates) {
         Slot& slot = m_Slots[candidate.Slot];
         if (slot.TileSize == candidate.Size) continue;
@@ -279,14 +280,15 @@ void ShadowAtlasPacker::ResizeSlots() {
         ReleaseTiles(slot);
         while (!AllocateTiles(slot, candidate.Size)) {
             Slot* const lingering = FindLingering();
-            if (!lingering) return Repack();
+            if (!lingering) return Repack(plan);
             ReleaseSlot(*lingering);
         }
     }
 }
 
 /// The free tiles are too scattered: every light's move together.
-void ShadowAtlasPacker::Repack() {
+void ShadowAtlasPacker::Repack(ShadowAtlasPlan& plan) {
+    plan.Repacked = true;
     for (Slot& slot : m_Slots) {
         if (!slot.InUse) continue;
         slot.RedrawAtOnce |= slot.IsVisible();
@@ -360,6 +362,9 @@ void ShadowAtlasPacker::Publish(std::span<const ShadowLight> lights, float fadeS
         ++plan.LightsShown;
         plan.FacesShown += slot.Faces;
     }
+    plan.FacesKept = plan.FacesShown;
+    for (const auto& [slot, face] : plan.Draws)
+        if (m_Slots[slot].IsComplete() && m_Slots[slot].Fade > kInvisible) --plan.FacesKept;
 }
 
 } // namespace Engine::RendererDetail

@@ -62,7 +62,8 @@ struct ShadowAtlasPlan {
 
     std::vector<std::uint32_t> SlotOfLight;                     ///< kNoSlot for a light that shows no shadow.
     std::vector<std::pair<std::uint32_t, std::uint32_t>> Draws; ///< Slot and face.
-    std::uint32_t LightsShown = 0, FacesShown = 0, FacesDeferred = 0;
+    std::uint32_t LightsShown = 0, FacesShown = 0, FacesKept = 0, FacesDeferred = 0;
+    bool Repacked = false;
 };
 
 /// Decides which lights have a shadow, how large its tiles are, where they lie, and which of them are drawn this frame.
@@ -107,8 +108,8 @@ private:
     void ChooseSizes(std::span<const ShadowLight> lights, std::uint32_t largest);
     void FitSizes();
     void AssignSlots(std::span<const ShadowLight> lights, float fadeStep);
-    void ResizeSlots();
-    void Repack();
+    void ResizeSlots(ShadowAtlasPlan& plan);
+    void Repack(ShadowAtlasPlan& plan);
     void ScheduleDraws(std::span<const ShadowLight> lights, const ShadowAtlasSettings& settings, ShadowAtlasPlan& plan);
     void Publish(std::span<const ShadowLight> lights, float fadeStep, ShadowAtlasPlan& plan);
 

@@ -44,6 +44,7 @@ TEST(ShadowAtlas, DrawsOnlyWhatChanged) {
     EXPECT_EQ(atlas.Frame(lights).Draws.size(), 0u);
     lights[1].DirtyFaces = 0b101;
     EXPECT_EQ(atlas.Frame(lights).Draws.size(), 2u);
+    EXPECT_EQ(atlas.Plan.FacesKept, 10u);
     lights[1].DirtyFaces = 0;
     lights[1].Position.x += 1;
     EXPECT_EQ(atlas.Frame(lights).Draws.size(), 6u) << "it took its slot along";
