@@ -8,10 +8,25 @@ using DirectX::XMFLOAT3;
 
 // The choice of a state of those who are led: wingmen, and enemies with a mission's orders.
 
+namespace {
+
+/// From where he fights somebody whom he is sent at: at the range for it, and past a house that stands there.
+XMFLOAT3 ChaseSpot(const PilotFrame& now, const XMFLOAT3& target, float slack) {
+    const float range = now.World.Directive->ChaseRange, bearing = BearingTo(target, now.Here());
+    const XMFLOAT3 below{target.x, 0, target.z}; // he may jump
+    for (float distance = range; distance > 0; distance -= EnemyPilot::kBoundMeters) {
+        const auto spot = now.World.Snap(Offset(below, bearing, distance, 0), 12);
+        if (spot && GroundDistance(*spot, target) <= range + slack) return *spot;
+    }
+    return Offset(target, bearing, range, 0);
+}
+
+} // namespace
+
 /// To the directive's post, when it is far enough away.
 void EnemyPilot::GoToPost(const PilotFrame& now) {
     const PilotDirective& directive = *now.World.Directive;
-    Legs.Approach(now, *directive.Post, std::max(directive.PostRadius, directive.ArrivalRadius));
+    Legs.Approach(now, *directive.Post, std::max(directive.PostRadius, directive.ArrivalRadius), directive.PostMoves);
     if (Legs.Active) Legs.Pace = directive.SpeedScale;
 }
 
@@ -49,8 +64,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         return;
     }
     const float slack = std::max(directive.ArrivalRadius, 4.0f);
-    if (Engaging && directive.Chase && distance > directive.ChaseRange + slack) {
-        Legs.Approach(now, Offset(point, BearingTo(point, now.Here()), directive.ChaseRange, 0), slack);
+    const bool seeksShot = State == PilotState::Engage && Legs.Active; // first he gets there
+    if (Engaging && directive.Chase && !seeksShot && distance > directive.ChaseRange + slack) {
+        Legs.Approach(now, ChaseSpot(now, point, slack), slack);
         if (Legs.Active) {
             Cover.Covered = false;
             become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));

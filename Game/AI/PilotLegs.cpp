@@ -60,7 +60,8 @@ bool PilotLegs::PlanPath(const PilotFrame& now) {
     MechNavmesh* mesh = MeshOf(now.World);
     if (!mesh) return true;
     // A path needs both ends on the mesh; the mech may stand closer to a wall than the mesh goes.
-    const auto from = mesh->NearestPoint(now.Here()), to = mesh->NearestGoal(Goal);
+    const auto from = mesh->NearestPoint(now.Here());
+    const auto to = m_GoalMoves ? mesh->NearestPoint(Goal) : mesh->NearestGoal(Goal);
     if (!from || !to || !mesh->GetNavigation().FindPath(*from, *to, m_Route)) return false;
     // One that stands against a wall is off the mesh: first back onto it, or it would push straight into the wall.
     m_StartsOffMesh = GroundDistance(*from, now.Here()) > 0.5f;
@@ -68,24 +69,25 @@ bool PilotLegs::PlanPath(const PilotFrame& now) {
     return true;
 }
 
-void PilotLegs::GoTo(const PilotFrame& now, const XMFLOAT3& goal, bool strict) {
+void PilotLegs::GoTo(const PilotFrame& now, const XMFLOAT3& goal, bool strict, bool moves) {
     Stop();
     Start();
     Goal = {goal.x, 0, goal.z};
     m_Strict = strict;
+    m_GoalMoves = moves;
     Active = PlanPath(now);
     Unreachable = !Active;
     m_End = Active ? m_Route.back() : now.Here();
 }
 
-void PilotLegs::Approach(const PilotFrame& now, const XMFLOAT3& place, float radius) {
+void PilotLegs::Approach(const PilotFrame& now, const XMFLOAT3& place, float radius, bool moves) {
     const float change = GroundDistance(Goal, place);
     // Where a house stands on the place he stops before it, and has no reason to set off again.
     const auto isThere = [&] {
         return GroundDistance(now.Here(), place) <= radius ||
                (change < 1 && GroundDistance(now.Here(), m_End) <= radius);
     };
-    if (Active ? change > radius : !isThere()) GoTo(now, place);
+    if (Active ? change > radius : !isThere()) GoTo(now, place, false, moves);
 }
 
 bool PilotLegs::GoRound(const PilotFrame& now, const PilotFoe& foe, float side) {

@@ -5,10 +5,11 @@
 /// Takes a pilot somewhere: over the navigation mesh, round a target, or backward out of its way.
 class PilotLegs {
 public:
-    /// A strict goal is one that only its very place will do for.
-    void GoTo(const PilotFrame& now, const DirectX::XMFLOAT3& goal, bool strict = false);
+    /// A strict goal is one that only its very place will do for. One that moves is worth no way round a house: while
+    /// it lies deep inside there is no way to it.
+    void GoTo(const PilotFrame& now, const DirectX::XMFLOAT3& goal, bool strict = false, bool moves = false);
     /// To a place, unless he is so near to it, or as near as a way leads.
-    void Approach(const PilotFrame& now, const DirectX::XMFLOAT3& place, float radius);
+    void Approach(const PilotFrame& now, const DirectX::XMFLOAT3& place, float radius, bool moves = false);
     /// Round the target on a circle, to the side of its front given by the sign, until it can't turn its guns that far.
     /// False when there is no way, or he is there.
     bool GoRound(const PilotFrame& now, const PilotFoe& foe, float side);
@@ -37,7 +38,7 @@ private:
     std::vector<DirectX::XMFLOAT3> m_Route;
     DirectX::XMFLOAT3 m_End; ///< Where the way to the last goal leads.
     std::size_t m_Next = 0;  ///< Of the route's points.
-    bool m_Circles = false, m_Strict = false, m_StartsOffMesh = false;
+    bool m_Circles = false, m_Strict = false, m_GoalMoves = false, m_StartsOffMesh = false;
     float m_RepathTimer = 0, m_WalkedFor = 0, m_StuckFor = 0;
     int m_StuckCount = 0;
     float m_RoomWait = 0, m_RoundWait = 0; ///< Until he tries again to make room, and to go round somebody.

@@ -71,6 +71,7 @@ PilotTarget MakePilotTarget(const WorldMech& mech);
 /// What a directed pilot is to do: a wingman, or an enemy whom a mission leads.
 struct PilotDirective {
     std::optional<DirectX::XMFLOAT3> Post; ///< The point to hold.
+    bool PostMoves = false;                ///< With a leader.
     float PostRadius = 4, ArrivalRadius = 6;
     float SpeedScale = 1; ///< Of the throttle on the way to the post.
     bool Halt = false;    ///< Stand still.
@@ -128,8 +129,8 @@ struct PilotWorld {
     }
     /// Whether a shot that meets the collider strikes somebody listed.
     bool IsTarget(Engine::ColliderId collider) const {
-        return std::ranges::any_of(
-            Mechs, [&](const WorldMech& mech) { return mech.Alive && mech.Collider == collider; });
+        return std::ranges::any_of(Mechs,
+                                   [&](const WorldMech& mech) { return mech.Alive && mech.Collider == collider; });
     }
 
     const Engine::CollisionWorld* Collision = nullptr;

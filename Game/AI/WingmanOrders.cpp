@@ -98,6 +98,7 @@ PilotDirective WingmanDirective(const WingmanOrders& orders, int i, int n, const
     const bool attacks = orders.Order == SquadOrder::Attack;
     const bool free = orders.FireAtWill && (orders.Code == AdvanceCode::Attack || attacks);
     return {.Post = FormationSlot(orders, i, n, leader, tuning),
+            .PostMoves = orders.Order != SquadOrder::MoveTo,
             .ArrivalRadius = tuning.FormationSlackMeters,
             .SpeedScale = PaceCap(orders, leader, slotDistance, tuning),
             .Halt = orders.Order == SquadOrder::Halt,

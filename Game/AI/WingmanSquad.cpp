@@ -180,6 +180,7 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
             threat = contact.Mech->Position;
         }
         directive.Post = CoverPoint(index, count, frame.Leader, threat, tuning);
+        directive.PostMoves = true;
         directive.SpeedScale = 1;
         directive.Halt = directive.Chase = directive.ReturnFire = directive.AwaitBattleCode = false;
         directive.WeaponsFree = Orders.FireAtWill;

@@ -148,6 +148,35 @@ TEST(Wingmen, WorkTheirWayRoundAWallWhenTheyAreSentAtSomebody) {
     EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
 }
 
+TEST(Wingmen, FindAShotWhereHousesStandAtTheirRange) {
+    // They see over the low ones, and can't shoot over them.
+    const std::vector<Aabb> cases[] = {
+        {{{-40, 0, 140}, {40, 9.6f, 160}}},
+        {{{-40, 0, 120}, {40, 20, 180}}},
+        // The way round both leads out of range for a while.
+        {{{-25.4f, 0, 135.6f}, {-6.2f, 9.9f, 169.3f}}, {{-20.3f, 0, 228.7f}, {22.8f, 8.8f, 240.4f}}},
+    };
+    for (const std::vector<Aabb>& houses : cases) {
+        Patrol patrol({0, 0, 400}, houses);
+        patrol.Tuning.UseCover = 0;
+        patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+        patrol.Run(60, kFirstEnemyId);
+        EXPECT_GT(patrol.Shots, 0) << "case " << &houses - cases << ": he stands at " << patrol.Place().z << ", "
+                                   << patrol.Wingman().Pilot.Status;
+    }
+}
+
+TEST(Wingmen, WaitWhileTheirPlaceBesideTheirLeaderLiesDeepInAHouse) {
+    // The ground nearest to it is on the far side, a long way round.
+    Patrol patrol({0, 0, 580}, {{{-30, 0, -60}, {-10, 20, 60}}});
+    patrol.Wingman().Controller.CarryTo({0, 0, -40});
+    patrol.Run(20);
+    EXPECT_LT(GroundDistance(patrol.Place(), {0, 0, -40}), 5) << patrol.Wingman().Pilot.Status;
+    patrol.Leader.Position = {0, 0, 120};
+    patrol.Run(40);
+    EXPECT_LT(GroundDistance(patrol.Place(), patrol.Leader.Position), 40) << patrol.Wingman().Pilot.Status;
+}
+
 TEST(Wingmen, FallBackAsFarAsTheMapGoes) {
     Patrol patrol({0, 0, 580});
     patrol.Leader.Position = {0, 0, -540};
