@@ -85,7 +85,7 @@ def lantern_hill(seed):
 def surveyors():
     sea = lantern_hill(21)
     sea.start(-150, -295, NORTH)
-    sea.enemies(("Medium", 90, 150, SOUTH), ("Light", 118, 162, SOUTH))
+    sea.enemies(("Light", 100, 150, SOUTH), ("Light", -90, 150, SOUTH))  # the wingmen meet the second
     for k, x in enumerate((78, 104, 130)):  # what they came for
         sea.decor("Survey pole", x, 176, (0.4, 5, 0.4), WHITE if k % 2 else RED)
     sea.write(MAPS / "LanternHill.scene.json")
@@ -104,7 +104,7 @@ def clockwork():
         sea.street_lamp(-256, z, 9)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
-    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
+    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST), ("Light", 230, -170, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
     sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.08})
@@ -171,7 +171,8 @@ def anchorage(seed):
 def three_scouts():
     sea = anchorage(31)
     sea.start(-168, -185, NORTH)
-    sea.enemies(("Light", -12, 90, NORTH), ("Light", 70, 55, NORTH), ("Light", 152, 20, NORTH))
+    # The first stands at the end of the wingmen's lane.
+    sea.enemies(("Light", -168, 200, NORTH), ("Light", -12, 90, NORTH), ("Light", 152, 20, NORTH))
     sea.write(MAPS / "Anchorage.scene.json", ground={"surface": "sand"})
 
 
@@ -179,7 +180,7 @@ def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
-    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -150, SOUTH))
+    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -125, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
     sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
@@ -260,10 +261,11 @@ def hold_the_pumps():
     sea = pump_seven(41)
     sea.start(-138, -190, NORTH)
     sea.units("greyline", *YARD_GUNS)
-    # More than two guns can stop: the player is the west gate's, where they come one by one.
+    # More than two guns can stop: the player is the west gate's, where they come one by one. The first goes round the
+    # dyke's south end and finds him, so that guns and wingmen can't hold the yard alone.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
-    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, 30, EAST),
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Heavy", -430, -150, EAST),
                 ("Medium", -470, 330, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
@@ -277,7 +279,8 @@ def take_them_back():
     sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
-    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST))
+    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST),
+                ("Light", 132, 10, EAST))
     # The way in: along the dyke and its water main, past the last lamps, towards the old outfall.
     sea.track("Road", [(-404, 250), (-399, 60), (-402, -120), (-396, -262), (-330, -312), (-180, -330), (0, -322)], 7,
               shade(SILT, 1.6))
@@ -347,7 +350,7 @@ def white_on_white():
         sea.prop(kind, x, z, yaw)
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
-    sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST))
+    sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST), ("Heavy", 420, 90, WEST))
     sea.write(MAPS / "SaltPans.scene.json")
 
 
