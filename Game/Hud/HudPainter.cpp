@@ -17,6 +17,11 @@ float HudPainter::Text(std::string_view text, float x, float y, const Engine::Co
     return layout.Width;
 }
 
+float HudPainter::Measure(std::string_view text) const {
+    const float units = std::max(m_Context.Theme.FontSize("hudSmall"), SmallestLetter(Scale()) / Scale());
+    return m_Texts.Get(m_Context, text, "hudSmall", units).Width;
+}
+
 void HudPainter::Bar(const Rect& rect, float share, const Engine::Color& fill) const {
     const float radius = std::min(rect.Width, rect.Height) / 4;
     List().FillRect(rect, Named("track"), radius);

@@ -59,8 +59,11 @@ void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view
                    std::string_view noteColor, const MechHealth& health, std::optional<int> litFacing) {
     const float scale = painter.Scale(), margin = 12 * scale;
     painter.Panel(rect);
-    painter.Text(name, rect.X + margin, rect.Y + 8 * scale, painter.Named("text"));
-    painter.Text(note, rect.Right() - margin, rect.Y + 8 * scale, painter.Named(noteColor), HudPainter::Right);
+    const float nameWidth = painter.Text(name, rect.X + margin, rect.Y + 8 * scale, painter.Named("text"));
+    // Beside a long name there is no room for the note.
+    const bool fits = nameWidth + painter.Measure(note) + margin <= rect.Width - 2 * margin;
+    painter.Text(note, rect.Right() - margin, rect.Y + (fits ? 8 : 25) * scale, painter.Named(noteColor),
+                 HudPainter::Right);
 
     const float width = (rect.Width - 2 * margin) / 3, top = rect.Y + 38 * scale, height = rect.Height - 96 * scale;
     for (int facing = 0; facing < MechFacing::Count; ++facing) {

@@ -220,7 +220,7 @@ void BootCards::DrawTitle(Canvas& canvas, const BootSequence& boot, bool behindM
     Engine::UI::DrawList& list = canvas.List;
 
     // The picture darkens downward, so that the texts stand out from any scene.
-    constexpr int kBands = 24;
+    constexpr int kBands = 160; // no step larger than a shade
     const auto bandTop = [&](int band) {
         return std::floor((0.3f + 0.7f * static_cast<float>(band) / kBands) * canvas.Height);
     };

@@ -79,13 +79,13 @@ void BuildFloor(Builder& bay) {
 void BuildWalls(Builder& bay) {
     const BodySurface wall = Surface(kDark, 0.8f, 0.02f), steel = Surface(kSteel, 0.6f, 0.08f);
     bay.Box({0, 22.5f, -51}, {104, 47, 2}, wall);
-    bay.Box({0, 9, -50.4f}, {100, 2.4f, 0.8f}, Surface(kBand, 0.8f, 0.02f));
-    bay.Box({0, 11.6f, -50.4f}, {100, 0.5f, 0.8f}, Surface(kAmber, 0.8f, 0.02f));
+    bay.Box({0, 9, -50}, {100, 2.4f, 0.4f}, Surface(kBand, 0.8f, 0.02f));
+    bay.Box({0, 11.6f, -50}, {100, 0.5f, 0.4f}, Surface(kAmber, 0.8f, 0.02f));
     for (const float side : {-1.0f, 1.0f}) {
         const float x = side * 50;
         bay.Box({x + side, 22.5f, 10}, {2, 47, 124}, wall);
-        bay.Box({x + 0.4f * side, 9, 10}, {0.8f, 2.4f, 120}, Surface(kBand, 0.8f, 0.02f));
-        bay.Box({x + 0.4f * side, 11.6f, 10}, {0.8f, 0.5f, 120}, Surface(kAmber, 0.8f, 0.02f));
+        bay.Box({x, 9, 10}, {0.4f, 2.4f, 120}, Surface(kBand, 0.8f, 0.02f));
+        bay.Box({x, 11.6f, 10}, {0.4f, 0.5f, 120}, Surface(kAmber, 0.8f, 0.02f));
         for (int z = -40; z <= 60; z += 20)
             bay.Box({x - 0.5f * side, 22.5f, static_cast<float>(z)}, {1.6f, 45, 2}, steel);
     }

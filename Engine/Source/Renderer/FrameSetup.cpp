@@ -43,12 +43,14 @@ void FillSkyConstants(FrameConstants& c) {
     const XMVECTOR sunColor = XMLoadFloat3(&c.SunColor);
     const float sunHeight = saturate(c.SunDirection.y);
 
-    // Even a full moon lights a night less than dusk does.
-    const float aboveClouds = c.SunIntensity * (1 - 0.55f * c.NightFactor);
+    const bool isMoon = c.SunColor.z > c.SunColor.x;
+    // Even a full moon lights a night less than dusk does, however high it stands.
+    const float aboveClouds = c.SunIntensity * (1 - (0.42f + 0.36f * sunHeight) * c.NightFactor);
     c.SunStrength = aboveClouds * (1 - c.CloudCover) * (1 - 0.5f * c.CloudCover);
     c.ClosedSky = saturate(c.CloudCover * 1.25f); // well before the clouds are at their thickest
-    // The sky stays bright for a while after the sun has set.
-    const float skyStrength = std::max(c.Daylight, 0.3f * (1 - c.NightFactor));
+    // The sky stays bright for a while after the sun has set, until the moon has risen.
+    const float dusk = isMoon ? 0.2f * saturate(1 - 1.7f * sunHeight) : 0;
+    const float skyStrength = std::max({c.Daylight, 0.3f * (1 - c.NightFactor), dusk});
 
     // The light of a closed sky: what clouds take from the sun comes back from everywhere, and nearly without colour.
     const XMFLOAT3 ambient = {c.SkyAmbient.x, c.SkyAmbient.y, c.SkyAmbient.z};
@@ -66,7 +68,6 @@ void FillSkyConstants(FrameConstants& c) {
 
     // After sunset the glow stays where the sun went down, opposite the moon.
     const float afterglow = skyStrength - c.Daylight;
-    const bool isMoon = c.SunColor.z > c.SunColor.x;
     const float low = isMoon ? 1 : saturate(1 - 3 * c.SunDirection.y);
     const auto addAfterglow = [&](const XMFLOAT3& color, XMVECTOR glow) {
         return XMVectorAdd(XMLoadFloat3(&color), XMVectorScale(glow, afterglow));
