@@ -48,8 +48,7 @@ void EnemyMech::Rebuild(const XMFLOAT3& briefed) {
     Orders = {};
     Eye = {};
     EyeTarget.reset();
-    const auto& make = GetMechCockpits().Make;
-    Cockpit = make ? make(Controller.State(), Health, Seed + 1900) : nullptr;
+    Cockpit = Pilot.Tuning.Seated ? std::make_unique<ClassCockpit>(Controller.State(), Health, Seed + 1900) : nullptr;
     Cameras = {};
     Controller.State().SectionBoxes(Boxes);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AI/EnemyPilot.h"
+#include "Mech/ClassCockpit.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/FighterIds.h"
 
@@ -61,7 +62,7 @@ public:
 
     EyeTracker Eye;
     std::optional<DirectX::XMFLOAT3> EyeTarget;
-    std::unique_ptr<MechCockpit> Cockpit; ///< None: the pilot looks out of the mech's eyes.
+    std::unique_ptr<ClassCockpit> Cockpit; ///< None: the pilot looks out of the mech's eyes.
     CameraReport Cameras;
 
     double PilotMs = 0, UpdateMs = 0; ///< The last frame's time on the processor.

@@ -224,6 +224,7 @@ void ThinkingCost::Count(float dt, const EnemyMech& lead, const EnemySquad& squa
 
 void Opponents::LoadTuning(const GameSettings& settings) {
     Tuning = LoadEnemyPilotTuning();
+    Tuning.Seated = !m_Options.HandlingReport; // the checks measure pilots without
     if (m_Options.Difficulty) Tuning.Difficulty = *m_Options.Difficulty;
     TakeDifficulty(settings);
 }

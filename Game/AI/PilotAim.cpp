@@ -34,18 +34,18 @@ float ProtectAngle(const MechHealth& health, const EnemyPilotTuning& tuning) {
 
 std::optional<XMFLOAT3> HatchAimPoint(const MechState& target, const XMFLOAT3& eye, int difficulty,
                                       const EnemyPilotTuning& tuning) {
-    const auto& find = GetMechCockpits().FindOpenHatch;
-    if (difficulty <= 0 || !find || target.HatchOpen <= 0) return std::nullopt;
-    const std::optional<OpenHatch> hatch = find(target);
-    if (!hatch) return std::nullopt;
+    if (difficulty <= 0 || target.HatchOpen <= 0) return std::nullopt;
+    const CockpitHatch& hatch = CockpitFor(target.Class.Name).Hatch;
+    if (target.HatchOpen < hatch.MinOpen) return std::nullopt;
+    const HatchOpening opening = CockpitFrame(target);
     using Engine::operator-;
-    const XMFLOAT3 line = eye - hatch->Centre;
+    const XMFLOAT3 line = eye - opening.Centre;
     const float distance = Engine::Length(line);
     if (distance < 0.001f || distance > (difficulty >= 2 ? tuning.HatchHardMeters : tuning.HatchNormalMeters))
         return std::nullopt;
-    const float cosine = Engine::Dot(line, hatch->Forward) / distance;
-    if (cosine < std::cos(hatch->KillArcDegrees * kRadiansPerDegree)) return std::nullopt;
-    return hatch->Centre;
+    const float cosine = Engine::Dot(line, opening.Forward) / distance;
+    if (cosine < std::cos(hatch.KillArcDegrees * kRadiansPerDegree)) return std::nullopt;
+    return opening.Centre;
 }
 
 void PilotAim::Guess(const PilotFrame& now) {

@@ -3,8 +3,8 @@
 #include "Combat/Sensors.h"
 #include "Combat/WeaponSystem.h"
 #include "Factions/FactionRelations.h"
+#include "Mech/ClassCockpit.h"
 #include "Mech/ClawGrab.h"
-#include "Mech/MechCockpit.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
@@ -152,7 +152,7 @@ struct PilotSelf {
     const MechPower& Power;
     const ClawGrab* Claw = nullptr;
     Engine::ColliderId Collider;
-    const MechCockpit* Cockpit = nullptr;
+    const ClassCockpit* Cockpit = nullptr;
     bool OneStance = false; ///< The mech can't crouch while it braces, nor the other way round.
 };
 

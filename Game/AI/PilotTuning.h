@@ -16,6 +16,8 @@ using ByDifficulty = std::array<float, 3>;
 /// keys of Assets/AI/EnemyPilot.json, where each difficulty has a key of its own ("easyAimError").
 struct EnemyPilotTuning {
     int Difficulty = 1; ///< 0 easy, 1 normal, 2 hard.
+    /// He sits in his class's cockpit, whose cameras and hatch can be shot. Else he looks out of the mech's eyes.
+    bool Seated = false;
 
     // Aim.
     ByDifficulty AimError{3.0f, 1.6f, 0.5f};

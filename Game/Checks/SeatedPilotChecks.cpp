@@ -17,16 +17,6 @@ using Engine::operator*;
 
 namespace {
 
-/// Gives AI pilots their classes' cockpits while it lives.
-struct SeatsInUse {
-    SeatsInUse() { UseClassCockpits(); }
-    ~SeatsInUse() { GetMechCockpits() = m_Before; }
-    SeatsInUse(const SeatsInUse&) = delete;
-
-private:
-    MechCockpits m_Before = GetMechCockpits();
-};
-
 /// An AI pilot in his cockpit at the origin, and a player who stands still.
 struct SeatedPilot : PilotField {
     SeatedPilot(const MechClass& enemyClass, const MechClass& playerClass, const XMFLOAT3& player, float heading,
@@ -37,6 +27,7 @@ struct SeatedPilot : PilotField {
         Colliders.Sync(World, kPlayerId, Player.State());
         EnemyPilotTuning tuning;
         tuning.Difficulty = difficulty;
+        tuning.Seated = true;
         Enemy.Seed = 190;
         AddEnemy(enemyClass, DefaultLoadout(), {}, 0, tuning);
     }
@@ -52,8 +43,7 @@ struct SeatedPilot : PilotField {
     }
     void BlindEnemy() {
         for (const CockpitCamera& camera : CockpitFor(Enemy.Class.Name).Cameras)
-            if (camera.Role == CameraRole::Main)
-                static_cast<ClassCockpit&>(*Enemy.Cockpit).Cameras.SetHealth(camera.Id, 0);
+            if (camera.Role == CameraRole::Main) Enemy.Cockpit->Cameras.SetHealth(camera.Id, 0);
     }
     const PilotContact& WhatHeKnows() { return Enemy.Pilot.Senses.Remember(kPlayerId); }
 
@@ -62,7 +52,6 @@ struct SeatedPilot : PilotField {
     CameraHealth PlayerCameras;
 
 private:
-    SeatsInUse m_Seats;
     CameraReport m_Report;
 };
 
@@ -197,7 +186,6 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
 }
 
 void CheckHatchAim(Checker& checks, const MechClass& cyclops) {
-    const SeatsInUse seats;
     const EnemyPilotTuning tuning;
     MechController mech = PlaceMech(cyclops, {5, 0, 5}, -35);
     mech.SetHatch(1);

@@ -41,15 +41,3 @@ bool ClassCockpit::Sees(const MechState& mech, const XMFLOAT3& point) const {
     const float pitch = std::atan2(way.y, std::hypot(way.x, way.z)) * kDegreesPerRadian;
     return m_Def.CameraCovering(yaw, pitch, &Cameras) >= 0;
 }
-
-void UseClassCockpits() {
-    GetMechCockpits().Make = [](const MechState& mech, const MechHealth& health, int seed) {
-        return std::make_unique<ClassCockpit>(mech, health, seed);
-    };
-    GetMechCockpits().FindOpenHatch = [](const MechState& mech) -> std::optional<OpenHatch> {
-        const CockpitHatch& hatch = CockpitFor(mech.Class.Name).Hatch;
-        if (mech.HatchOpen < hatch.MinOpen) return std::nullopt;
-        const HatchOpening opening = CockpitFrame(mech);
-        return OpenHatch{opening.Centre, opening.Forward, hatch.KillArcDegrees};
-    };
-}

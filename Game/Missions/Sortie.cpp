@@ -42,7 +42,6 @@ void Sortie::Prepare(Feedback& out) {
     TakeSides(std::nullopt);
     GatherFighters();
     if (m_Options.HandlingReport) return;
-    UseClassCockpits();
     Units.SpawnFromMap(Field);
     Enemies.Arrive(You.Mech.Roster, Field, out);
     GatherFighters();

@@ -2,10 +2,9 @@
 
 #include "Bodies/ThrusterFlame.h"
 #include "Combat/WeaponSystem.h"
-#include "Mech/CameraDamage.h"
+#include "Mech/ClassCockpit.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/Hit.h"
-#include "Mech/MechCockpit.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
 #include "Mech/MechHeat.h"
