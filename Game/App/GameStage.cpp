@@ -2,7 +2,6 @@
 
 #include "AI/PilotMath.h"
 #include "Input/InputDevices.h"
-#include "Missions/SquadLeader.h"
 #include "World/Acoustics.h"
 
 #include <algorithm>
@@ -37,32 +36,18 @@ GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
             .Out = feedback};
 }
 
-MechInput GameStage::ReadDrive(const GameStep& step, bool roams) {
-    constexpr float kBashRunUp = 16; // metres
+MechInput GameStage::ReadDrive(const GameStep& step) {
     Player& you = Sortie.You;
-    GiveOrders(step, you, Sortie.Wingmen, Sortie.Field); // first: the sticks may be busy with them
-    MechInput drive = you.Controls.ReadDrive(step, you.Mech);
-    if (std::exchange(you.Controls.BashRunDue, false)) Sortie.Range.PlaceBeforeNearestDummy(you, kBashRunUp);
-    Seat.View.LookAround(step, you, drive);
-    if (you.IsKyrell()) you.Targeting.DragAim(step.Dt, drive);
-    you.ApplyControlRequests(step.Out);
-    you.Controls.FeedAim(step.Dt, drive);
-    Sortie.CoursePilot.DriveCoursePilot(step, Sortie.Course, Sortie.Units.Manager, you.Mech, Sortie.Field, drive);
-    if (roams && step.Input.GetAction("Enemy").IsPressed()) Sortie.ToggleEnemy(step.Out);
+    MechInput drive = Sortie.ReadDrive(step, [&](MechInput& input) { Seat.View.LookAround(step, you, input); });
     Seat.Cockpit.PlayCockpitBeats(step, you, drive);
     return drive;
 }
 
 void GameStage::Step(const GameStep& step, const MechInput& drive) {
     Clock += step.Dt;
-    if (!step.Playing) Sortie.You.Mech.Controller.SetHandling({}); // the profile's is for the player's own hands
-    const bool inCockpit = step.Playing && Seat.View.InCockpit();
-    Sortie.Mission.KeepMission(step, step.Playing && !IsShowcase());
-    Sortie.Move(step, drive);
     Seat.Cameras.HoldHatchesOpen(Sortie.Field);
-    Sortie.Fight(step, Seat.View.Camera.Position);
+    Sortie.Step(step, drive, {Seat.View.Camera.Position, step.Playing && Seat.View.InCockpit()});
     Seat.Cameras.Step(step, Sortie.You, Seat.View.Chase, Sortie.Field);
-    Sortie.You.MakeSounds(step, Sortie.Field, inCockpit);
 }
 
 void GameStage::Work(const GameStep& step, const MechInput& drive) {
@@ -71,15 +56,13 @@ void GameStage::Work(const GameStep& step, const MechInput& drive) {
                                        Sortie.Units.Manager);
 }
 
-void GameStage::UpdateView(const GameStep& step, bool roams, Engine::GraphicsPreset preset) {
+void GameStage::UpdateView(const GameStep& step, Engine::GraphicsPreset preset) {
     Player& you = Sortie.You;
     Battlefield& field = Sortie.Field;
     Seat.View.UpdateViewControls(step, you);
     Seat.View.Follow(step.Dt, you, field);
     FollowCamera(step.Dt, Seat.View.Camera);
-    you.LookAround(step, field);
-    Sortie.UpdateProvingGround(step);
-    if (roams && step.Input.GetAction("ProvingGround").IsPressed()) {
+    if (Sortie.IsFreePlay() && step.Input.GetAction("ProvingGround").IsPressed()) {
         Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : "ProvingGround"); // from one to the other
         Start();
         Sortie.You.Rearm(field);
@@ -90,8 +73,7 @@ void GameStage::UpdateView(const GameStep& step, bool roams, Engine::GraphicsPre
 
 void GameStage::FollowCamera(float dt, const Engine::Camera& camera) {
     PlayerView::UpdateListener(camera);
-    Sortie.Field.FollowView(dt, Sortie.You.Mech.Controller.State(), camera.Position, LookDirection(camera));
-    Sortie.You.HearSteps(Sortie.Field);
+    Sortie.FollowView(dt, camera.Position, LookDirection(camera));
 }
 
 void GameStage::PassOn(Feedback& feedback) {

@@ -30,14 +30,13 @@ public:
     // ---- Steps ----
 
     GameStep BeginStep(float dt, Feedback& feedback);
-    /// What the player's hands ask of his mech. Who roams, with no mission of the campaign, may call enemies and change
-    /// the map.
-    MechInput ReadDrive(const GameStep& step, bool roams);
+    /// What the player's hands ask of his mech.
+    MechInput ReadDrive(const GameStep& step);
     void Step(const GameStep& step, const MechInput& drive);
     /// After the step: hands, feet and hatch.
     void Work(const GameStep& step, const MechInput& drive);
     /// Then the view, and what is looked at.
-    void UpdateView(const GameStep& step, bool roams, Engine::GraphicsPreset preset);
+    void UpdateView(const GameStep& step, Engine::GraphicsPreset preset);
     /// Ears, dust and weather go where the picture is taken from.
     void FollowCamera(float dt, const Engine::Camera& camera);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.

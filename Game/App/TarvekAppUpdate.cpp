@@ -50,14 +50,13 @@ void TarvekApp::Update(float frameTime) {
     const GameStep step = m_Stage.BeginStep(dt, feedback);
     if (UpdateBriefing(step)) return CountFrame(dt);
     UpdateControls(step);
-    const bool roams = !m_Menus.Campaign.Running;
-    const MechInput drive = m_Stage.ReadDrive(step, roams);
+    const MechInput drive = m_Stage.ReadDrive(step);
     m_Stage.Step(step, drive);
     if (m_GameSettings.Render.AnimateTime) m_Stage.DayClock += dt;
     m_Stage.PassOn(feedback);
     FollowMission();
     m_Stage.Work(step, drive);
-    m_Stage.UpdateView(step, roams, CurrentPreset());
+    m_Stage.UpdateView(step, CurrentPreset());
     DrawHud(step);
     m_Stage.Seat.DrawOverlay(step, m_Stage.Sortie, m_Ui->GetContext(), CurrentPreset());
     CountFrame(dt);
@@ -89,15 +88,12 @@ void TarvekApp::UpdateLobby(float dt) {
 
 void TarvekApp::UpdateControls(const GameStep& step) {
     m_Stage.Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
-    m_Stage.Sortie.You.UpdatePowerMenu(m_Input);
-    // A campaign mission comes with its mech, its enemies and the controls that it needs.
+    if (!m_Input.GetAction("ControlProfile").IsPressed()) return;
+    // A mission of the campaign comes with the controls that it needs.
     const CampaignRun& campaign = m_Menus.Campaign;
-    if (!campaign.Running) m_Stage.Sortie.You.SwitchMech(m_Input, m_Stage.Sortie.Field);
-    if (m_Input.GetAction("ControlProfile").IsPressed()) {
-        const ControlProfileList& profiles = m_Stage.Sortie.You.Controls.Profiles;
-        SwitchControlProfile(campaign.NextProfile(profiles), !campaign.Running);
-        if (campaign.Running) m_Stage.Say("Controls: " + profiles.CurrentProfile()->DisplayName);
-    }
+    const ControlProfileList& profiles = m_Stage.Sortie.You.Controls.Profiles;
+    SwitchControlProfile(campaign.NextProfile(profiles), !campaign.Running);
+    if (campaign.Running) m_Stage.Say("Controls: " + profiles.CurrentProfile()->DisplayName);
 }
 
 void TarvekApp::FollowMission() {

@@ -37,7 +37,8 @@ const KyrellTuning* MissionRun::KyrellNumbers() const {
 
 // ---- Beginning and end ---------------------------------------------------------------------------------------------
 
-void MissionRun::KeepMission(const GameStep& step, bool allowed) {
+void MissionRun::KeepMission(const GameStep& step) {
+    const bool allowed = step.Playing && step.Missions;
     if (allowed && KyrellNumbers() && !m_Rooms.Options.HandlingReport) {
         if (!IsActive() && !m_Played) StartMission(step.Out);
         return;

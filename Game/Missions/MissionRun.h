@@ -24,7 +24,7 @@ struct GameSettings;
 /// A mission under the Kyrell controls: its plan, its start in the dark cockpit, the routes of both teams, its end. The
 /// briefing map is shown by the application, which asks here what to show and tells what the player did with it.
 ///
-///     missions.KeepMission(step, inPlay);  // starts the map's mission, or ends one that can't go on
+///     missions.KeepMission(step);          // starts the map's mission, or ends one that can't go on
 ///     missions.UpdateMission(step);        // once everybody has moved
 ///     if (const auto mode = missions.TakeMapRequest()) ... // open the map
 class MissionRun {
@@ -44,7 +44,7 @@ public:
     explicit MissionRun(const Rooms& rooms) : m_Rooms(rooms) {}
 
     /// Each map brings one mission when the controls have a mission layer and the game is played.
-    void KeepMission(const GameStep& step, bool allowed);
+    void KeepMission(const GameStep& step);
     void StartMission(Feedback& out);
     /// The player's launch. A held button asks for the short startup.
     void LaunchMission(bool shortStartup, Feedback& out);

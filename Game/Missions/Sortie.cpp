@@ -102,11 +102,6 @@ void Sortie::ToggleEnemy(Feedback& out) {
     if (!Enemies.IsActive()) Mission.State.EnemiesMax = 0; // whoever was sent away isn't beaten
 }
 
-void Sortie::UpdateProvingGround(const GameStep& step) {
-    if (step.Input.GetAction("ResetDummies").IsPressed()) RepairEverybody(step.Out);
-    Range.UpdateProvingGround(step, You, Field);
-}
-
 /// Everybody is whole again, and what has ended begins anew. Who is on a course or a mission has to earn his repairs.
 void Sortie::RepairEverybody(Feedback& out) {
     if (IsOnCourse() || Mission.State.State == MissionPhase::Running)
@@ -137,7 +132,46 @@ void Sortie::GatherFighters() {
     Units.Enter(Field);
 }
 
-// ---- A step ----
+// ---- A step of play ----
+
+MechInput Sortie::ReadDrive(const GameStep& step, const std::function<void(MechInput&)>& lookAbout) {
+    constexpr float kBashRunUp = 16; // metres
+    You.UpdatePowerMenu(step.Input);
+    if (IsFreePlay()) {
+        You.SwitchMech(step.Input, Field);
+        if (step.Input.GetAction("Enemy").IsPressed()) ToggleEnemy(step.Out);
+    }
+    UpdateProvingGround(step);
+
+    GiveOrders(step, You, Wingmen, Field); // first: the sticks may be busy with them
+    MechInput drive = You.Controls.ReadDrive(step, You.Mech);
+    if (std::exchange(You.Controls.BashRunDue, false)) Range.PlaceBeforeNearestDummy(You, kBashRunUp);
+    if (lookAbout) lookAbout(drive);
+    if (You.IsKyrell()) You.Targeting.DragAim(step.Dt, drive);
+    You.ApplyControlRequests(step.Out);
+    You.Controls.FeedAim(step.Dt, drive);
+    CoursePilot.DriveCoursePilot(step, Course, Units.Manager, You.Mech, Field, drive);
+    return drive;
+}
+
+void Sortie::Step(const GameStep& step, const MechInput& drive, const PlayerEyes& eyes) {
+    if (!step.Playing) You.Mech.Controller.SetHandling({}); // the profile's is for the player's own hands
+    Mission.KeepMission(step);
+    Move(step, drive);
+    Fight(step, eyes.Place);
+    You.MakeSounds(step, Field, eyes.InCockpit);
+    if (step.Playing) You.LookAround(step, Field);
+}
+
+void Sortie::FollowView(float dt, const DirectX::XMFLOAT3& camera, const DirectX::XMFLOAT3& look) {
+    Field.FollowView(dt, You.Mech.Controller.State(), camera, look);
+    You.HearSteps(Field);
+}
+
+void Sortie::UpdateProvingGround(const GameStep& step) {
+    if (step.Input.GetAction("ResetDummies").IsPressed()) RepairEverybody(step.Out);
+    Range.UpdateProvingGround(step, You, Field);
+}
 
 void Sortie::Move(const GameStep& step, const MechInput& drive) {
     GatherFighters();
@@ -173,6 +207,7 @@ void Sortie::UpdateMission(const GameStep& step) {
     if (Course.JustFinished) Mission.FinishCourse(Course.Runner.Passed);
 }
 
+/// What the player's weapons do. The camera's place decides what his sight rests on.
 void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     Field.PoseHitboxes(0);
     You.Fight(step, Field, camera);

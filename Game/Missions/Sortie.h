@@ -11,14 +11,22 @@
 #include "Units/Units.h"
 #include "World/Battlefield.h"
 
+#include <functional>
+
+/// Where the player looks from.
+struct PlayerEyes {
+    DirectX::XMFLOAT3 Place;
+    bool InCockpit = false;
+};
+
 /// The game in play: everybody on the battlefield, and the course and the mission that they are in. It needs neither
 /// window nor sound, so that the application plays it with the player's hands, and a test with a script.
 ///
 ///     sortie.Prepare(feedback);
 ///     // each step
-///     const MechInput drive = sortie.You.Controls.ReadDrive(step, sortie.You.Mech);
-///     sortie.Move(step, drive);
-///     sortie.Fight(step, camera);
+///     const MechInput drive = sortie.ReadDrive(step);
+///     sortie.Step(step, drive, eyes);
+///     sortie.FollowView(step.Dt, camera, look);
 class Sortie {
 public:
     Sortie(const GameOptions& options, GameSettings& settings);
@@ -37,18 +45,23 @@ public:
     /// Brings the enemy, or sends him away.
     void ToggleEnemy(Feedback& out);
     bool IsOnCourse() const;
+    /// Outside the campaign, whose missions bring their mech and their enemies, the player has any as he likes.
+    bool IsFreePlay() const { return Mission.StoryMission.empty(); }
     /// What is lost if the game ends now: "mission", "course" or nothing.
     std::string_view Unfinished() const;
-    /// The keys of the proving ground.
-    void UpdateProvingGround(const GameStep& step);
     /// Everybody enters the battlefield's list.
     void GatherFighters();
 
-    // ---- A step ----
+    // ---- A step of play ----
 
-    void Move(const GameStep& step, const MechInput& drive);
-    /// What the player's weapons do. The camera's place decides what his sight rests on.
-    void Fight(const GameStep& step, const DirectX::XMFLOAT3& camera);
+    /// What the player's hands ask of everybody, and of his mech. A look about takes its share of the sticks first.
+    MechInput ReadDrive(const GameStep& step, const std::function<void(MechInput&)>& lookAbout = {});
+    /// Everybody moves and fights. Title, demo and films bring a drive of their own.
+    void Step(const GameStep& step, const MechInput& drive, const PlayerEyes& eyes);
+    /// Then loose things, dust and weather, about the place that the picture is taken from.
+    void FollowView(float dt, const DirectX::XMFLOAT3& camera, const DirectX::XMFLOAT3& look);
+    /// The keys of the proving ground.
+    void UpdateProvingGround(const GameStep& step);
 
     /// Everybody and everything falls silent, for a game that stands still. The next step is heard again.
     void StopSounds();
@@ -69,7 +82,9 @@ public:
     ::CoursePilot CoursePilot;
 
 private:
+    void Move(const GameStep& step, const MechInput& drive);
     void UpdateMission(const GameStep& step);
+    void Fight(const GameStep& step, const DirectX::XMFLOAT3& camera);
     void RepairEverybody(Feedback& out);
 
     const GameOptions& m_Options;

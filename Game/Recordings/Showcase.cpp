@@ -142,6 +142,7 @@ GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const 
     return {.Dt = step.Dt,
             .Clock = step.Clock,
             .Playing = true,
+            .Missions = false,
             .MouseAims = true,
             .ZoomLevel = step.ZoomLevel,
             .Input = Input,

@@ -56,6 +56,7 @@ struct GameStep {
     float Clock = 0; ///< Seconds played since the program's start, the title's and the demo's included.
     bool Playing = false;
     bool Scripted = false; ///< Nobody plays: the command line drives.
+    bool Missions = true;  ///< A map brings its mission; not where a film shows the controls.
     bool MouseAims = false;
     bool MouseFires = false;
     int ZoomLevel = 0;

@@ -34,7 +34,7 @@ struct PlayedStage {
     }
     void UpdateView() {
         Feedback feedback;
-        Stage.UpdateView(Stage.BeginStep(1.0f / 60, feedback), false, Engine::GraphicsPreset::Minimum);
+        Stage.UpdateView(Stage.BeginStep(1.0f / 60, feedback), Engine::GraphicsPreset::Minimum);
     }
 
     GameOptions Options;

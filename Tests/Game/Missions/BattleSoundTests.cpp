@@ -19,10 +19,8 @@ struct BattleSoundTest : testing::Test {
         constexpr std::uint32_t kFrames = 800;
         std::vector<float> heard;
         game.Play(seconds, [&] {
-            const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
             const MechState& mech = game.Round.You.Mech.Controller.State();
             const GroundVector ahead = ForwardOf(mech.TorsoHeading);
-            game.Round.You.MakeSounds(step, game.Round.Field, true);
             Engine::Audio::Get().System->Spatial().SetListener(PilotEye(mech), {ahead.X, 0, ahead.Z}, {0, 1, 0});
             Engine::UpdateAudio(game.kStep);
             heard.resize(heard.size() + 2 * kFrames);

@@ -335,7 +335,6 @@ TEST(SortieTest, OtherControlsBringTheMechOutOfItsStance) {
 TEST(SortieTest, APowerMenuThatIsHeldOpenGivesWayToOtherScreens) {
     ScriptedGame game{OnProvingGround("Classic", 0)};
     Player& you = game.Round.You;
-    game.Input.SetActiveMap("Playing");
     using Contexts = std::vector<std::string>;
     game.Hold("PowerMenu");
     for (int time = 0; time < 2; ++time) {
@@ -889,6 +888,7 @@ TEST(SortieTest, TheResetKeyMakesEverybodyWholeButNotInAMission) {
     ScriptedGame mission{OnProvingGround("KF-Modern", 1)};
     mission.Step();
     mission.Round.Mission.LaunchMission(true, mission.Said);
+    mission.Step();
     mission.Round.You.Mech.Heat.Heat = 50;
     EXPECT_EQ(press(mission), "Repair: use a repair station (F7 is a dev key in a course or mission)");
     EXPECT_GT(mission.Round.You.Mech.Heat.Heat, 40);
@@ -898,7 +898,6 @@ TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
     GameOptions options = OnProvingGround("KF-Modern", 0);
     options.MissionStart = 2; // at once
     ScriptedGame game{std::move(options)};
-    game.Input.SetActiveMap("Playing");
     const PlayerMech& mech = game.Round.You.Mech;
     const auto hold = [&](std::initializer_list<Engine::PadButton> buttons, float stick) {
         Engine::InputState hands{.FrameTime = ScriptedGame::kStep, .UsingPad = true};

@@ -31,13 +31,13 @@ struct ScriptedFilm {
             const GameStep step{.Dt = FilmSound::kFrameTime,
                                 .Clock = Time(),
                                 .Playing = true,
+                                .Missions = false,
                                 .MouseAims = true,
                                 .Input = Keys,
                                 .Out = out};
             const MechInput drive = you.Controls.ReadModel(step, you.Mech);
             you.ApplyControlRequests(out);
-            Game.Round.Move(step, drive);
-            Game.Round.Fight(step, m_Camera.Position);
+            Game.Round.Step(step, drive, {m_Camera.Position});
             m_Camera.Update(step.Dt, Mech(), &Game.Round.Field.World.Collision, 0);
             Highest = std::max(Highest, Mech().Position.y);
         }
