@@ -144,6 +144,100 @@ TEST(Pictures, ShadowsOfLampsGoWithTheThingsThatThrewThem) {
     EXPECT_GT(renderer.Draw(open).At(0.5f, 0.5f).G, 2 * shaded);
 }
 
+// A slab that goes away in one step is nowhere near the lamp any more, yet its shadow has to go.
+TEST(Pictures, WhatLeavesALampsLightTakesItsShadowAlong) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    const auto drawWithSlabAt = [&](float x) {
+        SceneView view = GroundFromAbove();
+        view.SunIntensity = 0;
+        view.SkyColors = {};
+        view.Lights.push_back({.Position = {0, 4, 0}, .Intensity = 20, .Range = 20});
+        AddPart(view, kCubeMesh, {x, 2, 0}, {2, 0.1f, 2}, {0.4f, 0.4f, 0.4f, 1}).VisibleToCamera = false;
+        for (int i = 0; i < 12; ++i) renderer->Render(view);
+        return int{renderer.Draw(view).At(0.5f, 0.5f).G};
+    };
+    const int shaded = drawWithSlabAt(0), open = drawWithSlabAt(60);
+    EXPECT_GT(open, 2 * shaded);
+    EXPECT_LT(drawWithSlabAt(0), open / 2);
+}
+
+/// How many pixels in a part of the middle row are neither bright nor dark: none at sharp edges.
+int CountSoft(const Picture& picture, std::uint32_t from, std::uint32_t to) {
+    std::vector<int> row;
+    for (std::uint32_t x = from; x < to; ++x)
+        row.push_back(picture.Rgba[(picture.Height / 2 * picture.Width + x) * 4 + 1]);
+    const auto [dark, bright] = std::minmax_element(row.begin(), row.end());
+    const int margin = (*bright - *dark) / 8;
+    EXPECT_GT(margin, 4) << "there is an edge between " << from << " and " << to;
+    return static_cast<int>(
+        std::count_if(row.begin(), row.end(), [low = *dark + margin, high = *bright - margin](int value) {
+            return value > low && value < high;
+        }));
+}
+
+// Before a wall stand, from left to right: a post at the camera, a leg that its joints swing, one that stands, one that
+// swings as a whole, and a lamp.
+TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    const MeshVertex corners[] = {
+        {{-1, -4, 0}, {0, 0, -1}}, {{-1, 4, 0}, {0, 0, -1}}, {{1, 4, 0}, {0, 0, -1}}, {{1, -4, 0}, {0, 0, -1}}};
+    const std::uint32_t indices[] = {0, 1, 2, 0, 2, 3};
+    const std::vector<MeshSkin> skin(4, {{0, 0, 0, 0}, {1, 0, 0, 0}});
+    const MeshHandle leg = renderer->CreateSkinnedMesh(corners, indices, skin, "Leg");
+    RendererSettings plain = PlainPost(renderer->GetSettings());
+    plain.Post.MotionBlurStrength = 1;
+    const auto draw = [&](const auto& change) {
+        RendererSettings settings = plain;
+        change(settings.Post);
+        renderer->ApplySettings(settings);
+        Picture picture;
+        for (const float swing : {-4.0f, -2.0f, 0.0f}) {
+            SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
+            view.SunIntensity = view.FogDensity = 0;
+            const DirectX::XMFLOAT4 dark{0.02f, 0.02f, 0.02f, 1};
+            AddPart(view, kCubeMesh, {0, 0, 30}, {200, 200, 1}, {0.4f, 0.3f, 0.2f, 1}).Emission = 0.5f;
+            AddPart(view, kCubeMesh, {-0.9f, 2, -9}, {0.3f, 4, 0.02f}, dark);
+            AddPart(view, static_cast<std::int32_t>(leg), {-4, 2, 0}, {1, 1, 1}, dark);
+            AddPart(view, kCubeMesh, {0, 2, 0}, {2, 8, 1}, dark);
+            AddPart(view, kCubeMesh, {4 + swing, 2, 0}, {2, 8, 1}, dark);
+            AddPart(view, kCubeMesh, {9, 2, 0}, {1, 1, 1}, {1, 1, 1, 1}).Emission = 20;
+            DirectX::XMFLOAT4X4 joint;
+            DirectX::XMStoreFloat4x4(&joint, DirectX::XMMatrixTranslation(swing, 0, 0));
+            renderer->SkinMesh(leg, {&joint, 1});
+            picture = renderer.Draw(view);
+        }
+        return picture;
+    };
+    const Picture none = draw([](RenderSettings&) {});
+    const auto expectSoft = [&](const Picture& picture, bool nearPost, bool legs) {
+        EXPECT_EQ(CountSoft(picture, 10, 80) > 2, nearPost);
+        EXPECT_EQ(CountSoft(picture, 110, 140) > 2, legs) << "moved by its joints";
+        EXPECT_EQ(CountSoft(picture, 140, 185), 0) << "in focus, and still";
+        EXPECT_EQ(CountSoft(picture, 220, 250) > 2, legs) << "moved as a whole";
+    };
+    expectSoft(none, false, false);
+    expectSoft(draw([](RenderSettings& post) { post.DepthOfField = true; }), true, false);
+    expectSoft(draw([](RenderSettings& post) { post.MotionBlur = true; }), false, true);
+
+    const auto green = [](const Picture& picture, float x, float y) { return int{picture.At(x, y).G}; };
+    const Picture bloom = draw([](RenderSettings& post) { post.Bloom = true; });
+    EXPECT_GT(green(bloom, 0.91f, 0.5f), green(none, 0.91f, 0.5f) + 8) << "beside the lamp";
+    EXPECT_NEAR(green(bloom, 0.3f, 0.5f), green(none, 0.3f, 0.5f), 3) << "far from it";
+    const Picture vignette = draw([](RenderSettings& post) { post.Vignette = true; });
+    EXPECT_LT(green(vignette, 0, 0), green(none, 0, 0) - 10);
+    EXPECT_NEAR(green(vignette, 0.4f, 0.4f), green(none, 0.4f, 0.4f), 2);
+    const auto warmth = [](const Picture& picture) { return picture.At(0, 0).R - picture.At(0, 0).B; };
+    EXPECT_GT(warmth(draw([](RenderSettings& post) { post.Temperature = 1; })), warmth(none) + 20);
+    EXPECT_EQ(warmth(draw([](RenderSettings& post) {
+                  post.Temperature = 1;
+                  post.ColorGrading = false;
+              })),
+              warmth(none));
+    const Picture grain = draw([](RenderSettings& post) { post.FilmGrain = true; });
+    EXPECT_GT(MeanDifference(grain, none), 0.5);
+}
+
 // A wet floor before a red wall.
 TEST(Pictures, WetGroundMirrorsWhatStandsOnIt) {
     SceneRenderer renderer(320, 180, WithoutRays());

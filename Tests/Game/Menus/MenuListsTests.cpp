@@ -3,10 +3,12 @@
 #include "Core/Paths.h"
 #include "Engine/UI/UiFixture.h"
 #include "Mech/Loadout.h"
+#include "Menus/GameSettingsFile.h"
 #include "Menus/Hangar.h"
 #include "Menus/MenuNames.h"
 #include "Menus/OptionsMenu.h"
 #include "Platform/Window/Messages.h"
+#include "Renderer/Renderer.h"
 
 #include <algorithm>
 #include <cmath>
@@ -61,7 +63,7 @@ protected:
         BeginFrame();
         Devices.KeyPressed = pressed; // the hangar reads what is typed
         const bool changed = InHall ? Hall.Update(1.0f / 60, HallState, HallInfo, Input).StateChanged
-                                    : Options.Update(OptionsContext).SettingsChanged;
+                                    : (Asked = Options.Update(OptionsContext)).SettingsChanged;
         Devices.KeyPressed.fill(0);
         return changed;
     }
@@ -118,6 +120,7 @@ protected:
 
     OptionsMenu Options;
     OptionsMenuContext OptionsContext;
+    OptionsMenuRequests Asked; ///< In the last frame.
     GameSettings Settings;
     Engine::AudioSettings Audio;
 
@@ -201,6 +204,241 @@ TEST_F(MenuListsTest, ASliderThatIsHeldStillChangesItsValueOnce) {
         Frame();
         EXPECT_EQ(HoldSlider(id), 1) << id;
     }
+}
+
+/// The settings file's values by their paths.
+void ListValues(const Engine::JsonValue& value, const std::string& path, std::map<std::string, std::string>& values) {
+    if (!value.IsObject()) values[path] = value.Dump().substr(0, value.Dump().find('\n'));
+    for (const auto& [key, member] : value.AsObject())
+        ListValues(member, path.empty() ? key : path + "." + key, values);
+}
+
+/// The options as a player moves their rows.
+class OptionRowsTest : public MenuListsTest {
+protected:
+    OptionRowsTest() {
+        OptionsContext.Adapters = m_Adapters;
+        OptionsContext.ShowPerformance = &m_ShowsPerformance;
+        Settings.Render.HdrOutput = true; // every row can be used
+        Settings.Render.FrameRateCap = 60;
+    }
+
+    void Open(int tab) {
+        m_Tab = tab;
+        Options.Open(tab);
+        Shown = &Options.GetScreen();
+        Frame();
+        Frame();
+    }
+    std::map<std::string, std::string> List() const {
+        Engine::JsonValue document = Engine::JsonValue::MakeObject(), audio = Engine::JsonValue::MakeObject();
+        WriteGameSettings(Settings, Settings.Graphics, Settings.Render, document);
+        Audio.Write(audio);
+        document.Set("audio", std::move(audio));
+        document.Set("overlay", m_ShowsPerformance);
+        std::map<std::string, std::string> values;
+        ListValues(document, "", values);
+        return values;
+    }
+    /// Gives what the key asked the game for.
+    OptionsMenuRequests Press(int key) {
+        const auto index = static_cast<std::size_t>(key);
+        Devices.KeyDown[index] = Devices.KeyPressed[index] = 1;
+        Frame();
+        Devices.KeyDown[index] = 0;
+        OptionsMenuRequests asked = Asked;
+        Frame();
+        return asked;
+    }
+    static std::string DescribeRequests(const OptionsMenuRequests& asked) {
+        std::string text;
+        if (asked.Preset) text += fmt::format(" preset {}", static_cast<int>(*asked.Preset));
+        if (asked.Profile) text += fmt::format(" profile {}", *asked.Profile);
+        if (asked.Adapter) text += fmt::format(" GPU {}", asked.Adapter->Name);
+        if (asked.BindingsChanged) text += " bindings";
+        return text;
+    }
+    /// Moves a row, or presses its button. Says what that changes, with an exclamation mark when the game has to act.
+    std::string Move(const std::string& id) {
+        for (const int key : {Platform::VK_RIGHT, Platform::VK_LEFT, Platform::VK_RETURN}) {
+            Shown->SetFocus(id);
+            const std::map<std::string, std::string> before = List();
+            const OptionsMenuRequests asked = Press(key);
+            std::string changes = DescribeRequests(asked);
+            for (const auto& [path, value] : List())
+                if (const auto old = before.find(path); old == before.end() || old->second != value)
+                    changes += fmt::format(" {} {}", path, value);
+            for (int tab = 0; tab < kOptionsTabs; ++tab)
+                if (tab != m_Tab && Shown->Find(fmt::format("tab.{}", tab))->Selected)
+                    changes += fmt::format(" opens {}", OptionsTabName(tab));
+            if (!changes.empty()) return changes + (asked.SettingsChanged ? "!" : "");
+        }
+        return " nothing";
+    }
+    std::string LabelOf(const std::string& id) {
+        const auto* row = Shown->Find<RowWidget>(id);
+        return std::string(Ui.GetContext().Resolve(row ? row->Label : Shown->Find<TextWidget>(id)->Text));
+    }
+
+private:
+    const std::vector<Engine::GpuAdapterId> m_Adapters{{.Device = 7, .Name = "Card", .Supported = true}};
+    bool m_ShowsPerformance = false;
+    int m_Tab = 0;
+};
+
+TEST_F(OptionRowsTest, EachChangesItsOwnSetting) {
+    constexpr const char* kExpected = R"(
+Camera shake: game.cameraShake 0.95!
+Open Accessibility: opens accessibility
+Skip the intro cards: game.skipIntros true
+Difficulty: options.gameplay.difficulty "hard"!
+Aim assist (pad): options.gameplay.aimAssist true!
+Auto-reload: options.gameplay.autoReload false!
+Fire only when locked: options.gameplay.fireOnlyWhenLocked 1!
+Mission start: options.gameplay.missionStart "short"!
+Tutorial hints: options.gameplay.tutorialHints false!
+Open Controls: opens controls
+Profile: profile 1
+Open Keybindings: opens keybindings
+Field of view: options.camera.chaseFov 71!
+Distance behind the cockpit: options.camera.distance 18.5!
+Height above the cockpit: options.camera.height 6.5!
+Orbit while standing: options.camera.idleOrbit false!
+Field of view: options.camera.cockpitFov 81!
+Head forward: options.camera.headForward 0.01!
+Head up: options.camera.headUp 0.01!
+Look-around cone: options.camera.lookCone 35!
+Free look key: options.camera.freeLook 1!
+Look around: turn (interior): options.camera.lookYaw 125!
+Look around: up (interior): options.camera.lookUp 55!
+Look around: down (interior): options.camera.lookDown 80!
+Free look (pad): options.camera.padFreeLook 1!
+Lens effects: options.camera.lensEffects 1!
+Invert pitch (mouse): options.camera.invertMouse true!
+Invert pitch (pad): options.camera.invertPad true!
+Mouse sensitivity: options.camera.mouseSensitivity 1.05!
+Pad sensitivity: options.camera.padSensitivity 1.05!
+Stick dead zone: options.camera.padDeadZone 0.16!
+HUD size: options.hud.scale 1.05!
+HUD opacity: options.hud.opacity 0.95!
+Key hints: options.hud.hints false!
+Hit markers: options.hud.hitMarkers false!
+Damage numbers: options.hud.damageNumbers false!
+Colour-blind palette: options.hud.palette "red-green"!
+Cockpit screens carry the HUD: options.hud.diegetic false!
+Reticle style: options.hud.reticle 1!
+Camera shake: game.cameraShake 0.95!
+Flash reduction: options.accessibility.flashReduction true!
+Brace while held: options.accessibility.holdBrace true!
+Crouch while held: options.accessibility.holdCrouch true!
+Zoom while held: options.accessibility.holdZoom true!
+Text size: options.accessibility.textSize 2!
+Colour-blind palette: options.hud.palette "red-green"!
+Subtitles: options.accessibility.subtitles true!
+Master: audio.masterVolume 0.95
+Music: audio.musicVolume 0.85
+Effects: audio.sfxVolume 0.95
+Interface: audio.uiVolume 0.95
+Ambience: audio.ambienceVolume 0.95
+Spatial sound: audio.spatialOutput "speakers"
+Frame rate: render.frameRateCap 0
+Cap at: render.frameRateCap 90
+Render scale: render.renderScale 95 render.upscalerQuality "custom"
+HDR output: render.hdrOutput false
+Paper white: render.paperWhiteNits 210
+Graphics card: GPU Card
+Show frame rate and times in play: overlay true
+Graphics preset: preset 1
+Shadows: render.raytracedShadows false
+Soft shadows: render.softShadows false
+Ambient occlusion: render.ambientOcclusion false
+Reflections: render.raytracedReflections false
+Glossy reflections: render.glossyReflections false
+Refraction: render.raytracedRefraction false
+Global illumination: render.globalIllumination false
+Caustics: render.caustics false
+Denoiser: render.denoise false
+Light bounces: render.maxBounces 7
+Shadow maps: render.shadowMaps false
+Shadow cascades: render.shadowCascades 3
+Shadow resolution: render.shadowResolution 4096
+Shadow distance: render.shadowDistance 2100
+Screen-space ambient occlusion (SSAO): render.ssao false
+SSAO samples: render.ssaoSamples 20
+Level-of-detail error: render.lodErrorPixels 1.5
+Temporal anti-aliasing: render.taa false
+Sharpening: render.sharpen false
+Bloom: render.bloom false
+Motion blur: render.motionBlur false
+Depth of field: render.depthOfField true
+Film grain: render.filmGrain true
+Live camera feeds: render.cameraFeeds 7
+Feed resolution: render.cameraFeedHeight 360
+Feed refresh rate: render.cameraFeedRate 15
+AI quality: ai.tier "off"!
+)";
+    const GameSettings start = Settings;
+    std::string found = "\n";
+    for (int tab = 0; tab < kOptionsTabs; ++tab) {
+        if (tab == TabKeybindings) continue;
+        Open(tab);
+        for (const std::string& id : RowIds()) {
+            Settings = start;
+            Audio = {};
+            Open(tab);
+            const std::string label = LabelOf(id);
+            found += fmt::format("{}:{}\n", label, Move(id));
+        }
+    }
+    EXPECT_EQ(found, kExpected);
+}
+
+TEST_F(OptionRowsTest, EachTabIsResetByItself) {
+    constexpr const char* kExpected = R"(
+game: game 2
+gameplay: options.gameplay 6
+controls: profile 0
+keybindings: bindings
+controller:
+camera: options.camera 19
+hud: options.hud 8
+accessibility: game 1 options.accessibility 6
+audio: audio 5
+display: render 4
+graphics: preset 0
+ai: ai 1
+)";
+    for (int tab = 0; tab < kOptionsTabs; ++tab) {
+        if (tab == TabKeybindings) continue;
+        Open(tab);
+        for (const std::string& id : RowIds())
+            if (!id.starts_with("opt.to")) Move(id);
+    }
+    Settings.CameraShake = 0.5f; // others would be back where they were by now
+    Settings.Render.Vsync = false;
+    Settings.Render.FrameRateCap = 60;
+    Settings.Render.PaperWhiteNits = 300;
+    const GameSettings changed = Settings;
+    const Engine::AudioSettings loud = Audio;
+    const std::map<std::string, std::string> before = List();
+    std::string found = "\n";
+    for (int tab = 0; tab < kOptionsTabs; ++tab) {
+        Settings = changed;
+        Audio = loud;
+        Open(tab);
+        Shown->SetFocus("resetTab");
+        Press(Platform::VK_RETURN);
+        Press(Platform::VK_RIGHT); // from "Cancel" to "Reset"
+        found += fmt::format("{}:{}", OptionsTabName(tab), DescribeRequests(Press(Platform::VK_RETURN)));
+        std::map<std::string, int> reset; // by section
+        const std::map<std::string, std::string> after = List();
+        for (const auto& [path, value] : before)
+            if (const auto now = after.find(path); now == after.end() || now->second != value)
+                ++reset[path.substr(0, path.rfind('.'))];
+        for (const auto& [section, count] : reset) found += fmt::format(" {} {}", section, count);
+        found += "\n";
+    }
+    EXPECT_EQ(found, kExpected);
 }
 
 TEST_F(MenuListsTest, TheMechTurnsWhileTheFacingSliderIsHeld) {

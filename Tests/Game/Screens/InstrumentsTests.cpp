@@ -197,6 +197,108 @@ TEST(Instruments, TellOfBoostAndContacts) {
     ExpectReading(stage, "hatch", {}, {"WALKER"});
 }
 
+/// Draws something on the left and on the right. On each panel that shows it, what differs points to its side.
+void ExpectOnItsSide(HudStage& stage, const std::function<void(float side)>& put, std::size_t shownOn,
+                     const std::string& name) {
+    using Corner = std::tuple<float, float, std::uint32_t>;
+    std::array<std::vector<Corner>, 2> frames;
+    for (const float side : {-1.0f, 1.0f}) {
+        put(side);
+        for (int i = 0; i < 3; ++i) stage.Draw();
+        std::vector<Corner>& corners = frames[side > 0];
+        for (const Engine::UI::DrawVertex& corner : stage.Ui.GetDrawList().Vertices)
+            corners.emplace_back(corner.X, corner.Y, corner.Color);
+        std::ranges::sort(corners);
+        Keep(stage, name + (side > 0 ? "-right" : "-left"));
+    }
+
+    std::vector<Rect> panels;
+    const CockpitDisplays& displays = stage.Seat.Displays;
+    if (displays.CarryHud(stage.Seat.View)) {
+        for (int display = 1; display < kCockpitDisplays; ++display) {
+            const auto [x, y, width, height] = displays.PlaceOf(static_cast<CockpitDisplay>(display));
+            panels.push_back({x - 8, y - 8, width + 16, height + 16}); // with its slanted edges
+        }
+    } else {
+        const HudLayout layout = ComputeHudLayout(1280, 720, GetHudStyle().Scale * stage.Ui.GetContext().Scale);
+        const auto all = layout.Panels();
+        panels.assign(all.begin(), all.end());
+    }
+    panels.push_back({0, 0, 1280, 720});
+    std::size_t shown = 0;
+    for (const Rect& panel : panels) {
+        /// How far to the right the outermost corner stands that only one of the frames has.
+        const auto pointsTo = [&](const std::vector<Corner>& here, const std::vector<Corner>& there) {
+            std::vector<Corner> own;
+            std::ranges::set_difference(here, there, std::back_inserter(own));
+            float right = 0, farthest = 0;
+            for (const auto& [x, y, color] : own) {
+                if (std::ranges::find_if(panels, [&](const Rect& each) { return each.Contains(x, y); })->X != panel.X)
+                    continue;
+                const float distance = std::hypot(x - panel.CentreX(), y - panel.CentreY());
+                if (distance <= farthest) continue;
+                farthest = distance;
+                right = x - panel.CentreX();
+            }
+            return right;
+        };
+        const float left = pointsTo(frames[0], frames[1]), right = pointsTo(frames[1], frames[0]);
+        if (left == 0 && right == 0) continue;
+        ++shown;
+        EXPECT_LT(left, -5) << name << " at " << panel.X << ", " << panel.Y;
+        EXPECT_GT(right, 5) << name << " at " << panel.X << ", " << panel.Y;
+    }
+    EXPECT_EQ(shown, shownOn) << name;
+}
+
+TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
+    struct View {
+        const char* Profile;
+        bool Cockpit;
+        std::size_t Target, Hit, Legs; ///< How many panels show it.
+    };
+    for (const auto& [profile, cockpit, target, hit, legs] :
+         {View{"Classic", false, 1, 1, 1}, {"KF-Modern", false, 1, 1, 1}, {"KF-Modern", true, 3, 1, 1}}) {
+        GameOptions options = Fight(profile, "Cyclops");
+        options.Shoot = options.HitMe = false;
+        options.CockpitView = cockpit;
+        options.Wingmen = 0;
+        HudStage stage(options, 1280, 720);
+        stage.Play(0.5f);
+        Player& you = stage.Game.Round.You;
+        EnemyMech& enemy = stage.Game.Round.Enemies.Lead;
+        const auto meet = [&](float bearing) {
+            const MechState& own = you.Mech.Controller.State();
+            MechState state = enemy.Controller.State();
+            const GroundVector way = ForwardOf(own.TorsoHeading + bearing);
+            state.Position = {own.Position.x + 400 * way.X, own.Position.y, own.Position.z + 400 * way.Z};
+            enemy.Controller = state;
+            state.SectionBoxes(enemy.Boxes);
+            you.Targeting.Selection.Select(enemy.Id);
+            you.Targeting.Contacts = {{.Id = enemy.Id, .Label = "ENEMY", .Position = state.Position, .InSight = true}};
+            you.Targeting.Lock.Locked = you.Targeting.Contacts.front();
+            you.Targeting.Lock.TargetId = enemy.Id;
+            you.Targeting.Lock.InSight = true;
+        };
+        const std::string name = fmt::format("{}-{}", profile, cockpit ? "cockpit" : "chase");
+        ExpectOnItsSide(
+            stage, [&](float side) { meet(15 * side); }, target, name + "-target");
+        ExpectOnItsSide(
+            stage, [&](float side) { meet(100 * side); }, target, name + "-arrow");
+        const auto takeHit = [&](float side) {
+            you.Hits.Incoming.clear();
+            you.Hits.Add(MechFacing::Rear, you.Mech.Controller.State().TorsoHeading + 90 * side);
+        };
+        ExpectOnItsSide(stage, takeHit, hit, name + "-hit");
+        const auto turnLegs = [&](float side) {
+            MechState state = you.Mech.Controller.State();
+            state.LegHeading = state.TorsoHeading + 40 * side;
+            you.Mech.Controller = state;
+        };
+        ExpectOnItsSide(stage, turnLegs, legs, name + "-legs");
+    }
+}
+
 TEST(Instruments, HaveTheirColoursInTheTheme) {
     Engine::UI::PicturePainter painter;
     Engine::UI::System ui(painter);
