@@ -81,15 +81,18 @@ private:
     void ApplyOptions();
     Engine::GraphicsPreset CurrentPreset() const;
 
+protected:
     GameOptions m_Options;
     GameSettings m_GameSettings;
-    CheckRunner m_RunAllChecks;
 
     Engine::SceneModelLoader m_ModelLoader{*m_Renderer, *m_AssetLoader};
 
     // The rooms, the lowest first: each may know those before it.
     GameStage m_Stage{m_Options, m_GameSettings, m_Input, m_Devices};
     GameMenus m_Menus{MenuRooms()};
+
+private:
+    CheckRunner m_RunAllChecks;
     Recordings m_Recordings{m_Options, m_Renderer.get()};
     RunCapture m_Capture{m_Options};
     BenchmarkScenes m_BenchmarkScenes{BenchmarkStage()};

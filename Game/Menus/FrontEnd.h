@@ -48,6 +48,8 @@ public:
     FrontEndEvents Refresh(const FrontEndContext& context, const Engine::InputSystem& input);
 
     bool IsOpen() const { return Current != FrontEndScreen::None; }
+    /// Null while nothing is open.
+    Engine::UI::Screen* CurrentScreen();
 
     FrontEndScreen Current = FrontEndScreen::None;
     FrontEndContext Context; ///< Of the last frame.
@@ -60,7 +62,6 @@ private:
     void BindNotice(Engine::UI::Screen& screen);
     void BindConfirm(Engine::UI::Screen& screen);
     void Bind(Engine::UI::Screen& screen, std::string_view id);
-    Engine::UI::Screen* CurrentScreen();
     void Close();
     bool HandleMain(std::string_view id);
     bool HandleCampaign(std::string_view id);

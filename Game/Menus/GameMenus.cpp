@@ -27,7 +27,7 @@ void GameMenus::Initialize(Engine::UI::System& ui, Engine::Window& window, const
     m_Renderer = &renderer;
     Options.Initialize(ui);
     Hangar.Initialize(ui);
-    m_FrontEnd.Initialize(ui);
+    FrontEnd.Initialize(ui);
     Campaign.Load();
     m_Rooms.Sortie.You.Mech.Paint = Hangar.PaintColour(m_Rooms.Settings.Hangar.Paint);
 }
@@ -152,7 +152,7 @@ void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
     out.Quit = asked.Quit;
     out.LeaveGame = asked.MainMenu && !asked.BackToFrontEnd;
     if (!asked.BackToFrontEnd) return;
-    m_FrontEnd.ShowMainMenu("options");
+    FrontEnd.ShowMainMenu("options");
     m_JustOpened = true;
 }
 
@@ -232,15 +232,15 @@ void GameMenus::OpenMain() {
     const CourseRecord* record = records.Find("challenge");
     m_ChallengeBest = record ? FormatCourseBest(record) : "";
 
-    m_FrontEnd.Context = DescribeFrontEnd();
-    m_FrontEnd.ShowMainMenu(std::exchange(m_LeftHangar, false) ? "hangar" : "");
+    FrontEnd.Context = DescribeFrontEnd();
+    FrontEnd.ShowMainMenu(std::exchange(m_LeftHangar, false) ? "hangar" : "");
     m_JustOpened = true;
 
     if (std::exchange(m_MenuSeen, true) || options.Menu.empty()) return;
     if (options.HangarMenu)
         OpenHangar(options.HangarTab);
     else if (const std::optional<FrontEndScreen> screen = ParseFrontEndScreen(options.Menu))
-        m_FrontEnd.Show(*screen);
+        FrontEnd.Show(*screen);
     else
         WarnGame("--menu: '{}' isn't main, campaign, contracts or hangar", options.Menu);
 }
@@ -251,9 +251,9 @@ MenuRequests GameMenus::UpdateMain() {
         UpdateOptions(false, out);
         return out;
     }
-    if (!m_FrontEnd.IsOpen()) return out;
-    if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) m_FrontEnd.Back();
-    const FrontEndEvents events = m_FrontEnd.Refresh(DescribeFrontEnd(), m_Rooms.Input);
+    if (!FrontEnd.IsOpen()) return out;
+    if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) FrontEnd.Back();
+    const FrontEndEvents events = FrontEnd.Refresh(DescribeFrontEnd(), m_Rooms.Input);
 
     if (events.ProgressChanged) {
         Campaign.Save();
@@ -269,7 +269,7 @@ MenuRequests GameMenus::UpdateMain() {
     if (events.ProvingGround) {
         out.Map = kProvingGround;
     } else if (events.ChallengeCourse) {
-        LogGame("Challenge course: {} on {} with the {}", kChallengeCourse, m_FrontEnd.Context.Profile,
+        LogGame("Challenge course: {} on {} with the {}", kChallengeCourse, FrontEnd.Context.Profile,
                 m_Rooms.Sortie.You.Mech.Class().Name);
         out.Map = kChallengeCourse;
     } else {

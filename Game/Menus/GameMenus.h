@@ -71,6 +71,7 @@ public:
     /// The main menu with all that was opened from it, while nobody plays.
     MenuRequests UpdateMain();
 
+    ::FrontEnd FrontEnd;
     CampaignRun Campaign;
     OptionsMenu Options;
     ::Hangar Hangar;
@@ -92,7 +93,6 @@ private:
     Rooms m_Rooms;
     Engine::Window* m_Window = nullptr;
     const Engine::Renderer* m_Renderer = nullptr;
-    FrontEnd m_FrontEnd;
     std::string m_ChallengeBest;
     std::string m_Unfinished;                      ///< While the game is paused.
     std::vector<int> m_OfferedProfiles;            ///< Those in the options, by their place in the list.

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "App/TarvekApp.h"
+#include "Core/Paths.h"
+#include "Core/Session.h"
+#include "UI/Widget.h"
+
+#include "Platform/Window/Messages.h"
+#include "Platform/Window/Monitors.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+/// The whole game, with a script as its player: it presses keys and clicks at what the screens show.
+///
+///     PlayedApp::Play({}, [](PlayedApp& game) {
+///         game.Click("provingGround");
+///         game.Press('V');
+///         EXPECT_TRUE(game.Stage().Seat.View.InCockpit());
+///     });
+class PlayedApp : public TarvekApp {
+public:
+    /// From the main menu to the end of the program.
+    static void Play(GameOptions options, std::function<void(PlayedApp&)> script) {
+        Platform::DisableDisplay();
+        Engine::GetSessionState().ProductName = "Tarvek"; // whose keys are read
+        options.FirstStage = BootStage::Menu;
+        PlayedApp game(std::move(options), std::move(script));
+        EXPECT_EQ(game.Run(), 0);
+    }
+
+    void Frames(int count) {
+        for (; count > 0; --count) ASSERT_TRUE(RunFrame());
+    }
+    /// Frames until something holds.
+    bool WaitFor(const std::function<bool()>& isDone, float seconds = 20) {
+        for (float time = 0; time < seconds && !isDone(); time += kFrame) Frames(1);
+        return isDone();
+    }
+    /// Presses a key, and lets it go after some frames.
+    void Press(int key, int frames = 1) {
+        Post(Platform::WM_KEYDOWN, static_cast<std::uintptr_t>(key));
+        Frames(frames);
+        Post(Platform::WM_KEYUP, static_cast<std::uintptr_t>(key));
+        Frames(1);
+    }
+    /// Moves the mouse by so many counts in each frame.
+    void MoveMouse(float x, float y, int frames) {
+        for (; frames > 0; --frames) {
+            m_Devices.MouseX += x;
+            m_Devices.MouseY += y;
+            Frames(1);
+        }
+    }
+    /// Clicks at a widget of the screen that is open.
+    void Click(std::string_view id) {
+        Frames(2); // a new page has to be laid out
+        Engine::UI::Widget* widget = Shown() ? Shown()->Find(id) : nullptr;
+        ASSERT_TRUE(widget) << id;
+        widget->ScrollIntoView();
+        Frames(1);
+        const Engine::UI::Rect place = Shown()->Find(id)->GetRect();
+        const auto [width, height] = m_FixedRenderSize;
+        const int x = static_cast<int>(place.CentreX() * static_cast<float>(m_Window->GetWidth()) / width),
+                  y = static_cast<int>(place.CentreY() * static_cast<float>(m_Window->GetHeight()) / height);
+        Post(Platform::WM_MOUSEMOVE, 0, Platform::MakeWords(x, y));
+        Post(Platform::WM_LBUTTONDOWN);
+        Frames(1);
+        Post(Platform::WM_LBUTTONUP);
+        Frames(2);
+    }
+
+    GameStage& Stage() { return m_Stage; }
+    GameMenus& Menus() { return m_Menus; }
+    GameSettings& Settings() { return m_GameSettings; }
+    Engine::SceneView Seen; ///< In the last frame.
+    bool IsMouseCaptured() const { return m_Devices.MouseCaptured; }
+
+protected:
+    void OnStartup() override {
+        TarvekApp::OnStartup();
+        SetFixedFrameTime(kFrame);
+        ChangeRenderSize({640, 360});
+        Frames(2);
+        m_Script(*this);
+        m_QuitRequested = true;
+    }
+    void RenderScene(Engine::SceneView& view) override {
+        TarvekApp::RenderScene(view);
+        Seen = view;
+    }
+
+private:
+    static constexpr float kFrame = 1.0f / 30;
+
+    PlayedApp(GameOptions options, std::function<void(PlayedApp&)> script)
+        : TarvekApp(std::move(options), {}), m_Script(std::move(script)) {}
+
+    Engine::UI::Screen* Shown() {
+        return m_Menus.Hangar.IsOpen()    ? &m_Menus.Hangar.GetScreen()
+               : m_Menus.Options.IsOpen() ? &m_Menus.Options.GetScreen()
+                                          : m_Menus.FrontEnd.CurrentScreen();
+    }
+    void Post(std::uint32_t message, std::uintptr_t wParam = 0, std::intptr_t lParam = 0) {
+        Platform::PostMessage(*m_Window->GetHandle(), message, wParam, lParam);
+    }
+
+    std::function<void(PlayedApp&)> m_Script;
+};
