@@ -133,7 +133,7 @@ class Building(Shape):
     def flat_roof(self):
         width, height, depth = self.size
         self.face(self.tar, *((a * width / 2, height + 0.05, b * depth / 2) for a, b in ((-1, 1), (1, 1), (1, -1), (-1, -1))))
-        self.ring(self.trim, height - 0.45, 0.5, 0.45, 0.6)
+        self.ring(self.trim, height - 0.45, 0.47, 0.45, 0.6)
         self.ring(self.trim, height, 1.0, 0.12, 0.4)
         chance = self.chance
         spots = [(a, b) for a in (-0.32, 0, 0.32) for b in (-0.28, 0.28)]

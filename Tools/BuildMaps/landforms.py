@@ -70,7 +70,7 @@ def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
     points, triangles = [], []
     count = 2 * len(rows)
     for s in range(sections + 1):
-        along = s / sections - 0.5
+        along = (s / sections - 0.5) * (1 + grown / 10)
         sag = wash[s][2] * 0.7 if high == 0.5 else 0
         side = [(half(h, s), h + (sag if h == 0.5 else 0)) for h in rows]
         points += [(x, y, along) for x, y in side] + [(-x, y, along) for x, y in reversed(side)]
@@ -167,7 +167,7 @@ PAINTS = ((0.23, 0.085, 0.045), (0.075, 0.13, 0.19), (0.15, 0.165, 0.09), (0.26,
 def stack(seed, long, rows, levels, along_x=True):
     """Freight containers on and beside each other: a few paints, dark gaps, and none quite in line with the next."""
     chance, faces, base = random.Random(seed + 500), {}, Clutter(not along_x)
-    base.box(0, 0, (1 - 0.3 / long / 6, 0.995, 1 - 0.25 / rows), -0.5)
+    base.box(0, 0, (1 - 0.3 / long / 6, 0.98, 1 - 0.25 / rows), -0.5)
 
     def face(paint, corners, out):
         points, triangles = faces.setdefault(paint, ([], []))

@@ -9,6 +9,7 @@ import random
 from pathlib import Path
 
 from buildings import make_building
+from levels import refuse_shared_planes
 from painting import Painting, shade
 from props import LOOKOUT
 from shapes import unit, write_floor
@@ -282,13 +283,16 @@ class Scene:
         for along in range(1, round(depth / 9)):
             self.pad("Joint", x, z - depth / 2 + along * depth / round(depth / 9), width, 0.14, shade(color, 0.6),
                      height=height + 0.012)
+        stains = []
         for k in range(round(width * depth / 260)):
             size = self.dressing.uniform(1.5, 4.5)
-            stain = self.place("Stain", x + self.dressing.uniform(-0.44, 0.44) * width,
-                               z + self.dressing.uniform(-0.4, 0.4) * depth, (size * 1.6, 1, size),
-                               yaw=self.dressing.uniform(0, 360),
-                               mesh=shaped(shade(color, self.dressing.uniform(0.62, 0.84)), f"Soil{k % 3 + 1}",
-                                           castsShadows=False))
+            place = (x + self.dressing.uniform(-0.44, 0.44) * width, z + self.dressing.uniform(-0.4, 0.4) * depth)
+            yaw, tone = self.dressing.uniform(0, 360), self.dressing.uniform(0.62, 0.84)
+            if any(math.dist(place, other) < 0.9 * (size + its) for other, its in stains):
+                continue
+            stains.append((place, size))
+            stain = self.place("Stain", *place, (size * 1.6, 1, size), yaw=yaw,
+                               mesh=shaped(shade(color, tone), f"Soil{k % 3 + 1}", castsShadows=False))
             stain["transform"]["position"][1] = height + 0.022
 
     def spot(self, region):
@@ -372,6 +376,7 @@ class Scene:
         write_floor(FLOORS / f"{self.picture}.glb", f"{self.picture}.png")
 
     def write(self, path, **members):
+        refuse_shared_planes(self.entities, MODELS.parent)
         self.write_ground()
         compact = {"separators": (", ", ": "), "ensure_ascii": False}
 

@@ -65,8 +65,12 @@ class Seabed(Scene):
         """A solid thing that stood in the water: pale up to where the surface was."""
         box = self.solid(name, x, z, size, color, **more)
         if size[1] >= 10:
-            self.part(box, "Grey line", (0, 9.2, 0), (size[0] + 0.12, 0.8, size[2] + 0.12), GREY_LINE)
+            self.grey_line(box, size)
         return box
+
+    def grey_line(self, box, size, out=0.06):
+        """Lies on top of a wall that ends there."""
+        self.part(box, "Grey line", (0, 9.2, 0), (size[0] + 2 * out, 0.84, size[2] + 2 * out), GREY_LINE)
 
     def cliff(self, name, x, z, size, color):
         """A rock with upright sides, and what has fallen from them at its foot."""
@@ -117,7 +121,8 @@ class Seabed(Scene):
 
         long, beam = max(width, depth), min(width, depth)
         self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), (0.17, 0.07, 0.045))
-        self.part(ship, "Rail", (0, height, 0), turned(long, 1.2, beam), shade(color, 0.6))
+        # Bow and stern rise before the rail's ends.
+        self.part(ship, "Rail", (0, height, 0), turned(long - 0.1, 1.2, beam - 0.1), shade(color, 0.6))
         for side in (ship, *ship["children"]):
             side["components"]["mesh"].update(model="Models/Hull2.glb" if along_x else "Models/Hull1.glb",
                                               roughness=IRON)
@@ -228,7 +233,7 @@ class Seabed(Scene):
         for side in (-0.8, 0.8):
             self.pad("Rail", x, z + side, width, 0.25, RUST, height=0.2)
         for k in range(width // 6):
-            self.pad("Sleeper", x - width / 2 + 3 + k * 6, z, 0.8, 3, TIMBER, height=0.12)
+            self.pad("Sleeper", x - width / 2 + 3 + k * 6, z, 0.8, 3, TIMBER, height=0.18)
 
     def heap(self, x, z):
         salt = self.solid("Salt heap", x, z, (30, 9, 24), WHITE)
