@@ -296,10 +296,12 @@ private:
         const Corner &a = corners[0], &b = corners[second], &c = corners[third];
 
         // Pixels whose centre may lie inside.
-        const INT left = std::max((std::min({a.X, b.X, c.X}) + 127) >> 8, m_Draw.Clip.left);
-        const INT top = std::max((std::min({a.Y, b.Y, c.Y}) + 127) >> 8, m_Draw.Clip.top);
-        const INT right = std::min((std::max({a.X, b.X, c.X}) - 128) >> 8, m_Draw.Clip.right - 1);
-        const INT bottom = std::min((std::max({a.Y, b.Y, c.Y}) - 128) >> 8, m_Draw.Clip.bottom - 1);
+        const auto [lowX, highX] = std::minmax({a.X, b.X, c.X});
+        const auto [lowY, highY] = std::minmax({a.Y, b.Y, c.Y});
+        const INT left = std::max((lowX + 127) >> 8, m_Draw.Clip.left);
+        const INT top = std::max((lowY + 127) >> 8, m_Draw.Clip.top);
+        const INT right = std::min((highX - 128) >> 8, m_Draw.Clip.right - 1);
+        const INT bottom = std::min((highY - 128) >> 8, m_Draw.Clip.bottom - 1);
         if (left > right || top > bottom) return;
         if (m_Count == m_Room) MakeRoom();
 
@@ -318,6 +320,13 @@ private:
         const float z1 = b.Z - a.Z, z2 = c.Z - a.Z;
         t.DepthX = t.Weight1X * z1 + t.Weight2X * z2;
         t.DepthY = t.Weight1Y * z1 + t.Weight2Y * z2;
+        if (std::max(highX - lowX, highY - lowY) > kTileSize * 256) {
+            // Along a long, thin triangle these sums are the small rest of large numbers, and thousands of pixels
+            // multiply what floats lose of it: a line would sink into its floor.
+            const double share1 = double(z1) / double(area), share2 = double(z2) / double(area);
+            t.DepthX = float(share1 * (c.Y - a.Y) + share2 * (a.Y - b.Y));
+            t.DepthY = float(share1 * (a.X - c.X) + share2 * (b.X - a.X));
+        }
         t.Depth = a.Z + GetDepthBias(t, std::max({std::abs(a.Z), std::abs(b.Z), std::abs(c.Z)}));
         t.InverseW[0] = a.InverseW, t.InverseW[1] = b.InverseW, t.InverseW[2] = c.InverseW;
         t.Rows[0] = a.Row ? a.Row : GetRow(a.Vertex);

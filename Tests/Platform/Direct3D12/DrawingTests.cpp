@@ -200,6 +200,29 @@ TEST_F(Drawing, ClipsWhatReachesBehindTheCamera) {
     EXPECT_NEAR(near.R + near.G, 255, 2);
 }
 
+// A line painted on a yard, seen from seven metres up in a large picture, of which the target is a small piece. It
+// begins behind the eye and must show a centimetre above its floor all the same.
+TEST_F(Drawing, LongThinTrianglesLieWhereTheyShould) {
+    const auto at = [](float x, float height, float z, float red, float green) {
+        return Vertex{x, (height - 7) * 2, 0.1f, z, red, green, 0, 1};
+    };
+    const D3D12_VIEWPORT picture = {-500, -410, 1600, 800, 0, 1};
+    for (float end = -30; end <= -20; ++end) {
+        SIZE_T visible[2];
+        for (const bool withFloor : {false, true}) {
+            Begin();
+            List->RSSetViewports(1, &picture);
+            SetPipeline(Describe());
+            if (withFloor) Draw({at(-900, 0, -1, 1, 0), at(900, 0, -1, 1, 0), at(0, 0, 900, 1, 0)});
+            const float start = end / 20 + 0.14f;
+            Draw({at(start, 0.01f, -1, 0, 1), at(end + 0.14f, 0.01f, 84, 0, 1), at(end, 0.01f, 84, 0, 1)});
+            visible[withFloor] = SIZE_T(std::ranges::count(Finish(), kGreen));
+        }
+        EXPECT_GT(visible[0], 50u);
+        EXPECT_EQ(visible[1], visible[0]) << end;
+    }
+}
+
 // A wall in perspective: halfway on the screen isn't halfway along it.
 TEST_F(Drawing, InterpolatesWithPerspective) {
     SetPipeline(Describe());
