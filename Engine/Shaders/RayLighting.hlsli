@@ -12,6 +12,12 @@ RaytracingAccelerationStructure SceneRays : register(t1, space3);
 static const uint kRayCasters = 1, kRayEverything = 2, kRayOpaque = 4; // instance masks
 static const float kFarAway = 1000;
 
+// How many metres a pixel covers a metre away.
+float PixelSize() {
+    const float4x4 m = UnjitteredViewProjection;
+    return 2 * InverseRenderSize.y / length(float3(m._m01, m._m11, m._m21));
+}
+
 // The kinds of rays that this build of a shader knows. What it leaves out takes no registers from the rest.
 #ifndef RAY_KINDS
 #define RAY_KINDS 0xFF
@@ -205,7 +211,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
                    float occlusion, inout Lit lit, out float3 mirrored) {
     RandomState random = SeedRandom(pixel);
     // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
-    const float3 origin = p.Position + geometryNormal * (0.002 + depth * 0.0016);
+    const float3 origin = p.Position + geometryNormal * (0.002 + depth * PixelSize());
     const bool sheltered = IsSheltered(surface);
     const float sun = sheltered ? 0 : SunLight(p, origin, geometryNormal, depth, pixel, random);
     if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);

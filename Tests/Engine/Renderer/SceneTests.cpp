@@ -368,6 +368,26 @@ TEST(Scene, RaysCastShadowsAndFindMirrors) {
     EXPECT_NEAR(shaded.At(0.05f, 0.5f).G, open.At(0.05f, 0.5f).G, 8);
 }
 
+// In a small picture the coarse mesh that is drawn lies farther beneath the fine one that rays meet.
+TEST(Scene, SmoothThingsCastNoShadowOnThemselves) {
+    SceneRenderer renderer(160, 90);
+    RendererSettings settings = renderer->GetSettings();
+    settings.Post.Taa = settings.ShadowMaps.Enabled = settings.RayTracing.SoftShadows =
+        settings.RayTracing.AmbientOcclusion = settings.RayTracing.GlobalIllumination = false;
+    SceneView view = LookAt({0, 0, -9}, {0, 0, 0});
+    view.SunDirection = {0.48f, 0.36f, -0.8f};
+    AddPart(view, kSphereMesh, {0, 0, 0}, {9, 9, 9}, {0.5f, 0.5f, 0.5f, 1});
+    Picture pictures[2];
+    for (const bool shadows : {false, true}) {
+        settings.RayTracing.Shadows = shadows;
+        renderer->ApplySettings(settings);
+        pictures[shadows] = renderer.Draw(view);
+    }
+    for (float y = 0.2f; y < 0.6f; y += 0.02f)
+        for (float x = 0.45f; x < 0.65f; x += 0.01f)
+            ASSERT_NEAR(pictures[1].At(x, y).G, pictures[0].At(x, y).G, 4) << x << ' ' << y;
+}
+
 TEST(Scene, GlassOfEitherKindBundlesTheSun) {
     SceneRenderer renderer(160, 90);
     MaterialData glass;
