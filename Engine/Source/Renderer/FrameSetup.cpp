@@ -179,7 +179,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.PreviousScale = {c.PreviousRenderSize.x / c.RenderSize.x, c.PreviousRenderSize.y / c.RenderSize.y};
 
     // The jitter moves the picture by parts of a pixel.
-    c.Jitter = m_Upscaling.GetJitter(m_Context.FrameNumber);
+    c.Jitter = m_Upscaling.ChooseJitter(m_Context.FrameNumber);
     XMFLOAT4X4 projection = ReverseDepth(view.Projection);
     const XMMATRIX viewMatrix = XMLoadFloat4x4(&view.View);
     c.UnjitteredViewProjection = Transposed(viewMatrix * XMLoadFloat4x4(&projection));

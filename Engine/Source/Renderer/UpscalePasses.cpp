@@ -125,16 +125,18 @@ void UpscalePasses::Choose(bool postEnabled) {
         Log(LogLevel::Info, LogCategory::Renderer, "Upscaler: {}", description);
 }
 
-DirectX::XMFLOAT2 UpscalePasses::GetJitter(std::uint32_t frame) const {
-    if (!m_Upscalers.IsTemporal()) return {};
+DirectX::XMFLOAT2 UpscalePasses::ChooseJitter(std::uint32_t frame) {
+    m_Jitter = {};
+    if (!m_Upscalers.IsTemporal()) return m_Jitter;
     const float scale =
         static_cast<float>(m_Context.Targets.Render.Width) / static_cast<float>(m_Context.Targets.Output.Width);
+    m_Jitter = TemporalJitter(frame, 1 / scale);
     if (const UpscalerModule* module = m_Upscalers.ChosenModule(); module && module->Api->Jitter) {
         float x = 0, y = 0;
         module->Api->Jitter(module->Instance, frame, scale, &x, &y);
-        if (std::isfinite(x) && std::isfinite(y)) return {std::clamp(x, -0.5f, 0.5f), std::clamp(y, -0.5f, 0.5f)};
+        if (std::isfinite(x) && std::isfinite(y)) m_Jitter = {std::clamp(x, -0.5f, 0.5f), std::clamp(y, -0.5f, 0.5f)};
     }
-    return TemporalJitter(frame, 1 / scale);
+    return m_Jitter;
 }
 
 /// From the scene's size to the picture's, or smoother edges at the same size. Also settles how much the final pass
@@ -253,7 +255,6 @@ UpscalerInterface::FrameRecord UpscalePasses::DescribeFrame(Target normalDepth, 
                                                 static_cast<std::uint32_t>(GetTargetInfo(target).Format)};
     };
     const RenderSize previous = cameraCut ? m_Context.Targets.Render : m_Context.Targets.PreviousRender;
-    const DirectX::XMFLOAT2 jitter = GetJitter(m_Context.FrameNumber);
     UpscalerInterface::FrameRecord record;
     record.Frame = m_Context.FrameNumber;
     record.RenderWidth = m_Context.Targets.Render.Width;
@@ -264,8 +265,8 @@ UpscalerInterface::FrameRecord UpscalePasses::DescribeFrame(Target normalDepth, 
     record.PreviousRenderHeight = previous.Height;
     record.OutputWidth = m_Context.Targets.Output.Width;
     record.OutputHeight = m_Context.Targets.Output.Height;
-    record.JitterX = jitter.x;
-    record.JitterY = jitter.y;
+    record.JitterX = m_Jitter.x;
+    record.JitterY = m_Jitter.y;
     record.Exposure = m_Context.History.Exposure[0];
     record.Near = m_Context.View.Near;
     record.Far = m_Context.View.Far;

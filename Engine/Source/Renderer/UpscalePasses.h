@@ -34,7 +34,8 @@ public:
     void CreatePipelines(PipelineQueue& queue);
 
     void Choose(bool postEnabled);
-    DirectX::XMFLOAT2 GetJitter(std::uint32_t frame) const; ///< Pixels.
+    /// How far the frame's picture is moved, in pixels. Once a frame: a module may count how often it is asked.
+    DirectX::XMFLOAT2 ChooseJitter(std::uint32_t frame);
     Target AddPasses(FrameContext& frame);
     /// For this frame's final pass.
     float GetSharpenAmount() const { return m_SharpenAmount; }
@@ -50,6 +51,7 @@ private:
     const RendererDetail::DynamicResolution& m_DynamicResolution;
     Upscalers m_Upscalers;
     ComPtr<ID3D12PipelineState> m_Taa, m_TemporalUpscale, m_SpatialUpscale;
+    DirectX::XMFLOAT2 m_Jitter = {}; ///< This frame's.
     float m_SharpenAmount = 0;
 };
 
