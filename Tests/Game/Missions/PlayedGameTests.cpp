@@ -1,0 +1,351 @@
+#include "Game/Missions/ScriptedGame.h"
+
+#include "Controls/PadLayer.h"
+
+#include "View/SceneView.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <numeric>
+#include <set>
+
+// A few long games, played with the keys. Each looks at what a player would notice.
+
+namespace {
+
+GameOptions OnMap(std::string map, std::string profile) {
+    GameOptions options;
+    options.MapName = std::move(map);
+    options.ControlProfile = std::move(profile);
+    options.MissionStart = 2; // at once
+    return options;
+}
+
+/// What is left of a mech, all together.
+float StrengthOf(const MechHealth& health) {
+    float sum = std::accumulate(health.Structure.begin(), health.Structure.end(), 0.0f);
+    for (const auto& section : health.Armour) sum = std::accumulate(section.begin(), section.end(), sum);
+    return sum;
+}
+
+/// A pilot at the keys, and what he sees, hears and feels.
+struct Pilot {
+    explicit Pilot(GameOptions options) : Game(std::move(options)) { You.Mech.Sounds.EventLog = &m_Sounds; }
+
+    /// Holds keys for a while, and takes in what happens.
+    bool Press(const std::string& keys, float seconds = ScriptedGame::kStep, const std::function<bool()>& isDone = {}) {
+        return Press(Hands(keys), seconds, isDone);
+    }
+    bool Press(const Engine::InputState& hands, float seconds, const std::function<bool()>& isDone = {}) {
+        Texts.clear();
+        Heard.clear();
+        Worked.clear();
+        Shaken = Jolted = 0;
+        Rumbled = Landed = 0;
+        return Game.Play(hands, seconds, [&] {
+            TakeIn();
+            return isDone && isDone();
+        });
+    }
+    void TakeIn() {
+        const Feedback& said = Game.Said;
+        if (said.StatusSeconds > 0) Texts += said.Status + "\n";
+        Shaken += said.Shakes;
+        Rumbled += static_cast<int>(said.Rumbles.size());
+        Landed += static_cast<int>(said.Landed.size());
+        for (const float jolt : said.Jolts) Jolted += jolt;
+        Worked.insert(said.Works.begin(), said.Works.end());
+        for (const SoundEventRecord& sound : m_Sounds) Heard.insert(sound.Name);
+        m_Sounds.clear();
+    }
+    bool HasRead(std::string_view text) const { return Texts.find(text) != std::string::npos; }
+    const MechState& Mech() const { return You.Mech.Controller.State(); }
+    float Speed() const { return Mech().Velocity().Length(); }
+    /// A hit by an enemy, from ahead. Gives what it took.
+    float TakeHit(float damage) {
+        const float before = StrengthOf(You.Mech.Health);
+        WeaponDef gun{.Name = "Test gun"};
+        gun.Damage = damage;
+        Hit where{.TargetId = kPlayerId, .Section = MechSection::CenterTorso};
+        Game.Said = {};
+        Game.Round.Field.Strike(
+            {.Where = where, .Damage = damage, .FullDamage = damage, .Weapon = &gun, .Attacker = kFirstEnemyId},
+            Game.Said);
+        TakeIn();
+        return before - StrengthOf(You.Mech.Health);
+    }
+
+    ScriptedGame Game;
+    Player& You = Game.Round.You;
+
+    // During the last press.
+    std::string Texts;
+    std::set<std::string, std::less<>> Heard, Worked; ///< Worked: by his hands.
+    float Shaken = 0, Jolted = 0;
+    int Rumbled = 0, Landed = 0;
+
+private:
+    std::vector<SoundEventRecord> m_Sounds;
+};
+
+} // namespace
+
+TEST(PlayedGame, KyrellControlsOnTheRange) {
+    // He has put the verniers on another key.
+    const std::filesystem::path keys = RebindFilePath(Engine::GetSavedFolder(), "KF-Modern");
+    std::filesystem::create_directories(keys.parent_path());
+    std::ofstream(keys) << R"({"version": 1, "bindings": {"Vernier": ["M"]}})";
+    Pilot pilot(OnMap("ProvingGround", "KF-Modern"));
+    std::filesystem::remove(keys);
+    ScriptedGame& game = pilot.Game;
+    Player& you = pilot.You;
+    EXPECT_EQ(you.Mech.Class().Name, "Cyclops") << "the mech of these controls";
+    const auto loudness = [&] { return game.Round.Field.Find(kPlayerId)->FootstepLoudness; };
+
+    pilot.Press("W Space", 2);
+    EXPECT_LT(pilot.Speed(), 5) << "a walk: the key isn't his any more";
+    EXPECT_EQ(you.Mech.Heat.Heat, 0);
+    EXPECT_EQ(loudness(), 1);
+    pilot.Press("W Shift", 2);
+    EXPECT_GT(pilot.Speed(), 5);
+    EXPECT_GT(loudness(), 1);
+    pilot.Press("W M", 1);
+    EXPECT_GT(pilot.Speed(), 12);
+    EXPECT_GT(you.Mech.Heat.Heat, 1);
+    EXPECT_GT(pilot.Shaken, 0);
+    EXPECT_TRUE(pilot.Heard.contains("VernierIgnite"));
+    Engine::SceneView view;
+    you.Mech.Flame.AppendDraws(view.Particles, view.Lights);
+    EXPECT_FALSE(view.Particles.empty());
+
+    // A hit is felt, and worse for a pilot whose blade is still out.
+    pilot.Press("", 2);
+    EXPECT_FLOAT_EQ(pilot.TakeHit(40), 40);
+    EXPECT_TRUE(pilot.HasRead("Enemy Test gun hit you: Center torso (front): armor -40")) << pilot.Texts;
+    EXPECT_GT(pilot.Rumbled, 0);
+    EXPECT_GT(pilot.Jolted, 0);
+    EXPECT_EQ(you.Hits.Incoming.size(), 1u);
+    EXPECT_TRUE(pilot.Press("F", 3, [&] { return you.Targeting.Lock.MeleeRecovering; }));
+    EXPECT_FLOAT_EQ(pilot.TakeHit(40), 60);
+
+    pilot.Press("Mouse.Left", 1);
+    pilot.Press("R");
+    EXPECT_TRUE(pilot.Worked.contains("ManualReload"));
+
+    // On to a mech with a claw. What it holds can't get away.
+    for (int time = 0; time < 9 && you.Mech.Class().Name != "Bulwark"; ++time) pilot.Press("F4");
+    EXPECT_FALSE(you.Claw.Grab.IsHolding());
+    game.Round.Range.PlaceBeforeNearestDummy(you, 0);
+    pilot.Press("G");
+    EXPECT_TRUE(pilot.HasRead("Grabbed dummy 1")) << pilot.Texts;
+    EXPECT_TRUE(pilot.Heard.contains("ClawGrab"));
+    EXPECT_GT(pilot.Rumbled, 0);
+    pilot.Press("", 2);
+    EXPECT_TRUE(you.Claw.Grab.IsHolding());
+    EXPECT_TRUE(pilot.HasRead("Power Claw hit dummy 1"));
+    pilot.Press("F", 1);
+    EXPECT_TRUE(pilot.HasRead("Threw dummy 1")) << pilot.Texts;
+    EXPECT_FALSE(you.Mech.IsStriking()) << "the key that throws doesn't strike";
+    pilot.Press("", 2);
+    game.Round.Range.PlaceBeforeNearestDummy(you, 0);
+    pilot.Press("G");
+    EXPECT_TRUE(you.Claw.Grab.IsHolding());
+
+    // Back to the Classic controls: he keeps his mech, and it its own weapons and armour.
+    const auto magazine = [&] { return you.Mech.Weapons.Mounts[0].Def.Magazine; };
+    EXPECT_NE(magazine(), you.Mech.Mounts()[0].Def.Magazine);
+    const float rear = you.Mech.Health.RearShare();
+    you.SwitchControlProfile(you.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
+    pilot.Press("");
+    EXPECT_EQ(you.Mech.Class().Name, "Bulwark");
+    EXPECT_EQ(magazine(), you.Mech.Mounts()[0].Def.Magazine);
+    EXPECT_NE(you.Mech.Health.RearShare(), rear);
+    EXPECT_FALSE(you.Mech.Weapons.MeleeTimes || you.Mech.Weapons.AutoBlock);
+    EXPECT_FALSE(you.Claw.Grab.IsHolding()) << "weapons that are fitted anew hold nothing";
+
+    // Another map, with something in the claw.
+    game.Round.Range.PlaceBeforeNearestDummy(you, 0);
+    pilot.Press("G");
+    EXPECT_TRUE(you.Claw.Grab.IsHolding()) << pilot.Texts;
+    game.Round.LoadMap("LanternHill");
+    game.Round.Start(game.Said);
+    EXPECT_FALSE(you.Claw.Grab.IsHolding());
+    pilot.Press("", 1);
+    EXPECT_LT(GroundDistance(pilot.Mech().Position, game.Round.Field.World.Spawn), 1);
+}
+
+TEST(PlayedGame, ClassicControlsOnTheRange) {
+    GameOptions options = OnMap("ProvingGround", "Classic");
+    options.MechClass = "Paragon";
+    options.MechClassGiven = true;
+    Pilot pilot(options);
+    ScriptedGame& game = pilot.Game;
+    Player& you = pilot.You;
+    const auto target = [&] { return you.Targeting.Selection.Id; };
+    const float unhurt = StrengthOf(you.Mech.Health);
+    const auto works = [&](std::string_view action) { return pilot.Worked.contains(action); };
+
+    pilot.Press("W", 3);
+    EXPECT_GT(pilot.Speed(), 3);
+    EXPECT_TRUE(pilot.Heard.contains("MechFootstep"));
+    EXPECT_GT(pilot.Rumbled, 0);
+    pilot.Press("X", 3);
+    EXPECT_EQ(pilot.Speed(), 0);
+
+    pilot.Press("E");
+    const int first = target();
+    EXPECT_GE(first, kFirstDummyId);
+    pilot.Press("E");
+    EXPECT_GT(target(), first);
+    pilot.Press("Q");
+    EXPECT_EQ(target(), first);
+
+    game.Round.Range.PlaceBeforeNearestDummy(you, 20);
+    Engine::InputState mouse;
+    mouse.MouseY = 5;
+    pilot.Press(mouse, 0.2f);
+    EXPECT_GT(pilot.Mech().AimPitch, 1) << "down, from his high seat";
+    pilot.Press("Mouse.Left", 2);
+    EXPECT_TRUE(pilot.Heard.contains("LaserFire"));
+    EXPECT_GT(pilot.Landed, 0);
+    EXPECT_GT(you.Mech.Heat.Heat, 5);
+    pilot.Press("Mouse.Right", 2);
+    EXPECT_TRUE(pilot.Heard.contains("CannonFire"));
+    EXPECT_TRUE(pilot.HasRead("Head Guns hit dummy 1"));
+    EXPECT_GT(pilot.Rumbled, 5);
+    pilot.Press("H");
+    EXPECT_TRUE(works("CoolantFlush") && pilot.HasRead("Coolant flush: heat 0, 1 left")) << pilot.Texts;
+    pilot.Press("Tab");
+    EXPECT_TRUE(you.PowerMenuRow());
+    pilot.Press("Tab 5", 2);
+    EXPECT_TRUE(pilot.HasRead("Power: weapons 4, legs 1, systems 1")) << pilot.Texts;
+    pilot.Press("");
+    EXPECT_FALSE(you.PowerMenuRow());
+
+    // A raised shield takes the hits, until it is broken. The repair key brings it back.
+    const auto shield = [&] { return you.Mech.Weapons.Mounts.back().ShieldHealth; };
+    const float whole = shield();
+    pilot.Press("B", 1);
+    EXPECT_LT(pilot.TakeHit(50), 50);
+    EXPECT_LT(shield(), whole);
+    pilot.Press("B", 1);
+    EXPECT_EQ(pilot.TakeHit(50), 50);
+    you.Mech.Heat.Heat = 50;
+    pilot.Press("F7");
+    EXPECT_TRUE(pilot.HasRead("Dummies reset, your mech repaired"));
+    EXPECT_EQ(shield(), whole);
+    EXPECT_EQ(StrengthOf(you.Mech.Health), unhurt);
+    EXPECT_EQ(you.Mech.Heat.Heat, 0);
+    EXPECT_TRUE(you.Hits.Incoming.empty());
+
+    pilot.Press("F5");
+    EXPECT_TRUE(game.Round.Enemies.IsActive());
+    pilot.Press("F5");
+    EXPECT_FALSE(game.Round.Enemies.IsActive());
+    pilot.Press("F8");
+    EXPECT_TRUE(pilot.HasRead("Static dummies: front"));
+    for (const auto& [key, name] : {std::pair{"F1", "Light"}, {"F2", "Medium"}, {"F3", "Heavy"}, {"F4", "Paragon"}}) {
+        pilot.Press(key);
+        EXPECT_EQ(you.Mech.Class().Name, name);
+        EXPECT_EQ(pilot.Mech().Class.Name, name);
+    }
+    while (you.Mech.Class().Name != "Warden") pilot.Press("F4");
+    pilot.Press("Mouse.Left", 1);
+    pilot.Press("R");
+    EXPECT_TRUE(works("ManualReload"));
+}
+
+TEST(PlayedGame, ACourseWithAMissionRoundIt) {
+    Pilot pilot(OnMap("ChallengeCourse", "KF-Modern"));
+    ScriptedGame& game = pilot.Game;
+    Player& you = pilot.You;
+    CourseRun& run = game.Round.Course;
+    MissionRun& mission = game.Round.Mission;
+    Course course;
+    course.Name = "barrels";
+    course.Stations = {{.Name = "Barrels", .StartGate = "7", .EndGate = "8", .TimeLimit = 3600, .Par = 60}};
+    course.Stations[0].PenaltyProp = "Barrel";
+    course.Stations[0].PenaltySeconds = 7;
+    course.Stations[0].PointsForFinish = 500;
+    run.Runner.Load(course, run.Triggers);
+    const auto goTo = [&](float x, float z) { you.Mech.PlaceAt({x, 0, z}, 0); };
+    pilot.Press("");
+    EXPECT_EQ(mission.State.TimeLeft, 75 * 60) << "the course's hour, and time to get there";
+    mission.LaunchMission(true, game.Said);
+
+    goTo(-820, -330);
+    pilot.Press("W", 5);
+    EXPECT_TRUE(pilot.HasRead("Station 1/1: Barrels (par 01:00, limit 60:00)")) << pilot.Texts;
+    goTo(-812, -120);
+    pilot.Press("W", 8);
+    EXPECT_TRUE(pilot.HasRead("Barrel knocked over: +7 s")) << pilot.Texts;
+    EXPECT_EQ(run.Runner.PropsKnocked, 2);
+
+    const float unhurt = StrengthOf(you.Mech.Health);
+    // At a repair station everybody is repaired, by and by.
+    goTo(-784, 292);
+    pilot.TakeHit(100);
+    you.Mech.Heat.Heat = 90;
+    MechHealth& friendly = game.Round.Wingmen.Squad.Members[0]->Mech.Health;
+    friendly.DamageStructure(MechSection::LeftArm, 10);
+    pilot.Press("", 9);
+    EXPECT_TRUE(pilot.HasRead("Repair station Net Loft: hold still 10 s")) << pilot.Texts;
+    EXPECT_EQ(you.Hits.Incoming.size(), 0u);
+    EXPECT_LT(StrengthOf(you.Mech.Health), unhurt);
+    pilot.Press("", 2);
+    EXPECT_TRUE(pilot.HasRead("Repaired at Net Loft: armor, structure, heat, coolant and magazines (and 2 wingmen)"));
+    EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
+    EXPECT_EQ(you.Mech.Heat.Heat, 0);
+
+    // The last gate ends the course, and the mission with it. The result stays.
+    goTo(-836, -270);
+    pilot.Press("W", 3);
+    EXPECT_TRUE(pilot.HasRead("Course complete: 500 pts, rank D (a new best)")) << pilot.Texts;
+    EXPECT_EQ(mission.State.EndReason, MissionEnd::Complete);
+    EXPECT_TRUE(mission.State.Tally.ObjectivesDone);
+    CourseRecords records;
+    records.Load(CourseRecordsPath());
+    ASSERT_TRUE(records.Find("barrels"));
+    EXPECT_EQ(records.Find("barrels")->BestSeconds, run.Runner.CourseTime);
+    EXPECT_GT(run.Runner.CourseTime, 2 * 7 + 20);
+    ScriptedGame next(game.Options);
+    EXPECT_EQ(next.Round.Course.Records, records);
+    std::filesystem::remove(CourseRecordsPath());
+}
+
+TEST(PlayedGame, AMissionIsWonAndThenLost) {
+    GameOptions options = OnMap("ProvingGround", "KF-Modern");
+    options.MissionStart = std::nullopt;
+    options.Enemy = true;
+    Pilot pilot(options);
+    ScriptedGame& game = pilot.Game;
+    MissionRun& mission = game.Round.Mission;
+    EnemyMech& enemy = game.Round.Enemies.Lead;
+    for (const bool wins : {true, false}) {
+        SCOPED_TRACE(wins);
+        pilot.Press("W Mouse.Left", 2);
+        EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Briefing);
+        EXPECT_FALSE(mission.TakeMapRequest());
+        EXPECT_EQ(pilot.Speed(), 0) << "his mech is still dark";
+        EXPECT_FALSE(pilot.Heard.contains("CannonFire"));
+        mission.LaunchMission(false, game.Said);
+        const float start = game.Clock;
+        EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
+        EXPECT_NEAR(game.Clock - start, wins ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
+        if (wins) {
+            const DirectX::XMFLOAT3 at = enemy.Controller.State().Position;
+            pilot.You.Mech.PlaceAt({at.x, 0, at.z - 40}, 0);
+            EXPECT_TRUE(pilot.Press("Mouse.Left Mouse.Right", 120, [&] { return !enemy.CanFight(); }));
+        } else {
+            pilot.TakeHit(5000);
+        }
+        EXPECT_TRUE(pilot.Press("", 5, [&] { return mission.TakeEnd(); }));
+        EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Debrief);
+        const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
+        EXPECT_EQ(debrief.front(), wins ? "MISSION COMPLETE" : "MECH DESTROYED");
+        EXPECT_EQ(debrief.back(), wins ? "RANK B" : "RANK D") << debrief[debrief.size() - 2];
+        game.Round.Start(game.Said);
+        pilot.You.Rearm(game.Round.Field);
+    }
+}
