@@ -65,13 +65,10 @@ std::int32_t CameraFeedPass::Create(std::string_view name) {
     return static_cast<std::int32_t>(index);
 }
 
-void CameraFeedPass::Release(std::int32_t feed) {
-    if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return;
+CameraFeedState::Feed CameraFeedPass::Release(std::int32_t feed) {
+    if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return {};
     CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
-    if (!slot.Alive) return;
-    m_Context.WaitForGpu();
-    const RHI::Descriptor image = slot.Image;
-    slot = {.Image = image};
+    return slot.Alive ? std::exchange(slot, {}) : CameraFeedState::Feed{};
 }
 
 CameraFeedPicture CameraFeedPass::GetPicture(std::int32_t feed) const {

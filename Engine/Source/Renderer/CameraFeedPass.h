@@ -19,7 +19,7 @@ struct CameraFeedState {
         bool Alive = false;
         std::string Name;
         ComPtr<ID3D12Resource> Texture;
-        RHI::Descriptor Image; ///< For the UI; kept when the texture is made anew.
+        RHI::Descriptor Image; ///< For the UI; the same when the texture is made anew.
         CameraFeedTimer Timer;
         double LastRender = 0;
         float LastRate = 0;
@@ -66,7 +66,8 @@ public:
     }
 
     std::int32_t Create(std::string_view name);
-    void Release(std::int32_t feed);
+    /// Gives back its picture, which the UI may still be about to show.
+    CameraFeedState::Feed Release(std::int32_t feed);
     CameraFeedPicture GetPicture(std::int32_t feed) const;
 
     void CreatePipelines(PipelineQueue& queue);

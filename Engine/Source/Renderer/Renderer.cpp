@@ -1,6 +1,7 @@
 #include "Renderer/Renderer.h"
 
 #include "Renderer/RendererImpl.h"
+#include "Renderer/UIRenderer.h"
 
 #include <algorithm>
 
@@ -68,7 +69,8 @@ std::int32_t Renderer::CreateCameraFeed(std::string_view name) {
     return m_Impl->m_CameraFeeds.Create(name);
 }
 void Renderer::ReleaseCameraFeed(std::int32_t feed) {
-    m_Impl->m_CameraFeeds.Release(feed);
+    CameraFeedState::Feed released = m_Impl->m_CameraFeeds.Release(feed);
+    if (released.Texture) m_Impl->m_Ui->Retire(std::move(released.Texture), released.Image);
 }
 CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
     return m_Impl->m_CameraFeeds.GetPicture(feed);

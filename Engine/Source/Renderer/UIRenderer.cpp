@@ -133,11 +133,12 @@ void UIRenderer::UpdateTexture(std::uint64_t id, std::uint32_t x, std::uint32_t 
 }
 
 void UIRenderer::ReleaseTexture(std::uint64_t id) {
-    const auto found = m_Textures.find(id);
-    if (found == m_Textures.end() || id == m_White) return;
-    std::erase_if(m_Uploads, [id](const Upload& upload) { return upload.Texture == id; });
-    m_Released.push_back(std::move(found->second));
-    m_Textures.erase(found);
+    if (id != m_White && m_Textures.contains(id)) m_Released.push_back(id);
+}
+
+void UIRenderer::Retire(ComPtr<ID3D12Resource> picture, RHI::Descriptor view) {
+    m_Textures[view.Gpu.ptr] = {.Resource = std::move(picture), .View = view.Cpu, .Readable = true};
+    m_Released.push_back(view.Gpu.ptr);
 }
 
 /// Those that wait for a copy, or those that don't but will.
@@ -215,11 +216,6 @@ void UIRenderer::Record(ID3D12GraphicsCommandList4* list, std::uint32_t frameInd
     frame.Retire.clear();
     for (const D3D12_CPU_DESCRIPTOR_HANDLE view : frame.Views) m_Heap.Free(view);
     frame.Views.clear();
-    for (Texture& texture : m_Released) {
-        frame.Retire.push_back(std::move(texture.Resource));
-        frame.Views.push_back(texture.View);
-    }
-    m_Released.clear();
     RecordUploads(list, frame);
 
     if (!m_Commands.empty() && !m_Vertices.empty() && !m_Indices.empty() && width > 0 && height > 0) {
@@ -250,6 +246,13 @@ void UIRenderer::Record(ID3D12GraphicsCommandList4* list, std::uint32_t frameInd
     m_Vertices.clear();
     m_Indices.clear();
     m_Commands.clear();
+    for (const std::uint64_t id : m_Released) {
+        auto texture = m_Textures.extract(id);
+        if (!texture) continue;
+        frame.Retire.push_back(std::move(texture.mapped().Resource));
+        frame.Views.push_back(texture.mapped().View);
+    }
+    m_Released.clear();
 }
 
 void UIRenderer::Draw(ID3D12GraphicsCommandList4* list, const UiCommand& command, std::uint32_t width,

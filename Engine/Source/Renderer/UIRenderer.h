@@ -38,6 +38,8 @@ public:
     void UpdateTexture(std::uint64_t texture, std::uint32_t x, std::uint32_t y, std::uint32_t width,
                        std::uint32_t height, std::span<const std::byte> pixels, std::size_t pitch);
     void ReleaseTexture(std::uint64_t texture);
+    /// Keeps a picture of another owner, and its view, until no frame shows it any more.
+    void Retire(ComPtr<ID3D12Resource> picture, RHI::Descriptor view);
 
     /// Adds shapes to this frame's picture, over those that are there. Command indices count from the given arrays.
     void Append(std::span<const UiVertex> vertices, std::span<const std::uint32_t> indices,
@@ -89,7 +91,7 @@ private:
     std::unordered_map<std::uint64_t, Texture> m_Textures;
     std::uint64_t m_White = 0;
     std::vector<Upload> m_Uploads;
-    std::vector<Texture> m_Released;
+    std::vector<std::uint64_t> m_Released; ///< Textures that go when the next picture has shown them.
     std::array<std::array<FrameRecord, 2>, RHI::kFramesInFlight> m_Frames; ///< One for each layer.
 
     std::vector<UiVertex> m_Vertices;

@@ -615,6 +615,16 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
     renderer->Resize(192, 108);
     EXPECT_NEAR(drawFeed(192, 108), before, 12);
 
+    // Its owner may go between the drawing of a screen and the frame that shows it, and another one take its place.
+    UI::DrawList list;
+    list.Begin(192, 108);
+    list.AddImage({0, 0, 192, 108}, renderer->GetCameraFeed(feed).Texture);
+    renderer->GetUi().Append(list.Vertices, list.Indices, list.Commands);
+    renderer->ReleaseCameraFeed(feed);
+    EXPECT_EQ(renderer->CreateCameraFeed("Next"), feed);
+    EXPECT_NEAR(renderer.Draw(view, true).At(0.5f, 0.5f).G, before, 12);
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+
     SoftwareDevice::RemoveDevices(DXGI_ERROR_DEVICE_HUNG);
     EXPECT_EQ(renderer->CreateCameraFeed("No room"), -1);
 }
