@@ -47,7 +47,7 @@ float3 SkyColor(float3 direction) {
         place += 0.22 * float2(large, -large);
         const float middle = SmoothNoise(place * 2.7 + 7);
         const float clouds =
-            0.5 * large + 0.3 * middle + 0.16 * SmoothNoise(place * 6.7) + 0.08 * SmoothNoise(place * 15.1);
+            0.46 * large + 0.3 * middle + 0.21 * SmoothNoise(place.yx * 6.7) + 0.15 * SmoothNoise(place * 17.3);
         const float high = saturate(direction.y * 5 - 0.15);
         sky *= 1 + 0.25 * clouds * high * ClosedSky;
         if (ClosedSky < 1) {

@@ -61,7 +61,7 @@ void FillSkyConstants(FrameConstants& c) {
 
     const XMVECTOR fromAbove = XMVectorLerp(XMVectorScale(load(c.SkyAmbient), skyStrength), cloudLight, c.ClosedSky);
     const XMVECTOR ground =
-        XMVectorLerp(XMVectorScale(load(c.GroundAmbient), 2), XMVectorReplicate(0.5f), saturate(c.Snow));
+        XMVectorLerp(XMVectorScale(load(c.GroundAmbient), 4), XMVectorReplicate(0.5f), saturate(c.Snow));
     XMStoreFloat3(&c.LightFromAbove, fromAbove);
     XMStoreFloat3(&c.LightFromBelow,
                   XMVectorMultiply(ground, XMVectorAdd(fromAbove, XMVectorScale(sunColor, c.SunStrength * sunHeight))));
@@ -205,7 +205,8 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.SunSize = XMConvertToRadians(std::max(view.SunSizeDegrees, 0.0f));
     c.Daylight = view.Daylight;
     c.NightFactor = view.NightFactor;
-    c.FogDensity = view.FogDensity;
+    c.FogDensity =
+        view.FogDensity + std::min(0.67f * view.FogDensity, 0.002f); // the air of fine weather counts for more
     c.SkyZenith = view.SkyColors[0];
     c.SkyHorizon = view.SkyColors[1];
     const auto extend = [](const XMFLOAT3& v) { return XMFLOAT4{v.x, v.y, v.z, 0}; };
