@@ -59,9 +59,15 @@ public:
     }
 
 private:
+    BodySurface Show(int section, const BodySurface& surface) const {
+        BodySurface shown = m_Damage.Show(section, surface);
+        // Soot is dull, or the large smooth plates would shine like lacquer.
+        if (m_Damage.IsWrecked() || m_Damage.IsLost(section)) shown.Roughness = 0.95f;
+        return shown;
+    }
     /// A part of the model in a frame of its units; without the model, the ball or box that it fits into.
     void Add(int section, Part id, FXMMATRIX frame, const BodySurface& surface) {
-        const BodySurface shown = m_Damage.Show(section, surface);
+        const BodySurface shown = Show(section, surface);
         if (const Engine::MeshHandle mesh = CyclopsMesh(id); mesh != Engine::kNoMesh) {
             GreyboxPart& added = AddBodyPart(m_Parts, mesh, frame, shown);
             if (surface.Emission == 0 && id < Part::ChinHoseLeft) added.Texture = PlateTexture();
@@ -76,7 +82,7 @@ private:
     }
     void AddBall(int section, FXMMATRIX frame, const XMFLOAT3& centre, float size, const BodySurface& surface) {
         AddBodyPart(m_Parts, Engine::kSphereMesh, XMMatrixScaling(size, size, size) * Placed(centre) * frame,
-                    m_Damage.Show(section, surface));
+                    Show(section, surface));
     }
 
     void AddLeg(const LegPose& leg) {

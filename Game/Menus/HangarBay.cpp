@@ -33,6 +33,8 @@ constexpr std::array<std::string_view, 25> kSign{"##.", "#.#", "##.", "#.#", "##
                                                  "...", "...", "...", "...", "...",  //
                                                  ".#.", "##.", ".#.", ".#.", "###"}; // 1
 
+constexpr float kShadowCaster = 450; ///< The weakest lamp that casts shadows: those of all would cross on the floor.
+
 class Builder {
 public:
     explicit Builder(Engine::SceneView& view) : m_View(view) {}
@@ -58,7 +60,8 @@ public:
                                  .Radius = radius,
                                  .Direction = {towards.x / length, towards.y / length, towards.z / length},
                                  .OuterCone = outer,
-                                 .InnerCone = inner});
+                                 .InnerCone = inner,
+                                 .CastsShadows = intensity >= kShadowCaster});
     }
 
 private:
