@@ -4,6 +4,7 @@ stairs, tanks, chimneys and signs give each its outline."""
 import math
 import random
 
+from lettering import bars
 from painting import shade
 from shapes import facing, unit, write
 
@@ -13,16 +14,6 @@ TRIM = {"Seawall": (0.2, 0.19, 0.165), "Ship": (0.4, 0.385, 0.34), "Brick": (0.2
 TILES, TAR, SHEET = (0.19, 0.085, 0.055), (0.075, 0.075, 0.075), (0.17, 0.19, 0.195)
 PIPE, RAIL = (0.13, 0.15, 0.15), (0.4, 0.28, 0.04)
 LAMP = ((1, 0.72, 0.4), 0.5, 3)  # it shines
-
-# Letters of signs, five dots wide and seven tall, each row a number.
-LETTERS = {"A": (14, 17, 17, 31, 17, 17, 17), "B": (30, 17, 17, 30, 17, 17, 30), "C": (14, 17, 16, 16, 16, 17, 14),
-           "D": (30, 17, 17, 17, 17, 17, 30), "E": (31, 16, 16, 30, 16, 16, 31), "F": (31, 16, 16, 30, 16, 16, 16),
-           "G": (14, 17, 16, 23, 17, 17, 15), "H": (17, 17, 17, 31, 17, 17, 17), "I": (14, 4, 4, 4, 4, 4, 14),
-           "K": (17, 18, 20, 24, 20, 18, 17), "L": (16, 16, 16, 16, 16, 16, 31), "M": (17, 27, 21, 21, 17, 17, 17),
-           "N": (17, 25, 21, 19, 17, 17, 17), "O": (14, 17, 17, 17, 17, 17, 14), "P": (30, 17, 17, 30, 16, 16, 16),
-           "R": (30, 17, 17, 30, 20, 18, 17), "S": (15, 16, 16, 14, 1, 1, 30), "T": (31, 4, 4, 4, 4, 4, 4),
-           "U": (17, 17, 17, 17, 17, 17, 14), "V": (17, 17, 17, 17, 17, 10, 4), "W": (17, 17, 17, 21, 21, 21, 10),
-           "Y": (17, 17, 10, 4, 4, 4, 4), "7": (31, 1, 2, 4, 4, 4, 4), " ": (0,) * 7}
 
 
 class Shape:
@@ -109,16 +100,21 @@ class Building(Shape):
         # A foot without windows, a row for each storey, and a course between them.
         for length, out, along in ((width, (0, depth / 2), (1, 0)), (depth, (width / 2, 0), (0, -1)),
                                    (width, (0, -depth / 2), (-1, 0)), (depth, (-width / 2, 0), (0, 1))):
-            bays, start = max(1, round(length / self.bay)), self.chance.randint(0, 3)
+            bays, cuts = max(1, round(length / self.bay)), [0]
+            while cuts[-1] < bays:
+                cuts.append(min(bays, cuts[-1] + self.chance.randint(2, 5)))
             ends = [(out[0] + side * along[0] * length / 2, out[1] + side * along[1] * length / 2) for side in (-1, 1)]
             for storey in range(self.storeys):
                 row = 3 if storey == 0 else 0 if storey == self.storeys - 1 else 1 + storey % 2
                 low, high = (height * (storey + k) / self.storeys for k in (0, 1))
-                left, right = (start + storey * 2 + 0) / 4, (start + storey * 2 + bays) / 4
                 top, foot = row / 4 + 0.001, (row + 1) / 4 - 0.001
-                self.face(self.wall, (ends[0][0], low, ends[0][1]), (ends[1][0], low, ends[1][1]),
-                          (ends[1][0], high, ends[1][1]), (ends[0][0], high, ends[0][1]),
-                          places=[(left, foot), (right, foot), (right, top), (left, top)])
+                for cut, after in zip(cuts, cuts[1:]):
+                    # Each run of bays comes from elsewhere in the picture, so that no two storeys are alike.
+                    a, b = ([p + (q - p) * bay / bays for p, q in zip(*ends)] for bay in (cut, after))
+                    left = self.chance.randint(0, 3) / 4
+                    right = left + (after - cut) / 4
+                    self.face(self.wall, (a[0], low, a[1]), (b[0], low, b[1]), (b[0], high, b[1]), (a[0], high, a[1]),
+                              places=[(left, foot), (right, foot), (right, top), (left, top)])
 
     def ring(self, surface, low, height, out, thick=0.5):
         """A course around the walls that stands out."""
@@ -313,17 +309,9 @@ class Building(Shape):
         _, height, depth = self.size
         dot, z, low = letter / 7, depth / 2 - 0.6, height + 2.2
         half = len(text) * dot * 3
-        for k, sign in enumerate(text):
-            for row, bits in enumerate(LETTERS[sign]):
-                column = 0
-                while bits >> column:
-                    run = 0
-                    while bits >> (column + run) & 1:
-                        run += 1
-                    if run:
-                        x = right - half + (k * 6 + 5 - column - run / 2) * dot
-                        self.box((color, 0.6, 1.2), x, z, (run * dot * 1.02, dot * 1.02, 0.3), low + (6 - row) * dot)
-                    column += run + 1
+        for left, bottom, end, top in bars(text):
+            self.box((color, 0.6, 1.2), right - half + (left + end) / 2 * dot, z,
+                     ((end - left) * dot * 1.02, (top - bottom) * dot * 1.02, 0.3), low + bottom * dot)
         back = z - 0.35
         for level in (low - 0.4, low + letter + 0.2):
             self.beam(self.pipe, (right - half, level, back), (right + half, level, back), 0.22)

@@ -11,7 +11,7 @@ Rules that the layouts keep, besides those of build_maps.py:
 from pathlib import Path
 
 from buildings import make_seawall
-from harbour import CRANE_LEG
+from harbour import CRANE_LEG, GAS_LEGS
 from scene import BUILDINGS, IRON, shade
 from seabed import (ASPHALT, BLEACHED, BLUE, BRICK, CONCRETE, DARK, EAST, GREEN, NORTH, OLIVE, PLASTER, RED, ROCK, RUST,
                     SILT, SOUTH, STEEL, STONE, TIMBER, WEST, WHITE, YELLOW, Seabed)
@@ -31,9 +31,8 @@ def lantern_hill(seed):
     sea.floor(800, "LanternHill")
     hill = sea.cliff("Lantern Hill", 0, 0, (150, 34, 110), ROCK)
     for k, (x, z, width, depth) in enumerate(((-30, -18, 60, 44), (34, 20, 50, 50), (-20, 30, 44, 30))):
-        crag = sea.part(hill, "Crag", (x, 33, z), (width, 7 + k * 3, depth), shade(ROCK, 1.1 + k * 0.08),
-                        roughness=STONE)
-        crag["components"]["mesh"]["model"] = f"Models/Crag{k + 1}.glb"
+        size = width, 7 + k * 3, depth
+        sea.crag(sea.part(hill, "Crag", (x, 33, z), size, shade(ROCK, 1.1 + k * 0.08), roughness=STONE), size)
     for x, z, size, tone in ((0, 72, (96, 16, 34), 1.15), (0, -70, (116, 10, 30), 1.1), (-92, -8, (34, 10, 74), 1.2),
                              (92, 12, (34, 10, 80), 0.95)):
         sea.cliff("Terrace", x, z, size, shade(ROCK, tone))
@@ -67,8 +66,7 @@ def lantern_hill(seed):
         sea.boat(x, z, color)
     for x in (-116, -70, -24):
         sea.street_lamp(x, -230)
-    for k in range(9):
-        sea.decor("Step", -52 + k * 5, -86 - k * 2, (7, 1 + (8 - k) * 0.9, 3), shade(ROCK, 1.3))
+    sea.prop("Stairs1", -20, -86)
     for x, z, color in ((-300, -60, RED), (-290, 170, GREEN), (290, 80, RED), (300, -200, GREEN), (60, 250, RED)):
         sea.buoy(x, z, color)
     sea.pool(-300, 60, 60, 90)
@@ -119,8 +117,7 @@ def anchorage(seed):
                                               ("Dunlin", -50, -60, 160, STEEL, 26), ("Teal", 30, 60, 170, OLIVE, 29),
                                               ("Avocet", 110, -40, 160, BRICK, 31), ("Scoter", 190, 50, 150, BLUE, 27)):
         sea.hull(name, x, z, (24, height, length), color)
-        sea.decor("Anchor chain", x - 12.3, z - length * 0.4, (0.35, 19, 0.35), DARK, 0)
-        sea.decor("Anchor", x - 14, z - length * 0.4, (2.4, 0.9, 3.6), DARK, 0, yaw=30)
+        sea.prop("Anchor1", x - 12, z - length * 0.35)
     sea.hull("Eider", 60, -215, (170, 28, 24), RUST)
     sea.hull("Curlew", -120, 230, (150, 26, 24), STEEL)
     for x, z, along in ((-188, -128, True), (-95, -45, False), (-12, 20, True), (72, -10, False), (134, 60, True),
@@ -204,7 +201,8 @@ def pump_seven(seed):
     sea.building("Filter house", 72, -30, (60, 17, 62), STEEL, lit=1.5)
     sea.building("Workshop", -52, -156, (34, 12, 24), PLASTER, lit=1.5)
     for x in (56, 86, 116):
-        sea.old("Gas holder", x, 56, (19, 14, 19), CONCRETE)
+        holder = sea.solid("Gas holder", x, 56, GAS_LEGS, CONCRETE)
+        holder["components"]["mesh"] = {"model": "Models/GasLegs1.glb"}
         sea.decor("Gas sphere", x, 56, (27, 27, 27), BLEACHED, 3, mesh="sphere", roughness=0.6,
                   castsShadows=False)  # a coarser one would shade it in patches
         sea.post("Gas sphere's walk", x, 56, 28.4, 0.7, STEEL, 16)

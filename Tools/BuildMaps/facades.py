@@ -71,8 +71,8 @@ class Facade:
         self.fill(x - 3, y - 3, width + 6, 2, shade(frame, 0.45))
         behind = self.chance.random()
         is_lit = behind < 0.14
-        low = LAMPLIGHT if is_lit else CURTAIN if behind < 0.3 else GLASS
-        high = shade(LAMPLIGHT, 0.7) if is_lit else CURTAIN if behind < 0.24 else SKY
+        low = shade(LAMPLIGHT, 0.35) if is_lit else CURTAIN if behind < 0.3 else GLASS
+        high = shade(LAMPLIGHT, 0.3) if is_lit else CURTAIN if behind < 0.24 else SKY
         bright = self.chance.uniform(0.5, 1.1)
         self.each(x, y, width, height, lambda old, across, down: tuple(
             (a + (b - a) * max(0, 1 - 1.6 * down / height)) * bright for a, b in zip(low, high)))

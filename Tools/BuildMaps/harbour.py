@@ -7,6 +7,7 @@ from painting import shade
 
 RED, STEEL, DARK, WHITE, WOOD = (0.34, 0.06, 0.035), (0.25, 0.28, 0.29), (0.035, 0.04, 0.045), (0.5, 0.48, 0.43), (0.2, 0.14, 0.09)
 CRANE_LEG = (5, 34, 5)
+GAS_LEGS = (19, 14, 19)
 UPPER_WORKS = (24, 22, 46)  # for a ship 24 m wide and 150 m long
 
 
@@ -170,10 +171,60 @@ def bell(_):
     return frame
 
 
+def gas_legs():
+    """What a gas sphere 27 m wide rests on: a plinth, and braced legs that reach up to it."""
+    frame, iron, reach = Shape(), (tuple(shade(STEEL, 0.75)), IRON), GAS_LEGS[0] / 2
+    frame.box(((0.27, 0.26, 0.235), DIRTY), 0, 0, (2 * reach, 2.2, 2 * reach), 0)
+    for side, along in (((1, 0), (0, 1)), ((0, 1), (-1, 0)), ((-1, 0), (0, -1)), ((0, -1), (1, 0))):
+        legs = []
+        for share, high in ((-0.9, 12), (-0.3, 8), (0.3, 8), (0.9, 12)):
+            x, z = ((0.9 * s + share * a) * reach for s, a in zip(side, along))
+            legs.append((x, z))
+            if share < 0.9:  # the last one is the next side's first
+                frame.post((STEEL, IRON), x, z, 1, high - 2.2, 2.2, 8, lid=False)
+        for (ax, az), (bx, bz) in zip(legs, legs[1:]):
+            frame.beam(iron, (ax, 2.4, az), (bx, 8, bz), 0.25)
+            frame.beam(iron, (ax, 8, az), (bx, 2.4, bz), 0.25)
+    return frame
+
+
+def anchor(_):
+    """An anchor that was let go on dry land, and the chain by which it hangs from the west side of a ship."""
+    drop, iron = Shape(), (DARK, IRON)
+    # Down the hull first, then along the ground.
+    path = [(-0.5, 19 - 1.2 * k) for k in range(14)] + [(-0.8, 2.2), (-1.6, 1.3), (-2.7, 0.7)]
+    for k, (a, b) in enumerate(zip(path, path[1:])):
+        along = math.dist(a, b)
+        out = [0.28 * (b[1] - a[1]) / along, 0.28 * (a[0] - b[0]) / along, 0] if k % 2 else (0, 0, 0.28)
+        corners = [(p[0] + side * out[0], p[1] + side * out[1], side * out[2]) for p, side in ((a, -1), (b, -1), (b, 1), (a, 1))]
+        for p, q in zip(corners, corners[1:] + corners[:1]):
+            drop.beam(iron, p, q, 0.2)
+    drop.beam(iron, (-2.6, 0.6, 0), (-6, 0.4, 0), 0.5)
+    drop.beam(iron, (-6, 0.4, -1.5), (-6, 0.4, 1.5), 0.7)
+    for side in (-1, 1):
+        drop.beam(iron, (-6, 0.5, side * 1.3), (-4.2, 1.5, side * 1.3), 0.45)
+    return drop
+
+
+def stairs(_):
+    """Cut stone steps that climb west along a rock 10 m high."""
+    flight, stone, steps = Shape(), ((0.2, 0.185, 0.165), DIRTY), 25
+    for k in range(steps):
+        flight.box(stone, 17 - 1.4 * k, 0, (1.4, 0.4 * (k + 1), 3), 0)
+    flight.box(stone, -19.8, 0, (5, 10, 3), 0)
+    flight.beam((STEEL, IRON), (17, 1.6, 1.4), (-17.3, 11.2, 1.4), 0.12)
+    flight.beam((STEEL, IRON), (-17.3, 11.2, 1.4), (-22.3, 11.2, 1.4), 0.12)
+    for k in range(0, steps, 4):
+        flight.beam((STEEL, IRON), (17 - 1.4 * k, 0.4 * k, 1.4), (17 - 1.4 * k, 0.4 * k + 1.6, 1.4), 0.12)
+    return flight
+
+
 def make_harbour(folder):
-    for kind, shape in (("Crane", crane), ("Pylon", pylon), ("StreetLamp", street_lamp), ("WindPump", wind_pump), ("Bell", bell)):
+    for kind, shape in (("Crane", crane), ("Pylon", pylon), ("StreetLamp", street_lamp), ("WindPump", wind_pump), ("Bell", bell),
+                        ("Anchor", anchor), ("Stairs", stairs)):
         shape(0).write(folder / f"{kind}1.glb")
     crane_leg().write(folder / "CraneLeg1.glb", CRANE_LEG)
+    gas_legs().write(folder / "GasLegs1.glb", GAS_LEGS)
     works = upper_works(0)
     works.write(folder / "Buildings" / "UpperWorks1.glb", UPPER_WORKS, 2)
     works.write(folder / "Buildings" / "UpperWorks2.glb", UPPER_WORKS[::-1], 1)

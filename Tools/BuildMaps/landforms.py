@@ -7,89 +7,144 @@ import random
 from shapes import Clutter, cross, faceted, facing, facing_out, smooth, unit, write
 
 
+GREY_LINE = (0.5, 0.52, 0.52)
 CORRUGATED = 0.875  # the roughness to which the renderer gives upright ribs
 
 
-def cliff_outline(seed, corners=34):
-    """The edge of a rock from above, nearly a square metre wide: columns that stand out and clefts between them."""
-    chance, outline = random.Random(seed + 300), []
-    for k in range(corners):
-        angle = 2 * math.pi * (k + chance.uniform(-0.3, 0.3)) / corners
-        x, z = math.sin(angle), math.cos(angle)
-        reach = 0.5 / (abs(x) ** 9 + abs(z) ** 9) ** (1 / 9) * chance.uniform(0.955, 1.012)
-        outline.append((x * reach, z * reach))
+def split(mesh, height):
+    """What of a mesh lies below a height, and what above it."""
+    points, normals, triangles = mesh
+    halves = []
+    for side in (-1, 1):
+        corners, facings, faces, known = [], [], [], {}
+
+        def corner(a, b):
+            """A point of the mesh, or the one between two where they pass the height."""
+            ends = min(a, b), max(a, b)
+            if ends not in known:
+                known[ends] = len(corners)
+                t = 0 if a == b else (height - points[a][1]) / (points[b][1] - points[a][1])
+                corners.append(tuple(p + (q - p) * t for p, q in zip(points[a], points[b])))
+                facings.append(unit([p + (q - p) * t for p, q in zip(normals[a], normals[b])]))
+            return known[ends]
+
+        for triangle in triangles:
+            kept = []
+            for a, b in zip(triangle, triangle[1:] + triangle[:1]):
+                above, after = ((points[k][1] - height) * side for k in (a, b))
+                if above >= 0:
+                    kept.append(corner(a, a))
+                if above * after < 0:
+                    kept.append(corner(a, b))
+            faces += [(kept[0], kept[k], kept[k + 1]) for k in range(1, len(kept) - 1)]
+        halves.append((corners, facings, faces))
+    return halves
+
+
+def with_line(meshes, height):
+    """The same with the grey line that the sea left from 9.2 to 10 m, for a shape so high in metres."""
+    parts = []
+    for mesh in meshes:
+        below, rest = split(mesh, 9.2 / height - 0.5)
+        line, above = split(rest, 10 / height - 0.5)
+        parts += [below, above, (*line, (GREY_LINE, 0.95))]
+    return [part for part in parts if part[2]]
+
+
+def cliff_outline(width, depth, chance):
+    """The edge of a rock from above, in metres: blocks with clefts between them. Each point has its place, the way in from
+    there, a metre long, and the number of its block."""
+    corner = min(5, 0.2 * min(width, depth))
+    around = 2 * (width + depth) - (8 - 2 * math.pi) * corner
+
+    def edge(way):
+        """A point of the box's edge, whose corners are round, and the way in."""
+        for turn, long, wide in ((0, width, depth), (1, depth, width), (2, width, depth), (3, depth, width)):
+            straight = long - 2 * corner
+            if turn == 3 or way < straight + corner * math.pi / 2:
+                break
+            way -= straight + corner * math.pi / 2
+        angle = max(0, way - straight) / corner
+        x, z = min(way, straight) - straight / 2 + math.sin(angle) * corner, wide / 2 - (1 - math.cos(angle)) * corner
+        point = x, z, -math.sin(angle), -math.cos(angle)
+        for _ in range(turn):
+            point = point[1], -point[0], point[3], -point[2]
+        return point
+
+    outline, way, block = [], chance.uniform(0, 5), 0
+    end = way + around - 4
+    while way < end:
+        long = min(end + 4 - way, chance.uniform(0.5, 1.5) * min(17, 5 + 0.022 * around))
+        for share in (0, 0.5, 1) if long > 9 else (0, 1):
+            outline.append((*edge((way + share * (long - 1)) % around), block))
+        way, block = way + long, block + 1
     return outline
 
 
-def crag(seed):
-    """A rock with upright sides and an uneven top that rises above its box."""
-    outline, chance = cliff_outline(seed), random.Random(seed + 320)
-    count, points = len(outline), []
-    for height, size, rough in ((-0.5, 1.03, 0), (-0.36, 1, 0), (0.45, 1, 0.07), (0.56, 0.9, 0.09), (0.66, 0.66, 0.15),
-                                (0.7, 0.36, 0.12)):
-        points += [(x * size, height + chance.uniform(-rough, rough), z * size) for x, z in outline]
-    points.append((0, 0.66, 0))
+def crag(width, height, depth):
+    """A rock for a box of that size: worn layers of stone, each with a ledge on it, under an uneven top. Ledges and clefts are
+    shallow up to where mechs shoot, or shots would stop in the air."""
+    chance = random.Random(f"{width} {height} {depth}")
+    outline, points = cliff_outline(width, depth, chance), []
+    count, blocks = len(outline), outline[-1][-1] + 1
+    own = [chance.uniform(0, 0.8) for _ in range(blocks)]
+    dip = chance.uniform(-0.015, 0.015), chance.uniform(-0.015, 0.015)  # the layers aren't level
+
+    def ring(levels, insets, rough=0.25):
+        """A row of points: the height and the depth within the box of each block."""
+        for x, z, across, along, block in outline:
+            level = levels[block] + chance.uniform(-rough, rough)
+            inset = min(1.5 + 0.25 * max(0, level - 16), own[block] + insets[block] + chance.uniform(-rough, rough))
+            level += (x * dip[0] + z * dip[1]) * min(1, max(0, level / 8))
+            points.append((x + across * inset, level, z + along * inset))
+
+    ring([-1] * blocks, [-2] * blocks)
+    ring([chance.uniform(0.6, 2) for _ in range(blocks)], [-0.2] * blocks)
+    layers, thick = max(1, round(height / 6)), height / max(1, round(height / 6))
+    for layer in range(1, layers):
+        level, most = thick * (layer + chance.uniform(-0.15, 0.15)), 1.1 + 0.15 * max(0, thick * layer - 14)
+        levels = [level + thick * chance.uniform(-0.2, 0.2) for _ in range(blocks)]
+        ledges = [most * chance.choice((0.1, 0.6, 0.9, 1.2)) for _ in range(blocks)]
+        ring([level - chance.uniform(0.5, 1) for level in levels], [0.6 * (most - 1.1)] * blocks)
+        ring(levels, [0.6 * (most - 1.1) + ledge for ledge in ledges])
+    high = max(0, height - 14)
+    ring([height - chance.uniform(-0.3, 0.3 + 0.18 * high) for _ in range(blocks)], [0.08 * high] * blocks)
+    sides, rise = len(points) // count, min(5, 0.04 * min(width, depth) + 1)
+    for share, up in ((0.9, 0.35), (0.62, 0.8), (0.3, 1)):
+        points += [(x * share, height + rise * (up + chance.uniform(-0.3, 0.3)), z * share) for x, z, *_ in outline]
+    points.append((0, height + rise, 0))
     triangles = []
-    for row in range(5):
+    for row in range(sides + 2):
         for k in range(count):
             low, after = row * count + k, row * count + (k + 1) % count
             triangles += [(low, after, after + count), (low, after + count, low + count)]
-    triangles += [(5 * count + k, 5 * count + (k + 1) % count, 6 * count) for k in range(count)]
-    triangles = facing_out(points, triangles)
+    last = (sides + 2) * count
+    triangles += [(last + k, last + (k + 1) % count, last + count) for k in range(count)]
+    points = [(x / width, y / height - 0.5, z / depth) for x, y, z in points]
     # Wind and birds have rounded the top.
-    top = [tuple(c - 2 * count for c in t) for t in triangles if min(t) >= 2 * count]
-    above = points[2 * count:]
-    return [faceted(points, [t for t in triangles if min(t) < 2 * count]), (above, smooth(above, top), top)]
+    first = (sides - 1) * count
+    top, above = [tuple(c - first for c in t) for t in triangles if min(t) >= first], points[first:]
+    return [faceted(points, [t for t in triangles if min(t) < first]), (above, smooth(above, top), top)]
 
 
-def crag_line(seed):
-    """A band around that rock's sides."""
-    outline = [(x * 1.003, z * 1.003) for x, z in cliff_outline(seed)]
-    points = [(x, height, z) for height in (-0.5, 0.5) for x, z in outline]
-    count = len(outline)
-    triangles = [t for k in range(count) for t in ((k, (k + 1) % count, (k + 1) % count + count),
-                                                   (k, (k + 1) % count + count, k + count))]
-    return [faceted(points, facing_out(points, triangles))]
-
-
-def dyke(seed, low=-0.5, high=0.5, grown=0.0, sections=26):
-    """A wall of earth along z with washed-out sides; the second lies along x. With other heights it is only a part."""
+def dyke(seed, sections=26):
+    """A wall of earth along z with washed-out sides, 14 m tall; the second lies along x."""
     chance = random.Random(77)
-    wash = [[chance.uniform(-0.05, 0.05) for _ in range(3)] for _ in range(sections + 1)]
-    rows = [h for h in (-0.5, -0.3, 0.1, 0.5) if low < h < high]
-    rows = [low, *rows, high]
-
-    def half(height, section):
-        """How far the side reaches at a height."""
-        steps = [(h, wide + wash[section][k % 3])
-                 for k, (h, wide) in enumerate(((-0.5, 0.86), (-0.3, 0.62), (0.1, 0.5), (0.5, 0.33)))]
-        for (a, wide), (b, narrow) in zip(steps, steps[1:]):
-            if height <= b:
-                return wide + (narrow - wide) * (height - a) / (b - a) + grown
-
-    points, triangles = [], []
-    count = 2 * len(rows)
-    for s in range(sections + 1):
-        along = (s / sections - 0.5) * (1 + grown / 10)
-        sag = wash[s][2] * 0.7 if high == 0.5 else 0
-        side = [(half(h, s), h + (sag if h == 0.5 else 0)) for h in rows]
-        points += [(x, y, along) for x, y in side] + [(-x, y, along) for x, y in reversed(side)]
+    wash = [[chance.uniform(-0.05, 0.05) for _ in range(4)] for _ in range(sections + 1)]
+    rows = ((-0.5, 0.86), (-0.3, 0.62), (0.1, 0.5), (0.5, 0.33))
+    points, triangles, count = [], [], 2 * len(rows)
+    for s, washed in enumerate(wash):
+        side = [(wide + out, height + (washed[2] * 0.7 if height == 0.5 else 0)) for (height, wide), out in zip(rows, washed)]
+        points += [(x, y, s / sections - 0.5) for x, y in side] + [(-x, y, s / sections - 0.5) for x, y in reversed(side)]
     for s in range(sections):
         for k in range(count - 1):
-            if high != 0.5 and k == len(rows) - 1:
-                continue  # the band is open above
             a, b = s * count + k, (s + 1) * count + k
             triangles += [(a, b + 1, b), (a, a + 1, b + 1)]
     last = sections * count
     triangles += [t for k in range(1, count - 1) for t in ((0, k + 1, k), (last, last + k, last + k + 1))]
     if seed == 1:
         points, triangles = [(z, y, x) for x, y, z in points], [(a, c, b) for a, b, c in triangles]
-    return [faceted(points, triangles)]
-
-
-def dyke_line(seed):
-    """The line on a dyke 14 m tall, from 9.2 to 10 m."""
-    return dyke(seed, 9.2 / 14 - 0.5, 10 / 14 - 0.5, 0.02)
+    return with_line([(points, smooth(points, triangles), triangles)], 14)
 
 
 def heap(seed, corners=16):
@@ -209,7 +264,6 @@ def make_landforms(folder):
     for name, *size in (("High1", 5, 5, 6), ("High2", 5, 5, 6), ("High3", 5, 5, 6), ("Low1", 5, 5, 4),
                         ("Low2", 5, 5, 4), ("Long", 15, 5, 6, False), ("Freight1", 1, 3, 4, False), ("Freight2", 1, 3, 4)):
         write(folder / f"Stack{name}.glb", stack(len(name) + ord(name[-1]), *size))
-    for kind, shape, count in (("Crag", crag, 3), ("CragLine", crag_line, 3), ("Dyke", dyke, 2),
-                               ("DykeLine", dyke_line, 2), ("Heap", heap, 2), ("Tower", tower, 2), ("Tetrapods", tetrapods, 2)):
+    for kind, shape, count in (("Dyke", dyke, 2), ("Heap", heap, 2), ("Tower", tower, 2), ("Tetrapods", tetrapods, 2)):
         for k in range(count):
             write(folder / f"{kind}{k + 1}.glb", shape(k))

@@ -287,7 +287,7 @@ class Scene:
         for k in range(round(width * depth / 260)):
             size = self.dressing.uniform(1.5, 4.5)
             place = (x + self.dressing.uniform(-0.44, 0.44) * width, z + self.dressing.uniform(-0.4, 0.4) * depth)
-            yaw, tone = self.dressing.uniform(0, 360), self.dressing.uniform(0.62, 0.84)
+            yaw, tone = self.dressing.uniform(0, 360), self.dressing.uniform(0.8, 0.92)
             if any(math.dist(place, other) < 0.9 * (size + its) for other, its in stains):
                 continue
             stains.append((place, size))

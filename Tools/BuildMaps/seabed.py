@@ -6,7 +6,10 @@ there hides a Light that stands and a Medium that crouches. Things younger than 
 
 import math
 
-from scene import IRON, Scene, shade, shaped, surface
+from landforms import GREY_LINE, crag, with_line
+from lettering import write_lettering
+from scene import IRON, MODELS, Scene, shade, shaped, surface
+from shapes import write
 
 SILT = (0.225, 0.185, 0.125)
 MUD = (0.12, 0.085, 0.05)
@@ -24,7 +27,6 @@ WHITE = (0.75, 0.74, 0.7)
 YELLOW = (0.85, 0.55, 0.04)
 RED = (0.6, 0.06, 0.04)
 GREEN = (0.05, 0.35, 0.14)
-GREY_LINE = (0.5, 0.52, 0.52)
 BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
 ASPHALT = (0.12, 0.12, 0.12)
@@ -72,13 +74,19 @@ class Seabed(Scene):
         """Lies on top of a wall that ends there."""
         self.part(box, "Grey line", (0, 9.2, 0), (size[0] + 2 * out, 0.84, size[2] + 2 * out), GREY_LINE)
 
+    def crag(self, owner, size, has_line=False):
+        """Gives a thing of that size the shape of a rock."""
+        kind = "x".join(map(str, size))
+        if kind not in self.built:
+            self.built.add(kind)
+            shape = crag(*size)
+            write(MODELS / "Crags" / f"{kind}.glb", with_line(shape, size[1]) if has_line else shape)
+        owner["components"]["mesh"]["model"] = f"Models/Crags/{kind}.glb"
+
     def cliff(self, name, x, z, size, color):
         """A rock with upright sides, and what has fallen from them at its foot."""
-        rock, kind = self.solid(name, x, z, size, color, roughness=STONE), self.dressing.randint(1, 3)
-        rock["components"]["mesh"]["model"] = f"Models/Crag{kind}.glb"
-        if size[1] >= 10:
-            line = self.part(rock, "Grey line", (0, 9.2, 0), (size[0], 0.8, size[2]), GREY_LINE)
-            line["components"]["mesh"]["model"] = f"Models/CragLine{kind}.glb"
+        rock = self.solid(name, x, z, size, color, roughness=STONE)
+        self.crag(rock, size, size[1] >= 10)
         for k in range(int((size[0] + size[2]) / 9)):
             along, side = self.dressing.uniform(-0.5, 0.5), self.dressing.choice((-1, 1))
             on_x = self.dressing.random() * (size[0] + size[2]) < size[0]
@@ -94,8 +102,6 @@ class Seabed(Scene):
         """A wall of earth, 14 m tall."""
         wall, kind = self.solid(name, x, z, (width, 14, depth), color), 2 if width > depth else 1
         wall["components"]["mesh"]["model"] = f"Models/Dyke{kind}.glb"
-        line = self.part(wall, "Grey line", (0, 0, 0), (width, 14, depth), GREY_LINE)
-        line["components"]["mesh"]["model"] = f"Models/DykeLine{kind}.glb"
         return wall
 
     def sill(self, x, z, width, depth, color=CONCRETE):
@@ -132,7 +138,18 @@ class Seabed(Scene):
         gear = self.part(ship, "Deck gear", turned(0, height + 0.8, 0), turned(long, 15, beam), shade(STEEL, 0.7))
         gear["components"]["mesh"]["model"] = "Models/Deck2.glb" if along_x else "Models/Deck1.glb"
         gear["transform"]["position"][1] = round(0.5 + 0.8 / height, 3)  # the shape stands on its origin
+        # Large enough to be read from the next berth, and above the grey line.
+        letter = min(7, height - 12)
+        ahead = turned((0.12 if along_x else -0.12) * long, max(10.6, 0.42 * height), 0)
+        self.lettering(ship, [name.upper()], ahead, letter, beam + 0.3, BLEACHED, 1.4, along_z=not along_x)
         return ship
+
+    def lettering(self, owner, lines, offset, size, thick, color, stretch=1.0, along_z=False):
+        """Text on both sides of an owner so thick, from the middle of the owner's underside: see write_lettering."""
+        kind = owner["name"].replace(" ", "")
+        write_lettering(MODELS / "Lettering" / f"{kind}.glb", lines, size, thick, (color, 0.9), stretch, along_z)
+        text = self.part(owner, "Lettering", (offset[0], offset[1] - 0.5, offset[2]), (1, 1, 1), color)
+        text["components"]["mesh"] = {"model": f"Models/Lettering/{kind}.glb", "castsShadows": False}
 
     def stack(self, x, z, size, kind, name="Stack"):
         """Freight that was piled up here when ships still came."""
@@ -245,11 +262,15 @@ class Seabed(Scene):
             self.pad("Repair cross", x, z, *size, WHITE, height=0.26)
 
     def board(self, name, x, z, heading):
-        """A signboard. Whoever comes near reads its name over it."""
+        """A signboard. Whoever comes near reads its name on the screen, too."""
         sign = self.place("Marker " + name, x, z, (7, 2.2, 0.4), 4.6, heading, mesh=surface(BLUE))
         self.part(sign, "Board edge", (0, 0, 0), (7.3, 0.3, 0.5), WHITE)
         for side in (-3, 3):
             self.part(sign, "Board post", (side, -4.6, 0), (0.4, 4.6, 0.4), STEEL)
+        lines = name.upper().split(" ")
+        letter = min(6.4 / max(map(len, lines)), 1.5 / len(lines))
+        high = letter * (len(lines) * 9 - 2) / 7
+        self.lettering(sign, lines, (0, 1.25 - high / 2, 0), letter, 0.46, WHITE)
 
     def flag(self, x, z, color, height=9):
         self.decor("Flagpole", x, z, (0.7, height, 0.7), WHITE)

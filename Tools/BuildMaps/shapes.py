@@ -203,18 +203,18 @@ def tuft(seed, blades=9):
     return [(corners, [unit((p[0], p[1] + 0.3, p[2])) for p in corners], triangles)]
 
 
-def bank(seed, corners=44):
+def bank(seed, corners=96):
     """What fills the square a metre wide around it up to its upper side: a level place with a winding shore that runs
     out into the land."""
     chance = random.Random(seed + 50)
-    waves = [(n, chance.uniform(0, 6.3), 0.05 / n ** 0.6) for n in (3, 4, 7, 11)]
+    waves = [(n, chance.uniform(0, 6.3), 0.06 / n ** 0.7) for n in (3, 4, 7, 11)]
     points = [(0, 0.5, 0)]
     for share, height in ((0.985, 0.5), (1.06, -0.62)):
         for k in range(corners):
             angle = 2 * math.pi * k / corners
             x, z = math.sin(angle), math.cos(angle)
             # A square with round corners.
-            reach = 0.5 / (abs(x) ** 5 + abs(z) ** 5) ** 0.2
+            reach = 0.5 / (abs(x) ** 3.5 + abs(z) ** 3.5) ** (1 / 3.5)
             reach *= 1 + sum(size * math.sin(n * angle + start) for n, start, size in waves)
             points.append((x * reach * share, height, z * reach * share))
     triangles = []
