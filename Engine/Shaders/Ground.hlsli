@@ -8,17 +8,8 @@
 
 static const float3 kSnow = float3(0.74, 0.78, 0.84);
 
-// A map's floor: the one thing as rough as this that has a picture.
-bool IsPaintedGround(Surface surface) {
-    return surface.HasMaterial > 0 && surface.Roughness > 0.98 && surface.Metallic == 0 && surface.Textures0.x >= 0;
-}
-
-// Machines are smoother.
-bool IsGround(Surface surface) {
-    if (surface.Roughness <= 0.87 || surface.Emissive.x != 0) return false;
-    if (IsPaintedGround(surface)) return true;
-    return surface.Textures0.x < 0 && (surface.HasMaterial > 0 ? surface.Metallic : surface.EmissiveStrength) == 0;
-}
+// What maps are made of says so itself; machines, people and other models stay as they were painted.
+bool IsGround(Surface surface) { return (surface.Flags & kSurfaceGround) != 0; }
 
 // Where to look up the floor's picture, whose pixels are about a metre wide: seen from nearby, its blurred edges are
 // frayed.

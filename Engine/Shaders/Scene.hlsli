@@ -66,6 +66,7 @@ float4 LoadFloats4(uint buffer, uint byte) { return asfloat(LoadWords4(buffer, b
 static const uint kSurfaceStride = 112;
 static const uint kSurfaceHasMaterial = 1;
 static const uint kSurfaceBlended = 2;
+static const uint kSurfaceGround = 4;
 
 Surface LoadSurface(uint item) {
     const uint at = item * kSurfaceStride;

@@ -61,6 +61,7 @@ def write(path, meshes):
         limits = {"min": [min(axis) for axis in zip(*points)], "max": [max(axis) for axis in zip(*points)]}
         primitive = {"attributes": {"POSITION": add(points, "VEC3", "f", 5126, **limits),
                                     "NORMAL": add(normals, "VEC3", "f", 5126)}}
+        weathers = True
         if look:
             (color, roughness, *shown), *places = look
             paint = {"baseColorFactor": [round(c, 3) for c in (*color, 1)], "metallicFactor": 0,
@@ -76,9 +77,11 @@ def write(path, meshes):
             if strength:
                 material |= {"emissiveFactor": list(glow), "extensions": {
                     "KHR_materials_emissive_strength": {"emissiveStrength": strength}}}
+            weathers = not strength and roughness > (0.98 if places else 0.87)  # pictures show their own dirt
             primitive["material"] = len(materials)
             materials.append(material)
-        entries.append({"primitives": [{**primitive, "indices": add(triangles, "SCALAR", "H", 5123)}]})
+        entries.append({"primitives": [{**primitive, "indices": add(triangles, "SCALAR", "H", 5123)}],
+                        **({"extras": {"ground": True}} if weathers else {})})
     nodes = [{"mesh": k} for k in range(len(entries))]
     paint = {"materials": materials} if materials else {}
     if any("extensions" in material for material in materials):

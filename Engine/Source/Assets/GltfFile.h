@@ -39,6 +39,7 @@ public:
     struct Mesh {
         std::string Name;
         std::vector<Primitive> Primitives;
+        bool IsGround = false; ///< See GreyboxPart.
     };
     struct Node {
         std::uint32_t Mesh = kNoGltfItem;

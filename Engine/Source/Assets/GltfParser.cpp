@@ -230,6 +230,7 @@ private:
         constexpr int kTriangles = 4;
         GltfFile::Mesh& mesh = m_File.Meshes.emplace_back();
         mesh.Name = JsonMember(source, "name").AsString();
+        mesh.IsGround = JsonMember(JsonMember(source, "extras"), "ground").AsBool();
         for (const JsonValue& element : JsonMember(source, "primitives").AsArray()) {
             const JsonValue& attributes = JsonMember(element, "attributes");
             GltfFile::Primitive& primitive = mesh.Primitives.emplace_back();

@@ -34,7 +34,7 @@ struct ModelPart {
     float Emissive = 0;
     bool DoubleSided = false;
     bool HasMaterial = false;
-    MaterialData Material;                    ///< Counts only for parts that have one.
+    MaterialData Material;                    ///< Counts only for parts that have one, but for IsGround.
     std::uint32_t MaterialIndex = 0xFFFFFFFF; ///< In the renderer's list; set by the upload.
 };
 

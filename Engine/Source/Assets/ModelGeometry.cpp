@@ -114,7 +114,8 @@ private:
         if (!space.IsMirrored())
             for (std::size_t i = 2; i < indices->size(); i += 3) std::swap((*indices)[i - 1], (*indices)[i]);
 
-        const ModelPart& part = m_Model.Parts.emplace_back(MakePart(material));
+        ModelPart& part = m_Model.Parts.emplace_back(MakePart(material));
+        part.Material.IsGround = source.IsGround;
         ModelMesh& mesh = m_Model.Meshes.emplace_back();
         mesh.Name = source.Name.empty() ? "glTF mesh" : source.Name;
         mesh.Vertices = std::move(corners.Vertices);

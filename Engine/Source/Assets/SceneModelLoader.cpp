@@ -22,6 +22,7 @@ SceneModel ToSceneModel(Renderer& renderer, Model model) {
         draw.Reflectivity = part.Reflectance;
         draw.Emission = part.Emissive;
         draw.Roughness = part.Roughness;
+        draw.IsGround = part.Material.IsGround != 0;
     }
     result.Collision = model.Collision;
     for (const ModelTextureSource& source : model.TextureSources) result.Textures.push_back(source.SourcePath);

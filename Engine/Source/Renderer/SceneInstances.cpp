@@ -32,7 +32,7 @@ namespace {
 
 constexpr float kGridLineWidth = 0.0078125f;
 constexpr float kRoom = 4.5f; ///< Metres that the lamps of a closed room reach at most; others are outside.
-constexpr std::uint32_t kHasMaterial = 1, kBlended = 2;
+constexpr std::uint32_t kHasMaterial = 1, kBlended = 2, kGround = 4;
 
 float Saturate(float value) {
     return std::clamp(value, 0.0f, 1.0f);
@@ -131,6 +131,7 @@ SurfaceRecord SceneInstances::Describe(const GreyboxPart& item) const {
         record.Textures[0] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.Texture));
         record.Textures[1] = m_Context.Textures.SlotOf(static_cast<std::uint32_t>(item.SecondTexture));
     }
+    if (item.IsGround) record.Flags |= kGround;
     record.Shelter = Saturate(item.Shelter);
     const bool skinned =
         m_Context.Meshes.IsValid(static_cast<MeshHandle>(item.Mesh)) && m_Context.Meshes.Entries[item.Mesh].Skinned;

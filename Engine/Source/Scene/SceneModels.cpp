@@ -93,6 +93,11 @@ std::filesystem::path SceneModels::ResolveModelPath(const MeshComponent& mesh) c
     return FindAssetPath(mesh.Model);
 }
 
+/// Shapes that take their surface from the map are its land and walls when they are rough. Machines are smoother.
+static bool IsRough(const GreyboxPart& part) {
+    return part.Roughness > 0.87f && part.Emission == 0 && part.Texture < 0 && !part.GridPattern;
+}
+
 /// False when something that the component names is missing.
 bool SceneModels::ResolveComponent(MeshComponent& mesh) const {
     mesh.LoadedModel = nullptr;
@@ -149,6 +154,7 @@ void SceneModels::GatherDraws(const Scene& scene, GreyboxParts& draws) const {
                     draw.Roughness = mesh.Roughness;
                     draw.Reflectivity = mesh.Reflectivity;
                 }
+                if (part.Material == -1) draw.IsGround = part.IsGround && IsRough(draw);
                 draw.CastsShadows = mesh.CastsShadows;
                 draw.SceneStatic = isStatic;
             }
@@ -165,6 +171,7 @@ void SceneModels::GatherDraws(const Scene& scene, GreyboxParts& draws) const {
             draw.Emission = mesh.Emission;
             draw.Ior = mesh.Ior;
             draw.Roughness = mesh.Roughness;
+            draw.IsGround = IsRough(draw);
             draw.CastsShadows = mesh.CastsShadows;
             draw.VisibleToCamera = mesh.VisibleToCamera;
             draw.SceneStatic = isStatic;

@@ -21,6 +21,8 @@ struct GreyboxPart {
     float Emission = 0;
     float Ior = 0; ///< Above 0: glass of this refractive index, where rays are traced.
     float Roughness = 0;
+    bool IsGround =
+        false; ///< Land or what was built on it: dirt, rust, rain and snow show, each where it is rough enough.
     bool CastsShadows = true;
     bool VisibleToCamera = true; ///< False: only its shadow and its mirror image are seen.
     float Shelter = 0;           ///< 1 behind closed walls: no sun, rain or sky gets there. Less with a door ajar.

@@ -47,7 +47,8 @@ struct MaterialData {
     float Transmission = 0; ///< Above 0 the surface lets light through and casts no mapped shadow.
     std::uint8_t DoubleSided = 0;
     std::uint8_t RendererFlag = 1;
-    std::uint8_t Padding[2] = {};
+    std::uint8_t IsGround = 0; ///< See GreyboxPart.
+    std::uint8_t Padding = 0;
     std::uint32_t BaseColorTexture = kNoTexture;
     std::uint32_t MetallicRoughnessTexture = kNoTexture;
     std::uint32_t NormalTexture = kNoTexture;

@@ -46,7 +46,7 @@ TEST(ModelGeometry, TurnsMeshesIntoTheEnginesSpace) {
     const ModelData model = BuildModel(gltf.Write(fmt::format(
         R"("images":[{{"uri":"bumps.png"}}],"textures":[{{"source":0}}],
            "materials":[{{"normalTexture":{{"index":0,"scale":2}},"doubleSided":true}}],
-           "meshes":[{{"name":"Whole","primitives":[{{"attributes":{{"POSITION":{0},"NORMAL":{1},"TANGENT":{2}}}}}]}},
+           "meshes":[{{"name":"Whole","extras":{{"ground":true}},"primitives":[{{"attributes":{{"POSITION":{0},"NORMAL":{1},"TANGENT":{2}}}}}]}},
                      {{"primitives":[{{"attributes":{{"POSITION":{0},"TEXCOORD_0":{3}}},"material":0}}]}}],
            "nodes":[{{"mesh":0,"translation":[0,0,5]}},{{"mesh":0,"scale":[-1,1,1]}},{{"mesh":1}}])",
         gltf.Corners, gltf.Normals, gltf.Tangents, gltf.Uvs)));
@@ -71,6 +71,7 @@ TEST(ModelGeometry, TurnsMeshesIntoTheEnginesSpace) {
     EXPECT_THAT(model.Meshes[2].Name, "glTF mesh");
     EXPECT_EQ(model.Parts[2].Material.NormalScale, 2);
     EXPECT_TRUE(model.Parts[2].DoubleSided && !model.Parts[0].HasMaterial);
+    EXPECT_TRUE(model.Parts[0].Material.IsGround && !model.Parts[2].Material.IsGround);
     EXPECT_EQ(model.BoundsMin, (XMFLOAT3{-1, 0, -5}));
     EXPECT_EQ(model.TriangleCount, 3u);
 }

@@ -118,6 +118,27 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     EXPECT_EQ(draws[3].World(3, 0), 7);
 }
 
+/// Dirt and rust belong to the map's own shapes and to models that ask for them, not to everything that is rough.
+TEST(SceneModels, LeaveOtherPeoplesPaintClean) {
+    Scene scene;
+    SceneModel model;
+    model.Parts = {{.Material = 3, .Roughness = 1},
+                   {.Material = 3, .Roughness = 1, .IsGround = true},
+                   {.Roughness = 1},
+                   {.Roughness = 1, .IsGround = true}};
+    scene.Add(scene.CreateEntity("model"), MeshComponent{.Model = "m"}).LoadedModel = &model;
+    scene.Add(scene.CreateEntity("smooth"), MeshComponent{.Model = "m", .Roughness = 0.5f}).LoadedModel = &model;
+    scene.Add(scene.CreateEntity("wall"), MeshComponent{.Roughness = 0.9f});
+    scene.Add(scene.CreateEntity("car"), MeshComponent{.Roughness = 0.3f});
+    scene.Add(scene.CreateEntity("sign"), MeshComponent{.Emission = 1, .Roughness = 0.9f});
+    scene.UpdateTransforms();
+    GreyboxParts draws;
+    SceneModels().GatherDraws(scene, draws);
+    std::vector<bool> ground;
+    for (const GreyboxPart& draw : draws) ground.push_back(draw.IsGround);
+    EXPECT_THAT(ground, ElementsAre(false, true, false, true, false, true, false, false, true, false, false));
+}
+
 TEST(SceneLights, SpotsTurnWithTheirEntity) {
     Scene scene;
     const Entity spot = scene.CreateEntity("spot"), bulb = scene.CreateEntity("bulb"), off = scene.CreateEntity("off");
