@@ -1,6 +1,6 @@
-// Averages noisy light with that of earlier frames, where the same surface was visible.
+// Averages noisy light with that of earlier frames, where the same surface was visible, and finds what is still noisy.
 
-#include "../Frame.hlsli"
+#include "Noise.hlsli"
 
 cbuffer Pass : register(b2) {
     uint Reset;
@@ -12,16 +12,14 @@ Texture2D<float4> Motion : register(t2);
 Texture2D<float4> NormalDepth : register(t3);
 Texture2D<float4> PreviousNormalDepth : register(t4);
 Texture2D<float4> DiffuseHistory : register(t5); // number of frames in w
-Texture2D<float2> DiffuseMomentHistory : register(t6);
+Texture2D<float2> DiffuseNoiseHistory : register(t6);
 Texture2D<float4> MirroredHistory : register(t7);
-Texture2D<float2> MirroredMomentHistory : register(t8);
+Texture2D<float2> MirroredNoiseHistory : register(t8);
 RWTexture2D<float4> DiffuseResult : register(u0);
-RWTexture2D<float2> DiffuseMoments : register(u1); // means of the luminance and of its square
+RWTexture2D<float2> DiffuseNoise : register(u1); // the luminance's variance, and the noise that is worth a filter
 RWTexture2D<float4> MirroredResult : register(u2);
-RWTexture2D<float2> MirroredMoments : register(u3);
-RWTexture2D<uint> GlossyTiles : register(u4); // 1 where a tile has mirrors worth filtering
-
-groupshared uint g_Glossy;
+RWTexture2D<float2> MirroredNoise : register(u3);
+RWTexture2D<uint> NoisyTiles : register(u4);
 
 static const float kDiffuseFrames = 24, kMirroredFrames = 12;
 
@@ -32,55 +30,87 @@ bool IsSameSurface(int2 at, float4 here) {
     return there.w > 0 && abs(there.w - here.w) < 0.1 * here.w + 0.05 && dot(there.xyz, here.xyz) > 0.85;
 }
 
-// Whether the light here has changed since the history was gathered, as where a shadow moves: the pixels around say so
-// together, however noisy each is.
-bool HasChanged(int2 at, float history) {
-    float sum = 0, squares = 0;
-    for (int y = -1; y <= 1; ++y) {
-        for (int x = -1; x <= 1; ++x) {
-            const float light = Luminance(Diffuse.Load(int3(clamp(at + int2(x, y), 0, int2(RenderSize) - 1), 0)).rgb);
-            sum += light;
-            squares += light * light;
-        }
+// The sums of three neighbours' luminance, and of its square.
+float2 ReadRow(int x, int y) {
+    float2 sums = 0;
+    [unroll] for (int side = -1; side <= 1; ++side) {
+        const int2 at = clamp(int2(x + side, y), 0, int2(RenderSize) - 1);
+        const float light = Luminance(Diffuse.Load(int3(at, 0)).rgb);
+        sums += float2(light, light * light);
     }
-    const float mean = sum / 9, deviation = sqrt(max(0, squares / 9 - mean * mean));
-    return abs(mean - history) > 1.5 * deviation + 0.05 * mean + 1e-5;
+    return sums;
 }
 
-[numthreads(16, 16, 1)]
-void CSMain(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
-    if (index == 0) g_Glossy = 0;
-    GroupMemoryBarrierWithGroupSync();
+// Light that gathers over frames.
+struct Gathered {
+    float4 Mean; // number of frames in w
+    float Variance;
+};
 
-    const int3 at = int3(thread.xy, 0);
-    if (all(float2(thread.xy) < RenderSize)) {
-        const float4 surface = NormalDepth.Load(at);
-        const float3 diffuse = Diffuse.Load(at).rgb;
-        const float4 mirrored = Mirrored.Load(at);
-        const float2 place = (float2(thread.xy) + 0.5) * InverseRenderSize - Motion.Load(at).xy;
+void Gather(inout Gathered light, float3 now, float frames) {
+    const float share = 1 / frames, change = Luminance(now) - Luminance(light.Mean.rgb);
+    light.Mean = float4(lerp(light.Mean.rgb, now, share), frames);
+    light.Variance = (1 - share) * (light.Variance + share * change * change);
+}
+
+// Says whether the pixel is worth a filter.
+bool Accumulate(int2 pixel, float2 around) {
+    const int3 at = int3(pixel, 0);
+    const float4 surface = NormalDepth.Load(at);
+    Gathered light = (Gathered)0, shine = (Gathered)0;
+    float lightNoise = 0, shineNoise = 0;
+    if (surface.w > 0) {
+        const float2 place = (float2(pixel) + 0.5) * InverseRenderSize - Motion.Load(at).xy;
         const int2 before = int2(floor(place * PreviousRenderSize));
-        const bool known = Reset == 0 && surface.w > 0 && IsSameSurface(before, surface);
-
-        float4 history = 0, mirroredHistory = 0;
-        float2 moments = 0, mirroredMoments = 0;
-        if (known) {
-            history = DiffuseHistory.Load(int3(before, 0));
-            mirroredHistory = MirroredHistory.Load(int3(before, 0));
-            moments = DiffuseMomentHistory.Load(int3(before, 0));
-            if (HasChanged(at.xy, Luminance(history.rgb))) history.w = min(history.w, 1);
-            mirroredMoments = MirroredMomentHistory.Load(int3(before, 0));
+        const float deviation = sqrt(max(0, around.y - around.x * around.x));
+        if (Reset == 0 && IsSameSurface(before, surface)) {
+            light.Mean = DiffuseHistory.Load(int3(before, 0));
+            light.Variance = DiffuseNoiseHistory.Load(int3(before, 0)).x;
+            shine.Mean = MirroredHistory.Load(int3(before, 0));
+            shine.Variance = MirroredNoiseHistory.Load(int3(before, 0)).x;
+            // Where the light has changed since then, as where a shadow moves, the pixels around say so together,
+            // however noisy each is.
+            if (abs(around.x - Luminance(light.Mean.rgb)) > 1.5 * deviation + 0.05 * around.x + 1e-5)
+                light.Mean.w = min(light.Mean.w, 1);
         }
-        const float frames = min(history.w + 1, kDiffuseFrames);
+        const float4 mirrored = Mirrored.Load(at);
+        Gather(light, Diffuse.Load(at).rgb, min(light.Mean.w + 1, kDiffuseFrames));
         // A sharp mirror image moves with the eye, not with the surface: it may not lag.
-        const float mirroredFrames = min(mirroredHistory.w + 1, max(1, kMirroredFrames * saturate(mirrored.w * 3)));
-        const float light = Luminance(diffuse), shine = Luminance(mirrored.rgb);
-        DiffuseResult[thread.xy] = float4(lerp(history.rgb, diffuse, 1 / frames), frames);
-        DiffuseMoments[thread.xy] = lerp(moments, float2(light, light * light), 1 / frames);
-        MirroredResult[thread.xy] = float4(lerp(mirroredHistory.rgb, mirrored.rgb, 1 / mirroredFrames), mirroredFrames);
-        MirroredMoments[thread.xy] = lerp(mirroredMoments, float2(shine, shine * shine), 1 / mirroredFrames);
-        if (surface.w > 0 && mirrored.w > 0.05 && shine > 0.001) InterlockedOr(g_Glossy, 1);
-    }
+        Gather(shine, mirrored.rgb, min(shine.Mean.w + 1, max(1, kMirroredFrames * saturate(mirrored.w * 3))));
 
-    GroupMemoryBarrierWithGroupSync();
-    if (index == 0) GlossyTiles[group.xy] = g_Glossy;
+        // The first frames of a pixel don't tell yet how noisy it is: its neighbours do.
+        lightNoise = (light.Mean.w > 3 ? sqrt(light.Variance) : deviation) * rsqrt(light.Mean.w);
+        // Nor may it be blurred.
+        shineNoise = sqrt(shine.Variance / shine.Mean.w) * saturate(mirrored.w * 2);
+        const float visible = VisibleNoise(light.Mean.rgb, shine.Mean.rgb);
+        if (lightNoise < visible) lightNoise = 0;
+        if (shineNoise < visible) shineNoise = 0;
+    }
+    DiffuseResult[pixel] = light.Mean;
+    DiffuseNoise[pixel] = float2(light.Variance, lightNoise);
+    MirroredResult[pixel] = shine.Mean;
+    MirroredNoise[pixel] = float2(shine.Variance, shineNoise);
+    return lightNoise + shineNoise > 0;
+}
+
+[numthreads(8, 1, 1)]
+void CSMain(uint3 thread : SV_DispatchThreadID) {
+    if (float(thread.x) >= RenderSize.x) return;
+    const int x = int(thread.x), first = int(thread.y) * kRows, last = min(first + kRows, int(RenderSize.y));
+    float2 above = ReadRow(x, first - 1), here = ReadRow(x, first);
+    bool isNoisy = false;
+    for (int y = first; y < last; ++y) {
+        const float2 below = ReadRow(x, y + 1);
+        if (Accumulate(int2(x, y), (above + here + below) / 9)) isNoisy = true;
+        above = here;
+        here = below;
+    }
+    if (!isNoisy) return;
+    // All tiles that the filters look at from here.
+    const uint2 from = uint2(max(int2(x, first) - kWidestStep, 0) / kNoiseTile);
+    const uint2 to = uint2(int2(x, last - 1) + kWidestStep) / kNoiseTile;
+    NoisyTiles[from] = NoiseStamp();
+    NoisyTiles[to] = NoiseStamp();
+    NoisyTiles[uint2(from.x, to.y)] = NoiseStamp();
+    NoisyTiles[uint2(to.x, from.y)] = NoiseStamp();
 }

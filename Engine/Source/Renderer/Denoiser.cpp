@@ -6,7 +6,8 @@ namespace Engine {
 
 namespace {
 
-constexpr std::uint32_t kTile = 16;
+// That a thread group goes through.
+constexpr std::uint32_t kColumns = 8, kRows = 8;
 constexpr const char* kFilterNames[] = {"Denoise: a-trous 1", "Denoise: a-trous 2", "Denoise: a-trous 3",
                                         "Denoise: a-trous 4"};
 
@@ -48,14 +49,13 @@ std::pair<Target, Target> Denoiser::AddPasses(FrameContext& frame, bool reset) {
              Target::ReflectionAccumulated0 + before, Target::ReflectionMoments0 + before},
             {diffuse, diffuseMoments, mirrored, mirroredMoments, Target::GlossyTiles});
 
-    // The two pairs of filter targets take turns.
+    // The two pairs of filter targets take turns. Once both are filled, only what is noisy is written again.
     Target diffuseInput = diffuse, mirroredInput = mirrored;
     for (std::uint32_t i = 0; i < 4; ++i) {
         const Target diffuseOutput = Target::DenoiserFiltered0 + (i & 1);
         const Target mirroredOutput = Target::ReflectionFiltered0 + (i & 1);
         AddPass(frame, kFilterNames[i], m_FilterPipelines[i].Get(), false,
-                {diffuseInput, normalDepth, diffuseMoments, mirroredInput, mirroredMoments, Target::Reflection,
-                 Target::GlossyTiles},
+                {diffuseInput, normalDepth, diffuseMoments, mirroredInput, mirroredMoments, Target::GlossyTiles},
                 {diffuseOutput, mirroredOutput});
         diffuseInput = diffuseOutput;
         mirroredInput = mirroredOutput;
@@ -73,8 +73,8 @@ void Denoiser::AddPass(FrameContext& frame, const char* name, ID3D12PipelineStat
             const std::uint32_t constants[] = {reset, 0, 0, 0};
             list->SetComputeRoot32BitConstants(1, std::size(constants), constants, 0);
             m_Context.BindTargets(true, reads, writes);
-            list->Dispatch((m_Context.Targets.Render.Width + kTile - 1) / kTile,
-                           (m_Context.Targets.Render.Height + kTile - 1) / kTile, 1);
+            list->Dispatch((m_Context.Targets.Render.Width + kColumns - 1) / kColumns,
+                           (m_Context.Targets.Render.Height + kRows - 1) / kRows, 1);
         },
         RenderGraph::Timed);
     for (const Target target : reads)
