@@ -142,10 +142,9 @@ void Rasterizer::DrawChunks() {
         bottom = std::max<UINT>(bottom, chunk.Tiles.Bottom);
     }
     if (left < right) {
-        // From the bottom up: the sky is drawn soonest, so that all threads end at nearly the same time.
         const UINT columns = right - left;
         m_Workers.Run(columns * (bottom - top), 1, [&](UINT i, unsigned) {
-            DrawTile(m_Targets, m_Chunks, m_Rects, left + i % columns, bottom - 1 - i / columns);
+            DrawTile(m_Targets, m_Chunks, m_Rects, left + i % columns, top + i / columns);
         });
     }
 

@@ -18,8 +18,9 @@ public:
     /// Threads that may work at the same time, the caller among them; workers are numbered below this.
     unsigned GetWorkerCount() const { return unsigned(m_Threads.size()) + 1; }
 
-    /// Calls work(index, worker) once for every index below the count and returns when all are done. Indices are handed
-    /// out in order, several at a time when the grain is above 1.
+    /// Calls work(index, worker) once for every index below the count and returns when all are done. Each worker begins
+    /// with a band of its own, several indices at a time when the grain is above 1, and then helps the others: what a
+    /// part of the picture needs next is mostly still in the cache of the core that drew it.
     template <typename Work>
     void Run(std::uint32_t count, std::uint32_t grain, const Work& work) {
         RunErased(count, grain, &work, [](const void* context, std::uint32_t index, unsigned worker) {
@@ -30,16 +31,25 @@ public:
 private:
     using Function = void (*)(const void* context, std::uint32_t index, unsigned worker);
 
+    /// A run of a job's indices. The job's number and the next free index share a word, so that a late worker can't
+    /// take from the wrong job.
+    struct alignas(64) Band {
+        std::atomic<std::uint64_t> Next = 0;
+    };
+    std::uint32_t BeginOf(unsigned band, std::uint32_t count) const {
+        return std::uint32_t(std::uint64_t(count) * band / m_Bands.size());
+    }
+
     void RunErased(std::uint32_t count, std::uint32_t grain, const void* context, Function function);
     void ThreadMain(unsigned worker);
 
-    /// Takes and does shares of the job with this number until none is left.
+    /// Takes and does shares of the job with this number until none is left, of all bands or of one.
     void Help(std::uint32_t job, unsigned worker);
+    void TakeFrom(unsigned band, std::uint32_t job, unsigned worker);
 
     std::mutex m_Caller; ///< one job at a time
 
-    // The job. Its number and the next free index share a word, so that a late worker can't take from the wrong job.
-    std::atomic<std::uint64_t> m_Next = 0;
+    std::vector<Band> m_Bands; ///< the job's, one for each worker
     std::atomic<std::uint32_t> m_Count = 0, m_Grain = 1;
     std::atomic<const void*> m_Context = nullptr;
     std::atomic<Function> m_Function = nullptr;
