@@ -347,14 +347,14 @@ void MissionRun::UpdateMission(const GameStep& step) {
 /// Under the Kyrell rules pilots have sensors beside their eyes.
 void MissionRun::LetEnemiesSense() {
     const SensorState& player = m_Rooms.You.Targeting.Sensors;
-    const KyrellSensorTuning& tuning = KyrellNumbers()->Sensors;
+    m_SensorTuning = KyrellNumbers()->Sensors;
     std::vector<PilotSensing>& sensing = m_Rooms.Enemies.Sensing;
     sensing.clear();
     for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
         const DirectX::XMFLOAT3& position = mech->Controller.State().Position;
         PilotSensing& own = sensing.emplace_back();
-        static_cast<SensorHead&>(own) = MakePilotSensing(player, position, tuning);
-        own.Tuning = &tuning;
+        static_cast<SensorHead&>(own) = MakePilotSensing(player, position, m_SensorTuning);
+        own.Tuning = &m_SensorTuning;
         for (const Fighter& fighter : m_Rooms.Field.Fighters())
             if (fighter.Id != mech->Id && fighter.Mech)
                 own.Contacts.push_back({fighter.Id, fighter.PaceShare(), fighter.SecondsSinceShot(),

@@ -104,8 +104,9 @@ private:
     MissionFrame MakeFrame(float dt) const;
 
     Rooms m_Rooms;
-    bool m_Played = false;     ///< The map's mission was.
-    std::string m_LastStarted; ///< A map or a campaign's mission, whose long startup the pilot has seen.
+    bool m_Played = false;             ///< The map's mission was.
+    std::string m_LastStarted;         ///< A map or a campaign's mission, whose long startup the pilot has seen.
+    KyrellSensorTuning m_SensorTuning; ///< As the enemies know it: the player may change his controls at any time.
     bool m_JustEnded = false;
     bool m_RouteGiven = false; ///< The wingmen know of their first leg.
     int m_RoutePoint = -1;     ///< The last that they reached.
