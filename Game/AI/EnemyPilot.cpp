@@ -11,12 +11,13 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kLostSeconds = 6;
-constexpr float kPointBlank = 20;    ///< No nearer, whatever is in the way.
 constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
 constexpr float kPatienceSeconds = 25; ///< In one place.
 constexpr float kSettledSeconds = 6;   ///< In a place before a hit drives him out of it.
-constexpr float kBlockedSeconds = 8;   ///< Longer than any gun reloads: at a corner one arm is always blocked.
+constexpr float kVainSeconds = 2;      ///< That a blade finds nobody, before he turns to his guns.
+constexpr float kChaseSeconds = 5;     ///< That he goes after somebody with a blade without gaining on him.
+constexpr float kGunsSeconds = 10;     ///< That he then leaves the blade alone.
 
 } // namespace
 
@@ -125,7 +126,7 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     Walk(now, orders);
     Fight(now, orders);
     TendReactor(now, orders);
-    orders.OpenHatch = Senses.Blind && Tuning.Difficulty > 0;
+    orders.OpenHatch = Senses.Blind && (Directed || Tuning.Difficulty > 0);
     return orders;
 }
 
@@ -254,21 +255,34 @@ void EnemyPilot::Hide(const PilotFrame& now) {
 bool EnemyPilot::CanStrike(const PilotFrame& now) const {
     const ClawGrab* claw = now.Self.Claw;
     const bool wants = Tuning.Melee || (Tuning.Grab && claw && claw->HasClaw);
-    if (!wants || !Foe.Seen || Foe.Target->Destroyed || !BestBlade(now.Self)) return false;
-    const float range = Tuning.MeleeCloseRange * (State == PilotState::CloseIn ? 1.3f : 1.0f);
+    const bool closesIn = State == PilotState::CloseIn;
+    const bool sees = Foe.Seen || (closesIn && Foe.UnseenFor < kVainSeconds);
+    if (!wants || !sees || !Foe.Target || Foe.Target->Destroyed || !BestBlade(now.Self)) return false;
+    const float range = Tuning.MeleeCloseRange * (closesIn ? 1.3f : 1.0f);
     return GroundDistance(now.Here(), Foe.LastKnown) <= range;
 }
 
 bool EnemyPilot::CloseIn(const PilotFrame& now) {
-    if (!CanStrike(now)) {
-        if (State == PilotState::CloseIn) {
-            SetState(PilotState::Engage, "the target is out of melee range");
-            Legs.Stop();
-            Cover.Timer = 0;
-        }
-        return false;
-    }
+    m_BladeRest = std::max(0.0f, m_BladeRest - now.Dt);
     const float distance = GroundDistance(now.Here(), Foe.LastKnown);
+    const auto turnToGuns = [&](const char* why) {
+        if (State != PilotState::CloseIn) return false;
+        SetState(PilotState::Engage, why);
+        Legs.Stop();
+        Cover.Timer = 0;
+        return false;
+    };
+    if (!CanStrike(now)) return turnToGuns("the target is out of melee range");
+    if (m_BladeRest > 0) return false;
+
+    // A wall beside him stops the blade, and some run as fast as he does.
+    const bool gains = State != PilotState::CloseIn || BestBlade(now.Self)->Cooldown > 0 || distance < m_BladeGap - 1;
+    if (gains) m_BladeGap = distance;
+    m_VainFor = gains ? 0 : m_VainFor + now.Dt;
+    if (m_VainFor > (Legs.Active ? kChaseSeconds : kVainSeconds) && HasUsableGun(now.Self)) {
+        m_BladeRest = kGunsSeconds;
+        return turnToGuns("its blade finds nobody: it uses its guns");
+    }
     if (State != PilotState::CloseIn) {
         SetState(PilotState::CloseIn,
                  fmt::format("{} within {:.0f} m: closing in to strike", Foe.Target->Label, distance));
@@ -369,6 +383,10 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
             if (Legs.Active) break;
             Cover.Avoid(now.Here());
             if (now.World.Squad && StepAside(now)) break;
+            if (distance < kPointBlank) {
+                StepBack(now);
+                break;
+            }
         }
         Cover.Covered = false;
         Legs.GoTo(now, Foe.LastKnown);
@@ -391,20 +409,26 @@ bool EnemyPilot::HasComeTo(const XMFLOAT3& place, float distance) const {
 
 /// He sees the target, but his guns have not had a line to it for a while.
 bool EnemyPilot::FightsInVain() const {
-    return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kBlockedSeconds;
+    return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kNoShotSeconds;
 }
 
-/// To the nearest place from where he can shoot. A directed pilot stays near his post.
+/// To the nearest place from where he can shoot.
 bool EnemyPilot::StepAside(const PilotFrame& now) {
     const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Threat(now.World));
     if (!spot) return false;
-    if (Directed && now.World.Directive->Post && GroundDistance(*spot, *now.World.Directive->Post) > kFarPost)
-        return false;
     Cover.Covered = false;
     Cover.NoShotFor = Guns.BlockedFor = 0;
     Legs.GoTo(now, *spot);
     SetState(PilotState::Engage, "no shot from here: it steps aside");
     return true;
+}
+
+/// From one who stands too near for his guns: they don't reach down to its feet.
+void EnemyPilot::StepBack(const PilotFrame& now) {
+    Cover.Covered = false;
+    Cover.NoShotFor = Guns.BlockedFor = 0;
+    Legs.GoTo(now, Offset(now.Here(), BearingTo(Foe.LastKnown, now.Here()), kPointBlank, 0));
+    SetState(PilotState::Engage, "no shot from here: it steps back");
 }
 
 bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {

@@ -42,8 +42,8 @@ public:
 
     EnemyPilotTuning Tuning;
     static constexpr float kArrivedMeters = 12; ///< From where somebody was known last: he looks no further.
+    static constexpr float kPointBlank = 20;    ///< No nearer, whatever is in the way.
     static constexpr float kBoundMeters = 40;   ///< That he comes nearer at a time.
-    static constexpr float kFarPost = 60;       ///< So far from his post a directed pilot goes back, fight or not.
 
     std::string Faction = "corvane";
     bool Directed = false; ///< Follows a PilotDirective and does nothing without one.
@@ -79,6 +79,7 @@ private:
     bool ChangePlace(const PilotFrame& now, float distance);
     bool FightsInVain() const;
     bool StepAside(const PilotFrame& now);
+    void StepBack(const PilotFrame& now);
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);
@@ -93,5 +94,7 @@ private:
     std::vector<WorldMech> m_Hostiles;
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
+    float m_BladeGap = 0;            ///< The nearest that he has come to it.
+    float m_VainFor = 0, m_BladeRest = 0;
     float m_SinceFlush = 1e9f;
 };

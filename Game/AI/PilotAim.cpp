@@ -9,6 +9,8 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kDoubtSeconds = 0.5f;
+constexpr float kLookSeconds = 1.5f;
+constexpr float kLookAside = 45; ///< Degrees that bring another camera before a target which the front one can't see.
 
 bool IsBurning(const PilotSelf& self) {
     return std::ranges::any_of(self.Weapons.Mounts, [](const WeaponMount& mount) { return mount.BeamLeft > 0; });
@@ -28,6 +30,20 @@ float ProtectAngle(const MechHealth& health, const EnemyPilotTuning& tuning) {
     const float right = share(MechSection::RightTorso, MechSection::RightArm);
     if (std::abs(left - right) <= tuning.ProtectDifference) return 0;
     return left < right ? -tuning.ProtectDegrees : tuning.ProtectDegrees;
+}
+
+/// Where he turns his torso while he has nothing to fire. Whom no camera shows he looks for, straight and with those of
+/// his side.
+float AngleBesideTarget(const PilotFrame& now, const PilotFoe& foe) {
+    if (foe.OffCameraFor <= 0) return ProtectAngle(now.Self.Health, now.Tuning);
+    return std::fmod(foe.OffCameraFor, 2 * kLookSeconds) < kLookSeconds ? 0 : kLookAside;
+}
+
+/// The way from the sight to a heading, round the front: a torso can't turn past what is behind its legs.
+float TurnOfSight(const MechState& mech, float heading) {
+    const float range = mech.Class.TorsoTwistRange;
+    if (range >= 180) return Wrap180(heading - mech.SightHeading);
+    return Limit(Wrap180(heading - mech.LegHeading), -range, range) - Wrap180(mech.SightHeading - mech.LegHeading);
 }
 
 } // namespace
@@ -155,12 +171,12 @@ void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, Pi
 
     // With nothing to fire he looks at the target straight, past his damaged side.
     const bool fires = burning || toFire;
-    if (!fires) aim.Yaw += error.Yaw + ProtectAngle(now.Self.Health, tuning);
+    if (!fires) aim.Yaw += error.Yaw + AngleBesideTarget(now, foe);
 
     // Point-blank the body lies lower than the sight reaches.
     aim.Pitch = Limit(aim.Pitch, -mech.Handling.AimPitchUp, mech.Handling.AimPitchDown);
 
-    orders.Drive.AimYawDelta = Limit(Wrap180(aim.Yaw - mech.SightHeading), -step, step);
+    orders.Drive.AimYawDelta = Limit(TurnOfSight(mech, aim.Yaw), -step, step);
     orders.Drive.AimPitchDelta = Limit(aim.Pitch - mech.AimPitch, -step, step);
     const float tolerance = tuning.FireTolerance;
     Aligned = fires && std::abs(Wrap180(aim.Yaw - mech.SightHeading)) <= tolerance &&

@@ -108,7 +108,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;
         const auto spot = world.Snap(wish, kOffMesh);
-        if (!spot || IsTaken(now, *spot)) return;
+        if (!spot || IsTaken(now, *spot) || !now.MayFightAt(*spot)) return;
 
         const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);
@@ -164,7 +164,8 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
             const auto spot = now.World.Snap(Offset(here, toThreat + turn, distance, 0), kOffMesh);
             if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
-                !EndangersMate(now, threat, *spot) && JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
+                now.MayFightAt(*spot) && !EndangersMate(now, threat, *spot) &&
+                JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
                 return spot;
         }
     return std::nullopt;

@@ -52,7 +52,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     };
 
     Engaging = Foe.Known && (Foe.Seen || Foe.Sensed || Foe.UnseenFor < directive.MemorySeconds) &&
-               (directive.Chase || distance <= directive.EngageRange);
+               (directive.Chase || distance <= directive.EngageRange * (Engaging ? kLeaveRange : 1));
     FirePermitted =
         Engaging && !hot &&
         (directive.WeaponsFree || (directive.ReturnFire && Senses.SinceHitTaken < directive.ReturnFireSeconds));
@@ -73,8 +73,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             return;
         }
     }
-    // An order to go far away counts in a fight too: he fires on the way.
-    if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > kFarPost) {
+    // An order to go far away counts in a fight too: he fires on the way, and stops well inside.
+    const float near = State == PilotState::Advance ? kFarPost / 2 : kFarPost;
+    if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > near) {
         GoToPost(now);
         if (Legs.Active) {
             Cover.Covered = false;
@@ -100,10 +101,12 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
         if (hot || !Foe.Seen || Legs.Active || !FightsInVain()) return;
         if (StepAside(now)) return;
+        if (distance < kPointBlank) return StepBack(now);
         Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.
-        // One who is sent at somebody works his way round the cover between them.
-        if (!directive.Chase || distance < 2 * kBoundMeters) return;
-        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), point), kBoundMeters, 0));
+        // He works his way round the cover between them, as far as he may go.
+        const XMFLOAT3 nearer = Offset(now.Here(), BearingTo(now.Here(), point), kBoundMeters, 0);
+        if (distance < 2 * kBoundMeters || !(directive.Chase || now.MayFightAt(nearer))) return;
+        Legs.GoTo(now, nearer);
         SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
         return;
     }

@@ -7,6 +7,12 @@
 
 using DirectX::XMFLOAT3;
 
+namespace {
+
+constexpr float kFarPenalty = 2;
+
+} // namespace
+
 std::optional<PilotTarget> PilotFoe::Threat(const PilotWorld& world) const {
     if (!Target && world.Mechs.empty()) return std::nullopt;
     PilotTarget threat = Target ? *Target : MakePilotTarget(world.Mechs.front());
@@ -34,7 +40,11 @@ float PilotFoe::ScoreOf(const PilotFrame& now, const WorldMech& mech, const Pilo
             score += tuning.HatchTargetBonus;
         if (mech.Mech->Stance == MechStance::PoweredDown) score += tuning.ShutdownTargetBonus;
     }
-    score -= GroundDistance(now.Here(), contact.LastPosition) / std::max(1.0f, tuning.TargetDistanceMeters);
+    const float distance = GroundDistance(now.Here(), contact.LastPosition);
+    score -= distance / std::max(1.0f, tuning.TargetDistanceMeters);
+    // One who is led has leave only for those near him.
+    if (now.Directed && !now.World.Directive->Chase && distance > now.World.Directive->EngageRange)
+        score -= kFarPenalty;
     return mech.Id == Id ? score + tuning.TargetSwitchMargin : score;
 }
 
@@ -73,6 +83,7 @@ void PilotFoe::Choose(const PilotFrame& now, PilotSenses& senses) {
     Seen = contact.Seen;
     Sensed = contact.Sensed;
     Known = contact.Known;
+    OffCameraFor = contact.OffCameraFor;
     SeenFor = contact.SeenFor;
     UnseenFor = contact.UnseenFor;
     if (Known) LastKnown = contact.LastPosition;

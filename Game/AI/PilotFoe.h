@@ -20,6 +20,7 @@ public:
     std::optional<PilotTarget> Target;
     int Id = -1, Switches = 0;
     bool Seen = false, Sensed = false, Known = false;
+    float OffCameraFor = 0; ///< See PilotContact.
     float SeenFor = 0, UnseenFor = 1e9f;
     DirectX::XMFLOAT3 LastKnown;
     std::string Vulnerability; ///< Why the target is open to a flank.

@@ -135,6 +135,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
     const bool waits = tuning.Difficulty < 2 && !permit.Kill && squad && squad->SinceMateOpened < kTurnSeconds &&
                        m_HeldFor < kPatienceSeconds;
     const float distance = GroundDistance(now.Here(), foe.LastKnown);
+    const bool endangers = EndangersMate(now, *foe.Target, now.Here());
     bool fired = false, blocked = false, held = false;
     for (const WeaponMount& mount : now.Self.Weapons.Mounts) {
         if (!IsUsableGun(mount) || mount.BeamLeft > 0 || (mount.Cooldown > 0 && !IsRapid(mount))) continue;
@@ -147,7 +148,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
             held = true;
             continue;
         }
-        if (!IsLineOfFireFree(now, *foe.Target, mount) || EndangersMate(now, *foe.Target, now.Here())) {
+        if (endangers || !IsLineOfFireFree(now, *foe.Target, mount)) {
             blocked = true;
             continue;
         }
@@ -167,7 +168,13 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
     }
     OpenedFire |= fired;
     m_HeldFor = fired ? 0 : held ? m_HeldFor + now.Dt : m_HeldFor;
-    BlockedFor = fired ? 0 : blocked ? BlockedFor + now.Dt : BlockedFor;
+    // At a corner one arm is always blocked. The other one reloads.
+    const auto isFree = [&](const WeaponMount& mount) {
+        return IsUsableGun(mount) && mount.Cooldown > 0 && distance <= mount.Def.Range &&
+               IsLineOfFireFree(now, *foe.Target, mount);
+    };
+    const bool inVain = blocked && (endangers || std::ranges::none_of(now.Self.Weapons.Mounts, isFree));
+    BlockedFor = fired ? 0 : inVain ? BlockedFor + now.Dt : BlockedFor;
 }
 
 // ---- Blades and claws ----------------------------------------------------------------------------------------------

@@ -44,7 +44,7 @@ public:
     static bool ComesUp(const PilotFrame& now, const PilotFoe& foe, bool kill, float seconds);
 
     bool OpenedFire = false; ///< Since he last lost his target.
-    float BlockedFor = 0;    ///< That an aimed gun was held back by something in its way, since the last shot.
+    float BlockedFor = 0;    ///< That all aimed guns were held back by something in their way, since the last shot.
 
 private:
     float Strike(const PilotFrame& now, PilotOrders& orders) const;

@@ -208,7 +208,9 @@ bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk,
     const MechState& mech = now.Self.Mech;
     const XMFLOAT3& here = mech.Position;
     m_WalkedFor += now.Dt;
-    m_RepathTimer -= now.Dt;
+    // A slow mech takes its time to get away from a wall. A new path would begin with another way off it.
+    const auto leavesWall = [&] { return m_StartsOffMesh && m_Next == 0; };
+    if (!leavesWall()) m_RepathTimer -= now.Dt;
 
     // Stuck: a new path once, then he gives the goal up.
     m_StuckFor = mech.BumpTimer > 0 ? m_StuckFor + now.Dt : 0;
@@ -226,7 +228,6 @@ bool PilotLegs::Follow(const PilotFrame& now, const PilotFoe& foe, bool mayWalk,
     }
     if (isStuck) StepAside(now);
 
-    const auto leavesWall = [&] { return m_StartsOffMesh && m_Next == 0; };
     const auto passes = [&] { return leavesWall() ? 0.7f : WalksBackward ? 4.0f : 6.0f; };
     while (m_Next + 1 < m_Route.size()) {
         // Near a corner he turns to what comes next, unless he would cut it so short that he walks into it.

@@ -1,5 +1,7 @@
 #include "AI/PilotRecords.h"
 
+#include "Combat/Targeting.h"
+
 WorldMech& AddWorldMech(std::vector<WorldMech>& mechs, int id, const MechState& mech, const MechHealth* health,
                         Engine::ColliderId collider, std::string_view faction, std::string_view label, float weight) {
     mechs.push_back({.Id = id,
@@ -43,4 +45,8 @@ PilotTarget MakePilotTarget(const WorldMech& mech) {
         target.ShutDown = body->Stance == MechStance::PoweredDown;
     }
     return target;
+}
+
+bool PilotFrame::MayFightAt(const DirectX::XMFLOAT3& place) const {
+    return !Directed || !World.Directive->Post || GroundDistance(place, *World.Directive->Post) <= kFarPost;
 }

@@ -156,6 +156,8 @@ struct PilotSelf {
     bool OneStance = false; ///< The mech can't crouch while it braces, nor the other way round.
 };
 
+inline constexpr float kFarPost = 60; ///< So far from his post a directed pilot goes back, fight or not.
+
 /// One frame, as every part of a pilot gets it.
 struct PilotFrame {
     float Dt = 0;
@@ -165,6 +167,8 @@ struct PilotFrame {
     std::string_view Faction;
     bool Directed = false; ///< He follows the world's directive.
 
+    /// Whether he may fight from there: one who is led stays near his post.
+    bool MayFightAt(const DirectX::XMFLOAT3& place) const;
     SquadRole Role() const { return World.Squad ? World.Squad->Role : SquadRole::None; }
     const DirectX::XMFLOAT3& Here() const { return Self.Mech.Position; }
 };

@@ -13,7 +13,8 @@ namespace {
 
 constexpr float kSightSeconds = 0.2f;
 constexpr float kSightRange = 1500, kSightHalfAngle = 75, kAllRoundRange = 60;
-constexpr float kFeltRange = 60;  ///< So near, a mech shakes the ground under one that can't see it.
+constexpr float kFeltRange = 60; ///< So near, a mech shakes the ground under one that can't see it.
+constexpr float kFollowSeconds = 2;
 constexpr float kNoiseRange = 60; ///< Around a noise whose maker isn't known.
 constexpr float kHeavyHit = 20;
 constexpr float kFireDamage = 12; ///< Points per second: a hot reactor eats away less than that.
@@ -119,7 +120,14 @@ void PilotSenses::Watch(const PilotFrame& now) {
             if (sensing && sensing->Tuning)
                 for (const SensedContact& entry : sensing->Contacts)
                     if (entry.Id == mech.Id) sensed = &entry;
-            contact.Visible = contact.Alive && !(sensed && sensed->InSmoke) && Look(now, mech, byCameras);
+            const bool wasVisible = contact.Visible;
+            const Sight sight =
+                contact.Alive && !(sensed && sensed->InSmoke) ? Look(now, mech, byCameras) : Sight::None;
+            contact.OffCameraFor = sight == Sight::OffCamera ? contact.OffCameraFor + kSightSeconds : 0;
+            // Whom he saw he follows off his cameras for a moment, and as long as he feels him.
+            const bool follows = wasVisible && (contact.OffCameraFor < kFollowSeconds ||
+                                                GroundDistance(now.Here(), mech.Position) <= kFeltRange);
+            contact.Visible = sight == Sight::Clear || (sight == Sight::OffCamera && follows);
             contact.Sensed = contact.Alive && !contact.Visible && sensed && AskSensors(now, mech, *sensed);
             contact.SensedBy = contact.Sensed ? sensing->Mode : SensorMode::Off;
             if (byCameras && contact.Alive && !contact.Visible &&
@@ -135,23 +143,25 @@ void PilotSenses::Watch(const PilotFrame& now) {
     }
 }
 
-bool PilotSenses::Look(const PilotFrame& now, const WorldMech& mech, bool byCameras) const {
+PilotSenses::Sight PilotSenses::Look(const PilotFrame& now, const WorldMech& mech, bool byCameras) const {
     const MechState& own = now.Self.Mech;
     const XMFLOAT3 eye = Above(own.Position, kMechEye * own.Class.Height);
     const GroundVector ahead = ForwardOf(own.TorsoHeading);
     const float range = Blind ? std::min(kSightRange, now.Tuning.BlindSightMeters) : kSightRange;
     static const float s_Cone = std::cos(kSightHalfAngle * kRadiansPerDegree);
+    Sight sight = Sight::None;
     // The head first, then the chest: half a mech behind a wall is still seen.
     for (const float share : {0.9f, 0.6f}) {
         const XMFLOAT3 point = Above(mech.Position, share * mech.Height);
         const float distance = std::hypot(GroundDistance(eye, point), point.y - eye.y);
         const float along = (point.x - eye.x) * ahead.X + (point.z - eye.z) * ahead.Z;
-        if (distance > range) return false;
-        if (!byCameras && distance > kAllRoundRange && along / distance < s_Cone) return false;
-        if (IsLineClear(now.World.Collision, eye, point, 0.15f) && (!byCameras || now.Self.Cockpit->Sees(own, point)))
-            return true;
+        if (distance > range) return sight;
+        if (!byCameras && distance > kAllRoundRange && along / distance < s_Cone) return sight;
+        if (!IsLineClear(now.World.Collision, eye, point, 0.15f)) continue;
+        if (!byCameras || now.Self.Cockpit->Sees(own, point)) return Sight::Clear;
+        sight = Sight::OffCamera;
     }
-    return false;
+    return sight;
 }
 
 // ---- Ears, and what others tell ------------------------------------------------------------------------------------

@@ -7,9 +7,10 @@
 struct PilotContact {
     int Id = -1;
     bool Present = false, Alive = true;
-    bool Visible = false; ///< At the last look.
-    bool Seen = false;    ///< Now, with his eyes.
-    bool Sensed = false;  ///< Now, with his sensors.
+    bool Visible = false;   ///< At the last look.
+    bool Seen = false;      ///< Now, with his eyes.
+    bool Sensed = false;    ///< Now, with his sensors.
+    float OffCameraFor = 0; ///< That he has stood before him where none of his cameras shows him.
     int SensedBy = SensorMode::Off;
     float SeenFor = 0, UnseenFor = 1e9f;
     bool Known = false; ///< The last position means something.
@@ -58,7 +59,8 @@ private:
 
     void FeelDamage(const PilotFrame& now);
     void Watch(const PilotFrame& now);
-    bool Look(const PilotFrame& now, const WorldMech& mech, bool byCameras) const;
+    enum class Sight : std::uint8_t { None, OffCamera, Clear };
+    Sight Look(const PilotFrame& now, const WorldMech& mech, bool byCameras) const;
     void TakeNews(const PilotFrame& now);
     void Listen(const PilotFrame& now, int wantedId);
     void TakeSharedContacts(const PilotFrame& now);

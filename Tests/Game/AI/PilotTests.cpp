@@ -46,6 +46,7 @@ struct Encounter {
             const PilotWorld world{.Collision = &Collision,
                                    .Navmesh = &Navmesh,
                                    .Directive = Directive,
+                                   .Sensing = Sensing,
                                    .Mechs = mechs,
                                    .Squad = Squad,
                                    .Relations = Relations};
@@ -67,6 +68,7 @@ struct Encounter {
     const FactionRelations* Relations = nullptr;
     const SquadMemberPlan* Squad = nullptr;
     const PilotDirective* Directive = nullptr;
+    const PilotSensing* Sensing = nullptr; ///< With it he sees through his cameras alone.
     int Shots = 0;
 };
 
@@ -231,6 +233,43 @@ TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {
         EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
         EXPECT_EQ(fight.Shots > 0, !spares);
     }
+}
+
+TEST(EnemyPilot, FightsOnWithADeadCamera) {
+    const PilotSensing sensing;
+    for (const float distance : {30.0f, 150.0f}) {
+        Encounter fight({0, 0, distance});
+        fight.Sensing = &sensing;
+        EnemyPilotTuning seated;
+        seated.Seated = true;
+        fight.Enemy.Setup(StandardClass("Paragon"), DefaultLoadout(), {}, 0, seated, {});
+        fight.Enemy.Cockpit->Cameras.SetHealth("front", 0);
+        fight.Run(15);
+        EXPECT_GT(fight.Shots, 2) << distance << " m off: " << fight.Enemy.Pilot.Status;
+    }
+}
+
+TEST(EnemyPilot, ShootsWhomHisBladeDoesNotReach) {
+    // The wall beside him stops every swing.
+    Encounter fight({0, 0, 9}, {{{3.5f, 0, -20}, {6, 20, 20}}});
+    EnemyPilotTuning tuning;
+    tuning.Melee = true;
+    fight.Enemy.Setup(StandardClass("Paragon"), *LoadLoadout("Paragon"), {}, 0, tuning, {});
+    fight.Run(15);
+    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
+}
+
+TEST(PilotAim, TurnsTheTorsoRoundTheFront) {
+    // He has looked as far to the right as he can. The short way to the left leads through his back.
+    Encounter fight({-130, 0, 75});
+    const MechClass paragon = StandardClass("Paragon");
+    fight.Enemy.Setup(paragon, DefaultLoadout(), {}, 0, {}, {});
+    ChangeMech(fight.Enemy.Controller,
+               [&](MechState& state) { state.SightHeading = state.TorsoHeading = paragon.TorsoTwistRange; });
+    fight.Enemy.Pilot.FeelHitFrom(kPlayerId, fight.Player.State().Position);
+    fight.Run(8);
+    EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
+    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
 }
 
 TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {
