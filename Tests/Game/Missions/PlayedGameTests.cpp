@@ -2,7 +2,10 @@
 
 #include "Controls/PadLayer.h"
 
+#include "Combat/KyrellLock.h"
 #include "View/SceneView.h"
+
+#include <fmt/format.h>
 
 #include <gtest/gtest.h>
 
@@ -27,6 +30,16 @@ float StrengthOf(const MechHealth& health) {
     float sum = std::accumulate(health.Structure.begin(), health.Structure.end(), 0.0f);
     for (const auto& section : health.Armour) sum = std::accumulate(section.begin(), section.end(), sum);
     return sum;
+}
+
+/// A table's rows without its time and its blanks.
+std::string JoinRows(const std::vector<std::string>& rows) {
+    std::string text;
+    for (const std::string& row : rows)
+        if (!row.starts_with("Time")) text += row + "\n";
+    const auto isGap = [](char a, char b) { return a == ' ' && b == ' '; };
+    text.erase(std::unique(text.begin(), text.end(), isGap), text.end());
+    return text;
 }
 
 /// A pilot at the keys, and what he sees, hears and feels.
@@ -125,6 +138,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_TRUE(pilot.HasRead("Enemy Test gun hit you: Center torso (front): armor -40")) << pilot.Texts;
     EXPECT_GT(pilot.Rumbled, 0);
     EXPECT_GT(pilot.Jolted, 0);
+    EXPECT_TRUE(pilot.Heard.contains("HitOnYou"));
     EXPECT_EQ(you.Hits.Incoming.size(), 1u);
     EXPECT_TRUE(pilot.Press("F", 3, [&] { return you.Targeting.Lock.MeleeRecovering; }));
     EXPECT_FLOAT_EQ(pilot.TakeHit(40), 60);
@@ -206,6 +220,8 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     mouse.MouseY = 5;
     pilot.Press(mouse, 0.2f);
     EXPECT_GT(pilot.Mech().AimPitch, 1) << "down, from his high seat";
+    EXPECT_TRUE(pilot.Heard.contains("MonoEyeSnap")) << "the mech's eye follows the target";
+    EXPECT_TRUE(pilot.Heard.contains("CarCrush")) << "there was a car where he stands now";
     pilot.Press("Mouse.Left", 2);
     EXPECT_TRUE(pilot.Heard.contains("LaserFire"));
     EXPECT_GT(pilot.Landed, 0);
@@ -250,10 +266,17 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
         EXPECT_EQ(you.Mech.Class().Name, name);
         EXPECT_EQ(pilot.Mech().Class.Name, name);
     }
+
+    // Who would rather load his guns himself.
     while (you.Mech.Class().Name != "Warden") pilot.Press("F4");
-    pilot.Press("Mouse.Left", 1);
+    game.Settings.Options.Gameplay.AutoReload = false;
+    you.ApplyOptions(game.Input);
+    const WeaponMount& gun = you.Mech.Weapons.Mounts[0];
+    pilot.Press("Mouse.Left", 20);
+    EXPECT_EQ(gun.Loaded, 0);
     pilot.Press("R");
     EXPECT_TRUE(works("ManualReload"));
+    EXPECT_TRUE(pilot.Press("", 20, [&] { return gun.Loaded > 0; }));
 }
 
 TEST(PlayedGame, ACourseWithAMissionRoundIt) {
@@ -264,19 +287,28 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     MissionRun& mission = game.Round.Mission;
     Course course;
     course.Name = "barrels";
+    course.WingmenParFactor = 0.8f;
     course.Stations = {{.Name = "Barrels", .StartGate = "7", .EndGate = "8", .TimeLimit = 3600, .Par = 60}};
     course.Stations[0].PenaltyProp = "Barrel";
     course.Stations[0].PenaltySeconds = 7;
     course.Stations[0].PointsForFinish = 500;
+    course.Stations.push_back({.Name = "Shots", .StartGate = "9", .EndGate = "10", .Par = 60});
+    course.Stations[1].Spawns = {{.Name = "Guard", .Kind = "tank", .Marker = "Tank 1"}};
+    course.Stations[1].PointsPerKill = 50;
+    course.Stations[1].PointsPerHit = 5;
+    course.Stations[1].PointsPerObjective = 160;
+    course.Stations[1].Objectives = {
+        {.Kind = ObjectiveKind::Destroy, .Text = "Destroy it", .Units = {"Target dummy 200 m"}}};
+    course.Stations[1].Relations = {{"greyline", "authority", "hostile"}};
     run.Runner.Load(course, run.Triggers);
     const auto goTo = [&](float x, float z) { you.Mech.PlaceAt({x, 0, z}, 0); };
     pilot.Press("");
-    EXPECT_EQ(mission.State.TimeLeft, 75 * 60) << "the course's hour, and time to get there";
+    EXPECT_EQ(mission.State.TimeLeft, 78 * 60) << "the course's own, and time to get there";
     mission.LaunchMission(true, game.Said);
 
     goTo(-820, -330);
     pilot.Press("W", 5);
-    EXPECT_TRUE(pilot.HasRead("Station 1/1: Barrels (par 01:00, limit 60:00)")) << pilot.Texts;
+    EXPECT_TRUE(pilot.HasRead("Station 1/2: Barrels (par 01:00, limit 60:00)")) << pilot.Texts;
     goTo(-812, -120);
     pilot.Press("W", 8);
     EXPECT_TRUE(pilot.HasRead("Barrel knocked over: +7 s")) << pilot.Texts;
@@ -298,10 +330,31 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
 
-    // The last gate ends the course, and the mission with it. The result stays.
     goTo(-836, -270);
     pilot.Press("W", 3);
-    EXPECT_TRUE(pilot.HasRead("Course complete: 500 pts, rank D (a new best)")) << pilot.Texts;
+    EXPECT_TRUE(pilot.HasRead("Station 1 done: 00:37 (0 of 0 objectives, 500 pts)")) << pilot.Texts;
+
+    // The next one wants its gates in order, and something done.
+    const auto readAt = [&](float x, float z) {
+        goTo(x, z);
+        pilot.Press("", 1);
+        return pilot.Texts;
+    };
+    EXPECT_EQ(readAt(-836, -152), "Gate 10 out of order: gate 9 is next\n");
+    EXPECT_EQ(readAt(-804, -204), "Station 2/2: Shots (par 00:48)\n");
+    EXPECT_TRUE(game.Round.Sides.IsHostileToPlayer("authority")) << "the station's own sides";
+    EXPECT_EQ(readAt(-836, -152), "Finish the station's objectives before its end gate\n");
+    game.Round.Range.PlaceBeforeNearestDummy(you, 20);
+    pilot.Press("Mouse.Left", 1);
+    EXPECT_EQ(run.Runner.Hits, pilot.Landed);
+    EXPECT_GT(pilot.Landed, 2);
+    const std::vector<std::string> targets{"Target dummy 200 m", "Guard"};
+    EXPECT_EQ(run.DestroyTargets(targets, game.Said), 2);
+
+    // The last gate ends the course, and the mission with it. The result stays.
+    const int points = 500 + 160 + 50 + 5 * run.Runner.Hits;
+    EXPECT_EQ(readAt(-836, -152), fmt::format("Course complete: {} pts, rank D (a new best)\n", points));
+    EXPECT_FALSE(run.JustFinished);
     EXPECT_EQ(mission.State.EndReason, MissionEnd::Complete);
     EXPECT_TRUE(mission.State.Tally.ObjectivesDone);
     CourseRecords records;
@@ -333,19 +386,128 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         const float start = game.Clock;
         EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
         EXPECT_NEAR(game.Clock - start, wins ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
+        pilot.Press("N");
+        EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Map);
         if (wins) {
             const DirectX::XMFLOAT3 at = enemy.Controller.State().Position;
             pilot.You.Mech.PlaceAt({at.x, 0, at.z - 40}, 0);
             EXPECT_TRUE(pilot.Press("Mouse.Left Mouse.Right", 120, [&] { return !enemy.CanFight(); }));
         } else {
             pilot.TakeHit(5000);
+            const Hit chest{.TargetId = kFirstWingmanId, .Section = MechSection::CenterTorso};
+            game.Round.Field.Strike({.Where = chest, .Damage = 5000, .Attacker = kFirstEnemyId}, game.Said);
         }
         EXPECT_TRUE(pilot.Press("", 5, [&] { return mission.TakeEnd(); }));
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Debrief);
-        const std::vector<std::string> debrief = mission.State.DebriefLines(mission.Tuning);
-        EXPECT_EQ(debrief.front(), wins ? "MISSION COMPLETE" : "MECH DESTROYED");
-        EXPECT_EQ(debrief.back(), wins ? "RANK B" : "RANK D") << debrief[debrief.size() - 2];
+        EXPECT_EQ(JoinRows(mission.State.DebriefLines(mission.Tuning)), wins ? R"(MISSION COMPLETE
+[done] Destroy the enemy mechs
+[done] Survive until the timer runs out
+Kills, target engaged (red) x1 +100
+No-loss bonus +1000
+Objective bonus +3000
+TOTAL 4100
+RANK B
+)"
+                                                                             : R"(MECH DESTROYED
+[failed] Destroy the enemy mechs
+[failed] Survive until the timer runs out
+Wingmen lost x1 -500
+Leader lost -1000
+TOTAL -1500
+RANK E
+)");
         game.Round.Start(game.Said);
         pilot.You.Rearm(game.Round.Field);
+    }
+}
+
+TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
+    Pilot pilot(OnMap("ProvingGround", "KF-Modern"));
+    ScriptedGame& game = pilot.Game;
+    Player& you = pilot.You;
+    const KyrellLockState& lock = you.Targeting.Lock;
+    const auto goBeforeDummy = [&](float metres, float degreesDown) {
+        game.Round.Range.PlaceBeforeNearestDummy(you, metres);
+        you.Controls.AimPitchLeft = degreesDown - pilot.Mech().AimPitch;
+        pilot.Press("", 1);
+    };
+    const auto turn = [&](float counts) {
+        const float before = pilot.Mech().SightHeading;
+        Engine::InputState mouse;
+        mouse.MouseX = counts;
+        pilot.Press(mouse, 0.2f);
+        pilot.Press("", 0.5f);
+        return pilot.Mech().SightHeading - before;
+    };
+
+    // The sight locks whom it rests on. That slows the aim, and steadies the guns of a mech that stands.
+    you.Mech.PlaceAt({0, 0, -650}, 180);
+    pilot.Press("", 1);
+    EXPECT_FALSE(lock.Locked);
+    const float counts = 5, free = turn(counts);
+    goBeforeDummy(60, 5);
+    ASSERT_TRUE(lock.Locked);
+    EXPECT_EQ(lock.Locked->Label, "DUMMY 1");
+    EXPECT_TRUE(lock.LeadValid);
+    EXPECT_LT(turn(counts), 0.6f * free);
+    turn(-counts);
+    game.Settings.Options.Camera.MouseSensitivity = 2;
+    EXPECT_GT(turn(counts), 1.1f * free);
+    turn(-counts);
+    game.Settings.Options.Camera.MouseSensitivity = 1;
+    pilot.Press("", 2);
+    const float steady = you.Mech.Weapons.SpreadScale;
+    EXPECT_LT(steady, 1);
+    pilot.Press("W Shift", 1);
+    EXPECT_GT(you.Mech.Weapons.SpreadScale, steady);
+
+    // Near enough, the trigger strikes, and the mech steps up to its target.
+    goBeforeDummy(0, 15);
+    const DirectX::XMFLOAT3 from = pilot.Mech().Position;
+    pilot.Press("Mouse.Left", 1.5f);
+    EXPECT_TRUE(pilot.HasRead("Heat Axe hit dummy 1")) << pilot.Texts;
+    EXPECT_GT(GroundDistance(pilot.Mech().Position, from), 1);
+    goBeforeDummy(60, 5);
+    pilot.Press("E");
+    EXPECT_NE(lock.Locked->Label, "DUMMY 1") << "on to the next";
+
+    // Taps and holds.
+    const auto tap = [&](const char* key) {
+        pilot.Press(key);
+        pilot.Press("");
+        return pilot.Texts;
+    };
+    const auto hold = [&](const char* key) {
+        pilot.Press(key, 0.5f);
+        const std::string texts = pilot.Texts;
+        pilot.Press("");
+        return texts;
+    };
+    EXPECT_EQ(tap("T"), "Sensors: THERMAL 350 m\n");
+    EXPECT_EQ(tap("T"), "Sensors: SONAR 1500 m\n");
+    EXPECT_EQ(hold("T"), "Sensor sensitivity: HIGH (x1.3)\n");
+    EXPECT_EQ(tap("Y"), "Smoke: a 30 m cloud for 20 s\n");
+    EXPECT_EQ(you.Targeting.Sensors.SmokeClouds.size(), 1u);
+    EXPECT_TRUE(pilot.Worked.contains("SupportItem"));
+    EXPECT_EQ(hold("Y"), "Support item: SENSOR BOOSTER x1\n");
+    EXPECT_EQ(tap("Y"), "Sensor booster: SONAR +30% for 60 s\n");
+
+    // A shield at the head of a boost.
+    goBeforeDummy(14, 0);
+    pilot.Press("W Space F", 2);
+    EXPECT_TRUE(pilot.HasRead("Shoulder Shield bash hit dummy")) << pilot.Texts;
+    EXPECT_TRUE(pilot.Heard.contains("ShieldBash"));
+    EXPECT_GT(pilot.Shaken, 0.6f);
+    EXPECT_EQ(pilot.Landed, 1);
+
+    // Who wants to fire only at what he has locked.
+    game.Settings.Options.Gameplay.FireOnlyWhenLocked = 1;
+    you.Mech.PlaceAt({0, 0, -650}, 180);
+    pilot.Press("", 4);
+    EXPECT_FALSE(lock.Locked);
+    for (const bool only : {true, false}) {
+        game.Settings.Options.Gameplay.FireOnlyWhenLocked = only ? 1 : 2;
+        pilot.Press("Mouse.Left", 1);
+        EXPECT_EQ(pilot.Heard.contains("CannonFire"), !only);
     }
 }
