@@ -127,7 +127,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_GT(pilot.Speed(), 12);
     EXPECT_GT(you.Mech.Heat.Heat, 1);
     EXPECT_GT(pilot.Shaken, 0);
-    EXPECT_TRUE(pilot.Heard.contains("VernierIgnite"));
+    EXPECT_TRUE(pilot.Heard.contains("VernierIgnite") && pilot.Heard.contains("CabinRumble"));
     Engine::SceneView view;
     you.Mech.Flame.AppendDraws(view.Particles, view.Lights);
     EXPECT_FALSE(view.Particles.empty());
@@ -161,10 +161,21 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     pilot.Press("F", 1);
     EXPECT_TRUE(pilot.HasRead("Threw dummy 1")) << pilot.Texts;
     EXPECT_FALSE(you.Mech.IsStriking()) << "the key that throws doesn't strike";
-    pilot.Press("", 2);
-    game.Round.Range.PlaceBeforeNearestDummy(you, 0);
+    EXPECT_GT(pilot.Rumbled, 0);
+    const auto grab = [&] {
+        pilot.Press("", 2);
+        game.Round.Range.PlaceBeforeNearestDummy(you, 0);
+        pilot.Press("G");
+        return you.Claw.Grab.IsHolding();
+    };
+    EXPECT_TRUE(grab());
+    pilot.Press("", 6);
+    EXPECT_TRUE(pilot.HasRead("dummy 1 broke free of the claw")) << pilot.Texts;
+    EXPECT_TRUE(grab());
+    pilot.Press("");
     pilot.Press("G");
-    EXPECT_TRUE(you.Claw.Grab.IsHolding());
+    EXPECT_TRUE(pilot.HasRead("Dropped dummy 1")) << pilot.Texts;
+    EXPECT_TRUE(grab());
 
     // Back to the Classic controls: he keeps his mech, and it its own weapons and armour.
     const auto magazine = [&] { return you.Mech.Weapons.Mounts[0].Def.Magazine; };
@@ -178,15 +189,27 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_FALSE(you.Mech.Weapons.MeleeTimes || you.Mech.Weapons.AutoBlock);
     EXPECT_FALSE(you.Claw.Grab.IsHolding()) << "weapons that are fitted anew hold nothing";
 
-    // Another map, with something in the claw.
-    game.Round.Range.PlaceBeforeNearestDummy(you, 0);
-    pilot.Press("G");
-    EXPECT_TRUE(you.Claw.Grab.IsHolding()) << pilot.Texts;
+    // Without its arm the claw holds nothing. Nor does it on another map.
+    EXPECT_TRUE(grab());
+    you.Mech.Health.Structure[MechSection::LeftArm] = 0;
+    pilot.Press("");
+    EXPECT_FALSE(you.Claw.Grab.IsHolding());
+    you.Repair();
+    EXPECT_TRUE(grab()) << pilot.Texts;
     game.Round.LoadMap("LanternHill");
     game.Round.Start(game.Said);
     EXPECT_FALSE(you.Claw.Grab.IsHolding());
     pilot.Press("", 1);
     EXPECT_LT(GroundDistance(pilot.Mech().Position, game.Round.Field.World.Spawn), 1);
+
+    // He has taken his own keys back, and hops away from what comes.
+    you.SwitchControlProfile(you.Controls.Profiles.Find("KF-Modern"), game.Input, true, game.Round.Field);
+    EXPECT_EQ(game.Input.BindingText("Vernier", false), "Space");
+    you.SwitchControlProfile(you.Controls.Profiles.Find("KF-Faithful"), game.Input, true, game.Round.Field);
+    you.Mech.Heat.Heat = 0;
+    pilot.Press("Space", 1);
+    EXPECT_GT(you.Mech.Heat.Heat, 5);
+    EXPECT_GT(GroundDistance(pilot.Mech().Position, game.Round.Field.World.Spawn), 4);
 }
 
 TEST(PlayedGame, ClassicControlsOnTheRange) {
@@ -215,12 +238,21 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     pilot.Press("Q");
     EXPECT_EQ(target(), first);
 
+    pilot.Press("", 1);
+    EXPECT_TRUE(pilot.Heard.contains("MonoEyeSnap")) << "the mech's eye follows the target";
+
+    // He can't walk through anybody, and shots leave their marks.
+    game.Round.Range.PlaceBeforeNearestDummy(you, 10);
+    const TargetDummy& dummy = *game.Round.Range.Dummies.Find(kFirstDummyId);
+    pilot.Press("W", 8);
+    EXPECT_GT(GroundDistance(pilot.Mech().Position, dummy.Controller.State().Position), 4);
+    EXPECT_LT(pilot.Mech().Position.z, dummy.Controller.State().Position.z);
+    pilot.Press("X");
     game.Round.Range.PlaceBeforeNearestDummy(you, 20);
     Engine::InputState mouse;
     mouse.MouseY = 5;
     pilot.Press(mouse, 0.2f);
     EXPECT_GT(pilot.Mech().AimPitch, 1) << "down, from his high seat";
-    EXPECT_TRUE(pilot.Heard.contains("MonoEyeSnap")) << "the mech's eye follows the target";
     EXPECT_TRUE(pilot.Heard.contains("CarCrush")) << "there was a car where he stands now";
     pilot.Press("Mouse.Left", 2);
     EXPECT_TRUE(pilot.Heard.contains("LaserFire"));
@@ -229,6 +261,9 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     pilot.Press("Mouse.Right", 2);
     EXPECT_TRUE(pilot.Heard.contains("CannonFire"));
     EXPECT_TRUE(pilot.HasRead("Head Guns hit dummy 1"));
+    Engine::SceneView view;
+    game.Round.Field.AppendDraws(view);
+    EXPECT_FALSE(view.Particles.empty());
     EXPECT_GT(pilot.Rumbled, 5);
     pilot.Press("H");
     EXPECT_TRUE(works("CoolantFlush") && pilot.HasRead("Coolant flush: heat 0, 1 left")) << pilot.Texts;
@@ -236,6 +271,18 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_TRUE(you.PowerMenuRow());
     pilot.Press("Tab 5", 2);
     EXPECT_TRUE(pilot.HasRead("Power: weapons 4, legs 1, systems 1")) << pilot.Texts;
+    const auto power = [&](const char* key) {
+        pilot.Press(std::string("Tab ") + key);
+        return pilot.You.Mech.Power.Requested;
+    };
+    EXPECT_EQ(power("4"), (PowerSplit{2, 2, 2}));
+    EXPECT_EQ(power("1")[PowerSystem::Weapons], 3);
+    power("4");
+    EXPECT_EQ(power("2")[PowerSystem::Legs], 3);
+    EXPECT_EQ(power("6"), (PowerSplit{1, 4, 1}));
+    const int row = *you.PowerMenuRow();
+    pilot.Press("Tab Right", 1);
+    EXPECT_EQ(you.PowerMenuRow(), row + 1);
     pilot.Press("");
     EXPECT_FALSE(you.PowerMenuRow());
 
@@ -253,6 +300,7 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_EQ(shield(), whole);
     EXPECT_EQ(StrengthOf(you.Mech.Health), unhurt);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
+    EXPECT_EQ(you.Mech.Power.Split, (PowerSplit{2, 2, 2}));
     EXPECT_TRUE(you.Hits.Incoming.empty());
 
     pilot.Press("F5");
@@ -277,6 +325,21 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     pilot.Press("R");
     EXPECT_TRUE(works("ManualReload"));
     EXPECT_TRUE(pilot.Press("", 20, [&] { return gun.Loaded > 0; }));
+
+    // Blind cameras pick no targets, and a new start has none.
+    pilot.Press("E");
+    EXPECT_GE(target(), 0);
+    game.Round.Start(game.Said);
+    EXPECT_EQ(target(), -1);
+    you.Mech.Sight.Lock = false;
+    pilot.Press("E");
+    EXPECT_EQ(target(), -1);
+
+    // The hangar's mech waits for the next game.
+    game.Settings.Hangar.Mech = "Heavy";
+    game.Options.MechClassGiven = false;
+    you.Mech.LoadClasses();
+    EXPECT_EQ(you.Mech.Class().Name, "Heavy");
 }
 
 TEST(PlayedGame, ACourseWithAMissionRoundIt) {
@@ -299,7 +362,7 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     course.Stations[1].PointsPerObjective = 160;
     course.Stations[1].Objectives = {
         {.Kind = ObjectiveKind::Destroy, .Text = "Destroy it", .Units = {"Target dummy 200 m"}}};
-    course.Stations[1].Relations = {{"greyline", "authority", "hostile"}};
+    course.Stations[1].Relations = {{"greyline", "corvane", "neutral"}};
     run.Runner.Load(course, run.Triggers);
     const auto goTo = [&](float x, float z) { you.Mech.PlaceAt({x, 0, z}, 0); };
     pilot.Press("");
@@ -317,6 +380,11 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     const float unhurt = StrengthOf(you.Mech.Health);
     // At a repair station everybody is repaired, by and by.
     goTo(-784, 292);
+    pilot.Press("", 2);
+    goTo(-784, 330);
+    pilot.Press("");
+    EXPECT_TRUE(pilot.HasRead("Repair at Net Loft cancelled: you left the station")) << pilot.Texts;
+    goTo(-784, 292);
     pilot.TakeHit(100);
     you.Mech.Heat.Heat = 90;
     MechHealth& friendly = game.Round.Wingmen.Squad.Members[0]->Mech.Health;
@@ -332,7 +400,7 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
 
     goTo(-836, -270);
     pilot.Press("W", 3);
-    EXPECT_TRUE(pilot.HasRead("Station 1 done: 00:37 (0 of 0 objectives, 500 pts)")) << pilot.Texts;
+    EXPECT_TRUE(pilot.HasRead("(0 of 0 objectives, 500 pts)")) << pilot.Texts;
 
     // The next one wants its gates in order, and something done.
     const auto readAt = [&](float x, float z) {
@@ -342,7 +410,8 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     };
     EXPECT_EQ(readAt(-836, -152), "Gate 10 out of order: gate 9 is next\n");
     EXPECT_EQ(readAt(-804, -204), "Station 2/2: Shots (par 00:48)\n");
-    EXPECT_TRUE(game.Round.Sides.IsHostileToPlayer("authority")) << "the station's own sides";
+    EXPECT_FALSE(game.Round.Sides.IsHostileToPlayer("corvane")) << "the station's own sides";
+    EXPECT_EQ(game.Round.Unfinished(), "course");
     EXPECT_EQ(readAt(-836, -152), "Finish the station's objectives before its end gate\n");
     game.Round.Range.PlaceBeforeNearestDummy(you, 20);
     pilot.Press("Mouse.Left", 1);
@@ -362,6 +431,10 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     ASSERT_TRUE(records.Find("barrels"));
     EXPECT_EQ(records.Find("barrels")->BestSeconds, run.Runner.CourseTime);
     EXPECT_GT(run.Runner.CourseTime, 2 * 7 + 20);
+    game.Round.LoadMap("ProvingGround");
+    game.Round.Start(game.Said);
+    EXPECT_FALSE(run.IsActive());
+    EXPECT_EQ(run.Triggers.NextGate(), -1);
     ScriptedGame next(game.Options);
     EXPECT_EQ(next.Round.Course.Records, records);
     std::filesystem::remove(CourseRecordsPath());
@@ -375,8 +448,9 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
     ScriptedGame& game = pilot.Game;
     MissionRun& mission = game.Round.Mission;
     EnemyMech& enemy = game.Round.Enemies.Lead;
-    for (const bool wins : {true, false}) {
-        SCOPED_TRACE(wins);
+    int time = 0;
+    for (const bool wins : {true, false, true}) {
+        SCOPED_TRACE(++time);
         pilot.Press("W Mouse.Left", 2);
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Briefing);
         EXPECT_FALSE(mission.TakeMapRequest());
@@ -385,7 +459,8 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         mission.LaunchMission(false, game.Said);
         const float start = game.Clock;
         EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
-        EXPECT_NEAR(game.Clock - start, wins ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
+        EXPECT_NEAR(game.Clock - start, time == 1 ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
+        EXPECT_EQ(game.Round.Unfinished(), "mission");
         pilot.Press("N");
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Map);
         if (wins) {
@@ -416,9 +491,18 @@ Leader lost -1000
 TOTAL -1500
 RANK E
 )");
+        EXPECT_EQ(game.Round.Unfinished(), "");
         game.Round.Start(game.Said);
         pilot.You.Rearm(game.Round.Field);
     }
+
+    // Other controls know of no missions.
+    pilot.Press("");
+    EXPECT_TRUE(mission.IsActive());
+    pilot.You.SwitchControlProfile(pilot.You.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
+    pilot.Press("W", 3);
+    EXPECT_FALSE(mission.IsActive() || mission.TakeMapRequest());
+    EXPECT_GT(pilot.Speed(), 1) << "and his reactor runs";
 }
 
 TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
@@ -455,7 +539,19 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     EXPECT_GT(turn(counts), 1.1f * free);
     turn(-counts);
     game.Settings.Options.Camera.MouseSensitivity = 1;
-    pilot.Press("", 2);
+    game.ZoomLevel = 2;
+    EXPECT_LT(turn(counts), 0.3f * free) << "a zoomed view aims finer";
+    game.ZoomLevel = 0;
+    for (const bool inverted : {false, true}) {
+        game.Settings.Options.Camera.InvertMouse = inverted;
+        const float before = pilot.Mech().AimPitch;
+        Engine::InputState mouse;
+        mouse.MouseY = 20;
+        pilot.Press(mouse, 0.1f);
+        EXPECT_EQ(pilot.Mech().AimPitch < before, inverted);
+    }
+    game.Settings.Options.Camera.InvertMouse = false;
+    goBeforeDummy(60, 5);
     const float steady = you.Mech.Weapons.SpreadScale;
     EXPECT_LT(steady, 1);
     pilot.Press("W Shift", 1);
@@ -499,6 +595,13 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     EXPECT_TRUE(pilot.Heard.contains("ShieldBash"));
     EXPECT_GT(pilot.Shaken, 0.6f);
     EXPECT_EQ(pilot.Landed, 1);
+    const WeaponMount& shield = you.Mech.Weapons.Mounts.back();
+    EXPECT_LT(shield.ShieldHealth, shield.Def.ShieldArmor);
+
+    // The grenade has a key of its own.
+    const int grenades = you.Mech.Weapons.Mounts[3].AmmoLeft;
+    pilot.Press("B", 1);
+    EXPECT_LT(you.Mech.Weapons.Mounts[3].AmmoLeft, grenades);
 
     // Who wants to fire only at what he has locked.
     game.Settings.Options.Gameplay.FireOnlyWhenLocked = 1;
@@ -510,4 +613,10 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
         pilot.Press("Mouse.Left", 1);
         EXPECT_EQ(pilot.Heard.contains("CannonFire"), !only);
     }
+
+    // The same mech carries less under the Classic controls.
+    you.Mech.ClassChosen = true;
+    const std::size_t weapons = you.Mech.Weapons.Mounts.size();
+    you.SwitchControlProfile(you.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
+    EXPECT_LT(you.Mech.Weapons.Mounts.size(), weapons);
 }

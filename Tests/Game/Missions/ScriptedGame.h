@@ -84,6 +84,7 @@ struct ScriptedGame {
                             .Scripted = true,
                             .MouseAims = true,
                             .MouseFires = true,
+                            .ZoomLevel = ZoomLevel,
                             .Input = Input,
                             .Out = Said};
         const MechState& mech = Round.You.Mech.Controller.State();
@@ -101,5 +102,6 @@ struct ScriptedGame {
     Sortie Round;
     Feedback Said;                         ///< In the last step.
     std::function<void(MechInput&)> Drive; ///< Has the last word at the sticks.
+    int ZoomLevel = 0;
     float Clock = 0;
 };

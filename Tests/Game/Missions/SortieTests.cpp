@@ -939,7 +939,8 @@ TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
     const SoundLoop& wingman = game.Round.Wingmen.Squad.Members[0]->Sounds.Beam;
     for (const SoundLoop* laser : {&enemy, &wingman}) {
         ASSERT_TRUE(game.Play(120, [&] { return laser->Playing; }));
+        EXPECT_TRUE(game.Round.You.Mech.Sounds.Reactor.Hum.Playing);
         game.Round.StopSounds();
-        EXPECT_FALSE(laser->Playing);
+        EXPECT_FALSE(laser->Playing || game.Round.You.Mech.Sounds.Reactor.Hum.Playing);
     }
 }
