@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 
 /// The whole game, with a script as its player: it presses keys and clicks at what the screens show.
@@ -75,6 +76,16 @@ public:
     GameMenus& Menus() { return m_Menus; }
     GameSettings& Settings() { return m_GameSettings; }
     Engine::SceneView Seen; ///< In the last frame.
+    std::string HandWork;   ///< What the pilot's hands and feet have begun, by the names of the actions.
+    /// Whether the last frame had parts of this owner.
+    bool Draws(const void* owner) const {
+        return std::ranges::any_of(Seen.Items.GetRuns(), [owner](const Engine::SceneItems::Run& run) {
+            return run.Owner == reinterpret_cast<std::uintptr_t>(owner);
+        });
+    }
+    const Engine::InputSystem& Input() const { return m_Input; }
+    const Engine::Gamepads& Pads() const { return m_Devices.Pads; }
+    bool WantsToEnd() const { return m_QuitRequested; }
     bool IsMouseCaptured() const { return m_Devices.MouseCaptured; }
 
 protected:
@@ -89,6 +100,11 @@ protected:
     void RenderScene(Engine::SceneView& view) override {
         TarvekApp::RenderScene(view);
         Seen = view;
+        view.Items = {}; // the script looks at what was asked for: drawing it would take most of the time
+        view.StaticFirst = view.StaticCount = 0;
+        view.Lights.clear();
+        view.Particles.clear();
+        for (const ControlEvent& event : m_Stage.Seat.Cockpit.Hands.Events()) HandWork += event.Action;
     }
 
 private:

@@ -1,6 +1,13 @@
 #include "PlayedApp.h"
 
+#include "Hud/HudStyle.h"
+#include "Screens/WarningLamps.h"
+
+#include <fmt/format.h>
+
 namespace {
+
+constexpr int kResume = Platform::VK_F1 + 9;
 
 /// Whether a key lets the mech brace. It stands again afterwards.
 bool Braces(PlayedApp& game, int key) {
@@ -15,24 +22,57 @@ bool Braces(PlayedApp& game, int key) {
     return true;
 }
 
+/// Moves a row of the options one step to the right.
+void MoveOption(PlayedApp& game, OptionsTab tab, std::string_view row) {
+    game.Click(fmt::format("tab.{}", static_cast<int>(tab)));
+    game.Menus().Options.GetScreen().SetFocus(row);
+    game.Press(Platform::VK_RIGHT);
+}
+
 /// What the player of the next test has chosen.
 void ExpectChoices(PlayedApp& game) {
     game.Click("provingGround");
     ASSERT_TRUE(game.Stage().IsPlaying());
     const PlayerMech& mech = game.Stage().Sortie.You.Mech;
-    EXPECT_TRUE(Braces(game, 'N'));
-    EXPECT_FALSE(Braces(game, Platform::VK_SHIFT));
+    EXPECT_EQ(mech.Class().Name, "Light");
+    EXPECT_EQ(mech.Weapons.Mounts.front().Group, 2);
     ASSERT_TRUE(mech.Paint);
     EXPECT_EQ(game.Menus().Hangar.PaintColour("tide")->x, mech.Paint->x);
-    EXPECT_EQ(mech.Weapons.Mounts.front().Group, 2);
+    EXPECT_TRUE(Braces(game, 'N'));
+    EXPECT_FALSE(Braces(game, Platform::VK_SHIFT));
+
+    EXPECT_EQ(game.Settings().Graphics.Preset, Engine::GraphicsPreset::Minimum);
+    EXPECT_EQ(game.Stage().Seat.View.Chase.Tuning.Fov, game.Stage().Seat.View.GetProfileTuning().Fov + 1);
+    EXPECT_EQ(game.Stage().Sortie.Enemies.Tuning.Difficulty, 2);
+    EXPECT_FLOAT_EQ(game.Pads().StickDeadZone, 0.16f);
+    EXPECT_FLOAT_EQ(GetHudStyle().Scale, 1.05f);
 }
 
-void LeaveByPauseMenu(PlayedApp& game) {
+/// Who has something unfinished is asked first.
+void LeaveByPauseMenu(PlayedApp& game, bool unfinished = false) {
     EXPECT_TRUE(game.IsMouseCaptured());
+    for (const int key : {kResume, int{Platform::VK_ESCAPE}}) {
+        game.Press(Platform::VK_ESCAPE);
+        EXPECT_TRUE(game.Menus().IsOpen());
+        EXPECT_FALSE(game.IsMouseCaptured());
+        game.Press(key);
+        EXPECT_FALSE(game.Menus().IsOpen());
+        EXPECT_TRUE(game.IsMouseCaptured());
+    }
     game.Press(Platform::VK_ESCAPE);
-    EXPECT_FALSE(game.IsMouseCaptured());
     game.Click("mainMenu");
+    EXPECT_EQ(game.Stage().IsPlaying(), unfinished);
+    if (unfinished)
+        for (const int key : {Platform::VK_RIGHT, Platform::VK_RETURN}) game.Press(key);
     EXPECT_FALSE(game.Stage().IsPlaying());
+}
+
+/// From the map on which the mission is planned.
+void Launch(PlayedApp& game) {
+    ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
+    game.Frames(1);
+    game.Press(Platform::VK_RETURN);
+    ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Sortie.Mission.State.IsScoring(); }));
 }
 
 } // namespace
@@ -41,6 +81,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     std::filesystem::remove_all(Engine::GetSavedFolder());
     PlayedApp::Play({}, [](PlayedApp& game) {
         game.Click("hangar");
+        game.Click("mech.0");
         game.Click("tab.3");
         game.Click("paint.tide");
         game.Click("tab.1");
@@ -52,6 +93,23 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Click("tab.3");
         game.Click("bind.Brace.k.0");
         game.Press('N');
+        const Engine::InputAction &drive = *game.Input().FindAction("Drive"),
+                                  &crouch = *game.Input().FindAction("Crouch");
+        game.Click("bind.Drive.k.0");
+        game.Press('T');
+        EXPECT_EQ(drive.Bindings[0].Code, 'T');
+        EXPECT_EQ(drive.Bindings[0].Part, drive.DefaultBindings[0].Part) << "it still drives ahead";
+        game.Menus().Options.GetScreen().SetFocus("bind.Crouch.p.1");
+        game.Press(Platform::VK_DELETE);
+        ASSERT_EQ(crouch.Bindings.size(), 1u);
+        EXPECT_EQ(crouch.Bindings[0], crouch.DefaultBindings[0]);
+        game.Click("reset.Crouch");
+        EXPECT_EQ(crouch.Bindings, crouch.DefaultBindings);
+        MoveOption(game, TabGraphics, "opt.preset");
+        MoveOption(game, TabCamera, "opt.chaseFov");
+        MoveOption(game, TabCamera, "opt.padDeadZone");
+        MoveOption(game, TabGameplay, "opt.difficulty");
+        MoveOption(game, TabHud, "opt.hudScale");
         game.Press(Platform::VK_ESCAPE);
         ExpectChoices(game);
         LeaveByPauseMenu(game);
@@ -59,12 +117,8 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Settings().Options.Gameplay.MissionStart = 2; // at once
         game.Click("campaign");
         game.Click("launch");
-        Sortie& round = game.Stage().Sortie;
-        ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
-        game.Frames(1);
-        game.Press(Platform::VK_RETURN);
-        ASSERT_TRUE(game.WaitFor([&] { return round.Mission.AllowsFire(); }));
-        round.Enemies.Lead.Health.Destroyed = true;
+        Launch(game);
+        game.Stage().Sortie.Enemies.Lead.Health.Destroyed = true;
         ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
         game.Press(Platform::VK_RETURN);
         EXPECT_FALSE(game.Stage().IsPlaying());
@@ -72,9 +126,25 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     PlayedApp::Play({}, [](PlayedApp& game) {
         ExpectChoices(game);
         LeaveByPauseMenu(game);
+        game.Click("hangar");
+        EXPECT_EQ(game.Settings().Hangar.MissionsCompleted, 1);
+        game.Press(Platform::VK_ESCAPE);
         game.Click("continue");
         ASSERT_TRUE(game.Menus().Campaign.Running);
         EXPECT_EQ(game.Menus().Campaign.Running->Number, 2);
+        Launch(game);
+        LeaveByPauseMenu(game, true);
+
+        game.Click("challengeCourse");
+        EXPECT_EQ(game.Stage().Sortie.Field.MapStem(), "ChallengeCourse");
+        LeaveByPauseMenu(game);
+        for (const char* button : {"campaign", "newCampaign", "confirm"}) game.Click(button);
+        CampaignProgress saved;
+        saved.Load(CampaignProgressPath());
+        EXPECT_FALSE(saved.IsStarted());
+        game.Press(Platform::VK_ESCAPE);
+        game.Click("quit");
+        EXPECT_TRUE(game.WantsToEnd());
     });
 }
 
@@ -93,36 +163,47 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_TRUE(game.Seen.CameraFeeds.empty());
         game.Press('V');
         ASSERT_TRUE(seat.View.InCockpit());
-        /// Presses a key. Gives the work that the pilot's hands begin.
+        /// Presses a key. Gives the work that the pilot's hands and feet begin.
         const auto work = [&](int key) {
-            std::string actions;
+            game.HandWork.clear();
             game.Press(key);
-            for (int i = 0; i < 15; ++i) {
-                for (const ControlEvent& event : seat.Cockpit.Hands.Events()) actions += event.Action;
-                game.Frames(1);
-            }
-            return actions;
+            game.Frames(15);
+            return game.HandWork;
         };
 
         game.Frames(10);
         ASSERT_EQ(game.Seen.CameraFeeds.size(), 2u);
         for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds)
-            EXPECT_TRUE(feed.Lens && feed.Lens->HasAny()) << "it rains on every lens";
+            EXPECT_TRUE(feed.Lens && !feed.Lens->Drops.empty()) << "it rains on every lens";
+        EXPECT_TRUE(game.Seen.Lens && !game.Seen.Lens->Drops.empty());
         for (const auto& [slot, name] : {std::pair{FeedSlot::Left, "LEFT FLANK"}, {FeedSlot::Right, "RIGHT FLANK"}}) {
             const FeedScreen& screen = seat.Feeds.Screens[static_cast<std::size_t>(slot)];
             EXPECT_TRUE(screen.Live);
             EXPECT_EQ(screen.Name, name);
         }
+        EXPECT_TRUE(game.Draws(&seat.Cockpit));
+        EXPECT_TRUE(game.Draws(&seat.Cockpit.Body));
         EXPECT_EQ(work('U'), "");
         EXPECT_FALSE(seat.View.FeedsOnSideScreens);
 
         game.Press(Platform::VK_OEM_6);
         EXPECT_GE(view.SelectedCamera, 0);
-        EXPECT_EQ(work('K'), "CleanLens");
+        PlayerMech& own = game.Stage().Sortie.You.Mech;
+        own.Heat.Heat = 50;
+        for (const auto& [key, action] : {std::pair<int, const char*>{'K', "CleanLens"},
+                                          {'H', "CoolantFlush"},
+                                          {'O', "Override"},
+                                          {Platform::VK_CONTROL, "Crouch"},
+                                          {Platform::VK_SHIFT, "Brace"}})
+            EXPECT_EQ(work(key), action);
+        own.Power.SetNow({4, 1, 1});
+        game.Frames(5);
+        EXPECT_GT(seat.Cockpit.Hands.QueueLength(0) + seat.Cockpit.Hands.QueueLength(1), 0) << "at the three knobs";
         const float head = view.Look.Yaw, torso = mech.TorsoHeading;
         game.MoveMouse(50, 0, 4);
         EXPECT_EQ(view.Look.Yaw, head);
         EXPECT_GT(mech.TorsoHeading, torso + 2);
+        EXPECT_GT(seat.Cockpit.Controls.Stick[1].x, 0.1f);
         game.Press('L');
         game.Frames(15); // until the torso has come to rest
         const float rest = mech.TorsoHeading;
@@ -130,6 +211,30 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_GT(view.Look.Yaw, head + 10);
         EXPECT_NEAR(mech.TorsoHeading, rest, 0.1f);
 
+        const CockpitControlState& hands = seat.Cockpit.Hands;
+        const ControlDeflections& controls = seat.Cockpit.Controls;
+        EXPECT_TRUE(game.WaitFor([&] { return !hands.HandBusy(0) && !hands.HandBusy(1); }));
+        Feedback news;
+        news.Shakes = 1;
+        news.Jolts = {1};
+        news.Works = {"OrderRally"};
+        news.Landed = {{.Damage = 5}};
+        game.HandWork.clear();
+        game.Stage().PassOn(news);
+        EXPECT_TRUE(news.Jolts.empty()) << "it is told once";
+        EXPECT_TRUE(game.Stage().Sortie.You.Hits.Reticle.Active);
+        game.Frames(2);
+        EXPECT_GT(view.Shake.Trauma, 0);
+        EXPECT_GT(hands.Reach().Flinch, 0);
+        game.Press('W', 15);
+        EXPECT_GT(controls.Throttle, 0);
+        EXPECT_NE(game.HandWork.find("OrderRally"), std::string::npos);
+        game.Press('Z', 3);
+        EXPECT_GT(*std::ranges::max_element(controls.Press[0]) + *std::ranges::max_element(controls.Press[1]), 0);
+        own.Heat.Heat = 95;
+        EXPECT_TRUE(game.WaitFor([&] { return controls.Lamps[static_cast<int>(WarningLamp::Overheat)] > 0; }, 2));
+        EXPECT_TRUE(game.WaitFor([&] { return !hands.HandBusy(0) && !hands.HandBusy(1); }));
+        EXPECT_NE(own.Sounds.EventSummary().find("Click"), std::string::npos);
         EXPECT_EQ(work('J'), "Hatch");
         EXPECT_TRUE(game.WaitFor([&] { return seat.Cameras.IsHatchOpen(); }));
         game.Frames(2);

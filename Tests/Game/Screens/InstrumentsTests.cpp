@@ -197,18 +197,25 @@ TEST(Instruments, TellOfBoostAndContacts) {
     ExpectReading(stage, "hatch", {}, {"WALKER"});
 }
 
+/// Where something is drawn, in which colour, and which letter it is.
+using Corner = std::tuple<float, float, std::uint32_t, float>;
+
+std::vector<Corner> ListCorners(HudStage& stage) {
+    std::vector<Corner> corners;
+    for (const Engine::UI::DrawVertex& corner : stage.Ui.GetDrawList().Vertices)
+        corners.emplace_back(corner.X, corner.Y, corner.Color, corner.U);
+    std::ranges::sort(corners);
+    return corners;
+}
+
 /// Draws something on the left and on the right. On each panel that shows it, what differs points to its side.
 void ExpectOnItsSide(HudStage& stage, const std::function<void(float side)>& put, std::size_t shownOn,
                      const std::string& name) {
-    using Corner = std::tuple<float, float, std::uint32_t>;
     std::array<std::vector<Corner>, 2> frames;
     for (const float side : {-1.0f, 1.0f}) {
         put(side);
         for (int i = 0; i < 3; ++i) stage.Draw();
-        std::vector<Corner>& corners = frames[side > 0];
-        for (const Engine::UI::DrawVertex& corner : stage.Ui.GetDrawList().Vertices)
-            corners.emplace_back(corner.X, corner.Y, corner.Color);
-        std::ranges::sort(corners);
+        frames[side > 0] = ListCorners(stage);
         Keep(stage, name + (side > 0 ? "-right" : "-left"));
     }
 
@@ -232,7 +239,7 @@ void ExpectOnItsSide(HudStage& stage, const std::function<void(float side)>& put
             std::vector<Corner> own;
             std::ranges::set_difference(here, there, std::back_inserter(own));
             float right = 0, farthest = 0;
-            for (const auto& [x, y, color] : own) {
+            for (const auto& [x, y, color, letter] : own) {
                 if (std::ranges::find_if(panels, [&](const Rect& each) { return each.Contains(x, y); })->X != panel.X)
                     continue;
                 const float distance = std::hypot(x - panel.CentreX(), y - panel.CentreY());
@@ -264,14 +271,18 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
         options.CockpitView = cockpit;
         options.Wingmen = 0;
         HudStage stage(options, 1280, 720);
-        stage.Play(0.5f);
         Player& you = stage.Game.Round.You;
+        MechState turned = you.Mech.Controller.State();
+        turned.TorsoHeading = turned.SightHeading = turned.LegHeading = 130;
+        you.Mech.Controller = turned;
+        stage.Play(0.5f);
         EnemyMech& enemy = stage.Game.Round.Enemies.Lead;
         const auto meet = [&](float bearing) {
             const MechState& own = you.Mech.Controller.State();
             MechState state = enemy.Controller.State();
             const GroundVector way = ForwardOf(own.TorsoHeading + bearing);
-            state.Position = {own.Position.x + 400 * way.X, own.Position.y, own.Position.z + 400 * way.Z};
+            state.Position = {own.Position.x + 400.4f * way.X, own.Position.y, own.Position.z + 400.4f * way.Z};
+            state.TorsoHeading = own.TorsoHeading + bearing + 180; // he always faces the player
             enemy.Controller = state;
             state.SectionBoxes(enemy.Boxes);
             you.Targeting.Selection.Select(enemy.Id);
@@ -296,7 +307,100 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
             you.Mech.Controller = state;
         };
         ExpectOnItsSide(stage, turnLegs, legs, name + "-legs");
+        const auto aim = [&](float side) {
+            const MechState& own = you.Mech.Controller.State();
+            const GroundVector way = ForwardOf(own.TorsoHeading + 10 * side);
+            you.AimPoint = {own.Position.x + 150 * way.X, own.Position.y + 8, own.Position.z + 150 * way.Z};
+        };
+        ExpectOnItsSide(stage, aim, 1, name + "-aim");
     }
+}
+
+TEST(Instruments, EachReadingShowsInItsPlace) {
+    GameOptions options = Fight("Classic", "Cyclops");
+    options.Enemy = options.Shoot = options.HitMe = false;
+    HudStage stage(options, 1280, 720);
+    stage.Play(0.5f);
+    Player& you = stage.Game.Round.You;
+    PlayerMech& mech = you.Mech;
+    const HudLayout layout = ComputeHudLayout(1280, 720, GetHudStyle().Scale * stage.Ui.GetContext().Scale);
+    const auto rows = [](const Rect& panel, float from, float to) {
+        return Rect{panel.X, panel.Y + from * panel.Height, panel.Width, (to - from) * panel.Height};
+    };
+    const Rect sight{560, 270, 160, 160};
+    struct Reading {
+        const char* Name;
+        std::function<void()> Change;
+        Rect Place;
+        std::optional<Rect> Also{}; ///< Nothing else changes.
+    };
+    const Reading readings[] = {
+        {"power",
+         [&] {
+             mech.Power.SetNow({2, 3, 1});
+         },
+         rows(layout.Power, 0.5f, 1)},
+        {"heat", [&] { mech.Heat.Heat = 40; }, rows(layout.Coolant, 0, 0.7f)},
+        {"warning", [&] { mech.Heat.Heat = 95; }, rows(layout.Coolant, 0, 0.7f), Rect{400, 60, 480, 200}},
+        {"coolant", [&] { mech.Heat.CoolantCharges = 0; }, rows(layout.Coolant, 0.7f, 0.9f)},
+        {"armour", [&] { mech.Health.Armour[MechSection::Head][0] = 0; }, rows(layout.Status, 0.2f, 0.4f)},
+        {"structure", [&] { mech.Health.Structure[MechSection::Legs] /= 2; }, rows(layout.Status, 0.4f, 0.7f)},
+        {"rounds", [&] { --mech.Weapons.Mounts[0].Loaded; }, rows(layout.Weapons, 0.1f, 0.4f)},
+        {"throttle",
+         [&] {
+             MechState state = mech.Controller.State();
+             state.Throttle = 1;
+             mech.Controller = state;
+         },
+         layout.Throttle},
+        {"hit", [&] { you.Hits.Mark(0, 0); }, sight},
+        {"damage", [&] { you.Hits.Mark(0, 0, 12); }, sight},
+        {"status", [&] { stage.Seat.Hear({.Status = "Repaired", .StatusSeconds = 0.1f}); }, {320, 60, 640, 140}},
+        {"silence",
+         [&] {
+             for (int i = 0; i < 9; ++i) stage.Draw();
+         },
+         {320, 60, 640, 140}},
+    };
+    const auto draw = [&] {
+        for (int i = 0; i < 2; ++i) stage.Draw();
+        return ListCorners(stage);
+    };
+    std::vector<Corner> before = draw();
+    for (const Reading& reading : readings) {
+        reading.Change();
+        std::vector<Corner> after = draw(), changed;
+        std::ranges::set_symmetric_difference(before, after, std::back_inserter(changed));
+        const auto isIn = [&](const Rect& place) {
+            return std::ranges::any_of(changed, [&](const Corner& corner) {
+                return place.Contains(std::get<0>(corner), std::get<1>(corner));
+            });
+        };
+        EXPECT_TRUE(isIn(reading.Place) && (!reading.Also || isIn(*reading.Also))) << reading.Name;
+        for (const auto& [x, y, color, letter] : changed)
+            if (!reading.Place.Contains(x, y) && !(reading.Also && reading.Also->Contains(x, y))) {
+                ADD_FAILURE() << reading.Name << " at " << x << ", " << y;
+                break;
+            }
+        before = std::move(after);
+    }
+}
+
+TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
+    GameOptions options = Fight("KF-Modern", "Cyclops");
+    options.CockpitView = options.FlatScreens = true;
+    options.Shoot = options.HitMe = false;
+    HudStage stage(options, 1280, 720);
+    stage.Play(0.5f);
+    Player& you = stage.Game.Round.You;
+    you.Mech.Heat.Heat = 40;
+    you.Targeting.Lock.Locked = LockContact{.Id = stage.Game.Round.Enemies.Lead.Id};
+    you.Targeting.Lock.TargetId = stage.Game.Round.Enemies.Lead.Id;
+    stage.Draw();
+    ExpectReading(stage, "drive", {"0 km/h", "HEAT 40", "ENEMY MECH"}, {"NO TARGET"});
+    you.Mech.Controller.SetHatch(1);
+    stage.Draw();
+    ExpectReading(stage, "hatch", {}, {"ENEMY MECH"});
 }
 
 TEST(Instruments, HaveTheirColoursInTheTheme) {
