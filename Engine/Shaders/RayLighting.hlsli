@@ -90,7 +90,8 @@ HitPoint LocateHit(Surface surface, uint triangle_, float2 weights, float3 posit
 // Whether a triangle with holes is solid where a ray meets it.
 bool IsSolid(uint item, uint triangle_, float2 weights) {
     const Surface surface = LoadSurface(item);
-    if (surface.AlphaCutoff <= 0 || surface.Textures0.x < 0) return true;
+    if (surface.AlphaCutoff <= 0) return true;
+    if (surface.Textures0.x < 0) return surface.Color.a >= surface.AlphaCutoff;
     const HitPoint hit = LocateHit(surface, triangle_, weights, 0, float3(0, 1, 0));
     const float alpha = surface.Color.a * Textures[surface.Textures0.x].SampleLevel(LinearClamp, frac(hit.Uv), 1).a;
     return alpha >= surface.AlphaCutoff;
@@ -210,8 +211,8 @@ void AddTracedLight(uint index, LitPoint p, float3 origin, float2 pixel, inout R
 void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel, Surface surface, float3 around,
                    float occlusion, inout Lit lit, out float3 mirrored) {
     RandomState random = SeedRandom(pixel);
-    // Rays meet the finest mesh; the coarser one on the screen may lie a pixel's width beneath it.
-    const float3 origin = p.Position + geometryNormal * (0.002 + depth * PixelSize());
+    // Rays meet the finest mesh; the coarser one on the screen may lie two pixels' width beneath it.
+    const float3 origin = p.Position + geometryNormal * (0.002 + 2 * depth * PixelSize());
     const bool sheltered = IsSheltered(surface);
     const float sun = sheltered ? 0 : SunLight(p, origin, geometryNormal, depth, pixel, random);
     if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);

@@ -29,7 +29,7 @@ CharacterMeshPart& FindPart(CharacterMeshParts& parts, const GltfFile::Material*
     return parts.emplace_back(std::move(wanted));
 }
 
-void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, const GltfSpace& space,
+void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, GltfPose pose,
                   const std::vector<float>& positions, const std::vector<std::uint32_t>& corners,
                   CharacterMeshPart& part) {
     const std::vector<float> normals = file.ReadFloats(primitive.Normal, 3), uvs = file.ReadFloats(primitive.Uv, 2);
@@ -39,13 +39,14 @@ void AddPrimitive(const GltfFile& file, const GltfFile::Primitive& primitive, co
     part.Vertices.resize(firstVertex + count);
     for (std::size_t i = 0; i < count; ++i) {
         MeshVertex& vertex = part.Vertices[firstVertex + i];
+        const GltfSpace& space = pose.At(i);
         vertex.Position = space.Point(&positions[3 * i]);
         if (3 * i < normals.size()) vertex.Normal = space.Normal(&normals[3 * i]);
         if (2 * i < uvs.size()) vertex.Uv = {uvs[2 * i], uvs[2 * i + 1]};
     }
 
     // The flipped z turns faces inside out, as a mirrored node does; the other order of the corners turns them back.
-    const std::size_t second = space.IsMirrored() ? 1 : 0, third = 1 - second;
+    const std::size_t second = pose.At(0).IsMirrored() ? 1 : 0, third = 1 - second;
     const auto base = static_cast<std::uint32_t>(firstVertex);
     for (std::size_t k = 2; k < corners.size(); k += 3) {
         if (std::max({corners[k - 2], corners[k - 1], corners[k]}) >= count) continue;
@@ -88,18 +89,21 @@ std::optional<CharacterMeshParts> LoadGltfMeshParts(const std::filesystem::path&
     for (const GltfFile::Node& node : file->Nodes) {
         const GltfFile::Mesh* mesh = file->FindMesh(node.Mesh);
         if (!mesh) continue;
-        const GltfSpace space(node.World);
         for (const GltfFile::Primitive& primitive : mesh->Primitives) {
             if (!primitive.IsTriangles) continue;
             const std::vector<float> positions = file->ReadFloats(primitive.Position, 3);
             const std::optional<std::vector<std::uint32_t>> corners = file->ReadCorners(primitive);
             if (positions.empty() || !corners) continue;
             const std::string name = mesh->Name.empty() ? ToUtf8(path.stem()) : mesh->Name;
-            AddPrimitive(*file, primitive, space, positions, *corners,
+            AddPrimitive(*file, primitive, GltfPose(*file, node, primitive), positions, *corners,
                          FindPart(parts, file->FindMaterial(primitive.Material), name));
         }
     }
-    if (parts.empty()) return fail(ToUtf8(path) + " has no triangle meshes");
+    if (parts.empty()) {
+        std::string text = ToUtf8(path) + " has no triangle meshes";
+        for (const std::string& extension : file->UnknownExtensions) text += ", and " + extension + " isn't supported";
+        return fail(std::move(text));
+    }
     return parts;
 }
 

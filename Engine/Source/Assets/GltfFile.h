@@ -6,6 +6,7 @@
 #include <deque>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,6 +33,7 @@ public:
     /// One attribute set and how its vertices are joined. The members but the last two are accessors.
     struct Primitive {
         std::uint32_t Position = kNoGltfItem, Normal = kNoGltfItem, Tangent = kNoGltfItem, Uv = kNoGltfItem;
+        std::uint32_t Joints = kNoGltfItem, Weights = kNoGltfItem;
         std::uint32_t Indices = kNoGltfItem;
         std::uint32_t Material = kNoGltfItem;
         bool IsTriangles = true;
@@ -42,9 +44,11 @@ public:
         bool IsGround = false; ///< See GreyboxPart.
     };
     struct Node {
-        std::uint32_t Mesh = kNoGltfItem;
+        std::uint32_t Mesh = kNoGltfItem, Skin = kNoGltfItem;
         DirectX::XMFLOAT4X4 World = DirectX::kIdentity4x4; ///< With its parents', for row vectors.
     };
+    /// What each joint does to the vertices that hang on it, wherever the node of their mesh is.
+    using Skin = std::vector<DirectX::XMFLOAT4X4>;
     struct Material {
         MaterialData Data; ///< Texture slots hold images. Blended surfaces have an alpha cutoff of one half.
         bool HasMetallicRoughness = false;
@@ -63,8 +67,9 @@ public:
     /// The same from the file's bytes; the path says where its other files lie.
     static std::optional<GltfFile> Parse(std::string bytes, const std::filesystem::path& path, GltfError& error);
 
-    /// The mesh, material or image, or null when there is none with this index.
+    /// The mesh, skin or material, or null when there is none with this index.
     const Mesh* FindMesh(std::uint32_t index) const { return At(Meshes, index); }
+    const Skin* FindSkin(std::uint32_t index) const { return At(Skins, index); }
     const Material* FindMaterial(std::uint32_t index) const { return At(Materials, index); }
 
     /// Whether the bytes are a part of the file itself.
@@ -83,12 +88,15 @@ public:
 
     std::vector<Node> Nodes;
     std::vector<Mesh> Meshes;
+    std::vector<Skin> Skins;
     std::vector<Material> Materials;
     std::vector<Image> Images;
     std::vector<std::string_view> Buffers; ///< Empty where the file names no data.
     std::string_view Source;               ///< The bytes of the file itself.
     /// Extensions that the file can't do without and that aren't read, such as compressed meshes.
     std::vector<std::string> UnknownExtensions;
+    /// What else isn't read though the surfaces show it, in words.
+    std::set<std::string> Ignored;
 
 private:
     friend class GltfParser;

@@ -21,9 +21,11 @@ using namespace DirectX;
 namespace {
 
 constexpr std::string_view kBinaryMagic = "glTF";
-/// What is read, and what models look right without.
+constexpr std::string_view kTextureTransform = "KHR_texture_transform";
+/// What is read, what models look right without, and what `Ignored` names.
 constexpr std::string_view kKnownExtensions[] = {"KHR_materials_emissive_strength", "KHR_mesh_quantization",
-                                                 "KHR_materials_unlit", "KHR_lights_punctual"};
+                                                 "KHR_materials_unlit", "KHR_lights_punctual", kTextureTransform};
+constexpr std::string_view kCompressedMeshes[] = {"KHR_draco_mesh_compression", "EXT_meshopt_compression"};
 
 std::uint32_t ReadWord(std::string_view bytes, std::size_t offset) {
     std::uint32_t word = 0;
@@ -136,6 +138,8 @@ public:
         if (!ReadBuffers(*root)) return std::nullopt;
         ReadViews(*root);
         ReadAccessors(*root);
+        ReadSkins(*root);
+        FindCompressedMeshes(*root);
         ReadImages(*root);
         m_Error.InBuffers = false;
         if (!CheckSize()) return std::nullopt;
@@ -192,8 +196,14 @@ private:
     // ---- Surfaces ----
 
     /// The image that a material's texture shows.
-    std::uint32_t ImageOf(const JsonValue& object, std::string_view key) const {
-        const std::uint32_t texture = ToIndex(JsonMember(object, key), "index");
+    std::uint32_t ImageOf(const JsonValue& object, std::string_view key) {
+        const JsonValue& use = JsonMember(object, key);
+        const JsonValue* transform = JsonMember(use, "extensions").Find(kTextureTransform);
+        if (transform) m_File.Ignored.insert("the offset, scale and rotation of textures");
+        const JsonValue* set = transform ? transform->Find("texCoord") : nullptr;
+        if ((set ? *set : JsonMember(use, "texCoord")).AsInt(0) != 0)
+            m_File.Ignored.insert("further sets of texture coordinates");
+        const std::uint32_t texture = ToIndex(use, "index");
         return texture < m_TextureImages.size() ? m_TextureImages[texture] : kNoTexture;
     }
 
@@ -238,6 +248,9 @@ private:
             primitive.Normal = ToIndex(attributes, "NORMAL");
             primitive.Tangent = ToIndex(attributes, "TANGENT");
             primitive.Uv = ToIndex(attributes, "TEXCOORD_0");
+            primitive.Joints = ToIndex(attributes, "JOINTS_0");
+            primitive.Weights = ToIndex(attributes, "WEIGHTS_0");
+            if (attributes.Find("COLOR_0")) m_File.Ignored.insert("vertex colours");
             primitive.Indices = ToIndex(element, "indices");
             primitive.Material = ToIndex(element, "material");
             primitive.IsTriangles = JsonMember(element, "mode").AsInt(kTriangles) == kTriangles;
@@ -277,6 +290,7 @@ private:
             const std::uint32_t index = order[i];
             GltfFile::Node& node = m_File.Nodes[index];
             node.Mesh = ToIndex(source[index], "mesh");
+            node.Skin = ToIndex(source[index], "skin");
             XMMATRIX world = LocalTransform(source[index]);
             if (parents[index] != kNoGltfItem) world = world * XMLoadFloat4x4(&m_File.Nodes[parents[index]].World);
             XMStoreFloat4x4(&node.World, world);
@@ -324,7 +338,7 @@ private:
     }
 
     void ReadAccessors(const JsonValue& root) {
-        constexpr std::string_view kTypes[] = {"SCALAR", "VEC2", "VEC3", "VEC4"};
+        constexpr std::string_view kTypes[] = {"SCALAR", "VEC2", "VEC3", "VEC4"}, kMatrix = "MAT4";
         for (const JsonValue& source : JsonMember(root, "accessors").AsArray()) {
             GltfFile::Accessor& accessor = m_File.m_Accessors.emplace_back();
             accessor.View = ToIndex(source, "bufferView");
@@ -332,8 +346,10 @@ private:
             accessor.Count = ToCount(source, "count");
             accessor.Type = static_cast<GltfFile::Component>(ToIndex(source, "componentType"));
             accessor.Normalized = JsonMember(source, "normalized").AsBool();
-            const auto type = std::ranges::find(kTypes, JsonMember(source, "type").AsString());
+            const std::string& name = JsonMember(source, "type").AsString();
+            const auto type = std::ranges::find(kTypes, name);
             if (type != std::end(kTypes)) accessor.Components = static_cast<int>(type - kTypes) + 1;
+            if (name == kMatrix) accessor.Components = 16;
 
             const JsonValue& sparse = JsonMember(source, "sparse");
             const JsonValue &indices = JsonMember(sparse, "indices"), &values = JsonMember(sparse, "values");
@@ -344,6 +360,40 @@ private:
             accessor.SparseValues = ToIndex(values, "bufferView");
             accessor.SparseValuesOffset = ToCount(values, "byteOffset");
         }
+    }
+
+    void ReadSkins(const JsonValue& root) {
+        for (const JsonValue& source : JsonMember(root, "skins").AsArray()) {
+            GltfFile::Skin& skin = m_File.Skins.emplace_back();
+            const JsonValue::Array& joints = JsonMember(source, "joints").AsArray();
+            const std::uint32_t accessor = ToIndex(source, "inverseBindMatrices");
+            std::vector<float> toJoints;
+            if (m_File.CountOf(accessor) == joints.size()) toJoints = m_File.ReadFloats(accessor, 16);
+            for (std::size_t i = 0; i < joints.size(); ++i) {
+                XMFLOAT4X4& joint = skin.emplace_back(kIdentity4x4);
+                if (const std::uint32_t node = ToIndex(joints[i]); node < m_File.Nodes.size())
+                    joint = m_File.Nodes[node].World;
+                if (toJoints.empty()) continue;
+                XMFLOAT4X4 toJoint;
+                std::copy_n(&toJoints[16 * i], 16, &toJoint.m[0][0]);
+                XMStoreFloat4x4(&joint, XMLoadFloat4x4(&toJoint) * XMLoadFloat4x4(&joint));
+            }
+        }
+    }
+
+    /// A file may call their compression optional and yet hold no other vertices.
+    void FindCompressedMeshes(const JsonValue& root) {
+        const bool isWhole = std::ranges::all_of(m_File.Meshes, [this](const GltfFile::Mesh& mesh) {
+            return std::ranges::all_of(mesh.Primitives, [this](const GltfFile::Primitive& primitive) {
+                return m_File.CountOf(primitive.Position) > 0;
+            });
+        });
+        if (isWhole) return;
+        std::vector<std::string>& unknown = m_File.UnknownExtensions;
+        for (const JsonValue& extension : JsonMember(root, "extensionsUsed").AsArray())
+            if (std::ranges::find(kCompressedMeshes, extension.AsString()) != std::end(kCompressedMeshes) &&
+                std::ranges::find(unknown, extension.AsString()) == unknown.end())
+                unknown.push_back(extension.AsString());
     }
 
     void ReadImages(const JsonValue& root) {

@@ -52,21 +52,22 @@ struct Corners {
     bool HasTangents = false, HasUvs = false;
 };
 
-Corners ReadVertices(const GltfFile& file, const GltfFile::Primitive& primitive, const GltfSpace& space) {
+Corners ReadVertices(const GltfFile& file, const GltfFile::Primitive& primitive, GltfPose& pose) {
     const std::vector<float> positions = file.ReadFloats(primitive.Position, 3);
     const std::vector<float> normals = file.ReadFloats(primitive.Normal, 3);
     const std::vector<float> tangents = file.ReadFloats(primitive.Tangent, 4);
     const std::vector<float> uvs = file.ReadFloats(primitive.Uv, 2);
 
-    const float side = space.IsMirrored() ? 1.0f : -1.0f;
     std::vector<MeshVertex> vertices(positions.size() / 3);
     for (std::size_t i = 0; i < vertices.size(); ++i) {
         MeshVertex& vertex = vertices[i];
+        const GltfSpace& space = pose.At(i);
         vertex.Position = space.Point(&positions[3 * i]);
         if (3 * i < normals.size()) vertex.Normal = space.Normal(&normals[3 * i]);
         if (2 * i < uvs.size()) vertex.Uv = {uvs[2 * i], uvs[2 * i + 1]};
         if (4 * i >= tangents.size()) continue;
         const XMFLOAT3 tangent = space.Direction(&tangents[4 * i]);
+        const float side = space.IsMirrored() ? 1.0f : -1.0f;
         vertex.Tangent = {tangent.x, tangent.y, tangent.z, tangents[4 * i + 3] < 0 ? -side : side};
     }
     return {std::move(vertices), !tangents.empty(), !uvs.empty()};
@@ -91,19 +92,17 @@ public:
 
     ModelData Build() {
         for (const GltfFile::Node& node : m_File.Nodes)
-            if (const GltfFile::Mesh* mesh = m_File.FindMesh(node.Mesh)) {
-                const GltfSpace space(node.World);
+            if (const GltfFile::Mesh* mesh = m_File.FindMesh(node.Mesh))
                 for (const GltfFile::Primitive& primitive : mesh->Primitives)
-                    if (primitive.IsTriangles) AddPrimitive(*mesh, primitive, space);
-            }
+                    if (primitive.IsTriangles) AddPrimitive(*mesh, primitive, GltfPose(m_File, node, primitive));
         return std::move(m_Model);
     }
 
 private:
-    void AddPrimitive(const GltfFile::Mesh& source, const GltfFile::Primitive& primitive, const GltfSpace& space) {
+    void AddPrimitive(const GltfFile::Mesh& source, const GltfFile::Primitive& primitive, GltfPose pose) {
         std::optional<std::vector<std::uint32_t>> indices = m_File.ReadCorners(primitive);
         if (!indices) return;
-        Corners corners = ReadVertices(m_File, primitive, space);
+        Corners corners = ReadVertices(m_File, primitive, pose);
         DropBrokenTriangles(*indices, corners.Vertices.size());
         if (indices->empty()) return;
 
@@ -111,7 +110,7 @@ private:
         const GltfFile::Material* material = m_File.FindMaterial(primitive.Material);
         if (!material || !material->IsMask) AppendCollisionTriangles(corners.Vertices, *indices);
         // The flipped z turned the faces inside out; a mirrored node turns them back.
-        if (!space.IsMirrored())
+        if (!pose.At(0).IsMirrored())
             for (std::size_t i = 2; i < indices->size(); i += 3) std::swap((*indices)[i - 1], (*indices)[i]);
 
         ModelPart& part = m_Model.Parts.emplace_back(MakePart(material));

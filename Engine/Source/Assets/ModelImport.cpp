@@ -60,6 +60,9 @@ public:
         for (const std::string& extension : m_File.UnknownExtensions)
             Log(LogLevel::Warn, LogCategory::Assets, "{} needs {}, which isn't supported: parts of it may be missing",
                 ToUtf8(m_Path.filename()), extension);
+        if (!m_File.Ignored.empty())
+            Log(LogLevel::Warn, LogCategory::Assets, "{} looks different here: the game ignores {}",
+                ToUtf8(m_Path.filename()), fmt::join(m_File.Ignored, ", "));
 
         LoadImages();
         m_Start = Clock::now();
@@ -147,7 +150,7 @@ private:
             const std::uint64_t size = bytes.size();
             hasher.Update(bytes).Update(&size, sizeof size);
         };
-        add("2"); // another one whenever the same file makes another model
+        add("3"); // another one whenever the same file makes another model
         add(m_File.Source);
         for (const std::string_view buffer : m_File.Buffers)
             if (!m_File.IsWithinSource(buffer)) add(buffer);

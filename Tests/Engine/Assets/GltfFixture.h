@@ -14,7 +14,8 @@ class GltfWriter {
 public:
     int Floats(const char* type, const std::vector<float>& numbers) {
         constexpr int kFloat = 5126;
-        const std::size_t width = std::string_view(type) == "SCALAR" ? 1 : static_cast<std::size_t>(type[3] - '0');
+        const std::string_view name = type;
+        const std::size_t width = name == "SCALAR" ? 1 : name == "MAT4" ? 16 : static_cast<std::size_t>(type[3] - '0');
         return Add(numbers.data(), numbers.size() * sizeof(float), numbers.size() / width, kFloat, type);
     }
     int Indices(const std::vector<std::uint16_t>& indices) {

@@ -1,4 +1,5 @@
 #include "Assets/AssetLoader.h"
+#include "Assets/CharacterMesh.h"
 #include "Assets/GltfFile.h"
 #include "Assets/ModelGeometry.h"
 #include "Assets/ModelImport.h"
@@ -76,6 +77,33 @@ TEST(ModelGeometry, TurnsMeshesIntoTheEnginesSpace) {
     EXPECT_EQ(model.TriangleCount, 3u);
 }
 
+/// As 3D programs export a man: modelled in centimetres, below a rig that is small, moved and has one bone out of
+/// place.
+TEST(ModelGeometry, HangsRiggedMeshesOnTheirJoints) {
+    GltfWriter gltf;
+    const int corners = gltf.Floats("VEC3", {100, 0, 0, 100, 100, 0, 0, 0, 0});
+    const int joints = gltf.Floats("VEC4", {0, 0, 0, 0, 1, 9, 0, 0, 0, 1, 0, 0});
+    const int weights = gltf.Floats("VEC4", {1, 0, 0, 0, 1, 1, 0, 0, 0.5f, 0.5f, 0, 0});
+    const int toJoints = gltf.Floats("MAT4", {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, -100, 0, 1, //
+                                              1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0,    0, 1});
+    const std::string file = gltf.Write(fmt::format(
+        R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":{},"JOINTS_0":{},"WEIGHTS_0":{}}}}}]}}],
+           "skins":[{{"joints":[1,2],"inverseBindMatrices":{}}}],
+           "nodes":[{{"translation":[3,0,0],"scale":[0.01,0.01,0.01],"children":[1,2,3]}},
+                    {{"translation":[0,100,0]}},{{"translation":[0,0,50]}},
+                    {{"mesh":0,"skin":0,"translation":[700,0,0]}}])",
+        corners, joints, weights, toJoints));
+    const ModelData model = BuildModel(file);
+    const TemporaryFolder folder;
+    const std::optional<CharacterMeshParts> character = LoadGltfMeshParts(folder.Write("man.glb", file));
+    ASSERT_TRUE(model.Meshes.size() == 1 && character);
+    const XMFLOAT3 places[] = {{4, 0, 0}, {4, 1, -0.5f}, {3, 0, -0.25f}};
+    for (std::size_t i = 0; i < 3; ++i) {
+        EXPECT_LT(Length(model.Meshes[0].Vertices[i].Position - places[i]), 1e-5f) << i;
+        EXPECT_EQ(character->front().Vertices[i].Position, model.Meshes[0].Vertices[i].Position);
+    }
+}
+
 TEST(ModelGeometry, MakesSolidWhatHasNoHoles) {
     TriangleFile gltf;
     const ModelData model = BuildModel(gltf.Write(fmt::format(
@@ -143,6 +171,24 @@ TEST(GltfFile, TrustsNoNumber) {
     EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"/etc/hostname","byteLength":1}])"), "can't read /etc/hostname");
     EXPECT_EQ(reasonFor(R"("buffers":[{"uri":"data:;base64,AAAA","byteLength":4}])"),
               "buffer 0 has 3 bytes in place of 4");
+}
+
+TEST(GltfFile, NamesWhatItLeavesOut) {
+    const auto read = [](std::string_view members) {
+        GltfError error;
+        return GltfFile::Parse(fmt::format(R"({{"asset":{{"version":"2.0"}},{}}})", members), "t.gltf", error).value();
+    };
+    const GltfFile compressed = read(
+        R"("extensionsUsed":["KHR_materials_clearcoat","KHR_draco_mesh_compression"],"accessors":[{"count":3}],
+           "meshes":[{"primitives":[{"attributes":{"POSITION":0}}]}])");
+    EXPECT_THAT(compressed.UnknownExtensions, ElementsAre("KHR_draco_mesh_compression"));
+    const GltfFile painted = read(
+        R"("extensionsRequired":["KHR_texture_transform"],"meshes":[{"primitives":[{"attributes":{"COLOR_0":0}}]}],
+           "materials":[{"normalTexture":{"extensions":{"KHR_texture_transform":{"scale":[3,3]}}}},
+                        {"pbrMetallicRoughness":{"baseColorTexture":{"texCoord":1}}}])");
+    EXPECT_TRUE(painted.UnknownExtensions.empty());
+    EXPECT_THAT(painted.Ignored, ElementsAre("further sets of texture coordinates",
+                                             "the offset, scale and rotation of textures", "vertex colours"));
 }
 
 TEST(GltfFile, TakesAForestButNoFlood) {

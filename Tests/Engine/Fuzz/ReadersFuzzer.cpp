@@ -28,7 +28,7 @@
 //         $S/Core/*.cpp $S/Physics/{TriangleMesh,AabbTree}.cpp $S/Gameplay/Skeleton.cpp $S/View/TextureData.cpp \
 //         $S/Renderer/TextureMips.cpp $S/Assets/{Gltf,Mesh,ModelF,ModelG,Dds,Block,Texture,CharacterM}*.cpp \
 //         $(ls $S/Characters/*.cpp | grep -v SceneCharacters) Platform/{System,Window,Pictures}/*.cpp \
-//         -lfmt -lSDL2 -lpng -ljpeg -lz -o /tmp/ReadersFuzzer
+//         -lfmt -lSDL2 -lX11 -lpng -ljpeg -lz -o /tmp/ReadersFuzzer
 //     cp -r Tests/Engine/Fuzz/Cases /tmp/Corpus; /tmp/ReadersFuzzer -max_total_time=300 /tmp/Corpus
 
 using namespace Engine;

@@ -59,6 +59,23 @@ TEST(Pictures, ShadowsLieWhereTheSunCantReach) {
     EXPECT_NEAR(renderer.Draw(view).At(shaded, 0.5f).G, open.At(shaded, 0.5f).G, 2);
 }
 
+TEST(Pictures, GlassTooThinToSeeCastsNoShadow) {
+    for (const bool rays : {false, true}) {
+        SceneRenderer renderer(160, 90, rays ? RendererDesc{} : WithoutRays());
+        renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+        SceneView view = GroundFromAbove();
+        const auto draw = [&] {
+            for (int i = 0; i < 12; ++i) renderer->Render(view); // traced light settles
+            return int{renderer.Draw(view).At(0.5f, 0.5f).G};
+        };
+        const int open = draw();
+        AddPart(view, kCubeMesh, {4, 4, 0}, {2, 0.2f, 2}, {1, 1, 1, 0.9f}).AlphaCutoff = 0.5f;
+        EXPECT_LT(draw(), open * 0.8) << rays;
+        view.Items[1].Color.w = 0.25f;
+        EXPECT_NEAR(draw(), open, 4) << rays;
+    }
+}
+
 // Each cascade knows only its own part of the world: none may darken what lies outside.
 TEST(Pictures, OpenGroundIsLitInEveryCascade) {
     SceneRenderer renderer(320, 180, WithoutRays());
