@@ -251,6 +251,28 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
                   post.ColorGrading = false;
               })),
               warmth(none));
+    const Picture contrast = draw([](RenderSettings& post) { post.Contrast = 1.5f; });
+    EXPECT_LT(green(contrast, 0, 0), green(none, 0, 0) - 5);
+    const auto exposed = [&](float stops) {
+        return green(draw([stops](RenderSettings& post) {
+                         post.AutoExposure = true;
+                         post.ExposureCompensation = stops;
+                     }),
+                     0.3f, 0.5f);
+    };
+    EXPECT_GT(exposed(1), exposed(0) + 10);
+    const Picture close = draw([](RenderSettings& post) {
+        post.DepthOfField = true;
+        post.FocusDistance = 1;
+    });
+    EXPECT_GT(CountSoft(close, 140, 185), 2) << "the focus is at the near post";
+    const auto smooth = [&](bool sharpens) {
+        return draw([sharpens](RenderSettings& post) {
+            post.Taa = true;
+            post.Sharpen = sharpens;
+        });
+    };
+    EXPECT_GT(MeanDifference(smooth(true), smooth(false)), 0.01);
     const Picture grain = draw([](RenderSettings& post) { post.FilmGrain = true; });
     EXPECT_GT(MeanDifference(grain, none), 0.5);
 }

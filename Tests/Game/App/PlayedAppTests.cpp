@@ -60,6 +60,8 @@ void LeaveByPauseMenu(PlayedApp& game, bool unfinished = false) {
         EXPECT_TRUE(game.IsMouseCaptured());
     }
     game.Press(Platform::VK_ESCAPE);
+    game.Click("options");
+    game.Press(Platform::VK_ESCAPE);
     game.Click("mainMenu");
     EXPECT_EQ(game.Stage().IsPlaying(), unfinished);
     if (unfinished)
@@ -134,6 +136,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_EQ(game.Menus().Campaign.Running->Number, 2);
         Launch(game);
         LeaveByPauseMenu(game, true);
+        EXPECT_FALSE(game.Stage().Sortie.Mission.State.IsActive());
 
         game.Click("challengeCourse");
         EXPECT_EQ(game.Stage().Sortie.Field.MapStem(), "ChallengeCourse");
@@ -239,5 +242,15 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_TRUE(game.WaitFor([&] { return seat.Cameras.IsHatchOpen(); }));
         game.Frames(2);
         EXPECT_EQ(view.SelectedCamera, -1) << "he looks with his own eyes";
+
+        game.Press('V');
+        own.Weapons.Mounts.front().Loaded = 0;
+        game.Press(Platform::VK_F1 + 8);
+        EXPECT_EQ(game.Stage().Sortie.Field.MapStem(), "TestGround");
+        EXPECT_GT(own.Weapons.Mounts.front().Loaded, 0);
+        const Grip* grip = controls.Grips[0];
+        game.Press(Platform::VK_F1);
+        game.Frames(2);
+        EXPECT_NE(controls.Grips[0], grip) << "each class has its own";
     });
 }

@@ -148,7 +148,10 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
     HudStage stage(options, 1280, 720);
     stage.Play(1);
     Sortie& round = stage.Game.Round;
-    ExpectReading(stage, "nobody", {"NO TARGET", "Cannon", "ready"}, {"shut down", "TURRET"});
+    ExpectReading(stage, "nobody", {"NO TARGET", "Cannon", "ready", "throttle / legs"}, {"shut down", "TURRET"});
+    stage.Game.Settings.Options.Hud.Hints = false;
+    stage.Play(0.1f);
+    ExpectReading(stage, "no hints", {"NO TARGET"}, {"throttle / legs"});
 
     for (const auto& unit : round.Units.Manager.Units) {
         round.You.Targeting.Selection.Select(unit->Id);
@@ -160,7 +163,7 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
     MechHealth& health = round.You.Mech.Health;
     health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
-    ExpectReading(stage, "wreck", {"DESTROYED", "shut down"}, {"ready"});
+    ExpectReading(stage, "wreck", {"DESTROYED", "shut down", "start again"}, {"ready"});
 }
 
 TEST(Instruments, TellOfBoostAndContacts) {
@@ -313,6 +316,25 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
             you.AimPoint = {own.Position.x + 150 * way.X, own.Position.y + 8, own.Position.z + 150 * way.Z};
         };
         ExpectOnItsSide(stage, aim, 1, name + "-aim");
+        if (!cockpit) continue; // elsewhere a dial or a panel tells of these, too
+        const auto lead = [&](float side) {
+            aim(side);
+            you.Targeting.Lock.LeadPoint = std::exchange(you.AimPoint, {});
+            you.Targeting.Lock.LeadValid = true;
+        };
+        ExpectOnItsSide(stage, lead, 1, name + "-lead");
+        const auto twist = [&](float side) {
+            aim(0);
+            MechState state = you.Mech.Controller.State();
+            state.LegHeading = state.TorsoHeading - 90 * side;
+            state.TwistLimitTimer = 1;
+            you.Mech.Controller = state;
+        };
+        ExpectOnItsSide(stage, twist, 1, name + "-twist");
+        const auto carryGun = [&](float side) {
+            you.Mech.Weapons.Mounts[0].Slot = side > 0 ? MechSection::RightArm : MechSection::LeftArm;
+        };
+        ExpectOnItsSide(stage, carryGun, 1, name + "-gun");
     }
 }
 
