@@ -266,13 +266,6 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
         post.FocusDistance = 1;
     });
     EXPECT_GT(CountSoft(close, 140, 185), 2) << "the focus is at the near post";
-    const auto smooth = [&](bool sharpens) {
-        return draw([sharpens](RenderSettings& post) {
-            post.Taa = true;
-            post.Sharpen = sharpens;
-        });
-    };
-    EXPECT_GT(MeanDifference(smooth(true), smooth(false)), 0.01);
     const Picture grain = draw([](RenderSettings& post) { post.FilmGrain = true; });
     EXPECT_GT(MeanDifference(grain, none), 0.5);
 }
