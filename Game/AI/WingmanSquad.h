@@ -32,7 +32,7 @@ std::string WeaponsText(std::span<const WeaponMount> weapons);
 /// The player's wingmen: up to four mechs that keep their place beside him, obey his orders and report by radio.
 ///
 ///     squad.Spawn(2, mechClass, mounts, leader, tuning, navmesh, wingmenTuning, {});
-///     squad.Command(SquadCommand::Halt, mark, lock, wingmenTuning);
+///     squad.Command(SquadCommand::Halt, mark, lock);
 ///     squad.Update(frame, onHit); // once a frame
 class WingmanSquad {
 public:

@@ -12,3 +12,5 @@ GameOptions ParseGameCommandLine(std::span<const std::string> arguments);
 
 /// Every option of the game, so that the engine doesn't warn of them.
 std::span<const std::string_view> GameOptionNames();
+/// A line of help for each.
+std::string DescribeGameOptions();

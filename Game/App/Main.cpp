@@ -10,14 +10,9 @@ namespace {
 
 void PrintHelp() {
     fmt::print("Tarvek starts without options. Most of them are for pictures, tests and quick ways into the game; "
-               "Assets/README.md shows the useful ones at work.\n\n");
-    const auto print = [](const auto& options) {
-        for (const std::string_view option : options) fmt::print("  {}\n", option);
-    };
-    print(GameOptionNames());
-    fmt::print("\nThe engine's own, for the window, the picture, sound, input and the log:\n\n");
-    print(Engine::CommandLine::KnownOptions());
-    print(Engine::ApplicationOptionNames());
+               "Assets/README.md shows the useful ones at work.\n\n{}\n"
+               "The engine's own, for the window, the picture, sound, input and the log:\n\n{}",
+               DescribeGameOptions(), Engine::DescribeEngineOptions());
 }
 
 } // namespace

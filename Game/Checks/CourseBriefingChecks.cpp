@@ -70,7 +70,7 @@ void CheckPlans(Checker& checker, const Course& course) {
                 fmt::format("a course's briefing: one objective naming the course ('{}'), no survive line, the orders "
                             "the course's",
                             text),
-                plan.Objectives.size() == 1 && plan.Objectives[0].Kind == "course" &&
+                plan.Objectives.size() == 1 && plan.Objectives[0].Kind == MissionGoal::Course &&
                     text.find("Challenge Course") != text.npos && text.find("8 stations") != text.npos &&
                     plan.Orders.starts_with("Challenge Course:"));
     MissionPlan own = MakePlan();

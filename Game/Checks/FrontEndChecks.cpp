@@ -228,9 +228,9 @@ void CheckStubMission(Checker& checker, const CampaignMission& mission) {
     CheckReport(checker,
                 "a stub mission's plan: the brief as the orders, the primary as 'destroy', bonus lines, 'survive' last",
                 plan.Orders == mission.Brief && plan.Objectives.size() == mission.Objectives.size() + 1 &&
-                    plan.Objectives.front().Kind == "destroy" &&
+                    plan.Objectives.front().Kind == MissionGoal::Destroy &&
                     plan.Objectives.front().Text.find(mission.Objectives.front().Text) != std::string::npos &&
-                    plan.Objectives.back().Kind == "survive");
+                    plan.Objectives.back().Kind == MissionGoal::Survive);
     CheckReport(checker, "the plan's teams survive the campaign's orders",
                 !plan.Teams.empty() && !plan.Teams.front().Points.empty());
     CheckReport(checker, "the banner reads 'STUB MISSION: <title>'",

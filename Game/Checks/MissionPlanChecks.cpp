@@ -28,8 +28,8 @@ void CheckMissionPlans(Checker& checker) {
     CheckReport(checker,
                 "the default plan: two objectives (destroy, survive), 3 points ahead of the spawn (slow >ATTACK, keep, "
                 "keep + battle code A), an empty enemy team",
-                plan.Objectives.size() == 2 && plan.Objectives[0].Kind == "destroy" &&
-                    plan.Objectives[1].Kind == "survive" && points.size() == 3 && points[0].Code == 1 &&
+                plan.Objectives.size() == 2 && plan.Objectives[0].Kind == MissionGoal::Destroy &&
+                    plan.Objectives[1].Kind == MissionGoal::Survive && points.size() == 3 && points[0].Code == 1 &&
                     points[1].Code == 0 && points[2].Battle == 1 && IsNear(points[0].Position.z, -300) &&
                     IsNear(points[2].Position.z, -100) && plan.Teams.size() == 2 && plan.TeamAt(1).Points.empty());
 

@@ -13,7 +13,7 @@
 // player made of it is CampaignProgress.
 
 struct CampaignObjective {
-    std::string Kind; ///< "destroy", "defend", "escort", "recon" or "assault".
+    std::string Kind; ///< "destroy", "defend", "escort", "recon" or "assault": of the text; all are won by fighting.
     std::string Text;
     bool Bonus = false;
 };

@@ -9,13 +9,14 @@ void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
     plan.Objectives.clear();
     for (const CampaignObjective& objective : mission.Objectives) {
         const bool isFirst = plan.Objectives.empty();
-        plan.Objectives.push_back(
-            {isFirst ? "destroy" : "survive", fmt::format("{}{}{}", isFirst ? "" : "Bonus: ", objective.Text,
-                                                          !mission.Stub ? ""
-                                                          : isFirst     ? " (stub: destroy the enemy mechs)"
-                                                                        : " (stub)")});
+        plan.Objectives.push_back({isFirst ? MissionGoal::Destroy : MissionGoal::Survive,
+                                   fmt::format("{}{}{}", isFirst ? "" : "Bonus: ", objective.Text,
+                                               !mission.Stub ? ""
+                                               : isFirst     ? " (stub: destroy the enemy mechs)"
+                                                             : " (stub)")});
     }
-    plan.Objectives.push_back({"survive", mission.Stub ? "Survive until the timer runs out" : "Bring your mech home"});
+    MissionObjective& last = plan.Objectives.emplace_back(MissionGoal::Survive);
+    last.Text = mission.Stub ? "Survive until the timer runs out" : "Bring your mech home";
 }
 
 std::string StubMissionBanner(const CampaignMission& mission) {

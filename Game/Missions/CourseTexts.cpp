@@ -171,7 +171,7 @@ void CourseBriefing(const Course& course, MissionPlan& plan, bool replaceOrders)
                                   "the stations the course names.",
                                   course.Label(), course.Stations.size());
     plan.Objectives = {
-        {"course",
+        {MissionGoal::Course,
          fmt::format("Run the {}: {} stations gate to gate, par {}; pass at rank {} or better{}", course.Label(),
                      course.Stations.size(), FormatClock(course.TotalPar()), RankLetter(course.PassRank),
                      course.PassAllStations ? " with every station finished" : "")}};

@@ -17,6 +17,8 @@ constexpr std::array<std::string_view, kMovementCodes> kMovementLabels{"KEEP", "
                                                                        "FAST >ATTACK", "FAST >AVOID"};
 constexpr std::array<std::string_view, kBattleCodes> kBattleLetters{"-", "A", "B", "C", "D"};
 
+constexpr std::array<std::string_view, 3> kGoals{"destroy", "survive", "course"};
+
 template <std::size_t N>
 std::string_view NameAt(const std::array<std::string_view, N>& names, int index) {
     return index >= 0 && index < static_cast<int>(N) ? names[static_cast<std::size_t>(index)] : names[0];
@@ -96,8 +98,8 @@ MissionPlan DefaultMissionPlan(std::string_view map, const DirectX::XMFLOAT3& st
                       ? "Advance along the planned route and destroy the enemy mechs. Hold at the battle code until "
                         "launched. Stay undetected as long as you can."
                       : "Patrol the planned route and survive until the timer runs out.";
-    if (destroy) plan.Objectives.push_back({"destroy", "Destroy the enemy mechs"});
-    plan.Objectives.push_back({"survive", "Survive until the timer runs out"});
+    if (destroy) plan.Objectives.push_back({MissionGoal::Destroy, "Destroy the enemy mechs"});
+    plan.Objectives.push_back({MissionGoal::Survive, "Survive until the timer runs out"});
 
     const GroundVector ahead = ForwardOf(heading);
     const float limit = std::max(60.0f, halfSize - 40);
@@ -127,7 +129,7 @@ JsonValue WriteMissionPlan(const MissionPlan& plan) {
     JsonValue objectives = JsonValue::MakeArray();
     for (const MissionObjective& objective : plan.Objectives) {
         JsonValue entry = JsonValue::MakeObject();
-        entry.Set("kind", objective.Kind);
+        entry.Set("kind", kGoals[static_cast<std::size_t>(objective.Kind)]);
         entry.Set("text", objective.Text);
         objectives.Append(std::move(entry));
     }
@@ -142,8 +144,10 @@ std::optional<MissionPlan> ReadMissionPlan(const JsonValue& json) {
     if (!json.IsObject()) return std::nullopt;
     MissionPlan plan{JsonStringOr(json, "map"), JsonStringOr(json, "orders"), JsonNumberOr(json, "halvorne", -1)};
     for (const JsonValue& objective : JsonElements(json, "objectives"))
-        if (std::string kind = JsonStringOr(objective, "kind"); !kind.empty())
-            plan.Objectives.push_back({std::move(kind), JsonStringOr(objective, "text")});
+        if (const std::string kind = JsonStringOr(objective, "kind"); const auto goal = IndexOf(kGoals, kind))
+            plan.Objectives.push_back({static_cast<MissionGoal>(*goal), JsonStringOr(objective, "text")});
+        else if (!kind.empty()) // nobody could ever reach it
+            WarnGame("Mission plan: an objective's kind '{}' isn't destroy, survive or course: it is left out", kind);
     for (const JsonValue& team : JsonElements(json, "teams")) plan.Teams.push_back(ReadTeam(team));
     return plan;
 }

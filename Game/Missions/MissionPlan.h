@@ -31,8 +31,10 @@ struct RoutePoint {
     bool operator==(const RoutePoint&) const = default;
 };
 
+enum class MissionGoal : std::uint8_t { Destroy, Survive, Course };
+
 struct MissionObjective {
-    std::string Kind; ///< "destroy", "survive" or "course".
+    MissionGoal Kind = MissionGoal::Destroy;
     std::string Text;
 
     bool operator==(const MissionObjective&) const = default;

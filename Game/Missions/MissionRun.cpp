@@ -72,7 +72,8 @@ void MissionRun::LoadPlan(const std::string& map) {
     if (Plan.Orders == other.Orders) Plan.Orders = fresh.Orders;
 
     // A course's objective can't be met without the course.
-    std::erase_if(Plan.Objectives, [](const MissionObjective& objective) { return objective.Kind == "course"; });
+    std::erase_if(Plan.Objectives,
+                  [](const MissionObjective& objective) { return objective.Kind == MissionGoal::Course; });
     if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;
     m_OwnOrders = Plan.Orders;
     m_OwnObjectives = Plan.Objectives;

@@ -57,8 +57,8 @@ void MissionState::Update(const MissionFrame& frame) {
 
     bool hasGoal = false, goalsDone = true;
     for (ObjectiveProgress& objective : Progress) {
-        if (objective.Kind == "destroy" && EnemiesMax > 0 && EnemiesAlive == 0) objective.Done = true;
-        if (objective.Kind == "survive") continue;
+        if (objective.Kind == MissionGoal::Destroy && EnemiesMax > 0 && EnemiesAlive == 0) objective.Done = true;
+        if (objective.Kind == MissionGoal::Survive) continue;
         hasGoal = true;
         goalsDone = goalsDone && objective.Done;
     }
@@ -77,8 +77,9 @@ void MissionState::End(MissionEnd reason) {
     EndReason = reason;
     EndDelay = kSecondsToDebrief;
     for (ObjectiveProgress& objective : Progress) {
-        if (objective.Kind == "survive") objective.Done = reason != MissionEnd::MechDestroyed;
-        if (objective.Kind == "course" && reason == MissionEnd::Complete && CoursePassed) objective.Done = true;
+        if (objective.Kind == MissionGoal::Survive) objective.Done = reason != MissionEnd::MechDestroyed;
+        if (objective.Kind == MissionGoal::Course && reason == MissionEnd::Complete && CoursePassed)
+            objective.Done = true;
         objective.Failed = !objective.Done;
     }
     Tally.ObjectivesDone = std::ranges::all_of(Progress, &ObjectiveProgress::Done);
@@ -102,7 +103,7 @@ std::string MissionState::ObjectiveLine() const {
         return Progress.empty()                                            ? "OBJECTIVE  none"
                : std::ranges::any_of(Progress, &ObjectiveProgress::Failed) ? "OBJECTIVES NOT DONE"
                                                                            : "OBJECTIVES DONE";
-    if (open->Kind == "destroy")
+    if (open->Kind == MissionGoal::Destroy)
         return fmt::format("OBJECTIVE  {} ({} of {} left)", open->Text, EnemiesAlive, EnemiesMax);
     return fmt::format("OBJECTIVE  {}", open->Text);
 }

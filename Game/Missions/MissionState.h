@@ -12,7 +12,8 @@ enum class MissionEnd : std::int32_t { None, Complete, TimeUp, MechDestroyed };
 std::string_view MissionEndText(MissionEnd reason);
 
 struct ObjectiveProgress {
-    std::string Kind, Text;
+    MissionGoal Kind = MissionGoal::Destroy;
+    std::string Text;
     bool Done = false, Failed = false;
 };
 

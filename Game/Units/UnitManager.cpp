@@ -53,12 +53,17 @@ GroundUnit* UnitManager::Spawn(UnitSpawn spawn) {
     }
     const int id = TakeId(), seed = id * 131 + m_Seed;
     std::unique_ptr<GroundUnit> unit;
-    if (spawn.Kind == UnitKind::Turret)
+    switch (spawn.Kind) {
+    case UnitKind::Turret:
         unit = std::make_unique<Turret>(id, std::move(spawn), Weapons[kind], seed);
-    else if (spawn.Kind == UnitKind::Tank)
+        break;
+    case UnitKind::Tank:
         unit = std::make_unique<Tank>(id, std::move(spawn), Weapons[kind], seed);
-    else
+        break;
+    case UnitKind::LightVehicle:
         unit = std::make_unique<LightVehicle>(id, std::move(spawn), Weapons[kind], seed, index);
+        break;
+    }
     ApplySide(*unit);
     return Units.emplace_back(std::move(unit)).get();
 }

@@ -21,8 +21,7 @@ struct GroundContact {
 /// All ground units of a map.
 ///
 ///     units.SpawnFromMarkers(FindUnitMarkers(scene), seed);
-///     units.AppendHitTargets(targets); // every frame
-///     units.Update(frame);
+///     units.Update(frame); // every frame
 class UnitManager {
 public:
     /// Reads the kinds' guns again; false when one is missing, which then never fires.

@@ -28,7 +28,6 @@ struct Budget {
     std::vector<std::pair<DWORD, HANDLE>> Events;
 } g_Budget;
 
-std::atomic<float> g_PresentDelay = 0;
 std::mutex g_PictureMutex;
 std::vector<BYTE> g_Picture;
 UINT g_PictureWidth = 0, g_PictureHeight = 0;
@@ -189,11 +188,8 @@ void SetMemoryBudget(UINT64 bytes) {
     for (const auto& [cookie, event] : g_Budget.Events) SetEvent(event);
 }
 
-void SetPresentDelay(float seconds) {
-    g_PresentDelay = seconds;
-}
 float GetPresentDelay() {
-    return std::max<float>(g_PresentDelay, GetSettings().PresentDelaySeconds);
+    return GetSettings().PresentDelaySeconds;
 }
 
 void RemoveDevices(HRESULT reason) {

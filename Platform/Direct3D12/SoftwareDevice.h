@@ -67,9 +67,6 @@ void ResetDebugSettings();
 /// Makes running devices' memory budget another one and tells those who asked for changes.
 void SetMemoryBudget(UINT64 bytes);
 
-/// Makes every present block that long from now on.
-void SetPresentDelay(float seconds);
-
 /// Removes every running device with this reason, in the middle of its work.
 void RemoveDevices(HRESULT reason);
 

@@ -3,6 +3,8 @@
 #include "Core/Log.h"
 #include "Platform/System/Process.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -12,27 +14,107 @@ namespace Engine {
 namespace {
 
 // Options that are read before the launcher adds its own.
-constexpr std::array<std::string_view, 7> kFirstOptions = {
-    "--log-level", "--log", "--log-keep", "--log-max-mb", "--log-max-days", "--unattended", "--user-data"};
+constexpr OptionHelp kFirstOptions[] = {
+    {"--log-level", "=LEVEL", "trace, debug, info, warning or error: what goes into the log"},
+    {"--log", "=FILE", "where the log goes"},
+    {"--log-keep", "=COUNT", "how many old logs stay"},
+    {"--log-max-mb", "=MB", "how large all logs may grow"},
+    {"--log-max-days", "=DAYS", "how old logs may grow"},
+    {"--unattended", "", "no dialogs, no sound, no focus"},
+    {"--user-data", "=FOLDER", "where settings, saves and reports lie"},
+};
 
-constexpr std::string_view kApplicationOptions[] = {
-    "--window-size", "--window-pos", "--capture-size", "--fullscreen", "--no-audio", "--audio-device", "--volume",
-    "--job-workers", "--default-settings", "--capture", "--capture-ui", "--benchmark", "--benchmark-tests",
-    "--benchmark-caps", "--benchmark-warmup", "--benchmark-measure", "--benchmark-resolution", "--report-timeout",
-    "--language", "--ui-scale", "--ui-dpi", "--adapter", "--render-scale", "--upscaler", "--upscaler-quality",
-    "--no-taa", "--no-sharpen", "--no-bloom", "--no-auto-exposure", "--exposure", "--no-motion-blur", "--dof",
-    "--no-grading", "--no-vignette", "--film-grain", "--hdr", "--lens-quality", "--no-rt-shadows", "--no-shadow-maps",
-    "--shadow-cascades", "--shadow-resolution", "--shadow-distance", "--no-local-shadows", "--local-shadow-lights",
-    "--local-shadow-atlas", "--local-shadow-updates", "--no-ssao", "--no-rt-ao", "--ssao-resolution", "--ssao-radius",
-    "--ssao-samples", "--ssao-intensity", "--no-reflection-probes", "--no-rt-reflections",
-    "--reflection-probe-resolution", "--reflection-probe-count", "--reflection-probes-continuous", "--no-ssr",
-    "--ssr-resolution", "--ssr-steps", "--ssr-max-roughness", "--ssr-thickness", "--no-irradiance-probes", "--no-rt-gi",
-    "--irradiance-probe-spacing", "--irradiance-probe-count", "--irradiance-probes-continuous", "--graphics-preset",
-    "--dynamic-res", "--dynamic-res-min", "--dynamic-res-max", "--dynamic-res-target", "--gamepad-backend",
+constexpr OptionHelp kApplicationOptions[] = {
+    {"--window-size", "=WxH", "size of the window's picture"},
+    {"--window-pos", "=X,Y", "place of the window"},
+    {"--capture-size", "=WxH", "size of the picture that --capture takes"},
+    {"--fullscreen", "", "fills the screen"},
+    {"--no-audio", "", "plays no sound"},
+    {"--audio-device", "=NAME", "plays on this device"},
+    {"--volume", "=PERCENT", "loudness of everything"},
+    {"--job-workers", "=COUNT", "threads beside the main one"},
+    {"--default-settings", "", "neither reads nor writes the player's settings"},
+    {"--capture", "=FILE", "takes a picture and ends"},
+    {"--capture-ui", "", "with everything that lies over the scene"},
+    {"--benchmark", "", "measures how fast the game runs here"},
+    {"--benchmark-tests", "=LIST", "which tests"},
+    {"--benchmark-caps", "=LIST", "limits of frames a second, 0 for none"},
+    {"--benchmark-warmup", "=SECONDS", "before each measurement"},
+    {"--benchmark-measure", "=SECONDS", "length of each measurement"},
+    {"--benchmark-resolution", "=WxH", "size of the pictures"},
+    {"--report-timeout", "=SECONDS", "closes the benchmark's report by itself"},
+    {"--language", "=CODE", "language of the texts"},
+    {"--ui-scale", "=PERCENT", "size of menus and texts"},
+    {"--ui-dpi", "=PERCENT", "as if the display had this density"},
+    {"--adapter", "=NUMBER or NAME", "draws on this graphics card"},
+    {"--render-scale", "=PERCENT", "size of the scene's picture, in parts of the window's"},
+    {"--upscaler", "=NAME", "what makes it as large as the window"},
+    {"--upscaler-quality", "=LEVEL", "how small it may be for that"},
+    {"--no-taa", "", "no smoothing of edges over time"},
+    {"--no-sharpen", "", "no sharpening"},
+    {"--no-bloom", "", "no glow around bright things"},
+    {"--no-auto-exposure", "", "the same exposure everywhere"},
+    {"--exposure", "=STOPS", "brighter or darker"},
+    {"--no-motion-blur", "", "no blur of what moves"},
+    {"--dof", "", "blurs what is out of focus"},
+    {"--no-grading", "", "colours as they are"},
+    {"--no-vignette", "", "no darker corners"},
+    {"--film-grain", "=STRENGTH", "grain of a film"},
+    {"--hdr", "", "for displays with a wide range of brightness"},
+    {"--lens-quality", "=LEVEL", "dirt and water on the cameras' glass"},
+    {"--no-rt-shadows", "", "no sun shadows by rays"},
+    {"--no-shadow-maps", "", "no sun shadows by maps"},
+    {"--shadow-cascades", "=COUNT", "maps of the sun's shadows"},
+    {"--shadow-resolution", "=PIXELS", "size of each"},
+    {"--shadow-distance", "=METRES", "how far they reach"},
+    {"--no-local-shadows", "", "lamps throw no shadows"},
+    {"--local-shadow-lights", "=COUNT", "how many lamps do"},
+    {"--local-shadow-atlas", "=PIXELS", "size of all their maps"},
+    {"--local-shadow-updates", "=COUNT", "maps drawn in a frame"},
+    {"--no-ssao", "", "no soft shade in corners"},
+    {"--no-rt-ao", "", "none by rays"},
+    {"--ssao-resolution", "=SHARE", "half or full"},
+    {"--ssao-radius", "=METRES", "how wide it reaches"},
+    {"--ssao-samples", "=COUNT", "samples of a pixel"},
+    {"--ssao-intensity", "=STRENGTH", "how dark it is"},
+    {"--no-reflection-probes", "", "no reflections of the surroundings"},
+    {"--no-rt-reflections", "", "none by rays"},
+    {"--reflection-probe-resolution", "=PIXELS", "size of their pictures"},
+    {"--reflection-probe-count", "=COUNT", "how many there are"},
+    {"--reflection-probes-continuous", "", "renews them all the time"},
+    {"--no-ssr", "", "no reflections of what the picture shows"},
+    {"--ssr-resolution", "=SHARE", "half or full"},
+    {"--ssr-steps", "=COUNT", "steps of a ray"},
+    {"--ssr-max-roughness", "=ROUGHNESS", "rougher surfaces mirror nothing"},
+    {"--ssr-thickness", "=METRES", "how thick things are taken to be"},
+    {"--no-irradiance-probes", "", "no light that bounces between surfaces"},
+    {"--no-rt-gi", "", "none by rays"},
+    {"--irradiance-probe-spacing", "=METRES", "between two places where it is measured"},
+    {"--irradiance-probe-count", "=COUNT", "how many there are"},
+    {"--irradiance-probes-continuous", "", "renews them all the time"},
+    {"--graphics-preset", "=NAME", "minimum, low, medium, high or ultra"},
+    {"--dynamic-res", "", "draws smaller pictures when frames take long"},
+    {"--dynamic-res-min", "=PERCENT", "the smallest"},
+    {"--dynamic-res-max", "=PERCENT", "the largest"},
+    {"--dynamic-res-target", "=FPS", "frames a second that it keeps"},
+    {"--gamepad-backend", "=NAME", "where gamepads are read"},
     // Switches for development.
-    "--no-hot-reload", "--no-asset-cache", "--camera-feeds", "--camera-feed-height", "--camera-feed-rate",
-    "--texture-resolution", "--texture-pool-mb", "--feature-level", "--no-raytracing", "--vram-budget-mb",
-    "--cpu-cores", "--warp", "--test-crash", "--test-device-removed", "--test-audio-device-lost"};
+    {"--no-hot-reload", "", "doesn't look for changed files"},
+    {"--no-asset-cache", "", "reads every model anew"},
+    {"--camera-feeds", "=COUNT", "pictures of other cameras at a time"},
+    {"--camera-feed-height", "=PIXELS", "their size"},
+    {"--camera-feed-rate", "=FPS", "how often they are drawn"},
+    {"--texture-resolution", "=LEVEL", "how fine textures are"},
+    {"--texture-pool-mb", "=MB", "memory for them"},
+    {"--feature-level", "=LEVEL", "as on a card that can only do 12_0, 12_1 or 12_2"},
+    {"--no-raytracing", "", "as on a card without rays"},
+    {"--vram-budget-mb", "=MB", "as on a card with less memory"},
+    {"--cpu-cores", "=COUNT", "as on a smaller processor"},
+    {"--warp", "", "draws in software"},
+    {"--test-crash", "", "crashes on purpose"},
+    {"--test-device-removed", "", "loses the graphics card on purpose"},
+    {"--test-audio-device-lost", "", "loses the sound device on purpose"},
+};
 
 constexpr const char* kUnattendedVariable = "MIREVAULT_UNATTENDED";
 
@@ -49,7 +131,11 @@ bool HoldsSeveralOptions(std::string_view argument) {
 }
 
 std::vector<std::string>& KnownOptionTable() {
-    static std::vector<std::string> table(kFirstOptions.begin(), kFirstOptions.end());
+    static std::vector<std::string> table = [] {
+        std::vector<std::string> names;
+        for (const OptionHelp& option : kFirstOptions) names.emplace_back(option.Name);
+        return names;
+    }();
     return table;
 }
 
@@ -85,7 +171,19 @@ void CommandLine::AddKnownOptions(std::span<const std::string_view> names) {
 }
 
 std::span<const std::string_view> ApplicationOptionNames() {
-    return kApplicationOptions;
+    static constexpr auto kNames = NamesOf(kApplicationOptions);
+    return kNames;
+}
+
+std::string DescribeOption(const OptionHelp& option) {
+    return fmt::format("  {:<42}{}\n", fmt::format("{}{}", option.Name, option.Value), option.Help);
+}
+
+std::string DescribeEngineOptions() {
+    std::string text;
+    for (const OptionHelp& option : kFirstOptions) text += DescribeOption(option);
+    for (const OptionHelp& option : kApplicationOptions) text += DescribeOption(option);
+    return text;
 }
 
 ArgumentCheck ClassifyArguments(std::span<const std::string> arguments, std::span<const std::string> known) {

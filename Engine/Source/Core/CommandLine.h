@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
 #include <string>
@@ -23,6 +24,22 @@ public:
     static const std::vector<std::string>& KnownOptions();
     static void AddKnownOptions(std::span<const std::string_view> names);
 };
+
+/// An option as a table of them names it, and as --help shows it: --map=NAME, which map to play on.
+struct OptionHelp {
+    std::string_view Name, Value, Help;
+};
+std::string DescribeOption(const OptionHelp& option);
+/// A line for each of the engine's own.
+std::string DescribeEngineOptions();
+
+/// The names alone, as the check of the arguments takes them.
+template <typename Option, std::size_t Count>
+constexpr std::array<std::string_view, Count> NamesOf(const Option (&options)[Count]) {
+    std::array<std::string_view, Count> names;
+    for (std::size_t i = 0; i < Count; ++i) names[i] = options[i].Name;
+    return names;
+}
 
 /// The engine's own options.
 std::span<const std::string_view> ApplicationOptionNames();

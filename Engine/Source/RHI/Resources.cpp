@@ -44,6 +44,15 @@ D3D12_RESOURCE_DESC DescribeTexture(std::uint32_t width, std::uint32_t height, D
     return desc;
 }
 
+D3D12_SHADER_RESOURCE_VIEW_DESC DescribeView(DXGI_FORMAT format) {
+    D3D12_SHADER_RESOURCE_VIEW_DESC desc{};
+    desc.Format = format;
+    desc.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
+    desc.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
+    desc.Texture2D = {0, 1, 0, 0};
+    return desc;
+}
+
 namespace {
 
 ComPtr<ID3D12Resource> CreateClearedTexture(ID3D12Device* device, const D3D12_RESOURCE_DESC& desc,

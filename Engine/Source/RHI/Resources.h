@@ -15,6 +15,8 @@ ComPtr<ID3D12Resource> CreateUploadBuffer(ID3D12Device* device, std::uint64_t si
 D3D12_RESOURCE_DESC DescribeTexture(std::uint32_t width, std::uint32_t height, DXGI_FORMAT format,
                                     D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_NONE, std::uint32_t mips = 1,
                                     std::uint32_t slices = 1);
+/// How shaders see the largest level of a plain texture.
+D3D12_SHADER_RESOURCE_VIEW_DESC DescribeView(DXGI_FORMAT format);
 /// A texture with memory of its own. Render targets clear to black.
 ComPtr<ID3D12Resource> CreateTexture(ID3D12Device* device, const D3D12_RESOURCE_DESC& desc,
                                      D3D12_RESOURCE_STATES initialState, const char* name);

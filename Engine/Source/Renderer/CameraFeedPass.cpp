@@ -116,9 +116,9 @@ bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     try {
         feed.Texture = CreatePicture(m_Context.Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM,
                                      kShaderRead, feed.Name);
-    } catch (const std::runtime_error&) {
-        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture", feeds.Width,
-            feeds.Height);
+    } catch (const std::runtime_error& error) {
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture: {}", feeds.Width,
+            feeds.Height, error.what());
         return false;
     }
     m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);

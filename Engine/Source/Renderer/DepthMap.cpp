@@ -13,11 +13,7 @@ void DepthMap::Create(ID3D12Device* device, std::uint32_t width, std::uint32_t h
     dsv.ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2D;
     device->CreateDepthStencilView(Texture.Get(), &dsv, depthView);
     if (!shaderView.ptr) return;
-    D3D12_SHADER_RESOURCE_VIEW_DESC srv{};
-    srv.Format = DXGI_FORMAT_R32_FLOAT;
-    srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-    srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    srv.Texture2D = {0, 1, 0, 0};
+    const D3D12_SHADER_RESOURCE_VIEW_DESC srv = RHI::DescribeView(DXGI_FORMAT_R32_FLOAT);
     device->CreateShaderResourceView(Texture.Get(), &srv, shaderView);
 }
 

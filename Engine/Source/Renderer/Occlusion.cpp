@@ -152,11 +152,7 @@ void OcclusionCulling::CreateHiZ(std::uint32_t width, std::uint32_t height) {
 
     // To read: the depth and the pyramid. To write: nothing, then each level, so that a level and the one before it are
     // neighbours.
-    D3D12_SHADER_RESOURCE_VIEW_DESC srv{};
-    srv.Format = DXGI_FORMAT_R32_FLOAT;
-    srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-    srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    srv.Texture2D = {0, 1, 0, 0};
+    D3D12_SHADER_RESOURCE_VIEW_DESC srv = RHI::DescribeView(DXGI_FORMAT_R32_FLOAT);
     m_Context.Device()->CreateShaderResourceView(m_Context.Targets.Depth.Texture.Get(), &srv,
                                                  m_Context.Bindless.Cpu(occ.DescriptorBase));
     srv.Texture2D.MipLevels = occ.HiZLayout.Mips;

@@ -124,11 +124,7 @@ void FrameHeaps::Create(ID3D12Device* device) {
 
     NullSrv = Staging.Cpu(2 * kTargetCount);
     NullUav = Staging.Cpu(2 * kTargetCount + 1);
-    D3D12_SHADER_RESOURCE_VIEW_DESC srv{};
-    srv.Format = DXGI_FORMAT_R16G16B16A16_FLOAT;
-    srv.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-    srv.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    srv.Texture2D = {0, 1, 0, 0};
+    const D3D12_SHADER_RESOURCE_VIEW_DESC srv = RHI::DescribeView(DXGI_FORMAT_R16G16B16A16_FLOAT);
     device->CreateShaderResourceView(nullptr, &srv, NullSrv);
     D3D12_UNORDERED_ACCESS_VIEW_DESC uav{};
     uav.Format = DXGI_FORMAT_R16G16B16A16_FLOAT;

@@ -46,7 +46,8 @@ TEST_F(MissionFileTest, ARecordWithoutARankCanBeBeaten) {
 }
 
 TEST_F(MissionFileTest, BadValuesInAPlanTakeTheirDefaults) {
-    Write("Range.plan.json", R"({"map": "Range", "objectives": [{"text": "?"}, {"kind": "survive"}], "teams": [
+    Write("Range.plan.json",
+          R"({"map": "Range", "objectives": [{"text": "?"}, {"kind": "destory"}, {"kind": "survive"}], "teams": [
         {"name": "A", "points": [{"x": 3, "z": "?", "code": "FAST-ATTACK", "battle": "E"}, {"battle": "none"}]}]})");
     const auto plan = LoadMissionPlan(Folder / "Range.plan.json");
     ASSERT_TRUE(plan);

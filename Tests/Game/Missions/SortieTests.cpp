@@ -831,7 +831,7 @@ TEST(SortieTest, ACourseBeginsOnceThePilotCanMove) {
     course.Stations = {{.Name = "Over at once"}};
     course.PassRank = 0; // more than he can reach
     run.Runner.Load(course, run.Triggers);
-    mission.State.Progress = {{"course", "Run it"}};
+    mission.State.Progress = {{MissionGoal::Course, "Run it"}};
     mission.LaunchMission(false, game.Said);
     ASSERT_TRUE(game.Play(20, [&] { return run.JustFinished; }));
     EXPECT_TRUE(mission.AllowsDrive());
