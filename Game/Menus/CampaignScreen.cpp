@@ -106,7 +106,6 @@ void CampaignScreen::PickMission(const CampaignMission* mission) {
     if (mission && mission != Picked)
         LogGame("Menu: mission {:02} {} picked ({})", mission->Number, mission->Title,
                 IsUnlocked(*mission) ? "unlocked" : "locked");
-    m_PickedHasMap = mission && mission->MapExists();
     Picked = mission;
 }
 
@@ -122,6 +121,7 @@ void CampaignScreen::Refresh(std::string_view hint) {
     if (chapters && chapters->GetChildren().empty()) BuildChapters(*chapters);
 
     const int done = m_Context.Progress ? m_Context.Progress->CountDone() : 0;
+    if (Widget* launch = Screen.Find("launch")) launch->Enabled = Picked && IsUnlocked(*Picked);
     const Build build{Chapter, done, m_Context.UnlockAll};
     if (std::exchange(m_Dirty, false) || build != m_Built) {
         m_Built = build;
@@ -138,7 +138,6 @@ void CampaignScreen::Refresh(std::string_view hint) {
                      : "No campaign data");
     SetText("tagline", hasChapter ? campaign->Chapters[static_cast<std::size_t>(Chapter)].Tagline : "");
     FillMissionPanel();
-    if (Widget* launch = Screen.Find("launch")) launch->Enabled = Picked && IsUnlocked(*Picked);
     SetText("hint", hint);
 }
 
@@ -186,7 +185,9 @@ void CampaignScreen::BuildCards(Widget& list) {
         row->Height = kCardHeight;
         row->Padding = kCardPadding;
         row->OnClick = [this, id = row->Id] { m_OnAction(id); };
-        row->OnFocus = [this, mission = card.Mission] { PickMission(mission); };
+        row->OnFocus = [this, mission = card.Mission] {
+            if (Screen.IsFocusChosen()) PickMission(mission);
+        };
         row->Painter = [this, card](Engine::UI::Context& context, const Rect& rect) { DrawCard(context, rect, card); };
     }
 }
@@ -229,8 +230,17 @@ void CampaignScreen::DrawCard(Engine::UI::Context& context, const Rect& rect, co
 
 // ---- The picked mission ----
 
+/// Who passes over a card with the pointer reads about that mission, and has chosen none.
+const CampaignMission* CampaignScreen::FindShown() const {
+    constexpr std::string_view kCard = "mission.";
+    const Widget* card = Screen.IsFocusChosen() ? nullptr : Screen.GetHovered();
+    const bool isCard = card && card == Screen.GetFocus() && card->Id.starts_with(kCard) && m_Context.Campaign;
+    return isCard ? m_Context.Campaign->Find(std::string_view(card->Id).substr(kCard.size())) : Picked;
+}
+
 void CampaignScreen::FillMissionPanel() {
-    const CampaignMission* mission = Picked;
+    const CampaignMission* mission = FindShown();
+    if (std::exchange(m_Shown, mission) != mission) m_ShownHasMap = mission && mission->MapExists();
     if (!mission || !m_Context.Campaign) {
         for (const char* id : {"missionKicker", "missionMeta", "brief", "objectives", "result", "lockReason"})
             SetText(id, "");
@@ -242,7 +252,7 @@ void CampaignScreen::FillMissionPanel() {
     SetText("missionTitle", mission->Title);
     SetText("missionMeta",
             fmt::format("<c=textDim>MAP</c>  {}    <c=textDim>CHASSIS</c>  {}{}",
-                        m_PickedHasMap
+                        m_ShownHasMap
                             ? mission->Map
                             : fmt::format("{} <c=textMuted>(not built: the proving ground)</c>", mission->Map),
                         ChassisLabel(*mission), mission->Stub ? "    <c=warn>STUB MISSION</c>" : ""));

@@ -52,12 +52,14 @@ private:
     void RebuildCards();
     void BuildCards(Engine::UI::Widget& list);
     void DrawCard(Engine::UI::Context& context, const Engine::UI::Rect& rect, const MissionCard& card);
+    const CampaignMission* FindShown() const;
     void FillMissionPanel();
     void SetText(std::string_view id, std::string_view text);
 
     const CampaignContext& m_Context;
     std::function<void(std::string_view)> m_OnAction;
-    bool m_PickedHasMap = false; ///< Looked up once: it takes a search on the disk.
+    const CampaignMission* m_Shown = nullptr; ///< Picked, or whose card the pointer rests on.
+    bool m_ShownHasMap = false;               ///< Looked up once: it takes a search on the disk.
     bool m_Dirty = true;
     Build m_Built;
     Engine::UI::TextCache m_CardTexts;

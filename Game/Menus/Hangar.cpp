@@ -193,7 +193,7 @@ void Hangar::RebuildList() {
 void Hangar::BuildTab(Widget& list) {
     switch (m_Tab) {
     case TabMechs:
-        return BuildMechTab(Hall, list);
+        return BuildMechTab(Hall, m_Screen, list);
     case TabLoadout:
         return BuildLoadoutTab(Hall, list);
     case TabArmour:

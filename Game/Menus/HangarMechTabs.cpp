@@ -54,16 +54,22 @@ void PickChassis(HangarHall& hall, int index, bool unlocked, const std::string& 
     hall.Dirty = true;
 }
 
-void BuildMechCard(HangarHall& hall, Widget& list, int index) {
+void BuildMechCard(HangarHall& hall, const Screen& screen, Widget& list, int index) {
     const MechClass& mechClass = hall.Info.Classes[static_cast<std::size_t>(index)];
     const bool unlocked =
         index == hall.Info.OwnClass || hall.Data.IsChassisUnlocked(mechClass.Name, hall.State->MissionsCompleted);
     const char* dim = unlocked ? "hud-dim" : "hint";
     Widget* card = AddCard(list, fmt::format("mech.{}", index));
-    card->OnFocus = [&hall, index] {
+    const auto show = [&hall, index] {
         if (index != hall.ShownClass) hall.ShowOnTurntable(index);
     };
-    card->OnClick = [&hall, index, unlocked, name = mechClass.Name] { PickChassis(hall, index, unlocked, name); };
+    card->OnFocus = [&screen, show] {
+        if (screen.IsFocusChosen()) show();
+    };
+    card->OnClick = [&hall, index, unlocked, show, name = mechClass.Name] {
+        show();
+        PickChassis(hall, index, unlocked, name);
+    };
 
     Widget* title = AddHorizontalStack(*card);
     title->Gap = 10;
@@ -92,7 +98,7 @@ void BuildMechCard(HangarHall& hall, Widget& list, int index) {
 
 } // namespace
 
-void BuildMechTab(HangarHall& hall, Widget& list) {
+void BuildMechTab(HangarHall& hall, const Screen& screen, Widget& list) {
     const int missions = hall.State->MissionsCompleted;
     AddText(list, fmt::format("Campaign progress: {} completed", CountOf(missions, "mission")), "hint");
     AddSeparator(list, "Chassis");
@@ -100,7 +106,7 @@ void BuildMechTab(HangarHall& hall, Widget& list) {
     for (int i = 0; i < static_cast<int>(hall.Info.Classes.size()); ++i) {
         const ChassisRule* rule = hall.Data.FindChassisRule(hall.Info.Classes[static_cast<std::size_t>(i)].Name);
         if (rule && rule->Bonus && !std::exchange(hasBonusHeading, true)) AddSeparator(list, "Bonus units");
-        BuildMechCard(hall, list, i);
+        BuildMechCard(hall, screen, list, i);
     }
     AddText(list,
             "Focus a card to see it on the turntable; Enter / A takes it into the bay. The game plays the mech in the "

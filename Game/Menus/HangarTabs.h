@@ -7,7 +7,7 @@
 // The tabs of the hangar's panel. Each fills an empty list; its rows then work on the hall, which must outlive them.
 
 // About the machine (HangarMechTabs.cpp): which one, what it carries, how its armour lies.
-void BuildMechTab(HangarHall& hall, Engine::UI::Widget& list);
+void BuildMechTab(HangarHall& hall, const Engine::UI::Screen& screen, Engine::UI::Widget& list);
 void BuildLoadoutTab(HangarHall& hall, Engine::UI::Widget& list);
 void BuildArmourTab(HangarHall& hall, Engine::UI::Widget& list);
 

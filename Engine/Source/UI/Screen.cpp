@@ -14,6 +14,12 @@ void Screen::SetRoot(std::unique_ptr<Widget> root) {
 }
 
 void Screen::SetFocus(Widget* widget) {
+    // A widget that was built anew under the pointer isn't chosen by that.
+    MoveFocus(widget, m_FocusPassedBy && widget && widget != GetFocus() && widget->Id == m_FocusId);
+}
+
+void Screen::MoveFocus(Widget* widget, bool passedBy) {
+    m_FocusPassedBy = passedBy;
     if (widget && widget == GetFocus()) return;
     m_Focused = widget;
     m_FocusId = widget ? widget->Id : "";

@@ -40,6 +40,9 @@ public:
     /// Focuses the widget with this id, or nothing, not even later, when there is none.
     void SetFocus(std::string_view id) { SetFocus(Find(id)); }
     void SetFocus(Widget* widget);
+    /// By a key, a click or the game. A pointer that passes over widgets takes the focus along, but chooses nothing.
+    bool IsFocusChosen() const { return !m_FocusPassedBy; }
+    Widget* GetHovered() const { return m_Hovered.Get(); }
     Widget* GetFocus() const { return m_Focused.Get(); }
     const std::string& GetFocusId() const { return m_FocusId; }
     /// Focuses the first widget that can have it, unless one has it already.
@@ -51,9 +54,12 @@ private:
     friend class System;
     friend bool LoadLayoutFile(Screen& screen, const std::filesystem::path& path, std::string* error);
 
+    void MoveFocus(Widget* widget, bool passedBy);
+
     std::unique_ptr<Widget> m_Root;
     WidgetPointer m_Focused, m_Hovered, m_Pressed;
     std::string m_FocusId; ///< Outlives the widget.
+    bool m_FocusPassedBy = false;
     int m_BoundRevision = 0;
 
     std::filesystem::path m_Path;

@@ -206,7 +206,7 @@ bool System::HandlePointer(Screen& screen) {
     const bool isDragging = pointer.PrimaryDown || pointer.SecondaryDown || screen.m_Pressed.Get();
     if (m_Record.PointerMoved && !isDragging && screen.m_Hovered.Get() && screen.m_Hovered.Get() != screen.GetFocus()) {
         m_Context.ShowFocus = false;
-        screen.SetFocus(screen.m_Hovered.Get());
+        screen.MoveFocus(screen.m_Hovered.Get(), true);
     }
 
     if (pointer.PrimaryClicked && screen.m_Hovered.Get()) {

@@ -3,7 +3,7 @@
 #include "App/TarvekApp.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
-#include "UI/Widget.h"
+#include "UI/Widgets.h"
 
 #include "Platform/Window/Messages.h"
 #include "Platform/Window/Monitors.h"
@@ -54,8 +54,8 @@ public:
             Frames(1);
         }
     }
-    /// Clicks at a widget of the screen that is open.
-    void Click(std::string_view id) {
+    /// Moves the mouse over a widget of the screen that is open.
+    void PointAt(std::string_view id) {
         Frames(2); // a new page has to be laid out
         Engine::UI::Widget* widget = Shown() ? Shown()->Find(id) : nullptr;
         ASSERT_TRUE(widget) << id;
@@ -66,10 +66,19 @@ public:
         const int x = static_cast<int>(place.CentreX() * static_cast<float>(m_Window->GetWidth()) / width),
                   y = static_cast<int>(place.CentreY() * static_cast<float>(m_Window->GetHeight()) / height);
         Post(Platform::WM_MOUSEMOVE, 0, Platform::MakeWords(x, y));
+        Frames(2); // what is read about it comes with the next one
+    }
+    void Click(std::string_view id) {
+        PointAt(id);
         Post(Platform::WM_LBUTTONDOWN);
         Frames(1);
         Post(Platform::WM_LBUTTONUP);
         Frames(2);
+    }
+
+    std::string TextOf(std::string_view id) {
+        const auto* widget = Shown() ? Shown()->Find<Engine::UI::TextWidget>(id) : nullptr;
+        return widget ? widget->Text : "";
     }
 
     GameStage& Stage() { return m_Stage; }

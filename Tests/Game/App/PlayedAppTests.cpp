@@ -254,3 +254,25 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_NE(controls.Grips[0], grip) << "each class has its own";
     });
 }
+
+TEST(PlayedGame, ThePointerChoosesNothingThatItOnlyPasses) {
+    PlayedApp::Play({.UnlockAll = true}, [](PlayedApp& game) {
+        game.Click("campaign");
+        game.Click("mission.c1-lantern-hill");
+        game.PointAt("mission.c1-anchorage");
+        EXPECT_EQ(game.TextOf("missionTitle"), "Three Scouts") << "who looks may read";
+        game.PointAt("launch");
+        EXPECT_EQ(game.TextOf("missionTitle"), "Lantern Hill");
+        EXPECT_EQ(game.Menus().FrontEnd.Campaign.Picked->Id, "c1-lantern-hill");
+        game.Click("back");
+
+        game.Click("hangar");
+        const int shown = game.Menus().Hangar.Hall.ShownClass, other = shown == 0 ? 1 : 0;
+        game.PointAt("mech." + std::to_string(other));
+        game.PointAt("tab.1");
+        EXPECT_EQ(game.Menus().Hangar.Hall.ShownClass, shown);
+        game.Click("tab.0");
+        game.Click("mech." + std::to_string(other));
+        EXPECT_EQ(game.Menus().Hangar.Hall.ShownClass, other);
+    });
+}
