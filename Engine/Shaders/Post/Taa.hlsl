@@ -131,6 +131,29 @@ float3 Blend(float3 above, float3 here, float3 below, float3 shares) {
     return above * shares.x + here * shares.y + below * shares.z;
 }
 
+float DepthAt(int2 at) { return NormalDepth.Load(int3(at, 0)).w; }
+
+// Whether everything around a pixel is as far away as the nearest of it, and was in the frame before: what edges there
+// are lie in the light and the paint.
+bool IsSmooth(int2 at, float depth) {
+    const float4 around = float4(DepthAt(at - int2(1, 0)), DepthAt(at + int2(1, 0)), DepthAt(at - int2(0, 1)),
+                                 DepthAt(at + int2(0, 1)));
+    const float before = PreviousNormalDepth.Load(int3(float2(at) * InverseRenderSize * PreviousRenderSize, 0)).w;
+    return all(abs(around - depth) < 0.1 * depth) && abs(before - depth) < 0.1 * depth;
+}
+
+// Whether something nearer was at a place in the frame before.
+bool WasHidden(int2 at, float depth) {
+    const float there = PreviousNormalDepth.Load(int3(at, 0)).w;
+    return there > 0 && there < depth * 0.85 - 0.1;
+}
+
+// Whether it was more than a wire.
+bool WasWide(int2 at, float depth) {
+    return (WasHidden(at - int2(1, 0), depth) || WasHidden(at + int2(1, 0), depth)) &&
+           (WasHidden(at - int2(0, 1), depth) || WasHidden(at + int2(0, 1), depth));
+}
+
 // Makes the result's rows that lie on one of the frame's. The colours around a place say what may lie there; the
 // nearest surface among them decides the motion, so that edges move with the thing that they belong to.
 void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here, Row below) {
@@ -150,8 +173,6 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
     float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy;
     if (depth >= 1e9) motion = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
     const float speed = length(motion * OutputSize);
-    // A sky without stars is as smooth in one frame as in ten.
-    const bool isPlainSky = depth >= 1e9 && NightFactor == 0 && speed > 0.02;
     // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds must
     // follow, or all that passes leaves its trace.
     const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
@@ -166,21 +187,41 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
         float gathered = 0, most = kMostGathered + 1;
         float3 history = 0;
-        if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
+        if (Reset == 0 && all(before > 0) && all(before < 1)) {
             const float4 known = SampleHistory(before);
             gathered = min(known.a, kMostGathered);
-            const float3 color = Compress(known.rgb);
+            float3 color = Compress(known.rgb);
+            const float contrast = Sum(deviation);
+            [branch] if (contrast > 0.05 && speed > 0.1 && (Flags & 2)) {
+                // The ground moves beneath the walker whom the eye follows, but the edge of his shadow hardly does.
+                const float4 still = History.Load(int3(x, y, 0));
+                const float3 stillColor = Compress(still.rgb);
+                [branch] if (Sum(abs(stillColor - mean)) + 0.4 * contrast < Sum(abs(color - mean))) {
+                    if (IsSmooth(int2(columns.Middle, row), depth)) {
+                        color = stillColor;
+                        gathered = min(still.a, kMostGathered);
+                    }
+                }
+            }
             history = clamp(color, mean - bounds, mean + bounds);
 #ifdef TAA_UPSCALER
-            // A frame's few pixels may miss a thin line altogether: what has stood still for a while goes only bit by
-            // bit.
-            if (speed < 0.02 && gathered > kGatheredInMotion + 0.5) history = lerp(color, history, 0.3);
-            if (speed >= 0.02) most = kGatheredInMotion;
+            // A frame's few pixels may miss a thin line altogether: what has been there a while goes only bit by bit.
+            if (speed < 0.02) {
+                if (gathered > kGatheredInMotion + 0.5) history = lerp(color, history, 0.3);
+            } else {
+                most = kGatheredInMotion;
+                [branch] if (gathered > 4 && speed < 1.4 && Sum(abs(history - color)) > 0.03 && (Flags & 2)) {
+                    if (IsSmooth(int2(columns.Middle, row), depth)) history = lerp(color, history, 0.3 + 0.5 * speed);
+                }
+            }
             if (Flags & 2) {
-                // Something nearer was here: its colour tells nothing about what it uncovered.
-                const float there = PreviousNormalDepth.Load(int3(before * PreviousRenderSize, 0)).w;
+                // Something nearer was here: its colour tells nothing about what it uncovered. But a wire only wasn't
+                // hit this time.
+                const int2 there = int2(before * PreviousRenderSize);
                 const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
-                if (there > 0 && there < expected * 0.85 - 0.1) gathered = 0;
+                [branch] if (WasHidden(there, expected)) {
+                    if (WasWide(there, expected)) gathered = 0;
+                }
             }
             gathered *= lasting;
 #endif

@@ -163,15 +163,15 @@ Target UpscalePasses::AddPasses(FrameContext& frame) {
         // A thread takes all rows of the result that lie on eight of the scene.
         pass.Columns = (m_Context.Targets.Output.Width + 7) / 8;
         pass.Rows = (m_Context.Targets.Render.Height + 7) / 8;
+        const bool testDepth = m_Context.History.HasDepth && !cameraCut;
+        const Target previousDepth = normalDepth == Target::NormalDepth0 ? Target::NormalDepth1 : Target::NormalDepth0;
+        pass.Reads.push_back(testDepth ? previousDepth : Target::None);
+        pass.Constants[1] = testDepth ? 2 : 0;
         if (m_Context.Targets.Render != m_Context.Targets.Output && !settings.PlainTaaWhenUpscaling) {
-            const bool testDepth = m_Context.History.HasDepth && !cameraCut;
-            const Target previousDepth =
-                normalDepth == Target::NormalDepth0 ? Target::NormalDepth1 : Target::NormalDepth0;
             pass.Name = "Temporal upscale";
             pass.Pipeline = m_TemporalUpscale.Get();
-            pass.Reads.push_back(testDepth ? previousDepth : Target::None);
             pass.Reads.push_back(particles ? Target::Particles : Target::None);
-            pass.Constants[1] = (particles ? 1u : 0u) | (testDepth ? 2u : 0u);
+            pass.Constants[1] |= particles ? 1 : 0;
         }
         m_Context.AddPostPass(frame, pass);
         m_Context.History.HasTaa = true;

@@ -388,6 +388,47 @@ TEST(Scene, SmoothThingsCastNoShadowOnThemselves) {
             ASSERT_NEAR(pictures[1].At(x, y).G, pictures[0].At(x, y).G, 4) << x << ' ' << y;
 }
 
+/// How much the pixels of a film go to and fro, each two frames in a row.
+double MeasureFlicker(const std::vector<Picture>& film) {
+    double sum = 0;
+    for (std::size_t i = 1; i < film[0].Rgba.size(); i += 4) {
+        int last = 0;
+        for (std::size_t f = 2; f < film.size(); ++f) {
+            const int a = film[f - 1].Rgba[i] - film[f - 2].Rgba[i], b = film[f].Rgba[i] - film[f - 1].Rgba[i];
+            const int flip = a * b < 0 ? std::min(std::abs(a), std::abs(b)) : 0;
+            if (std::min(flip, last) > 5) sum += std::min(flip, last);
+            last = flip;
+        }
+    }
+    return sum / static_cast<double>(film.size());
+}
+
+// The eye follows a walker over open ground towards a wall with rails on it, thinner than a pixel.
+TEST(Scene, WalkingLeavesThePictureStill) {
+    for (const float scale : {1.0f, 0.5f}) {
+        SceneRenderer renderer(320, 180, {.NoRayTracing = true});
+        RendererSettings settings = renderer->GetSettings();
+        settings.DynamicResolution.Enabled = scale < 1;
+        settings.DynamicResolution.FixedScale = scale;
+        settings.Post.MotionBlur = settings.Post.AutoExposure = false;
+        renderer->ApplySettings(settings);
+        std::vector<Picture> film;
+        for (int i = 0; i < 40; ++i) {
+            const float z = 0.05f * static_cast<float>(i);
+            SceneView view = LookAt({0, 10, z}, {0, 8, z + 10});
+            view.SunDirection = {0.5f, 0.6f, -0.5f};
+            AddPart(view, kPlaneMesh, {0, 0, 0}, {3000, 1, 3000}, {0.6f, 0.58f, 0.55f, 1});
+            AddPart(view, kCubeMesh, {0, 4, z + 9}, {2, 4, 2}, {0.1f, 0.14f, 0.05f, 1});
+            AddPart(view, kCubeMesh, {60, 9, 300}, {120, 18, 20}, {0.3f, 0.29f, 0.26f, 1});
+            for (const float height : {20.0f, 25.0f, 30.0f})
+                AddPart(view, kCubeMesh, {60, height, 292}, {120, 0.2f, 0.2f}, {0.1f, 0.1f, 0.1f, 1});
+            Picture picture = renderer.Draw(view);
+            if (i >= 10) film.push_back(std::move(picture));
+        }
+        EXPECT_LT(MeasureFlicker(film), scale < 1 ? 135 : 110) << scale;
+    }
+}
+
 TEST(Scene, GlassOfEitherKindBundlesTheSun) {
     SceneRenderer renderer(160, 90);
     MaterialData glass;
