@@ -5,6 +5,28 @@
 
 using DirectX::XMFLOAT3;
 
+namespace {
+
+constexpr float kAbreast = 20; ///< Metres between mechs that start side by side, and between two rows.
+
+/// Beside the start, or in a row behind it where a hill or a house stands in the first one.
+XMFLOAT3 FindPlace(const XMFLOAT3& start, float heading, float side, std::span<const std::unique_ptr<EnemyMech>> others,
+                   MechNavmesh* navmesh) {
+    if (!navmesh) return Offset(start, heading, 0, side);
+    const auto isFree = [&](const XMFLOAT3& place) {
+        return GroundDistance(place, start) > kAbreast / 2 && std::ranges::none_of(others, [&](const auto& other) {
+                   return GroundDistance(place, other->Start) < kAbreast / 2;
+               });
+    };
+    for (float back = 0; back < 8 * kAbreast; back += kAbreast)
+        if (const auto place = navmesh->Snap(Offset(start, heading, -back, side), 10);
+            place && isFree(*place) && navmesh->HasWay(*place, start))
+            return *place;
+    return navmesh->NearestGoal(Offset(start, heading, 0, side)).value_or(start);
+}
+
+} // namespace
+
 void EnemySquad::Spawn(int count, const MechClass& mechClass, const std::vector<WeaponMount>& loadout,
                        const XMFLOAT3& start, float heading, const EnemyPilotTuning& tuning, const XMFLOAT3& briefed,
                        MechNavmesh* navmesh) {
@@ -16,9 +38,8 @@ void EnemySquad::Spawn(int count, const MechClass& mechClass, const std::vector<
     m_PlannedAlive = -1;
     m_PlanNumber = 0;
     for (int t = 0; t < std::clamp(count, 0, kMax); ++t) {
-        const float side = static_cast<float>(t / 2 + 1) * (t % 2 ? -20.0f : 20.0f);
-        XMFLOAT3 place = Offset(start, heading, 0, side);
-        if (navmesh) place = navmesh->Snap(place, 10).value_or(place);
+        const float side = static_cast<float>(t / 2 + 1) * (t % 2 ? -kAbreast : kAbreast);
+        const XMFLOAT3 place = FindPlace(start, heading, side, Members, navmesh);
         EnemyMech& member = *Members.emplace_back(std::make_unique<EnemyMech>());
         member.Id = kFirstEnemyId + 1 + t;
         member.Setup(mechClass, loadout, place, heading, tuning, briefed);
@@ -140,7 +161,11 @@ void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning)
             if (mate != i)
                 m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.State().Position));
         const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.Foe.Id;
-        m_Plans[i] = {m_Roles[i], marked, side.Contacts, m_Mates[i], tuning.SquadSpacing};
+        m_Plans[i] = {.Role = m_Roles[i],
+                      .MarkedTarget = marked,
+                      .Contacts = side.Contacts,
+                      .Mates = m_Mates[i],
+                      .Spacing = tuning.SquadSpacing};
         m_Plans[i].SinceMateOpened = SinceMateOpened(i);
     }
     m_Planned = true;

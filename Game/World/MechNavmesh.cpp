@@ -30,3 +30,10 @@ std::optional<DirectX::XMFLOAT3> MechNavmesh::Snap(const DirectX::XMFLOAT3& poin
         return std::nullopt;
     return nearest;
 }
+
+bool MechNavmesh::HasWay(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to) {
+    const auto start = NearestPoint(from), end = NearestPoint(to);
+    std::vector<DirectX::XMFLOAT3> way;
+    bool partial = false;
+    return start && end && m_Navigation.FindPath(*start, *end, way, &partial) && !partial;
+}

@@ -20,6 +20,8 @@ public:
     std::optional<DirectX::XMFLOAT3> NearestPoint(const DirectX::XMFLOAT3& point) const { return Snap(point, 12); }
     /// As near to a place as somebody who is sent there can get: it may lie in the middle of a ship's hull.
     std::optional<DirectX::XMFLOAT3> NearestGoal(const DirectX::XMFLOAT3& place) const { return Snap(place, 80); }
+    /// Whether a mech can walk from the one to the other.
+    bool HasWay(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
     Engine::Navigation& GetNavigation() { return m_Navigation; }
     /// What the last build came to.
     const Engine::NavBuildSummary& Summary() const { return m_Summary; }

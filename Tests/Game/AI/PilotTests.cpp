@@ -490,6 +490,20 @@ TEST(EnemySquad, GivesEverybodyHisTurnBesideARapidGun) {
     EXPECT_GT(squad.PlanOf(0)->SinceMateOpened, 3);
 }
 
+TEST(EnemySquad, StartsWhereItCanWalk) {
+    // A hill lies to the right of their place.
+    Encounter field({0, 0, -200}, {{{10, 0, -80}, {150, 40, 80}}});
+    EnemySquad squad;
+    squad.Spawn(5, StandardClass("Medium"), DefaultLoadout(), {}, 180, {}, {}, &field.Navmesh);
+    for (const auto& member : squad.Members) {
+        EXPECT_TRUE(field.Navmesh.HasWay(member->Start, {})) << member->Id;
+        const auto crowds = [&](const auto& other) {
+            return other != member && GroundDistance(member->Start, other->Start) < 9;
+        };
+        EXPECT_TRUE(std::ranges::none_of(squad.Members, crowds)) << member->Id;
+    }
+}
+
 TEST(EnemySquad, StandsAbreast) {
     EnemySquad squad;
     squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {0, 0, 100}, 0, {}, {}, nullptr);
