@@ -118,6 +118,7 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     const bool fights = State == PilotState::Engage;
     if (fights && Legs.Active) Guns.BlockedFor = 0;
     Cover.Update(now, Foe, fights && !Legs.Active);
+    if (Guns.HitsCover()) Cover.GiveUp(now.Here());
     Legs.Pace = 1;
     if (Directed)
         FollowDirective(now);
@@ -409,7 +410,7 @@ bool EnemyPilot::HasComeTo(const XMFLOAT3& place, float distance) const {
 
 /// He sees the target, but his guns have not had a line to it for a while.
 bool EnemyPilot::FightsInVain() const {
-    return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kNoShotSeconds;
+    return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kNoShotSeconds || Guns.HitsCover();
 }
 
 /// To the nearest place from where he can shoot.

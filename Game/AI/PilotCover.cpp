@@ -12,7 +12,8 @@ namespace {
 constexpr std::uint32_t kLevel = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps;
 constexpr std::uint32_t kLevelAndMechs = kLevel | 1u << Engine::kLayerPlayer;
 constexpr float kJudgeSeconds = 0.5f;
-constexpr float kAvoidSeconds = 20;
+constexpr float kAvoidSeconds = 20, kAvoidMeters = 6;
+constexpr std::size_t kMostGivenUp = 8;
 constexpr float kNearestShot = 20;   ///< To the threat, wherever he steps for a shot.
 constexpr float kOffMesh = 3;        ///< What he would move a spot to reach it.
 constexpr float kFirepowerScore = 6; ///< At a corner one arm peeks out: better the one with the heavier gun.
@@ -104,11 +105,11 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
     const auto consider = [&](const XMFLOAT3& wish) {
         const float walk = GroundDistance(here, wish), range = GroundDistance(from, wish);
         if (walk > tuning.CoverRadius || range < tuning.MinRange || range > maxRange) return;
-        if (m_Avoided && m_AvoidedFor > 0 && GroundDistance(*m_Avoided, wish) <= 6) return;
+        if (Avoids(wish)) return;
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;
         const auto spot = world.Snap(wish, kOffMesh);
-        if (!spot || IsTaken(now, *spot) || !now.MayFightAt(*spot)) return;
+        if (!spot || IsTaken(now, *spot) || !now.MayFightAt(*spot) || IsInLeadersWay(now, threat, *spot)) return;
 
         const CoverSpot cover = JudgeSpot(now.Self, world, threat, *spot, firingSpot);
         const float hides = (cover.BodyHidden ? 14.0f : 0.0f) + (cover.LegsHidden ? 10.0f : 0.0f);
@@ -164,7 +165,7 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
             const auto spot = now.World.Snap(Offset(here, toThreat + turn, distance, 0), kOffMesh);
             if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
-                now.MayFightAt(*spot) && !EndangersMate(now, threat, *spot) &&
+                now.MayFightAt(*spot) && !EndangersMate(now, threat, *spot) && !IsInLeadersWay(now, threat, *spot) &&
                 JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
                 return spot;
         }
@@ -174,6 +175,17 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
 void PilotCover::Avoid(const XMFLOAT3& spot) {
     m_Avoided = spot;
     m_AvoidedFor = kAvoidSeconds;
+}
+
+void PilotCover::GiveUp(const XMFLOAT3& spot) {
+    if (!m_GivenUp.empty() && GroundDistance(m_GivenUp.back(), spot) <= kAvoidMeters) return;
+    if (m_GivenUp.size() >= kMostGivenUp) m_GivenUp.erase(m_GivenUp.begin());
+    m_GivenUp.push_back(spot);
+}
+
+bool PilotCover::Avoids(const XMFLOAT3& spot) const {
+    const auto isNear = [&](const XMFLOAT3& other) { return GroundDistance(other, spot) <= kAvoidMeters; };
+    return (m_Avoided && m_AvoidedFor > 0 && isNear(*m_Avoided)) || std::ranges::any_of(m_GivenUp, isNear);
 }
 
 void PilotCover::Update(const PilotFrame& now, const PilotFoe& foe, bool fights) {

@@ -34,6 +34,8 @@ public:
     std::optional<Move> SeekBetter(const PilotFrame& now, const PilotTarget& threat, bool walks);
     /// Nothing near this spot for a while.
     void Avoid(const DirectX::XMFLOAT3& spot);
+    /// His shots end in what hides him there: he doesn't come back.
+    void GiveUp(const DirectX::XMFLOAT3& spot);
     /// From where he stands some gun arm has a line to the threat.
     bool HasLine() const { return Upright.ArmShot || Crouched.ArmShot; }
 
@@ -46,7 +48,10 @@ public:
     float NoShotFor = 0;         ///< That he has fought from a place without one.
 
 private:
+    bool Avoids(const DirectX::XMFLOAT3& spot) const;
+
     float m_JudgeTimer = 0;
     std::optional<DirectX::XMFLOAT3> m_Chosen, m_Avoided;
     float m_AvoidedFor = 0;
+    std::vector<DirectX::XMFLOAT3> m_GivenUp;
 };

@@ -10,6 +10,8 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
+constexpr float kInTheWaySeconds = 1; ///< That he stands in his leader's line of fire.
+
 /// From where he fights somebody whom he is sent at: at the range for it, and past a house that stands there.
 XMFLOAT3 ChaseSpot(const PilotFrame& now, const XMFLOAT3& target, float slack) {
     const float range = now.World.Directive->ChaseRange, bearing = BearingTo(target, now.Here());
@@ -99,7 +101,10 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
                                                   : std::string("target known, not in sight"));
         }
         if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
-        if (hot || !Foe.Seen || Legs.Active || !FightsInVain()) return;
+        const bool blocksLeader = Foe.Seen && !Legs.Active && IsInLeadersWay(now, *Foe.Target, now.Here());
+        m_InTheWayFor = blocksLeader ? m_InTheWayFor + now.Dt : 0;
+        if (hot || !Foe.Seen || Legs.Active || (!FightsInVain() && m_InTheWayFor < kInTheWaySeconds)) return;
+        m_InTheWayFor = 0;
         if (StepAside(now)) return;
         if (distance < kPointBlank) return StepBack(now);
         Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.

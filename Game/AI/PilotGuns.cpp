@@ -13,6 +13,8 @@ constexpr float kHotHeat = 80;
 constexpr float kUnitRange = 200;     ///< From farther off he hardly hits a tank.
 constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight side by side.
 constexpr float kPatienceSeconds = 2; ///< That he waits for his turn, in a crowd.
+constexpr float kOwnCover = 50;       ///< What stands nearer than this he could walk round.
+constexpr float kOtherPlace = 6;
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
 
 bool IsRapid(const WeaponMount& mount) {
@@ -58,16 +60,24 @@ bool IsLineOfFireFree(const PilotFrame& now, const PilotTarget& target, const We
 
 } // namespace
 
+/// Whether a stray from there at the target could strike somebody at the place.
+static bool Endangers(const PilotFrame& now, const XMFLOAT3& from, const PilotTarget& target, const XMFLOAT3& place) {
+    const float distance = GroundDistance(from, place);
+    if (distance >= GroundDistance(from, target.Position) + target.Radius) return false;
+    const float width = std::atan2(now.Self.Mech.Class.Radius() + 1, distance) * kDegreesPerRadian;
+    const float off = Wrap180(BearingTo(from, place) - BearingTo(from, target.Position));
+    return std::abs(off) < width + now.Tuning.Of(now.Tuning.AimError);
+}
+
 bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& from) {
-    if (!now.World.Squad || !now.World.Squad->SparesMates) return false;
-    const float line = BearingTo(from, target.Position);
-    const float reach = GroundDistance(from, target.Position) + target.Radius;
-    return std::ranges::any_of(now.World.Squad->Mates, [&](const XMFLOAT3& mate) {
-        const float distance = GroundDistance(from, mate);
-        const float width = std::atan2(now.Self.Mech.Class.Radius() + 1, distance) * kDegreesPerRadian;
-        return distance < reach &&
-               std::abs(Wrap180(BearingTo(from, mate) - line)) < width + now.Tuning.Of(now.Tuning.AimError);
-    });
+    const SquadMemberPlan* squad = now.World.Squad;
+    return squad && squad->SparesMates &&
+           std::ranges::any_of(squad->Mates, [&](const XMFLOAT3& mate) { return Endangers(now, from, target, mate); });
+}
+
+bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& place) {
+    const SquadMemberPlan* squad = now.World.Squad;
+    return squad && squad->Leader && Endangers(now, *squad->Leader, target, place);
 }
 
 float ShotHeat(const PilotSelf& self, const WeaponMount& mount) {
@@ -120,8 +130,28 @@ float PilotGuns::Strike(const PilotFrame& now, PilotOrders& orders) const {
     return heat;
 }
 
+/// Where the eye has a free line, a shell that strays a little may end in the corner beside it.
+void PilotGuns::WatchShots(const PilotFrame& now, const PilotFoe& foe) {
+    m_SinceCoverHit += now.Dt;
+    if (GroundDistance(now.Here(), m_FiredFrom) > kOtherPlace) {
+        m_FiredFrom = now.Here();
+        m_CoverHits = 0;
+    }
+    const float before = std::min(kOwnCover, GroundDistance(now.Here(), foe.LastKnown) / 2);
+    for (const ShotImpact& impact : now.Self.Weapons.Impacts) {
+        if (impact.Melee) continue;
+        if (impact.HitTarget || GroundDistance(now.Here(), impact.Point) > before) {
+            m_CoverHits = 0;
+        } else if (m_SinceCoverHit > kTurnSeconds) { // a beam burns on, and a rapid gun fires on
+            ++m_CoverHits;
+            m_SinceCoverHit = 0;
+        }
+    }
+}
+
 void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& permit, PilotAim& aim,
                      PilotOrders& orders) {
+    WatchShots(now, foe);
     m_OverrideTimer = std::max(0.0f, m_OverrideTimer - now.Dt);
     orders.Override = m_OverrideTimer > 0;
     const EnemyPilotTuning& tuning = now.Tuning;

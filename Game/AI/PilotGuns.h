@@ -22,6 +22,9 @@ float FightRange(const PilotFrame& now, const PilotFoe& foe);
 /// Whether a stray from there could strike a teammate whom he spares, as he aims.
 bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const DirectX::XMFLOAT3& from);
 
+/// Whether he would stand there between his leader and the target.
+bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const DirectX::XMFLOAT3& place);
+
 /// The longest blade that still works.
 const WeaponMount* BestBlade(const PilotSelf& self);
 /// What a pilot with a claw does with it.
@@ -46,9 +49,16 @@ public:
     bool OpenedFire = false; ///< Since he last lost his target.
     float BlockedFor = 0;    ///< That all aimed guns were held back by something in their way, since the last shot.
 
+    /// From here his shots end in what he stands behind.
+    bool HitsCover() const { return m_CoverHits >= 2; }
+
 private:
+    void WatchShots(const PilotFrame& now, const PilotFoe& foe);
     float Strike(const PilotFrame& now, PilotOrders& orders) const;
 
+    DirectX::XMFLOAT3 m_FiredFrom;
+    int m_CoverHits = 0; ///< From there.
+    float m_SinceCoverHit = 0;
     float m_OverrideTimer = 0;
     float m_HeldFor = 0; ///< That a gun was up, but it was somebody else's turn.
 };

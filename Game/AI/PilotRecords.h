@@ -115,6 +115,7 @@ struct SquadMemberPlan {
     int MarkedTarget = -1;
     std::span<const SharedContact> Contacts;
     std::span<const DirectX::XMFLOAT3> Mates;
+    const DirectX::XMFLOAT3* Leader = nullptr; ///< Whose line of fire they keep free.
     float Spacing = 25;
     float SinceMateOpened = 1e9f; ///< Seconds since somebody else of the squad opened fire.
     bool SparesMates = false;     ///< His shots would hurt them. Enemies let each other's through.

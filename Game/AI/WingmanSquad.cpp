@@ -6,6 +6,16 @@
 
 using DirectX::XMFLOAT3;
 
+namespace {
+
+constexpr float kNewsSeconds = 6;
+
+bool IsContact(WingmanStatus status) {
+    return status == WingmanStatus::Find || status == WingmanStatus::Battle;
+}
+
+} // namespace
+
 std::string_view WingmanStatusName(WingmanStatus status) {
     constexpr std::string_view kNames[] = {"MOVE", "WAIT", "FIND", "BATTLE", "CODE"};
     const auto index = static_cast<std::size_t>(status);
@@ -24,7 +34,7 @@ std::string_view ContactReport(WingmanStatus before, WingmanStatus now) {
     using enum WingmanStatus;
     if (now == Battle) return "Contact, engaging";
     if (now == Find) return before == Battle ? "Lost contact" : "Contact somewhere, can't see it";
-    return before == Find || before == Battle ? "Clear" : "";
+    return IsContact(before) ? "Clear" : "";
 }
 
 std::string WeaponsText(std::span<const WeaponMount> weapons) {
@@ -93,7 +103,7 @@ void WingmanSquad::Reset(const LeaderState& leader, MechNavmesh* navmesh, const 
         member.Hostiles.clear();
         member.RepathTimer = 0;
         member.TargetId = -1;
-        member.Status = WingmanStatus::Wait;
+        member.Status = member.ToldStatus = WingmanStatus::Wait;
     }
     Orders.Reset(tuning);
     LastCommand.reset();
@@ -132,7 +142,9 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         for (const auto& other : Members)
             if (other.get() != &member && other->Mech.CanFight())
                 mates.push_back(other->Mech.Controller.State().Position);
-        const SquadMemberPlan squad{.Mates = mates, .SparesMates = FriendlyFireFactor(*frame.Tuning) > 0};
+        const SquadMemberPlan squad{.Mates = mates,
+                                    .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position,
+                                    .SparesMates = FriendlyFireFactor(*frame.Tuning) > 0};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
                                .Directive = &member.Directive,
@@ -223,18 +235,20 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
     }
 }
 
+/// Somebody who comes out of cover and goes back is no news: only what lasts is worth a word.
 void WingmanSquad::Report(Member& member, float dt) {
-    member.ReportCooldown = std::max(0.0f, member.ReportCooldown - dt);
     const WingmanStatus status = WingmanStatusOf(member.Mech.Pilot, member.Directive);
-    if (status == member.Status) return;
-    const std::string_view line = ContactReport(member.Status, status);
-    if (!line.empty() && member.ReportCooldown <= 0 && member.Mech.CanFight()) {
-        Reports.push_back(fmt::format("{}: {}", member.Name, line));
-        member.ReportCooldown = 3;
-    }
-    LogGame("{}: {} -> {} ({})", member.Name, WingmanStatusName(member.Status), WingmanStatusName(status),
-            member.Mech.Pilot.Status);
+    if (status != member.Status)
+        LogGame("{}: {} -> {} ({})", member.Name, WingmanStatusName(member.Status), WingmanStatusName(status),
+                member.Mech.Pilot.Status);
     member.Status = status;
+    member.UntoldFor = status != member.ToldStatus ? member.UntoldFor + dt : 0;
+    const std::string_view line = ContactReport(member.ToldStatus, status);
+    const bool isAlarm = status == WingmanStatus::Battle && !IsContact(member.ToldStatus);
+    if (member.UntoldFor <= (isAlarm || line.empty() ? 0 : kNewsSeconds)) return;
+    member.ToldStatus = status;
+    member.UntoldFor = 0;
+    if (!line.empty() && member.Mech.CanFight()) Reports.push_back(fmt::format("{}: {}", member.Name, line));
 }
 
 // ---- Orders --------------------------------------------------------------------------------------------------------

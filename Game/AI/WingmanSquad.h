@@ -50,7 +50,8 @@ public:
         int TargetAlert = 0;
         float TargetDistance = 0;
         WingmanStatus Status = WingmanStatus::Wait;
-        float ReportCooldown = 0;
+        WingmanStatus ToldStatus = WingmanStatus::Wait; ///< By radio.
+        float UntoldFor = 0;                            ///< That his status has been another.
         std::vector<WorldMech> Hostiles;
     };
 

@@ -102,6 +102,30 @@ TEST(Wingmen, StepOutFromBehindTheirLeader) {
     EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
 }
 
+TEST(Wingmen, LeaveTheirLeadersLineOfFire) {
+    Patrol patrol({0, 0, 200});
+    patrol.Wingman().Controller.CarryTo({0, 0, 30});
+    patrol.Run(15);
+    const float line = BearingTo({}, patrol.Foe.State().Position);
+    EXPECT_GT(std::abs(Wrap180(BearingTo({}, patrol.Place()) - line)), 5) << patrol.Wingman().Pilot.Status;
+    EXPECT_GT(patrol.Shots, 0);
+}
+
+TEST(Wingmen, SayOnlyWhatLasts) {
+    // Somebody walks out of cover and back every few seconds.
+    Patrol patrol({0, 0, 150}, {{{-40, 0, 120}, {-15, 20, 124}}});
+    patrol.Squad.Order(SquadOrder::Halt, {}, -1);
+    patrol.Squad.Reports.clear();
+    for (int i = 0; i < 10; ++i) {
+        patrol.Foe.CarryTo({i % 2 ? -28.0f : 0.0f, 0, 150});
+        patrol.Run(2);
+    }
+    EXPECT_EQ(patrol.Squad.Reports, std::vector<std::string>{"Wingman 1: Contact, engaging"});
+    patrol.Foe.CarryTo({0, 0, 590});
+    patrol.Run(40);
+    EXPECT_EQ(patrol.Squad.Reports.back(), "Wingman 1: Clear");
+}
+
 TEST(Wingmen, SpareNoLeaderWhomTheyCannotHurt) {
     for (const bool isWreck : {false, true}) {
         Patrol patrol({0, 0, 200});
