@@ -36,12 +36,10 @@ std::vector<WindowSize> ListWindowSizes(const Engine::Window& window) {
 }
 
 void ResizeWindow(Engine::Window& window, const WindowSize& size) {
-    const Platform::Window* handle = window.GetHandle();
-    if (!handle) return;
-    const Platform::Rect frame = handle->GetVisibleFrame(), client = handle->GetClientArea();
-    Engine::WindowPlacement placement = window.GetPlacement();
-    placement.Width = size.Width + frame.Width() - client.Width();
-    placement.Height = size.Height + frame.Height() - client.Height();
+    if (!window.GetHandle()) return;
+    Engine::WindowPlacement placement = window.GetPlacement(); // without the frame around it
+    placement.Width = size.Width;
+    placement.Height = size.Height;
     placement.Maximized = placement.Fullscreen = false;
     window.RestorePlacement(placement);
     LogGame("Options: window size {}x{}", size.Width, size.Height);

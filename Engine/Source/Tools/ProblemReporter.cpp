@@ -33,11 +33,14 @@ template <std::size_t Size>
 void DrawField(const char* label, const char* id, std::array<char, Size>& field, int lines) {
     Text(label);
     ImGui::SetNextItemWidth(-1);
+    const std::array<char, Size> typed = field;
     if (lines > 1)
         ImGui::InputTextMultiline(id, field.data(), Size,
                                   {-1, ImGui::GetTextLineHeight() * (static_cast<float>(lines) + 0.8f)});
     else
         ImGui::InputText(id, field.data(), Size);
+    // Esc leaves the field. It would also bring back what stood there before.
+    if (ImGui::IsItemDeactivated() && ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false)) field = typed;
 }
 
 bool IsWebAddress(const std::string& text) {
@@ -159,6 +162,7 @@ void ProblemReporter::DrawCrashPrompt() {
 
 void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue()>& settings) {
     BeginDialog("Report a problem##Report", 760);
+    const bool isEditing = ImGui::IsAnyItemActive() || ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
     DrawField("Title", "##title", m_Title, 1);
     // A window that just appeared doesn't always take the first request.
     m_IsNew = m_IsNew && !ImGui::IsItemActive();
@@ -184,7 +188,7 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
     if (ChoiceButton("Save report")) Save(renderer, settings);
     ImGui::EndDisabled();
     ImGui::SameLine();
-    if (ChoiceButton("Cancel")) Cancel();
+    if (isEditing ? ChoiceButton("Cancel") : DismissButton("Cancel")) Cancel();
     if (!hasTitle) {
         ImGui::SameLine();
         Text(kDimText, "(needs a title)");

@@ -61,6 +61,7 @@ private:
     std::string m_FocusId; ///< Outlives the widget.
     bool m_FocusPassedBy = false;
     int m_BoundRevision = 0;
+    float m_PlacedScale = 0; ///< The size of texts that the widgets were laid out for.
 
     std::filesystem::path m_Path;
     std::filesystem::file_time_type m_FileTime = std::filesystem::file_time_type::min(); ///< Lowest when unknown.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 // How pointer, keys and pad move through a screen. Any callback may rebuild the screen's tree, so widgets are held by
 // pointers that know when they are gone, and what a callback followed ends there.
@@ -168,11 +169,12 @@ void System::GatherNavigation(const FrameDesc& frame) {
 
 void System::PlaceNewWidgets(Screen& screen) {
     Widget* root = screen.GetRoot();
-    if (!root || !root->IsRebuilt()) return;
+    const bool isResized = std::exchange(screen.m_PlacedScale, m_Context.Scale) != m_Context.Scale;
+    if (!root || (!root->IsRebuilt() && !isResized)) return;
     Layout(*root);
     // The focus may have moved out of sight. But a list doesn't slip away under the pointer for the rest of a row.
     Widget* focused = screen.GetFocus();
-    if (!focused || (!m_Context.ShowFocus && VisibleArea(*focused).Height > 0)) return;
+    if (!focused || (!m_Context.ShowFocus && !isResized && VisibleArea(*focused).Height > 0)) return;
     focused->ScrollIntoView();
     Layout(*root);
 }

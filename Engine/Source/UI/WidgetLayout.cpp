@@ -269,7 +269,9 @@ void Widget::ArrangePanel(Context& context, const Rect& inner) {
         const float y = inner.Y + inner.Height * child.Anchor.Y - height * child.Pivot.Y +
                         context.Scale * child.Offset.Y + (1 - child.Pivot.Y) * margins.Top -
                         child.Pivot.Y * margins.Bottom;
-        child.Arrange(context, {x, y, width, height});
+        // With large texts there may be no room where it is anchored.
+        const float lowest = inner.Bottom() - margins.Bottom - height;
+        child.Arrange(context, {x, std::max(inner.Y + margins.Top, std::min(y, lowest)), width, height});
     }
 }
 

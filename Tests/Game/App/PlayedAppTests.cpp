@@ -93,6 +93,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
 
         game.Click("options");
         game.Click("tab.3");
+        const ControlProfileList& profiles = game.Stage().Sortie.You.Controls.Profiles;
+        EXPECT_EQ(profiles.CurrentProfile()->Id, "KF-Modern") << "the campaign's keys come first";
+        game.Click("otherKeys");
+        EXPECT_EQ(profiles.CurrentProfile()->Id, "Classic");
         game.Click("bind.Brace.k.0");
         game.Press('N');
         const Engine::InputAction &drive = *game.Input().FindAction("Drive"),
