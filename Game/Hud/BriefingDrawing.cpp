@@ -1,6 +1,7 @@
 #include "Hud/BriefingScreen.h"
 
 #include "Mech/MechMath.h"
+#include "Missions/MissionText.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -89,12 +90,12 @@ public:
         case MapObjectKind::EnemyUnit:
             m_List.AddTriangleFilled({at.x, at.y - 7}, {at.x - 6, at.y + 5}, {at.x + 6, at.y + 5},
                                      Colour(0xFF5050, 230));
-            AddLabel({object.Name + (m_Map.Mode == BriefingMode::Briefing ? " (intel)" : ""), at, 7,
+            AddLabel({PlaceName(object.Name) + (m_Map.Mode == BriefingMode::Briefing ? " (intel)" : ""), at, 7,
                       Colour(0xFF5050, 230), kUnits});
             break;
         case MapObjectKind::Marker:
             m_List.AddCircle(at, 6.5f, Colour(0x50DCFF, 230), 11, 2);
-            AddLabel({object.Name, at, 8, Colour(0x50DCFF, 230), kMarkers});
+            AddLabel({PlaceName(object.Name), at, 8, Colour(0x50DCFF, 230), kMarkers});
             break;
         case MapObjectKind::Trigger:
             m_List.AddRect(low, high, Colour(0xE6D228, 160), 0, 0, 1.5f);
@@ -102,8 +103,7 @@ public:
             break;
         case MapObjectKind::Spawn:
             m_List.AddCircle(at, 5.5f, Colour(0x4FC3F7, 230), 11, 2);
-            AddLabel({object.Name.starts_with("Wingman") ? "Wingman spawn" : "Spawn", at, 7, Colour(0x4FC3F7, 230),
-                      kSpawns});
+            AddLabel({object.Name.starts_with("Wingman") ? "Wingman" : "You", at, 7, Colour(0x4FC3F7, 230), kSpawns});
             break;
         case MapObjectKind::TargetDummy:
             m_List.AddCircle(at, 4.5f, Colour(0xAA3C32, 200), 9, 1.5f);
@@ -349,7 +349,7 @@ void BriefingScreen::DrawMap(const MapCanvas& canvas, std::span<const MapSightin
     std::string title = Title;
     if (m_Density > 0.005f) title += fmt::format("{}HALVORNE {:.0f}%", title.empty() ? "" : "   ", m_Density * 100);
     const float below = painter.DrawNote(canvas.Top + 6, Colour(0xC8BEFF, 230), title);
-    if (IsMonitor()) painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
+    painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
     if (IsMonitor() && CanLaunch()) painter.DrawHelp();
     painter.EndOverlay();
     painter.DrawLabels();

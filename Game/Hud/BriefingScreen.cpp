@@ -12,7 +12,8 @@ using Engine::WrappedText;
 
 namespace {
 
-const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1};
+const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1},
+    kGreen{0.55f, 0.9f, 0.6f, 1};
 constexpr ImGuiWindowFlags kWindow = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
                                      ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoSavedSettings |
                                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNavInputs;
@@ -225,7 +226,7 @@ void BriefingScreen::DrawWindow(const BriefingScreenInput& input, BriefingScreen
 
 void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
     ImGui::SetCursorScreenPos({Rect.Left + 6, Rect.Top + 3});
-    Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? Map.Plan->Map : std::string()));
+    Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? MapName(Map.Plan->Map) : std::string()));
     if (const MissionPlanTeam* team = Map.EditedTeam()) {
         const auto index = static_cast<std::size_t>(team - Map.Plan->Teams.data());
         const ImVec4 colour = ImGui::ColorConvertU32ToFloat4(TeamColour(index));
@@ -260,12 +261,11 @@ void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
 void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenOutput& output) {
     Text(CanLaunch() ? "BRIEFING" : "MAP");
     ImGui::SameLine(0, 0);
-    Text("  " + (Map.Plan ? Map.Plan->Map : std::string()));
+    Text("  " + (Map.Plan ? MapName(Map.Plan->Map) : std::string()));
     if (!Note.empty()) WrappedText(kAmber, Note);
     ImGui::Separator();
-    DrawOrders();
 
-    Text("OBJECTIVES");
+    Text("OBJECTIVES"); // before the orders, which may be longer than the panel
     if (!input.Objectives.empty()) {
         for (const ObjectiveProgress& objective : input.Objectives)
             WrappedText(kRed, fmt::format("{} {}",
@@ -276,6 +276,8 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
     } else if (Map.Plan) {
         for (const MissionObjective& objective : Map.Plan->Objectives) WrappedText(kRed, "- " + objective.Text);
     }
+    ImGui::Spacing();
+    DrawOrders();
     Text("TIMER  " + FormatClock(input.Timer));
     DrawDensity(input.Density);
     ImGui::Spacing();
@@ -288,7 +290,6 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
     } else if (ImGui::Button("CLOSE  (N / Esc / B)", {-1, 30})) {
         output.Close = true;
     }
-    if (!Map.Status.empty()) WrappedText(kGreyBlue, Map.Status);
 }
 
 void BriefingScreen::FillOrders() {
@@ -416,7 +417,11 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
         const bool isRank = line.starts_with("RANK");
         if (isRank || line.starts_with("TOTAL")) ImGui::Separator();
         if (isRank) ImGui::SetWindowFontScale(1.6f);
-        ColumnsText(i == 0 || line.starts_with("[failed]") ? kRed : ImGui::GetStyleColorVec4(ImGuiCol_Text), line);
+        const bool isWon = line.starts_with(MissionEndText(MissionEnd::Complete));
+        ColumnsText(isWon                                    ? kGreen
+                    : i == 0 || line.starts_with("[failed]") ? kRed
+                                                             : ImGui::GetStyleColorVec4(ImGuiCol_Text),
+                    line);
         if (isRank) ImGui::SetWindowFontScale(1);
     }
     ImGui::Spacing();

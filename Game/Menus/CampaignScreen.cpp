@@ -2,6 +2,7 @@
 
 #include "Mech/GameLog.h"
 #include "Missions/Course.h"
+#include "Missions/MissionText.h"
 #include "UI/WidgetBuilders.h"
 
 #include <algorithm>
@@ -208,7 +209,7 @@ void CampaignScreen::DrawCard(Engine::UI::Context& context, const Rect& rect, co
                          color(card.Unlocked ? "textDim" : "textMuted"));
     const float left = rect.X + 62 * s;
     context.Draw.AddText(text(mission.Title, 600, 23), left, rect.Y - 3 * s, ink);
-    const std::string line = fmt::format("{}  ·  {}{}", card.HasMap ? mission.Map : "Proving ground",
+    const std::string line = fmt::format("{}  ·  {}{}", card.HasMap ? MapName(mission.Map) : "Proving ground",
                                          ChassisLabel(mission), mission.Stub ? "  ·  stub" : "");
     context.Draw.AddText(text(line, 400, 16), left, rect.Bottom() - 21 * s, color("textMuted"));
 
@@ -253,8 +254,8 @@ void CampaignScreen::FillMissionPanel() {
     SetText("missionMeta",
             fmt::format("<c=textDim>MAP</c>  {}    <c=textDim>CHASSIS</c>  {}{}",
                         m_ShownHasMap
-                            ? mission->Map
-                            : fmt::format("{} <c=textMuted>(not built: the proving ground)</c>", mission->Map),
+                            ? MapName(mission->Map)
+                            : fmt::format("{} <c=textMuted>(not built: the proving ground)</c>", MapName(mission->Map)),
                         ChassisLabel(*mission), mission->Stub ? "    <c=warn>STUB MISSION</c>" : ""));
     SetText("brief", mission->Brief);
     SetText("objectives", DescribeObjectives(*mission));

@@ -24,8 +24,13 @@ std::string_view ModeName(BriefingMode mode) {
     return mode == BriefingMode::Briefing ? "briefing" : mode == BriefingMode::Map ? "map" : "debrief";
 }
 
-bool IsSpawn(std::string_view name) {
-    return name.starts_with("Mech Spawn") || name.starts_with("Wingman spawn");
+/// Places without a shape of their own: where machines start, and what scouts have seen of the enemy's.
+bool IsKnownPlace(std::string_view name, bool withIntel) {
+    using enum MapObjectKind;
+    const auto known =
+        std::ranges::find_if(kKindsByName, [&](const auto& kind) { return name.starts_with(kind.first); });
+    if (known == std::end(kKindsByName)) return false;
+    return known->second == Spawn || (withIntel && (known->second == EnemyUnit || known->second == TargetDummy));
 }
 
 } // namespace
@@ -43,7 +48,7 @@ MapObjectKind ClassifyMapObject(const BriefingMapObject& object) {
     return object.Solid ? MapObjectKind::Obstacle : MapObjectKind::Other;
 }
 
-BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones) {
+BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones, bool withIntel) {
     BriefingMapObjects map;
     scene.Walk(scene.FirstRoot(), [&](Engine::Entity entity) {
         const std::string& name = scene.Get(entity).Name;
@@ -54,7 +59,7 @@ BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const
         }
         const auto* mesh = scene.Find<Engine::MeshComponent>(entity);
         const bool shown = mesh && mesh->VisibleToCamera && scene.Get(entity).VisibleInHierarchy;
-        if (!shown && !IsSpawn(name)) return;
+        if (!shown && !IsKnownPlace(name, withIntel)) return;
 
         BriefingMapObject object{.Name = name, .Position = place.Position, .Yaw = place.Rotation.y};
         object.Solid = scene.Find<Engine::ColliderComponent>(entity) != nullptr;

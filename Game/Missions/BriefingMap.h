@@ -45,7 +45,7 @@ struct BriefingMapObjects {
     float MapSize = 1000; ///< The map is a square about the origin.
 };
 /// What the map shows of a scene, and the zones that a script added to it. World matrices must be up to date.
-BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones);
+BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones, bool withIntel);
 
 /// The centre of the cell that holds the point.
 DirectX::XMFLOAT3 SnapToCell(const DirectX::XMFLOAT3& point, float cell);
@@ -61,7 +61,7 @@ enum class BriefingMode : std::int32_t {
 /// The map on which a mission is planned: what lies on it, where one looks, and the points that the teams are sent to.
 /// It changes the plan in place and says in Status what it did, or why not.
 ///
-///     map.Build(BriefingMode::Briefing, CollectMapObjects(scene, triggers.Zones()), plan, tuning);
+///     map.Build(BriefingMode::Briefing, CollectMapObjects(scene, triggers.Zones(), true), plan, tuning);
 ///     map.PlacePoint(ground);
 ///     map.CycleMovementCode();
 class BriefingMap {

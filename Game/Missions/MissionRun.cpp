@@ -191,11 +191,11 @@ bool MissionRun::AllowsFire() const {
 
 MissionRun::BriefingText MissionRun::WriteBriefing() const {
     BriefingText text;
-    text.Orders.push_back("BRIEFING  " + Plan.Orders);
-    // The screen may have no room for the last line, and a course's objective is long.
+    // The screen may have no room for the last lines, and orders are long.
     if (const std::string course = CourseStatusLine(m_Rooms.Course.Runner); !course.empty())
         text.Orders.push_back("- " + course);
     for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
+    text.Orders.push_back("BRIEFING  " + Plan.Orders);
 
     const WeatherPreset& weather = m_Rooms.Field.Weather.Preset();
     text.Conditions = {

@@ -20,6 +20,24 @@ int RoundPoints(float points) {
     return Engine::SaturateToInt(std::round(points));
 }
 
+std::string MapName(std::string_view file) {
+    std::string name;
+    for (std::size_t i = 0; i < file.size(); ++i) {
+        const auto isUpper = [&](std::size_t at) { return file[at] >= 'A' && file[at] <= 'Z'; };
+        if (i > 0 && isUpper(i) && !isUpper(i - 1) && file[i - 1] != ' ') name += ' ';
+        name += file[i];
+    }
+    return name;
+}
+
+std::string PlaceName(std::string_view entity) {
+    for (const std::string_view function : {"Marker ", "Enemy mech "})
+        if (entity.starts_with(function)) entity.remove_prefix(function.size());
+    entity = entity.substr(0, entity.find_first_of("(["));
+    while (entity.ends_with(' ')) entity.remove_suffix(1);
+    return std::string(entity);
+}
+
 float JsonNumberOr(const Engine::JsonValue& object, std::string_view key, float otherwise) {
     return Engine::JsonMember(object, key).AsFloat(otherwise);
 }

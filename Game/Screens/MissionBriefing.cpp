@@ -2,6 +2,7 @@
 
 #include "Core/Files.h"
 #include "Missions/CourseTexts.h"
+#include "Missions/MissionText.h"
 #include "Missions/Sortie.h"
 
 #include "Tools/ThemedWindows.h"
@@ -43,9 +44,9 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     const bool plans = mode == BriefingMode::Briefing;
     if (plans && mission.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
 
-    m_Screen.Open(mode, CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones()), &mission.Plan,
+    m_Screen.Open(mode, CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans), &mission.Plan,
                   mission.Tuning);
-    m_Screen.Title = sortie.Field.MapStem();
+    m_Screen.Title = MapName(sortie.Field.MapStem());
     m_Screen.Note = CourseStatusLine(course.Runner);
     if (!plans) return;
     if (!course.IsActive()) return m_Screen.Map.ShowRoute();
@@ -122,7 +123,7 @@ void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSea
     MissionRun::BriefingText text = sortie.Mission.WriteBriefing();
     const MissionStartPage page{.Active = true,
                                 .Title = "BRIEFING",
-                                .Subtitle = sortie.Field.MapStem(),
+                                .Subtitle = MapName(sortie.Field.MapStem()),
                                 .Lines = std::move(text.Orders),
                                 .Conditions = std::move(text.Conditions),
                                 .Squad = std::move(text.Squad)};

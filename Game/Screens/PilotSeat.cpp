@@ -153,7 +153,15 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     }
     // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
-    const std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
+    // Names of places step aside for the sight and for whoever has a mark.
+    std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
+    if (onScreens) {
+        const Engine::UI::Rect screen = Displays.MainScreenRect();
+        const float ring = 0.12f * screen.Height;
+        panels.push_back({screen.CentreX() - ring / 2, screen.CentreY() - ring / 2, ring, ring});
+    } else {
+        panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
+    }
     m_Notes.push_back(
         DrawCourseHud({.Triggers = sortie.Course.Triggers,
                        .Runner = sortie.Course.Runner,

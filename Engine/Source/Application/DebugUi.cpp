@@ -99,6 +99,7 @@ DebugUi::DebugUi(Platform::Window& window) {
     io.IniFilename = nullptr;
     io.ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard | ImGuiConfigFlags_NavEnableGamepad;
     io.BackendFlags |= ImGuiBackendFlags_HasMouseCursors;
+    io.BackendFlags |= ImGuiBackendFlags_RendererHasVtxOffset; // a window may have any number of vertices
     for (const auto& [key, code] : kKeys) io.KeyMap[key] = code;
     io.GetClipboardTextFn = [](void*) {
         static std::string s_Text;

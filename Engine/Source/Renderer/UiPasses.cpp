@@ -17,11 +17,9 @@ void AppendDebugWindows(UIRenderer& ui, const ImDrawData& data) {
     for (int i = 0; i < data.CmdListsCount; ++i) {
         const ImDrawList& list = *data.CmdLists[i];
         const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
-        const auto firstIndex = static_cast<std::uint32_t>(indices.size());
         for (const ImDrawVert& vertex : list.VtxBuffer)
             vertices.push_back({vertex.pos.x - data.DisplayPos.x, vertex.pos.y - data.DisplayPos.y, vertex.uv.x,
                                 vertex.uv.y, vertex.col});
-        for (const ImDrawIdx index : list.IdxBuffer) indices.push_back(firstVertex + index);
         for (const ImDrawCmd& command : list.CmdBuffer) {
             const ImVec4& clip = command.ClipRect;
             const auto left = static_cast<std::int32_t>(clip.x - data.DisplayPos.x);
@@ -29,8 +27,13 @@ void AppendDebugWindows(UIRenderer& ui, const ImDrawData& data) {
             const auto right = static_cast<std::int32_t>(std::ceil(clip.z - data.DisplayPos.x));
             const auto bottom = static_cast<std::int32_t>(std::ceil(clip.w - data.DisplayPos.y));
             if (left >= right || top >= bottom || command.UserCallback) continue;
-            commands.push_back({reinterpret_cast<std::uint64_t>(command.GetTexID()), firstIndex + command.IdxOffset,
-                                command.ElemCount, left, top, right, bottom});
+            commands.push_back({reinterpret_cast<std::uint64_t>(command.GetTexID()),
+                                static_cast<std::uint32_t>(indices.size()), command.ElemCount, left, top, right,
+                                bottom});
+            // Indices have 16 bits, and long lists several ranges of vertices.
+            for (std::uint32_t k = 0; k < command.ElemCount; ++k)
+                indices.push_back(firstVertex + command.VtxOffset +
+                                  list.IdxBuffer[static_cast<int>(command.IdxOffset + k)]);
         }
     }
     ui.Append(vertices, indices, commands);

@@ -121,6 +121,9 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         LeaveByPauseMenu(game);
 
         game.Settings().Options.Gameplay.MissionStart = 2; // at once
+        MissionPlan crowded;                               // more marks than 16 bits can count the corners of
+        crowded.EnsureTeam(0).Points.resize(1000);
+        SaveMissionPlan(crowded, MissionPlanPath("ProvingGround"));
         game.Click("campaign");
         game.Click("launch");
         Launch(game);

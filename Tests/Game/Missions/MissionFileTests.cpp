@@ -1,5 +1,6 @@
 #include "Missions/BriefingMap.h"
 #include "Missions/CourseRecords.h"
+#include "Missions/MissionText.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -96,4 +97,14 @@ TEST(BriefingMapTest, ChangesNothingDuringPlay) {
     map.Build(BriefingMode::Map, {}, &plan, {});
     EXPECT_FALSE(map.PlacePoint({0, 0, 0}));
     EXPECT_TRUE(plan.Teams[0].Points.empty());
+}
+
+TEST(MissionText, PlayersReadPlacesNotFiles) {
+    EXPECT_EQ(MapName("LanternHillSnow"), "Lantern Hill Snow");
+    EXPECT_EQ(MapName("My Map 2"), "My Map 2");
+    for (const auto& [entity, name] : {std::pair{"Marker Seal Rock", "Seal Rock"},
+                                       {"Turret 2 (360) [corvane]", "Turret 2"},
+                                       {"Enemy mech Light 1 [corvane]", "Light 1"},
+                                       {"Repair station Gatehouse", "Repair station Gatehouse"}})
+        EXPECT_EQ(PlaceName(entity), name);
 }
