@@ -22,7 +22,7 @@ ScoreSheet BuildScoreSheet(const MissionTally& tally, const KyrellBriefingTuning
     addCounted("Wingmen lost", tally.WingmenLost, tuning.ScoreWingmanLost);
     if (tally.LeaderLost) add("Leader lost", tuning.ScoreLeaderLost);
     if (tally.Undetected) add("Undetected bonus", tuning.ScoreUndetected);
-    if (tally.WingmenLost == 0 && !tally.LeaderLost) add("No-loss bonus", tuning.ScoreNoLoss);
+    if (tally.WingmenLost == 0) add("No-loss bonus", tuning.ScoreNoLoss);
     if (tally.ObjectivesDone) add("Objective bonus", tuning.ScoreObjective);
     sheet.Rank = RankIndex(sheet.Total, tuning);
     return sheet;
