@@ -64,10 +64,11 @@ D3D12_CPU_DESCRIPTOR_HANDLE LensPass::Upload(FrameContext& frame, const LensLaye
 
 void LensPass::Record(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
                       D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure,
-                      std::uint32_t width, std::uint32_t height, D3D12_CPU_DESCRIPTOR_HANDLE normalDepth) {
+                      std::uint32_t width, std::uint32_t height, D3D12_CPU_DESCRIPTOR_HANDLE normalDepth,
+                      D3D12_CPU_DESCRIPTOR_HANDLE previousNormalDepth) {
     m_Context.BindPassRootSignature(true, frame);
     m_Context.Commands.List->SetPipelineState(m_Pipeline.Get());
-    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {source, lens, exposure, normalDepth};
+    const D3D12_CPU_DESCRIPTOR_HANDLE reads[] = {source, lens, exposure, normalDepth, previousNormalDepth};
     m_Context.BindPassDescriptors(true, reads, {&destination, 1});
     m_Context.Commands.List->Dispatch((width + 7) / 8, (height + 7) / 8, 1);
 }
@@ -85,6 +86,7 @@ bool LensPass::AddPass(FrameContext& frame, Target source) {
 
     const Target exposure = m_Context.History.HasExposure ? Target::Exposure : Target::None;
     const Target normalDepth = m_Context.CurrentNormalDepth();
+    const Target previous = m_Context.View.HistoryReset ? normalDepth : m_Context.PreviousNormalDepth();
     m_Context.Graph
         .AddPass(
             "Lens",
@@ -92,12 +94,14 @@ bool LensPass::AddPass(FrameContext& frame, Target source) {
                 const D3D12_CPU_DESCRIPTOR_HANDLE exposureView =
                     exposure == Target::None ? D3D12_CPU_DESCRIPTOR_HANDLE{} : m_Context.GetTarget(exposure).Srv;
                 Record(frame, lens, m_Context.GetTarget(source).Srv, m_Context.GetTarget(Target::Lens).Uav,
-                       exposureView, width, height, m_Context.GetTarget(normalDepth).Srv);
+                       exposureView, width, height, m_Context.GetTarget(normalDepth).Srv,
+                       m_Context.GetTarget(previous).Srv);
             },
             RenderGraph::Timed)
         .Use(m_Context.GraphOf(source), kShaderRead, RenderGraph::Read)
         .Use(m_Context.GraphOf(exposure), kShaderRead, RenderGraph::Read)
         .Use(m_Context.GraphOf(normalDepth), kShaderRead, RenderGraph::Read)
+        .Use(m_Context.GraphOf(previous), kShaderRead, RenderGraph::Read)
         .Use(m_Context.GraphOf(Target::Lens), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, RenderGraph::Write);
     return true;
 }

@@ -34,7 +34,8 @@ public:
                                        std::uint32_t height, float exposure);
     void Record(FrameContext& frame, D3D12_CPU_DESCRIPTOR_HANDLE lens, D3D12_CPU_DESCRIPTOR_HANDLE source,
                 D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE exposure, std::uint32_t width,
-                std::uint32_t height, D3D12_CPU_DESCRIPTOR_HANDLE normalDepth = {});
+                std::uint32_t height, D3D12_CPU_DESCRIPTOR_HANDLE normalDepth = {},
+                D3D12_CPU_DESCRIPTOR_HANDLE previousNormalDepth = {});
 
 private:
     RenderContext& m_Context;

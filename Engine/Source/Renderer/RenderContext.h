@@ -218,6 +218,7 @@ struct RenderContext {
     }
     /// This frame's normals and depths; last frame's are in the other one.
     Target CurrentNormalDepth() const { return Target::NormalDepth0 + (FrameNumber & 1); }
+    Target PreviousNormalDepth() const { return Target::NormalDepth0 + (~FrameNumber & 1); }
     std::uint32_t NormalDepthSlot() const { return Targets.NormalDepthSlots + (FrameNumber & 1); }
 
     /// The heap that shaders see, unless it is the one already bound.

@@ -164,8 +164,7 @@ Target UpscalePasses::AddPasses(FrameContext& frame) {
         pass.Columns = (m_Context.Targets.Output.Width + 7) / 8;
         pass.Rows = (m_Context.Targets.Render.Height + 7) / 8;
         const bool testDepth = m_Context.History.HasDepth && !cameraCut;
-        const Target previousDepth = normalDepth == Target::NormalDepth0 ? Target::NormalDepth1 : Target::NormalDepth0;
-        pass.Reads.push_back(testDepth ? previousDepth : Target::None);
+        pass.Reads.push_back(testDepth ? m_Context.PreviousNormalDepth() : Target::None);
         pass.Constants[1] = testDepth ? 2 : 0;
         if (m_Context.Targets.Render != m_Context.Targets.Output && !settings.PlainTaaWhenUpscaling) {
             pass.Name = "Temporal upscale";
