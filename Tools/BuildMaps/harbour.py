@@ -118,14 +118,15 @@ def pylon(_):
 
 
 def street_lamp(_):
-    """Eleven metres tall; it holds its lamp out to the east."""
+    """Eleven metres tall; it holds its lamp out to the east. The glass is deep enough to be seen from afar without a
+    break."""
     lamp, post = Shape(), (tuple(shade(STEEL, 0.4)), IRON)
     lamp.post(post, 0, 0, 0.8, 1.2, 0, 6, lid=False)
     lamp.post(post, 0, 0, 0.42, 10, 0, 6, 0.7)
     lamp.beam(post, (0, 9.8, 0), (0.6, 10.8, 0), 0.24)
     lamp.beam(post, (0.5, 10.8, 0), (2, 11.1, 0), 0.2)
     lamp.box(post, 1.8, 0, (1.7, 0.22, 0.7), 11.05, closed=True)
-    lamp.box(((1, 0.78, 0.5), 0.5, 5), 1.8, 0, (1.5, 0.14, 0.56), 10.92, closed=True)
+    lamp.box(((1, 0.78, 0.5), 0.5, 5), 1.8, 0, (1.4, 0.42, 0.5), 10.64, closed=True)
     return lamp
 
 
