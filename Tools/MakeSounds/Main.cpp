@@ -141,6 +141,7 @@ Engine::JsonValue Describe(const Recipe& recipe, const std::vector<Take>& takes,
     if (reach.Dulling != 1) json.Set("airAbsorption", number(reach.Dulling));
     if (reach.Reverb != 1) json.Set("reverbSend", number(reach.Reverb));
     if (*reach.Far) json.Set("far", reach.Far);
+    if (reach.Answer > 0) json.Set("answer", number(reach.Answer));
     if (reach.IsAir) {
         json.Set("rolloffCurve", "none");
         json.Set("doppler", 0);

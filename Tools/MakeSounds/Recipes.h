@@ -12,6 +12,7 @@ struct Reach {
     float Dulling = 1;                        ///< How much of its highs the air takes.
     float Reverb = 1;                         ///< The place's answer, which stands out from afar.
     const char* Far = "";                     ///< The sound that it turns into with distance.
+    float Answer = 0;                         ///< How much of that is heard of a near one, too.
     bool Towers = false;                      ///< So large that nothing hides it.
     bool IsAir = false;                       ///< Round the listener: distance only dulls it, and nothing shades it.
 };

@@ -175,7 +175,7 @@ std::vector<Recipe> WeaponRecipes() {
                       .Carries = reach};
     };
     // A battle is heard across the whole map: slower to fade, but dull and with the country's answer.
-    const Reach cannons{40, 4000, 0.5f, 2.5f, 2, "CannonRoll"}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
+    const Reach cannons{40, 4000, 0.5f, 2.5f, 2, "CannonRoll", 0.3f}, automatics{40, 2500, 0.5f, 2, 2, "AutomaticRoll"},
         blasts{50, 2000, 0.5f, 2, 2}, burns{35, 800, 0.6f}, beams{40, 2500, 0.5f, 2, 2};
     Recipe earth = hit("ImpactShellGround", ThrownEarth, 3, -21, 52, 10, blasts);
     earth.IsNoisy = true;

@@ -70,6 +70,7 @@ SoundDef ReadSoundDef(std::string_view name, const JsonValue& json) {
             if (!file.AsString().empty()) sound.Files.push_back(file.AsString());
     if (const JsonValue* bus = json.Find("bus"); bus && bus->IsString()) sound.Bus = ParseBus(bus->AsString());
     GetJsonString(json, "far", sound.Far);
+    ReadNumber(json, "answer", 0, 1, sound.Answer);
     ReadNumber(json, "volume", 0, 4, sound.Volume);
     ReadNumber(json, "pitch", 0.1f, 4, sound.Pitch);
     ReadNumber(json, "volumeVariation", 0, 1, sound.VolumeVariation);

@@ -27,8 +27,9 @@ struct SoundDef {
     float LoopStart = 0; ///< Seconds.
     bool Stream = false; ///< Read while playing instead of decoded at load.
     Sound3DParams Spatial;
-    std::string Far; ///< The sound that it turns into with distance; empty: it only fades.
-    int Id = 0;      ///< Its place in the bank, from 1.
+    std::string Far;  ///< The sound that it turns into with distance; empty: it only fades.
+    float Answer = 0; ///< How much of that comes back from the country even when it is near.
+    int Id = 0;       ///< Its place in the bank, from 1.
     std::vector<std::shared_ptr<const SoundBuffer>> Buffers;
     std::vector<std::filesystem::path> Paths;
 };

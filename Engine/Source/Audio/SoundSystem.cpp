@@ -103,13 +103,14 @@ SoundHandle SoundSystem::Play3D(std::string_view name, const EmitterState& emitt
     if (!sound) return {};
     if (const SoundDef* far = sound->Far.empty() ? nullptr : FindOrWarn(sound->Far, "sound")) {
         // What distance takes from the one it gives to the other.
-        constexpr float kFaintest = 0.05f, kSpeedOfSound = 343;
-        const float distance = DistanceTo(emitter);
+        constexpr float kFaintest = 0.05f, kSpeedOfSound = 343, kNearestSlope = 0.3f; // seconds
+        const float distance = DistanceTo(emitter), share = 1 - DistanceGain(distance, sound->Spatial);
+        const bool isAnswer = share < sound->Answer;
         SoundParams rest = params;
         rest.Loop = false; // nobody holds a handle to it
-        rest.Volume *= 1 - DistanceGain(distance, sound->Spatial);
+        rest.Volume *= isAnswer ? sound->Answer : share;
         if (rest.Volume > kFaintest && distance < far->Spatial.MaxDistance)
-            m_Travelling.push_back({far, emitter, rest, distance / kSpeedOfSound});
+            m_Travelling.push_back({far, emitter, rest, distance / kSpeedOfSound + (isAnswer ? kNearestSlope : 0)});
     }
     return StartAt(*sound, emitter, params);
 }

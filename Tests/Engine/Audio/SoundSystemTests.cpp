@@ -74,10 +74,11 @@ TEST(SoundSystem, LetsADistantSoundTurnIntoAnother) {
     std::vector<std::string> errors;
     system.LoadBankFile(WriteBank(R"({"sounds": {
         "Shot": {"file": "tone.wav", "minDistance": 10, "maxDistance": 100, "far": "Roll"},
+        "Gun": {"file": "tone.wav", "minDistance": 10, "maxDistance": 100, "far": "Roll", "answer": 0.3},
         "Roll": {"file": "tone.wav", "minDistance": 10, "maxDistance": 1000}}})"),
                         errors);
-    const auto voices = [&](float distance, float seconds) {
-        system.Play3D("Shot", {{0, 0, distance}, {}, {}});
+    const auto voices = [&](float distance, float seconds, std::string_view name = "Shot") {
+        system.Play3D(name, {{0, 0, distance}, {}, {}});
         system.Update(seconds);
         const int active = system.Mixer().GetStats().ActiveVoices;
         system.Update(10);
@@ -92,6 +93,10 @@ TEST(SoundSystem, LetsADistantSoundTurnIntoAnother) {
     EXPECT_EQ(voices(500, 1.4f), 0); // too far for the shot
     EXPECT_EQ(voices(500, 1.5f), 1); // the roll
     EXPECT_EQ(voices(2000, 9), 0);   // nothing
+
+    // The country answers a gun nearby, too, a moment later.
+    EXPECT_EQ(voices(5, 0.2f, "Gun"), 1);
+    EXPECT_EQ(voices(5, 0.4f, "Gun"), 2);
 }
 
 TEST(AudioSettings, KeepsWhatTheFileGetsWrong) {
