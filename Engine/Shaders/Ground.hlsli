@@ -11,15 +11,17 @@ static const float3 kSnow = float3(0.74, 0.78, 0.84);
 // What maps are made of says so itself; machines, people and other models stay as they were painted.
 bool IsGround(Surface surface) { return (surface.Flags & kSurfaceGround) != 0; }
 
+// What is left of a pattern whose spots are this wide: it goes before it gets as small as a pixel, or it would shimmer.
+float Visible(float width, float pixel) { return saturate(1.5 - 2 * pixel / width); }
+
 // Where to look up the floor's picture, whose pixels are about a metre wide: seen from nearby, its blurred edges are
 // frayed.
 float2 FrayedUv(float3 position, float2 uv) {
-    const float2 place = position.xz;
-    return uv + float2(SmoothNoise(place * 0.7), SmoothNoise(place.yx * 0.7 + 31)) * 0.0016;
+    const float2 place = position.xz, span = fwidth(place);
+    const float shown = Visible(0.8, max(span.x, span.y));
+    if (shown <= 0) return uv;
+    return uv + SlopingNoise(place * 0.7).yz * (0.0014 * shown);
 }
-
-// What is left of a pattern whose spots are this wide: it goes before it gets as small as a pixel, or it would shimmer.
-float Visible(float width, float pixel) { return saturate(1.5 - 2 * pixel / width); }
 
 // The pattern at a point: spots in three sizes, from -1 to 1.
 struct Grain {
@@ -34,7 +36,7 @@ void ApplyWall(Surface surface, float3 position, float3 normal, Grain grain, ino
         // Living rock: ledges and cracks.
         const float3 ledge = SlopingNoise(grain.Place * float2(0.21, 0.42)) * Visible(3, pixel);
         const float3 crack = SlopingNoise(grain.Place * float2(0.9, 0.7) + 5) * Visible(1.2, pixel);
-        const float2 steep = ledge.yz * float2(0.3, 0.55) + crack.yz * 0.3;
+        const float2 steep = ledge.yz * float2(0.22, 0.34) + crack.yz * 0.22;
         const float3 along = abs(normal.x) > 0.7 ? float3(0, 0, 1) : float3(1, 0, 0);
         target.Normal = normalize(normal - along * steep.x - float3(0, steep.y, 0));
         target.Albedo *= 1 + 0.28 * ledge.x + 0.2 * crack.x;
@@ -48,8 +50,18 @@ void ApplyWall(Surface surface, float3 position, float3 normal, Grain grain, ino
     target.Albedo *= 1 - 0.4 * saturate(0.8 * grain.Wide + 0.7 * grain.Middle);        // washed down from the roof
 }
 
+// Large walls are put together from plates: rows of them, each a little off the last one's colour.
+void ApplyPlates(float height, Grain grain, inout DecalTarget target) {
+    const float row = floor(height), along = grain.Place.x * 0.07 + 0.37 * row, plate = floor(along);
+    const float tone = LatticeValue(uint(int(plate)) * 0x9E3779B1u, uint(int(row)) * 0x85EBCA77u) / 16777216 - 0.5;
+    const float2 toEdge = (0.5 - abs(float2(along - plate, height - row) - 0.5)) / float2(0.07, 0.4); // metres
+    const float weld = saturate(1.5 - min(toEdge.x, toEdge.y) / max(0.05, 0.7 * grain.Pixel));
+    target.Albedo *= 1 + 0.12 * tone * Visible(1.4, grain.Pixel) - 0.15 * weld * Visible(0.3, grain.Pixel);
+}
+
 // Painted iron rusts where the rain runs down, and along the seams of its plates.
 void ApplyRust(float3 position, Grain grain, inout DecalTarget target) {
+    if (grain.Pixel < 0.7 && abs(target.Normal.y) < 0.5) ApplyPlates(position.y * 0.4, grain, target);
     const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, grain.Pixel);
     const float rust = saturate(1.5 * grain.Wide + 0.9 * grain.Middle + 0.2 * seam - 0.12) * 0.8;
     target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * grain.Fine), rust);
@@ -89,6 +101,24 @@ void ApplyRainAndSnow(float3 normal, Grain grain, inout DecalTarget target) {
     }
 }
 
+// What a floor's tile makes of its colour: cracked mud and stones at one's feet, and the same ones larger farther away.
+float DriedSoil(Surface surface, float2 place, float2 turned, Grain grain) {
+    const float2 dx = ddx(place), dy = ddy(place);
+    const float pixel = grain.Pixel;
+    if (pixel > 3) return 1;
+    const bool isNear = pixel < 0.28;
+    const float size = isNear ? 16 : 55; // metres
+    // One tap must do. It takes after the short side of what the pixel covers, or all would blur at a flat angle.
+    const float x = dot(dx, dx), y = dot(dy, dy);
+    const float share = clamp(1.6 * sqrt(min(x, y) / max(1e-12, max(x, y))), 0.4, 1) / size;
+    const float2 tile = Textures[surface.Textures1.y]
+                            .SampleGrad(TileSampler, (isNear ? place : turned) / size, dx * share, dy * share)
+                            .rg;
+    const float cracks = isNear ? 0.6 * saturate(0.75 - 1.2 * grain.Wide + 0.5 * grain.Middle) : 0.3;
+    const float shown = isNear ? saturate(3 - 10 * pixel) : saturate(5 * pixel - 1.2) * Visible(6, pixel);
+    return 1 + shown * (0.9 * (tile.g - 0.5) - cracks * (1 - tile.r));
+}
+
 void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTarget target) {
     const float3 span = fwidth(position);
     const bool isWall = abs(normal.y) < 0.4;
@@ -114,7 +144,8 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
         grain.Middle = noise.x;
         tilt = float2(0.8 * noise.y + 0.6 * noise.z, 0.8 * noise.z - 0.6 * noise.y) * 0.05;
     }
-    if (pixel < 0.34) {
+    const bool hasTile = surface.HasMaterial > 0 && surface.Textures1.y >= 0;
+    if (pixel < 0.34 && !hasTile) {
         const float3 noise = SlopingNoise(place * 2.2) * Visible(0.45, pixel);
         grain.Fine = noise.x;
         tilt += noise.yz * 0.09;
@@ -126,6 +157,8 @@ void ApplyGround(Surface surface, float3 position, float3 normal, inout DecalTar
     if (normal.y > 0.8)
         target.Normal = normalize(normal - float3(tilt.x, 0, tilt.y) * (contrast * saturate(2.2 * SunDirection.y)));
     target.Albedo *= 1 + contrast * (0.11 * grain.Wide + 0.13 * grain.Middle + 0.14 * grain.Fine);
+
+    if (hasTile) target.Albedo *= DriedSoil(surface, position.xz, turned, grain);
 
     if (surface.Roughness < 0.89) ApplyRust(position, grain, target);
     if (isWall) ApplyWall(surface, position, normal, grain, target);

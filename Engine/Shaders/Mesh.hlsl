@@ -106,7 +106,7 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
             metallic *= map.b;
         }
         if (surface.Textures1.x >= 0) target.Normal = SurfaceNormal(surface, input, geometryNormal);
-        if (surface.Textures1.y >= 0) {
+        if (surface.Textures1.y >= 0 && !isPainted) {
             const float map = Textures[surface.Textures1.y].SampleBias(SurfaceSampler, input.Uv, MipBias).r;
             occlusion = lerp(1, map, surface.Occlusion);
         }

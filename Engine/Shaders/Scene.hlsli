@@ -50,6 +50,7 @@ TextureCubeArray<float4> CubeArrays[] : register(t0, space5);
 SamplerState SurfaceSampler : register(s0);
 SamplerComparisonState ShadowSampler : register(s3);
 SamplerState LinearClamp : register(s4);
+SamplerState TileSampler : register(s5); // a single tap
 
 // Words of a raw buffer of the table. A pair may not straddle 16 bytes, four words begin there.
 uint4 LoadWords4(uint buffer, uint byte) { return Buffers[buffer].Load(int(byte >> 4)); }

@@ -19,6 +19,7 @@ from landforms import make_landforms
 from props import make_props
 from scene import Scene
 from shapes import make_shapes
+from soil import write_soil
 
 ASSETS = Path(__file__).resolve().parents[2] / "Assets"
 MAPS, SCENES = ASSETS / "Maps", ASSETS / "Scenes"
@@ -331,6 +332,7 @@ if __name__ == "__main__":
     make_props(ASSETS / "Models")
     make_harbour(ASSETS / "Models")
     write_facades(ASSETS / "Models" / "Buildings")
+    write_soil(ASSETS / "Models" / "Floors" / "Soil.png")
     proving_ground()
     proving_ground(rain=True)
     test_ground()

@@ -19,16 +19,10 @@ def shade(color, factor):
     return [min(1.0, channel * factor) for channel in color]
 
 
-def write_picture(path, size, rows):
-    """A square picture of few tones: the renderer blends between them, and the file stays small."""
-    def tone(linear):
-        bright = linear * 12.92 if linear < 0.0031 else 1.055 * linear ** (1 / 2.4) - 0.055
-        return min(255, round(bright * 64) * 4)
-
-    tones = bytes(tone(k / 4095) for k in range(4096))
+def write_png(path, size, lines):
+    """A square picture, from the bytes of its lines."""
     data, before = bytearray(), bytes(3 * size)
-    for row in rows:
-        line = bytes(tones[min(4095, int(c * 4095))] for pixel in row for c in pixel)
+    for line in lines:
         data.append(2)  # what follows is the difference from the row above
         data += bytes((a - b) & 255 for a, b in zip(line, before))
         before = line
@@ -38,6 +32,16 @@ def write_picture(path, size, rows):
 
     path.write_bytes(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", size, size, 8, 2, 0, 0, 0)) +
                      chunk(b"IDAT", zlib.compress(bytes(data), 9)) + chunk(b"IEND", b""))
+
+
+def write_picture(path, size, rows):
+    """A square picture of few tones: the renderer blends between them, and the file stays small."""
+    def tone(linear):
+        bright = linear * 12.92 if linear < 0.0031 else 1.055 * linear ** (1 / 2.4) - 0.055
+        return min(255, round(bright * 64) * 4)
+
+    tones = bytes(tone(k / 4095) for k in range(4096))
+    write_png(path, size, (bytes(tones[min(4095, int(c * 4095))] for pixel in row for c in pixel) for row in rows))
 
 
 class Noise:

@@ -46,6 +46,7 @@ def shaped(color, kind, **more):
 
 
 class Scene:
+    tile = None  # what its ground shows at one's feet, beside the floors
     painted, built = set(), set()  # the floors and buildings that are done: maps share theirs
 
     def __init__(self, seed):
@@ -373,7 +374,7 @@ class Scene:
                 painting.box(x, z, size[0], size[2], shade(self.soil, 0.25), 0.62, soft=min(11, 2 + 0.35 * size[1]))
         painting.box(0, 0, self.size * 0.84, self.size * 0.84, self.soil, soft=self.size * 0.08, outside=True)
         painting.write(FLOORS / f"{self.picture}.png")
-        write_floor(FLOORS / f"{self.picture}.glb", f"{self.picture}.png")
+        write_floor(FLOORS / f"{self.picture}.glb", f"{self.picture}.png", self.tile)
 
     def write(self, path, **members):
         refuse_shared_planes(self.entities, MODELS.parent)

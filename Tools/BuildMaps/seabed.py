@@ -42,6 +42,8 @@ def ahead(heading, distance):
 
 
 class Seabed(Scene):
+    tile = "Soil.png"
+
     # ---- What the sea left ----
 
     def floor(self, size, picture, color=SILT):

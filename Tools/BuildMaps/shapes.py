@@ -40,7 +40,8 @@ def faceted(points, triangles):
 def write(path, meshes):
     """A binary glTF file with a node for each (points, normals, triangles), so that those out of sight aren't drawn. What
     doesn't take its surface from its entity has more: (colour, roughness) and, if it shines, how much. A surface may show
-    a picture that lies beside the file, and another of its lights; then it has the place in them of each point too."""
+    a picture that lies beside the file, another of its lights and one of its shade; then it has the place in them of each
+    point too."""
     data, views, accessors, entries, materials, images = b"", [], [], [], [], []
 
     def add(rows, kind, code, component, **more):
@@ -70,10 +71,13 @@ def write(path, meshes):
             glow, strength = color, shown[0] if shown else 0
             if places:
                 primitive["attributes"]["TEXCOORD_0"] = add(places[0], "VEC2", "f", 5126)
-                paint["baseColorTexture"] = texture(shown[0])
-                glow, strength = (1, 1, 1), 1.3 * len(shown[1:])
-                if strength:
-                    material["emissiveTexture"] = texture(shown[1])
+                picture, lights, shade = (*shown, None, None)[:3]
+                paint["baseColorTexture"] = texture(picture)
+                glow, strength = (1, 1, 1), 0.4 if lights else 0  # by day lit windows hardly show
+                if lights:
+                    material["emissiveTexture"] = texture(lights)
+                if shade:
+                    material["occlusionTexture"] = texture(shade)
             if strength:
                 material |= {"emissiveFactor": list(glow), "extensions": {
                     "KHR_materials_emissive_strength": {"emissiveStrength": strength}}}
@@ -140,10 +144,10 @@ def hills(sectors=12, steps=16):
     return shape
 
 
-def write_floor(path, picture):
-    """A level square metre that shows a picture, north up."""
+def write_floor(path, picture, tile=None):
+    """A level square metre that shows a picture, north up, and nearby a tile that repeats."""
     corners = [(x, 0, z) for x, z in ((-0.5, 0.5), (0.5, 0.5), (0.5, -0.5), (-0.5, -0.5))]
-    write(path, [(corners, [(0, 1, 0)] * 4, [(0, 1, 2), (0, 2, 3)], ((1, 1, 1), 1, picture),
+    write(path, [(corners, [(0, 1, 0)] * 4, [(0, 1, 2), (0, 2, 3)], ((1, 1, 1), 1, picture, None, tile),
                   [(x + 0.5, z + 0.5) for x, _, z in corners])])
 
 
