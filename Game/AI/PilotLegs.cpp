@@ -63,8 +63,11 @@ bool PilotLegs::PlanPath(const PilotFrame& now) {
     const auto from = mesh->NearestPoint(now.Here());
     const auto to = m_GoalMoves ? mesh->NearestPoint(Goal) : mesh->NearestGoal(Goal);
     if (!from || !to || !mesh->GetNavigation().FindPath(*from, *to, m_Route)) return false;
-    // One that stands against a wall is off the mesh: first back onto it, or it would push straight into the wall.
-    m_StartsOffMesh = GroundDistance(*from, now.Here()) > 0.5f;
+    // One that stands against a wall is off the mesh: first back onto it, or it would push straight into the wall. One
+    // that has only cut a corner walks on.
+    const auto ahead = std::ranges::find_if(
+        m_Route, [&](const XMFLOAT3& point) { return GroundDistance(now.Here(), point) > kAtCorner; });
+    m_StartsOffMesh = GroundDistance(*from, now.Here()) > 0.5f && (ahead == m_Route.end() || !IsWayFree(now, *ahead));
     if (m_StartsOffMesh) m_Route.insert(m_Route.begin(), *from);
     return true;
 }

@@ -259,19 +259,6 @@ TEST(EnemyPilot, ShootsWhomHisBladeDoesNotReach) {
     EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
 }
 
-TEST(PilotAim, TurnsTheTorsoRoundTheFront) {
-    // He has looked as far to the right as he can. The short way to the left leads through his back.
-    Encounter fight({-130, 0, 75});
-    const MechClass paragon = StandardClass("Paragon");
-    fight.Enemy.Setup(paragon, DefaultLoadout(), {}, 0, {}, {});
-    ChangeMech(fight.Enemy.Controller,
-               [&](MechState& state) { state.SightHeading = state.TorsoHeading = paragon.TorsoTwistRange; });
-    fight.Enemy.Pilot.FeelHitFrom(kPlayerId, fight.Player.State().Position);
-    fight.Run(8);
-    EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
-    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
-}
-
 TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {
     // The wall is too high for the guns, and nowhere within reach is the usual distance from the target.
     Encounter fight({0, 0, 50}, {{{-16, 0, 20}, {16, 9.5f, 24}}});
@@ -284,6 +271,20 @@ TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {
     const auto spot = PilotCover().SearchShot(now, threat);
     ASSERT_TRUE(spot);
     EXPECT_GE(GroundDistance(*spot, threat.Position), 20);
+}
+
+TEST(PilotCover, LiesWhereAPilotMayFight) {
+    // Beyond that he would turn back to his post at once.
+    Encounter fight({0, 0, 200}, {{{-10, 0, 20}, {10, 7, 24}}});
+    const PilotSelf self = fight.Self();
+    const EnemyPilotTuning tuning;
+    const PilotTarget threat{.Position = {0, 0, 200}};
+    for (const float post : {20.0f, 90.0f}) {
+        const PilotDirective directive{.Post = XMFLOAT3{post, 0, 0}};
+        const PilotWorld world{.Collision = &fight.Collision, .Navmesh = &fight.Navmesh, .Directive = &directive};
+        const PilotFrame now{.Dt = kStep, .Self = self, .World = world, .Tuning = tuning, .Directed = true};
+        EXPECT_EQ(PilotCover().Search(now, threat, false).has_value(), post < 60);
+    }
 }
 
 TEST(EnemyPilot, StandsDownWithHisFaction) {
@@ -353,6 +354,24 @@ TEST(PilotLegs, LeadNowhereFromStraightBehindATarget) {
     EnemyPilotTuning tuning;
     tuning.FlankDegrees = 250; // as a modder may write
     EXPECT_FALSE(PilotLegs().GoRound({kStep, self, world, tuning}, foe, 1));
+}
+
+TEST(PilotAim, TurnsTheTorsoRoundTheFront) {
+    // He looks as far to the left as he can. The short way to the target leads through his back.
+    Encounter fight({150, 0, -26});
+    const MechClass paragon = StandardClass("Paragon");
+    fight.Enemy.Setup(paragon, DefaultLoadout(), {}, 0, {}, {});
+    ChangeMech(fight.Enemy.Controller,
+               [&](MechState& state) { state.SightHeading = state.TorsoHeading = -paragon.TorsoTwistRange; });
+    const PilotSelf self = fight.Self();
+    const PilotWorld world;
+    const EnemyPilotTuning tuning;
+    PilotFoe foe;
+    foe.Known = foe.Seen = true;
+    foe.Target = PilotTarget{.Position = fight.Player.State().Position};
+    PilotOrders orders;
+    PilotAim(1).Point({kStep, self, world, tuning}, foe, false, orders);
+    EXPECT_GT(orders.Drive.AimYawDelta, 0);
 }
 
 TEST(PilotAim, SweepsABurningBeamFromTargetToTarget) {

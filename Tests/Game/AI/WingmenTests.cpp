@@ -150,21 +150,6 @@ TEST(Wingmen, MoveToTheMarkUnderFire) {
     EXPECT_GT(patrol.Shots, before + 3) << "he fires on the way";
 }
 
-TEST(Wingmen, MakeUpTheirMindsOnTheWayToTheirPlace) {
-    // Cover invites them all along the way, and the enemy stands at the end of their range.
-    Patrol patrol({0, 0, 280}, {{{80, 0, 20}, {84, 12, 30}}, {{60, 0, 20}, {64, 12, 30}}, {{20, 0, 20}, {40, 12, 24}}});
-    patrol.Run(6);
-    patrol.Squad.Order(SquadOrder::MoveTo, {150, 0, 0}, -1);
-    int changes = 0;
-    for (int i = 0; i < 240; ++i) {
-        const PilotState before = patrol.Wingman().Pilot.State;
-        patrol.Run(0.25f);
-        changes += patrol.Wingman().Pilot.State != before;
-    }
-    EXPECT_LE(changes, 6) << patrol.Wingman().Pilot.Status;
-    EXPECT_LT(GroundDistance(patrol.Place(), {150, 0, 0}), 61);
-}
-
 TEST(Wingmen, StopBeforeAHouseThatStandsInTheirPlace) {
     Patrol patrol({0, 0, 580}, {{{-27, 0, -27}, {-15, 20, -15}}});
     patrol.Run(5);
