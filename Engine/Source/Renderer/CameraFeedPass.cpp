@@ -43,7 +43,7 @@ float ExposureScale(const CameraFeedView& entry) {
 
 // ---- Feeds and their textures ----
 
-std::int32_t CameraFeedPass::Create(std::string_view name) {
+std::int32_t CameraFeedPass::Create(std::string_view name, RenderSize size) {
     CameraFeedState& feeds = m_Feeds;
     const auto free = std::ranges::find(feeds.Feeds, false, &CameraFeedState::Feed::Alive);
     if (free == feeds.Feeds.end()) {
@@ -58,7 +58,9 @@ std::int32_t CameraFeedPass::Create(std::string_view name) {
     }
     if (!free->Image.Cpu.ptr) free->Image = m_Context.Heaps.Ui.Allocate();
     free->Name = name;
-    if (feeds.Height == 0) CreateTargets();
+    free->Wanted = {};
+    if (size.Width && size.Height) free->Wanted = {ClampCameraFeedSize(size.Width), ClampCameraFeedSize(size.Height)};
+    if (!feeds.Staging.Get()) CreateShared();
     const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
     if (!CreateTexture(index)) return -1;
     free->Alive = true;
@@ -79,56 +81,65 @@ CameraFeedPicture CameraFeedPass::GetPicture(std::int32_t feed) const {
     return {slot.Image.Gpu.ptr, slot.Timer.Started && !slot.Blank && age <= CameraFeedRateFactor(slot.LastRate) + 1e-4};
 }
 
-/// All pictures have the size of the settings.
-void CameraFeedPass::CreateTargets() {
+void CameraFeedPass::CreateShared() {
     CameraFeedState& feeds = m_Feeds;
     ID3D12Device5* const device = m_Context.Device();
+    feeds.Staging.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kStagingFeeds + kMaxCameraFeeds, false,
+                         "Camera Feed Staging Heap");
+    feeds.Rtv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1, false, "Camera Feed RTV Heap");
+    feeds.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Camera Feed DSV Heap");
+    feeds.Constants.Create(device, kMaxCameraFeeds * kFrameConstantsStride, "Camera Feed Constants");
+    feeds.ShadowMap.Create(device, feeds.Shadow.Resolution, feeds.Shadow.Resolution, "Camera Feed Shadow Map",
+                           feeds.Dsv.Cpu(1), m_Context.Bindless.Cpu(feeds.ShadowSlot));
+    feeds.SettingsHeight = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
+}
+
+/// All pictures are drawn into the same targets, which only grow.
+void CameraFeedPass::EnsureTargets(RenderSize size) {
+    CameraFeedState& feeds = m_Feeds;
+    if (size.Width <= feeds.Targets.Width && size.Height <= feeds.Targets.Height) return;
+    feeds.Targets = {std::max(size.Width, feeds.Targets.Width), std::max(size.Height, feeds.Targets.Height)};
+    const auto [width, height] = feeds.Targets;
+    ID3D12Device5* const device = m_Context.Device();
     m_Context.WaitForGpu();
-    if (!feeds.Staging.Get()) {
-        feeds.Staging.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kStagingFeeds + kMaxCameraFeeds, false,
-                             "Camera Feed Staging Heap");
-        feeds.Rtv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1, false, "Camera Feed RTV Heap");
-        feeds.Dsv.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 2, false, "Camera Feed DSV Heap");
-        feeds.Constants.Create(device, kMaxCameraFeeds * kFrameConstantsStride, "Camera Feed Constants");
-        feeds.ShadowMap.Create(device, feeds.Shadow.Resolution, feeds.Shadow.Resolution, "Camera Feed Shadow Map",
-                               feeds.Dsv.Cpu(1), m_Context.Bindless.Cpu(feeds.ShadowSlot));
-    }
-    feeds.Height = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
-    feeds.Width = std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(feeds.Height * 16.0 / 9 * 0.5)));
     for (std::uint32_t i = 0; i < 2; ++i) {
-        feeds.Hdr[i] = CreatePicture(device, feeds.Width, feeds.Height, kHdrFormat, kShaderRead,
+        feeds.Hdr[i] = CreatePicture(device, width, height, kHdrFormat, kShaderRead,
                                      i ? "Camera Feed HDR Scratch" : "Camera Feed HDR");
         device->CreateShaderResourceView(feeds.Hdr[i].Get(), nullptr, feeds.Staging.Cpu(i));
         device->CreateUnorderedAccessView(feeds.Hdr[i].Get(), nullptr, nullptr, feeds.Staging.Cpu(kStagingWrites + i));
     }
     device->CreateRenderTargetView(feeds.Hdr[0].Get(), nullptr, feeds.Rtv.Cpu(0));
-    feeds.Depth.Create(device, feeds.Width, feeds.Height, "Camera Feed Depth", feeds.Dsv.Cpu(0), {});
+    feeds.Depth.Create(device, width, height, "Camera Feed Depth", feeds.Dsv.Cpu(0), {});
     constexpr double kBytesPerPixel = 2 * 8 + 4; // two pictures and the depth
-    Log(LogLevel::Info, LogCategory::Renderer, "Camera feeds (#313): render targets {} x {} ({:.1f} MB)", feeds.Width,
-        feeds.Height, kBytesPerPixel * feeds.Width * feeds.Height / (1 << 20));
-    for (std::uint32_t i = 0; i < kMaxCameraFeeds; ++i)
-        if (feeds.Feeds[i].Texture) CreateTexture(i);
+    Log(LogLevel::Info, LogCategory::Renderer, "Camera feeds (#313): render targets {} x {} ({:.1f} MB)", width, height,
+        kBytesPerPixel * width * height / (1 << 20));
 }
 
 bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     CameraFeedState::Feed& feed = feeds.Feeds[index];
+    const std::uint32_t followed = feeds.SettingsHeight;
+    const RenderSize size =
+        feed.Wanted.Height
+            ? feed.Wanted
+            : RenderSize{std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(followed * 8.0 / 9))), followed};
     try {
-        feed.Texture = CreatePicture(m_Context.Device(), feeds.Width, feeds.Height, DXGI_FORMAT_R8G8B8A8_UNORM,
+        feed.Texture = CreatePicture(m_Context.Device(), size.Width, size.Height, DXGI_FORMAT_R8G8B8A8_UNORM,
                                      kShaderRead, feed.Name);
     } catch (const std::runtime_error& error) {
-        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture: {}", feeds.Width,
-            feeds.Height, error.what());
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture: {}", size.Width,
+            size.Height, error.what());
         return false;
     }
     m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
     m_Context.Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr,
                                                   feeds.Staging.Cpu(kStagingFeeds + index));
+    feed.Size = size;
     feed.Timer = {};
     feed.Blank = true;
     feed.Painted = false;
-    Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {} (the settings' size)", index + 1,
-        feeds.Width, feeds.Height);
+    Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {}{}", index + 1, size.Width, size.Height,
+        feed.Wanted.Height ? "" : " (the settings' size)");
     return true;
 }
 
@@ -150,9 +161,14 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
     m_Context.Statistics.FeedsRenderedSinceStart = feeds.Rendered;
     m_Context.Statistics.FeedsLive =
         static_cast<std::uint32_t>(std::ranges::count(feeds.Feeds, true, &CameraFeedState::Feed::Alive));
-    if (view.CameraFeeds.empty() || feeds.Height == 0) return;
+    if (view.CameraFeeds.empty() || !feeds.Staging.Get()) return;
     ProfileScope scope("Camera feeds");
-    if (feeds.Height != ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height)) CreateTargets();
+    const std::uint32_t wanted = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
+    if (std::exchange(feeds.SettingsHeight, wanted) != wanted) {
+        m_Context.WaitForGpu();
+        for (std::uint32_t i = 0; i < kMaxCameraFeeds; ++i)
+            if (feeds.Feeds[i].Alive && !feeds.Feeds[i].Wanted.Height) CreateTexture(i);
+    }
 
     // The head of the list is drawn; what is beyond the limit loses its picture once.
     const std::size_t limit = m_Context.Settings.CameraFeeds.Enabled ? m_Context.Settings.CameraFeeds.Limit : 0;
@@ -182,6 +198,7 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
     feeds.Shadow.Valid = false;
     for (const std::uint32_t i : due) {
         CameraFeedState::Feed& feed = feeds.Feeds[considered[i]];
+        EnsureTargets(feed.Size);
         feed.LastRender = feeds.Clock;
         feed.LastRate = rates[i];
         feed.Blank = false;
@@ -208,10 +225,11 @@ void CameraFeedPass::WriteConstants(const SceneView& view, FrameContext& frame, 
     XMStoreFloat4x4(&draw.ViewProjection, intoView * projection);
 
     auto c = std::make_unique<FrameConstants>(constants);
-    m_ProbeCaptures.FillView(*c, entry.CameraPosition, feeds.Height);
+    const RenderSize size = feeds.Feeds[draw.Feed].Size;
+    m_ProbeCaptures.FillView(*c, entry.CameraPosition, size.Height);
     c->IrradianceCount = static_cast<std::uint32_t>(m_Irradiance.Shading.size()); // also those that only it sees
     std::ranges::copy(m_Irradiance.Shading, c->IrradianceVolumes);
-    const auto width = static_cast<float>(feeds.Width), height = static_cast<float>(feeds.Height);
+    const auto width = static_cast<float>(size.Width), height = static_cast<float>(size.Height);
     c->RenderSize = {width, height};
     c->InverseRenderSize = {1 / width, 1 / height};
     c->AllocatedSize = c->PreviousRenderSize = c->RenderSize;
@@ -246,8 +264,9 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
         m_ProbeCaptures.CollectCasters(items, feeds.Shadow);
         for (CameraFeedState::Draw& draw : feeds.Draws) {
             const CameraFeedView& entry = view.CameraFeeds[draw.Entry];
+            const RenderSize size = feeds.Feeds[draw.Feed].Size;
             const Frustum planes = ExtractFrustum(draw.ViewProjection);
-            const float metresPerPixel = 2 / (static_cast<float>(feeds.Height) * entry.Projection(1, 1)); // at 1 m
+            const float metresPerPixel = 2 / (static_cast<float>(size.Height) * entry.Projection(1, 1)); // at 1 m
             for (const ProbeItem& item : items) {
                 if (!item.Visible || !BoxInFrustum(item.Box, planes)) continue;
                 const float distance = DistanceToBox(entry.CameraPosition, item.Box);
@@ -263,8 +282,7 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
             draw.FollowsMain = !entry.FixedExposure && m_Context.History.HasExposure;
             draw.Exposure = draw.FollowsMain ? scale : whole;
             if (entry.Lens)
-                draw.Lens =
-                    m_LensPass.Upload(frame, *entry.Lens, feeds.Width, feeds.Height, 1 / std::max(1e-6f, whole));
+                draw.Lens = m_LensPass.Upload(frame, *entry.Lens, size.Width, size.Height, 1 / std::max(1e-6f, whole));
         }
     }
 
@@ -296,6 +314,7 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
                             std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     const CameraFeedState::Draw& draw = feeds.Draws[index];
+    const auto [width, height] = feeds.Feeds[draw.Feed].Size;
     const D3D12_GPU_VIRTUAL_ADDRESS constants =
         feeds.Constants.Address(frame.Index) + std::uint64_t{index} * kFrameConstantsStride;
     m_Context.BindMainRootSignature(list, frame);
@@ -303,7 +322,7 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
     if (index == 0) m_ProbeCaptures.RecordShadow(list, view, feeds.Shadow, feeds.ShadowMap, feeds.Dsv.Cpu(1));
 
     ChangeState(list, feeds.Hdr[0].Get(), kShaderRead, kRenderTarget);
-    SetViewport(list, 0, 0, feeds.Width, feeds.Height);
+    SetViewport(list, 0, 0, width, height);
     const D3D12_CPU_DESCRIPTOR_HANDLE rtv = feeds.Rtv.Cpu(0), dsv = feeds.Dsv.Cpu(0);
     list->OMSetRenderTargets(1, &rtv, FALSE, &dsv);
     list->ClearDepthStencilView(dsv, D3D12_CLEAR_FLAG_DEPTH, 0, 0, 0, nullptr);
@@ -321,8 +340,8 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
     std::uint32_t picture = 0;
     if (draw.Lens.ptr) {
         ChangeState(list, feeds.Hdr[1].Get(), kShaderRead, kComputeWrite);
-        m_LensPass.Record(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), {},
-                          feeds.Width, feeds.Height);
+        m_LensPass.Record(frame, draw.Lens, feeds.Staging.Cpu(0), feeds.Staging.Cpu(kStagingWrites + 1), {}, width,
+                          height);
         ChangeState(list, feeds.Hdr[1].Get(), kComputeWrite, kShaderRead);
         picture = 1;
     }
@@ -335,8 +354,7 @@ void CameraFeedPass::Resolve(ID3D12GraphicsCommandList4* list, FrameContext& fra
                              D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode) {
     CameraFeedState& feeds = m_Feeds;
     ID3D12Resource* const texture = feeds.Feeds[feed].Texture.Get();
-    const D3D12_RESOURCE_DESC size = texture->GetDesc(); // an older one where there was no memory for another
-    const auto width = static_cast<std::uint32_t>(size.Width), height = static_cast<std::uint32_t>(size.Height);
+    const auto [width, height] = feeds.Feeds[feed].Size;
     ChangeState(list, texture, kShaderRead, kComputeWrite);
     m_Context.BindPassRootSignature(true, frame);
     list->SetPipelineState(feeds.Resolve.Get());

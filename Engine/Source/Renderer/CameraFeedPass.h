@@ -18,6 +18,8 @@ struct CameraFeedState {
     struct Feed {
         bool Alive = false;
         std::string Name;
+        RenderSize Wanted; ///< Nothing: as the settings say.
+        RenderSize Size;   ///< Of its texture.
         ComPtr<ID3D12Resource> Texture;
         RHI::Descriptor Image; ///< For the UI; the same when the texture is made anew.
         CameraFeedTimer Timer;
@@ -49,7 +51,8 @@ struct CameraFeedState {
     DepthMap Depth, ShadowMap;
     std::uint32_t ShadowSlot = 0; ///< In the bindless table.
     ProbeShadow Shadow{.Resolution = 2048};
-    std::uint32_t Width = 0, Height = 0; ///< Of all pictures.
+    RenderSize Targets;               ///< As large as the largest picture so far.
+    std::uint32_t SettingsHeight = 0; ///< Of the pictures that follow the settings.
 };
 
 /// Draws the pictures of other cameras, each at a rate of its own.
@@ -65,7 +68,7 @@ public:
         m_Feeds.ShadowSlot = context.Bindless.AllocateRange(1);
     }
 
-    std::int32_t Create(std::string_view name);
+    std::int32_t Create(std::string_view name, RenderSize size);
     /// Gives back its picture, which the UI may still be about to show.
     CameraFeedState::Feed Release(std::int32_t feed);
     CameraFeedPicture GetPicture(std::int32_t feed) const;
@@ -75,7 +78,8 @@ public:
     void AddPasses(FrameContext& frame, const SceneView& view);
 
 private:
-    void CreateTargets();
+    void CreateShared();
+    void EnsureTargets(RenderSize size);
     /// False, with all as it was, when there is no memory for it.
     bool CreateTexture(std::uint32_t index);
     void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,

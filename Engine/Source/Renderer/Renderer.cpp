@@ -65,8 +65,8 @@ void Renderer::ReleaseMesh(MeshHandle mesh) {
     m_Impl->m_MeshStore.Release(mesh);
 }
 
-std::int32_t Renderer::CreateCameraFeed(std::string_view name) {
-    return m_Impl->m_CameraFeeds.Create(name);
+std::int32_t Renderer::CreateCameraFeed(std::string_view name, RenderSize size) {
+    return m_Impl->m_CameraFeeds.Create(name, size);
 }
 void Renderer::ReleaseCameraFeed(std::int32_t feed) {
     CameraFeedState::Feed released = m_Impl->m_CameraFeeds.Release(feed);

@@ -141,9 +141,10 @@ public:
 
     // ---- Other cameras ----
 
-    /// A picture of its own for a further camera, as large as the settings say. Ask for it in SceneView::CameraFeeds.
+    /// A picture of its own for a further camera, 16 to 2048 pixels wide and high, or as large as the settings say. Ask
+    /// for it in SceneView::CameraFeeds.
     /// Gives -1 when there are eight already.
-    std::int32_t CreateCameraFeed(std::string_view name);
+    std::int32_t CreateCameraFeed(std::string_view name, RenderSize size = {});
     void ReleaseCameraFeed(std::int32_t feed);
     CameraFeedPicture GetCameraFeed(std::int32_t feed) const;
 

@@ -634,10 +634,10 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
                                 .Projection = view.Projection,
                                 .CameraPosition = view.CameraPosition,
                                 .Rate = 10});
-    const auto drawFeed = [&](float width, float height) {
+    const auto drawFeed = [&](float width, float height, std::int32_t shown = 0) {
         UI::DrawList list;
         list.Begin(width, height);
-        list.AddImage({0, 0, width, height}, renderer->GetCameraFeed(feed).Texture);
+        list.AddImage({0, 0, width, height}, renderer->GetCameraFeed(shown).Texture);
         renderer->GetUi().Append(list.Vertices, list.Indices, list.Commands);
         return renderer.Draw(view, true).At(0.5f, 0.5f).G;
     };
@@ -645,6 +645,13 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
     const int before = drawFeed(160, 90);
     EXPECT_GT(before, 60);
     renderer->Resize(192, 108);
+    EXPECT_NEAR(drawFeed(192, 108), before, 12);
+
+    const std::int32_t narrow = renderer->CreateCameraFeed("Narrow", {8, 40});
+    view.CameraFeeds.push_back(view.CameraFeeds[0]);
+    view.CameraFeeds[1].Feed = static_cast<std::uint32_t>(narrow);
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+    EXPECT_NEAR(drawFeed(192, 108, narrow), before, 12) << "a size of its own changes nothing but the size";
     EXPECT_NEAR(drawFeed(192, 108), before, 12);
 
     // Its owner may go between the drawing of a screen and the frame that shows it, and another one take its place.
