@@ -108,7 +108,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     // He has put the verniers on another key.
     const std::filesystem::path keys = RebindFilePath(Engine::GetSavedFolder(), "KF-Modern");
     std::filesystem::create_directories(keys.parent_path());
-    std::ofstream(keys) << R"({"version": 1, "bindings": {"Vernier": ["M"]}})";
+    std::ofstream(keys) << R"({"version": 1, "bindings": {"Vernier": ["M"], "Enemy": ["F12"]}})";
     Pilot pilot(OnMap("ProvingGround", "KF-Modern"));
     std::filesystem::remove(keys);
     ScriptedGame& game = pilot.Game;
@@ -183,6 +183,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     const float rear = you.Mech.Health.RearShare();
     you.SwitchControlProfile(you.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
     pilot.Press("");
+    EXPECT_EQ(game.Input.BindingText("Enemy", false), "F5") << "each profile has its own keys";
     EXPECT_EQ(you.Mech.Class().Name, "Bulwark");
     EXPECT_EQ(magazine(), you.Mech.Mounts()[0].Def.Magazine);
     EXPECT_NE(you.Mech.Health.RearShare(), rear);
@@ -286,6 +287,24 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     pilot.Press("");
     EXPECT_FALSE(you.PowerMenuRow());
 
+    // More power, more damage. What lies destroyed is no target for long, until the range is made new.
+    const auto shoot = [&] {
+        pilot.Press("", 5);
+        game.Round.Range.RepairDummies();
+        const float before = StrengthOf(dummy.Health);
+        pilot.Press("Mouse.Left", 1);
+        return before - StrengthOf(dummy.Health);
+    };
+    const float weak = shoot();
+    pilot.Press("Tab");
+    pilot.Press("Tab 5", 2);
+    EXPECT_GT(shoot(), 1.1f * weak);
+    pilot.Press("E");
+    const Hit chest{.TargetId = target(), .Section = MechSection::CenterTorso};
+    game.Round.Field.Strike({.Where = chest, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+    pilot.Press("", 5);
+    EXPECT_EQ(target(), -1);
+
     // A raised shield takes the hits, until it is broken. The repair key brings it back.
     const auto shield = [&] { return you.Mech.Weapons.Mounts.back().ShieldHealth; };
     const float whole = shield();
@@ -329,7 +348,9 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     // Blind cameras pick no targets, and a new start has none.
     pilot.Press("E");
     EXPECT_GE(target(), 0);
+    game.Round.Field.Strike({.Where = chest, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
     game.Round.Start(game.Said);
+    EXPECT_FALSE(game.Round.Range.Dummies.Find(chest.TargetId)->Health.IsDestroyed());
     EXPECT_EQ(target(), -1);
     you.Mech.Sight.Lock = false;
     pilot.Press("E");
@@ -389,11 +410,12 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     you.Mech.Heat.Heat = 90;
     MechHealth& friendly = game.Round.Wingmen.Squad.Members[0]->Mech.Health;
     friendly.DamageStructure(MechSection::LeftArm, 10);
-    pilot.Press("", 9);
+    pilot.Press("", 9.8f);
     EXPECT_TRUE(pilot.HasRead("Repair station Net Loft: hold still 10 s")) << pilot.Texts;
-    EXPECT_EQ(you.Hits.Incoming.size(), 0u);
+    pilot.TakeHit(10);
     EXPECT_LT(StrengthOf(you.Mech.Health), unhurt);
-    pilot.Press("", 2);
+    pilot.Press("", 0.3f);
+    EXPECT_TRUE(you.Hits.Incoming.empty());
     EXPECT_TRUE(pilot.HasRead("Repaired at Net Loft: armor, structure, heat, coolant and magazines (and 2 wingmen)"));
     EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
@@ -457,10 +479,15 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         EXPECT_EQ(pilot.Speed(), 0) << "his mech is still dark";
         EXPECT_FALSE(pilot.Heard.contains("CannonFire"));
         mission.LaunchMission(false, game.Said);
+        EXPECT_TRUE(game.Said.Status.starts_with("Mission launched: OBJECTIVE  Destroy the enemy mechs (1 of 1 left)"));
+        EXPECT_EQ(std::ranges::count_if(game.Round.Wingmen.Squad.Members,
+                                        [](const auto& member) { return member->Mech.CanFight(); }),
+                  2);
         const float start = game.Clock;
         EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
         EXPECT_NEAR(game.Clock - start, time == 1 ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
         EXPECT_EQ(game.Round.Unfinished(), "mission");
+        EXPECT_FALSE(mission.TakeMapRequest());
         pilot.Press("N");
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Map);
         if (wins) {
@@ -472,6 +499,13 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
             const Hit chest{.TargetId = kFirstWingmanId, .Section = MechSection::CenterTorso};
             game.Round.Field.Strike({.Where = chest, .Damage = 5000, .Attacker = kFirstEnemyId}, game.Said);
         }
+        // Everybody is in the picture.
+        Engine::SceneView view;
+        game.Round.AppendDraws(view, true);
+        for (const Fighter& fighter : game.Round.Field.Fighters())
+            EXPECT_TRUE(std::ranges::any_of(view.Items, [&](const auto& part) {
+                return GroundDistance({part.World(3, 0), 0, part.World(3, 2)}, fighter.Position()) < 3;
+            })) << fighter.Name;
         EXPECT_TRUE(pilot.Press("", 5, [&] { return mission.TakeEnd(); }));
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Debrief);
         EXPECT_EQ(JoinRows(mission.State.DebriefLines(mission.Tuning)), wins ? R"(MISSION COMPLETE
@@ -613,6 +647,26 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
         pilot.Press("Mouse.Left", 1);
         EXPECT_EQ(pilot.Heard.contains("CannonFire"), !only);
     }
+
+    // Who hasn't noticed him suffers twice. A wall stops his shots.
+    const TargetDummy& dummy = game.Round.Range.Dummies.Dummies[1];
+    const DirectX::XMFLOAT3 at = dummy.Controller.State().Position;
+    you.Mech.PlaceAt({at.x, 0, at.z - 30}, 0);
+    pilot.Press("", 1);
+    const float whole = StrengthOf(dummy.Health);
+    EXPECT_TRUE(pilot.Press("Mouse.Left", 1, [&] { return StrengthOf(dummy.Health) < whole; }));
+    EXPECT_EQ(whole - StrengthOf(dummy.Health), 2 * you.Mech.Weapons.Mounts[0].Def.Damage);
+    const std::vector<Aabb>& obstacles = game.Round.Field.World.Obstacles;
+    const auto wall = std::ranges::find_if(
+        obstacles, [](const Aabb& box) { return box.Min.y < 1 && box.Max.y > 15 && box.Max.x - box.Min.x > 8; });
+    ASSERT_NE(wall, obstacles.end());
+    you.Mech.PlaceAt({(wall->Min.x + wall->Max.x) / 2, 0, wall->Min.z - 15}, 0);
+    pilot.Press("Mouse.Left", 1);
+    EXPECT_NEAR(you.AimPoint.z, wall->Min.z, 0.5f);
+    EXPECT_TRUE(pilot.Heard.contains("ImpactShellGround"));
+    you.Mech.Sight.Lock = false;
+    pilot.Press("E", 3);
+    EXPECT_FALSE(lock.Locked);
 
     // The same mech carries less under the Classic controls.
     you.Mech.ClassChosen = true;
