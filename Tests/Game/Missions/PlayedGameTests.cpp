@@ -4,6 +4,7 @@
 
 #include "Combat/KyrellLock.h"
 #include "View/SceneView.h"
+#include "World/GroundSurfaces.h"
 
 #include <fmt/format.h>
 
@@ -228,7 +229,14 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_GT(pilot.Speed(), 3);
     EXPECT_TRUE(pilot.Heard.contains("MechFootstep"));
     EXPECT_GT(pilot.Rumbled, 0);
-    pilot.Press("X", 3);
+    pilot.Press("W", 5);
+    const float hard = pilot.Speed();
+    int& ground = game.Round.Field.World.Ground;
+    const int ownGround = std::exchange(ground, FindSurface("mud", 0));
+    pilot.Press("", 5);
+    EXPECT_LT(pilot.Speed(), 0.8f * hard) << "through mud";
+    ground = ownGround;
+    pilot.Press("X", 5);
     EXPECT_EQ(pilot.Speed(), 0);
 
     pilot.Press("E");
@@ -332,6 +340,8 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
         pilot.Press(key);
         EXPECT_EQ(you.Mech.Class().Name, name);
         EXPECT_EQ(pilot.Mech().Class.Name, name);
+        EXPECT_EQ(you.Mech.Power.Class.Name, name);
+        EXPECT_EQ(you.Mech.Heat.Class.Name, name);
     }
 
     // Who would rather load his guns himself.
@@ -477,6 +487,11 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Briefing);
         EXPECT_FALSE(mission.TakeMapRequest());
         EXPECT_EQ(pilot.Speed(), 0) << "his mech is still dark";
+        const MissionRun::BriefingText briefing = mission.WriteBriefing();
+        EXPECT_EQ(briefing.Orders.size(), 3u);
+        EXPECT_TRUE(briefing.Orders.front().starts_with("BRIEFING  "));
+        EXPECT_TRUE(briefing.Squad.front().starts_with("YOU  Cyclops  Machine Gun"));
+        EXPECT_TRUE(briefing.Squad.back().starts_with("ORDERS  "));
         EXPECT_FALSE(pilot.Heard.contains("CannonFire"));
         mission.LaunchMission(false, game.Said);
         EXPECT_TRUE(game.Said.Status.starts_with("Mission launched: OBJECTIVE  Destroy the enemy mechs (1 of 1 left)"));
@@ -526,8 +541,14 @@ TOTAL -1500
 RANK E
 )");
         EXPECT_EQ(game.Round.Unfinished(), "");
-        game.Round.Start(game.Said);
-        pilot.You.Rearm(game.Round.Field);
+        if (time == 1) {
+            pilot.Press("F7");
+            const WeaponMount& gun = pilot.You.Mech.Weapons.Mounts[0];
+            EXPECT_EQ(gun.Loaded, gun.Def.Magazine);
+        } else {
+            game.Round.Start(game.Said);
+            pilot.You.Rearm(game.Round.Field);
+        }
     }
 
     // Other controls know of no missions.
@@ -664,9 +685,15 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     pilot.Press("Mouse.Left", 1);
     EXPECT_NEAR(you.AimPoint.z, wall->Min.z, 0.5f);
     EXPECT_TRUE(pilot.Heard.contains("ImpactShellGround"));
+    Engine::SceneView view;
+    game.Round.AppendDraws(view, true);
+    EXPECT_TRUE(std::ranges::any_of(view.Particles, [&](const auto& particle) {
+        return GroundDistance(particle.Position, you.AimPoint) < 5;
+    })) << "where his shots strike";
     you.Mech.Sight.Lock = false;
-    pilot.Press("E", 3);
-    EXPECT_FALSE(lock.Locked);
+    goBeforeDummy(60, 5);
+    pilot.Press("E");
+    EXPECT_FALSE(lock.Locked) << "without the camera that aims";
 
     // The same mech carries less under the Classic controls.
     you.Mech.ClassChosen = true;
