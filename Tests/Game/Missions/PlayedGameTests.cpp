@@ -489,7 +489,7 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         EXPECT_EQ(pilot.Speed(), 0) << "his mech is still dark";
         const MissionRun::BriefingText briefing = mission.WriteBriefing();
         EXPECT_EQ(briefing.Orders.size(), 3u);
-        EXPECT_TRUE(briefing.Orders.front().starts_with("BRIEFING  "));
+        EXPECT_EQ(std::ranges::count_if(briefing.Orders, [](const auto& line) { return line.starts_with("- "); }), 2);
         EXPECT_TRUE(briefing.Squad.front().starts_with("YOU  Cyclops  Machine Gun"));
         EXPECT_TRUE(briefing.Squad.back().starts_with("ORDERS  "));
         EXPECT_FALSE(pilot.Heard.contains("CannonFire"));
