@@ -55,14 +55,13 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
     std::lock_guard lock(m_Caller);
     const std::uint32_t job = m_Job.load(std::memory_order_relaxed) + 1;
     // A worker that is late in the last job may not take the new count for its own: its share is gone first.
-    for (Band& band : m_Bands) band.Next.store(std::uint64_t(job) << 32 | 0xFFFFFFFF, std::memory_order_release);
+    for (Band& band : m_Bands) band.Taken.store(std::uint64_t(job) << 32 | 0xFFFFFFFF, std::memory_order_release);
     m_Done.store(0, std::memory_order_relaxed);
     m_Count.store(count, std::memory_order_release);
     m_Grain.store(grain, std::memory_order_relaxed);
     m_Context.store(context, std::memory_order_relaxed);
     m_Function.store(function, std::memory_order_relaxed);
-    for (unsigned i = 0; i < m_Bands.size(); ++i)
-        m_Bands[i].Next.store(std::uint64_t(job) << 32 | BeginOf(i, count), std::memory_order_release);
+    for (Band& band : m_Bands) band.Taken.store(std::uint64_t(job) << 32, std::memory_order_release);
     // Not a plain release: notify_all looks for sleepers, and must not do so before the new number can be seen.
     m_Job.store(job, std::memory_order_seq_cst);
     m_Job.notify_all();
@@ -76,28 +75,42 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
 }
 
 void WorkerPool::Help(std::uint32_t job, unsigned worker) {
-    const auto bands = unsigned(m_Bands.size());
-    for (unsigned i = 0; i < bands; ++i) TakeFrom((worker + i) % bands, job, worker);
+    while (DoShare(worker, job, worker)) {
+    }
+    while (true) {
+        unsigned fullest = 0;
+        std::uint32_t most = 0;
+        for (unsigned band = 0; band < m_Bands.size(); ++band)
+            if (const std::uint32_t left = CountLeft(band, job); left > most) fullest = band, most = left;
+        if (most == 0) return;
+        DoShare(fullest, job, worker);
+    }
 }
 
-void WorkerPool::TakeFrom(unsigned band, std::uint32_t job, unsigned worker) {
-    std::atomic<std::uint64_t>& free = m_Bands[band].Next;
-    std::uint64_t next = free.load(std::memory_order_acquire);
-    while (true) {
-        const std::uint32_t last = BeginOf(band + 1, m_Count.load(std::memory_order_acquire));
-        const std::uint32_t grain = m_Grain.load(std::memory_order_relaxed);
-        const std::uint32_t first = std::uint32_t(next);
-        if (std::uint32_t(next >> 32) != job || first >= last) return;
-        if (!free.compare_exchange_weak(next, next + grain, std::memory_order_acq_rel)) continue;
+std::uint32_t WorkerPool::CountLeft(unsigned band, std::uint32_t job) const {
+    const std::uint64_t taken = m_Bands[band].Taken.load(std::memory_order_acquire);
+    const std::uint32_t size = SizeOf(band, m_Count.load(std::memory_order_relaxed));
+    return std::uint32_t(taken >> 32) == job ? size - std::min(std::uint32_t(taken), size) : 0;
+}
 
-        // The job can't end before this share is done, so its other members are stable from here on.
-        const Function function = m_Function.load(std::memory_order_relaxed);
-        const void* context = m_Context.load(std::memory_order_relaxed);
-        const std::uint32_t end = std::min(first + grain, last), count = m_Count.load(std::memory_order_relaxed);
-        for (std::uint32_t i = first; i < end; ++i) function(context, i, worker);
-        if (m_Done.fetch_add(end - first, std::memory_order_acq_rel) + (end - first) == count) m_Done.notify_all();
-        next = free.load(std::memory_order_acquire);
-    }
+bool WorkerPool::DoShare(unsigned band, std::uint32_t job, unsigned worker) {
+    std::uint64_t taken = m_Bands[band].Taken.load(std::memory_order_acquire);
+    std::uint32_t count, grain, left;
+    do {
+        count = m_Count.load(std::memory_order_acquire);
+        grain = m_Grain.load(std::memory_order_relaxed);
+        const std::uint32_t size = SizeOf(band, count);
+        if (std::uint32_t(taken >> 32) != job || std::uint32_t(taken) >= size) return false;
+        left = size - std::uint32_t(taken);
+    } while (!m_Bands[band].Taken.compare_exchange_weak(taken, taken + grain, std::memory_order_acq_rel));
+
+    // The job can't end before this share is done, so its other members are stable from here on.
+    const Function function = m_Function.load(std::memory_order_relaxed);
+    const void* context = m_Context.load(std::memory_order_relaxed);
+    const std::uint32_t end = BeginOf(band, count) + left, size = std::min(grain, left);
+    for (std::uint32_t i = end - size; i < end; ++i) function(context, i, worker);
+    if (m_Done.fetch_add(size, std::memory_order_acq_rel) + size == count) m_Done.notify_all();
+    return true;
 }
 
 void WorkerPool::ThreadMain(unsigned worker) {

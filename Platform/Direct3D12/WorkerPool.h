@@ -19,8 +19,8 @@ public:
     unsigned GetWorkerCount() const { return unsigned(m_Threads.size()) + 1; }
 
     /// Calls work(index, worker) once for every index below the count and returns when all are done. Each worker begins
-    /// with a band of its own, several indices at a time when the grain is above 1, and then helps the others: what a
-    /// part of the picture needs next is mostly still in the cache of the core that drew it.
+    /// with a band of its own, several indices at a time when the grain is above 1, and then helps where most is left:
+    /// what a part of the picture needs next is mostly still in the cache of the core that drew it.
     template <typename Work>
     void Run(std::uint32_t count, std::uint32_t grain, const Work& work) {
         RunErased(count, grain, &work, [](const void* context, std::uint32_t index, unsigned worker) {
@@ -31,21 +31,26 @@ public:
 private:
     using Function = void (*)(const void* context, std::uint32_t index, unsigned worker);
 
-    /// A run of a job's indices. The job's number and the next free index share a word, so that a late worker can't
-    /// take from the wrong job.
+    /// A run of a job's indices. The job's number and how many are taken share a word, so that a late worker can't take
+    /// from the wrong job.
     struct alignas(64) Band {
-        std::atomic<std::uint64_t> Next = 0;
+        std::atomic<std::uint64_t> Taken = 0;
     };
     std::uint32_t BeginOf(unsigned band, std::uint32_t count) const {
         return std::uint32_t(std::uint64_t(count) * band / m_Bands.size());
+    }
+    std::uint32_t SizeOf(unsigned band, std::uint32_t count) const {
+        return BeginOf(band + 1, count) - BeginOf(band, count);
     }
 
     void RunErased(std::uint32_t count, std::uint32_t grain, const void* context, Function function);
     void ThreadMain(unsigned worker);
 
-    /// Takes and does shares of the job with this number until none is left, of all bands or of one.
+    /// Takes and does shares of the job with this number until none is left.
     void Help(std::uint32_t job, unsigned worker);
-    void TakeFrom(unsigned band, std::uint32_t job, unsigned worker);
+    std::uint32_t CountLeft(unsigned band, std::uint32_t job) const;
+    /// Takes a band's last free indices: the ground is more work than the sky. False when there are none.
+    bool DoShare(unsigned band, std::uint32_t job, unsigned worker);
 
     std::mutex m_Caller; ///< one job at a time
 
