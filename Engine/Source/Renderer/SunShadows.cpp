@@ -22,6 +22,7 @@ constexpr std::uint32_t kFilterSamples = 12;
 constexpr float kFilterRadius = 1.5f; ///< Texels.
 constexpr float kBlendBand = 0.08f;   ///< Share of a cascade over which the next one takes over.
 constexpr std::uint32_t kGuardTexels = 4;
+constexpr float kKeptShift = 0.05f; ///< Share of its radius by which a kept map may miss the view's corners.
 
 constexpr const char* kPassNames[] = {"Shadow map 1", "Shadow map 2", "Shadow map 3", "Shadow map 4"};
 
@@ -140,15 +141,21 @@ void SunShadowPass::Prepare(const SceneView& view, FrameConstants& constants) {
     const std::array<float, 4> splits = SplitShadowRange(near, distance, count, kSplitBlend);
 
     const ShadowCamera camera{view.CameraPosition, constants.CameraForward, 1 / p(0, 0), 1 / p(1, 1)};
+    const bool follows = m_Shadow.LastFrame + 1 == m_Context.FrameNumber && !m_Context.View.HistoryReset &&
+                         SquaredDistance(m_Shadow.SunDirection, view.SunDirection) < 1e-6f;
     for (std::uint32_t i = 0; i < count; ++i) {
         const float begin = i == 0 ? near : splits[i - 1];
         const float towardsLight = 2 * FitSphere(camera, begin, splits[i]).Radius;
-        m_Shadow.Cascades[i] = FitShadowCascade(camera, begin, splits[i], view.SunDirection, resolution,
-                                                m_Context.Settings.ShadowMaps.Snapping, towardsLight);
+        const ShadowCascade wanted = FitShadowCascade(camera, begin, splits[i], view.SunDirection, resolution,
+                                                      m_Context.Settings.ShadowMaps.Snapping, towardsLight);
+        m_Shadow.Kept[i] = follows && MayKeep(i, wanted);
+        if (!m_Shadow.Kept[i]) m_Shadow.Cascades[i] = wanted;
         XMStoreFloat4x4(&constants.CascadeViewProjection[i],
                         XMMatrixTranspose(XMLoadFloat4x4(&m_Shadow.Cascades[i].ViewProjection)));
         (&constants.CascadeTexelSize.x)[i] = m_Shadow.Cascades[i].TexelSize;
     }
+    m_Shadow.LastFrame = m_Context.FrameNumber;
+    m_Shadow.SunDirection = view.SunDirection;
     constants.CascadeCount = m_Shadow.CascadeCount = m_Context.Statistics.SunCascades = count;
     constants.ShadowMapIndex = m_Shadow.Slot;
     constants.ShadowMapResolution = static_cast<float>(resolution);
@@ -160,12 +167,21 @@ void SunShadowPass::Prepare(const SceneView& view, FrameConstants& constants) {
     constants.ShadowBlendBand = kBlendBand;
 }
 
+/// Far maps take turns: what moves out there moves by less than a texel in a frame.
+bool SunShadowPass::MayKeep(std::uint32_t cascade, const ShadowCascade& wanted) const {
+    const ShadowCascade& drawn = m_Shadow.Cascades[cascade];
+    const float shift = kKeptShift * wanted.Radius;
+    return cascade > 0 && !m_Shadow.Kept[cascade] && (m_Context.FrameNumber + cascade) % 2 == 0 &&
+           drawn.Radius == wanted.Radius && SquaredDistance(drawn.Center, wanted.Center) < shift * shift;
+}
+
 void SunShadowPass::CreateTexture(std::uint32_t resolution, std::uint32_t count) {
     m_Context.WaitForGpu();
     m_Shadow.Map.Create(m_Context.Device(), resolution * count, resolution, "Shadow Maps", m_Shadow.DsvHeap.Cpu(0),
                         m_Context.Bindless.Cpu(m_Shadow.Slot));
     m_Shadow.Resolution = resolution;
     m_Shadow.CascadesMade = count;
+    m_Shadow.Cascades = {};
     Log(LogLevel::Info, LogCategory::Renderer, "Shadow maps (#198): {} cascade{} of {} x {} texels ({:.0f} MB)", count,
         count > 1 ? "s" : "", resolution, resolution, static_cast<double>(m_Shadow.Map.Size) / 1048576);
 }
@@ -176,14 +192,15 @@ void SunShadowPass::AddPasses(FrameContext& frame, const SceneView& view) {
     m_Context.Shared.SunShadows = m_Context.Graph.ImportResource("Shadow maps", m_Shadow.Map.Texture.Get(),
                                                                  &m_Shadow.Map.State, m_Shadow.Map.Size);
     CollectCasters(view);
-    for (std::uint32_t i = 0; i < m_Shadow.CascadeCount; ++i)
+    for (std::uint32_t i = 0; i < m_Shadow.CascadeCount; ++i) {
+        if (m_Shadow.Kept[i]) continue;
         m_Context.Graph
             .AddPass(
                 kPassNames[i],
                 [this, &frame, &view, i](ID3D12GraphicsCommandList4* list) { RecordMap(list, frame, view, i); },
                 RenderGraph::Timed)
-            .Use(m_Context.Shared.SunShadows, D3D12_RESOURCE_STATE_DEPTH_WRITE,
-                 i == 0 ? RenderGraph::Clear : RenderGraph::ReadWrite);
+            .Use(m_Context.Shared.SunShadows, D3D12_RESOURCE_STATE_DEPTH_WRITE, RenderGraph::ReadWrite);
+    }
 }
 
 void SunShadowPass::RecordMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
@@ -206,6 +223,7 @@ void SunShadowPass::CollectCasters(const SceneView& view) {
     TraceScope scope("Shadow casters");
     ParallelFor("Shadow casters", static_cast<int>(m_Shadow.CascadeCount), 1, [&](int first, int last) {
         for (int i = first; i < last; ++i) {
+            if (m_Shadow.Kept[i]) continue;
             const ShadowCascade& cascade = m_Shadow.Cascades[i];
             Frustum planes = ExtractFrustum(cascade.ViewProjection);
             planes[5] = {0, 0, 0, 1}; // Nothing is too near to the sun.

@@ -66,6 +66,11 @@ struct SunShadows {
     std::uint32_t CascadeCount = 0; ///< Of this frame; 0 without maps.
     std::array<ShadowCascade, kMaxCascades> Cascades;
     std::array<std::vector<ShadowCaster>, kMaxCascades> Casters;
+    std::array<bool, kMaxCascades> Kept{}; ///< Far maps of the last frame, which serve once more.
+
+    // What the last frame's maps were drawn for.
+    std::uint32_t LastFrame = 0;
+    DirectX::XMFLOAT3 SunDirection{};
 };
 
 struct StaticItems;
@@ -89,6 +94,7 @@ public:
 
 private:
     void CreateTexture(std::uint32_t resolution, std::uint32_t count);
+    bool MayKeep(std::uint32_t cascade, const ShadowCascade& wanted) const;
     void RecordMap(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view,
                    std::uint32_t cascade);
     void CollectCasters(const SceneView& view);
