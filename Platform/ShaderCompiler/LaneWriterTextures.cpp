@@ -161,6 +161,15 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
         return;
     }
 
+    if (m_Pairs && op == spv::OpImageSampleDrefExplicitLod && image.Dimension == spv::Dim2D && !image.Arrayed &&
+        !operands.Offset && !operands.Dx && m_Module.ConstantBits(operands.Level) == 0u) {
+        ForEachView(handle,
+                    fmt::format("const F o[1] = {{comparetop(view, {}, {}, {}, {})}}; {}", sampler,
+                                Wide(coordinates[0]), Wide(coordinates[1]), Wide(ValueOf(args[2])[0]), results));
+        DefineAll(instruction, value);
+        return;
+    }
+
     std::string code = "Query q; F o[4];\n";
     for (int i = 0; i < dimensions; ++i) code += fmt::format("q.Coordinates[{}] = {}; ", i, Wide(coordinates[i]));
     if (image.Arrayed) code += fmt::format("q.Slice = {}; q.Arrayed = true; ", Wide(coordinates[dimensions]));

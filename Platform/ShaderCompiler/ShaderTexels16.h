@@ -73,6 +73,35 @@ OP void fetch2d(const Rows& rows, const ResourceView& view, I x, int y, F o[4]) 
         for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], ahead);
 }
 
+/// How much of the four texels around each place passes a comparison. Nearly all that is compared are shadow maps.
+OP F comparetop(const ResourceView& view, const SamplerState& sampler, F u, F v, F reference) {
+    const Rows rows = rowsof(view);
+    const bool isPlain = (rows.Format == kDepth || rows.Format == kFloat) && rows.Width > 1 && rows.Height > 1 &&
+                         view.LevelCount == 1 && sampler.Magnify == Filter::Linear && sampler.U == Address::Clamp &&
+                         sampler.V == Address::Clamp && sampler.Compare == Comparison::GreaterEqual;
+    if (__builtin_expect(!isPlain, false)) {
+        Query query;
+        query.Coordinates[0] = u;
+        query.Coordinates[1] = v;
+        query.Reference = reference;
+        return compare(view, sampler, query);
+    }
+    const float width = float(int(rows.Width)), height = float(int(rows.Height));
+    const F x = maxn(minn(u * width - 0.5f, V(width - 1)), F{}), y = maxn(minn(v * height - 0.5f, V(height - 1)), F{});
+    const I left = mini(truncate(x), V(int(rows.Width) - 2)), upper = mini(truncate(y), V(int(rows.Height) - 2));
+    const I offset = upper * rows.Pitch + left * 4;
+    const F right = x - itof(left), down = y - itof(upper);
+    const auto row = [&](const char* from) {
+        typedef long long Eight __attribute__((vector_size(64)));
+        const I a = I(__builtin_ia32_gathersiv8di(Eight{}, from, half(offset, 0), 0xFF, 1));
+        const I b = I(__builtin_ia32_gathersiv8di(Eight{}, from, half(offset, 1), 0xFF, 1));
+        const F first = F(__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30));
+        const F second = F(__builtin_shufflevector(a, b, 1, 3, 5, 7, 9, 11, 13, 15, 17, 19, 21, 23, 25, 27, 29, 31));
+        return lerp(btof(reference >= first), btof(reference >= second), right);
+    };
+    return lerp(row(rows.Data), row(rows.Data + rows.Pitch), down);
+}
+
 typedef long long Two __attribute__((vector_size(16)));
 typedef long long Four __attribute__((vector_size(32)));
 
@@ -111,6 +140,45 @@ OP void fetch2d(const Rows& rows, const ResourceView& view, I x, I y, F o[4]) {
         for (int i = 0; i < 4; ++i) o[i] = __builtin_shuffle(o[i], lead + steps);
 }
 
+/// A row of texels, four halves each, filtered between neighbours that lie `ahead` of its first one. 32 are read.
+OP void filterrow(const char* row, I ahead, F right, F o[4]) {
+    const Halves texels[] = {loadhalves(row), loadhalves(row + 64), loadhalves(row + 128), loadhalves(row + 192)};
+    const Half first = __builtin_convertvector(ahead, Half);
+    const Halves places = join(first, first + 1);
+    for (int i = 0; i < 2; ++i) {
+        const Halves left = pickhalves(texels[0], texels[1], kPairs + std::int16_t(i * 2)),
+                     rest = pickhalves(texels[2], texels[3], kPairs + std::int16_t(i * 2));
+        for (int j = 0; j < 2; ++j) {
+            const Halves all = join(half(left, j), half(rest, j));
+            const Halves both = __builtin_ia32_permvarhi512_mask(all, places, Halves{}, -1);
+            o[i * 2 + j] = lerp(fromhalf(half(both, 0)), fromhalf(half(both, 1)), right);
+        }
+    }
+}
+/// Samples for the threads of a row, which want places close to each other in one row or two. False when they don't.
+static bool samplerow(const Rows& rows, F x, F y, I left, I upper, F o[4]) {
+    const int begin = maxi(left[0] - 4, 0), top = upper[0];
+    const I ahead = left - V(begin), lower = upper - V(top);
+    if (unsigned(begin) + 32 > rows.Width || any(~ltu(ahead, V(31)) | ~ltu(lower, V(2))) ||
+        unsigned(top) + 2 >= rows.Height)
+        return false;
+    const char* const from = texel(rows, begin, top);
+    const F right = x - itof(left), down = y - itof(upper);
+    F above[4], below[4];
+    filterrow(from, ahead, right, above);
+    filterrow(from + rows.Pitch, ahead, right, below);
+    if (any(lower)) {
+        F last[4];
+        filterrow(from + 2l * rows.Pitch, ahead, right, last);
+        for (int i = 0; i < 4; ++i) {
+            above[i] = sel(lower != 0, below[i], above[i]);
+            below[i] = sel(lower != 0, last[i], below[i]);
+        }
+    }
+    for (int i = 0; i < 4; ++i) o[i] = lerp(above[i], below[i], down);
+    return true;
+}
+
 /// A filtered sample of a texture's first level.
 OP void sampletop(const Rows& rows, const ResourceView& view, const SamplerState& sampler, F u, F v, F o[4]) {
     // As the texture unit does it. Mostly the texels of four neighbours lie in one short run of each row.
@@ -125,7 +193,7 @@ OP void sampletop(const Rows& rows, const ResourceView& view, const SamplerState
     if (__builtin_expect(!isPlain || any(outside | ltu(V(2), steps) | (upper ^ __builtin_shuffle(upper, lead))),
                          false)) {
         F far[4];
-        samplelevel2d(view, sampler, u, v, F{}, far);
+        if (!isPlain || !samplerow(rows, x, y, left, upper, far)) samplelevel2d(view, sampler, u, v, F{}, far);
         for (int i = 0; i < 4; ++i) o[i] = far[i];
         return;
     }
@@ -146,13 +214,26 @@ OP void sampletop(const Rows& rows, const ResourceView& view, const SamplerState
 
 /// Writes texels of a texture's first level.
 OP void store2d(const Rows& rows, const ResourceView& view, I x, I y, const F o[4], std::uint32_t lanes) {
-    if (__builtin_expect(lanes != 0xFFFF || rows.TexelBytes != 8 || unsigned(x[0]) >= rows.Runs ||
-                             unsigned(y[0]) >= rows.Height || any((y ^ V(y[0])) | ((x - V(x[0])) ^ kLane)),
+    const bool isQuick = rows.Format == kFourHalves || rows.Format == kTwoHalves || rows.Format == kFloat;
+    if (__builtin_expect(!isQuick || lanes != 0xFFFF || unsigned(x[0]) >= rows.Runs || unsigned(y[0]) >= rows.Height ||
+                             any((y ^ V(y[0])) | ((x - V(x[0])) ^ kLane)),
                          false)) {
         store(view, Place{x, y, V(0), V(0)}, o, lanes);
         return;
     }
-    const Halves redGreen = join(tohalf(o[0]), tohalf(o[1])), blueAlpha = join(tohalf(o[2]), tohalf(o[3]));
+    if (rows.Format == kFloat) {
+        __builtin_memcpy(texel(rows, x[0], y[0]), &o[0], sizeof o[0]);
+        return;
+    }
+    const Halves redGreen = join(tohalf(o[0]), tohalf(o[1]));
+    if (rows.Format == kTwoHalves) {
+        const Halves texels =
+            __builtin_shufflevector(redGreen, redGreen, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23, 8, 24,
+                                    9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
+        __builtin_memcpy(texel(rows, x[0], y[0]), &texels, sizeof texels);
+        return;
+    }
+    const Halves blueAlpha = join(tohalf(o[2]), tohalf(o[3]));
     constexpr Halves kTexels = {0, 16, 32, 48, 1, 17, 33, 49, 2, 18, 34, 50, 3, 19, 35, 51,
                                 4, 20, 36, 52, 5, 21, 37, 53, 6, 22, 38, 54, 7, 23, 39, 55};
     const Halves first = pickhalves(redGreen, blueAlpha, kTexels),

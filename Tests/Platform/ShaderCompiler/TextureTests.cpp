@@ -287,6 +287,52 @@ TEST_P(ShaderTexelTest, LanesReadAndWriteTheTexelsThatTheyName) {
     }
 }
 
+TEST_P(ShaderTexelTest, NeighboursAreFilteredAndComparedAsAnyOthers) {
+    if (DetectSimdLevel() < GetParam()) GTEST_SKIP() << "this processor has too few lanes";
+    // Beside each other, on one row or two, closer together, and far apart; some reach over the edges.
+    TestShader shader("cs_5_1", R"(
+        Texture2D<float4> image : register(t0); Texture2DArray<float4> slow : register(t1);
+        Texture2D<float4> depth : register(t2); Texture2DArray<float4> slowDepth : register(t3);
+        SamplerState state : register(s0); SamplerComparisonState shadow : register(s1);
+        RWStructuredBuffer<float4> results : register(u0);
+        [numthreads(8, 8, 1)] void Main(uint2 id : SV_DispatchThreadID)
+        {
+            const float x = float(id.x), y = float(id.y);
+            const float2 places[5] = { float2(x + 20.3, y + 0.8), float2(x * 1.04 + 9.9, y + x * 0.07), float2(x * 0.4, y * 0.5),
+                                       float2(x * 4 % 61, y + x), float2(x + 42, y - 3) };
+            for (int i = 0; i < 5; ++i) {
+                const float2 uv = places[i] / float2(64, 16);
+                const uint at = ((id.y * 16 + id.x) * 5 + i) * 2;
+                results[at] = float4(image.SampleLevel(state, uv, 0).rgb, depth.SampleCmpLevelZero(shadow, uv, 0.7));
+                results[at + 1] = float4(slow.SampleLevel(state, float3(uv, 0), 0).rgb,
+                                         slowDepth.SampleCmpLevelZero(shadow, float3(uv, 0), 0.7));
+            }
+        })",
+                      "Main", GetParam());
+    std::mt19937 random(11);
+    std::vector<std::uint16_t> colours(64 * 16 * 4);
+    std::vector<float> depths(64 * 16);
+    for (std::uint16_t& colour : colours) colour = std::uint16_t(0x3800 | (random() & 0x3FF)); // 0.5 to 1
+    for (float& value : depths) value = float(random() % 1000) / 1000;
+    TextureLevel image{reinterpret_cast<std::byte*>(colours.data()), 64, 16, 1, 64 * 8, 64 * 16 * 8};
+    TextureLevel map{reinterpret_cast<std::byte*>(depths.data()), 64, 16, 1, 64 * 4, 64 * 16 * 4};
+    ResourceView views[2];
+    for (ResourceView& view : views) view.Kind = ViewKind::Texture2D, view.LevelCount = 1;
+    views[0].Levels = &image, views[0].Format = 10;
+    views[1].Levels = &map, views[1].Format = 41;
+    SamplerState linear, compare;
+    compare.Compare = Comparison::GreaterEqual;
+    std::vector<std::array<float, 4>> results(16 * 8 * 10);
+    for (std::uint32_t i = 0; i < 4; ++i) shader.Bind(ResourceKind::ShaderResource, i, &views[i / 2]);
+    shader.Bind(ResourceKind::Sampler, 0, &linear);
+    shader.Bind(ResourceKind::Sampler, 1, &compare);
+    shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
+    shader.Dispatch(2);
+    for (std::size_t i = 0; i < results.size(); i += 2)
+        for (int j = 0; j < 4; ++j)
+            ASSERT_NEAR(results[i][j], results[i + 1][j], 1e-4) << "place " << i / 2 % 5 << " of thread " << i / 10;
+}
+
 TEST(ShaderTextureTest, GathersComparesLoadsAndMeasures) {
     RandomTexture texture(ViewKind::Texture2D, 8, 8, 1, 1, 2);
     SamplerState linear, compare;
