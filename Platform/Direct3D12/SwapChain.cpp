@@ -143,7 +143,12 @@ void SwapChain::Show(const Resource& buffer) {
         picture.Pixels = m_Converted.data();
     }
     if (m_Window && !GetSettings().OnPresent)
-        m_Window->PresentPixels(picture.Pixels, int(picture.Width), int(picture.Height), picture.RowPitch);
+        m_Window->PresentPixels(picture.Pixels, int(picture.Width), int(picture.Height), picture.RowPitch,
+                                [this](int rows, const std::function<void(int)>& work) {
+                                    // Each row from the core that drew it.
+                                    m_Queue.GetOwner().GetWorkers().Run(UINT(rows), 4,
+                                                                        [&](UINT row, unsigned) { work(int(row)); });
+                                });
     if (!m_Window || GetSettings().OnPresent) KeepPicture(picture);
 }
 

@@ -58,15 +58,17 @@ void OffscreenWindow::Change(const Rect& area, ShowState show) {
              MakeWords(area.Width(), area.Height()));
 }
 
-void OffscreenWindow::PresentPixels(const void* pixels, int width, int height, std::size_t pitch) {
+void OffscreenWindow::PresentPixels(const void* pixels, int width, int height, std::size_t pitch,
+                                    const ForEachRow& forEachRow) {
     const std::lock_guard lock(m_PictureMutex);
     if (!m_KeepPictures) return;
     m_Picture.Width = width;
     m_Picture.Height = height;
     m_Picture.Pixels.resize(static_cast<std::size_t>(width) * height);
-    for (int row = 0; row < height; ++row)
+    forEachRow(height, [&](int row) {
         std::memcpy(&m_Picture.Pixels[static_cast<std::size_t>(row) * width],
                     static_cast<const std::byte*>(pixels) + row * pitch, static_cast<std::size_t>(width) * 4);
+    });
 }
 
 OffscreenWindow::Picture OffscreenWindow::GetPicture() const {

@@ -26,7 +26,8 @@ public:
     bool IsForeground() const override { return m_Foreground; }
 
     bool RegisterRawMouse() override { return true; }
-    void PresentPixels(const void* pixels, int width, int height, std::size_t pitch) override;
+    void PresentPixels(const void* pixels, int width, int height, std::size_t pitch,
+                       const ForEachRow& forEachRow) override;
 
     /// Keeps a copy of each presented picture from now on, for tests to look at.
     void KeepPictures() { m_KeepPictures = true; }

@@ -5,6 +5,7 @@
 
 #include <SDL2/SDL.h>
 
+#include <cstring>
 #include <thread>
 #include <utility>
 
@@ -152,19 +153,17 @@ void SdlWindow::Tick() {
         m_Dragging = false;
         Send(WM_EXITSIZEMOVE);
     }
-    Picture picture;
     {
         const std::lock_guard lock(m_PictureMutex);
-        std::swap(picture, m_Pending);
+        if (m_Pending.Width == 0) return;
+        std::swap(m_Shown, m_Pending);
+        m_Pending.Width = 0;
     }
-    if (picture.Width == 0) return;
-    ShowPicture(picture.Pixels.data(), picture.Width, picture.Height, static_cast<std::size_t>(picture.Width) * 4);
-    // Gives the memory back for the next picture.
-    const std::lock_guard lock(m_PictureMutex);
-    if (m_Pending.Width == 0) m_Pending.Pixels = std::move(picture.Pixels);
+    ShowPicture(m_Shown.Pixels.data(), m_Shown.Width, m_Shown.Height, static_cast<std::size_t>(m_Shown.Width) * 4);
 }
 
-void SdlWindow::PresentPixels(const void* pixels, int width, int height, std::size_t pitch) {
+void SdlWindow::PresentPixels(const void* pixels, int width, int height, std::size_t pitch,
+                              const ForEachRow& forEachRow) {
     if (width <= 0 || height <= 0) return;
     if (std::this_thread::get_id() == s_MainThread) {
         ShowPicture(pixels, width, height, pitch);
@@ -174,7 +173,10 @@ void SdlWindow::PresentPixels(const void* pixels, int width, int height, std::si
     m_Pending.Width = width;
     m_Pending.Height = height;
     m_Pending.Pixels.resize(static_cast<std::size_t>(width) * height);
-    CopyRows(m_Pending.Pixels.data(), static_cast<std::size_t>(width) * 4, pixels, pitch, width, height);
+    forEachRow(height, [&](int row) {
+        std::memcpy(m_Pending.Pixels.data() + static_cast<std::size_t>(row) * width,
+                    static_cast<const std::byte*>(pixels) + row * pitch, static_cast<std::size_t>(width) * 4);
+    });
 }
 
 void SdlWindow::ShowPicture(const void* pixels, int width, int height, std::size_t pitch) {

@@ -27,7 +27,8 @@ public:
     void SetFullscreen(bool fullscreen) override;
     bool IsForeground() const override;
     bool RegisterRawMouse() override;
-    void PresentPixels(const void* pixels, int width, int height, std::size_t pitch) override;
+    void PresentPixels(const void* pixels, int width, int height, std::size_t pitch,
+                       const ForEachRow& forEachRow) override;
 
     bool WantsRawMouse() const { return m_RawMouse; }
     /// The display reported a change that the program didn't ask for: the user or the window manager made it.
@@ -62,7 +63,8 @@ private:
     Clock::time_point m_LastDrag;
 
     std::mutex m_PictureMutex;
-    Picture m_Pending; ///< from another thread
+    Picture m_Pending; ///< from another thread; no width: none
+    Picture m_Shown;   ///< the one before, whose memory the next one gets
 };
 
 } // namespace Platform

@@ -31,6 +31,9 @@ struct WindowCreation {
     WindowProcedure Procedure;
 };
 
+/// Calls work(row) for every row of a picture, maybe on several threads at once.
+using ForEachRow = std::function<void(int rows, const std::function<void(int row)>& work)>;
+
 /// A top-level window. Rectangles are those of the client area on the screen; the frame around it belongs to the window
 /// manager. Everything but PresentPixels is called on the thread that created the window.
 class Window {
@@ -66,7 +69,8 @@ public:
     /// Shows a picture in the client area, stretched when the sizes differ. A pixel's bytes are red, green, blue and
     /// one unused; rows are `pitch` bytes apart. May be called on any thread: the picture is copied before this
     /// returns, and one from another thread appears when the window's thread next looks for messages.
-    virtual void PresentPixels(const void* pixels, int width, int height, std::size_t pitch) = 0;
+    virtual void PresentPixels(const void* pixels, int width, int height, std::size_t pitch,
+                               const ForEachRow& forEachRow) = 0;
 
     /// Calls the window's procedure at once.
     std::intptr_t Send(std::uint32_t message, std::uintptr_t wParam = 0, std::intptr_t lParam = 0);
