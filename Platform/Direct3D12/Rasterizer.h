@@ -61,6 +61,11 @@ struct TileRect {
     UINT16 Left = 0, Top = 0, Right = 0, Bottom = 0;
 };
 
+/// Some of a tile's rows: whole blocks of eight.
+struct TileRows {
+    INT First = 0, End = kTileSize;
+};
+
 /// A rectangle of a target filled with one value.
 struct TargetClear {
     TargetView View;
@@ -136,9 +141,9 @@ void PrepareChunk(Chunk& chunk, GeometryScratch& scratch);
 std::shared_ptr<GeometryScratch> MakeGeometryScratch();
 Arena& GetArena(GeometryScratch& scratch);
 
-/// Draws one tile (TileStage.cpp).
+/// Draws one tile, or some rows of it (TileStage.cpp).
 void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
-              UINT tileX, UINT tileY);
+              UINT tileX, UINT tileY, TileRows rows);
 
 /// Fills the part of the clear that lies inside the rectangle.
 void Fill(const TargetClear& clear, const RECT& inside);

@@ -41,8 +41,8 @@ void Prefetch(const Triangle& t) {
 
 class TileDrawer {
 public:
-    TileDrawer(const TargetSet& targets, UINT tileX, UINT tileY)
-        : m_Targets(targets), m_X(INT(tileX) << kTileShift), m_Y(INT(tileY) << kTileShift) {
+    TileDrawer(const TargetSet& targets, UINT tileX, UINT tileY, TileRows rows)
+        : m_Targets(targets), m_X(INT(tileX) << kTileShift), m_Y(INT(tileY) << kTileShift), m_Rows(rows) {
         const TargetView& depth = targets.Depth;
         if (!depth.Data) return;
         m_Depth = depth.Data + SIZE_T(m_Y) * depth.RowPitch + SIZE_T(m_X) * sizeof(float);
@@ -50,7 +50,7 @@ public:
     }
 
     void Clear(const TargetClear& clear) {
-        const RECT tile = {m_X, m_Y, m_X + kTileSize, m_Y + kTileSize};
+        const RECT tile = {m_X, m_Y + m_Rows.First, m_X + kTileSize, m_Y + m_Rows.End};
         if (clear.View.Data != m_Targets.Depth.Data) {
             Fill(clear, tile);
             return;
@@ -60,7 +60,7 @@ public:
                            clear.Rect.bottom >= std::min(tile.bottom, INT(clear.View.Height));
         const float value = std::bit_cast<float>(clear.Bits[0]);
         if (whole && !m_Targets.Depth.ReadOnly) {
-            std::fill_n(m_OwnDepth, kTileSize * kTileSize, value);
+            std::fill(m_OwnDepth + m_Rows.First * kTileSize, m_OwnDepth + m_Rows.End * kTileSize, value);
             m_Depth = reinterpret_cast<std::byte*>(m_OwnDepth);
             m_DepthPitch = kTileSize * sizeof(float);
         } else {
@@ -78,10 +78,10 @@ public:
         if (m_Depth != reinterpret_cast<std::byte*>(m_OwnDepth)) return;
         const TargetView& depth = m_Targets.Depth;
         const INT columns = std::min(kTileSize, INT(depth.Width) - m_X),
-                  rows = std::min(kTileSize, INT(depth.Height) - m_Y);
+                  end = std::min(m_Rows.End, INT(depth.Height) - m_Y);
         // Shadow maps are large, and little of them is read: they would only push other things out of the cache.
         const bool isLarge = m_Targets.Count == 0 && SIZE_T(depth.Height) * depth.RowPitch > (SIZE_T(9) << 20);
-        for (INT y = 0; y < rows; ++y) {
+        for (INT y = m_Rows.First; y < end; ++y) {
             const float* from = m_OwnDepth + y * kTileSize;
             auto* to = reinterpret_cast<float*>(depth.Data + SIZE_T(m_Y + y) * depth.RowPitch) + m_X;
             if (isLarge && columns == kTileSize)
@@ -111,8 +111,8 @@ private:
         if (m_Draw == &draw) return;
         m_Draw = &draw;
         m_Pipeline = draw.Pipeline;
-        m_Clip = {std::max(draw.Clip.left - m_X, 0), std::max(draw.Clip.top - m_Y, 0),
-                  std::min(draw.Clip.right - m_X, kTileSize), std::min(draw.Clip.bottom - m_Y, kTileSize)};
+        m_Clip = {std::max(draw.Clip.left - m_X, 0), std::max(draw.Clip.top - m_Y, m_Rows.First),
+                  std::min(draw.Clip.right - m_X, kTileSize), std::min(draw.Clip.bottom - m_Y, m_Rows.End)};
         const bool tests = m_Pipeline->DepthTest && m_Depth;
         m_DepthWrite = tests && m_Pipeline->DepthWrite && !m_Targets.Depth.ReadOnly;
         m_DepthFunction = m_Pipeline->DepthFunction;
@@ -436,6 +436,7 @@ private:
 
     const TargetSet& m_Targets;
     const INT m_X, m_Y;
+    const TileRows m_Rows;
 
     std::byte* m_Depth = nullptr; ///< the tile's first pixel
     UINT m_DepthPitch = 0;
@@ -474,8 +475,8 @@ private:
 } // namespace
 
 void DrawTile(const TargetSet& targets, const std::vector<Chunk>& chunks, const std::vector<TileRect>& rects,
-              UINT tileX, UINT tileY) {
-    TileDrawer drawer(targets, tileX, tileY);
+              UINT tileX, UINT tileY, TileRows rows) {
+    TileDrawer drawer(targets, tileX, tileY, rows);
     struct Share {
         const Chunk* Source;
         const UINT16 *First, *Last; ///< of its triangles; a clear has none
