@@ -12,7 +12,11 @@ public:
     void* Allocate(std::size_t bytes) {
         bytes = (bytes + 63) & ~std::size_t(63);
         if (m_Used + bytes > m_Size) NextBlock(bytes);
-        void* result = m_Block + m_Used;
+        std::byte* result = m_Block + m_Used;
+        // What follows may still lie in the caches of the cores that read it in the last round.
+        constexpr std::size_t kAhead = 1024;
+        if (bytes <= kAhead)
+            for (std::size_t i = 0; i < bytes; i += 64) __builtin_prefetch(result + kAhead + i, 1);
         m_Used += bytes;
         return result;
     }

@@ -254,6 +254,7 @@ public:
         for (SIZE_T at = 0; at < m_Size;) {
             Header header;
             std::memcpy(&header, m_Bytes.get() + at, sizeof(Header));
+            __builtin_prefetch(m_Bytes.get() + at + 1024); // from the cache of the core that recorded it
             if (!visit(header.Code, m_Bytes.get() + at + sizeof(Header))) return;
             at += header.Bytes;
         }

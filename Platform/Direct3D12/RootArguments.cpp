@@ -8,9 +8,6 @@ namespace SoftwareDevice {
 
 namespace {
 
-/// Words behind the last constant that stay readable, for buffers that a shader declares larger.
-constexpr UINT kSnapshotWords = 128;
-
 /// Gives memory in which a whole constant buffer can be read, even if the program bound less.
 const void* EnsureReadable(Arena& arena, const void* data, UINT64 bytes, UINT wanted) {
     if (data && bytes >= wanted) return data;
@@ -71,17 +68,17 @@ const ResourceRange* RootArguments::Resolve(const BoundProgram& program, Arena& 
         const bool constants = entry.Kind == ResourceKind::ConstantBuffer;
         ranges[i] = {nullptr, source.Count};
         switch (source.From) {
-        case RegisterSource::Kind::Constants:
+        case RegisterSource::Kind::Constants: {
+            const UINT count = m_Signature->GetConstantCount();
             if (!m_Snapshot) {
-                auto* snapshot = arena.Allocate<UINT>(kSnapshotWords);
-                std::memcpy(snapshot, m_Constants, sizeof(m_Constants));
-                std::memset(snapshot + RootSignature::kMaxConstants, 0,
-                            (kSnapshotWords - RootSignature::kMaxConstants) * 4);
+                auto* snapshot = arena.Allocate<UINT>(count);
+                std::memcpy(snapshot, m_Constants, count * 4);
                 m_Snapshot = snapshot;
             }
-            ranges[i].First = EnsureReadable(arena, m_Snapshot + source.Offset, (kSnapshotWords - source.Offset) * 4,
-                                             entry.ConstantSize);
+            ranges[i].First =
+                EnsureReadable(arena, m_Snapshot + source.Offset, (count - source.Offset) * 4, entry.ConstantSize);
             break;
+        }
         case RegisterSource::Kind::View: {
             const ResourceView* view = argument.View ? argument.View : &kNull;
             ranges[i].First =

@@ -174,11 +174,10 @@ std::unique_ptr<RootSignatureData> RootSignatureData::Deserialise(std::span<cons
 
 RootSignature::RootSignature(Device* device, std::unique_ptr<RootSignatureData> data)
     : DeviceChild(device, D3D12_DRED_ALLOCATION_TYPE_PIPELINE_STATE), m_Data(std::move(data)) {
-    UINT words = 0;
     for (const D3D12_ROOT_PARAMETER& parameter : GetParameters()) {
-        m_ConstantOffsets.push_back(words);
+        m_ConstantOffsets.push_back(m_ConstantCount);
         if (parameter.ParameterType == D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS)
-            words += parameter.Constants.Num32BitValues;
+            m_ConstantCount += parameter.Constants.Num32BitValues;
     }
     const D3D12_ROOT_SIGNATURE_DESC& d = m_Data->Get();
     for (UINT i = 0; i < d.NumStaticSamplers; ++i) m_Samplers.push_back(MakeSampler(d.pStaticSamplers[i]));

@@ -51,6 +51,7 @@ public:
     std::span<const D3D12_ROOT_PARAMETER> GetParameters() const { return m_Data->GetParameters(); }
     /// The place of a parameter's first word among all root constants.
     UINT GetConstantOffset(UINT parameter) const { return m_ConstantOffsets[parameter]; }
+    UINT GetConstantCount() const { return m_ConstantCount; }
 
     std::optional<RegisterSource> Find(ResourceKind kind, UINT shaderRegister, UINT space,
                                        D3D12_SHADER_VISIBILITY stage) const;
@@ -58,6 +59,7 @@ public:
 private:
     std::unique_ptr<RootSignatureData> m_Data;
     std::vector<UINT> m_ConstantOffsets;
+    UINT m_ConstantCount = 0;
     std::vector<SamplerState> m_Samplers;
 };
 
