@@ -110,7 +110,12 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         Cover.NoShotFor = Guns.BlockedFor = 0; // He looks again in a while.
         // He works his way round the cover between them, as far as he may go.
         const XMFLOAT3 nearer = Offset(now.Here(), BearingTo(now.Here(), point), kBoundMeters, 0);
-        if (distance < 2 * kBoundMeters || !(directive.Chase || now.MayFightAt(nearer))) return;
+        if (distance < 2 * kBoundMeters || !(directive.Chase || now.MayFightAt(nearer))) {
+            if (directive.Post) GoToPost(now);
+            SetState(PilotState::Engage,
+                     Legs.Active ? "no shot from here: back to its post" : "no shot from where it may go");
+            return;
+        }
         Legs.GoTo(now, nearer);
         SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
         return;
