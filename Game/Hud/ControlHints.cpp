@@ -18,12 +18,8 @@ KeyHints WeaponHints(std::string_view mechClass) {
         return {
             {"FireGroup1", "rifle"}, {"FireGroup2", "head guns"}, {"FireGroup3", "blade"}, {"RaiseShield", "shield"}};
     if (mechClass == "Warden") return {{"FireGroup1", "revolver"}, {"FireGroup3", "baton"}, {"Brace", "brace (tight)"}};
-    if (mechClass == "Cyclops")
-        return {{"FireGroup1", "machine gun"},
-                {"FireGroup3", "heat axe"},
-                {"TargetNext", "target"},
-                {"TargetPrevious", "back"}};
-    return {{"FireGroup1", "cannon"}, {"FireGroup2", "laser"}, {"TargetNext", "target"}, {"TargetPrevious", "back"}};
+    if (mechClass == "Cyclops") return {{"FireGroup1", "machine gun"}, {"FireGroup3", "heat axe"}};
+    return {{"FireGroup1", "cannon"}, {"FireGroup2", "laser"}};
 }
 
 } // namespace
@@ -70,13 +66,15 @@ Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine
                                   std::string_view mechClass, const std::vector<std::string_view>& timely,
                                   bool mouseCaptured) {
     static const KeyHints kLines[] = {
-        {{"Drive", "throttle / legs"}, {"Aim", "torso"}, {"CenterTorso", "center"}, {"FullStop", "stop"}},
+        {{"Drive", "throttle / legs"}, {"Aim", "torso"}},
+        {{"TargetNext", "target"}, {"TargetPrevious", "back"}, {"CenterTorso", "center"}, {"FullStop", "stop"}},
         {{"Brace", "brace"}, {"Crouch", "crouch"}, {"Zoom", "zoom"}, {"ToggleCamera", "camera"}},
         {{"PowerMenu", "power (hold)"},
          {"CoolantFlush", "coolant"},
          {"Override", "override (hold)"},
          {"Pause", "menu and options"}},
-        {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
+        {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}, {"NextMech", "next"}},
+        {{"Enemy", "enemy"}, {"ControlProfile", "controls"}},
     };
     constexpr float kWidest = 0.235f; // beside the cockpit's warning lamps
     const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, kWidest);

@@ -79,7 +79,8 @@ void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view
 
 void DrawNoTargetPanel(const HudPainter& painter, const Rect& rect) {
     const float scale = painter.Scale(), x = rect.X + 12 * scale;
-    painter.List().FillRect(rect, painter.Named("hudPanel", 0.5f), 6 * scale);
+    painter.List().FillRect({rect.X, rect.Y, rect.Width, std::min(rect.Height, 92 * scale)},
+                            painter.Named("hudPanel", 0.5f), 6 * scale);
     painter.Text("NO TARGET", x, rect.Y + 10 * scale, painter.Named("textDim"));
     painter.Text("<key=TargetNext> lock the nearest in front", x, rect.Y + 36 * scale, painter.Named("textDim"));
     painter.Text("<key=TargetPrevious> back", x, rect.Y + 62 * scale, painter.Named("textDim"));
@@ -245,16 +246,16 @@ std::string NumbersOf(const WeaponMount& mount, const PowerEffect& effect) {
 void DrawWeaponsPanel(const HudPainter& painter, const Rect& rect, const ScreenReadouts& readouts) {
     const float scale = painter.Scale(), x = rect.X + 12 * scale, right = rect.Right() - 12 * scale;
     const PowerEffect effect = readouts.Power ? readouts.Power->Factors() : PowerEffect{};
-    painter.Panel(rect);
+    const float space = rect.Height - 40 * scale;
+    const auto rows = static_cast<float>(std::max<std::size_t>(1, readouts.Mounts.size()));
+    const float step = std::min(46 * scale, space / rows);
+    painter.Panel({rect.X, rect.Y, rect.Width, 40 * scale + rows * step}); // it needn't hide more than it says
     painter.Text("WEAPONS", x, rect.Y + 8 * scale, painter.Named("good"));
     if (effect.Damage != 1 || effect.ShotHeat != 1)
         painter.Text(fmt::format("power: damage {:+.0f}%, heat {:+.0f}%", 100 * (effect.Damage - 1),
                                  100 * (effect.ShotHeat - 1)),
                      right, rect.Y + 8 * scale, painter.Named("textDim"), HudPainter::Right, "hudSmall", 14);
 
-    const float space = rect.Height - 40 * scale;
-    const float step =
-        std::min(46 * scale, space / static_cast<float>(std::max<std::size_t>(1, readouts.Mounts.size())));
     const bool roomy = step >= 36 * scale; // Else the numbers give way to the names.
     float y = rect.Y + 34 * scale;
     for (const WeaponReadout& weapon : ReadWeapons(readouts)) {

@@ -167,7 +167,7 @@ void DrawMovement(const KyrellHudInputs& inputs) {
 
 // ---- Sight and weapons ---------------------------------------------------------------------------------------------
 
-void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
+void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model, bool all) {
     const KyrellLockTuning& tuning = model.Tuning().Lock;
     if (!lock.HasTarget()) {
         if (lock.Candidate) {
@@ -175,7 +175,7 @@ void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
             Line(kAlertColors[alert], "SIGHT  {}  {:.0f} m  {}", lock.Candidate->Label, lock.CandidateDistance,
                  lock.CandidateInRange ? kAlertWords[alert] : "OUT OF RANGE");
             Line(kPlain, "Lock range {:.0f} m{}", lock.LockRange, tuning.KfScaleRanges >= 0.5f ? " (KF scale)" : "");
-        } else {
+        } else if (all) {
             Line(kPlain, "No target under the sight   (lock range {:.0f} m)", lock.LockRange);
         }
     } else if (lock.Locked) {
@@ -248,7 +248,22 @@ void DrawGun(const WeaponMount& mount) {
     }
 }
 
-void DrawWeapons(const ScreenReadouts& readouts) {
+/// Whether a weapon has more to say than that it is ready, which the HUD's own panel tells.
+bool HasNews(const WeaponMount& mount, const KyrellLockState& lock) {
+    switch (mount.Def.Use()) {
+    case WeaponUse::Blade:
+        return lock.MeleeReady || mount.Phase != SwingPhase::Idle;
+    case WeaponUse::Shield:
+        return mount.ShieldHealth < mount.Def.ShieldArmor;
+    case WeaponUse::Gun:
+        return WeaponSystem::IsReloading(mount) || (mount.Def.Magazine > 0 && mount.Loaded <= 0);
+    case WeaponUse::None:
+        break;
+    }
+    return false;
+}
+
+void DrawWeapons(const ScreenReadouts& readouts, bool all) {
     const bool blocks = readouts.Kyrell->Tuning().Lock.ShieldAutoBlock >= 0.5f;
     for (const WeaponMount& mount : readouts.Mounts) {
         const auto section = static_cast<std::size_t>(std::clamp(mount.Slot, 0, MechSection::Count - 1));
@@ -256,6 +271,7 @@ void DrawWeapons(const ScreenReadouts& readouts) {
             Line(kRed, "{}: arm destroyed", mount.Def.Name);
             continue;
         }
+        if (!all && !HasNews(mount, *readouts.Lock)) continue;
         switch (mount.Def.Use()) {
         case WeaponUse::Blade:
             DrawBlade(mount, *readouts.Lock, readouts.Kyrell->Moves().LungeLeft > 0);
@@ -272,7 +288,7 @@ void DrawWeapons(const ScreenReadouts& readouts) {
     }
 }
 
-void DrawArmour(const ScreenReadouts& readouts) {
+void DrawArmour(const ScreenReadouts& readouts, bool all) {
     const MechHealth& health = *readouts.Health;
     const auto sum = [](const auto& sections) {
         float total = 0;
@@ -283,6 +299,7 @@ void DrawArmour(const ScreenReadouts& readouts) {
     const float armour = 100 * sum(health.Armour) / std::max(1.0f, sum(health.MaxArmour));
     const float structure = 100 * total(health.Structure) / std::max(1.0f, total(health.MaxStructure));
     const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
+    if (!all && !shutDown && !readouts.LastHitFacing && armour >= 30 && structure >= 60) return;
     Line(armour < 30 || structure < 60 ? kRed : kGreen, "Armor {:.0f}%  Structure {:.0f}%{}", armour, structure,
          shutDown ? "  SHUT DOWN" : "");
     if (!readouts.LastHitFacing) return;
@@ -295,7 +312,7 @@ void DrawArmour(const ScreenReadouts& readouts) {
 
 // ---- Sensors and squad ---------------------------------------------------------------------------------------------
 
-void DrawSensors(const ScreenReadouts& readouts) {
+void DrawSensors(const ScreenReadouts& readouts, bool all) {
     const SensorState& sensors = *readouts.Sensors;
     const KyrellSensorTuning& tuning = *readouts.SensorTuning;
     const auto mode = static_cast<std::size_t>(std::clamp(sensors.Mode, 0, SensorMode::Count - 1));
@@ -311,8 +328,9 @@ void DrawSensors(const ScreenReadouts& readouts) {
              sensors.Mode == SensorMode::Sonar && sensors.Running ? "  (running: halved)" : "");
     }
     const bool blind = sensors.Mode == SensorMode::Radar && range <= 0 && density > 0;
-    MoreOnLine(kPlain, "   Halvorne {:.0f}%  HSD noise {:.0f} m{}", 100 * density, HalvorneNoise(density, tuning),
-               blind ? "   RADAR BLIND" : "");
+    if (all || density > 0.005f)
+        MoreOnLine(kPlain, "   Halvorne {:.0f}%  HSD noise {:.0f} m{}", 100 * density, HalvorneNoise(density, tuning),
+                   blind ? "   RADAR BLIND" : "");
 
     const auto item = static_cast<std::size_t>(std::clamp(sensors.SelectedItem, 0, SupportItem::Count - 1));
     Line(kPlain, "ITEM {}  x{}", SupportItemName(sensors.SelectedItem), sensors.ItemsLeft[item]);
@@ -410,23 +428,30 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
         MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
         ImGui::PopTextWrapPos();
     }
+    // Beside the HUD's panels there is only news. With the keys everything stands here.
+    const bool all = readouts.Kyrell->HudPage() == kPageWithKeys;
     DrawMovement(inputs);
     if (readouts.Lock) {
-        ImGui::Separator();
-        DrawLock(*readouts.Lock, *readouts.Kyrell);
-        DrawWeapons(readouts);
+        if (all) ImGui::Separator();
+        DrawLock(*readouts.Lock, *readouts.Kyrell, all);
+        DrawWeapons(readouts, all);
     }
-    if (readouts.Health) DrawArmour(readouts);
+    if (readouts.Health) DrawArmour(readouts, all);
     if (readouts.Sensors && readouts.SensorTuning) {
-        ImGui::Separator();
-        DrawSensors(readouts);
+        if (all) ImGui::Separator();
+        DrawSensors(readouts, all);
     }
     if (!mission.Wingmen.empty()) DrawSquad(mission, inputs.Bottom);
 
-    const bool hints = inputs.Hints && readouts.Kyrell->HudPage() == kPageWithKeys;
-    Line(kPlain, "{}   zoom {:.0f}x", readouts.ProfileName, readouts.Zoom);
-    MoreOnLine(kPlain, "   {}", inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
-    MoreOnLine(kPlain, "   (F6: next profile)");
+    const std::string keys =
+        inputs.Input.PromptText({{"HudPanel", inputs.Hints && all ? "hide the panel" : "key hints"}});
+    if (all) {
+        Line(kPlain, "{}   zoom {:.0f}x", readouts.ProfileName, readouts.Zoom);
+        MoreOnLine(kPlain, "   {}", keys);
+        MoreOnLine(kPlain, "   (F6: next profile)");
+    } else {
+        Line(kPlain, "{}", keys);
+    }
     if (!inputs.MouseCaptured && !inputs.Input.UsingPad) Line(kPlain, "Click to aim");
     return panel.Place();
 }

@@ -6,6 +6,7 @@
 #include "Controls/KyrellControlModel.h"
 #include "Mech/FighterIds.h"
 #include "Mech/GameLog.h"
+#include "Mech/MechMath.h"
 #include "Player/PlayerMech.h"
 #include "World/Battlefield.h"
 
@@ -18,6 +19,8 @@ int CycleStep(const Engine::InputSystem& input) {
     if (input.GetAction("TargetNext").IsPressed()) return 1;
     return input.GetAction("TargetPrevious").IsPressed() ? -1 : 0;
 }
+
+constexpr float kPictureHalfWidth = 30; // degrees
 
 bool SensorsUp(const PlayerMech& mech) {
     return (mech.Heat.Startup.SystemsUp() & MechSystem::Sensors) != 0;
@@ -189,8 +192,13 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Provoked = fighter.Provoked;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
-        const CameraVisibility seen =
-            WhichCameraSees(mech.Controller.State(), cockpit, mech.Boxes, contact.Position, mech.CameraStates);
+        const MechState& body = mech.Controller.State();
+        CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);
+        // While another main camera stands in for a lost one, the picture ahead is clear: whoever is in it can be
+        // locked.
+        const float bearing = std::atan2(contact.Position.x - eye.x, contact.Position.z - eye.z) * kDegreesPerRadian;
+        if (!seen.SeenOnMain && mech.Sight.Sight && std::abs(Wrap180(bearing - body.TorsoHeading)) < kPictureHalfWidth)
+            seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position);
         contact.Covered = seen.Seen;
         contact.Lockable = seen.SeenOnMain;
         const ContactFacts facts{.SpeedShare = fighter.PaceShare(),

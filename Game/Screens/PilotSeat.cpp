@@ -1,5 +1,6 @@
 #include "Screens/PilotSeat.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/Profile.h"
@@ -94,6 +95,9 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
                                  lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
     ScreenReadouts readouts = Displays.MakeReadouts(sources);
+    const float width = context.ViewWidth, ring = 0.08f * context.ViewHeight;
+    const auto sight = PlaceInWindow(readouts.FarAim, readouts.ViewProjection, width, context.ViewHeight);
+    m_Sight = sight ? Engine::UI::Rect{sight->x - ring / 2, sight->y - ring / 2, ring, ring} : Engine::UI::Rect{};
     for (int lamp = 0; lamp < kWarningLamps; ++lamp)
         Cockpit.Controls.Lamps[static_cast<std::size_t>(lamp)] =
             ChecklistItemState(static_cast<WarningLamp>(lamp), readouts);
@@ -105,6 +109,8 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
     m_RearFeed = {};
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
+        if (const FeedScreen& rear = Feeds.Screens[static_cast<std::size_t>(FeedSlot::Overhead)]; rear.HasNews())
+            m_RearFeed = RearFeedRect(Displays.MainScreenRect());
     } else {
         Displays.DrawOverView(sources, readouts, context);
         m_RearFeed = Displays.DrawRearFeed(sources, context);
@@ -155,13 +161,8 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
     // Names of places step aside for the sight and for whoever has a mark.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
-    if (onScreens) {
-        const Engine::UI::Rect screen = Displays.MainScreenRect();
-        const float ring = 0.12f * screen.Height;
-        panels.push_back({screen.CentreX() - ring / 2, screen.CentreY() - ring / 2, ring, ring});
-    } else {
-        panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
-    }
+    panels.push_back(m_Sight);
+    if (!onScreens) panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
     m_Notes.push_back(
         DrawCourseHud({.Triggers = sortie.Course.Triggers,
                        .Runner = sortie.Course.Runner,

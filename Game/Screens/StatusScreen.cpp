@@ -90,13 +90,15 @@ void StatusColumn::DrawPower(const MechPower& power, float y, bool menuOpen, int
         Draw.Text(power.Locked ? "WAIT: SHUT DOWN" : fmt::format("{:.1f} s", power.ChangeTimer), End, y, small,
                   Draw.Named("warn"), ScreenDrawer::Right);
 
-    const float width = std::max(6.0f, (Width() - 32 * Unit) / 4 - 3 * Unit), height = std::max(4.0f, 0.55f * TextSize);
+    const float left = std::max(30 * Unit, 2.6f * small); // on a small screen letters don't shrink along
+    const float width = std::max(4.0f, (Width() - left - 2 * Unit) / 4 - 3 * Unit),
+                height = std::max(4.0f, 0.55f * TextSize);
     for (std::size_t row = 0; row < kPowerNames.size(); ++row) {
         const float top = y + TextSize + 2 * Unit + static_cast<float>(row) * (TextSize + 3 * Unit);
         const bool selected = menuOpen && menuRow == static_cast<int>(row) + 1;
         Draw.Text(kPowerNames[row], X, top, small, Draw.Named(selected ? "accent" : "textDim"));
         for (int pip = 0; pip < 4; ++pip) {
-            const Rect rect{X + 30 * Unit + static_cast<float>(pip) * (width + 3 * Unit), top + (TextSize - height) / 2,
+            const Rect rect{X + left + static_cast<float>(pip) * (width + 3 * Unit), top + (TextSize - height) / 2,
                             width, height};
             const bool has = pip < power.Split[row], wanted = pip < power.Requested[row];
             list.FillRect(rect, has ? Draw.Named("friendly") : Draw.Named("track", 0.9f), 1.5f);
