@@ -22,6 +22,8 @@ struct RenderSettings : PictureOptions {
     float VignetteStrength = 0.25f;
     float FilmGrainStrength = 0.03f;
     float PaperWhite = 200, PeakBrightness = 1000; ///< Nits.
+
+    bool operator==(const RenderSettings&) const = default;
 };
 
 /// Effects that trace rays, where the device can.
@@ -32,6 +34,8 @@ struct RayTracingSettings {
     bool Refraction = true, Caustics = true;
     bool Denoise = true;
     std::uint32_t MaxBounces = 6;
+
+    bool operator==(const RayTracingSettings&) const = default;
 };
 
 struct DynamicResolutionSettings {
@@ -40,6 +44,8 @@ struct DynamicResolutionSettings {
     float TargetFps = 0; ///< 0 follows the display's refresh rate.
     std::uint32_t SweepFrames = 0;
     float FixedScale = 0;
+
+    bool operator==(const DynamicResolutionSettings&) const = default;
 };
 
 struct ShadowMapSettings {
@@ -48,6 +54,8 @@ struct ShadowMapSettings {
     std::uint32_t Resolution = 2048;
     float Distance = 2000;
     bool Snapping = true;
+
+    bool operator==(const ShadowMapSettings&) const = default;
 };
 
 struct LocalShadowSettings {
@@ -55,6 +63,8 @@ struct LocalShadowSettings {
     std::uint32_t AtlasSize = 4096;
     std::uint32_t TilesPerFrame = 96;
     bool Cache = true;
+
+    bool operator==(const LocalShadowSettings&) const = default;
 };
 
 struct SsaoSettings {
@@ -64,6 +74,8 @@ struct SsaoSettings {
     std::uint32_t Samples = 16;
     float Intensity = 1.5f;
     bool Blur = true;
+
+    bool operator==(const SsaoSettings&) const = default;
 };
 
 struct ReflectionProbeSettings {
@@ -72,6 +84,8 @@ struct ReflectionProbeSettings {
     std::uint32_t Count = 32;
     bool Continuous = false;
     std::uint32_t CapturesPerFrame = 1;
+
+    bool operator==(const ReflectionProbeSettings&) const = default;
 };
 
 struct SsrSettings {
@@ -81,6 +95,8 @@ struct SsrSettings {
     float MaxRoughness = 0.6f;
     float Thickness = 0.03f;
     bool TemporalFilter = true;
+
+    bool operator==(const SsrSettings&) const = default;
 };
 
 struct IrradianceSettings {
@@ -90,6 +106,8 @@ struct IrradianceSettings {
     bool Continuous = false;
     std::uint32_t CapturesPerFrame = 16;
     bool FitsTime = true; ///< Fewer captures on a slow machine. Films and tests are to be the same on every one.
+
+    bool operator==(const IrradianceSettings&) const = default;
 };
 
 struct CameraFeedSettings {
@@ -97,6 +115,8 @@ struct CameraFeedSettings {
     std::uint32_t Limit = 6;
     std::uint32_t Height = 480;
     float Rate = 30;
+
+    bool operator==(const CameraFeedSettings&) const = default;
 };
 
 struct TextureSettings {
@@ -128,6 +148,8 @@ struct RendererSettings {
     bool GpuDrivenDrawing = true; ///< Let the device cull and draw, with what it saw last frame.
     bool Culling = true;
     bool CheckOcclusion = false; ///< Look for things that were left out though they can be seen: slow.
+
+    bool operator==(const RendererSettings&) const = default;
 };
 
 } // namespace Engine

@@ -2,11 +2,13 @@
 #include "Application/RenderOptionsApply.h"
 #include "Application/RenderSizes.h"
 #include "Application/SunAndSky.h"
+#include "Settings/RenderOptionFields.h"
 #include "Support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
 
 using namespace Engine;
 
@@ -105,6 +107,30 @@ TEST(RenderOptionsApply, SpeaksTheRenderersLanguage) {
     EXPECT_TRUE(settings.RayTracing.Reflections);
     EXPECT_EQ(settings.Textures.PoolBytes, 512u << 20);
     EXPECT_EQ(settings.ReflectionProbes.CapturesPerFrame, 7u) << "not the player's to choose";
+}
+
+TEST(RenderOptionsApply, TakesEveryOptionToTheRenderer) {
+    // The sun and its clock go to the scene, the quality stands for a render scale, and any peak is allowed.
+    const std::set<std::string_view> others{"timeOfDay", "animateTime", "sunSize", "upscalerQuality", "peakNits"};
+    const RendererSettings defaults = ToRendererSettings({}, {}, 0);
+    for (const RenderOptionField& field : RenderOptionFields()) {
+        if (field.Key && others.contains(field.Key)) continue;
+        RenderOptions options;
+        std::visit(
+            [&](auto member) {
+                auto& value = options.*member;
+                using Value = std::remove_reference_t<decltype(value)>;
+                if constexpr (std::is_same_v<Value, bool>)
+                    value = !value;
+                else if constexpr (std::is_same_v<Value, std::string>)
+                    value += "x";
+                else
+                    value = static_cast<Value>(
+                        static_cast<int>(value) == static_cast<int>(field.Minimum) ? field.Maximum : field.Minimum);
+            },
+            field.Value);
+        EXPECT_FALSE(ToRendererSettings(options, {}, 0) == defaults) << (field.Key ? field.Key : field.Label);
+    }
 }
 
 } // namespace
