@@ -1,3 +1,4 @@
+#include "Core/LogWatcher.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
 
@@ -27,6 +28,14 @@ private:
     const std::filesystem::path m_Folder;
 };
 
+/// The device's debug layer knows more than a picture shows: what it says about a test's drawing fails the test.
+void HeedDebugLayer() {
+    setenv("MIREVAULT_DEBUG_LAYER", "1", true);
+    Engine::g_LogWatcher = [](Engine::LogLevel level, std::string_view text) {
+        if (level >= Engine::LogLevel::Warn && text.starts_with("D3D12: ")) ADD_FAILURE() << text;
+    };
+}
+
 } // namespace
 
 // Every test program writes into a user folder of its own, which goes when it ends.
@@ -37,8 +46,10 @@ int main(int argc, char** argv) {
     if (!mkdtemp(folder.data())) return 1;
     Engine::SetEngineFolder("Engine");
     Engine::SetUserRoot(folder);
+    HeedDebugLayer();
     testing::UnitTest::GetInstance()->listeners().Append(new FreshStart(folder));
     const int result = RUN_ALL_TESTS();
+    Engine::g_LogWatcher = nullptr;
     std::filesystem::remove_all(folder);
     return result;
 }

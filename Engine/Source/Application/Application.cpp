@@ -207,8 +207,7 @@ void Application::CreateRenderer(const SimulatedLimits& limits) {
     desc.Width = m_FixedRenderSize.Width ? m_FixedRenderSize.Width : static_cast<std::uint32_t>(m_Window->GetWidth());
     desc.Height =
         m_FixedRenderSize.Height ? m_FixedRenderSize.Height : static_cast<std::uint32_t>(m_Window->GetHeight());
-    // From outside any build can be watched, as the platform's own control panel allows.
-    desc.DebugLayer = m_Desc.DebugLayer || std::getenv("MIREVAULT_DEBUG_LAYER");
+    desc.DebugLayer = m_Desc.DebugLayer;
     desc.VSync = m_Desc.Vsync;
     desc.Unattended = IsUnattendedRun();
     desc.Warp = CommandLine::Has("--warp");

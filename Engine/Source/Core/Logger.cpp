@@ -1,6 +1,7 @@
 #include "Core/Logger.h"
 
 #include "Core/Files.h"
+#include "Core/LogWatcher.h"
 #include "Platform/System/Process.h"
 #include "Platform/System/Threads.h"
 
@@ -93,6 +94,7 @@ Logger::~Logger() {
 }
 
 void Logger::Write(LogLevel level, LogCategory category, std::string text) {
+    if (const LogWatcher watcher = g_LogWatcher) watcher(level, text);
     const Clock::time_point now = Clock::now();
     LogLine line{LocalTime::Now(),
                  std::chrono::duration<double>(now - m_Start).count(),

@@ -3,6 +3,7 @@
 #include "Core/Log.h"
 
 #include <cstddef>
+#include <cstdlib>
 #include <stdexcept>
 
 namespace Engine::RHI {
@@ -55,7 +56,7 @@ Device::Device(const DeviceOptions& options) : m_Limits(options.Limits) {
     m_Device->SetName("Engine Device");
     g_CurrentDevice = this;
     g_DeviceLostHook = &Device::OnDeviceLost;
-    if (options.DebugLayer) RouteDebugMessages();
+    if (m_Info.DebugLayer) RouteDebugMessages();
 
     QueryCapabilities(m_Device.Get(), m_Factory.Get(), m_Info);
     m_RaytracingSimulatedAway = ApplySimulatedLimits(m_Limits, m_Info);
@@ -74,7 +75,8 @@ Device::~Device() {
 }
 
 void Device::EnableDiagnostics(const DeviceOptions& options) {
-    if (options.DebugLayer) {
+    // From outside any build can be watched, as the platform's own control panel allows.
+    if (options.DebugLayer || std::getenv("MIREVAULT_DEBUG_LAYER")) {
         ComPtr<ID3D12Debug1> debug;
         if (SUCCEEDED(D3D12GetDebugInterface(IID_PPV_ARGS(&debug)))) {
             debug->EnableDebugLayer();

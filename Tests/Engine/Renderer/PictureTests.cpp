@@ -669,9 +669,7 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
 }
 
 TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
-    RendererDesc desc = WithoutRays();
-    desc.DebugLayer = true;
-    SceneRenderer renderer(160, 90, desc);
+    SceneRenderer renderer(160, 90, WithoutRays());
     SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
     AddProvingGround(view);
     const Picture clean = renderer.Draw(view);
