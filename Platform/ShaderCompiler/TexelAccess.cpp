@@ -91,12 +91,25 @@ bool FetchRuns(const ResourceView& view, const TexelPlace& place, Float8* result
         const TextureLevel& mip = view.Levels[level[0]];
         const Int8 inside = (place.X >= 0) & (place.X < std::int32_t(mip.Width)) & (place.Y >= 0) &
                             (place.Y < std::int32_t(mip.Height)) & same;
+        if (Bits(inside) != 0xFF) return false;
         const Int8 offset = place.X * kBytes + place.Y * std::int32_t(mip.RowPitch);
-        if (Bits(inside) != 0xFF || !AreAdjacent<kBytes>(offset)) return false;
+        if (!AreAdjacent<kBytes>(offset)) return false;
         const std::byte* base = mip.Data + (view.FirstSlice + std::uint32_t(z[0])) * mip.SlicePitch;
         DecodeTexels<kFormat>(AdjacentWords<kBytes>{base + offset[0], base + offset[4]}, result);
         return true;
     }
+}
+
+/// Whether all eight places lie in this level of a plain picture.
+bool AreInside(const ResourceView& view, Int8 x, Int8 y, std::int32_t level) {
+    if (view.Kind != ViewKind::Texture2D || std::uint32_t(level) >= view.LevelCount || view.FirstSlice != 0)
+        return false;
+    // Unsigned, so that what lies before the first texel lies far behind the last.
+    const auto within = [](Int8 place, std::uint32_t size) {
+        return Int8(_mm256_min_epu32(Raw(place), Raw(Splat(std::int32_t(size) - 1)))) == place;
+    };
+    const TextureLevel& mip = view.Levels[level];
+    return Bits(within(x, mip.Width) & within(y, mip.Height)) == 0xFF;
 }
 
 /// Packs eight texels and writes them as two runs. False for formats that are written one by one.
@@ -171,9 +184,10 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
                     const auto slices = std::int32_t(solid ? mip.Depth : view.SliceCount);
                     there &= (place.X >= 0) & (place.X < std::int32_t(mip.Width)) & (place.Y >= 0) &
                              (place.Y < std::int32_t(mip.Height)) & (place.Z >= 0) & (place.Z < slices);
-                    const Int8 offset = place.X * std::int32_t(kBytes) + place.Y * std::int32_t(mip.RowPitch) +
-                                        place.Z * std::int32_t(mip.SlicePitch);
-                    ReadTexels<kFormat>(mip.Data + view.FirstSlice * mip.SlicePitch, offset & there, texels);
+                    const Int8 offset = (place.X & there) * std::int32_t(kBytes) +
+                                        (place.Y & there) * std::int32_t(mip.RowPitch) +
+                                        (place.Z & there) * std::int32_t(mip.SlicePitch);
+                    ReadTexels<kFormat>(mip.Data + view.FirstSlice * mip.SlicePitch, offset, texels);
                 } else {
                     there = Int8{};
                 }
@@ -188,23 +202,18 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
 void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level, Float8* result) {
     using enum TexelFormat;
     const auto format = TexelFormat(view.Format);
-    if (view.Kind == ViewKind::Texture2D && std::uint32_t(level) < view.LevelCount && view.FirstSlice == 0) {
+    if (AreInside(view, x, y, level)) {
         const TextureLevel& mip = view.Levels[level];
-        // Unsigned, so that what lies before the first texel lies far behind the last.
-        const auto within = [](Int8 place, std::uint32_t size) {
-            return Int8(_mm256_min_epu32(Raw(place), Raw(Splat(std::int32_t(size) - 1)))) == place;
-        };
-        const Int8 inside = within(x, mip.Width) & within(y, mip.Height);
         const Int8 row = y * std::int32_t(mip.RowPitch);
         const auto runs = [&](int bytes) {
             const Int8 offset = row + x * bytes;
             const Int8 steps = offset - Int8(_mm256_shuffle_epi32(Raw(offset), 0));
-            return Bits(inside & (steps == Int8{0, 1, 2, 3, 0, 1, 2, 3} * bytes)) == 0xFF;
+            return Bits(steps == Int8{0, 1, 2, 3, 0, 1, 2, 3} * bytes) == 0xFF;
         };
         const auto address = [&](int lane, int bytes) {
             return mip.Data + std::ptrdiff_t(row[lane]) + std::ptrdiff_t(x[lane]) * bytes;
         };
-        if (format == RGBA16Float && Bits(inside) == 0xFF) {
+        if (format == RGBA16Float) {
             __m256i a, b; // the texels 0, 1, 4, 5 and 2, 3, 6, 7
             if (runs(8)) {
                 const auto* upper = reinterpret_cast<const __m128i*>(address(0, 8));
@@ -227,7 +236,7 @@ void FetchTexels2D(const ResourceView& view, Int8 x, Int8 y, std::int32_t level,
             return;
         }
         const bool isPair = format == RG16Float;
-        if ((isPair || format == R32Float || format == D32Float) && Bits(inside) == 0xFF) {
+        if (isPair || format == R32Float || format == D32Float) {
             const Int8 words =
                 runs(4) ? Int8(_mm256_loadu2_m128i(reinterpret_cast<const __m128i*>(address(4, 4)),
                                                    reinterpret_cast<const __m128i*>(address(0, 4))))
