@@ -136,6 +136,15 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
     Claw.Update(dt, Controller.State(), targets, physics, onHit);
 }
 
+bool EnemyMech::HearAlarm(const Sides::Alarm& alarm) {
+    const XMFLOAT3& place = Controller.State().Position;
+    if (!CanFight() || Pilot.Faction != alarm.Faction || GroundDistance(place, alarm.Point) > alarm.Radius)
+        return false;
+    Pilot.TurnOn(alarm.ShooterId, alarm.From);
+    Hear("provoked", alarm.From, GroundDistance(place, alarm.From) + 50, alarm.ShooterId);
+    return true;
+}
+
 void EnemyMech::Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) const {
     if (!Alive) return;
     AppendMechDraws(view, {.Mech = Controller.State(),

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AI/EnemyPilot.h"
+#include "AI/Sides.h"
 #include "Mech/ClassCockpit.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/FighterIds.h"
@@ -34,6 +35,8 @@ public:
     void Hear(std::string_view name, const DirectX::XMFLOAT3& position, float loudness, int sourceId = -1) {
         Pilot.Senses.Hear(name, position, loudness, sourceId);
     }
+    /// Its faction turned hostile: when it is near enough it turns to whoever shot. Gives whether it did.
+    bool HearAlarm(const Sides::Alarm& alarm);
     /// Appends its picture, unless it is absent. Without a paint it has its class's own.
     void Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) const;
     /// Adds the box that others bump into. A wreck has none.

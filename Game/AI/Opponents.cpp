@@ -323,16 +323,8 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     out.Show(line, 2);
 }
 
-/// The mechs of a provoked faction that stand near enough turn to whoever shot.
 int Opponents::HearAlarm(const Sides::Alarm& alarm) {
     int alarmed = 0;
-    for (EnemyMech* mech : Mechs()) {
-        if (!mech->CanFight() || mech->Pilot.Faction != alarm.Faction) continue;
-        const XMFLOAT3& place = mech->Controller.State().Position;
-        if (GroundDistance(place, alarm.Point) > alarm.Radius) continue;
-        mech->Pilot.TurnOn(alarm.ShooterId, alarm.From);
-        mech->Hear("provoked", alarm.From, GroundDistance(place, alarm.From) + 50, alarm.ShooterId);
-        ++alarmed;
-    }
+    for (EnemyMech* mech : Mechs()) alarmed += mech->HearAlarm(alarm);
     return alarmed;
 }

@@ -116,15 +116,23 @@ void CheckDamage(Checker& checks, const MechClass& cyclops, const MechClass& med
         fmt::format("a head structure hit is a critical {:.1f}% of the time over {} hits (the design's {:.0f}%)",
                     100 * share, kTrials, 100 * config.HeadCriticalChance),
         std::abs(share - config.HeadCriticalChance) < 0.04f);
-    CameraRig burnt(cyclops);
-    for (int i = 0; i < 60; ++i) {
-        burnt.HitHeadStructure(0.5f);
-        burnt.Step(steady);
-    }
+    CameraRig burnt(cyclops), lucky(cyclops);
+    const auto burn = [](CameraRig& head, float damage, const CameraDamageConfig& numbers) {
+        for (; damage > 0; damage -= 0.5f) {
+            head.HitHeadStructure(0.5f);
+            head.Step(numbers);
+        }
+    };
+    burn(burnt, 30, steady);
+    // Once the first hit went well, a certain critical comes only when enough has burnt.
+    burn(lucky, 0.5f, steady);
+    burn(lucky, config.HeadCriticalStep - 0.5f, fatal);
+    const bool spared = !lucky.Cameras.IsLost(main);
+    burn(lucky, 0.5f, fatal);
     CheckReport(checks,
                 "a laser's burn into the head is not a critical roll every frame (no critical at 0%, the camera "
                 "still there)",
-                !burnt.Cameras.IsLost(main));
+                !burnt.Cameras.IsLost(main) && spared && lucky.Cameras.IsLost(main));
 }
 
 void CheckDazzle(Checker& checks, const MechClass& cyclops, const CockpitCamera& main,

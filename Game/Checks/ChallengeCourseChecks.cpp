@@ -108,10 +108,11 @@ void CheckLanes(Checker& checker, ChallengeRun& run) {
                 runner.ExpectedGate == 8);
 
     run.DriveTo({8, 9, 10});
-    const float penalty = runner.PenaltyTime;
+    const float penalty = runner.PenaltyTime, clock = runner.StationClock;
     const bool charged = runner.KnockedProp();
     CheckReport(checker, "a knocked barrel adds the lane's 3 s",
-                charged && IsWithin(runner.PenaltyTime, penalty + 3, 0.001f));
+                charged && IsWithin(runner.PenaltyTime, penalty + 3, 0.001f) &&
+                    IsWithin(runner.StationClock, clock + 3, 0.001f));
     run.DriveTo({11, 12});
     const StationResult obstacles = ResultOf(runner, 1);
     CheckReport(checker,

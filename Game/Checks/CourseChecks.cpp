@@ -2,6 +2,7 @@
 #include "Checks/MissionChecks.h"
 #include "Checks/TempCheckDirectory.h"
 
+#include "Mech/GameLog.h"
 #include "Missions/CourseRecords.h"
 
 namespace {
@@ -109,5 +110,10 @@ int CheckCourseScript() {
 int RunCourseChecks(const CheckRun& run) {
     Checker triggers{"Triggers"};
     CheckTriggers(triggers);
-    return triggers.Failures + CheckCourseScript() + CheckCourseBriefing() + CheckChallengeCourse(run);
+    const int failures = triggers.Failures + CheckCourseScript() + CheckCourseBriefing() + CheckChallengeCourse(run);
+    if (failures == 0)
+        LogGame("Course: triggers and the course script pass");
+    else
+        ErrorGame("Course: {} checks failed", failures);
+    return failures;
 }

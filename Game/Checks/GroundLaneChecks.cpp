@@ -1,6 +1,9 @@
 #include "Checks/GroundFixtures.h"
 
-#include "World/GameWorld.h"
+#include "Controls/GameOptions.h"
+#include "Controls/GameSettings.h"
+#include "Player/Player.h"
+#include "World/Battlefield.h"
 
 #include <bit>
 
@@ -14,18 +17,22 @@ struct LaneWalk {
     bool Slowed = false, Recovered = false;
 };
 
-/// Walks from the firing line over everything that lies on the lane.
-LaneWalk WalkLane(GameWorld& world, const MechClass& mechClass) {
+/// The player walks from the firing line over everything that lies on the lane.
+LaneWalk WalkLane(Battlefield& battlefield, const MechClass& mechClass, const GameOptions& options) {
     LaneWalk walk;
-    MechController mech = PlaceMech(mechClass, world.Spawn);
+    GameWorld& world = battlefield.World;
+    GameSettings settings;
+    Player player(options, settings);
+    MechController& mech = player.Mech.Controller;
+    mech.Reset(mechClass, world.Spawn, 0);
     mech.SetThrottle(1);
     for (float time = 0; time < 40 && mech.State().Position.z < world.Spawn.z + 95; time += kCheckStep) {
-        mech.StandOn(SurfaceFactors(SurfaceAt(world.SurfaceUnder(mech.State().Position)), mechClass, 0, 0));
+        battlefield.ApplyGround(mech);
         const std::vector<Aabb> obstacles = world.Obstacles;
         mech.Update(kCheckStep, {}, obstacles, world.HalfExtent);
         world.StepOnProps(mech.State());
+        player.HearSteps(battlefield);
         for (const GameWorld::CrushEvent& event : world.CrushEvents) {
-            mech.StepOver();
             ++walk.StepOvers;
             walk.Crushed += event.Crushed;
             walk.Before = mech.State().Speed;
@@ -82,9 +89,11 @@ bool IsUnmoved(const MechClass& mechClass, bool bySpeeds) {
 } // namespace
 
 void CheckGroundProvingLane(Checker& checker, const MechClass& medium) {
-    GameWorld world;
-    if (!world.LoadMap(FindMapPath("ProvingGround")))
-        return CheckReport(checker, "the proving ground loads (for the ground lane)", false);
+    const GameOptions options{.HandlingReport = true, .Weather = "clear"};
+    Battlefield battlefield(options);
+    battlefield.LoadMap("ProvingGround");
+    const GameWorld& world = battlefield.World;
+    if (world.Path.empty()) return CheckReport(checker, "the proving ground loads (for the ground lane)", false);
     const DirectX::XMFLOAT3 spawn = world.Spawn;
     const auto surfaceAt = [&](float right, float ahead) -> const GroundSurface& {
         return SurfaceAt(world.SurfaceUnder({spawn.x + right, 0, spawn.z + ahead}));
@@ -98,7 +107,7 @@ void CheckGroundProvingLane(Checker& checker, const MechClass& medium) {
                 fmt::format("{} ground pads on the proving ground; off them, hard ground", world.Patches.size()),
                 world.Patches.size() >= 4 && &surfaceAt(300, 0) == &Surfaces().front());
 
-    const LaneWalk walk = WalkLane(world, medium);
+    const LaneWalk walk = WalkLane(battlefield, medium, options);
     CheckReport(checker,
                 fmt::format("walking the lane: {} step-over, {} car crushed; the stride over it ran down to {:.1f} "
                             "km/h from {:.1f} (x{:.1f})",

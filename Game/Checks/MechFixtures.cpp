@@ -20,7 +20,9 @@ MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& po
 }
 
 void DriveFor(MechController& mech, float seconds, const MechInput& input, std::span<const Aabb> obstacles) {
-    for (float time = 0; time < seconds; time += kCheckStep) mech.Update(kCheckStep, input, obstacles, kOpenGround);
+    constexpr float kLongest = 600;
+    for (float time = 0; time < std::min(seconds, kLongest); time += kCheckStep)
+        mech.Update(kCheckStep, input, obstacles, kOpenGround);
 }
 
 WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group) {

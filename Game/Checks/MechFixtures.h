@@ -29,7 +29,8 @@ const MechClass* FindClass(std::span<const MechClass> classes, std::string_view 
 MechClass ClassOrDesign(std::span<const MechClass> classes, std::string_view name);
 
 MechController PlaceMech(const MechClass& mechClass, const DirectX::XMFLOAT3& position = {}, float heading = 0);
-/// Drives a mech over open ground with the same input in every step.
+/// Drives a mech over open ground with the same input in every step. A class file may hold a rate of 0, so that
+/// something would take for ever: nobody drives longer than ten minutes.
 void DriveFor(MechController& mech, float seconds, const MechInput& input = {}, std::span<const Aabb> obstacles = {});
 
 /// Mechs made during its life move by the game's own drive, whatever the run chose.

@@ -6,6 +6,7 @@
 #include "Menus/MenuNames.h"
 #include "Menus/OptionsMenu.h"
 
+#include <algorithm>
 #include <cmath>
 
 using Engine::GraphicsPreset;
@@ -81,7 +82,7 @@ void CheckTabs(Checker& checker) {
                     OptionsTabName(3) == "keybindings");
 }
 
-/// Every option but one at another value than a fresh install's.
+/// Every option at another value than a fresh install's.
 PlayerOptions ChangedOptions() {
     PlayerOptions options;
     options.Camera = {.ChaseFov = 85,
@@ -96,6 +97,7 @@ PlayerOptions ChangedOptions() {
                       .LookDown = 60,
                       .FreeLook = 2,
                       .PadFreeLook = 1,
+                      .LensEffects = 1,
                       .IdleOrbit = false,
                       .InvertMouse = true,
                       .InvertPad = true,
@@ -133,6 +135,28 @@ std::string_view OptionText(const JsonValue& document, const char* group, const 
     return value ? std::string_view(value->AsString()) : std::string_view();
 }
 
+/// Whether each option of a group has a key of its own: in a file that holds nothing else, it alone changes.
+bool HaveOwnKeys(const JsonValue& document, const char* group) {
+    const JsonValue defaults = Write({});
+    const auto textOf = [&](const JsonValue& settings, const std::string& key) {
+        const JsonValue* value = settings.Find("options")->Find(group)->Find(key);
+        return value ? value->Dump() : std::string();
+    };
+    const JsonValue::Object& members = document.Find("options")->Find(group)->AsObject();
+    return std::ranges::all_of(members, [&](const JsonValue::Member& lone) {
+        JsonValue options, block, file;
+        options.Set(lone.first, lone.second);
+        block.Set(group, std::move(options));
+        file.Set("options", std::move(block));
+        const JsonValue written = Write(Read(file.Dump()));
+        return textOf(document, lone.first) != textOf(defaults, lone.first) &&
+               std::ranges::all_of(members, [&](const JsonValue::Member& other) {
+                   const JsonValue& expected = other.first == lone.first ? document : defaults;
+                   return textOf(written, other.first) == textOf(expected, other.first);
+               });
+    });
+}
+
 void CheckOptionsBlock(Checker& checker) {
     const PlayerOptions defaults;
     GameSettings saved;
@@ -150,21 +174,21 @@ void CheckOptionsBlock(Checker& checker) {
                     block->Find("accessibility") && block->Find("gameplay"));
 
     bool parsed = false;
-    PlayerOptions loaded = Read(document.Dump(), &parsed).Options;
+    const PlayerOptions loaded = Read(document.Dump(), &parsed).Options;
     CheckReport(checker,
                 "camera options saved and loaded (seven overrides, free look, invert, sensitivities, dead zone)",
-                parsed && loaded.Camera == changed.Camera);
+                parsed && loaded.Camera == changed.Camera && HaveOwnKeys(document, "camera"));
     CheckReport(checker,
                 "HUD options saved and loaded (scale, opacity, hints, markers, numbers, palette blue-yellow, diegetic "
                 "off, reticle)",
-                loaded.Hud == changed.Hud);
+                loaded.Hud == changed.Hud && HaveOwnKeys(document, "hud"));
     CheckReport(checker,
                 "accessibility options saved and loaded (flash reduction, three holds, text size large, subtitles)",
-                loaded.Accessibility == changed.Accessibility);
+                loaded.Accessibility == changed.Accessibility && HaveOwnKeys(document, "accessibility"));
     CheckReport(checker,
                 "gameplay options saved and loaded (hard, aim assist, no auto-reload, fire only when locked, no "
                 "tutorial hints, mission start short)",
-                loaded.Gameplay == changed.Gameplay);
+                loaded.Gameplay == changed.Gameplay && HaveOwnKeys(document, "gameplay"));
     CheckReport(checker, "the palette, difficulty and mission start are saved by id",
                 OptionText(document, "hud", "palette") == "blue-yellow" &&
                     OptionText(document, "gameplay", "difficulty") == "hard" &&
@@ -180,11 +204,8 @@ void CheckOptionsBlock(Checker& checker) {
     CheckReport(checker, "out-of-range values are clamped, unknown ids fall back",
                 odd.Hud.Scale == 1.25f && odd.Hud.Palette == 0 && odd.Gameplay.Difficulty == 1 &&
                     odd.Camera.PadDeadZone == 0.4f);
-    loaded.Camera = {};
-    loaded.Hud = {};
-    loaded.Accessibility = {};
-    loaded.Gameplay = {};
-    CheckReport(checker, "reset restores every default", loaded == defaults);
+    for (int tab = 0; tab < kOptionsTabs; ++tab) ResetSettings(saved, tab);
+    CheckReport(checker, "reset restores every default", saved.Options == defaults);
 }
 
 } // namespace

@@ -282,7 +282,7 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                                                            "provoke": { "grudgeSeconds": 15 } }])");
     arena.Relations = standings.Relations();
     const XMFLOAT3 start = arena.Map.Spawn, spot = arena.FindEnemySpot();
-    const EnemyMech& corvane = arena.SpawnEnemy(kOthers, spot, start, TunedTo(1), 9);
+    EnemyMech& corvane = arena.SpawnEnemy(kOthers, spot, start, TunedTo(1), 9);
     EnemyMech& authority = arena.SpawnEnemy(kThem, arena.TurnedSpot(spot), start, TunedTo(1), 10);
     arena.Run(20);
     const bool targeted = arena.Targeted(authority.Id, kPlayerId);
@@ -298,11 +298,12 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
     arena.Relations = standings.Relations();
     const bool atWar = arena.Relations.Between(kThem, kUs) == Relation::Hostile &&
                        arena.Relations.Between(kUs, kThem) == Relation::Hostile;
-    authority.Pilot.TurnOn(kPlayerId, start);
-    authority.Hear("provoked", start,
-                   std::hypot(authority.Controller.State().Position.x - start.x,
-                              authority.Controller.State().Position.z - start.z) +
-                       50);
+    const Sides::Alarm alarm{.Faction = kThem,
+                             .Point = authority.Controller.State().Position,
+                             .From = start,
+                             .Radius = standings.ProvocationRules(kThem, kUs).AlarmMeters,
+                             .ShooterId = kPlayerId};
+    const bool alarmed = authority.HearAlarm(alarm) && !corvane.HearAlarm(alarm);
     float targetsAfter = -1, hitsAfter = -1, peaceAfter = -1;
     for (float time = SideArena::kStep; time <= 40 && peaceAfter < 0; time += SideArena::kStep) {
         arena.Step();
@@ -316,7 +317,7 @@ void CheckLiveProvocation(Checker& checker, const FactionBook& book, const MechC
                             "side hostile to it); it targets you after {:.1f} s and hits you after {:.1f} s (within 5 "
                             "s / 10 s)",
                             NameOf(first), NameOf(second), targetsAfter, hitsAfter),
-                first == ProvocationResult::Warned && second == ProvocationResult::Provoked && atWar &&
+                first == ProvocationResult::Warned && second == ProvocationResult::Provoked && atWar && alarmed &&
                     targetsAfter >= 0 && targetsAfter <= 5 && hitsAfter >= 0 && hitsAfter <= 10);
 
     arena.Run(1);

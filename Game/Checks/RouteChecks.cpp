@@ -7,7 +7,8 @@ void CheckRoutes(Checker& checker) {
     WingmanOrders base;
     base.Reset(tuning);
     RouteFollower route;
-    route.SetRoute({{{0, 0, 100}, 1, 0}, {{50, 0, 200}, 0, 0}, {{100, 0, 300}, 4, 2}}, base);
+    const std::vector<RoutePoint> points{{{0, 0, 100}, 1, 0}, {{50, 0, 200}, 0, 0}, {{100, 0, 300}, 4, 2}};
+    route.SetRoute(points, base);
     const WingmanOrders& orders = route.Order;
     CheckReport(checker, "leg 1: MoveTo the point, >ATTACK, walk, no battle code, fire at will kept",
                 route.IsActive() && orders.Order == SquadOrder::MoveTo && orders.Code == AdvanceCode::Attack &&
@@ -30,8 +31,14 @@ void CheckRoutes(Checker& checker) {
                 "arrived at a held leg nothing moves; Launch releases it; arrived at the last point the route is "
                 "finished",
                 refused && released && !route.Advance() && route.Finished);
-    route.HasRoute = false;
-    CheckReport(checker, "an order from the player abandons the route", !route.IsActive() && route.Points.size() == 3);
+
+    route.SetRoute(points, base);
+    WingmanOrders own = orders;
+    own.FireAtWill = false;
+    const bool kept = route.KeepsTo(own) && route.IsActive() && !orders.FireAtWill;
+    own.Mark.x += 10;
+    CheckReport(checker, "an order from the player abandons the route",
+                kept && !route.KeepsTo(own) && !route.IsActive() && route.Points.size() == 3);
 
     const PilotDirective directive = WingmanDirective(held, 0, 2, {}, 0, tuning);
     CheckReport(checker, "a held leg's directive waits for the code (status CODE) at the point",

@@ -186,8 +186,7 @@ void OptionsMenu::ShowResetConfirmation() {
                   [this, tab = m_State.Tab] { ResetTab(tab); });
 }
 
-void OptionsMenu::ResetTab(int tab) {
-    GameSettings& settings = *m_State.Context.Settings;
+void ResetSettings(GameSettings& settings, int tab) {
     const GameSettings defaults;
     PlayerOptions& options = settings.Options;
     switch (tab) {
@@ -197,12 +196,6 @@ void OptionsMenu::ResetTab(int tab) {
         break;
     case TabGameplay:
         options.Gameplay = {};
-        break;
-    case TabControls:
-        m_State.Requests.Profile = m_State.Context.DefaultProfile;
-        break;
-    case TabKeybindings:
-        m_Keybindings.ResetAll();
         break;
     case TabCamera:
         options.Camera = {};
@@ -214,24 +207,39 @@ void OptionsMenu::ResetTab(int tab) {
         options.Accessibility = {};
         settings.CameraShake = defaults.CameraShake;
         break;
-    case TabAudio:
-        if (!m_State.Context.Audio) break;
-        m_State.Context.Audio->Volume = Engine::AudioSettings().Volume;
-        m_State.Context.Audio->Muted = {};
-        break;
     case TabDisplay:
         settings.Render.Vsync = defaults.Render.Vsync;
         settings.Render.FrameRateCap = defaults.Render.FrameRateCap;
         settings.Render.HdrOutput = defaults.Render.HdrOutput;
         settings.Render.PaperWhiteNits = defaults.Render.PaperWhiteNits;
         break;
+    case TabAi:
+        settings.Ai = defaults.Ai;
+        break;
+    default:
+        break;
+    }
+}
+
+void OptionsMenu::ResetTab(int tab) {
+    ResetSettings(*m_State.Context.Settings, tab);
+    switch (tab) {
+    case TabControls:
+        m_State.Requests.Profile = m_State.Context.DefaultProfile;
+        break;
+    case TabKeybindings:
+        m_Keybindings.ResetAll();
+        break;
+    case TabAudio:
+        if (!m_State.Context.Audio) break;
+        m_State.Context.Audio->Volume = Engine::AudioSettings().Volume;
+        m_State.Context.Audio->Muted = {};
+        break;
     case TabGraphics:
         m_State.Requests.Preset = Engine::GraphicsPreset::Auto;
         break;
-    case TabController:
-        break;
     default:
-        settings.Ai = AiTier::Auto;
+        break;
     }
     const bool isEngineTab = tab == TabAudio || tab == TabDisplay || tab == TabGraphics;
     if (!isEngineTab && tab != TabControls && tab != TabKeybindings) m_State.Requests.SettingsChanged = true;

@@ -5,6 +5,10 @@
 #include "Menus/OptionsPages.h"
 #include "Menus/OptionsState.h"
 
+/// Puts the settings on a tab of the options back to those of a fresh install. Bindings, sound and graphics have their
+/// own ways.
+void ResetSettings(GameSettings& settings, int tab);
+
 /// The pause menu and the options. The game opens them, calls Update every frame while they are open, and does what the
 /// requests ask.
 class OptionsMenu {

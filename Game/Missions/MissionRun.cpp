@@ -261,12 +261,7 @@ void MissionRun::UpdateRoute(Feedback& out) {
     };
     if (!std::exchange(m_RouteGiven, true)) return setOut();
 
-    // An order of the player's own takes the team off its route.
-    if (squad.Orders.Order != SquadOrder::MoveTo || squad.Orders.Mark != Route.Order.Mark) {
-        Route.HasRoute = false;
-        return;
-    }
-    Route.Order = squad.Orders; // he may have told them to hold their fire
+    if (!Route.KeepsTo(squad.Orders)) return;
     std::vector<const EnemyMech*> team;
     for (const auto& member : squad.Members) team.push_back(&member->Mech);
     // Who has nobody left to send goes himself.

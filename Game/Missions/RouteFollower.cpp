@@ -36,6 +36,12 @@ std::optional<WingmanOrders> RouteFollower::Advance() {
     return Order;
 }
 
+bool RouteFollower::KeepsTo(const WingmanOrders& squad) {
+    HasRoute = HasRoute && squad.Order == SquadOrder::MoveTo && squad.Mark == Order.Mark;
+    if (HasRoute) Order = squad;
+    return HasRoute;
+}
+
 const RoutePoint* RouteFollower::Target() const {
     return Index >= 0 && Index < static_cast<int>(Points.size()) ? &Points[static_cast<std::size_t>(Index)] : nullptr;
 }

@@ -11,6 +11,9 @@ struct RouteFollower {
     void SetRoute(std::vector<RoutePoint> points, const WingmanOrders& baseOrder);
     /// The order of the next leg. Nothing while the team holds, at the end, and without a route.
     std::optional<WingmanOrders> Advance();
+    /// What the squad's orders are now. The player may have told it to hold its fire; another place or task takes it
+    /// off the route. Gives whether it is still on it.
+    bool KeepsTo(const WingmanOrders& squad);
     /// Whether the team waits for its battle code at the end of this leg.
     bool IsHolding() const { return HasRoute && Order.BattleCodeArmed && !Order.BattleCodeLaunched; }
     /// Still on the way.
