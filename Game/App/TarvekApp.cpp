@@ -2,6 +2,7 @@
 
 #include "Bodies/CyclopsModel.h"
 #include "Bodies/Markings.h"
+#include "Bodies/Plates.h"
 #include "Core/CommandLine.h"
 #include "Core/NameTable.h"
 #include "Core/UnreadFile.h"
@@ -146,4 +147,5 @@ void TarvekApp::Shutdown() {
             m_Stage.Sortie.Enemies.SoundSummary());
     m_Stage.Seat.Feeds.Release(*m_Renderer);
     ReleaseCyclopsModel(*m_Renderer);
+    ForgetPlates();
 }

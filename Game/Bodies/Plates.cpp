@@ -56,6 +56,10 @@ void UploadPlates(Engine::Renderer& renderer) {
     g_Plates.Renderer = &renderer;
 }
 
+void ForgetPlates() {
+    g_Plates = {};
+}
+
 Engine::MeshHandle PlateMesh(PlateShape shape, const XMFLOAT3& size) {
     if (!g_Plates.Renderer) return Engine::kNoMesh;
     const auto millimetres = [](float metres) { return static_cast<int>(std::lround(metres * 1000)); };

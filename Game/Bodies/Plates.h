@@ -53,6 +53,8 @@ void Tracer(PlateMesher& mesher, const XMFLOAT3& size);
 
 /// Lets bodies that are built from now on show armour in place of their plain boxes.
 void UploadPlates(Engine::Renderer& renderer);
+/// Before the renderer ends and takes the meshes with it.
+void ForgetPlates();
 bool HasPlates();
 /// The mesh of a shape at a size, made when it is first asked for; kNoMesh before the upload.
 Engine::MeshHandle PlateMesh(PlateShape shape, const DirectX::XMFLOAT3& size);

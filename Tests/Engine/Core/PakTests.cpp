@@ -5,6 +5,7 @@
 #include "Core/VirtualFileSystem.h"
 #include "Support/TemporaryFolder.h"
 
+#include <cstdlib>
 #include <cstring>
 
 namespace Engine {
@@ -85,9 +86,7 @@ TEST(Pak, DamageIsFoundAndNamed) {
     EXPECT_EQ(pak.Read(*pak.Find("sub/two.txt")), "second");
 }
 
-// Mounts can't be undone, so one test holds all that happens with mounted paks.
-TEST(VirtualFileSystem, LaysPaksOverTheDisk) {
-    const TemporaryFolder disk, sources;
+void CheckMountedPaks(const TemporaryFolder& disk, const TemporaryFolder& sources) {
     disk.Write("Assets/Loose.txt", "loose");
     disk.Write("Assets/Both.txt", "disk");
     const auto names = [&](const std::filesystem::path& folder) {
@@ -122,6 +121,12 @@ TEST(VirtualFileSystem, LaysPaksOverTheDisk) {
     // The mount root is a folder even when the disk has none.
     ASSERT_TRUE(MountPak(sources / "b.pak", disk / "virtual"));
     EXPECT_TRUE(DirectoryExists(disk / "virtual"));
+}
+
+// Mounts can't be undone: a child has mounts of its own.
+TEST(VirtualFileSystem, LaysPaksOverTheDisk) {
+    const TemporaryFolder disk, sources;
+    EXPECT_EXIT((CheckMountedPaks(disk, sources), std::_Exit(HasFailure())), testing::ExitedWithCode(0), "");
 }
 
 TEST(Paths, FindsTheDataOfTreesAndPackages) {

@@ -3,7 +3,9 @@
 #include "Core/Profile.h"
 #include "Support/TemporaryFolder.h"
 
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <thread>
 
 namespace Engine {
@@ -79,20 +81,21 @@ TEST_F(ProfileTest, ACaptureWritesOneFileAfterItsLastFrame) {
     EXPECT_EQ(threads, 3);
 }
 
-// Fills the table of zones, which lasts as long as the process: keep this test last.
-TEST_F(ProfileTest, ASeventeenthNameGetsNoZone) {
-    static const std::array<std::string, 17> kNames = [] {
-        std::array<std::string, 17> names;
-        for (std::size_t i = 0; i < names.size(); ++i) names[i] = "Zone " + std::to_string(i);
-        return names;
-    }();
-    RequestProfileZones(true);
-    BeginProfileFrame();
-    for (const std::string& name : kNames) const ProfileScope scope(name.c_str());
-    EndProfileFrame();
-    RequestProfileZones(false);
-    EXPECT_EQ(PublishedProfileZones().Names.size(), 16u);
-    EXPECT_EQ(Milliseconds("Zone 16"), -1);
+// Fills the table of zones, which lasts as long as the process: a child has a table of its own.
+TEST(Profile, ASeventeenthNameGetsNoZone) {
+    const auto fill = [] {
+        static std::array<std::string, 17> s_Names;
+        RequestProfileZones(true);
+        BeginProfileFrame();
+        for (std::size_t i = 0; i < s_Names.size(); ++i) {
+            s_Names[i] = "Zone " + std::to_string(i);
+            const ProfileScope scope(s_Names[i].c_str());
+        }
+        EndProfileFrame();
+        const ProfileZones zones = PublishedProfileZones();
+        return zones.Names.size() == 16 && std::ranges::find(zones.Names, "Zone 16") == zones.Names.end();
+    };
+    EXPECT_EXIT(std::_Exit(fill() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
