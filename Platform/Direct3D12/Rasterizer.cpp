@@ -145,7 +145,7 @@ void Rasterizer::DrawChunks() {
         // One thick cloud of smoke in a tile would hold up everybody, so it is drawn in parts. More of them would only
         // take longer where a tile has many triangles: each part looks at all.
         const UINT columns = right - left, tiles = columns * (bottom - top);
-        const UINT parts = m_Triangles < UINT64(tiles) * 64 ? 4 : tiles < 100 ? 2 : 1;
+        const UINT parts = m_Triangles < UINT64(tiles) * 64 ? 4 : m_Targets.Count ? 2 : 1;
         m_Workers.Run(tiles * parts, 1, [&](UINT i, unsigned) {
             const UINT row = i / columns, height = kTileSize / parts;
             const INT first = INT(row % parts * height);

@@ -11,18 +11,20 @@ namespace SoftwareDevice {
 
 namespace {
 
-/// How long a thread looks for the next job before it goes to sleep: jobs of one frame follow each other closely.
-constexpr auto kSpinTime = std::chrono::microseconds(40);
+/// How long a thread looks for the next job before it goes to sleep, from which it may take as long to wake: jobs of
+/// one frame follow each other closely. After a while it lets others have the core in between.
+constexpr auto kSpinTime = std::chrono::microseconds(400), kGreedyTime = std::chrono::microseconds(40);
 
 template <typename Condition>
 bool SpinUntil(const Condition& condition) {
-    const auto end = std::chrono::steady_clock::now() + kSpinTime;
-    do {
+    const auto start = std::chrono::steady_clock::now();
+    for (auto spent = start - start; spent < kSpinTime; spent = std::chrono::steady_clock::now() - start) {
+        if (spent > kGreedyTime) std::this_thread::yield();
         for (int i = 0; i < 64; ++i) {
             if (condition()) return true;
             Platform::PauseProcessor();
         }
-    } while (std::chrono::steady_clock::now() < end);
+    }
     return false;
 }
 
@@ -75,16 +77,20 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
 }
 
 void WorkerPool::Help(std::uint32_t job, unsigned worker) {
-    while (DoShare(worker, job, worker)) {
-    }
+    std::uint32_t done = 0;
+    while (const std::uint32_t size = DoShare(worker, job, worker)) done += size;
     while (true) {
         unsigned fullest = 0;
         std::uint32_t most = 0;
         for (unsigned band = 0; band < m_Bands.size(); ++band)
             if (const std::uint32_t left = CountLeft(band, job); left > most) fullest = band, most = left;
-        if (most == 0) return;
-        DoShare(fullest, job, worker);
+        if (most == 0) break;
+        done += DoShare(fullest, job, worker);
     }
+    if (done == 0) return;
+    // All workers want this word: each says once what it has done. Until then the job can't end.
+    const std::uint32_t count = m_Count.load(std::memory_order_relaxed);
+    if (m_Done.fetch_add(done, std::memory_order_acq_rel) + done == count) m_Done.notify_all();
 }
 
 std::uint32_t WorkerPool::CountLeft(unsigned band, std::uint32_t job) const {
@@ -93,24 +99,23 @@ std::uint32_t WorkerPool::CountLeft(unsigned band, std::uint32_t job) const {
     return std::uint32_t(taken >> 32) == job ? size - std::min(std::uint32_t(taken), size) : 0;
 }
 
-bool WorkerPool::DoShare(unsigned band, std::uint32_t job, unsigned worker) {
+std::uint32_t WorkerPool::DoShare(unsigned band, std::uint32_t job, unsigned worker) {
     std::uint64_t taken = m_Bands[band].Taken.load(std::memory_order_acquire);
     std::uint32_t count, grain, left;
     do {
         count = m_Count.load(std::memory_order_acquire);
         grain = m_Grain.load(std::memory_order_relaxed);
         const std::uint32_t size = SizeOf(band, count);
-        if (std::uint32_t(taken >> 32) != job || std::uint32_t(taken) >= size) return false;
+        if (std::uint32_t(taken >> 32) != job || std::uint32_t(taken) >= size) return 0;
         left = size - std::uint32_t(taken);
     } while (!m_Bands[band].Taken.compare_exchange_weak(taken, taken + grain, std::memory_order_acq_rel));
 
-    // The job can't end before this share is done, so its other members are stable from here on.
+    // The job can't end before this share is counted, so its other members are stable from here on.
     const Function function = m_Function.load(std::memory_order_relaxed);
     const void* context = m_Context.load(std::memory_order_relaxed);
     const std::uint32_t end = BeginOf(band, count) + left, size = std::min(grain, left);
     for (std::uint32_t i = end - size; i < end; ++i) function(context, i, worker);
-    if (m_Done.fetch_add(size, std::memory_order_acq_rel) + size == count) m_Done.notify_all();
-    return true;
+    return size;
 }
 
 void WorkerPool::ThreadMain(unsigned worker) {

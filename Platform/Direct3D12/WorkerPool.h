@@ -49,8 +49,8 @@ private:
     /// Takes and does shares of the job with this number until none is left.
     void Help(std::uint32_t job, unsigned worker);
     std::uint32_t CountLeft(unsigned band, std::uint32_t job) const;
-    /// Takes a band's last free indices: the ground is more work than the sky. False when there are none.
-    bool DoShare(unsigned band, std::uint32_t job, unsigned worker);
+    /// Takes a band's last free indices, the ground being more work than the sky, and tells how many there were.
+    std::uint32_t DoShare(unsigned band, std::uint32_t job, unsigned worker);
 
     std::mutex m_Caller; ///< one job at a time
 
