@@ -12,7 +12,7 @@ namespace {
 
 /// What TextureQuery and TexelPlace hold, for all lanes.
 struct Query {
-    F Coordinates[3] = {}, Slice = {}, Level = {}, Dx[3] = {}, Dy[3] = {}, Reference = {};
+    F Coordinates[3], Slice, Level, Dx[3], Dy[3], Reference;
     std::int32_t Offset[3] = {0, 0, 0};
     LevelChoice Choice = LevelChoice::Derivatives;
     std::uint8_t Component = 0;
@@ -45,17 +45,18 @@ OP void askhalves(const Ask& ask, F o[4]) {
     for (int i = 0; i < 4; ++i) o[i] = join(left[i], right[i]);
 }
 
-static TextureQuery half(const Query& q, int i) {
+/// Only what the operation reads: once it is inlined, the compiler knows which that is.
+OP TextureQuery half(const Query& q, int i) {
     TextureQuery result;
     for (int axis = 0; axis < 3; ++axis) {
         result.Coordinates[axis] = half(q.Coordinates[axis], i);
+        result.Offset[axis] = q.Offset[axis];
+        if (q.Choice != LevelChoice::Gradients) continue;
         result.Dx[axis] = half(q.Dx[axis], i);
         result.Dy[axis] = half(q.Dy[axis], i);
-        result.Offset[axis] = q.Offset[axis];
     }
-    result.Slice = half(q.Slice, i);
-    result.Level = half(q.Level, i);
-    result.Reference = half(q.Reference, i);
+    if (q.Arrayed) result.Slice = half(q.Slice, i);
+    if (q.Choice == LevelChoice::Level || q.Choice == LevelChoice::Bias) result.Level = half(q.Level, i);
     result.Choice = q.Choice;
     result.Component = q.Component;
     result.Arrayed = q.Arrayed;
@@ -79,7 +80,10 @@ OP void sample(const ResourceView& view, const SamplerState& sampler, const Quer
     askhalves([&](int i, Float8* part) { services->Sample(view, sampler, half(query, i), part); }, o);
 }
 OP F compare(const ResourceView& view, const SamplerState& sampler, const Query& query) {
-    return join(services->Compare(view, sampler, half(query, 0)), services->Compare(view, sampler, half(query, 1)));
+    TextureQuery left = half(query, 0), right = half(query, 1);
+    left.Reference = half(query.Reference, 0);
+    right.Reference = half(query.Reference, 1);
+    return join(services->Compare(view, sampler, left), services->Compare(view, sampler, right));
 }
 OP void fetch(const ResourceView& view, const Place& place, F o[4]) {
     askhalves([&](int i, Float8* part) { services->Fetch(view, half(place, i), part); }, o);

@@ -84,6 +84,8 @@ OP F comparetop(const ResourceView& view, const SamplerState& sampler, F u, F v,
         query.Coordinates[0] = u;
         query.Coordinates[1] = v;
         query.Reference = reference;
+        query.Level = F{};
+        query.Choice = LevelChoice::Level;
         return compare(view, sampler, query);
     }
     const float width = float(int(rows.Width)), height = float(int(rows.Height));
