@@ -6,13 +6,6 @@
 
 namespace Platform {
 
-void CopyRows(void* target, std::size_t targetPitch, const void* source, std::size_t sourcePitch, int width,
-              int height) {
-    for (int row = 0; row < height; ++row)
-        std::memcpy(static_cast<std::byte*>(target) + row * targetPitch,
-                    static_cast<const std::byte*>(source) + row * sourcePitch, static_cast<std::size_t>(width) * 4);
-}
-
 void CopySwappingRedAndBlue(void* target, std::size_t targetPitch, const void* source, std::size_t sourcePitch,
                             int width, int height) {
     const __m256i order = _mm256_setr_epi8(2, 1, 0, 3, 6, 5, 4, 7, 10, 9, 8, 11, 14, 13, 12, 15, 2, 1, 0, 3, 6, 5, 4, 7,
