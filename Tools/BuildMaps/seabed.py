@@ -120,7 +120,7 @@ class Seabed(Scene):
     def hull(self, name, x, z, size, color):
         """A freighter that went aground upright."""
         color = [0.62 * channel + 0.045 for channel in color]  # Forty years of sun have bleached the paint.
-        ship = self.old("Hull " + name, x, z, size, color)
+        ship = self.solid("Hull " + name, x, z, size, color)
         width, height, depth = size
         along_x = width > depth
 
@@ -128,6 +128,9 @@ class Seabed(Scene):
             return (length, up, across) if along_x else (across, up, length)
 
         long, beam = max(width, depth), min(width, depth)
+        # The bilge rises past the grey line at both ends, and must stay behind it.
+        if height >= 10:
+            self.grey_line(ship, size, 0.18)
         self.part(ship, "Bilge", (0, 0, 0), (width + 0.2, height * 0.3, depth + 0.2), (0.17, 0.07, 0.045))
         # Bow and stern rise before the rail's ends.
         self.part(ship, "Rail", (0, height, 0), turned(long - 0.1, 1.2, beam - 0.1), shade(color, 0.6))
@@ -152,6 +155,8 @@ class Seabed(Scene):
         write_lettering(MODELS / "Lettering" / f"{kind}.glb", lines, size, thick, (color, 0.9), stretch, along_z)
         text = self.part(owner, "Lettering", (offset[0], offset[1] - 0.5, offset[2]), (1, 1, 1), color)
         text["components"]["mesh"] = {"model": f"Models/Lettering/{kind}.glb", "castsShadows": False}
+        # A millimetre's rounding of so small a scale would sink the letters into a large owner.
+        text["transform"]["scale"] = [round(1 / side, 6) for side in owner["transform"]["scale"]]
 
     def stack(self, x, z, size, kind, name="Stack"):
         """Freight that was piled up here when ships still came."""
