@@ -54,7 +54,7 @@ def with_line(meshes, height):
 def cliff_outline(width, depth, chance):
     """The edge of a rock from above, in metres: blocks with clefts between them. Each point has its place, the way in from
     there, a metre long, and the number of its block."""
-    corner = min(5, 0.2 * min(width, depth))
+    corner = min(3.5, 0.2 * min(width, depth))
     around = 2 * (width + depth) - (8 - 2 * math.pi) * corner
 
     def edge(way):

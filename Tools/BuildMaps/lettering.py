@@ -25,16 +25,16 @@ def bars(text):
             begun |= {bar: row for bar in ends - begun.keys()}
 
 
-def write_lettering(path, lines, size, thick, paint, stretch=1.0, along_z=False):
+def write_lettering(path, lines, size, thick, paint, stretch=1.0, bold=0.04, along_z=False):
     """Lines of text, painted on both sides of something so thick; they stand on the middle of its foot. The size is that of
-    a letter in metres, the stretch its width against that."""
+    a letter in metres, the stretch its width against that; bold ones have upright strokes wider by that share."""
     sides, dot = [], size / 7
     for side in (-1, 1):
         points, triangles = [], []
         for row, line in enumerate(reversed(lines)):
             for left, low, right, high in bars(line):
                 # Neighbours overlap a little, or the wall would show between them.
-                a, b = (side * (edge + 0.5 - 3 * len(line)) * dot * stretch for edge in (left - 0.02, right + 0.02))
+                a, b = (side * (edge + 0.5 - 3 * len(line)) * dot * stretch for edge in (left - bold / 2, right + bold / 2))
                 low, high = ((edge + 9 * row) * dot for edge in (low - 0.02, high + 0.02))
                 first, out = len(points), side * thick / 2
                 corners = (a, low, out), (b, low, out), (b, high, out), (a, high, out)

@@ -144,15 +144,17 @@ class Seabed(Scene):
         gear["components"]["mesh"]["model"] = "Models/Deck2.glb" if along_x else "Models/Deck1.glb"
         gear["transform"]["position"][1] = round(0.5 + 0.8 / height, 3)  # the shape stands on its origin
         # Large enough to be read from the next berth, and above the grey line.
-        letter = min(7, height - 12)
+        letter = min(7, max(2.2, height - 12))
         ahead = turned((0.12 if along_x else -0.12) * long, max(10.6, 0.42 * height), 0)
-        self.lettering(ship, [name.upper()], ahead, letter, beam + 0.3, BLEACHED, 1.4, along_z=not along_x)
+        wide = min(1.7, 0.5 * long / (len(name) * letter * 6 / 7))  # so that strokes are left of it at a flat angle
+        self.lettering(ship, [name.upper()], ahead, letter, beam + 0.3, BLEACHED, stretch=wide, bold=0.4,
+                       along_z=not along_x)
         return ship
 
-    def lettering(self, owner, lines, offset, size, thick, color, stretch=1.0, along_z=False):
+    def lettering(self, owner, lines, offset, size, thick, color, **more):
         """Text on both sides of an owner so thick, from the middle of the owner's underside: see write_lettering."""
         kind = owner["name"].replace(" ", "")
-        write_lettering(MODELS / "Lettering" / f"{kind}.glb", lines, size, thick, (color, 0.9), stretch, along_z)
+        write_lettering(MODELS / "Lettering" / f"{kind}.glb", lines, size, thick, (color, 0.9), **more)
         text = self.part(owner, "Lettering", (offset[0], offset[1] - 0.5, offset[2]), (1, 1, 1), color)
         text["components"]["mesh"] = {"model": f"Models/Lettering/{kind}.glb", "castsShadows": False}
         # A millimetre's rounding of so small a scale would sink the letters into a large owner.
