@@ -154,7 +154,7 @@ def proving_ground(rain=False):
         scene.groves(count, (x - wide, z - wide, x + wide, z + wide), lambda x, z: abs(x) < 212)
     for x, z in ((-715, -640), (715, -200), (-715, 320), (715, 640)):
         scene.mast(x, z, 64)
-    scene.hills(900, 210, (0.3, 0.25, 0.18))
+    scene.hills(210, (0.3, 0.25, 0.18))
     scene.surroundings("the firing line", 0, line + 30, 120, 140)
     scene.surroundings("the village", 117, -190, 100, 130)
     scene.surroundings("the depot", -92, -190, 100, 120)
@@ -241,7 +241,7 @@ def test_ground():
     scene.groves(30, everywhere, lambda x, z: abs(x) < 215)
     for x, z in ((-460, -300), (465, 0), (-465, 330)):
         scene.mast(x, z, 56)
-    scene.hills(620, 168, (0.27, 0.25, 0.2))
+    scene.hills(168, (0.27, 0.25, 0.2))
     scene.surroundings("the yard", 0, start, 150, 120)
     scene.write(MAPS / "TestGround.scene.json")
 
@@ -322,7 +322,7 @@ def units_test():
     scene.shrubs(170, everywhere, clear)
     for x, z in ((-505, -330), (505, 60), (-505, 350)):
         scene.mast(x, z, 58)
-    scene.hills(690, 196, (0.29, 0.25, 0.18))
+    scene.hills(196, (0.29, 0.25, 0.18))
     scene.write(SCENES / "UnitsTest.scene.json")
 
 

@@ -305,7 +305,7 @@ def salt_pans(seed):
     sea = Seabed(seed)
     sea.ground(1200, SALT, "SaltPans")
     sea.paint("crust")
-    sea.hills(820, 98, (0.5, 0.48, 0.44))
+    sea.hills(98, (0.5, 0.48, 0.44))
     for x, z in ((-260, 60), (-90, -190), (60, 140), (200, -100), (330, 150), (-330, -220), (130, -330), (-150, 300),
                  (380, -260), (-20, 330)):
         sea.heap(x, z)

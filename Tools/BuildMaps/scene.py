@@ -12,7 +12,8 @@ from buildings import make_building
 from levels import refuse_shared_planes
 from painting import Painting, shade
 from props import LOOKOUT
-from shapes import unit, write_floor
+from shapes import scarp as make_scarp
+from shapes import unit, write, write_floor
 
 MODELS = Path(__file__).resolve().parents[2] / "Assets" / "Models"
 FLOORS, BUILDINGS = MODELS / "Floors", MODELS / "Buildings"
@@ -26,6 +27,8 @@ NATURAL = ("Ground: ", "Debris field", "Puddle", "Snow drift", "Brine edge")
 WALLS = {"Brick": (0.21, 0.112, 0.08), "Plaster": (0.42, 0.35, 0.25), "Steel": (0.3, 0.34, 0.36),
          "Concrete": (0.27, 0.26, 0.235), "Timber": (0.2, 0.14, 0.09)}
 IRON = 0.88  # the roughness of painted iron, on which the renderer lets rust grow
+STONE = 1.0  # the roughness of living rock, which the renderer gives ledges and cracks
+TERRACE = 7.5  # metres: how high the land lies around a map
 
 
 def rounded(values):
@@ -352,10 +355,22 @@ class Scene:
                        yaw=self.dressing.uniform(0, 360),
                        mesh=shaped(shade(color, tone), f"Grove{k % 3 + 1}", castsShadows=False))
 
-    def hills(self, radius, height, color):
-        """Mountains all around the map, which begin at a radius and hide its end."""
-        self.place("Hills", 0, 0, (radius, height, radius), yaw=self.random.uniform(0, 360),
-                   mesh=shaped(color, "Hills", castsShadows=False))
+    def hills(self, height, color):
+        """What ends the map: a bank too steep for mechs along its edge, and mountains all around."""
+        scarp = f"Scarps/{self.size}"
+        if scarp not in self.built:
+            self.built.add(scarp)
+            write(MODELS / f"{scarp}.glb", make_scarp(self.size))
+        self.place("Scarp", 0, 0, mesh=shaped(shade(color, 0.62), scarp, roughness=STONE, castsShadows=False))
+        hills = self.place("Hills", 0, 0, (self.size / 2, height, self.size / 2), yaw=90 * int(self.random.uniform(0, 4)),
+                           mesh=shaped(color, "Hills", castsShadows=False))
+        hills["transform"]["position"][1] = TERRACE
+
+    def beyond(self, heading, distance):
+        """A place on the terrace that begins at the map's edge, so many metres behind it."""
+        x, z = math.sin(math.radians(heading)), math.cos(math.radians(heading))
+        out = self.size / 2 / max(abs(x), abs(z)) + distance
+        return x * out, z * out
 
     # ---- The file ----
 

@@ -8,7 +8,7 @@ import math
 
 from landforms import GREY_LINE, crag, with_line
 from lettering import write_lettering
-from scene import IRON, MODELS, Scene, shade, shaped, surface
+from scene import IRON, MODELS, STONE, TERRACE, Scene, shade, shaped, surface
 from shapes import write
 
 SILT = (0.225, 0.185, 0.125)
@@ -31,8 +31,6 @@ BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
 ASPHALT = (0.12, 0.12, 0.12)
 
-STONE = 1.0  # the roughness of living rock, which the renderer gives ledges and cracks
-
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
 
 
@@ -52,18 +50,19 @@ class Seabed(Scene):
         self.ground(size, color, picture)
         self.paint("tideland")
         self.rocks(54, (-half, -half, half, half), lambda x, z: False, shade(color, 0.8))
-        self.hills(size * 0.68, 154, shade(color, 1.12))
-        self.wrecks(8, size)
+        self.hills(154, shade(color, 1.12))
+        self.wrecks(8)
 
-    def wrecks(self, count, size):
-        """Wooden ships around the map's edge, where nobody gets to: only their frames are left."""
+    def wrecks(self, count):
+        """Wooden ships around the map, where nobody gets to: only their frames are left."""
         for k in range(count):
-            turn, out = 360 * (k + self.dressing.uniform(-0.3, 0.3)) / count, size * self.dressing.uniform(0.53, 0.62)
-            x, z = ahead(turn, out)
+            turn = 360 * (k + self.dressing.uniform(-0.3, 0.3)) / count
+            x, z = self.beyond(turn, self.size * self.dressing.uniform(0.07, 0.11))
             length = self.dressing.uniform(50, 95)
-            self.place("Wreck", x, z, (length, length, length), rotation=[0, self.dressing.uniform(0, 360),
-                                                                          self.dressing.uniform(-9, 9)],
-                       mesh=shaped(shade(TIMBER, self.dressing.uniform(0.6, 1)), f"Ribs{k % 3 + 1}"))
+            ship = self.place("Wreck", x, z, (length, length, length),
+                              rotation=[0, self.dressing.uniform(0, 360), self.dressing.uniform(-9, 9)],
+                              mesh=shaped(shade(TIMBER, self.dressing.uniform(0.6, 1)), f"Ribs{k % 3 + 1}"))
+            ship["transform"]["position"][1] = TERRACE
 
     def old(self, name, x, z, size, color, **more):
         """A solid thing that stood in the water: pale up to where the surface was."""

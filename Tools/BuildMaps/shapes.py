@@ -122,26 +122,57 @@ def ridges(seed, angle, radius):
 
 
 def hills(sectors=12, steps=16):
-    """A ring of mountains around a level place of radius 1: foothills first, the highest crests behind."""
-    rings = (0.9, 0.98, 1.05, 1.09, 1.13, 1.17, 1.22, 1.27, 1.32, 1.38, 1.45, 1.53, 1.62)
+    """Mountains around a level square that reaches from -1 to 1: a terrace first, the highest crests behind."""
+    rings = (0.02, 0.08, 0.15, 0.22, 0.28, 0.34, 0.41, 0.49, 0.57, 0.66, 0.76, 0.88, 1)
     shape = []
     for sector in range(sectors):
         # A row more on every side gives neighbours the same normals along their seam.
         points = []
         for step in range(-1, steps + 2):
             angle = 2 * math.pi * (sector + step / steps) / sectors
+            x, z = math.sin(angle), math.cos(angle)
+            edge = 1 / max(abs(x), abs(z))
             for ring in rings:
-                rise = min(1, max(0, (ring - 0.93) / 0.5))
-                height = rise ** 0.8 * (0.12 + 1.1 * ridges(5, angle % (2 * math.pi), ring)) - 0.03
-                points.append((math.sin(angle) * ring, height, math.cos(angle) * ring))
+                rise = min(1, max(0, (ring - 0.22) / 0.66))
+                height = rise ** 0.8 * (0.12 + 1.1 * ridges(5, angle % (2 * math.pi), 0.93 + 0.75 * ring))
+                points.append((x * (edge + ring), height, z * (edge + ring)))
         count = len(rings)
-        triangles = [t for a in range(steps + 2) for r in range(count - 1)
-                     for t in ((a * count + r, a * count + r + 1, a * count + count + r),
-                               (a * count + r + 1, a * count + count + r + 1, a * count + count + r))]
+        triangles = strips(steps + 2, count)
         normals = smooth(points, triangles)
         inner = triangles[2 * (count - 1):-2 * (count - 1)]
         shape.append((points[count:-count], normals[count:-count], [tuple(c - count for c in t) for t in inner]))
     return shape
+
+
+def strips(columns, rows):
+    """Triangles between neighbouring columns of points, which lead outwards and follow each other clockwise from above."""
+    return [t for a in range(columns) for r in range(rows - 1)
+            for t in ((a * rows + r, a * rows + r + 1, a * rows + rows + r),
+                      (a * rows + r + 1, a * rows + rows + r + 1, a * rows + rows + r))]
+
+
+def scarp(size):
+    """The broken bank around a map so wide in metres, a mesh for each side: no mech climbs it. Its foot is the map's edge."""
+    chance, half = random.Random(size), size / 2
+    count, columns = round(size / (8 + size / 400)), []
+    for side in range(4):
+        for k in range(count):
+            along = (k + (chance.uniform(-0.3, 0.3) if k else 0)) / count * size - half
+            foot, crest = chance.uniform(0, 1.2), chance.uniform(2.6, 5)
+            ledge = chance.uniform(2.5, 6)
+            column = []
+            for out, height in ((foot, -0.6), (foot + 0.7, ledge), (crest - 0.6, ledge + chance.uniform(0.2, 0.9)),
+                                (crest, chance.uniform(8, 10.6)), (0.03 * half + 5, 6.5)):
+                x, z = along if k else -half - out, half + out
+                for _ in range(side):
+                    x, z = z, -x
+                column.append((x, height, z))
+            columns.append(column)
+    sides = []
+    for side in range(4):
+        own = [columns[k % len(columns)] for k in range(side * count, (side + 1) * count + 1)]
+        sides.append(faceted([point for column in own for point in column], strips(count, len(own[0]))))
+    return sides
 
 
 def write_floor(path, picture, tile=None):
