@@ -1,5 +1,7 @@
 #include "Combat/WeaponState.h"
 
+#include "Combat/WeaponSystem.h"
+
 #include "Mech/Melee.h"
 
 #include <iterator>
@@ -38,7 +40,7 @@ WeaponState GunState(const WeaponMount& mount, bool shutDown) {
     if (mount.BeamLeft > 0) return Firing;
     if (mount.Def.Ammo > 0 && mount.AmmoLeft <= 0) return Empty;
     // Nobody reloads it before the pilot asks.
-    if (mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.Cooldown <= 0) return Empty;
+    if (mount.Def.Magazine > 0 && mount.Loaded <= 0 && !WeaponSystem::IsReloading(mount)) return Empty;
     if (mount.HeatLocked) return TooHot;
     if (mount.Blocked) return Blocked;
     if (mount.Def.SpinUpSeconds > 0 && mount.Spinning) return mount.Spin < 1 ? SpinningUp : Firing;

@@ -128,7 +128,7 @@ void WeaponSystem::Reseed(int seed) {
 }
 
 bool WeaponSystem::IsReloading(const WeaponMount& mount) {
-    return mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.Cooldown > 0;
+    return mount.Def.Magazine > 0 && mount.Loaded <= 0 && mount.Cooldown > 0 && mount.Reload > 0;
 }
 bool WeaponSystem::IsLastMagazine(const WeaponMount& mount) {
     return mount.Def.Magazine >= 1 && mount.Def.Ammo >= 1 && mount.AmmoLeft <= mount.Def.Magazine;
@@ -164,7 +164,7 @@ void WeaponSystem::RefillMagazines() {
     for (WeaponMount& mount : Mounts) {
         if (!mount.Def.IsGun()) continue;
         mount.AmmoLeft = mount.Def.Ammo;
-        if (mount.Def.Magazine > 0 && IsReloading(mount)) mount.Cooldown = 0;
+        if (mount.Def.Magazine > 0 && mount.Loaded <= 0) mount.Cooldown = 0;
         mount.Loaded = FullMagazine(mount.Def, mount.Def.Ammo);
         mount.Reload = 0;
     }

@@ -34,7 +34,7 @@ WeaponGauge MakeGunGauge(const WeaponMount& mount, bool destroyed) {
             gauge.Share = ShareOf(mount.Cooldown, weapon.CooldownSeconds);
         return gauge;
     }
-    if (WeaponSystem::IsReloading(mount) && mount.Reload > 0)
+    if (WeaponSystem::IsReloading(mount))
         return {1 - ShareOf(mount.Cooldown, mount.Reload), "warn", fmt::format("RELOAD {:.1f}", mount.Cooldown)};
     return {ShareOf(static_cast<float>(mount.Loaded), static_cast<float>(weapon.Magazine)),
             mount.Loaded > 0 ? "good" : "danger",

@@ -3,6 +3,7 @@
 #include "Combat/Shell.h"
 #include "Combat/WeaponDraws.h"
 #include "Combat/WeaponFlight.h"
+#include "Combat/WeaponState.h"
 
 #include "Mech/BodyGeometry.h"
 #include "Mech/WorldCast.h"
@@ -53,9 +54,13 @@ TEST(WeaponSystemTest, MagazinesEmptyAndReloadUntilNothingIsLeft) {
 
     shooter.Weapons.RefillMagazines();
     shooter.Weapons.AutoReload = false;
-    EXPECT_EQ(shooter.Run(5, kFire), 2) << "nobody reloads";
-    EXPECT_TRUE(shooter.Weapons.ManualReload());
+    EXPECT_EQ(shooter.Run(0.6f, kFire), 2);
+    EXPECT_FALSE(WeaponSystem::IsReloading(shooter.Mount())) << "nobody has asked for it";
+    EXPECT_EQ(WeaponStateOf(shooter.Mount(), nullptr, false), WeaponState::Empty);
+    EXPECT_TRUE(shooter.Weapons.ManualReload()) << "also while the gun cools down";
+    EXPECT_TRUE(WeaponSystem::IsReloading(shooter.Mount()));
     EXPECT_EQ(shooter.Run(3, kFire), 2);
+    EXPECT_EQ(shooter.Run(5, kFire), 0) << "nobody reloads";
 }
 
 TEST(WeaponSystemTest, GunsFlashOnlyWhenTheyHaveJustFired) {
