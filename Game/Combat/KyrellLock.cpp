@@ -109,10 +109,9 @@ private:
     void Cycle() {
         std::vector<AheadCandidate> candidates;
         for (const LockContact& contact : m_Input.Contacts)
-            if (contact.CanBeLocked()) candidates.push_back({contact.Id, contact.Position});
-        const std::optional<int> id =
-            StepThrough(NearestAhead(candidates, m_Input.Position, m_Input.SightHeading, m_State.LockRange),
-                        m_State.TargetId, m_Input.Cycle);
+            if (contact.CanBeLocked()) candidates.push_back({contact.Id, contact.Position, contact.Attacks});
+        const std::optional<int> id = PickTarget(candidates, m_Input.Position, m_Input.SightHeading, m_State.LockRange,
+                                                 m_State.TargetId, m_State.LockSeconds, m_Input.Cycle);
         if (!id || *id == m_State.TargetId) return;
         const auto contact = std::ranges::find(m_Input.Contacts, *id, &LockContact::Id);
         Take(*contact, DistanceTo(*contact));

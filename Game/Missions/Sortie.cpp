@@ -147,7 +147,7 @@ MechInput Sortie::ReadDrive(const GameStep& step, const std::function<void(MechI
     MechInput drive = You.Controls.ReadDrive(step, You.Mech);
     if (std::exchange(You.Controls.BashRunDue, false)) Range.PlaceBeforeNearestDummy(You, kBashRunUp);
     if (lookAbout) lookAbout(drive);
-    if (You.IsKyrell()) You.Targeting.DragAim(step.Dt, drive);
+    if (You.IsKyrell()) You.Targeting.DragAim(step, drive);
     You.ApplyControlRequests(step.Out);
     You.Controls.FeedAim(step.Dt, drive);
     CoursePilot.DriveCoursePilot(step, Course, Units.Manager, You.Mech, Field, drive);
@@ -210,6 +210,7 @@ void Sortie::UpdateMission(const GameStep& step) {
 /// What the player's weapons do. The camera's place decides what his sight rests on.
 void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     Field.PoseHitboxes(0);
+    You.Targeting.SkipsDummies = !IsFreePlay();
     You.Fight(step, Field, camera);
     Enemies.EmitCombatNoises(Field);
     Course.CountHits(step);

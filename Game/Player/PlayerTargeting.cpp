@@ -165,10 +165,11 @@ void PlayerTargeting::EndKyrellRules(const Battlefield& battlefield, PlayerMech&
     LogGame("Kyrell rules off: the loadout's own magazines, melee timing and shields, the classes' rear armor");
 }
 
-void PlayerTargeting::DragAim(float dt, MechInput& input) const {
+void PlayerTargeting::DragAim(const GameStep& step, MechInput& input) const {
+    constexpr float kLeastOfMouse = 0.5f;
     const float length = std::hypot(input.AimYawDelta, input.AimPitchDelta);
     if (!(Lock.AimAssist > 0) || length <= 0.00001f) return;
-    const float share = std::max(0.0f, length - Lock.AimAssist * dt) / length;
+    const float share = std::max(step.Input.UsingPad ? 0.0f : kLeastOfMouse, 1 - Lock.AimAssist * step.Dt / length);
     input.AimYawDelta *= share;
     input.AimPitchDelta *= share;
 }
@@ -182,6 +183,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
         if (fighter.Kind == FighterKind::Player || fighter.Kind == FighterKind::Wingman) continue;
+        if (SkipsDummies && fighter.Kind == FighterKind::Dummy) continue;
         LockContact& contact = contacts.emplace_back();
         contact.Id = fighter.Id;
         contact.Label = fighter.Label;
@@ -190,6 +192,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
+        contact.Attacks = fighter.ShootsAt(kPlayerId);
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
         const MechState& body = mech.Controller.State();

@@ -45,14 +45,15 @@ public:
                     WeaponTriggers& triggers);
     /// Takes the Kyrell rules off the mech again. The caller then gives it its own weapons back.
     void EndKyrellRules(const Battlefield& battlefield, PlayerMech& mech);
-    /// A lock under the sight slows the aim down.
-    void DragAim(float dt, MechInput& input) const;
+    /// A target under the sight slows the aim down. A mouse still does half of what the hand does with it.
+    void DragAim(const GameStep& step, MechInput& input) const;
 
     TargetSelection Selection;
     KyrellLockState Lock;
     std::vector<LockContact> Contacts; ///< Of the lock, in this frame.
     SensorState Sensors;
     bool KyrellRules = false;
+    bool SkipsDummies = false; ///< In a story they are scenery.
 
 private:
     /// The keys of the sensors and of the support items.

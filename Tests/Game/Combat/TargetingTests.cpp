@@ -30,6 +30,19 @@ TEST(TargetingTest, CyclesThroughWhatLiesAhead) {
     EXPECT_EQ(selection.Id, 106);
 }
 
+TEST(TargetingTest, WhoAsksAnewMeansWhomHeAimsAtOrWhoShootsAtHim) {
+    AheadCandidate candidates[] = {{1, {30, 0, 60}}, {2, {0, 0, 200}}, {3, {-100, 0, 200}, true}, {4, {5, 0, 300}}};
+    const auto pick = [&](int current, float heldSeconds, float heading = 0, int step = 1) {
+        return PickTarget(candidates, kHere, heading, 1000, current, heldSeconds, step).value_or(-1);
+    };
+    EXPECT_EQ(pick(-1, 0), 2) << "under the sight";
+    EXPECT_EQ(pick(-1, 0, 15), 3) << "nobody is: the attacker";
+    EXPECT_EQ(pick(2, 5), 4);
+    EXPECT_EQ(pick(3, 5, 15), 4) << "he has him already: the next one out";
+    EXPECT_EQ(pick(2, 0.5f), 3) << "asked again at once: the next one out";
+    EXPECT_EQ(pick(2, 5, 0, -1), 1);
+}
+
 TEST(TargetingTest, KeepsATargetUntilItIsLongDeadOrFarAway) {
     TargetContact contact{100, {0, 0, 100}, true, false};
     TargetSelection selection;

@@ -590,6 +590,8 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     EXPECT_TRUE(lock.LeadValid);
     EXPECT_LT(turn(counts), 0.6f * free);
     turn(-counts);
+    EXPECT_GT(turn(1), 0.08f * free) << "a slow hand still turns him";
+    turn(-1);
     game.Settings.Options.Camera.MouseSensitivity = 2;
     EXPECT_GT(turn(counts), 1.1f * free);
     turn(-counts);
