@@ -47,8 +47,8 @@ SpawnPoint PlaceApart(const SpawnPoint& place, const GameWorld& map) {
 void Opponents::Prepare(EnemyMech& mech, const std::string& faction, const MechClass& mechClass,
                         std::string_view loadout, const SpawnPoint& place, const XMFLOAT3& briefed) {
     mech.Pilot.Faction = faction;
-    mech.Setup(mechClass, MountsOf(mechClass.Name, loadout.empty() ? m_LoadoutVariant : loadout), place.Position,
-               place.Heading, m_Sides.TuningFor(faction, Tuning), briefed);
+    mech.Setup(mechClass, MountsOf(mechClass.Name, loadout.empty() ? m_Sides.LoadoutOr(m_LoadoutVariant) : loadout),
+               place.Position, place.Heading, m_Sides.TuningFor(faction, Tuning), briefed);
     mech.Weapons.Reseed(mech.Id + 1900);
 }
 

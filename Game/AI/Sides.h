@@ -40,6 +40,8 @@ public:
     const DirectX::XMFLOAT4* PaintOf(std::string_view faction) const;
     /// The pilots' numbers with the faction's doctrine.
     EnemyPilotTuning TuningFor(std::string_view faction, const EnemyPilotTuning& base) const;
+    /// The variant of the weapons that mechs of the others carry.
+    const std::string& LoadoutOr(const std::string& usual) const { return Loadout.empty() ? usual : Loadout; }
     /// The startup style of the player's faction.
     std::string StartupStyle() const;
     /// The style of the grips in the player's cockpit, as his faction likes them.
@@ -74,6 +76,7 @@ public:
     MissionSides Current;
     FactionRelations Relations; ///< As they are now, grudges included.
     FactionStandings Standings;
+    std::string Loadout; ///< The variant that a mission arms everybody but the player with; empty: none of its own.
 
 private:
     void EndOneSidedWars(std::span<const std::string> ids);

@@ -23,6 +23,7 @@ struct CampaignMission {
     std::string Brief; ///< One paragraph.
     std::string Map;
     std::string Chassis; ///< The class that the player walks in.
+    std::string Loadout; ///< The variant that the others carry; empty: their usual weapons.
     std::vector<CampaignObjective> Objectives;
     std::vector<std::string> Unlocks; ///< "chassis:Medium", granted when the mission is finished.
     bool Stub = true;                 ///< Its own map or objectives aren't built yet.

@@ -92,6 +92,7 @@ void CampaignRun::Begin(const CampaignMission& mission, Sortie& sortie) {
         player.SetMechClass(chassis, sortie.Field);
     }
     sortie.TakeSides(mission.Sides);
+    sortie.Sides.Loadout = mission.Loadout;
     sortie.Mission.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
     sortie.Mission.StoryMission = mission.Id;
 }
@@ -143,6 +144,7 @@ void CampaignRun::Leave(Sortie& sortie) {
     sortie.Mission.FillPlan = {};
     sortie.Mission.StoryMission.clear();
     sortie.TakeSides(std::nullopt);
+    sortie.Sides.Loadout.clear();
     if (const std::optional<OwnMech> own = std::exchange(m_OwnMech, std::nullopt)) {
         sortie.You.SetMechClass(own->ClassIndex, sortie.Field);
         sortie.You.Mech.ClassChosen = own->Chosen;

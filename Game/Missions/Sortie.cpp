@@ -184,7 +184,7 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
     // Whoever else acts does it here, between the two poses of the hitboxes. A mission begins for all at once: nobody
     // shoots at a pilot whose mech still starts up.
     Sides.UpdateProvocation(step, Field);
-    FormUpWingmen(step, You, Wingmen, Enemies.Tuning, Field);
+    FormUpWingmen(step, You, Wingmen, Sides, Enemies.Tuning, Field);
     if (Mission.AllowsFire()) {
         Enemies.Update(step, Field);
         Wingmen.Update(step, DescribeLeader(You), Field);

@@ -1,5 +1,6 @@
 #include "Missions/SquadLeader.h"
 
+#include "AI/Sides.h"
 #include "AI/Wingmen.h"
 #include "Combat/KyrellWeapons.h"
 #include "Controls/KyrellControlModel.h"
@@ -46,13 +47,13 @@ void OrderAttack(const Player& player, Wingmen& wingmen, const Battlefield& batt
     if (!wingmen.Squad.Members.empty()) wingmen.Command(SquadCommand::Attack, DescribeLeader(player), battlefield);
 }
 
-void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
-                   Battlefield& battlefield) {
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const Sides& sides,
+                   const EnemyPilotTuning& pilots, Battlefield& battlefield) {
     const PlayerMech& mech = player.Mech;
     const ControlProfile* profile = player.Controls.Profiles.CurrentProfile();
     if (const int medium = mech.FindClass("Medium"); medium >= 0)
         wingmen.FormUpWingmen(
             step, DescribeLeader(player), mech.Roster[static_cast<std::size_t>(medium)],
-            [&] { return mech.LoadoutMounts("Medium", mech.LoadoutVariant); }, profile ? profile->DisplayName : "",
-            pilots, battlefield);
+            [&] { return mech.LoadoutMounts("Medium", sides.LoadoutOr(mech.LoadoutVariant)); },
+            profile ? profile->DisplayName : "", pilots, battlefield);
 }

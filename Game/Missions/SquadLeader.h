@@ -2,6 +2,7 @@
 
 class Battlefield;
 class Player;
+class Sides;
 class Wingmen;
 struct EnemyPilotTuning;
 struct GameStep;
@@ -16,5 +17,5 @@ void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen, const Ba
 /// Sends them at what the player has locked.
 void OrderAttack(const Player& player, Wingmen& wingmen, const Battlefield& battlefield);
 /// They form up in Medium mechs.
-void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const EnemyPilotTuning& pilots,
-                   Battlefield& battlefield);
+void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const Sides& sides,
+                   const EnemyPilotTuning& pilots, Battlefield& battlefield);

@@ -46,6 +46,38 @@ TEST(CampaignPlayTest, NoMissionIsWonByWhoStandsStill) {
     }
 }
 
+TEST(CampaignPlayTest, NobodyFellsAWholeLightWithOneHitInTheFirstMissions) {
+    for (int number = 1; number <= 3; ++number) {
+        CampaignGame game(number);
+        const MechHealth& light = game.Round.You.Mech.Health;
+        const float head = light.Armour[MechSection::Head][MechFacing::Rear] + light.Structure[MechSection::Head];
+        game.Step();
+        int armed = 0;
+        for (const Fighter& fighter : game.Round.Field.Fighters()) {
+            if (fighter.Kind != FighterKind::Enemy && fighter.Kind != FighterKind::Wingman) continue;
+            ++armed;
+            EXPECT_FALSE(fighter.Weapons->Mounts.empty());
+            for (const WeaponMount& mount : fighter.Weapons->Mounts)
+                EXPECT_LT(1.2f * mount.Def.Damage, head) << number << ": " << mount.Def.Name;
+        }
+        EXPECT_GE(armed, 3);
+    }
+}
+
+TEST(CampaignPlayTest, TheFirstLockOfTheFirstMissionIsItsObjective) {
+    CampaignGame game(1);
+    const KyrellLockState& lock = game.Round.You.Targeting.Lock;
+    float asked = 0;
+    EXPECT_TRUE(game.Play(
+        60, [&] { return lock.HasTarget(); },
+        [&] {
+            const bool press = game.Clock > asked + 1;
+            if (press) asked = game.Clock;
+            game.Hold("TargetNext", press);
+        }));
+    EXPECT_EQ(lock.TargetId, kFirstEnemyId);
+}
+
 TEST(CampaignPlayTest, AMissionBeginsWhenThePilotCanAct) {
     CampaignGame game(1);
     const MissionRun& mission = game.Round.Mission;
