@@ -67,6 +67,8 @@ private:
     /// True while the mission's map is open: it then owns the frame.
     bool UpdateBriefing(const GameStep& step);
     void StartCampaignMission(const CampaignMission& mission);
+    /// The mission that has just ended, from its beginning.
+    void PlayAgain();
     void ReturnToMainMenu();
 
     // ---- What several rooms do together (TarvekApp.cpp) ----

@@ -88,7 +88,7 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
     if (chosen.Benchmark) OpenBenchmark(m_BenchmarkScenes);
     if (chosen.Resume) {
         m_Input.SetActiveMap("Playing");
-        CaptureMouse();
+        if (!m_Stage.Briefing.IsOpen()) CaptureMouse(); // else it is for the map
     }
     if (chosen.LeaveGame) ReturnToMainMenu();
     if (chosen.BackToMenu) {
@@ -116,6 +116,7 @@ bool TarvekApp::UpdateBriefing(const GameStep& step) {
         profile && profile->Id != m_GameSettings.ControlProfile)
         step.Out.Status += "   Controls: " + profile->DisplayName;
     if (outcome == MissionBriefing::Outcome::MissionOver && m_Menus.Campaign.Running) ReturnToMainMenu();
+    if (outcome == MissionBriefing::Outcome::Again) PlayAgain();
     m_Stage.PassOn(step.Out);
     return true;
 }
@@ -131,6 +132,12 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
     m_Stage.Sortie.LoadMap(map);
     m_Stage.Start();
     if (!m_Stage.Sortie.Enemies.IsActive()) m_Stage.SpawnEnemy({});
+    BeginPlay();
+}
+
+void TarvekApp::PlayAgain() {
+    if (m_Menus.Campaign.Running) return StartCampaignMission(*m_Menus.Campaign.Running);
+    m_Stage.Start();
     BeginPlay();
 }
 

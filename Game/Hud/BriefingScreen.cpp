@@ -426,7 +426,7 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
     }
     ImGui::Spacing();
     if (ImGui::Button("CONTINUE  (Enter / A)", {-1, 32})) output.Close = true;
-    if (input.CanRestart) Text(kGreyBlue, "F7 resets the range and starts the mission again.");
+    Text(kGreyBlue, "F7 resets the range and starts the mission again.");
     ImGui::End();
 }
 

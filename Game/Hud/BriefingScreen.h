@@ -61,7 +61,6 @@ struct BriefingScreenInput {
     float Density = 0; ///< Of the Halvorne, 0..1.
     float Timer = 0;   ///< Seconds.
     std::span<const ObjectiveProgress> Objectives;
-    bool CanRestart = true; ///< After the debrief.
 };
 
 /// The windows of a mission's briefing, map and debrief.

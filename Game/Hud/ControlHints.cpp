@@ -25,7 +25,7 @@ KeyHints WeaponHints(std::string_view mechClass) {
 } // namespace
 
 std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts) {
-    if (!readouts.Mech) return {};
+    if (!readouts.Mech || readouts.Mech->Destroyed) return {};
     if (readouts.Heat && !readouts.Heat->IsRunning()) return {"Override"};
     std::vector<std::string_view> actions;
     constexpr float kHot = 80, kStanding = 0.2f; // percent, metres a second

@@ -46,11 +46,12 @@ void DrawSection(const HudPainter& painter, const Rect& box, float armour, float
 
 void DrawFacing(const HudPainter& painter, const Rect& rect, const MechHealth& health, std::size_t facing) {
     const SectionGrid grid(rect);
+    const float left = health.IsDestroyed() ? 0.0f : 1.0f; // nothing of a wreck protects anybody
     const auto& places = facing == MechFacing::Side ? kSidePlaces : SectionGrid::kFront;
     for (std::size_t section = 0; section < places.size(); ++section)
         DrawSection(painter, grid.Box(places[section], 0.5f),
-                    ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
-                    ShareOf(health.Structure[section], health.MaxStructure[section]));
+                    left * ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
+                    left * ShareOf(health.Structure[section], health.MaxStructure[section]));
 }
 
 } // namespace

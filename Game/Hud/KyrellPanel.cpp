@@ -231,7 +231,7 @@ void DrawGun(const WeaponMount& mount) {
     }
     const int magazines = WeaponSystem::MagazinesLeft(mount);
     const bool endless = weapon.Ammo <= 0;
-    const bool reloads = WeaponSystem::IsReloading(mount) && mount.Reload > 0;
+    const bool reloads = WeaponSystem::IsReloading(mount);
     const bool spent = !endless && mount.Loaded <= 0 && magazines == 0;
     Line(reloads ? kOrange
          : spent ? kRed
@@ -415,6 +415,22 @@ void DrawPadTricks(bool modern) {
         print(text);
 }
 
+/// Beside the HUD's panels there is only news. With the keys everything stands here.
+void DrawOwnMech(const KyrellHudInputs& inputs, bool all) {
+    const ScreenReadouts& readouts = inputs.Readouts;
+    DrawMovement(inputs);
+    if (readouts.Lock) {
+        if (all) ImGui::Separator();
+        DrawLock(*readouts.Lock, *readouts.Kyrell, all);
+        DrawWeapons(readouts, all);
+    }
+    if (readouts.Health) DrawArmour(readouts, all);
+    if (readouts.Sensors && readouts.SensorTuning) {
+        if (all) ImGui::Separator();
+        DrawSensors(readouts, all);
+    }
+}
+
 } // namespace
 
 Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
@@ -428,19 +444,11 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
         MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
         ImGui::PopTextWrapPos();
     }
-    // Beside the HUD's panels there is only news. With the keys everything stands here.
     const bool all = readouts.Kyrell->HudPage() == kPageWithKeys;
-    DrawMovement(inputs);
-    if (readouts.Lock) {
-        if (all) ImGui::Separator();
-        DrawLock(*readouts.Lock, *readouts.Kyrell, all);
-        DrawWeapons(readouts, all);
-    }
-    if (readouts.Health) DrawArmour(readouts, all);
-    if (readouts.Sensors && readouts.SensorTuning) {
-        if (all) ImGui::Separator();
-        DrawSensors(readouts, all);
-    }
+    if (readouts.Mech->Destroyed)
+        Line(kRed, "MECH DESTROYED");
+    else
+        DrawOwnMech(inputs, all);
     if (!mission.Wingmen.empty()) DrawSquad(mission, inputs.Bottom);
 
     const std::string keys =

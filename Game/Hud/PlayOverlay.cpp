@@ -48,11 +48,10 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
-    if (HasLost && !(m_StatusSeconds > 0))
-        m_Status = "Your mech is destroyed. " + step.Input.BindingText("ResetDummies", false) + ": start again";
     const float free = (top + gap) / context.ViewHeight, place = free > 0.2f ? 0.6f : std::max(free, 0.17f);
-    const Engine::UI::Rect line = DrawStatusLine(m_StatusSeconds > 0 || HasLost ? m_Status : Banner,
-                                                 place * context.ViewHeight, 2 * (half - gap / 2), context, m_Texts);
+    const std::string& news = m_StatusSeconds > 0 ? m_Status : Banner;
+    const Engine::UI::Rect line =
+        DrawStatusLine(Loss.empty() ? news : Loss, place * context.ViewHeight, 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;

@@ -25,7 +25,7 @@ public:
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
     /// A line that stays, between the others.
     std::string Banner;
-    bool HasLost = false; ///< The player's mech is gone, and no debrief will take him on.
+    std::string Loss; ///< What became of the player's mech: it stays before anything else that is said.
 
     /// Between the notes, which have their places already. Gives the status line's.
     Engine::UI::Rect DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,

@@ -19,7 +19,7 @@ DirectX::XMFLOAT3 PointOn(const Fighter& fighter, float share) {
 
 void MechWrecks::Update(float dt, Battlefield& field) {
     for (const Fighter& fighter : field.Fighters()) {
-        if (fighter.Kind == FighterKind::Player || !fighter.Mech) continue;
+        if (!fighter.Mech) continue;
         const auto known = std::ranges::find(m_Known, fighter.Id);
         if (fighter.IsDestroyed() == (known != m_Known.end())) continue;
         if (known != m_Known.end()) {

@@ -7,7 +7,7 @@ namespace Engine {
 struct SceneView;
 }
 
-/// The end of any mech but the player's, for all to see and hear: it blows up, and its wreck burns.
+/// The end of a mech, for all to see and hear: it blows up, and its wreck burns.
 class MechWrecks {
 public:
     /// After everybody's shots.

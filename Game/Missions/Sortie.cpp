@@ -214,6 +214,7 @@ void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     You.Fight(step, Field, camera);
     Enemies.EmitCombatNoises(Field);
     Course.CountHits(step);
+    You.MeetFate(Field, step.Out);
     Wrecks.Update(step.Dt, Field);
     Field.UpdateEffects(step.Dt);
 }

@@ -13,6 +13,7 @@
 #include "Platform/Math/Storage.h"
 
 #include <optional>
+#include <string>
 #include <vector>
 
 /// The player in his mech. His hands, his machine, what he knows of the others and his claw are classes of their own;
@@ -60,6 +61,8 @@ public:
     void LookAround(const GameStep& step, const Battlefield& battlefield);
     /// What broke under the mech's feet is heard, and felt in the stride.
     void HearSteps(const Battlefield& battlefield);
+    /// After everybody's shots: when his mech is gone, he is told by whose.
+    void MeetFate(const Battlefield& battlefield, Feedback& out);
     /// Shifts the reactor's power by the keys of its menu.
     void UpdatePowerMenu(Engine::InputSystem& input);
     /// Before another screen takes the keys.
@@ -77,8 +80,16 @@ public:
     DirectX::XMFLOAT3 AimPoint;  ///< What the sight rests on.
     HitMarkers Hits;             ///< That he took.
     WeaponTriggers DemoTriggers; ///< Held while nobody plays.
+    std::string Fate;            ///< What destroyed his mech, until he has a whole one.
 
 private:
+    /// The hit that destroyed his mech.
+    struct LastBlow {
+        int Attacker = -1;
+        std::string Weapon, Place;
+        float Distance = 0;
+    };
+
     void ApplyProfileMech(const ControlProfile& profile, const std::string& previousVariant, Battlefield& battlefield);
     ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
     IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
@@ -97,4 +108,5 @@ private:
     PowerMenu m_PowerMenu;
     bool m_PowerMenuHeld = false;
     std::vector<Aabb> m_Obstacles;
+    std::optional<LastBlow> m_LastBlow;
 };

@@ -140,11 +140,21 @@ void PlayerMech::StepHeat(const GameStep& step) {
     const StartupPhase phase = startup.Phase;
     const int stage = startup.CurrentStage;
     Heat.Update(Controller, Health, step.Dt, override.IsDown() && phase == StartupPhase::Running);
+    if (Health.IsDestroyed()) return GoOut();
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};
     const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
     step.Out.Say(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
                              now ? ": " + now->Label : std::string(), Heat.Heat));
+}
+
+/// The reactor of a wreck stays dark.
+void PlayerMech::GoOut() {
+    StartupState& startup = Heat.Startup;
+    const bool isDown = Controller.State().Slump > 0.5f;
+    if (startup.SystemsUp() != 0 || startup.Phase == StartupPhase::Starting)
+        isDown ? startup.GoDark(true) : startup.Trip();
+    startup.HoldDark = true;
 }
 
 // ---- Legs and eye ----

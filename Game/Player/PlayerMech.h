@@ -91,6 +91,7 @@ public:
 private:
     void StepPower(const GameStep& step);
     void StepHeat(const GameStep& step);
+    void GoOut();
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

@@ -106,6 +106,12 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.ViewLost = camera.State == CameraState::Lost && !camera.Direct && !r.IsHatchOpen();
     r.AllCamerasLost = AllMainCamerasLost(from.Cameras.Cockpit(), from.Cameras.Health);
     if (r.IsHatchOpen() || r.ViewLost) r.Target.reset();
+    if (controller.Destroyed) { // nobody aims, or senses anybody, from a wreck
+        r.Target.reset();
+        r.Lock = nullptr;
+        r.Sensors = nullptr;
+        r.Contacts = {};
+    }
     r.Wiping = from.Lenses.IsWiping();
 
     const std::optional<int> row = from.Pilot.PowerMenuRow();

@@ -96,7 +96,8 @@ void DisplayPainter::Paint() {
     if (Display == CockpitDisplay::WarningLamps)
         return Draw.OnGlass ? DrawWarningLampStrip(Draw, Canvas, Readouts) : PaintFlatLamps();
     if (PaintStartPage()) return;
-    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning())
+    const bool isWreck = Readouts.Mech && Readouts.Mech->Destroyed; // which won't start any more
+    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning() && !isWreck)
         return DrawStartupChecklist(Draw, Canvas, Readouts);
 
     // Through the open hatch the pilot looks past these two.

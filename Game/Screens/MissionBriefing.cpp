@@ -46,8 +46,9 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
 
     m_Screen.Open(mode, CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans), &mission.Plan,
                   mission.Tuning);
+    const std::string& fate = sortie.You.Fate;
     m_Screen.Title = MapName(sortie.Field.MapStem());
-    m_Screen.Note = CourseStatusLine(course.Runner);
+    m_Screen.Note = mode == BriefingMode::Debrief && !fate.empty() ? fate : CourseStatusLine(course.Runner);
     if (!plans) return;
     if (!course.IsActive()) return m_Screen.Map.ShowRoute();
     std::vector<DirectX::XMFLOAT3> gates;
@@ -80,15 +81,15 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
                                                       .DebriefLines = debrief,
                                                       .Density = mission.HalvorneDensity(),
                                                       .Timer = mission.State.TimeLeft,
-                                                      .Objectives = mission.State.Progress,
-                                                      .CanRestart = !mission.FillPlan});
+                                                      .Objectives = mission.State.Progress});
     look.reset();
     if (asked.SavePlan)
         m_Screen.Map.Status = mission.SavePlan()
                                   ? fmt::format("Plan saved: {}", Engine::ToUtf8(MissionPlanPath(mission.Plan.Map)))
                                   : "Couldn't save the plan (see the log)";
 
-    bool closes = asked.Launch || asked.Close;
+    const bool again = mode == BriefingMode::Debrief && step.Input.GetAction("ResetDummies").IsPressed();
+    bool closes = asked.Launch || asked.Close || again;
     if (mode == BriefingMode::Briefing) {
         closes = mission.Start.Step(step.Dt, sortie.You.Mech.Heat.Startup) || closes;
         if (closes) mission.LaunchMission(asked.LaunchHeld, step.Out);
@@ -97,7 +98,7 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     Close();
     if (mode != BriefingMode::Debrief) return Outcome::Closed;
     mission.EndMission();
-    return Outcome::MissionOver;
+    return again ? Outcome::Again : Outcome::MissionOver;
 }
 
 void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::Context& context) {

@@ -22,8 +22,9 @@ public:
 
     enum class Outcome {
         StaysOpen,
-        Closed,     ///< Play goes on.
-        MissionOver ///< The debrief was read.
+        Closed,      ///< Play goes on.
+        MissionOver, ///< The debrief was read.
+        Again        ///< It was, and the player wants another try.
     };
     /// A frame with the map open.
     Outcome Update(const GameStep& step, Sortie& sortie, PilotSeat& seat, const Engine::GamepadState& pad,

@@ -175,7 +175,9 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                        .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
                        .Panels = panels},
                       context));
-    Overlay.HasLost = player.Mech.Health.IsDestroyed() && !sortie.Mission.IsActive();
+    Overlay.Loss = player.Fate;
+    if (!player.Fate.empty() && !sortie.Mission.IsActive()) // no debrief will take him on
+        Overlay.Loss += ". " + step.Input.BindingText("ResetDummies", false) + ": start again";
     if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)

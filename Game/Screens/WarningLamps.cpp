@@ -51,6 +51,7 @@ LampState HalvorneLamp(const SensorState* sensors, const KyrellSensorTuning* tun
 } // namespace
 
 LampState WarningLampState(WarningLamp lamp, const ScreenReadouts& readouts) {
+    if (readouts.Mech && readouts.Mech->Destroyed) return {};
     LampState state;
     switch (lamp) {
     case WarningLamp::Overheat:

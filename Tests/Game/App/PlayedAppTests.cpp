@@ -158,6 +158,38 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     });
 }
 
+TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
+    std::filesystem::remove_all(Engine::GetSavedFolder());
+    PlayedApp::Play({}, [](PlayedApp& game) {
+        Sortie& sortie = game.Stage().Sortie;
+        const MissionState& mission = sortie.Mission.State;
+        game.Settings().Options.Gameplay.MissionStart = 2; // at once
+        const auto lose = [&] {
+            sortie.You.Mech.Health.Destroyed = true;
+            ASSERT_TRUE(game.WaitFor([&] { return mission.State == MissionPhase::Debrief; }));
+            game.Frames(2);
+            game.Press(Platform::VK_F1 + 6);
+            EXPECT_FALSE(sortie.You.Mech.Health.IsDestroyed());
+        };
+        game.Click("campaign");
+        game.Click("launch");
+        ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
+        game.Press(Platform::VK_ESCAPE);
+        game.Press(kResume);
+        EXPECT_FALSE(game.IsMouseCaptured()) << "it points at the map";
+        for (int attempt = 0; attempt < 2; ++attempt) {
+            Launch(game);
+            ASSERT_TRUE(game.Menus().Campaign.Running);
+            const float heading = sortie.You.Mech.Controller.State().TorsoHeading;
+            game.MoveMouse(50, 0, 4);
+            EXPECT_GT(sortie.You.Mech.Controller.State().TorsoHeading, heading + 2) << "without a click";
+            lose();
+        }
+        Launch(game);
+        LeaveByPauseMenu(game, true);
+    });
+}
+
 TEST(PlayedGame, ThePilotWorksHisCockpit) {
     std::filesystem::remove_all(Engine::GetSavedFolder());
     GameOptions options;

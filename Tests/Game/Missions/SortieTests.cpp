@@ -49,6 +49,39 @@ TEST(SortieTest, APilotCanRunTheWholeChallengeCourse) {
     EXPECT_LT(course.Runner.CourseTime, course.Runner.Course.TotalPar());
 }
 
+TEST(SortieTest, ThePlayerLearnsWhoEndedHim) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
+    game.Step();
+    game.Round.Mission.LaunchMission(true, game.Said);
+    Sortie& round = game.Round;
+    const MechState& mech = round.You.Mech.Controller.State();
+    ASSERT_TRUE(game.Play(20, [&] { return round.Mission.AllowsFire(); }));
+    EXPECT_TRUE(round.You.Fate.empty());
+    WeaponDef cannon;
+    cannon.Name = "Cannon";
+    Hit hit;
+    hit.TargetId = kPlayerId;
+    hit.Section = MechSection::CenterTorso;
+    const DirectX::XMFLOAT3 from{mech.Position.x, 0, mech.Position.z + 200};
+    for (const float damage : {500, 1})
+        round.Field.Strike({.Where = hit, .Damage = damage, .Weapon = &cannon, .Attacker = kFirstEnemyId, .From = from},
+                           game.Said);
+    game.Step();
+    EXPECT_EQ(round.You.Fate, "An enemy Medium's Cannon destroyed you from 200 m: Center torso (front)");
+    Engine::SceneView view;
+    round.Wrecks.AppendDraws(view);
+    EXPECT_FALSE(view.Lights.empty()) << "it burns";
+
+    EXPECT_TRUE(game.Play(5, [&] { return round.Mission.TakeEnd(); }));
+    EXPECT_EQ(mech.Slump, 1);
+    game.Play(20);
+    EXPECT_EQ(round.You.Mech.Heat.Startup.SystemsUp(), 0) << "a wreck doesn't start again";
+    round.Start(game.Said);
+    round.You.Rearm(round.Field);
+    game.Step();
+    EXPECT_TRUE(round.You.Fate.empty());
+}
+
 // The list points at the fighters, so whoever is deleted must be gone from it at once.
 TEST(SortieTest, NobodyStaysOnTheListWhoIsGone) {
     ScriptedGame game{OnProvingGround("KF-Modern", 3)};

@@ -163,7 +163,7 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
     MechHealth& health = round.You.Mech.Health;
     health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
-    ExpectReading(stage, "wreck", {"DESTROYED", "shut down", "start again"}, {"ready"});
+    ExpectReading(stage, "wreck", {"DESTROYED", "start again"}, {"ready", "Cannon"});
 }
 
 TEST(Instruments, TellOfBoostAndContacts) {
