@@ -18,7 +18,7 @@ float Visible(float width, float pixel) { return saturate(1.5 - 2 * pixel / widt
 // frayed.
 float2 FrayedUv(float3 position, float2 uv) {
     const float2 place = position.xz, span = fwidth(place);
-    const float shown = Visible(0.8, max(span.x, span.y));
+    const float shown = Visible(0.55, max(span.x, span.y));
     if (shown <= 0) return uv;
     return uv + SlopingNoise(place * 0.7).yz * (0.0014 * shown);
 }
@@ -50,20 +50,22 @@ void ApplyWall(Surface surface, float3 position, float3 normal, Grain grain, ino
     target.Albedo *= 1 - 0.4 * saturate(0.8 * grain.Wide + 0.7 * grain.Middle);        // washed down from the roof
 }
 
-// Large walls are put together from plates: rows of them, each a little off the last one's colour.
-void ApplyPlates(float height, Grain grain, inout DecalTarget target) {
+// Large walls are put together from plates: rows of them, each a little off the last one's colour. Returns how near
+// the next weld is, from 0 to 1.
+float ApplyPlates(float height, Grain grain, inout DecalTarget target) {
     const float row = floor(height), along = grain.Place.x * 0.07 + 0.37 * row, plate = floor(along);
     const float tone = LatticeValue(uint(int(plate)) * 0x9E3779B1u, uint(int(row)) * 0x85EBCA77u) / 16777216 - 0.5;
     const float2 toEdge = (0.5 - abs(float2(along - plate, height - row) - 0.5)) / float2(0.07, 0.4); // metres
     const float weld = saturate(1.5 - min(toEdge.x, toEdge.y) / max(0.05, 0.7 * grain.Pixel));
     target.Albedo *= 1 + 0.12 * tone * Visible(1.4, grain.Pixel) - 0.15 * weld * Visible(0.3, grain.Pixel);
+    return weld;
 }
 
 // Painted iron rusts where the rain runs down, and along the seams of its plates.
 void ApplyRust(float3 position, Grain grain, inout DecalTarget target) {
-    if (grain.Pixel < 0.7 && abs(target.Normal.y) < 0.5) ApplyPlates(position.y * 0.4, grain, target);
-    const float seam = saturate(1 - 9 * abs(frac(position.y * 0.4) - 0.5)) * Visible(0.6, grain.Pixel);
-    const float rust = saturate(1.5 * grain.Wide + 0.9 * grain.Middle + 0.2 * seam - 0.12) * 0.8;
+    float weld = 0;
+    if (grain.Pixel < 0.6 && abs(target.Normal.y) < 0.5) weld = ApplyPlates(position.y * 0.4, grain, target);
+    const float rust = saturate(1.5 * grain.Wide + 0.9 * grain.Middle + 0.15 * weld - 0.12) * 0.8;
     target.Albedo = lerp(target.Albedo, float3(0.12, 0.052, 0.03) * (1 + 0.5 * grain.Fine), rust);
 }
 
@@ -105,7 +107,7 @@ void ApplyRainAndSnow(float3 normal, Grain grain, inout DecalTarget target) {
 float DriedSoil(Surface surface, float2 place, float2 turned, Grain grain) {
     const float2 dx = ddx(place), dy = ddy(place);
     const float pixel = grain.Pixel;
-    if (pixel > 3) return 1;
+    if (pixel > 1.6) return 1;
     const bool isNear = pixel < 0.28;
     const float size = isNear ? 16 : 55; // metres
     // One tap must do. It takes after the short side of what the pixel covers, or all would blur at a flat angle.
@@ -115,7 +117,7 @@ float DriedSoil(Surface surface, float2 place, float2 turned, Grain grain) {
                             .SampleGrad(TileSampler, (isNear ? place : turned) / size, dx * share, dy * share)
                             .rg;
     const float cracks = isNear ? 0.6 * saturate(0.75 - 1.2 * grain.Wide + 0.5 * grain.Middle) : 0.3;
-    const float shown = isNear ? saturate(3 - 10 * pixel) : saturate(5 * pixel - 1.2) * Visible(6, pixel);
+    const float shown = isNear ? saturate(3 - 10 * pixel) : saturate(5 * pixel - 1.2) * Visible(2.1, pixel);
     return 1 + shown * (0.9 * (tile.g - 0.5) - cracks * (1 - tile.r));
 }
 
