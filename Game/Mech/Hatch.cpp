@@ -78,19 +78,22 @@ bool HatchKills(const Hit& hit, float damage, DamageType type, const MechState& 
                                                mech.HatchOpen) == HatchVerdict::Kills;
 }
 
-void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible) {
+void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible, float armour) {
     if (!(mech.HatchOpen > 0.001f)) return;
     const float open = std::clamp(mech.HatchOpen, 0.0f, 1.0f);
     const auto [centre, right, up, forward, width, height] = CockpitFrame(mech);
     HatchBuilder builder{parts, visible};
 
-    builder.Add({right, up, forward}, {width, height, 0.04f}, centre + forward * 0.02f, {0.01f, 0.012f, 0.012f, 1});
+    builder.Add({right, up, forward}, {width, height, 0.04f + armour}, centre + forward * (0.02f + armour / 2),
+                {0.01f, 0.012f, 0.012f, 1});
     const XMFLOAT4 rim{0.35f, 0.3f, 0.18f, 1};
+    const float depth = 0.06f + armour;
+    const XMFLOAT3 middleOfRim = centre + forward * (0.04f + armour / 2);
     for (const float side : {-1.0f, 1.0f}) {
-        builder.Add({right, up, forward}, {width + 0.1f, 0.05f, 0.06f},
-                    centre + up * (side * (height + 0.05f) / 2) + forward * 0.04f, rim, 0.4f * open);
-        builder.Add({right, up, forward}, {0.05f, height, 0.06f},
-                    centre + right * (side * (width + 0.05f) / 2) + forward * 0.04f, rim, 0.4f * open);
+        builder.Add({right, up, forward}, {width + 0.1f, 0.05f, depth},
+                    middleOfRim + up * (side * (height + 0.05f) / 2), rim, 0.4f * open);
+        builder.Add({right, up, forward}, {0.05f, height, depth}, middleOfRim + right * (side * (width + 0.05f) / 2),
+                    rim, 0.4f * open);
     }
 
     const XMFLOAT4 paint{0.11f, 0.12f, 0.08f, 1};
@@ -98,7 +101,8 @@ void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible) {
     const HatchHinge hinge = CockpitFor(mech.Class.Name).Hatch.Hinge;
     if (hinge == HatchHinge::UpForward)
         return builder.Add({right, up, forward}, {width, height, kThickness},
-                           centre + up * (0.9f * height * open) + forward * (kThickness + 0.25f * open), paint);
+                           centre + up * (0.9f * height * open) + forward * (armour + kThickness + 0.25f * open),
+                           paint);
 
     // The door hangs on one edge of the opening and swings out of it.
     const bool upright = hinge == HatchHinge::Bottom || hinge == HatchHinge::Top;
@@ -107,7 +111,8 @@ void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible) {
     const XMFLOAT3 across = upright ? up : right;
     const XMFLOAT3 along = across * (edge * std::cos(angle)) + forward * std::sin(angle);
     const float length = upright ? height : width;
-    const XMFLOAT3 middle = centre - across * (edge * length / 2) + forward * kThickness + along * (length / 2);
+    const XMFLOAT3 middle =
+        centre - across * (edge * length / 2) + forward * (armour + kThickness) + along * (length / 2);
     if (upright)
         builder.Add({right, along, Engine::Normalize(Engine::Cross(along, right))}, {width, height, kThickness}, middle,
                     paint);

@@ -31,5 +31,6 @@ HatchVerdict JudgeHatchHit(const Hit& hit, float damage, DamageType type, const 
                            const CockpitHatch& hatch, float hatchOpen);
 bool HatchKills(const Hit& hit, float damage, DamageType type, const MechState& mech);
 
-/// The opening, its rim and the swinging door of a hatch that isn't shut.
-void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible);
+/// The opening, its rim and the swinging door of a hatch that isn't shut. Armour that stands before the opening by so
+/// many metres gets a rim as deep, so that the hole is seen.
+void HatchHullParts(const MechState& mech, GreyboxParts& parts, bool visible, float armour = 0);

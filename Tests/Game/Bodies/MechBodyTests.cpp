@@ -2,10 +2,13 @@
 #include "Bodies/WalkingLegs.h"
 
 #include "Mech/BodyGeometry.h"
+#include "Mech/CockpitCabin.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHealth.h"
 #include "Mech/WeaponMount.h"
+#include "Physics/VectorMath.h"
 #include "Platform/Math/DirectXMath.h"
+#include "View/MeshData.h"
 
 #include "Game/Mech/ChangeMech.h"
 
@@ -17,6 +20,8 @@
 #include <utility>
 
 using namespace DirectX;
+using Engine::operator+;
+using Engine::operator*;
 
 namespace {
 
@@ -122,6 +127,38 @@ TEST(MechBody, DamageShows) {
         Body open(name);
         open.Health.Destroyed = true;
         EXPECT_EQ(std::ranges::count_if(open.Build(), IsBlack), blackWhenWhole) << name;
+    }
+}
+
+TEST(MechBody, AnOpenHatchIsInSight) {
+    for (const char* name : kClasses) {
+        Body body(name);
+        body.Mech.SetHatch(1);
+        GreyboxParts parts;
+        BuildGreyboxWithHatch(body.Mech.State(), parts, {.Health = &body.Health});
+        const std::size_t opening = parts.size() - 6;
+        const HatchOpening hatch = CockpitFrame(body.Mech.State());
+        // How far before the hatch a part is met on the way straight in.
+        const auto reach = [&](const GreyboxPart& part, float across, float up) {
+            const XMMATRIX inwards = XMMatrixInverse(nullptr, XMLoadFloat4x4(&part.World));
+            float nearest = -1;
+            for (float ahead = 1; ahead > nearest; ahead -= 0.01f) {
+                const XMFLOAT3 point = hatch.Centre + hatch.Right * across + hatch.Up * up + hatch.Forward * ahead;
+                XMFLOAT3 within;
+                XMStoreFloat3(&within, XMVector3TransformCoord(XMLoadFloat3(&point), inwards));
+                const bool round = part.Mesh == static_cast<std::int32_t>(Engine::kSphereMesh);
+                if (round ? Engine::Length(within) < 0.5f
+                          : std::max({std::abs(within.x), std::abs(within.y), std::abs(within.z)}) < 0.5f)
+                    nearest = ahead;
+            }
+            return nearest;
+        };
+        for (const float across : {-0.4f, 0.0f, 0.4f})
+            for (const float up : {-0.4f, 0.0f, 0.4f}) {
+                const float x = across * hatch.Width, y = up * hatch.Height, hole = reach(parts[opening], x, y);
+                for (std::size_t i = 0; i < opening; ++i)
+                    EXPECT_LT(reach(parts[i], x, y), hole) << name << " part " << i << " at " << x << ", " << y;
+            }
     }
 }
 
