@@ -43,9 +43,7 @@ WeaponSystem::Flight::Flight(WeaponSystem& owner) : m_Owner(&owner) {
         return collider.Layer == Engine::kLayerHitboxes &&
                std::ranges::find(m_HitboxEntities, collider.Owner) == m_HitboxEntities.end();
     };
-    WorldQuery = [this](Engine::Entity, const XMFLOAT3& origin, const XMFLOAT3& direction, float distance, float) {
-        return QueryWorld(origin, direction, distance);
-    };
+    ExtraQuery = [this](const SegmentQuery& segment) { return QueryOutsideWorld(segment); };
     Spread = [this](const Engine::SpreadContext& context) {
         const WeaponMount* mount = FindMount(context.Shot);
         return mount ? m_Owner->Spread(*mount) : 0.0f;
@@ -146,17 +144,10 @@ void WeaponSystem::Flight::RefreshTargets(const ShotWorld& world) {
     }
 }
 
-bool WeaponSystem::Flight::IsBeam(const XMFLOAT3& origin, float distance) const {
-    for (std::size_t i = 0; i < std::min(m_Owner->Mounts.size(), m_Muzzles.size()); ++i) {
-        const WeaponDef& weapon = m_Owner->Mounts[i].Def;
-        if (weapon.Burns() && m_Muzzles[i].Transform.Position == origin && BeamRange(weapon) == distance) return true;
-    }
-    return false;
-}
-
-std::optional<Engine::QueryHit> WeaponSystem::Flight::QueryWorld(const XMFLOAT3& origin, const XMFLOAT3& direction,
-                                                                 float distance) {
+std::optional<Engine::QueryHit> WeaponSystem::Flight::QueryOutsideWorld(const SegmentQuery& segment) {
     if (!m_World) return std::nullopt;
+    const XMFLOAT3 &origin = segment.Start, &direction = segment.Direction;
+    const float distance = segment.Length;
     m_Candidates.clear();
     for (std::size_t i = 0; i < m_BoxTargets.size(); ++i) {
         const Sphere& sphere = m_TargetSpheres[i];
@@ -167,7 +158,7 @@ std::optional<Engine::QueryHit> WeaponSystem::Flight::QueryWorld(const XMFLOAT3&
     std::optional<Hit> hit;
     if (!m_Candidates.empty()) hit = CastRay(origin, direction, distance, nullptr, m_Candidates, m_World->OwnId);
     // Beams stop at the level's own ground; shells fall through gaps in it down to height 0.
-    if (!IsBeam(origin, distance))
+    if (segment.Shot->Kind != Engine::ShotKind::Beam)
         if (const auto ground = HitGround(origin, direction, distance);
             ground && (!hit || ground->Distance < hit->Distance))
             hit = ground;

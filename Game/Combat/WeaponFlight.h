@@ -57,9 +57,7 @@ private:
     Hit ToHit(const Engine::ProjectileHit& hit, const ShotWorld& world) const;
     void AddBeamImpact(std::size_t mount, const ShotImpact& impact);
 
-    std::optional<Engine::QueryHit> QueryWorld(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction,
-                                               float distance);
-    bool IsBeam(const DirectX::XMFLOAT3& origin, float distance) const;
+    std::optional<Engine::QueryHit> QueryOutsideWorld(const SegmentQuery& segment);
 
     WeaponSystem* m_Owner;
     const ShotWorld* m_World = nullptr; ///< During a step.
