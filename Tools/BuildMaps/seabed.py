@@ -152,7 +152,8 @@ class Seabed(Scene):
 
     def lettering(self, owner, lines, offset, size, thick, color, **more):
         """Text on both sides of an owner so thick, from the middle of the owner's underside: see write_lettering."""
-        kind = owner["name"].replace(" ", "")
+        # Maps may give one name to ships of any size.
+        kind = owner["name"].replace(" ", "") + "x".join(f"{side:.0f}" for side in owner["transform"]["scale"])
         write_lettering(MODELS / "Lettering" / f"{kind}.glb", lines, size, thick, (color, 0.9), **more)
         text = self.part(owner, "Lettering", (offset[0], offset[1] - 0.5, offset[2]), (1, 1, 1), color)
         text["components"]["mesh"] = {"model": f"Models/Lettering/{kind}.glb", "castsShadows": False}
