@@ -654,6 +654,18 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
     EXPECT_NEAR(drawFeed(192, 108, narrow), before, 12) << "a size of its own changes nothing but the size";
     EXPECT_NEAR(drawFeed(192, 108), before, 12);
 
+    // A smaller camera's lens bends nothing of the larger one's picture into view.
+    const SceneView overPlate = LookAt({60, 20, -0.01f}, {60, 0, 0});
+    AddPart(view, kCubeMesh, {60, 0, 0}, {60, 0.2f, 60}, {0, 0, 0, 1});
+    LensLayers lens;
+    lens.Fog = 0.01f;
+    view.CameraFeeds[1].View = overPlate.View;
+    view.CameraFeeds[1].CameraPosition = overPlate.CameraPosition;
+    view.CameraFeeds[1].Lens = &lens;
+    for (int i = 0; i < 4; ++i) renderer->Render(view);
+    EXPECT_LT(drawFeed(192, 108, narrow), before / 2);
+    view.CameraFeeds.pop_back();
+
     // Its owner may go between the drawing of a screen and the frame that shows it, and another one take its place.
     UI::DrawList list;
     list.Begin(192, 108);
