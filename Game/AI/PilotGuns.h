@@ -51,6 +51,11 @@ public:
 
     /// From here his shots end in what he stands behind.
     bool HitsCover() const { return m_CoverHits >= 2; }
+    /// He can't do anything about what is in his way: it counts anew.
+    void BearWithBlocks() {
+        BlockedFor = 0;
+        m_CoverHits = 0;
+    }
 
 private:
     void WatchShots(const PilotFrame& now, const PilotFoe& foe);
