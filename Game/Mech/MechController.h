@@ -93,6 +93,7 @@ private:
     void MoveAndCollide(float dt, std::span<const Aabb> obstacles, float halfExtent);
     int Collide(std::span<const Aabb> obstacles);
     void CollideWithBox(const Aabb& box);
+    void WalkInto(const GroundVector& normal);
     void StepVertical(float dt, const MechInput& input, std::span<const Aabb> obstacles);
     float Headroom(std::span<const Aabb> obstacles) const;
     void Land(float ground);

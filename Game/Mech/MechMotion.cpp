@@ -221,9 +221,13 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
         std::hypot(Position.x - start.x, Position.z - start.z) < 0.1f * std::hypot(Speed, LateralSpeed) * dt)
         Speed = LateralSpeed = 0;
 
+    // The map's edge is a wall, too.
     const float bound = std::max(0.0f, halfExtent - Class.Radius());
-    Position.x = Limit(Position.x, -bound, bound);
-    Position.z = Limit(Position.z, -bound, bound);
+    const GroundVector beyond{Position.x - Limit(Position.x, -bound, bound),
+                              Position.z - Limit(Position.z, -bound, bound)};
+    move(beyond * -1);
+    if (beyond.X != 0) WalkInto({beyond.X > 0 ? -1.0f : 1.0f, 0});
+    if (beyond.Z != 0) WalkInto({0, beyond.Z > 0 ? -1.0f : 1.0f});
 }
 
 /// Returns how often something pushed the mech back.
@@ -263,7 +267,11 @@ void MechController::CollideWithBox(const Aabb& box) {
     }
     Position.x += normal.X * depth;
     Position.z += normal.Z * depth;
+    WalkInto(normal);
+}
 
+/// Takes the speed that a wall takes, given the way out of it.
+void MechController::WalkInto(const GroundVector& normal) {
     const auto walkInto = [&](const GroundVector& direction, float& speed, float wanted) {
         const float squareness = -direction.Dot(normal) * (speed > 0 ? 1.0f : -1.0f);
         if (!(squareness > 0) || std::abs(speed) <= 0.01f) return;

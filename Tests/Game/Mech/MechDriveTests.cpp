@@ -160,6 +160,7 @@ TEST(MechDrive, WallsStopAndLowBoxesDoNot) {
     edge.Mech.SetThrottle(1);
     for (int frame = 0; frame < 1200; ++frame) edge.Mech.Update(kFrame, {}, {}, 50);
     EXPECT_EQ(edge.Mech.State().Position.z, 47.5f);
+    EXPECT_LT(edge.Mech.State().Speed, 0.1f);
 }
 
 TEST(MechDrive, SlidesAlongAWallThatItMeetsAtAnAngle) {
