@@ -133,6 +133,10 @@ void TriggerSystem::EnterGate(int index, const TriggerUnit& unit) {
     m_Events.push_back({TriggerEvent::Type::GatePassed, index, unit.Id, unit.Team, number});
 }
 
+void TriggerSystem::EnterAgain(int gate) {
+    if (const int zone = FindGate(gate); zone >= 0) m_Occupancy[zone].Inside.clear();
+}
+
 void TriggerSystem::UpdateRepair(int index, float dt) {
     Occupancy& station = m_Occupancy[index];
     const auto raise = [&](TriggerEvent::Type kind) {

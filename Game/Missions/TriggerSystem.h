@@ -83,6 +83,8 @@ public:
 
     int NextGate() const { return m_NextGate; }
     void SetNextGate(int number) { m_NextGate = number; }
+    /// Whoever stands in this gate enters it with the next step: he came before it counted.
+    void EnterAgain(int gate);
     int GatesPassed() const { return m_GatesPassed; }
 
 private:

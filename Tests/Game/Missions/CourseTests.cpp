@@ -85,6 +85,23 @@ TEST(CourseTest, DoesNothingWithoutStations) {
     EXPECT_EQ(run.Runner.State, CourseRunnerState::Waiting);
 }
 
+TEST(CourseTest, AGateCountsForWhoStandsThereWhenTheTimeIsUp) {
+    GateRun run{"Waypoint 1", "Waypoint 2"};
+    Course course = Lane("1", "2");
+    course.Stations[0].TimeLimit = 3 * kStep;
+    course.Stations[0].Objectives = {{.Kind = ObjectiveKind::Reach, .Text = "?", .Zone = "Nowhere"}};
+    course.Stations.push_back({.Name = "Next",
+                               .StartGate = "2",
+                               .Par = 60,
+                               .Objectives = {{.Kind = ObjectiveKind::Survive, .Text = "?", .Seconds = 60}}});
+    run.Runner.Load(course, run.Triggers);
+    run.GoTo(100);
+    for (int step = 0; step < 4; ++step) run.GoTo(200);
+    EXPECT_EQ(run.Runner.Results().size(), 1u);
+    EXPECT_EQ(run.Runner.StationIndex, 1);
+    EXPECT_EQ(run.Runner.State, CourseRunnerState::Running);
+}
+
 // Without a time limit nothing else would ever end it.
 TEST(CourseTest, AStationThatCannotBeWonAnyMoreIsOver) {
     GateRun run{"Waypoint 1"};
