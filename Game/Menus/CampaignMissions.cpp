@@ -16,7 +16,7 @@ void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
                                                              : " (stub)")});
     }
     MissionObjective& last = plan.Objectives.emplace_back(MissionGoal::Survive);
-    last.Text = mission.Stub ? "Survive until the timer runs out" : "Bring your mech home";
+    last.Text = mission.Stub ? "Survive until the timer runs out" : "Your mech survives";
 }
 
 std::string StubMissionBanner(const CampaignMission& mission) {
