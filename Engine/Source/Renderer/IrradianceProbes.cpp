@@ -16,7 +16,7 @@ using namespace RendererDetail;
 
 namespace {
 
-constexpr float kUrgentMilliseconds = 8, kMilliseconds = 0.6f; ///< For captures in a frame.
+constexpr float kUrgentMilliseconds = 8, kMilliseconds = 0.4f; ///< For captures in a frame.
 constexpr float kWidestBatch = 300;                            ///< Metres, as one shadow map serves all captures.
 constexpr std::uint32_t kFramesUntilFree = 4;
 constexpr double kFadeSeconds = 2; ///< Until a new volume counts in full.
