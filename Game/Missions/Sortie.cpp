@@ -119,6 +119,7 @@ void Sortie::RepairEverybody(Feedback& out) {
     for (const auto& unit : Units.Manager.Units) unit->Reset();
     StartCourse(out);
     if (Course.IsActive()) Course.PlaceAtStation(true);
+    GatherFighters(); // the course's own are gone
     out.Say(hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired",
             2);
 }

@@ -98,8 +98,8 @@ void CameraFeedPass::CreateShared() {
 void CameraFeedPass::EnsureTargets(RenderSize size) {
     CameraFeedState& feeds = m_Feeds;
     if (size.Width <= feeds.Targets.Width && size.Height <= feeds.Targets.Height) return;
-    feeds.Targets = {std::max(size.Width, feeds.Targets.Width), std::max(size.Height, feeds.Targets.Height)};
-    const auto [width, height] = feeds.Targets;
+    const std::uint32_t width = std::max(size.Width, feeds.Targets.Width),
+                        height = std::max(size.Height, feeds.Targets.Height);
     ID3D12Device5* const device = m_Context.Device();
     m_Context.WaitForGpu();
     for (std::uint32_t i = 0; i < 2; ++i) {
@@ -110,6 +110,7 @@ void CameraFeedPass::EnsureTargets(RenderSize size) {
     }
     device->CreateRenderTargetView(feeds.Hdr[0].Get(), nullptr, feeds.Rtv.Cpu(0));
     feeds.Depth.Create(device, width, height, "Camera Feed Depth", feeds.Dsv.Cpu(0), {});
+    feeds.Targets = {width, height};
     constexpr double kBytesPerPixel = 2 * 8 + 4; // two pictures and the depth
     Log(LogLevel::Info, LogCategory::Renderer, "Camera feeds (#313): render targets {} x {} ({:.1f} MB)", width, height,
         kBytesPerPixel * width * height / (1 << 20));
