@@ -352,13 +352,13 @@ void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback
     out.Rumble({0.8f, 0.8f, 0.3f});
 }
 
-/// "An enemy Medium's"
+/// "An enemy Medium's", "TURRET 2's"
 std::string OwnerOfShot(int id, const Battlefield& battlefield) {
     if (id == kPlayerId) return "Your own";
     if (IsWingmanId(id)) return fmt::format("Wingman {}'s", WingmanNumber(id));
     const Fighter* shooter = battlefield.Find(id);
     if (!shooter) return "A";
-    return shooter->Mech ? fmt::format("An enemy {}'s", shooter->Mech->State().Class.Name) : shooter->Name + "'s";
+    return shooter->Mech ? fmt::format("An enemy {}'s", shooter->Mech->State().Class.Name) : shooter->Label + "'s";
 }
 
 } // namespace

@@ -151,9 +151,11 @@ void PlayerMech::StepHeat(const GameStep& step) {
 /// The reactor of a wreck stays dark.
 void PlayerMech::GoOut() {
     StartupState& startup = Heat.Startup;
-    const bool isDown = Controller.State().Slump > 0.5f;
-    if (startup.SystemsUp() != 0 || startup.Phase == StartupPhase::Starting)
-        isDown ? startup.GoDark(true) : startup.Trip();
+    const bool isLit = startup.Phase == StartupPhase::Running || startup.Phase == StartupPhase::Starting;
+    if (isLit && Controller.State().Slump > 0.5f)
+        startup.GoDark(true); // the end of its mission lit it again
+    else if (isLit)
+        startup.Trip();
     startup.HoldDark = true;
 }
 

@@ -78,8 +78,14 @@ TEST(SortieTest, ThePlayerLearnsWhoEndedHim) {
     EXPECT_EQ(round.You.Mech.Heat.Startup.SystemsUp(), 0) << "a wreck doesn't start again";
     round.Start(game.Said);
     round.You.Rearm(round.Field);
+    const GroundUnit& turret = *round.Units.Manager.Spawn(
+        {.Kind = UnitKind::Turret, .Position = from, .Name = "Turret 1 [corvane]", .Faction = "corvane"});
     game.Step();
     EXPECT_TRUE(round.You.Fate.empty());
+    round.Field.Strike({.Where = hit, .Damage = 500, .Weapon = &cannon, .Attacker = turret.Id, .From = from},
+                       game.Said);
+    game.Step();
+    EXPECT_TRUE(round.You.Fate.starts_with("TURRET 1's Cannon")) << round.You.Fate;
 }
 
 // The list points at the fighters, so whoever is deleted must be gone from it at once.
