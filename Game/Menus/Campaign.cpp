@@ -49,6 +49,7 @@ bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* 
     Engine::GetJsonString(json, "map", mission.Map);
     Engine::GetJsonString(json, "chassis", mission.Chassis);
     Engine::GetJsonString(json, "loadout", mission.Loadout);
+    Engine::GetJsonBool(json, "wingmenHoldFire", mission.WingmenHoldFire);
     Engine::GetJsonBool(json, "stub", mission.Stub);
     if (const JsonValue* factions = json.Find("factions")) {
         std::string problem;

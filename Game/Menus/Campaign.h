@@ -26,6 +26,7 @@ struct CampaignMission {
     std::string Loadout; ///< The variant that the others carry; empty: their usual weapons.
     std::vector<CampaignObjective> Objectives;
     std::vector<std::string> Unlocks; ///< "chassis:Medium", granted when the mission is finished.
+    bool WingmenHoldFire = false;     ///< Until they are told to attack.
     bool Stub = true;                 ///< Its own map or objectives aren't built yet.
     std::optional<MissionSides> Sides;
     int Chapter = 0; ///< From 0.

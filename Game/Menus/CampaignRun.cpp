@@ -95,6 +95,7 @@ void CampaignRun::Begin(const CampaignMission& mission, Sortie& sortie) {
     sortie.Sides.Loadout = mission.Loadout;
     sortie.Mission.FillPlan = [&mission](MissionPlan& plan) { ApplyCampaignMission(mission, plan); };
     sortie.Mission.StoryMission = mission.Id;
+    sortie.Mission.WingmenHoldFire = mission.WingmenHoldFire;
 }
 
 bool CampaignRun::IsWon(const MissionState& mission) {
@@ -143,6 +144,7 @@ void CampaignRun::Leave(Sortie& sortie) {
     Banner.clear();
     sortie.Mission.FillPlan = {};
     sortie.Mission.StoryMission.clear();
+    sortie.Mission.WingmenHoldFire = false;
     sortie.TakeSides(std::nullopt);
     sortie.Sides.Loadout.clear();
     if (const std::optional<OwnMech> own = std::exchange(m_OwnMech, std::nullopt)) {

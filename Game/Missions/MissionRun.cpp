@@ -225,6 +225,7 @@ MissionRun::BriefingText MissionRun::WriteBriefing() const {
 void MissionRun::ResetRoutes() {
     WingmanOrders orders;
     if (const KyrellTuning* numbers = KyrellNumbers()) orders.Reset(numbers->Wingmen);
+    orders.FireAtWill = orders.FireAtWill && !WingmenHoldFire;
     Route.SetRoute(Plan.TeamAt(0).Points, orders);
     EnemyRoute.SetRoute(Plan.TeamAt(1).Points, {});
     m_RouteGiven = false;

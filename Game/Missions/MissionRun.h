@@ -81,7 +81,8 @@ public:
 
     /// Puts a campaign's mission into the plan; empty for free play.
     std::function<void(MissionPlan&)> FillPlan;
-    std::string StoryMission; ///< Its id; empty for free play.
+    std::string StoryMission;     ///< Its id; empty for free play.
+    bool WingmenHoldFire = false; ///< They set out that way; the player may free their guns.
 
     MissionPlan Plan;
     MissionState State;

@@ -32,18 +32,19 @@ struct CampaignGame : ScriptedGame {
     std::string OwnMech; ///< Before the mission.
 };
 
+class CampaignMissionTest : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Campaign, CampaignMissionTest, testing::Range(1, 13));
+
 } // namespace
 
-TEST(CampaignPlayTest, NoMissionIsWonByWhoStandsStill) {
-    for (int number = 1; number <= 12; ++number) {
-        CampaignGame game(number);
-        ASSERT_TRUE(game.Mission) << number;
-        SCOPED_TRACE(game.Mission->Title);
-        const MissionState& state = game.Round.Mission.State;
-        game.Play(60, [&] { return state.State != MissionPhase::Running; });
-        EXPECT_NE(state.EndReason, MissionEnd::Complete);
-        EXPECT_GT(state.Elapsed, 20) << "he was shot before he could do anything";
-    }
+TEST_P(CampaignMissionTest, IsNotWonByWhoStandsStill) {
+    CampaignGame game(GetParam());
+    ASSERT_TRUE(game.Mission);
+    SCOPED_TRACE(game.Mission->Title);
+    const MissionState& state = game.Round.Mission.State;
+    game.Play(16 * 60, [&] { return state.State != MissionPhase::Running; });
+    EXPECT_NE(state.EndReason, MissionEnd::Complete) << "after " << state.Elapsed << " s";
+    EXPECT_GT(state.Elapsed, 20) << "he was shot before he could do anything";
 }
 
 TEST(CampaignPlayTest, NobodyFellsAWholeLightWithOneHitInTheFirstMissions) {
