@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 using namespace DirectX;
 using Engine::operator+;
@@ -170,12 +171,73 @@ void BendToPilot(const Engine::Skeleton& skeleton, const PilotPose& pose, std::v
     PilotBender(skeleton, pose, joints).Bend();
 }
 
+PilotOutline::PilotOutline(const Engine::BakedCharacter& body) {
+    // The limbs are solids that each follow one joint, or bend into it from the one before. What bends gives way at a
+    // bent joint: it is judged apart.
+    struct Limb {
+        std::vector<Corner> Stiff, Bending;
+    };
+    std::vector<Limb> limbs(body.Skeleton.Joints.size());
+    for (const Engine::BakedMesh& mesh : body.Meshes)
+        for (std::size_t i = 0; i < mesh.Vertices.size(); ++i) {
+            const Engine::VertexWeights& weights = mesh.Weights[i];
+            const auto heaviest = std::ranges::max_element(weights.Weights) - std::begin(weights.Weights);
+            Limb& limb = limbs[weights.Joints[heaviest]];
+            (weights.Weights[heaviest] > 0.99f ? limb.Stiff : limb.Bending)
+                .push_back({mesh.Vertices[i].Position, weights});
+        }
+
+    // The farthest vertices towards points that are spread evenly over a ball.
+    constexpr int kDirections = 64;
+    const auto addFarthest = [](const std::vector<Corner>& corners, std::vector<Corner>& limb) {
+        if (corners.empty()) return;
+        std::vector<std::size_t> farthest;
+        for (int i = 0; i < kDirections; ++i) {
+            const float up = 1 - (2 * static_cast<float>(i) + 1) / kDirections, turn = 2.4f * static_cast<float>(i);
+            const float across = std::sqrt(1 - up * up);
+            const XMFLOAT3 direction{across * std::cos(turn), up, across * std::sin(turn)};
+            const auto reach = [&](const Corner& corner) { return Engine::Dot(corner.Position, direction); };
+            const auto found = std::ranges::max_element(corners, {}, reach);
+            farthest.push_back(static_cast<std::size_t>(found - corners.begin()));
+        }
+        std::ranges::sort(farthest);
+        farthest.erase(std::ranges::unique(farthest).begin(), farthest.end());
+        for (const std::size_t corner : farthest) limb.push_back(corners[corner]);
+    };
+    for (std::size_t joint = 0; joint < limbs.size(); ++joint) {
+        if (IsOfHead(body.Skeleton, static_cast<int>(joint))) continue;
+        std::vector<Corner> limb;
+        addFarthest(limbs[joint].Stiff, limb);
+        addFarthest(limbs[joint].Bending, limb);
+        if (!limb.empty()) m_Limbs.push_back(std::move(limb));
+    }
+}
+
+void PilotOutline::AppendTo(std::vector<ScreenOccluder>& occluders, FXMMATRIX cabin, std::span<const XMFLOAT4X4> joints,
+                            const XMFLOAT4X4& viewProjection, float width, float height) const {
+    std::vector<XMFLOAT3> points;
+    for (const std::vector<Corner>& limb : m_Limbs) {
+        points.clear();
+        for (const Corner& corner : limb) {
+            XMVECTOR place = XMVectorZero();
+            for (std::size_t i = 0; i < 4; ++i)
+                if (const float weight = corner.Weights.Weights[i]; weight > 0)
+                    place += XMVector3TransformCoord(XMLoadFloat3(&corner.Position),
+                                                     XMLoadFloat4x4(&joints[corner.Weights.Joints[i]])) *
+                             weight;
+            XMStoreFloat3(&points.emplace_back(), XMVector3TransformCoord(place, cabin));
+        }
+        AddScreenSurface(points, viewProjection, width, height, occluders);
+    }
+}
+
 void PilotBody::Load(Engine::Renderer& renderer) {
     const std::filesystem::path path = Engine::FindAssetPath("Characters/Mannequin.character.json");
     const std::optional<Engine::CharacterFile> file = path.empty() ? std::nullopt : Engine::LoadCharacterFile(path);
     if (!file) return;
     m_Renderer = &renderer;
     Engine::BakedCharacter body = Engine::BakeCharacter(*file);
+    m_Outline.emplace(body);
     m_Skeleton = std::move(body.Skeleton);
     for (const Engine::BakedMesh& mesh : body.Meshes)
         for (const bool isHead : {false, true}) AddSurface(mesh, isHead);
@@ -202,6 +264,17 @@ void PilotBody::AddSurface(const Engine::BakedMesh& mesh, bool isHead) {
     if (indices.empty()) return;
     m_Surfaces.push_back({static_cast<std::int32_t>(m_Renderer->CreateSkinnedMesh(vertices, indices, weights, "Pilot")),
                           mesh.Color, mesh.Roughness, isHead});
+}
+
+void PilotBody::AppendOccluders(FXMMATRIX cabin, const PilotPose& pose, const XMFLOAT4X4& viewProjection, float width,
+                                float height, std::vector<ScreenOccluder>& occluders) const {
+    GreyboxParts parts;
+    DrawPilot(cabin, pose, parts, {.HarnessOnly = !m_Surfaces.empty()});
+    std::ranges::move(BuildScreenSurfaces(parts, viewProjection, width, height), std::back_inserter(occluders));
+    if (m_Surfaces.empty()) return;
+    std::vector<XMFLOAT4X4> joints;
+    BendToPilot(m_Skeleton, pose, joints);
+    m_Outline->AppendTo(occluders, cabin, joints, viewProjection, width, height);
 }
 
 void PilotBody::AppendDraws(FXMMATRIX cabin, const PilotPose& pose, bool withHead, GreyboxParts& parts) const {

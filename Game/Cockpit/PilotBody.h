@@ -1,12 +1,35 @@
 #pragma once
 
 #include "Cockpit/PilotFigure.h"
+#include "Cockpit/ScreenPanel.h"
 
 #include "Characters/BakedCharacter.h"
+
+#include <optional>
+#include <span>
+#include <vector>
 
 namespace Engine {
 class Renderer;
 }
+
+/// What the body is seen as from any side: each limb's outermost vertices.
+class PilotOutline {
+public:
+    explicit PilotOutline(const Engine::BakedCharacter& body);
+    /// Appends the limbs in front of the eye, bent by BendToPilot. The head, which the view looks out of, hides
+    /// nothing.
+    void AppendTo(std::vector<ScreenOccluder>& occluders, DirectX::FXMMATRIX cabin,
+                  std::span<const DirectX::XMFLOAT4X4> joints, const DirectX::XMFLOAT4X4& viewProjection, float width,
+                  float height) const;
+
+private:
+    struct Corner {
+        DirectX::XMFLOAT3 Position;
+        Engine::VertexWeights Weights;
+    };
+    std::vector<std::vector<Corner>> m_Limbs;
+};
 
 /// The pilot's body: the mannequin's, bent into the seat so that its joints lie where the figure's do. Until it is
 /// loaded, or when it can't be, the plain figure sits there.
@@ -19,6 +42,9 @@ public:
     /// With the harness over it. The head, which the view looks out of, is only seen as a shadow; a cabin without sun
     /// does without.
     void AppendDraws(DirectX::FXMMATRIX cabin, const PilotPose& pose, bool withHead, GreyboxParts& parts) const;
+    /// Appends what hides the screens and the texts behind it.
+    void AppendOccluders(DirectX::FXMMATRIX cabin, const PilotPose& pose, const DirectX::XMFLOAT4X4& viewProjection,
+                         float width, float height, std::vector<ScreenOccluder>& occluders) const;
 
 private:
     struct Surface {
@@ -33,6 +59,7 @@ private:
     Engine::Renderer* m_Renderer = nullptr;
     Engine::Skeleton m_Skeleton;
     std::vector<Surface> m_Surfaces;
+    std::optional<PilotOutline> m_Outline;
 };
 
 /// For each joint of the mannequin, the matrix that takes the bind pose to the pilot's pose in the cabin. Joints that

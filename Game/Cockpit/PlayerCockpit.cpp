@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 using Engine::operator-;
 
@@ -210,7 +211,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
 void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, const MechHeat& heat,
                                 const ChaseCamera& camera) const {
     if (!camera.IsInCabin()) return;
-    DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    const DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
     if (mech.HatchOpen <= 0) { // rain, snow and smoke stay outside
         constexpr float kRoom = 1.4f;
         std::erase_if(view.Particles, [&](const Engine::ParticleDraw& particle) {
@@ -220,7 +221,6 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
     }
     GreyboxParts& parts = view.Items.Of(this);
     const std::size_t first = parts.size();
-    PilotReach reach = Hands.Reach();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
         const float dimmed = 1 - 0.7f * view.NightFactor; // so as not to blind the pilot to the dark outside
@@ -235,18 +235,41 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                              parts, view.Lights);
     } else {
         BuildCockpitShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
-        reach.Hands = {}; // there are no consoles to reach for
-        cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
     const float shelter = camera.Cockpit == CockpitKind::Monitor ? 1 - std::clamp(mech.HatchOpen, 0.0f, 1.0f) : 0;
-    Body.AppendDraws(cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit), shelter < 1, view.Items.Of(&Body));
+    const SeatedPilot pilot = SeatPilot(camera);
+    Body.AppendDraws(pilot.Cabin, pilot.Pose, shelter < 1, view.Items.Of(&Body));
     for (std::size_t i = first; i < parts.size(); ++i) parts[i].Shelter = shelter;
 }
 
-void PlayerCockpit::AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const {
+PlayerCockpit::SeatedPilot PlayerCockpit::SeatPilot(const ChaseCamera& camera) const {
+    PilotReach reach = Hands.Reach();
+    DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
+    if (camera.Cockpit != CockpitKind::Monitor) {
+        reach.Hands = {}; // there are no consoles to reach for
+        cabin = DirectX::XMMatrixTranslation(-kCabinEye.x, -kCabinEye.y, -kCabinEye.z) * cabin;
+    }
+    return {cabin, PosePilot(&Controls, m_Clock, &reach, camera.Cockpit)};
+}
+
+std::vector<ScreenOccluder> PlayerCockpit::OutlinePilot(const ChaseCamera& camera,
+                                                        const DirectX::XMFLOAT4X4& viewProjection, float width,
+                                                        float height) const {
+    std::vector<ScreenOccluder> occluders;
+    const SeatedPilot pilot = SeatPilot(camera);
+    Body.AppendOccluders(pilot.Cabin, pilot.Pose, viewProjection, width, height, occluders);
+    return occluders;
+}
+
+std::vector<ScreenOccluder> PlayerCockpit::FindOccluders(const ChaseCamera& camera,
+                                                         const DirectX::XMFLOAT4X4& viewProjection, float width,
+                                                         float height) const {
+    GreyboxParts parts;
     const DirectX::XMMATRIX cabin = DirectX::XMLoadFloat4x4(&camera.Cabin);
-    DrawPilot(cabin, PosePilot(&Controls, m_Clock, &Hands.Reach()), parts);
     DrawCockpitGrips(CockpitKind::Monitor, cabin, Controls, GripStyle, 1, m_LiveActions, parts);
     DrawCockpitControls(cabin, Controls, 1, parts);
+    std::vector<ScreenOccluder> occluders = OutlinePilot(camera, viewProjection, width, height);
+    std::ranges::move(BuildScreenSurfaces(parts, viewProjection, width, height), std::back_inserter(occluders));
+    return occluders;
 }

@@ -39,8 +39,12 @@ public:
     /// The cabin around the view, with the pilot in it; nothing in the chase view.
     void AppendDraws(Engine::SceneView& view, const MechState& mech, const MechHeat& heat,
                      const ChaseCamera& camera) const;
-    /// What the pilot has between himself and the screens: his body, the grips and the consoles' controls.
-    void AppendHands(const ChaseCamera& camera, GreyboxParts& parts) const;
+    /// What hides the screens from the pilot: his body, the grips and the consoles' controls.
+    std::vector<ScreenOccluder> FindOccluders(const ChaseCamera& camera, const DirectX::XMFLOAT4X4& viewProjection,
+                                              float width, float height) const;
+    /// His body alone.
+    std::vector<ScreenOccluder> OutlinePilot(const ChaseCamera& camera, const DirectX::XMFLOAT4X4& viewProjection,
+                                             float width, float height) const;
 
     /// A wingman order flashes its button, and the hand goes there.
     void GiveOrder(int order) { m_Order = order; }
@@ -57,6 +61,12 @@ public:
     bool OrderBeatDue = false; ///< And the wingmen told to attack.
 
 private:
+    /// The pilot as he sits, and the frame that his pose is given in.
+    struct SeatedPilot {
+        DirectX::XMMATRIX Cabin;
+        PilotPose Pose;
+    };
+    SeatedPilot SeatPilot(const ChaseCamera& camera) const;
     void PlayBeat(std::string_view beat, const GameStep& step, Player& player, MechInput& drive);
     void MoveSticks(const GameStep& step, const Player& player, const MechInput& drive);
     void UpdateGrips(const GameStep& step, std::string_view unit);

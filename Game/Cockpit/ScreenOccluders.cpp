@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 using DirectX::XMFLOAT2;
 using DirectX::XMFLOAT3;
@@ -46,21 +47,27 @@ std::vector<XMFLOAT2> ConvexHull(std::vector<XMFLOAT2> points) {
     return hull;
 }
 
+XMFLOAT2 PlaceOf(const PlanePoint& point) {
+    return {static_cast<float>(point.X / point.Depth), static_cast<float>(point.Y / point.Depth)};
+}
+
+/// Where a line from one side of the eye to the other comes into sight.
+XMFLOAT2 PlaceWhereSeen(const PlanePoint& from, const PlanePoint& to) {
+    return PlaceOf(from + (to + from * -1) * ((kNearestDepth - from.Depth) / (to.Depth - from.Depth)));
+}
+
 std::vector<XMFLOAT2> OutlineOfCube(const PartFrame& frame, double half) {
     std::array<PlanePoint, 8> corners;
     for (std::size_t i = 0; i < 8; ++i)
         corners[i] = frame.Centre + frame.X * (i & 1 ? half : -half) + frame.Y * (i & 2 ? half : -half) +
                      frame.Z * (i & 4 ? half : -half);
     std::vector<XMFLOAT2> points;
-    const auto add = [&](const PlanePoint& p) {
-        points.push_back({static_cast<float>(p.X / p.Depth), static_cast<float>(p.Y / p.Depth)});
-    };
     for (std::size_t i = 0; i < 8; ++i) {
-        if (corners[i].Depth > kNearestDepth) add(corners[i]);
+        if (corners[i].Depth > kNearestDepth) points.push_back(PlaceOf(corners[i]));
         for (const std::size_t axis : {1u, 2u, 4u}) {
             const PlanePoint &from = corners[i], &to = corners[i | axis];
             if (i & axis || (from.Depth > kNearestDepth) == (to.Depth > kNearestDepth)) continue;
-            add(from + (to + from * -1) * ((kNearestDepth - from.Depth) / (to.Depth - from.Depth)));
+            points.push_back(PlaceWhereSeen(from, to));
         }
     }
     return points.size() < 3 ? std::vector<XMFLOAT2>{} : ConvexHull(std::move(points));
@@ -88,7 +95,57 @@ std::vector<XMFLOAT2> OutlineOfSphere(const PartFrame& frame) {
     return outline;
 }
 
+void AddIfSeen(ScreenOccluder occluder, float width, float height, std::vector<ScreenOccluder>& occluders) {
+    if (occluder.Outline.size() < 3) return;
+    const auto [left, right] = std::ranges::minmax(occluder.Outline, {}, &XMFLOAT2::x);
+    const auto [top, bottom] = std::ranges::minmax(occluder.Outline, {}, &XMFLOAT2::y);
+    occluder.Bounds = {left.x, top.y, right.x - left.x, bottom.y - top.y};
+    const bool outside = right.x < 0 || bottom.y < 0 || left.x > width || top.y > height;
+    const bool tiny = occluder.Bounds.Width < kSmallest && occluder.Bounds.Height < kSmallest;
+    if (!outside && !tiny) occluders.push_back(std::move(occluder));
+}
+
 } // namespace
+
+bool ScreenOccluder::Covers(const Engine::UI::Rect& place) const {
+    if (!AreOverlapping(Bounds, place)) return false;
+    const XMFLOAT2 corners[] = {
+        {place.X, place.Y}, {place.Right(), place.Y}, {place.X, place.Bottom()}, {place.Right(), place.Bottom()}};
+    for (std::size_t i = 0; i < Outline.size(); ++i) {
+        const XMFLOAT2 &a = Outline[i], &b = Outline[(i + 1) % Outline.size()];
+        if (std::ranges::all_of(corners, [&](const XMFLOAT2& corner) {
+                return (b.x - a.x) * (corner.y - a.y) < (b.y - a.y) * (corner.x - a.x);
+            }))
+            return false;
+    }
+    return true;
+}
+
+void AddScreenSurface(std::span<const XMFLOAT3> corners, const XMFLOAT4X4& viewProjection, float width, float height,
+                      std::vector<ScreenOccluder>& occluders) {
+    std::vector<PlanePoint> seen, behind;
+    XMFLOAT3 sum;
+    double depth = std::numeric_limits<float>::max();
+    for (const XMFLOAT3& corner : corners) {
+        const PlanePoint point = ProjectToWindow(corner, 1, viewProjection, width, height);
+        (point.Depth > kNearestDepth ? seen : behind).push_back(point);
+        sum = {sum.x + corner.x, sum.y + corner.y, sum.z + corner.z};
+        depth = std::min(depth, point.Depth);
+    }
+    if (seen.empty()) return;
+    std::vector<XMFLOAT2> points;
+    points.reserve(corners.size() * 2);
+    for (const PlanePoint& point : seen) points.push_back(PlaceOf(point));
+    // Of a solid that reaches behind the eye, lines along it do: its corners are listed round it, end by end.
+    const std::size_t lines = behind.empty() ? 0 : std::max(seen.size(), behind.size());
+    for (std::size_t i = 0; i < lines; ++i)
+        points.push_back(PlaceWhereSeen(seen[i * seen.size() / lines], behind[i * behind.size() / lines]));
+    const float share = 1 / static_cast<float>(corners.size());
+    AddIfSeen({.Outline = ConvexHull(std::move(points)),
+               .Reference = {sum.x * share, sum.y * share, sum.z * share},
+               .Depth = static_cast<float>(depth)},
+              width, height, occluders);
+}
 
 std::vector<ScreenOccluder> BuildScreenSurfaces(const GreyboxParts& parts, const XMFLOAT4X4& viewProjection,
                                                 float width, float height) {
@@ -104,16 +161,11 @@ std::vector<ScreenOccluder> BuildScreenSurfaces(const GreyboxParts& parts, const
                                    width, height);
         };
         const PartFrame frame{row(0), row(1), row(2), row(3)};
-        ScreenOccluder occluder{.Outline =
-                                    mesh == Engine::kCubeMesh ? OutlineOfCube(frame, 0.5) : OutlineOfSphere(frame),
-                                .Reference = {part.World.m[3][0], part.World.m[3][1], part.World.m[3][2]}};
-        if (occluder.Outline.size() < 3) continue;
-        const auto [left, right] = std::ranges::minmax(occluder.Outline, {}, &XMFLOAT2::x);
-        const auto [top, bottom] = std::ranges::minmax(occluder.Outline, {}, &XMFLOAT2::y);
-        occluder.Bounds = {left.x, top.y, right.x - left.x, bottom.y - top.y};
-        const bool outside = right.x < 0 || bottom.y < 0 || left.x > width || top.y > height;
-        const bool tiny = occluder.Bounds.Width < kSmallest && occluder.Bounds.Height < kSmallest;
-        if (!outside && !tiny) occluders.push_back(std::move(occluder));
+        const double reach = std::hypot(frame.X.Depth, frame.Y.Depth, frame.Z.Depth) / 2;
+        AddIfSeen({.Outline = mesh == Engine::kCubeMesh ? OutlineOfCube(frame, 0.5) : OutlineOfSphere(frame),
+                   .Reference = {part.World.m[3][0], part.World.m[3][1], part.World.m[3][2]},
+                   .Depth = static_cast<float>(frame.Centre.Depth - reach)},
+                  width, height, occluders);
     }
     return occluders;
 }

@@ -19,15 +19,15 @@ namespace {
 constexpr float kInFront = 0.003f; // metres before a face from which a thing can hide it
 constexpr int kMostSplits = 14;
 
-bool Overlap(const Rect& a, const Rect& b) {
-    return a.X < b.Right() && b.X < a.Right() && a.Y < b.Bottom() && b.Y < a.Bottom();
-}
-
 float Mix(float a, float b, float share) {
     return a + (b - a) * share;
 }
 
 } // namespace
+
+bool AreOverlapping(const Rect& a, const Rect& b) {
+    return a.X < b.Right() && b.X < a.Right() && a.Y < b.Bottom() && b.Y < a.Bottom();
+}
 
 // ---- From the glass to the window and back ----
 
@@ -49,7 +49,7 @@ bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel
                         std::span<const ScreenOccluder> occluders) {
     if (!panel.Mapped) return false;
     const std::optional<Rect> bounds = BoundsOnScreen(panel);
-    if (!bounds || !Overlap(*bounds, list.GetClip())) return false;
+    if (!bounds || !AreOverlapping(*bounds, list.GetClip())) return false;
 
     canvas.m_Panel = &panel;
     canvas.m_FirstVertex = list.Vertices.size();
@@ -72,7 +72,7 @@ bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel
 
     canvas.m_Masks.clear();
     for (const ScreenOccluder& occluder : occluders) {
-        if (!Overlap(occluder.Bounds, *bounds) ||
+        if (!AreOverlapping(occluder.Bounds, *bounds) ||
             !(Engine::Dot(occluder.Reference - panel.FacePoint, panel.FaceNormal) > kInFront))
             continue;
         MonitorCanvas::Mask mask{occluder.Bounds, {}};
@@ -218,11 +218,11 @@ void MonitorCanvas::Warp(DrawList& list, const ScreenPanel& panel) {
                 continue;
             }
             const Rect bounds = BoundsOf(a, b, c);
-            if (!Overlap(bounds, m_Clip)) continue;
+            if (!AreOverlapping(bounds, m_Clip)) continue;
             const bool plain = IsPlain(a.Vertex, b.Vertex, c.Vertex);
             const bool straight = plain || std::max({Bow(a, b), Bow(b, c), Bow(c, a)}) <= m_Tolerance;
             if (straight &&
-                std::ranges::none_of(m_Masks, [&](const Mask& mask) { return Overlap(mask.Bounds, bounds); })) {
+                std::ranges::none_of(m_Masks, [&](const Mask& mask) { return AreOverlapping(mask.Bounds, bounds); })) {
                 m_Indices.insert(m_Indices.end(), indices, indices + 3);
                 ++m_Total.TrianglesOut;
             } else {
@@ -262,7 +262,7 @@ void MonitorCanvas::WarpTriangle(const std::array<Corner, 3>& corners, const Rec
 
 /// Halves the edges that would look bent. An edge is judged by its own ends alone, so neighbours split it alike.
 void MonitorCanvas::Split(const Corner& a, const Corner& b, const Corner& c, bool plain, int depth) {
-    if (!Overlap(BoundsOf(a, b, c), m_Clip)) return;
+    if (!AreOverlapping(BoundsOf(a, b, c), m_Clip)) return;
     if (!plain && depth < kMostSplits) {
         const float ab = Bow(a, b), bc = Bow(b, c), ca = Bow(c, a);
         const float most = std::max({ab, bc, ca});
@@ -287,7 +287,7 @@ void MonitorCanvas::Cut(Polygon polygon, std::size_t mask) {
     };
     const Rect bounds = BoundsOfAll(polygon);
     const auto overlaps = [&](const Mask& candidate) {
-        return Overlap(candidate.Bounds, bounds) && std::ranges::none_of(candidate.Sides, [&](const Side& side) {
+        return AreOverlapping(candidate.Bounds, bounds) && std::ranges::none_of(candidate.Sides, [&](const Side& side) {
                    return std::ranges::all_of(polygon,
                                               [&](const Corner& corner) { return distance(side)(corner) <= 0; });
                });

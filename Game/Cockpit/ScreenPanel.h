@@ -21,16 +21,26 @@
 
 class MonitorCanvas;
 
+bool AreOverlapping(const Engine::UI::Rect& a, const Engine::UI::Rect& b);
+
 /// Something in the cabin that hides what lies behind it: its outline in the window.
 struct ScreenOccluder {
     std::vector<DirectX::XMFLOAT2> Outline; ///< Convex, clockwise.
     Engine::UI::Rect Bounds;
     DirectX::XMFLOAT3 Reference; ///< Its middle, in the world.
+    float Depth = 0;             ///< Metres before the eye where it begins.
+
+    /// Whether it hides any of a place in the window.
+    bool Covers(const Engine::UI::Rect& place) const;
 };
 
 /// One occluder for each part of the cabin that a monitor can be hidden by.
 std::vector<ScreenOccluder> BuildScreenSurfaces(const GreyboxParts& parts, const DirectX::XMFLOAT4X4& viewProjection,
                                                 float width, float height);
+/// Appends a convex solid that has its corners at these points of the world, round one end and then round the other,
+/// unless it is out of the window.
+void AddScreenSurface(std::span<const DirectX::XMFLOAT3> corners, const DirectX::XMFLOAT4X4& viewProjection,
+                      float width, float height, std::vector<ScreenOccluder>& occluders);
 
 /// Row vectors: a point (x, y, 1) in front. The points that it gives are (x d, y d, d).
 using PlaneMatrix = std::array<std::array<double, 3>, 3>;

@@ -143,9 +143,7 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
     m_Layout = LayoutCockpitScreens(StandardCockpitDimensions(), chase.Cabin, viewProjection, m_Width, m_Height,
                                     {.HeadOffset = {0, chase.Tuning.CockpitHeadUp, chase.Tuning.CockpitHeadForward},
                                      .FieldOfView = chase.Tuning.CockpitFov});
-    m_Parts.clear();
-    cockpit.AppendHands(chase, m_Parts);
-    m_Occluders = BuildScreenSurfaces(m_Parts, viewProjection, m_Width, m_Height);
+    m_Occluders = cockpit.FindOccluders(chase, viewProjection, m_Width, m_Height);
 }
 
 void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context) {

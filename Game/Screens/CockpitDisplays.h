@@ -76,7 +76,6 @@ private:
     ScreenDrawer m_Drawer;
     CockpitScreenLayout m_Layout;
     std::vector<ScreenOccluder> m_Occluders;
-    GreyboxParts m_Parts;
     std::vector<float> m_Frost; ///< As the lenses have it; kept for its memory.
     float m_Width = 1, m_Height = 1;
     CostMeter m_LayoutCost, m_DrawCost;
