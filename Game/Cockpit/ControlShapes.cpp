@@ -253,6 +253,7 @@ std::vector<ControlLabel> ControlLegends(FXMMATRIX cabin, FXMMATRIX viewProjecti
             const float distance = std::max(0.2f, Engine::Length(eye - point));
             label.Size = Limit(height / 1080 * 9 * 0.45f / distance, 7, 14);
             label.Text = control.Legends[static_cast<std::size_t>(std::min(i, legends - 1))];
+            label.Depth = drawn.w;
             label.X -= label.Size * 0.3f * static_cast<float>(label.Text.size());
             labels.push_back(std::move(label));
         }

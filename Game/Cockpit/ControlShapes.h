@@ -28,6 +28,7 @@ int DrawCockpitControls(DirectX::FXMMATRIX cabin, const ControlDeflections& cont
 struct ControlLabel {
     float X = 0, Y = 0, Size = 0;
     std::string Text;
+    float Depth = 0; ///< Metres before the eye.
 };
 /// What is printed beside the controls that face the eye.
 std::vector<ControlLabel> ControlLegends(DirectX::FXMMATRIX cabin, DirectX::FXMMATRIX viewProjection,

@@ -12,25 +12,35 @@
 
 using namespace DirectX;
 
-void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context,
-                       Engine::UI::TextCache& texts) {
+void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
+                       Engine::UI::Context& context, Engine::UI::TextCache& texts) {
     const ChaseCamera& chase = view.Chase;
     if (!chase.IsInCabin()) return;
     const XMFLOAT4X4 viewProjection =
         view.Camera.ViewProjection(context.ViewWidth / std::max(1.0f, context.ViewHeight));
     const XMMATRIX cabin = XMLoadFloat4x4(&chase.Cabin), projection = XMLoadFloat4x4(&viewProjection);
+    std::vector<ScreenOccluder> limbs;
     // The places are in pixels, the fonts in layout units.
-    const auto write = [&](float x, float y, float size, const std::string& text, const Engine::Color& color) {
-        context.Draw.AddText(texts.Get(context, text, "hudSmall", std::round(size) / context.Scale), x, y, color);
+    const auto write = [&](float x, float y, float size, const std::string& text, const Engine::Color& color,
+                           float depth = 0) {
+        const Engine::UI::TextLayout& line = texts.Get(context, text, "hudSmall", std::round(size) / context.Scale);
+        const Engine::UI::Rect place{x, y, line.Width, line.Height};
+        const bool hidden =
+            std::ranges::any_of(taken, [&](const Engine::UI::Rect& other) { return AreOverlapping(place, other); }) ||
+            std::ranges::any_of(limbs,
+                                [&](const ScreenOccluder& limb) { return limb.Depth < depth && limb.Covers(place); });
+        if (!hidden) context.Draw.AddText(line, x, y, color);
     };
     for (const GripLegendLabel& label :
          GripLegendLabels(chase.Cockpit, cockpit.Controls, cabin, projection, chase.Position, context.ViewWidth,
                           context.ViewHeight, cockpit.LiveActions()))
         write(label.X, label.Y, label.Size, label.Legend, {label.Color.x, label.Color.y, label.Color.z, label.Color.w});
     if (chase.Cockpit != CockpitKind::Monitor) return;
+    // The grips are in the pilot's hands, but the consoles lie under his arms.
+    limbs = cockpit.OutlinePilot(chase, viewProjection, context.ViewWidth, context.ViewHeight);
     for (const ControlLabel& label :
          ControlLegends(cabin, projection, chase.Position, context.ViewWidth, context.ViewHeight))
-        write(label.X, label.Y, label.Size, label.Text, {1, 0.75f, 0.4f, 1});
+        write(label.X, label.Y, label.Size, label.Text, {1, 0.75f, 0.4f, 1}, label.Depth);
 }
 
 float DrawAimingCameraNotice(const PlayerView& view, float top, Engine::UI::Context& context,

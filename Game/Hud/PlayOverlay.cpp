@@ -57,8 +57,9 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     return line;
 }
 
-void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context) {
-    DrawCockpitLabels(cockpit, view, context, m_Texts);
+void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view,
+                              std::span<const Engine::UI::Rect> taken, Engine::UI::Context& context) {
+    DrawCockpitLabels(cockpit, view, taken, context, m_Texts);
 }
 
 Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player,

@@ -33,7 +33,8 @@ public:
     /// What a power claw holds, or could take.
     void DrawGrabs(const GrabReadout& grab, Engine::UI::Context& context) { DrawGrabPanel(grab, context, m_Texts); }
     /// What is printed on the cockpit's grips and consoles.
-    void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, Engine::UI::Context& context);
+    void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
+                     Engine::UI::Context& context);
     // The debug windows give the places that they took.
     static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player,
                                       const std::vector<std::string_view>& timely, const Engine::UI::Context& context);

@@ -180,8 +180,12 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
         Overlay.Loss += ". " + step.Input.BindingText("ResetDummies", false) + ": start again";
     if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
-    if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra)
-        Overlay.DrawLegends(Cockpit, View, context);
+    if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra) {
+        panels = ListPanels(onScreens);
+        for (const CockpitDisplay gauge : {CockpitDisplay::SpeedGauge, CockpitDisplay::HeatGauge})
+            panels.push_back(Displays.PlaceOf(gauge));
+        Overlay.DrawLegends(Cockpit, View, panels, context);
+    }
 }
 
 // ---- The picture ----
