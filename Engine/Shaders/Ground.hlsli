@@ -20,7 +20,7 @@ float2 FrayedUv(float3 position, float2 uv) {
     const float2 place = position.xz, span = fwidth(place);
     const float shown = Visible(0.55, max(span.x, span.y));
     if (shown <= 0) return uv;
-    return uv + SlopingNoise(place * 0.7).yz * (0.0014 * shown);
+    return uv + SlopingNoise(place * 1.1).yz * (0.0005 * shown);
 }
 
 // The pattern at a point: spots in three sizes, from -1 to 1.

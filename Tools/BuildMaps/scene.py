@@ -361,7 +361,7 @@ class Scene:
         if scarp not in self.built:
             self.built.add(scarp)
             write(MODELS / f"{scarp}.glb", make_scarp(self.size))
-        self.place("Scarp", 0, 0, mesh=shaped(shade(color, 0.62), scarp, roughness=STONE, castsShadows=False))
+        self.place("Scarp", 0, 0, mesh=shaped(shade(color, 1.2), scarp, roughness=STONE, castsShadows=False))
         hills = self.place("Hills", 0, 0, (self.size / 2, height, self.size / 2), yaw=90 * int(self.random.uniform(0, 4)),
                            mesh=shaped(color, "Hills", castsShadows=False))
         hills["transform"]["position"][1] = TERRACE

@@ -215,7 +215,7 @@ class Seabed(Scene):
     def street_lamp(self, x, z, height=11, color=(1, 0.78, 0.5)):
         """A post that holds its lamp out to the east, and the light that falls from it."""
         self.place("Lamp post", x, z, (1, height / 11, 1), mesh={"model": "Models/StreetLamp1.glb"})
-        self.lamp(x + 1.8, height - 0.2, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
+        self.lamp(x + 1.8, height - 0.5, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
     def poles(self, x, z, heading, count, spacing=38):
         """A telegraph line beside a way: it leads the eye along."""

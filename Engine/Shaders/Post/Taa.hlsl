@@ -173,6 +173,8 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
     float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy;
     if (depth >= 1e9) motion = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
     const float speed = length(motion * OutputSize);
+    // A closed sky is as smooth in one frame as in ten, and what falls from it would be lost among ten.
+    const bool isPlainSky = depth >= 1e9 && ClosedSky > 0.5 && NightFactor == 0 && speed > 0.02;
     // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds must
     // follow, or all that passes leaves its trace.
     const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
@@ -187,7 +189,7 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
         float gathered = 0, most = kMostGathered + 1;
         float3 history = 0;
-        if (Reset == 0 && all(before > 0) && all(before < 1)) {
+        if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
             const float4 known = SampleHistory(before);
             gathered = min(known.a, kMostGathered);
             float3 color = Compress(known.rgb);
