@@ -44,8 +44,16 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     const bool plans = mode == BriefingMode::Briefing;
     if (plans && mission.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
 
-    m_Screen.Open(mode, CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans), &mission.Plan,
-                  mission.Tuning);
+    BriefingMapObjects objects = CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans);
+    // An enemy whom no marker of the map brought is known, too.
+    const auto isEnemy = [](const BriefingMapObject& object) {
+        return ClassifyMapObject(object) == MapObjectKind::EnemyUnit;
+    };
+    if (plans && std::ranges::none_of(objects.Objects, isEnemy))
+        for (const EnemyMech* mech : sortie.Enemies.Mechs())
+            objects.Objects.push_back({.Name = "Enemy mech " + mech->Controller.State().Class.Name,
+                                       .Position = mech->Controller.State().Position});
+    m_Screen.Open(mode, std::move(objects), &mission.Plan, mission.Tuning);
     const std::string& fate = sortie.You.Fate;
     m_Screen.Title = MapName(sortie.Field.MapStem());
     m_Screen.Note = mode == BriefingMode::Debrief && !fate.empty() ? fate : CourseStatusLine(course.Runner);
