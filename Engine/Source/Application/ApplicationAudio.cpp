@@ -21,7 +21,7 @@ std::string ReasonToBeSilent() {
 } // namespace
 
 void Application::StartSound() {
-    m_Audio.ApplyCommandLine();
+    m_Audio.ApplyCommandLine(CommandLine::Arguments());
     StartAudio({.SilentReason = ReasonToBeSilent(), .BankPath = {}});
     ApplyAudioSettings(m_Audio);
     m_Ui->PlaySound = [](std::string_view sound) { PlaySound(sound); };

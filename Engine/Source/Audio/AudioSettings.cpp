@@ -55,8 +55,8 @@ void AudioSettings::Write(JsonValue& json) const {
     json.Set("spatialOutput", SpatialOutputName(Output));
 }
 
-void AudioSettings::ApplyCommandLine() {
-    const std::optional<std::string> text = CommandLine::Value("--volume=");
+void AudioSettings::ApplyCommandLine(std::span<const std::string> arguments) {
+    const std::optional<std::string> text = FindOption(arguments, "--volume=");
     float percent = 0;
     if (!text || std::from_chars(text->data(), text->data() + text->size(), percent).ec != std::errc()) return;
     const float saved = Volume[0];

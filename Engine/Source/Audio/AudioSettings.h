@@ -4,6 +4,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <string>
 
 namespace Engine {
@@ -29,7 +30,7 @@ struct AudioSettings {
     void Read(const JsonValue& json);
     void Write(JsonValue& json) const;
     /// Takes --volume= (a percentage) for this run.
-    void ApplyCommandLine();
+    void ApplyCommandLine(std::span<const std::string> arguments);
     /// "Master 100%, Music 80%, ..."
     std::string Describe() const;
 

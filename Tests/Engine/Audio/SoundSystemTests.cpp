@@ -119,8 +119,9 @@ TEST(AudioSettings, KeepsWhatTheFileGetsWrong) {
     EXPECT_EQ(DescribeAudioChange(changed, again), "");
 
     // What the command line gave for one run stays out of the file.
-    changed.Volume[0] = 0.25f;
-    changed.MasterForRun = {0.25f, 0.75f};
+    changed.Volume[0] = 0.75f;
+    changed.ApplyCommandLine(std::vector<std::string>{"--volume=25"});
+    EXPECT_EQ(changed.Volume[0], 0.25f);
     changed.Write(json);
     again.Read(json);
     EXPECT_EQ(again.Volume[0], 0.75f);

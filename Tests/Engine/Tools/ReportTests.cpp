@@ -47,6 +47,17 @@ TEST(ReportArchive, StoresFilesUnchanged) {
     EXPECT_EQ(TextOf(zip), "PK\3\4"s + entry + "a/b.txthello" + "PK\1\2\x14\0"s + entry + std::string(14, '\0') +
                                "a/b.txt" + "PK\5\6\0\0\0\0\1\0\1\0\x35\0\0\0\x2a\0\0\0\0\0"s);
     EXPECT_FALSE(fs::exists(folder / "report.zip.tmp"));
+
+    std::tm evening{
+        .tm_sec = 4, .tm_min = 30, .tm_hour = 21, .tm_mday = 5, .tm_mon = 10, .tm_year = 124, .tm_isdst = -1};
+    fs::last_write_time(
+        file, std::chrono::file_clock::from_sys(std::chrono::sys_seconds{std::chrono::seconds{std::mktime(&evening)}}));
+    ASSERT_TRUE(WriteReportZip(folder, zip, &error)) << error;
+    const auto word = [text = TextOf(zip)](std::size_t at) {
+        return static_cast<std::uint8_t>(text[at]) | static_cast<std::uint8_t>(text[at + 1]) << 8;
+    };
+    EXPECT_EQ(word(10), 21 << 11 | 30 << 5 | 4 / 2);
+    EXPECT_EQ(word(12), (2024 - 1980) << 9 | 11 << 5 | 5);
 }
 
 TEST(ReportArchive, KeepsTheOldOneWhenItFails) {
