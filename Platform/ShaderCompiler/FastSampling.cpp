@@ -149,6 +149,25 @@ void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
 
 /// Four halves per texel: a pair fills half a register, and all lanes are turned over at the end.
 void ReadHalves(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    const auto load = [&](std::int32_t offset) {
+        return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(mip.Data + offset)));
+    };
+    // Where texels are larger than pixels, as in a room's light, nearly all lanes lie between the same four.
+    if (!Any(corners.Upper != corners.Upper[0])) {
+        alignas(32) float start[8], rise[8];
+        const __m256 above = load(corners.Upper[0]), below = load(corners.Lower[0]);
+        _mm256_store_ps(start, above);
+        _mm256_store_ps(rise, _mm256_sub_ps(below, above));
+        for (int i = 0; i < 4; ++i) {
+            const auto column = [&](int j) {
+                return _mm256_fmadd_ps(_mm256_broadcast_ss(rise + j), Raw(corners.Down),
+                                       _mm256_broadcast_ss(start + j));
+            };
+            const __m256 first = column(i), second = column(i + 4);
+            out[i] = Float8(_mm256_fmadd_ps(_mm256_sub_ps(second, first), Raw(corners.Right), first));
+        }
+        return;
+    }
     alignas(32) std::int32_t upper[kLanes], lower[kLanes];
     alignas(32) float right[kLanes], down[kLanes];
     _mm256_store_si256(reinterpret_cast<__m256i*>(upper), Raw(corners.Upper));
@@ -157,9 +176,6 @@ void ReadHalves(const TextureLevel& mip, const Corners& corners, Float8 out[4]) 
     _mm256_store_ps(down, Raw(corners.Down));
     __m128 lane[kLanes];
     for (int i = 0; i < kLanes; ++i) {
-        const auto load = [&](std::int32_t offset) {
-            return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(mip.Data + offset)));
-        };
         const __m256 above = load(upper[i]), below = load(lower[i]);
         const __m256 column = _mm256_fmadd_ps(_mm256_sub_ps(below, above), _mm256_broadcast_ss(down + i), above);
         const __m128 first = _mm256_castps256_ps128(column), second = _mm256_extractf128_ps(column, 1);
