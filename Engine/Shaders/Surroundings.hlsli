@@ -62,7 +62,7 @@ float3 MirroredSurroundings(LitPoint p) {
 
 // What a volume's probes get at a place through one face of their cubes, by its share in the whole.
 float4 VolumeLight(int volume, float3 at, float face, float share) {
-    if (share < 0.003) return 0; // Most walls and floors need one sample instead of three.
+    if (share <= 0) return 0;
     return Volumes[volume].SampleLevel(LinearClamp, float3((at.x + face) / 6, at.y, at.z), 0) * share;
 }
 
@@ -80,7 +80,8 @@ float3 AmbientAt(float3 position, float3 normal) {
 
         // From a place before the surface: the light behind it must not shine through.
         const float3 at = clamp(cell + normal * 0.5, 0.5, volume.Counts - 0.5) / volume.Counts;
-        const float3 facing = normal * normal;
+        // Most walls and floors, uneven ones too, need one sample instead of three.
+        const float3 facing = max(0, normal * normal - 0.02);
         const float4 sum = VolumeLight(volume.TextureIndex, at, normal.x < 0 ? 1 : 0, facing.x) +
                            VolumeLight(volume.TextureIndex, at, normal.y < 0 ? 3 : 2, facing.y) +
                            VolumeLight(volume.TextureIndex, at, normal.z < 0 ? 5 : 4, facing.z);

@@ -181,14 +181,7 @@ void ReadHalves(const TextureLevel& mip, const Corners& corners, Float8 out[4]) 
         const __m128 first = _mm256_castps256_ps128(column), second = _mm256_extractf128_ps(column, 1);
         lane[i] = _mm_fmadd_ps(_mm_sub_ps(second, first), _mm_broadcast_ss(right + i), first);
     }
-    const auto join = [&](int i) { return _mm256_insertf128_ps(_mm256_castps128_ps256(lane[i]), lane[i + 4], 1); };
-    const __m256 a = join(0), b = join(1), c = join(2), d = join(3);
-    const __m256 lowAB = _mm256_unpacklo_ps(a, b), lowCD = _mm256_unpacklo_ps(c, d);
-    const __m256 highAB = _mm256_unpackhi_ps(a, b), highCD = _mm256_unpackhi_ps(c, d);
-    out[0] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b01'00'01'00));
-    out[1] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b11'10'11'10));
-    out[2] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b01'00'01'00));
-    out[3] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b11'10'11'10));
+    TurnOver(lane, out);
 }
 
 } // namespace

@@ -152,6 +152,22 @@ bool StoreRuns(std::byte* upper, std::byte* lower, const Float8* value) {
     }
 }
 
+/// Raw and structured buffers have no texels of their own: Platform.hlsli reads them as four words each.
+void FetchWords(const ResourceView& view, Int8 index, Float8 result[4]) {
+    constexpr int kBytes = 16;
+    const Int8 there = (index >= 0) & (index < std::int32_t(view.Size / kBytes));
+    if (!Any(there)) {
+        std::fill_n(result, 4, Float8{});
+        return;
+    }
+    alignas(32) std::int32_t offsets[kLanes];
+    _mm256_store_si256(reinterpret_cast<__m256i*>(offsets), Raw((index & there) * kBytes));
+    __m128 words[kLanes];
+    for (int i = 0; i < kLanes; ++i) words[i] = _mm_loadu_ps(reinterpret_cast<const float*>(view.Data + offsets[i]));
+    TurnOver(words, result);
+    for (int i = 0; i < 4; ++i) result[i] = AsFloat(AsInt(result[i]) & there);
+}
+
 } // namespace
 
 void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* result) {
@@ -160,9 +176,11 @@ void FetchTexels(const ResourceView& view, const TexelPlace& place, Float8* resu
         std::fill_n(result, 4, Float8{});
         return;
     }
-    // Raw and structured buffers have no texels of their own: Platform.hlsli reads them as four words each.
-    const bool raw = buffer && (view.Format == 0 || TexelFormat(view.Format) == TexelFormat::R32Typeless);
-    WithFormat(raw ? std::uint16_t(TexelFormat::RGBA32Uint) : view.Format, [&]<TexelFormat kFormat>() {
+    if (buffer && (view.Format == 0 || TexelFormat(view.Format) == TexelFormat::R32Typeless)) {
+        FetchWords(view, place.X, result);
+        return;
+    }
+    WithFormat(view.Format, [&]<TexelFormat kFormat>() {
         constexpr std::uint32_t kBytes = LayoutOf(kFormat).Bytes;
         if constexpr (kBytes == 0) {
             std::fill_n(result, 4, Float8{});

@@ -225,6 +225,20 @@ struct AdjacentWords {
     }
 };
 
+/// Turns four components of each lane into a register for each component.
+inline void TurnOver(const __m128 lanes[kLanes], Float8 out[4]) {
+    const auto join = [lanes](int i) {
+        return _mm256_insertf128_ps(_mm256_castps128_ps256(lanes[i]), lanes[i + 4], 1);
+    };
+    const __m256 a = join(0), b = join(1), c = join(2), d = join(3);
+    const __m256 lowAB = _mm256_unpacklo_ps(a, b), lowCD = _mm256_unpacklo_ps(c, d);
+    const __m256 highAB = _mm256_unpackhi_ps(a, b), highCD = _mm256_unpackhi_ps(c, d);
+    out[0] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b01'00'01'00));
+    out[1] = Float8(_mm256_shuffle_ps(lowAB, lowCD, 0b11'10'11'10));
+    out[2] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b01'00'01'00));
+    out[3] = Float8(_mm256_shuffle_ps(highAB, highCD, 0b11'10'11'10));
+}
+
 /// Whether offsets are those of two runs of four neighbours, as in a row of threads or a block of pixels.
 template <int kBytes>
 inline bool AreAdjacent(Int8 offset) {
