@@ -16,10 +16,15 @@ __m256i Interleave(Int8 x) {
 }
 
 Halves LoadPairs(const std::byte* base, Int8 offset) {
-    const __m256i order = Interleave(offset);
-    const auto* address = reinterpret_cast<const long long*>(base);
-    return {_mm256_i32gather_epi64(address, _mm256_castsi256_si128(order), 1),
-            _mm256_i32gather_epi64(address, _mm256_extracti128_si256(order, 1), 1)};
+    // One by one: many processors take longer to gather them.
+    alignas(32) std::int32_t places[kLanes];
+    _mm256_store_si256(reinterpret_cast<__m256i*>(places), Raw(offset));
+    const auto load = [&](int lane) {
+        const auto pair = [&](int i) { return reinterpret_cast<const double*>(base + places[i]); };
+        return _mm_loadh_pd(_mm_load_sd(pair(lane)), pair(lane + 1));
+    };
+    return {_mm256_castpd_si256(_mm256_set_m128d(load(4), load(0))),
+            _mm256_castpd_si256(_mm256_set_m128d(load(6), load(2)))};
 }
 
 Int8 LowWords(const Halves& pairs) {
