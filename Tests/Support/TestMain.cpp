@@ -7,9 +7,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-/// For the leak sanitizer: Fontconfig never frees what it sets up once.
+/// For the leak sanitizer: what these libraries set up once they never free. SDL2 keeps the last error, and a line to
+/// the desktop.
 extern "C" const char* __lsan_default_suppressions() {
-    return "leak:libfontconfig";
+    return "leak:libfontconfig\nleak:libSDL2\nleak:libdbus";
 }
 
 namespace {
@@ -38,12 +39,13 @@ void HeedDebugLayer() {
 
 } // namespace
 
-// Every test program writes into a user folder of its own, which goes when it ends.
+// Every test program writes into a user folder of its own, which goes when it ends, and shows nothing on a desktop.
 int main(int argc, char** argv) {
     ::testing::InitGoogleTest(&argc, argv);
 
     std::string folder = (std::filesystem::temp_directory_path() / "tarvek-test-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
+    for (const char* desktop : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(desktop);
     Engine::SetEngineFolder("Engine");
     Engine::SetUserRoot(folder);
     HeedDebugLayer();
