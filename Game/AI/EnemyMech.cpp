@@ -159,7 +159,8 @@ void EnemyMech::Draw(Engine::SceneView& view, const DirectX::XMFLOAT4* paint) co
 }
 
 void EnemyMech::AppendBounds(std::vector<Aabb>& boxes) const {
-    if (Alive && !Controller.State().Destroyed) boxes.push_back(ObstacleBox(Controller.State()));
+    if (Alive && !Controller.State().Destroyed && !Controller.State().Held)
+        boxes.push_back(ObstacleBox(Controller.State()));
 }
 
 SpawnPoint FindSpawnPoint(const Engine::CollisionWorld& world, MechNavmesh* navmesh, const XMFLOAT3& reference,

@@ -10,67 +10,67 @@ namespace {
 constexpr float kAbreast = 20; ///< Metres between mechs that start side by side, and between two rows.
 
 /// Beside the start, or in a row behind it where a hill or a house stands in the first one.
-XMFLOAT3 FindPlace(const XMFLOAT3& start, float heading, float side, std::span<const std::unique_ptr<EnemyMech>> others,
+XMFLOAT3 FindPlace(const SpawnPoint& start, float side, std::span<const std::unique_ptr<EnemySquad::Member>> others,
                    MechNavmesh* navmesh) {
-    if (!navmesh) return Offset(start, heading, 0, side);
+    if (!navmesh) return Offset(start.Position, start.Heading, 0, side);
     const auto isFree = [&](const XMFLOAT3& place) {
-        return GroundDistance(place, start) > kAbreast / 2 && std::ranges::none_of(others, [&](const auto& other) {
-                   return GroundDistance(place, other->Start) < kAbreast / 2;
-               });
+        return std::ranges::none_of(
+            others, [&](const auto& other) { return GroundDistance(place, other->Mech.Start) < kAbreast / 2; });
     };
     for (float back = 0; back < 8 * kAbreast; back += kAbreast)
-        if (const auto place = navmesh->Snap(Offset(start, heading, -back, side), 10);
-            place && isFree(*place) && navmesh->HasWay(*place, start))
+        if (const auto place = navmesh->Snap(Offset(start.Position, start.Heading, -back, side), 10);
+            place && isFree(*place) && navmesh->HasWay(*place, start.Position))
             return *place;
-    return navmesh->NearestGoal(Offset(start, heading, 0, side)).value_or(start);
+    return navmesh->NearestGoal(Offset(start.Position, start.Heading, 0, side)).value_or(start.Position);
 }
 
 } // namespace
 
 void EnemySquad::Spawn(int count, const MechClass& mechClass, const std::vector<WeaponMount>& loadout,
-                       const XMFLOAT3& start, float heading, const EnemyPilotTuning& tuning, const XMFLOAT3& briefed,
+                       const SpawnPoint& start, const EnemyPilotTuning& tuning, const XMFLOAT3& briefed,
                        MechNavmesh* navmesh) {
     Members.clear();
-    Sounds.clear();
-    m_Plans.clear();
-    m_Roles.clear();
-    m_Planned = false;
-    m_PlannedAlive = -1;
-    m_PlanNumber = 0;
-    for (int t = 0; t < std::clamp(count, 0, kMax); ++t) {
-        const float side = static_cast<float>(t / 2 + 1) * (t % 2 ? -kAbreast : kAbreast);
-        const XMFLOAT3 place = FindPlace(start, heading, side, Members, navmesh);
-        EnemyMech& member = *Members.emplace_back(std::make_unique<EnemyMech>());
-        member.Id = kFirstEnemyId + 1 + t;
-        member.Setup(mechClass, loadout, place, heading, tuning, briefed);
-        Sounds.push_back(std::make_unique<MechSoundDirector>(fmt::format("enemy {}", t + 2), false));
+    for (int i = 0; i < std::clamp(count, 0, kMax + 1); ++i) {
+        const float side = static_cast<float>((i + 1) / 2) * (i % 2 ? kAbreast : -kAbreast);
+        const XMFLOAT3 place = i ? FindPlace(start, side, Members, navmesh) : start.Position;
+        Enlist().Setup(mechClass, loadout, place, start.Heading, tuning, briefed);
     }
 }
 
+EnemyMech& EnemySquad::Enlist() {
+    const int number = static_cast<int>(Members.size()) + 1;
+    const std::string name = number == 1 ? std::string("enemy") : fmt::format("enemy {}", number);
+    Members.push_back(std::make_unique<Member>(Member{.Sounds = MechSoundDirector(name, false)}));
+    EnemyMech& mech = Members.back()->Mech;
+    mech.Id = kFirstEnemyId + number - 1;
+    m_PlannedAlive = -1;
+    m_PlanNumber = 0;
+    return mech;
+}
+
 void EnemySquad::Clear(Engine::CollisionWorld& world, MechColliders& colliders) {
-    for (auto& sound : Sounds) sound->StopAll();
-    for (auto& member : Members) colliders.Remove(world, member->Id);
+    for (const auto& member : Members) {
+        member->Sounds.StopAll();
+        colliders.Remove(world, member->Mech.Id);
+    }
     Members.clear();
-    Sounds.clear();
-    Impacts.clear();
-    m_Plans.clear();
-    m_Roles.clear();
-    m_Planned = false;
 }
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
 /// Who is alive on which side, and the youngest sighting of everybody that its members know of.
-void EnemySquad::GatherSides(std::span<EnemyMech* const> mechs) {
+void EnemySquad::GatherSides() {
     m_Sides.clear();
-    m_SideOf.resize(mechs.size());
-    for (std::size_t i = 0; i < mechs.size(); ++i) {
-        const EnemyPilot& pilot = mechs[i]->Pilot;
+    for (const auto& member : Members) {
+        const EnemyPilot& pilot = member->Mech.Pilot;
         auto side = std::ranges::find(m_Sides, pilot.Faction, &Side::Faction);
         if (side == m_Sides.end()) side = m_Sides.insert(side, Side{pilot.Faction});
-        m_SideOf[i] = static_cast<std::size_t>(side - m_Sides.begin());
-        if (!mechs[i]->CanFight()) continue;
-        side->Alive.push_back(i);
+        if (!member->Mech.CanFight()) {
+            member->Plan = {};
+            member->Mates.clear();
+            continue;
+        }
+        side->Alive.push_back(member.get());
         for (const PilotContact& memory : pilot.Senses.Memory) {
             if (!memory.Present || !memory.Alive || !memory.Known) continue;
             const auto known = std::ranges::find(side->Contacts, memory.Id, &SharedContact::Id);
@@ -84,126 +84,106 @@ void EnemySquad::GatherSides(std::span<EnemyMech* const> mechs) {
 
 /// The ones farthest round the target's side go for its flank, the others keep it busy. A side whose lead knows of
 /// nobody keeps the roles that it has.
-std::vector<SquadRole> EnemySquad::GiveRoles(std::span<EnemyMech* const> mechs, const EnemyPilotTuning& tuning) const {
-    std::vector<SquadRole> roles(mechs.size(), SquadRole::None);
+void EnemySquad::GiveRoles(const EnemyPilotTuning& tuning) {
     for (const Side& side : m_Sides) {
+        if (side.Alive.size() == 1) side.Alive.front()->Plan.Role = SquadRole::None;
         if (side.Alive.size() < 2) continue;
-        const EnemyPilot& lead = mechs[side.Alive.front()]->Pilot;
-        if (!lead.Foe.Target) {
-            for (const std::size_t i : side.Alive)
-                if (i < m_Roles.size()) roles[i] = m_Roles[i];
-            continue;
-        }
-        const auto angle = [&](std::size_t i) {
-            const float bearing = BearingTo(lead.Foe.Target->Position, mechs[i]->Controller.State().Position);
+        const EnemyPilot& lead = side.Alive.front()->Mech.Pilot;
+        if (!lead.Foe.Target) continue;
+        const auto angle = [&](const Member* member) {
+            const float bearing = BearingTo(lead.Foe.Target->Position, member->Mech.Controller.State().Position);
             return std::abs(Wrap180(bearing - lead.Foe.Target->LegHeading));
         };
-        std::vector<std::size_t> order = side.Alive;
+        std::vector<Member*> order = side.Alive;
         std::ranges::stable_sort(order, std::greater{}, angle);
         const int wanted = m_Sides.size() == 1 ? tuning.SquadFlankers : lead.Tuning.SquadFlankers;
         const int flankers = std::clamp(wanted, 0, static_cast<int>(order.size()) - 1);
         for (std::size_t k = 0; k < order.size(); ++k)
-            roles[order[k]] = static_cast<int>(k) < flankers ? SquadRole::Flank : SquadRole::Suppress;
+            order[k]->Plan.Role = static_cast<int>(k) < flankers ? SquadRole::Flank : SquadRole::Suppress;
     }
-    return roles;
 }
 
-/// Counted from a burst's first shot: a rapid gun would keep the turn to itself.
-float EnemySquad::SinceMateOpened(std::size_t i) const {
-    float seconds = 1e9f;
-    for (const std::size_t mate : m_Sides[m_SideOf[i]].Alive)
-        if (mate != i)
-            for (const WeaponMount& mount : m_Mechs[mate]->Weapons.Mounts)
-                seconds = std::min(seconds, mount.SustainedSeconds + mount.SinceShot);
-    return seconds;
-}
-
-void EnemySquad::Plan(float dt, EnemyMech& lead, const EnemyPilotTuning& tuning) {
-    m_Mechs.assign(1, &lead);
-    for (const auto& member : Members) m_Mechs.push_back(member.get());
-    const std::span<EnemyMech* const> mechs = m_Mechs;
-    GatherSides(mechs);
-    int alive = 0;
-    for (const Side& side : m_Sides) alive += static_cast<int>(side.Alive.size());
+void EnemySquad::Plan(float dt, const EnemyPilotTuning& tuning) {
+    GatherSides();
+    int alive = 0, squads = 0, aimless = 0;
+    for (const Side& side : m_Sides) {
+        alive += static_cast<int>(side.Alive.size());
+        if (side.Alive.size() < 2) continue;
+        ++squads;
+        aimless += !side.Alive.front()->Mech.Pilot.Foe.Target;
+    }
 
     m_Timer -= dt;
-    const bool forced = alive != m_PlannedAlive || !m_Planned;
+    const bool forced = alive != m_PlannedAlive;
     if (forced || m_Timer <= 0) {
         m_Timer = std::max(0.1f, tuning.SquadPlanSeconds);
-        int squads = 0, aimless = 0;
-        for (const Side& side : m_Sides) {
-            if (side.Alive.size() < 2) continue;
-            ++squads;
-            aimless += !mechs[side.Alive.front()]->Pilot.Foe.Target;
-        }
+        m_PlannedAlive = alive;
+        const std::string before = RolesText();
         if (m_PlanNumber == 0 && squads > 0 && aimless == squads) {
-            // Nobody knows of anybody yet: again in the next frame.
-            m_Timer = 0;
-            m_Roles.assign(mechs.size(), SquadRole::None);
-        } else if (std::vector<SquadRole> roles = GiveRoles(mechs, tuning); forced || roles != m_Roles) {
-            m_Roles = std::move(roles);
+            m_Timer = 0; // nobody knows of anybody yet: again in the next frame
+        } else if (GiveRoles(tuning); forced || RolesText() != before) {
             ++m_PlanNumber;
-            if (!Members.empty())
+            if (Members.size() > 1)
                 LogGame("Enemy squad: plan {} ({} alive{}{}): {}", m_PlanNumber, alive,
                         m_Sides.size() > 1 ? fmt::format(", {} sides", m_Sides.size()) : "",
                         forced ? ", re-planned" : "", RolesText());
         }
-        m_PlannedAlive = alive;
     }
 
-    m_Plans.resize(mechs.size());
-    m_Mates.resize(mechs.size());
-    m_Roles.resize(mechs.size(), SquadRole::None);
-    for (std::size_t i = 0; i < mechs.size(); ++i) {
-        const Side& side = m_Sides[m_SideOf[i]];
-        m_Mates[i].clear();
-        for (const std::size_t mate : side.Alive)
-            if (mate != i)
-                m_Mates[i].push_back(mechs[mate]->Pilot.StandsOrWillStand(mechs[mate]->Controller.State().Position));
-        const int marked = side.Alive.empty() ? -1 : mechs[side.Alive.front()]->Pilot.Foe.Id;
-        m_Plans[i] = {.Role = m_Roles[i],
-                      .MarkedTarget = marked,
-                      .Contacts = side.Contacts,
-                      .Mates = m_Mates[i],
-                      .Spacing = tuning.SquadSpacing};
-        m_Plans[i].SinceMateOpened = SinceMateOpened(i);
-    }
-    m_Planned = true;
+    for (const Side& side : m_Sides)
+        for (Member* member : side.Alive) {
+            member->Mates.clear();
+            member->MatePlaces.clear();
+            for (const Member* mate : side.Alive) {
+                if (mate == member) continue;
+                member->Mates.push_back(&mate->Mech);
+                member->MatePlaces.push_back(
+                    mate->Mech.Pilot.StandsOrWillStand(mate->Mech.Controller.State().Position));
+            }
+            member->Plan = {.Role = member->Plan.Role,
+                            .MarkedTarget = side.Alive.front()->Mech.Pilot.Foe.Id,
+                            .Contacts = side.Contacts,
+                            .Mates = member->MatePlaces,
+                            .Spacing = tuning.SquadSpacing};
+        }
 }
 
 std::string EnemySquad::RolesText() const {
     constexpr const char* kNames[] = {"none", "suppress", "flank"};
     std::string text;
-    for (std::size_t i = 0; i < m_Roles.size(); ++i)
+    for (std::size_t i = 0; i < Members.size(); ++i)
         text += fmt::format("{}{} {}", i ? ", " : "", i ? fmt::format("enemy {}", i + 1) : "lead",
-                            kNames[static_cast<int>(m_Roles[i])]);
+                            kNames[static_cast<int>(Members[i]->Plan.Role)]);
     return text;
 }
 
-// ---- Everybody's frame ---------------------------------------------------------------------------------------------
+/// Counted from a burst's first shot: a rapid gun would keep the turn to itself.
+float EnemySquad::Member::SinceMateOpened() const {
+    float seconds = 1e9f;
+    for (const EnemyMech* mate : Mates)
+        for (const WeaponMount& mount : mate->Weapons.Mounts)
+            seconds = std::min(seconds, mount.SustainedSeconds + mount.SinceShot);
+    return seconds;
+}
 
-void EnemySquad::Update(float dt, const PilotWorld& world, const MechColliders& colliders,
-                        std::span<const Aabb> obstacles, float halfExtent, const ShotWorld& shots,
-                        const ShooterHitHandler& onHit, std::span<const PilotDirective> directives,
-                        std::span<const PilotSensing> sensing) {
-    Impacts.clear();
-    for (std::size_t i = 0; i < Members.size(); ++i) {
-        EnemyMech& member = *Members[i];
-        PilotWorld own = world;
-        own.Directive = i < directives.size() ? &directives[i] : nullptr;
-        own.Sensing = i < sensing.size() ? &sensing[i] : nullptr;
-        // By the shots of this very frame: two who fire together would both have thought that it's their turn.
-        if (i + 1 < m_Plans.size()) m_Plans[i + 1].SinceMateOpened = SinceMateOpened(i + 1);
-        own.Squad = PlanOf(i);
-        m_Obstacles.assign(obstacles.begin(), obstacles.end());
-        for (const auto& other : Members)
-            if (other.get() != &member) other->AppendBounds(m_Obstacles);
-        ShotWorld ownShots = shots;
-        ownShots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-            if (onHit) onHit(member, hit, damage, type, weapon);
-        };
-        member.Update(dt, own, colliders.Find(member.Id), m_Obstacles, halfExtent, ownShots);
-        if (i < Sounds.size()) Sounds[i]->Update(dt, member.Controller.State(), member.Weapons, nullptr, &member.Eye);
-        Impacts.insert(Impacts.end(), member.Weapons.Impacts.begin(), member.Weapons.Impacts.end());
-    }
+// ---- A member's frame ----------------------------------------------------------------------------------------------
+
+void EnemySquad::Update(Member& member, const Frame& frame, const ShooterHitHandler& onHit) {
+    EnemyMech& mech = member.Mech;
+    // By the shots of this very frame: two who fire together would both have thought that it's their turn.
+    member.Plan.SinceMateOpened = member.SinceMateOpened();
+    PilotWorld world = frame.World;
+    world.Directive = &member.Directive;
+    world.Sensing = member.Sensing.Tuning ? &member.Sensing : nullptr;
+    world.Squad = &member.Plan;
+
+    m_Obstacles.assign(frame.Obstacles.begin(), frame.Obstacles.end());
+    for (const auto& other : Members)
+        if (other.get() != &member) other->Mech.AppendBounds(m_Obstacles);
+    ShotWorld shots = frame.Shots;
+    shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+        if (onHit) onHit(mech, hit, damage, type, weapon);
+    };
+    mech.Update(frame.Dt, world, frame.Colliders.Find(mech.Id), m_Obstacles, frame.HalfExtent, shots);
+    member.Sounds.Update(frame.Dt, mech.Controller.State(), mech.Weapons, nullptr, &mech.Eye);
 }

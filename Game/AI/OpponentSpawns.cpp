@@ -52,24 +52,26 @@ void Opponents::Prepare(EnemyMech& mech, const std::string& faction, const MechC
     mech.Weapons.Reseed(mech.Id + 1900);
 }
 
+void Opponents::DropAll(Battlefield& battlefield) {
+    for (EnemyMech* mech : Mechs())
+        if (mech->Claw.IsHolding()) mech->Claw.Drop(battlefield.GrabTargets(mech->Id), &battlefield.World.Physics);
+}
+
 void Opponents::Clear(Battlefield& battlefield) {
-    if (Lead.Claw.IsHolding()) Lead.Claw.Drop(battlefield.GrabTargets(Lead.Id), &battlefield.World.Physics);
+    DropAll(battlefield);
     battlefield.Leave(*this);
-    Lead.Alive = false;
-    Lead.Pilot.Directed = false; // the mission that led him doesn't know whoever comes next
-    battlefield.Colliders.Remove(battlefield.World.Collision, Lead.Id);
     Squad.Clear(battlefield.World.Collision, battlefield.Colliders);
-    m_LeadSounds.StopAll();
+    m_LoggedState = PilotState::Advance; // so do all begin
     Kills.clear();
 }
 
 void Opponents::Rebuild(const XMFLOAT3& briefed, Battlefield& battlefield) {
-    if (Lead.Claw.IsHolding()) Lead.Claw.Drop(battlefield.GrabTargets(Lead.Id), &battlefield.World.Physics);
+    DropAll(battlefield);
     for (EnemyMech* mech : Mechs()) mech->Rebuild(briefed);
 }
 
 void Opponents::Reset(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
-    const bool wanted = Lead.Alive || HasEnemyMarkers(battlefield);
+    const bool wanted = IsActive() || HasEnemyMarkers(battlefield);
     Clear(battlefield);
     battlefield.Navmesh = {};
     if (wanted) SpawnEnemy({}, roster, battlefield, out);
@@ -125,34 +127,29 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
         return asked.empty() ? m_Sides.Current.SideOf(k, count) : asked;
     };
     Clear(battlefield);
-    Prepare(Lead, sideOf(0), mechClass, request.Loadout, place, briefed);
-    m_LoggedState = Lead.Pilot.State;
-    Squad.Spawn(count - 1, mechClass, Lead.Loadout, place.Position, place.Heading, Lead.Pilot.Tuning, briefed,
-                &battlefield.Navmesh);
+    Squad.Spawn(count, mechClass, {}, place, Tuning, briefed, &battlefield.Navmesh);
 
     // A third side stands apart.
     std::optional<SpawnPoint> apart;
     int moved = 0;
-    for (std::size_t i = 0; i < Squad.Members.size(); ++i) {
-        EnemyMech& member = *Squad.Members[i];
-        const std::string& faction = sideOf(static_cast<int>(i) + 1);
-        SpawnPoint own{member.Start, member.StartHeading};
-        if (asked.empty() && faction != Lead.Pilot.Faction) {
+    for (int k = 0; k < count; ++k) {
+        EnemyMech& mech = Squad.Members[static_cast<std::size_t>(k)]->Mech;
+        SpawnPoint own{mech.Start, mech.StartHeading};
+        if (sideOf(k) != sideOf(0)) {
             if (!apart) apart = PlaceApart(place, map);
             const int n = moved++;
             const float side = static_cast<float>((n + 1) / 2) * (n % 2 ? -kAbreast : kAbreast);
             own = {Offset(apart->Position, apart->Heading, 0, side), apart->Heading};
             own.Position = battlefield.Navmesh.Snap(own.Position, 10).value_or(own.Position);
         }
-        Prepare(member, faction, mechClass, request.Loadout, own, briefed);
+        Prepare(mech, sideOf(k), mechClass, request.Loadout, own, briefed);
     }
 
     const bool tellsSides = m_Sides.Current.Styled || m_Sides.Current.HasThird();
-    const std::size_t more = Squad.Members.size();
     out.Say(fmt::format("Enemy mech: spawned at ({:.0f}, {:.0f}), {:.0f} m from your spawn, {} pilot, {}{}{}",
                         place.Position.x, place.Position.z, GroundDistance(place.Position, map.Spawn),
                         DifficultyName(std::clamp(Tuning.Difficulty, 0, 2)), mechClass.Name,
-                        more ? fmt::format(" and {} more beside it", more) : "",
+                        count > 1 ? fmt::format(" and {} more beside it", count - 1) : "",
                         tellsSides ? "; sides " + m_Sides.Current.Describe() : ""));
 }
 
@@ -163,24 +160,21 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
     if (markers.size() > kMost)
         WarnGame("Enemy mech markers: {} on the map, only {} spawn (EnemySquad::kMax + 1)", markers.size(), kMost);
     const XMFLOAT3& briefed = battlefield.World.Spawn;
-    const std::size_t count = std::min(markers.size(), kMost);
-    Squad.Spawn(static_cast<int>(count) - 1, ClassNamed("Medium", roster), {}, {}, 0, Tuning, briefed, nullptr);
 
     std::string list;
     int squads = 0;
-    for (std::size_t i = 0; i < count; ++i) {
+    for (std::size_t i = 0; i < std::min(markers.size(), kMost); ++i) {
         const EnemyMarker& marker = markers[i];
         const MechClass& mechClass = ClassNamed(marker.Class, roster);
         if (!marker.Class.empty() && !Engine::EqualsIgnoringCase(mechClass.Name, marker.Class))
             WarnGame("Enemy mech marker '{}': no class '{}': a Medium", marker.Name, marker.Class);
         const std::string faction =
             marker.Faction.empty() ? m_Sides.Current.Enemy : m_Sides.Book.NameOf(marker.Faction);
-        Prepare(i ? *Squad.Members[i - 1] : Lead, faction, mechClass, {}, {marker.Position, marker.Yaw}, briefed);
+        Prepare(Squad.Enlist(), faction, mechClass, {}, {marker.Position, marker.Yaw}, briefed);
         squads = std::max(squads, marker.Squad);
         list += fmt::format("{}{} (squad {}{})", i ? ", " : "", mechClass.Name, marker.Squad,
                             marker.Faction.empty() ? "" : ", " + m_Sides.NameOf(faction));
     }
-    m_LoggedState = Lead.Pilot.State;
     out.Say(fmt::format("Enemy mechs from the map: {} markers in {} squads: {}; {} pilots", markers.size(), squads,
                         list, DifficultyName(std::clamp(Tuning.Difficulty, 0, 2))));
 }
@@ -200,7 +194,7 @@ void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& ba
     };
     for (std::size_t i = 0; i < factions.size(); ++i) {
         const std::vector<std::string>& classes = factions[i].Mechs;
-        for (std::size_t k = 0; k < classes.size() && stands.size() < EnemySquad::kMax + 1; ++k) {
+        for (std::size_t k = 0; k < classes.size() && stands.size() <= EnemySquad::kMax; ++k) {
             const float side = centred(i, factions.size()) * 42 + centred(k, classes.size()) * 12;
             stands.push_back(
                 {&factions[i], classes[k], Offset(map.Spawn, map.SpawnHeading, m_Options.LineupDistance, side)});
@@ -210,15 +204,12 @@ void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& ba
 
     Clear(battlefield);
     const float heading = map.SpawnHeading + 180;
-    Squad.Spawn(static_cast<int>(stands.size()) - 1, ClassNamed("Medium", roster), {}, {}, heading, Tuning, map.Spawn,
-                nullptr);
     std::string list;
     for (std::size_t i = 0; i < stands.size(); ++i) {
         const Stand& stand = stands[i];
         const MechClass& mechClass = ClassNamed(stand.Class, roster);
-        Prepare(i ? *Squad.Members[i - 1] : Lead, stand.Of->Id, mechClass, {}, {stand.Place, heading}, map.Spawn);
+        Prepare(Squad.Enlist(), stand.Of->Id, mechClass, {}, {stand.Place, heading}, map.Spawn);
         list += fmt::format("{}{} ({})", i ? ", " : "", mechClass.Name, stand.Of->Id);
     }
-    m_LoggedState = Lead.Pilot.State;
     out.Say("Faction lineup: " + list);
 }

@@ -48,8 +48,7 @@ Opponents::Opponents(const GameOptions& options, Sides& sides, const std::string
 
 std::vector<EnemyMech*> Opponents::Mechs() {
     std::vector<EnemyMech*> mechs;
-    if (Lead.Alive) mechs.push_back(&Lead);
-    for (const auto& member : Squad.Members) mechs.push_back(member.get());
+    for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
     return mechs;
 }
 
@@ -59,9 +58,12 @@ EnemyMech* Opponents::Find(int id) {
     return nullptr;
 }
 
+std::string Opponents::SoundSummary() const {
+    return IsActive() ? Squad.Members.front()->Sounds.EventSummary() : "none";
+}
+
 void Opponents::StopSounds() {
-    m_LeadSounds.StopAll();
-    for (const auto& sounds : Squad.Sounds) sounds->StopAll();
+    for (const auto& member : Squad.Members) member->Sounds.StopAll();
 }
 
 /// As the player's lock calls it.
@@ -95,8 +97,7 @@ void Opponents::Enter(Battlefield& battlefield) {
 }
 
 void Opponents::AppendDraws(Engine::SceneView& view) const {
-    Lead.Draw(view, m_Sides.PaintOf(Lead.Pilot.Faction));
-    for (const auto& member : Squad.Members) member->Draw(view, m_Sides.PaintOf(member->Pilot.Faction));
+    for (const auto& member : Squad.Members) member->Mech.Draw(view, m_Sides.PaintOf(member->Mech.Pilot.Faction));
 }
 
 // ---- Each step -----------------------------------------------------------------------------------------------------
@@ -133,8 +134,8 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
 }
 
 void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
-    if (!Lead.Alive) return;
-    Squad.Plan(step.Dt, Lead, Tuning);
+    if (!IsActive()) return;
+    Squad.Plan(step.Dt, Tuning);
     ListFighters(battlefield);
 
     const auto strike = [&](EnemyMech& shooter, const Hit& hit, float damage, DamageType type,
@@ -149,56 +150,47 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
     if (!IsMixed(battlefield))
         std::erase_if(targets, [](const HitTarget& target) { return IsEnemyId(target.Id) || IsUnitId(target.Id); });
-    const ShotWorld shots{&battlefield.World.Collision,
-                          targets,
-                          -1,
-                          {},
-                          [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-                              strike(Lead, hit, damage, type, weapon);
-                          }};
-    PilotWorld world{.Collision = &battlefield.World.Collision,
-                     .Navmesh = &battlefield.Navmesh,
-                     .Directive = Directives.empty() ? nullptr : &Directives.front(),
-                     .Sensing = Sensing.empty() ? nullptr : &Sensing.front(),
-                     .Mechs = m_World,
-                     .Squad = Squad.LeadPlan(),
-                     .Relations = &m_Sides.Relations};
-    for (EnemyMech* mech : Mechs()) battlefield.ApplyGround(mech->Controller);
-    battlefield.CollectObstacles(Lead.Id, m_Obstacles);
-    Lead.Update(step.Dt, world, battlefield.Colliders.Find(Lead.Id), m_Obstacles, battlefield.World.HalfExtent, shots);
-    UpdateClaw(step, battlefield, shots.OnHit);
-    m_LeadSounds.Update(step.Dt, Lead.Controller.State(), Lead.Weapons, nullptr, &Lead.Eye);
-
-    const auto rest = []<typename T>(const std::vector<T>& all) {
-        return std::span<const T>(all).subspan(std::min<std::size_t>(1, all.size()));
-    };
     battlefield.CollectObstacles(FighterKind::Enemy, m_Obstacles);
-    if (const Fighter* lead = battlefield.Find(Lead.Id))
-        if (const std::optional<Aabb> box = lead->Blocks()) m_Obstacles.push_back(*box);
-    Squad.Update(step.Dt, world, battlefield.Colliders, m_Obstacles, battlefield.World.HalfExtent, shots, strike,
-                 rest(Directives), rest(Sensing));
+    for (EnemyMech* mech : Mechs()) battlefield.ApplyGround(mech->Controller);
 
+    const EnemySquad::Frame frame{.Dt = step.Dt,
+                                  .World = {.Collision = &battlefield.World.Collision,
+                                            .Navmesh = &battlefield.Navmesh,
+                                            .Mechs = m_World,
+                                            .Relations = &m_Sides.Relations},
+                                  .Colliders = battlefield.Colliders,
+                                  .Obstacles = m_Obstacles,
+                                  .HalfExtent = battlefield.World.HalfExtent,
+                                  .Shots = {&battlefield.World.Collision, targets, -1, {}, {}}};
     m_ImpactEffects.Advance(step.Dt);
-    for (const auto* impacts : {&Lead.Weapons.Impacts, &Squad.Impacts})
-        for (const ShotImpact& impact : *impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+    for (const auto& member : Squad.Members) {
+        Squad.Update(*member, frame, strike);
+        UpdateClaw(step, *member, battlefield, strike);
+        for (const ShotImpact& impact : member->Mech.Weapons.Impacts)
+            battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+    }
 
-    if (Lead.Pilot.State != m_LoggedState)
-        LogGame("Enemy: {} -> {} ({})", PilotStateName(m_LoggedState), PilotStateName(Lead.Pilot.State),
-                Lead.Pilot.Status);
-    m_LoggedState = Lead.Pilot.State;
-    m_Cost.Count(step.Dt, Lead, Squad);
+    const EnemyPilot& lead = Lead().Pilot;
+    if (lead.State != m_LoggedState)
+        LogGame("Enemy: {} -> {} ({})", PilotStateName(m_LoggedState), PilotStateName(lead.State), lead.Status);
+    m_LoggedState = lead.State;
+    m_Cost.Count(step.Dt, Squad);
 }
 
 /// Its grabs and throws are told to the player.
-void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit) {
-    ClawGrab& claw = Lead.Claw;
+void Opponents::UpdateClaw(const GameStep& step, EnemySquad::Member& member, Battlefield& battlefield,
+                           const ShooterHitHandler& onHit) {
+    EnemyMech& mech = member.Mech;
+    ClawGrab& claw = mech.Claw;
     if (!claw.HasClaw) return;
     claw.Level = &battlefield.World.Collision;
     const int before = claw.HeldId;
-    const std::vector<GrabTarget> targets = battlefield.GrabTargets(Lead.Id);
-    Lead.UpdateClaw(step.Dt, targets, &battlefield.World.Physics, onHit);
+    mech.UpdateClaw(step.Dt, battlefield.GrabTargets(mech.Id), &battlefield.World.Physics,
+                    [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
+                        onHit(mech, hit, damage, type, weapon);
+                    });
     if (before < 0 && claw.IsHolding()) {
-        m_LeadSounds.PlayClawGrab(BodyPoint(Lead.Controller.State(), claw.BodyPoint));
+        member.Sounds.PlayClawGrab(BodyPoint(mech.Controller.State(), claw.BodyPoint));
         step.Out.Say(fmt::format("The enemy's claw grabbed {}", battlefield.GrabTargetLabel(claw.HeldId)));
     }
     const GrabEvent event = std::exchange(claw.LastEvent, GrabEvent::None);
@@ -208,9 +200,10 @@ void Opponents::UpdateClaw(const GameStep& step, Battlefield& battlefield, const
                              GrabEventText(event)));
 }
 
-void ThinkingCost::Count(float dt, const EnemyMech& lead, const EnemySquad& squad) {
-    double frame = lead.UpdateMs;
-    for (const auto& member : squad.Members) frame += member->UpdateMs;
+void ThinkingCost::Count(float dt, const EnemySquad& squad) {
+    const EnemyMech& lead = squad.Members.front()->Mech;
+    double frame = 0;
+    for (const auto& member : squad.Members) frame += member->Mech.UpdateMs;
     TotalMs += frame;
     WorstMs = std::max(WorstMs, frame);
     PilotMs += lead.PilotMs;
@@ -241,7 +234,7 @@ void Opponents::TakeDifficulty(const GameSettings& settings) {
 }
 
 void Opponents::EmitCombatNoises(const Battlefield& battlefield) {
-    if (Lead.Alive) HearFighters(battlefield, m_Sides, Mechs());
+    HearFighters(battlefield, m_Sides, Mechs());
 }
 
 // ---- Hits ----------------------------------------------------------------------------------------------------------

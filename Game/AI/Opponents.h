@@ -21,14 +21,14 @@ int AlertOf(const EnemyPilot& pilot);
 
 /// What the enemies' thinking costs, told in the log every few seconds.
 struct ThinkingCost {
-    void Count(float dt, const EnemyMech& lead, const EnemySquad& squad);
+    void Count(float dt, const EnemySquad& squad);
 
     double TotalMs = 0, PilotMs = 0, WorstMs = 0;
     int Frames = 0;
     float Clock = 0;
 };
 
-/// The enemy mechs on the battlefield: the lone enemy and his squad.
+/// The enemy mechs on the battlefield.
 ///
 ///     opponents.SpawnEnemy({}, roster, battlefield, out);
 ///     opponents.Enter(battlefield);            // at the start of each step
@@ -72,22 +72,18 @@ public:
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     void AppendDraws(Engine::SceneView& view) const;
 
-    /// The lone enemy first.
     std::vector<EnemyMech*> Mechs();
     EnemyMech* Find(int id);
-    /// Which sounds the enemies made so far.
-    std::string SoundSummary() const { return m_LeadSounds.EventSummary(); }
+    bool IsActive() const { return !Squad.Members.empty(); }
+    /// The first of them, while there are any.
+    EnemyMech& Lead() { return Squad.Members.front()->Mech; }
+    /// Which sounds the first of them made so far.
+    std::string SoundSummary() const;
     /// They fall silent until the next step.
     void StopSounds();
-    bool IsActive() const { return Lead.Alive; }
 
-    EnemyMech Lead;
     EnemySquad Squad;
-    EnemyPilotTuning Tuning; ///< Before any doctrine.
-
-    // Of a mission that leads them, the lone enemy's first. Empty while none does.
-    std::vector<PilotDirective> Directives;
-    std::vector<PilotSensing> Sensing;
+    EnemyPilotTuning Tuning;       ///< Before any doctrine.
     std::vector<KillReport> Kills; ///< Until the mission takes them.
     int SideHits = 0;              ///< Taken from other factions than the player's.
 
@@ -98,14 +94,15 @@ private:
                           Battlefield& battlefield, Feedback& out);
     std::string LabelOf(const EnemyMech& mech) const;
     void ListFighters(const Battlefield& battlefield);
-    void UpdateClaw(const GameStep& step, Battlefield& battlefield, const HitHandler& onHit);
+    void UpdateClaw(const GameStep& step, EnemySquad::Member& member, Battlefield& battlefield,
+                    const ShooterHitHandler& onHit);
+    void DropAll(Battlefield& battlefield);
     void ReportHit(EnemyMech& target, const IncomingHit& hit, const DamageResult& result, bool wasAlive, Feedback& out);
     int HearAlarm(const Sides::Alarm& alarm);
 
     const GameOptions& m_Options;
     Sides& m_Sides;
     const std::string& m_LoadoutVariant;
-    MechSoundDirector m_LeadSounds{"enemy", false};
     ImpactEffects m_ImpactEffects;
     std::vector<WorldMech> m_World;
     std::vector<Aabb> m_Obstacles;

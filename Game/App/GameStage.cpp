@@ -121,12 +121,11 @@ void GameStage::TakeOpeningPose() {
 
 /// A film of two sides that fight each other has both in the picture.
 void GameStage::AimAtDuel() {
-    const EnemyMech& lead = Sortie.Enemies.Lead;
-    const auto& squad = Sortie.Enemies.Squad.Members;
-    const auto rival =
-        std::ranges::find_if(squad, [&](const auto& mech) { return mech->Pilot.Faction != lead.Pilot.Faction; });
-    if (!lead.Alive || rival == squad.end()) return;
-    const DirectX::XMFLOAT3 &a = lead.Controller.State().Position, &b = (*rival)->Controller.State().Position;
+    const std::vector<EnemyMech*> mechs = Sortie.Enemies.Mechs();
+    const auto rival = std::ranges::find_if(
+        mechs, [&](const EnemyMech* mech) { return mech->Pilot.Faction != mechs.front()->Pilot.Faction; });
+    if (rival == mechs.end()) return;
+    const DirectX::XMFLOAT3 &a = mechs.front()->Controller.State().Position, &b = (*rival)->Controller.State().Position;
     const MechState& you = Sortie.You.Mech.Controller.State();
     const float bearing = BearingTo(you.Position, {(a.x + b.x) / 2, 0, (a.z + b.z) / 2});
     Sortie.You.Controls.AimYawLeft = Wrap180(bearing - you.TorsoHeading);

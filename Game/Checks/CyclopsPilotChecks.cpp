@@ -68,11 +68,10 @@ void CheckSearching(Checker& checker, const MechClass& cyclops) {
 
 void CheckThree(Checker& checker, const MechClass& cyclops) {
     PilotField field({}, 0);
-    EnemyMech& lead = field.AddEnemy(cyclops, CyclopsLoadout(), {0, 0, 250}, 180);
     EnemySquad squad;
-    squad.Spawn(2, cyclops, CyclopsLoadout(), {0, 0, 250}, 180, {}, {}, nullptr);
-    std::vector<EnemyMech*> mechs{&lead};
-    for (const auto& member : squad.Members) mechs.push_back(member.get());
+    squad.Spawn(3, cyclops, CyclopsLoadout(), {{0, 0, 250}, 180}, {}, {}, nullptr);
+    std::vector<EnemyMech*> mechs;
+    for (const auto& member : squad.Members) mechs.push_back(&member->Mech);
     float apart = 1e9f;
     for (const EnemyMech* a : mechs)
         for (const EnemyMech* b : mechs)
@@ -82,16 +81,19 @@ void CheckThree(Checker& checker, const MechClass& cyclops) {
     std::map<int, int> rounds;
     for (float time = 0; time < 12; time += kFieldStep) {
         field.Step();
-        for (const auto& member : squad.Members)
-            field.Colliders.Sync(field.World, member->Id, member->Controller.State());
-        std::vector<Aabb> obstacles;
-        lead.AppendBounds(obstacles);
+        for (const EnemyMech* mech : mechs) field.Colliders.Sync(field.World, mech->Id, mech->Controller.State());
+        const Aabb body = ObstacleBox(field.Player.State());
         const HitTarget target = field.PlayerTarget();
-        squad.Update(kFieldStep, field.MakePilotWorld(), field.Colliders, obstacles, kFieldHalfExtent,
-                     {&field.World, {&target, 1}, -1, {}, {}},
-                     [&](EnemyMech& shooter, const Hit& hit, float, DamageType, const WeaponDef&) {
-                         if (hit.TargetId == kPlayerId) ++field.Hits[shooter.Id];
-                     });
+        const EnemySquad::Frame frame{.Dt = kFieldStep,
+                                      .World = field.MakePilotWorld(),
+                                      .Colliders = field.Colliders,
+                                      .Obstacles = {&body, 1},
+                                      .HalfExtent = kFieldHalfExtent,
+                                      .Shots = {&field.World, {&target, 1}, -1, {}, {}}};
+        for (const auto& member : squad.Members)
+            squad.Update(*member, frame, [&](EnemyMech& shooter, const Hit& hit, float, DamageType, const WeaponDef&) {
+                if (hit.TargetId == kPlayerId) ++field.Hits[shooter.Id];
+            });
         for (const EnemyMech* mech : mechs) rounds[mech->Id] += mech->Weapons.ShotsThisFrame;
     }
     std::string tally;
@@ -102,13 +104,11 @@ void CheckThree(Checker& checker, const MechClass& cyclops) {
         allHit &= fired > 0 && hits > 0;
         allLocked &= mech->Eye.Tracking && mech->Eye.Locked;
     }
-    const bool pair = squad.Members.size() == 2;
-    const int first = pair ? squad.Members[0]->Id : 0, second = pair ? squad.Members[1]->Id : 0;
     CheckReport(checker,
                 fmt::format("a squad of 3 Cyclops: ids {} and {}, {:.0f} m apart at least; in 12 s each fires at the "
                             "player ({}); every eye on it ({})",
-                            first, second, apart, tally, YesNo(allLocked)),
-                first == 51 && second == 52 && apart >= 18 && allHit && allLocked);
+                            mechs[1]->Id, mechs[2]->Id, apart, tally, YesNo(allLocked)),
+                mechs[1]->Id == 51 && mechs[2]->Id == 52 && apart >= 18 && allHit && allLocked);
 }
 
 } // namespace

@@ -13,16 +13,15 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-/// A lone enemy 250 m before the player, and his squad.
+/// Enemies side by side 250 m before the player.
 struct SquadArena {
-    SquadArena(const MechClass& mechClass, int members, std::vector<Aabb> boxes = {})
+    SquadArena(const MechClass& mechClass, int enemies, std::vector<Aabb> boxes = {})
         : Class(mechClass), Obstacles(std::move(boxes)) {
         BuildBoxColliders(World, Obstacles);
         Navmesh.Build(World, kHalfExtent, Class);
         Player.Reset(Class, {}, 0);
         PlayerHealth.Reset(Class);
-        Lead.Setup(Class, DefaultLoadout(), kPlace, 180, Tuning, {});
-        Squad.Spawn(members, Class, DefaultLoadout(), kPlace, 180, Tuning, {}, &Navmesh);
+        Squad.Spawn(enemies, Class, DefaultLoadout(), {{0, 0, 250}, 180}, Tuning, {}, &Navmesh);
     }
     SquadArena(const SquadArena&) = delete;
 
@@ -31,53 +30,43 @@ struct SquadArena {
         Player.Update(kArenaStep, input, Obstacles, kHalfExtent);
         Player.State().SectionBoxes(PlayerBoxes);
         const Engine::ColliderId playerCollider = Colliders.Sync(World, kPlayerId, Player.State());
-        Colliders.Sync(World, Lead.Id, Lead.Controller.State());
-        for (const auto& member : Squad.Members) Colliders.Sync(World, member->Id, member->Controller.State());
+        for (const auto& member : Squad.Members)
+            Colliders.Sync(World, member->Mech.Id, member->Mech.Controller.State());
 
-        std::vector<Aabb> forLead = Obstacles;
-        forLead.push_back(ObstacleBox(Player.State()));
-        std::vector<Aabb> forSquad = forLead;
-        for (const auto& member : Squad.Members) member->AppendBounds(forLead);
-        Lead.AppendBounds(forSquad);
-
+        std::vector<Aabb> obstacles = Obstacles;
+        obstacles.push_back(ObstacleBox(Player.State()));
         const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
-        const auto takeHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
-            if (hit.TargetId != kPlayerId) return;
-            PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
-            ++Hits;
-        };
-        const ShotWorld shots{&World, {&target, 1}, -1, {}, takeHit};
-
         std::vector<WorldMech> mechs;
         AddWorldMech(mechs, kPlayerId, Player.State(), &PlayerHealth, playerCollider, "greyline", "you");
-        Squad.Plan(kArenaStep, Lead, Tuning);
-        PilotWorld world{.Collision = &World,
-                         .Navmesh = &Navmesh,
-                         .Player = &Player.State(),
-                         .PlayerCollider = playerCollider,
-                         .Mechs = mechs,
-                         .Squad = Squad.LeadPlan()};
-        Lead.Update(kArenaStep, world, Colliders.Find(Lead.Id), forLead, kHalfExtent, shots);
-        Squad.Update(kArenaStep, world, Colliders, forSquad, kHalfExtent, shots,
-                     [&](EnemyMech&, const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
-                         takeHit(hit, damage, type, weapon);
-                     });
+        Squad.Plan(kArenaStep, Tuning);
+        const EnemySquad::Frame frame{.Dt = kArenaStep,
+                                      .World = {.Collision = &World,
+                                                .Navmesh = &Navmesh,
+                                                .Player = &Player.State(),
+                                                .PlayerCollider = playerCollider,
+                                                .Mechs = mechs},
+                                      .Colliders = Colliders,
+                                      .Obstacles = obstacles,
+                                      .HalfExtent = kHalfExtent,
+                                      .Shots = {&World, {&target, 1}, -1, {}, {}}};
+        for (const auto& member : Squad.Members)
+            Squad.Update(*member, frame,
+                         [&](EnemyMech&, const Hit& hit, float damage, DamageType type, const WeaponDef&) {
+                             if (hit.TargetId != kPlayerId) return;
+                             PlayerHealth.ApplyDamage(hit.Section, hit.Facing, damage, type);
+                             ++Hits;
+                         });
         Time += kArenaStep;
     }
 
-    /// The lone enemy first.
-    std::vector<EnemyMech*> Everybody() {
-        std::vector<EnemyMech*> mechs{&Lead};
-        for (const auto& member : Squad.Members) mechs.push_back(member.get());
-        return mechs;
-    }
+    EnemyMech& Enemy(std::size_t i) { return Squad.Members[i]->Mech; }
     int Count(SquadRole role) {
-        return static_cast<int>(std::ranges::count_if(
-            Everybody(), [&](const EnemyMech* mech) { return mech->CanFight() && mech->Pilot.Role == role; }));
+        return static_cast<int>(std::ranges::count_if(Squad.Members, [&](const auto& member) {
+            return member->Mech.CanFight() && member->Mech.Pilot.Role == role;
+        }));
     }
 
     static constexpr float kHalfExtent = 400;
-    static constexpr XMFLOAT3 kPlace{0, 0, 250};
 
     MechClass Class;
     std::vector<Aabb> Obstacles;
@@ -88,22 +77,21 @@ struct SquadArena {
     MechHealth PlayerHealth;
     std::array<SectionBox, 9> PlayerBoxes;
     EnemyPilotTuning Tuning;
-    EnemyMech Lead;
     EnemySquad Squad;
     int Hits = 0;
     float Time = 0;
 };
 
 void CheckRoles(Checker& checker, const MechClass& mechClass) {
-    SquadArena a(mechClass, 2);
+    SquadArena a(mechClass, 3);
     float planned = -1;
     bool flankerFlanked = false, suppressorFlanked = false;
     for (float t = 0; t < 30; t += kArenaStep) {
         a.Step({.BraceToggle = t == 0});
         if (planned < 0 && a.Count(SquadRole::Flank) == 1) planned = a.Time;
-        for (const EnemyMech* mech : a.Everybody())
-            if (mech->Pilot.State == PilotState::Flank)
-                (mech->Pilot.Role == SquadRole::Flank ? flankerFlanked : suppressorFlanked) = true;
+        for (const auto& member : a.Squad.Members)
+            if (member->Mech.Pilot.State == PilotState::Flank)
+                (member->Mech.Pilot.Role == SquadRole::Flank ? flankerFlanked : suppressorFlanked) = true;
     }
     CheckReport(checker,
                 fmt::format("squad: three enemies, the player braced: the plan ({}) gives one the flank role and two "
@@ -116,49 +104,48 @@ void CheckRoles(Checker& checker, const MechClass& mechClass) {
                             YesNo(flankerFlanked), suppressorFlanked ? "one did" : "right", a.Hits),
                 flankerFlanked && !suppressorFlanked);
 
-    const std::vector<EnemyMech*> mechs = a.Everybody();
+    const auto& members = a.Squad.Members;
     const auto flanker =
-        std::ranges::find_if(mechs, [](const EnemyMech* mech) { return mech->Pilot.Role == SquadRole::Flank; });
+        std::ranges::find_if(members, [](const auto& member) { return member->Mech.Pilot.Role == SquadRole::Flank; });
     const int plans = a.Squad.PlanNumber();
-    if (flanker != mechs.end())
-        (*flanker)->Health.ApplyDamage(MechSection::CenterTorso, MechFacing::Front, 10000, DamageType::Ballistic);
+    if (flanker != members.end())
+        (*flanker)->Mech.Health.ApplyDamage(MechSection::CenterTorso, MechFacing::Front, 10000, DamageType::Ballistic);
     for (float t = 0; t < 1; t += kArenaStep) a.Step();
-    const auto living = std::ranges::count_if(mechs, &EnemyMech::CanFight);
+    const auto living = std::ranges::count_if(members, [](const auto& member) { return member->Mech.CanFight(); });
     CheckReport(checker,
                 fmt::format("squad: the flanker destroyed: a new plan within a second ({} -> {} plans: {}), the flank "
                             "role on one of the {} living",
                             plans, a.Squad.PlanNumber(), a.Squad.RolesText(), living),
-                flanker != mechs.end() && a.Squad.PlanNumber() > plans && a.Count(SquadRole::Flank) == 1 &&
+                flanker != members.end() && a.Squad.PlanNumber() > plans && a.Count(SquadRole::Flank) == 1 &&
                     living == 2);
 }
 
 void CheckSharedContacts(Checker& checker, const MechClass& mechClass) {
-    SquadArena a(mechClass, 2, {{{10, 0, 225}, {50, 12, 231}}, {{-50, 0, 225}, {-10, 12, 231}}});
-    for (EnemyMech* mech : a.Everybody()) mech->Pilot.ResetForMission();
+    SquadArena a(mechClass, 3, {{{10, 0, 225}, {50, 12, 231}}, {{-50, 0, 225}, {-10, 12, 231}}});
+    for (const auto& member : a.Squad.Members) member->Mech.Pilot.ResetForMission();
     for (float t = 0; t < 2; t += kArenaStep) a.Step();
     int know = 0, see = 0;
-    for (const auto& member : a.Squad.Members) {
-        know += member->Pilot.Foe.Known;
-        see += member->Pilot.Foe.Seen;
+    for (const std::size_t i : {1, 2}) {
+        know += a.Enemy(i).Pilot.Foe.Known;
+        see += a.Enemy(i).Pilot.Foe.Seen;
     }
-    const SquadMemberPlan* plan = a.Squad.LeadPlan();
-    const std::size_t contacts = plan ? plan->Contacts.size() : 0;
+    const std::size_t contacts = a.Squad.Members.front()->Plan.Contacts.size();
     CheckReport(checker,
                 fmt::format("squad: nobody briefed, the others behind walls: the lead sees the player ({}), the two "
                             "others know of it without seeing it ({} know, {} see; the squad's contacts: {})",
-                            YesNo(a.Lead.Pilot.Foe.Seen), know, see, contacts),
-                a.Lead.Pilot.Foe.Seen && know == 2 && see == 0 && contacts > 0);
+                            YesNo(a.Enemy(0).Pilot.Foe.Seen), know, see, contacts),
+                a.Enemy(0).Pilot.Foe.Seen && know == 2 && see == 0 && contacts > 0);
 }
 
 void CheckEngagedElsewhere(Checker& checker, const MechClass& mechClass) {
-    SquadArena a(mechClass, 1);
-    EnemyMech& member = *a.Squad.Members[0];
+    SquadArena a(mechClass, 2);
+    EnemyMech& member = a.Enemy(1);
     const XMFLOAT3 side{200, 0, 100};
     member.Controller.Reset(mechClass, side, BearingTo(side, {}));
     float time = -1;
     std::string status;
     for (float t = 0; t < 20; t += kArenaStep) {
-        const float bearing = BearingTo(a.Player.State().Position, a.Lead.Controller.State().Position);
+        const float bearing = BearingTo(a.Player.State().Position, a.Enemy(0).Controller.State().Position);
         a.Step({.AimYawDelta = Limit(Wrap180(bearing - a.Player.State().TorsoHeading), -2, 2)});
         if (time >= 0 || member.Pilot.State != PilotState::Flank) continue;
         time = a.Time;

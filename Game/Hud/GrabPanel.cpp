@@ -41,11 +41,8 @@ std::vector<GrabLine> ListLines(const GrabReadout& grab) {
 GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Battlefield& battlefield) {
     GrabReadout grab;
     const MechState& mech = player.Mech.Controller.State();
-    const auto judge = [&](const EnemyMech& enemy) {
-        if (mech.Held && enemy.Alive && enemy.Claw.HeldId == kPlayerId) grab.Captor = &enemy.Claw;
-    };
-    judge(opponents.Lead);
-    for (const auto& member : opponents.Squad.Members) judge(*member);
+    for (const auto& member : opponents.Squad.Members)
+        if (mech.Held && member->Mech.Claw.HeldId == kPlayerId) grab.Captor = &member->Mech.Claw;
     grab.Struggle = mech.Struggle;
 
     const ClawGrab& claw = player.Claw.Grab;

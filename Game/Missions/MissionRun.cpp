@@ -152,9 +152,11 @@ void MissionRun::EndMission() {
     Start.Stop(m_Rooms.You.Mech.Heat.Startup);
     Route = EnemyRoute = {};
     m_Rooms.Wingmen.Squad.Orders.LeaveRoute();
-    for (EnemyMech* mech : m_Rooms.Enemies.Mechs()) mech->Pilot.Directed = false;
-    m_Rooms.Enemies.Directives.clear();
-    m_Rooms.Enemies.Sensing.clear();
+    for (const auto& member : m_Rooms.Enemies.Squad.Members) {
+        member->Mech.Pilot.Directed = false;
+        member->Directive = {};
+        member->Sensing = {};
+    }
     m_MapRequest.reset();
 }
 
@@ -282,22 +284,19 @@ void MissionRun::UpdateRoute(Feedback& out) {
 }
 
 void MissionRun::UpdateEnemyRoute() {
-    const std::vector<EnemyMech*> mechs = m_Rooms.Enemies.Mechs();
-    std::vector<EnemyMech*> team = mechs; // neutral ones go their own way
+    std::vector<EnemyMech*> team = m_Rooms.Enemies.Mechs(); // neutral ones go their own way
     std::erase_if(team, [&](const EnemyMech* mech) { return !m_Rooms.Sides.IsHostileToPlayer(mech->Pilot.Faction); });
-    std::vector<PilotDirective>& directives = m_Rooms.Enemies.Directives;
-    directives.clear();
     if (EnemyRoute.IsActive() && HasArrived(EnemyRoute.Order, team, {}) && EnemyRoute.Advance())
         LogGame("Enemy route: leg {} to ({:.0f}, {:.0f})", EnemyRoute.Index + 1, EnemyRoute.Order.Mark.x,
                 EnemyRoute.Order.Mark.z);
     int place = 0;
-    for (EnemyMech* mech : mechs) {
+    for (const auto& member : m_Rooms.Enemies.Squad.Members) {
         // At the end of the route they think for themselves again.
-        mech->Pilot.Directed = EnemyRoute.IsActive() && std::ranges::find(team, mech) != team.end();
-        directives.emplace_back();
-        if (mech->Pilot.Directed)
-            directives.back() = WingmanDirective(EnemyRoute.Order, place++, static_cast<int>(team.size()), {}, 0,
-                                                 KyrellNumbers()->Wingmen);
+        bool& directed = member->Mech.Pilot.Directed;
+        directed = EnemyRoute.IsActive() && std::ranges::find(team, &member->Mech) != team.end();
+        member->Directive = directed ? WingmanDirective(EnemyRoute.Order, place++, static_cast<int>(team.size()), {}, 0,
+                                                        KyrellNumbers()->Wingmen)
+                                     : PilotDirective();
     }
 }
 
@@ -345,15 +344,14 @@ void MissionRun::UpdateMission(const GameStep& step) {
 void MissionRun::LetEnemiesSense() {
     const SensorState& player = m_Rooms.You.Targeting.Sensors;
     m_SensorTuning = KyrellNumbers()->Sensors;
-    std::vector<PilotSensing>& sensing = m_Rooms.Enemies.Sensing;
-    sensing.clear();
-    for (const EnemyMech* mech : m_Rooms.Enemies.Mechs()) {
-        const DirectX::XMFLOAT3& position = mech->Controller.State().Position;
-        PilotSensing& own = sensing.emplace_back();
+    for (const auto& member : m_Rooms.Enemies.Squad.Members) {
+        const DirectX::XMFLOAT3& position = member->Mech.Controller.State().Position;
+        PilotSensing& own = member->Sensing;
+        own.Contacts.clear();
         static_cast<SensorHead&>(own) = MakePilotSensing(player, position, m_SensorTuning);
         own.Tuning = &m_SensorTuning;
         for (const Fighter& fighter : m_Rooms.Field.Fighters())
-            if (fighter.Id != mech->Id && fighter.Mech)
+            if (fighter.Id != member->Mech.Id && fighter.Mech)
                 own.Contacts.push_back({fighter.Id, fighter.PaceShare(), fighter.SecondsSinceShot(),
                                         fighter.Heat ? fighter.Heat->Heat : 0.0f,
                                         player.InSmoke(fighter.Position()) ||

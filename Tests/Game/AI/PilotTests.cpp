@@ -465,73 +465,63 @@ TEST(EnemyMech, GrabsHisFoeAndNotWhoeverIsNearer) {
 }
 
 TEST(EnemySquad, SendsTheOneFarthestRoundToTheFlank) {
-    const MechClass medium = StandardClass("Medium");
-    EnemyMech lead;
-    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
-    lead.Pilot.Foe.Target = PilotTarget{.LegHeading = 0};
     EnemySquad squad;
-    squad.Spawn(2, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
-    squad.Members[0]->Controller.CarryTo({200, 0, 20});
-    squad.Plan(0.1f, lead, {});
+    squad.Spawn(3, StandardClass("Medium"), DefaultLoadout(), {{0, 0, 200}, 180}, {}, {}, nullptr);
+    squad.Members[0]->Mech.Pilot.Foe.Target = PilotTarget{.LegHeading = 0};
+    squad.Members[1]->Mech.Controller.CarryTo({200, 0, 20});
+    squad.Plan(0.1f, {});
     EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 suppress");
     // Who is left alone has nobody to keep the enemy busy.
-    for (const auto& member : squad.Members) member->Health.Structure[MechSection::CenterTorso] = 0;
-    squad.Plan(0.1f, lead, {});
+    for (const std::size_t i : {1, 2}) squad.Members[i]->Mech.Health.Structure[MechSection::CenterTorso] = 0;
+    squad.Plan(0.1f, {});
     EXPECT_EQ(squad.RolesText(), "lead none, enemy 2 none, enemy 3 none");
 }
 
 TEST(EnemySquad, PlansForThoseWhoFightBesideThoseAtPeace) {
-    const MechClass medium = StandardClass("Medium");
-    EnemyMech lead;
-    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
     EnemySquad squad;
-    squad.Spawn(3, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
-    for (const std::size_t i : {1, 2}) squad.Members[i]->Pilot.Faction = "authority";
-    squad.Plan(0.1f, lead, {});
+    squad.Spawn(4, StandardClass("Medium"), DefaultLoadout(), {{0, 0, 200}, 180}, {}, {}, nullptr);
+    for (const std::size_t i : {2, 3}) squad.Members[i]->Mech.Pilot.Faction = "authority";
+    squad.Plan(0.1f, {});
     EXPECT_EQ(squad.PlanNumber(), 0);
-    lead.Pilot.Foe.Target.emplace();
-    squad.Plan(0.1f, lead, {});
+    squad.Members[0]->Mech.Pilot.Foe.Target.emplace();
+    squad.Plan(0.1f, {});
     EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 none, enemy 4 none");
 }
 
 TEST(EnemySquad, GivesEverybodyHisTurnBesideARapidGun) {
-    const MechClass medium = StandardClass("Medium");
-    EnemyMech lead;
-    lead.Setup(medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {});
     EnemySquad squad;
-    squad.Spawn(1, medium, DefaultLoadout(), {0, 0, 200}, 180, {}, {}, nullptr);
-    WeaponMount& gun = lead.Weapons.Mounts.front();
+    squad.Spawn(2, StandardClass("Medium"), DefaultLoadout(), {{0, 0, 200}, 180}, {}, {}, nullptr);
+    squad.Plan(0.1f, {});
+    WeaponMount& gun = squad.Members[0]->Mech.Weapons.Mounts.front();
     gun.SinceShot = 0.1f;
-    squad.Plan(0.1f, lead, {});
-    EXPECT_LT(squad.PlanOf(0)->SinceMateOpened, 1);
+    EXPECT_LT(squad.Members[1]->SinceMateOpened(), 1);
     gun.SustainedSeconds = 3;
-    squad.Plan(0.1f, lead, {});
-    EXPECT_GT(squad.PlanOf(0)->SinceMateOpened, 3);
+    EXPECT_GT(squad.Members[1]->SinceMateOpened(), 3);
 }
 
 TEST(EnemySquad, StartsWhereItCanWalk) {
     // A hill lies to the right of their place.
     Encounter field({0, 0, -200}, {{{10, 0, -80}, {150, 40, 80}}});
     EnemySquad squad;
-    squad.Spawn(5, StandardClass("Medium"), DefaultLoadout(), {}, 180, {}, {}, &field.Navmesh);
+    squad.Spawn(6, StandardClass("Medium"), DefaultLoadout(), {{}, 180}, {}, {}, &field.Navmesh);
     for (const auto& member : squad.Members) {
-        EXPECT_TRUE(field.Navmesh.HasWay(member->Start, {})) << member->Id;
+        const EnemyMech& mech = member->Mech;
+        EXPECT_TRUE(field.Navmesh.HasWay(mech.Start, {})) << mech.Id;
         const auto crowds = [&](const auto& other) {
-            return other != member && GroundDistance(member->Start, other->Start) < 9;
+            return other != member && GroundDistance(mech.Start, other->Mech.Start) < 9;
         };
-        EXPECT_TRUE(std::ranges::none_of(squad.Members, crowds)) << member->Id;
+        EXPECT_TRUE(std::ranges::none_of(squad.Members, crowds)) << mech.Id;
     }
 }
 
 TEST(EnemySquad, StandsAbreast) {
     EnemySquad squad;
-    squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {0, 0, 100}, 0, {}, {}, nullptr);
-    ASSERT_EQ(squad.Members.size(), 7u);
-    EXPECT_EQ(squad.Members.back()->Id, 57);
-    EXPECT_FLOAT_EQ(squad.Members[0]->Controller.State().Position.x, 20);
-    EXPECT_FLOAT_EQ(squad.Members[1]->Controller.State().Position.x, -20);
-    EXPECT_FLOAT_EQ(squad.Members[2]->Controller.State().Position.x, 40);
-    squad.Spawn(-3, StandardClass("Medium"), {}, {}, 0, {}, {}, nullptr);
+    squad.Spawn(12, StandardClass("Medium"), DefaultLoadout(), {{0, 0, 100}, 0}, {}, {}, nullptr);
+    ASSERT_EQ(squad.Members.size(), 8u);
+    EXPECT_EQ(squad.Members.back()->Mech.Id, 57);
+    for (const auto& [i, side] : {std::pair{0, 0.0f}, {1, 20.0f}, {2, -20.0f}, {3, 40.0f}})
+        EXPECT_FLOAT_EQ(squad.Members[static_cast<std::size_t>(i)]->Mech.Start.x, side);
+    squad.Spawn(-3, StandardClass("Medium"), {}, {}, {}, {}, nullptr);
     EXPECT_TRUE(squad.Members.empty());
 }
 

@@ -127,7 +127,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Click("campaign");
         game.Click("launch");
         Launch(game);
-        game.Stage().Sortie.Enemies.Lead.Health.Destroyed = true;
+        game.Stage().Sortie.Enemies.Lead().Health.Destroyed = true;
         ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
         game.Press(Platform::VK_RETURN);
         EXPECT_FALSE(game.Stage().IsPlaying());

@@ -83,7 +83,7 @@ TEST(CampaignPlayTest, AMissionBeginsWhenThePilotCanAct) {
     CampaignGame game(1);
     const MissionRun& mission = game.Round.Mission;
     ASSERT_EQ(mission.State.State, MissionPhase::Running);
-    const EnemyMech& enemy = game.Round.Enemies.Lead;
+    const EnemyMech& enemy = game.Round.Enemies.Lead();
     bool tooEarly = false;
     ASSERT_TRUE(game.Play(20, [&] {
         if (!mission.AllowsFire()) tooEarly |= enemy.Pilot.Foe.Known || mission.State.Elapsed > 0;
@@ -98,7 +98,7 @@ TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
     CampaignGame game(1);
     Sortie& round = game.Round;
     ASSERT_EQ(round.You.Mech.Class().Name, "Light");
-    round.Enemies.Lead.Health.Destroyed = true;
+    round.Enemies.Lead().Health.Destroyed = true;
     ASSERT_TRUE(game.Play(30, [&] { return round.Mission.TakeEnd(); }));
     ASSERT_EQ(round.Mission.State.EndReason, MissionEnd::Complete);
     game.Campaign.RecordResult(round.Mission);

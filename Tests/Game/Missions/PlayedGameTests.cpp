@@ -479,10 +479,10 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
     Pilot pilot(options);
     ScriptedGame& game = pilot.Game;
     MissionRun& mission = game.Round.Mission;
-    EnemyMech& enemy = game.Round.Enemies.Lead;
     int time = 0;
     for (const bool wins : {true, false, true}) {
         SCOPED_TRACE(++time);
+        const EnemyMech& enemy = game.Round.Enemies.Lead();
         pilot.Press("W Mouse.Left", 2);
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Briefing);
         EXPECT_FALSE(mission.TakeMapRequest());

@@ -108,7 +108,7 @@ TEST(SortieTest, EnemiesWhoAreHeldBackDontRepeatTheirLastShot) {
     ScriptedGame game{OnProvingGround("KF-Modern", 3)};
     game.Step();
     game.Round.Mission.LaunchMission(true, game.Said);
-    const WeaponSystem& weapons = game.Round.Enemies.Lead.Weapons;
+    const WeaponSystem& weapons = game.Round.Enemies.Lead().Weapons;
     const auto fires = [&] { return weapons.ShotsThisFrame > 0; };
     ASSERT_TRUE(game.Play(120, fires));
     game.Round.Mission.Start.Begin({}, game.Round.You.Mech.Heat.Startup);
@@ -123,7 +123,7 @@ TEST(SortieTest, TheSameFightEndsTheSame) {
         game.Step();
         game.Round.Mission.LaunchMission(true, game.Said);
         game.Play(40);
-        EXPECT_TRUE(game.Round.Enemies.Lead.Pilot.Foe.Known);
+        EXPECT_TRUE(game.Round.Enemies.Lead().Pilot.Foe.Known);
         return Describe(game.Round);
     };
     const std::vector<float> once = fight();
@@ -163,7 +163,7 @@ TEST(SortieTest, PilotsWalkRoundADummyInTheirWay) {
                            .Count = 1,
                            .Briefed = game.Round.You.Mech.Controller.State().Position},
                           game.Said);
-    EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead.Controller.State().Position.z > dummy.z + 50; }));
+    EXPECT_TRUE(game.Play(40, [&] { return game.Round.Enemies.Lead().Controller.State().Position.z > dummy.z + 50; }));
 }
 
 TEST(SortieTest, ADummyThatWalksStopsBeforeAMech) {
@@ -234,7 +234,7 @@ TEST(SortieTest, AnEnemyMechSparesItsOwnUnits) {
         Hit where;
         where.TargetId = tank.Id;
         where.Section = MechSection::CenterTorso;
-        game.Round.Field.Strike({.Where = where, .Damage = 50, .Attacker = game.Round.Enemies.Lead.Id}, game.Said);
+        game.Round.Field.Strike({.Where = where, .Damage = 50, .Attacker = game.Round.Enemies.Lead().Id}, game.Said);
         EXPECT_EQ(tank.HitsTaken, hits) << faction;
     }
 }
@@ -447,7 +447,7 @@ TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
 
 TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     ScriptedGame game{OnProvingGround("Classic", 1)};
-    EnemyMech& enemy = game.Round.Enemies.Lead;
+    EnemyMech& enemy = game.Round.Enemies.Lead();
     const auto hit = [&] {
         const float& armour = enemy.Health.Armour[MechSection::CenterTorso][MechFacing::Front];
         const float before = armour;
@@ -487,13 +487,13 @@ TEST(SortieTest, ASecondBulwarkStrikes) {
     const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
     game.Round.SpawnEnemy(
         {.Place = SpawnPoint{{you.x, 0, you.z + 60}, 180}, .Count = 2, .Class = "Bulwark", .Briefed = you}, game.Said);
-    const WeaponSystem& second = game.Round.Enemies.Squad.Members.front()->Weapons;
+    const WeaponSystem& second = game.Round.Enemies.Squad.Members[1]->Mech.Weapons;
     EXPECT_TRUE(game.Play(40, [&] { return second.MeleeHitsThisFrame > 0; }));
 }
 
 TEST(SortieTest, ADestroyedMechSinksDownAndBurnsUntilItIsWhole) {
     ScriptedGame game{OnProvingGround("Classic", 1)};
-    EnemyMech& enemy = game.Round.Enemies.Lead;
+    EnemyMech& enemy = game.Round.Enemies.Lead();
     const auto smoke = [&] {
         Engine::SceneView view;
         game.Round.Wrecks.AppendDraws(view);
@@ -581,12 +581,12 @@ TEST(SortieTest, ALedTeamOfEnemiesReachesEveryPoint) {
     ScriptedGame game{std::move(options)};
     game.Step();
     Sortie& round = game.Round;
-    const DirectX::XMFLOAT3 start = round.Enemies.Lead.Start;
+    const DirectX::XMFLOAT3 start = round.Enemies.Lead().Start;
     const auto point = [&](float x) { return RoutePoint{{start.x + x, 0, start.z}}; };
     round.Mission.Plan.EnsureTeam(1).Points = {point(0), point(60)};
     round.You.Mech.PlaceAt({start.x, 0, start.z - 900}, 180);
     round.Mission.LaunchMission(true, game.Said);
-    round.Enemies.Lead.Health.Destroyed = true;
+    round.Enemies.Lead().Health.Destroyed = true;
     EXPECT_TRUE(game.Play(90, [&] { return round.Mission.EnemyRoute.Finished; }));
 }
 
@@ -600,7 +600,7 @@ TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
     game.Play(1);
     EXPECT_EQ(mission.EndReason, MissionEnd::None);
     game.Round.ToggleEnemy(game.Said);
-    game.Round.Enemies.Lead.Health.Destroyed = true;
+    game.Round.Enemies.Lead().Health.Destroyed = true;
     game.Play(1);
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
 }
@@ -612,11 +612,11 @@ TEST(SortieTest, WhoIsCalledBackAfterAMissionThinksForHimself) {
     round.Mission.Plan.EnsureTeam(1).Points = {RoutePoint{}};
     round.Mission.LaunchMission(true, game.Said);
     game.Step();
-    ASSERT_TRUE(round.Enemies.Lead.Pilot.Directed);
+    ASSERT_TRUE(round.Enemies.Lead().Pilot.Directed);
     round.ToggleEnemy(game.Said);
     round.Mission.EndMission();
     round.ToggleEnemy(game.Said);
-    EXPECT_FALSE(round.Enemies.Lead.Pilot.Directed);
+    EXPECT_FALSE(round.Enemies.Lead().Pilot.Directed);
 }
 
 TEST(SortieTest, EnemiesTakeThePlayersVariantOfALoadout) {
@@ -645,7 +645,7 @@ TEST(SortieTest, WingmenAttackOnlyWhomTheyFight) {
     game.Step();
     Sortie& round = game.Round;
     const int turret = round.Units.Manager.Spawn({UnitKind::Turret, {0, 0, 200}, 180, {}, "corvane"})->Id;
-    const int enemy = round.Enemies.Lead.Id;
+    const int enemy = round.Enemies.Lead().Id;
     round.GatherFighters();
     for (const auto& [lock, target] : {std::pair{turret, -1}, std::pair{enemy, enemy}}) {
         round.You.Targeting.Lock.TargetId = lock;
@@ -702,7 +702,7 @@ TEST(SortieTest, EnemiesOfACourseHaveToFindThePilotInAMission) {
         game.Step();
         if (isMission) round.Mission.LaunchMission(true, game.Said);
         ASSERT_TRUE(game.Play(30, [&] { return round.Enemies.IsActive(); }));
-        EXPECT_EQ(round.Enemies.Lead.Pilot.Foe.Known, !isMission);
+        EXPECT_EQ(round.Enemies.Lead().Pilot.Foe.Known, !isMission);
     }
 }
 
@@ -786,7 +786,7 @@ TEST(SortieTest, WhoHasNoWingmenFollowsTheRouteHimself) {
         const DirectX::XMFLOAT3 you = game.Round.You.Mech.Controller.State().Position;
         const DirectX::XMFLOAT3 next{you.x, 0, you.z + 60};
         mission.Plan.EnsureTeam(0).Points = {{.Position = you}, {.Position = next, .Battle = 1}};
-        mission.Plan.EnsureTeam(1).Points = {{.Position = game.Round.Enemies.Lead.Start, .Battle = 1}};
+        mission.Plan.EnsureTeam(1).Points = {{.Position = game.Round.Enemies.Lead().Start, .Battle = 1}};
         mission.LaunchMission(true, game.Said);
         for (const auto& member : game.Round.Wingmen.Squad.Members) member->Mech.Health.Destroyed = true;
         game.Play(0.1f);
@@ -804,7 +804,7 @@ TEST(SortieTest, ALetterReleasesAlsoAnEnemyTeamThatComesLate) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
     game.Step();
     MissionRun& mission = game.Round.Mission;
-    const DirectX::XMFLOAT3 there = game.Round.Enemies.Lead.Start;
+    const DirectX::XMFLOAT3 there = game.Round.Enemies.Lead().Start;
     mission.Plan.EnsureTeam(0).Points = {{.Battle = 1}};
     mission.Plan.EnsureTeam(1).Points = {{.Position = there}, {.Position = there, .Battle = 1}};
     mission.LaunchMission(true, game.Said);
@@ -974,7 +974,7 @@ TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
     game.Step();
     game.Round.Mission.LaunchMission(true, game.Said);
     game.Step();
-    const SoundLoop& enemy = game.Round.Enemies.Squad.Sounds[0]->Beam;
+    const SoundLoop& enemy = game.Round.Enemies.Squad.Members[1]->Sounds.Beam;
     const SoundLoop& wingman = game.Round.Wingmen.Squad.Members[0]->Sounds.Beam;
     for (const SoundLoop* laser : {&enemy, &wingman}) {
         ASSERT_TRUE(game.Play(120, [&] { return laser->Playing; }));

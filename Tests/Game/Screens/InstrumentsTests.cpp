@@ -279,7 +279,7 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
         turned.TorsoHeading = turned.SightHeading = turned.LegHeading = 130;
         you.Mech.Controller = turned;
         stage.Play(0.5f);
-        EnemyMech& enemy = stage.Game.Round.Enemies.Lead;
+        EnemyMech& enemy = stage.Game.Round.Enemies.Lead();
         const auto meet = [&](float bearing) {
             const MechState& own = you.Mech.Controller.State();
             MechState state = enemy.Controller.State();
@@ -416,8 +416,8 @@ TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
     stage.Play(0.5f);
     Player& you = stage.Game.Round.You;
     you.Mech.Heat.Heat = 40;
-    you.Targeting.Lock.Locked = LockContact{.Id = stage.Game.Round.Enemies.Lead.Id};
-    you.Targeting.Lock.TargetId = stage.Game.Round.Enemies.Lead.Id;
+    you.Targeting.Lock.Locked = LockContact{.Id = stage.Game.Round.Enemies.Lead().Id};
+    you.Targeting.Lock.TargetId = stage.Game.Round.Enemies.Lead().Id;
     stage.Draw();
     ExpectReading(stage, "drive", {"0 km/h", "HEAT 40", "ENEMY MECH"}, {"NO TARGET"});
     you.Mech.Controller.SetHatch(1);
