@@ -38,10 +38,15 @@ HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
         return S_OK;
     }
     std::lock_guard lock(m_Mutex);
-    if (m_Value >= value || GetOwner().IsRemoved())
+    if (m_Value >= value || GetOwner().IsRemoved()) {
         SetEvent(event);
-    else
-        m_Events.emplace_back(value, event);
+        return S_OK;
+    }
+    m_Events.emplace_back(value, event);
+    // Who waits for a picture may as well help to draw it.
+    SetWaitingWork(event, [device = ComPtr<Device>(&GetOwner())](const std::function<bool()>& condition) {
+        device->GetWorkers().HelpUntil(condition);
+    });
     return S_OK;
 }
 
@@ -51,20 +56,20 @@ HRESULT Fence::Signal(UINT64 value) {
     m_Value = value;
     std::erase_if(m_Events,
                   [&](const auto& waiting) { return waiting.first <= value && (SetEvent(waiting.second), true); });
-    m_Changed.notify_all();
     return S_OK;
 }
 
 void Fence::Wait(UINT64 value) {
-    std::unique_lock lock(m_Mutex);
-    m_Changed.wait(lock, [&] { return m_Value >= value || GetOwner().IsRemoved(); });
+    const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    SetEventOnCompletion(value, event);
+    WaitForSingleObject(event, INFINITE);
+    CloseHandle(event);
 }
 
 void Fence::Abandon() {
     std::lock_guard lock(m_Mutex);
     for (const auto& waiting : m_Events) SetEvent(waiting.second);
     m_Events.clear();
-    m_Changed.notify_all();
 }
 
 // ---- Queue -------------------------------------------------------------------------------------------------------

@@ -27,7 +27,6 @@ public:
 
 private:
     std::mutex m_Mutex;
-    std::condition_variable m_Changed;
     UINT64 m_Value;
     std::vector<std::pair<UINT64, HANDLE>> m_Events;
 };

@@ -1,17 +1,21 @@
 #include "Platform/Direct3D12/Event.h"
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
 struct Event {
     std::mutex Mutex;
     std::condition_variable Changed;
-    bool ManualReset = false, Set = false;
+    bool ManualReset = false;
+    std::atomic<bool> Set = false;
+    WaitingWork Work;
 };
 
 // A handle is a number in this list, so that one closed too early is harmless.
@@ -40,9 +44,11 @@ HANDLE CreateEventW(const void*, BOOL manualReset, BOOL initialState, LPCSTR) {
 BOOL SetEvent(HANDLE handle) {
     const auto event = Find(handle);
     if (!event) return FALSE;
+    WaitingWork ended; // with what it holds, which mustn't go under the lock
     {
         std::lock_guard lock(event->Mutex);
         event->Set = true;
+        ended = std::exchange(event->Work, {});
     }
     event->Changed.notify_all();
     return TRUE;
@@ -61,11 +67,25 @@ BOOL CloseHandle(HANDLE handle) {
     return g_Events.erase(handle) ? TRUE : FALSE;
 }
 
+void SetWaitingWork(HANDLE handle, WaitingWork work) {
+    const auto event = Find(handle);
+    if (!event) return;
+    std::lock_guard lock(event->Mutex);
+    event->Work = std::move(work);
+}
+
 DWORD WaitForSingleObject(HANDLE handle, DWORD milliseconds) {
     const auto event = Find(handle);
     if (!event) return WAIT_FAILED;
     std::unique_lock lock(event->Mutex);
-    const auto set = [&] { return event->Set; };
+    const auto set = [&] { return event->Set.load(); };
+    while (milliseconds == INFINITE && !set() && event->Work) {
+        const auto work = event->Work;
+        lock.unlock();
+        work(set);
+        lock.lock();
+        event->Changed.wait_for(lock, std::chrono::milliseconds(1), set);
+    }
     if (milliseconds == INFINITE)
         event->Changed.wait(lock, set);
     else if (!event->Changed.wait_for(lock, std::chrono::milliseconds(milliseconds), set))

@@ -2,6 +2,8 @@
 
 #include "Platform/Direct3D12/Types.h"
 
+#include <functional>
+
 /// Events that a fence or a budget notification sets and a thread waits on.
 
 inline constexpr DWORD INFINITE = 0xFFFFFFFF;
@@ -14,6 +16,11 @@ HANDLE CreateEventW(const void* attributes, BOOL manualReset, BOOL initialState,
 BOOL SetEvent(HANDLE event);
 BOOL ResetEvent(HANDLE event);
 BOOL CloseHandle(HANDLE event);
+
+/// Works until the condition holds, or returns early when there is nothing to do.
+using WaitingWork = std::function<void(const std::function<bool()>& condition)>;
+/// Gives threads something to do while they wait for the event, until it is set.
+void SetWaitingWork(HANDLE event, WaitingWork work);
 
 /// Waits until the event is set or the milliseconds have passed (WAIT_TIMEOUT). A wait of 0 only looks.
 DWORD WaitForSingleObject(HANDLE event, DWORD milliseconds);

@@ -37,7 +37,7 @@ void FlushDenormals() {
 WorkerPool::WorkerPool(unsigned threads) {
     if (threads == 0) threads = unsigned(Platform::LogicalProcessorCount());
     m_Bands = std::vector<Band>(threads);
-    for (unsigned i = 1; i < threads; ++i) m_Threads.emplace_back([this, i] { ThreadMain(i); });
+    for (unsigned i = 1; i + 1 < threads; ++i) m_Threads.emplace_back([this, i] { ThreadMain(i); });
 }
 
 WorkerPool::~WorkerPool() {
@@ -49,7 +49,7 @@ WorkerPool::~WorkerPool() {
 
 void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void* context, Function function) {
     if (count == 0) return;
-    if (count <= grain || m_Threads.empty()) {
+    if (count <= grain || m_Bands.size() == 1) {
         for (std::uint32_t i = 0; i < count; ++i) function(context, i, 0);
         return;
     }
@@ -74,6 +74,20 @@ void WorkerPool::RunErased(std::uint32_t count, std::uint32_t grain, const void*
         const std::uint32_t done = m_Done.load(std::memory_order_acquire);
         if (done != count) m_Done.wait(done, std::memory_order_acquire);
     }
+}
+
+void WorkerPool::HelpUntil(const std::function<bool()>& condition) {
+    const std::unique_lock guest(m_Guest, std::try_to_lock);
+    if (!guest || m_Bands.size() == 1) return;
+    const unsigned control = _mm_getcsr();
+    FlushDenormals();
+    std::uint32_t seen = m_Job.load(std::memory_order_relaxed) - 1; // it may have just begun
+    const auto isCalled = [&] { return condition() || m_Job.load(std::memory_order_acquire) != seen; };
+    while (SpinUntil(isCalled) && !condition()) {
+        seen = m_Job.load(std::memory_order_acquire);
+        Help(seen, GetWorkerCount() - 1);
+    }
+    _mm_setcsr(control);
 }
 
 void WorkerPool::Help(std::uint32_t job, unsigned worker) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -11,12 +12,18 @@ namespace SoftwareDevice {
 /// The threads that draw. They sleep while there is nothing to do.
 class WorkerPool {
 public:
-    /// The caller of Run works as well, so one thread fewer is started. 0: as many as the machine has.
+    /// Threads that may work at the same time, 0: as many as the machine has. Two of them aren't started here: the
+    /// caller of Run works as well, and one place is a guest's. While the program makes its next picture it needs a
+    /// core for itself, or it would hold up some worker, and with him all who wait for his share.
     explicit WorkerPool(unsigned threads);
     ~WorkerPool();
 
-    /// Threads that may work at the same time, the caller among them; workers are numbered below this.
-    unsigned GetWorkerCount() const { return unsigned(m_Threads.size()) + 1; }
+    /// How many they are; workers are numbered below this.
+    unsigned GetWorkerCount() const { return unsigned(m_Bands.size()); }
+
+    /// Lets the calling thread work as the guest until the condition holds. Returns early when nothing has come for a
+    /// while, or when there is a guest already.
+    void HelpUntil(const std::function<bool()>& condition);
 
     /// Calls work(index, worker) once for every index below the count and returns when all are done. Each worker begins
     /// with a band of its own, several indices at a time when the grain is above 1, and then helps where most is left:
@@ -53,6 +60,7 @@ private:
     std::uint32_t DoShare(unsigned band, std::uint32_t job, unsigned worker);
 
     std::mutex m_Caller; ///< one job at a time
+    std::mutex m_Guest;
 
     std::vector<Band> m_Bands; ///< the job's, one for each worker
     std::atomic<std::uint32_t> m_Count = 0, m_Grain = 1;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
 namespace SoftwareDevice {
 
@@ -20,6 +21,28 @@ TEST(WorkerPool, DoesEveryIndexOnceWhenJobsFollowEachOtherClosely) {
         ASSERT_EQ(calls, count) << "job " << job;
         ASSERT_EQ(sum, count * (count - 1) / 2) << "job " << job;
     }
+}
+
+// A guest comes and goes while jobs begin and end, and his own numbers aren't rounded as pixels are.
+TEST(WorkerPool, LetsWhoeverWaitsHelp) {
+    WorkerPool pool(3);
+    for (int round = 0; round < 2'000; ++round) {
+        std::atomic<std::uint32_t> calls = 0;
+        std::atomic<bool> isDone = false;
+        std::thread caller([&] {
+            for (int job = 0; job < 3; ++job)
+                pool.Run(50, 1, [&](std::uint32_t, unsigned worker) {
+                    EXPECT_LT(worker, pool.GetWorkerCount());
+                    ++calls;
+                });
+            isDone = true;
+        });
+        while (!isDone) pool.HelpUntil([&] { return isDone.load(); });
+        caller.join();
+        ASSERT_EQ(calls, 150u);
+    }
+    volatile float tiny = 1e-39f;
+    EXPECT_GT(tiny * 1.0f, 0.0f);
 }
 
 } // namespace SoftwareDevice
