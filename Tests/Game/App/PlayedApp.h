@@ -76,6 +76,14 @@ public:
         Frames(2);
     }
 
+    /// Puts a gamepad into the player's hands.
+    Engine::FakePad& TakePad() {
+        m_Devices.Pads.Start({.Backend = Engine::GamepadBackend::Fake});
+        m_Devices.Pads.ConnectFakePad(0, Engine::PadStyle::Xbox, "");
+        return *m_Devices.Pads.GetFakePad(0);
+    }
+    using TarvekApp::ReleaseMouse;
+
     std::string TextOf(std::string_view id) {
         const auto* widget = Shown() ? Shown()->Find<Engine::UI::TextWidget>(id) : nullptr;
         return widget ? widget->Text : "";
@@ -101,6 +109,7 @@ protected:
     void OnStartup() override {
         TarvekApp::OnStartup();
         SetFixedFrameTime(kFrame);
+        m_GameSettings.Render.Vsync = false; // nobody watches
         ChangeRenderSize({640, 360});
         Frames(2);
         m_Script(*this);

@@ -1,6 +1,8 @@
 #include "PlayedApp.h"
 
+#include "Audio/Audio.h"
 #include "Hud/HudStyle.h"
+#include "Missions/CourseRecords.h"
 #include "Screens/WarningLamps.h"
 
 #include <fmt/format.h>
@@ -99,6 +101,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_EQ(profiles.CurrentProfile()->Id, "Classic");
         game.Click("bind.Brace.k.0");
         game.Press('N');
+        game.Click("bind.Brace.k.0");
+        EXPECT_TRUE(game.Input().IsCapturing());
+        EXPECT_TRUE(game.WaitFor([&] { return !game.Input().IsCapturing(); }, 7))
+            << "who presses nothing keeps his key";
         const Engine::InputAction &drive = *game.Input().FindAction("Drive"),
                                   &crouch = *game.Input().FindAction("Crouch");
         game.Click("bind.Drive.k.0");
@@ -129,11 +135,24 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         Launch(game);
         game.Stage().Sortie.Enemies.Lead().Health.Destroyed = true;
         ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
+        game.Frames(1);
+        EXPECT_FALSE(game.Stage().Sortie.You.Mech.Sounds.Reactor.Hum.Playing) << "the game stands still";
         game.Press(Platform::VK_RETURN);
         EXPECT_FALSE(game.Stage().IsPlaying());
     });
+    CourseRecords records;
+    records.Record("challenge", 300, 1234, 2, true);
+    records.Save(CourseRecordsPath());
     PlayedApp::Play({}, [](PlayedApp& game) {
+        game.PointAt("challengeCourse");
+        EXPECT_NE(game.TextOf("hint").find("1,234 pts"), std::string::npos) << game.TextOf("hint");
         ExpectChoices(game);
+        game.Menus().OpenHangar(1);
+        game.Frames(2);
+        game.Menus().Hangar.GetScreen().SetFocus("group.0");
+        game.Press(Platform::VK_RIGHT);
+        game.Press(Platform::VK_ESCAPE);
+        EXPECT_EQ(game.Stage().Sortie.You.Mech.Weapons.Mounts.front().Group, 3);
         LeaveByPauseMenu(game);
         game.Click("hangar");
         EXPECT_EQ(game.Settings().Hangar.MissionsCompleted, 1);
@@ -198,6 +217,15 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
     options.Weather = "rain";
     PlayedApp::Play(options, [](PlayedApp& game) {
         game.Settings().Render.LensQuality = 1;
+        /// How far away most rain falls.
+        const auto rainFrom = [&](const DirectX::XMFLOAT3& place) {
+            std::vector<float> distances;
+            for (const auto& drop : game.Seen.Particles) distances.push_back(GroundDistance(place, drop.Position));
+            const auto middle = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 2);
+            std::ranges::nth_element(distances, middle);
+            return middle == distances.end() ? 1000 : *middle;
+        };
+        EXPECT_LT(rainFrom(game.Stage().Lobby.Camera.Position), 12);
         game.Click("provingGround");
         PilotSeat& seat = game.Stage().Seat;
         const ChaseCamera& view = seat.View.Chase;
@@ -218,6 +246,11 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds)
             EXPECT_TRUE(feed.Lens && !feed.Lens->Drops.empty()) << "it rains on every lens";
         EXPECT_TRUE(game.Seen.Lens && !game.Seen.Lens->Drops.empty());
+        const DirectX::XMFLOAT3 &eye = seat.View.Camera.Position,
+                                &ear = Engine::Audio::Get().System->Spatial().Listener.Position;
+        EXPECT_LT(rainFrom(eye), 12);
+        EXPECT_LT(GroundDistance(eye, ear), 0.01f);
+        EXPECT_EQ(eye.y, ear.y);
         for (const auto& [slot, name] : {std::pair{FeedSlot::Left, "LEFT FLANK"}, {FeedSlot::Right, "RIGHT FLANK"}}) {
             const FeedScreen& screen = seat.Feeds.Screens[static_cast<std::size_t>(slot)];
             EXPECT_TRUE(screen.Live);
@@ -231,6 +264,10 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.Press(Platform::VK_OEM_6);
         EXPECT_GE(view.SelectedCamera, 0);
         PlayerMech& own = game.Stage().Sortie.You.Mech;
+        EXPECT_TRUE(own.Sounds.Reactor.Hum.Playing);
+        game.Press(Platform::VK_ESCAPE);
+        EXPECT_FALSE(own.Sounds.Reactor.Hum.Playing) << "menus are silent";
+        game.Press(Platform::VK_ESCAPE);
         own.Heat.Heat = 50;
         for (const auto& [key, action] : {std::pair<int, const char*>{'K', "CleanLens"},
                                           {'H', "CoolantFlush"},
@@ -246,6 +283,41 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_EQ(view.Look.Yaw, head);
         EXPECT_GT(mech.TorsoHeading, torso + 2);
         EXPECT_GT(seat.Cockpit.Controls.Stick[1].x, 0.1f);
+
+        // The same with a gamepad.
+        Engine::FakePad& pad = game.TakePad();
+        CameraOptions& camera = game.Settings().Options.Camera;
+        const auto aim = [&](float x, float y) {
+            const MechState before = mech;
+            pad.Axes[Engine::PadRightStickX] = x;
+            pad.Axes[Engine::PadRightStickY] = y;
+            game.Frames(8);
+            pad.Axes = {};
+            game.Frames(15);
+            return std::pair(mech.TorsoHeading - before.TorsoHeading, mech.AimPitch - before.AimPitch);
+        };
+        game.ReleaseMouse(); // as another window does
+        const float left = aim(-1, 0).first, up = aim(0, 0.5f).second;
+        EXPECT_LT(left, -2);
+        camera.PadSensitivity = 0.3f;
+        camera.InvertPad = true;
+        EXPECT_LT(aim(1, 0).first, -0.6f * left);
+        EXPECT_LT(aim(0, 0.5f).second * up, 0);
+        camera.PadSensitivity = 1;
+        pad.Axes[Engine::PadLeftStickY] = 1;
+        game.Frames(10);
+        EXPECT_GT(mech.Throttle, 0);
+        pad.Axes = {};
+        pad.Held = 1 << Engine::PadView;
+        game.Frames(15);
+        const PadLayer& layer = game.Stage().Sortie.You.Controls.Layer;
+        EXPECT_TRUE(layer.Raised);
+        game.Press(Platform::VK_ESCAPE);
+        EXPECT_FALSE(layer.Raised) << "menus have their own buttons";
+        pad.Held = 0;
+        game.Press(Platform::VK_ESCAPE);
+        game.Press('X');
+
         game.Press('L');
         game.Frames(15); // until the torso has come to rest
         const float rest = mech.TorsoHeading;
@@ -261,9 +333,11 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         news.Jolts = {1};
         news.Works = {"OrderRally"};
         news.Landed = {{.Damage = 5}};
+        news.Rumbles = {{.Low = 1, .High = 1, .Seconds = 1}};
         game.HandWork.clear();
         game.Stage().PassOn(news);
         EXPECT_TRUE(news.Jolts.empty()) << "it is told once";
+        EXPECT_EQ(pad.RumbleLow, 1);
         EXPECT_TRUE(game.Stage().Sortie.You.Hits.Reticle.Active);
         game.Frames(2);
         EXPECT_GT(view.Shake.Trauma, 0);
@@ -284,13 +358,26 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
 
         game.Press('V');
         own.Weapons.Mounts.front().Loaded = 0;
-        game.Press(Platform::VK_F1 + 8);
+        /// Whether a key puts the view where it stays.
+        const auto cuts = [&](int key) {
+            game.Press(key);
+            const Engine::Camera first = seat.View.Camera;
+            game.Frames(15);
+            const Engine::Camera& then = seat.View.Camera;
+            return GroundDistance(first.Position, then.Position) < 0.1f && std::abs(first.Yaw - then.Yaw) < 0.001f;
+        };
+        EXPECT_TRUE(cuts(Platform::VK_F1 + 8));
         EXPECT_EQ(game.Stage().Sortie.Field.MapStem(), "TestGround");
         EXPECT_GT(own.Weapons.Mounts.front().Loaded, 0);
         const Grip* grip = controls.Grips[0];
         game.Press(Platform::VK_F1);
         game.Frames(2);
         EXPECT_NE(controls.Grips[0], grip) << "each class has its own";
+        EXPECT_TRUE(cuts(Platform::VK_F1 + 2));
+        const CockpitCamera& lens = seat.Cameras.Cockpit().Cameras.front();
+        seat.Cameras.Health.SetHealth(lens.Id, 0);
+        game.Press(Platform::VK_F1 + 6);
+        EXPECT_FALSE(seat.Cameras.Health.IsLost(lens)) << "a repaired mech sees";
     });
 }
 

@@ -47,4 +47,29 @@ TEST_F(BattleSoundTest, NothingClipsUnderFire) {
     EXPECT_LT(std::ranges::count(heard, 1.0f), 10);
 }
 
+TEST_F(BattleSoundTest, RainAndPeopleAreHeardUntilTheGameRests) {
+    const auto loudness = [](const std::vector<float>& heard) {
+        float sum = 0;
+        for (const float sample : heard) sum += std::abs(sample);
+        return sum / static_cast<float>(heard.size());
+    };
+    GameOptions options;
+    options.MapName = "People";
+    options.Weather = "clear";
+    const float clear = [&] {
+        ScriptedGame game{options};
+        return loudness(Hear(game, 3));
+    }();
+    options.Weather = "rain";
+    ScriptedGame game{options};
+    EXPECT_GT(loudness(Hear(game, 3)), 1.2f * clear);
+    EXPECT_NE(game.Round.You.Mech.Sounds.EventSummary().find("PersonFootstep"), std::string::npos);
+    std::vector<float> rest(2 * 48000);
+    for (int second = 0; second < 2; ++second) {
+        game.Round.StopSounds();
+        Engine::PullAudioMix(rest.data(), 48000);
+    }
+    EXPECT_LT(loudness(rest), 0.0001f);
+}
+
 } // namespace

@@ -83,9 +83,13 @@ struct Pilot {
         gun.Damage = damage;
         Hit where{.TargetId = kPlayerId, .Section = MechSection::CenterTorso};
         Game.Said = {};
-        Game.Round.Field.Strike(
-            {.Where = where, .Damage = damage, .FullDamage = damage, .Weapon = &gun, .Attacker = kFirstEnemyId},
-            Game.Said);
+        Game.Round.Field.Strike({.Where = where,
+                                 .Damage = damage,
+                                 .FullDamage = damage,
+                                 .Weapon = &gun,
+                                 .Attacker = kFirstEnemyId,
+                                 .From = {Mech().Position.x + 100, 0, Mech().Position.z}},
+                                Game.Said);
         TakeIn();
         return before - StrengthOf(You.Mech.Health);
     }
@@ -132,6 +136,11 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     Engine::SceneView view;
     you.Mech.Flame.AppendDraws(view.Particles, view.Lights);
     EXPECT_FALSE(view.Particles.empty());
+    you.Mech.Heat.Heat = 86;
+    const float& flame = you.Mech.Flame.Strength;
+    EXPECT_TRUE(pilot.Press("W M", 1, [&] { return flame > 0 && flame < 0.3f * pilot.Mech().BoostAmount; }))
+        << "hot thrusters sputter";
+    you.Mech.Heat.Heat = 0;
 
     // A hit is felt, and worse for a pilot whose blade is still out.
     pilot.Press("", 2);
@@ -140,7 +149,8 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_GT(pilot.Rumbled, 0);
     EXPECT_GT(pilot.Jolted, 0);
     EXPECT_TRUE(pilot.Heard.contains("HitOnYou"));
-    EXPECT_EQ(you.Hits.Incoming.size(), 1u);
+    ASSERT_EQ(you.Hits.Incoming.size(), 1u);
+    EXPECT_EQ(you.Hits.Incoming[0].ScreenAngle(0), 90) << "it points to where that came from";
     EXPECT_TRUE(pilot.Press("F", 3, [&] { return you.Targeting.Lock.MeleeRecovering; }));
     EXPECT_FLOAT_EQ(pilot.TakeHit(40), 60);
 
@@ -159,6 +169,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     pilot.Press("", 2);
     EXPECT_TRUE(you.Claw.Grab.IsHolding());
     EXPECT_TRUE(pilot.HasRead("Power Claw hit dummy 1"));
+    EXPECT_TRUE(you.Hits.Incoming.empty()) << "long ago";
     pilot.Press("F", 1);
     EXPECT_TRUE(pilot.HasRead("Threw dummy 1")) << pilot.Texts;
     EXPECT_FALSE(you.Mech.IsStriking()) << "the key that throws doesn't strike";
@@ -212,6 +223,21 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     pilot.Press("Space", 1);
     EXPECT_GT(you.Mech.Heat.Heat, 5);
     EXPECT_GT(GroundDistance(pilot.Mech().Position, game.Round.Field.World.Spawn), 4);
+    Engine::InputState mouse;
+    mouse.MouseX = 20;
+    pilot.Press(mouse, 0.5f);
+    EXPECT_NEAR(Wrap180(pilot.Mech().TorsoHeading - pilot.Mech().LegHeading), 0, 0.1f) << "with these he turns as one";
+
+    // Turrets belong to their map.
+    you.SwitchControlProfile(you.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
+    game.Round.LoadMap("LanternHillSnow");
+    game.Round.Start(game.Said);
+    ASSERT_FALSE(game.Round.Units.Manager.Units.empty());
+    GroundUnit& turret = *game.Round.Units.Manager.Units.front();
+    turret.ApplyHit({.Section = MechSection::CenterTorso}, 5000, DamageType::Ballistic);
+    EXPECT_TRUE(turret.Destroyed);
+    pilot.Press("F7");
+    EXPECT_FALSE(turret.Destroyed);
 }
 
 TEST(PlayedGame, ClassicControlsOnTheRange) {
@@ -263,6 +289,7 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     pilot.Press(mouse, 0.2f);
     EXPECT_GT(pilot.Mech().AimPitch, 1) << "down, from his high seat";
     EXPECT_TRUE(pilot.Heard.contains("CarCrush")) << "there was a car where he stands now";
+    EXPECT_GT(pilot.Mech().SlowDistance, 0) << "which holds his stride up";
     pilot.Press("Mouse.Left", 2);
     EXPECT_TRUE(pilot.Heard.contains("LaserFire"));
     EXPECT_GT(pilot.Landed, 0);
@@ -290,10 +317,26 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_EQ(power("2")[PowerSystem::Legs], 3);
     EXPECT_EQ(power("6"), (PowerSplit{1, 4, 1}));
     const int row = *you.PowerMenuRow();
+    const int pips = power("4")[row];
+    EXPECT_EQ(power("Down")[row], pips - 1);
     pilot.Press("Tab Right", 1);
     EXPECT_EQ(you.PowerMenuRow(), row + 1);
     pilot.Press("");
     EXPECT_FALSE(you.PowerMenuRow());
+
+    // Too hot, the reactor goes on only for who holds it. It starts sooner for who presses in time.
+    const StartupState& reactor = you.Mech.Heat.Startup;
+    you.Mech.Heat.Heat = 130;
+    pilot.Press("O", 0.5f);
+    EXPECT_EQ(reactor.Phase, StartupPhase::Running);
+    pilot.Press("", 0.5f);
+    EXPECT_NE(reactor.Phase, StartupPhase::Running);
+    pilot.Press("E");
+    EXPECT_EQ(target(), -1) << "without sensors";
+    EXPECT_TRUE(pilot.Press("", 60, [&] { return reactor.Phase == StartupPhase::Starting; }));
+    pilot.Press("O");
+    EXPECT_TRUE(pilot.HasRead("Restart pressed in stage 1")) << pilot.Texts;
+    you.Repair();
 
     // More power, more damage. What lies destroyed is no target for long, until the range is made new.
     const auto shoot = [&] {
@@ -424,8 +467,10 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     EXPECT_TRUE(pilot.HasRead("Repair station Net Loft: hold still 10 s")) << pilot.Texts;
     pilot.TakeHit(10);
     EXPECT_LT(StrengthOf(you.Mech.Health), unhurt);
+    const int placements = you.Mech.Placements;
     pilot.Press("", 0.3f);
     EXPECT_TRUE(you.Hits.Incoming.empty());
+    EXPECT_GT(you.Mech.Placements, placements) << "his cameras are whole, too";
     EXPECT_TRUE(pilot.HasRead("Repaired at Net Loft: armor, structure, heat, coolant and magazines (and 2 wingmen)"));
     EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
@@ -449,8 +494,16 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     pilot.Press("Mouse.Left", 1);
     EXPECT_EQ(run.Runner.Hits, pilot.Landed);
     EXPECT_GT(pilot.Landed, 2);
+    pilot.Press("F2");
+    you.Controls.AimPitchLeft = 5 - pilot.Mech().AimPitch;
+    pilot.Press("", 1);
+    const int hits = run.Runner.Hits;
+    pilot.Press("Mouse.Right", 1.5f);
+    EXPECT_TRUE(pilot.Heard.contains("LaserFire"));
+    EXPECT_EQ(run.Runner.Hits, hits + 1) << "a burn is one hit";
     const std::vector<std::string> targets{"Target dummy 200 m", "Guard"};
-    EXPECT_EQ(run.DestroyTargets(targets, game.Said), 2);
+    EXPECT_TRUE(pilot.Press("Mouse.Left", 20, [&] { return run.Runner.Sections > 0; }));
+    EXPECT_EQ(run.DestroyTargets(targets, game.Said), 1) << "one of them is already";
 
     // The last gate ends the course, and the mission with it. The result stays.
     const int points = 500 + 160 + 50 + 5 * run.Runner.Hits;
@@ -467,8 +520,22 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     game.Round.Start(game.Said);
     EXPECT_FALSE(run.IsActive());
     EXPECT_EQ(run.Triggers.NextGate(), -1);
+    EXPECT_TRUE(game.Round.Sides.IsHostileToPlayer("corvane")) << "as ever";
     ScriptedGame next(game.Options);
     EXPECT_EQ(next.Round.Course.Records, records);
+
+    // Whoever is to survive and doesn't has lost.
+    course.Stations = {{.Name = "Siege", .Par = 60}};
+    course.Stations[0].Objectives = {{.Kind = ObjectiveKind::Survive, .Text = "Survive", .Seconds = 60}};
+    const CourseRunner& siege = next.Round.Course.Runner;
+    next.Round.Course.Runner.Load(course, next.Round.Course.Triggers);
+    next.Step();
+    next.Round.Mission.LaunchMission(true, next.Said);
+    next.Step();
+    EXPECT_EQ(siege.State, CourseRunnerState::Running);
+    next.Round.You.Mech.Health.Destroyed = true;
+    next.Step();
+    EXPECT_EQ(siege.State, CourseRunnerState::Finished);
     std::filesystem::remove(CourseRecordsPath());
 }
 
@@ -493,6 +560,7 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         EXPECT_TRUE(briefing.Squad.front().starts_with("YOU  Cyclops  Machine Gun"));
         EXPECT_TRUE(briefing.Squad.back().starts_with("ORDERS  "));
         EXPECT_FALSE(pilot.Heard.contains("CannonFire"));
+        EXPECT_TRUE(mission.Sightings.Entries().empty());
         mission.LaunchMission(false, game.Said);
         EXPECT_TRUE(game.Said.Status.starts_with("Mission launched: OBJECTIVE  Destroy the enemy mechs (1 of 1 left)"));
         EXPECT_EQ(std::ranges::count_if(game.Round.Wingmen.Squad.Members,
@@ -505,10 +573,13 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         EXPECT_FALSE(mission.TakeMapRequest());
         pilot.Press("N");
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Map);
+        pilot.Press("Enter");
+        EXPECT_TRUE(pilot.HasRead("Battle code: nothing is holding")) << pilot.Texts;
         if (wins) {
             const DirectX::XMFLOAT3 at = enemy.Controller.State().Position;
             pilot.You.Mech.PlaceAt({at.x, 0, at.z - 40}, 0);
             EXPECT_TRUE(pilot.Press("Mouse.Left Mouse.Right", 120, [&] { return !enemy.CanFight(); }));
+            EXPECT_FALSE(mission.Sightings.Entries().empty());
         } else {
             pilot.TakeHit(5000);
             const Hit chest{.TargetId = kFirstWingmanId, .Section = MechSection::CenterTorso};
@@ -542,7 +613,10 @@ RANK E
 )");
         EXPECT_EQ(game.Round.Unfinished(), "");
         if (time == 1) {
+            MechHealth& friendly = game.Round.Wingmen.Squad.Members[0]->Mech.Health;
+            friendly.DamageStructure(MechSection::LeftArm, 10);
             pilot.Press("F7");
+            EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
             const WeaponMount& gun = pilot.You.Mech.Weapons.Mounts[0];
             EXPECT_EQ(gun.Loaded, gun.Def.Magazine);
         } else {
@@ -644,6 +718,8 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     EXPECT_TRUE(pilot.Worked.contains("SupportItem"));
     EXPECT_EQ(hold("Y"), "Support item: SENSOR BOOSTER x1\n");
     EXPECT_EQ(tap("Y"), "Sensor booster: SONAR +30% for 60 s\n");
+    pilot.Press("", 20);
+    EXPECT_TRUE(you.Targeting.Sensors.SmokeClouds.empty());
 
     // A shield at the head of a boost.
     goBeforeDummy(14, 0);
@@ -679,11 +755,18 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     const float whole = StrengthOf(dummy.Health);
     EXPECT_TRUE(pilot.Press("Mouse.Left", 1, [&] { return StrengthOf(dummy.Health) < whole; }));
     EXPECT_EQ(whole - StrengthOf(dummy.Health), 2 * you.Mech.Weapons.Mounts[0].Def.Damage);
+    EXPECT_NEAR(game.Round.Range.Record.Log.Lines.front().Distance, 30, 5);
     const std::vector<Aabb>& obstacles = game.Round.Field.World.Obstacles;
     const auto wall = std::ranges::find_if(
         obstacles, [](const Aabb& box) { return box.Min.y < 1 && box.Max.y > 15 && box.Max.x - box.Min.x > 8; });
     ASSERT_NE(wall, obstacles.end());
-    you.Mech.PlaceAt({(wall->Min.x + wall->Max.x) / 2, 0, wall->Min.z - 15}, 0);
+    const auto goBeforeWall = [&] { you.Mech.PlaceAt({(wall->Min.x + wall->Max.x) / 2, 0, wall->Min.z - 15}, 0); };
+    goBeforeWall();
+    EXPECT_TRUE(pilot.Press("W Space F", 3, [&] { return pilot.Heard.contains("ShieldBash"); }));
+    EXPECT_GT(pilot.Mech().StaggerTimer, 0) << "a wall gives nothing back but the blow";
+    EXPECT_FALSE(you.Mech.IsStriking()) << "the key that rams doesn't strike";
+    pilot.Press("", 3);
+    goBeforeWall();
     pilot.Press("Mouse.Left", 1);
     EXPECT_NEAR(you.AimPoint.z, wall->Min.z, 0.5f);
     EXPECT_TRUE(pilot.Heard.contains("ImpactShellGround"));
@@ -702,4 +785,19 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     const std::size_t weapons = you.Mech.Weapons.Mounts.size();
     you.SwitchControlProfile(you.Controls.Profiles.Find("Classic"), game.Input, true, game.Round.Field);
     EXPECT_LT(you.Mech.Weapons.Mounts.size(), weapons);
+
+    // Where other cameras stand in for a lost one, whoever is in the picture ahead can be locked.
+    you.SwitchControlProfile(you.Controls.Profiles.Find("KF-Modern"), game.Input, true, game.Round.Field);
+    you.SetMechClass(you.Mech.FindClass("Paragon"), game.Round.Field);
+    const CockpitDef& cockpit = CockpitFor("Paragon");
+    CameraHealth cameras;
+    cameras.Reset(cockpit);
+    cameras.SetHealth(cockpit.FirstMainCamera()->Id, 0);
+    you.Mech.CameraStates = &cameras;
+    you.Mech.Sight.Lock = true;
+    goBeforeDummy(60, 5);
+    EXPECT_TRUE(lock.Locked);
+    you.Mech.Heat.Startup.GoDark(true);
+    pilot.Press("");
+    EXPECT_FALSE(lock.Locked) << "a dark mech sees nobody";
 }

@@ -332,7 +332,8 @@ TEST(SortieTest, EverythingThatAClawCanTakeHasItsName) {
 
 TEST(SortieTest, WhoHoldsAKeyToBraceStandsUpOnceHeHasLetGo) {
     ScriptedGame game{OnProvingGround("Classic", 0)};
-    game.Settings.Options.Accessibility.HoldBrace = true;
+    AccessibilityOptions& holds = game.Settings.Options.Accessibility;
+    holds.HoldBrace = holds.HoldCrouch = true;
     MechController& mech = game.Round.You.Mech.Controller;
     game.Hold("Brace");
     game.Play(4);
@@ -343,6 +344,11 @@ TEST(SortieTest, WhoHoldsAKeyToBraceStandsUpOnceHeHasLetGo) {
     game.Hold("Brace", false);
     game.Play(4);
     EXPECT_EQ(mech.State().Stance, MechStance::Free);
+    for (const bool isHeld : {true, false}) {
+        game.Hold("Crouch", isHeld);
+        game.Play(1);
+        EXPECT_EQ(mech.State().IsCrouched(), isHeld);
+    }
 }
 
 TEST(SortieTest, OtherControlsBringTheMechOutOfItsStance) {
