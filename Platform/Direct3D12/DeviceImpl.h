@@ -2,7 +2,6 @@
 
 #include "Platform/Direct3D12/Dxgi.h"
 #include "Platform/Direct3D12/Objects.h"
-#include "Platform/Direct3D12/SideThread.h"
 #include "Platform/Direct3D12/SoftwareDevice.h"
 #include "Platform/Direct3D12/WorkerPool.h"
 
@@ -40,7 +39,6 @@ public:
 
     const Adapter& GetFacts() const { return m_Facts; }
     WorkerPool& GetWorkers() { return m_Workers; }
-    SideThread& GetSideThread() { return m_SideThread; }
 
     /// The debug layer's messages; null when the layer is off.
     InfoQueue* GetMessages() const { return m_Messages.get(); }
@@ -172,7 +170,6 @@ private:
     std::unique_ptr<DebugDevice> m_DebugDevice;
     std::unique_ptr<RemovedData> m_RemovedData;
     WorkerPool m_Workers;
-    SideThread m_SideThread;
 
     mutable std::shared_mutex m_AddressMutex;
     std::map<UINT64, Resource*> m_Buffers; ///< by first address

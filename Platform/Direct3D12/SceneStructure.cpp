@@ -178,7 +178,7 @@ const char* SceneStructure::BuildInstances(Device& device,
     m_Part->Instances.resize(inputs.NumDescs);
     m_Part->BeamInstances.resize(inputs.NumDescs);
     m_Part->Left.store(Work::Everything, std::memory_order_relaxed);
-    device.GetSideThread().Run([&part = *m_Part, &device, from = place.Data, update, next] {
+    device.GetWorkers().RunAside([&part = *m_Part, &device, from = place.Data, update, next] {
         part.TakeInstances(device, from);
         if (update)
             part.BeamTree.Refit(part.BeamInstances);

@@ -24,7 +24,7 @@ public:
     const char* Build(Device& device, const D3D12_BUILD_RAYTRACING_ACCELERATION_STRUCTURE_INPUTS& inputs,
                       const std::vector<D3D12_RAYTRACING_GEOMETRY_DESC>& geometries, SceneStructure* source);
     void CopyFrom(const SceneStructure& source);
-    /// Instances are put in order on a thread of their own: rays wait for it, and so must whoever changes a mesh.
+    /// Instances are put in order beside the drawing: rays wait for it, and so must whoever changes a mesh.
     void WaitUntilBuilt() const;
 
     /// Bytes that the structure counts for.

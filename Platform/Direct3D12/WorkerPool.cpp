@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <immintrin.h>
+#include <utility>
 
 namespace SoftwareDevice {
 
@@ -90,6 +91,28 @@ void WorkerPool::HelpUntil(const std::function<bool()>& condition) {
     _mm_setcsr(control);
 }
 
+void WorkerPool::RunAside(std::function<void()> work) {
+    {
+        std::scoped_lock lock(m_Caller, m_AsideMutex);
+        if (!m_Threads.empty() && !m_HasAside) {
+            m_Aside = std::exchange(work, {});
+            m_HasAside = true;
+            // A job without shares calls the workers. They look here before they take any of the next.
+            m_Job.store(m_Job.load(std::memory_order_relaxed) + 1, std::memory_order_seq_cst);
+        }
+    }
+    m_Job.notify_all();
+    if (work) work();
+}
+
+void WorkerPool::DoAside() {
+    std::unique_lock lock(m_AsideMutex);
+    if (!m_HasAside.exchange(false)) return;
+    const auto work = std::exchange(m_Aside, {});
+    lock.unlock();
+    work();
+}
+
 void WorkerPool::Help(std::uint32_t job, unsigned worker) {
     std::uint32_t done = 0;
     while (const std::uint32_t size = DoShare(worker, job, worker)) done += size;
@@ -141,6 +164,7 @@ void WorkerPool::ThreadMain(unsigned worker) {
         if (!SpinUntil(changed)) m_Job.wait(seen, std::memory_order_acquire);
         if (m_Stop) return;
         seen = m_Job.load(std::memory_order_acquire);
+        if (m_HasAside) DoAside();
         Help(seen, worker);
     }
 }

@@ -25,6 +25,10 @@ public:
     /// while, or when there is a guest already.
     void HelpUntil(const std::function<bool()>& condition);
 
+    /// Has something done beside the jobs, by a worker who leaves them to the others meanwhile. A thread of its own
+    /// would push one of them off his core, and with him all who wait for his share.
+    void RunAside(std::function<void()> work);
+
     /// Calls work(index, worker) once for every index below the count and returns when all are done. Each worker begins
     /// with a band of its own, several indices at a time when the grain is above 1, and then helps where most is left:
     /// what a part of the picture needs next is mostly still in the cache of the core that drew it.
@@ -59,6 +63,9 @@ private:
     /// Takes a band's last free indices, the ground being more work than the sky, and tells how many there were.
     std::uint32_t DoShare(unsigned band, std::uint32_t job, unsigned worker);
 
+    /// Does what was given to be done beside the jobs, if nobody has begun it.
+    void DoAside();
+
     std::mutex m_Caller; ///< one job at a time
     std::mutex m_Guest;
 
@@ -67,6 +74,10 @@ private:
     std::atomic<const void*> m_Context = nullptr;
     std::atomic<Function> m_Function = nullptr;
     alignas(64) std::atomic<std::uint32_t> m_Done = 0;
+
+    std::mutex m_AsideMutex;
+    std::function<void()> m_Aside;
+    std::atomic<bool> m_HasAside = false; ///< quicker to ask than the above
 
     alignas(64) std::atomic<std::uint32_t> m_Job = 0; ///< counts up with every job; workers wait for it to change
     std::atomic<bool> m_Stop = false;

@@ -45,4 +45,21 @@ TEST(WorkerPool, LetsWhoeverWaitsHelp) {
     EXPECT_GT(tiny * 1.0f, 0.0f);
 }
 
+// Rays wait inside a job for the structure that is built beside it: some worker has to see to that first.
+TEST(WorkerPool, BeginsWhatIsDoneAsideBeforeTheNextJob) {
+    for (const unsigned threads : {1u, 2u, 3u, 8u}) {
+        WorkerPool pool(threads);
+        for (int round = 0; round < 2'000; ++round) {
+            std::atomic<bool> isBuilt = false;
+            std::atomic<std::uint32_t> calls = 0;
+            pool.RunAside([&] { isBuilt = true; });
+            pool.Run(20, 1, [&](std::uint32_t, unsigned) {
+                while (!isBuilt) std::this_thread::yield();
+                ++calls;
+            });
+            ASSERT_EQ(calls, 20u);
+        }
+    }
+}
+
 } // namespace SoftwareDevice
