@@ -16,7 +16,8 @@ namespace Engine {
 namespace {
 
 constexpr std::int64_t kRingSize = 4096;
-constexpr int kSpinRounds = 4000;
+constexpr int kSpinRounds = 64;
+constexpr ProfileClock::duration kSpinTime = std::chrono::microseconds(200);
 constexpr ProfileClock::duration kTinyJob = std::chrono::nanoseconds(200);
 constexpr int kTinyJobPauses = 256;
 constexpr std::uint64_t kHasContinuations = 1ull << 32; ///< In a counter's word.
@@ -170,10 +171,13 @@ bool AnySleeping() {
 
 // Spins for a while, then sleeps until someone submits a job. False when the system stops.
 bool WaitForWork() {
-    for (int round = 1; round <= kSpinRounds; ++round) {
-        Platform::PauseProcessor();
-        if (round % 64 == 0 && AnyWork()) return true;
-    }
+    const ProfileClock::time_point start = ProfileClock::now();
+    do {
+        for (int i = 0; i < kSpinRounds; ++i) Platform::PauseProcessor();
+        if (AnyWork()) return true;
+        // Where pictures are drawn on the processor, somebody else has better use for this core.
+        std::this_thread::yield();
+    } while (ProfileClock::now() - start < kSpinTime);
     if (s_System.Stop) return false;
 
     // Whoever submits a job after the last look finds this worker counted as sleeping and changes the counter.
