@@ -95,7 +95,8 @@ private:
         Item item;
         item.Character = character;
         item.Color = m_Colors.back();
-        item.BreakAfter = AllowsBreakAfter(character);
+        const bool isMinus = character == '-' && (m_Items.empty() || m_Items.back().Type != Item::Kind::Glyph);
+        item.BreakAfter = !isMinus && AllowsBreakAfter(character);
         switch (character) {
         case '\r':
             return;
