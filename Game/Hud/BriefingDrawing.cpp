@@ -103,7 +103,7 @@ public:
             break;
         case MapObjectKind::Spawn:
             m_List.AddCircle(at, 5.5f, Colour(0x4FC3F7, 230), 11, 2);
-            AddLabel({object.Name.starts_with("Wingman") ? "Wingman" : "You", at, 7, Colour(0x4FC3F7, 230), kSpawns});
+            AddLabel({SpawnLabel(object), at, 7, Colour(0x4FC3F7, 230), kSpawns});
             break;
         case MapObjectKind::TargetDummy:
             m_List.AddCircle(at, 4.5f, Colour(0xAA3C32, 200), 9, 1.5f);
@@ -274,6 +274,13 @@ private:
     ImVec2 At(const DirectX::XMFLOAT3& ground) const {
         const ScreenPoint point = m_Canvas.ToScreen(ground);
         return {point.X, point.Y};
+    }
+
+    /// In play everybody bears his name where he is now.
+    const char* SpawnLabel(const BriefingMapObject& object) const {
+        const bool isBriefing = m_Map.Mode == BriefingMode::Briefing;
+        if (object.Name.starts_with("Wingman")) return isBriefing ? "Wingman" : "";
+        return isBriefing ? "You" : "Start";
     }
 
     float GridSpacing() const { return m_Map.CellSize() / m_Canvas.MetresPerPixel < 8 ? 100 : m_Map.CellSize(); }

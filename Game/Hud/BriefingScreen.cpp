@@ -203,6 +203,7 @@ void BriefingScreen::DrawWindow(const BriefingScreenInput& input, BriefingScreen
     ImGui::Begin("##BriefingMap", nullptr, kWindow);
     // Arrows, Space and the pad move the map's cursor, not from button to button.
     ImGui::BeginChild("##panel", {kPanelWidth, 0}, false, ImGuiWindowFlags_NoNavInputs);
+    if (ImGui::IsWindowAppearing()) ImGui::SetScrollY(0); // not where the last mission's briefing was left
     DrawPanel(input, output);
     ImGui::EndChild();
 
