@@ -41,7 +41,7 @@ std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts) 
     const bool locked = readouts.Target && readouts.Target->Locked && !readouts.Target->Destroyed;
     if (locked)
         actions.push_back("FireGroup1");
-    else if (readouts.Target || !readouts.Contacts.empty())
+    else if (readouts.Target || std::ranges::any_of(readouts.Contacts, &LockContact::CanBeLocked))
         actions.push_back("TargetNext");
     if (!locked && std::abs(readouts.Mech->Speed) < kStanding) actions.push_back("Drive");
     return actions;
