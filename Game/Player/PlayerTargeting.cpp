@@ -20,6 +20,8 @@ int CycleStep(const Engine::InputSystem& input) {
     return input.GetAction("TargetPrevious").IsPressed() ? -1 : 0;
 }
 
+constexpr const char* kNobodyToPick = "Nobody in sight ahead to lock";
+
 constexpr float kPictureHalfWidth = 30; // degrees
 
 bool SensorsUp(const PlayerMech& mech) {
@@ -55,6 +57,7 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
     if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
     if (cycle != 0 && CycleTarget(Selection, contacts, body.Position, body.SightHeading, cycle))
         LogGame("Target: {}", battlefield.GrabTargetLabel(Selection.Id));
+    if (CycleStep(step.Input) != 0 && Selection.Id < 0) step.Out.Say(kNobodyToPick);
     KeepTarget(Selection, contacts, body.Position, step.Dt);
 }
 
@@ -67,7 +70,8 @@ TapOrHold::Result TapOrHold::Update(float dt, bool isDown) {
     return isHeld ? Hold : wasTapped ? Tap : None;
 }
 
-void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& mech, const KyrellSensorTuning& tuning) {
+void PlayerTargeting::UpdateSensorKeys(const GameStep& step, Battlefield& battlefield, const PlayerMech& mech,
+                                       const KyrellSensorTuning& tuning) {
     const auto read = [&](TapOrHold& key, const char* name) {
         const Engine::InputAction* action = step.Input.FindAction(name);
         return key.Update(step.Dt, action && action->IsDown());
@@ -93,7 +97,10 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& m
     switch (read(m_ItemKey, "SupportItem")) {
     case TapOrHold::Tap: {
         std::string message;
-        Sensors.UseSupportItem(mech.Controller.State().Position, AiSensorMode(tuning), tuning, &message);
+        const DirectX::XMFLOAT3& place = mech.Controller.State().Position;
+        if (Sensors.UseSupportItem(place, AiSensorMode(tuning), tuning, &message) &&
+            Sensors.SelectedItem == SupportItem::Smoke)
+            battlefield.ShowSmoke(place);
         step.Out.Say(std::move(message));
         step.Out.Work("SupportItem");
         break;
@@ -108,14 +115,14 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, const PlayerMech& m
     }
 }
 
-void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battlefield, PlayerMech& mech,
+void PlayerTargeting::UpdateLock(const GameStep& step, Battlefield& battlefield, PlayerMech& mech,
                                  KyrellControlModel& model, WeaponTriggers& triggers) {
     KyrellLockTuning tuning = model.Tuning().Lock;
     if (const int only = m_Settings.Options.Gameplay.FireOnlyWhenLocked; only != 0)
         tuning.FireOnlyWhenLocked = only == 1 ? 1.0f : 0.0f;
     const KyrellSensorTuning& sensorTuning = model.Tuning().Sensors;
     KyrellRules = true;
-    UpdateSensorKeys(step, mech, sensorTuning);
+    UpdateSensorKeys(step, battlefield, mech, sensorTuning);
     ApplyKyrellWeaponRules(mech.Weapons, tuning);
     RescaleRearArmour(battlefield, tuning.RearArmorShare);
 
@@ -148,6 +155,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, const Battlefield& battle
         else
             LogGame("Lock broken");
     }
+    if (input.Cycle != 0 && !Lock.HasTarget()) step.Out.Say(kNobodyToPick);
     triggers = Lock.Triggers;
     if (Lock.LungeRequested) {
         model.Moves().RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);

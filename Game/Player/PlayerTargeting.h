@@ -41,7 +41,7 @@ public:
     /// Steps through the targets in sight, without a Kyrell model.
     void UpdateTargetCycling(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech, bool kyrell);
     /// Holds the triggers to the rules of the lock.
-    void UpdateLock(const GameStep& step, const Battlefield& battlefield, PlayerMech& mech, KyrellControlModel& model,
+    void UpdateLock(const GameStep& step, Battlefield& battlefield, PlayerMech& mech, KyrellControlModel& model,
                     WeaponTriggers& triggers);
     /// Takes the Kyrell rules off the mech again. The caller then gives it its own weapons back.
     void EndKyrellRules(const Battlefield& battlefield, PlayerMech& mech);
@@ -57,7 +57,8 @@ public:
 
 private:
     /// The keys of the sensors and of the support items.
-    void UpdateSensorKeys(const GameStep& step, const PlayerMech& mech, const KyrellSensorTuning& tuning);
+    void UpdateSensorKeys(const GameStep& step, Battlefield& battlefield, const PlayerMech& mech,
+                          const KyrellSensorTuning& tuning);
     std::vector<LockContact> SenseContacts(const GameStep& step, const Battlefield& battlefield, const PlayerMech& mech,
                                            const KyrellSensorTuning& tuning);
 

@@ -201,6 +201,7 @@ void Battlefield::LoadEffects() {
     m_Effects[kEarthBursts].Init("Ground Burst", 6, 3.5f);
     m_Effects[kEarthSpurts].Init("Ground Spurt", 16, 1.2f);
     m_Effects[kGunSmoke].Init("Gun Smoke", 8, 2);
+    m_Effects[kSmokeClouds].Init("Smoke Cloud", 3, 21);
 }
 
 void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {

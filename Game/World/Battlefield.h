@@ -80,6 +80,8 @@ public:
     void FollowView(float dt, const MechState& player, const DirectX::XMFLOAT3& camera, const DirectX::XMFLOAT3& look);
     /// The effects of shots.
     void ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point);
+    /// The cloud of a smoke charge.
+    void ShowSmoke(const DirectX::XMFLOAT3& point) { m_Effects[kSmokeClouds].Spawn(point); }
     void UpdateEffects(float dt);
     void LoadEffects();
     /// Haze and weather. Small maps have thicker air, so that their end isn't seen.
@@ -96,7 +98,7 @@ public:
 private:
     const GameOptions& m_Options;
     std::vector<Fighter> m_Fighters;
-    enum { kExplosions, kBurns, kEarthBursts, kEarthSpurts, kGunSmoke, kEffects };
+    enum { kExplosions, kBurns, kEarthBursts, kEarthSpurts, kGunSmoke, kSmokeClouds, kEffects };
     std::array<HitEffectPool, kEffects> m_Effects;
     std::vector<DirectX::XMFLOAT3> m_Scorches; ///< Where shells burst on the ground, the oldest first.
 

@@ -432,6 +432,32 @@ TEST(SortieTest, EveryMissionBeginsWithFreshSensors) {
     EXPECT_EQ(sensors.Mode, SensorMode::Radar);
 }
 
+TEST(SortieTest, ASmokeChargeLaysACloudThatIsSeen) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    const auto countPuffs = [&game] {
+        Engine::SceneView view;
+        game.Round.Field.AppendDraws(view);
+        return view.Particles.size();
+    };
+    game.Play(1);
+    const std::size_t before = countPuffs();
+    game.Play(Hands("Y"), 0.1f);
+    game.Play(1);
+    ASSERT_EQ(game.Round.You.Targeting.Sensors.SmokeClouds.size(), 1u);
+    EXPECT_GT(countPuffs(), before + 20);
+}
+
+TEST(SortieTest, WhoAsksForATargetWhereNobodyIsHearsSo) {
+    for (const char* profile : {"Classic", "KF-Modern"}) {
+        ScriptedGame game{OnProvingGround(profile, 0)};
+        game.Round.You.Mech.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
+        game.Play(0.5f);
+        game.Hold("TargetNext");
+        game.Step();
+        EXPECT_EQ(game.Said.Status, "Nobody in sight ahead to lock") << profile;
+    }
+}
+
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
