@@ -370,15 +370,16 @@ void DrawSquad(const MissionReadout& mission, float bottom) {
 std::vector<KeyHints> ListKeys(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     const bool modern = readouts.Kyrell->IsModern();
+    const bool strikes =
+        std::ranges::any_of(readouts.Mounts, [](const WeaponMount& mount) { return mount.Def.Is(WeaponKind::Melee); });
     std::vector<KeyHints> lines{
         {{"Drive", "walk / strafe / backstep"}, {"Aim", "sight and camera"}, {"Run", "run (hold)"}},
         {{"Vernier", modern ? "boost the stick's way, hold / feather (no stick: jump)" : "vernier backstep"},
          {"Crouch", "crouch"},
          {"Zoom", "zoom"},
          {"CenterTorso", "center torso"}},
-        {{"FireGroup1", readouts.Lock ? "fire 1 (melee in reach)" : "fire 1"},
+        {{"FireGroup1", readouts.Lock && strikes ? "fire 1 (melee in reach)" : "fire 1"},
          {"FireGroup2", "fire 2"},
-         {"FireGroup3", "melee swing"},
          {"ManualReload", "reload"},
          {"TargetNext", "target"},
          {"TargetPrevious", "back"}},
@@ -392,6 +393,7 @@ std::vector<KeyHints> ListKeys(const KyrellHudInputs& inputs) {
          {"SupportItem", "item (hold: next)"},
          {"Map", "map"},
          {"LaunchBattleCode", "launch code"}}};
+    if (strikes) lines[2].insert(lines[2].begin() + 2, {"FireGroup3", "melee swing"});
     if (!readouts.Mission.Wingmen.empty())
         lines.insert(lines.end() - 1, KeyHints{{"OrderRadial", "orders (hold)"},
                                                {"OrderAttack", "attack"},
