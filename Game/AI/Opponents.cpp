@@ -68,10 +68,9 @@ void Opponents::StopSounds() {
 
 /// As the player's lock calls it.
 std::string Opponents::LabelOf(const EnemyMech& mech) const {
-    const int number = mech.Id - kFirstEnemyId + 1;
-    if (mech.Id != kFirstEnemyId && m_Sides.Current.Styled)
-        return fmt::format("{} {}", UpperCase(m_Sides.NameOf(mech.Pilot.Faction)), number);
-    return mech.Id == kFirstEnemyId ? std::string("ENEMY MECH") : fmt::format("ENEMY {}", number);
+    if (Squad.Members.size() == 1) return "ENEMY MECH";
+    const std::string side = m_Sides.Current.Styled ? UpperCase(m_Sides.NameOf(mech.Pilot.Faction)) : "ENEMY";
+    return fmt::format("{} {}", side, mech.Id - kFirstEnemyId + 1);
 }
 
 void Opponents::Enter(Battlefield& battlefield) {
