@@ -60,7 +60,7 @@ GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Ba
     return grab;
 }
 
-void DrawGrabPanel(const GrabReadout& grab, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
     const std::vector<GrabLine> lines = ListLines(grab);
     if (lines.empty()) return;
     const HudStyle& style = GetHudStyle();
@@ -72,8 +72,8 @@ void DrawGrabPanel(const GrabReadout& grab, Engine::UI::Context& context, Engine
     const HudPainter painter(context, texts);
     const float bar = grab.Captor ? 14 * scale : 0;
     const float height = (static_cast<float>(lines.size()) * kLine + kMargin) * scale + bar;
-    const Rect rect{context.ViewWidth / 2 - kWidth / 2 * scale, layout.Routing.Y - 16 * scale - height, kWidth * scale,
-                    height};
+    const Rect rect{context.ViewWidth / 2 - kWidth / 2 * scale,
+                    std::max(layout.Routing.Y - 16 * scale - height, top + 4 * scale), kWidth * scale, height};
     painter.Panel(rect);
     float y = rect.Y + kMargin / 2 * scale;
     for (const GrabLine& line : lines) {

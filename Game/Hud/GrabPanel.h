@@ -21,5 +21,5 @@ struct GrabReadout {
 };
 GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Battlefield& battlefield);
 
-/// Below the sight. Nothing while no claw matters.
-void DrawGrabPanel(const GrabReadout& grab, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+/// Below the sight, and below `top` in pixels. Nothing while no claw matters.
+void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::Context& context, Engine::UI::TextCache& texts);

@@ -49,6 +49,7 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
     const float free = (top + gap) / context.ViewHeight, place = free > 0.2f ? 0.6f : std::max(free, 0.17f);
+    if (onScreen) half = std::min(half, 0.2f * context.ViewWidth); // the screen has texts in its corners
     const std::string& news = m_StatusSeconds > 0 ? m_Status : Banner;
     const Engine::UI::Rect line =
         DrawStatusLine(Loss.empty() ? news : Loss, place * context.ViewHeight, 2 * (half - gap / 2), context, m_Texts);

@@ -30,8 +30,10 @@ public:
     /// Between the notes, which have their places already. Gives the status line's.
     Engine::UI::Rect DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
                                  std::span<const Engine::UI::Rect> notes, Engine::UI::Context& context);
-    /// What a power claw holds, or could take.
-    void DrawGrabs(const GrabReadout& grab, Engine::UI::Context& context) { DrawGrabPanel(grab, context, m_Texts); }
+    /// What a power claw holds, or could take, below what was said.
+    void DrawGrabs(const GrabReadout& grab, float top, Engine::UI::Context& context) {
+        DrawGrabPanel(grab, top, context, m_Texts);
+    }
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
                      Engine::UI::Context& context);

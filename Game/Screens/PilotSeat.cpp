@@ -179,7 +179,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     if (!player.Fate.empty() && !sortie.Mission.IsActive()) // no debrief will take him on
         Overlay.Loss += ". " + step.Input.BindingText("ResetDummies", false) + ": start again";
     if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
-    Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), context);
+    Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), m_Notes.back().Bottom(), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra) {
         panels = ListPanels(onScreens);
         for (const CockpitDisplay gauge : {CockpitDisplay::SpeedGauge, CockpitDisplay::HeatGauge})
