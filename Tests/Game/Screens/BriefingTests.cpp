@@ -1,8 +1,11 @@
+#include "HudStage.h"
+
 #include "Hud/BriefingScreen.h"
 #include "Platform/Window/Messages.h"
 
 #include <gtest/gtest.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 namespace {
 
@@ -96,6 +99,22 @@ TEST_F(BriefingTest, TheEnterThatEndsAnEditLaunchesNothing) {
     EXPECT_TRUE(Hold(0).Launch);
 }
 
+TEST_F(BriefingTest, NorthIsUpForPadKeysAndMouse) {
+    const DirectX::XMFLOAT3 start = Screen.Map.Cursor;
+    Pad.Axes[Engine::PadLeftStickX] = Pad.Axes[Engine::PadLeftStickY] = 1;
+    Hold(0);
+    EXPECT_GT(Screen.Map.Cursor.x, start.x);
+    EXPECT_GT(Screen.Map.Cursor.z, start.z);
+    Pad = {};
+    const float centre = Screen.Map.ViewCentre.z;
+    ImGui::GetIO().KeysDown['W'] = true;
+    Hold(0);
+    EXPECT_GT(Screen.Map.ViewCentre.z, centre);
+    const MapCanvas canvas{.Width = 100, .Height = 100};
+    EXPECT_LT(canvas.ToScreen({0, 0, 10}).Y, canvas.ToScreen({}).Y);
+    EXPECT_EQ(canvas.ToGround(canvas.ToScreen({7, 0, 10})).z, 10);
+}
+
 TEST_F(BriefingTest, AClickBesideAnOpenListOnlyClosesIt) {
     const auto isListOpen = [] { return ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup); };
     for (float y = 100; y < 400 && !isListOpen(); y += 10) Click(60, y);
@@ -105,4 +124,43 @@ TEST_F(BriefingTest, AClickBesideAnOpenListOnlyClosesIt) {
     EXPECT_EQ(CountPoints(), 0u);
     Click(900, 300);
     EXPECT_EQ(CountPoints(), 1u);
+}
+
+TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.ControlProfile = "KF-Modern";
+    options.MissionStart = 0; // the whole startup
+    options.Wingmen = 2;
+    HudStage stage(options, 1600, 900);
+    Sortie& round = stage.Game.Round;
+    MissionRun& mission = round.Mission;
+    const auto open = [&](BriefingMode mode) {
+        stage.Briefing.Open(mode, round, stage.Seat);
+        for (int i = 0; i < 3; ++i) stage.Draw();
+    };
+    const auto expect = [&](std::initializer_list<std::string_view> texts) {
+        for (const std::string_view text : texts) EXPECT_TRUE(stage.Says(text)) << text;
+    };
+    stage.Play(0.1f);
+    mission.Plan.EnsureTeam(0).Points = {{.Position = {0, 0, 0}}, {.Position = {40, 0, 40}}};
+    open(BriefingMode::Briefing);
+    expect({"LAUNCH", "2/8", "You"});
+    ImGui::ActivateItem(ImGui::FindWindowByName("##BriefingMap")->GetID("Save"));
+    stage.Draw();
+    stage.Draw();
+    expect({"Plan saved"});
+    ImGui::GetIO().KeysDown[Platform::VK_RETURN] = true;
+    for (int i = 0; i < 90 && stage.Briefing.IsOpen(); ++i) stage.Draw();
+    ImGui::GetIO().KeysDown[Platform::VK_RETURN] = false;
+    EXPECT_FALSE(stage.Briefing.IsOpen());
+    EXPECT_TRUE(round.You.Mech.Heat.Startup.ShortStartup) << "for who holds the key";
+
+    stage.Play(0.1f);
+    mission.State.Progress.front().Done = true;
+    mission.State.TimeLeft = 100;
+    open(BriefingMode::Map);
+    expect({"[done]", "You", "Wingman 1", "Spawn", "TIMER 01:40"});
+    open(BriefingMode::Debrief);
+    expect({"DEBRIEF", "[done]", "RANK"});
 }

@@ -4,6 +4,7 @@
 
 #include "Hud/HudStyle.h"
 #include "Platform/Fonts/FontFiles.h"
+#include "Screens/MissionBriefing.h"
 #include "Screens/PilotSeat.h"
 #include "Screens/ScreenPanels.h"
 #include "UI/PicturePainter.h"
@@ -63,8 +64,12 @@ public:
         ImGui::NewFrame();
         const GameStep step = MakeStep();
         const auto start = std::chrono::steady_clock::now();
-        Seat.Draw(step, Game.Round, Ui.GetContext(), Page);
-        Seat.DrawOverlay(step, Game.Round, Ui.GetContext(), Engine::GraphicsPreset::Medium);
+        if (Briefing.IsOpen()) {
+            Briefing.Update(step, Game.Round, Seat, Pad, Ui.GetContext());
+        } else {
+            Seat.Draw(step, Game.Round, Ui.GetContext(), Page);
+            Seat.DrawOverlay(step, Game.Round, Ui.GetContext(), Preset);
+        }
         Seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         ImGui::Render();
         m_Windows = TakeWindows();
@@ -80,28 +85,45 @@ public:
         CollectTexts({});
     }
     /// Whether the last frame says this, in any of the instruments' fonts. Blanks don't count.
-    bool Says(std::string_view text) {
+    bool Says(std::string_view text) { return Find(text).has_value(); }
+    /// Where it begins.
+    std::optional<DirectX::XMFLOAT2> Find(std::string_view text) {
+        std::optional<DirectX::XMFLOAT2> place;
         const auto stands = [&](const auto& find) {
             std::vector<Letter> wanted;
             for (const char character : text)
                 if (character != ' ') wanted.push_back(find(character));
-            return !std::ranges::search(m_Letters, wanted).empty();
+            const auto found = std::ranges::search(m_Letters, wanted);
+            if (!found.empty()) place = m_Places[static_cast<std::size_t>(found.begin() - m_Letters.begin())];
+            return place.has_value();
         };
         for (const ImFont* font : ImGui::GetIO().Fonts->Fonts)
             if (stands([&](char character) {
                     const ImFontGlyph& glyph = *font->FindGlyph(static_cast<ImWchar>(character));
                     return Letter{m_Atlas, glyph.U0, glyph.V0};
                 }))
-                return true;
+                return place;
         for (const char* name : {"hudSmall", "hud", "hudLarge"})
-            for (float size = 9; size <= 48; ++size)
+            for (float size = 7; size <= 48; ++size)
                 if (stands([&](char character) {
                         const Engine::UI::GlyphInfo& glyph =
                             Ui.GetFonts().Glyph(Ui.GetTheme().Font(name), static_cast<char32_t>(character), size);
                         return Letter{glyph.Texture, glyph.U0, glyph.V0};
                     }))
-                    return true;
-        return false;
+                    return place;
+        return place;
+    }
+    /// What the windows have in this very colour, as Dear ImGui packs it.
+    Engine::UI::Rect FindColour(std::uint32_t colour) const {
+        float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+        for (const Engine::UI::DrawVertex& corner : m_Windows.Vertices) {
+            if (corner.Color != colour) continue;
+            left = std::min(left, corner.X);
+            right = std::max(right, corner.X);
+            top = std::min(top, corner.Y);
+            bottom = std::max(bottom, corner.Y);
+        }
+        return {left, top, right - left, bottom - top};
     }
     /// The length of the longest bright part of a bar in the windows.
     float LongestBar() const {
@@ -140,7 +162,10 @@ public:
     Engine::UI::System Ui;
     std::vector<Engine::UI::Rect> Texts;    ///< The places of all texts in the last frame.
     const MissionStartPage* Page = nullptr; ///< While the briefing stands on the screens.
-    double Seconds = 0;                     ///< That the instruments took to draw it.
+    Engine::GraphicsPreset Preset = Engine::GraphicsPreset::Medium;
+    MissionBriefing Briefing; ///< While it is open, it stands in place of the rest.
+    Engine::GamepadState Pad;
+    double Seconds = 0; ///< That the instruments took to draw it.
 
 private:
     /// A glyph's place in its font's texture.
@@ -201,6 +226,7 @@ private:
     void CollectTexts(const Engine::UI::DrawList& windows) {
         Texts.clear();
         m_Letters.clear();
+        m_Places.clear();
         AppendTexts(Ui.GetDrawList());
         AppendTexts(windows);
     }
@@ -226,6 +252,7 @@ private:
                                       a.X >= static_cast<float>(command.Left) - 1;
                 if (!isLetter) continue;
                 m_Letters.push_back({command.Texture, a.U, a.V});
+                m_Places.push_back({a.X, a.Y});
                 const Engine::UI::Rect box{a.X, a.Y, c.X - a.X, c.Y - a.Y};
                 const float size = std::max(line.Height, box.Height);
                 const bool follows = line.Width > 0 && box.X > line.X && box.X - line.Right() < 1.5f * size &&
@@ -247,7 +274,8 @@ private:
 
     const int m_Width, m_Height;
     std::uint64_t m_Atlas = 0;
-    std::vector<Letter> m_Letters;  ///< Of all texts in the last frame.
+    std::vector<Letter> m_Letters; ///< Of all texts in the last frame.
+    std::vector<DirectX::XMFLOAT2> m_Places;
     Engine::UI::DrawList m_Windows; ///< Of Dear ImGui.
     Engine::InputDevices m_Devices;
 };

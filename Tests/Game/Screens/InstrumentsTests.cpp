@@ -1,5 +1,7 @@
 #include "HudStage.h"
 
+#include "Controls/KyrellControlModel.h"
+
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -11,6 +13,8 @@ using Engine::UI::Rect;
 
 constexpr std::pair<int, int> kSizes[] = {{640, 360},   {960, 540},   {1280, 720},
                                           {1920, 1080}, {2560, 1080}, {3840, 2160}};
+
+constexpr const char* kLongLine = "2 wingmen formed up on you (Kyrell Front, modernised: hold Middle Mouse for orders)";
 
 struct Scene {
     const char* Name;
@@ -100,10 +104,13 @@ TEST(Instruments, NoTextCoversAnotherOnTheCockpitsScreens) {
     for (const auto& [width, height] : {std::pair{1280, 720}, {1920, 1080}, {3840, 2160}}) {
         HudStage stage(options, width, height);
         stage.Play(5);
+        stage.Seat.Hear({.Status = kLongLine, .StatusSeconds = 9});
+        stage.Draw();
         ExpectReadable(stage, fmt::format("screens-{}x{}", width, height));
         stage.Page = &page;
         stage.Draw();
         ExpectReadable(stage, fmt::format("page-{}x{}", width, height));
+        for (const char* text : {"Both are told.", "HALVORNE 10%", "No wingmen"}) EXPECT_TRUE(stage.Says(text)) << text;
     }
 }
 
@@ -160,10 +167,26 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
         ExpectReading(stage, name, {name, "to you"}, {"NO TARGET"});
     }
 
-    MechHealth& health = round.You.Mech.Health;
-    health.Structure[MechSection::CenterTorso] = 0;
+    PlayerMech& mech = round.You.Mech;
+    mech.Power.SetNow({3, 2, 1});
+    MechState state = mech.Controller.State();
+    state.Speed = 10;
+    mech.Controller = state;
+    round.You.Hits.Add(MechFacing::Front, 0);
+    round.You.Hits.Update(0.1f);
+    round.You.Hits.Add(MechFacing::Rear, 0);
+    stage.Draw();
+    ExpectReading(stage, "drive", {"dmg +10%", "cool -1/s", "36 km/h", "hit: REAR"}, {"speed"});
+    mech.Heat.Startup.GoDark(true);
+    mech.Heat.Startup.BeginStartup(false);
+    stage.Draw();
+    ExpectReading(stage, "startup", {"SYSTEM START", ">> REACTOR IGNITION", "press Override"}, {});
+    mech.Heat.Startup.GoRunning();
+
+    mech.Health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
-    ExpectReading(stage, "wreck", {"DESTROYED", "start again"}, {"ready", "Cannon"});
+    EXPECT_FALSE(round.You.Fate.empty());
+    ExpectReading(stage, "wreck", {"DESTROYED", round.You.Fate, "start again"}, {"ready", "Cannon"});
 }
 
 TEST(Instruments, TellOfBoostAndContacts) {
@@ -194,10 +217,61 @@ TEST(Instruments, TellOfBoostAndContacts) {
     EXPECT_GT(stage.LongestBar(), 30);
     stage.Game.Hold("Vernier", false);
 
+    Sortie& round = stage.Game.Round;
+    round.Range.Dummies.Dummies.front().Health.Destroyed = true;
+    round.You.Mech.Heat.Startup.GoDark(true);
+    round.You.Mech.Heat.Startup.BeginStartup(false);
+    stage.Draw();
+    ExpectReading(stage, "startup", {"SYSTEM START", "press Override", "1 destroyed"}, {});
+    round.You.Mech.Heat.Startup.GoRunning();
+    round.Mission.FillPlan = [](MissionPlan&) {};
+    stage.Draw();
+    ExpectReading(stage, "story", {}, {"1 destroyed"});
+
+    // Its orders stand around the wheel, the first one at the top.
+    round.Wingmen.Radial.Open = true;
+    round.Wingmen.Radial.Slice = 0;
+    round.You.Targeting.Sensors.Mode = SensorMode::Thermal;
+    stage.Draw();
+    const Rect slice = stage.FindColour(IM_COL32(110, 200, 255, 120));
+    EXPECT_NEAR(slice.CentreX(), 640, 2);
+    EXPECT_LT(slice.Bottom(), 362);
+    const float dim = round.You.Controls.Kyrell()->Tuning().Sensors.ThermalDim;
+    EXPECT_EQ(stage.FindColour(IM_COL32(0, 0, 0, static_cast<int>(255 * dim))).Width, 1280);
+    round.Wingmen.Radial = {};
+    round.You.Targeting.Sensors.Mode = SensorMode::Off;
+
     stage.Seat.Cameras.ToggleHatch();
     stage.Play(5);
     meet();
     ExpectReading(stage, "hatch", {}, {"WALKER"});
+}
+
+TEST(Instruments, TellOfTheCourse) {
+    GameOptions options = Fight("Classic", "Medium");
+    options.Enemy = options.Shoot = options.HitMe = false;
+    options.MapName = "ChallengeCourse";
+    HudStage stage(options, 1280, 720);
+    stage.Play(0.5f);
+    CourseRun& course = stage.Game.Round.Course;
+    ExpectReading(stage, "waiting", {course.BestLine()}, {});
+
+    const auto standBefore = [&](int zone) {
+        const DirectX::XMFLOAT3 place = course.Triggers.Zones()[static_cast<std::size_t>(zone)].Position;
+        MechState state = stage.Game.Round.You.Mech.Controller.State();
+        state.Position = {place.x, place.y, place.z - 60};
+        stage.Game.Round.You.Mech.Controller = state;
+        stage.Seat.View.Camera.Position = {place.x, place.y + 8, place.z - 60};
+        stage.Seat.View.Camera.Yaw = stage.Seat.View.Camera.Pitch = 0;
+    };
+    standBefore(course.Triggers.FindGate(course.Triggers.NextGate()));
+    for (const float turn : {-1.5f, 1.5f}) {
+        stage.Seat.View.Camera.Yaw = turn;
+        stage.Draw();
+        const auto text = stage.Find("bearing");
+        ASSERT_TRUE(text);
+        EXPECT_EQ(text->x<640, turn> 0) << "who looks to the right has it on his left";
+    }
 }
 
 /// Where something is drawn, in which colour, and which letter it is.
@@ -349,6 +423,15 @@ TEST(Instruments, EachReadingShowsInItsPlace) {
     const auto rows = [](const Rect& panel, float from, float to) {
         return Rect{panel.X, panel.Y + from * panel.Height, panel.Width, (to - from) * panel.Height};
     };
+    /// A mech's head in one of the panel's three pictures of it.
+    const auto side = [](const Rect& panel, int facing) {
+        const float width = panel.Width / 3;
+        return Rect{panel.X + static_cast<float>(facing) * width, panel.Y + 0.2f * panel.Height, width,
+                    0.2f * panel.Height};
+    };
+    TargetDummy& dummy = stage.Game.Round.Range.Dummies.Dummies.front();
+    you.Targeting.Selection.Select(kFirstDummyId);
+    you.Targeting.Selection.HeldSeconds = 9;
     const Rect sight{560, 270, 160, 160};
     struct Reading {
         const char* Name;
@@ -365,7 +448,10 @@ TEST(Instruments, EachReadingShowsInItsPlace) {
         {"heat", [&] { mech.Heat.Heat = 40; }, rows(layout.Coolant, 0, 0.7f)},
         {"warning", [&] { mech.Heat.Heat = 95; }, rows(layout.Coolant, 0, 0.7f), Rect{400, 60, 480, 200}},
         {"coolant", [&] { mech.Heat.CoolantCharges = 0; }, rows(layout.Coolant, 0.7f, 0.9f)},
-        {"armour", [&] { mech.Health.Armour[MechSection::Head][0] = 0; }, rows(layout.Status, 0.2f, 0.4f)},
+        {"armour", [&] { mech.Health.Armour[MechSection::Head][MechFacing::Front] = 0; }, side(layout.Status, 0)},
+        {"rear armour", [&] { mech.Health.Armour[MechSection::Head][MechFacing::Rear] = 0; }, side(layout.Status, 2)},
+        {"target", [&] { dummy.Health.Armour[MechSection::Head][MechFacing::Side] = 0; }, side(layout.Target, 1)},
+        {"spread", [&] { mech.Weapons.Steadiness.Motion = 9; }, sight},
         {"structure", [&] { mech.Health.Structure[MechSection::Legs] /= 2; }, rows(layout.Status, 0.4f, 0.7f)},
         {"rounds", [&] { --mech.Weapons.Mounts[0].Loaded; }, rows(layout.Weapons, 0.1f, 0.4f)},
         {"throttle",
@@ -383,6 +469,7 @@ TEST(Instruments, EachReadingShowsInItsPlace) {
              for (int i = 0; i < 9; ++i) stage.Draw();
          },
          {320, 60, 640, 140}},
+        {"banner", [&] { stage.Seat.Overlay.ShowUnlockBanner(); }, {320, 480, 640, 200}},
     };
     const auto draw = [&] {
         for (int i = 0; i < 2; ++i) stage.Draw();
@@ -420,9 +507,42 @@ TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
     you.Targeting.Lock.TargetId = stage.Game.Round.Enemies.Lead().Id;
     stage.Draw();
     ExpectReading(stage, "drive", {"0 km/h", "HEAT 40", "ENEMY MECH"}, {"NO TARGET"});
+    stage.Preset = Engine::GraphicsPreset::High;
+    ChaseCamera& view = stage.Seat.View.Chase;
+    view.Look.Held = true;
+    view.AddLook(-30, 20);
+    stage.Play(0.5f);
+    ExpectReading(stage, "legends", {"ORDERS", "CROUCH"}, {"HELD", "HOLDING", "AIMING CAMERA"});
+    view.Look = {};
+    stage.Preset = Engine::GraphicsPreset::Medium;
+    stage.Play(0.1f);
+
+    EnemyMech& enemy = stage.Game.Round.Enemies.Lead;
+    MechState held = you.Mech.Controller.State();
+    held.Held = true;
+    you.Mech.Controller = held;
+    enemy.Claw.HeldId = kPlayerId;
+    view.SelectedCamera = 0;
+    stage.Seat.Hear({.Status = kLongLine, .StatusSeconds = 9});
+    stage.Draw();
+    ExpectReading(stage, "held", {"HELD IN A CLAW", "NOT THE AIMING CAMERA"}, {});
+    held.Held = false;
+    you.Mech.Controller = held;
+    you.Claw.Grab.HasClaw = true;
+    you.Claw.Grab.HeldId = enemy.Id;
+    stage.Draw();
+    ExpectReading(stage, "holding", {"HOLDING THE ENEMY MECH"}, {"HELD IN"});
+    EXPECT_EQ(FindClashes(stage), "");
+    you.Claw.Grab.HeldId = -1;
+
+    you.Mech.Heat.Startup.GoDark(true);
+    you.Mech.Heat.Startup.BeginStartup(false);
+    stage.Draw();
+    ExpectReading(stage, "screens start", {"REACTOR IGNITION"}, {"ARMOR / STRUCTURE"});
+    you.Mech.Heat.Startup.GoRunning();
     you.Mech.Controller.SetHatch(1);
     stage.Draw();
-    ExpectReading(stage, "hatch", {}, {"ENEMY MECH"});
+    ExpectReading(stage, "hatch", {"ARMOR / STRUCTURE"}, {"ENEMY MECH"});
 }
 
 TEST(Instruments, HaveTheirColoursInTheTheme) {

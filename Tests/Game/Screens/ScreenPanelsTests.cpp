@@ -68,10 +68,12 @@ TEST_F(ScreenPanelsTest, SayWhatTheyRead) {
              r.Sensors.Mode = SensorMode::Thermal;
              r.Sensors.JamSeconds[static_cast<std::size_t>(SensorMode::Thermal)] = 4;
              r.Sensors.BoosterSeconds = 9;
+             r.Sensors.SelectedItem = SupportItem::Pod;
+             r.Sensors.ItemsLeft = {1, 2, 3};
              r.Shown.Sensors = &r.Sensors;
              r.Shown.SensorTuning = &r.SensorTuning;
          },
-         {"THERMAL  JAMMED 4 s", "HALVORNE 0%"},
+         {"THERMAL  JAMMED 4 s", "HALVORNE 0%", "SENSOR POD x2"},
          {"BOOST", "RADAR"}},
         {"hit", DrawStatusScreen, [](Readings& r) { r.Shown.LastHitFacing = MechFacing::Rear; }, {"HIT: REAR"}, {}},
         {"wreck",
@@ -137,6 +139,32 @@ TEST_F(ScreenPanelsTest, TheScopeHasContactsOnTheirSide) {
         EXPECT_EQ(mark.CentreX() > 200, east < 0);
         EXPECT_LT(mark.CentreY(), 120) << "ahead is up";
     }
+}
+
+TEST_F(ScreenPanelsTest, SideAndRearArmourStandAtTheSidesOfASection) {
+    const auto draw = [this](int facing, float share) {
+        Readings readings;
+        MechHealth health;
+        health.Reset(LoadMechClasses().front());
+        health.Armour[MechSection::CenterTorso][static_cast<std::size_t>(facing)] *= share;
+        readings.Shown.Health = &health;
+        Stage.DrawPanel(DrawStatusScreen, readings.Shown);
+        std::vector<std::tuple<float, float, std::uint32_t>> corners;
+        for (const auto& corner : Stage.Ui.GetDrawList().Vertices)
+            corners.emplace_back(corner.X, corner.Y, corner.Color);
+        std::ranges::sort(corners);
+        return corners;
+    };
+    const auto whole = draw(MechFacing::Front, 1);
+    std::array<float, MechFacing::Count> places{};
+    for (int facing = 0; facing < MechFacing::Count; ++facing) {
+        std::vector<std::tuple<float, float, std::uint32_t>> changed;
+        std::ranges::set_difference(draw(facing, 0.2f), whole, std::back_inserter(changed));
+        ASSERT_FALSE(changed.empty()) << facing;
+        for (const auto& [x, y, color] : changed) places[static_cast<std::size_t>(facing)] += x / changed.size();
+    }
+    EXPECT_LT(places[MechFacing::Side], places[MechFacing::Front] - 2);
+    EXPECT_GT(places[MechFacing::Rear], places[MechFacing::Front] + 2);
 }
 
 TEST_F(ScreenPanelsTest, EachSystemHasItsOwnPips) {
