@@ -59,6 +59,12 @@ TEST(GameStage, TheDemoIsSeenFromBehindWhateverThePlayerLookedThrough) {
     PlayedStage game({.CockpitView = true});
     game.Press("Zoom");
     game.Stage.Reset(0);
+    EXPECT_TRUE(game.Stage.CameraCut) << "nothing smears from one to the other";
+    float bars = 0;
+    game.Stage.DrawHud = [&](const GameStep&, float height) { bars = height; };
+    game.Stage.Lobby.Shot.ShowHud = true;
+    game.Stage.PlayDemo(0);
+    EXPECT_GT(bars, 0) << "it shows the instruments, too";
     EXPECT_FALSE(game.View.InCockpit());
     EXPECT_EQ(game.View.Chase.ZoomLevel, 0);
     game.Stage.Reset(0);

@@ -3,8 +3,11 @@
 #include "App/TarvekApp.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
+#include "Renderer/Renderer.h"
+#include "UI/System.h"
 #include "UI/Widgets.h"
 
+#include "Physics/VectorMath.h"
 #include "Platform/Window/Messages.h"
 #include "Platform/Window/Monitors.h"
 
@@ -12,6 +15,10 @@
 
 #include <algorithm>
 #include <functional>
+
+using Engine::operator-;
+using Engine::operator+;
+using Engine::operator*;
 
 /// The whole game, with a script as its player: it presses keys and clicks at what the screens show.
 ///
@@ -84,6 +91,7 @@ public:
     }
     using TarvekApp::ReleaseMouse;
 
+    std::string Focus() { return Shown() ? Shown()->GetFocusId() : ""; }
     std::string TextOf(std::string_view id) {
         const auto* widget = Shown() ? Shown()->Find<Engine::UI::TextWidget>(id) : nullptr;
         return widget ? widget->Text : "";
@@ -92,6 +100,9 @@ public:
     GameStage& Stage() { return m_Stage; }
     GameMenus& Menus() { return m_Menus; }
     GameSettings& Settings() { return m_GameSettings; }
+    /// That the next frame is drawn with.
+    const Engine::RenderSettings& Post() const { return m_Renderer->GetSettings().Post; }
+    Engine::UI::System& Ui() { return *m_Ui; }
     Engine::SceneView Seen; ///< In the last frame.
     std::string HandWork;   ///< What the pilot's hands and feet have begun, by the names of the actions.
     /// Whether the last frame had parts of this owner.
@@ -100,9 +111,20 @@ public:
             return run.Owner == reinterpret_cast<std::uintptr_t>(owner);
         });
     }
+    /// What shines near the eye, all together.
+    DirectX::XMFLOAT3 LightAtEye() const {
+        DirectX::XMFLOAT3 sum;
+        for (const Engine::Light& light : Seen.Lights) {
+            if (Engine::Length(light.Position - Seen.CameraPosition) > 2) continue;
+            sum = sum + light.Color * light.Intensity;
+        }
+        return sum;
+    }
     const Engine::InputSystem& Input() const { return m_Input; }
     const Engine::Gamepads& Pads() const { return m_Devices.Pads; }
     bool WantsToEnd() const { return m_QuitRequested; }
+    bool Reports() const { return IsReportingProblem(); }
+    bool Measures() const { return IsBenchmarking(); }
     bool IsMouseCaptured() const { return m_Devices.MouseCaptured; }
 
 protected:

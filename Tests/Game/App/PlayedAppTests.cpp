@@ -9,6 +9,10 @@
 
 namespace {
 
+DirectX::XMFLOAT3 PlaceOf(const GreyboxPart& part) {
+    return {part.World(3, 0), part.World(3, 1), part.World(3, 2)};
+}
+
 constexpr int kResume = Platform::VK_F1 + 9;
 
 /// Whether a key lets the mech brace. It stands again afterwards.
@@ -24,11 +28,11 @@ bool Braces(PlayedApp& game, int key) {
     return true;
 }
 
-/// Moves a row of the options one step to the right.
-void MoveOption(PlayedApp& game, OptionsTab tab, std::string_view row) {
+/// Moves a row of the options one step.
+void MoveOption(PlayedApp& game, OptionsTab tab, std::string_view row, int key = Platform::VK_RIGHT) {
     game.Click(fmt::format("tab.{}", static_cast<int>(tab)));
     game.Menus().Options.GetScreen().SetFocus(row);
-    game.Press(Platform::VK_RIGHT);
+    game.Press(key);
 }
 
 /// What the player of the next test has chosen.
@@ -48,6 +52,10 @@ void ExpectChoices(PlayedApp& game) {
     EXPECT_EQ(game.Stage().Sortie.Enemies.Tuning.Difficulty, 2);
     EXPECT_FLOAT_EQ(game.Pads().StickDeadZone, 0.16f);
     EXPECT_FLOAT_EQ(GetHudStyle().Scale, 1.05f);
+    EXPECT_FLOAT_EQ(GetHudStyle().Opacity, 0.95f);
+    EXPECT_TRUE(GetHudStyle().FlashReduction);
+    EXPECT_GT(game.Ui().UserScale, 1);
+    EXPECT_EQ(game.Ui().GetTheme().GetPalette(), "colorblind");
 }
 
 /// Who has something unfinished is asked first.
@@ -92,6 +100,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Menus().Hangar.GetScreen().SetFocus("group.0");
         game.Press(Platform::VK_RIGHT);
         game.Press(Platform::VK_ESCAPE);
+        game.Frames(1);
+        EXPECT_EQ(game.Focus(), "hangar");
+        game.PointAt("provingGround");
+        EXPECT_NE(game.TextOf("hint").find("with the Light"), std::string::npos);
 
         game.Click("options");
         game.Click("tab.3");
@@ -121,8 +133,12 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         MoveOption(game, TabCamera, "opt.chaseFov");
         MoveOption(game, TabCamera, "opt.padDeadZone");
         MoveOption(game, TabGameplay, "opt.difficulty");
-        MoveOption(game, TabHud, "opt.hudScale");
+        for (const char* row : {"opt.hudScale", "opt.palette"}) MoveOption(game, TabHud, row);
+        MoveOption(game, TabHud, "opt.hudOpacity", Platform::VK_LEFT);
+        for (const char* row : {"opt.flashReduction", "opt.textSize"}) MoveOption(game, TabAccessibility, row);
         game.Press(Platform::VK_ESCAPE);
+        game.Frames(1);
+        EXPECT_EQ(game.Focus(), "options");
         ExpectChoices(game);
         LeaveByPauseMenu(game);
 
@@ -205,7 +221,18 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
             lose();
         }
         Launch(game);
+        game.HandWork.clear();
+        game.Press('T');
+        game.Frames(15);
+        EXPECT_EQ(game.HandWork, "CycleSensors");
         LeaveByPauseMenu(game, true);
+        game.Click("campaign");
+        game.Click("launch");
+        ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
+        game.Press(Platform::VK_ESCAPE);
+        game.Click("mainMenu");
+        game.Click("provingGround");
+        EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
     });
 }
 
@@ -231,8 +258,12 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         const ChaseCamera& view = seat.View.Chase;
         const MechState& mech = game.Stage().Sortie.You.Mech.Controller.State();
         EXPECT_TRUE(game.Seen.CameraFeeds.empty());
+        EXPECT_GT(game.Seen.AtmosphereA, 0) << "the ground is wet";
+        const float exposure = game.Post().ExposureCompensation;
         game.Press('V');
         ASSERT_TRUE(seat.View.InCockpit());
+        game.Frames(1);
+        EXPECT_LT(game.Post().ExposureCompensation, exposure - 0.3f) << "the lit cabin is no reason to open the eyes";
         /// Presses a key. Gives the work that the pilot's hands and feet begin.
         const auto work = [&](int key) {
             game.HandWork.clear();
@@ -243,14 +274,26 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
 
         game.Frames(10);
         ASSERT_EQ(game.Seen.CameraFeeds.size(), 2u);
-        for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds)
-            EXPECT_TRUE(feed.Lens && !feed.Lens->Drops.empty()) << "it rains on every lens";
-        EXPECT_TRUE(game.Seen.Lens && !game.Seen.Lens->Drops.empty());
         const DirectX::XMFLOAT3 &eye = seat.View.Camera.Position,
                                 &ear = Engine::Audio::Get().System->Spatial().Listener.Position;
         EXPECT_LT(rainFrom(eye), 12);
         EXPECT_LT(GroundDistance(eye, ear), 0.01f);
         EXPECT_EQ(eye.y, ear.y);
+        for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds) {
+            ASSERT_TRUE(feed.Lens && !feed.Lens->Drops.empty()) << "it rains on every lens";
+            EXPECT_TRUE(feed.Lens->EffectSwitchB) << "they see only green";
+            const GroundVector way{feed.View(0, 2), feed.View(2, 2)};
+            const float right = way.Dot(RightOf(mech.TorsoHeading));
+            EXPECT_GT(&feed == &game.Seen.CameraFeeds.front() ? -right : right, 0.9f) << "the left one comes first";
+            EXPECT_GT(feed.Rate, 5);
+        }
+        ASSERT_TRUE(game.Seen.Lens && !game.Seen.Lens->Drops.empty());
+        EXPECT_GT(game.Seen.Lens->GlassDistance, 0) << "the cabin is dry";
+        for (const Engine::ParticleDraw& drop : game.Seen.Particles)
+            ASSERT_GT(Engine::Length(drop.Position - game.Seen.CameraPosition), 1.3f) << "no rain in the cabin";
+        for (const GreyboxPart& part : game.Seen.Items)
+            if (part.VisibleToCamera && Engine::Length(PlaceOf(part) - game.Seen.CameraPosition) < 0.8f)
+                ASSERT_EQ(part.Shelter, 1) << "nor sun";
         for (const auto& [slot, name] : {std::pair{FeedSlot::Left, "LEFT FLANK"}, {FeedSlot::Right, "RIGHT FLANK"}}) {
             const FeedScreen& screen = seat.Feeds.Screens[static_cast<std::size_t>(slot)];
             EXPECT_TRUE(screen.Live);
@@ -260,6 +303,35 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_TRUE(game.Draws(&seat.Cockpit.Body));
         EXPECT_EQ(work('U'), "");
         EXPECT_FALSE(seat.View.FeedsOnSideScreens);
+        for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds) EXPECT_LE(feed.Rate, 2) << "nobody looks";
+        game.Press('U');
+        seat.Cameras.Health.SetHealth("flank-left", 0);
+        seat.Cameras.Health.SetHealth("flank-right", 1);
+        game.Frames(2);
+        EXPECT_TRUE(seat.Feeds.Screens[static_cast<std::size_t>(FeedSlot::Left)].Lost);
+        ASSERT_EQ(game.Seen.CameraFeeds.size(), 1u) << "the lost one has nothing to show";
+        EXPECT_GT(game.Seen.CameraFeeds.front().Lens->EffectA, 0.1f) << "the damaged one flickers";
+
+        Engine::RenderOptions& render = game.Settings().Render;
+        const Engine::RenderOptions chosen = render;
+        const float day = game.LightAtEye().y;
+        render.TimeOfDay = 0;
+        render.SunSize = 2;
+        render.AnimateTime = true;
+        game.Frames(2);
+        EXPECT_EQ(game.Seen.SunSizeDegrees, 2);
+        EXPECT_EQ(game.Seen.NightFactor, 1);
+        EXPECT_LT(game.LightAtEye().y, 0.5f * day) << "by night the cabin is darker";
+        const DirectX::XMFLOAT3 moon = game.Seen.SunDirection;
+        game.Frames(5);
+        EXPECT_GT(Engine::Length(game.Seen.SunDirection - moon), 0);
+        StartupState& reactor = game.Stage().Sortie.You.Mech.Heat.Startup;
+        reactor.GoDark(true);
+        game.Frames(2);
+        EXPECT_GT(game.LightAtEye().x, 5 * game.LightAtEye().y) << "the emergency lamp is red, and all else is off";
+        EXPECT_FALSE(seat.Feeds.Screens[static_cast<std::size_t>(FeedSlot::Right)].Bound);
+        reactor.GoRunning();
+        render = chosen;
 
         game.Press(Platform::VK_OEM_6);
         EXPECT_GE(view.SelectedCamera, 0);
@@ -355,6 +427,8 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_TRUE(game.WaitFor([&] { return seat.Cameras.IsHatchOpen(); }));
         game.Frames(2);
         EXPECT_EQ(view.SelectedCamera, -1) << "he looks with his own eyes";
+        EXPECT_FALSE(game.Seen.Lens) << "and through no lens";
+        EXPECT_GT(game.LightAtEye().y, 1) << "the day shines in";
 
         game.Press('V');
         own.Weapons.Mounts.front().Loaded = 0;
@@ -393,7 +467,9 @@ TEST(PlayedGame, ThePointerChoosesNothingThatItOnlyPasses) {
         game.Click("back");
 
         game.Click("hangar");
+        EXPECT_FALSE(game.Post().AutoExposure) << "paints look like their swatches";
         const int shown = game.Menus().Hangar.Hall.ShownClass, other = shown == 0 ? 1 : 0;
+        EXPECT_EQ(shown, game.Stage().Sortie.You.Mech.ClassIndex);
         game.PointAt("mech." + std::to_string(other));
         game.PointAt("tab.1");
         EXPECT_EQ(game.Menus().Hangar.Hall.ShownClass, shown);

@@ -143,9 +143,10 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
         for (const std::string_view text : texts) EXPECT_TRUE(stage.Says(text)) << text;
     };
     stage.Play(0.1f);
-    mission.Plan.EnsureTeam(0).Points = {{.Position = {0, 0, 0}}, {.Position = {40, 0, 40}}};
+    mission.Plan.EnsureTeam(0).Points = {{.Position = {0, 0, 0}}, {.Position = {40, 0, 40}}, {.Position = {80, 0, 0}}};
     open(BriefingMode::Briefing);
-    expect({"LAUNCH", "2/8", "You"});
+    expect({"LAUNCH", "3/8", "You", "123"});
+    EXPECT_NE(TeamColour(0), TeamColour(1));
     ImGui::ActivateItem(ImGui::FindWindowByName("##BriefingMap")->GetID("Save"));
     stage.Draw();
     stage.Draw();
@@ -160,7 +161,7 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     mission.State.Progress.front().Done = true;
     mission.State.TimeLeft = 100;
     open(BriefingMode::Map);
-    expect({"[done]", "You", "Wingman 1", "Spawn", "TIMER 01:40"});
+    expect({"[done]", "You", "Wingman 1", "Start", "TIMER 01:40"});
     open(BriefingMode::Debrief);
     expect({"DEBRIEF", "[done]", "RANK"});
 }

@@ -168,20 +168,24 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
     }
 
     PlayerMech& mech = round.You.Mech;
-    mech.Power.SetNow({3, 2, 1});
+    mech.Power.SetNow({3, 1, 2});
     MechState state = mech.Controller.State();
     state.Speed = 10;
     mech.Controller = state;
     round.You.Hits.Add(MechFacing::Front, 0);
     round.You.Hits.Update(0.1f);
-    round.You.Hits.Add(MechFacing::Rear, 0);
+    round.You.Hits.Add(MechFacing::Rear, 180);
     stage.Draw();
-    ExpectReading(stage, "drive", {"dmg +10%", "cool -1/s", "36 km/h", "hit: REAR"}, {"speed"});
+    ExpectReading(stage, "drive", {"dmg +10%", "speed -", "36 km/h", "hit: REAR"}, {});
     mech.Heat.Startup.GoDark(true);
     mech.Heat.Startup.BeginStartup(false);
     stage.Draw();
     ExpectReading(stage, "startup", {"SYSTEM START", ">> REACTOR IGNITION", "press Override"}, {});
     mech.Heat.Startup.GoRunning();
+    stage.Game.Hold("PowerMenu");
+    stage.Play(ScriptedGame::kStep);
+    ExpectReading(stage, "routing", {"POWER ROUTING"}, {"SYSTEM START"});
+    stage.Game.Hold("PowerMenu", false);
 
     mech.Health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
@@ -270,8 +274,20 @@ TEST(Instruments, TellOfTheCourse) {
         stage.Draw();
         const auto text = stage.Find("bearing");
         ASSERT_TRUE(text);
-        EXPECT_EQ(text->x<640, turn> 0) << "who looks to the right has it on his left";
+        const bool isLeft = text->x < 640;
+        EXPECT_EQ(isLeft, turn > 0) << "who looks to the right has it on his left";
     }
+
+    const auto& zones = course.Triggers.Zones();
+    const auto station = std::ranges::find(zones, TriggerKind::RepairStation, &TriggerZone::Kind);
+    ASSERT_NE(station, zones.end());
+    standBefore(static_cast<int>(station - zones.begin()));
+    stage.Draw();
+    ExpectReading(stage, "station", {station->Label, "READY"}, {"USED"});
+    const TriggerUnit player{.Position = station->Position};
+    for (int second = 0; second < 12; ++second) course.Triggers.Update(1, {&player, 1});
+    stage.Draw();
+    ExpectReading(stage, "used station", {station->Label, "USED"}, {"READY"});
 }
 
 /// Where something is drawn, in which colour, and which letter it is.
@@ -493,6 +509,12 @@ TEST(Instruments, EachReadingShowsInItsPlace) {
             }
         before = std::move(after);
     }
+
+    GetHudStyle().Opacity = 0.5f;
+    stage.Draw();
+    for (const auto& [x, y, color, letter] : ListCorners(stage))
+        ASSERT_TRUE(color >> 24 <= 128 || !layout.Status.Contains(x, y)) << "the world shows through";
+    GetHudStyle() = {};
 }
 
 TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
@@ -506,7 +528,7 @@ TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
     you.Targeting.Lock.Locked = LockContact{.Id = stage.Game.Round.Enemies.Lead().Id};
     you.Targeting.Lock.TargetId = stage.Game.Round.Enemies.Lead().Id;
     stage.Draw();
-    ExpectReading(stage, "drive", {"0 km/h", "HEAT 40", "ENEMY MECH"}, {"NO TARGET"});
+    ExpectReading(stage, "drive", {"0 km/h", "HEAT 40", "ENEMY MECH", "m FRONT"}, {"NO TARGET"});
     stage.Preset = Engine::GraphicsPreset::High;
     ChaseCamera& view = stage.Seat.View.Chase;
     view.Look.Held = true;
@@ -517,7 +539,7 @@ TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
     stage.Preset = Engine::GraphicsPreset::Medium;
     stage.Play(0.1f);
 
-    EnemyMech& enemy = stage.Game.Round.Enemies.Lead;
+    EnemyMech& enemy = stage.Game.Round.Enemies.Lead();
     MechState held = you.Mech.Controller.State();
     held.Held = true;
     you.Mech.Controller = held;

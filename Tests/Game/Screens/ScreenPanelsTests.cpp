@@ -1,6 +1,7 @@
 #include "HudStage.h"
 
 #include "Hud/MissionReadings.h"
+#include "Hud/PowerRouting.h"
 #include "Mech/MechPower.h"
 
 #include <gtest/gtest.h>
@@ -75,7 +76,14 @@ TEST_F(ScreenPanelsTest, SayWhatTheyRead) {
          },
          {"THERMAL  JAMMED 4 s", "HALVORNE 0%", "SENSOR POD x2"},
          {"BOOST", "RADAR"}},
-        {"hit", DrawStatusScreen, [](Readings& r) { r.Shown.LastHitFacing = MechFacing::Rear; }, {"HIT: REAR"}, {}},
+        {"hit",
+         DrawStatusScreen,
+         [](Readings& r) {
+             r.Heat.AddHeat(20, HeatSource::Hits);
+             r.Shown.LastHitFacing = MechFacing::Rear;
+         },
+         {"HIT: REAR", "HIT 20"},
+         {}},
         {"wreck",
          DrawStatusScreen,
          [](Readings& r) {
@@ -91,11 +99,11 @@ TEST_F(ScreenPanelsTest, SayWhatTheyRead) {
              gun.Name = "Cannon";
              gun.Ammo = 40;
              gun.Magazine = 10;
-             r.Mounts = {{.Def = gun, .AmmoLeft = 25, .Loaded = 10},
+             r.Mounts = {{.Def = gun, .Group = 7, .AmmoLeft = 25, .Loaded = 10},
                          {.Def = gun, .Cooldown = 2.5f, .AmmoLeft = 25, .Reload = 5}};
              r.Shown.Mounts = r.Mounts;
          },
-         {"10/10 x2", "RELOAD 2.5"},
+         {"7", "10/10 x2", "RELOAD 2.5"},
          {"NO WEAPONS"}},
         {"squad",
          DrawMissionDisplay,
@@ -169,8 +177,14 @@ TEST_F(ScreenPanelsTest, SideAndRearArmourStandAtTheSidesOfASection) {
 
 TEST_F(ScreenPanelsTest, EachSystemHasItsOwnPips) {
     Readings readings;
-    readings.Shown.Heat = nullptr;
     readings.Power.SetNow({3, 1, 2});
+    const auto drawMenu = [](ScreenDrawer& draw, const Engine::UI::Rect&, const ScreenReadouts& readouts) {
+        Engine::UI::TextCache texts;
+        DrawPowerRouting(*readouts.Power, *readouts.Heat, 0, draw.Context(), texts);
+    };
+    Stage.DrawPanel(drawMenu, readings.Shown);
+    EXPECT_EQ(CountInRows("friendly"), (std::vector<int>{3, 1, 2}));
+    readings.Shown.Heat = nullptr;
     Stage.DrawPanel(DrawStatusScreen, readings.Shown);
     EXPECT_EQ(CountInRows("friendly"), (std::vector<int>{3, 1, 2}));
 }
