@@ -143,8 +143,22 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
     const std::string sampler = SamplerText(handle);
     const auto [value, results] = Results(instruction, handle);
 
-    if (image.Dimension == spv::Dim2D && !image.Arrayed && !compares && !gathers && op != spv::OpImageQueryLod &&
-        !operands.Bias && !operands.Dx && !operands.Offset) {
+    const bool isPlain = image.Dimension == spv::Dim2D && !image.Arrayed && !compares && !gathers &&
+                         op != spv::OpImageQueryLod && !operands.Offset;
+    if (m_Pairs && m_Stage == Stage::Pixel && isPlain && !operands.Level) {
+        const std::string u = Wide(coordinates[0]), v = Wide(coordinates[1]);
+        const std::string changes =
+            operands.Dx ? fmt::format("{}, {}, {}, {}", Wide(ValueOf(operands.Dx)[0]), Wide(ValueOf(operands.Dx)[1]),
+                                      Wide(ValueOf(operands.Dy)[0]), Wide(ValueOf(operands.Dy)[1]))
+                        : fmt::format("ddx({0}), ddx({1}), ddy({0}), ddy({1})", u, v);
+        const char* choice = operands.Dx ? "Gradients" : operands.Bias ? "Bias" : "Derivatives";
+        ForEachView(handle, fmt::format("F o[4]; samplepixels(view, {}, LevelChoice::{}, {}, {}, {}, {}, o); {}",
+                                        sampler, choice, u, v, changes,
+                                        operands.Bias ? Wide(ValueOf(operands.Bias)[0]) : "F{}", results));
+        DefineAll(instruction, value);
+        return;
+    }
+    if (isPlain && !operands.Bias && !operands.Dx) {
         const std::string uv = fmt::format("{}, {}", Wide(coordinates[0]), Wide(coordinates[1]));
         if (m_Pairs && handle.Element.Text == "0" && operands.Level && m_Module.ConstantBits(operands.Level) == 0u) {
             m_Screens.insert(handle.Resource);

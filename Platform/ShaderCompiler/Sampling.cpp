@@ -2,7 +2,6 @@
 #include "Platform/ShaderCompiler/Texturing.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 namespace Platform::Shaders {
@@ -176,8 +175,6 @@ struct Footprint {
     Float8 StepU = {}, StepV = {}; // the long side
 };
 
-std::atomic<int> g_MostTaps{4};
-
 Footprint FindFootprint(const ResourceView& view, const SamplerState& sampler, const TextureQuery& query) {
     const TextureLevel& top = view.Levels[0];
     const float size[3] = {float(top.Width), float(top.Height), float(top.Depth)};
@@ -196,7 +193,7 @@ Footprint FindFootprint(const ResourceView& view, const SamplerState& sampler, c
         // Squared lengths: four times is twice as long.
         const Float8 shortest = Max(Min(lengthX, lengthY), Splat(1e-12f));
         const Float8 most = longest / shortest;
-        const int limit = std::min<int>(sampler.MaxAnisotropy, g_MostTaps.load(std::memory_order_relaxed));
+        const int limit = std::min<int>(sampler.MaxAnisotropy, kMostTaps);
         float ratio = 1;
         for (int i = 0; i < kLanes; ++i)
             if (longest[i] > 1.0f && most[i] < 1e12f) ratio = std::max(ratio, most[i]);
@@ -321,7 +318,7 @@ bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, const 
     int taps = 1;
     float area = longest;
     if (sampler.MaxAnisotropy > 1 && longest > 1) {
-        const int limit = std::min<int>(sampler.MaxAnisotropy, g_MostTaps.load(std::memory_order_relaxed));
+        const int limit = std::min<int>(sampler.MaxAnisotropy, kMostTaps);
         while (taps < limit && float(taps * taps) * shortest * 1.5f < longest) ++taps;
         area = std::max(longest / float(taps * taps), shortest);
     }
@@ -416,10 +413,6 @@ int FirstLevelOf(const ResourceView& view, const SamplerState& sampler, const Te
 }
 
 } // namespace
-
-void LimitAnisotropy(int mostTaps) {
-    g_MostTaps = std::clamp(mostTaps, 1, 16);
-}
 
 void SampleTexture(const ResourceView& view, const SamplerState& sampler, const TextureQuery& given, Float8* result) {
     if (!IsTexture(view)) {

@@ -73,6 +73,9 @@ struct alignas(64) ResourceView {
     float MinLod = 0;                       // the least mip level that sampling may use, counted from Levels[0]
 };
 
+/// How many samples a pixel takes along a stretched footprint, at most.
+inline constexpr int kMostTaps = 4;
+
 enum class Filter : std::uint8_t { Point, Linear };
 enum class Address : std::uint8_t { Wrap = 1, Mirror, Clamp, Border, MirrorOnce }; // D3D12_TEXTURE_ADDRESS_MODE
 enum class Comparison : std::uint8_t {                                             // D3D12_COMPARISON_FUNC

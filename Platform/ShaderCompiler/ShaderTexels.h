@@ -75,6 +75,7 @@ OP void fetchone(const ResourceView& view, int x, int y, F o[4]) {
 } // namespace
 
 #if SHADER_LANES == 16
+#include "Platform/ShaderCompiler/ShaderMips16.h"
 #include "Platform/ShaderCompiler/ShaderTexels16.h"
 #else
 #include "Platform/ShaderCompiler/ShaderTexels8.h"

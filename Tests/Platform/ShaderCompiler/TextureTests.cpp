@@ -201,6 +201,72 @@ TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
     }
 }
 
+TEST(ShaderTextureTest, TwoBlocksOfPixelsSeeWhatEachSeesAlone) {
+    TestShader shader("ps_5_1", R"(
+        Texture2D<float4> image : register(t0); SamplerState state : register(s0);
+        struct Colours { float4 plain : SV_Target0; float4 biased : SV_Target1; float4 stretched : SV_Target2; };
+        Colours Main(float4 place : SV_Position, float2 uv : TEXCOORD)
+        {
+            Colours o; o.plain = image.Sample(state, uv); o.biased = image.SampleBias(state, uv, 0.7);
+            o.stretched = image.SampleGrad(state, uv, ddx(uv) * 3, ddy(uv)); return o;
+        })");
+    if (!shader.Code->PixelPair) return;
+    // Waves that go on over the edges.
+    std::vector<std::uint32_t> texels;
+    texels.reserve(2 * 32 * 16);
+    std::vector<TextureLevel> levels;
+    for (int i = 0; i < 4; ++i) {
+        const int width = 32 >> i, height = std::max(16 >> i, 1);
+        levels.push_back({reinterpret_cast<std::byte*>(texels.data() + texels.size()), std::uint32_t(width),
+                          std::uint32_t(height), 1, std::uint32_t(width * 4), 0});
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const float u = (float(x) + 0.5f) / float(width) * 6.2831853f,
+                            v = (float(y) + 0.5f) / float(height) * 6.2831853f;
+                const auto wave = [](float angle) { return std::uint32_t(128 + 100 * std::sin(angle)); };
+                texels.push_back(wave(u) | wave(v) << 8 | wave(u + v) << 16 | wave(u - v) << 24);
+            }
+    }
+    ResourceView view;
+    view.Kind = ViewKind::Texture2D;
+    view.Levels = levels.data();
+    view.LevelCount = 4;
+    shader.Bind(ResourceKind::ShaderResource, 0, &view);
+    std::mt19937 random(9);
+    for (int i = 0; i < 400; ++i) {
+        view.Format = i & 1 ? 28 : 29;
+        SamplerState sampler;
+        sampler.U = i & 2 ? Address::Wrap : Address::Clamp;
+        sampler.V = i & 4 ? Address::Wrap : Address::Clamp;
+        sampler.Mip = i & 8 ? Filter::Linear : Filter::Point;
+        // Alone, a block that an edge parts is filtered another way, which stretches samples differently.
+        sampler.MaxAnisotropy = i & 16 && sampler.U == Address::Clamp ? 8 : 1;
+        shader.Bind(ResourceKind::Sampler, 0, &sampler);
+        // From magnified to the last levels.
+        const float step = 0.004f * float(1 << random() % 8);
+        const auto number = [&] { return float(random() % 1000) / 500 - 1; };
+        const AttributePlane uv[] = {{number(), step, step * number()}, {number(), 0, step}};
+        PixelInput blocks[2];
+        for (int block = 0; block < 2; ++block) {
+            blocks[block].Attributes = uv;
+            blocks[block].Barycentric1 = Float8{0, 1, 2, 3, 0, 1, 2, 3} + float(block * 4);
+            blocks[block].Barycentric2 = Float8{0, 0, 0, 0, 1, 1, 1, 1};
+        }
+        PixelOutput together[2], alone;
+        shader.Code->PixelPair(shader.Context(), blocks, together);
+        for (int block = 0; block < 2; ++block) {
+            shader.Code->Pixel(shader.Context(), blocks[block], alone);
+            for (int target = 0; target < 3; ++target)
+                for (int component = 0; component < 4; ++component)
+                    for (int lane = 0; lane < 8; ++lane)
+                        ASSERT_NEAR(together[block].Colour[target][component][lane],
+                                    alone.Colour[target][component][lane], 0.03)
+                            << "case " << i << ", target " << target << ", component " << component << ", lane "
+                            << lane;
+        }
+    }
+}
+
 TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
     TestShader shader("cs_5_1", R"(
         Texture3D<float4> image : register(t0); SamplerState quick : register(s0); SamplerState slow : register(s1);
