@@ -20,8 +20,8 @@ Halves LoadPairs(const std::byte* base, Int8 offset) {
     alignas(32) std::int32_t places[kLanes];
     _mm256_store_si256(reinterpret_cast<__m256i*>(places), Raw(offset));
     const auto load = [&](int lane) {
-        const auto pair = [&](int i) { return reinterpret_cast<const double*>(base + places[i]); };
-        return _mm_loadh_pd(_mm_load_sd(pair(lane)), pair(lane + 1));
+        const __m128i first = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(base + places[lane]));
+        return _mm_loadh_pd(_mm_castsi128_pd(first), reinterpret_cast<const double*>(base + places[lane + 1]));
     };
     return {_mm256_castpd_si256(_mm256_set_m128d(load(4), load(0))),
             _mm256_castpd_si256(_mm256_set_m128d(load(6), load(2)))};

@@ -52,7 +52,12 @@ void WriteTexel(std::byte* texel, const float value[4]) {
                 const float in = value[i] == value[i] ? std::clamp(value[i], -1.0f, 1.0f) : 0.0f;
                 bits = std::uint32_t(std::int32_t(std::lround(in * float(std::int64_t(kMost) >> 1))));
             }
-            std::memcpy(texel + i * kLayout.Bits / 8, &bits, kLayout.Bits / 8);
+            if constexpr (kLayout.Components == 1 && kLayout.Bits == 8)
+                // A mark that several groups of a shader may set at once.
+                std::atomic_ref(reinterpret_cast<std::uint8_t&>(*texel))
+                    .store(std::uint8_t(bits), std::memory_order_relaxed);
+            else
+                std::memcpy(texel + i * kLayout.Bits / 8, &bits, kLayout.Bits / 8);
         }
     } else if constexpr (kLayout.Bytes) {
         std::uint32_t word = 0;

@@ -29,11 +29,11 @@ using Engine::operator*;
 ///     });
 class PlayedApp : public TarvekApp {
 public:
-    /// From the main menu to the end of the program.
+    /// From the main menu, or another stage, to the end of the program.
     static void Play(GameOptions options, std::function<void(PlayedApp&)> script) {
         Platform::DisableDisplay();
         Engine::GetSessionState().ProductName = "Tarvek"; // whose keys are read
-        options.FirstStage = BootStage::Menu;
+        if (!options.FirstStage) options.FirstStage = BootStage::Menu;
         PlayedApp game(std::move(options), std::move(script));
         EXPECT_EQ(game.Run(), 0);
     }
@@ -75,12 +75,17 @@ public:
         Post(Platform::WM_MOUSEMOVE, 0, Platform::MakeWords(x, y));
         Frames(2); // what is read about it comes with the next one
     }
+    /// Presses the left button where the mouse is.
+    void PressMouse(int frames = 1) {
+        Post(Platform::WM_LBUTTONDOWN);
+        Frames(frames);
+        Post(Platform::WM_LBUTTONUP);
+        Frames(1);
+    }
     void Click(std::string_view id) {
         PointAt(id);
-        Post(Platform::WM_LBUTTONDOWN);
+        PressMouse();
         Frames(1);
-        Post(Platform::WM_LBUTTONUP);
-        Frames(2);
     }
 
     /// Puts a gamepad into the player's hands.
