@@ -1,6 +1,5 @@
 #include "Cockpit/PilotBody.h"
 
-#include "Core/Paths.h"
 #include "Physics/VectorMath.h"
 #include "Renderer/Renderer.h"
 
@@ -167,8 +166,8 @@ bool IsOfHead(const Engine::Skeleton& skeleton, int joint) {
 
 } // namespace
 
-void BendToPilot(const Engine::Skeleton& skeleton, const PilotPose& pose, std::vector<XMFLOAT4X4>& joints) {
-    PilotBender(skeleton, pose, joints).Bend();
+void BendToPilot(const PilotPose& pose, std::vector<XMFLOAT4X4>& joints) {
+    PilotBender(Engine::LoadMannequin().Skeleton, pose, joints).Bend();
 }
 
 PilotOutline::PilotOutline(const Engine::BakedCharacter& body) {
@@ -232,13 +231,9 @@ void PilotOutline::AppendTo(std::vector<ScreenOccluder>& occluders, FXMMATRIX ca
 }
 
 void PilotBody::Load(Engine::Renderer& renderer) {
-    const std::filesystem::path path = Engine::FindAssetPath("Characters/Mannequin.character.json");
-    const std::optional<Engine::CharacterFile> file = path.empty() ? std::nullopt : Engine::LoadCharacterFile(path);
-    if (!file) return;
+    const Engine::BakedCharacter& body = Engine::LoadMannequin();
     m_Renderer = &renderer;
-    Engine::BakedCharacter body = Engine::BakeCharacter(*file);
     m_Outline.emplace(body);
-    m_Skeleton = std::move(body.Skeleton);
     for (const Engine::BakedMesh& mesh : body.Meshes)
         for (const bool isHead : {false, true}) AddSurface(mesh, isHead);
 }
@@ -250,7 +245,7 @@ void PilotBody::AddSurface(const Engine::BakedMesh& mesh, bool isHead) {
     std::vector<Engine::MeshVertex> vertices;
     std::vector<Engine::VertexWeights> weights;
     for (std::size_t i = 0; i + 2 < mesh.Indices.size(); i += 3) {
-        if (IsOfHead(m_Skeleton, mesh.Weights[mesh.Indices[i]].Joints[0]) != isHead) continue;
+        if (IsOfHead(Engine::LoadMannequin().Skeleton, mesh.Weights[mesh.Indices[i]].Joints[0]) != isHead) continue;
         for (std::size_t corner = i; corner < i + 3; ++corner) {
             const std::uint32_t vertex = mesh.Indices[corner];
             if (places[vertex] == kUnused) {
@@ -273,7 +268,7 @@ void PilotBody::AppendOccluders(FXMMATRIX cabin, const PilotPose& pose, const XM
     std::ranges::move(BuildScreenSurfaces(parts, viewProjection, width, height), std::back_inserter(occluders));
     if (m_Surfaces.empty()) return;
     std::vector<XMFLOAT4X4> joints;
-    BendToPilot(m_Skeleton, pose, joints);
+    BendToPilot(pose, joints);
     m_Outline->AppendTo(occluders, cabin, joints, viewProjection, width, height);
 }
 
@@ -281,7 +276,7 @@ void PilotBody::AppendDraws(FXMMATRIX cabin, const PilotPose& pose, bool withHea
     DrawPilot(cabin, pose, parts, {.HarnessOnly = !m_Surfaces.empty()});
     if (m_Surfaces.empty()) return;
     std::vector<XMFLOAT4X4> joints;
-    BendToPilot(m_Skeleton, pose, joints);
+    BendToPilot(pose, joints);
     for (const Surface& surface : m_Surfaces) {
         if (surface.IsHead && !withHead) continue;
         m_Renderer->SkinMesh(static_cast<Engine::MeshHandle>(surface.Mesh), joints);

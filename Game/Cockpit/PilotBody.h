@@ -57,11 +57,10 @@ private:
     void AddSurface(const Engine::BakedMesh& mesh, bool isHead);
 
     Engine::Renderer* m_Renderer = nullptr;
-    Engine::Skeleton m_Skeleton;
     std::vector<Surface> m_Surfaces;
     std::optional<PilotOutline> m_Outline;
 };
 
 /// For each joint of the mannequin, the matrix that takes the bind pose to the pilot's pose in the cabin. Joints that
 /// the figure knows nothing of follow their parents.
-void BendToPilot(const Engine::Skeleton& skeleton, const PilotPose& pose, std::vector<DirectX::XMFLOAT4X4>& joints);
+void BendToPilot(const PilotPose& pose, std::vector<DirectX::XMFLOAT4X4>& joints);

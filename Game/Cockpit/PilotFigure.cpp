@@ -178,7 +178,7 @@ bool PoseLeg(PilotPose& pose, std::size_t side, const ControlDeflections& contro
 } // namespace
 
 PilotSkeleton MeasurePilotSkeleton() {
-    const Engine::Skeleton mannequin = Engine::LoadMannequin(Engine::LoadCharacterSkeleton);
+    const Engine::Skeleton& mannequin = Engine::LoadMannequin().Skeleton;
     const float scale = PilotSkeleton{}.Height / kMannequinHeight;
     const auto offset = [&](std::string_view name) {
         const int joint = mannequin.FindJoint(name);

@@ -4,6 +4,7 @@
 #include "Characters/Recipes.h"
 
 #include "Core/Log.h"
+#include "Core/Paths.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
@@ -183,10 +184,18 @@ BakedCharacter BakeCharacter(const CharacterFile& file, std::span<const SkinWeig
     return CharacterBaker(file, preloaded).Bake();
 }
 
-std::optional<Skeleton> LoadCharacterSkeleton(const std::filesystem::path& characterFile) {
-    const std::optional<CharacterFile> file = LoadCharacterFile(characterFile);
-    if (!file) return std::nullopt;
-    return BuildSkeleton(*file);
+const BakedCharacter& LoadMannequin() {
+    static const BakedCharacter mannequin = []() -> BakedCharacter {
+        constexpr const char* kFile = "Characters/Mannequin.character.json";
+        const std::filesystem::path path = FindAssetPath(kFile);
+        if (path.empty()) {
+            Log(LogLevel::Error, LogCategory::Assets, "Assets/{} is missing: no mannequin", kFile);
+            return {};
+        }
+        const std::optional<CharacterFile> file = LoadCharacterFile(path);
+        return file ? BakeCharacter(*file) : BakedCharacter();
+    }();
+    return mannequin;
 }
 
 } // namespace Engine

@@ -45,7 +45,7 @@ BakedCharacter BakeCharacter(const CharacterFile& file, std::span<const SkinWeig
 /// The joints in their bind pose.
 Skeleton BuildSkeleton(const CharacterFile& file);
 
-/// The skeleton of a character file, for LoadMannequin.
-std::optional<Skeleton> LoadCharacterSkeleton(const std::filesystem::path& characterFile);
+/// Whose measures and body seated pilots have. Read once; without joints when it can't be.
+const BakedCharacter& LoadMannequin();
 
 } // namespace Engine

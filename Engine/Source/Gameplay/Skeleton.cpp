@@ -1,8 +1,5 @@
 #include "Gameplay/Skeleton.h"
 
-#include "Core/Log.h"
-#include "Core/Paths.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -216,16 +213,6 @@ std::uint32_t Skeleton::ApplyLimbIk(SkeletonPose& pose, std::vector<XMFLOAT4X4>&
         ModelSpaceMatrices(pose, matrices);
     }
     return reached;
-}
-
-Skeleton LoadMannequin(const SkeletonLoader& load) {
-    constexpr const char* kFile = "Characters/Mannequin.character.json";
-    const std::filesystem::path path = FindAssetPath(kFile);
-    if (path.empty()) {
-        Log(LogLevel::Error, LogCategory::Assets, "Assets/{} is missing: no mannequin", kFile);
-        return {};
-    }
-    return load(path).value_or(Skeleton{});
 }
 
 } // namespace Engine

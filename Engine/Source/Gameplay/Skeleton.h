@@ -3,9 +3,6 @@
 #include "Platform/Math/DirectXMath.h"
 
 #include <cstdint>
-#include <filesystem>
-#include <functional>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -83,11 +80,5 @@ TwoBoneIkResult SolveTwoBoneIk(const DirectX::XMFLOAT3& root, const DirectX::XMF
 /// The shortest turn from one unit vector to another.
 DirectX::XMFLOAT4 RotationBetween(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);
 float AngleFromSinCos(float sine, float cosine);
-
-/// Loads and bakes a character file and gives its skeleton; the asset side supplies it.
-using SkeletonLoader = std::function<std::optional<Skeleton>(const std::filesystem::path& characterFile)>;
-
-/// The skeleton of the mannequin on which seated pilots are measured; without joints when it can't be loaded.
-Skeleton LoadMannequin(const SkeletonLoader& load);
 
 } // namespace Engine

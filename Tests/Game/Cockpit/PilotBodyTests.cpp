@@ -1,6 +1,5 @@
 #include "Cockpit/PilotBody.h"
 
-#include "Core/Paths.h"
 #include "Physics/VectorMath.h"
 
 #include <gtest/gtest.h>
@@ -12,12 +11,10 @@ using Engine::operator-;
 
 /// Whatever is drawn of the body hides the screens behind it, and little else does.
 TEST(PilotBodyTest, HidesWhatIsBehindIt) {
-    const auto file = Engine::LoadCharacterFile(Engine::FindAssetPath("Characters/Mannequin.character.json"));
-    ASSERT_TRUE(file);
-    const Engine::BakedCharacter body = Engine::BakeCharacter(*file);
+    const Engine::BakedCharacter& body = Engine::LoadMannequin();
     const ControlDeflections controls;
     std::vector<XMFLOAT4X4> joints;
-    BendToPilot(body.Skeleton, PosePilot(&controls, 1), joints);
+    BendToPilot(PosePilot(&controls, 1), joints);
 
     // From his own eyes, at the hands on the grips.
     constexpr float kWidth = 1280, kHeight = 720;
@@ -55,9 +52,7 @@ TEST(PilotBodyTest, HidesWhatIsBehindIt) {
 
 /// Sleeves, trouser legs and fingers lie where the figure has its limbs, in every position of the controls.
 TEST(PilotBodyTest, LiesOnTheFigure) {
-    const auto file = Engine::LoadCharacterFile(Engine::FindAssetPath("Characters/Mannequin.character.json"));
-    ASSERT_TRUE(file);
-    const Engine::Skeleton skeleton = Engine::BuildSkeleton(*file);
+    const Engine::Skeleton& skeleton = Engine::LoadMannequin().Skeleton;
     std::vector<XMFLOAT4X4> bind, joints;
     skeleton.ModelSpaceMatrices({}, bind);
 
@@ -68,7 +63,7 @@ TEST(PilotBodyTest, LiesOnTheFigure) {
             controls.Pedal[side] = std::max(travel, 0.0f);
         }
         const PilotPose pose = PosePilot(&controls, 1);
-        BendToPilot(skeleton, pose, joints);
+        BendToPilot(pose, joints);
         const auto placeOf = [&](std::string_view joint, const XMFLOAT3& offset = {}) {
             const auto index = static_cast<std::size_t>(skeleton.FindJoint(joint));
             XMFLOAT3 point{bind[index](3, 0) + offset.x, bind[index](3, 1) + offset.y, bind[index](3, 2) + offset.z};
