@@ -2,6 +2,7 @@
 
 #include "AI/EnemyPilot.h"
 #include "AI/Sides.h"
+#include "Combat/WeaponSystem.h"
 #include "Mech/ClassCockpit.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/FighterIds.h"

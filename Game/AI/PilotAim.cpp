@@ -3,6 +3,7 @@
 #include "AI/PilotGuns.h"
 #include "AI/PilotMath.h"
 #include "AI/PilotTuning.h"
+#include "Combat/WeaponSystem.h"
 
 using DirectX::XMFLOAT3;
 

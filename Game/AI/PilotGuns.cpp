@@ -2,6 +2,7 @@
 
 #include "AI/PilotMath.h"
 #include "AI/PilotTuning.h"
+#include "Combat/WeaponSystem.h"
 #include "Mech/BodyGeometry.h"
 
 using DirectX::XMFLOAT3;
@@ -78,6 +79,10 @@ bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const XMFLO
 bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& place) {
     const SquadMemberPlan* squad = now.World.Squad;
     return squad && squad->Leader && Endangers(now, *squad->Leader, target, place);
+}
+
+bool HasUsableGun(const PilotSelf& self) {
+    return std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
 }
 
 float ShotHeat(const PilotSelf& self, const WeaponMount& mount) {

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "AI/PilotAim.h"
+#include "Mech/WeaponMount.h"
 
 /// A gun that still works and has something to fire, now or after its reload.
 inline bool IsUsableGun(const WeaponMount& mount) {
     return mount.Def.IsGun() && !mount.Destroyed && (mount.Def.Ammo <= 0 || mount.AmmoLeft >= 1);
 }
-inline bool HasUsableGun(const PilotSelf& self) {
-    return std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
-}
+bool HasUsableGun(const PilotSelf& self);
 /// The heat of one shot, as the mech counts it.
 float ShotHeat(const PilotSelf& self, const WeaponMount& mount);
 /// With blasts and plain shots to choose from, blasts are for those far off.

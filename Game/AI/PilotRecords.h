@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Combat/Sensors.h"
-#include "Combat/WeaponSystem.h"
+#include "Combat/WeaponTriggers.h"
 #include "Factions/FactionRelations.h"
 #include "Mech/ClassCockpit.h"
 #include "Mech/ClawGrab.h"
@@ -19,6 +19,7 @@
 #include <vector>
 
 struct EnemyPilotTuning;
+class WeaponSystem;
 
 // What an AI pilot is told each frame, and what he answers. He never reaches into the game. Pointers, spans and texts
 // are borrowed for the frame.

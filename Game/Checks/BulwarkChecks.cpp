@@ -1,7 +1,7 @@
 #include "Checks/Checker.h"
 #include "Checks/ClawGrabChecks.h"
 #include "Checks/CombatChecks.h"
-#include "Checks/MechFixtures.h"
+#include "Checks/GunFixtures.h"
 
 #include "Combat/WeaponState.h"
 #include "Mech/GameLog.h"

@@ -65,38 +65,6 @@ float CoolingRate(Reactor& mech) {
     return (kStart - mech.Heat.Heat) / kSeconds;
 }
 
-// ---- Shooting ------------------------------------------------------------------------------------------------------
-
-/// A mech at the origin that fires at another one 100 m ahead, and what came of it.
-struct Duel {
-    Duel(const MechClass& mechClass, std::vector<WeaponMount> mounts);
-    Duel(const Duel&) = delete;
-
-    /// Moves the shooter, then its weapons.
-    void Step(const WeaponTriggers& triggers = {}, bool onTarget = true);
-    /// Pulls the trigger of the first group for one step and goes on for the rest of the time.
-    void Shoot(float seconds = 1.5f);
-
-    MechController Shooter;
-    std::array<SectionBox, 9> ShooterBoxes;
-    MechPower Power;
-    WeaponSystem Weapons;
-    ShotWorld World;
-
-    TargetMech Target;
-    MechHealth TargetHealth;
-    MechHeat TargetHeat;
-
-    int Shots = 0;
-    Hit LastHit;
-    float LastDamage = 0, Damage = 0;
-
-private:
-    void TakeShot(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon);
-
-    float m_DamageScale = 1; ///< Of the last shot.
-};
-
 // ---- Sections of the suites ----------------------------------------------------------------------------------------
 
 void CheckClassFile(Checker& checker, const MechClass& mechClass, const CameraTuning& camera);

@@ -2,6 +2,7 @@
 
 #include "Checks/MechFixtures.h"
 
+#include "Combat/WeaponSystem.h"
 #include "Mech/Melee.h"
 #include "Physics/PhysicsWorld.h"
 

@@ -3,6 +3,7 @@
 #include "Checks/BoxLevel.h"
 #include "Checks/ClassFixtures.h"
 
+#include "Combat/WeaponSystem.h"
 #include "Controls/ChaseCamera.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/GameLog.h"

@@ -1,6 +1,7 @@
 #include "Checks/CyclopsChecks.h"
 
 #include "Checks/ClassFixtures.h"
+#include "Checks/GunFixtures.h"
 #include "Checks/MeleeFixtures.h"
 
 #include "Combat/MechHits.h"

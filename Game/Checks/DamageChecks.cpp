@@ -2,6 +2,7 @@
 
 #include "Checks/ClassFixtures.h"
 
+#include "Combat/WeaponSystem.h"
 #include "Mech/WorldCast.h"
 #include "Physics/CollisionWorld.h"
 

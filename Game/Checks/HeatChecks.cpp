@@ -1,6 +1,6 @@
 #include "Checks/Checker.h"
 #include "Checks/CombatChecks.h"
-#include "Checks/MechFixtures.h"
+#include "Checks/GunFixtures.h"
 
 #include "Core/Paths.h"
 #include "Core/VirtualFileSystem.h"

@@ -6,6 +6,7 @@
 #include "Combat/HitMarkers.h"
 #include "Combat/Targeting.h"
 #include "Combat/WeaponState.h"
+#include "Combat/WeaponSystem.h"
 #include "Hud/HudLayout.h"
 #include "Hud/ScreenReadouts.h"
 #include "Mech/BodyGeometry.h"

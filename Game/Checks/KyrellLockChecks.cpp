@@ -1,6 +1,7 @@
 #include "Checks/TargetingFixtures.h"
 
 #include "Combat/Sensors.h"
+#include "Combat/WeaponSystem.h"
 
 namespace {
 

@@ -33,17 +33,6 @@ WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group) {
     return mount;
 }
 
-GunStand::GunStand(const MechClass& mechClass, const WeaponDef& gun) : Mech(PlaceMech(mechClass)) {
-    Heat.Reset(mechClass);
-    Weapons.Heat = &Heat;
-    Weapons.SetMounts({MakeMount(gun, MechSection::RightArm, 1)});
-}
-
-int GunStand::Step(bool trigger) {
-    Weapons.Update(kCheckStep, Mech, nullptr, {.Group1 = trigger}, {0, 8, 400}, {});
-    return Weapons.ShotsThisFrame;
-}
-
 ReactorMech::ReactorMech(const MechClass& mechClass) : Mech(PlaceMech(mechClass)) {
     Health.Reset(mechClass);
     Heat.Reset(mechClass);

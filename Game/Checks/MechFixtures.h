@@ -1,8 +1,9 @@
 #pragma once
 
-#include "Combat/WeaponSystem.h"
+#include "Mech/Hit.h"
 #include "Mech/MechController.h"
 #include "Mech/MechHeat.h"
+#include "Mech/WeaponMount.h"
 
 #include <algorithm>
 #include <array>
@@ -45,18 +46,6 @@ private:
 };
 
 WeaponMount MakeMount(const WeaponDef& weapon, int slot, int group);
-
-/// A mech that fires one gun from its right arm over open ground, at the cost of its heat.
-struct GunStand {
-    GunStand(const MechClass& mechClass, const WeaponDef& gun);
-    GunStand(const GunStand&) = delete;
-    /// One step; gives the shots fired.
-    int Step(bool trigger);
-
-    MechController Mech;
-    MechHeat Heat;
-    WeaponSystem Weapons;
-};
 
 /// A mech with its sections and its reactor.
 struct ReactorMech {

@@ -4,6 +4,7 @@
 #include "Checks/MechFixtures.h"
 
 #include "Combat/WeaponState.h"
+#include "Combat/WeaponSystem.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechPower.h"
 

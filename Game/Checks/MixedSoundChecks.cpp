@@ -1,5 +1,6 @@
 #include "Checks/AudioFixtures.h"
 
+#include "Combat/WeaponSystem.h"
 #include "Core/Files.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechHeat.h"

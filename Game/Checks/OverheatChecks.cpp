@@ -1,4 +1,5 @@
 #include "Checks/ClassFixtures.h"
+#include "Checks/GunFixtures.h"
 
 using namespace MechSection;
 

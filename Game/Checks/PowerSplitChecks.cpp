@@ -2,6 +2,7 @@
 
 #include "Checks/ClassFixtures.h"
 #include "Checks/ControlFixtures.h"
+#include "Checks/GunFixtures.h"
 
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"

@@ -3,6 +3,8 @@
 #include "Checks/MechFixtures.h"
 #include "Checks/ReactorLightChecks.h"
 
+#include "Combat/WeaponSystem.h"
+
 #include <cmath>
 
 namespace {

@@ -1,5 +1,6 @@
 #include "Checks/AudioFixtures.h"
 
+#include "Combat/WeaponSystem.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechMath.h"

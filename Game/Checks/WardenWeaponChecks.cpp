@@ -1,6 +1,7 @@
 #include "Checks/PatrolChecks.h"
 
 #include "Checks/ClassFixtures.h"
+#include "Checks/GunFixtures.h"
 #include "Checks/MeleeFixtures.h"
 
 #include "Combat/WeaponState.h"

@@ -1,4 +1,5 @@
 #include "Checks/ClassFixtures.h"
+#include "Checks/GunFixtures.h"
 
 #include "Combat/Shell.h"
 #include "Mech/BodyGeometry.h"

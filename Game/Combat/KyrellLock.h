@@ -1,8 +1,9 @@
 #pragma once
 
-#include "Combat/WeaponSystem.h"
+#include "Combat/WeaponTriggers.h"
 
 #include "Controls/KyrellTuning.h"
+#include "Mech/WeaponMount.h"
 
 #include <optional>
 #include <span>

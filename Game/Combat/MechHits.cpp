@@ -1,6 +1,7 @@
 #include "Combat/MechHits.h"
 
 #include "Combat/Targeting.h"
+#include "Combat/WeaponSystem.h"
 
 #include "Mech/GameLog.h"
 #include "Mech/WorldCast.h"

@@ -2,12 +2,17 @@
 
 #include "Combat/HitMarkers.h"
 #include "Combat/TargetDummies.h"
-#include "Combat/WeaponSystem.h"
 
+#include "Mech/Hit.h"
 #include "Mech/HitLog.h"
+#include "Mech/WeaponDef.h"
 
 #include <string>
 #include <string_view>
+
+class MechController;
+class MechHeat;
+class WeaponSystem;
 
 // What a hit does to a mech, and how the player learns of it.
 

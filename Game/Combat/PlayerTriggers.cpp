@@ -1,6 +1,7 @@
 #include "Combat/PlayerTriggers.h"
 
 #include "Combat/Targeting.h"
+#include "Combat/WeaponSystem.h"
 
 #include "Mech/MechState.h"
 #include "Mech/WorldCast.h"

@@ -1,11 +1,16 @@
 #pragma once
 
-#include "Combat/WeaponSystem.h"
+#include "Combat/WeaponTriggers.h"
+
+#include "Platform/Math/Storage.h"
 
 #include <optional>
 #include <vector>
 
 struct MechState;
+struct ShotImpact;
+struct ShotWorld;
+class WeaponSystem;
 
 // From the player's keys and sight to shots, and from shots to what the player feels.
 

@@ -1,6 +1,7 @@
 #include "Combat/ShieldCharge.h"
 
 #include "Combat/PlayerTriggers.h"
+#include "Combat/WeaponSystem.h"
 
 #include "Mech/GameLog.h"
 #include "Mech/MechController.h"

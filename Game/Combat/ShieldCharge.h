@@ -1,13 +1,13 @@
 #pragma once
 
-#include "Combat/WeaponSystem.h"
-
+#include "Mech/Hit.h"
 #include "Mech/MechMath.h"
 
 #include <optional>
 
 class MechController;
 struct MechState;
+class WeaponSystem;
 
 /// The player's shield bash: a charge behind a raised shield, which ends in whatever stands in the way.
 class ShieldCharge {

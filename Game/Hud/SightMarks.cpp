@@ -6,6 +6,7 @@
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
 #include "Hud/WeaponReadout.h"
+#include "Mech/Hit.h"
 #include "Mech/MechState.h"
 #include "Physics/VectorMath.h"
 

@@ -1,5 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Mech/Hit.h"
 #include "Mech/MechState.h"
 
 #include <fmt/format.h>

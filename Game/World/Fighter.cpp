@@ -1,6 +1,7 @@
 #include "World/Fighter.h"
 
 #include "Combat/Targeting.h"
+#include "Combat/WeaponSystem.h"
 #include "Mech/BodyGeometry.h"
 
 #include <algorithm>
