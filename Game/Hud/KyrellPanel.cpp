@@ -443,7 +443,7 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     if (mission.Running) {
         Line(mission.Clock < 60 ? kRed : kAmber, "MISSION {}", FormatClock(mission.Clock));
         ImGui::PushTextWrapPos(ImGui::GetWindowContentRegionMin().x + WidestNoteLine());
-        MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
+        MoreOnLine(mission.Won ? kGreen : kAlertColors[2], "  {}", mission.Objective);
         ImGui::PopTextWrapPos();
     }
     const bool all = readouts.Kyrell->HudPage() == kPageWithKeys;
