@@ -60,7 +60,8 @@ public:
                            clear.Rect.bottom >= std::min(tile.bottom, INT(clear.View.Height));
         const float value = std::bit_cast<float>(clear.Bits[0]);
         if (whole && !m_Targets.Depth.ReadOnly) {
-            std::fill(m_OwnDepth + m_Rows.First * kTileSize, m_OwnDepth + m_Rows.End * kTileSize, value);
+            auto* own = reinterpret_cast<Float8*>(m_OwnDepth);
+            std::fill(own + m_Rows.First * kTileSize / 8, own + m_Rows.End * kTileSize / 8, Splat(value));
             m_Depth = reinterpret_cast<std::byte*>(m_OwnDepth);
             m_DepthPitch = kTileSize * sizeof(float);
         } else {
