@@ -22,7 +22,8 @@ constexpr std::uint32_t kFilterSamples = 12;
 constexpr float kFilterRadius = 1.5f; ///< Texels.
 constexpr float kBlendBand = 0.08f;   ///< Share of a cascade over which the next one takes over.
 constexpr std::uint32_t kGuardTexels = 4;
-constexpr float kKeptShift = 0.05f; ///< Share of its radius by which a kept map may miss the view's corners.
+constexpr float kCoarseTexel = 0.5f; ///< Metres: what moves needs some frames to cross one.
+constexpr float kKeptShift = 0.05f;  ///< Share of its radius by which a kept map may miss the view's corners.
 
 constexpr const char* kPassNames[] = {"Shadow map 1", "Shadow map 2", "Shadow map 3", "Shadow map 4"};
 
@@ -167,12 +168,13 @@ void SunShadowPass::Prepare(const SceneView& view, FrameConstants& constants) {
     constants.ShadowBlendBand = kBlendBand;
 }
 
-/// Far maps take turns: what moves out there moves by less than a texel in a frame.
+/// Far maps take turns: what moves out there moves by about a texel until the next.
 bool SunShadowPass::MayKeep(std::uint32_t cascade, const ShadowCascade& wanted) const {
     const ShadowCascade& drawn = m_Shadow.Cascades[cascade];
     const float shift = kKeptShift * wanted.Radius;
-    return cascade > 0 && !m_Shadow.Kept[cascade] && (m_Context.FrameNumber + cascade) % 2 == 0 &&
-           drawn.Radius == wanted.Radius && SquaredDistance(drawn.Center, wanted.Center) < shift * shift;
+    const std::uint32_t turns = wanted.TexelSize > kCoarseTexel ? 4 : 2;
+    return cascade > 0 && (m_Context.FrameNumber + cascade) % turns != 0 && drawn.Radius == wanted.Radius &&
+           SquaredDistance(drawn.Center, wanted.Center) < shift * shift;
 }
 
 void SunShadowPass::CreateTexture(std::uint32_t resolution, std::uint32_t count) {
