@@ -204,13 +204,14 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     const MeshHandle leg = renderer->CreateSkinnedMesh(corners, indices, skin, "Leg");
     RendererSettings plain = PlainPost(renderer->GetSettings());
     plain.Post.MotionBlurStrength = 1;
-    const auto draw = [&](const auto& change) {
+    const auto draw = [&](const auto& change, bool cut = false) {
         RendererSettings settings = plain;
         change(settings.Post);
         renderer->ApplySettings(settings);
         Picture picture;
         for (const float swing : {-4.0f, -2.0f, 0.0f}) {
             SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
+            view.CameraCut = cut;
             view.SunIntensity = view.FogDensity = 0;
             const DirectX::XMFLOAT4 dark{0.02f, 0.02f, 0.02f, 1};
             AddPart(view, kCubeMesh, {0, 0, 30}, {200, 200, 1}, {0.4f, 0.3f, 0.2f, 1}).Emission = 0.5f;
@@ -235,7 +236,25 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     };
     expectSoft(none, false, false);
     expectSoft(draw([](RenderSettings& post) { post.DepthOfField = true; }), true, false);
-    expectSoft(draw([](RenderSettings& post) { post.MotionBlur = true; }), false, true);
+    const auto blur = [](RenderSettings& post) { post.MotionBlur = true; };
+    expectSoft(draw(blur), false, true);
+    expectSoft(draw(blur, true), false, false);
+    const auto blurLittle = [](RenderSettings& post) {
+        post.MotionBlur = true;
+        post.MotionBlurStrength = 0.02f;
+    };
+    expectSoft(draw(blurLittle), false, false);
+    const auto enlarge = [&](bool sharpen) {
+        return draw([sharpen](RenderSettings& post) {
+            post.RenderScale = 0.5f;
+            post.Taa = true;
+            post.Upscaler = "spatial";
+            post.Sharpen = sharpen;
+        });
+    };
+    const Picture enlarged = enlarge(false);
+    EXPECT_GT(MeanDifference(enlarge(true), enlarged), 0.1);
+    EXPECT_EQ(MeanDifference(enlarge(false), enlarged), 0) << "it needs no frames before";
 
     const auto green = [](const Picture& picture, float x, float y) { return int{picture.At(x, y).G}; };
     const Picture bloom = draw([](RenderSettings& post) { post.Bloom = true; });
@@ -244,6 +263,11 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     const Picture vignette = draw([](RenderSettings& post) { post.Vignette = true; });
     EXPECT_LT(green(vignette, 0, 0), green(none, 0, 0) - 10);
     EXPECT_NEAR(green(vignette, 0.4f, 0.4f), green(none, 0.4f, 0.4f), 2);
+    const Picture tunnel = draw([](RenderSettings& post) {
+        post.Vignette = true;
+        post.VignetteStrength = 1;
+    });
+    EXPECT_LT(green(tunnel, 0, 0), green(vignette, 0, 0) - 10);
     const auto warmth = [](const Picture& picture) { return picture.At(0, 0).R - picture.At(0, 0).B; };
     EXPECT_GT(warmth(draw([](RenderSettings& post) { post.Temperature = 1; })), warmth(none) + 20);
     EXPECT_EQ(warmth(draw([](RenderSettings& post) {
@@ -253,14 +277,17 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
               warmth(none));
     const Picture contrast = draw([](RenderSettings& post) { post.Contrast = 1.5f; });
     EXPECT_LT(green(contrast, 0, 0), green(none, 0, 0) - 5);
-    const auto exposed = [&](float stops) {
-        return green(draw([stops](RenderSettings& post) {
+    const auto exposed = [&](float stops, float least) {
+        return green(draw([=](RenderSettings& post) {
                          post.AutoExposure = true;
                          post.ExposureCompensation = stops;
+                         post.MinimumExposure = least;
                      }),
                      0.3f, 0.5f);
     };
-    EXPECT_GT(exposed(1), exposed(0) + 10);
+    const int usual = exposed(0, -4);
+    EXPECT_GT(exposed(1, -4), usual + 10);
+    EXPECT_GT(exposed(0, 4), usual + 10);
     const Picture close = draw([](RenderSettings& post) {
         post.DepthOfField = true;
         post.FocusDistance = 1;
@@ -268,6 +295,32 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     EXPECT_GT(CountSoft(close, 140, 185), 2) << "the focus is at the near post";
     const Picture grain = draw([](RenderSettings& post) { post.FilmGrain = true; });
     EXPECT_GT(MeanDifference(grain, none), 0.5);
+}
+
+TEST(Pictures, TheSunCloudsAndSnowAreAsLargeAsTheSceneSays) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = LookAt({0, 2, 0}, {0, 4, 10});
+    view.SunDirection = {0, 0.2f, 1};
+    GreyboxPart& land = AddPart(view, kPlaneMesh, {0, 0, 0}, {900, 1, 900}, {0.1f, 0.1f, 0.1f, 1});
+    land.IsGround = true;
+    land.Roughness = 0.9f;
+    const auto countBright = [&] {
+        const Picture picture = renderer.Draw(view);
+        int bright = 0;
+        for (std::size_t i = 0; i < picture.Rgba.size(); i += 4) bright += picture.Rgba[i + 1] > 250;
+        return bright;
+    };
+    view.SunSizeDegrees = 1;
+    const int small = countBright();
+    view.SunSizeDegrees = 8;
+    EXPECT_GT(countBright(), small + 50);
+    view.AtmosphereB = 1;
+    EXPECT_LE(countBright(), small) << "clouds hide it";
+    view.AtmosphereB = 0;
+    const int ground = renderer.Draw(view).At(0.5f, 0.95f).G;
+    view.Snow = 1;
+    EXPECT_GT(renderer.Draw(view).At(0.5f, 0.95f).G, ground + 20);
 }
 
 // A wet floor before a red wall.
@@ -646,6 +699,14 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
     EXPECT_GT(before, 60);
     renderer->Resize(192, 108);
     EXPECT_NEAR(drawFeed(192, 108), before, 12);
+
+    RendererSettings settings = renderer->GetSettings();
+    for (const bool on : {false, true}) {
+        settings.CameraFeeds.Enabled = on;
+        renderer->ApplySettings(settings);
+        for (int i = 0; i < 4; ++i) renderer->Render(view);
+        EXPECT_EQ(renderer->GetCameraFeed(feed).Live, on);
+    }
 
     const std::int32_t narrow = renderer->CreateCameraFeed("Narrow", {8, 40});
     view.CameraFeeds.push_back(view.CameraFeeds[0]);

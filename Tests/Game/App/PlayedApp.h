@@ -108,6 +108,7 @@ public:
     /// That the next frame is drawn with.
     const Engine::RenderSettings& Post() const { return m_Renderer->GetSettings().Post; }
     Engine::UI::System& Ui() { return *m_Ui; }
+    const std::string& Card() const { return m_Hardware.Gpu.Name; }
     Engine::SceneView Seen; ///< In the last frame.
     std::string HandWork;   ///< What the pilot's hands and feet have begun, by the names of the actions.
     /// Whether the last frame had parts of this owner.

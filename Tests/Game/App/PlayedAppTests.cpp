@@ -5,6 +5,8 @@
 #include "Missions/CourseRecords.h"
 #include "Screens/WarningLamps.h"
 
+#include "Platform/Direct3D12/SoftwareDevice.h"
+
 #include <fmt/format.h>
 
 namespace {
@@ -91,6 +93,8 @@ void Launch(PlayedApp& game) {
 
 TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     std::filesystem::remove_all(Engine::GetSavedFolder());
+    std::vector<SoftwareDevice::Adapter>& cards = SoftwareDevice::GetSettings().Adapters;
+    cards.push_back({.Name = "Other card", .DeviceId = 13});
     PlayedApp::Play({}, [](PlayedApp& game) {
         game.Click("hangar");
         game.Click("mech.0");
@@ -130,6 +134,13 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Click("reset.Crouch");
         EXPECT_EQ(crouch.Bindings, crouch.DefaultBindings);
         MoveOption(game, TabGraphics, "opt.preset");
+        for (int card = 0; card < 2; ++card) MoveOption(game, TabDisplay, "opt.gpu"); // the first row is automatic
+        EXPECT_NE(game.Card(), "Other card") << "it takes another start";
+        game.Click("opt.benchmark");
+        EXPECT_TRUE(game.Measures());
+        game.Press(Platform::VK_ESCAPE);
+        ASSERT_TRUE(game.WaitFor([&] { return !game.Measures(); }));
+        game.Click("options");
         MoveOption(game, TabCamera, "opt.chaseFov");
         MoveOption(game, TabCamera, "opt.padDeadZone");
         MoveOption(game, TabGameplay, "opt.difficulty");
@@ -162,7 +173,14 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     PlayedApp::Play({}, [](PlayedApp& game) {
         game.PointAt("challengeCourse");
         EXPECT_NE(game.TextOf("hint").find("1,234 pts"), std::string::npos) << game.TextOf("hint");
+        EXPECT_EQ(game.Card(), "Other card");
         ExpectChoices(game);
+        game.Press(Platform::VK_ESCAPE);
+        game.Click("report");
+        EXPECT_TRUE(game.Reports());
+        game.Press(Platform::VK_ESCAPE);
+        EXPECT_FALSE(game.Reports());
+        game.Press(kResume);
         game.Menus().OpenHangar(1);
         game.Frames(2);
         game.Menus().Hangar.GetScreen().SetFocus("group.0");
@@ -191,6 +209,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Click("quit");
         EXPECT_TRUE(game.WantsToEnd());
     });
+    cards.pop_back();
 }
 
 TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {

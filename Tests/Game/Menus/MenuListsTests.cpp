@@ -192,9 +192,47 @@ TEST_F(MenuListsTest, TheKeyThatBringsTheHangarsPanelBackUsesNoRow) {
     EXPECT_NE(HallState.Paint, paint);
 }
 
+TEST_F(MenuListsTest, TheTurntableShowsWhatThePlayerHasChosen) {
+    const auto click = [this](const std::string& id) {
+        Shown->SetFocus(id);
+        Press(Platform::VK_RETURN);
+    };
+    const auto locked = std::ranges::find_if(
+        Classes, [this](const MechClass& each) { return !Hall.Hall.Data.IsChassisUnlocked(each.Name, 0); });
+    ASSERT_NE(locked, Classes.end());
+    OpenHall(Hangar::TabMechs);
+    click(fmt::format("mech.{}", locked - Classes.begin()));
+    EXPECT_EQ(HallState.Mech, "") << "it may be looked at";
+    EXPECT_NE(Shown->Find<TextWidget>("mechLine")->Text.find(fmt::format("{:.0f} km/h", locked->TopSpeedKmh)),
+              std::string::npos);
+
+    const auto listColours = [this] {
+        Engine::SceneView view;
+        Hall.Draw(view);
+        std::vector<float> reds;
+        for (const GreyboxPart& part : view.Items) reds.push_back(part.Color.x);
+        return reds;
+    };
+    OpenHall(Hangar::TabPaint);
+    const std::vector<float> plain = listColours();
+    click("paint.tide");
+    EXPECT_NE(listColours(), plain);
+    const float time = Hall.Hall.Preview.Time;
+    Frame();
+    EXPECT_NE(Hall.Hall.Preview.Time, time) << "it moves";
+
+    OpenHall(Hangar::TabLoadout);
+    Shown->SetFocus("group.0");
+    Press(Platform::VK_RIGHT);
+    const int group = Hall.Hall.Mounts.front().Group;
+    OpenHall(Hangar::TabLoadout);
+    EXPECT_EQ(Hall.Hall.Mounts.front().Group, group) << "also when he comes back";
+}
+
 TEST_F(MenuListsTest, ASliderThatIsHeldStillChangesItsValueOnce) {
     OpenHall(Hangar::TabArmour);
     EXPECT_EQ(HoldSlider("armor.head"), 1);
+    EXPECT_TRUE(HallState.Armor.begin()->second.contains("head"));
 
     InHall = false;
     for (const auto& [tab, id] : {std::pair{TabGame, "opt.shake"}, std::pair{TabCamera, "opt.lookYaw"}}) {
