@@ -83,6 +83,7 @@ private:
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);
+    void LieLow(const PilotFrame& now);
     bool LookFor(const PilotFrame& now);
 
     // How he does it.

@@ -11,16 +11,31 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kInTheWaySeconds = 1; ///< That he stands in his leader's line of fire.
+constexpr float kBlockedSeconds = 1;  ///< That he has no shot, before he looks whether he has one at somebody else.
+constexpr float kPassOverSeconds = 6; ///< For so long then.
 
-/// From where he fights somebody whom he is sent at: at the range for it, and past a house that stands there.
-XMFLOAT3 ChaseSpot(const PilotFrame& now, const XMFLOAT3& target, float slack) {
-    const float range = now.World.Directive->ChaseRange, bearing = BearingTo(target, now.Here());
-    const XMFLOAT3 below{target.x, 0, target.z}; // he may jump
-    for (float distance = range; distance > 0; distance -= EnemyPilot::kBoundMeters) {
-        const auto spot = now.World.Snap(Offset(below, bearing, distance, 0), 12);
-        if (spot && GroundDistance(*spot, target) <= range + slack) return *spot;
-    }
-    return Offset(target, bearing, range, 0);
+/// Whether he would stand there before a teammate's guns, or he before his.
+bool IsCrowded(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& place) {
+    const SquadMemberPlan* squad = now.World.Squad;
+    return squad && (IsInLeadersWay(now, target, place) || std::ranges::any_of(squad->Mates, [&](const XMFLOAT3& mate) {
+                         return GroundDistance(mate, place) < squad->Spacing;
+                     }));
+}
+
+/// From where he fights somebody whom he is sent at: at the range for it, beside the others, and past a house that
+/// stands there.
+XMFLOAT3 ChaseSpot(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& place, float slack) {
+    const float range = now.World.Directive->ChaseRange, bearing = BearingTo(place, now.Here());
+    const XMFLOAT3 below{place.x, 0, place.z}; // he may jump
+    std::optional<XMFLOAT3> crowded;
+    for (float distance = range; distance > 0; distance -= EnemyPilot::kBoundMeters)
+        for (const float turn : {0.0f, 8.0f, -8.0f, 16.0f, -16.0f}) {
+            const auto spot = now.World.Snap(Offset(below, bearing + turn, distance, 0), 12);
+            if (!spot || GroundDistance(*spot, place) > range + slack) continue;
+            if (!IsCrowded(now, target, *spot)) return *spot;
+            if (!crowded) crowded = spot;
+        }
+    return crowded.value_or(Offset(place, bearing, range, 0));
 }
 
 } // namespace
@@ -37,6 +52,26 @@ bool EnemyPilot::LookFor(const PilotFrame& now) {
     if (GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
     Legs.Approach(now, Foe.LastKnown, kArrivedMeters);
     return Legs.Active;
+}
+
+/// Somebody could see him, and he may not fire: behind something tall near his post, else at it.
+void EnemyPilot::LieLow(const PilotFrame& now) {
+    if (State == PilotState::SeekCover && Legs.Active) return;
+    if (Cover.Timer <= 0) {
+        Cover.Timer = Tuning.CoverRecheckSeconds;
+        Cover.Covered = FindCover(now.Self, now.World, now.Here(), false).HidesAll();
+        const auto spot = Cover.Covered ? std::nullopt : SearchCover(now.Self, now.World, false);
+        if (spot && GroundDistance(*spot, now.Here()) > 1) {
+            Legs.GoTo(now, *spot);
+            SetState(PilotState::SeekCover, "holds its fire: it looks for cover");
+            return;
+        }
+    }
+    if (Cover.Covered)
+        Legs.Stop();
+    else if (now.World.Directive->Post)
+        GoToPost(now);
+    SetState(PilotState::Engage, Cover.Covered ? "holds its fire, in cover" : "holds its fire");
 }
 
 void EnemyPilot::FollowDirective(const PilotFrame& now) {
@@ -59,6 +94,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         Engaging && !hot &&
         (directive.WeaponsFree || (directive.ReturnFire && Senses.SinceHitTaken < directive.ReturnFireSeconds));
 
+    if (Foe.Seen && (Cover.NoShotFor > kBlockedSeconds || Guns.BlockedFor > kBlockedSeconds))
+        Senses.Remember(Foe.Id).PassedOverFor = kPassOverSeconds;
+
     if (directive.Halt) {
         Legs.Stop();
         Cover.Covered = false;
@@ -68,7 +106,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     const float slack = std::max(directive.ArrivalRadius, 4.0f);
     const bool seeksShot = State == PilotState::Engage && Legs.Active; // first he gets there
     if (Engaging && directive.Chase && !seeksShot && distance > directive.ChaseRange + slack) {
-        Legs.Approach(now, ChaseSpot(now, point, slack), slack);
+        Legs.Approach(now, ChaseSpot(now, *Foe.Target, point, slack), slack);
         if (Legs.Active) {
             Cover.Covered = false;
             become(PilotState::Advance, fmt::format("closing on the target ({:.0f} m)", distance));
@@ -85,6 +123,8 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             return;
         }
     }
+    const bool holdsFire = !directive.WeaponsFree && !directive.ReturnFire;
+    if (Engaging && holdsFire && !hot) return LieLow(now);
     if (Engaging) {
         if (State == PilotState::SeekCover) {
             if (Legs.Active) return;
@@ -127,7 +167,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         return;
     }
 
-    if (directive.Post) GoToPost(now);
+    // He doesn't step out again before he has to.
+    const bool staysHidden = holdsFire && Cover.Covered && directive.Post && now.MayFightAt(now.Here());
+    if (directive.Post && !staysHidden) GoToPost(now);
     if (directive.Post && Legs.Active) {
         Cover.Covered = false;
         become(PilotState::Advance, "to its post");

@@ -10,6 +10,7 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kFarPenalty = 2;
+constexpr float kPassedOverPenalty = 1;
 
 } // namespace
 
@@ -40,6 +41,7 @@ float PilotFoe::ScoreOf(const PilotFrame& now, const WorldMech& mech, const Pilo
             score += tuning.HatchTargetBonus;
         if (mech.Mech->Stance == MechStance::PoweredDown) score += tuning.ShutdownTargetBonus;
     }
+    if (contact.PassedOverFor > 0) score -= kPassedOverPenalty;
     const float distance = GroundDistance(now.Here(), contact.LastPosition);
     score -= distance / std::max(1.0f, tuning.TargetDistanceMeters);
     // One who is led has leave only for those near him.

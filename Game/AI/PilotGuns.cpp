@@ -16,7 +16,13 @@ constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight si
 constexpr float kPatienceSeconds = 2; ///< That he waits for his turn, in a crowd.
 constexpr float kOwnCover = 50;       ///< What stands nearer than this he could walk round.
 constexpr float kOtherPlace = 6;
+constexpr float kBodyReach =
+    10; ///< Nearer to a target's place than this a shot has struck it, whatever it stretched out.
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
+constexpr float kElbowRoom = 5;       ///< From a shot's way to a mech's middle, arms and all.
+constexpr float kArmSide = 3.5f;      ///< From a mech's middle to its guns.
+constexpr float kStray = 1.5f;        ///< Degrees, of a shot from where the gun points.
+constexpr float kMissMeters = 80;     ///< That a shot flies past its target.
 
 bool IsRapid(const WeaponMount& mount) {
     return mount.Def.CooldownSeconds < kRapidSeconds;
@@ -47,6 +53,34 @@ void Pull(WeaponTriggers& triggers, int group) {
                   : triggers.Group2) = true;
 }
 
+/// The way of a shot over the ground.
+struct ShotLine {
+    XMFLOAT3 From;
+    float Heading = 0, Reach = 0;
+    float Width = kElbowRoom; ///< To either side.
+    float Stray = kStray;
+};
+/// Whether the shot could strike a mech at the place.
+bool IsInLine(const ShotLine& shot, const XMFLOAT3& place) {
+    const GroundVector way{place.x - shot.From.x, place.z - shot.From.z};
+    const float along = way.Dot(ForwardOf(shot.Heading)), across = std::abs(way.Dot(RightOf(shot.Heading)));
+    return along > -kElbowRoom && along < shot.Reach &&
+           across < shot.Width + std::max(0.0f, along) * std::tan(shot.Stray * kRadiansPerDegree);
+}
+
+/// The gun points at somebody whom the pilot spares, or past the target at him.
+bool PointsAtMate(const PilotFrame& now, const PilotTarget& target, const WeaponMount& mount) {
+    const SquadMemberPlan* squad = now.World.Squad;
+    if (!squad || squad->Spared.empty()) return false;
+    // All barrels meet where the sight rests: on a mate, if he stands before it.
+    const float distance = GroundDistance(now.Here(), target.Position);
+    const ShotLine sight{now.Here(), now.Self.Mech.SightHeading, distance + kMissMeters};
+    const XMFLOAT3 muzzle = BodyPoint(now.Self.Mech, mount.Slot);
+    const ShotLine shot{muzzle, BearingTo(muzzle, Offset(sight.From, sight.Heading, distance, 0)), sight.Reach};
+    return std::ranges::any_of(squad->Spared,
+                               [&](const XMFLOAT3& mate) { return IsInLine(sight, mate) || IsInLine(shot, mate); });
+}
+
 /// The sight may clear a wall that the muzzle doesn't.
 bool IsLineOfFireFree(const PilotFrame& now, const PilotTarget& target, const WeaponMount& mount) {
     if (!now.World.Collision) return true;
@@ -61,24 +95,25 @@ bool IsLineOfFireFree(const PilotFrame& now, const PilotTarget& target, const We
 
 } // namespace
 
-/// Whether a stray from there at the target could strike somebody at the place.
-static bool Endangers(const PilotFrame& now, const XMFLOAT3& from, const PilotTarget& target, const XMFLOAT3& place) {
-    const float distance = GroundDistance(from, place);
-    if (distance >= GroundDistance(from, target.Position) + target.Radius) return false;
-    const float width = std::atan2(now.Self.Mech.Class.Radius() + 1, distance) * kDegreesPerRadian;
-    const float off = Wrap180(BearingTo(from, place) - BearingTo(from, target.Position));
-    return std::abs(off) < width + now.Tuning.Of(now.Tuning.AimError);
+/// The ways of all his shots from there at the target, strays and those of either arm included.
+static ShotLine AllShots(const PilotFrame& now, const XMFLOAT3& from, const PilotTarget& target) {
+    return {.From = from,
+            .Heading = BearingTo(from, target.Position),
+            .Reach = GroundDistance(from, target.Position) + target.Radius,
+            .Width = kElbowRoom + kArmSide,
+            .Stray = now.Tuning.Of(now.Tuning.AimError)};
 }
 
 bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& from) {
     const SquadMemberPlan* squad = now.World.Squad;
-    return squad && squad->SparesMates &&
-           std::ranges::any_of(squad->Mates, [&](const XMFLOAT3& mate) { return Endangers(now, from, target, mate); });
+    ShotLine shots = AllShots(now, from, target);
+    shots.Reach += kMissMeters;
+    return squad && std::ranges::any_of(squad->Spared, [&](const XMFLOAT3& mate) { return IsInLine(shots, mate); });
 }
 
 bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const XMFLOAT3& place) {
     const SquadMemberPlan* squad = now.World.Squad;
-    return squad && squad->Leader && Endangers(now, *squad->Leader, target, place);
+    return squad && squad->Leader && IsInLine(AllShots(now, *squad->Leader, target), place);
 }
 
 bool HasUsableGun(const PilotSelf& self) {
@@ -142,10 +177,15 @@ void PilotGuns::WatchShots(const PilotFrame& now, const PilotFoe& foe) {
         m_FiredFrom = now.Here();
         m_CoverHits = 0;
     }
-    const float before = std::min(kOwnCover, GroundDistance(now.Here(), foe.LastKnown) / 2);
+    const float distance = GroundDistance(now.Here(), foe.LastKnown);
+    const auto fellShort = [&](const ShotImpact& impact) {
+        const float flight = GroundDistance(now.Here(), impact.Point);
+        // A wreck between them takes as much as a wall does.
+        return impact.HitTarget ? flight < distance - kBodyReach : flight <= std::min(kOwnCover, distance / 2);
+    };
     for (const ShotImpact& impact : now.Self.Weapons.Impacts) {
         if (impact.Melee) continue;
-        if (impact.HitTarget || GroundDistance(now.Here(), impact.Point) > before) {
+        if (!fellShort(impact)) {
             m_CoverHits = 0;
         } else if (m_SinceCoverHit > kTurnSeconds) { // a beam burns on, and a rapid gun fires on
             ++m_CoverHits;
@@ -170,7 +210,6 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
     const bool waits = tuning.Difficulty < 2 && !permit.Kill && squad && squad->SinceMateOpened < kTurnSeconds &&
                        m_HeldFor < kPatienceSeconds;
     const float distance = GroundDistance(now.Here(), foe.LastKnown);
-    const bool endangers = EndangersMate(now, *foe.Target, now.Here());
     bool fired = false, blocked = false, held = false;
     for (const WeaponMount& mount : now.Self.Weapons.Mounts) {
         if (!IsUsableGun(mount) || mount.BeamLeft > 0 || (mount.Cooldown > 0 && !IsRapid(mount))) continue;
@@ -183,7 +222,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
             held = true;
             continue;
         }
-        if (endangers || !IsLineOfFireFree(now, *foe.Target, mount)) {
+        if (PointsAtMate(now, *foe.Target, mount) || !IsLineOfFireFree(now, *foe.Target, mount)) {
             blocked = true;
             continue;
         }
@@ -206,9 +245,9 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
     // At a corner one arm is always blocked. The other one reloads.
     const auto isFree = [&](const WeaponMount& mount) {
         return IsUsableGun(mount) && mount.Cooldown > 0 && distance <= mount.Def.Range &&
-               IsLineOfFireFree(now, *foe.Target, mount);
+               !PointsAtMate(now, *foe.Target, mount) && IsLineOfFireFree(now, *foe.Target, mount);
     };
-    const bool inVain = blocked && (endangers || std::ranges::none_of(now.Self.Weapons.Mounts, isFree));
+    const bool inVain = blocked && std::ranges::none_of(now.Self.Weapons.Mounts, isFree);
     BlockedFor = fired ? 0 : inVain ? BlockedFor + now.Dt : BlockedFor;
 }
 

@@ -119,7 +119,8 @@ struct SquadMemberPlan {
     const DirectX::XMFLOAT3* Leader = nullptr; ///< Whose line of fire they keep free.
     float Spacing = 25;
     float SinceMateOpened = 1e9f; ///< Seconds since somebody else of the squad opened fire.
-    bool SparesMates = false;     ///< His shots would hurt them. Enemies let each other's through.
+    /// Whom his shots would hurt: where they stand, and where they will in a moment. Enemies let each other's through.
+    std::span<const DirectX::XMFLOAT3> Spared;
 };
 
 // ---- One frame -----------------------------------------------------------------------------------------------------

@@ -140,6 +140,7 @@ void PilotSenses::Watch(const PilotFrame& now) {
         contact.SeenFor = contact.Seen ? contact.SeenFor + now.Dt : 0;
         contact.UnseenFor = contact.Seen ? 0 : contact.UnseenFor + now.Dt;
         contact.SinceHitMe += now.Dt;
+        contact.PassedOverFor = std::max(0.0f, contact.PassedOverFor - now.Dt);
     }
 }
 

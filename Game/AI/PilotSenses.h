@@ -18,6 +18,7 @@ struct PilotContact {
     float SinceNews = 1e9f; ///< Since he found out himself where this one was, or that he isn't there any more.
     float Score = 0;
     float SinceHitMe = 1e9f;
+    float PassedOverFor = 0; ///< Seconds for which others come first: his guns had no line to this one.
 
     void PlaceAt(const DirectX::XMFLOAT3& position) {
         Known = true;

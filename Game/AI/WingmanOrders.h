@@ -26,7 +26,8 @@ enum class SquadPace : std::int32_t { Free, Walk, Run };
 struct LeaderState {
     DirectX::XMFLOAT3 Position;
     float Heading = 0;
-    float PaceShare = 0; ///< Of his top speed.
+    float PaceShare = 0;   ///< Of his top speed.
+    GroundVector Velocity; ///< m/s.
     bool ShutDown = false;
     bool Destroyed = false;
 };

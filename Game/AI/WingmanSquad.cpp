@@ -9,6 +9,7 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kNewsSeconds = 6;
+constexpr float kBeamSeconds = 1; ///< That a beam burns: nobody should walk into it.
 
 bool IsContact(WingmanStatus status) {
     return status == WingmanStatus::Find || status == WingmanStatus::Battle;
@@ -137,14 +138,30 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
             if (onHit) onHit(mech, hit, damage, type, weapon);
         };
-        std::vector<XMFLOAT3> mates;
-        if (!frame.Leader.Destroyed) mates.push_back(frame.Leader.Position);
-        for (const auto& other : Members)
-            if (other.get() != &member && other->Mech.CanFight())
-                mates.push_back(other->Mech.Controller.State().Position);
-        const SquadMemberPlan squad{.Mates = mates,
-                                    .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position,
-                                    .SparesMates = FriendlyFireFactor(*frame.Tuning) > 0};
+        std::vector<XMFLOAT3> mates, spared;
+        const auto spare = [&](const XMFLOAT3& place, const GroundVector& velocity) {
+            if (FriendlyFireFactor(*frame.Tuning) <= 0) return;
+            const GroundVector way = velocity * kBeamSeconds;
+            spared.push_back(place);
+            spared.push_back({place.x + way.X, place.y, place.z + way.Z});
+        };
+        if (!frame.Leader.Destroyed) {
+            mates.push_back(frame.Leader.Position);
+            spare(frame.Leader.Position, frame.Leader.Velocity);
+        }
+        for (const auto& other : Members) {
+            if (other.get() == &member) continue;
+            const MechState& mate = other->Mech.Controller.State();
+            if (!other->Mech.CanFight()) {
+                spare(mate.Position, {}); // his wreck would take the shot
+                continue;
+            }
+            const PilotLegs& legs = other->Mech.Pilot.Legs;
+            mates.push_back(legs.Active ? legs.Goal : mate.Position);
+            spare(mate.Position, mate.Velocity());
+        }
+        const SquadMemberPlan squad{
+            .Mates = mates, .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position, .Spared = spared};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
                                .Directive = &member.Directive,

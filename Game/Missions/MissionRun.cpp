@@ -83,12 +83,13 @@ void MissionRun::LoadPlan(const std::string& map) {
     m_Filled = FillPlan || course.IsActive();
     if (FillPlan)
         FillPlan(Plan);
-    else if (course.IsActive()) {
+    else if (course.IsActive())
         CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
-        // A route that nobody drew would take the wingmen away from a pilot whose times count on them.
-        std::vector<RoutePoint>& route = Plan.EnsureTeam(0).Points;
-        if (route == fresh.TeamAt(0).Points) m_OwnRoute = std::exchange(route, {});
-    }
+    // A route that nobody drew would take the wingmen away from a pilot whose times count on them, and before the guns
+    // of an enemy at whom they mustn't fire.
+    const bool stayTogether = FillPlan ? WingmenHoldFire : course.IsActive();
+    if (std::vector<RoutePoint>& route = Plan.EnsureTeam(0).Points; stayTogether && route == fresh.TeamAt(0).Points)
+        m_OwnRoute = std::exchange(route, {});
 }
 
 float MissionRun::MissionMinutes() const {
@@ -250,7 +251,10 @@ bool MissionRun::HasArrived(const WingmanOrders& leg, std::span<const EnemyMech*
 
 void MissionRun::UpdateRoute(Feedback& out) {
     WingmanSquad& squad = m_Rooms.Wingmen.Squad;
-    if (!Route.IsActive()) return;
+    if (!Route.IsActive()) {
+        if (!std::exchange(m_RouteGiven, true) && WingmenHoldFire) squad.Follow(Route.Order);
+        return;
+    }
     const auto setOut = [&] {
         squad.Follow(Route.Order);
         const std::string code =

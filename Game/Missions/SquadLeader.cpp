@@ -15,6 +15,7 @@ WingmenLeader DescribeLeader(const Player& player) {
     leader.State = {.Position = mech.Position,
                     .Heading = mech.LegHeading,
                     .PaceShare = mech.Velocity().Length() / std::max(0.1f, mech.TopSpeed()),
+                    .Velocity = mech.Velocity(),
                     .ShutDown = !player.Mech.Heat.IsRunning() && !mech.Held && !mech.Destroyed,
                     .Destroyed = mech.Destroyed};
     if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {

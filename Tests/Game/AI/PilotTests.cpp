@@ -221,17 +221,26 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
 }
 
 TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {
-    const XMFLOAT3 mate{5, 0, 60};
     const PilotDirective halt{.Halt = true, .WeaponsFree = true};
-    for (const bool spares : {false, true}) {
-        const SquadMemberPlan plan{.Mates = {&mate, 1}, .SparesMates = spares};
+    const struct {
+        XMFLOAT3 Mate;
+        bool Spares, Fires;
+    } kCases[] = {
+        {{5, 0, 60}, false, true},
+        {{5, 0, 60}, true, false},
+        {{0, 0, 190}, true, false}, // behind the target
+        {{6, 0, 2}, true, true},    // at his right elbow: his left arm is free
+    };
+    for (const auto& [mate, spares, fires] : kCases) {
+        SCOPED_TRACE(mate.z);
+        const SquadMemberPlan plan{.Mates = {&mate, 1}, .Spared = {&mate, spares ? 1u : 0u}};
         Encounter fight({0, 0, 150});
         fight.Enemy.Pilot.Directed = true;
         fight.Directive = &halt;
         fight.Squad = &plan;
         fight.Run(10);
         EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
-        EXPECT_EQ(fight.Shots > 0, !spares);
+        EXPECT_EQ(fight.Shots > 0, fires);
     }
 }
 

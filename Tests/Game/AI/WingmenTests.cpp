@@ -9,16 +9,16 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
-/// A leader at the origin who looks along +z, one wingman in his place beside him, and somebody hostile who only stands
-/// there.
+/// A leader at the origin who looks along +z, one wingman or more in their places beside him, and somebody hostile who
+/// only stands there.
 struct Patrol {
-    explicit Patrol(const XMFLOAT3& foe, std::vector<Aabb> boxes = {}) : Boxes(std::move(boxes)) {
+    explicit Patrol(const XMFLOAT3& foe, std::vector<Aabb> boxes = {}, int wingmen = 1) : Boxes(std::move(boxes)) {
         const MechClass medium = StandardClass("Medium");
         BuildBoxColliders(Collision, Boxes);
         Navmesh.Build(Collision, 600, medium);
         Foe.Reset(medium, foe, 180);
         FoeHealth.Reset(medium);
-        Squad.Spawn(1, medium, DefaultLoadout(), Leader, {}, &Navmesh, Tuning, {});
+        Squad.Spawn(wingmen, medium, DefaultLoadout(), Leader, {}, &Navmesh, Tuning, {});
     }
 
     void Run(float seconds, int leaderLock = -1) {
@@ -26,11 +26,12 @@ struct Patrol {
         for (float t = 0; t < seconds; t += kStep) {
             Colliders.Sync(Collision, kFirstEnemyId, Foe.State());
             Colliders.Sync(Collision, Wingman().Id, Wingman().Controller.State());
-            const HostileContact contact{.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth};
+            std::vector<HostileContact> contacts{{.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth}};
+            if (Other) contacts.push_back({.Id = kFirstEnemyId + 1, .Mech = &Other->State(), .Health = &FoeHealth});
             Squad.Update({.Dt = kStep,
                           .Leader = Leader,
                           .LeaderLock = leaderLock,
-                          .Contacts = {&contact, 1},
+                          .Contacts = contacts,
                           .Collision = &Collision,
                           .Navmesh = &Navmesh,
                           .Colliders = &Colliders,
@@ -50,6 +51,7 @@ struct Patrol {
     MechNavmesh Navmesh;
     MechColliders Colliders;
     MechController Foe;
+    std::optional<MechController> Other; ///< Somebody else who is hostile.
     MechHealth FoeHealth;
     LeaderState Leader;
     KyrellWingmenTuning Tuning;
@@ -91,6 +93,39 @@ TEST(Wingmen, HoldTheirFireWhileAStrayCouldStrikeTheirLeader) {
     EXPECT_EQ(patrol.Shots, 0);
     patrol.Leader.Position = Offset(place, line, 60, 40);
     patrol.Run(10);
+    EXPECT_GT(patrol.Shots, 0);
+}
+
+TEST(Wingmen, ShootAtSomebodyElseWhileTheirLeaderStandsBeforeTheirTarget) {
+    Patrol patrol({0, 0, 200});
+    patrol.Squad.Order(SquadOrder::Halt, {}, -1);
+    const XMFLOAT3 place = patrol.Place();
+    patrol.Leader.Position = Offset(place, BearingTo(place, patrol.Foe.State().Position), 60, 0);
+    patrol.Other.emplace().Reset(StandardClass("Medium"), {150, 0, 150}, 180);
+    patrol.Run(15, kFirstEnemyId);
+    EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+}
+
+TEST(Wingmen, FightBesideEachOther) {
+    Patrol patrol({0, 0, 400}, {}, 2);
+    patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+    patrol.Run(40, kFirstEnemyId);
+    const XMFLOAT3& other = patrol.Squad.Members.back()->Mech.Controller.State().Position;
+    EXPECT_GT(std::abs(patrol.Place().x - other.x), 20);
+    EXPECT_LT(GroundDistance(other, patrol.Foe.State().Position), 260);
+}
+
+TEST(Wingmen, HideWhileTheyMustHoldTheirFire) {
+    Patrol patrol({0, 0, 150}, {{{-60, 0, -45}, {-40, 20, -35}}});
+    patrol.Squad.Orders.FireAtWill = false;
+    patrol.Run(20);
+    EXPECT_EQ(patrol.Shots, 0);
+    EXPECT_TRUE(patrol.Wingman().Pilot.Cover.Covered) << patrol.Wingman().Pilot.Status;
+    const XMFLOAT3 hidden = patrol.Place();
+    patrol.Run(20);
+    EXPECT_LT(GroundDistance(patrol.Place(), hidden), 5) << "he doesn't step out again";
+    patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+    patrol.Run(20, kFirstEnemyId);
     EXPECT_GT(patrol.Shots, 0);
 }
 
