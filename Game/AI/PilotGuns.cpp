@@ -218,7 +218,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
         const float shot = ShotHeat(now.Self, mount);
         const bool fits = heat + shot <= tuning.CoolAboveHeat;
         if (!fits && (!IsLastWord(now, permit.Kill) || (heat >= kHotHeat && heat + shot >= 100))) continue;
-        if (waits && mount.SinceShot > kTurnSeconds) {
+        if (waits && mount.SinceShot > kTurnSeconds && !mount.Spinning) {
             held = true;
             continue;
         }

@@ -244,6 +244,15 @@ TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {
     }
 }
 
+TEST(EnemyPilot, SpinsHisGunUpWhileOthersFire) {
+    const SquadMemberPlan plan{.SinceMateOpened = 0};
+    Encounter fight({0, 0, 150});
+    fight.Enemy.Setup(StandardClass("Bulwark"), BulwarkLoadout(), {}, 0, {}, {});
+    fight.Squad = &plan;
+    fight.Run(15);
+    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
+}
+
 TEST(EnemyPilot, FightsOnWithADeadCamera) {
     const PilotSensing sensing;
     for (const float distance : {30.0f, 150.0f}) {
