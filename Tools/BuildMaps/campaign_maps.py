@@ -263,8 +263,8 @@ def hold_the_pumps():
     # dyke's south end and finds him, so that guns and wingmen can't hold the yard alone.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
-    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Heavy", -430, -150, EAST),
-                ("Heavy", -470, 330, EAST), ("Heavy", 450, 10, WEST))
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, -150, EAST),
+                ("Medium", -470, 330, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
@@ -277,7 +277,7 @@ def take_them_back():
     sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
-    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Medium", -130, 80, WEST),
+    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Light", -130, 80, WEST),
                 ("Light", 132, 10, EAST))
     # The way in: along the dyke and its water main, past the last lamps, towards the old outfall.
     sea.track("Road", [(-404, 250), (-399, 60), (-402, -120), (-396, -262), (-330, -312), (-180, -330), (0, -322)], 7,
@@ -357,7 +357,7 @@ def the_other_two():
     sea.start(-330, -475, EAST)
     sea.surroundings("the south dyke", -310, -470, 150, 100)
     sea.enemies(("Bulwark", -360, 100, EAST), ("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST),
-                ("Medium", -380, 190, EAST))
+                ("Heavy", -380, 190, EAST))
     sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Warden", 376, 150, WEST),
                 ("Medium", 380, 200, WEST), faction="authority", first=5)
     for x, z, color in ((-330, 60, (0.1, 0.35, 0.7)), (335, 80, YELLOW)):
@@ -527,8 +527,8 @@ def breakwater():
     # A gun in every other hole: somebody has to stand in the rest. One more, and they hold the wall without the player.
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
-                ("Heavy", 20, 430, SOUTH), ("Heavy", 250, 370, SOUTH), ("Paragon", 280, 385, SOUTH),
-                ("Medium", -60, 450, SOUTH), ("Medium", 60, 400, SOUTH))
+                ("Medium", 20, 430, SOUTH), ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH),
+                ("Medium", -60, 450, SOUTH), ("Light", 60, 400, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
 
 
