@@ -46,6 +46,13 @@ public:
         for (float time = 0; time < seconds && !isDone(); time += kFrame) Frames(1);
         return isDone();
     }
+    /// Lets time pass in a menu.
+    void Wait(float seconds) {
+        SetFixedFrameTime(seconds);
+        Frames(1);
+        SetFixedFrameTime(kFrame);
+        Frames(1);
+    }
     /// Presses a key, and lets it go after some frames.
     void Press(int key, int frames = 1) {
         Post(Platform::WM_KEYDOWN, static_cast<std::uintptr_t>(key));

@@ -46,6 +46,16 @@ void ExpectChoices(PlayedApp& game) {
     EXPECT_EQ(mech.Weapons.Mounts.front().Group, 2);
     ASSERT_TRUE(mech.Paint);
     EXPECT_EQ(game.Menus().Hangar.PaintColour("tide")->x, mech.Paint->x);
+    const auto seesPaint = [&] {
+        return std::ranges::any_of(game.Seen.Items, [&](const auto& part) {
+            return part.VisibleToCamera && part.Color.x == mech.Paint->x && part.Color.y == mech.Paint->y &&
+                   part.Color.z == mech.Paint->z;
+        });
+    };
+    EXPECT_TRUE(seesPaint());
+    game.Press('V');
+    EXPECT_FALSE(seesPaint()) << "from within";
+    game.Press('V');
     EXPECT_TRUE(Braces(game, 'N'));
     EXPECT_FALSE(Braces(game, Platform::VK_SHIFT));
 
@@ -119,8 +129,8 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Press('N');
         game.Click("bind.Brace.k.0");
         EXPECT_TRUE(game.Input().IsCapturing());
-        EXPECT_TRUE(game.WaitFor([&] { return !game.Input().IsCapturing(); }, 7))
-            << "who presses nothing keeps his key";
+        game.Wait(7);
+        EXPECT_FALSE(game.Input().IsCapturing()) << "who presses nothing keeps his key";
         const Engine::InputAction &drive = *game.Input().FindAction("Drive"),
                                   &crouch = *game.Input().FindAction("Crouch");
         game.Click("bind.Drive.k.0");
@@ -217,6 +227,8 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
     PlayedApp::Play({}, [](PlayedApp& game) {
         Sortie& sortie = game.Stage().Sortie;
         const MissionState& mission = sortie.Mission.State;
+        const PlayerView& view = game.Stage().Seat.View;
+        const ControlProfileList& profiles = sortie.You.Controls.Profiles;
         game.Settings().Options.Gameplay.MissionStart = 2; // at once
         const auto lose = [&] {
             sortie.You.Mech.Health.Destroyed = true;
@@ -234,6 +246,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         for (int attempt = 0; attempt < 2; ++attempt) {
             Launch(game);
             ASSERT_TRUE(game.Menus().Campaign.Running);
+            EXPECT_EQ(view.GetProfileTuning().Distance, profiles.CurrentProfile()->Camera.Distance);
             const float heading = sortie.You.Mech.Controller.State().TorsoHeading;
             game.MoveMouse(50, 0, 4);
             EXPECT_GT(sortie.You.Mech.Controller.State().TorsoHeading, heading + 2) << "without a click";
@@ -244,6 +257,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Press('T');
         game.Frames(15);
         EXPECT_EQ(game.HandWork, "CycleSensors");
+        EXPECT_TRUE(view.InCockpit());
         LeaveByPauseMenu(game, true);
         game.Click("campaign");
         game.Click("launch");
@@ -252,6 +266,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Click("mainMenu");
         game.Click("provingGround");
         EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
+        EXPECT_TRUE(view.InCockpit()) << "as he left it, whatever the title showed";
     });
 }
 
@@ -409,6 +424,16 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.Press(Platform::VK_ESCAPE);
         game.Press('X');
 
+        // The click that brings the mouse back doesn't fire.
+        const int& loaded = own.Weapons.Mounts.front().Loaded;
+        const int before = loaded;
+        game.ReleaseMouse();
+        game.PressMouse(5);
+        EXPECT_TRUE(game.IsMouseCaptured());
+        EXPECT_EQ(loaded, before);
+        game.PressMouse(5);
+        EXPECT_LT(loaded, before);
+
         game.Press('L');
         game.Frames(15); // until the torso has come to rest
         const float rest = mech.TorsoHeading;
@@ -419,16 +444,24 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         const CockpitControlState& hands = seat.Cockpit.Hands;
         const ControlDeflections& controls = seat.Cockpit.Controls;
         EXPECT_TRUE(game.WaitFor([&] { return !hands.HandBusy(0) && !hands.HandBusy(1); }));
+        const float shake = view.Shake.Trauma;
+        game.Settings().CameraShake = 0; // who gets sick of it
         Feedback news;
+        news.Shakes = 1;
+        game.Stage().PassOn(news);
+        EXPECT_EQ(view.Shake.Trauma, shake);
+        game.Settings().CameraShake = 1;
         news.Shakes = 1;
         news.Jolts = {1};
         news.Works = {"OrderRally"};
         news.Landed = {{.Damage = 5}};
+        news.Radio = true;
         news.Rumbles = {{.Low = 1, .High = 1, .Seconds = 1}};
         game.HandWork.clear();
         game.Stage().PassOn(news);
         EXPECT_TRUE(news.Jolts.empty()) << "it is told once";
         EXPECT_EQ(pad.RumbleLow, 1);
+        EXPECT_NE(own.Sounds.EventSummary().find("RadioBlip"), std::string::npos);
         EXPECT_TRUE(game.Stage().Sortie.You.Hits.Reticle.Active);
         game.Frames(2);
         EXPECT_GT(view.Shake.Trauma, 0);
@@ -467,10 +500,18 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.Frames(2);
         EXPECT_NE(controls.Grips[0], grip) << "each class has its own";
         EXPECT_TRUE(cuts(Platform::VK_F1 + 2));
-        const CockpitCamera& lens = seat.Cameras.Cockpit().Cameras.front();
-        seat.Cameras.Health.SetHealth(lens.Id, 0);
+
+        // Hits cost him his cameras, too. Without them he picks no target.
+        const std::vector<CockpitCamera>& lenses = seat.Cameras.Cockpit().Cameras;
+        own.Health.DamageStructure(lenses.front().Section, 1);
+        game.Frames(1);
+        EXPECT_LT(seat.Cameras.Health.Fraction(lenses.front().Id), 1);
+        for (const CockpitCamera& lens : lenses) seat.Cameras.Health.SetHealth(lens.Id, 0);
+        game.Frames(2);
+        EXPECT_TRUE(own.IsCameraLost(lenses.front()));
+        EXPECT_FALSE(own.Sight.Lock);
         game.Press(Platform::VK_F1 + 6);
-        EXPECT_FALSE(seat.Cameras.Health.IsLost(lens)) << "a repaired mech sees";
+        EXPECT_FALSE(own.IsCameraLost(lenses.front())) << "a repaired mech sees";
     });
 }
 

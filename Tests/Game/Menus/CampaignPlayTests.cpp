@@ -104,6 +104,9 @@ TEST(CampaignPlayTest, AWonMissionStaysWonAndThePilotHasHisOwnMechBack) {
     game.Campaign.RecordResult(round.Mission);
     game.Campaign.Leave(round);
     EXPECT_EQ(round.You.Mech.Class().Name, game.OwnMech);
+    EXPECT_TRUE(round.IsFreePlay());
+    EXPECT_FALSE(round.Mission.FillPlan);
+    EXPECT_TRUE(round.Sides.Loadout.empty());
 
     CampaignRun nextStart(game.Options);
     nextStart.Load();
@@ -136,10 +139,13 @@ TEST(CampaignPlayTest, TheMechStartsUpAsItsSideDoes) {
     };
     CampaignMission mission = *game.Mission;
     mission.Sides = MissionSides{.Player = "corvane", .Enemy = "greyline"};
+    mission.WingmenHoldFire = true;
     game.Campaign.Begin(mission, round);
     EXPECT_TRUE(startsLike("corvane"));
+    EXPECT_TRUE(round.Mission.WingmenHoldFire);
     game.Campaign.Leave(round);
     EXPECT_TRUE(startsLike("greyline"));
+    EXPECT_FALSE(round.Mission.WingmenHoldFire);
 }
 
 TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {

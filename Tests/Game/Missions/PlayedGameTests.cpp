@@ -206,7 +206,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_TRUE(grab());
     you.Mech.Health.Structure[MechSection::LeftArm] = 0;
     pilot.Press("");
-    EXPECT_FALSE(you.Claw.Grab.IsHolding());
+    EXPECT_FALSE(you.Claw.Grab.IsHolding() || grab());
     you.Repair();
     EXPECT_TRUE(grab()) << pilot.Texts;
     game.Round.LoadMap("LanternHill");
@@ -235,9 +235,13 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     ASSERT_FALSE(game.Round.Units.Manager.Units.empty());
     GroundUnit& turret = *game.Round.Units.Manager.Units.front();
     turret.ApplyHit({.Section = MechSection::CenterTorso}, 5000, DamageType::Ballistic);
-    EXPECT_TRUE(turret.Destroyed);
+    pilot.Press("");
+    EXPECT_TRUE(game.Round.Field.Find(turret.Id)->IsDestroyed());
     pilot.Press("F7");
     EXPECT_FALSE(turret.Destroyed);
+    you.Mech.PlaceAt({turret.Position.x, 0, turret.Position.z - 15}, 0);
+    pilot.Press("W", 10);
+    EXPECT_LT(pilot.Mech().Position.z, turret.Position.z) << "no way through it";
 }
 
 TEST(PlayedGame, ClassicControlsOnTheRange) {
@@ -367,6 +371,7 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     you.Mech.Heat.Heat = 50;
     pilot.Press("F7");
     EXPECT_TRUE(pilot.HasRead("Dummies reset, your mech repaired"));
+    EXPECT_TRUE(game.Round.Range.Record.Log.Lines.empty());
     EXPECT_EQ(shield(), whole);
     EXPECT_EQ(StrengthOf(you.Mech.Health), unhurt);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
@@ -442,6 +447,17 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     pilot.Press("");
     EXPECT_EQ(mission.State.TimeLeft, 78 * 60) << "the course's own, and time to get there";
     mission.LaunchMission(true, game.Said);
+
+    // His wingmen listen and answer. A tap says the last order again.
+    const WingmanSquad& squad = game.Round.Wingmen.Squad;
+    pilot.Press("4", 1);
+    EXPECT_TRUE(pilot.HasRead("Wingman")) << pilot.Texts;
+    pilot.Press("2");
+    pilot.Press("Mouse.Middle", 0.1f);
+    pilot.Press("");
+    EXPECT_TRUE(pilot.Worked.contains("OrderRally"));
+    pilot.Press(".");
+    EXPECT_EQ(squad.Selected, 1);
 
     goTo(-820, -330);
     pilot.Press("W", 5);
