@@ -263,7 +263,7 @@ def hold_the_pumps():
     # dyke's south end and finds him, so that guns and wingmen can't hold the yard alone.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
-    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Medium", -430, -150, EAST),
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Heavy", -430, -150, EAST),
                 ("Medium", -470, 330, EAST), ("Heavy", 450, 10, WEST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
