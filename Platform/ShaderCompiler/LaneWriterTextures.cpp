@@ -184,6 +184,14 @@ void LaneWriter::WriteSample(const Instruction& instruction) {
         return;
     }
 
+    if (m_Pairs && image.Dimension == spv::Dim3D && op == spv::OpImageSampleExplicitLod && !operands.Offset &&
+        !operands.Dx && m_Module.ConstantBits(operands.Level) == 0u) {
+        ForEachView(handle, fmt::format("F o[4]; samplevolume(view, {}, {}, {}, {}, o); {}", sampler,
+                                        Wide(coordinates[0]), Wide(coordinates[1]), Wide(coordinates[2]), results));
+        DefineAll(instruction, value);
+        return;
+    }
+
     std::string code = "Query q; F o[4];\n";
     for (int i = 0; i < dimensions; ++i) code += fmt::format("q.Coordinates[{}] = {}; ", i, Wide(coordinates[i]));
     if (image.Arrayed) code += fmt::format("q.Slice = {}; q.Arrayed = true; ", Wide(coordinates[dimensions]));

@@ -214,6 +214,53 @@ OP void sampletop(const Rows& rows, const ResourceView& view, const SamplerState
     }
 }
 
+typedef std::int16_t Half8 __attribute__((vector_size(16)));
+
+/// A filtered sample of a volume. Its texels are mostly larger than pixels, as a room's light is: all lanes then lie
+/// between the same eight.
+static void samplevolume(const ResourceView& view, const SamplerState& sampler, F x, F y, F z, F o[4]) {
+    const auto clamps = [&](Address mode) { return mode == Address::Clamp; };
+    const TextureLevel& top = view.Levels[0];
+    const bool isPlain = view.Kind == ViewKind::Texture3D && view.Format == kFourHalves && view.LevelCount == 1 &&
+                         top.Width > 1 && top.Height > 1 && top.Depth > 1 && sampler.Minify == Filter::Linear &&
+                         sampler.Magnify == Filter::Linear && clamps(sampler.U) && clamps(sampler.V) &&
+                         clamps(sampler.W);
+    Query query;
+    query.Coordinates[0] = x, query.Coordinates[1] = y, query.Coordinates[2] = z;
+    query.Choice = LevelChoice::Level;
+    I corner = {};
+    const auto find = [&](F place, std::uint32_t size, std::uint64_t pitch) {
+        const F in = minn(maxn(place * float(int(size)) - 0.5f, F{}), V(float(int(size - 1))));
+        const I first = mini(truncate(in), V(int(size - 2)));
+        corner += first * int(pitch);
+        return in - itof(first);
+    };
+    if (isPlain)
+        x = find(x, top.Width, 8), y = find(y, top.Height, top.RowPitch), z = find(z, top.Depth, top.SlicePitch);
+    if (__builtin_expect(!isPlain || any(corner ^ V(corner[0])), false)) {
+        sample(view, sampler, query, o);
+        return;
+    }
+    // Two neighbours along x at a time, each with its four components.
+    const auto load = [&](std::uint64_t offset) {
+        Half8 texels;
+        __builtin_memcpy(&texels, reinterpret_cast<Bytes>(top.Data) + corner[0] + offset, sizeof texels);
+        return __builtin_ia32_vcvtph2ps256(texels);
+    };
+    const Float8 first = load(0), below = load(top.RowPitch), behind = load(top.SlicePitch),
+                 last = load(top.RowPitch + top.SlicePitch);
+    // What the light gains along y, along z and along both.
+    const Float8 gains[] = {first, below - first, behind - first, last - below - behind + first};
+    const F yz = y * z;
+    for (int i = 0; i < 4; ++i) {
+        const auto at = [&](int side) {
+            const int k = i + side * 4;
+            return gains[0][k] + y * gains[1][k] + z * gains[2][k] + yz * gains[3][k];
+        };
+        o[i] = lerp(at(0), at(1), x);
+    }
+}
+
 /// Writes texels of a texture's first level.
 OP void store2d(const Rows& rows, const ResourceView& view, I x, I y, const F o[4], std::uint32_t lanes) {
     const bool isQuick = rows.Format == kFourHalves || rows.Format == kTwoHalves || rows.Format == kFloat;

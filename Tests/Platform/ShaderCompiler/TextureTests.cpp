@@ -271,10 +271,10 @@ TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
     TestShader shader("cs_5_1", R"(
         Texture3D<float4> image : register(t0); SamplerState quick : register(s0); SamplerState slow : register(s1);
         StructuredBuffer<float3> places : register(t1); RWStructuredBuffer<float4> results : register(u0);
-        [numthreads(64, 1, 1)] void Main(uint id : SV_GroupIndex)
+        [numthreads(8, 1, 1)] void Main(uint3 id : SV_DispatchThreadID)
         {
-            results[id] = image.SampleLevel(quick, places[id], 0);
-            results[id + 64] = image.SampleLevel(slow, places[id], 0);
+            results[id.x] = image.SampleLevel(quick, places[id.x], 0);
+            results[id.x + 64] = image.SampleLevel(slow, places[id.x], 0);
         })");
     std::mt19937 random(7);
     std::vector<std::uint16_t> texels(6 * 5 * 3 * 4);
@@ -289,6 +289,9 @@ TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
     for (auto& place : places)
         for (float& x : place) x = float(random() % 1001) / 1000;
     places[0] = {0, 0, 0}, places[1] = {1, 1, 1};
+    // The second half lies between the same texels.
+    for (int i = 32; i < 64; ++i)
+        for (float& x : places[i]) x = 0.6f + 0.05f * x;
     // Up to the edges a mirrored texture is the same as a clamped one, but goes the general way.
     SamplerState clamped, mirrored;
     mirrored.U = mirrored.V = mirrored.W = Address::Mirror;
@@ -298,7 +301,7 @@ TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
     shader.Bind(ResourceKind::Sampler, 1, &mirrored);
     shader.BindBuffer(ResourceKind::ShaderResource, 1, places);
     shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
-    shader.Dispatch();
+    shader.Dispatch(8);
     for (int i = 0; i < 64; ++i)
         for (int j = 0; j < 4; ++j) ASSERT_NEAR(results[i][j], results[i + 64][j], 1e-5) << "place " << i;
 }
