@@ -228,10 +228,44 @@ static void trace(const ShaderContext& context, Rays& rays, F word, I m, Hits& h
 
 } // namespace
 
+#if SHADER_LANES == 16
+/// Four words of a raw buffer for each lane, wherever they lie.
+static void fetchwords(const ResourceView& view, I index, F o[4]) {
+    typedef float Four __attribute__((vector_size(16)));
+    const I there = ltu(index, V(int(view.Size / 16)));
+    const Bytes data = any(there) ? reinterpret_cast<Bytes>(view.Data) : kZeros;
+    alignas(64) int offsets[16];
+    *reinterpret_cast<I*>(offsets) = (index & there) * 16;
+    // Every fourth lane together: what is left is to turn over four by four words.
+    const auto load = [&](int first) {
+        const auto pair = [&](int lane) {
+            Four a, b;
+            __builtin_memcpy(&a, data + offsets[lane], sizeof a);
+            __builtin_memcpy(&b, data + offsets[lane + 4], sizeof b);
+            return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7);
+        };
+        return join(pair(first), pair(first + 8));
+    };
+    const F rows[] = {load(0), load(1), load(2), load(3)};
+    constexpr I kLow = {0, 16, 1, 17, 4, 20, 5, 21, 8, 24, 9, 25, 12, 28, 13, 29};
+    constexpr I kPairs = {0, 1, 16, 17, 4, 5, 20, 21, 8, 9, 24, 25, 12, 13, 28, 29};
+    for (int i = 0; i < 2; ++i) {
+        const F left = __builtin_shuffle(rows[0], rows[1], kLow + i * 2),
+                right = __builtin_shuffle(rows[2], rows[3], kLow + i * 2);
+        o[i * 2] = F(I(__builtin_shuffle(left, right, kPairs)) & there);
+        o[i * 2 + 1] = F(I(__builtin_shuffle(left, right, kPairs + 2)) & there);
+    }
+}
+#endif
+
 /// Four words of a raw buffer, or a texel of a typed one.
 static inline void fetch(const ResourceView& view, I index, I m, F o[4]) {
     constexpr int kTypeless = 39;
-    if (view.Kind != ViewKind::Buffer || (view.Format != 0 && view.Format != kTypeless) || !agree(index, m)) {
+    const bool isRaw = view.Kind == ViewKind::Buffer && (view.Format == 0 || view.Format == kTypeless);
+    if (!isRaw || !agree(index, m)) {
+#if SHADER_LANES == 16
+        if (isRaw) return fetchwords(view, index, o);
+#endif
         fetch(view, Place{index, V(0), V(0), V(0)}, o);
         return;
     }
