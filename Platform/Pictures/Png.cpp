@@ -1,6 +1,7 @@
 #include "Platform/Pictures/Formats.h"
 
 #include <png.h>
+#include <zlib.h>
 
 #include <csetjmp>
 #include <cstdio>
@@ -88,7 +89,11 @@ struct Writer {
 bool Encode(png_structp png, png_infop info, std::FILE* file, const PictureRows& picture) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_init_io(png, file);
-    png_set_compression_level(png, 3);
+    // Each pixel beside the one before, and runs of the same differences: about as small as with every filter tried, in
+    // a third of the time.
+    png_set_filter(png, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB);
+    png_set_compression_level(png, 1);
+    png_set_compression_strategy(png, Z_RLE);
     png_set_IHDR(png, info, picture.Width, picture.Height, 8, PNG_COLOR_TYPE_RGB_ALPHA, PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_write_info(png, info);
