@@ -38,7 +38,8 @@ GameStep GameStage::BeginStep(float dt, Feedback& feedback) {
 
 MechInput GameStage::ReadDrive(const GameStep& step) {
     Player& you = Sortie.You;
-    MechInput drive = Sortie.ReadDrive(step, [&](MechInput& input) { Seat.View.LookAround(step, you, input); });
+    MechInput drive =
+        Sortie.ReadDrive(step, [&](MechInput& input) { Seat.View.LookAround(step, you, Sortie.Field, input); });
     Seat.Cockpit.PlayCockpitBeats(step, you, drive);
     return drive;
 }

@@ -98,7 +98,8 @@ void LookControls::SetPadLayer(bool up, PadLayer& layer, Engine::InputSystem& in
 /// About a mech that stands, the look turns the camera instead of the torso.
 void LookControls::OrbitStandingMech(const GameStep& step, const MechState& mech, ChaseCamera& camera, bool layerUp,
                                      MechInput& drive) const {
-    const bool idle = m_Player.Camera.IdleOrbit && !layerUp && ShouldIdleOrbit(drive, mech, camera.Tuning);
+    const bool allowed = m_Player.Camera.IdleOrbit && !layerUp && (!KeepsAim || m_Options.Orbit);
+    const bool idle = allowed && ShouldIdleOrbit(drive, mech, camera.Tuning);
     camera.CountIdle(step.Dt, idle);
     if (!camera.Idle.Orbiting) return;
     if (m_Options.Orbit) {

@@ -21,6 +21,8 @@ public:
     /// Whether the player asks for the other view in this frame.
     bool TogglesView(const Engine::InputSystem& input) const;
 
+    bool KeepsAim = false; ///< The look stays the torso's while the mech stands, too.
+
 private:
     void ReadFreeLookKey(const GameStep& step, bool inCockpit);
     void ReadGestures(const GameStep& step, float holdSeconds, bool inCockpit);

@@ -71,7 +71,9 @@ void PlayerView::SwitchCamera(int direction, const PlayerMech& mech) {
     LogGame("Camera: {}", label.empty() ? "the aiming camera" : label);
 }
 
-void PlayerView::LookAround(const GameStep& step, Player& player, MechInput& drive) {
+void PlayerView::LookAround(const GameStep& step, Player& player, const Battlefield& battlefield, MechInput& drive) {
+    // The Kyrell controls have no brace that would keep the aim of who stands and fights.
+    m_Look.KeepsAim = player.IsKyrell() && battlefield.HasEnemies();
     m_Look.Update(step, player.Mech.Controller.State(), Chase, player.Controls.Layer, drive);
 }
 

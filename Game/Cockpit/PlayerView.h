@@ -34,7 +34,7 @@ public:
     /// Zoom, the switch between chase and cockpit, and the cockpit's cameras and side screens.
     void UpdateViewControls(const GameStep& step, const Player& player);
     /// Before the step: a look that is for the pilot's head, or for the camera about a standing mech, leaves the drive.
-    void LookAround(const GameStep& step, Player& player, MechInput& drive);
+    void LookAround(const GameStep& step, Player& player, const Battlefield& battlefield, MechInput& drive);
     /// Shakes and jolts of a step.
     void Feel(const Feedback& feedback);
     /// Follows the mech, after its step.

@@ -72,6 +72,13 @@ const Fighter* Battlefield::Find(int id) const {
     return found != m_Fighters.end() ? &*found : nullptr;
 }
 
+bool Battlefield::HasEnemies() const {
+    return std::ranges::any_of(m_Fighters, [](const Fighter& fighter) {
+        const bool takesPart = fighter.Kind == FighterKind::Enemy || fighter.Kind == FighterKind::Unit;
+        return takesPart && fighter.Hostile && !fighter.IsDestroyed();
+    });
+}
+
 void Battlefield::CollectObstacles(int id, std::vector<Aabb>& obstacles) const {
     obstacles.assign(World.Obstacles.begin(), World.Obstacles.end());
     for (const Fighter& fighter : m_Fighters)

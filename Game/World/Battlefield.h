@@ -54,6 +54,8 @@ public:
     std::span<const Fighter> Fighters() const { return m_Fighters; }
     /// Null for ids that nobody has.
     const Fighter* Find(int id) const;
+    /// Whether somebody still stands who is hostile to the player's side. Dummies aren't.
+    bool HasEnemies() const;
 
     /// What blocks a mech: the level and everybody else.
     void CollectObstacles(int id, std::vector<Aabb>& obstacles) const;

@@ -247,9 +247,12 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
             Launch(game);
             ASSERT_TRUE(game.Menus().Campaign.Running);
             EXPECT_EQ(view.GetProfileTuning().Distance, profiles.CurrentProfile()->Camera.Distance);
+            game.Press('V');
+            game.Frames(30); // a mech that stands
             const float heading = sortie.You.Mech.Controller.State().TorsoHeading;
             game.MoveMouse(50, 0, 4);
-            EXPECT_GT(sortie.You.Mech.Controller.State().TorsoHeading, heading + 2) << "without a click";
+            EXPECT_GT(sortie.You.Mech.Controller.State().TorsoHeading, heading + 2)
+                << "without a click, from behind as from the cockpit";
             lose();
         }
         Launch(game);
