@@ -29,10 +29,13 @@ std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
     const bool senses = readouts.Sensors && readouts.SensorTuning;
     if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
     if (inputs.Suppressed) return {};
+    constexpr int kWithKeys = 1, kHidden = 2;
+    const int page = readouts.Kyrell->HudPage();
+    if (inputs.OnScreens)
+        return inputs.Hints && page == kWithKeys ? std::vector<Rect>{DrawKyrellKeys(inputs)} : std::vector<Rect>{};
     if (senses && readouts.ShowsSight()) DrawContactMarkers(readouts, inputs.Context);
 
-    constexpr int kHidden = 2;
-    if (readouts.Kyrell->HudPage() == kHidden) return {};
+    if (page == kHidden) return {};
     std::vector<Rect> places{DrawKyrellPanel(inputs)};
     if (inputs.Hints) places.push_back(DrawKyrellKeys(inputs));
     return places;

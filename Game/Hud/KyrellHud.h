@@ -22,6 +22,7 @@ struct KyrellHudInputs {
     float Bottom = 0;           ///< Pixels: there the panel should end.
     bool MouseCaptured = true;
     bool Hints = true;       ///< The options allow key hints.
+    bool OnScreens = false;  ///< The cockpit's screens tell the rest: only the keys are drawn, for who asks for them.
     bool Suppressed = false; ///< Only the wheel and the dark of the thermal sight are drawn.
 };
 

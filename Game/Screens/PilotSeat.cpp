@@ -11,6 +11,7 @@
 #include "Mech/GameLog.h"
 #include "Missions/Sortie.h"
 #include "Missions/SquadLeader.h"
+#include "Screens/ScreenPanels.h"
 #include "Screens/WarningLamps.h"
 
 #include <algorithm>
@@ -128,7 +129,8 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Con
                                  .Bottom = m_Hud.Layout.Power.Y,
                                  .MouseCaptured = step.MouseAims || step.Scripted,
                                  .Hints = m_Settings.Options.Hud.Hints,
-                                 .Suppressed = onScreens || !HasKyrellHud(sortie.You)});
+                                 .OnScreens = onScreens,
+                                 .Suppressed = !HasKyrellHud(sortie.You)});
     m_Notes.push_back(m_RearFeed);
 }
 
@@ -163,18 +165,20 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     panels.push_back(m_Sight);
     if (!onScreens) panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
-    m_Notes.push_back(
-        DrawCourseHud({.Triggers = sortie.Course.Triggers,
-                       .Runner = sortie.Course.Runner,
-                       .Player = player.Mech.Controller.State().Position,
-                       .Camera = View.Camera,
-                       .Picture = onScreens ? Displays.MainScreenRect()
-                                            : Engine::UI::Rect{0, 0, context.ViewWidth, context.ViewHeight},
-                       .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
-                       .ShowWindow = !onScreens && middleFree,
-                       .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
-                       .Panels = panels},
-                      context));
+    // Where the main screen has no picture yet, there is nothing to name.
+    if (!onScreens || MainScreenBootFade(player.Mech.Heat.Startup) >= 1)
+        m_Notes.push_back(
+            DrawCourseHud({.Triggers = sortie.Course.Triggers,
+                           .Runner = sortie.Course.Runner,
+                           .Player = player.Mech.Controller.State().Position,
+                           .Camera = View.Camera,
+                           .Picture = onScreens ? Displays.MainScreenRect()
+                                                : Engine::UI::Rect{0, 0, context.ViewWidth, context.ViewHeight},
+                           .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
+                           .ShowWindow = !onScreens && middleFree,
+                           .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
+                           .Panels = panels},
+                          context));
     Overlay.Loss = player.Fate;
     if (!player.Fate.empty() && !sortie.Mission.IsActive()) // no debrief will take him on
         Overlay.Loss += ". " + step.Input.BindingText("ResetDummies", false) + ": start again";
