@@ -21,6 +21,7 @@ struct BriefingMapObject {
     float Yaw = 0;
     DirectX::XMFLOAT4 Colour{0.5f, 0.5f, 0.5f, 1};
     bool Solid = false; ///< No team can be sent there.
+    std::string Side;   ///< Whose a unit is that the player's side doesn't fight: "ours" or "neutral".
 
     /// The footprint along the map's axes: things that stand across are turned, others drawn straight.
     DirectX::XMFLOAT2 Footprint() const;

@@ -1,6 +1,7 @@
 #include "Screens/MissionBriefing.h"
 
 #include "Core/Files.h"
+#include "Factions/FactionTag.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/MissionText.h"
 #include "Missions/Sortie.h"
@@ -35,6 +36,11 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
     return sightings;
 }
 
+/// Nothing for the enemy's.
+std::string_view SideOnMap(Relation relation) {
+    return relation == Relation::Allied ? "ours" : relation == Relation::Neutral ? "neutral" : "";
+}
+
 } // namespace
 
 void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
@@ -45,9 +51,12 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     if (plans && mission.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
 
     BriefingMapObjects objects = CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans);
+    for (BriefingMapObject& object : objects.Objects)
+        if (const std::string faction = FactionTagOf(object.Name); !faction.empty())
+            object.Side = SideOnMap(sortie.Sides.Between(sortie.Sides.Current.Player, faction));
     // An enemy whom no marker of the map brought is known, too.
     const auto isEnemy = [](const BriefingMapObject& object) {
-        return ClassifyMapObject(object) == MapObjectKind::EnemyUnit;
+        return ClassifyMapObject(object) == MapObjectKind::EnemyUnit && object.Side.empty();
     };
     if (plans && std::ranges::none_of(objects.Objects, isEnemy))
         for (const EnemyMech* mech : sortie.Enemies.Mechs())
@@ -126,6 +135,9 @@ void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat,
 /// On the cockpit's main screen when the pilot sees all of it; where a cabin has none, on one that hangs in it.
 void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context) {
     m_Screen.Place = BriefingScreen::Layout::Full;
+    // Behind the debrief the cockpit's screens and lamps stay as they were.
+    if (m_Screen.Map.Mode == BriefingMode::Debrief && seat.Displays.CarryHud(seat.View))
+        seat.Draw(step, sortie, context);
     if (m_Screen.Map.Mode != BriefingMode::Briefing || !seat.View.InCockpit()) return;
     seat.View.Follow(step.Dt, sortie.You, sortie.Field);
 
