@@ -211,11 +211,15 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
     if (incoming.Attacker == kPlayerId) out.MarkHit(DescribeLanded(hit, result));
 
     const std::string_view section = SectionName(hit.Where.Section), facing = FacingName(hit.Where.Facing);
-    if (!beam || result.SectionDestroyed)
-        out.Say(fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
-                            friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
-                            result.SectionDestroyed ? ", section destroyed" : "",
-                            result.MechDestroyed && wasAlive ? ", WINGMAN DESTROYED" : ""));
+    const bool dies = result.MechDestroyed && wasAlive;
+    std::string line =
+        fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
+                    friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
+                    result.SectionDestroyed ? ", section destroyed" : "", dies ? ", WINGMAN DESTROYED" : "");
+    if (dies || result.SectionDestroyed)
+        out.Say(std::move(line));
+    else if (!beam)
+        out.Mention(std::move(line));
     else if (!friendly && hit.IsWhole())
         LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
                 result.ArmourTaken, result.StructureTaken);

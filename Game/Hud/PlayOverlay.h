@@ -47,6 +47,7 @@ public:
 private:
     std::string m_Status;
     float m_StatusSeconds = 0;
+    bool m_IsMention = false;
     float m_UnlockBanner = 0; ///< Seconds left.
     Engine::UI::TextCache m_Texts;
 };

@@ -10,4 +10,12 @@ void Feedback::Say(std::string text, float seconds) {
 void Feedback::Show(std::string text, float seconds) {
     Status = std::move(text);
     StatusSeconds = seconds;
+    IsMention = false;
+}
+
+void Feedback::Mention(std::string text) {
+    const bool saysMore = StatusSeconds > 0 && !IsMention;
+    if (saysMore) return LogGame("{}", text);
+    Say(std::move(text));
+    IsMention = true;
 }

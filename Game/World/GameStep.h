@@ -27,6 +27,8 @@ public:
     void Say(std::string text, float seconds = 2.5f);
     /// Shows it without a word in the log.
     void Show(std::string text, float seconds);
+    /// Says what a fight brings all the time: it gives way to every other line, and covers none.
+    void Mention(std::string text);
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
     /// Shakes the view by 0..1.
     void Shake(float amount) { Shakes += amount > 0 ? amount : 0; }
@@ -41,6 +43,7 @@ public:
 
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
+    bool IsMention = false;  ///< The status is nothing more.
     std::vector<PadRumble> Rumbles;
     std::vector<StruckTarget> Struck;
     float Shakes = 0;

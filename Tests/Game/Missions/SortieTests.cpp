@@ -246,10 +246,14 @@ TEST(SortieTest, AWingmanDiesOnce) {
     Hit where;
     where.TargetId = game.Round.Wingmen.Squad.Members[0]->Mech.Id;
     where.Section = MechSection::CenterTorso;
-    for (const bool dies : {true, false}) {
+    const auto strike = [&] {
         game.Round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kFirstEnemyId}, game.Said);
-        EXPECT_EQ(game.Said.Status.ends_with("WINGMAN DESTROYED"), dies) << game.Said.Status;
-    }
+        return game.Said.Status.ends_with("WINGMAN DESTROYED");
+    };
+    EXPECT_TRUE(strike());
+    EXPECT_TRUE(strike()) << "a mere hit covers no news: " << game.Said.Status;
+    game.Said = {};
+    EXPECT_FALSE(strike()) << game.Said.Status;
     EXPECT_EQ(game.Round.Wingmen.Lost, 1);
 }
 
