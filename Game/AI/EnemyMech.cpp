@@ -46,6 +46,7 @@ void EnemyMech::Rebuild(const XMFLOAT3& briefed) {
 
     Pilot.Brief(Seed, briefed);
     Orders = {};
+    AwareFor = 0;
     Eye = {};
     EyeTarget.reset();
     Cockpit = Pilot.Tuning.Seated ? std::make_unique<ClassCockpit>(Controller.State(), Health, Seed + 1900) : nullptr;

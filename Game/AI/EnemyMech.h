@@ -61,6 +61,7 @@ public:
     ClawGrab Claw;
     EnemyPilot Pilot;
     PilotOrders Orders; ///< Of the last frame.
+    float AwareFor = 0; ///< Seconds since the pilot first knew of an enemy.
     std::array<SectionBox, 9> Boxes;
     DirectX::XMFLOAT3 AimPoint; ///< Where the sight line ends.
 

@@ -2,6 +2,7 @@
 
 #include "AI/Hearing.h"
 #include "AI/PilotMath.h"
+#include "Combat/KyrellLock.h"
 #include "Combat/PlayerLoadout.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
@@ -19,6 +20,12 @@ namespace {
 
 const char* WeaponNameOf(const IncomingHit& hit) {
     return hit.Weapon ? hit.Weapon->Name.c_str() : "Test shot";
+}
+
+/// How long a shot was on its way.
+float FlightSeconds(const IncomingHit& hit, const XMFLOAT3& target) {
+    const bool isShell = hit.Weapon && hit.Weapon->FiresShells();
+    return isShell ? GroundDistance(hit.From, target) / std::max(1.0f, hit.Weapon->ShellSpeed) : 0;
 }
 
 /// Whether enemies may fight each other. Otherwise nobody needs to tell them of their own.
@@ -164,6 +171,8 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     m_ImpactEffects.Advance(step.Dt);
     for (const auto& member : Squad.Members) {
         Squad.Update(*member, frame, strike);
+        EnemyMech& mech = member->Mech;
+        mech.AwareFor = AlertOf(mech.Pilot) != AlertLevel::Unaware ? mech.AwareFor + step.Dt : 0;
         UpdateClaw(step, *member, battlefield, strike);
         for (const ShotImpact& impact : member->Mech.Weapons.Impacts)
             battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
@@ -245,9 +254,11 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
     const bool byPlayer = incoming.Attacker == kPlayerId || IsWingmanId(incoming.Attacker);
     if (IsEnemyId(incoming.Attacker) && m_Sides.Between(incoming.Faction, faction) != Relation::Hostile) return {};
 
-    const int alert = AlertOf(target->Pilot);
+    // The gun is heard before its shell arrives: what counts is what he knew when it was fired.
+    const bool surprised = target->AwareFor < FlightSeconds(incoming, target->Controller.State().Position);
+    const int alert = surprised ? AlertLevel::Unaware : AlertOf(target->Pilot);
     IncomingHit hit = incoming;
-    if (byPlayer && alert == 0 && hit.SurpriseFactor > 1) {
+    if (byPlayer && alert == AlertLevel::Unaware && hit.SurpriseFactor > 1) {
         if (hit.IsWhole()) LogGame("Undetected: {} on the enemy does x{:.1f}", WeaponNameOf(hit), hit.SurpriseFactor);
         hit.Damage *= hit.SurpriseFactor;
     }
@@ -313,7 +324,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     const std::string line =
         fmt::format("{} hit the enemy: {} ({}){}{}{}", WeaponNameOf(hit), section, facing, shield, lost, end);
     if (notable) LogGame("{}: armor -{:.0f}, structure -{:.0f}", line, result.ArmourTaken, result.StructureTaken);
-    out.Show(line, 2);
+    if (wasAlive) out.Show(line, 2); // a beam that burns on in the wreck has nothing to add
 }
 
 int Opponents::HearAlarm(const Sides::Alarm& alarm) {

@@ -610,16 +610,19 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
             })) << fighter.Name;
         EXPECT_TRUE(pilot.Press("", 5, [&] { return mission.TakeEnd(); }));
         EXPECT_EQ(mission.TakeMapRequest(), BriefingMode::Debrief);
-        EXPECT_EQ(JoinRows(mission.State.DebriefLines(mission.Tuning)), wins ? R"(MISSION COMPLETE
+        // The first time the enemy hears of the pilot when his shells are on their way.
+        const std::string won =
+            fmt::format(R"(MISSION COMPLETE
 [done] Destroy the enemy mechs
 [done] Survive until the timer runs out
-Kills, target engaged (red) x1 +100
+Kills, target {}
 No-loss bonus +1000
 Objective bonus +3000
-TOTAL 4100
+TOTAL {}
 RANK B
-)"
-                                                                             : R"(MECH DESTROYED
+)",
+                        time == 1 ? "unaware (blue) x1 +300" : "engaged (red) x1 +100", time == 1 ? 4300 : 4100);
+        EXPECT_EQ(JoinRows(mission.State.DebriefLines(mission.Tuning)), wins ? won : R"(MECH DESTROYED
 [failed] Destroy the enemy mechs
 [failed] Survive until the timer runs out
 Wingmen lost x1 -500

@@ -484,13 +484,19 @@ TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
 TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     ScriptedGame game{OnProvingGround("Classic", 1)};
     EnemyMech& enemy = game.Round.Enemies.Lead();
-    const auto hit = [&] {
+    WeaponDef cannon; // fired 300 metres away
+    cannon.Kind = WeaponKind::Shell;
+    cannon.ShellSpeed = 600;
+    const DirectX::XMFLOAT3 gun{enemy.Start.x + 300, 0, enemy.Start.z};
+    const auto hit = [&](const WeaponDef* weapon = nullptr) {
         const float& armour = enemy.Health.Armour[MechSection::CenterTorso][MechFacing::Front];
         const float before = armour;
         Hit where;
         where.TargetId = enemy.Id;
         where.Section = MechSection::CenterTorso;
-        game.Round.Field.Strike({.Where = where, .Damage = 10, .Attacker = kPlayerId, .SurpriseFactor = 3}, game.Said);
+        game.Round.Field.Strike(
+            {.Where = where, .Damage = 10, .Weapon = weapon, .Attacker = kPlayerId, .From = gun, .SurpriseFactor = 3},
+            game.Said);
         return before - armour;
     };
     game.Step();
@@ -498,6 +504,9 @@ TEST(SortieTest, AHitHurtsMoreThanItsDamageOnlyWhenItSurprises) {
     EXPECT_FLOAT_EQ(hit(), 30);
     game.Step(); // He felt it, and knows from where.
     EXPECT_FLOAT_EQ(hit(), 10);
+    EXPECT_FLOAT_EQ(hit(&cannon), 30) << "it was fired before he knew";
+    game.Play(0.6f);
+    EXPECT_FLOAT_EQ(hit(&cannon), 10);
 }
 
 // From behind this wall one used to go from cover to cover where he saw nobody to shoot at.
