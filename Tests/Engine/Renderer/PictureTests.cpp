@@ -194,7 +194,7 @@ int CountSoft(const Picture& picture, std::uint32_t from, std::uint32_t to) {
 }
 
 // Before a wall stand, from left to right: a post at the camera, a leg that its joints swing, one that stands, one that
-// swings as a whole, and a lamp.
+// swings as a whole, and a lamp; and close to the camera two parts of a cabin, which stand still.
 TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     SceneRenderer renderer(320, 180, WithoutRays());
     const MeshVertex corners[] = {
@@ -220,6 +220,9 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
             AddPart(view, kCubeMesh, {0, 2, 0}, {2, 8, 1}, dark);
             AddPart(view, kCubeMesh, {4 + swing, 2, 0}, {2, 8, 1}, dark);
             AddPart(view, kCubeMesh, {9, 2, 0}, {1, 1, 1}, {1, 1, 1, 1}).Emission = 20;
+            const DirectX::XMFLOAT4 light{0.4f, 0.3f, 0.2f, 1};
+            AddPart(view, kCubeMesh, {0, 1.37f, -9}, {0.1f, 0.1f, 0.02f}, dark);
+            AddPart(view, kCubeMesh, {0.42f, 2.2f, -9}, {0.03f, 0.03f, 0.02f}, light).Emission = 0.5f;
             DirectX::XMFLOAT4X4 joint;
             DirectX::XMStoreFloat4x4(&joint, DirectX::XMMatrixTranslation(swing, 0, 0));
             renderer->SkinMesh(leg, {&joint, 1});
@@ -237,7 +240,8 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
     expectSoft(none, false, false);
     expectSoft(draw([](RenderSettings& post) { post.DepthOfField = true; }), true, false);
     const auto blur = [](RenderSettings& post) { post.MotionBlur = true; };
-    expectSoft(draw(blur), false, true);
+    const Picture blurred = draw(blur);
+    expectSoft(blurred, false, true);
     expectSoft(draw(blur, true), false, false);
     const auto blurLittle = [](RenderSettings& post) {
         post.MotionBlur = true;
@@ -253,13 +257,17 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
         });
     };
     const Picture enlarged = enlarge(false);
-    EXPECT_GT(MeanDifference(enlarge(true), enlarged), 0.1);
+    const Picture sharpened = enlarge(true);
+    EXPECT_GT(MeanDifference(sharpened, enlarged), 0.1);
+    EXPECT_LT(CountSoft(sharpened, 140, 185), CountSoft(enlarged, 140, 185));
     EXPECT_EQ(MeanDifference(enlarge(false), enlarged), 0) << "it needs no frames before";
 
     const auto green = [](const Picture& picture, float x, float y) { return int{picture.At(x, y).G}; };
+    EXPECT_EQ(green(blurred, 0.68f, 0.36f), green(none, 0.68f, 0.36f)) << "the cabin leaves no trace on what moves";
     const Picture bloom = draw([](RenderSettings& post) { post.Bloom = true; });
     EXPECT_GT(green(bloom, 0.91f, 0.5f), green(none, 0.91f, 0.5f) + 8) << "beside the lamp";
     EXPECT_NEAR(green(bloom, 0.3f, 0.5f), green(none, 0.3f, 0.5f), 3) << "far from it";
+    EXPECT_NEAR(green(bloom, 0.87f, 0.4f), green(bloom, 0.87f, 0.6f), 3) << "above it as below";
     const Picture vignette = draw([](RenderSettings& post) { post.Vignette = true; });
     EXPECT_LT(green(vignette, 0, 0), green(none, 0, 0) - 10);
     EXPECT_NEAR(green(vignette, 0.4f, 0.4f), green(none, 0.4f, 0.4f), 2);
@@ -275,6 +283,8 @@ TEST(Pictures, EachEffectOfTheLensShowsWhereItBelongs) {
                   post.ColorGrading = false;
               })),
               warmth(none));
+    EXPECT_LT(MeanDifference(draw([](RenderSettings& post) { post.Temperature = 0.001f; }), none), 0.1)
+        << "grading leaves no steps";
     const Picture contrast = draw([](RenderSettings& post) { post.Contrast = 1.5f; });
     EXPECT_LT(green(contrast, 0, 0), green(none, 0, 0) - 5);
     const auto exposed = [&](float stops, float least) {

@@ -246,6 +246,8 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         for (int attempt = 0; attempt < 2; ++attempt) {
             Launch(game);
             ASSERT_TRUE(game.Menus().Campaign.Running);
+            game.Frames(1);
+            EXPECT_EQ(game.Stage().Seat.Overlay.Loss, "") << "that was the last time";
             EXPECT_EQ(view.GetProfileTuning().Distance, profiles.CurrentProfile()->Camera.Distance);
             game.Press('V');
             game.Frames(30); // a mech that stands
@@ -328,9 +330,10 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_GT(game.Seen.Lens->GlassDistance, 0) << "the cabin is dry";
         for (const Engine::ParticleDraw& drop : game.Seen.Particles)
             ASSERT_GT(Engine::Length(drop.Position - game.Seen.CameraPosition), 1.3f) << "no rain in the cabin";
-        for (const GreyboxPart& part : game.Seen.Items)
-            if (part.VisibleToCamera && Engine::Length(PlaceOf(part) - game.Seen.CameraPosition) < 0.8f)
-                ASSERT_EQ(part.Shelter, 1) << "nor sun";
+        for (const GreyboxPart& part : game.Seen.Items) {
+            const float distance = Engine::Length(PlaceOf(part) - game.Seen.CameraPosition);
+            ASSERT_TRUE(!part.VisibleToCamera || distance >= 0.8f || part.Shelter == 1) << "nor sun";
+        }
         for (const auto& [slot, name] : {std::pair{FeedSlot::Left, "LEFT FLANK"}, {FeedSlot::Right, "RIGHT FLANK"}}) {
             const FeedScreen& screen = seat.Feeds.Screens[static_cast<std::size_t>(slot)];
             EXPECT_TRUE(screen.Live);

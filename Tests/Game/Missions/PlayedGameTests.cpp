@@ -552,6 +552,8 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     next.Round.You.Mech.Health.Destroyed = true;
     next.Step();
     EXPECT_EQ(siege.State, CourseRunnerState::Finished);
+    EXPECT_EQ(next.Round.Course.Records.Find("barrels")->BestSeconds, records.Find("barrels")->BestSeconds)
+        << "who lost set no time";
     std::filesystem::remove(CourseRecordsPath());
 }
 
@@ -585,6 +587,7 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         const float start = game.Clock;
         EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
         EXPECT_NEAR(game.Clock - start, time == 1 ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
+        EXPECT_GT(mission.State.TimeLeft, 60 * mission.Tuning.MissionMinutes - 2) << "which costs him no time";
         EXPECT_EQ(game.Round.Unfinished(), "mission");
         EXPECT_FALSE(mission.TakeMapRequest());
         pilot.Press("N");
