@@ -329,10 +329,12 @@ void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock)
     const char* reply = "Roger, forming up on you";
     switch (order) {
     case SquadOrder::Attack:
-        Orders.TargetId = leaderLock;
+        Orders.TargetId = std::max(leaderLock, -1);
         Orders.FireAtWill = true;
         detail = leaderLock >= 0 ? fmt::format(" (target id {})", leaderLock) : " (no lock: whatever they find)";
-        reply = leaderLock >= 0 ? "Roger, attacking your target" : "No target locked: engaging what we find";
+        reply = leaderLock >= 0                ? "Roger, attacking your target"
+                : leaderLock == kNotForWingmen ? "We don't take that one on: engaging what we find"
+                                               : "No target locked: engaging what we find";
         break;
     case SquadOrder::Scatter:
         reply = "Roger, scattering";

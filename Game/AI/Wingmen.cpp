@@ -38,7 +38,13 @@ void Wingmen::Dismiss(Battlefield& battlefield) {
 void Wingmen::Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield) {
     const std::vector<HostileContact> hostiles = ListHostiles(battlefield);
     const auto locked = std::ranges::find(hostiles, leader.LockId, &HostileContact::Id);
-    Squad.Command(command, leader.Mark, locked != hostiles.end() && locked->IsUsable() ? leader.LockId : -1);
+    const Fighter* fighter = battlefield.Find(leader.LockId);
+    int lock = -1;
+    if (locked != hostiles.end() && locked->IsUsable())
+        lock = leader.LockId;
+    else if (fighter && !fighter->IsDestroyed())
+        lock = WingmanSquad::kNotForWingmen;
+    Squad.Command(command, leader.Mark, lock);
 }
 
 bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader, const Battlefield& battlefield) {

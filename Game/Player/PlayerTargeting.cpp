@@ -187,6 +187,10 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
     const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
     const CockpitDef& cockpit = CockpitFor(mech.Class().Name);
     m_Memory.BeginFrame(step.Dt);
+    // The picture follows the sight, ahead of the torso that turns after it.
+    const MechState& body = mech.Controller.State();
+    MechState picture = body;
+    picture.TorsoHeading = body.SightHeading;
 
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
@@ -203,13 +207,11 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Attacks = fighter.ShootsAt(kPlayerId);
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
-        const MechState& body = mech.Controller.State();
         CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);
-        // While another main camera stands in for a lost one, the picture ahead is clear: whoever is in it can be
-        // locked.
+        // Whoever is in the picture can be locked, also while another main camera stands in for a lost one.
         const float bearing = std::atan2(contact.Position.x - eye.x, contact.Position.z - eye.z) * kDegreesPerRadian;
-        if (!seen.SeenOnMain && mech.Sight.Sight && std::abs(Wrap180(bearing - body.TorsoHeading)) < kPictureHalfWidth)
-            seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position);
+        if (!seen.SeenOnMain && mech.Sight.Sight && std::abs(Wrap180(bearing - body.SightHeading)) < kPictureHalfWidth)
+            seen = WhichCameraSees(picture, cockpit, contact.Position);
         contact.Covered = seen.Seen;
         contact.Lockable = seen.SeenOnMain;
         const ContactFacts facts{.SpeedShare = fighter.PaceShare(),

@@ -462,6 +462,25 @@ TEST(SortieTest, WhoAsksForATargetWhereNobodyIsHearsSo) {
     }
 }
 
+TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTheTorsoStillTurns) {
+    GameOptions options = OnProvingGround("KF-Faithful", 0);
+    options.MissionStart = 2; // at once
+    ScriptedGame game{std::move(options)};
+    PlayerMech& you = game.Round.You.Mech;
+    you.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
+    Units& units = game.Round.Units;
+    units.Manager.Spawn({.Kind = UnitKind::Tank, .Position = {69, 0, -690}, .Faction = "corvane"});
+    game.Play(1);
+    const auto stillTo = [](float heading) { return std::abs(Wrap180(heading - 120)); };
+    Engine::InputState mouse;
+    mouse.MouseX = -60;
+    ASSERT_TRUE(game.Play(mouse, 1, [&] { return stillTo(you.Controller.State().SightHeading) < 10; }));
+    ASSERT_GT(stillTo(you.Controller.State().TorsoHeading), 35);
+    game.Hold("TargetNext");
+    game.Step();
+    EXPECT_EQ(game.Round.You.Targeting.Lock.TargetId, units.Manager.Units.back()->Id);
+}
+
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
@@ -692,10 +711,14 @@ TEST(SortieTest, WingmenAttackOnlyWhomTheyFight) {
     const int turret = round.Units.Manager.Spawn({UnitKind::Turret, {0, 0, 200}, 180, {}, "corvane"})->Id;
     const int enemy = round.Enemies.Lead().Id;
     round.GatherFighters();
-    for (const auto& [lock, target] : {std::pair{turret, -1}, std::pair{enemy, enemy}}) {
+    for (const auto& [lock, target, reply] :
+         {std::tuple{turret, -1, "Wingman 1: We don't take that one on: engaging what we find"},
+          std::tuple{enemy, enemy, "Wingman 1: Roger, attacking your target"},
+          std::tuple{-1, -1, "Wingman 1: No target locked: engaging what we find"}}) {
         round.You.Targeting.Lock.TargetId = lock;
         OrderAttack(round.You, round.Wingmen, round.Field);
         EXPECT_EQ(round.Wingmen.Squad.Orders.TargetId, target);
+        EXPECT_EQ(round.Wingmen.Squad.Reports.back(), reply);
     }
 }
 
