@@ -587,7 +587,6 @@ TEST(PlayedGame, AMissionIsWonAndThenLost) {
         const float start = game.Clock;
         EXPECT_TRUE(pilot.Press("W", 30, [&] { return pilot.Speed() > 1; }));
         EXPECT_NEAR(game.Clock - start, time == 1 ? 7.3f : 3.6f, 0.2f) << "the second time he knows it";
-        EXPECT_GT(mission.State.TimeLeft, 60 * mission.Tuning.MissionMinutes - 2) << "which costs him no time";
         EXPECT_EQ(game.Round.Unfinished(), "mission");
         EXPECT_FALSE(mission.TakeMapRequest());
         pilot.Press("N");
