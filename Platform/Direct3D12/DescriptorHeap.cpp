@@ -377,7 +377,7 @@ SamplerState MakeSampler(const D3D12_SAMPLER_DESC& d) {
     if (d.Filter & 0x80) state.Compare = Platform::Shaders::Comparison(d.ComparisonFunc);
     state.LodBias = d.MipLODBias;
     state.MinLod = d.MinLOD;
-    state.MaxLod = d.MaxLOD;
+    state.MaxLod = std::max(0.0f, d.MaxLOD);
     std::copy_n(d.BorderColor, 4, state.Border);
     return state;
 }

@@ -130,7 +130,7 @@ OP void samplemips(const ResourceView& view, const SamplerState& sampler, F u, F
     for (int i = 0; i < 2; ++i) {
         const float area = taps > 1 ? maxn(longest[i] / float(taps * taps), shortest[i]) : longest[i];
         const float wanted = 0.5f * roughlog2(maxn(area, 1e-12f)) + sampler.LodBias + bias[lanes[i]];
-        level[i] = maxn(minn(least, most), minn(most, wanted));
+        level[i] = maxn(minn(least, most), minn(wanted, most)); // the last, should it be no number
     }
 
     Shares sum[2];
@@ -189,11 +189,10 @@ OP void samplemips(const ResourceView& view, const SamplerState& sampler, F u, F
 /// Whether samplemips knows how to sample it.
 OP bool hasmips(const ResourceView& view, const SamplerState& sampler) {
     const auto quick = [](Address mode) { return mode == Address::Wrap || mode == Address::Clamp; };
-    constexpr std::uint32_t kInOrder = 0x03020100;
     return view.Kind == ViewKind::Texture2D && view.LevelCount && !view.FirstSlice &&
-           (view.Format == kFourBytes || view.Format == kFourBytesOnCurve) &&
-           __builtin_bit_cast(std::uint32_t, view.Swizzle) == kInOrder && sampler.Minify == Filter::Linear &&
-           sampler.Magnify == Filter::Linear && quick(sampler.U) && quick(sampler.V);
+           (view.Format == kFourBytes || view.Format == kFourBytesOnCurve) && isinorder(view) &&
+           sampler.Minify == Filter::Linear && sampler.Magnify == Filter::Linear && quick(sampler.U) &&
+           quick(sampler.V);
 }
 
 /// A sample for pixels that choose the level by themselves.

@@ -234,7 +234,7 @@ static void fetchwords(const ResourceView& view, I index, F o[4]) {
     typedef float Four __attribute__((vector_size(16)));
     const I there = ltu(index, V(int(view.Size / 16)));
     const Bytes data = any(there) ? reinterpret_cast<Bytes>(view.Data) : kZeros;
-    alignas(64) int offsets[16];
+    alignas(64) unsigned offsets[16];
     *reinterpret_cast<I*>(offsets) = (index & there) * 16;
     // Every fourth lane together: what is left is to turn over four by four words.
     const auto load = [&](int first) {

@@ -20,8 +20,13 @@ struct Rows {
 };
 constexpr int kFourHalves = 10, kFourBytes = 28, kTwoHalves = 34, kDepth = 40, kFloat = 41;
 
+/// Whether a view leaves red, green, blue and alpha where they are.
+OP bool isinorder(const ResourceView& v) {
+    return __builtin_bit_cast(std::uint32_t, v.Swizzle) == 0x03020100;
+}
+
 OP Rows rowsof(const ResourceView& v) {
-    if (v.Kind != ViewKind::Texture2D || v.FirstSlice || !v.LevelCount) return {};
+    if (v.Kind != ViewKind::Texture2D || v.FirstSlice || !v.LevelCount || !isinorder(v)) return {};
     const int format = v.Format;
     const bool isWide = format == kFourHalves;
     if (!isWide && format != kFourBytes && format != kTwoHalves && format != kDepth && format != kFloat) return {};

@@ -222,9 +222,9 @@ static void samplevolume(const ResourceView& view, const SamplerState& sampler, 
     const auto clamps = [&](Address mode) { return mode == Address::Clamp; };
     const TextureLevel& top = view.Levels[0];
     const bool isPlain = view.Kind == ViewKind::Texture3D && view.Format == kFourHalves && view.LevelCount == 1 &&
-                         top.Width > 1 && top.Height > 1 && top.Depth > 1 && sampler.Minify == Filter::Linear &&
-                         sampler.Magnify == Filter::Linear && clamps(sampler.U) && clamps(sampler.V) &&
-                         clamps(sampler.W);
+                         isinorder(view) && top.Width > 1 && top.Height > 1 && top.Depth > 1 &&
+                         sampler.Minify == Filter::Linear && sampler.Magnify == Filter::Linear && clamps(sampler.U) &&
+                         clamps(sampler.V) && clamps(sampler.W);
     Query query;
     query.Coordinates[0] = x, query.Coordinates[1] = y, query.Coordinates[2] = z;
     query.Choice = LevelChoice::Level;

@@ -204,11 +204,12 @@ TEST(ShaderTextureTest, QuickWaysGiveTheSameColours) {
 TEST(ShaderTextureTest, TwoBlocksOfPixelsSeeWhatEachSeesAlone) {
     TestShader shader("ps_5_1", R"(
         Texture2D<float4> image : register(t0); SamplerState state : register(s0);
-        struct Colours { float4 plain : SV_Target0; float4 biased : SV_Target1; float4 stretched : SV_Target2; };
+        struct Colours { float4 plain : SV_Target0; float4 biased : SV_Target1; float4 stretched : SV_Target2; float4 lost : SV_Target3; };
         Colours Main(float4 place : SV_Position, float2 uv : TEXCOORD)
         {
             Colours o; o.plain = image.Sample(state, uv); o.biased = image.SampleBias(state, uv, 0.7);
-            o.stretched = image.SampleGrad(state, uv, ddx(uv) * 3, ddy(uv)); return o;
+            o.stretched = image.SampleGrad(state, uv, ddx(uv) * 3, ddy(uv));
+            o.lost = image.SampleBias(state, uv, sqrt(uv.x - 1e6)); return o; // by what is no number
         })");
     if (!shader.Code->PixelPair) return;
     // Waves that go on over the edges.
@@ -256,7 +257,7 @@ TEST(ShaderTextureTest, TwoBlocksOfPixelsSeeWhatEachSeesAlone) {
         shader.Code->PixelPair(shader.Context(), blocks, together);
         for (int block = 0; block < 2; ++block) {
             shader.Code->Pixel(shader.Context(), blocks[block], alone);
-            for (int target = 0; target < 3; ++target)
+            for (int target = 0; target < 4; ++target)
                 for (int component = 0; component < 4; ++component)
                     for (int lane = 0; lane < 8; ++lane)
                         ASSERT_NEAR(together[block].Colour[target][component][lane],
@@ -301,9 +302,14 @@ TEST(ShaderTextureTest, VolumesOfHalvesAreFilteredAsAnyOther) {
     shader.Bind(ResourceKind::Sampler, 1, &mirrored);
     shader.BindBuffer(ResourceKind::ShaderResource, 1, places);
     shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
-    shader.Dispatch(8);
-    for (int i = 0; i < 64; ++i)
-        for (int j = 0; j < 4; ++j) ASSERT_NEAR(results[i][j], results[i + 64][j], 1e-5) << "place " << i;
+    for (const bool isMixed : {false, true}) {
+        if (isMixed) std::swap(view.Swizzle[0], view.Swizzle[2]);
+        shader.Dispatch(8);
+        for (int i = 0; i < 64; ++i)
+            for (int j = 0; j < 4; ++j)
+                ASSERT_NEAR(results[i][j], results[i + 64][j], 1e-5)
+                    << "place " << i << (isMixed ? ", components mixed" : "");
+    }
 }
 
 class ShaderTexelTest : public testing::TestWithParam<SimdLevel> {};
@@ -396,10 +402,14 @@ TEST_P(ShaderTexelTest, NeighboursAreFilteredAndComparedAsAnyOthers) {
     shader.Bind(ResourceKind::Sampler, 0, &linear);
     shader.Bind(ResourceKind::Sampler, 1, &compare);
     shader.BindBuffer(ResourceKind::UnorderedAccess, 0, results);
-    shader.Dispatch(2);
-    for (std::size_t i = 0; i < results.size(); i += 2)
-        for (int j = 0; j < 4; ++j)
-            ASSERT_NEAR(results[i][j], results[i + 1][j], 1e-4) << "place " << i / 2 % 5 << " of thread " << i / 10;
+    for (const bool isMixed : {false, true}) {
+        if (isMixed) std::swap(views[0].Swizzle[0], views[0].Swizzle[2]);
+        shader.Dispatch(2);
+        for (std::size_t i = 0; i < results.size(); i += 2)
+            for (int j = 0; j < 4; ++j)
+                ASSERT_NEAR(results[i][j], results[i + 1][j], 1e-4)
+                    << "place " << i / 2 % 5 << " of thread " << i / 10 << (isMixed ? ", components mixed" : "");
+    }
 }
 
 TEST(ShaderTextureTest, GathersComparesLoadsAndMeasures) {
