@@ -44,8 +44,8 @@ HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
     }
     m_Events.emplace_back(value, event);
     // Who waits for a picture may as well help to draw it.
-    SetWaitingWork(event, [device = ComPtr<Device>(&GetOwner())](const std::function<bool()>& condition) {
-        device->GetWorkers().HelpUntil(condition);
+    SetWaitingWork(event, [shared = GetOwner().ShareWorkers()](const std::function<bool()>& condition) {
+        if (const auto workers = shared.lock()) workers->HelpUntil(condition);
     });
     return S_OK;
 }

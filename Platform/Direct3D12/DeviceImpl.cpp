@@ -178,7 +178,10 @@ void Device::CollectRetired() {
 // ---- Life --------------------------------------------------------------------------------------------------------
 
 Device::Device(AdapterObject& adapter, const Adapter& facts)
-    : m_Adapter(&adapter), m_AdapterObject(adapter), m_Facts(facts), m_Workers(GetSettings().Threads) {
+    : m_Adapter(&adapter),
+      m_AdapterObject(adapter),
+      m_Facts(facts),
+      m_Workers(std::make_shared<WorkerPool>(GetSettings().Threads)) {
     if (g_DebugLayer) {
         m_Messages = std::make_unique<InfoQueue>(*this);
         m_DebugDevice = std::make_unique<DebugDevice>(*this);

@@ -38,7 +38,9 @@ public:
     // ---- For the device's own objects ----
 
     const Adapter& GetFacts() const { return m_Facts; }
-    WorkerPool& GetWorkers() { return m_Workers; }
+    WorkerPool& GetWorkers() { return *m_Workers; }
+    /// For those who may outlive the device.
+    std::weak_ptr<WorkerPool> ShareWorkers() const { return m_Workers; }
 
     /// The debug layer's messages; null when the layer is off.
     InfoQueue* GetMessages() const { return m_Messages.get(); }
@@ -169,7 +171,7 @@ private:
     std::unique_ptr<InfoQueue> m_Messages;
     std::unique_ptr<DebugDevice> m_DebugDevice;
     std::unique_ptr<RemovedData> m_RemovedData;
-    WorkerPool m_Workers;
+    std::shared_ptr<WorkerPool> m_Workers;
 
     mutable std::shared_mutex m_AddressMutex;
     std::map<UINT64, Resource*> m_Buffers; ///< by first address

@@ -44,11 +44,10 @@ HANDLE CreateEventW(const void*, BOOL manualReset, BOOL initialState, LPCSTR) {
 BOOL SetEvent(HANDLE handle) {
     const auto event = Find(handle);
     if (!event) return FALSE;
-    WaitingWork ended; // with what it holds, which mustn't go under the lock
     {
         std::lock_guard lock(event->Mutex);
         event->Set = true;
-        ended = std::exchange(event->Work, {});
+        event->Work = {};
     }
     event->Changed.notify_all();
     return TRUE;

@@ -493,6 +493,18 @@ TEST_F(Devices, TellOfTheMemoryBudget) {
     CloseHandle(event);
 }
 
+// Whoever gives up waiting may keep the event for the next device.
+TEST_F(Devices, EndThoughAnEventStillWaitsForThem) {
+    const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    Fence->SetEventOnCompletion(99, event);
+    EXPECT_EQ(WaitForSingleObject(event, 1), WAIT_TIMEOUT);
+    List = nullptr, Allocator = nullptr, Fence = nullptr, Queue = nullptr, Messages = nullptr;
+    Device->AddRef();
+    EXPECT_EQ(Device->Release(), 1u);
+    Device = nullptr;
+    CloseHandle(event);
+}
+
 // A device lost in the middle of a list: nobody waits for ever, and the report says where it stopped.
 TEST_F(Devices, SayWhatTheyWereDoingWhenTheyWereLost) {
     List = nullptr, Allocator = nullptr, Fence = nullptr, Queue = nullptr, Messages = nullptr, Device = nullptr;
