@@ -112,7 +112,12 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     Role = now.Role();
     Aim.Guess(now);
     Senses.Update(now, Foe.Id);
+    const int before = Foe.Id;
     Foe.Choose(now, Senses);
+    if (Foe.Id != before) { // he may well have a line to this one
+        Cover.NoShotFor = 0;
+        Guns.ForgetBlocks();
+    }
     if (Foe.UnseenFor > kLostSeconds) Guns.OpenedFire = false;
     // Only a place where he stands can prove to have no shot: on his way to a new one he starts afresh.
     const bool fights = State == PilotState::Engage;

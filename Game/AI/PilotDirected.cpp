@@ -148,7 +148,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         if (StepAside(now)) return;
         if (distance < kPointBlank) return StepBack(now);
         Cover.NoShotFor = 0; // He looks again in a while.
-        Guns.BearWithBlocks();
+        Guns.ForgetBlocks();
         // He works his way round the cover between them, as far as he may go.
         const XMFLOAT3 nearer = Offset(now.Here(), BearingTo(now.Here(), point), kBoundMeters, 0);
         if (distance < 2 * kBoundMeters || !(directive.Chase || now.MayFightAt(nearer))) {

@@ -50,8 +50,8 @@ public:
 
     /// From here his shots end in what he stands behind.
     bool HitsCover() const { return m_CoverHits >= 2; }
-    /// He can't do anything about what is in his way: it counts anew.
-    void BearWithBlocks() {
+    /// What was in his way counts anew.
+    void ForgetBlocks() {
         BlockedFor = 0;
         m_CoverHits = 0;
     }

@@ -153,7 +153,10 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
             if (other.get() == &member) continue;
             const MechState& mate = other->Mech.Controller.State();
             if (!other->Mech.CanFight()) {
-                spare(mate.Position, {}); // his wreck would take the shot
+                // His wreck takes the shots at whoever stands far behind it.
+                const XMFLOAT3& here = mech.Controller.State().Position;
+                if (2 * GroundDistance(here, mate.Position) < GroundDistance(here, mech.Pilot.Foe.Place()))
+                    spare(mate.Position, {});
                 continue;
             }
             const PilotLegs& legs = other->Mech.Pilot.Legs;
@@ -324,7 +327,10 @@ int WingmanSquad::Repair() {
 void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock) {
     Orders.LeaveRoute();
     Orders.Order = order;
-    for (auto& member : Members) member->RepathTimer = 0;
+    for (auto& member : Members) {
+        member->RepathTimer = 0;
+        member->Mech.Pilot.Cover.Covered = false; // who hides comes out for it
+    }
     std::string detail;
     const char* reply = "Roger, forming up on you";
     switch (order) {

@@ -25,7 +25,8 @@ struct Patrol {
         constexpr float kStep = 1.0f / 60;
         for (float t = 0; t < seconds; t += kStep) {
             Colliders.Sync(Collision, kFirstEnemyId, Foe.State());
-            Colliders.Sync(Collision, Wingman().Id, Wingman().Controller.State());
+            for (const auto& member : Squad.Members)
+                Colliders.Sync(Collision, member->Mech.Id, member->Mech.Controller.State());
             std::vector<HostileContact> contacts{{.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth}};
             if (Other) contacts.push_back({.Id = kFirstEnemyId + 1, .Mech = &Other->State(), .Health = &FoeHealth});
             Squad.Update({.Dt = kStep,
@@ -103,6 +104,17 @@ TEST(Wingmen, ShootAtSomebodyElseWhileTheirLeaderStandsBeforeTheirTarget) {
     patrol.Leader.Position = Offset(place, BearingTo(place, patrol.Foe.State().Position), 60, 0);
     patrol.Other.emplace().Reset(StandardClass("Medium"), {150, 0, 150}, 180);
     patrol.Run(15, kFirstEnemyId);
+    EnemyPilot& pilot = patrol.Wingman().Pilot;
+    EXPECT_GT(patrol.Shots, 0) << pilot.Status;
+    EXPECT_EQ(pilot.Senses.Remember(kFirstEnemyId + 1).PassedOverFor, 0) << "nobody stands before this one";
+}
+
+TEST(Wingmen, ShootAtSomebodyWhoStandsBesideAWreckOfTheirs) {
+    Patrol patrol({0, 0, 150}, {}, 2);
+    EnemyMech& lost = patrol.Squad.Members.back()->Mech;
+    lost.Health.Structure[MechSection::CenterTorso] = 0;
+    lost.Controller.CarryTo({5, 0, 154});
+    patrol.Run(10);
     EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
 }
 
@@ -124,6 +136,10 @@ TEST(Wingmen, HideWhileTheyMustHoldTheirFire) {
     const XMFLOAT3 hidden = patrol.Place();
     patrol.Run(20);
     EXPECT_LT(GroundDistance(patrol.Place(), hidden), 5) << "he doesn't step out again";
+    const XMFLOAT3 mark{-63, 0, -90};
+    patrol.Squad.Order(SquadOrder::MoveTo, mark, -1);
+    patrol.Run(20);
+    EXPECT_LT(GroundDistance(patrol.Place(), mark), 10) << "he goes where he is sent";
     patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
     patrol.Run(20, kFirstEnemyId);
     EXPECT_GT(patrol.Shots, 0);
