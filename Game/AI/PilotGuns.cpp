@@ -16,8 +16,7 @@ constexpr float kTurnSeconds = 1;     ///< Between the shots of two who fight si
 constexpr float kPatienceSeconds = 2; ///< That he waits for his turn, in a crowd.
 constexpr float kOwnCover = 50;       ///< What stands nearer than this he could walk round.
 constexpr float kOtherPlace = 6;
-constexpr float kBodyReach =
-    10; ///< Nearer to a target's place than this a shot has struck it, whatever it stretched out.
+constexpr float kBodyReach = 10;      ///< From a mech's place to whatever it stretches out into a shot's way.
 constexpr float kRapidSeconds = 0.5f; ///< Guns quicker than this fire as long as the trigger is held.
 constexpr float kElbowRoom = 5;       ///< From a shot's way to a mech's middle, arms and all.
 constexpr float kArmSide = 3.5f;      ///< From a mech's middle to its guns.
@@ -178,10 +177,16 @@ void PilotGuns::WatchShots(const PilotFrame& now, const PilotFoe& foe) {
         m_CoverHits = 0;
     }
     const float distance = GroundDistance(now.Here(), foe.LastKnown);
+    const auto strikesEnemy = [&](const XMFLOAT3& point) {
+        return std::ranges::any_of(now.World.Mechs, [&](const WorldMech& mech) {
+            return mech.Alive && GroundDistance(mech.Position, point) < kBodyReach;
+        });
+    };
     const auto fellShort = [&](const ShotImpact& impact) {
         const float flight = GroundDistance(now.Here(), impact.Point);
         // A wreck between them takes as much as a wall does.
-        return impact.HitTarget ? flight < distance - kBodyReach : flight <= std::min(kOwnCover, distance / 2);
+        return impact.HitTarget ? flight < distance - kBodyReach && !strikesEnemy(impact.Point)
+                                : flight <= std::min(kOwnCover, distance / 2);
     };
     for (const ShotImpact& impact : now.Self.Weapons.Impacts) {
         if (impact.Melee) continue;

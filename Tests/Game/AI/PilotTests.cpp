@@ -41,8 +41,16 @@ struct Encounter {
                          Colliders.Sync(Collision, kPlayerId, Player.State()), "greyline", "you");
             const Engine::ColliderId own = Colliders.Sync(Collision, Enemy.Id, Enemy.Controller.State());
             Player.State().SectionBoxes(PlayerBoxes);
-            const HitTarget target{kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading};
-            const ShotWorld shots{&Collision, {&target, 1}, -1, {}, {}};
+            std::vector<HitTarget> targets{
+                {kPlayerId, PlayerBoxes.data(), PlayerBoxes.size(), Player.State().TorsoHeading}};
+            std::array<SectionBox, 9> otherBoxes;
+            if (Other) {
+                AddWorldMech(mechs, kFirstWingmanId, Other->State(), &Health,
+                             Colliders.Sync(Collision, kFirstWingmanId, Other->State()), "greyline", "Wingman 1");
+                Other->State().SectionBoxes(otherBoxes);
+                targets.push_back({kFirstWingmanId, otherBoxes.data(), otherBoxes.size(), 0});
+            }
+            const ShotWorld shots{&Collision, targets, -1, {}, {}};
             const PilotWorld world{.Collision = &Collision,
                                    .Navmesh = &Navmesh,
                                    .Directive = Directive,
@@ -62,6 +70,7 @@ struct Encounter {
     MechNavmesh Navmesh;
     MechColliders Colliders;
     MechController Player;
+    std::optional<MechController> Other; ///< A wingman of the player's.
     MechHealth Health;
     std::array<SectionBox, 9> PlayerBoxes;
     EnemyMech Enemy;
@@ -242,6 +251,17 @@ TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {
         EXPECT_TRUE(fight.Enemy.Pilot.Foe.Seen);
         EXPECT_EQ(fight.Shots > 0, fires);
     }
+}
+
+TEST(EnemyPilot, KeepsAPlaceFromWhichHeStrikesSomebodyElse) {
+    const SquadMemberPlan plan{.MarkedTarget = kPlayerId};
+    Encounter fight({0, 0, 200});
+    fight.Other.emplace().Reset(StandardClass("Medium"), {0, 0, 120}, 180);
+    fight.Squad = &plan;
+    fight.Run(15);
+    EXPECT_EQ(fight.Enemy.Pilot.Foe.Id, kPlayerId);
+    EXPECT_GT(fight.Shots, 2);
+    EXPECT_LT(GroundDistance(fight.Enemy.Controller.State().Position, {}), 2) << fight.Enemy.Pilot.Status;
 }
 
 TEST(EnemyPilot, SpinsHisGunUpWhileOthersFire) {
