@@ -162,14 +162,24 @@ std::optional<XMFLOAT3> PilotCover::SearchShot(const PilotFrame& now, const Pilo
     // In a close fight the usual distance would rule out every spot around him.
     const float nearest =
         std::max(kNearestShot, std::min(now.Tuning.MinRange, GroundDistance(here, threat.Position) - 10));
+    const auto hasShot = [&](const std::optional<XMFLOAT3>& spot) {
+        return spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
+               now.MayFightAt(*spot) && !EndangersMate(now, threat, *spot) && !IsInLeadersWay(now, threat, *spot) &&
+               JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot;
+    };
     for (const float distance : {8.0f, 16.0f, 28.0f, 40.0f})
         for (const float turn : {0.0f, 45.0f, -45.0f, 90.0f, -90.0f, 135.0f, -135.0f, 180.0f}) {
             const auto spot = now.World.Snap(Offset(here, toThreat + turn, distance, 0), kOffMesh);
-            if (spot && GroundDistance(*spot, threat.Position) >= nearest && !IsTaken(now, *spot) &&
-                now.MayFightAt(*spot) && !EndangersMate(now, threat, *spot) && !IsInLeadersWay(now, threat, *spot) &&
-                JudgeSpot(now.Self, now.World, threat, *spot, false).ArmShot)
-                return spot;
+            if (hasShot(spot)) return spot;
         }
+    if (!now.World.Squad || now.World.Squad->Spared.empty()) return std::nullopt;
+    // Whom he spares may stand right beside the threat: then only another side will do.
+    const XMFLOAT3 centre{threat.Position.x, here.y, threat.Position.z};
+    for (const float turn : {30.0f, -30.0f, 60.0f, -60.0f, 90.0f, -90.0f}) {
+        const auto spot =
+            now.World.Snap(Offset(centre, toThreat + 180 + turn, GroundDistance(here, centre), 0), kOffMesh);
+        if (hasShot(spot)) return spot;
+    }
     return std::nullopt;
 }
 

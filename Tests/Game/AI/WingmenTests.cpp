@@ -153,6 +153,14 @@ TEST(Wingmen, StepOutFromBehindTheirLeader) {
     EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
 }
 
+TEST(Wingmen, GoRoundSomebodyWhoStandsRightBeforeTheirLeader) {
+    Patrol patrol({0, 0, 150});
+    patrol.Leader.Position = {0, 0, 138};
+    patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
+    patrol.Run(45, kFirstEnemyId);
+    EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+}
+
 TEST(Wingmen, LeaveTheirLeadersLineOfFire) {
     Patrol patrol({0, 0, 200});
     patrol.Wingman().Controller.CarryTo({0, 0, 30});
