@@ -93,8 +93,10 @@ void WorkerPool::HelpUntil(const std::function<bool()>& condition) {
 
 void WorkerPool::RunAside(std::function<void()> work) {
     {
-        std::scoped_lock lock(m_Caller, m_AsideMutex);
-        if (!m_Threads.empty() && !m_HasAside) {
+        // The job of another caller may wait for this very work.
+        const std::unique_lock caller(m_Caller, std::try_to_lock);
+        std::lock_guard lock(m_AsideMutex);
+        if (caller && !m_Threads.empty() && !m_HasAside) {
             m_Aside = std::exchange(work, {});
             m_HasAside = true;
             // A job without shares calls the workers. They look here before they take any of the next.

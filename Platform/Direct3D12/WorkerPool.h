@@ -26,7 +26,8 @@ public:
     void HelpUntil(const std::function<bool()>& condition);
 
     /// Has something done beside the jobs, by a worker who leaves them to the others meanwhile. A thread of its own
-    /// would push one of them off his core, and with him all who wait for his share.
+    /// would push one of them off his core, and with him all who wait for his share. Done at once, by the caller, when
+    /// no worker is free to begin it.
     void RunAside(std::function<void()> work);
 
     /// Calls work(index, worker) once for every index below the count and returns when all are done. Each worker begins

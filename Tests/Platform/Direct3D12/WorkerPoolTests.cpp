@@ -62,4 +62,18 @@ TEST(WorkerPool, BeginsWhatIsDoneAsideBeforeTheNextJob) {
     }
 }
 
+TEST(WorkerPool, DoesAsideWhatTheJobOfAnotherQueueWaitsFor) {
+    WorkerPool pool(3);
+    std::atomic<bool> hasBegun = false, isBuilt = false;
+    std::thread other([&] {
+        while (!hasBegun) std::this_thread::yield();
+        pool.RunAside([&] { isBuilt = true; });
+    });
+    pool.Run(20, 1, [&](std::uint32_t, unsigned) {
+        hasBegun = true;
+        while (!isBuilt) std::this_thread::yield();
+    });
+    other.join();
+}
+
 } // namespace SoftwareDevice
