@@ -109,7 +109,8 @@ private:
     void Cycle() {
         std::vector<AheadCandidate> candidates;
         for (const LockContact& contact : m_Input.Contacts)
-            if (contact.CanBeLocked()) candidates.push_back({contact.Id, contact.Position, contact.Attacks});
+            if (contact.CanBeLocked())
+                candidates.push_back({contact.Id, contact.Position, contact.Attacks, contact.Hostile});
         const std::optional<int> id = PickTarget(candidates, m_Input.Position, m_Input.SightHeading, m_State.LockRange,
                                                  m_State.TargetId, m_State.LockSeconds, m_Input.Cycle);
         if (!id || *id == m_State.TargetId) return;

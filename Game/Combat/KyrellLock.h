@@ -36,7 +36,8 @@ struct LockContact {
     int Alert = AlertLevel::Unaware;
     bool ShownFriendly = false;
     bool Provoked = false;
-    bool Attacks = false;  ///< It shoots at the pilot.
+    bool Attacks = false; ///< It shoots at the pilot.
+    bool Hostile = true;
     bool Covered = false;  ///< By some camera.
     bool Lockable = false; ///< By the main camera.
     bool Unidentified = false;

@@ -33,7 +33,7 @@ std::vector<AheadCandidate> ListVisible(std::span<const TargetContact> contacts)
     std::vector<AheadCandidate> candidates;
     for (const TargetContact& contact : contacts)
         if (contact.Id >= 0 && !contact.Destroyed && contact.Visible)
-            candidates.push_back({contact.Id, contact.Position, contact.Attacks});
+            candidates.push_back({contact.Id, contact.Position, contact.Attacks, contact.Hostile});
     return candidates;
 }
 
@@ -73,7 +73,7 @@ std::optional<int> PickTarget(std::span<const AheadCandidate> candidates, const 
     const bool isAnew = current < 0 || heldSeconds > kSettled;
     if (step < 0 || !isAnew) return StepThrough(ids, current, step);
 
-    std::optional<int> aimedAt, attacker;
+    std::optional<int> aimedAt, attacker, enemy;
     float least = kNearSight;
     for (const int id : ids) {
         if (id == current) continue;
@@ -84,8 +84,11 @@ std::optional<int> PickTarget(std::span<const AheadCandidate> candidates, const 
             aimedAt = id;
         }
         if (candidate.Attacks && !attacker) attacker = id;
+        if (candidate.Hostile && !enemy) enemy = id;
     }
-    return aimedAt ? aimedAt : attacker ? attacker : StepThrough(ids, current, step);
+    if (aimedAt) return aimedAt;
+    if (attacker) return attacker;
+    return enemy && std::ranges::find(ids, current) == ids.end() ? enemy : StepThrough(ids, current, step);
 }
 
 std::vector<int> VisibleContacts(std::span<const TargetContact> contacts, const XMFLOAT3& observer, float heading) {

@@ -205,6 +205,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
         contact.Attacks = fighter.ShootsAt(kPlayerId);
+        contact.Hostile = fighter.Hostile || fighter.Provoked;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
         CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);

@@ -150,6 +150,7 @@ std::vector<TargetContact> Battlefield::Contacts(int observer, const DirectX::XM
         contact.Destroyed = fighter.IsDestroyed();
         contact.Visible = HasClearSight(eye, contact.Position, &World.Collision);
         contact.Attacks = fighter.ShootsAt(observer);
+        contact.Hostile = fighter.Hostile || fighter.Provoked;
     }
     return contacts;
 }

@@ -41,6 +41,9 @@ TEST(TargetingTest, WhoAsksAnewMeansWhomHeAimsAtOrWhoShootsAtHim) {
     EXPECT_EQ(pick(3, 5, 15), 4) << "he has him already: the next one out";
     EXPECT_EQ(pick(2, 0.5f), 3) << "asked again at once: the next one out";
     EXPECT_EQ(pick(2, 5, 0, -1), 1);
+    candidates[2].Attacks = candidates[0].Hostile = false;
+    EXPECT_EQ(pick(-1, 0, 15), 2) << "the nearest, but for who keeps out of it";
+    EXPECT_EQ(pick(2, 0.5f, 0, -1), 1) << "who asks on comes to him as well";
 }
 
 TEST(TargetingTest, KeepsATargetUntilItIsLongDeadOrFarAway) {
