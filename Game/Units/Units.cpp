@@ -155,8 +155,7 @@ void Units::Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefiel
     frame.Shots.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
         incoming.Attacker = Manager.Current->Id;
-        const XMFLOAT3 &point = hit.Point, &way = hit.Direction;
-        incoming.From = {point.x - way.x * 100, point.y - way.y * 100, point.z - way.z * 100};
+        incoming.From = Manager.Current->AimPoint();
         PassOnHit(step, battlefield, incoming);
     };
     Manager.Update(frame);
