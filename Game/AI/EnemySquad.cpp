@@ -58,6 +58,17 @@ void EnemySquad::Clear(Engine::CollisionWorld& world, MechColliders& colliders) 
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
+void ShareContacts(const PilotSenses& senses, std::vector<SharedContact>& known) {
+    for (const PilotContact& memory : senses.Memory) {
+        if (!memory.Present || !memory.Alive || !memory.Known) continue;
+        const auto older = std::ranges::find(known, memory.Id, &SharedContact::Id);
+        if (older == known.end())
+            known.push_back({memory.Id, memory.LastPosition, memory.UnseenFor});
+        else if (memory.UnseenFor < older->Age)
+            *older = {memory.Id, memory.LastPosition, memory.UnseenFor};
+    }
+}
+
 /// Who is alive on which side, and the youngest sighting of everybody that its members know of.
 void EnemySquad::GatherSides() {
     m_Sides.clear();
@@ -71,14 +82,7 @@ void EnemySquad::GatherSides() {
             continue;
         }
         side->Alive.push_back(member.get());
-        for (const PilotContact& memory : pilot.Senses.Memory) {
-            if (!memory.Present || !memory.Alive || !memory.Known) continue;
-            const auto known = std::ranges::find(side->Contacts, memory.Id, &SharedContact::Id);
-            if (known == side->Contacts.end())
-                side->Contacts.push_back({memory.Id, memory.LastPosition, memory.UnseenFor});
-            else if (memory.UnseenFor < known->Age)
-                *known = {memory.Id, memory.LastPosition, memory.UnseenFor};
-        }
+        ShareContacts(pilot.Senses, side->Contacts);
     }
 }
 

@@ -8,6 +8,9 @@
 using ShooterHitHandler =
     std::function<void(EnemyMech& shooter, const Hit&, float damage, DamageType, const WeaponDef&)>;
 
+/// Adds what one pilot knows to what all of his squad do: the youngest sighting of everybody.
+void ShareContacts(const PilotSenses& senses, std::vector<SharedContact>& known);
+
 /// The enemies on the battlefield, and the plan by which they fight: who leads, who goes round the target's side, and
 /// what they tell each other. Factions plan for themselves.
 ///

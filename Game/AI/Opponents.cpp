@@ -2,6 +2,7 @@
 
 #include "AI/Hearing.h"
 #include "AI/PilotMath.h"
+#include "AI/UnitTarget.h"
 #include "Combat/KyrellLock.h"
 #include "Combat/PlayerLoadout.h"
 #include "Controls/GameOptions.h"
@@ -126,16 +127,7 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
                 .Cameras = fighter.Cameras;
             continue;
         }
-        const float height = std::max(2.0f, 2 * (fighter.Aim.y - fighter.Place.y));
-        m_World.push_back({.Id = fighter.Id,
-                           .Position = fighter.Place,
-                           .Height = height,
-                           .Radius = fighter.Radius,
-                           .Heading = fighter.Facing,
-                           .Faction = faction,
-                           .Weight = fighter.Weight,
-                           .Alive = !fighter.Wreck,
-                           .Label = fighter.Name});
+        m_World.push_back(DescribeUnit(fighter, faction, fighter.Name));
     }
 }
 

@@ -47,11 +47,15 @@ void EnemyPilot::GoToPost(const PilotFrame& now) {
     if (Legs.Active) Legs.Pace = directive.SpeedScale;
 }
 
-/// To where the target was last, while he doesn't know better. False when there is no way, or he is there.
+/// To where the target was last, while he doesn't know better. False when there is no way, or nobody there.
 bool EnemyPilot::LookFor(const PilotFrame& now) {
-    if (GroundDistance(now.Here(), Foe.LastKnown) <= kArrivedMeters) return false;
-    Legs.Approach(now, Foe.LastKnown, kArrivedMeters);
-    return Legs.Active;
+    if (GroundDistance(now.Here(), Foe.LastKnown) > kArrivedMeters) {
+        Legs.Approach(now, Foe.LastKnown, kArrivedMeters);
+        if (Legs.Active) return true;
+    }
+    Senses.Lose(Foe.Id);
+    Foe.Known = false;
+    return false;
 }
 
 /// Somebody could see him, and he may not fire: behind something tall near his post, else at it.
@@ -115,7 +119,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     }
     // An order to go far away counts in a fight too: he fires on the way, and stops well inside.
     const float near = State == PilotState::Advance ? kFarPost / 2 : kFarPost;
-    if (Engaging && directive.Post && GroundDistance(now.Here(), *directive.Post) > near) {
+    if (Engaging && !directive.Chase && directive.Post && GroundDistance(now.Here(), *directive.Post) > near) {
         GoToPost(now);
         if (Legs.Active) {
             Cover.Covered = false;
@@ -135,8 +139,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             Guns.BlockedFor = 0;
             return;
         }
-        if (State != PilotState::Engage && !hot) {
-            Legs.Stop();
+        if (State != PilotState::Engage && !hot) Legs.Stop();
+        // The distance is one of now.
+        if ((State != PilotState::Engage || Status.starts_with("target ")) && !hot) {
             SetState(PilotState::Engage, Foe.Seen ? fmt::format("target in sight ({:.0f} m)", distance)
                                                   : std::string("target known, not in sight"));
         }

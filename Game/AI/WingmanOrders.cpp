@@ -39,7 +39,7 @@ int WingmanOrders::ChooseTarget(std::span<const HostileContact> contacts, int le
     float least = attacks ? 1e9f : 2 * tuning.EngageMeters;
     for (const HostileContact& contact : contacts) {
         if (!contact.IsUsable() || contact.IsDummy) continue;
-        const float distance = GroundDistance(position, contact.Mech->Position);
+        const float distance = GroundDistance(position, contact.Position());
         if (distance > least || (distance == least && nearest >= 0)) continue;
         least = distance;
         nearest = contact.Id;

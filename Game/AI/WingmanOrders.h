@@ -36,6 +36,7 @@ struct LeaderState {
 struct HostileContact {
     int Id = -1;
     const MechState* Mech = nullptr;
+    std::optional<WorldMech> Unit; ///< In place of a mech: a turret, a tank or a light vehicle.
     const MechHealth* Health = nullptr;
     const CameraReport* Cameras = nullptr;
     int Alert = 0; ///< 0 unaware, 1 alerted, 2 engaged.
@@ -44,8 +45,14 @@ struct HostileContact {
     std::string_view Faction;
     float SpeedShare = 0, SecondsSinceShot = 1e9f, Heat = 0;
     bool InSmoke = false;
+    bool KnownToLeader = false; ///< He sees or senses him.
+    bool AttacksLeader = false;
 
-    bool IsUsable() const { return Mech && !Mech->Destroyed && !Mech->Held && !(Health && Health->IsDestroyed()); }
+    bool IsUsable() const {
+        return Unit ? Unit->Alive : Mech && !Mech->Destroyed && !Mech->Held && !(Health && Health->IsDestroyed());
+    }
+    /// Only of those who have a body.
+    const DirectX::XMFLOAT3& Position() const { return Unit ? Unit->Position : Mech->Position; }
 };
 
 struct WingmanOrders {

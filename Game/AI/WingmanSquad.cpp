@@ -9,7 +9,9 @@ using DirectX::XMFLOAT3;
 namespace {
 
 constexpr float kNewsSeconds = 6;
-constexpr float kBeamSeconds = 1; ///< That a beam burns: nobody should walk into it.
+constexpr float kBeamSeconds = 1;       ///< That a beam burns: nobody should walk into it.
+constexpr float kScoutMeters = 40;      ///< Before the leader, and from one to the next.
+constexpr float kOrderedWeight = 1.25f; ///< Of whom the order names: only who attacks from much nearer comes first.
 
 bool IsContact(WingmanStatus status) {
     return status == WingmanStatus::Find || status == WingmanStatus::Battle;
@@ -125,6 +127,7 @@ void WingmanSquad::Clear(Engine::CollisionWorld& world, MechColliders& colliders
 void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
     if (!frame.Tuning || Members.empty()) return;
     Impacts.clear();
+    const std::vector<SharedContact> known = PoolContacts(frame);
     for (std::size_t i = 0; i < Members.size(); ++i) {
         Member& member = *Members[i];
         EnemyMech& mech = member.Mech;
@@ -163,8 +166,10 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
             mates.push_back(legs.Active ? legs.Goal : mate.Position);
             spare(mate.Position, mate.Velocity());
         }
-        const SquadMemberPlan squad{
-            .Mates = mates, .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position, .Spared = spared};
+        const SquadMemberPlan squad{.Contacts = known,
+                                    .Mates = mates,
+                                    .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position,
+                                    .Spared = spared};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
                                .Directive = &member.Directive,
@@ -180,6 +185,18 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
     }
 }
 
+/// Whom an order to attack can send them at: everybody whom one of them or their leader knows of.
+std::vector<SharedContact> WingmanSquad::PoolContacts(const Frame& frame) const {
+    std::vector<SharedContact> known;
+    if (Orders.Order != SquadOrder::Attack) return known;
+    for (const HostileContact& contact : frame.Contacts)
+        if (contact.KnownToLeader && contact.IsUsable() && !contact.IsDummy)
+            known.push_back({contact.Id, contact.Position()});
+    for (const auto& member : Members)
+        if (member->Mech.CanFight()) ShareContacts(member->Mech.Pilot.Senses, known);
+    return known;
+}
+
 /// The member's directive: his order's, or guarding a leader who is shut down.
 void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
     Member& member = *Members[i];
@@ -190,6 +207,11 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
     const auto slot = FormationSlot(Orders, index, count, frame.Leader, tuning);
     PilotDirective directive =
         WingmanDirective(Orders, index, count, frame.Leader, slot ? GroundDistance(here, *slot) : 0, tuning);
+    // Who is sent at whatever he finds, and knows of nobody, goes before his leader.
+    if (directive.Chase && !member.Mech.Pilot.Engaging) {
+        const float across = (static_cast<float>(index) - static_cast<float>(count - 1) / 2) * kScoutMeters;
+        directive.Post = Offset(frame.Leader.Position, frame.Leader.Heading, kScoutMeters, across);
+    }
     if (directive.Post) {
         constexpr float kEdge = 10; // metres that the ways over the map end before it does
         const float most = std::max(0.0f, frame.HalfExtent - kEdge);
@@ -206,10 +228,10 @@ void WingmanSquad::Direct(std::size_t i, const Frame& frame) {
         float nearest = 1e9f;
         for (const HostileContact& contact : frame.Contacts) {
             if (!contact.IsUsable() || contact.IsDummy) continue;
-            const float distance = GroundDistance(frame.Leader.Position, contact.Mech->Position);
+            const float distance = GroundDistance(frame.Leader.Position, contact.Position());
             if (distance >= nearest) continue;
             nearest = distance;
-            threat = contact.Mech->Position;
+            threat = contact.Position();
         }
         directive.Post = CoverPoint(index, count, frame.Leader, threat, tuning);
         directive.PostMoves = true;
@@ -236,18 +258,22 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
         if (isTarget) {
             member.TargetName = contact.Label;
             member.TargetAlert = contact.Alert;
-            member.TargetDistance = GroundDistance(here, contact.Mech->Position);
+            member.TargetDistance = GroundDistance(here, contact.Position());
         }
-        if (!contact.Mech || (contact.IsDummy && !isTarget)) continue;
+        if ((!contact.Mech && !contact.Unit) || (contact.IsDummy && !isTarget)) continue;
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(contact.Id) : Engine::ColliderId();
         // Whom he is sent after his leader has before him, and tells him where.
         if (isTarget && Orders.Order == SquadOrder::Attack && contact.Id == frame.LeaderLock)
-            member.Mech.Pilot.Senses.Tell(contact.Id, contact.Mech->Position);
-        WorldMech& hostile = AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health, collider,
-                                          contact.Faction, contact.Label);
+            member.Mech.Pilot.Senses.Tell(contact.Id, contact.Position());
+        WorldMech& hostile = contact.Unit ? member.Hostiles.emplace_back(*contact.Unit)
+                                          : AddWorldMech(member.Hostiles, contact.Id, *contact.Mech, contact.Health,
+                                                         collider, contact.Faction, contact.Label);
         hostile.Marked = isTarget;
+        if (isTarget && Orders.Order == SquadOrder::Attack && contact.Id == Orders.TargetId)
+            hostile.Weight += kOrderedWeight;
+        if (contact.AttacksLeader) hostile.Weight += member.Mech.Pilot.Tuning.TargetHitBonus;
         hostile.Cameras = contact.Cameras;
-        const XMFLOAT3& there = contact.Mech->Position;
+        const XMFLOAT3& there = contact.Position();
         const bool smoke = contact.InSmoke || SmokeCoversPoint(there, frame.Smoke) ||
                            SmokeCoversPoint(here, frame.Smoke) || SmokeBlocksLine(here, there, frame.Smoke);
         member.Sensing.Contacts.push_back(

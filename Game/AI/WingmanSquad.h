@@ -37,7 +37,7 @@ std::string WeaponsText(std::span<const WeaponMount> weapons);
 class WingmanSquad {
 public:
     static constexpr int kMax = 4;
-    /// In place of the leader's lock, when he has somebody locked whom wingmen don't attack: a vehicle, a neutral.
+    /// In place of the leader's lock, when he has somebody locked whom wingmen don't attack, such as a neutral.
     static constexpr int kNotForWingmen = -2;
 
     struct Member {
@@ -110,6 +110,7 @@ public:
 
 private:
     void Place(std::size_t i, const LeaderState& leader, MechNavmesh* navmesh, const KyrellWingmenTuning& tuning);
+    std::vector<SharedContact> PoolContacts(const Frame& frame) const;
     void Direct(std::size_t i, const Frame& frame);
     void TellWorld(Member& member, const Frame& frame);
     void Report(Member& member, float dt);

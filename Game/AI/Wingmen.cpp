@@ -3,6 +3,7 @@
 #include "AI/EnemyMarkers.h"
 #include "AI/Hearing.h"
 #include "AI/PilotMath.h"
+#include "AI/UnitTarget.h"
 #include "Controls/GameOptions.h"
 #include "Input/InputSystem.h"
 #include "Mech/GameLog.h"
@@ -23,8 +24,8 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
 
     battlefield.BuildNavmesh();
     Squad.Faction = m_Sides.Current.Player;
-    Squad.Spawn(wanted, mechClass, loadMounts(), leader.State, pilots, &battlefield.Navmesh, *leader.Tuning,
-                FindWingmanSpawns(battlefield.World.Scene));
+    Squad.Spawn(wanted, mechClass, loadMounts(), leader.State, m_Sides.TuningFor(Squad.Faction, pilots),
+                &battlefield.Navmesh, *leader.Tuning, FindWingmanSpawns(battlefield.World.Scene));
     step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
                              profile, step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
 }
@@ -36,7 +37,7 @@ void Wingmen::Dismiss(Battlefield& battlefield) {
 }
 
 void Wingmen::Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield) {
-    const std::vector<HostileContact> hostiles = ListHostiles(battlefield);
+    const std::vector<HostileContact> hostiles = ListHostiles(leader, battlefield);
     const auto locked = std::ranges::find(hostiles, leader.LockId, &HostileContact::Id);
     const Fighter* fighter = battlefield.Find(leader.LockId);
     int lock = -1;
@@ -113,14 +114,17 @@ void Wingmen::Enter(Battlefield& battlefield) {
 }
 
 /// Whom they may fight: everybody hostile to the player, and the dummies.
-std::vector<HostileContact> Wingmen::ListHostiles(const Battlefield& battlefield) const {
+std::vector<HostileContact> Wingmen::ListHostiles(const WingmenLeader& leader, const Battlefield& battlefield) const {
     std::vector<HostileContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
         const bool isDummy = fighter.Kind == FighterKind::Dummy;
-        const bool isEnemy = fighter.Kind == FighterKind::Enemy && m_Sides.IsHostileToPlayer(fighter.Faction);
-        if (!fighter.Mech || (!isDummy && !isEnemy)) continue;
+        const bool isEnemy = (fighter.Kind == FighterKind::Enemy || fighter.Kind == FighterKind::Unit) &&
+                             m_Sides.IsHostileToPlayer(fighter.Faction);
+        if (!isDummy && !isEnemy) continue;
+        const auto known = std::ranges::find(leader.Contacts, fighter.Id, &LockContact::Id);
+        const bool isKnown = known != leader.Contacts.end() && (known->Detected || (known->InSight && known->Covered));
         contacts.push_back({.Id = fighter.Id,
-                            .Mech = &fighter.Mech->State(),
+                            .Mech = fighter.Mech ? &fighter.Mech->State() : nullptr,
                             .Health = fighter.Health,
                             .Cameras = fighter.Cameras,
                             .Alert = fighter.Alert,
@@ -129,7 +133,10 @@ std::vector<HostileContact> Wingmen::ListHostiles(const Battlefield& battlefield
                             .Faction = fighter.Faction,
                             .SpeedShare = fighter.PaceShare(),
                             .SecondsSinceShot = fighter.SecondsSinceShot(),
-                            .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f});
+                            .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f,
+                            .KnownToLeader = isKnown,
+                            .AttacksLeader = fighter.ShootsAt(kPlayerId)});
+        if (!fighter.Mech) contacts.back().Unit = DescribeUnit(fighter, fighter.Faction, fighter.Label);
     }
     return contacts;
 }
@@ -138,7 +145,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     if (!leader.Tuning || Squad.Members.empty()) return;
     m_FriendlyFire = FriendlyFireFactor(*leader.Tuning);
     for (const auto& member : Squad.Members) battlefield.ApplyGround(member->Mech.Controller);
-    const std::vector<HostileContact> contacts = ListHostiles(battlefield);
+    const std::vector<HostileContact> contacts = ListHostiles(leader, battlefield);
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
     std::vector<Aabb> obstacles;
     battlefield.CollectObstacles(FighterKind::Wingman, obstacles);

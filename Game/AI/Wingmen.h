@@ -2,12 +2,14 @@
 
 #include "AI/Sides.h"
 #include "AI/WingmanSquad.h"
+#include "Combat/KyrellLock.h"
 #include "World/Battlefield.h"
 
 /// What the wingmen are told of the player each step. He belongs to another room.
 struct WingmenLeader {
     LeaderState State;
     int LockId = -1;
+    std::span<const LockContact> Contacts;       ///< What his mech knows of the others.
     DirectX::XMFLOAT3 Mark;                      ///< What his sight rests on: he can send them there.
     const KyrellWingmenTuning* Tuning = nullptr; ///< Of his Kyrell controls; none under others, and no wingmen either.
     const KyrellSensorTuning* SensorTuning = nullptr;
@@ -30,7 +32,7 @@ public:
     void Dismiss(Battlefield& battlefield);
     /// The order radial and the order keys. True while the radial is open: the sticks then pick an order.
     bool UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader, const Battlefield& battlefield);
-    /// An order of the player's. His lock counts only on somebody whom they fight: turrets and tanks are his own.
+    /// An order of the player's. His lock counts only on somebody whom they fight.
     void Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield);
     void Enter(Battlefield& battlefield);
     void Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield);
@@ -44,7 +46,7 @@ public:
     int Lost = 0; ///< Since the mission began.
 
 private:
-    std::vector<HostileContact> ListHostiles(const Battlefield& battlefield) const;
+    std::vector<HostileContact> ListHostiles(const WingmenLeader& leader, const Battlefield& battlefield) const;
 
     const GameOptions& m_Options;
     Sides& m_Sides;

@@ -20,6 +20,7 @@ WingmenLeader DescribeLeader(const Player& player) {
                     .Destroyed = mech.Destroyed};
     if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {
         leader.LockId = player.Targeting.Lock.TargetId;
+        leader.Contacts = player.Targeting.Contacts;
         leader.Mark = player.AimPoint;
         leader.Tuning = &kyrell->Tuning().Wingmen;
         leader.SensorTuning = &kyrell->Tuning().Sensors;

@@ -27,7 +27,13 @@ struct Patrol {
             Colliders.Sync(Collision, kFirstEnemyId, Foe.State());
             for (const auto& member : Squad.Members)
                 Colliders.Sync(Collision, member->Mech.Id, member->Mech.Controller.State());
-            std::vector<HostileContact> contacts{{.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth}};
+            std::vector<HostileContact> contacts{
+                {.Id = kFirstEnemyId, .Mech = &Foe.State(), .Health = &FoeHealth, .KnownToLeader = LeaderKnows}};
+            if (Vehicle)
+                contacts.push_back(
+                    {.Id = kVehicleId,
+                     .Unit = WorldMech{.Id = kVehicleId, .Position = *Vehicle, .Height = 3, .Weight = 0.3f},
+                     .AttacksLeader = VehicleAttacks});
             if (Other) contacts.push_back({.Id = kFirstEnemyId + 1, .Mech = &Other->State(), .Health = &FoeHealth});
             Squad.Update({.Dt = kStep,
                           .Leader = Leader,
@@ -44,6 +50,7 @@ struct Patrol {
             Shots += Wingman().Weapons.ShotsThisFrame;
         }
     }
+    static constexpr int kVehicleId = kFirstUnitId;
     EnemyMech& Wingman() { return Squad.Members.front()->Mech; }
     const XMFLOAT3& Place() { return Wingman().Controller.State().Position; }
 
@@ -54,6 +61,9 @@ struct Patrol {
     MechController Foe;
     std::optional<MechController> Other; ///< Somebody else who is hostile.
     MechHealth FoeHealth;
+    bool LeaderKnows = false;
+    std::optional<XMFLOAT3> Vehicle; ///< A hostile one.
+    bool VehicleAttacks = false;
     LeaderState Leader;
     KyrellWingmenTuning Tuning;
     WingmanSquad Squad;
@@ -71,6 +81,45 @@ TEST(Wingmen, GoAfterWhomTheirLeaderSees) {
     patrol.Run(90); // the leader has turned to somebody else
     EXPECT_GT(patrol.Shots, 0) << "he stands " << GroundDistance(patrol.Place(), patrol.Foe.State().Position)
                                << " m off: " << patrol.Wingman().Pilot.Status;
+}
+
+TEST(Wingmen, FightTheVehicleThatTheirOrderNamesOrThatAttacksTheirLeader) {
+    // A mech stands near him, or far off.
+    for (const bool named : {true, false}) {
+        Patrol patrol({0, 0, named ? 120.0f : 580.0f});
+        patrol.Wingman().Pilot.Tuning.TargetDistanceMeters = 200;
+        patrol.Vehicle = {20, 0, 40};
+        patrol.VehicleAttacks = !named;
+        const int target = named ? Patrol::kVehicleId : kFirstEnemyId;
+        patrol.Squad.Order(SquadOrder::Attack, {}, target);
+        patrol.Run(8, target);
+        EXPECT_EQ(patrol.Wingman().Pilot.Foe.Id, Patrol::kVehicleId) << named;
+        EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+    }
+}
+
+TEST(Wingmen, WithoutATargetGoForWhomTheirLeaderKnowsOrWithHim) {
+    for (const bool known : {true, false}) {
+        Patrol patrol({0, 0, 380}, {{{-60, 0, 300}, {60, 20, 306}}});
+        patrol.LeaderKnows = known;
+        patrol.Squad.Order(SquadOrder::Attack, {}, -1);
+        if (!known) patrol.Leader.Position = {0, 0, -300};
+        patrol.Run(60);
+        if (known)
+            EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
+        else
+            EXPECT_LT(GroundDistance(patrol.Place(), patrol.Leader.Position), 60) << patrol.Wingman().Pilot.Status;
+    }
+}
+
+TEST(Wingmen, TellHowFarTheirTargetIsNow) {
+    Patrol patrol({0, 0, 200});
+    patrol.Squad.Orders.Code = AdvanceCode::Avoid;
+    patrol.Tuning.UseCover = 0;
+    patrol.Run(5);
+    patrol.Foe.CarryTo({-21, 0, 79});
+    patrol.Run(0.1f);
+    EXPECT_EQ(patrol.Squad.StatusRows().front().StateText, "target in sight (100 m)");
 }
 
 TEST(Wingmen, LeaveAPlaceWhereTheirGunsAreBlocked) {

@@ -709,10 +709,12 @@ TEST(SortieTest, WingmenAttackOnlyWhomTheyFight) {
     game.Step();
     Sortie& round = game.Round;
     const int turret = round.Units.Manager.Spawn({UnitKind::Turret, {0, 0, 200}, 180, {}, "corvane"})->Id;
+    const int own = round.Units.Manager.Spawn({UnitKind::Turret, {0, 0, 250}, 180, {}, "greyline"})->Id;
     const int enemy = round.Enemies.Lead().Id;
     round.GatherFighters();
     for (const auto& [lock, target, reply] :
-         {std::tuple{turret, -1, "Wingman 1: We don't take that one on: engaging what we find"},
+         {std::tuple{own, -1, "Wingman 1: We don't take that one on: engaging what we find"},
+          std::tuple{turret, turret, "Wingman 1: Roger, attacking your target"},
           std::tuple{enemy, enemy, "Wingman 1: Roger, attacking your target"},
           std::tuple{-1, -1, "Wingman 1: No target locked: engaging what we find"}}) {
         round.You.Targeting.Lock.TargetId = lock;
