@@ -11,6 +11,7 @@ namespace {
 
 constexpr float kDoubtSeconds = 0.5f;
 constexpr float kLookSeconds = 1.5f;
+constexpr float kBeamRoom = 5;   ///< Metres from a beam to a mate's middle.
 constexpr float kLookAside = 45; ///< Degrees that bring another camera before a target which the front one can't see.
 
 bool IsBurning(const PilotSelf& self) {
@@ -45,6 +46,16 @@ float TurnOfSight(const MechState& mech, float heading) {
     const float range = mech.Class.TorsoTwistRange;
     if (range >= 180) return Wrap180(heading - mech.SightHeading);
     return Limit(Wrap180(heading - mech.LegHeading), -range, range) - Wrap180(mech.SightHeading - mech.LegHeading);
+}
+
+/// Whether a beam that turns by so much would pass over somebody whom the pilot spares.
+bool SweepsOverMate(const PilotFrame& now, float turn) {
+    const SquadMemberPlan* squad = now.World.Squad;
+    return squad && std::ranges::any_of(squad->Spared, [&](const XMFLOAT3& mate) {
+               const float room = std::atan2(kBeamRoom, GroundDistance(now.Here(), mate)) * kDegreesPerRadian;
+               const float off = Wrap180(BearingTo(now.Here(), mate) - now.Self.Mech.SightHeading);
+               return turn > 0 ? off > 0 && off < turn + room : off < 0 && off > turn - room;
+           });
 }
 
 } // namespace
@@ -177,7 +188,8 @@ void PilotAim::Point(const PilotFrame& now, const PilotFoe& foe, bool toFire, Pi
     // Point-blank the body lies lower than the sight reaches.
     aim.Pitch = Limit(aim.Pitch, -mech.Handling.AimPitchUp, mech.Handling.AimPitchDown);
 
-    orders.Drive.AimYawDelta = Limit(TurnOfSight(mech, aim.Yaw), -step, step);
+    const float turn = TurnOfSight(mech, aim.Yaw);
+    orders.Drive.AimYawDelta = burning && SweepsOverMate(now, turn) ? 0 : Limit(turn, -step, step);
     orders.Drive.AimPitchDelta = Limit(aim.Pitch - mech.AimPitch, -step, step);
     const float tolerance = tuning.FireTolerance;
     Aligned = fires && std::abs(Wrap180(aim.Yaw - mech.SightHeading)) <= tolerance &&

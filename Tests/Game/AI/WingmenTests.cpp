@@ -146,6 +146,31 @@ TEST(Wingmen, HoldTheirFireWhileAStrayCouldStrikeTheirLeader) {
     EXPECT_GT(patrol.Shots, 0);
 }
 
+TEST(Wingmen, TurnNoBurningBeamOverTheirLeader) {
+    Patrol patrol({0, 0, 200});
+    patrol.Squad.Order(SquadOrder::Halt, {}, -1);
+    const XMFLOAT3 place = patrol.Place();
+    patrol.Leader.Position = Offset(place, 0, 60, 0);
+    patrol.Foe.CarryTo(Offset(place, -20, 150, 0));
+    float side = -20, nearest = 1e9f;
+    int beams = 0;
+    for (int frame = 0; frame < 60 * 30; ++frame) {
+        patrol.Run(0.01f);
+        for (const WeaponMount& mount : patrol.Wingman().Weapons.Mounts) {
+            if (mount.BeamLeft <= 0) continue;
+            const float off =
+                Wrap180(BearingTo(mount.BeamStart, mount.BeamEnd) - BearingTo(mount.BeamStart, patrol.Leader.Position));
+            nearest = std::min(nearest, 60 * std::abs(std::sin(off * kRadiansPerDegree)));
+            if (!mount.Fired) continue;
+            ++beams; // his target crosses over while it burns
+            side = -side;
+            patrol.Foe.CarryTo(Offset(place, side, 150, 0));
+        }
+    }
+    EXPECT_GT(beams, 2);
+    EXPECT_GT(nearest, 2.5f);
+}
+
 TEST(Wingmen, ShootAtSomebodyElseWhileTheirLeaderStandsBeforeTheirTarget) {
     Patrol patrol({0, 0, 200});
     patrol.Squad.Order(SquadOrder::Halt, {}, -1);
