@@ -253,9 +253,12 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
     member.Sensing.Contacts.clear();
     member.Sensing.Tuning = frame.Sensors ? frame.SensorTuning : nullptr;
     if (frame.Sensors) static_cast<SensorHead&>(member.Sensing) = *frame.Sensors;
+    // His line names whom he fights, and before that whom he should.
+    const EnemyPilot& pilot = member.Mech.Pilot;
+    const int named = pilot.Engaging ? pilot.Foe.Id : member.TargetId;
     for (const HostileContact& contact : frame.Contacts) {
         const bool isTarget = contact.Id == member.TargetId;
-        if (isTarget) {
+        if (contact.Id == named) {
             member.TargetName = contact.Label;
             member.TargetAlert = contact.Alert;
             member.TargetDistance = GroundDistance(here, contact.Position());

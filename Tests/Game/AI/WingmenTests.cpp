@@ -33,6 +33,7 @@ struct Patrol {
                 contacts.push_back(
                     {.Id = kVehicleId,
                      .Unit = WorldMech{.Id = kVehicleId, .Position = *Vehicle, .Height = 3, .Weight = 0.3f},
+                     .Label = "LIGHT VEHICLE 1",
                      .AttacksLeader = VehicleAttacks});
             if (Other) contacts.push_back({.Id = kFirstEnemyId + 1, .Mech = &Other->State(), .Health = &FoeHealth});
             Squad.Update({.Dt = kStep,
@@ -94,6 +95,7 @@ TEST(Wingmen, FightTheVehicleThatTheirOrderNamesOrThatAttacksTheirLeader) {
         patrol.Squad.Order(SquadOrder::Attack, {}, target);
         patrol.Run(8, target);
         EXPECT_EQ(patrol.Wingman().Pilot.Foe.Id, Patrol::kVehicleId) << named;
+        EXPECT_EQ(patrol.Squad.StatusRows().front().TargetName, "LIGHT VEHICLE 1");
         EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
     }
 }
