@@ -12,7 +12,7 @@ class PhysicsWorld;
 struct SceneView;
 } // namespace Engine
 
-/// One mech with an AI pilot: the lone enemy, one of a squad, or a wingman.
+/// One mech with an AI pilot: an enemy or a wingman.
 ///
 ///     EnemyMech enemy;
 ///     enemy.Setup(mechClass, DefaultLoadout(), {0, 0, 250}, 180, tuning, playerStart);

@@ -4,7 +4,7 @@
 
 inline constexpr int kPlayerId = 0;
 inline constexpr int kFirstWingmanId = 20; ///< Wingman 1; at most four.
-inline constexpr int kFirstEnemyId = 50;   ///< The lone enemy, or the first of a squad.
+inline constexpr int kFirstEnemyId = 50;   ///< The first of their squad.
 inline constexpr int kFirstDummyId = 100;
 inline constexpr int kFirstUnitId = 300; ///< Tanks, turrets and light vehicles.
 inline constexpr int kMaxUnits = 64;
