@@ -15,7 +15,7 @@ DirectX::XMFLOAT3 PlaceOf(const GreyboxPart& part) {
     return {part.World(3, 0), part.World(3, 1), part.World(3, 2)};
 }
 
-constexpr int kResume = Platform::VK_F1 + 9;
+constexpr int kResume = Platform::VK_F1 + 9, kOtherControls = Platform::VK_F1 + 5;
 
 /// Whether a key lets the mech brace. It stands again afterwards.
 bool Braces(PlayedApp& game, int key) {
@@ -66,6 +66,7 @@ void ExpectChoices(PlayedApp& game) {
     EXPECT_FLOAT_EQ(GetHudStyle().Scale, 1.05f);
     EXPECT_FLOAT_EQ(GetHudStyle().Opacity, 0.95f);
     EXPECT_TRUE(GetHudStyle().FlashReduction);
+    EXPECT_TRUE(GetHudStyle().DamageNumbers && !GetHudStyle().HitMarkers);
     EXPECT_GT(game.Ui().UserScale, 1);
     EXPECT_EQ(game.Ui().GetTheme().GetPalette(), "colorblind");
 }
@@ -123,6 +124,8 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Click("tab.3");
         const ControlProfileList& profiles = game.Stage().Sortie.You.Controls.Profiles;
         EXPECT_EQ(profiles.CurrentProfile()->Id, "KF-Modern") << "the campaign's keys come first";
+        game.Click("bind.Map.k.0");
+        game.Press('M');
         game.Click("otherKeys");
         EXPECT_EQ(profiles.CurrentProfile()->Id, "Classic");
         game.Click("bind.Brace.k.0");
@@ -155,7 +158,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         MoveOption(game, TabCamera, "opt.padDeadZone");
         MoveOption(game, TabGameplay, "opt.difficulty");
         for (const char* row : {"opt.hudScale", "opt.palette"}) MoveOption(game, TabHud, row);
-        MoveOption(game, TabHud, "opt.hudOpacity", Platform::VK_LEFT);
+        for (const char* row : {"opt.hudOpacity", "opt.hitMarkers"}) MoveOption(game, TabHud, row, Platform::VK_LEFT);
         for (const char* row : {"opt.flashReduction", "opt.textSize"}) MoveOption(game, TabAccessibility, row);
         game.Press(Platform::VK_ESCAPE);
         game.Frames(1);
@@ -175,7 +178,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Frames(1);
         EXPECT_FALSE(game.Stage().Sortie.You.Mech.Sounds.Reactor.Hum.Playing) << "the game stands still";
         game.Press(Platform::VK_RETURN);
-        EXPECT_FALSE(game.Stage().IsPlaying());
+        EXPECT_FALSE(game.Stage().IsPlaying() || game.IsMouseCaptured()) << "the menu has the pointer";
     });
     CourseRecords records;
     records.Record("challenge", 300, 1234, 2, true);
@@ -205,6 +208,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         ASSERT_TRUE(game.Menus().Campaign.Running);
         EXPECT_EQ(game.Menus().Campaign.Running->Number, 2);
         Launch(game);
+        EXPECT_EQ(game.Input().BindingText("Map", false), "M");
+        game.Press(kOtherControls);
+        EXPECT_NE(game.Settings().ControlProfile, game.Stage().Sortie.You.Controls.Profiles.CurrentProfile()->Id)
+            << "those are only for the mission";
         LeaveByPauseMenu(game, true);
         EXPECT_FALSE(game.Stage().Sortie.Mission.State.IsActive());
 
@@ -272,6 +279,10 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Click("provingGround");
         EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
         EXPECT_TRUE(view.InCockpit()) << "as he left it, whatever the title showed";
+        game.Press(kOtherControls);
+        EXPECT_EQ(game.Settings().ControlProfile, profiles.CurrentProfile()->Id) << "for the next start, too";
+        Launch(game); // these come with a mission on every map
+        lose();
     });
 }
 
@@ -292,6 +303,8 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
             return middle == distances.end() ? 1000 : *middle;
         };
         EXPECT_LT(rainFrom(game.Stage().Lobby.Camera.Position), 12);
+        Engine::SoundSystem& sound = *Engine::Audio::Get().System;
+        const Engine::SoundHandle music = sound.PlayMusic("TitleMusic", 1); // the one that plays
         game.Click("provingGround");
         PilotSeat& seat = game.Stage().Seat;
         const ChaseCamera& view = seat.View.Chase;
@@ -318,6 +331,7 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_LT(rainFrom(eye), 12);
         EXPECT_LT(GroundDistance(eye, ear), 0.01f);
         EXPECT_EQ(eye.y, ear.y);
+        EXPECT_GT(sound.Spatial().Listener.Up.y, 0) << "else left is right";
         for (const Engine::CameraFeedView& feed : game.Seen.CameraFeeds) {
             ASSERT_TRUE(feed.Lens && !feed.Lens->Drops.empty()) << "it rains on every lens";
             EXPECT_TRUE(feed.Lens->EffectSwitchB) << "they see only green";
@@ -351,6 +365,14 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         EXPECT_TRUE(seat.Feeds.Screens[static_cast<std::size_t>(FeedSlot::Left)].Lost);
         ASSERT_EQ(game.Seen.CameraFeeds.size(), 1u) << "the lost one has nothing to show";
         EXPECT_GT(game.Seen.CameraFeeds.front().Lens->EffectA, 0.1f) << "the damaged one flickers";
+
+        PlayerOptions& options = game.Settings().Options;
+        options.Hud.Diegetic = false;
+        options.Camera.LensEffects = 2; // none
+        game.Frames(2);
+        EXPECT_FALSE(seat.Displays.CarryHud(seat.View));
+        EXPECT_TRUE(!game.Seen.Lens || game.Seen.Lens->Drops.empty());
+        options = {};
 
         Engine::RenderOptions& render = game.Settings().Render;
         const Engine::RenderOptions chosen = render;
@@ -462,7 +484,7 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         news.Works = {"OrderRally"};
         news.Landed = {{.Damage = 5}};
         news.Radio = true;
-        news.Rumbles = {{.Low = 1, .High = 1, .Seconds = 1}};
+        news.Rumbles = {{.Low = 1, .High = 0.5f, .Seconds = 1}};
         game.HandWork.clear();
         game.Stage().PassOn(news);
         EXPECT_TRUE(news.Jolts.empty()) << "it is told once";
@@ -498,8 +520,13 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
             const Engine::Camera& then = seat.View.Camera;
             return GroundDistance(first.Position, then.Position) < 0.1f && std::abs(first.Yaw - then.Yaw) < 0.001f;
         };
+        EXPECT_FALSE(music.IsPlaying()) << "that was the title's";
+        Battlefield& field = game.Stage().Sortie.Field;
+        field.BuildNavmesh();
         EXPECT_TRUE(cuts(Platform::VK_F1 + 8));
-        EXPECT_EQ(game.Stage().Sortie.Field.MapStem(), "TestGround");
+        EXPECT_EQ(field.MapStem(), "TestGround");
+        EXPECT_FALSE(field.Navmesh.IsBuilt()) << "the ways of another map";
+        EXPECT_EQ(sound.Spatial().Zones.back().Max.x, 2 * field.World.HalfExtent) << "and its echo";
         EXPECT_GT(own.Weapons.Mounts.front().Loaded, 0);
         const Grip* grip = controls.Grips[0];
         game.Press(Platform::VK_F1);

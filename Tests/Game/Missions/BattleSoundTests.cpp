@@ -64,6 +64,12 @@ TEST_F(BattleSoundTest, RainAndPeopleAreHeardUntilTheGameRests) {
     ScriptedGame game{options};
     EXPECT_GT(loudness(Hear(game, 3)), 1.2f * clear);
     EXPECT_NE(game.Round.You.Mech.Sounds.EventSummary().find("PersonFootstep"), std::string::npos);
+    Engine::AudioSettings silent;
+    silent.Volume[0] = 0;
+    Engine::ApplyAudioSettings(silent);
+    Hear(game, 1);
+    EXPECT_LT(loudness(Hear(game, 1)), 0.0001f) << "for who wants to hear nothing";
+    Engine::ApplyAudioSettings({});
     std::vector<float> rest(2 * 48000);
     for (int second = 0; second < 2; ++second) {
         game.Round.StopSounds();

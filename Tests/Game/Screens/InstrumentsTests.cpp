@@ -463,7 +463,7 @@ TEST(Instruments, EachReadingShowsInItsPlace) {
          rows(layout.Power, 0.5f, 1)},
         {"heat", [&] { mech.Heat.Heat = 40; }, rows(layout.Coolant, 0, 0.7f)},
         {"warning", [&] { mech.Heat.Heat = 95; }, rows(layout.Coolant, 0, 0.7f), Rect{400, 60, 480, 200}},
-        {"coolant", [&] { mech.Heat.CoolantCharges = 0; }, rows(layout.Coolant, 0.7f, 0.9f)},
+        {"coolant", [&] { --mech.Heat.CoolantCharges; }, rows(layout.Coolant, 0.7f, 0.9f)},
         {"armour", [&] { mech.Health.Armour[MechSection::Head][MechFacing::Front] = 0; }, side(layout.Status, 0)},
         {"rear armour", [&] { mech.Health.Armour[MechSection::Head][MechFacing::Rear] = 0; }, side(layout.Status, 2)},
         {"target", [&] { dummy.Health.Armour[MechSection::Head][MechFacing::Side] = 0; }, side(layout.Target, 1)},
