@@ -182,7 +182,7 @@ void GameStage::PlayDemo(int steps) {
     if (Lobby.Shot.ShowHud) DrawHud(BeginStep(0, unheard), BootCards::kDemoBar);
 }
 
-std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::Context& context) {
+std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::UI::PaintContext& context) {
     Player& you = Sortie.You;
     PlayerView& view = Seat.View;
     if (const std::optional<int> profile = showcase.TakeNextProfile()) {

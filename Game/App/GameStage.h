@@ -58,7 +58,7 @@ public:
     void PlayTitle(float dt);
     void PlayDemo(int steps);
     /// A frame of the films that show each way to drive; an outcome when the last is done.
-    std::optional<FilmOutcome> PlayShowcase(Showcase& showcase, Engine::UI::Context& context);
+    std::optional<FilmOutcome> PlayShowcase(Showcase& showcase, Engine::UI::PaintContext& context);
 
     /// Lays the instruments over the picture; for the demo with its black bars and the films, too.
     std::function<void(const GameStep&, float bars)> DrawHud;

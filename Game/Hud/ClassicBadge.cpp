@@ -1,7 +1,7 @@
 #include "Hud/ClassicBadge.h"
 
 #include "Controls/UnlockCode.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
 
@@ -18,7 +18,7 @@ constexpr Color kTitle{228 / 255.0f, 233 / 255.0f, 237 / 255.0f}, kLine{167 / 25
 
 } // namespace
 
-float DrawClassicBadge(Engine::UI::Context& context, Engine::UI::TextCache& texts, float x, float y, float opacity,
+float DrawClassicBadge(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, float x, float y, float opacity,
                        float progress) {
     progress = std::clamp(progress, 0.0f, 1.0f);
     const float left = 1 - progress, s = context.Scale;
@@ -32,7 +32,7 @@ float DrawClassicBadge(Engine::UI::Context& context, Engine::UI::TextCache& text
     return width;
 }
 
-void DrawUnlockBanner(float seconds, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+void DrawUnlockBanner(float seconds, Engine::UI::PaintContext& context, Engine::UI::TextCache& texts) {
     const float opacity = UnlockBannerAlpha(seconds);
     if (opacity <= 0) return;
     const float s = context.Scale, padding = 18 * s, slot = 96 * s;

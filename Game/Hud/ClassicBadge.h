@@ -1,13 +1,13 @@
 #pragma once
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 class TextCache;
 } // namespace Engine::UI
 
 /// The sign of the unlocked Classic controls, which pops up while its progress runs from 0 to 1. Returns its width in
 /// pixels.
-float DrawClassicBadge(Engine::UI::Context& context, Engine::UI::TextCache& texts, float x, float y, float opacity,
+float DrawClassicBadge(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, float x, float y, float opacity,
                        float progress);
 /// Tells the player about them, for some seconds after the unlock.
-void DrawUnlockBanner(float seconds, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+void DrawUnlockBanner(float seconds, Engine::UI::PaintContext& context, Engine::UI::TextCache& texts);

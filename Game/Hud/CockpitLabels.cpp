@@ -13,7 +13,7 @@
 using namespace DirectX;
 
 void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
-                       Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+                       Engine::UI::PaintContext& context, Engine::UI::TextCache& texts) {
     const ChaseCamera& chase = view.Chase;
     if (!chase.IsInCabin()) return;
     const XMFLOAT4X4 viewProjection =
@@ -43,7 +43,7 @@ void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, std
         write(label.X, label.Y, label.Size, label.Text, {1, 0.75f, 0.4f, 1}, label.Depth);
 }
 
-float DrawAimingCameraNotice(const PlayerView& view, float top, Engine::UI::Context& context,
+float DrawAimingCameraNotice(const PlayerView& view, float top, Engine::UI::PaintContext& context,
                              Engine::UI::TextCache& texts) {
     if (!view.InCockpit()) return top;
     const std::string label = FormatCameraLabel(view.Chase, CockpitFor(view.Unit).Cameras);

@@ -47,7 +47,7 @@ std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts) 
     return actions;
 }
 
-void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::Context& context, const KeyHints& hints,
+void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::PaintContext& context, const KeyHints& hints,
                   const std::vector<std::string_view>& timely) {
     const Engine::Color color = PaletteColour(context, "warn");
     bool first = true;
@@ -62,7 +62,7 @@ void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::Context& c
     }
 }
 
-Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Context& context,
+Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::PaintContext& context,
                                   std::string_view mechClass, const std::vector<std::string_view>& timely,
                                   bool mouseCaptured) {
     static const KeyHints kLines[] = {

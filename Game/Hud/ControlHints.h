@@ -10,7 +10,7 @@
 namespace Engine {
 class InputSystem;
 namespace UI {
-struct Context;
+struct PaintContext;
 }
 } // namespace Engine
 struct ScreenReadouts;
@@ -22,10 +22,10 @@ using KeyHints = std::vector<std::pair<std::string, std::string>>;
 std::vector<std::string_view> FindTimelyActions(const ScreenReadouts& readouts);
 
 /// Prints one line of hints into a panel of notes, and goes on below where it gets too long. Timely ones stand out.
-void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::Context& context, const KeyHints& hints,
+void DrawKeyHints(const Engine::InputSystem& input, const Engine::UI::PaintContext& context, const KeyHints& hints,
                   const std::vector<std::string_view>& timely);
 
 /// Lists the keys of the player's main actions for a mech class in a small window, and gives its place.
-Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::Context& context,
+Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::PaintContext& context,
                                   std::string_view mechClass, const std::vector<std::string_view>& timely,
                                   bool mouseCaptured);

@@ -23,7 +23,7 @@ constexpr ImU32 kGate = IM_COL32(255, 220, 90, 255), kRepair = IM_COL32(60, 220,
 /// Writes names over places in the world.
 class PlaceNames {
 public:
-    PlaceNames(const CourseHudContext& course, const Engine::UI::Context& context)
+    PlaceNames(const CourseHudContext& course, const Engine::UI::PaintContext& context)
         : m_Context(course),
           m_List(*ImGui::GetForegroundDrawList()),
           m_Display(ImGui::GetIO().DisplaySize),
@@ -146,7 +146,7 @@ ImVec4 ColourOf(const std::string& line, bool isFirst) {
     return isFirst ? rgb(255, 220, 90) : rgb(230, 230, 230);
 }
 
-Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::Context& context) {
+Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::PaintContext& context) {
     std::vector<std::string> lines = CourseHudLines(course.Runner);
     if (course.Runner.State == CourseRunnerState::Waiting) lines.push_back(course.BestLine);
     if (const int station = course.Triggers.ActiveRepair(); station >= 0)
@@ -165,7 +165,7 @@ Rect DrawCourseWindow(const CourseHudContext& course, const Engine::UI::Context&
 
 } // namespace
 
-Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::Context& context) {
+Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::PaintContext& context) {
     if (course.Triggers.Zones().empty()) return {};
     if (course.Picture.Width > 0) {
         PlaceNames names(course, context);

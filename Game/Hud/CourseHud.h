@@ -7,7 +7,7 @@
 #include <string>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 }
 
 class CourseRunner;
@@ -29,4 +29,4 @@ struct CourseHudContext {
 
 /// Names the next gate, repair stations and marked places where they are, and tells at the picture's top how the course
 /// stands; gives the place of that. Draws nothing on a map without marked places.
-Engine::UI::Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::Context& context);
+Engine::UI::Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::PaintContext& context);

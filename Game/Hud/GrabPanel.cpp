@@ -60,7 +60,8 @@ GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Ba
     return grab;
 }
 
-void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::PaintContext& context,
+                   Engine::UI::TextCache& texts) {
     const std::vector<GrabLine> lines = ListLines(grab);
     if (lines.empty()) return;
     const HudStyle& style = GetHudStyle();

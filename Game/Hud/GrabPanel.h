@@ -3,7 +3,7 @@
 #include <string>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 class TextCache;
 } // namespace Engine::UI
 class Battlefield;
@@ -22,4 +22,4 @@ struct GrabReadout {
 GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Battlefield& battlefield);
 
 /// Below the sight, and below `top` in pixels. Nothing while no claw matters.
-void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::Context& context, Engine::UI::TextCache& texts);
+void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::PaintContext& context, Engine::UI::TextCache& texts);

@@ -4,13 +4,13 @@
 #include "Hud/HudStyle.h"
 #include "Hud/PaletteColour.h"
 #include "Mech/MechHeat.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
 
 #include <fmt/format.h>
 
-std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, const Engine::UI::Context& context) {
+std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, const Engine::UI::PaintContext& context) {
     constexpr float kWarm = 60, kDangerous = 80;
     if (!heat.IsRunning() || (heat.Heat < kWarm && !heat.Override)) return std::nullopt;
     if (heat.Override)
@@ -22,7 +22,7 @@ std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, co
 }
 
 Engine::UI::Rect DrawHeatWarning(const MechHeat& heat, float clock, std::span<const Engine::UI::Rect> panels,
-                                 Engine::UI::Context& context, Engine::UI::TextCache& texts) {
+                                 Engine::UI::PaintContext& context, Engine::UI::TextCache& texts) {
     const std::optional<HeatWarning> warning = ReadHeatWarning(heat, clock, context);
     if (!warning) return {};
     const Engine::UI::TextLayout& line = texts.Get(context, warning->Text, "hudLarge");

@@ -7,7 +7,7 @@
 #include <string>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 class TextCache;
 } // namespace Engine::UI
 class MechHeat;
@@ -17,9 +17,9 @@ struct HeatWarning {
     std::string Text;
     Engine::Color Color;
 };
-std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, const Engine::UI::Context& context);
+std::optional<HeatWarning> ReadHeatWarning(const MechHeat& heat, float clock, const Engine::UI::PaintContext& context);
 
 /// Draws it over the view. The context has the HUD's scale and opacity. It gives way to panels, and gives its own
 /// place.
 Engine::UI::Rect DrawHeatWarning(const MechHeat& heat, float clock, std::span<const Engine::UI::Rect> panels,
-                                 Engine::UI::Context& context, Engine::UI::TextCache& texts);
+                                 Engine::UI::PaintContext& context, Engine::UI::TextCache& texts);

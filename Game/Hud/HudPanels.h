@@ -13,9 +13,9 @@ class HudPainter {
 public:
     enum Anchor { Left, Centre, Right };
 
-    HudPainter(Engine::UI::Context& context, Engine::UI::TextCache& texts) : m_Context(context), m_Texts(texts) {}
+    HudPainter(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts) : m_Context(context), m_Texts(texts) {}
 
-    Engine::UI::Context& Context() const { return m_Context; }
+    Engine::UI::PaintContext& Context() const { return m_Context; }
     Engine::UI::DrawList& List() const { return m_Context.Draw; }
     float Scale() const { return m_Context.Scale; }
     Engine::Color Named(std::string_view name, float alpha = 1) const { return PaletteColour(m_Context, name, alpha); }
@@ -29,7 +29,7 @@ public:
     void Bar(const Engine::UI::Rect& rect, float share, const Engine::Color& fill) const;
 
 private:
-    Engine::UI::Context& m_Context;
+    Engine::UI::PaintContext& m_Context;
     Engine::UI::TextCache& m_Texts;
 };
 

@@ -6,7 +6,7 @@
 #include "Hud/ContactMarks.h"
 #include "Hud/HudLayout.h"
 #include "Hud/NotePanel.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 #include <fmt/format.h>
 
@@ -43,7 +43,7 @@ std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
 
 // ---- Orders --------------------------------------------------------------------------------------------------------
 
-Rect OrderRadialPlace(const Engine::UI::Context& context) {
+Rect OrderRadialPlace(const Engine::UI::PaintContext& context) {
     const float radius = kRadialSize * std::min(context.ViewWidth, context.ViewHeight);
     const NoteLetters letters(context);
     const float width = radius + 14 * letters.Scale + letters.Measure("Fire at will / hold fire").x;
@@ -51,7 +51,7 @@ Rect OrderRadialPlace(const Engine::UI::Context& context) {
     return {context.ViewWidth / 2 - width, context.ViewHeight / 2 - height, 2 * width, 2 * height};
 }
 
-void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context) {
+void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::PaintContext& context) {
     if (!radial.Open) return;
     const NoteLetters letters(context);
     constexpr const char* kLabels[] = {"Attack my target",         "Scatter",    "Halt",
@@ -118,7 +118,7 @@ ImU32 ColorOfContact(const LockContact& contact) {
 
 } // namespace
 
-void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context) {
+void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context) {
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const NoteLetters letters(context);
     const float half = 9 * letters.Scale;

@@ -5,7 +5,7 @@
 namespace Engine {
 class InputSystem;
 namespace UI {
-struct Context;
+struct PaintContext;
 }
 } // namespace Engine
 class SquadOrderRadial;
@@ -16,7 +16,7 @@ class SquadOrderRadial;
 struct KyrellHudInputs {
     const ScreenReadouts& Readouts;
     const Engine::InputSystem& Input;
-    const Engine::UI::Context& Context;
+    const Engine::UI::PaintContext& Context;
     const SquadOrderRadial* Orders = nullptr;
     std::string_view ViewLabel; ///< Where the pilot looks from.
     float Bottom = 0;           ///< Pixels: there the panel should end.
@@ -30,14 +30,14 @@ struct KyrellHudInputs {
 std::vector<Engine::UI::Rect> DrawKyrellHud(const KyrellHudInputs& inputs);
 
 /// What the open wheel of orders takes, labels and all.
-Engine::UI::Rect OrderRadialPlace(const Engine::UI::Context& context);
+Engine::UI::Rect OrderRadialPlace(const Engine::UI::PaintContext& context);
 
 // The pieces, in their order.
-void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::Context& context);
+void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::PaintContext& context);
 /// The outside is darker for a pilot who looks for heat.
 void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuning);
 /// Leaves out what the HUD's panels cover.
-void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::Context& context);
+void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context);
 Engine::UI::Rect DrawKyrellPanel(const KyrellHudInputs& inputs);
 /// At the right, for who wants to see them all; else only those that help right now.
 Engine::UI::Rect DrawKyrellKeys(const KyrellHudInputs& inputs);

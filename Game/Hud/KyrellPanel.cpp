@@ -8,7 +8,7 @@
 #include "Mech/MechHeat.h"
 #include "Mech/MechState.h"
 #include "Missions/MissionText.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "World/GroundSurfaces.h"
 
 #include <fmt/format.h>

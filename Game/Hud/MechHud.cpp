@@ -18,7 +18,8 @@
 namespace {
 
 /// Marks over the whole view.
-SightCanvas MakeCanvas(Engine::UI::Context& context, Engine::UI::TextCache& texts, const ScreenReadouts& readouts) {
+SightCanvas MakeCanvas(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts,
+                       const ScreenReadouts& readouts) {
     const float width = context.ViewWidth, height = context.ViewHeight;
     return {context,
             texts,
@@ -85,7 +86,7 @@ void MechHud::DrawWreck(const HudPainter& painter, const ScreenReadouts& readout
     if (readouts.Health) DrawStatusPanel(painter, Layout.Status, readouts);
 }
 
-void MechHud::Draw(Engine::UI::Context& context, const ScreenReadouts& readouts, float bars) {
+void MechHud::Draw(Engine::UI::PaintContext& context, const ScreenReadouts& readouts, float bars) {
     if (!readouts.Mech) return;
     const HudStyle& style = GetHudStyle();
     const float scaleBefore = context.Scale;

@@ -15,7 +15,7 @@ class HudPainter;
 class MechHud {
 public:
     /// The panels keep clear of a film's black bars: each hides that share of the view's height.
-    void Draw(Engine::UI::Context& context, const ScreenReadouts& readouts, float bars = 0);
+    void Draw(Engine::UI::PaintContext& context, const ScreenReadouts& readouts, float bars = 0);
 
     HudLayout Layout;                    ///< Of the last frame.
     std::vector<Engine::UI::Rect> Marks; ///< The places of the texts among the marks, in the last frame.

@@ -4,7 +4,7 @@
 #include "Hud/HudPalette.h"
 #include "Hud/HudStyle.h"
 #include "Tools/ThemedWindows.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,7 +14,7 @@ namespace {
 constexpr float kMargin = 8, kSpace = 2; // units of the HUD
 constexpr ImGuiID kWidest = 1;           // where a window keeps how wide its lines may get, in pixels
 
-float ScaleOf(const Engine::UI::Context& context) {
+float ScaleOf(const Engine::UI::PaintContext& context) {
     return ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale).Scale;
 }
 
@@ -22,7 +22,7 @@ float ScaleOf(const Engine::UI::Context& context) {
 
 // ---- Letters ----
 
-NoteLetters::NoteLetters(const Engine::UI::Context& context) {
+NoteLetters::NoteLetters(const Engine::UI::PaintContext& context) {
     constexpr float kLineOfLetter = 1.36f; // Dear ImGui counts lines
     const float scale = ScaleOf(context);
     Scale = std::max(1.0f, scale);
@@ -52,8 +52,8 @@ ImU32 NoteColour(ImU32 standard, std::string_view meaning) {
 
 // ---- The panel ----
 
-NotePanel::NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot,
-                     float widest) {
+NotePanel::NotePanel(const char* name, const Engine::UI::PaintContext& context, const ImVec2& place,
+                     const ImVec2& pivot, float widest) {
     const float scale = ScaleOf(context);
     const Engine::Color color = context.Theme.ColorOrWhite("hudPanel"), text = context.Theme.ColorOrWhite("text");
     ImGui::PushStyleVar(ImGuiStyleVar_Alpha, std::clamp(GetHudStyle().Opacity, 0.05f, 1.0f));

@@ -7,12 +7,12 @@
 #include <string_view>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 }
 
 /// The small letters of the HUD, for texts that Dear ImGui draws.
 struct NoteLetters {
-    explicit NoteLetters(const Engine::UI::Context& context);
+    explicit NoteLetters(const Engine::UI::PaintContext& context);
 
     ImVec2 Measure(std::string_view text) const;
     /// With a shadow, for texts over the bare picture: readable over snow and sky too.
@@ -36,8 +36,8 @@ class NotePanel {
 public:
     /// Its corner nearest to the picture's edge: `pivot` is 0 for left and top, 1 for right and bottom.
     /// Lines go on below where they would get wider than a share of the picture.
-    NotePanel(const char* name, const Engine::UI::Context& context, const ImVec2& place, const ImVec2& pivot = {0, 0},
-              float widest = 0.3f);
+    NotePanel(const char* name, const Engine::UI::PaintContext& context, const ImVec2& place,
+              const ImVec2& pivot = {0, 0}, float widest = 0.3f);
     ~NotePanel();
     NotePanel(const NotePanel&) = delete;
     NotePanel& operator=(const NotePanel&) = delete;

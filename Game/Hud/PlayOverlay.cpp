@@ -23,7 +23,7 @@ void PlayOverlay::Hear(const Feedback& feedback) {
 }
 
 Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
-                                          std::span<const Engine::UI::Rect> notes, Engine::UI::Context& context) {
+                                          std::span<const Engine::UI::Rect> notes, Engine::UI::PaintContext& context) {
     if (const std::optional<int> row = player.PowerMenuRow())
         DrawPowerRouting(player.Mech.Power, player.Mech.Heat, *row, context, m_Texts);
     if (m_UnlockBanner > 0) {
@@ -61,19 +61,19 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
 }
 
 void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view,
-                              std::span<const Engine::UI::Rect> taken, Engine::UI::Context& context) {
+                              std::span<const Engine::UI::Rect> taken, Engine::UI::PaintContext& context) {
     DrawCockpitLabels(cockpit, view, taken, context, m_Texts);
 }
 
 Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player,
                                         const std::vector<std::string_view>& timely,
-                                        const Engine::UI::Context& context) {
+                                        const Engine::UI::PaintContext& context) {
     return DrawControlHints(step.Input, context, player.Mech.Class().Name, timely,
                             step.MouseAims || step.Scripted || step.Input.UsingPad);
 }
 
 Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
-                                        float bottom, const Engine::UI::Context& context) {
+                                        float bottom, const Engine::UI::PaintContext& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());

@@ -8,7 +8,7 @@
 #include <string>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 }
 class Battlefield;
 class Player;
@@ -29,20 +29,21 @@ public:
 
     /// Between the notes, which have their places already. Gives the status line's.
     Engine::UI::Rect DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,
-                                 std::span<const Engine::UI::Rect> notes, Engine::UI::Context& context);
+                                 std::span<const Engine::UI::Rect> notes, Engine::UI::PaintContext& context);
     /// What a power claw holds, or could take, below what was said.
-    void DrawGrabs(const GrabReadout& grab, float top, Engine::UI::Context& context) {
+    void DrawGrabs(const GrabReadout& grab, float top, Engine::UI::PaintContext& context) {
         DrawGrabPanel(grab, top, context, m_Texts);
     }
     /// What is printed on the cockpit's grips and consoles.
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
-                     Engine::UI::Context& context);
+                     Engine::UI::PaintContext& context);
     // The debug windows give the places that they took.
     static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player,
-                                      const std::vector<std::string_view>& timely, const Engine::UI::Context& context);
+                                      const std::vector<std::string_view>& timely,
+                                      const Engine::UI::PaintContext& context);
     /// The range's books, between two heights in pixels.
     static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
-                                      float bottom, const Engine::UI::Context& context);
+                                      float bottom, const Engine::UI::PaintContext& context);
 
 private:
     std::string m_Status;

@@ -18,7 +18,7 @@ constexpr float kPadding = 14; // units of the HUD
 /// Writes the panel from top to bottom.
 class RoutingPanel {
 public:
-    RoutingPanel(Engine::UI::Context& context, Engine::UI::TextCache& texts)
+    RoutingPanel(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts)
         : m_Context(context), m_Texts(texts), m_ScaleBefore(context.Scale) {
         const HudLayout layout =
             ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
@@ -55,7 +55,7 @@ private:
     float Readable(float size) const { return std::max(size, SmallestLetter(m_Scale) / m_Scale); }
     Engine::Color Colour(std::string_view name) const { return PaletteColour(m_Context, name, GetHudStyle().Opacity); }
 
-    Engine::UI::Context& m_Context;
+    Engine::UI::PaintContext& m_Context;
     Engine::UI::TextCache& m_Texts;
     const float m_ScaleBefore;
     float m_Scale, m_Left, m_Top;
@@ -63,7 +63,7 @@ private:
 
 } // namespace
 
-void DrawPowerRouting(const MechPower& power, const MechHeat& heat, int row, Engine::UI::Context& context,
+void DrawPowerRouting(const MechPower& power, const MechHeat& heat, int row, Engine::UI::PaintContext& context,
                       Engine::UI::TextCache& texts) {
     RoutingPanel panel(context, texts);
     panel.Text(0, 0, "POWER ROUTING", "good", 18, "hud");

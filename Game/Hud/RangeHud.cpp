@@ -57,7 +57,7 @@ void DrawLog(const HitLog& log, float now, float bottom) {
 
 } // namespace
 
-Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Context& context) {
+Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::PaintContext& context) {
     if (inputs.Dummies == 0 && !inputs.ProvingGround) return {};
     constexpr float kMargin = 12;
     const ImVec2 display = ImGui::GetIO().DisplaySize;

@@ -7,7 +7,7 @@
 #include <string_view>
 
 namespace Engine::UI {
-struct Context;
+struct PaintContext;
 }
 
 /// What the proving ground tells the player about its dummies.
@@ -21,4 +21,4 @@ struct RangeHudInputs {
 };
 
 /// Draws the panel at the top right and gives the place that it took; none on maps without dummies.
-Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Context& context);
+Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::PaintContext& context);

@@ -12,7 +12,7 @@
 
 /// What the marks are drawn on.
 struct SightCanvas {
-    Engine::UI::Context& Paint;
+    Engine::UI::PaintContext& Paint;
     Engine::UI::TextCache& Texts;
     /// The place of a point of the world; nothing for what lies behind the camera.
     std::function<std::optional<DirectX::XMFLOAT2>(const DirectX::XMFLOAT3&)> Place;

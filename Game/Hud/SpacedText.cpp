@@ -1,12 +1,12 @@
 #include "Hud/SpacedText.h"
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
 
 #include <cmath>
 
-float DrawSpacedText(Engine::UI::Context& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
+float DrawSpacedText(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
                      float y, const Engine::Color& color, float anchor) {
     // Letters are cached one by one, so that a line costs no more than its alphabet.
     const auto letter = [&](std::size_t i) -> const Engine::UI::TextLayout* {

@@ -1,13 +1,13 @@
 #include "Hud/StatusLine.h"
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/TextCache.h"
 #include "UI/TextLayout.h"
 
 #include <algorithm>
 #include <cmath>
 
-Engine::UI::Rect DrawStatusLine(std::string_view text, float top, float width, Engine::UI::Context& context,
+Engine::UI::Rect DrawStatusLine(std::string_view text, float top, float width, Engine::UI::PaintContext& context,
                                 Engine::UI::TextCache& texts) {
     if (text.empty()) return {};
     const float s = context.Scale, margin = 14 * s;

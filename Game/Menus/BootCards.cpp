@@ -2,7 +2,7 @@
 
 #include "Hud/ClassicBadge.h"
 #include "Hud/SpacedText.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/TextLayout.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ float Smooth(float x) {
 
 /// One card in the making. Lengths are pixels of a 1920 x 1080 picture times Scale.
 struct BootCards::Canvas {
-    Engine::UI::Context& Context;
+    Engine::UI::PaintContext& Context;
     Engine::UI::DrawList& List;
     Engine::UI::TextCache& Texts;
     float Time = 0;
@@ -71,7 +71,7 @@ struct BootCards::Canvas {
     void Fill(const Color& color) { List.FillRect({0, 0, Width, Height}, color); }
 };
 
-void BootCards::Draw(Engine::UI::Context& context, const BootSequence& boot, bool padPrompt) {
+void BootCards::Draw(Engine::UI::PaintContext& context, const BootSequence& boot, bool padPrompt) {
     if (boot.Stage == BootStage::Game) return;
     const float scale = std::min(context.ViewWidth / 1920, context.ViewHeight / 1080);
     const float previousScale = std::exchange(context.Scale, scale);

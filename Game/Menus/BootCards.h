@@ -11,7 +11,7 @@ public:
     static constexpr float kDemoBar = 0.085f; ///< Of the view's height: the demo's black bars above and below.
 
     /// With a pad in the player's hands the title asks for a button, else for a key.
-    void Draw(Engine::UI::Context& context, const BootSequence& boot, bool padPrompt);
+    void Draw(Engine::UI::PaintContext& context, const BootSequence& boot, bool padPrompt);
 
 private:
     struct Canvas;

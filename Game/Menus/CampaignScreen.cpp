@@ -189,11 +189,13 @@ void CampaignScreen::BuildCards(Widget& list) {
         row->OnFocus = [this, mission = card.Mission] {
             if (Screen.IsFocusChosen()) PickMission(mission);
         };
-        row->Painter = [this, card](Engine::UI::Context& context, const Rect& rect) { DrawCard(context, rect, card); };
+        row->Painter = [this, card](Engine::UI::PaintContext& context, const Rect& rect) {
+            DrawCard(context, rect, card);
+        };
     }
 }
 
-void CampaignScreen::DrawCard(Engine::UI::Context& context, const Rect& rect, const MissionCard& card) {
+void CampaignScreen::DrawCard(Engine::UI::PaintContext& context, const Rect& rect, const MissionCard& card) {
     const float s = context.Scale;
     const auto color = [&](std::string_view name) { return context.Theme.ColorOrWhite(name); };
     const auto text = [&](std::string_view value, int weight, float size) -> const TextLayout& {

@@ -51,7 +51,7 @@ private:
     void BuildChapters(Engine::UI::Widget& chapters);
     void RebuildCards();
     void BuildCards(Engine::UI::Widget& list);
-    void DrawCard(Engine::UI::Context& context, const Engine::UI::Rect& rect, const MissionCard& card);
+    void DrawCard(Engine::UI::PaintContext& context, const Engine::UI::Rect& rect, const MissionCard& card);
     const CampaignMission* FindShown() const;
     void FillMissionPanel();
     void SetText(std::string_view id, std::string_view text);

@@ -66,7 +66,7 @@ CameraCoverage::CameraCoverage(const CockpitDef& cockpit) {
     }
 }
 
-void CameraCoverage::Draw(Engine::UI::Context& context, const Engine::UI::Rect& rect) const {
+void CameraCoverage::Draw(Engine::UI::PaintContext& context, const Engine::UI::Rect& rect) const {
     Engine::UI::DrawList& draw = context.Draw;
     const float s = context.Scale, radius = std::min(rect.Height / 2, rect.Width / 4) - 4 * s;
     const float y = rect.CentreY(), top = rect.X + rect.Width / 4, side = rect.X + rect.Width * 3 / 4;

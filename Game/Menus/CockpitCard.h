@@ -1,6 +1,6 @@
 #pragma once
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 #include <array>
 #include <string>
@@ -17,7 +17,7 @@ std::string DescribeCockpitCameras(const MechClass& mechClass);
 class CameraCoverage {
 public:
     explicit CameraCoverage(const CockpitDef& cockpit);
-    void Draw(Engine::UI::Context& context, const Engine::UI::Rect& rect) const;
+    void Draw(Engine::UI::PaintContext& context, const Engine::UI::Rect& rect) const;
 
 private:
     static constexpr int kSlices = 120;

@@ -18,7 +18,7 @@ Engine::Color ToDisplay(const Engine::Color& color) {
     return {encode(color.R), encode(color.G), encode(color.B), 1};
 }
 
-void DrawSwatch(Context& context, const Rect& rect, const PaintScheme& scheme) {
+void DrawSwatch(PaintContext& context, const Rect& rect, const PaintScheme& scheme) {
     const float radius = 5 * context.Scale;
     context.Draw.FillRect(rect, ToDisplay(scheme.Hull), radius);
     context.Draw.FillRect({rect.X + rect.Width * 0.62f, rect.Y, rect.Width * 0.38f, rect.Height},
@@ -72,7 +72,7 @@ void BuildPaintTab(HangarHall& hall, Widget& list) {
         swatch->PreferredWidth = 64;
         swatch->PreferredHeight = 36;
         swatch->AlignSelf = Align::Centre;
-        swatch->Painter = [scheme](Context& context, const Rect& rect) { DrawSwatch(context, rect, scheme); };
+        swatch->Painter = [scheme](PaintContext& context, const Rect& rect) { DrawSwatch(context, rect, scheme); };
         Widget* column = AddColumn(*row, 2);
         AddTitle(*column, scheme.Name, scheme.Id == hall.State->Paint ? "APPLIED" : "", "mech-label");
         AddText(*column, scheme.Note, "hint");

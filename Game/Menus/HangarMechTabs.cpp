@@ -87,9 +87,8 @@ void BuildMechCard(HangarHall& hall, const Screen& screen, Widget& list, int ind
     CustomWidget* coverage = AddCustom(*card, fmt::format("coverage.{}", index));
     coverage->PreferredWidth = 220;
     coverage->PreferredHeight = 96;
-    coverage->Painter = [cameras = CameraCoverage(CockpitFor(mechClass.Name))](Context& context, const Rect& rect) {
-        cameras.Draw(context, rect);
-    };
+    coverage->Painter = [cameras = CameraCoverage(CockpitFor(mechClass.Name))](
+                            PaintContext& context, const Rect& rect) { cameras.Draw(context, rect); };
     AddText(*card, DescribeCockpitCameras(mechClass), dim);
     const std::string_view rule =
         index == hall.Info.OwnClass ? "From the start" : hall.Data.ChassisRuleText(mechClass.Name);

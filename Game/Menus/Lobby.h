@@ -39,7 +39,7 @@ public:
     void ReturnToTitle();
     /// Leaves for the game.
     void Finish();
-    void Draw(Engine::UI::Context& context, bool usingPad) { m_Cards.Draw(context, Boot, usingPad); }
+    void Draw(Engine::UI::PaintContext& context, bool usingPad) { m_Cards.Draw(context, Boot, usingPad); }
 
     /// The mech behind the title looks about while the camera circles it.
     MechInput MakeTitleInput(float dt) const;

@@ -174,7 +174,7 @@ void OptionsPages::BuildController(OptionsRows& rows) {
     CustomWidget* picture = AddCustom(*row, "opt.controllerOutline", "row");
     picture->PreferredWidth = 390;
     picture->PreferredHeight = 260;
-    picture->Painter = [this](Context& context, const Rect& rect) {
+    picture->Painter = [this](PaintContext& context, const Rect& rect) {
         DrawPadOutline(context.Draw, rect, m_State.Context.PadStyle,
                        m_State.Context.PadCount > 0 ? m_State.Context.Pad : nullptr, context.Theme.ColorOrWhite("text"),
                        context.Theme.ColorOrWhite("accent"), context.Scale);

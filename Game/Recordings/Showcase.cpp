@@ -156,7 +156,7 @@ bool Showcase::Shoot(const MechState& mech, const Engine::Camera& chase) {
     return shot.Cut;
 }
 
-void Showcase::DrawCaption(Engine::UI::Context& context) {
+void Showcase::DrawCaption(Engine::UI::PaintContext& context) {
     const ShowcaseClip& clip = m_Clips[m_Clip];
     const std::string_view words = ShowcaseCaptionAt(m_Drive.Script, Time());
     m_Card.Draw(context, {.Title = clip.Title,

@@ -52,7 +52,7 @@ public:
     GameStep BeginFrame(const GameStep& step, const Player& player, const TargetRange& range);
     /// After the step. True when the picture cuts to another view.
     bool Shoot(const MechState& mech, const Engine::Camera& chase);
-    void DrawCaption(Engine::UI::Context& context);
+    void DrawCaption(Engine::UI::PaintContext& context);
     void EndFrame();
 
     Engine::InputSystem Input; ///< As the script holds the controls.

@@ -2,7 +2,7 @@
 
 #include "Controls/ControlProfile.h"
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 #include <fmt/format.h>
 
@@ -74,7 +74,7 @@ constexpr const char* kNarrow = "Bahnschrift";
 constexpr const char* kPlain = "Segoe UI";
 constexpr float kMargin = 28, kBar = 4; // layout units
 
-void AddText(Engine::UI::Context& context, const TextLayout& text, float x, float y, const Color& color) {
+void AddText(Engine::UI::PaintContext& context, const TextLayout& text, float x, float y, const Color& color) {
     context.Draw.AddText(text, std::round(x), std::round(y), color);
 }
 
@@ -97,7 +97,7 @@ std::vector<ShowcaseFact> ShowcaseFacts(const ControlProfile& profile) {
     return facts;
 }
 
-void ShowcaseCard::Draw(Engine::UI::Context& context, const ShowcaseCaption& caption) {
+void ShowcaseCard::Draw(Engine::UI::PaintContext& context, const ShowcaseCaption& caption) {
     const float s = context.Scale, padding = 18 * s, columnGap = 26 * s;
     const TextLayout& title = m_Texts.GetInFamily(context, caption.Title, kNarrow, 700, 34);
     const TextLayout& subtitle = m_Texts.GetInFamily(context, caption.Subtitle, kPlain, 400, 19,
@@ -141,7 +141,7 @@ void ShowcaseCard::Draw(Engine::UI::Context& context, const ShowcaseCaption& cap
     DrawHeader(context, caption);
 }
 
-void ShowcaseCard::DrawHeader(Engine::UI::Context& context, const ShowcaseCaption& caption) {
+void ShowcaseCard::DrawHeader(Engine::UI::PaintContext& context, const ShowcaseCaption& caption) {
     const float s = context.Scale, padding = 10 * s;
     const std::string text = fmt::format("CONTROL PROFILE  {} / {}", caption.Index + 1, caption.Count);
     const TextLayout& layout = m_Texts.GetInFamily(context, text, kNarrow, 600, 15);

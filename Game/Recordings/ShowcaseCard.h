@@ -30,10 +30,10 @@ struct ShowcaseCaption {
 /// are.
 class ShowcaseCard {
 public:
-    void Draw(Engine::UI::Context& context, const ShowcaseCaption& caption);
+    void Draw(Engine::UI::PaintContext& context, const ShowcaseCaption& caption);
 
 private:
-    void DrawHeader(Engine::UI::Context& context, const ShowcaseCaption& caption);
+    void DrawHeader(Engine::UI::PaintContext& context, const ShowcaseCaption& caption);
 
     Engine::UI::TextCache m_Texts{128};
 };

@@ -146,7 +146,8 @@ void CockpitDisplays::Layout(const PlayerView& view, const PlayerCockpit& cockpi
     m_Occluders = cockpit.FindOccluders(chase, viewProjection, m_Width, m_Height);
 }
 
-void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context) {
+void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& readouts,
+                           Engine::UI::PaintContext& context) {
     const CostMeter::Scope scope(m_DrawCost);
     DrawLensOnScreen(from, context);
     DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
@@ -154,7 +155,7 @@ void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& rea
 }
 
 /// Under everything that the main screen shows of its own.
-void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context) {
+void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::PaintContext& context) {
     m_Drawer.Begin(context);
     m_Drawer.OnGlass = !m_Options.FlatScreens;
     const LensState* lens = from.Lenses.ViewLens();
@@ -164,7 +165,8 @@ void CockpitDisplays::DrawLensOnScreen(const DisplaySources& from, Engine::UI::C
     });
 }
 
-void CockpitDisplays::DrawOnMainScreen(Engine::UI::Context& context, const std::function<void(const Rect&)>& draw) {
+void CockpitDisplays::DrawOnMainScreen(Engine::UI::PaintContext& context,
+                                       const std::function<void(const Rect&)>& draw) {
     const ScreenPlacement& main = m_Layout.front();
     if (!m_Drawer.OnGlass) {
         if (main.Bound) draw(main.Rect);
@@ -175,7 +177,7 @@ void CockpitDisplays::DrawOnMainScreen(Engine::UI::Context& context, const std::
 }
 
 void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts,
-                                   Engine::UI::Context& context) {
+                                   Engine::UI::PaintContext& context) {
     const Rect window{0, 0, context.ViewWidth, context.ViewHeight};
     DrawLensOnScreen(from, context);
     if (const LensState* lens = from.Lenses.ViewLens(); lens && from.Lens.Mode == ViewLensMode::WholeView)
@@ -195,7 +197,7 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReado
         DrawCameraStatic(context.Draw, window, readouts.ScreenEffect);
 }
 
-Rect CockpitDisplays::DrawRearFeed(const DisplaySources& from, Engine::UI::Context& context) {
+Rect CockpitDisplays::DrawRearFeed(const DisplaySources& from, Engine::UI::PaintContext& context) {
     const FeedScreen& rear = from.Feeds[static_cast<std::size_t>(FeedSlot::Overhead)];
     const bool wanted = from.Step.Playing && !from.StartPage && from.View.InCockpit() && !from.Cameras.IsHatchOpen();
     if (!wanted || !rear.Live || rear.Lost) return {};

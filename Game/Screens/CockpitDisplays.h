@@ -45,12 +45,12 @@ public:
 
     /// Once a frame, when the view stands and the hands have moved.
     void Layout(const PlayerView& view, const PlayerCockpit& cockpit, float width, float height);
-    void Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
+    void Draw(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::PaintContext& context);
     /// The rest of a dirty lens, for views that no screen shows: the wiper's arm, and the faults of the camera.
-    void DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::Context& context);
+    void DrawOverView(const DisplaySources& from, const ScreenReadouts& readouts, Engine::UI::PaintContext& context);
 
     /// The rear camera's picture, for views that no screen shows. Gives its place; empty when there is none.
-    Engine::UI::Rect DrawRearFeed(const DisplaySources& from, Engine::UI::Context& context);
+    Engine::UI::Rect DrawRearFeed(const DisplaySources& from, Engine::UI::PaintContext& context);
 
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
@@ -66,9 +66,9 @@ public:
     void ReportCosts() const;
 
 private:
-    void DrawLensOnScreen(const DisplaySources& from, Engine::UI::Context& context);
+    void DrawLensOnScreen(const DisplaySources& from, Engine::UI::PaintContext& context);
     /// Hands over the main screen's glass, where the pilot sees it.
-    void DrawOnMainScreen(Engine::UI::Context& context, const std::function<void(const Engine::UI::Rect&)>& draw);
+    void DrawOnMainScreen(Engine::UI::PaintContext& context, const std::function<void(const Engine::UI::Rect&)>& draw);
     void LogPlaces();
 
     const GameOptions& m_Options;

@@ -79,7 +79,7 @@ bool MissionBriefing::TakesPause(const Engine::GamepadState& pad) const {
 }
 
 MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& sortie, PilotSeat& seat,
-                                                 const Engine::GamepadState& pad, Engine::UI::Context& context) {
+                                                 const Engine::GamepadState& pad, Engine::UI::PaintContext& context) {
     MissionRun& mission = sortie.Mission;
     Place(step, sortie, seat, context);
     const BriefingMode mode = m_Screen.Map.Mode;
@@ -118,7 +118,7 @@ MissionBriefing::Outcome MissionBriefing::Update(const GameStep& step, Sortie& s
     return again ? Outcome::Again : Outcome::MissionOver;
 }
 
-void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::Context& context) {
+void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::PaintContext& context) {
     const PlayerMech& mech = sortie.You.Mech;
     const std::optional<float> way = sortie.Mission.Start.BriefingFade(mech.Heat.Startup);
     const bool hatchShut = mech.Controller.State().HatchOpen <= 0.02f;
@@ -133,7 +133,8 @@ void MissionBriefing::DrawDeparture(const Sortie& sortie, const PilotSeat& seat,
 }
 
 /// On the cockpit's main screen when the pilot sees all of it; where a cabin has none, on one that hangs in it.
-void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context) {
+void MissionBriefing::Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat,
+                            Engine::UI::PaintContext& context) {
     m_Screen.Place = BriefingScreen::Layout::Full;
     // Behind the debrief the cockpit's screens and lamps stay as they were.
     if (m_Screen.Map.Mode == BriefingMode::Debrief && seat.Displays.CarryHud(seat.View))

@@ -28,13 +28,13 @@ public:
     };
     /// A frame with the map open.
     Outcome Update(const GameStep& step, Sortie& sortie, PilotSeat& seat, const Engine::GamepadState& pad,
-                   Engine::UI::Context& context);
+                   Engine::UI::PaintContext& context);
 
     /// In play, right after the launch: the map shrinks from the main screen to the display that tells of the mission.
-    void DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::Context& context);
+    void DrawDeparture(const Sortie& sortie, const PilotSeat& seat, Engine::UI::PaintContext& context);
 
 private:
-    void Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::Context& context);
+    void Place(const GameStep& step, const Sortie& sortie, PilotSeat& seat, Engine::UI::PaintContext& context);
 
     BriefingScreen m_Screen;
 };

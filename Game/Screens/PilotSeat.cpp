@@ -85,7 +85,7 @@ void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield&
 
 // ---- Instruments ----
 
-void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
                      const MissionStartPage* startPage, float bars) {
     const CostMeter::Scope cost(m_HudCost);
     const Engine::TraceScope scope("HUD");
@@ -141,7 +141,7 @@ std::vector<Engine::UI::Rect> PilotSeat::ListPanels(bool onScreens) const {
     return panels;
 }
 
-void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
                             Engine::GraphicsPreset preset) {
     const CostMeter::Scope cost(m_OverlayCost);
     const Engine::TraceScope scope("HUD");
@@ -194,8 +194,8 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
 
 // ---- The picture ----
 
-void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::Context& context,
-                            const Player& player, float clock) {
+void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer,
+                            const Engine::UI::PaintContext& context, const Player& player, float clock) {
     if (!Cameras.HasCockpit()) return;
     Cockpit.AppendDraws(view, player.Mech.Controller.State(), player.Mech.Heat, View.Chase);
     ShowFeeds(view, renderer, player, clock);
@@ -239,7 +239,7 @@ void PilotSeat::ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, c
     for (const FeedSlot slot : {FeedSlot::Left, FeedSlot::Right}) Feeds.Screens[static_cast<std::size_t>(slot)] = {};
 }
 
-void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player,
+void PilotSeat::WetLens(Engine::SceneView& view, const Engine::UI::PaintContext& context, const Player& player,
                         float clock) {
     Lenses.BuildViewLens(
         LensInput(player),

@@ -27,13 +27,13 @@ public:
     void Work(const GameStep& step, Sortie& sortie, const MechInput& drive);
     void Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset);
     /// The instruments lie over the picture, clear of a film's black bars, or stand on the cockpit's own screens.
-    void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+    void Draw(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
               const MissionStartPage* startPage = nullptr, float bars = 0);
     /// Status line, notices, key hints and, where the preset has time for it, what is printed on the controls.
-    void DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::Context& context,
+    void DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
                      Engine::GraphicsPreset preset);
     /// The cabin, the pictures of its other cameras, and what lies on the lens of the view.
-    void AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::Context& context,
+    void AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer, const Engine::UI::PaintContext& context,
                      const Player& player, float clock);
     /// What a step had to say is seen and felt.
     void Hear(const Feedback& feedback);
@@ -54,7 +54,7 @@ private:
     void ShowFeeds(Engine::SceneView& view, Engine::Renderer& renderer, const Player& player, float clock);
     /// Where the weather shows on the lens that the player looks through.
     ViewLensInput LensInput(const Player& player) const;
-    void WetLens(Engine::SceneView& view, const Engine::UI::Context& context, const Player& player, float clock);
+    void WetLens(Engine::SceneView& view, const Engine::UI::PaintContext& context, const Player& player, float clock);
 
     const GameSettings& m_Settings;
     MechHud m_Hud;

@@ -25,7 +25,7 @@ Rect PictureOf(const Rect& mainScreen) {
             std::max(0.0f, mainScreen.Height - 2 * dy)};
 }
 
-void ScreenDrawer::Begin(Engine::UI::Context& context) {
+void ScreenDrawer::Begin(Engine::UI::PaintContext& context) {
     m_Context = &context;
 }
 

@@ -25,10 +25,10 @@ public:
     enum Anchor { Left, Centre, Right };
 
     /// Before each frame.
-    void Begin(Engine::UI::Context& context);
+    void Begin(Engine::UI::PaintContext& context);
 
     Engine::UI::DrawList& List() const { return m_Context->Draw; }
-    Engine::UI::Context& Context() const { return *m_Context; }
+    Engine::UI::PaintContext& Context() const { return *m_Context; }
     Engine::UI::TextCache& Texts() { return m_Texts; }
     /// A colour of the theme, or of the palette that the player chose.
     Engine::Color Named(std::string_view name, float alpha = 1) const;
@@ -62,6 +62,6 @@ public:
     const ScreenPanel* Panel = nullptr; ///< Of the display that is being drawn.
 
 private:
-    Engine::UI::Context* m_Context = nullptr;
+    Engine::UI::PaintContext* m_Context = nullptr;
     Engine::UI::TextCache m_Texts{1024};
 };

@@ -15,10 +15,10 @@ constexpr float kPi = std::numbers::pi_v<float>;
 
 /// An upright bar between a label above and a value below it.
 struct Bar {
-    Context& Target;
+    PaintContext& Target;
     float Scale, Left, Width, Top, Length;
 
-    Bar(Context& context, const Rect& rect, const TextLayout& label, const TextLayout& value)
+    Bar(PaintContext& context, const Rect& rect, const TextLayout& label, const TextLayout& value)
         : Target(context), Scale(context.Scale), Width(std::min(26 * Scale, rect.Width * 0.4f)) {
         Left = std::round(rect.CentreX() - Width / 2);
         Top = rect.Y + label.Height + 6 * Scale;
@@ -35,7 +35,7 @@ struct Bar {
     }
 };
 
-void DrawTexts(Context& context, const Rect& rect, const TextLayout& label, const TextLayout& value,
+void DrawTexts(PaintContext& context, const Rect& rect, const TextLayout& label, const TextLayout& value,
                const Color* valueColor) {
     const Color labelColor = context.Theme.ColorOrWhite("good");
     context.Draw.AddText(label, rect.CentreX() - label.Width / 2, rect.Y, labelColor);
@@ -52,7 +52,7 @@ void DrawPointer(DrawList& list, float x, float y, float angle, float length, fl
                       baseY - sideY, color);
 }
 
-void HudGauges::DrawThrottle(Context& context, const Rect& rect, const ThrottleState& state) {
+void HudGauges::DrawThrottle(PaintContext& context, const Rect& rect, const ThrottleState& state) {
     const std::string speed = fmt::format("{:.0f}", state.Speed);
     const TextLayout& label = HudText(context, context.Texts.Get("mech.throttle"), "hudSmall");
     const TextLayout& value = HudText(context, context.Texts.GetFormatted("mech.speed", {&speed, 1}), "hud");
@@ -72,7 +72,7 @@ void HudGauges::DrawThrottle(Context& context, const Rect& rect, const ThrottleS
                 context.Theme.ColorOrWhite("text"));
 }
 
-void HudGauges::DrawHeat(Context& context, const Rect& rect, float heat) {
+void HudGauges::DrawHeat(PaintContext& context, const Rect& rect, float heat) {
     constexpr float kRange = 1.2f;
     m_Time = std::fmod(m_Time + context.FrameTime, kPi);
     const TextLayout& label = HudText(context, context.Texts.Get("mech.heat"), "hudSmall");
@@ -88,7 +88,7 @@ void HudGauges::DrawHeat(Context& context, const Rect& rect, float heat) {
     for (const auto& [level, name] : kMarks) bar.Mark(place(level), context.Theme.ColorOrWhite(name).WithAlpha(0.9f));
 }
 
-void HudGauges::DrawHeadingDial(Context& context, const Rect& rect, float reference, float shown) {
+void HudGauges::DrawHeadingDial(PaintContext& context, const Rect& rect, float reference, float shown) {
     const float size = std::min(rect.Width, rect.Height);
     context.Draw.StrokeCircle(rect.CentreX(), rect.CentreY(), 0.42f * size, std::max(1.5f * context.Scale, 1.0f),
                               context.Theme.ColorOrWhite("textDim").WithAlpha(0.5f));

@@ -16,14 +16,14 @@ struct ThrottleState {
 /// The instruments of a mech's HUD, each drawn into a rectangle of the view.
 class HudGauges {
 public:
-    void DrawThrottle(Context& context, const Rect& rect, const ThrottleState& state);
+    void DrawThrottle(PaintContext& context, const Rect& rect, const ThrottleState& state);
     /// 1 is full; the gauge goes on to 1.2 and pulses from 1.
-    void DrawHeat(Context& context, const Rect& rect, float heat);
+    void DrawHeat(PaintContext& context, const Rect& rect, float heat);
     /// How far one heading is turned from another, both in radians.
-    void DrawHeadingDial(Context& context, const Rect& rect, float reference, float shown);
+    void DrawHeadingDial(PaintContext& context, const Rect& rect, float reference, float shown);
 
     /// A text in a font of the theme, kept from frame to frame. It stays readable on small views.
-    const TextLayout& HudText(Context& context, std::string_view text, std::string_view font) {
+    const TextLayout& HudText(PaintContext& context, std::string_view text, std::string_view font) {
         const float smallest = std::min(9 / context.Scale, 16.0f); // 9 pixels, while the gauge has the room
         return m_Texts.Get(context, text, font, std::max(context.Theme.FontSize(font), smallest));
     }

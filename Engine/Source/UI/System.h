@@ -2,7 +2,7 @@
 
 #include "Input/InputDevices.h"
 #include "Input/InputSystem.h"
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 #include "UI/Screen.h"
 
 #include <array>
@@ -72,7 +72,7 @@ public:
     /// Has every screen bound and every text laid out again.
     void RequestRebind() { ++m_Context.TextRevision; }
 
-    Context& GetContext() { return m_Context; }
+    PaintContext& GetContext() { return m_Context; }
     FontSet& GetFonts() { return m_Fonts; }
     Theme& GetTheme() { return m_Theme; }
     TextTables& GetTexts() { return m_Texts; }
@@ -131,7 +131,7 @@ private:
     Theme m_Theme;
     TextTables m_Texts;
     DrawList m_DrawList;
-    Context m_Context;
+    PaintContext m_Context;
 
     UiFolders m_Folders;
     std::filesystem::file_time_type m_ThemeTime{};

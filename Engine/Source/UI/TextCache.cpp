@@ -8,7 +8,7 @@
 namespace Engine::UI {
 
 /// The layout of the current key, if it was made for what the context is now.
-const TextLayout* TextCache::Find(const Context& context) {
+const TextLayout* TextCache::Find(const PaintContext& context) {
     const std::uint32_t generation = context.Fonts.GetGeneration();
     if (m_Generation != generation || m_TextRevision != context.TextRevision || m_Scale != context.Scale ||
         m_Layouts.size() > m_Capacity) {
@@ -21,7 +21,7 @@ const TextLayout* TextCache::Find(const Context& context) {
     return layout == m_Layouts.end() ? nullptr : &layout->second;
 }
 
-const TextLayout& TextCache::Get(Context& context, std::string_view text, std::string_view font, float size) {
+const TextLayout& TextCache::Get(PaintContext& context, std::string_view text, std::string_view font, float size) {
     m_Key.clear();
     fmt::format_to(std::back_inserter(m_Key), "{}|{}|{}", text, font, size);
     if (const TextLayout* known = Find(context)) return *known;
@@ -31,8 +31,8 @@ const TextLayout& TextCache::Get(Context& context, std::string_view text, std::s
     return m_Layouts[m_Key] = LayoutText(context.Fonts, text, style, 0, TextAlign::Left, &context.Hooks);
 }
 
-const TextLayout& TextCache::GetInFamily(Context& context, std::string_view text, std::string_view family, int weight,
-                                         float size, float wrapWidth, TextAlign align, bool markup) {
+const TextLayout& TextCache::GetInFamily(PaintContext& context, std::string_view text, std::string_view family,
+                                         int weight, float size, float wrapWidth, TextAlign align, bool markup) {
     m_Key.clear();
     fmt::format_to(std::back_inserter(m_Key), "{}|{}|{}|{}|{}|{}|{}", text, family, weight, size, wrapWidth,
                    static_cast<int>(align), markup);

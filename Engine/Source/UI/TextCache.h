@@ -1,6 +1,6 @@
 #pragma once
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 namespace Engine::UI {
 
@@ -11,14 +11,14 @@ public:
     explicit TextCache(std::size_t capacity = 256) : m_Capacity(capacity) {}
 
     /// A font of the theme by name, at its own size or another (layout units), in white: recolour it when drawing.
-    const TextLayout& Get(Context& context, std::string_view text, std::string_view font, float size = 0);
+    const TextLayout& Get(PaintContext& context, std::string_view text, std::string_view font, float size = 0);
     /// Any font of the system. Size and wrap width are in layout units. Mark-up counts only when asked for.
-    const TextLayout& GetInFamily(Context& context, std::string_view text, std::string_view family, int weight,
+    const TextLayout& GetInFamily(PaintContext& context, std::string_view text, std::string_view family, int weight,
                                   float size, float wrapWidth = 0, TextAlign align = TextAlign::Left,
                                   bool markup = false);
 
 private:
-    const TextLayout* Find(const Context& context);
+    const TextLayout* Find(const PaintContext& context);
 
     std::size_t m_Capacity;
     NameMap<TextLayout> m_Layouts, m_Retired;

@@ -60,7 +60,7 @@ bool Theme::LoadJson(JsonValue document, FontSet& fonts, std::string* error) {
     if (!CheckJsonVersion(document, "theme file", 1, error).Ok) return false;
     m_Document = std::move(document);
     std::string problems;
-    Parse(fonts, &problems);
+    ParseTheme(fonts, &problems);
     if (error) *error = problems;
     return problems.empty();
 }
@@ -69,11 +69,11 @@ bool Theme::SetPalette(std::string_view name, FontSet& fonts) {
     const JsonValue* palettes = m_Document.Find("palettes");
     if (!palettes || !palettes->Find(name)) return false;
     m_Palette = name;
-    Parse(fonts, nullptr);
+    ParseTheme(fonts, nullptr);
     return true;
 }
 
-void Theme::Parse(FontSet& fonts, std::string* error) {
+void Theme::ParseTheme(FontSet& fonts, std::string* error) {
     ++m_Revision;
     m_Colors.clear();
     m_Fonts.clear();

@@ -72,7 +72,7 @@ private:
         float Size = 20;
     };
 
-    void Parse(FontSet& fonts, std::string* error);
+    void ParseTheme(FontSet& fonts, std::string* error);
     void ParsePalettes(std::vector<std::string>& problems);
     void ParseFonts(FontSet& fonts);
     UI::Style BuildStyle(const JsonValue& styles, const std::string& name, std::vector<std::string>& problems) const;

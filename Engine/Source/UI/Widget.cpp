@@ -78,12 +78,12 @@ void Widget::CollectFocusable(std::vector<Widget*>& widgets) {
 
 // ---- Look ----
 
-const Style& Widget::GetStyle(const Context& context) const {
+const Style& Widget::GetStyle(const PaintContext& context) const {
     return context.Theme.Style(StyleClass.empty() ? std::string_view(kKindNames[static_cast<std::size_t>(Kind)])
                                                   : std::string_view(StyleClass));
 }
 
-StyleState Widget::ResolveStyle(const Context& context) const {
+StyleState Widget::ResolveStyle(const PaintContext& context) const {
     const Style& style = GetStyle(context);
     if (!Enabled) return style.Disabled;
     StyleState state = Selected ? style.Selected : style.Normal;
@@ -93,31 +93,31 @@ StyleState Widget::ResolveStyle(const Context& context) const {
     return state;
 }
 
-Insets Widget::PaddingInPixels(const Context& context, const StyleState& style) const {
+Insets Widget::PaddingInPixels(const PaintContext& context, const StyleState& style) const {
     const Insets& padding = Padding ? *Padding : style.Padding;
     return {padding.Left * context.Scale, padding.Top * context.Scale, padding.Right * context.Scale,
             padding.Bottom * context.Scale};
 }
 
-Rect Widget::InnerRect(const Context& context, const StyleState& style) const {
+Rect Widget::InnerRect(const PaintContext& context, const StyleState& style) const {
     const Insets padding = PaddingInPixels(context, style);
     return {m_Rect.X + padding.Left, m_Rect.Y + padding.Top,
             std::max(0.0f, m_Rect.Width - padding.Left - padding.Right),
             std::max(0.0f, m_Rect.Height - padding.Top - padding.Bottom)};
 }
 
-void Widget::DrawFrame(Context& context, const StyleState& style) const {
+void Widget::DrawFrame(PaintContext& context, const StyleState& style) const {
     if (style.Background.A > 0) context.Draw.FillRect(m_Rect, style.Background, style.Radius * context.Scale);
     DrawBorder(context, style);
 }
 
-void Widget::DrawBorder(Context& context, const StyleState& style) const {
+void Widget::DrawBorder(PaintContext& context, const StyleState& style) const {
     if (style.Border.A <= 0 || style.BorderWidth <= 0) return;
     context.Draw.StrokeRect(m_Rect, style.Border, std::max(1.0f, std::round(style.BorderWidth * context.Scale)),
                             style.Radius * context.Scale);
 }
 
-void Widget::DrawChildren(Context& context) {
+void Widget::DrawChildren(PaintContext& context) {
     const bool clips = Scroll || Clip;
     if (clips) context.Draw.PushClip(m_Rect);
     for (const std::unique_ptr<Widget>& child : m_Children)
@@ -125,7 +125,7 @@ void Widget::DrawChildren(Context& context) {
     if (clips) context.Draw.PopClip();
 }
 
-void Widget::Draw(Context& context) {
+void Widget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     DrawFrame(context, style);
@@ -134,7 +134,7 @@ void Widget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-void Widget::DrawScrollBar(Context& context, const StyleState& style) const {
+void Widget::DrawScrollBar(PaintContext& context, const StyleState& style) const {
     const float scale = context.Scale;
     const Insets padding = PaddingInPixels(context, style);
     const float view = m_Rect.Height - padding.Top - padding.Bottom;
@@ -150,11 +150,11 @@ void Widget::DrawScrollBar(Context& context, const StyleState& style) const {
 
 // ---- Input ----
 
-bool Widget::Step(Context&, int) {
+bool Widget::Step(PaintContext&, int) {
     return false;
 }
 
-void Widget::Activate(Context& context) {
+void Widget::Activate(PaintContext& context) {
     if (!OnClick) return;
     context.Sound("MenuClick");
     // The callback may destroy this widget, and itself with it.
@@ -162,9 +162,9 @@ void Widget::Activate(Context& context) {
     click();
 }
 
-void Widget::PointerDown(Context&, float, float) {}
+void Widget::PointerDown(PaintContext&, float, float) {}
 
-void Widget::PointerDrag(Context&, float, float) {}
+void Widget::PointerDrag(PaintContext&, float, float) {}
 
 Widget* Widget::HitTest(float x, float y) {
     if (!Visible || ((Scroll || Clip) && !m_Rect.Contains(x, y))) return nullptr;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "UI/Context.h"
+#include "UI/PaintContext.h"
 
 #include <cstdint>
 #include <functional>
@@ -39,8 +39,8 @@ struct Point {
 /// A node of a screen's tree. It holds how it wants to be placed and what happens when it is used, never the game's
 /// values. Each frame the root measures itself, arranges itself and draws itself, children included.
 ///
-/// Lengths are in layout units, which Context::Scale turns into pixels. Callbacks may change the tree that they belong
-/// to, even destroy it.
+/// Lengths are in layout units, which PaintContext::Scale turns into pixels. Callbacks may change the tree that they
+/// belong to, even destroy it.
 class Widget {
 public:
     static constexpr float kUnset = -1;
@@ -107,9 +107,9 @@ public:
 
     // ---- Layout, in pixels ----
     /// Finds the size that the widget wants within the room offered, and gives its height.
-    float Measure(Context& context, float availableWidth, float availableHeight);
+    float Measure(PaintContext& context, float availableWidth, float availableHeight);
     /// Takes its place, and gives the children theirs.
-    void Arrange(Context& context, const Rect& rect);
+    void Arrange(PaintContext& context, const Rect& rect);
     /// Whether widgets came or went, here or below, since it was last arranged: new ones have no place yet.
     bool IsRebuilt() const { return m_IsRebuilt; }
     const Rect& GetRect() const { return m_Rect; }
@@ -119,14 +119,14 @@ public:
     float GetContentHeight() const { return m_ContentHeight; }
 
     // ---- Picture and input ----
-    virtual void Draw(Context& context);
+    virtual void Draw(PaintContext& context);
     /// A step to the left (-1) or right (1); false leaves it to the focus.
-    virtual bool Step(Context& context, int direction);
+    virtual bool Step(PaintContext& context, int direction);
     /// Clicked or confirmed.
-    virtual void Activate(Context& context);
-    virtual void PointerDown(Context& context, float x, float y);
+    virtual void Activate(PaintContext& context);
+    virtual void PointerDown(PaintContext& context, float x, float y);
     /// The pointer moved while it holds the widget.
-    virtual void PointerDrag(Context& context, float x, float y);
+    virtual void PointerDrag(PaintContext& context, float x, float y);
     /// Whether the widget handles the pointer itself, instead of being activated when it is let go.
     virtual bool TakesPointer() const { return false; }
     /// Forgets laid-out texts.
@@ -142,8 +142,8 @@ public:
     void ScrollIntoView();
 
     /// The look of this moment, between the styles of its states.
-    StyleState ResolveStyle(const Context& context) const;
-    const Style& GetStyle(const Context& context) const;
+    StyleState ResolveStyle(const PaintContext& context) const;
+    const Style& GetStyle(const PaintContext& context) const;
 
     /// From 0 to 1: how much of the state shows. The screen moves them.
     float HoverAmount = 0, PressAmount = 0, FocusAmount = 0;
@@ -154,28 +154,28 @@ protected:
     };
 
     /// The natural size of what the widget shows inside its padding.
-    virtual Size ContentSize(Context& context, float innerWidth, float innerHeight);
+    virtual Size ContentSize(PaintContext& context, float innerWidth, float innerHeight);
 
-    Insets PaddingInPixels(const Context& context, const StyleState& style) const;
-    Rect InnerRect(const Context& context, const StyleState& style) const;
+    Insets PaddingInPixels(const PaintContext& context, const StyleState& style) const;
+    Rect InnerRect(const PaintContext& context, const StyleState& style) const;
     /// Background and border.
-    void DrawFrame(Context& context, const StyleState& style) const;
-    void DrawBorder(Context& context, const StyleState& style) const;
-    void DrawChildren(Context& context);
+    void DrawFrame(PaintContext& context, const StyleState& style) const;
+    void DrawBorder(PaintContext& context, const StyleState& style) const;
+    void DrawChildren(PaintContext& context);
 
 private:
     friend class WidgetPointer;
 
-    Size MeasurePanel(Context& context, float width, float height);
-    Size MeasureStack(Context& context, float width, float height, float gap);
-    Size MeasureRow(Context& context, float width, float height, float gap);
-    Size MeasureWrapped(Context& context, float width, float height, float gap);
-    Size MeasureGrid(Context& context, float width, float gap);
-    void ArrangePanel(Context& context, const Rect& inner);
-    void ArrangeStack(Context& context, const Rect& inner, float gap);
-    void ArrangeWrapped(Context& context, const Rect& inner, float gap);
-    void ArrangeGrid(Context& context, const Rect& inner, float gap);
-    void DrawScrollBar(Context& context, const StyleState& style) const;
+    Size MeasurePanel(PaintContext& context, float width, float height);
+    Size MeasureStack(PaintContext& context, float width, float height, float gap);
+    Size MeasureRow(PaintContext& context, float width, float height, float gap);
+    Size MeasureWrapped(PaintContext& context, float width, float height, float gap);
+    Size MeasureGrid(PaintContext& context, float width, float gap);
+    void ArrangePanel(PaintContext& context, const Rect& inner);
+    void ArrangeStack(PaintContext& context, const Rect& inner, float gap);
+    void ArrangeWrapped(PaintContext& context, const Rect& inner, float gap);
+    void ArrangeGrid(PaintContext& context, const Rect& inner, float gap);
+    void DrawScrollBar(PaintContext& context, const StyleState& style) const;
     void MarkRebuilt();
 
     std::vector<std::unique_ptr<Widget>> m_Children;

@@ -15,7 +15,7 @@ constexpr float kUnbounded = FLT_MAX;
 struct Margins {
     float Left, Top, Right, Bottom;
 
-    Margins(const Context& context, const Widget& widget)
+    Margins(const PaintContext& context, const Widget& widget)
         : Left(widget.Margin.Left * context.Scale),
           Top(widget.Margin.Top * context.Scale),
           Right(widget.Margin.Right * context.Scale),
@@ -49,7 +49,7 @@ float Gaps(float gap, std::size_t count) {
 
 /// Calls the function for each row of visible children that fit next to each other, with the row's height.
 template <typename Function>
-void ForEachWrappedRow(const Context& context, const std::vector<std::unique_ptr<Widget>>& children, float width,
+void ForEachWrappedRow(const PaintContext& context, const std::vector<std::unique_ptr<Widget>>& children, float width,
                        float gap, Function&& function) {
     std::vector<Widget*> row;
     float rowWidth = 0, rowHeight = 0;
@@ -71,7 +71,7 @@ void ForEachWrappedRow(const Context& context, const std::vector<std::unique_ptr
 
 /// The same for the rows of a grid.
 template <typename Function>
-void ForEachGridRow(const Context& context, const std::vector<std::unique_ptr<Widget>>& children, int columns,
+void ForEachGridRow(const PaintContext& context, const std::vector<std::unique_ptr<Widget>>& children, int columns,
                     Function&& function) {
     std::vector<Widget*> row;
     float rowHeight = 0;
@@ -91,7 +91,7 @@ void ForEachGridRow(const Context& context, const std::vector<std::unique_ptr<Wi
 
 // ---- Measure ----
 
-float Widget::Measure(Context& context, float availableWidth, float availableHeight) {
+float Widget::Measure(PaintContext& context, float availableWidth, float availableHeight) {
     const StyleState style = ResolveStyle(context);
     const float scale = context.Scale;
     const Insets padding = PaddingInPixels(context, style);
@@ -133,11 +133,11 @@ float Widget::Measure(Context& context, float availableWidth, float availableHei
     return m_MeasuredHeight;
 }
 
-Widget::Size Widget::ContentSize(Context&, float, float) {
+Widget::Size Widget::ContentSize(PaintContext&, float, float) {
     return {};
 }
 
-Widget::Size Widget::MeasurePanel(Context& context, float width, float height) {
+Widget::Size Widget::MeasurePanel(PaintContext& context, float width, float height) {
     Size size;
     for (const std::unique_ptr<Widget>& child : m_Children) {
         if (!child->Visible) continue;
@@ -150,7 +150,7 @@ Widget::Size Widget::MeasurePanel(Context& context, float width, float height) {
     return size;
 }
 
-Widget::Size Widget::MeasureStack(Context& context, float width, float height, float gap) {
+Widget::Size Widget::MeasureStack(PaintContext& context, float width, float height, float gap) {
     if (Horizontal)
         return WrapChildren ? MeasureWrapped(context, width, height, gap) : MeasureRow(context, width, height, gap);
     Size size;
@@ -167,7 +167,7 @@ Widget::Size Widget::MeasureStack(Context& context, float width, float height, f
     return size;
 }
 
-Widget::Size Widget::MeasureRow(Context& context, float width, float height, float gap) {
+Widget::Size Widget::MeasureRow(PaintContext& context, float width, float height, float gap) {
     Size size;
     float totalGrow = 0;
     std::size_t visible = 0;
@@ -194,7 +194,7 @@ Widget::Size Widget::MeasureRow(Context& context, float width, float height, flo
     return size;
 }
 
-Widget::Size Widget::MeasureWrapped(Context& context, float width, float height, float gap) {
+Widget::Size Widget::MeasureWrapped(PaintContext& context, float width, float height, float gap) {
     for (const std::unique_ptr<Widget>& child : m_Children) {
         if (!child->Visible) continue;
         const Margins margins(context, *child);
@@ -212,7 +212,7 @@ Widget::Size Widget::MeasureWrapped(Context& context, float width, float height,
     return size;
 }
 
-Widget::Size Widget::MeasureGrid(Context& context, float width, float gap) {
+Widget::Size Widget::MeasureGrid(PaintContext& context, float width, float gap) {
     const int columns = std::max(1, Columns);
     const float columnWidth =
         std::max(0.0f, (width - static_cast<float>(columns - 1) * gap) / static_cast<float>(columns));
@@ -230,7 +230,7 @@ Widget::Size Widget::MeasureGrid(Context& context, float width, float gap) {
 
 // ---- Arrange ----
 
-void Widget::Arrange(Context& context, const Rect& rect) {
+void Widget::Arrange(PaintContext& context, const Rect& rect) {
     m_IsRebuilt = false;
     m_Rect = {std::round(rect.X), std::round(rect.Y), std::round(rect.Width), std::round(rect.Height)};
     if (m_Children.empty()) {
@@ -251,7 +251,7 @@ void Widget::Arrange(Context& context, const Rect& rect) {
     }
 }
 
-void Widget::ArrangePanel(Context& context, const Rect& inner) {
+void Widget::ArrangePanel(PaintContext& context, const Rect& inner) {
     for (const std::unique_ptr<Widget>& owned : m_Children) {
         Widget& child = *owned;
         if (!child.Visible) continue;
@@ -275,7 +275,7 @@ void Widget::ArrangePanel(Context& context, const Rect& inner) {
     }
 }
 
-void Widget::ArrangeStack(Context& context, const Rect& inner, float gap) {
+void Widget::ArrangeStack(PaintContext& context, const Rect& inner, float gap) {
     // "Main" runs along the stack, "cross" across it.
     const float room = Horizontal ? inner.Width : inner.Height;
     const auto mainSize = [&](const Widget& child) {
@@ -334,7 +334,7 @@ void Widget::ArrangeStack(Context& context, const Rect& inner, float gap) {
     }
 }
 
-void Widget::ArrangeWrapped(Context& context, const Rect& inner, float gap) {
+void Widget::ArrangeWrapped(PaintContext& context, const Rect& inner, float gap) {
     m_ScrollOffset = 0;
     float y = inner.Y;
     ForEachWrappedRow(context, m_Children, inner.Width, gap, [&](const std::vector<Widget*>& row, float, float height) {
@@ -350,7 +350,7 @@ void Widget::ArrangeWrapped(Context& context, const Rect& inner, float gap) {
     });
 }
 
-void Widget::ArrangeGrid(Context& context, const Rect& inner, float gap) {
+void Widget::ArrangeGrid(PaintContext& context, const Rect& inner, float gap) {
     const int columns = std::max(1, Columns);
     const float columnWidth =
         std::max(0.0f, (inner.Width - static_cast<float>(columns - 1) * gap) / static_cast<float>(columns));

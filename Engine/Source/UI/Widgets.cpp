@@ -8,7 +8,7 @@ namespace Engine::UI {
 namespace {
 
 /// Line height of the style's font.
-float LineHeight(Context& context, const StyleState& style) {
+float LineHeight(PaintContext& context, const StyleState& style) {
     const FontMetrics metrics = context.Fonts.Metrics(style.Font, style.FontSize * context.Scale);
     return std::ceil(metrics.Ascent + metrics.Descent + metrics.LineGap);
 }
@@ -21,7 +21,7 @@ float CentredTop(const Rect& rect, float height) {
 
 // ---- TextLayoutCache ----
 
-const TextLayout& TextLayoutCache::Get(Context& context, std::string_view text, const StyleState& style,
+const TextLayout& TextLayoutCache::Get(PaintContext& context, std::string_view text, const StyleState& style,
                                        float wrapWidth, TextAlign align, bool markup) {
     const int size = FontPixelSize(std::round(style.FontSize * context.Scale));
     wrapWidth = std::floor(wrapWidth);
@@ -51,18 +51,18 @@ const TextLayout& TextLayoutCache::Get(Context& context, std::string_view text, 
 
 // ---- Text ----
 
-const TextLayout& TextWidget::Layout(Context& context, const StyleState& style, float innerWidth) {
+const TextLayout& TextWidget::Layout(PaintContext& context, const StyleState& style, float innerWidth) {
     // Less than a pixel would mean no wrapping at all.
     const float wrapWidth = Wrap ? std::max(1.0f, innerWidth) : 0;
     return m_Layout.Get(context, context.Resolve(Text), style, wrapWidth, Alignment.value_or(style.Align), Markup);
 }
 
-Widget::Size TextWidget::ContentSize(Context& context, float innerWidth, float) {
+Widget::Size TextWidget::ContentSize(PaintContext& context, float innerWidth, float) {
     const TextLayout& layout = Layout(context, ResolveStyle(context), innerWidth);
     return {layout.Width, layout.Height};
 }
 
-void TextWidget::Draw(Context& context) {
+void TextWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     DrawFrame(context, style);
@@ -76,12 +76,12 @@ void TextWidget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-Widget::Size SeparatorWidget::ContentSize(Context& context, float innerWidth, float) {
+Widget::Size SeparatorWidget::ContentSize(PaintContext& context, float innerWidth, float) {
     if (Text.empty()) return {innerWidth, std::max(1.0f, 2 * context.Scale)};
     return {innerWidth, Layout(context, ResolveStyle(context), innerWidth).Height};
 }
 
-void SeparatorWidget::Draw(Context& context) {
+void SeparatorWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     const Rect inner = InnerRect(context, style);
@@ -99,17 +99,17 @@ void SeparatorWidget::Draw(Context& context) {
 
 // ---- Rows ----
 
-const TextLayout& RowWidget::LayoutLabel(Context& context, const StyleState& style, float innerWidth) {
+const TextLayout& RowWidget::LayoutLabel(PaintContext& context, const StyleState& style, float innerWidth) {
     const float width = std::max(1.0f, innerWidth * LabelShare - context.Scale * style.Gap);
     return m_Label.Get(context, context.Resolve(Label), style, width, TextAlign::Left, true);
 }
 
-Widget::Size RowWidget::ContentSize(Context& context, float innerWidth, float) {
+Widget::Size RowWidget::ContentSize(PaintContext& context, float innerWidth, float) {
     const StyleState style = ResolveStyle(context);
     return {innerWidth, std::max(LineHeight(context, style), LayoutLabel(context, style, innerWidth).Height)};
 }
 
-Rect RowWidget::DrawRow(Context& context, const StyleState& style) {
+Rect RowWidget::DrawRow(PaintContext& context, const StyleState& style) {
     DrawFrame(context, style);
     const Rect inner = InnerRect(context, style);
     const TextLayout& label = LayoutLabel(context, style, inner.Width);
@@ -125,7 +125,7 @@ void RowWidget::InvalidateText() {
 
 // ---- Checkbox ----
 
-void CheckboxWidget::Draw(Context& context) {
+void CheckboxWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     const Rect value = DrawRow(context, style);
@@ -148,7 +148,7 @@ void CheckboxWidget::Draw(Context& context) {
 
 // From here on, a setter may destroy the widget that calls it: what comes after it uses copies.
 
-bool CheckboxWidget::Step(Context& context, int direction) {
+bool CheckboxWidget::Step(PaintContext& context, int direction) {
     const bool wanted = direction > 0;
     if (Get && Set && Get() != wanted) {
         context.Sound("MenuClick");
@@ -158,7 +158,7 @@ bool CheckboxWidget::Step(Context& context, int direction) {
     return true;
 }
 
-void CheckboxWidget::Activate(Context& context) {
+void CheckboxWidget::Activate(PaintContext& context) {
     const std::function<void()> click = OnClick;
     if (Get && Set) {
         context.Sound("MenuClick");
@@ -170,7 +170,7 @@ void CheckboxWidget::Activate(Context& context) {
 
 // ---- Slider ----
 
-void SliderWidget::Draw(Context& context) {
+void SliderWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     const Rect area = DrawRow(context, style);
@@ -196,7 +196,7 @@ void SliderWidget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-bool SliderWidget::Step(Context& context, int direction) {
+bool SliderWidget::Step(PaintContext& context, int direction) {
     if (!Get || !Set) return true;
     const float current = Get();
     const float value = std::clamp(current + static_cast<float>(direction) * Increment, Min, std::max(Min, Max));
@@ -208,7 +208,7 @@ bool SliderWidget::Step(Context& context, int direction) {
     return true;
 }
 
-void SliderWidget::Activate(Context& context) {
+void SliderWidget::Activate(PaintContext& context) {
     const std::function<void()> click = OnClick;
     if (IsOff && SetOff) {
         context.Sound("MenuClick");
@@ -218,7 +218,7 @@ void SliderWidget::Activate(Context& context) {
     if (click) click();
 }
 
-void SliderWidget::PointerDown(Context& context, float x, float y) {
+void SliderWidget::PointerDown(PaintContext& context, float x, float y) {
     // A little room around the track, and more below it than above.
     const float around = m_Track.Height;
     const Rect reach{m_Track.X - 2 * around, m_Track.Y - 3 * around, m_Track.Width + 4 * around, 7 * around};
@@ -230,7 +230,7 @@ void SliderWidget::PointerDown(Context& context, float x, float y) {
     }
 }
 
-void SliderWidget::PointerDrag(Context&, float x, float) {
+void SliderWidget::PointerDrag(PaintContext&, float x, float) {
     if (m_Dragging) SetFromPointer(x);
 }
 
@@ -244,7 +244,7 @@ void SliderWidget::SetFromPointer(float x) {
 
 // ---- Choice ----
 
-void ChoiceWidget::Draw(Context& context) {
+void ChoiceWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     m_ValueRect = DrawRow(context, style);
@@ -268,7 +268,7 @@ void ChoiceWidget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-bool ChoiceWidget::Step(Context& context, int direction) {
+bool ChoiceWidget::Step(PaintContext& context, int direction) {
     const int count = static_cast<int>(Options.size());
     if (!Get || !Set || count == 0) return true;
     const int current = Get();
@@ -283,24 +283,24 @@ bool ChoiceWidget::Step(Context& context, int direction) {
     return true;
 }
 
-void ChoiceWidget::Activate(Context& context) {
+void ChoiceWidget::Activate(PaintContext& context) {
     const std::function<void()> click = OnClick;
     Step(context, 1);
     if (click) click();
 }
 
-void ChoiceWidget::PointerDown(Context& context, float x, float) {
+void ChoiceWidget::PointerDown(PaintContext& context, float x, float) {
     const bool isBack = x >= m_ValueRect.X && x < m_ValueRect.CentreX();
     Step(context, isBack ? -1 : 1);
 }
 
 // ---- Image, progress, custom ----
 
-Widget::Size ImageWidget::ContentSize(Context&, float innerWidth, float) {
+Widget::Size ImageWidget::ContentSize(PaintContext&, float innerWidth, float) {
     return {innerWidth, Aspect > 0 ? innerWidth / Aspect : innerWidth};
 }
 
-void ImageWidget::Draw(Context& context) {
+void ImageWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     const float radius = style.Radius * context.Scale;
@@ -314,11 +314,11 @@ void ImageWidget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-Widget::Size ProgressWidget::ContentSize(Context& context, float innerWidth, float) {
+Widget::Size ProgressWidget::ContentSize(PaintContext& context, float innerWidth, float) {
     return {innerWidth, Label.empty() ? std::max(3.0f, 8 * context.Scale) : LineHeight(context, ResolveStyle(context))};
 }
 
-void ProgressWidget::Draw(Context& context) {
+void ProgressWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     if (Get) Value = Get();
@@ -335,11 +335,11 @@ void ProgressWidget::Draw(Context& context) {
     context.Draw.PopOpacity();
 }
 
-Widget::Size CustomWidget::ContentSize(Context& context, float, float) {
+Widget::Size CustomWidget::ContentSize(PaintContext& context, float, float) {
     return {PreferredWidth * context.Scale, PreferredHeight * context.Scale};
 }
 
-void CustomWidget::Draw(Context& context) {
+void CustomWidget::Draw(PaintContext& context) {
     const StyleState style = ResolveStyle(context);
     context.Draw.PushOpacity(style.Opacity * Opacity);
     DrawFrame(context, style);

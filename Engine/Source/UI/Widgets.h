@@ -18,7 +18,7 @@ namespace Engine::UI {
 class TextLayoutCache {
 public:
     /// The size is that of the style, the wrap width in pixels.
-    const TextLayout& Get(Context& context, std::string_view text, const StyleState& style, float wrapWidth,
+    const TextLayout& Get(PaintContext& context, std::string_view text, const StyleState& style, float wrapWidth,
                           TextAlign align, bool markup);
     void Invalidate() { m_Valid = false; }
 
@@ -46,12 +46,12 @@ public:
         if (Text != text) Text = text;
     }
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
     void InvalidateText() override { m_Layout.Invalidate(); }
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
-    const TextLayout& Layout(Context& context, const StyleState& style, float innerWidth);
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
+    const TextLayout& Layout(PaintContext& context, const StyleState& style, float innerWidth);
 
 private:
     TextLayoutCache m_Layout;
@@ -70,10 +70,10 @@ class SeparatorWidget : public TextWidget {
 public:
     SeparatorWidget() : TextWidget(WidgetKind::Separator) { Wrap = false; }
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
 };
 
 /// A label on the left, and on the right a value that the player can change.
@@ -87,14 +87,14 @@ public:
     void InvalidateText() override;
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
     /// Frame and label; gives the place of the value.
-    Rect DrawRow(Context& context, const StyleState& style);
+    Rect DrawRow(PaintContext& context, const StyleState& style);
 
     TextLayoutCache m_Value;
 
 private:
-    const TextLayout& LayoutLabel(Context& context, const StyleState& style, float innerWidth);
+    const TextLayout& LayoutLabel(PaintContext& context, const StyleState& style, float innerWidth);
 
     TextLayoutCache m_Label;
 };
@@ -106,10 +106,10 @@ public:
     std::function<bool()> Get;
     std::function<void(bool)> Set;
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
     /// Right is on, left is off.
-    bool Step(Context& context, int direction) override;
-    void Activate(Context& context) override;
+    bool Step(PaintContext& context, int direction) override;
+    void Activate(PaintContext& context) override;
 };
 
 class SliderWidget : public RowWidget {
@@ -125,11 +125,11 @@ public:
     std::function<void(bool)> SetOff;
     std::string OffLabel = "Off";
 
-    void Draw(Context& context) override;
-    bool Step(Context& context, int direction) override;
-    void Activate(Context& context) override;
-    void PointerDown(Context& context, float x, float y) override;
-    void PointerDrag(Context& context, float x, float y) override;
+    void Draw(PaintContext& context) override;
+    bool Step(PaintContext& context, int direction) override;
+    void Activate(PaintContext& context) override;
+    void PointerDown(PaintContext& context, float x, float y) override;
+    void PointerDrag(PaintContext& context, float x, float y) override;
     bool TakesPointer() const override { return true; }
 
 private:
@@ -148,10 +148,10 @@ public:
     std::function<void(int)> Set;
     bool Wrap = true; ///< A step past the end goes on at the other end.
 
-    void Draw(Context& context) override;
-    bool Step(Context& context, int direction) override;
-    void Activate(Context& context) override;
-    void PointerDown(Context& context, float x, float y) override;
+    void Draw(PaintContext& context) override;
+    bool Step(PaintContext& context, int direction) override;
+    void Activate(PaintContext& context) override;
+    void PointerDown(PaintContext& context, float x, float y) override;
     bool TakesPointer() const override { return true; }
 
 private:
@@ -166,10 +166,10 @@ public:
     float Aspect = 16.0f / 9;  ///< Width / height.
     Color Tint;
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
 };
 
 class ProgressWidget : public Widget {
@@ -181,11 +181,11 @@ public:
     std::string Label;
     std::optional<Color> FillColor; ///< The style's accent when not set.
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
     void InvalidateText() override { m_Layout.Invalidate(); }
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
 
 private:
     TextLayoutCache m_Layout;
@@ -196,13 +196,13 @@ class CustomWidget : public Widget {
 public:
     CustomWidget() : Widget(WidgetKind::Custom) {}
 
-    std::function<void(Context& context, const Rect& rect)> Painter;
+    std::function<void(PaintContext& context, const Rect& rect)> Painter;
     float PreferredWidth = 0, PreferredHeight = 0; ///< Layout units.
 
-    void Draw(Context& context) override;
+    void Draw(PaintContext& context) override;
 
 protected:
-    Size ContentSize(Context& context, float innerWidth, float innerHeight) override;
+    Size ContentSize(PaintContext& context, float innerWidth, float innerHeight) override;
 };
 
 } // namespace Engine::UI

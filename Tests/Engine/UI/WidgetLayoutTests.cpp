@@ -23,7 +23,7 @@ class WidgetLayoutTest : public UiFixture, public testing::WithParamInterface<La
 /// The root is measured in a view of 1000 x 600 pixels and arranged at its own size, or at "fill" over all of it.
 TEST_P(WidgetLayoutTest, PlacesWidgets) {
     BeginFrame();
-    Context& context = Ui.GetContext();
+    PaintContext& context = Ui.GetContext();
     context.Scale = GetParam().Scale;
     const std::unique_ptr<Widget> root = Parse(GetParam().Tree);
     root->Measure(context, 1000, 600);

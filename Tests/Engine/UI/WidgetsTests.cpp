@@ -26,7 +26,7 @@ TEST_F(WidgetsTest, ASliderStepsAndFollowsThePointer) {
     SliderWidget& slider = *AddSlider(
         *Root, "s", "Value", 0, 1, 0.25f, [&] { return value; }, [&](float chosen) { value = chosen; });
     Frame(Shown);
-    Context& context = Ui.GetContext();
+    PaintContext& context = Ui.GetContext();
     EXPECT_TRUE(slider.Step(context, 1));
     EXPECT_TRUE(slider.Step(context, 1));
     EXPECT_TRUE(slider.Step(context, 1));
@@ -49,7 +49,7 @@ TEST_F(WidgetsTest, AChoiceWrapsOnlyWhenItMay) {
     int index = 2;
     ChoiceWidget& choice = *AddChoice(
         *Root, "c", "Choice", {"a", "b", "c"}, [&] { return index; }, [&](int chosen) { index = chosen; });
-    Context& context = Ui.GetContext();
+    PaintContext& context = Ui.GetContext();
     choice.Wrap = false;
     EXPECT_TRUE(choice.Step(context, 1));
     EXPECT_EQ(index, 2);
@@ -71,7 +71,7 @@ TEST_F(WidgetsTest, ACheckboxTurnsOnToTheRight) {
     bool value = false;
     int changes = 0;
     CheckboxWidget& checkbox = *AddToggle(*Root, "t", "Toggle", &value, [&] { ++changes; });
-    Context& context = Ui.GetContext();
+    PaintContext& context = Ui.GetContext();
     EXPECT_TRUE(checkbox.Step(context, -1));
     EXPECT_EQ(changes, 0);
     checkbox.Step(context, 1);

@@ -14,7 +14,7 @@ namespace Engine::UI {
 class Widget;
 
 /// What widgets and other painters need to measure and draw themselves.
-struct Context {
+struct PaintContext {
     FontSet& Fonts;
     const UI::Theme& Theme;
     TextTables& Texts;
