@@ -116,7 +116,8 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     Foe.Choose(now, Senses);
     if (Foe.Id != before) { // he may well have a line to this one
         Cover.NoShotFor = 0;
-        Guns.ForgetBlocks();
+        Aim.Aligned = false;
+        if (!Directed) Guns.ForgetBlocks(); // whoever is led soon has the next mate before his guns
     }
     if (Foe.UnseenFor > kLostSeconds) Guns.OpenedFire = false;
     // Only a place where he stands can prove to have no shot: on his way to a new one he starts afresh.

@@ -98,7 +98,7 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         Engaging && !hot &&
         (directive.WeaponsFree || (directive.ReturnFire && Senses.SinceHitTaken < directive.ReturnFireSeconds));
 
-    if (Foe.Seen && (Cover.NoShotFor > kBlockedSeconds || Guns.BlockedFor > kBlockedSeconds))
+    if (Foe.Seen && (Cover.NoShotFor > kBlockedSeconds || (Aim.Aligned && Guns.BlockedFor > kBlockedSeconds)))
         Senses.Remember(Foe.Id).PassedOverFor = kPassOverSeconds;
 
     if (directive.Halt) {

@@ -43,7 +43,8 @@ bool AskSensors(const PilotFrame& now, const WorldMech& mech, const SensedContac
 
 void PilotSenses::Update(const PilotFrame& now, int wantedId) {
     FeelDamage(now);
-    Blind = now.Self.Cockpit && now.Self.Cockpit->Report(now.Self.Mech).Blind;
+    const ClassCockpit* cockpit = now.Self.Cockpit;
+    Blind = cockpit && (cockpit->Report(now.Self.Mech).Blind || !cockpit->SeesAhead());
     ByEye = now.Self.Mech.HatchOpen >= 0.5f;
     Watch(now);
     TakeNews(now);

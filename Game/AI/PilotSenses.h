@@ -47,7 +47,7 @@ public:
     PilotContact& Remember(int id);
 
     std::vector<PilotContact> Memory;
-    bool Blind = false; ///< Every main camera is lost.
+    bool Blind = false; ///< No main camera is left, or none that looks ahead.
     bool ByEye = false; ///< His hatch is open.
     float SinceHitTaken = 1e9f, SinceHeavyHit = 1e9f;
 

@@ -287,9 +287,11 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
 /// Somebody who comes out of cover and goes back is no news: only what lasts is worth a word.
 void WingmanSquad::Report(Member& member, float dt) {
     const WingmanStatus status = WingmanStatusOf(member.Mech.Pilot, member.Directive);
-    if (status != member.Status)
+    if (status != member.Status) {
         LogGame("{}: {} -> {} ({})", member.Name, WingmanStatusName(member.Status), WingmanStatusName(status),
                 member.Mech.Pilot.Status);
+        member.UntoldFor = 0;
+    }
     member.Status = status;
     member.UntoldFor = status != member.ToldStatus ? member.UntoldFor + dt : 0;
     const std::string_view line = ContactReport(member.ToldStatus, status);

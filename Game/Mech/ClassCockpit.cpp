@@ -5,6 +5,8 @@
 
 #include "Physics/VectorMath.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 using DirectX::XMFLOAT3;
@@ -40,4 +42,9 @@ bool ClassCockpit::Sees(const MechState& mech, const XMFLOAT3& point) const {
     const float yaw = Wrap180(std::atan2(way.x, way.z) * kDegreesPerRadian - mech.TorsoHeading);
     const float pitch = std::atan2(way.y, std::hypot(way.x, way.z)) * kDegreesPerRadian;
     return m_Def.CameraCovering(yaw, pitch, &Cameras) >= 0;
+}
+
+bool ClassCockpit::SeesAhead() const {
+    return std::ranges::any_of(std::array{-45.0f, 0.0f, 45.0f},
+                               [&](float yaw) { return m_Def.CameraCovering(yaw, 0, &Cameras) >= 0; });
 }

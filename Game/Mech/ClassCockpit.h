@@ -19,6 +19,7 @@ public:
     void Update(float dt, MechController& mech, const MechHealth& health, bool openHatch);
     CameraReport Report(const MechState& mech) const { return ReportCameras(mech, m_Def, Cameras); }
     bool Sees(const MechState& mech, const DirectX::XMFLOAT3& point) const;
+    bool SeesAhead() const; ///< Something of the quarter before its torso.
 
     CameraHealth Cameras;
 

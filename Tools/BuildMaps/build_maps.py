@@ -52,6 +52,7 @@ def proving_ground(rain=False):
     scene.place("Mech Spawn", 0, line)
     for k, (x, ahead) in enumerate(((-20, 10), (24, 26))):  # seen from the player's camera
         scene.place(f"Wingman spawn {k + 1}", x, line + ahead)
+    scene.place("Enemy Spawn", -29, -312, yaw=174)
 
     # Targets at 100, 300, 600 and 1,200 m. None stands right behind another, as seen from the firing line.
     dummy(scene, "Target dummy 100 m", 0.7, line + 100)
@@ -186,6 +187,7 @@ def test_ground():
     scene.place("Mech Spawn", 0, start)
     for k, x in enumerate((-14, 14)):
         scene.place(f"Wingman spawn {k + 1}", x, start - 12)
+    scene.place("Enemy Spawn", 94, 193, yaw=195)
 
     dummy(scene, "Target dummy 60 m", -22, start + 60)
     dummy(scene, "Target dummy 100 m", 22, start + 100)

@@ -102,7 +102,7 @@ def clockwork():
         sea.street_lamp(-256, z, 9)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
-    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST), ("Light", 230, -170, WEST))
+    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
     sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.08})
@@ -169,7 +169,7 @@ def three_scouts():
     sea = anchorage(31)
     sea.start(-168, -185, NORTH)
     # The first stands at the end of the wingmen's lane.
-    sea.enemies(("Light", -168, 200, NORTH), ("Light", -12, 90, NORTH), ("Light", 152, 20, NORTH))
+    sea.enemies(("Light", -168, 200, NORTH), ("Light", -12, 120, NORTH), ("Light", 152, 60, NORTH))
     sea.write(MAPS / "Anchorage.scene.json", ground={"surface": "sand"})
 
 
@@ -177,7 +177,7 @@ def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
-    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -125, SOUTH))
+    sea.enemies(("Bulwark", 78, -100, SOUTH), ("Bulwark", -230, -150, SOUTH), ("Bulwark", -90, -290, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
     sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
@@ -263,8 +263,7 @@ def hold_the_pumps():
     # dyke's south end and finds him, so that guns and wingmen can't hold the yard alone.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
-    sea.enemies(("Paragon", -40, 440, SOUTH), ("Paragon", -68, 452, SOUTH), ("Heavy", -430, -150, EAST),
-                ("Medium", -470, 330, EAST), ("Heavy", 450, 10, WEST))
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Heavy", -470, -190, EAST), ("Light", -470, 330, EAST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
@@ -277,8 +276,7 @@ def take_them_back():
     sea.units("corvane", *YARD_GUNS, ("Turret 3", -166, 6, WEST))
     for x in (-137, 137):
         sea.solid("Blast wall", x, -18, (50, 6, 4), CONCRETE)
-    sea.enemies(("Bulwark", 0, 30, NORTH), ("Paragon", 10, 92, NORTH), ("Light", -130, 80, WEST),
-                ("Light", 132, 10, EAST))
+    sea.enemies(("Medium", 10, 92, NORTH), ("Light", -130, 80, WEST))
     # The way in: along the dyke and its water main, past the last lamps, towards the old outfall.
     sea.track("Road", [(-404, 250), (-399, 60), (-402, -120), (-396, -262), (-330, -312), (-180, -330), (0, -322)], 7,
               shade(SILT, 1.6))
@@ -348,7 +346,7 @@ def white_on_white():
         sea.prop(kind, x, z, yaw)
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
-    sea.enemies(("Paragon", 440, 20, WEST), ("Paragon", 455, -50, WEST), ("Heavy", 420, 90, WEST))
+    sea.enemies(("Medium", 440, 20, WEST), ("Medium", 540, 190, WEST))
     sea.write(MAPS / "SaltPans.scene.json")
 
 
@@ -356,10 +354,9 @@ def the_other_two():
     sea = salt_pans(52)
     sea.start(-330, -475, EAST)
     sea.surroundings("the south dyke", -310, -470, 150, 100)
-    sea.enemies(("Bulwark", -360, 100, EAST), ("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST),
-                ("Heavy", -380, 190, EAST))
-    sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Warden", 376, 150, WEST),
-                ("Medium", 380, 200, WEST), faction="authority", first=5)
+    sea.enemies(("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST), ("Heavy", -380, 190, EAST))
+    sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Medium", 380, 200, WEST), faction="authority",
+                first=4)
     for x, z, color in ((-330, 60, (0.1, 0.35, 0.7)), (335, 80, YELLOW)):
         sea.flag(x, z, color, 16)
     # Behind the dyke lies the old loading station, with its line along the dyke's foot.
@@ -444,7 +441,7 @@ def mind_the_yellow():
     sea.units("authority", ("Turret 1 (360)", -185, -95, NORTH), ("Turret 2 (360)", 185, 95, NORTH),
               ("Turret 3 (360)", 0, 168, NORTH), ("Tank 1", -45, 30, NORTH), ("Tank 2", 45, -30, NORTH),
               ("Tank 3", -45, -90, NORTH), ("Tank 4", 45, 90, NORTH))
-    sea.enemies(("Paragon", -90, 60, SOUTH), ("Light", 90, 0, SOUTH), ("Light", 90, 60, SOUTH))
+    sea.enemies(("Medium", -90, 150, SOUTH), ("Light", 90, 30, SOUTH), ("Light", 175, 170, SOUTH))
     sea.write(MAPS / "CustomsYard.scene.json")
 
 
@@ -453,8 +450,7 @@ def ring_the_bell():
     sea.start(0, -150, NORTH, ((-21, 12), (19, 7)))
     for x in (-226, 226):
         sea.stack(x, 0, (13, 15, 180), "Long")
-    sea.enemies(("Paragon", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", 258, 55, WEST),
-                ("Light", 60, 250, SOUTH))
+    sea.enemies(("Medium", -60, 250, SOUTH), ("Light", -258, 55, EAST), ("Light", 258, 55, WEST))
     sea.prop("Bell1", 9, -127, 12)
     sea.write(MAPS / "CustomsYardEmpty.scene.json")
 
@@ -526,9 +522,8 @@ def breakwater():
     sea.start(60, -290, NORTH)
     # A gun in every other hole: somebody has to stand in the rest. One more, and they hold the wall without the player.
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
-    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Paragon", -330, 365, SOUTH),
-                ("Medium", 20, 430, SOUTH), ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH),
-                ("Medium", -60, 450, SOUTH), ("Light", 60, 400, SOUTH))
+    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Medium", 20, 430, SOUTH),
+                ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
 
 

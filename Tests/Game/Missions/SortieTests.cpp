@@ -605,7 +605,7 @@ TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
     ASSERT_TRUE(game.Play(10, [&] { return std::ranges::any_of(round.Enemies.Mechs(), isFighting); }));
     game.Step();
     EXPECT_TRUE(mission.Tally.Undetected) << "they fight each other";
-    EXPECT_EQ(mission.EnemiesMax, 4);
+    EXPECT_EQ(mission.EnemiesMax, 3);
     for (EnemyMech* mech : round.Enemies.Mechs())
         if (round.Sides.IsHostileToPlayer(mech->Pilot.Faction)) mech->Health.Destroyed = true;
     game.Step();
