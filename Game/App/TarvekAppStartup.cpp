@@ -95,7 +95,6 @@ void TarvekApp::LoadStartMap(BootStage first) {
     Engine::SceneModels& models = m_Stage.Sortie.Field.World.Models;
     models.LoadModel = [this](const auto& file) { return m_ModelLoader.Load(file); };
     models.LoadTexture = [this](const auto& file) { return m_ModelLoader.LoadTexture(file); };
-    m_Stage.Sortie.Field.World.People.Renderer = m_Renderer.get();
     if (!m_Options.MapName.empty())
         m_Stage.Sortie.LoadMap(m_Options.MapName);
     else

@@ -201,8 +201,6 @@ void Player::HearSteps(const Battlefield& battlefield) {
         Mech.Sounds.Play(event.Crushed ? "CarCrush" : "StepOverCrunch", event.Point);
         Mech.Controller.StepOver();
     }
-    for (const DirectX::XMFLOAT3& footstep : battlefield.World.People.Footsteps)
-        Mech.Sounds.Play("PersonFootstep", footstep, 1, 1.7f); // the recorded feet are larger
 }
 
 void Player::UpdatePowerMenu(Engine::InputSystem& input) {

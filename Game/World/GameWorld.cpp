@@ -183,7 +183,6 @@ void GameWorld::Build(std::string_view mapName) {
     AddProps();
     FindSpawn(mapName);
     Dummies = FindTargetDummies(Scene);
-    People.Load(Scene);
 
     LogGame("Loaded {}: {} entities, {} colliders ({} in the collision world), {} props, {} target dummies, {:.0f} x "
             "{:.0f} m",
@@ -296,15 +295,6 @@ int GameWorld::SurfaceUnder(const DirectX::XMFLOAT3& position) const {
     return found ? found->Surface : Ground;
 }
 
-Engine::GroundPoint GameWorld::GroundUnder(const DirectX::XMFLOAT3& place) const {
-    constexpr float kAbove = 0.6f, kBelow = 0.8f; // a knee's height, and as far down as a leg reaches
-    const auto hit = Collision.RayCast({place.x, place.y + kAbove, place.z}, {0, -1, 0}, kAbove + kBelow,
-                                       {.LayerMask = 1u << Engine::kLayerWorld});
-    if (!hit || hit->Point.y < 0) return {};
-    if (hit->Distance <= 0) return {std::max(place.y, 0.0f)}; // against a wall
-    return {hit->Point.y, hit->Normal};
-}
-
 void GameWorld::StopSounds() {
     Engine::SceneEffects::StopSounds(Scene);
     if (Engine::SoundSystem* system = Engine::Audio::Get().System.get()) system->ForgetTravelling();
@@ -358,7 +348,6 @@ void GameWorld::Update(float dt, const MechState& player, const DirectX::XMFLOAT
         if (slot.Age >= 0.5f && slot.Instance.ParticleCount() == 0) slot.Age = -1;
     }
     Effects.Update(Scene, dt, camera);
-    People.Update(Scene, dt, [this](const DirectX::XMFLOAT3& place) { return GroundUnder(place); });
 }
 
 void GameWorld::StepOnProps(const MechState& mech) {
@@ -485,7 +474,6 @@ void GameWorld::AppendDraws(Engine::SceneView& view) const {
                                                             [](const GreyboxPart& part) { return part.SceneStatic; });
     view.StaticCount = static_cast<std::uint32_t>(last - first);
     view.StaticVersion = m_SolidVersion;
-    People.AppendDraws(Scene, view.Items.Of(&People));
     Engine::SceneLights::Gather(Scene, view.Lights);
     for (const Engine::EffectComponent& effect : Scene.All<Engine::EffectComponent>())
         if (effect.Active && effect.Instance) static_cast<const SceneParticles&>(*effect.Instance).AppendDraws(view);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Characters/SceneCharacters.h"
 #include "Combat/TargetDummies.h"
 #include "Gameplay/ParticleEffect.h"
 #include "Gameplay/ParticleEffectInstance.h"
@@ -77,8 +76,6 @@ public:
 
     /// The surface under a point.
     int SurfaceUnder(const DirectX::XMFLOAT3& position) const;
-    /// What people stand on.
-    Engine::GroundPoint GroundUnder(const DirectX::XMFLOAT3& place) const;
 
     void AppendDraws(Engine::SceneView& view) const;
 
@@ -90,7 +87,6 @@ public:
     Engine::Scene Scene;
     Engine::SceneModels Models; ///< The application sets how models load.
     Engine::SceneEffects Effects;
-    Engine::SceneCharacters People; ///< The application sets who draws them.
     Engine::PhysicsWorld Physics;
     std::vector<Engine::Entity> Props; ///< By body index.
     std::vector<Aabb> Obstacles;       ///< What blocks mechs.

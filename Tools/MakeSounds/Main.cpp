@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <map>
 
 // Makes the game's sounds and their bank: MakeSounds Assets/Sounds
 
@@ -162,14 +161,12 @@ int main(int argc, char** argv) {
     std::filesystem::create_directories(folder);
     RemoveOldSounds(folder);
     Engine::JsonValue sounds = Engine::JsonValue::MakeObject();
-    std::map<std::string_view, std::vector<Take>> made;
     for (const auto& recipes : {MovementRecipes(), WeaponRecipes(), CockpitRecipes(), AirRecipes(), MusicRecipes()})
         for (const Recipe& recipe : recipes) {
-            const bool borrows = *recipe.Borrows;
-            std::vector<Take>& takes = made[recipe.Name] = borrows ? made.at(recipe.Borrows) : MakeTakes(recipe);
+            std::vector<Take> takes = MakeTakes(recipe);
             const float volume = Synth::ToLevel(recipe.Loudness - Balance(takes));
             for (const Take& take : takes)
-                if (!borrows && !WriteSound(folder / take.File, take.Samples, recipe)) {
+                if (!WriteSound(folder / take.File, take.Samples, recipe)) {
                     fmt::print(stderr, "can't write {}\n", take.File);
                     return 1;
                 }

@@ -21,9 +21,8 @@ struct Reach {
 struct Recipe {
     const char* Name;
     std::function<Synth::Samples(Synth::Seed)> Make;
-    const char* Borrows = ""; ///< An earlier entry whose takes serve here, too: Make isn't asked.
-    int Takes = 1;            ///< Recordings to choose from: different in detail, equal in weight.
-    const char* File = "";    ///< Of the first take. Without one the name decides, and the type is Ogg.
+    int Takes = 1;         ///< Recordings to choose from: different in detail, equal in weight.
+    const char* File = ""; ///< Of the first take. Without one the name decides, and the type is Ogg.
     bool Loop = false;
     bool IsNoisy = false; ///< Hides the faults of a coarser file.
     const char* Bus = "SFX";

@@ -165,11 +165,6 @@ private:
 
 } // namespace
 
-const AnimationClip* BakedCharacter::FindClip(std::string_view name) const {
-    const auto clip = std::ranges::find(Clips, name, &AnimationClip::Name);
-    return clip == Clips.end() ? nullptr : &*clip;
-}
-
 Skeleton BuildSkeleton(const CharacterFile& file) {
     Skeleton skeleton;
     for (const CharacterJoint& joint : file.Skeleton)

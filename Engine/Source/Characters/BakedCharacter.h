@@ -33,9 +33,6 @@ struct BakedCharacter {
     std::vector<AnimationClip> Clips; ///< Those of the file, in its order; one that failed is empty.
     std::vector<BakedMesh> Meshes;
     DirectX::XMFLOAT3 BoundsMin, BoundsMax; ///< Of all vertices.
-
-    /// The first clip of that name, or none.
-    const AnimationClip* FindClip(std::string_view name) const;
 };
 
 /// Builds everything that the file describes. What can't be built is left out, with a line in the log. Weight sets

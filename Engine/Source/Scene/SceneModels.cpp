@@ -17,10 +17,6 @@ void SceneModels::Load(Scene& scene) {
             Textures.push_back({mesh.Texture, file.empty() ? -1 : LoadTexture(file)});
         }
         if (mesh.Model.empty() || FindModel(mesh.Model)) continue;
-        if (IsCharacterFile(mesh.Model)) {
-            m_Models.push_back({mesh.Model, std::make_unique<const SceneModel>(), {}}); // nothing to draw here
-            continue;
-        }
         ModelEntry& entry = m_Models.emplace_back(ModelEntry{mesh.Model, nullptr, ResolveModelPath(mesh)});
         if (entry.Path.empty()) {
             Log(LogLevel::Info, LogCategory::Assets,
@@ -42,7 +38,6 @@ template <typename Condition>
 std::vector<std::filesystem::path> SceneModels::FindPaths(const Condition& condition) const {
     std::vector<std::filesystem::path> files;
     for (const ModelEntry& entry : m_Models) {
-        if (IsCharacterFile(entry.Name)) continue;
         const std::filesystem::path path = entry.FindPath();
         if (!path.empty() && condition(entry, path) && std::ranges::find(files, path) == files.end())
             files.push_back(path);

@@ -22,11 +22,6 @@ struct SceneModel {
     std::vector<std::filesystem::path> Textures;   ///< The files of its pictures.
 };
 
-/// Whether a mesh component names a person instead of a model: see SceneCharacters.
-inline bool IsCharacterFile(std::string_view model) {
-    return model.ends_with(".character.json");
-}
-
 /// Loads the models that a scene names and puts its entities on the draw list. The application fills in how a file is
 /// loaded:
 ///

@@ -1,6 +1,5 @@
 #include "Engine/Characters/TestPerson.h"
 
-#include "Characters/DistantMesh.h"
 #include "Platform/Math/DirectXMath.h"
 
 #include <gmock/gmock.h>
@@ -66,21 +65,6 @@ TEST(BakedCharacterTest, ATubeSharesItsStartWithASecondJoint) {
     EXPECT_THAT(tube.Weights.front().Joints, ElementsAre(4, 2, 0, 0));
     EXPECT_THAT(tube.Weights.front().Weights, ElementsAre(0.5f, 0.5f, 0, 0));
     EXPECT_THAT(tube.Weights.back().Weights, ElementsAre(1, 0, 0, 0));
-}
-
-TEST(BakedCharacterTest, FromAfarFewTrianglesDo) {
-    BakedMesh ball;
-    ball.AddSphere({0, 1, 0}, 0.2f, 3);
-    ball.AddBox(DirectX::kIdentity4x4, {0.1f, 0.1f, 0.1f}, 2);
-    const BakedMesh distant = MakeDistantMesh(ball, 0.01f);
-    EXPECT_LT(distant.Indices.size(), ball.Indices.size() / 2);
-    EXPECT_EQ(distant.Weights.size(), distant.Vertices.size());
-    for (const std::uint32_t index : distant.Indices) {
-        const MeshVertex& vertex = distant.Vertices.at(index);
-        const bool isBall = distant.Weights[index].Joints[0] == 3;
-        EXPECT_NEAR(Length(vertex.Position - XMFLOAT3{0, isBall ? 1.0f : 0.0f, 0}), isBall ? 0.2f : 0.0866f, 1e-3f);
-        EXPECT_NEAR(Length(vertex.Normal), 1, 1e-4f);
-    }
 }
 
 TEST(BakedCharacterTest, KeyedClipsEndWithTheirKeysOrTheirDuration) {

@@ -4,7 +4,7 @@
 #include "Assets/ModelFile.h"
 #include "Assets/ModelGeometry.h"
 #include "Assets/TextureLevels.h"
-#include "Characters/CharacterAnimator.h"
+#include "Characters/BakedCharacter.h"
 #include "Characters/SkinWeights.h"
 #include "Core/AssetDatabase.h"
 #include "Core/ContentHash.h"
@@ -27,7 +27,7 @@
 //         -fsanitize=fuzzer,address,undefined -I. -I$S -I/usr/include/SDL2 Tests/Engine/Fuzz/ReadersFuzzer.cpp \
 //         $S/Core/*.cpp $S/Physics/{TriangleMesh,AabbTree}.cpp $S/Gameplay/Skeleton.cpp $S/View/TextureData.cpp \
 //         $S/Renderer/TextureMips.cpp $S/Assets/{Gltf,Mesh,ModelF,ModelG,Dds,Block,Texture,CharacterM}*.cpp \
-//         $(ls $S/Characters/*.cpp | grep -v SceneCharacters) Platform/{System,Window,Pictures}/*.cpp \
+//         $S/Characters/*.cpp Platform/{System,Window,Pictures}/*.cpp \
 //         -lfmt -lSDL2 -lX11 -lpng -ljpeg -lz -o /tmp/ReadersFuzzer
 //     cp -r Tests/Engine/Fuzz/Cases /tmp/Corpus; /tmp/ReadersFuzzer -max_total_time=300 /tmp/Corpus
 
@@ -99,15 +99,15 @@ void ReadGltf(std::string bytes) {
 
 void ReadCharacter(std::string_view text) {
     const std::optional<JsonValue> root = JsonValue::Parse(text);
-    std::optional<CharacterFile> file = root ? ReadCharacterFile(*root) : std::nullopt;
+    const std::optional<CharacterFile> file = root ? ReadCharacterFile(*root) : std::nullopt;
     if (!file) return;
-    const CharacterAsset asset(std::move(*file));
-    Require(IsFinite(asset.Baked.BoundsMin) && IsFinite(asset.Baked.BoundsMax));
-    CharacterAnimator animator(asset);
-    for (const AnimatorParameter& parameter : asset.File.Parameters) animator.Set(parameter.Name, 1);
-    for (int i = 0; i < 4; ++i) {
-        animator.Update(0.3f);
-        for (const JointPose& joint : animator.Pose()) Require(IsFinite(joint.Position));
+    const BakedCharacter character = BakeCharacter(*file);
+    Require(IsFinite(character.BoundsMin) && IsFinite(character.BoundsMax));
+    SkeletonPose pose;
+    character.Skeleton.BindPose(pose);
+    for (const AnimationClip& clip : character.Clips) {
+        clip.Sample(clip.Length / 2, pose);
+        for (const JointPose& joint : pose) Require(IsFinite(joint.Position));
     }
 }
 

@@ -23,8 +23,6 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
     scene.Add(lost, MeshComponent{.Model = "../outside.glb"});
     scene.Add(painted, MeshComponent{.Texture = "Brick"});
     scene.Add(bare, MeshComponent{.Texture = "Gold"});
-    const Entity person = scene.CreateEntity("person"); // drawn by others
-    scene.Add(person, MeshComponent{.Model = "Characters/Mannequin.character.json"});
 
     SceneModels models;
     models.Textures = {{"Brick", 5}};
@@ -36,7 +34,6 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
     const std::string log = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("Scene: 'lost' is disabled (missing model ../outside.glb)"));
     EXPECT_THAT(log, HasSubstr("Scene: 'bare' is disabled (missing texture Gold)"));
-    EXPECT_TRUE(scene.Get(person).Enabled);
     EXPECT_TRUE(scene.Get(unread).Enabled);
 
     GreyboxParts draws(1);

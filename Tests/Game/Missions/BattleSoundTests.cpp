@@ -47,14 +47,14 @@ TEST_F(BattleSoundTest, NothingClipsUnderFire) {
     EXPECT_LT(std::ranges::count(heard, 1.0f), 10);
 }
 
-TEST_F(BattleSoundTest, RainAndPeopleAreHeardUntilTheGameRests) {
+TEST_F(BattleSoundTest, RainIsHeardUntilTheGameRests) {
     const auto loudness = [](const std::vector<float>& heard) {
         float sum = 0;
         for (const float sample : heard) sum += std::abs(sample);
         return sum / static_cast<float>(heard.size());
     };
     GameOptions options;
-    options.MapName = "People";
+    options.MapName = "TestGround";
     options.Weather = "clear";
     const float clear = [&] {
         ScriptedGame game{options};
@@ -63,7 +63,6 @@ TEST_F(BattleSoundTest, RainAndPeopleAreHeardUntilTheGameRests) {
     options.Weather = "rain";
     ScriptedGame game{options};
     EXPECT_GT(loudness(Hear(game, 3)), 1.2f * clear);
-    EXPECT_NE(game.Round.You.Mech.Sounds.EventSummary().find("PersonFootstep"), std::string::npos);
     Engine::AudioSettings silent;
     silent.Volume[0] = 0;
     Engine::ApplyAudioSettings(silent);
