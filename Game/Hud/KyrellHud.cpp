@@ -22,23 +22,16 @@ constexpr float kRadialSize = 0.16f; ///< Its radius, of the picture's smaller s
 
 }
 
-std::vector<Rect> DrawKyrellHud(const KyrellHudInputs& inputs) {
+Rect DrawKyrellHud(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
     if (inputs.Orders) DrawOrderRadial(*inputs.Orders, inputs.Context);
     if (!readouts.Mech || !readouts.Kyrell) return {};
     const bool senses = readouts.Sensors && readouts.SensorTuning;
     if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
     if (inputs.Suppressed) return {};
-    constexpr int kWithKeys = 1, kHidden = 2;
-    const int page = readouts.Kyrell->HudPage();
-    if (inputs.OnScreens)
-        return inputs.Hints && page == kWithKeys ? std::vector<Rect>{DrawKyrellKeys(inputs)} : std::vector<Rect>{};
     if (senses && readouts.ShowsSight()) DrawContactMarkers(readouts, inputs.Context);
-
-    if (page == kHidden) return {};
-    std::vector<Rect> places{DrawKyrellPanel(inputs)};
-    if (inputs.Hints) places.push_back(DrawKyrellKeys(inputs));
-    return places;
+    constexpr int kHidden = 2;
+    return readouts.Kyrell->HudPage() == kHidden ? Rect{} : DrawKyrellPanel(inputs);
 }
 
 // ---- Orders --------------------------------------------------------------------------------------------------------

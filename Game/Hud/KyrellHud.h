@@ -19,15 +19,14 @@ struct KyrellHudInputs {
     const Engine::UI::PaintContext& Context;
     const SquadOrderRadial* Orders = nullptr;
     std::string_view ViewLabel; ///< Where the pilot looks from.
-    float Bottom = 0;           ///< Pixels: there the panel should end.
+    float Bottom = 0;           ///< Pixels: there the panel ends.
     bool MouseCaptured = true;
     bool Hints = true;       ///< The options allow key hints.
-    bool OnScreens = false;  ///< The cockpit's screens tell the rest: only the keys are drawn, for who asks for them.
-    bool Suppressed = false; ///< Only the wheel and the dark of the thermal sight are drawn.
+    bool Suppressed = false; ///< The rest stands elsewhere: only the wheel and the dark of the thermal sight are drawn.
 };
 
-/// Gives the places that its panels took.
-std::vector<Engine::UI::Rect> DrawKyrellHud(const KyrellHudInputs& inputs);
+/// Gives the place that its panel took.
+Engine::UI::Rect DrawKyrellHud(const KyrellHudInputs& inputs);
 
 /// What the open wheel of orders takes, labels and all.
 Engine::UI::Rect OrderRadialPlace(const Engine::UI::PaintContext& context);
@@ -39,5 +38,3 @@ void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuni
 /// Leaves out what the HUD's panels cover.
 void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context);
 Engine::UI::Rect DrawKyrellPanel(const KyrellHudInputs& inputs);
-/// At the right, for who wants to see them all; else only those that help right now.
-Engine::UI::Rect DrawKyrellKeys(const KyrellHudInputs& inputs);

@@ -28,7 +28,8 @@ constexpr int kPageWithKeys = 1;
 constexpr ImU32 kRed = IM_COL32(255, 90, 60, 255), kAmber = IM_COL32(255, 220, 90, 255);
 constexpr ImU32 kGreen = IM_COL32(150, 235, 160, 220), kBlue = IM_COL32(110, 200, 255, 220);
 constexpr ImU32 kOrange = IM_COL32(255, 170, 60, 230), kSteel = IM_COL32(170, 180, 200, 230);
-constexpr ImU32 kGrey = IM_COL32(150, 150, 150, 200), kPlain = IM_COL32(235, 238, 245, 255);
+constexpr ImU32 kGrey = IM_COL32(150, 150, 150, 200), kPlain = IM_COL32(235, 238, 245, 255),
+                kHint = IM_COL32(191, 199, 214, 255);
 constexpr ImU32 kAlertColors[] = {IM_COL32(79, 195, 247, 255), IM_COL32(255, 200, 70, 255), IM_COL32(255, 90, 74, 255)};
 constexpr const char* kAlertWords[] = {"UNAWARE", "ALERTED", "ENGAGED"};
 
@@ -58,9 +59,21 @@ void MoreOnLine(ImU32 color, fmt::format_string<Arguments...> format, Arguments&
     ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x);
     Print(color, text);
 }
+void Wrapped(ImU32 color, const std::string& text) {
+    ImGui::PushTextWrapPos(ImGui::GetWindowContentRegionMin().x + WidestNoteLine());
+    Print(color, text);
+    ImGui::PopTextWrapPos();
+}
+/// Further on in the line, in a column of its own where nothing stands there yet.
+void AtColumn(float column, ImU32 color, const std::string& text) {
+    const float start = ImGui::GetWindowPos().x + column * ImGui::GetFontSize();
+    ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x,
+                     std::max(start - ImGui::GetItemRectMax().x, ImGui::GetStyle().ItemSpacing.x));
+    Print(color, text);
+}
 
 /// Aligned, it stands on a line of text.
-void Bar(float share, ImU32 color, float width, bool aligned = false) {
+void DrawHudBar(float share, ImU32 color, float width, bool aligned = false) {
     constexpr float kHeight = 10, kRow = 14, kLetters = 18; // pixels at that height of a line
     const float text = ImGui::GetTextLineHeight(), scale = text / kLetters, full = width * scale;
     if (aligned) ContinueNoteLine(full, ImGui::GetStyle().ItemSpacing.x);
@@ -150,14 +163,14 @@ void DrawMovement(const KyrellHudInputs& inputs) {
         Line(kPlain, "STAND");
 
     const Movement movement = model.IsModern() ? DescribeBoost(model) : DescribeVernier(model);
-    MoreOnLine(movement.Color, "   {}", movement.Text);
-    MoreOnLine(kPlain, "   {}{}", inputs.ViewLabel, mech.IsLow() ? "   crouched" : "");
-    Bar(movement.Share, movement.BarColor, 220);
+    AtColumn(9, movement.Color, movement.Text);
+    AtColumn(18, kPlain, fmt::format("{}{}", inputs.ViewLabel, mech.IsLow() ? "   crouched" : ""));
+    DrawHudBar(movement.Share, movement.BarColor, 220);
 
     if (mech.Airborne)
         Line(kAmber, "ALT {:.1f} m   {:+.1f} m/s", mech.Position.y - mech.GroundHeight, mech.VerticalSpeed);
     else if (moves.InLandingRecovery())
-        Bar(1 - moves.ActionTime / std::max(0.01f, moves.ActionLength), kRed, 220);
+        DrawHudBar(1 - moves.ActionTime / std::max(0.01f, moves.ActionLength), kRed, 220);
     if (!moves.Refusal.empty()) Line(kRed, "No hop: {}", moves.Refusal);
     if (mech.TwistLimitTimer > 0) Line(kRed, "Sight at the twist limit: the body is turning");
     if (mech.Ground.Surface > 0)
@@ -167,7 +180,7 @@ void DrawMovement(const KyrellHudInputs& inputs) {
 
 // ---- Sight and weapons ---------------------------------------------------------------------------------------------
 
-void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model, bool all) {
+void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model) {
     const KyrellLockTuning& tuning = model.Tuning().Lock;
     if (!lock.HasTarget()) {
         if (lock.Candidate) {
@@ -175,7 +188,7 @@ void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model, bool
             Line(kAlertColors[alert], "SIGHT  {}  {:.0f} m  {}", lock.Candidate->Label, lock.CandidateDistance,
                  lock.CandidateInRange ? kAlertWords[alert] : "OUT OF RANGE");
             Line(kPlain, "Lock range {:.0f} m{}", lock.LockRange, tuning.KfScaleRanges >= 0.5f ? " (KF scale)" : "");
-        } else if (all) {
+        } else {
             Line(kPlain, "No target under the sight   (lock range {:.0f} m)", lock.LockRange);
         }
     } else if (lock.Locked) {
@@ -188,7 +201,7 @@ void DrawLock(const KyrellLockState& lock, const KyrellControlModel& model, bool
         const float most = tuning.CircleLockSpread;
         const float open = most > 1 ? (lock.CircleSpread - 1) / (most - 1) : 0;
         Line(kPlain, "Accuracy x{:.2f}{}", lock.CircleSpread, model.IsRunning() ? "  (running)" : "");
-        Bar(1 - open, open < 0.05f ? kGreen : kOrange, 120, true);
+        DrawHudBar(1 - open, open < 0.05f ? kGreen : kOrange, 120, true);
         if (lock.LeadValid) MoreOnLine(kPlain, "  lead marked");
     }
     if (lock.HoldText && *lock.HoldText)
@@ -217,7 +230,7 @@ void DrawShield(const WeaponMount& mount, bool blocksByItself) {
          mount.ShieldHealth <= 0 ? "  BROKEN"
          : blocksByItself        ? "  (blocks by itself)"
                                  : "");
-    Bar(mount.Def.ShieldArmor > 0 ? mount.ShieldHealth / mount.Def.ShieldArmor : 0, color, 120, true);
+    DrawHudBar(mount.Def.ShieldArmor > 0 ? mount.ShieldHealth / mount.Def.ShieldArmor : 0, color, 120, true);
 }
 
 void DrawGun(const WeaponMount& mount) {
@@ -242,28 +255,13 @@ void DrawGun(const WeaponMount& mount) {
                                magazines == 0 && mount.Loaded > 0 ? "  (last)" : ""));
     if (reloads) {
         MoreOnLine(kOrange, "  Reloading {:.1f} s", mount.Cooldown);
-        Bar(1 - mount.Cooldown / mount.Reload, kOrange, 220);
+        DrawHudBar(1 - mount.Cooldown / mount.Reload, kOrange, 220);
     } else if (spent) {
         MoreOnLine(kRed, "  OUT OF AMMUNITION");
     }
 }
 
-/// Whether a weapon has more to say than that it is ready, which the HUD's own panel tells.
-bool HasNews(const WeaponMount& mount, const KyrellLockState& lock) {
-    switch (mount.Def.Use()) {
-    case WeaponUse::Blade:
-        return lock.MeleeReady || mount.Phase != SwingPhase::Idle;
-    case WeaponUse::Shield:
-        return mount.ShieldHealth < mount.Def.ShieldArmor;
-    case WeaponUse::Gun:
-        return WeaponSystem::IsReloading(mount) || (mount.Def.Magazine > 0 && mount.Loaded <= 0);
-    case WeaponUse::None:
-        break;
-    }
-    return false;
-}
-
-void DrawWeapons(const ScreenReadouts& readouts, bool all) {
+void DrawWeapons(const ScreenReadouts& readouts) {
     const bool blocks = readouts.Kyrell->Tuning().Lock.ShieldAutoBlock >= 0.5f;
     for (const WeaponMount& mount : readouts.Mounts) {
         const auto section = static_cast<std::size_t>(std::clamp(mount.Slot, 0, MechSection::Count - 1));
@@ -271,7 +269,6 @@ void DrawWeapons(const ScreenReadouts& readouts, bool all) {
             Line(kRed, "{}: arm destroyed", mount.Def.Name);
             continue;
         }
-        if (!all && !HasNews(mount, *readouts.Lock)) continue;
         switch (mount.Def.Use()) {
         case WeaponUse::Blade:
             DrawBlade(mount, *readouts.Lock, readouts.Kyrell->Moves().LungeLeft > 0);
@@ -288,7 +285,7 @@ void DrawWeapons(const ScreenReadouts& readouts, bool all) {
     }
 }
 
-void DrawArmour(const ScreenReadouts& readouts, bool all) {
+void DrawArmour(const ScreenReadouts& readouts) {
     const MechHealth& health = *readouts.Health;
     const auto sum = [](const auto& sections) {
         float total = 0;
@@ -299,7 +296,6 @@ void DrawArmour(const ScreenReadouts& readouts, bool all) {
     const float armour = 100 * sum(health.Armour) / std::max(1.0f, sum(health.MaxArmour));
     const float structure = 100 * total(health.Structure) / std::max(1.0f, total(health.MaxStructure));
     const bool shutDown = readouts.Heat && !readouts.Heat->IsRunning();
-    if (!all && !shutDown && !readouts.LastHitFacing && armour >= 30 && structure >= 60) return;
     Line(armour < 30 || structure < 60 ? kRed : kGreen, "Armor {:.0f}%  Structure {:.0f}%{}", armour, structure,
          shutDown ? "  SHUT DOWN" : "");
     if (!readouts.LastHitFacing) return;
@@ -312,7 +308,7 @@ void DrawArmour(const ScreenReadouts& readouts, bool all) {
 
 // ---- Sensors and squad ---------------------------------------------------------------------------------------------
 
-void DrawSensors(const ScreenReadouts& readouts, bool all) {
+void DrawSensors(const ScreenReadouts& readouts) {
     const SensorState& sensors = *readouts.Sensors;
     const KyrellSensorTuning& tuning = *readouts.SensorTuning;
     const auto mode = static_cast<std::size_t>(std::clamp(sensors.Mode, 0, SensorMode::Count - 1));
@@ -328,9 +324,8 @@ void DrawSensors(const ScreenReadouts& readouts, bool all) {
              sensors.Mode == SensorMode::Sonar && sensors.Running ? "  (running: halved)" : "");
     }
     const bool blind = sensors.Mode == SensorMode::Radar && range <= 0 && density > 0;
-    if (all || density > 0.005f)
-        MoreOnLine(kPlain, "   Halvorne {:.0f}%  HSD noise {:.0f} m{}", 100 * density, HalvorneNoise(density, tuning),
-                   blind ? "   RADAR BLIND" : "");
+    MoreOnLine(kPlain, "   Halvorne {:.0f}%  HSD noise {:.0f} m{}", 100 * density, HalvorneNoise(density, tuning),
+               blind ? "   RADAR BLIND" : "");
 
     const auto item = static_cast<std::size_t>(std::clamp(sensors.SelectedItem, 0, SupportItem::Count - 1));
     Line(kPlain, "ITEM {}  x{}", SupportItemName(sensors.SelectedItem), sensors.ItemsLeft[item]);
@@ -341,14 +336,11 @@ void DrawSensors(const ScreenReadouts& readouts, bool all) {
     if (sensed > 0 || unknown > 0) MoreOnLine(kPlain, "   contacts on sensors {}, unknown {}", sensed, unknown);
 }
 
-/// Down to `bottom`, in pixels: what the pilots say goes first where room is short.
-void DrawSquad(const MissionReadout& mission, float bottom) {
+void DrawSquadPanel(const MissionReadout& mission) {
     constexpr ImU32 kTaskColors[] = {kBlue, kGreen, kAlertColors[1], kAlertColors[2], kAmber};
     ImGui::Separator();
     Line(kPlain, "SQUAD  {}   {}   {}", mission.SquadOrder, mission.SquadAvoids ? ">AVOID" : ">ATTACK",
          mission.SquadFree ? "WEAPONS FREE" : "HOLD FIRE");
-    const auto rows = static_cast<float>(2 * mission.Wingmen.size() + 2);
-    const bool roomy = ImGui::GetCursorScreenPos().y + rows * ImGui::GetTextLineHeightWithSpacing() < bottom;
     for (const WingmanReadout& wingman : mission.Wingmen) {
         const char* mark = wingman.Selected ? ">" : " ";
         if (wingman.Lost) {
@@ -357,8 +349,8 @@ void DrawSquad(const MissionReadout& mission, float bottom) {
         }
         const auto task = static_cast<std::size_t>(std::clamp(wingman.Doing, 0, 4));
         Line(kTaskColors[task], "{} {}  {:<6}", mark, wingman.Name, wingman.TaskName);
-        Bar(wingman.Health, wingman.Health < 0.3f ? kRed : kGreen, 90, true);
-        if (roomy) MoreOnLine(kPlain, " {}{}", wingman.State, wingman.GunsFree ? "" : "  (guns hold)");
+        DrawHudBar(wingman.Health, wingman.Health < 0.3f ? kRed : kGreen, 90, true);
+        MoreOnLine(kPlain, " {}{}", wingman.State, wingman.GunsFree ? "" : "  (guns hold)");
         if (!wingman.Contact.empty())
             MoreOnLine(kAlertColors[AlertIndex(wingman.ContactAlert)], "  -> {} {:.0f} m", wingman.Contact,
                        wingman.ContactDistance);
@@ -367,19 +359,17 @@ void DrawSquad(const MissionReadout& mission, float bottom) {
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 
-std::vector<KeyHints> ListKeys(const KyrellHudInputs& inputs) {
-    const ScreenReadouts& readouts = inputs.Readouts;
+std::vector<KeyHints> ListKeys(const ScreenReadouts& readouts) {
     const bool modern = readouts.Kyrell->IsModern();
-    const bool strikes =
-        std::ranges::any_of(readouts.Mounts, [](const WeaponMount& mount) { return mount.Def.Is(WeaponKind::Melee); });
     std::vector<KeyHints> lines{
         {{"Drive", "walk / strafe / backstep"}, {"Aim", "sight and camera"}, {"Run", "run (hold)"}},
         {{"Vernier", modern ? "boost the stick's way, hold / feather (no stick: jump)" : "vernier backstep"},
          {"Crouch", "crouch"},
          {"Zoom", "zoom"},
          {"CenterTorso", "center torso"}},
-        {{"FireGroup1", readouts.Lock && strikes ? "fire 1 (melee in reach)" : "fire 1"},
+        {{"FireGroup1", readouts.Lock ? "fire 1 (melee in reach)" : "fire 1"},
          {"FireGroup2", "fire 2"},
+         {"FireGroup3", "melee swing"},
          {"ManualReload", "reload"},
          {"TargetNext", "target"},
          {"TargetPrevious", "back"}},
@@ -388,99 +378,75 @@ std::vector<KeyHints> ListKeys(const KyrellHudInputs& inputs) {
          {"Override", "override (hold)"},
          {"ToggleCamera", "camera"},
          {"HudPanel", "this panel"},
-         {"Pause", "menu"}},
-        {{"CycleSensors", "sensors (hold: sensitivity)"},
-         {"SupportItem", "item (hold: next)"},
-         {"Map", "map"},
-         {"LaunchBattleCode", "launch code"}}};
-    if (strikes) lines[2].insert(lines[2].begin() + 2, {"FireGroup3", "melee swing"});
+         {"Pause", "menu"}}};
     if (!readouts.Mission.Wingmen.empty())
-        lines.insert(lines.end() - 1, KeyHints{{"OrderRadial", "orders (hold)"},
-                                               {"OrderAttack", "attack"},
-                                               {"OrderRally", "rally"},
-                                               {"OrderScatter", "scatter"},
-                                               {"OrderHalt", "halt"},
-                                               {"OrderRetreat", "retreat"},
-                                               {"OrderFireAtWill", "fire / hold"},
-                                               {"TeamNext", "wingman"}});
+        lines.push_back({{"OrderRadial", "orders (hold)"},
+                         {"OrderAttack", "attack"},
+                         {"OrderRally", "rally"},
+                         {"OrderScatter", "scatter"},
+                         {"OrderHalt", "halt"},
+                         {"OrderRetreat", "retreat"},
+                         {"OrderFireAtWill", "fire / hold"},
+                         {"TeamNext", "wingman"}});
+    if (readouts.Sensors)
+        lines.push_back({{"CycleSensors", "sensors (hold: sensitivity)"},
+                         {"SupportItem", "item (hold: next)"},
+                         {"Map", "map"},
+                         {"LaunchBattleCode", "launch code"}});
+    else
+        lines.push_back(
+            {{"CycleSensors", "sensors (#121)"}, {"SupportItem", "support item (#121)"}, {"Map", "map (#121)"}});
     return lines;
 }
 
-void DrawPadTricks(bool modern) {
-    const auto print = [](const char* text) {
-        ContinueNoteLine(ImGui::CalcTextSize(text).x, ImGui::GetFontSize());
-        ImGui::TextUnformatted(text);
-    };
-    if (!modern) return print("LB + left stick down: vernier backstep");
-    for (const char* text : {"push the stick twice the same way: a short boost;", "LB + left stick down: back boost;",
-                             "d-pad down: orders"})
-        print(text);
-}
-
-/// Beside the HUD's panels there is only news. With the keys everything stands here.
-void DrawOwnMech(const KyrellHudInputs& inputs, bool all) {
-    const ScreenReadouts& readouts = inputs.Readouts;
-    DrawMovement(inputs);
-    if (readouts.Lock) {
-        if (all) ImGui::Separator();
-        DrawLock(*readouts.Lock, *readouts.Kyrell, all);
-        DrawWeapons(readouts, all);
+/// In smaller letters than the rest.
+void DrawKeys(const KyrellHudInputs& inputs, const NotePanel& panel) {
+    panel.SetLetters(0.875f);
+    ImGui::PushStyleColor(ImGuiCol_Text, kHint);
+    const std::vector<KeyHints> lines = ListKeys(inputs.Readouts);
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (i == 2 && inputs.Input.UsingPad)
+            Wrapped(kHint, inputs.Readouts.Kyrell->IsModern()
+                               ? "push the stick twice the same way: a short boost; LB + left stick down: back boost; "
+                                 "d-pad down: orders"
+                               : "LB + left stick down: vernier backstep");
+        DrawKeyHints(inputs.Input, lines[i]);
     }
-    if (readouts.Health) DrawArmour(readouts, all);
-    if (readouts.Sensors && readouts.SensorTuning) {
-        if (all) ImGui::Separator();
-        DrawSensors(readouts, all);
-    }
+    ImGui::PopStyleColor();
+    panel.SetLetters(1);
 }
 
 } // namespace
 
 Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    const NotePanel panel("##KyrellHud", inputs.Context, {12, 12});
+    const NotePanel panel("##KyrellHud", inputs.Context, {12, 12}, {0, 0}, 0.32f, inputs.Bottom);
 
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {
         Line(mission.Clock < 60 ? kRed : kAmber, "MISSION {}", FormatClock(mission.Clock));
         ImGui::PushTextWrapPos(ImGui::GetWindowContentRegionMin().x + WidestNoteLine());
-        MoreOnLine(mission.Won ? kGreen : kAlertColors[2], "  {}", mission.Objective);
+        MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
         ImGui::PopTextWrapPos();
     }
-    const bool all = readouts.Kyrell->HudPage() == kPageWithKeys;
-    if (readouts.Mech->Destroyed)
-        Line(kRed, "MECH DESTROYED");
-    else
-        DrawOwnMech(inputs, all);
-    if (!mission.Wingmen.empty()) DrawSquad(mission, inputs.Bottom);
-
-    const std::string keys =
-        inputs.Input.PromptText({{"HudPanel", inputs.Hints && all ? "hide the panel" : "key hints"}});
-    if (all) {
-        Line(kPlain, "{}   zoom {:.0f}x", readouts.ProfileName, readouts.Zoom);
-        MoreOnLine(kPlain, "   {}", keys);
-        MoreOnLine(kPlain, "   (F6: next profile)");
-    } else {
-        Line(kPlain, "{}", keys);
+    DrawMovement(inputs);
+    if (readouts.Lock) {
+        ImGui::Separator();
+        DrawLock(*readouts.Lock, *readouts.Kyrell);
+        DrawWeapons(readouts);
     }
+    if (readouts.Health) DrawArmour(readouts);
+    if (readouts.Sensors && readouts.SensorTuning) {
+        ImGui::Separator();
+        DrawSensors(readouts);
+    }
+    if (!mission.Wingmen.empty()) DrawSquadPanel(mission);
+
+    const bool hints = inputs.Hints && readouts.Kyrell->HudPage() == kPageWithKeys;
+    if (hints) DrawKeys(inputs, panel);
+    Line(kPlain, "{}   zoom {:.0f}x", readouts.ProfileName, readouts.Zoom);
+    MoreOnLine(kPlain, "   {}", inputs.Input.PromptText({{"HudPanel", hints ? "hide the panel" : "key hints"}}));
+    MoreOnLine(kPlain, "   (F6: next profile)");
     if (!inputs.MouseCaptured && !inputs.Input.UsingPad) Line(kPlain, "Click to aim");
-    return panel.Place();
-}
-
-Rect DrawKyrellKeys(const KyrellHudInputs& inputs) {
-    const std::vector<std::string_view> timely = FindTimelyActions(inputs.Readouts);
-    // A mech that starts obeys few keys, and its checklist needs the room.
-    const bool starts = inputs.Readouts.Heat && !inputs.Readouts.Heat->IsRunning();
-    const bool all = inputs.Readouts.Kyrell->HudPage() == kPageWithKeys && !starts;
-    std::vector<KeyHints> lines = ListKeys(inputs);
-    if (!all)
-        for (KeyHints& line : lines)
-            std::erase_if(line,
-                          [&](const auto& hint) { return std::ranges::find(timely, hint.first) == timely.end(); });
-    std::erase_if(lines, [](const KeyHints& line) { return line.empty(); });
-    if (lines.empty()) return {};
-
-    const NotePanel panel("##KyrellKeys", inputs.Context, {inputs.Context.ViewWidth - 12, 12}, {1, 0});
-    for (const KeyHints& line : lines) DrawKeyHints(inputs.Input, inputs.Context, line, timely);
-    if (all && inputs.Input.UsingPad) DrawPadTricks(inputs.Readouts.Kyrell->IsModern());
     return panel.Place();
 }

@@ -46,7 +46,6 @@ MissionReadout DescribeMission(const MissionRun& mission, const CourseRun& cours
     readout.Running = state.State == MissionPhase::Briefing || state.State == MissionPhase::Running;
     readout.Clock = state.TimeLeft;
     if (readout.Running) readout.Objective = state.ObjectiveLine();
-    readout.Won = state.Tally.ObjectivesDone;
     readout.CourseLines = CourseTaskLines(course.Runner);
     ReadSquad(squad, readout);
     ReadRoute(mission.Route, readout);

@@ -13,6 +13,7 @@ namespace {
 
 constexpr float kMargin = 8, kSpace = 2; // units of the HUD
 constexpr ImGuiID kWidest = 1;           // where a window keeps how wide its lines may get, in pixels
+constexpr ImGuiID kLetters = 2;          // and how large its letters are now, as a share of their usual size
 
 float ScaleOf(const Engine::UI::PaintContext& context) {
     return ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale).Scale;
@@ -22,11 +23,11 @@ float ScaleOf(const Engine::UI::PaintContext& context) {
 
 // ---- Letters ----
 
-NoteLetters::NoteLetters(const Engine::UI::PaintContext& context) {
+NoteLetters::NoteLetters(const Engine::UI::PaintContext& context, float share) {
     constexpr float kLineOfLetter = 1.36f; // Dear ImGui counts lines
     const float scale = ScaleOf(context);
     Scale = std::max(1.0f, scale);
-    const float letter = std::max(SmallestLetter(scale), context.Theme.FontSize("hudSmall") * scale);
+    const float letter = share * std::max(SmallestLetter(scale), context.Theme.FontSize("hudSmall") * scale);
     Height = std::max(1.0f, std::round(kLineOfLetter * letter));
     const ImVector<ImFont*>& fonts = ImGui::GetIO().Fonts->Fonts;
     const auto face = [&](Engine::TextFace name) { return fonts[std::min(static_cast<int>(name), fonts.Size - 1)]; };
@@ -53,7 +54,8 @@ ImU32 NoteColour(ImU32 standard, std::string_view meaning) {
 // ---- The panel ----
 
 NotePanel::NotePanel(const char* name, const Engine::UI::PaintContext& context, const ImVec2& place,
-                     const ImVec2& pivot, float widest) {
+                     const ImVec2& pivot, float widest, float bottom)
+    : m_Context(context) {
     const float scale = ScaleOf(context);
     const Engine::Color color = context.Theme.ColorOrWhite("hudPanel"), text = context.Theme.ColorOrWhite("text");
     ImGui::PushStyleVar(ImGuiStyleVar_Alpha, std::clamp(GetHudStyle().Opacity, 0.05f, 1.0f));
@@ -70,9 +72,24 @@ NotePanel::NotePanel(const char* name, const Engine::UI::PaintContext& context, 
                      ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoInputs);
     ImGui::GetStateStorage()->SetFloat(kWidest, widest * context.ViewWidth - 2 * kMargin * scale);
-    const NoteLetters letters(context);
-    ImGui::PushFont(letters.Font);
-    ImGui::SetWindowFontScale(letters.Height / letters.Font->FontSize);
+    ImGui::PushFont(NoteLetters(context).Font);
+    if (bottom > 0) FitLetters(bottom - place.y);
+    SetLetters(1);
+}
+
+/// Step by step, as shorter lines need fewer of them. They grow again only where much room is left, so that they don't
+/// dance.
+void NotePanel::FitLetters(float height) {
+    constexpr float kRoomy = 0.8f, kStep = 1.03f, kSmallest = 0.5f;
+    float& letters = *ImGui::GetStateStorage()->GetFloatRef(kLetters, 1);
+    const float used = ImGui::GetWindowHeight() / std::max(height, 1.0f);
+    if (used > 1) letters = std::max(letters / kStep, kSmallest);
+    if (used < kRoomy) letters = std::min(letters * kStep, 1.0f);
+}
+
+void NotePanel::SetLetters(float share) const {
+    const NoteLetters letters(m_Context, share * ImGui::GetStateStorage()->GetFloat(kLetters, 1));
+    ImGui::SetWindowFontScale(letters.Height / ImGui::GetFont()->FontSize);
 }
 
 NotePanel::~NotePanel() {

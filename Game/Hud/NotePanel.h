@@ -12,7 +12,8 @@ struct PaintContext;
 
 /// The small letters of the HUD, for texts that Dear ImGui draws.
 struct NoteLetters {
-    explicit NoteLetters(const Engine::UI::PaintContext& context);
+    /// The share is of their usual size.
+    explicit NoteLetters(const Engine::UI::PaintContext& context, float share = 1);
 
     ImVec2 Measure(std::string_view text) const;
     /// With a shadow, for texts over the bare picture: readable over snow and sky too.
@@ -35,15 +36,23 @@ ImU32 NoteColour(ImU32 standard, std::string_view meaning);
 class NotePanel {
 public:
     /// Its corner nearest to the picture's edge: `pivot` is 0 for left and top, 1 for right and bottom.
-    /// Lines go on below where they would get wider than a share of the picture.
+    /// Lines go on below where they would get wider than a share of the picture. Letters shrink until the panel ends
+    /// above the `bottom`, in pixels, if there is one.
     NotePanel(const char* name, const Engine::UI::PaintContext& context, const ImVec2& place,
-              const ImVec2& pivot = {0, 0}, float widest = 0.3f);
+              const ImVec2& pivot = {0, 0}, float widest = 0.3f, float bottom = 0);
     ~NotePanel();
     NotePanel(const NotePanel&) = delete;
     NotePanel& operator=(const NotePanel&) = delete;
 
+    /// For what comes now, as a share of the panel's own.
+    void SetLetters(float share) const;
     /// What it covers.
     Engine::UI::Rect Place() const;
+
+private:
+    static void FitLetters(float height);
+
+    const Engine::UI::PaintContext& m_Context;
 };
 
 /// How wide the panel's lines may get.

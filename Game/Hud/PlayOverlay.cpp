@@ -65,11 +65,11 @@ void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& vi
     DrawCockpitLabels(cockpit, view, taken, context, m_Texts);
 }
 
-Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player,
-                                        const std::vector<std::string_view>& timely,
+Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                         const Engine::UI::PaintContext& context) {
-    return DrawControlHints(step.Input, context, player.Mech.Class().Name, timely,
-                            step.MouseAims || step.Scripted || step.Input.UsingPad);
+    constexpr float kBesideLamps = 0.235f, kWidest = 0.34f; // of the picture
+    return DrawControlHints(step.Input, context, player.Mech.Class().Name,
+                            step.MouseAims || step.Scripted || step.Input.UsingPad, onScreens ? kBesideLamps : kWidest);
 }
 
 Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,

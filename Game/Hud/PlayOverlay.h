@@ -38,8 +38,7 @@ public:
     void DrawLegends(const PlayerCockpit& cockpit, const PlayerView& view, std::span<const Engine::UI::Rect> taken,
                      Engine::UI::PaintContext& context);
     // The debug windows give the places that they took.
-    static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player,
-                                      const std::vector<std::string_view>& timely,
+    static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                       const Engine::UI::PaintContext& context);
     /// The range's books, between two heights in pixels.
     static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,

@@ -68,7 +68,6 @@ struct MissionReadout {
     bool Running = false; ///< A mission, in its briefing or under way.
     float Clock = 0;      ///< Seconds left.
     std::string Objective;
-    bool Won = false;
     std::vector<std::string> CourseLines;
 
     std::string SquadOrder; ///< "RALLY"; empty without a squad.

@@ -4,7 +4,6 @@
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/Profile.h"
-#include "Hud/ControlHints.h"
 #include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
 #include "Hud/MissionReadings.h"
@@ -102,7 +101,6 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
     for (int lamp = 0; lamp < kWarningLamps; ++lamp)
         Cockpit.Controls.Lamps[static_cast<std::size_t>(lamp)] =
             ChecklistItemState(static_cast<WarningLamp>(lamp), readouts);
-    m_TimelyActions = FindTimelyActions(readouts);
     // The notes are drawn later: marks go by where they stood in the last frame.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.clear();
@@ -121,16 +119,15 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
         readouts.Panels = panels;
     }
     if (readouts.Kyrell && step.Playing && !startPage) // who watches or plans needs no texts
-        m_Notes = DrawKyrellHud({.Readouts = readouts,
-                                 .Input = step.Input,
-                                 .Context = context,
-                                 .Orders = &sortie.Wingmen.Radial,
-                                 .ViewLabel = View.InCockpit() ? "Cockpit" : "Chase cam",
-                                 .Bottom = m_Hud.Layout.Power.Y,
-                                 .MouseCaptured = step.MouseAims || step.Scripted,
-                                 .Hints = m_Settings.Options.Hud.Hints,
-                                 .OnScreens = onScreens,
-                                 .Suppressed = !HasKyrellHud(sortie.You)});
+        m_Notes.push_back(DrawKyrellHud({.Readouts = readouts,
+                                         .Input = step.Input,
+                                         .Context = context,
+                                         .Orders = &sortie.Wingmen.Radial,
+                                         .ViewLabel = View.InCockpit() ? "Cockpit" : "Chase cam",
+                                         .Bottom = m_Hud.Layout.Power.Y - 4,
+                                         .MouseCaptured = step.MouseAims || step.Scripted,
+                                         .Hints = m_Settings.Options.Hud.Hints,
+                                         .Suppressed = onScreens || !HasKyrellHud(sortie.You)}));
     m_Notes.push_back(m_RearFeed);
 }
 
@@ -152,7 +149,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     for (const Engine::UI::Rect& note : m_Notes)
         if (note.X > context.ViewWidth / 2) top = note.Bottom();
     if (!HasKyrellHud(player) && m_Settings.Options.Hud.Hints)
-        m_Notes.push_back(PlayOverlay::DrawHints(step, player, m_TimelyActions, context));
+        m_Notes.push_back(PlayOverlay::DrawHints(step, player, onScreens, context));
     if (!sortie.Mission.FillPlan) { // a story has no use for the range's books and keys
         constexpr CockpitDisplay kBelow = CockpitDisplay::StatusScreen;
         const float bottom = onScreens && Displays.IsInSight(kBelow) ? Displays.PlaceOf(kBelow).Y : context.ViewHeight;

@@ -58,10 +58,9 @@ private:
 
     const GameSettings& m_Settings;
     MechHud m_Hud;
-    std::vector<Engine::UI::Rect> m_Notes;         ///< The places of the windows of notes, in the last frame.
-    Engine::UI::Rect m_RearFeed;                   ///< One of them: the rear camera's picture over the view.
-    Engine::UI::Rect m_Sight;                      ///< Where the pilot looks, in this frame.
-    std::vector<std::string_view> m_TimelyActions; ///< Whose keys help right now.
+    std::vector<Engine::UI::Rect> m_Notes; ///< The places of the windows of notes, in the last frame.
+    Engine::UI::Rect m_RearFeed;           ///< One of them: the rear camera's picture over the view.
+    Engine::UI::Rect m_Sight;              ///< Where the pilot looks, in this frame.
     CostMeter m_HudCost, m_OverlayCost;
     ViewCosts m_Costs;
 };

@@ -85,7 +85,7 @@ TEST(Instruments, NoTextCoversAnotherAtAnySize) {
             stage.Game.Hold("HudPanel"); // all keys
             stage.Play(ScriptedGame::kStep);
             stage.Game.Round.Wingmen.Radial.Open = true;
-            for (int i = 0; i < 3; ++i) stage.Draw();
+            for (int i = 0; i < 20; ++i) stage.Draw(); // the panel's letters find their size
             ExpectReadable(stage, name + "-keys");
         }
 }
