@@ -1,7 +1,8 @@
 #include "Hud/ContactMarks.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Combat/Targeting.h"
-#include "Hud/ScreenReadouts.h"
+#include "Hud/SightMarks.h"
 #include "Mech/MechState.h"
 
 #include <algorithm>
@@ -30,4 +31,22 @@ DirectX::XMFLOAT3 ShownPlace(const LockContact& contact, const ScreenReadouts& r
         return (static_cast<float>((bits ^ bits >> 13) & 0xffff) / 32767.5f - 1) * noise;
     };
     return {contact.Position.x + draw(0xc2b2ae3du), contact.Position.y, contact.Position.z + draw(0x85655c7au)};
+}
+
+std::vector<Engine::UI::Rect> FindMarks(const ScreenReadouts& readouts, float width, float height) {
+    std::vector<Engine::UI::Rect> marks;
+    const auto placeOf = [&](const DirectX::XMFLOAT3& point) {
+        return PlaceInWindow(point, readouts.ViewProjection, width, height);
+    };
+    const auto addSquare = [&](const DirectX::XMFLOAT3& point, float size) {
+        if (const auto at = placeOf(point)) marks.push_back({at->x - size / 2, at->y - size / 2, size, size});
+    };
+    constexpr float kSight = 0.08f, kContact = 0.026f; // of the window's height
+    addSquare(readouts.FarAim, kSight * height);
+    if (!readouts.ShowsSight()) return marks;
+    for (const LockContact* contact : ListMarkedContacts(readouts))
+        addSquare(ShownPlace(*contact, readouts), kContact * height);
+    if (readouts.Target)
+        if (const auto target = PlaceOfTarget(*readouts.Target, placeOf)) marks.push_back(*target);
+    return marks;
 }

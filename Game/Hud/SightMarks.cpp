@@ -192,6 +192,24 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (GetHudStyle().DamageNumbers) painter.DrawDamage(x, y, readouts.Hits->Reticle);
 }
 
+std::optional<Rect> PlaceOfTarget(const TargetReadout& target, const PlaceOfPoint& placeOf) {
+    if (target.Boxes.empty()) return std::nullopt;
+    float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+    for (const SectionBox& box : target.Boxes)
+        for (const float side : {-1.0f, 1.0f}) {
+            const XMFLOAT3& half = box.HalfExtents;
+            const std::optional<XMFLOAT2> corner = placeOf({box.Centre.x, box.Centre.y + side * half.y, box.Centre.z});
+            const std::optional<XMFLOAT2> aside =
+                placeOf({box.Centre.x + side * half.x, box.Centre.y, box.Centre.z + side * half.z});
+            if (!corner || !aside) return std::nullopt;
+            left = std::min({left, corner->x, aside->x});
+            right = std::max({right, corner->x, aside->x});
+            top = std::min({top, corner->y, aside->y});
+            bottom = std::max({bottom, corner->y, aside->y});
+        }
+    return Rect{left, top, right - left, bottom - top};
+}
+
 void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts) {
     MarkPainter painter{canvas};
     painter.Panels = readouts.Panels;
@@ -201,27 +219,9 @@ void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (!readouts.Target) return;
 
     const TargetReadout& target = *readouts.Target;
-    float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
-    bool ahead = !target.Boxes.empty();
-    for (const SectionBox& box : target.Boxes)
-        for (const float side : {-1.0f, 1.0f}) {
-            const XMFLOAT3& half = box.HalfExtents;
-            const std::optional<XMFLOAT2> corner =
-                canvas.Place({box.Centre.x, box.Centre.y + side * half.y, box.Centre.z});
-            const std::optional<XMFLOAT2> aside =
-                canvas.Place({box.Centre.x + side * half.x, box.Centre.y, box.Centre.z + side * half.z});
-            if (!corner || !aside) {
-                ahead = false;
-                continue;
-            }
-            left = std::min({left, corner->x, aside->x});
-            right = std::max({right, corner->x, aside->x});
-            top = std::min({top, corner->y, aside->y});
-            bottom = std::max({bottom, corner->y, aside->y});
-        }
-    const Rect& area = canvas.Area;
-    if (ahead && left < area.Right() && right > area.X && top < area.Bottom() && bottom > area.Y)
-        painter.DrawBrackets({left, top, right - left, bottom - top}, target);
+    const std::optional<Rect> place = PlaceOfTarget(target, canvas.Place);
+    if (place && IsCovered(*place, {&canvas.Area, 1}))
+        painter.DrawBrackets(*place, target);
     else
         painter.DrawArrow(target, readouts);
 }

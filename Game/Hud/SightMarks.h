@@ -10,12 +10,14 @@
 // The sight, the target's brackets and the marks of hits, wherever they are drawn: over the whole view, or on a screen
 // that the pilot sees at an angle.
 
+/// The place of a point of the world; nothing for what lies behind the camera.
+using PlaceOfPoint = std::function<std::optional<DirectX::XMFLOAT2>(const DirectX::XMFLOAT3&)>;
+
 /// What the marks are drawn on.
 struct SightCanvas {
     Engine::UI::PaintContext& Paint;
     Engine::UI::TextCache& Texts;
-    /// The place of a point of the world; nothing for what lies behind the camera.
-    std::function<std::optional<DirectX::XMFLOAT2>(const DirectX::XMFLOAT3&)> Place;
+    PlaceOfPoint Place;
     Engine::UI::Rect Area;                   ///< Where marks stay in sight.
     float Scale = 1;                         ///< Pixels of the canvas in a unit of the HUD.
     float FocalLength = 1;                   ///< Pixels of the canvas for a tangent of 1 off the view's middle.
@@ -28,5 +30,7 @@ struct SightCanvas {
 void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts);
 /// Brackets round the target with its name, or an arrow that leads to it; and where to aim ahead of it.
 void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts);
+/// What the target covers; nothing when a part of it lies behind the camera.
+std::optional<Engine::UI::Rect> PlaceOfTarget(const TargetReadout& target, const PlaceOfPoint& placeOf);
 /// Arcs round the middle that point to where shots came from.
 void DrawIncomingHits(SightCanvas& canvas, const ScreenReadouts& readouts, float radius);

@@ -1,9 +1,9 @@
 #include "Screens/PilotSeat.h"
 
-#include "Cockpit/ScreenPlane.h"
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Core/Profile.h"
+#include "Hud/ContactMarks.h"
 #include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
 #include "Hud/MissionReadings.h"
@@ -95,9 +95,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
                                  lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
     ScreenReadouts readouts = Displays.MakeReadouts(sources);
-    const float width = context.ViewWidth, ring = 0.08f * context.ViewHeight;
-    const auto sight = PlaceInWindow(readouts.FarAim, readouts.ViewProjection, width, context.ViewHeight);
-    m_Sight = sight ? Engine::UI::Rect{sight->x - ring / 2, sight->y - ring / 2, ring, ring} : Engine::UI::Rect{};
+    m_Marks = FindMarks(readouts, context.ViewWidth, context.ViewHeight);
     for (int lamp = 0; lamp < kWarningLamps; ++lamp)
         Cockpit.Controls.Lamps[static_cast<std::size_t>(lamp)] =
             ChecklistItemState(static_cast<WarningLamp>(lamp), readouts);
@@ -160,7 +158,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
     // Names of places step aside for the sight and for whoever has a mark.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
-    panels.push_back(m_Sight);
+    panels.insert(panels.end(), m_Marks.begin(), m_Marks.end());
     if (!onScreens) panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
     // Where the main screen has no picture yet, there is nothing to name.
     if (!onScreens || MainScreenBootFade(player.Mech.Heat.Startup) >= 1)

@@ -290,6 +290,37 @@ TEST(Instruments, TellOfTheCourse) {
     ExpectReading(stage, "used station", {station->Label, "USED"}, {"READY"});
 }
 
+TEST(Instruments, NamesOfPlacesStepAsideForWhoeverHasAMark) {
+    GameOptions options = Fight("KF-Modern", "Medium");
+    options.Enemy = options.Shoot = options.HitMe = false;
+    options.MapName = "PumpSeven";
+    HudStage stage(options, 1280, 720);
+    stage.Play(0.5f);
+    const auto& zones = stage.Game.Round.Course.Triggers.Zones();
+    const auto station = std::ranges::find(zones, TriggerKind::RepairStation, &TriggerZone::Kind);
+    ASSERT_NE(station, zones.end());
+    const auto [x, y, z] = station->Position;
+    MechState state = stage.Game.Round.You.Mech.Controller.State();
+    state.Position = {x, y, z - 60};
+    stage.Game.Round.You.Mech.Controller = state;
+    stage.Seat.View.Camera.Position = {x - 3, y + 8, z - 60};
+    stage.Seat.View.Camera.Yaw = stage.Seat.View.Camera.Pitch = 0;
+    for (float aside = -10; aside <= 20; aside += 2) {
+        stage.Game.Round.You.Targeting.Lock.Reset();
+        stage.Game.Round.You.Targeting.Contacts = {
+            {.Id = 200, .Position = {x + aside, y + 8, z + 40}, .InSight = true}};
+        stage.Draw();
+        const Rect mark = stage.FindColour(IM_COL32(79, 195, 247, 255));
+        ASSERT_GT(mark.Width, 0);
+        const auto name = stage.Find("READY");
+        ASSERT_TRUE(name) << aside;
+        const auto text =
+            std::ranges::find_if(stage.Texts, [&](const Rect& t) { return t.Contains(name->x, name->y); });
+        ASSERT_NE(text, stage.Texts.end());
+        EXPECT_FALSE(IsCovered(*text, {&mark, 1})) << aside;
+    }
+}
+
 /// Where something is drawn, in which colour, and which letter it is.
 using Corner = std::tuple<float, float, std::uint32_t, float>;
 
