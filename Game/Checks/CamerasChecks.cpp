@@ -300,7 +300,7 @@ void CheckSwitching(Checker& checks, const LookOut& medium, const CameraTuning& 
 void CheckInterior(Checker& checks, const MechClass& mechClass) {
     const CockpitDef& cockpit = CockpitFor(mechClass.Name);
     GreyboxParts parts;
-    BuildCockpitShell(cockpit, DirectX::XMMatrixIdentity(), {}, {}, {}, parts);
+    BuildShell(cockpit, DirectX::XMMatrixIdentity(), {}, {}, {}, parts);
     const bool hasShell = cockpit.Kind != CockpitKind::Plain && cockpit.Kind != CockpitKind::Monitor;
     CheckReport(checks,
                 fmt::format("{}'s {} interior: {} parts", mechClass.Name, CockpitKindName(cockpit.Kind), parts.size()),

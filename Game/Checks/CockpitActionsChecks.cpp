@@ -45,9 +45,8 @@ std::set<std::string> BoundPilotActions() {
 std::string NoPlaceOn(const Grip* grip, const CockpitAction& row) {
     if (!grip || row.GripOnly) return {};
     if (row.Control.empty() && (grip->Binds(0, row.Name) || grip->Binds(1, row.Name))) return {};
-    const CockpitControls& cockpit = SharedCockpitControls();
-    const std::string_view control = cockpit.ControlForAction(row.Name);
-    if (control == "sticks" || cockpit.FindControl(control)) return {};
+    const std::string_view control = ControlForAction(row.Name);
+    if (control == "sticks" || FindCockpitControl(control)) return {};
     return fmt::format(" {} ({}: '{}')", row.Name, grip->Name, control);
 }
 
@@ -56,7 +55,7 @@ void CheckRows(Checker& checker, const Grip* foundry, const Grip* tee) {
     int gestures = 0, notDiegetic = 0;
     std::string missing, nowhere;
     for (const std::string& name : actions) {
-        const CockpitAction* row = SharedCockpitControls().FindAction(name);
+        const CockpitAction* row = FindCockpitAction(name);
         if (row && !row->NotDiegetic.empty()) {
             ++notDiegetic;
         } else if (row && row->Gesture != HandGesture::None) {
@@ -86,7 +85,7 @@ float ValueOf(const PilotAtWork& pilot, const CockpitControl& control, int eleme
 
 void CheckQueue(Checker& checker, const Grip& grip) {
     const CockpitControls& cockpit = SharedCockpitControls();
-    const CockpitControl *knobs = cockpit.FindControl("powerKnobs"), *lever = cockpit.FindControl("crouchLever");
+    const CockpitControl *knobs = FindCockpitControl("powerKnobs"), *lever = FindCockpitControl("crouchLever");
     if (!knobs || !lever) return;
     PilotAtWork pilot(&grip);
     pilot.Step();
@@ -175,7 +174,7 @@ void CheckBody(Checker& checker) {
 }
 
 void CheckWithoutAnimation(Checker& checker) {
-    const CockpitControl* lever = SharedCockpitControls().FindControl("crouchLever");
+    const CockpitControl* lever = FindCockpitControl("crouchLever");
     if (!lever) return;
     PilotAtWork pilot;
     pilot.Hands.Active = false;

@@ -116,7 +116,7 @@ void CheckConsoleReplay(Checker& checker, const Grip* grip) {
     for (const CockpitAction& action : cockpit.Actions) {
         if (!IsConsoleGesture(action.Gesture)) continue;
         if (grip && action.Control.empty() && (grip->Binds(0, action.Name) || grip->Binds(1, action.Name))) continue;
-        const CockpitControl* control = cockpit.FindControl(cockpit.ControlForAction(action.Name));
+        const CockpitControl* control = FindCockpitControl(ControlForAction(action.Name));
         if (!control || control->Kind == ControlKind::Pedal) continue;
 
         ++replayed;

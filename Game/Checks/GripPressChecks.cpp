@@ -19,7 +19,7 @@ namespace {
 std::string GripActionPlace(const Grip& grip, std::string_view action) {
     for (int hand = 0; hand < 2; ++hand)
         for (const GripSpot& spot : grip.Spots)
-            if (spot.Binds(hand, action)) return (hand == 0 ? "left " : "right ") + spot.Id;
+            if (GripBindsAction(spot, hand, action)) return (hand == 0 ? "left " : "right ") + spot.Id;
     const GripSet& set = SharedGripSet();
     if (const std::string_view control = set.ConsoleControl(action); !control.empty())
         return fmt::format("console {}", control);

@@ -18,9 +18,9 @@ using Engine::operator*;
 namespace {
 
 /// An AI pilot in his cockpit at the origin, and a player who stands still.
-struct SeatedPilot : PilotField {
-    SeatedPilot(const MechClass& enemyClass, const MechClass& playerClass, const XMFLOAT3& player, float heading,
-                int difficulty)
+struct HatchCheckField : PilotField {
+    HatchCheckField(const MechClass& enemyClass, const MechClass& playerClass, const XMFLOAT3& player, float heading,
+                    int difficulty)
         : PilotField(playerClass, player, heading), PlayerCockpit(CockpitFor(playerClass.Name)) {
         PlayerHealth.Reset(playerClass);
         PlayerCameras.Reset(PlayerCockpit);
@@ -56,9 +56,9 @@ private:
 };
 
 /// A Heavy who hasn't been told of the silent player. The sensors' rules bind him to his cameras.
-struct SightScene : SeatedPilot {
+struct SightScene : HatchCheckField {
     SightScene(const MechClass& heavy, const MechClass& medium, float bearing, float distance, bool byCameras)
-        : SeatedPilot(heavy, medium, OffsetFrom(bearing, distance), 0, 1) {
+        : HatchCheckField(heavy, medium, OffsetFrom(bearing, distance), 0, 1) {
         Enemy.Seed = 192;
         Enemy.Weapons.Reseed(Enemy.Seed + 1900);
         Enemy.Rebuild({0, 0, 3000});
@@ -80,7 +80,7 @@ private:
 
 bool HearsFootstep(const MechClass& cyclops, bool hatchOpen) {
     const XMFLOAT3 place{0, 0, -240};
-    SeatedPilot field(cyclops, cyclops, place, 180, 1);
+    HatchCheckField field(cyclops, cyclops, place, 180, 1);
     field.Enemy.Pilot.ResetForMission();
     if (hatchOpen) field.Enemy.Controller.SetHatch(1);
     field.Run(0.2f);
@@ -148,7 +148,7 @@ void CheckOpenHatch(Checker& checks, const MechClass& cyclops) {
 void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
     const XMFLOAT3 ahead{0, 0, 200};
     const auto blinded = [&](int difficulty) {
-        auto field = std::make_unique<SeatedPilot>(cyclops, cyclops, ahead, 180, difficulty);
+        auto field = std::make_unique<HatchCheckField>(cyclops, cyclops, ahead, 180, difficulty);
         field->Run(1);
         field->BlindEnemy();
         field->Run(2);
@@ -169,7 +169,7 @@ void CheckBlindedPilots(Checker& checks, const MechClass& cyclops) {
                             coward.Status),
                 coward.State == PilotState::Cool && easy->Enemy.Controller.State().HatchOpen == 0);
 
-    SeatedPilot hard(cyclops, cyclops, ahead, 180, 2);
+    HatchCheckField hard(cyclops, cyclops, ahead, 180, 2);
     hard.Run(1);
     const bool early = hard.Enemy.Pilot.Aim.AtHead;
     if (const CockpitCamera* camera = hard.PlayerCockpit.FirstMainCamera())

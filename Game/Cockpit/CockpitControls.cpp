@@ -64,55 +64,14 @@ void ReadPair(const JsonValue& object, const char* key, DirectX::XMFLOAT2& pair)
     pair = {member->AsArray()[0].AsFloat(), member->AsArray()[1].AsFloat()};
 }
 
-} // namespace
-
-std::string_view HandGestureName(HandGesture gesture) {
-    const auto index = static_cast<std::size_t>(gesture);
-    return index < kGestures.size() ? kGestures[index] : std::string_view();
-}
-
-bool CockpitControls::Load() {
-    *this = {};
-    const auto report = [this] {
-        for (const std::string& problem : Problems) WarnGame("Cockpit controls: {}", problem);
-        return !Controls.empty();
-    };
-
-    const std::filesystem::path file = Engine::FindAssetPath(kFile);
-    if (file.empty()) {
-        Problems.push_back(fmt::format("Assets/{} is missing", kFile));
-        return report();
-    }
-    std::string error;
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    const std::optional<JsonValue> root = text ? JsonValue::Parse(*text, &error) : std::nullopt;
-    if (!root) {
-        Problems.push_back(fmt::format("{} isn't valid JSON: {}", Engine::ToUtf8(file), error));
-        return report();
-    }
-
-    if (const JsonValue* timing = root->Find("timing")) {
-        for (const TimingField& field : kTimings) Engine::GetJsonFloat(*timing, field.Key, Timing.*field.Member);
-        Timing.Queue = ReadCount(*timing, "queue", Timing.Queue, 0, kMaxQueue);
-    }
-    if (const JsonValue* sounds = root->Find("sounds"))
-        for (const auto& [name, sound] : sounds->AsObject())
-            if (const auto kind = ExactName<ControlKind>(kKinds, name); kind && sound.IsString())
-                m_Sounds.emplace_back(*kind, sound.AsString());
-    if (const JsonValue* controls = root->Find("controls"))
-        for (const JsonValue& control : controls->AsArray()) ReadControl(control);
-    if (const JsonValue* actions = root->Find("actions"))
-        for (const auto& [name, action] : actions->AsObject()) ReadAction(name, action);
-    return report();
-}
-
-void CockpitControls::ReadControl(const JsonValue& object) {
+void ReadControl(const JsonValue& object, CockpitControls& cockpit) {
     CockpitControl control;
     control.Id = Engine::JsonMember(object, "id").AsString();
     const std::string kindName = Engine::JsonMember(object, "kind").AsString();
     const std::optional<ControlKind> kind = ExactName<ControlKind>(kKinds, kindName);
     if (control.Id.empty() || !kind) {
-        Problems.push_back(fmt::format("a control '{}' has no id or an unknown kind '{}'", control.Id, kindName));
+        cockpit.Problems.push_back(
+            fmt::format("a control '{}' has no id or an unknown kind '{}'", control.Id, kindName));
         return;
     }
     control.Kind = *kind;
@@ -130,20 +89,20 @@ void CockpitControls::ReadControl(const JsonValue& object) {
         for (const JsonValue& line : legend->AsArray())
             if (line.IsString()) control.Legends.push_back(line.AsString());
     }
-    control.Sound = SoundOf(control.Kind);
+    control.Sound = cockpit.SoundOf(control.Kind);
 
     if (!control.BuiltIn) {
-        if (ElementCount + control.Count > kConsoleElements) {
-            Problems.push_back(fmt::format("{}: more than {} console elements", control.Id, kConsoleElements));
+        if (cockpit.ElementCount + control.Count > kConsoleElements) {
+            cockpit.Problems.push_back(fmt::format("{}: more than {} console elements", control.Id, kConsoleElements));
             return;
         }
-        control.FirstElement = ElementCount;
-        ElementCount += control.Count;
+        control.FirstElement = cockpit.ElementCount;
+        cockpit.ElementCount += control.Count;
     }
-    Controls.push_back(std::move(control));
+    cockpit.Controls.push_back(std::move(control));
 }
 
-void CockpitControls::ReadAction(const std::string& name, const JsonValue& object) {
+void ReadAction(const std::string& name, const JsonValue& object, CockpitControls& cockpit) {
     CockpitAction action{.Name = name};
     action.Control = Engine::JsonMember(object, "control").AsString();
     action.NotDiegetic = Engine::JsonMember(object, "notDiegetic").AsString();
@@ -155,33 +114,56 @@ void CockpitControls::ReadAction(const std::string& name, const JsonValue& objec
     const std::string gestureName = Engine::JsonMember(object, "gesture").AsString();
     const std::optional<HandGesture> gesture = ExactName<HandGesture>(kGestures, gestureName);
     if (!gesture && action.NotDiegetic.empty())
-        Problems.push_back(fmt::format("{}: an unknown gesture '{}'", name, gestureName));
+        cockpit.Problems.push_back(fmt::format("{}: an unknown gesture '{}'", name, gestureName));
     action.Gesture = gesture.value_or(HandGesture::None);
-    Actions.push_back(std::move(action));
+    cockpit.Actions.push_back(std::move(action));
 }
 
-int CockpitControls::IndexOf(std::string_view id) const {
-    const auto found = std::ranges::find(Controls, id, &CockpitControl::Id);
-    return found == Controls.end() ? -1 : static_cast<int>(found - Controls.begin());
+} // namespace
+
+std::string_view HandGestureName(HandGesture gesture) {
+    const auto index = static_cast<std::size_t>(gesture);
+    return index < kGestures.size() ? kGestures[index] : std::string_view();
 }
 
-const CockpitControl* CockpitControls::FindControl(std::string_view id) const {
-    const int index = IndexOf(id);
-    return index < 0 ? nullptr : &Controls[static_cast<std::size_t>(index)];
-}
+bool LoadCockpitControls(CockpitControls& cockpit) {
+    cockpit = {};
+    const auto report = [&cockpit] {
+        for (const std::string& problem : cockpit.Problems) WarnGame("Cockpit controls: {}", problem);
+        return !cockpit.Controls.empty();
+    };
 
-const CockpitAction* CockpitControls::FindAction(std::string_view name) const {
-    const auto found = std::ranges::find(Actions, name, &CockpitAction::Name);
-    return found == Actions.end() ? nullptr : &*found;
-}
+    const std::filesystem::path file = Engine::FindAssetPath(kFile);
+    if (file.empty()) {
+        cockpit.Problems.push_back(fmt::format("Assets/{} is missing", kFile));
+        return report();
+    }
+    std::string error;
+    const std::optional<std::string> text = Engine::ReadFile(file);
+    const std::optional<JsonValue> root = text ? JsonValue::Parse(*text, &error) : std::nullopt;
+    if (!root) {
+        cockpit.Problems.push_back(fmt::format("{} isn't valid JSON: {}", Engine::ToUtf8(file), error));
+        return report();
+    }
 
-std::string_view CockpitControls::ControlForAction(std::string_view name) const {
-    const CockpitAction* action = FindAction(name);
-    return action && !action->Control.empty() ? action->Control : SharedGripSet().ConsoleControl(name);
+    if (const JsonValue* timing = root->Find("timing")) {
+        for (const TimingField& field : kTimings)
+            Engine::GetJsonFloat(*timing, field.Key, cockpit.Timing.*field.Member);
+        cockpit.Timing.Queue = ReadCount(*timing, "queue", cockpit.Timing.Queue, 0, kMaxQueue);
+    }
+    if (const JsonValue* sounds = root->Find("sounds"))
+        for (const auto& [name, sound] : sounds->AsObject())
+            if (const auto kind = ExactName<ControlKind>(kKinds, name); kind && sound.IsString())
+                cockpit.Sounds.emplace_back(*kind, sound.AsString());
+    if (const JsonValue* controls = root->Find("controls"))
+        for (const JsonValue& control : controls->AsArray()) ReadControl(control, cockpit);
+    if (const JsonValue* actions = root->Find("actions"))
+        for (const auto& [name, action] : actions->AsObject()) ReadAction(name, action, cockpit);
+    return report();
 }
 
 std::string_view CockpitControls::SoundOf(ControlKind kind) const {
-    for (const auto& [of, sound] : m_Sounds)
+    for (const auto& [of, sound] : Sounds)
         if (of == kind) return sound;
     return {};
 }
@@ -189,8 +171,30 @@ std::string_view CockpitControls::SoundOf(ControlKind kind) const {
 const CockpitControls& SharedCockpitControls() {
     static const CockpitControls controls = [] {
         CockpitControls loaded;
-        loaded.Load();
+        LoadCockpitControls(loaded);
         return loaded;
     }();
     return controls;
+}
+
+int CockpitControlIndex(std::string_view id) {
+    const std::vector<CockpitControl>& controls = SharedCockpitControls().Controls;
+    const auto found = std::ranges::find(controls, id, &CockpitControl::Id);
+    return found == controls.end() ? -1 : static_cast<int>(found - controls.begin());
+}
+
+const CockpitControl* FindCockpitControl(std::string_view id) {
+    const int index = CockpitControlIndex(id);
+    return index < 0 ? nullptr : &SharedCockpitControls().Controls[static_cast<std::size_t>(index)];
+}
+
+const CockpitAction* FindCockpitAction(std::string_view name) {
+    const std::vector<CockpitAction>& actions = SharedCockpitControls().Actions;
+    const auto found = std::ranges::find(actions, name, &CockpitAction::Name);
+    return found == actions.end() ? nullptr : &*found;
+}
+
+std::string_view ControlForAction(std::string_view name) {
+    const CockpitAction* action = FindCockpitAction(name);
+    return action && !action->Control.empty() ? action->Control : SharedGripSet().ConsoleControl(name);
 }

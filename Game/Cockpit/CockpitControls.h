@@ -13,7 +13,7 @@
 // What stands on the cockpit's consoles, and how the pilot's hands work it: Assets/Cockpits/Controls.json. A control
 // has one element or a row of them; an action names what the hand does there. Main thread only.
 //
-//     if (const CockpitControl* knobs = SharedCockpitControls().FindControl("powerKnobs")) ...
+//     if (const CockpitControl* knobs = FindCockpitControl("powerKnobs")) ...
 
 enum class ControlKind : std::int32_t {
     Button,
@@ -96,26 +96,23 @@ struct CockpitControls {
     std::vector<CockpitAction> Actions;
     CockpitTiming Timing;
     int ElementCount = 0;
+    std::vector<std::pair<ControlKind, std::string>> Sounds;
     std::vector<std::string> Problems;
 
-    /// Reads the file; false when that gives no control.
-    bool Load();
-
-    /// -1 when there is none.
-    int IndexOf(std::string_view id) const;
-    const CockpitControl* FindControl(std::string_view id) const;
-    const CockpitAction* FindAction(std::string_view name) const;
-    /// The control that performs an action: the action's own, else the one of the grips' file. May be empty.
-    std::string_view ControlForAction(std::string_view name) const;
     /// The sound of the first control of a kind.
     std::string_view SoundOf(ControlKind kind) const;
-
-private:
-    void ReadControl(const Engine::JsonValue& object);
-    void ReadAction(const std::string& name, const Engine::JsonValue& object);
-
-    std::vector<std::pair<ControlKind, std::string>> m_Sounds;
 };
 
+/// Reads the file; false when that gives no control.
+bool LoadCockpitControls(CockpitControls& cockpit);
 /// The file's controls, read at the first call.
 const CockpitControls& SharedCockpitControls();
+
+// Among the shared ones.
+
+/// -1 when there is none.
+int CockpitControlIndex(std::string_view id);
+const CockpitControl* FindCockpitControl(std::string_view id);
+const CockpitAction* FindCockpitAction(std::string_view name);
+/// The control that performs an action: the action's own, else the one of the grips' file. May be empty.
+std::string_view ControlForAction(std::string_view name);

@@ -69,7 +69,7 @@ void CockpitFeeds::Release(Engine::Renderer& renderer) {
     Clear();
 }
 
-void CockpitFeeds::Update(const Engine::Renderer& renderer, const Request& request, Engine::SceneView& view) {
+void CockpitFeeds::Update(const Engine::Renderer& renderer, const FeedRequest& request, Engine::SceneView& view) {
     Clear();
     const CockpitDef& cockpit = request.Cockpit;
     if (cockpit.Unit != m_Unit || cockpit.Cameras.size() != m_Feeds.size()) return;

@@ -52,8 +52,7 @@ ConsoleElement* CockpitControlState::Request::StateIn(ControlDeflections& contro
 }
 
 bool CockpitControlState::RequestAction(std::string_view name, int element, float value) {
-    const CockpitControls& cockpit = SharedCockpitControls();
-    const CockpitAction* action = cockpit.FindAction(name);
+    const CockpitAction* action = FindCockpitAction(name);
     if (!action || !action->NotDiegetic.empty()) return false;
     if (action->Control.empty())
         for (int hand = 0; hand < 2; ++hand) {
@@ -61,7 +60,7 @@ bool CockpitControlState::RequestAction(std::string_view name, int element, floa
             if ((grip ? *grip : SharedGripSet().DefaultGrip()).Binds(hand, name)) return true;
         }
     if (action->GripOnly) return false;
-    const CockpitControl* control = cockpit.FindControl(cockpit.ControlForAction(name));
+    const CockpitControl* control = FindCockpitControl(ControlForAction(name));
     if (!control) return false;
     if (control->Kind != ControlKind::Pedal)
         m_Requests.push_back({action, control, std::clamp(element, 0, control->Count - 1), value});
@@ -78,7 +77,7 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
     else
         TakeStartValues(inputs, controls);
     RequestThrottle(inputs);
-    if (const CockpitControl* switches = SharedCockpitControls().FindControl("startupSwitches");
+    if (const CockpitControl* switches = FindCockpitControl("startupSwitches");
         inputs.StartupDark && switches && switches->FirstElement >= 0)
         for (int i = 0; i < switches->Count; ++i) {
             const auto slot = static_cast<std::size_t>(switches->FirstElement + i);
@@ -102,16 +101,15 @@ void CockpitControlState::TakeStartValues(const CockpitInputs& inputs, ControlDe
         m_Hands = {};
         m_Requests.clear();
     }
-    const CockpitControls& cockpit = SharedCockpitControls();
     const auto set = [&](std::string_view action, int element, float value) {
-        const CockpitControl* control = cockpit.FindControl(cockpit.ControlForAction(action));
+        const CockpitControl* control = FindCockpitControl(ControlForAction(action));
         if (control && control->Latching && control->FirstElement >= 0 && element < control->Count)
-            ApplyAtOnce({cockpit.FindAction(action), control, element, value}, controls);
+            ApplyControlAtOnce({FindCockpitAction(action), control, element, value}, controls);
     };
     set("Crouch", 0, inputs.Crouched ? 1.0f : 0.0f);
     set("Hatch", 0, inputs.Hatch ? 1.0f : 0.0f);
     for (int i = 0; i < 3; ++i) set("PowerMenu", i, static_cast<float>(inputs.PowerSplit[static_cast<std::size_t>(i)]));
-    const CockpitControl* switches = cockpit.FindControl("startupSwitches");
+    const CockpitControl* switches = FindCockpitControl("startupSwitches");
     const int thrown = inputs.StartupStage >= 0 ? inputs.StartupStage + 1 : switches ? switches->Count : 0;
     for (int i = 0; i < thrown; ++i) set("Startup", i, 1);
 }
@@ -153,7 +151,7 @@ void CockpitControlState::HandOut(ControlDeflections& controls) {
         const auto waiting =
             std::ranges::find_if(hand.Queue, [&](const Request& other) { return other.IsSameElement(request); });
         if (!Active) {
-            ApplyAtOnce(request, controls);
+            ApplyControlAtOnce(request, controls);
         } else if (atWork && hand.Work.IsSameElement(request)) {
             hand.Work.Value = request.Value;
             if (hand.State == HandState::Working && !hand.Work.Action->Hold) {
@@ -168,13 +166,13 @@ void CockpitControlState::HandOut(ControlDeflections& controls) {
         } else if (static_cast<int>(hand.Queue.size()) < SharedCockpitControls().Timing.Queue) {
             hand.Queue.push_back(request);
         } else {
-            ApplyAtOnce(request, controls);
+            ApplyControlAtOnce(request, controls);
         }
     }
     m_Requests.clear();
 }
 
-void CockpitControlState::ApplyAtOnce(const Request& request, ControlDeflections& controls) {
+void CockpitControlState::ApplyControlAtOnce(const Request& request, ControlDeflections& controls) {
     ConsoleElement* element = request.StateIn(controls);
     if (!element) return;
     if (request.Control->Latching) element->Value = m_Latched[request.Slot()] = request.Value;

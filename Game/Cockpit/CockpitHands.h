@@ -104,7 +104,7 @@ private:
     void RequestChanges(const CockpitInputs& inputs);
     void RequestThrottle(const CockpitInputs& inputs);
     void HandOut(ControlDeflections& controls);
-    void ApplyAtOnce(const Request& request, ControlDeflections& controls);
+    void ApplyControlAtOnce(const Request& request, ControlDeflections& controls);
     void LetGo(float dt, ControlDeflections& controls);
     void Start(Hand& hand, const Request& request);
     void StepHand(int index, const CockpitInputs& inputs, float dt, ControlDeflections& controls);

@@ -114,7 +114,7 @@ private:
         // Dark glass until there is light behind it.
         const float lit = m_Light * (1 - m_Hatch), shade = 0.15f + 0.85f * std::min(1.0f, lit);
         const CabinSurface edge{
-            {kEdgeLight.x * shade, kEdgeLight.y * shade, kEdgeLight.z * shade, 1}, lit * 0.35f, 0.3f};
+            {kEdgeLight.x * shade, kEdgeLight.y * shade, kEdgeLight.z * shade, 1}, lit * 0.9f, 0.3f};
         m_Front.AddBox({0, 1.79f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 0.71f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 1.744f, 0.935f}, {1.6f, 0.012f, 0.03f}, edge);
@@ -317,13 +317,13 @@ void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine
     const XMFLOAT3& dome = dimensions.DomeLight.Point;
     const float displays = inputs.DisplaysLight, bus = inputs.BusLight;
     const float hatch = Limit(inputs.HatchOpen, 0, 1), emergency = Limit(inputs.EmergencyLight, 0, 1);
-    if (bus > 0) add({dome - XMFLOAT3{0, 0.08f, 0}, {1, 0.85f, 0.6f}, bus * 0.5f, 3.5f, 0.08f});
-    if (emergency > 0) add({dome + XMFLOAT3{0.22f, -0.08f, 0}, {1, 0.12f, 0.08f}, emergency * 0.6f, 3.5f, 0.05f});
+    if (bus > 0) add({dome - XMFLOAT3{0, 0.08f, 0}, {1, 0.85f, 0.6f}, bus * 1.4f, 3.5f, 0.08f});
+    if (emergency > 0) add({dome + XMFLOAT3{0.22f, -0.08f, 0}, {1, 0.12f, 0.08f}, emergency * 0.9f, 3.5f, 0.05f});
     if (displays > 0) {
-        add({{0, 1.25f, 0.83f}, {0.55f, 0.75f, 0.95f}, displays * (1 - hatch) * 0.3f, 3, 0.3f, {0, 0, -1}, 80, 40});
+        add({{0, 1.25f, 0.83f}, {0.55f, 0.75f, 0.95f}, displays * (1 - hatch) * 1.1f, 3, 0.3f, {0, 0, -1}, 80, 40});
         // The side screens light the room, not themselves.
         for (const CockpitRect& panel : dimensions.SidePanels)
-            add({panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, displays * 0.06f, 1.5f, 0.15f, panel.Normal(), 85, 40});
+            add({panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, displays * 0.25f, 1.5f, 0.15f, panel.Normal(), 85, 40});
     }
     if (hatch > 0) add({{0, 1.45f, 1.35f}, {0.95f, 0.95f, 0.9f}, hatch * 2, 4, 0.5f, {0, -0.3f, -1}, 70, 35});
 }

@@ -197,8 +197,8 @@ std::vector<float> CameraSeams(const CockpitDef& cockpit) {
     return seams;
 }
 
-void BuildCockpitShell(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls,
-                       std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts) {
+void BuildShell(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls,
+                std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts) {
     ShellBuilder builder(cockpit, cabin, controls, parts);
     switch (cockpit.Kind) {
     case CockpitKind::Panoramic:

@@ -12,8 +12,8 @@
 
 /// Appends what a pilot behind glass, periscopes or a ring of screens sees of his cockpit: frame, hull, seat and grips.
 /// Its origin is the pilot's eye. Monitor and plain cockpits have no shell.
-void BuildCockpitShell(const CockpitDef& cockpit, DirectX::FXMMATRIX cabin, const ControlDeflections& controls,
-                       std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts);
+void BuildShell(const CockpitDef& cockpit, DirectX::FXMMATRIX cabin, const ControlDeflections& controls,
+                std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts);
 
 /// The yaws at which the pictures of the main cameras meet, in camera order.
 std::vector<float> CameraSeams(const CockpitDef& cockpit);

@@ -78,8 +78,8 @@ XMFLOAT3 ForHand(const XMFLOAT3& point, int hand) {
 
 } // namespace
 
-bool GripSpot::Binds(int hand, std::string_view action) const {
-    return std::ranges::any_of(Actions[HandIndex(hand)], [&](const std::vector<std::string>& actions) {
+bool GripBindsAction(const GripSpot& spot, int hand, std::string_view action) {
+    return std::ranges::any_of(spot.Actions[HandIndex(hand)], [&](const std::vector<std::string>& actions) {
         return std::ranges::find(actions, action) != actions.end();
     });
 }
@@ -97,12 +97,13 @@ XMFLOAT3 Grip::MountPoint(int hand) const {
 }
 
 bool Grip::Binds(int hand, std::string_view action) const {
-    return std::ranges::any_of(Spots, [&](const GripSpot& spot) { return spot.Binds(hand, action); });
+    return std::ranges::any_of(Spots, [&](const GripSpot& spot) { return GripBindsAction(spot, hand, action); });
 }
 
-std::string_view Grip::SpotAction(int hand, int spot, const std::vector<std::string>& filter) const {
-    if (spot < 0 || spot >= static_cast<int>(Spots.size())) return {};
-    for (const std::vector<std::string>& actions : Spots[static_cast<std::size_t>(spot)].Actions[HandIndex(hand)]) {
+std::string_view GripSpotAction(const Grip& grip, int hand, int spot, const std::vector<std::string>& filter) {
+    if (spot < 0 || spot >= static_cast<int>(grip.Spots.size())) return {};
+    for (const std::vector<std::string>& actions :
+         grip.Spots[static_cast<std::size_t>(spot)].Actions[HandIndex(hand)]) {
         if (actions.empty()) continue;
         if (filter.empty()) return actions.front();
         const auto shown = std::ranges::find_if(

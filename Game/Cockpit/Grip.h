@@ -44,9 +44,6 @@ struct GripSpot {
     DirectX::XMFLOAT3 Normal{0, 1, 0};
     float Size = 0.012f;
     std::array<std::array<std::vector<std::string>, kGripInputs>, 2> Actions; ///< By hand, then by GripInput.
-
-    /// Whether any input of the hand's button does the action.
-    bool Binds(int hand, std::string_view action) const;
 };
 
 struct GripShape {
@@ -75,9 +72,12 @@ struct Grip {
     DirectX::XMFLOAT3 MountPoint(int hand) const;
     /// Whether any button of the hand does the action.
     bool Binds(int hand, std::string_view action) const;
-    /// The action that a button shows: its first, or with a filter the first that the filter has. May be empty.
-    std::string_view SpotAction(int hand, int spot, const std::vector<std::string>& filter) const;
 };
+
+/// Whether any input of the hand's button does the action.
+bool GripBindsAction(const GripSpot& spot, int hand, std::string_view action);
+/// The action that a button shows: its first, or with a filter the first that the filter has. May be empty.
+std::string_view GripSpotAction(const Grip& grip, int hand, int spot, const std::vector<std::string>& filter);
 
 /// Reads a grip file's contents; without a grip the error says why.
 std::optional<Grip> ParseGrip(const Engine::JsonValue& root, std::string* error = nullptr);

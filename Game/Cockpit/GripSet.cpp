@@ -73,21 +73,59 @@ GripFrame StandGrip(const XMFLOAT3& foot, const XMFLOAT3& top, int hand, const C
             length};
 }
 
+void ReadIndex(const JsonValue& root, GripSet& set) {
+    ReadLowerCase(root, "default", set.DefaultGripId);
+    ReadLowerCase(root, "defaultStyle", set.DefaultStyleId);
+    if (const JsonValue* tuning = root.Find("tuning"))
+        for (const auto& [key, member] : {std::pair{"pressDepth", &GripTuning::PressDepth},
+                                          {"triggerDegrees", &GripTuning::TriggerDegrees},
+                                          {"hatDegrees", &GripTuning::HatDegrees},
+                                          {"switchDegrees", &GripTuning::SwitchDegrees},
+                                          {"leverDegrees", &GripTuning::LeverDegrees},
+                                          {"wheelDegrees", &GripTuning::WheelDegrees},
+                                          {"pressSeconds", &GripTuning::PressSeconds},
+                                          {"returnSeconds", &GripTuning::ReturnSeconds}})
+            Engine::GetJsonFloat(*tuning, key, set.Tuning.*member);
+
+    for (const auto& [id, object] : MembersOf(root, "styles")) {
+        GripStyle style{.Id = Engine::ToLowerAscii(id), .Family = set.DefaultGripId};
+        ReadLowerCase(object, "family", style.Family);
+        for (const auto& [key, member] : {std::pair{"body", &GripStyle::Body},
+                                          {"rubber", &GripStyle::Rubber},
+                                          {"metal", &GripStyle::Metal},
+                                          {"button", &GripStyle::Button},
+                                          {"lamp", &GripStyle::Lamp}})
+            ReadColor(object, key, style.*member);
+        set.Styles.push_back(std::move(style));
+    }
+    for (const auto& [action, object] : MembersOf(root, "actions")) {
+        GripActionLegend legend{.Action = action, .Legend = action};
+        Engine::GetJsonString(object, "legend", legend.Legend);
+        ReadColor(object, "color", legend.Color);
+        set.Legends.push_back(std::move(legend));
+    }
+    for (const auto& [action, control] : MembersOf(root, "console"))
+        if (control.IsString()) set.Console.emplace_back(action, control.AsString());
+    if (const JsonValue* actions = root.Find("notDiegetic"))
+        for (const JsonValue& action : actions->AsArray())
+            if (action.IsString()) set.NotDiegetic.push_back(action.AsString());
+}
+
 } // namespace
 
-bool GripSet::Load() {
-    BuiltInGrip = BuiltInFoundryGrip();
-    BuiltInStyle = {.Id = "worn-twin-sticks", .Family = "foundry"};
+bool LoadGrips(GripSet& set) {
+    set.BuiltInGrip = BuiltInFoundryGrip();
+    set.BuiltInStyle = {.Id = "worn-twin-sticks", .Family = "foundry"};
 
     const std::filesystem::path index = Engine::FindAssetPath(kIndexFile);
     std::string error = fmt::format("Assets/{} is missing", kIndexFile);
     const std::optional<JsonValue> root = index.empty() ? std::nullopt : ReadJsonFile(index, error);
     if (!root) {
-        Problems.push_back(error);
+        set.Problems.push_back(error);
         WarnGame("Grips: {}; the built-in Foundry grip only", error);
         return false;
     }
-    ReadIndex(*root);
+    ReadIndex(*root, set);
 
     const JsonValue* files = root->Find("grips");
     for (const JsonValue& name : files ? files->AsArray() : JsonValue::Array()) {
@@ -98,53 +136,15 @@ bool GripSet::Load() {
         const std::optional<JsonValue> contents = ReadJsonFile(path, error);
         std::optional<Grip> grip = contents ? ParseGrip(*contents, &error) : std::nullopt;
         if (!grip) {
-            Problems.push_back(fmt::format("{}: {}", Engine::ToUtf8(path.filename()), error));
-            WarnGame("Grips: {}", Problems.back());
+            set.Problems.push_back(fmt::format("{}: {}", Engine::ToUtf8(path.filename()), error));
+            WarnGame("Grips: {}", set.Problems.back());
             continue;
         }
         grip->SourcePath = path;
-        Grips.push_back(*std::move(grip));
+        set.Grips.push_back(*std::move(grip));
     }
-    LogGame("Grips: {} grip files, {} faction styles", Grips.size(), Styles.size());
-    return !Grips.empty();
-}
-
-void GripSet::ReadIndex(const JsonValue& root) {
-    ReadLowerCase(root, "default", DefaultGripId);
-    ReadLowerCase(root, "defaultStyle", DefaultStyleId);
-    if (const JsonValue* tuning = root.Find("tuning"))
-        for (const auto& [key, member] : {std::pair{"pressDepth", &GripTuning::PressDepth},
-                                          {"triggerDegrees", &GripTuning::TriggerDegrees},
-                                          {"hatDegrees", &GripTuning::HatDegrees},
-                                          {"switchDegrees", &GripTuning::SwitchDegrees},
-                                          {"leverDegrees", &GripTuning::LeverDegrees},
-                                          {"wheelDegrees", &GripTuning::WheelDegrees},
-                                          {"pressSeconds", &GripTuning::PressSeconds},
-                                          {"returnSeconds", &GripTuning::ReturnSeconds}})
-            Engine::GetJsonFloat(*tuning, key, Tuning.*member);
-
-    for (const auto& [id, object] : MembersOf(root, "styles")) {
-        GripStyle style{.Id = Engine::ToLowerAscii(id), .Family = DefaultGripId};
-        ReadLowerCase(object, "family", style.Family);
-        for (const auto& [key, member] : {std::pair{"body", &GripStyle::Body},
-                                          {"rubber", &GripStyle::Rubber},
-                                          {"metal", &GripStyle::Metal},
-                                          {"button", &GripStyle::Button},
-                                          {"lamp", &GripStyle::Lamp}})
-            ReadColor(object, key, style.*member);
-        Styles.push_back(std::move(style));
-    }
-    for (const auto& [action, object] : MembersOf(root, "actions")) {
-        GripActionLegend legend{.Action = action, .Legend = action};
-        Engine::GetJsonString(object, "legend", legend.Legend);
-        ReadColor(object, "color", legend.Color);
-        Legends.push_back(std::move(legend));
-    }
-    for (const auto& [action, control] : MembersOf(root, "console"))
-        if (control.IsString()) Console.emplace_back(action, control.AsString());
-    if (const JsonValue* actions = root.Find("notDiegetic"))
-        for (const JsonValue& action : actions->AsArray())
-            if (action.IsString()) NotDiegetic.push_back(action.AsString());
+    LogGame("Grips: {} grip files, {} faction styles", set.Grips.size(), set.Styles.size());
+    return !set.Grips.empty();
 }
 
 const Grip* GripSet::FindGrip(std::string_view name) const {
@@ -193,7 +193,7 @@ std::string_view GripSet::ConsoleControl(std::string_view action) const {
 const GripSet& SharedGripSet() {
     static const GripSet grips = [] {
         GripSet loaded;
-        loaded.Load();
+        LoadGrips(loaded);
         return loaded;
     }();
     return grips;

@@ -46,9 +46,6 @@ struct GripSet {
     Grip BuiltInGrip;
     GripStyle BuiltInStyle;
 
-    /// False when no grip file could be read; the set then has the built-in grip.
-    bool Load();
-
     /// By id, else by file name, in any case.
     const Grip* FindGrip(std::string_view name) const;
     const Grip& DefaultGrip() const;
@@ -60,10 +57,10 @@ struct GripSet {
     const GripActionLegend* FindLegend(std::string_view action) const;
     /// The id of the control that does an action where no grip does; may be empty.
     std::string_view ConsoleControl(std::string_view action) const;
-
-private:
-    void ReadIndex(const Engine::JsonValue& root);
 };
+
+/// Fills a new set. False when no grip file could be read; the set then has the built-in grip.
+bool LoadGrips(GripSet& set);
 
 /// Read at the first call and never changed.
 const GripSet& SharedGripSet();

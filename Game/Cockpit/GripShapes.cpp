@@ -35,7 +35,7 @@ public:
           m_Shown(shown),
           m_Parts(parts) {}
 
-    void Draw() {
+    void DrawGrip() {
         DrawShaft();
         DrawBody();
         const int spots = std::min(static_cast<int>(m_Grip.Spots.size()), kGripSpots);
@@ -101,7 +101,7 @@ private:
         const XMFLOAT3 dot = DrawButton(spot);
         if (spot.Kind == GripSpotKind::Trigger && m_Grip.Shape.Guard) DrawGuard(spot.Size);
 
-        const GripActionLegend* legend = SharedGripSet().FindLegend(m_Grip.SpotAction(m_Hand, index, m_Shown));
+        const GripActionLegend* legend = SharedGripSet().FindLegend(GripSpotAction(m_Grip, m_Hand, index, m_Shown));
         const float activity = std::max({m_Press, std::abs(m_Hat.x), std::abs(m_Hat.y)});
         const float size = Limit(0.3f * spot.Size, 0.003f, 0.006f);
         m_Parts.AddBall(
@@ -234,7 +234,7 @@ int DrawCockpitGrips(CockpitKind kind, FXMMATRIX cabin, const ControlDeflections
         const GripFrame frame = GripBaseTransform(kind, hand, controls);
         GripShapeWriter(GripForHand(controls, hand), hand, frame.Length, controls, colours, glowScale, shown,
                         CabinParts(frame.Matrix * cabin, parts, kReflectivity))
-            .Draw();
+            .DrawGrip();
     }
     return static_cast<int>(parts.size() - before);
 }
@@ -247,7 +247,7 @@ std::vector<GripLegendLabel> GripLegendLabels(CockpitKind kind, const ControlDef
         const Grip& grip = GripForHand(controls, hand);
         const XMMATRIX world = GripBaseTransform(kind, hand, controls).Matrix * cabin;
         for (int spot = 0; spot < static_cast<int>(grip.Spots.size()); ++spot) {
-            const GripActionLegend* legend = SharedGripSet().FindLegend(grip.SpotAction(hand, spot, shown));
+            const GripActionLegend* legend = SharedGripSet().FindLegend(GripSpotAction(grip, hand, spot, shown));
             if (!legend) continue;
             const XMFLOAT3 at = grip.SpotPoint(hand, spot), out = grip.SpotNormal(hand, spot);
             XMFLOAT3 point, normal;

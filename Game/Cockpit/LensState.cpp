@@ -87,6 +87,13 @@ void LensState::Settle(float seconds, const WeatherPreset& preset, const LensWea
     Clearings = 0;
 }
 
+void LensState::Clean() {
+    Drops.clear();
+    Mud.clear();
+    FrostLevel = Fog = 0;
+    ClearingElapsed = -1;
+}
+
 bool LensState::StartClearing(const LensWeather& weather) {
     if (IsClearing() || CooldownLeft > 0) return false;
     ClearingDuration = Kit.Kind == LensKind::Purge ? Kit.PurgeSeconds : weather.WipeSeconds;

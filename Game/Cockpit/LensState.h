@@ -82,6 +82,8 @@ public:
     float Step(const LensInputs& inputs, const LensWeather& weather);
     /// Lets the weather work on a resting lens for a time, before play.
     void Settle(float seconds, const WeatherPreset& preset, const LensWeather& weather, int maxDrops);
+    /// As if it had never been out.
+    void Clean();
     /// False while a clearing runs or its cooldown lasts.
     bool StartClearing(const LensWeather& weather);
 

@@ -182,7 +182,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
     const MechState& mech = player.Mech.Controller.State();
     const StartupState& startup = player.Mech.Heat.Startup;
     const KyrellControlModel* kyrell = player.Controls.Kyrell();
-    const bool striking = player.Mech.IsStriking();
+    const bool thrusts = mech.BoostAmount > 0 || mech.ThrustShare > 0;
     Hands.Update({.Dt = step.Dt,
                   .Placement = player.Mech.Placements,
                   .Throttle = mech.Throttle,
@@ -199,11 +199,11 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
                   .PowerSplit = player.Mech.Power.Split,
                   .StartupStage = startup.Phase == StartupPhase::Starting ? startup.CurrentStage : -1,
                   .StartupDark = startup.Phase == StartupPhase::Dark,
-                  .ThrustKick = striking && !m_WasStriking,
+                  .ThrustKick = thrusts && !m_WasThrusting,
                   .Recoil = mech.HitJolt},
                  Controls);
     m_WasCleaning = CleansLens;
-    m_WasStriking = striking;
+    m_WasThrusting = thrusts;
 }
 
 // ---- The picture ----
@@ -223,7 +223,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
     const std::size_t first = parts.size();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
-        const float dimmed = 1 - 0.7f * view.NightFactor; // so as not to blind the pilot to the dark outside
+        const float dimmed = 1 - 0.85f * view.NightFactor; // so as not to blind the pilot to the dark outside
         BuildCockpitInterior(cabin,
                              {.DisplaysLight = startup.DisplayLevel() * dimmed,
                               .BusLight = startup.ReactorLevel() * dimmed,
@@ -234,7 +234,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                               .ShownActions = &m_LiveActions},
                              parts, view.Lights);
     } else {
-        BuildCockpitShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
+        BuildShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
     const float shelter = camera.Cockpit == CockpitKind::Monitor ? 1 - std::clamp(mech.HatchOpen, 0.0f, 1.0f) : 0;

@@ -79,7 +79,7 @@ private:
     std::vector<std::uint8_t> m_Held;
     std::vector<std::string> m_LiveActions;
     int m_Order = -1;
-    bool m_WasStriking = false, m_WasCleaning = false;
+    bool m_WasThrusting = false, m_WasCleaning = false;
     float m_Clock = 0;
 
     std::size_t m_BeatsPlayed = 0;

@@ -54,6 +54,10 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
     Refit(player.Mech, battlefield.Weather.Preset(), maxDrops);
     m_Clock += step.Dt;
     const float yaw = camera.Yaw * kDegreesPerRadian, turn = Wrap180(yaw - std::exchange(m_LastYaw, yaw));
+    if (Effects() == LensEffects::Off) {
+        for (LensState& lens : m_Lenses.Lenses) lens.Clean();
+        return;
+    }
 
     std::vector<LensBlast> blasts;
     std::vector<XMFLOAT3> footfalls;
@@ -70,7 +74,6 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
     const bool clean =
         ScriptMudSplash(step, player, camera, battlefield, blasts) || (key && key->IsPressed() && !step.Scripted);
 
-    // Who has switched the effects off still has the glass, and pays for cleaning it.
     const LensWeather& numbers = LoadLensWeather();
     const LensInputs inputs{.Dt = step.Dt,
                             .Weather = m_Weather,

@@ -7,7 +7,7 @@
 
 /// A hit that the player landed.
 struct LandedHit {
-    enum Level { Struck, SectionDestroyed, Destroyed };
+    enum Level { Struck = 0, Destroyed = 2 }; ///< A section, or all of it.
 
     int Facing = 0; ///< That was hit.
     int Size = Struck;
@@ -19,7 +19,7 @@ struct LandedHit {
 struct HitMarkers {
     struct ReticleMark {
         int Kind = 0;
-        int Size = 0; ///< 0 plain, 1 large, 2 large with a ring: a LandedHit's level.
+        int Size = 0; ///< 0 plain, 1 large, 2 large with a ring. A LandedHit's level.
         float Age = 0;
         bool Active = false;
         float Damage = 0; ///< Of all hits since it showed.

@@ -42,9 +42,7 @@ void RepairMech(const MechClass& mechClass, MechHealth& health, MechHeat& heat, 
 
 LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result) {
     return {hit.Where.Facing,
-            result.MechDestroyed      ? LandedHit::Destroyed
-            : result.SectionDestroyed ? LandedHit::SectionDestroyed
-                                      : LandedHit::Struck,
+            result.SectionDestroyed || result.MechDestroyed ? LandedHit::Destroyed : LandedHit::Struck,
             result.ArmourTaken + result.StructureTaken};
 }
 

@@ -38,20 +38,23 @@ void DrawSection(const HudPainter& painter, const Rect& box, float armour, float
     const Rect core{box.X + inset, box.Y + inset, std::max(0.0f, box.Width - 2 * inset),
                     std::max(0.0f, box.Height - 2 * inset)};
     list.FillRect(core, painter.Named("dim", 0.6f));
-    const float height = core.Height * structure;
-    list.FillRect({core.X, core.Bottom() - height, core.Width, height}, painter.Named(ColorOfShare(structure), 0.55f));
-    list.StrokeRect(box, armour > 0 ? painter.Named(ColorOfShare(armour), 0.95f) : painter.Named("textMuted", 0.5f),
-                    border, 1);
+    // What still hits a lost section goes on inwards: its armour stops nothing.
+    const bool isLost = structure <= 0;
+    const float height = isLost ? core.Height : core.Height * structure;
+    list.FillRect({core.X, core.Bottom() - height, core.Width, height},
+                  painter.Named(isLost ? "textMuted" : ColorOfShare(structure), 0.55f));
+    list.StrokeRect(
+        box, armour > 0 && !isLost ? painter.Named(ColorOfShare(armour), 0.95f) : painter.Named("textMuted", 0.5f),
+        border, 1);
 }
 
 void DrawFacing(const HudPainter& painter, const Rect& rect, const MechHealth& health, std::size_t facing) {
     const SectionGrid grid(rect);
-    const float left = health.IsDestroyed() ? 0.0f : 1.0f; // nothing of a wreck protects anybody
     const auto& places = facing == MechFacing::Side ? kSidePlaces : SectionGrid::kFront;
     for (std::size_t section = 0; section < places.size(); ++section)
         DrawSection(painter, grid.Box(places[section], 0.5f),
-                    left * ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
-                    left * ShareOf(health.Structure[section], health.MaxStructure[section]));
+                    ShareOf(health.Armour[section][facing], health.MaxArmour[section][facing]),
+                    ShareOf(health.Structure[section], health.MaxStructure[section]));
 }
 
 } // namespace

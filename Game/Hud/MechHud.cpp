@@ -80,13 +80,6 @@ void DrawLegs(const HudPainter& painter, const Rect& rect, const MechState& mech
 
 } // namespace
 
-/// Of all instruments only the figure still tells something.
-void MechHud::DrawWreck(const HudPainter& painter, const ScreenReadouts& readouts) {
-    m_Warning = {};
-    Marks.clear();
-    if (readouts.Health) DrawStatusPanel(painter, Layout.Status, readouts);
-}
-
 void MechHud::Draw(Engine::UI::PaintContext& context, const ScreenReadouts& readouts, float bars) {
     if (!readouts.Mech) return;
     const HudStyle& style = GetHudStyle();
@@ -95,12 +88,6 @@ void MechHud::Draw(Engine::UI::PaintContext& context, const ScreenReadouts& read
     context.Scale = Layout.Scale;
     context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
     const HudPainter painter(context, m_Texts);
-    if (readouts.Mech->Destroyed) {
-        DrawWreck(painter, readouts);
-        context.Draw.PopOpacity();
-        context.Scale = scaleBefore;
-        return;
-    }
     SightCanvas canvas = MakeCanvas(context, m_Texts, readouts);
     canvas.Written.push_back(m_Warning);
     if (readouts.ViewLost) DrawLostCameras(painter, readouts.AllCamerasLost);

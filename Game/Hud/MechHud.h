@@ -6,8 +6,6 @@
 #include "UI/HudGauges.h"
 #include "UI/TextCache.h"
 
-class HudPainter;
-
 /// The mech's instruments over the view: the sight and its marks, the own mech and the target with their armour, power,
 /// coolant, throttle, legs and weapons. A record that is missing from the readouts leaves its panel out.
 ///
@@ -21,8 +19,6 @@ public:
     std::vector<Engine::UI::Rect> Marks; ///< The places of the texts among the marks, in the last frame.
 
 private:
-    void DrawWreck(const HudPainter& painter, const ScreenReadouts& readouts);
-
     Engine::UI::Rect m_Warning; ///< Of heat.
     Engine::UI::HudGauges m_Gauges;
     Engine::UI::TextCache m_Texts{512};

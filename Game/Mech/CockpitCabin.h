@@ -6,7 +6,7 @@
 
 struct MechState;
 
-// Where a mech carries its cabin. The cabin turns with the torso, nods with its recoil and leans into a crouch.
+// Where a mech carries its cabin. The cabin turns, nods and slumps with the torso; in a crouch it stays upright.
 
 /// The pilot's eye above the floor of a monitor cockpit's cabin.
 inline constexpr DirectX::XMFLOAT3 kCabinEye{0, 1.15f, 0};

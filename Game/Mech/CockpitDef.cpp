@@ -71,7 +71,7 @@ void WriteNumbers(JsonValue& object, std::span<const NumberField<Record>> fields
 }
 
 void ReadHatch(const JsonValue& object, CockpitHatch& hatch) {
-    GetJsonPoint(object, "center", hatch.Center);
+    ReadVec3Member(object, "center", hatch.Center);
     Engine::GetJsonFloat(object, "width", hatch.Width);
     Engine::GetJsonFloat(object, "height", hatch.Height);
     ReadName(object, "hinge", kHinges, hatch.Hinge);
@@ -124,13 +124,13 @@ CockpitDef ReadCockpit(const JsonValue& object, const std::string& unit) {
         WarnGame("{}'s cockpit: kind '{}' isn't canopy, monitor or panoramic", unit, text);
     if (!ReadName(object, "section", kSections, cockpit.Section, &text))
         WarnGame("{}'s cockpit: section '{}' isn't a damage section", unit, text);
-    GetJsonPoint(object, "offset", cockpit.Offset);
-    GetJsonPoint(object, "cabinSize", cockpit.CabinSize);
+    ReadVec3Member(object, "offset", cockpit.Offset);
+    ReadVec3Member(object, "cabinSize", cockpit.CabinSize);
     Engine::GetJsonFloat(object, "eyeHeight", cockpit.EyeHeight);
     if (const JsonValue* hatch = object.Find("hatch"); hatch && hatch->IsObject()) ReadHatch(*hatch, cockpit.Hatch);
     Engine::GetJsonString(object, "layout", cockpit.Layout);
     Engine::GetJsonString(object, "grips", cockpit.Grips);
-    GetJsonPoint(object, "look", cockpit.Look);
+    ReadVec3Member(object, "look", cockpit.Look);
 
     const JsonValue* cameras = object.Find("cameras");
     if (!cameras || cameras->AsArray().empty()) return cockpit;
@@ -157,7 +157,7 @@ CockpitCamera ReadCockpitCamera(const JsonValue& object, CockpitCamera camera) {
         WarnGame("Camera '{}': role '{}' isn't main, feed or emergency", camera.Id, text);
     ReadName(object, "section", kSections, camera.Section);
     ReadName(object, "color", kColors, camera.Color);
-    GetJsonPoint(object, "offset", camera.Offset);
+    ReadVec3Member(object, "offset", camera.Offset);
     ReadNumbers<CockpitCamera>(object, kCameraAngles, camera);
     Engine::GetJsonFloat(object, "halvorneNoise", camera.HalvorneNoise);
     Engine::GetJsonFloat(object, "health", camera.Health);

@@ -26,7 +26,7 @@ DataFile ReadDataFile(const char* relative, std::string_view without) {
     return file;
 }
 
-void GetJsonPoint(const JsonValue& object, const char* key, XMFLOAT3& point) {
+void ReadVec3Member(const JsonValue& object, const char* key, XMFLOAT3& point) {
     const JsonValue* member = object.Find(key);
     if (!member || member->AsArray().size() != 3) return;
     const JsonValue::Array& numbers = member->AsArray();

@@ -18,5 +18,5 @@ struct DataFile {
 DataFile ReadDataFile(const char* relative, std::string_view without);
 
 /// A member that lists three numbers; the point stays as it is where there is none.
-void GetJsonPoint(const Engine::JsonValue& object, const char* key, DirectX::XMFLOAT3& point);
+void ReadVec3Member(const Engine::JsonValue& object, const char* key, DirectX::XMFLOAT3& point);
 void SetJsonPoint(Engine::JsonValue& object, const char* key, const DirectX::XMFLOAT3& point);

@@ -180,12 +180,6 @@ void PlayerMech::TrackTarget(float dt, const std::optional<DirectX::XMFLOAT3>& t
     TrackEye(Eye, dt, Controller.State().TorsoHeading, PilotEye(Controller.State()), target);
 }
 
-bool PlayerMech::IsStriking() const {
-    return std::ranges::any_of(Weapons.Mounts, [](const WeaponMount& mount) {
-        return mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
-    });
-}
-
 void PlayerMech::AppendDraws(Engine::SceneView& view, bool visible, float clawClose) const {
     AppendMechDraws(view, {.Mech = Controller.State(),
                            .Health = Health,

@@ -63,8 +63,6 @@ public:
     void StepOnGround(const Battlefield& battlefield);
     void NoteStumbles(Feedback& out);
     bool IsCameraLost(const CockpitCamera& camera) const { return CameraStates && CameraStates->IsLost(camera); }
-    /// Whether a blade is out of its rest.
-    bool IsStriking() const;
     void TrackTarget(float dt, const std::optional<DirectX::XMFLOAT3>& target);
     void AppendDraws(Engine::SceneView& view, bool visible, float clawClose) const;
 

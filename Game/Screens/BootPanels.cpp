@@ -49,7 +49,7 @@ void DrawBootText(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& 
     if (level < 1) {
         const Color color = draw.Named("good", 1 - 0.7f * level);
         float y = canvas.Y + 0.18f * canvas.Height;
-        draw.Text(style.Logo, canvas.CentreX(), y, 1.6f * size, color, ScreenDrawer::Centre, true);
+        draw.DrawText(style.Logo, canvas.CentreX(), y, 1.6f * size, color, ScreenDrawer::Centre, true);
 
         const bool booting = startup.CurrentStage == startup.StageUnlocking(MechSystem::Displays);
         const float seconds = booting ? startup.StageTimer : 0;
@@ -57,20 +57,20 @@ void DrawBootText(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& 
                                                              std::max(0.1f, style.BootTextLinesPerSecond) * seconds));
         const float x = canvas.X + 0.28f * canvas.Width;
         y += 2.6f * size;
-        for (std::size_t i = 0; i < lines; ++i, y += 1.3f * size) draw.Text(style.BootText[i], x, y, size, color);
+        for (std::size_t i = 0; i < lines; ++i, y += 1.3f * size) draw.DrawText(style.BootText[i], x, y, size, color);
         if (lines < style.BootText.size() && BlinksOn(readouts.Clock, 0.5f, 0.25f))
-            draw.List().FillRect({x, y - 0.1f * size, 0.6f * size, size}, color);
+            draw.List().FillRect({x, y + 0.1f * size, 0.6f * size, size}, color);
         return;
     }
-    draw.Text("FCS OFFLINE", canvas.CentreX(), canvas.Bottom() - 2.5f * size, size, draw.Named("warn", 0.9f),
-              ScreenDrawer::Centre);
+    draw.DrawText("FCS OFFLINE", canvas.CentreX(), canvas.Bottom() - 2.5f * size, size, draw.Named("warn", 0.9f),
+                  ScreenDrawer::Centre);
 }
 
 void DrawStandbyPanel(ScreenDrawer& draw, const Rect& canvas, std::string_view system, float progress, float clock) {
     const float size = std::clamp(0.1f * canvas.Height, 10.0f, 18.0f), x = canvas.CentreX(), y = canvas.CentreY();
     draw.List().FillRect(canvas, kScreenBackground);
-    draw.Text(fmt::format("{} {}", progress > 0 ? "INIT" : "STANDBY", system), x, y - 1.2f * size, size,
-              draw.Named(progress > 0 ? "good" : "textDim"), ScreenDrawer::Centre);
+    draw.DrawText(fmt::format("{} {}", progress > 0 ? "INIT" : "STANDBY", system), x, y - 1.2f * size, size,
+                  draw.Named(progress > 0 ? "good" : "textDim"), ScreenDrawer::Centre);
     if (!(progress > 0)) return;
     const Rect bar{canvas.X + 0.2f * canvas.Width, y + 0.4f * size, 0.6f * canvas.Width, std::max(3.0f, 0.35f * size)};
     draw.List().StrokeRect(bar, draw.Named("good", 0.6f), 1);
@@ -86,19 +86,19 @@ void DrawStartupChecklist(ScreenDrawer& draw, const Rect& canvas, const ScreenRe
     const float u = std::min(h / 190, w / 260), f = std::clamp(12 * u, 10.0f, 17.0f), m = 6 * u;
     const StartupStatus status = StartupStatusText(*readouts.Heat, readouts.RestartWindow);
     draw.List().FillRect(canvas, kScreenBackground);
-    draw.Text(status.Title, x + m, y + m / 2, 1.1f * f,
-              draw.Named(readouts.Heat->Startup.Phase == StartupPhase::Starting ? "good" : "danger"),
-              ScreenDrawer::Left, true);
+    draw.DrawText(status.Title, x + m, y + m / 2, 1.1f * f,
+                  draw.Named(readouts.Heat->Startup.Phase == StartupPhase::Starting ? "good" : "danger"),
+                  ScreenDrawer::Left, true);
     float top = y + m / 2 + 1.4f * f;
-    draw.Text(status.Detail, x + m, top, f, draw.Named("textDim"));
+    draw.DrawText(status.Detail, x + m, top, f, draw.Named("textDim"));
     top += 1.8f * f;
 
     using StageState = StartupStageLine::StageState;
     for (const StartupStageLine& line : status.Lines) {
         const bool done = line.State == StageState::Done, current = line.State == StageState::Current;
         const Color color = done ? draw.Named("good") : current ? draw.Named("warn") : draw.Named("textDim", 0.6f);
-        draw.Text(done ? "OK" : current ? ">>" : "--", x + m, top, f, color);
-        const float labelEnd = x + m + 2.2f * f + draw.Text(line.Label, x + m + 2.2f * f, top, f, color);
+        draw.DrawText(done ? "OK" : current ? ">>" : "--", x + m, top, f, color);
+        const float labelEnd = x + m + 2.2f * f + draw.DrawText(line.Label, x + m + 2.2f * f, top, f, color);
         if (current) {
             const float left = std::max(x + 0.62f * w, labelEnd + 0.5f * f);
             const Rect bar{left, top + 0.25f * f, std::max(f, x + 0.96f * w - left), 0.6f * f};
@@ -113,8 +113,8 @@ void DrawStartupChecklist(ScreenDrawer& draw, const Rect& canvas, const ScreenRe
         top += 1.35f * f;
     }
     if (status.InWindow)
-        draw.Text("RESTART", canvas.CentreX(), canvas.Bottom() - 1.6f * f, 1.1f * f, draw.Named("good"),
-                  ScreenDrawer::Centre, true);
+        draw.DrawText("RESTART", canvas.CentreX(), canvas.Bottom() - 1.6f * f, 1.1f * f, draw.Named("good"),
+                      ScreenDrawer::Centre, true);
 }
 
 namespace {
@@ -139,10 +139,10 @@ void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_v
     const float u = std::min(h / 170, w / 300), f = std::clamp(12 * u, 9.0f, 17.0f), m = 6 * u;
     draw.List().FillRect(canvas, kScreenBackground);
     float top = y + m / 2;
-    draw.Text(title, x + m, top, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
+    draw.DrawText(title, x + m, top, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
     top += 1.45f * f;
     if (!subtitle.empty()) {
-        draw.Text(subtitle, x + m, top, f, draw.Named("warn"));
+        draw.DrawText(subtitle, x + m, top, f, draw.Named("warn"));
         top += 1.3f * f;
     }
 
@@ -153,7 +153,7 @@ void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_v
         do {
             const std::size_t cut = FitLine(rest, most);
             if (top + 1.25f * f > y + h - 1.8f * u) return;
-            draw.Text(rest.substr(0, cut), x + m, top, f, color);
+            draw.DrawText(rest.substr(0, cut), x + m, top, f, color);
             top += 1.25f * f;
             rest.remove_prefix(cut);
             if (rest.starts_with(' ') || rest.starts_with('\n')) rest.remove_prefix(1);

@@ -79,11 +79,10 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.ViewProjection = from.View.Camera.ViewProjection(m_Width / m_Height);
     r.AimPoint = from.Pilot.AimPoint;
     const float pitch = controller.AimPitch * kRadiansPerDegree;
-    const GroundVector ahead = ForwardOf(controller.SightHeading) * (std::cos(pitch) * kSightDistance);
+    const GroundVector ahead = ForwardOf(controller.TorsoHeading) * (std::cos(pitch) * kSightDistance);
     const XMFLOAT3 eye = PilotEye(controller);
     r.FarAim = {eye.x + ahead.X, eye.y - std::sin(pitch) * kSightDistance, eye.z + ahead.Z};
-    for (const WeaponMount& mount : mech.Weapons.Mounts)
-        if (mount.Def.FiresShells()) r.Spread = std::max(r.Spread, mech.Weapons.Spread(mount));
+    if (!r.Mounts.empty()) r.Spread = mech.Weapons.Spread(r.Mounts.front());
     r.FovDegrees = from.View.Camera.FovY * kDegreesPerRadian;
     r.CameraHeading = from.View.Camera.Yaw * kDegreesPerRadian;
     r.Zoom = static_cast<float>(1 << chase.ZoomLevel);
@@ -106,12 +105,6 @@ ScreenReadouts CockpitDisplays::MakeReadouts(const DisplaySources& from) {
     r.ViewLost = camera.State == CameraState::Lost && !camera.Direct && !r.IsHatchOpen();
     r.AllCamerasLost = AllMainCamerasLost(from.Cameras.Cockpit(), from.Cameras.Health);
     if (r.IsHatchOpen() || r.ViewLost) r.Target.reset();
-    if (controller.Destroyed) { // nobody aims, or senses anybody, from a wreck
-        r.Target.reset();
-        r.Lock = nullptr;
-        r.Sensors = nullptr;
-        r.Contacts = {};
-    }
     r.Wiping = from.Lenses.IsWiping();
 
     const std::optional<int> row = from.Pilot.PowerMenuRow();
@@ -202,7 +195,7 @@ Rect CockpitDisplays::DrawRearFeed(const DisplaySources& from, Engine::UI::Paint
     const bool wanted = from.Step.Playing && !from.StartPage && from.View.InCockpit() && !from.Cameras.IsHatchOpen();
     if (!wanted || !rear.Live || rear.Lost) return {};
     const Rect strip = RearFeedRect({0, 0, context.ViewWidth, context.ViewHeight});
-    m_Drawer.Feed(strip, rear, from.Step.Clock);
+    m_Drawer.DrawFeed(strip, rear, from.Step.Clock);
     return strip;
 }
 

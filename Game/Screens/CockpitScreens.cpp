@@ -96,8 +96,7 @@ void DisplayPainter::Paint() {
     if (Display == CockpitDisplay::WarningLamps)
         return Draw.OnGlass ? DrawWarningLampStrip(Draw, Canvas, Readouts) : PaintFlatLamps();
     if (PaintStartPage()) return;
-    const bool isWreck = Readouts.Mech && Readouts.Mech->Destroyed; // which won't start any more
-    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning() && !isWreck)
+    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning())
         return DrawStartupChecklist(Draw, Canvas, Readouts);
 
     // Through the open hatch the pilot looks past these two.
@@ -109,8 +108,8 @@ void DisplayPainter::Paint() {
         FillBackground();
         const float size = std::clamp(0.12f * Canvas.Height, 9.0f, 16.0f);
         if (!overView)
-            Draw.Text("NO POWER", Canvas.CentreX(), Canvas.CentreY() - 0.6f * size, size, {0.5f, 0.12f, 0.1f, 0.6f},
-                      ScreenDrawer::Centre, true);
+            Draw.DrawText("NO POWER", Canvas.CentreX(), Canvas.CentreY() - 0.6f * size, size, {0.5f, 0.12f, 0.1f, 0.6f},
+                          ScreenDrawer::Centre, true);
         return;
     }
     if (Display == CockpitDisplay::MainScreen) return PaintMainScreen(power);
@@ -126,15 +125,15 @@ void DisplayPainter::PaintMainScreen(float power) const {
     DrawCameraStatic(Draw.List(), Readouts.ViewLost ? Canvas : PictureOf(Canvas), Readouts.ScreenEffect);
     if (Readouts.ViewLost) {
         const float size = std::clamp(0.09f * Canvas.Height, 14.0f, 54.0f);
-        Draw.Text("NO SIGNAL", Canvas.CentreX(), Canvas.CentreY() - 0.8f * size, size, Draw.Named("danger", 0.95f),
-                  ScreenDrawer::Centre, true);
-        Draw.Text("MAIN CAMERA LOST", Canvas.CentreX(), Canvas.CentreY() + 0.5f * size, 0.42f * size,
-                  Draw.Named("textDim"), ScreenDrawer::Centre);
+        Draw.DrawText("NO SIGNAL", Canvas.CentreX(), Canvas.CentreY() - 0.8f * size, size, Draw.Named("danger", 0.95f),
+                      ScreenDrawer::Centre, true);
+        Draw.DrawText("MAIN CAMERA LOST", Canvas.CentreX(), Canvas.CentreY() + 0.5f * size, 0.42f * size,
+                      Draw.Named("textDim"), ScreenDrawer::Centre);
         return;
     }
     DrawMainOverlay(Draw, Canvas, Readouts);
     if (const FeedScreen* rear = Readouts.Feed(FeedSlot::Overhead); rear && rear->HasNews())
-        Draw.Feed(RearFeedRect(Canvas), *rear, Readouts.Clock);
+        Draw.DrawFeed(RearFeedRect(Canvas), *rear, Readouts.Clock);
 }
 
 void DisplayPainter::PaintPanel(float power) const {
@@ -145,7 +144,7 @@ void DisplayPainter::PaintPanel(float power) const {
         // On a small window the numbers come first.
         const float room = std::max(0.0f, rect.Height - kPanelNeeds);
         const float height = std::min({std::round(0.48f * rect.Height), std::round(rect.Width * 9 / 16), room});
-        Draw.Feed({rect.X, rect.Y, rect.Width, height}, *feed, Readouts.Clock);
+        Draw.DrawFeed({rect.X, rect.Y, rect.Width, height}, *feed, Readouts.Clock);
         rect = {rect.X, rect.Y + height + 1, rect.Width, rect.Height - height - 1};
     }
     Draw.List().PushClip(rect);

@@ -42,8 +42,8 @@ struct Dial {
     }
     void Label(float share, float radius, std::string_view text) const {
         const float angle = AngleOf(share);
-        Draw.Text(text, XAt(angle, radius), YAt(angle, radius) - 0.55f * TextSize, 0.75f * TextSize, kScaleColor,
-                  ScreenDrawer::Centre);
+        Draw.DrawText(text, XAt(angle, radius), YAt(angle, radius) - 0.55f * TextSize, 0.75f * TextSize, kScaleColor,
+                      ScreenDrawer::Centre);
     }
     void Needle(float share, const Color& color) const {
         const float angle = AngleOf(std::clamp(share, 0.0f, 1.0f));
@@ -52,7 +52,8 @@ struct Dial {
     }
     /// Below the middle, by a share of the radius and of the text's size.
     void Line(std::string_view text, float down, float lines, float size, const Color& color, bool bold = false) const {
-        Draw.Text(text, X, Y + down * Radius + lines * TextSize, size * TextSize, color, ScreenDrawer::Centre, bold);
+        Draw.DrawText(text, X, Y + down * Radius + lines * TextSize, size * TextSize, color, ScreenDrawer::Centre,
+                      bold);
     }
 
     ScreenDrawer& Draw;

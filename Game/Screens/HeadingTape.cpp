@@ -46,7 +46,7 @@ void DrawTarget(ScreenDrawer& draw, const Rect& canvas, const MechState& mech, c
     const float off = Wrap180(bearing), size = 0.2f * canvas.Height;
     const Color color = draw.Named(target.Alert ? target.Alert : "enemy");
     if (std::abs(off) <= kSpan / 2) {
-        const float x = canvas.CentreX() + off * canvas.Width / kSpan, y = canvas.Y + size;
+        const float x = canvas.CentreX() + off * canvas.Width / kSpan, y = canvas.Y + 0.35f * canvas.Height;
         const float corners[][2] = {{0, -size}, {size, 0}, {0, size}, {-size, 0}};
         for (int i = 0; i < 4; ++i) {
             const auto &from = corners[i], &to = corners[(i + 1) % 4];

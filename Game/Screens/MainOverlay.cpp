@@ -43,11 +43,8 @@ struct CornerTexts {
 
     void Add(std::string_view text, const Color& color) {
         if (text.empty()) return;
-        Y -= 1.3f * Size;
-        const float width = Draw.Layout(text, Size).Width, margin = 0.25f * Size;
-        const float left = X - static_cast<float>(Anchor) / 2 * width;
-        Draw.List().FillRect({left - margin, Y, width + 2 * margin, 1.3f * Size}, {0, 0, 0, 0.45f});
-        Draw.Text(text, X, Y, Size, color, Anchor);
+        Y -= 1.25f * Size + 2;
+        Draw.DrawTag(text, X - static_cast<float>(Anchor) / 2 * Draw.Text(text, Size, true).Width, Y, Size, color);
     }
 };
 
@@ -66,7 +63,7 @@ void DrawContacts(SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& 
         const std::string_view name =
             contact.Unidentified ? std::string_view("UNKNOWN") : std::string_view(contact.Label);
         const std::string_view sensor = contact.InSight ? std::string_view() : SensorModeName(contact.Sensor);
-        const float width = std::max(draw.Layout(name, size).Width, draw.Layout(sensor, size).Width);
+        const float width = std::max(draw.Text(name, size).Width, draw.Text(sensor, size).Width);
         const float top = place->y + 1.3f * half, line = 1.2f * size;
         const float x = std::max(sight.Area.X + width / 2, std::min(place->x, sight.Area.Right() - width / 2));
         const Rect text{x - width / 2, top, width, sensor.empty() ? line : 2 * line};

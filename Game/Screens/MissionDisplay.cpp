@@ -22,20 +22,20 @@ std::string ShortName(const std::string& name) {
 
 void DrawWingman(ScreenDrawer& draw, const Rect& canvas, float y, float f, float m, const WingmanReadout& wingman) {
     const float w = canvas.Width, small = std::max(9.0f, f - 1);
-    draw.Text(fmt::format("{}{}  {}", wingman.Selected ? '>' : ' ', ShortName(wingman.Name),
-                          wingman.Lost ? "LOST" : wingman.TaskName),
-              canvas.X + m, y, small, draw.Named(TaskColor(wingman)));
+    draw.DrawText(fmt::format("{}{}  {}", wingman.Selected ? '>' : ' ', ShortName(wingman.Name),
+                              wingman.Lost ? "LOST" : wingman.TaskName),
+                  canvas.X + m, y, small, draw.Named(TaskColor(wingman)));
     if (wingman.Lost) return;
     draw.Bar({canvas.X + 0.36f * w, y + 0.3f * f, 0.16f * w, std::max(4.0f, 0.4f * f)}, wingman.Health,
              draw.Named(wingman.Health < 0.3f ? "danger" : "good"));
     const float x = canvas.X + 0.55f * w, size = std::max(9.0f, f - 2);
     if (!wingman.Contact.empty()) {
         std::string text = fmt::format("> {} {:.0f} m", wingman.Contact, wingman.ContactDistance);
-        if (x + draw.Layout(text, size).Width > canvas.X + (1 - kHandRoom) * w)
+        if (x + draw.Text(text, size).Width > canvas.X + (1 - kHandRoom) * w)
             text = fmt::format("> {:.0f} m", wingman.ContactDistance);
-        draw.Text(text, x, y, size, draw.Named(AlertColorName(wingman.ContactAlert)));
+        draw.DrawText(text, x, y, size, draw.Named(AlertColorName(wingman.ContactAlert)));
     } else if (!wingman.GunsFree) {
-        draw.Text("guns hold", x, y, size, draw.Named("textDim"));
+        draw.DrawText("guns hold", x, y, size, draw.Named("textDim"));
     }
 }
 
@@ -69,16 +69,16 @@ void DrawMissionDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
     draw.List().FillRect(canvas, kPanelBackground);
 
     float line = y + m / 2;
-    draw.Text(mission.Running ? "MISSION " + FormatClock(mission.Clock) : "NO MISSION", x + m, line, f,
-              draw.Named(!mission.Running     ? "textDim"
-                         : mission.Clock < 60 ? "danger"
-                                              : "warn"),
-              ScreenDrawer::Left, true);
-    draw.Text(readouts.ProfileName, x + (1 - kHandRoom) * w, line, std::max(9.0f, f - 2), draw.Named("textDim"),
-              ScreenDrawer::Right);
+    draw.DrawText(mission.Running ? "MISSION " + FormatClock(mission.Clock) : "NO MISSION", x + m, line, f,
+                  draw.Named(!mission.Running     ? "textDim"
+                             : mission.Clock < 60 ? "danger"
+                                                  : "warn"),
+                  ScreenDrawer::Left, true);
+    draw.DrawText(readouts.ProfileName, x + (1 - kHandRoom) * w, line, std::max(9.0f, f - 2), draw.Named("textDim"),
+                  ScreenDrawer::Right);
     line += step;
     const auto add = [&](std::string_view text, const char* color) {
-        draw.Text(text, x + m, line, small, draw.Named(color));
+        draw.DrawText(text, x + m, line, small, draw.Named(color));
         line += step;
     };
     if (mission.Running) add(mission.Objective, "text");
@@ -98,5 +98,5 @@ void DrawMissionDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
         }
     }
     const RouteLine route = MakeRouteLine(mission);
-    draw.Text(route.Text, x + m, y + h - f - m / 2, small, draw.Named(route.Color));
+    draw.DrawText(route.Text, x + m, y + h - f - m / 2, small, draw.Named(route.Color));
 }

@@ -33,15 +33,15 @@ Color ScreenDrawer::Named(std::string_view name, float alpha) const {
     return PaletteColour(*m_Context, name, alpha);
 }
 
-const TextLayout& ScreenDrawer::Layout(std::string_view text, float size, bool bold) {
+const TextLayout& ScreenDrawer::Text(std::string_view text, float size, bool bold) {
     const float pixels = std::max(9.0f, std::round(size));
     return m_Texts.Get(*m_Context, text, bold ? "hudLarge" : "hud", pixels / m_Context->Scale);
 }
 
-float ScreenDrawer::Text(std::string_view text, float x, float y, float size, const Color& color, Anchor anchor,
-                         bool bold) {
+float ScreenDrawer::DrawText(std::string_view text, float x, float y, float size, const Color& color, Anchor anchor,
+                             bool bold) {
     if (text.empty()) return 0;
-    const TextLayout& layout = Layout(text, size, bold);
+    const TextLayout& layout = Text(text, size, bold);
     List().AddText(layout, x - static_cast<float>(anchor) / 2 * layout.Width, y, color);
     return layout.Width;
 }
@@ -49,8 +49,13 @@ float ScreenDrawer::Text(std::string_view text, float x, float y, float size, co
 void ScreenDrawer::TextOverView(std::string_view text, float x, float y, float size, const Color& color, Anchor anchor,
                                 bool bold) {
     const float offset = std::max(1.0f, std::round(0.07f * size));
-    Text(text, x + offset, y + offset, size, {0, 0, 0, 0.75f * color.A}, anchor, bold);
-    Text(text, x, y, size, color, anchor, bold);
+    DrawText(text, x + offset, y + offset, size, {0, 0, 0, 0.75f * color.A}, anchor, bold);
+    DrawText(text, x, y, size, color, anchor, bold);
+}
+
+void ScreenDrawer::DrawTag(std::string_view text, float x, float y, float size, const Color& color) {
+    List().FillRect({x - 2, y, Text(text, size, true).Width + 4, 1.25f * size + 2}, {0, 0, 0, 0.75f});
+    DrawText(text, x, y, size, color, Left, true);
 }
 
 void ScreenDrawer::Bar(const Rect& rect, float share, const Color& fill) {
@@ -87,7 +92,7 @@ std::optional<Rect> ScreenDrawer::WindowOnCanvas() const {
     return Rect{left, top, right - left, bottom - top};
 }
 
-void ScreenDrawer::Feed(const Rect& rect, const FeedScreen& feed, float clock) {
+void ScreenDrawer::DrawFeed(const Rect& rect, const FeedScreen& feed, float clock) {
     if (!(rect.Width > 0 && rect.Height > 0)) return;
     List().FillRect(rect, {0, 0, 0, 1});
     const float size = std::clamp(rect.Height * 0.11f, 9.0f, 15.0f);
@@ -99,18 +104,18 @@ void ScreenDrawer::Feed(const Rect& rect, const FeedScreen& feed, float clock) {
         List().AddImage(rect, feed.Texture, tint, 0, 0.5f - u, 0.5f - v, 0.5f + u, 0.5f + v);
     } else {
         const float large = std::clamp(rect.Height * 0.16f, 10.0f, 22.0f);
-        Text("NO SIGNAL", rect.CentreX(), rect.CentreY() - 0.7f * large, large,
-             Named(feed.Lost ? "danger" : "textDim", 0.9f), Centre, true);
-        Text(feed.Lost ? "CAMERA LOST" : "FEED OFF", rect.CentreX(), rect.CentreY() + 0.45f * large, size,
-             Named("textDim", 0.8f), Centre);
+        DrawText("NO SIGNAL", rect.CentreX(), rect.CentreY() - 0.7f * large, large,
+                 Named(feed.Lost ? "danger" : "textDim", 0.9f), Centre, true);
+        DrawText(feed.Lost ? "CAMERA LOST" : "FEED OFF", rect.CentreX(), rect.CentreY() + 0.45f * large, size,
+                 Named("textDim", 0.8f), Centre);
     }
 
     List().FillRect({rect.X, rect.Y, rect.Width, std::round(1.35f * size)}, {0, 0, 0, 0.35f});
     List().FillRect({rect.Right() - 4.6f * size, rect.Bottom() - 1.4f * size, 4.6f * size, 1.4f * size},
                     {0, 0, 0, 0.35f});
-    Text(fmt::format("{}  {:.0f} Hz", feed.Name, feed.Rate), rect.X + 4, rect.Y + 2, size, Named("text", 0.9f));
+    DrawText(fmt::format("{}  {:.0f} Hz", feed.Name, feed.Rate), rect.X + 4, rect.Y + 2, size, Named("text", 0.9f));
     const int seconds = static_cast<int>(std::clamp(clock, 0.0f, 3e6f));
-    Text(fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60), rect.Right() - 4,
-         rect.Bottom() - 1.35f * size, size, Named("text", 0.9f), Right);
+    DrawText(fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60), rect.Right() - 4,
+             rect.Bottom() - 1.35f * size, size, Named("text", 0.9f), Right);
     List().StrokeRect(rect, {0.3f, 0.4f, 0.4f, 0.5f}, 1);
 }

@@ -34,15 +34,17 @@ public:
     Engine::Color Named(std::string_view name, float alpha = 1) const;
 
     /// Keeps what it lays out. No text is smaller than 9 pixels.
-    const Engine::UI::TextLayout& Layout(std::string_view text, float size, bool bold = false);
+    const Engine::UI::TextLayout& Text(std::string_view text, float size, bool bold = false);
     /// Gives the text's width. `y` is its top.
-    float Text(std::string_view text, float x, float y, float size, const Engine::Color& color, Anchor anchor = Left,
-               bool bold = false);
+    float DrawText(std::string_view text, float x, float y, float size, const Engine::Color& color,
+                   Anchor anchor = Left, bool bold = false);
     /// The same where the outside shows behind it: a shadow keeps it readable over snow and sky.
     void TextOverView(std::string_view text, float x, float y, float size, const Engine::Color& color, Anchor anchor,
                       bool bold = false);
+    /// Bold, on a black ground.
+    void DrawTag(std::string_view text, float x, float y, float size, const Engine::Color& color);
     /// A camera's picture with its name and the time, or why there is none.
-    void Feed(const Engine::UI::Rect& rect, const FeedScreen& feed, float clock);
+    void DrawFeed(const Engine::UI::Rect& rect, const FeedScreen& feed, float clock);
 
     // Between the window and the display that is being drawn. On the glass its panel maps them.
 

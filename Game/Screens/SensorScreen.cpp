@@ -81,7 +81,7 @@ void Scope::DrawContact(const LockContact& contact) const {
         list.FillRect(blip, color);
     if (Readouts.Lock && Readouts.Lock->TargetId == contact.Id)
         list.StrokeCircle(x, y, 2.2f * Blip, 1.5f, Draw.Named("accent"));
-    if (!identified) Draw.Text("?", x, y - 2.6f * Blip, std::max(9.0f, TextSize - 2), color, ScreenDrawer::Centre);
+    if (!identified) Draw.DrawText("?", x, y - 2.6f * Blip, std::max(9.0f, TextSize - 2), color, ScreenDrawer::Centre);
 }
 
 } // namespace
@@ -100,11 +100,11 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
         title = MakeTitle(*sensors, tuning, range);
         const float noise = HalvorneNoise(sensors->HalvorneDensity, tuning);
         const std::size_t item = static_cast<std::size_t>(std::clamp(sensors->SelectedItem, 0, SupportItem::Count - 1));
-        draw.Text(fmt::format("HALVORNE {:.0f}%  NOISE {:.0f} m   {} x{}", sensors->HalvorneDensity * 100, noise,
-                              SupportItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
-                  x + m, y + h - f - m / 2, std::max(10.0f, f - 2), draw.Named("textDim"));
+        draw.DrawText(fmt::format("HALVORNE {:.0f}%  NOISE {:.0f} m   {} x{}", sensors->HalvorneDensity * 100, noise,
+                                  SupportItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
+                      x + m, y + h - f - m / 2, std::max(10.0f, f - 2), draw.Named("textDim"));
     }
-    draw.Text(title.Text, x + m, y + m / 2, f, draw.Named(title.Color));
+    draw.DrawText(title.Text, x + m, y + m / 2, f, draw.Named(title.Color));
 
     const bool blind = sensors && sensors->Mode == SensorMode::Radar && range <= 0 && sensors->HalvorneDensity > 0;
     const bool senses = sensors && sensors->Mode != SensorMode::Off && range > 0;
@@ -119,9 +119,9 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     scope.DrawGrid();
     draw.List().FillCircle(scope.X, scope.Y, std::max(2.0f, 3 * u), draw.Named("friendly"));
     if (blind && BlinksOn(readouts.Clock, 1, 0.6f))
-        draw.Text("RADAR BLIND", scope.X, scope.Y - 0.6f * f, f, draw.Named("danger"), ScreenDrawer::Centre, true);
+        draw.DrawText("RADAR BLIND", scope.X, scope.Y - 0.6f * f, f, draw.Named("danger"), ScreenDrawer::Centre, true);
     for (const LockContact& contact : readouts.Contacts) scope.DrawContact(contact);
     if (readouts.Contacts.empty() && !readouts.Sensors)
-        draw.Text("NO SENSOR SUITE", scope.X, scope.Y + 0.45f * scope.Radius, f, draw.Named("textDim"),
-                  ScreenDrawer::Centre);
+        draw.DrawText("NO SENSOR SUITE", scope.X, scope.Y + 0.45f * scope.Radius, f, draw.Named("textDim"),
+                      ScreenDrawer::Centre);
 }

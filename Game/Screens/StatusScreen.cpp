@@ -34,7 +34,7 @@ struct StatusColumn {
 
 float StatusColumn::DrawHeat(const MechHeat& heat, float y) const {
     Engine::UI::DrawList& list = Draw.List();
-    Draw.Text(fmt::format("HEAT {:.0f}", heat.Heat), X, y, TextSize, Draw.Named(ColorOfHeat(heat.Heat)));
+    Draw.DrawText(fmt::format("HEAT {:.0f}", heat.Heat), X, y, TextSize, Draw.Named(ColorOfHeat(heat.Heat)));
 
     const Rect bar{X, y + TextSize + 2, Width(), std::max(6.0f, 8 * Unit)};
     Draw.Bar(bar, heat.Heat / 120, Draw.Named(ColorOfHeat(heat.Heat, "good")));
@@ -53,18 +53,18 @@ float StatusColumn::DrawHeat(const MechHeat& heat, float y) const {
     }
     const std::string startup = StartupShortText(heat);
     const bool alarm = !startup.empty() || heat.Override;
-    Draw.Text(!startup.empty() ? std::string_view(startup)
-              : heat.Override  ? "OVERRIDE"
-                               : "COOLANT",
-              X + 2.6f * radius * static_cast<float>(count) + 4 * Unit, charges - 0.55f * TextSize,
-              std::max(9.0f, TextSize - 2), Draw.Named(alarm ? "danger" : "textDim"));
+    Draw.DrawText(!startup.empty() ? std::string_view(startup)
+                  : heat.Override  ? "OVERRIDE"
+                                   : "COOLANT",
+                  X + 2.6f * radius * static_cast<float>(count) + 4 * Unit, charges - 0.55f * TextSize,
+                  std::max(9.0f, TextSize - 2), Draw.Named(alarm ? "danger" : "textDim"));
     return DrawHeatSources(heat, charges + radius + 6 * Unit);
 }
 
 /// What made the heat of the last five seconds.
 float StatusColumn::DrawHeatSources(const MechHeat& heat, float y) const {
     const float size = std::max(9.0f, TextSize - 3);
-    float x = X + Draw.Text("LAST 5 s", X, y, size, Draw.Named("textDim")) + 6 * Unit;
+    float x = X + Draw.DrawText("LAST 5 s", X, y, size, Draw.Named("textDim")) + 6 * Unit;
     const Rect bar{X, y + size + 2, Width(), std::max(4.0f, 5 * Unit)};
     Draw.Bar(bar, 0, {});
     float filled = 0;
@@ -74,7 +74,7 @@ float StatusColumn::DrawHeatSources(const MechHeat& heat, float y) const {
         const Color color = Draw.Named(kHeatSourceColors[source]);
         roomForText = roomForText && x <= End - 2 * size;
         if (sum >= 0.5f && roomForText)
-            x += Draw.Text(fmt::format("{} {:.0f}", kSourceNames[source], sum), x, y, size, color) + 6 * Unit;
+            x += Draw.DrawText(fmt::format("{} {:.0f}", kSourceNames[source], sum), x, y, size, color) + 6 * Unit;
         const float length = std::min(sum / 100 * bar.Width, bar.Width - filled);
         if (length > 0.5f) Draw.List().FillRect({X + filled, bar.Y, length, bar.Height}, color);
         filled += std::max(0.0f, length);
@@ -85,10 +85,10 @@ float StatusColumn::DrawHeatSources(const MechHeat& heat, float y) const {
 void StatusColumn::DrawPower(const MechPower& power, float y, bool menuOpen, int menuRow) const {
     Engine::UI::DrawList& list = Draw.List();
     const float small = std::max(9.0f, TextSize - 2);
-    Draw.Text("POWER", X, y, TextSize, Draw.Named(menuOpen ? "accent" : "good"));
+    Draw.DrawText("POWER", X, y, TextSize, Draw.Named(menuOpen ? "accent" : "good"));
     if (power.PendingChange())
-        Draw.Text(power.Locked ? "WAIT: SHUT DOWN" : fmt::format("{:.1f} s", power.ChangeTimer), End, y, small,
-                  Draw.Named("warn"), ScreenDrawer::Right);
+        Draw.DrawText(power.Locked ? "WAIT: SHUT DOWN" : fmt::format("{:.1f} s", power.ChangeTimer), End, y, small,
+                      Draw.Named("warn"), ScreenDrawer::Right);
 
     const float left = std::max(30 * Unit, 2.6f * small); // on a small screen letters don't shrink along
     const float width = std::max(4.0f, (Width() - left - 2 * Unit) / 4 - 3 * Unit),
@@ -96,7 +96,7 @@ void StatusColumn::DrawPower(const MechPower& power, float y, bool menuOpen, int
     for (std::size_t row = 0; row < kPowerNames.size(); ++row) {
         const float top = y + TextSize + 2 * Unit + static_cast<float>(row) * (TextSize + 3 * Unit);
         const bool selected = menuOpen && menuRow == static_cast<int>(row) + 1;
-        Draw.Text(kPowerNames[row], X, top, small, Draw.Named(selected ? "accent" : "textDim"));
+        Draw.DrawText(kPowerNames[row], X, top, small, Draw.Named(selected ? "accent" : "textDim"));
         for (int pip = 0; pip < 4; ++pip) {
             const Rect rect{X + left + static_cast<float>(pip) * (width + 3 * Unit), top + (TextSize - height) / 2,
                             width, height};
@@ -161,19 +161,19 @@ void DrawStatusScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     const float u = std::min(h / 190, w / 260), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
     const MechState& mech = *readouts.Mech;
     draw.List().FillRect(canvas, kPanelBackground);
-    draw.Text(fmt::format("STATUS  {}", mech.Class.Name), x + m, y + m / 2, f, draw.Named("good"));
+    draw.DrawText(fmt::format("STATUS  {}", mech.Class.Name), x + m, y + m / 2, f, draw.Named("good"));
     if (mech.Destroyed) {
-        draw.Text("DESTROYED", x + w - m, y + m / 2, f, draw.Named("danger"), ScreenDrawer::Right);
+        draw.DrawText("DESTROYED", x + w - m, y + m / 2, f, draw.Named("danger"), ScreenDrawer::Right);
     } else if (readouts.LastHitFacing) {
-        draw.Text(fmt::format("HIT: {}", FacingWord(*readouts.LastHitFacing)), x + w - m, y + m / 2, f,
-                  draw.Named(FacingColor(*readouts.LastHitFacing)), ScreenDrawer::Right);
+        draw.DrawText(fmt::format("HIT: {}", FacingWord(*readouts.LastHitFacing)), x + w - m, y + m / 2, f,
+                      draw.Named(FacingColor(*readouts.LastHitFacing)), ScreenDrawer::Right);
     }
 
     if (readouts.Health) {
         const Rect diagram{x + m, y + f + m, 0.46f * w - m, h - 2 * f - 2 * m};
         DrawArmourDiagram(draw, diagram, *readouts.Health, mech.Destroyed);
-        draw.Text("ARMOR / STRUCTURE", diagram.CentreX(), diagram.Bottom() + 1, std::max(9.0f, f - 3),
-                  draw.Named("textDim"), ScreenDrawer::Centre);
+        draw.DrawText("ARMOR / STRUCTURE", diagram.CentreX(), diagram.Bottom() + 1, std::max(9.0f, f - 3),
+                      draw.Named("textDim"), ScreenDrawer::Centre);
     }
     const StatusColumn column{draw, x + w / 2, x + w - m, u, f};
     float next = y + f + m;

@@ -51,7 +51,6 @@ LampState HalvorneLamp(const SensorState* sensors, const KyrellSensorTuning* tun
 } // namespace
 
 LampState WarningLampState(WarningLamp lamp, const ScreenReadouts& readouts) {
-    if (readouts.Mech && readouts.Mech->Destroyed) return {};
     LampState state;
     switch (lamp) {
     case WarningLamp::Overheat:
@@ -107,8 +106,8 @@ void DrawWarningLamp(ScreenDrawer& draw, const Rect& rect, WarningLamp lamp, con
                          2);
     draw.List().StrokeRect(rect, {0, 0, 0, 0.6f}, 1, 2);
     const float size = std::clamp(std::min(0.16f * rect.Width, 0.5f * rect.Height), 9.0f, 16.0f);
-    draw.Text(kLegends[index], rect.CentreX(), rect.CentreY() - 0.58f * size, size,
-              lit ? Color{0.05f, 0.05f, 0.05f, 1} : base.WithAlpha(0.55f), ScreenDrawer::Centre, true);
+    draw.DrawText(kLegends[index], rect.CentreX(), rect.CentreY() - 0.58f * size, size,
+                  lit ? Color{0.05f, 0.05f, 0.05f, 1} : base.WithAlpha(0.55f), ScreenDrawer::Centre, true);
 }
 
 void DrawWarningLampStrip(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {

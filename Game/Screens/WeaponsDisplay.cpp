@@ -89,13 +89,12 @@ private:
         Name = Key + 1.5f * Letters;
         float names = 0, numbers = 0;
         for (const WeaponReadout& weapon : weapons) {
-            names = std::max(names, draw.Layout(weapon.Mount.Def.Name, Letters).Width);
-            numbers = std::max(numbers, draw.Layout(MakeGauge(weapon.Mount, false).Text, Letters).Width);
+            names = std::max(names, draw.Text(weapon.Mount.Def.Name, Letters).Width);
+            numbers = std::max(numbers, draw.Text(MakeGauge(weapon.Mount, false).Text, Letters).Width);
         }
         // Whole steps: the columns stand still while numbers count down.
         const float step = 2 * Letters, gap = 0.5f * Letters;
-        Numbers =
-            canvas.Right() - draw.Layout("recovering", Letters).Width - 2 * gap - std::ceil(numbers / step) * step;
+        Numbers = canvas.Right() - draw.Text("recovering", Letters).Width - 2 * gap - std::ceil(numbers / step) * step;
         Bar = Name + names + gap;
         BarWidth = std::min(Numbers - gap - Bar, 0.2f * canvas.Width);
         if (BarWidth < step) BarWidth = 0;
@@ -113,13 +112,13 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
     const float f = columns.Letters, left = columns.Key;
     Engine::UI::DrawList& list = draw.List();
     list.FillRect(canvas, kPanelBackground);
-    draw.Text("WEAPONS", left, y + m / 2, f, draw.Named("good"));
+    draw.DrawText("WEAPONS", left, y + m / 2, f, draw.Named("good"));
     if (const float damage = readouts.Power ? readouts.Power->Factors().Damage : 1; damage != 1)
-        draw.Text(fmt::format("DMG {:+.0f}%", (damage - 1) * 100), x + w - m, y + m / 2, std::max(9.0f, f - 2),
-                  draw.Named("friendly"), ScreenDrawer::Right);
+        draw.DrawText(fmt::format("DMG {:+.0f}%", (damage - 1) * 100), x + w - m, y + m / 2, std::max(9.0f, f - 2),
+                      draw.Named("friendly"), ScreenDrawer::Right);
     if (readouts.Mounts.empty()) {
-        draw.Text("NO WEAPONS", canvas.CentreX(), canvas.CentreY() - f / 2, f, draw.Named("textDim"),
-                  ScreenDrawer::Centre);
+        draw.DrawText("NO WEAPONS", canvas.CentreX(), canvas.CentreY() - f / 2, f, draw.Named("textDim"),
+                      ScreenDrawer::Centre);
         return;
     }
 
@@ -132,10 +131,10 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
 
         const float key = 1.1f * f;
         list.FillRect({left, top, key, key}, draw.Named(weapon.IsUsable() ? "accent" : "track"), 2);
-        draw.Text(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), left + key / 2, top,
-                  std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
-        draw.Text(mount.Def.Name, columns.Name, top, f, draw.Named(destroyed ? "textMuted" : "text"));
-        draw.Text(weapon.StateName(), x + w - m, top, f, draw.Named(weapon.StateColor()), ScreenDrawer::Right);
+        draw.DrawText(mount.Def.Is(WeaponKind::Shield) ? "S" : fmt::format("{}", mount.Group), left + key / 2, top,
+                      std::max(9.0f, f - 2), draw.Named("text"), ScreenDrawer::Centre);
+        draw.DrawText(mount.Def.Name, columns.Name, top, f, draw.Named(destroyed ? "textMuted" : "text"));
+        draw.DrawText(weapon.StateName(), x + w - m, top, f, draw.Named(weapon.StateColor()), ScreenDrawer::Right);
 
         const WeaponGauge gauge = MakeGauge(mount, destroyed);
         const Rect bar{columns.Bar, top + f / 4, columns.BarWidth, std::max(4.0f, f / 2)};
@@ -148,7 +147,8 @@ void DrawWeaponsDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
                 {bar.X, bar.Bottom() + 1, bar.Width * ShareOf(mount.Cooldown, mount.Def.CooldownSeconds), 1.5f},
                 draw.Named("textDim"));
         const bool spent = mount.Def.Ammo > 0 && mount.AmmoLeft <= 0;
-        draw.Text(gauge.Text, columns.Numbers, top, std::max(9.0f, f - 1), draw.Named(spent ? "danger" : "textDim"));
+        draw.DrawText(gauge.Text, columns.Numbers, top, std::max(9.0f, f - 1),
+                      draw.Named(spent ? "danger" : "textDim"));
 
         list.PopOpacity();
         top += rowHeight;

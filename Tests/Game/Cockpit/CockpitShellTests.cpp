@@ -13,7 +13,7 @@ TEST(CockpitShell, WildAnglesInAFileStayAHandfulOfParts) {
                 CockpitDef cockpit{.Kind = kind, .Cameras = {CockpitCamera{}}};
                 cockpit.Cameras.front().*number = angle;
                 GreyboxParts parts;
-                BuildCockpitShell(cockpit, DirectX::XMMatrixIdentity(), {}, "", {}, parts);
+                BuildShell(cockpit, DirectX::XMMatrixIdentity(), {}, "", {}, parts);
                 EXPECT_LT(parts.size(), 1000u) << static_cast<int>(kind) << " " << angle;
             }
         }

@@ -87,8 +87,8 @@ TEST(Consoles, ActionsAndControlsFindEachOther) {
     const CockpitControls& cockpit = SharedCockpitControls();
     const GripSet& grips = SharedGripSet();
     for (const auto& [action, control] : grips.Console) {
-        EXPECT_TRUE(cockpit.FindAction(action)) << action;
-        EXPECT_TRUE(control == "sticks" || cockpit.FindControl(control)) << action << " -> " << control;
+        EXPECT_TRUE(FindCockpitAction(action)) << action;
+        EXPECT_TRUE(control == "sticks" || FindCockpitControl(control)) << action << " -> " << control;
     }
     for (const CockpitControl& control : cockpit.Controls)
         EXPECT_NE(std::ranges::find(grips.Console, control.Id, &std::pair<std::string, std::string>::second),
@@ -96,7 +96,7 @@ TEST(Consoles, ActionsAndControlsFindEachOther) {
             << control.Id << " does nothing";
     for (const CockpitAction& action : cockpit.Actions) {
         // A key alone can only push a control that springs back.
-        const CockpitControl* control = cockpit.FindControl(cockpit.ControlForAction(action.Name));
+        const CockpitControl* control = FindCockpitControl(ControlForAction(action.Name));
         EXPECT_FALSE(action.AcceptPress && control && control->Latching) << action.Name;
         for (const Grip& grip : grips.Grips)
             EXPECT_TRUE(!action.GripOnly || grip.Binds(0, action.Name) || grip.Binds(1, action.Name))
@@ -108,7 +108,7 @@ TEST(Grips, EveryButtonDoesSomethingInEitherHand) {
     for (const Grip& grip : SharedGripSet().Grips)
         for (int spot = 0; spot < static_cast<int>(grip.Spots.size()); ++spot)
             for (int hand = 0; hand < 2; ++hand)
-                EXPECT_FALSE(grip.SpotAction(hand, spot, {}).empty()) << grip.Name << " " << spot << " " << hand;
+                EXPECT_FALSE(GripSpotAction(grip, hand, spot, {}).empty()) << grip.Name << " " << spot << " " << hand;
 }
 
 TEST(Grips, SayWhatIsWrongWithAFile) {

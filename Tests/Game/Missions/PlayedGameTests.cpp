@@ -33,6 +33,13 @@ float StrengthOf(const MechHealth& health) {
     return sum;
 }
 
+/// Whether a blade is out of its rest.
+bool IsStriking(const Player& player) {
+    return std::ranges::any_of(player.Mech.Weapons.Mounts, [](const WeaponMount& mount) {
+        return mount.Def.Is(WeaponKind::Melee) && mount.Phase != SwingPhase::Idle;
+    });
+}
+
 /// A table's rows without its time and its blanks.
 std::string JoinRows(const std::vector<std::string>& rows) {
     std::string text;
@@ -172,7 +179,7 @@ TEST(PlayedGame, KyrellControlsOnTheRange) {
     EXPECT_TRUE(you.Hits.Incoming.empty()) << "long ago";
     pilot.Press("F", 1);
     EXPECT_TRUE(pilot.HasRead("Threw dummy 1")) << pilot.Texts;
-    EXPECT_FALSE(you.Mech.IsStriking()) << "the key that throws doesn't strike";
+    EXPECT_FALSE(IsStriking(you)) << "the key that throws doesn't strike";
     EXPECT_GT(pilot.Rumbled, 0);
     const auto grab = [&] {
         pilot.Press("", 2);
@@ -785,7 +792,7 @@ TEST(PlayedGame, AKyrellPilotLocksStrikesAndBashes) {
     goBeforeWall();
     EXPECT_TRUE(pilot.Press("W Space F", 3, [&] { return pilot.Heard.contains("ShieldBash"); }));
     EXPECT_GT(pilot.Mech().StaggerTimer, 0) << "a wall gives nothing back but the blow";
-    EXPECT_FALSE(you.Mech.IsStriking()) << "the key that rams doesn't strike";
+    EXPECT_FALSE(IsStriking(you)) << "the key that rams doesn't strike";
     pilot.Press("", 3);
     goBeforeWall();
     pilot.Press("Mouse.Left", 1);

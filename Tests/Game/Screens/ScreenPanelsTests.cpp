@@ -1,5 +1,6 @@
 #include "HudStage.h"
 
+#include "Hud/HudPanels.h"
 #include "Hud/MissionReadings.h"
 #include "Hud/PowerRouting.h"
 #include "Mech/MechPower.h"
@@ -173,6 +174,28 @@ TEST_F(ScreenPanelsTest, SideAndRearArmourStandAtTheSidesOfASection) {
     }
     EXPECT_LT(places[MechFacing::Side], places[MechFacing::Front] - 2);
     EXPECT_GT(places[MechFacing::Rear], places[MechFacing::Front] + 2);
+}
+
+TEST_F(ScreenPanelsTest, TheArmourOfALostSectionCountsForNothing) {
+    const auto drawFigures = [](ScreenDrawer& draw, const Engine::UI::Rect& canvas, const ScreenReadouts& readouts) {
+        Engine::UI::TextCache texts;
+        DrawArmourDiagram(draw, canvas, *readouts.Health, false);
+        DrawDollPanel(HudPainter(draw.Context(), texts), canvas, "", "", "text", *readouts.Health, std::nullopt);
+    };
+    MechHealth health;
+    health.Reset(LoadMechClasses().front());
+    Readings readings;
+    readings.Shown.Health = &health;
+    const auto countGreen = [&] {
+        Stage.DrawPanel(drawFigures, readings.Shown);
+        return std::ranges::count_if(Stage.Ui.GetDrawList().Vertices, [](const Engine::UI::DrawVertex& corner) {
+            const Engine::Color color = Engine::UI::UnpackColor(corner.Color);
+            return color.G > 1.5f * color.R;
+        });
+    };
+    EXPECT_GT(countGreen(), 0);
+    health.Structure = {};
+    EXPECT_EQ(countGreen(), 0);
 }
 
 TEST_F(ScreenPanelsTest, EachSystemHasItsOwnPips) {
