@@ -109,6 +109,8 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
         std::optional<float> look;
         if (Pilot.Foe.Seen && Pilot.Foe.Target)
             EyeTarget = Above(Pilot.Foe.Target->Position, 0.6f * Pilot.Foe.Target->Height);
+        else if (Pilot.Legs.Active)
+            look = BearingTo(Controller.State().Position, Pilot.Legs.Goal);
         else if (Pilot.Foe.Known)
             look = BearingTo(Controller.State().Position, Pilot.Foe.LastKnown);
         TrackEye(Eye, dt, Controller.State().TorsoHeading, eye, EyeTarget, look);

@@ -474,13 +474,11 @@ bool EnemyPilot::ChangePlace(const PilotFrame& now, float distance) {
 /// Nobody to fight: to the post, if a mission gave it one.
 void EnemyPilot::Idle(const PilotFrame& now) {
     const PilotDirective* directive = now.World.Directive;
-    if (directive && directive->Post && !directive->AwaitBattleCode) {
-        GoToPost(now);
-        SetState(Legs.Active ? PilotState::Advance : PilotState::Hold,
-                 Legs.Active ? "route: to the operation point" : "route: at the operation point");
-        return;
-    }
-    const bool waits = directive && directive->AwaitBattleCode;
-    SetState(PilotState::Hold, waits ? "route: holding for the battle code" : "doesn't know where anyone is");
+    if (directive && directive->Post) GoToPost(now);
+    if (directive && directive->Post && Legs.Active)
+        return SetState(PilotState::Advance, "route: to the operation point");
     Legs.Stop();
+    SetState(PilotState::Hold, !directive || !directive->Post ? "doesn't know where anyone is"
+                               : directive->AwaitBattleCode   ? "route: holding for the battle code"
+                                                              : "route: at the operation point");
 }

@@ -27,7 +27,7 @@ public:
 
         EnemyMech Mech;
         MechSoundDirector Sounds;
-        PilotDirective Directive; ///< Of the mission that leads him.
+        PilotDirective Directive; ///< Of the mission: where he goes while he knows of nobody.
         PilotSensing Sensing;     ///< Without a tuning he sees with his eyes alone.
         SquadMemberPlan Plan;
         std::vector<const EnemyMech*> Mates; ///< Who fight beside him, and where they stand or will stand.

@@ -6,7 +6,7 @@
 
 using DirectX::XMFLOAT3;
 
-// The choice of a state of those who are led: wingmen, and enemies with a mission's orders.
+// The choice of a state of those who are led: wingmen.
 
 namespace {
 

@@ -69,7 +69,7 @@ PilotTarget MakePilotTarget(const WorldMech& mech);
 
 // ---- Orders and news -----------------------------------------------------------------------------------------------
 
-/// What a directed pilot is to do: a wingman, or an enemy whom a mission leads.
+/// What a directed pilot is to do. To an enemy only its post matters, while he knows of nobody.
 struct PilotDirective {
     std::optional<DirectX::XMFLOAT3> Post; ///< The point to hold.
     bool PostMoves = false;                ///< With a leader.

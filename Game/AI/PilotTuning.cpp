@@ -125,5 +125,5 @@ EnemyPilotTuning LoadEnemyPilotTuning() {
 }
 
 std::string_view DifficultyName(int difficulty) {
-    return difficulty <= 0 ? "easy" : difficulty >= 2 ? "hard" : "normal";
+    return difficulty == 0 ? "easy" : difficulty == 2 ? "hard" : "normal";
 }

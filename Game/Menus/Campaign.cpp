@@ -50,6 +50,7 @@ bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* 
     Engine::GetJsonString(json, "chassis", mission.Chassis);
     Engine::GetJsonString(json, "loadout", mission.Loadout);
     Engine::GetJsonBool(json, "wingmenHoldFire", mission.WingmenHoldFire);
+    Engine::GetJsonFloat(json, "halvorne", mission.Halvorne);
     Engine::GetJsonBool(json, "stub", mission.Stub);
     if (const JsonValue* factions = json.Find("factions")) {
         std::string problem;

@@ -27,6 +27,7 @@ struct CampaignMission {
     std::vector<CampaignObjective> Objectives;
     std::vector<std::string> Unlocks; ///< "chassis:Medium", granted when the mission is finished.
     bool WingmenHoldFire = false;     ///< Until they are told to attack.
+    float Halvorne = -1;              ///< The density that its plan counts on, 0 to 1; -1: as the map has it.
     bool Stub = true;                 ///< Its own map or objectives aren't built yet.
     std::optional<MissionSides> Sides;
     int Chapter = 0; ///< From 0.

@@ -6,6 +6,7 @@
 
 void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
     plan.Orders = mission.Brief;
+    if (plan.Halvorne < 0) plan.Halvorne = mission.Halvorne; // the player may have chosen his own
     plan.Objectives.clear();
     for (const CampaignObjective& objective : mission.Objectives) {
         const bool isFirst = plan.Objectives.empty();

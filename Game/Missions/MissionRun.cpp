@@ -77,6 +77,7 @@ void MissionRun::LoadPlan(const std::string& map) {
     if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;
     m_OwnOrders = Plan.Orders;
     m_OwnObjectives = Plan.Objectives;
+    m_OwnHalvorne = Plan.Halvorne;
     m_OwnRoute.clear();
 
     const CourseRun& course = m_Rooms.Course;
@@ -85,6 +86,7 @@ void MissionRun::LoadPlan(const std::string& map) {
         FillPlan(Plan);
     else if (course.IsActive())
         CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
+    m_GivenHalvorne = Plan.Halvorne;
     // A route that nobody drew would take the wingmen away from a pilot whose times count on them, and before the guns
     // of an enemy at whom they mustn't fire.
     const bool stayTogether = FillPlan ? WingmenHoldFire : course.IsActive();
@@ -154,7 +156,6 @@ void MissionRun::EndMission() {
     Route = EnemyRoute = {};
     m_Rooms.Wingmen.Squad.Orders.LeaveRoute();
     for (const auto& member : m_Rooms.Enemies.Squad.Members) {
-        member->Mech.Pilot.Directed = false;
         member->Directive = {};
         member->Sensing = {};
     }
@@ -166,6 +167,7 @@ bool MissionRun::SavePlan() {
     if (m_Filled) {
         plan.Orders = m_OwnOrders;
         plan.Objectives = m_OwnObjectives;
+        if (plan.Halvorne == m_GivenHalvorne) plan.Halvorne = m_OwnHalvorne;
         if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_OwnRoute;
     }
     return SaveMissionPlan(plan, MissionPlanPath(plan.Map));
@@ -295,12 +297,10 @@ void MissionRun::UpdateEnemyRoute() {
                 EnemyRoute.Order.Mark.z);
     int place = 0;
     for (const auto& member : m_Rooms.Enemies.Squad.Members) {
-        // At the end of the route they think for themselves again.
-        bool& directed = member->Mech.Pilot.Directed;
-        directed = EnemyRoute.IsActive() && std::ranges::find(team, &member->Mech) != team.end();
-        member->Directive = directed ? WingmanDirective(EnemyRoute.Order, place++, static_cast<int>(team.size()), {}, 0,
-                                                        KyrellNumbers()->Wingmen)
-                                     : PilotDirective();
+        const bool isLed = EnemyRoute.IsActive() && std::ranges::find(team, &member->Mech) != team.end();
+        member->Directive = isLed ? WingmanDirective(EnemyRoute.Order, place++, static_cast<int>(team.size()), {}, 0,
+                                                     KyrellNumbers()->Wingmen)
+                                  : PilotDirective();
     }
 }
 

@@ -118,4 +118,5 @@ private:
     std::string m_OwnOrders;
     std::vector<MissionObjective> m_OwnObjectives;
     std::vector<RoutePoint> m_OwnRoute; ///< Empty when the plan still has it.
+    float m_OwnHalvorne = -1, m_GivenHalvorne = -1;
 };

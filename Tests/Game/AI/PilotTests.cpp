@@ -97,11 +97,13 @@ TEST(PilotTuning, TakesWhatTheFileHasInTheRightType) {
     EXPECT_EQ(tuning.CoolPower, (PowerSplit{0, 1, 5}));
     EXPECT_EQ(read(R"({"difficulty": 1e300})").Difficulty, std::numeric_limits<int>::max());
 
-    // The shipped file only aims worse than the defaults, so that what the checks say of pilots holds in play.
+    EXPECT_EQ(DifficultyName(5), "normal");
+
+    // The shipped file has the defaults, so that what the checks say of pilots holds in play.
     const EnemyPilotTuning shipped = LoadEnemyPilotTuning();
     EXPECT_FALSE(shipped.Source.empty());
-    EXPECT_GT(shipped.AimError[0], shipped.AimError[1]);
-    EXPECT_GT(shipped.AimError[1], shipped.AimError[2]);
+    EXPECT_EQ(shipped.AimError, EnemyPilotTuning().AimError);
+    EXPECT_EQ(shipped.SpawnDistance, EnemyPilotTuning().SpawnDistance);
     EXPECT_EQ(shipped.Reaction, EnemyPilotTuning().Reaction);
     EXPECT_EQ(shipped.BurstSeconds, EnemyPilotTuning().BurstSeconds);
     EXPECT_EQ(shipped.FightPower, EnemyPilotTuning().FightPower);
@@ -227,6 +229,24 @@ TEST(EnemyPilot, LeavesNeutralFactionsAlone) {
     peace.Set("corvane", "greyline", Relation::Hostile);
     passing.Run(0.5f);
     EXPECT_FALSE(passing.Enemy.Pilot.Foe.Known);
+}
+
+TEST(EnemyPilot, GoesToAPostWhileHeKnowsOfNobody) {
+    PilotDirective route{.Post = XMFLOAT3{0, 0, 60}, .AwaitBattleCode = true};
+    Encounter fight({0, 0, -150});
+    fight.Directive = &route;
+    const EnemyPilot& pilot = fight.Enemy.Pilot;
+    fight.Run(1);
+    EXPECT_EQ(pilot.Status, "route: to the operation point");
+    fight.Run(20);
+    EXPECT_EQ(pilot.Status, "route: holding for the battle code");
+    route.AwaitBattleCode = false;
+    fight.Run(1);
+    EXPECT_EQ(pilot.Status, "route: at the operation point");
+
+    fight.Enemy.Hear("shot", fight.Player.State().Position, 800, kPlayerId);
+    fight.Run(30);
+    EXPECT_GT(fight.Shots, 0) << pilot.Status;
 }
 
 TEST(EnemyPilot, HoldsHisFireOnlyForMatesWhomHeSpares) {

@@ -148,6 +148,21 @@ TEST(CampaignPlayTest, TheMechStartsUpAsItsSideDoes) {
     EXPECT_FALSE(round.Mission.WingmenHoldFire);
 }
 
+TEST(CampaignPlayTest, AMissionBringsTheDensityThatItsPlanCountsOn) {
+    CampaignGame game(8);
+    MissionRun& mission = game.Round.Mission;
+    const SensorState& sensors = game.Round.You.Targeting.Sensors;
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f);
+    const std::filesystem::path file = MissionPlanPath(mission.Plan.Map);
+    EXPECT_EQ(LoadMissionPlan(file)->Halvorne, -1) << "the map keeps its own";
+
+    mission.Plan.Halvorne = 0.1f;
+    mission.LaunchMission(true, game.Said);
+    mission.EndMission();
+    mission.StartMission(game.Said);
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.1f) << "the player's choice";
+}
+
 TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {
     CampaignGame game(1);
     for (const auto& [model, allowed] :

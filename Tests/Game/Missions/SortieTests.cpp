@@ -635,20 +635,24 @@ TEST(SortieTest, NeutralMechsDontFollowTheEnemysRoute) {
     game.Round.Mission.Plan.EnsureTeam(1).Points = {RoutePoint{{0, 0, 0}}};
     game.Round.Mission.LaunchMission(true, game.Said);
     game.Play(1);
-    for (const EnemyMech* mech : game.Round.Enemies.Mechs())
-        EXPECT_EQ(mech->Pilot.Directed, mech->Pilot.Faction == "corvane");
+    for (const auto& member : game.Round.Enemies.Squad.Members)
+        EXPECT_EQ(member->Directive.Post.has_value(), member->Mech.Pilot.Faction == "corvane");
 }
 
 TEST(SortieTest, ALedTeamOfEnemiesReachesEveryPoint) {
-    GameOptions options = OnProvingGround("KF-Modern", 6);
-    options.Wingmen = 0; // nobody whom they would stop to fight
+    // Between the wrecks nobody sees anybody whom they would stop to fight.
+    GameOptions options;
+    options.MapName = "Anchorage";
+    options.ControlProfile = "KF-Modern";
+    options.Enemy = true;
+    options.Wingmen = 0;
+    options.HalvorneDensity = 1;
     ScriptedGame game{std::move(options)};
     game.Step();
     Sortie& round = game.Round;
     const DirectX::XMFLOAT3 start = round.Enemies.Lead().Start;
     const auto point = [&](float x) { return RoutePoint{{start.x + x, 0, start.z}}; };
-    round.Mission.Plan.EnsureTeam(1).Points = {point(0), point(60)};
-    round.You.Mech.PlaceAt({start.x, 0, start.z - 900}, 180);
+    round.Mission.Plan.EnsureTeam(1).Points = {point(80), point(140)};
     round.Mission.LaunchMission(true, game.Said);
     round.Enemies.Lead().Health.Destroyed = true;
     EXPECT_TRUE(game.Play(90, [&] { return round.Mission.EnemyRoute.Finished; }));
@@ -667,20 +671,6 @@ TEST(SortieTest, WhoSendsTheEnemyAwayHasNotBeatenHim) {
     game.Round.Enemies.Lead().Health.Destroyed = true;
     game.Play(1);
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
-}
-
-TEST(SortieTest, WhoIsCalledBackAfterAMissionThinksForHimself) {
-    ScriptedGame game{OnProvingGround("KF-Modern", 1)};
-    game.Step();
-    Sortie& round = game.Round;
-    round.Mission.Plan.EnsureTeam(1).Points = {RoutePoint{}};
-    round.Mission.LaunchMission(true, game.Said);
-    game.Step();
-    ASSERT_TRUE(round.Enemies.Lead().Pilot.Directed);
-    round.ToggleEnemy(game.Said);
-    round.Mission.EndMission();
-    round.ToggleEnemy(game.Said);
-    EXPECT_FALSE(round.Enemies.Lead().Pilot.Directed);
 }
 
 TEST(SortieTest, EnemiesTakeThePlayersVariantOfALoadout) {
