@@ -360,7 +360,7 @@ void CockpitControlState::StepFeet(const CockpitInputs& inputs, float dt, Contro
 
 void CockpitControlState::StepBody(const CockpitInputs& inputs, float dt, ControlDeflections& controls) {
     const CockpitTiming& timing = SharedCockpitControls().Timing;
-    // The sticks answer thrusts of the right arm and the recoil of the guns.
+    // The sticks answer the thrusters and the recoil of the guns.
     if (inputs.ThrustKick && Active) m_ThrustTimer = timing.ThrustSeconds;
     m_ThrustTimer = Fall(m_ThrustTimer, dt);
     const float kick = Swing(m_ThrustTimer, timing.ThrustSeconds) * timing.ThrustShare;

@@ -90,6 +90,42 @@ TEST(PilotSeat, LeftHandDrivesWhateverGivesTheOrders) {
     }
 }
 
+TEST(PilotSeat, ThrustersKickTheRightStick) {
+    ScriptedGame game(Duel());
+    game.Step();
+    PilotSeat seat(game.Options, game.Settings);
+    const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
+    MechController& mech = game.Round.You.Mech.Controller;
+    const auto hardestKick = [&](float thrust) {
+        MechState state = mech.State();
+        state.ThrustShare = thrust;
+        mech = state;
+        float kick = 0;
+        for (int i = 0; i < 60; ++i) {
+            seat.Work(step, game.Round, {});
+            kick = std::max(kick, seat.Cockpit.Controls.StickOffset[1].y);
+        }
+        return kick;
+    };
+    EXPECT_EQ(hardestKick(0), 0);
+    EXPECT_GT(hardestKick(1), 0.3f);
+    EXPECT_EQ(hardestKick(1), 0) << "only as they begin";
+}
+
+TEST(PilotSeat, LensesAreCleanWhileTheirEffectsAreOff) {
+    GameOptions options = Duel();
+    options.Weather = "rain";
+    ScriptedGame game(options);
+    game.Step();
+    PlayerLenses lenses(game.Options, game.Settings);
+    const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
+    for (const LensEffects effects : {LensEffects::Off, LensEffects::Full, LensEffects::Off}) {
+        game.Settings.Options.Camera.LensEffects = static_cast<int>(effects);
+        for (int i = 0; i < 60; ++i) lenses.Step(step, game.Round.You, game.Round.Field, {}, 256);
+        EXPECT_EQ(lenses.ViewLens()->Drops.empty(), effects == LensEffects::Off);
+    }
+}
+
 TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     GameOptions options = Duel();
     options.CockpitView = true;
