@@ -227,7 +227,7 @@ void CheckPicking(Checker& checker) {
     std::vector<RoutePoint>& points = plan.EnsureTeam(0).Points;
     points.clear();
     BriefingScreen screen;
-    screen.Open(BriefingMode::Briefing, {}, &plan, {});
+    screen.BuildMap(BriefingMode::Briefing, {}, &plan, {});
     screen.Place = BriefingScreen::Layout::Monitor;
     screen.Rect = {512, 180, 512 + 896, 180 + 430};
 

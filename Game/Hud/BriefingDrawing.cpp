@@ -1,7 +1,6 @@
 #include "Hud/BriefingScreen.h"
 
 #include "Mech/MechMath.h"
-#include "Missions/MissionText.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -87,17 +86,15 @@ public:
             m_List.AddRect(low, high, Colour(0xFF3C3C), 0, 0, 2);
             AddLabel({"OBJECTIVE", at, 4, Colour(0xFF3C3C), kObjectives});
             break;
-        case MapObjectKind::EnemyUnit: {
-            const ImU32 colour = Colour(object.Side.empty() ? 0xFF5050 : 0xF0B43C, 230);
-            const std::string note = object.Side.empty() ? "intel" : object.Side;
-            m_List.AddTriangleFilled({at.x, at.y - 7}, {at.x - 6, at.y + 5}, {at.x + 6, at.y + 5}, colour);
-            AddLabel({PlaceName(object.Name) + (m_Map.Mode == BriefingMode::Briefing ? " (" + note + ")" : ""), at, 7,
-                      colour, kUnits});
+        case MapObjectKind::EnemyUnit:
+            m_List.AddTriangleFilled({at.x, at.y - 7}, {at.x - 6, at.y + 5}, {at.x + 6, at.y + 5},
+                                     Colour(0xFF5050, 230));
+            AddLabel({object.Name + (m_Map.Mode == BriefingMode::Briefing ? " (intel)" : ""), at, 7,
+                      Colour(0xFF5050, 230), kUnits});
             break;
-        }
         case MapObjectKind::Marker:
             m_List.AddCircle(at, 6.5f, Colour(0x50DCFF, 230), 11, 2);
-            AddLabel({PlaceName(object.Name), at, 8, Colour(0x50DCFF, 230), kMarkers});
+            AddLabel({object.Name, at, 8, Colour(0x50DCFF, 230), kMarkers});
             break;
         case MapObjectKind::Trigger:
             m_List.AddRect(low, high, Colour(0xE6D228, 160), 0, 0, 1.5f);
@@ -105,7 +102,8 @@ public:
             break;
         case MapObjectKind::Spawn:
             m_List.AddCircle(at, 5.5f, Colour(0x4FC3F7, 230), 11, 2);
-            AddLabel({SpawnLabel(object), at, 7, Colour(0x4FC3F7, 230), kSpawns});
+            AddLabel({object.Name.starts_with("Wingman") ? "Wingman spawn" : "Spawn", at, 7, Colour(0x4FC3F7, 230),
+                      kSpawns});
             break;
         case MapObjectKind::TargetDummy:
             m_List.AddCircle(at, 4.5f, Colour(0xAA3C32, 200), 9, 1.5f);
@@ -278,13 +276,6 @@ private:
         return {point.X, point.Y};
     }
 
-    /// In play everybody bears his name where he is now.
-    const char* SpawnLabel(const BriefingMapObject& object) const {
-        const bool isBriefing = m_Map.Mode == BriefingMode::Briefing;
-        if (object.Name.starts_with("Wingman")) return isBriefing ? "Wingman" : "";
-        return isBriefing ? "You" : "Start";
-    }
-
     float GridSpacing() const { return m_Map.CellSize() / m_Canvas.MetresPerPixel < 8 ? 100 : m_Map.CellSize(); }
 
     static ImU32 ColourOf(const MapSighting& sighting) {
@@ -358,8 +349,10 @@ void BriefingScreen::DrawMap(const MapCanvas& canvas, std::span<const MapSightin
     std::string title = Title;
     if (m_Density > 0.005f) title += fmt::format("{}HALVORNE {:.0f}%", title.empty() ? "" : "   ", m_Density * 100);
     const float below = painter.DrawNote(canvas.Top + 6, Colour(0xC8BEFF, 230), title);
-    painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
-    if (IsMonitor() && CanLaunch()) painter.DrawHelp();
+    if (IsMonitor()) {
+        painter.DrawNote(canvas.Top + 6 + below, Colour(0xB4BECD), Map.Status);
+        if (CanLaunch()) painter.DrawHelp();
+    }
     painter.EndOverlay();
     painter.DrawLabels();
 }

@@ -12,12 +12,11 @@ using Engine::WrappedText;
 
 namespace {
 
-const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1},
-    kGreen{0.55f, 0.9f, 0.6f, 1};
+const ImVec4 kRed{1, 0.35f, 0.3f, 1}, kGreyBlue{0.7f, 0.74f, 0.8f, 1}, kAmber{1, 0.7f, 0.28f, 1};
 constexpr ImGuiWindowFlags kWindow = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
                                      ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoSavedSettings |
                                      ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoNavInputs;
-constexpr float kPanelWidth = 470;
+constexpr float kPanelWidth = 470, kOrdersHeight = 70;
 
 const char* const kMovementItems[]{"Keep", "Slow >ATTACK", "Slow >AVOID", "Fast >ATTACK", "Fast >AVOID"};
 const char* const kBattleItems[]{"-", "A", "B", "C", "D"};
@@ -133,8 +132,8 @@ void DrawFrame(const ScreenBox& box) {
 
 } // namespace
 
-void BriefingScreen::Open(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan,
-                          const KyrellBriefingTuning& tuning) {
+void BriefingScreen::BuildMap(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan,
+                              const KyrellBriefingTuning& tuning) {
     Map.Build(mode, std::move(objects), plan, tuning);
     IgnoreHeldButtons();
     m_Orders.fill(0);
@@ -201,6 +200,7 @@ void BriefingScreen::DrawWindow(const BriefingScreenInput& input, BriefingScreen
     PlaceWindow(framed ? Rect : ScreenBox{0, 0, display.x, display.y});
     ImGui::SetNextWindowBgAlpha(0.96f);
     ImGui::Begin("##BriefingMap", nullptr, kWindow);
+    ImGui::SetWindowFontScale(1); // a cockpit's screen may have had it before
     // Arrows, Space and the pad move the map's cursor, not from button to button.
     ImGui::BeginChild("##panel", {kPanelWidth, 0}, false, ImGuiWindowFlags_NoNavInputs);
     if (ImGui::IsWindowAppearing()) ImGui::SetScrollY(0); // not where the last mission's briefing was left
@@ -266,7 +266,8 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
     if (!Note.empty()) WrappedText(kAmber, Note);
     ImGui::Separator();
 
-    Text("OBJECTIVES"); // before the orders, which may be longer than the panel
+    DrawOrders();
+    Text("OBJECTIVES");
     if (!input.Objectives.empty()) {
         for (const ObjectiveProgress& objective : input.Objectives)
             WrappedText(kRed, fmt::format("{} {}",
@@ -277,8 +278,6 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
     } else if (Map.Plan) {
         for (const MissionObjective& objective : Map.Plan->Objectives) WrappedText(kRed, "- " + objective.Text);
     }
-    ImGui::Spacing();
-    DrawOrders();
     Text("TIMER  " + FormatClock(input.Timer));
     DrawDensity(input.Density);
     ImGui::Spacing();
@@ -287,15 +286,26 @@ void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenO
 
     if (CanLaunch()) {
         if (ImGui::Button("LAUNCH  (Enter / Menu)", {-1, 36})) output.Launch = true;
+        ImGui::SetWindowFontScale(0.8f); // the status line below stays in sight
         WrappedText(kGreyBlue, kHelp);
+        ImGui::SetWindowFontScale(1);
     } else if (ImGui::Button("CLOSE  (N / Esc / B)", {-1, 30})) {
         output.Close = true;
     }
+    if (!Map.Status.empty()) WrappedText(kGreyBlue, Map.Status);
 }
 
+/// In letters that let the whole text stand in the field.
 void BriefingScreen::FillOrders() {
-    const float scrollbar = ImGui::GetStyle().ScrollbarSize, padding = 2 * ImGui::GetStyle().FramePadding.x;
-    const std::string orders = BreakLines(Map.Plan->Orders, ImGui::GetContentRegionAvail().x - scrollbar - padding);
+    constexpr float kSmallest = 0.7f;
+    const ImGuiStyle& style = ImGui::GetStyle();
+    const float width = ImGui::GetContentRegionAvail().x - style.ScrollbarSize - 2 * style.FramePadding.x;
+    const float height = kOrdersHeight - 2 * style.FramePadding.y;
+    std::string orders;
+    for (m_OrdersLetters = 1;; m_OrdersLetters -= 0.02f) {
+        orders = BreakLines(Map.Plan->Orders, width / m_OrdersLetters);
+        if (m_OrdersLetters * ImGui::CalcTextSize(orders.c_str()).y <= height || m_OrdersLetters <= kSmallest) break;
+    }
     // Cut at a character's border: half of one would spoil the text that is written back.
     std::size_t length = std::min(orders.size(), m_Orders.size() - 1);
     while (length < orders.size() && length > 0 && (static_cast<unsigned char>(orders[length]) & 0xC0) == 0x80)
@@ -308,16 +318,15 @@ void BriefingScreen::DrawOrders() {
     Text("ORDERS");
     if (Map.IsEditable()) {
         if (m_Orders[0] == 0 && !ImGui::IsAnyItemActive()) FillOrders();
-        // As high as most orders need: half a line at the bottom looks like the end.
-        const float text = ImGui::CalcTextSize(m_Orders.data()).y + 2 * ImGui::GetStyle().FramePadding.y;
-        const float height = std::clamp(text, 70.0f, 110.0f);
         int typedBreaks = 0;
-        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, height},
+        ImGui::SetWindowFontScale(m_OrdersLetters);
+        if (ImGui::InputTextMultiline("##orders", m_Orders.data(), m_Orders.size(), {-1, kOrdersHeight},
                                       ImGuiInputTextFlags_CallbackCharFilter | ImGuiInputTextFlags_CallbackEdit,
                                       KeepTypedBreaks, &typedBreaks)) {
             Map.Plan->Orders = JoinLines(m_Orders.data());
             Map.PlanChanged = true;
         }
+        ImGui::SetWindowFontScale(1);
     } else if (Map.Plan) {
         WrappedText(ImGui::GetStyleColorVec4(ImGuiCol_Text), Map.Plan->Orders);
     }
@@ -338,10 +347,10 @@ void BriefingScreen::DrawTeams(BriefingScreenOutput& output) {
     if (!team) return;
     ImGui::SetNextItemWidth(200);
     if (ImGui::BeginCombo("Team", team->Name.c_str())) {
-        for (std::size_t i = 0; i < Map.Plan->Teams.size(); ++i) {
-            ImGui::PushID(static_cast<int>(i));
-            MissionPlanTeam& other = Map.Plan->Teams[i];
-            if (ImGui::Selectable(other.Name.c_str(), &other == team)) Map.SelectTeam(static_cast<int>(i));
+        for (int i = 0; i < Map.CountTeams(); ++i) {
+            ImGui::PushID(i);
+            const MissionPlanTeam& other = Map.Plan->TeamAt(i);
+            if (ImGui::Selectable(other.Name.c_str(), &other == team)) Map.SelectTeam(i);
             ImGui::PopID();
         }
         ImGui::EndCombo();
@@ -418,11 +427,7 @@ void BriefingScreen::DrawDebrief(const BriefingScreenInput& input, BriefingScree
         const bool isRank = line.starts_with("RANK");
         if (isRank || line.starts_with("TOTAL")) ImGui::Separator();
         if (isRank) ImGui::SetWindowFontScale(1.6f);
-        const bool isWon = line.starts_with(MissionEndText(MissionEnd::Complete));
-        ColumnsText(isWon                                    ? kGreen
-                    : i == 0 || line.starts_with("[failed]") ? kRed
-                                                             : ImGui::GetStyleColorVec4(ImGuiCol_Text),
-                    line);
+        ColumnsText(i == 0 || line.starts_with("[failed]") ? kRed : ImGui::GetStyleColorVec4(ImGuiCol_Text), line);
         if (isRank) ImGui::SetWindowFontScale(1);
     }
     ImGui::Spacing();

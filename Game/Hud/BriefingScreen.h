@@ -65,7 +65,7 @@ struct BriefingScreenInput {
 
 /// The windows of a mission's briefing, map and debrief.
 ///
-///     screen.Open(BriefingMode::Briefing, CollectMapObjects(scene, zones), &plan, tuning);
+///     screen.BuildMap(BriefingMode::Briefing, std::move(objects), &plan, tuning);
 ///     const BriefingScreenOutput asked = screen.Draw(input); // every frame
 ///     if (asked.Launch) ...
 class BriefingScreen {
@@ -76,7 +76,7 @@ public:
         Framed   ///< The full layout inside a frame of its own.
     };
 
-    void Open(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan, const KyrellBriefingTuning& tuning);
+    void BuildMap(BriefingMode mode, BriefingMapObjects objects, MissionPlan* plan, const KyrellBriefingTuning& tuning);
     void Close() { Map.Close(); }
     bool IsOpen() const { return Map.IsOpen(); }
     /// After another screen: what the player still holds from there does nothing here.
@@ -122,6 +122,7 @@ private:
     MapCanvas m_LastCanvas;
     float m_Density = 0;
     std::array<char, 1024> m_Orders{}; ///< While they are edited, broken into lines.
+    float m_OrdersLetters = 1;         ///< As a share of the panel's.
     std::uint32_t m_PreviousButtons = 0;
 
     // The launch button: a short press launches on release, a long one at once and with the short startup.

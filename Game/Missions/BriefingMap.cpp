@@ -48,8 +48,7 @@ MapObjectKind ClassifyMapObject(const BriefingMapObject& object) {
     return object.Solid ? MapObjectKind::Obstacle : MapObjectKind::Other;
 }
 
-BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones, bool withIntel) {
-    BriefingMapObjects map;
+void AddSceneTreeToMap(const Engine::Scene& scene, bool withIntel, BriefingMapObjects& map) {
     scene.Walk(scene.FirstRoot(), [&](Engine::Entity entity) {
         const std::string& name = scene.Get(entity).Name;
         const Engine::Transform place = Engine::TransformFromMatrix(scene.GetWorldMatrix(entity));
@@ -72,6 +71,9 @@ BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const
         }
         map.Objects.push_back(std::move(object));
     });
+}
+
+void AddTriggerZonesToMap(std::span<const TriggerZone> zones, BriefingMapObjects& map) {
     for (const TriggerZone& zone : zones) {
         if (!zone.FromScript) continue; // the map's own are things of the scene
         const DirectX::XMFLOAT3 half =
@@ -81,7 +83,6 @@ BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const
                                .Size = {2 * half.x, 2 * half.y, 2 * half.z},
                                .Yaw = zone.Yaw});
     }
-    return map;
 }
 
 DirectX::XMFLOAT3 SnapToCell(const DirectX::XMFLOAT3& point, float cell) {
@@ -195,8 +196,12 @@ void BriefingMap::CycleCode(int RoutePoint::*code, int count) {
     PlanChanged = true;
 }
 
+int BriefingMap::CountTeams() const {
+    return Plan && !OnlyOwnTeam ? std::max(static_cast<int>(Plan->Teams.size()), 1) : 1;
+}
+
 void BriefingMap::SelectTeam(int team) {
-    const int count = Plan ? std::max(static_cast<int>(Plan->Teams.size()), 1) : 1;
+    const int count = CountTeams();
     Team = (team % count + count) % count;
     Selected = -1;
 }

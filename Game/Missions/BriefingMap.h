@@ -21,7 +21,6 @@ struct BriefingMapObject {
     float Yaw = 0;
     DirectX::XMFLOAT4 Colour{0.5f, 0.5f, 0.5f, 1};
     bool Solid = false; ///< No team can be sent there.
-    std::string Side;   ///< Whose a unit is that the player's side doesn't fight: "ours" or "neutral".
 
     /// The footprint along the map's axes: things that stand across are turned, others drawn straight.
     DirectX::XMFLOAT2 Footprint() const;
@@ -45,8 +44,10 @@ struct BriefingMapObjects {
     std::vector<BriefingMapObject> Objects;
     float MapSize = 1000; ///< The map is a square about the origin.
 };
-/// What the map shows of a scene, and the zones that a script added to it. World matrices must be up to date.
-BriefingMapObjects CollectMapObjects(const Engine::Scene& scene, std::span<const TriggerZone> zones, bool withIntel);
+/// What the map shows of a scene, whose world matrices must be up to date.
+void AddSceneTreeToMap(const Engine::Scene& scene, bool withIntel, BriefingMapObjects& map);
+/// The zones that a script added to the scene.
+void AddTriggerZonesToMap(std::span<const TriggerZone> zones, BriefingMapObjects& map);
 
 /// The centre of the cell that holds the point.
 DirectX::XMFLOAT3 SnapToCell(const DirectX::XMFLOAT3& point, float cell);
@@ -62,7 +63,7 @@ enum class BriefingMode : std::int32_t {
 /// The map on which a mission is planned: what lies on it, where one looks, and the points that the teams are sent to.
 /// It changes the plan in place and says in Status what it did, or why not.
 ///
-///     map.Build(BriefingMode::Briefing, CollectMapObjects(scene, triggers.Zones(), true), plan, tuning);
+///     map.Build(BriefingMode::Briefing, std::move(objects), plan, tuning);
 ///     map.PlacePoint(ground);
 ///     map.CycleMovementCode();
 class BriefingMap {
@@ -88,6 +89,8 @@ public:
 
     float CellSize() const { return std::max(1.0f, Tuning.GridMeters); }
     int PointLimit() const;
+    /// Whose points are the player's to set: the first ones of the plan.
+    int CountTeams() const;
     /// The team that is edited, held within the plan's; null without one.
     MissionPlanTeam* EditedTeam() const;
     RoutePoint* SelectedPoint() const;
@@ -97,6 +100,7 @@ public:
     float MapSize = 1000;
     MissionPlan* Plan = nullptr; ///< Not owned.
     KyrellBriefingTuning Tuning;
+    bool OnlyOwnTeam = false; ///< The others' points aren't the player's to set.
     int Team = 0;
     int Selected = -1;    ///< Of the team's points.
     float ViewSpan = 600; ///< Metres from the picture's top to its bottom.

@@ -75,23 +75,22 @@ void MissionRun::LoadPlan(const std::string& map) {
     std::erase_if(Plan.Objectives,
                   [](const MissionObjective& objective) { return objective.Kind == MissionGoal::Course; });
     if (Plan.Objectives.empty()) Plan.Objectives = fresh.Objectives;
-    m_OwnOrders = Plan.Orders;
-    m_OwnObjectives = Plan.Objectives;
-    m_OwnHalvorne = Plan.Halvorne;
-    m_OwnRoute.clear();
 
     const CourseRun& course = m_Rooms.Course;
     m_Filled = FillPlan || course.IsActive();
-    if (FillPlan)
+    m_Own = Plan;
+    if (FillPlan) {
+        for (std::size_t i = 1; i < Plan.Teams.size(); ++i) Plan.Teams[i].Points.clear(); // a story has its own enemy
         FillPlan(Plan);
-    else if (course.IsActive())
+    } else if (course.IsActive()) {
         CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
+    }
     m_GivenHalvorne = Plan.Halvorne;
     // A route that nobody drew would take the wingmen away from a pilot whose times count on them, and before the guns
     // of an enemy at whom they mustn't fire.
     const bool stayTogether = FillPlan ? WingmenHoldFire : course.IsActive();
-    if (std::vector<RoutePoint>& route = Plan.EnsureTeam(0).Points; stayTogether && route == fresh.TeamAt(0).Points)
-        m_OwnRoute = std::exchange(route, {});
+    const bool drewNone = Plan.TeamAt(0).Points == fresh.TeamAt(0).Points;
+    (stayTogether && drewNone ? Plan : m_Own).EnsureTeam(0).Points.clear();
 }
 
 float MissionRun::MissionMinutes() const {
@@ -165,10 +164,12 @@ void MissionRun::EndMission() {
 bool MissionRun::SavePlan() {
     MissionPlan plan = Plan;
     if (m_Filled) {
-        plan.Orders = m_OwnOrders;
-        plan.Objectives = m_OwnObjectives;
-        if (plan.Halvorne == m_GivenHalvorne) plan.Halvorne = m_OwnHalvorne;
-        if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_OwnRoute;
+        plan.Orders = m_Own.Orders;
+        plan.Objectives = m_Own.Objectives;
+        if (plan.Halvorne == m_GivenHalvorne) plan.Halvorne = m_Own.Halvorne;
+        if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_Own.TeamAt(0).Points;
+        for (std::size_t i = 1; FillPlan && i < plan.Teams.size(); ++i)
+            plan.Teams[i].Points = m_Own.TeamAt(static_cast<int>(i)).Points;
     }
     return SaveMissionPlan(plan, MissionPlanPath(plan.Map));
 }
@@ -196,11 +197,10 @@ bool MissionRun::AllowsFire() const {
 
 MissionRun::BriefingText MissionRun::WriteBriefing() const {
     BriefingText text;
-    // The screen may have no room for the last lines, and orders are long.
+    text.Orders.push_back("BRIEFING  " + Plan.Orders);
+    for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
     if (const std::string course = CourseStatusLine(m_Rooms.Course.Runner); !course.empty())
         text.Orders.push_back("- " + course);
-    for (const MissionObjective& objective : Plan.Objectives) text.Orders.push_back("- " + objective.Text);
-    text.Orders.push_back("BRIEFING  " + Plan.Orders);
 
     const WeatherPreset& weather = m_Rooms.Field.Weather.Preset();
     text.Conditions = {

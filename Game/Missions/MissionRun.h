@@ -113,10 +113,7 @@ private:
     int m_RoutePoint = -1;     ///< The last that they reached.
     std::optional<BriefingMode> m_MapRequest;
 
-    // What the plan's file keeps while a campaign or a course fills the plan.
-    bool m_Filled = false;
-    std::string m_OwnOrders;
-    std::vector<MissionObjective> m_OwnObjectives;
-    std::vector<RoutePoint> m_OwnRoute; ///< Empty when the plan still has it.
-    float m_OwnHalvorne = -1, m_GivenHalvorne = -1;
+    bool m_Filled = false;      ///< By a campaign or a course.
+    MissionPlan m_Own;          ///< What the plan's file keeps meanwhile. Without a route when the plan still has it.
+    float m_GivenHalvorne = -1; ///< By the mission: the file keeps its own, unless the player chose another.
 };

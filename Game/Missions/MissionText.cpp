@@ -30,14 +30,6 @@ std::string MapName(std::string_view file) {
     return name;
 }
 
-std::string PlaceName(std::string_view entity) {
-    for (const std::string_view function : {"Marker ", "Enemy mech "})
-        if (entity.starts_with(function)) entity.remove_prefix(function.size());
-    entity = entity.substr(0, entity.find_first_of("(["));
-    while (entity.ends_with(' ')) entity.remove_suffix(1);
-    return std::string(entity);
-}
-
 float JsonNumberOr(const Engine::JsonValue& object, std::string_view key, float otherwise) {
     return Engine::JsonMember(object, key).AsFloat(otherwise);
 }

@@ -16,9 +16,6 @@ int RoundPoints(float points);
 
 /// What players call the map of a file: "Lantern Hill" for LanternHill.
 std::string MapName(std::string_view file);
-/// What they call a place of a map, which bears its function in its name: "Seal Rock" for "Marker Seal Rock", "Turret
-/// 2" for "Turret 2 (360) [corvane]".
-std::string PlaceName(std::string_view entity);
 
 // Members of a file's objects, with a default for what is missing or of another type.
 float JsonNumberOr(const Engine::JsonValue& object, std::string_view key, float otherwise);

@@ -131,32 +131,54 @@ std::size_t FitLine(std::string_view text, std::size_t characters) {
     }
 }
 
+/// A row of the panel, with its colour.
+using TextRow = std::pair<std::string_view, const char*>;
+
+std::vector<TextRow> BreakIntoRows(std::span<const std::string> lines, float characters) {
+    std::vector<TextRow> rows;
+    for (const std::string& line : lines) {
+        std::string_view rest = line;
+        do {
+            const std::size_t cut = FitLine(rest, static_cast<std::size_t>(std::max(8.0f, characters)));
+            rows.emplace_back(rest.substr(0, cut), line.starts_with("- ") ? "danger" : "text");
+            rest.remove_prefix(cut);
+            if (rest.starts_with(' ') || rest.starts_with('\n')) rest.remove_prefix(1);
+        } while (!rest.empty());
+    }
+    return rows;
+}
+
 } // namespace
 
 void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_view title,
                            std::span<const std::string> lines, std::string_view subtitle) {
     const auto [x, y, w, h] = canvas;
-    const float u = std::min(h / 170, w / 300), f = std::clamp(12 * u, 9.0f, 17.0f), m = 6 * u;
+    const float u = std::min(h / 170, w / 300), m = 6 * u, bottom = y + h - 1.8f * u;
     draw.List().FillRect(canvas, kScreenBackground);
-    float top = y + m / 2;
-    draw.DrawText(title, x + m, top, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
-    top += 1.45f * f;
-    if (!subtitle.empty()) {
-        draw.DrawText(subtitle, x + m, top, f, draw.Named("warn"));
-        top += 1.3f * f;
-    }
 
-    const auto most = static_cast<std::size_t>(std::max(8.0f, (w - 2 * m) / (0.55f * f)));
-    for (const std::string& line : lines) {
-        const Color color = draw.Named(line.starts_with("- ") ? "danger" : "text");
-        std::string_view rest = line;
-        do {
-            const std::size_t cut = FitLine(rest, most);
-            if (top + 1.25f * f > y + h - 1.8f * u) return;
-            draw.DrawText(rest.substr(0, cut), x + m, top, f, color);
-            top += 1.25f * f;
-            rest.remove_prefix(cut);
-            if (rest.starts_with(' ') || rest.starts_with('\n')) rest.remove_prefix(1);
-        } while (!rest.empty());
+    // All lines stand on the panel. Where they are many, letters get smaller, then the subtitle stands beside the
+    // title, and at last the rows close up.
+    constexpr float kSmallest = 9, kSpacing = 1.25f;
+    float f = std::clamp(12 * u, kSmallest, 17.0f), top = 0;
+    std::vector<TextRow> rows;
+    const auto fits = [&](bool oneHeading) {
+        top = y + m / 2 + (subtitle.empty() || oneHeading ? 1.45f : 2.75f) * f;
+        return top + kSpacing * f * static_cast<float>(rows.size()) <= bottom;
+    };
+    for (;; f = std::max(f - 1, kSmallest)) {
+        rows = BreakIntoRows(lines, (w - 2 * m) / (0.55f * f));
+        if (fits(false) || f <= kSmallest) break;
+    }
+    const bool oneHeading = !fits(false);
+    const float step = fits(oneHeading) ? kSpacing * f : std::max((bottom - top) / static_cast<float>(rows.size()), f);
+
+    const float titleWidth =
+        draw.DrawText(title, x + m, y + m / 2, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
+    draw.DrawText(subtitle, x + m + (oneHeading ? titleWidth + f : 0), y + m / 2 + (oneHeading ? 0 : 1.45f * f), f,
+                  draw.Named("warn"));
+    for (const auto& [text, color] : rows) {
+        if (top + step > bottom + 0.5f) return;
+        draw.DrawText(text, x + m, top, f, draw.Named(color));
+        top += step;
     }
 }

@@ -1,7 +1,6 @@
 #include "Screens/MissionBriefing.h"
 
 #include "Core/Files.h"
-#include "Factions/FactionTag.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/MissionText.h"
 #include "Missions/Sortie.h"
@@ -36,11 +35,6 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
     return sightings;
 }
 
-/// Nothing for the enemy's.
-std::string_view SideOnMap(Relation relation) {
-    return relation == Relation::Allied ? "ours" : relation == Relation::Neutral ? "neutral" : "";
-}
-
 } // namespace
 
 void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
@@ -50,19 +44,18 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     const bool plans = mode == BriefingMode::Briefing;
     if (plans && mission.Start.Options.CockpitView && !seat.View.InCockpit()) seat.View.Chase.ToggleView();
 
-    BriefingMapObjects objects = CollectMapObjects(sortie.Field.World.Scene, course.Triggers.Zones(), plans);
-    for (BriefingMapObject& object : objects.Objects)
-        if (const std::string faction = FactionTagOf(object.Name); !faction.empty())
-            object.Side = SideOnMap(sortie.Sides.Between(sortie.Sides.Current.Player, faction));
+    BriefingMapObjects objects;
+    AddSceneTreeToMap(sortie.Field.World.Scene, plans, objects);
+    AddTriggerZonesToMap(course.Triggers.Zones(), objects);
     // An enemy whom no marker of the map brought is known, too.
-    const auto isEnemy = [](const BriefingMapObject& object) {
-        return ClassifyMapObject(object) == MapObjectKind::EnemyUnit && object.Side.empty();
-    };
-    if (plans && std::ranges::none_of(objects.Objects, isEnemy))
+    const std::string enemy = "Enemy mech ";
+    if (plans && std::ranges::none_of(objects.Objects,
+                                      [&](const BriefingMapObject& object) { return object.Name.starts_with(enemy); }))
         for (const EnemyMech* mech : sortie.Enemies.Mechs())
-            objects.Objects.push_back({.Name = "Enemy mech " + mech->Controller.State().Class.Name,
-                                       .Position = mech->Controller.State().Position});
-    m_Screen.Open(mode, std::move(objects), &mission.Plan, mission.Tuning);
+            objects.Objects.push_back(
+                {.Name = enemy + mech->Controller.State().Class.Name, .Position = mech->Controller.State().Position});
+    m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
+    m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;
     const std::string& fate = sortie.You.Fate;
     m_Screen.Title = MapName(sortie.Field.MapStem());
     m_Screen.Note = mode == BriefingMode::Debrief && !fate.empty() ? fate : CourseStatusLine(course.Runner);

@@ -65,6 +65,24 @@ TEST(CampaignPlayTest, NobodyFellsAWholeLightWithOneHitInTheFirstMissions) {
     }
 }
 
+TEST(CampaignPlayTest, OnlyTheOwnTeamIsSentAbout) {
+    MissionPlan plan{.Map = "ProvingGround"};
+    plan.EnsureTeam(1).Points = {{.Position = {300, 0, 300}}};
+    const std::filesystem::path file = MissionPlanPath(plan.Map);
+    ASSERT_TRUE(SaveMissionPlan(plan, file));
+    CampaignGame game(1);
+    EXPECT_FALSE(game.Round.Mission.EnemyRoute.IsActive()) << "as drawn for free play";
+    EXPECT_EQ(LoadMissionPlan(file)->TeamAt(1), plan.TeamAt(1)) << "which keeps it";
+
+    BriefingMap map;
+    map.Build(BriefingMode::Briefing, {}, &plan, {});
+    for (const bool story : {false, true}) {
+        map.OnlyOwnTeam = story;
+        map.SelectTeam(1);
+        EXPECT_EQ(map.EditedTeam() == &plan.Teams[1], !story);
+    }
+}
+
 TEST(CampaignPlayTest, TheFirstLockOfTheFirstMissionIsItsObjective) {
     CampaignGame game(1);
     const KyrellLockState& lock = game.Round.You.Targeting.Lock;

@@ -99,12 +99,7 @@ TEST(BriefingMapTest, ChangesNothingDuringPlay) {
     EXPECT_TRUE(plan.Teams[0].Points.empty());
 }
 
-TEST(MissionText, PlayersReadPlacesNotFiles) {
+TEST(MissionText, PlayersReadNamesOfMapsNotFiles) {
     EXPECT_EQ(MapName("LanternHillSnow"), "Lantern Hill Snow");
     EXPECT_EQ(MapName("My Map 2"), "My Map 2");
-    for (const auto& [entity, name] : {std::pair{"Marker Seal Rock", "Seal Rock"},
-                                       {"Turret 2 (360) [corvane]", "Turret 2"},
-                                       {"Enemy mech Light 1 [corvane]", "Light 1"},
-                                       {"Repair station Gatehouse", "Repair station Gatehouse"}})
-        EXPECT_EQ(PlaceName(entity), name);
 }

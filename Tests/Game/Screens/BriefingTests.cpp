@@ -21,7 +21,7 @@ struct BriefingTest : testing::Test {
         int width = 0, height = 0;
         io.Fonts->GetTexDataAsAlpha8(&pixels, &width, &height);
         Plan.EnsureTeam(0);
-        Screen.Open(BriefingMode::Briefing, {{}, 1000}, &Plan, {.MaxOperationPoints = 4});
+        Screen.BuildMap(BriefingMode::Briefing, {{}, 1000}, &Plan, {.MaxOperationPoints = 4});
     }
     ~BriefingTest() override { ImGui::DestroyContext(); }
 
@@ -80,6 +80,18 @@ TEST_F(BriefingTest, OrdersKeepTheLineBreaksOfThePlayer) {
     io.AddInputCharactersUTF8("Two walkers. \nBoth told.");
     Hold(0);
     EXPECT_EQ(Plan.Orders, "Two walkers.\nBoth told.");
+}
+
+TEST_F(BriefingTest, LettersAreAsLargeAsEverAfterACockpitsScreen) {
+    const auto letters = [&](BriefingScreen::Layout place) {
+        Screen.Place = place;
+        Hold(0);
+        return ImGui::FindWindowByName("##BriefingMap")->CalcFontSize();
+    };
+    const float usual = letters(BriefingScreen::Layout::Full);
+    Screen.Rect = {300, 100, 900, 400};
+    EXPECT_LT(letters(BriefingScreen::Layout::Monitor), usual);
+    EXPECT_EQ(letters(BriefingScreen::Layout::Full), usual);
 }
 
 TEST_F(BriefingTest, TheEnterThatEndsAnEditLaunchesNothing) {
@@ -145,7 +157,7 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     stage.Play(0.1f);
     mission.Plan.EnsureTeam(0).Points = {{.Position = {0, 0, 0}}, {.Position = {40, 0, 40}}, {.Position = {80, 0, 0}}};
     open(BriefingMode::Briefing);
-    expect({"LAUNCH", "3/8", "You", "123"});
+    expect({"LAUNCH", "3/8", "Spawn", "123"});
     EXPECT_NE(TeamColour(0), TeamColour(1));
     ImGui::ActivateItem(ImGui::FindWindowByName("##BriefingMap")->GetID("Save"));
     stage.Draw();
@@ -161,7 +173,7 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     mission.State.Progress.front().Done = true;
     mission.State.TimeLeft = 100;
     open(BriefingMode::Map);
-    expect({"[done]", "You", "Wingman 1", "Start", "TIMER 01:40"});
+    expect({"[done]", "You", "Wingman 1", "Spawn", "TIMER 01:40"});
     open(BriefingMode::Debrief);
     expect({"DEBRIEF", "[done]", "RANK"});
 }
