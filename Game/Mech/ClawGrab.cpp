@@ -140,7 +140,10 @@ bool ClawGrab::IsWalledOff(const MechState& grabber, const GrabTarget& target) c
     if (!Level) return false;
     const XMFLOAT3 from = MiddleOf(grabber);
     const XMFLOAT3 line = (target.Mech ? MiddleOf(target.Mech->State()) : target.Position) - from;
-    return Level->RayCast(from, line, Engine::Length(line), {.LayerMask = kLevelMask}) ||
+    const auto isOther = [&](Engine::ColliderId, const Engine::ColliderDesc& collider) {
+        return !target.Owner || collider.Owner != target.Owner;
+    };
+    return Level->RayCast(from, line, Engine::Length(line), {.LayerMask = kLevelMask, .Accept = isOther}) ||
            (target.Mech && !HasRoom(grabber, target, HoldPoint(grabber, target)));
 }
 

@@ -3,6 +3,7 @@
 #include "Mech/Hit.h"
 #include "Mech/WeaponDef.h"
 
+#include "Core/Entity.h"
 #include "Platform/Math/Storage.h"
 
 #include <cstdint>
@@ -46,7 +47,8 @@ struct GrabTarget {
     GrabKind Kind = GrabKind::Mech;
     MechController* Mech = nullptr; ///< Of a mech; not owned.
     bool Destroyed = false;
-    int Body = -1; ///< Of a prop, in the physics world.
+    int Body = -1;        ///< Of a prop, in the physics world.
+    Engine::Entity Owner; ///< Of a prop's colliders.
     DirectX::XMFLOAT3 Position;
     float Radius = 0;
     float Mass = 0; ///< Tonnes.

@@ -124,6 +124,7 @@ std::vector<GrabTarget> Battlefield::GrabTargets(int grabber) const {
         targets.push_back({.Id = kFirstPropId + static_cast<int>(i),
                            .Kind = GrabKind::Prop,
                            .Body = static_cast<int>(i),
+                           .Owner = World.Props[i],
                            .Position = bodies[i].Position,
                            .Radius = std::max({size.x, size.y, size.z}) * (isBall ? 1.0f : 0.5f),
                            .Mass = bodies[i].Mass / 1000});

@@ -273,8 +273,8 @@ void Application::StartUi() {
     if (const auto language = CommandLine::Value("--language=")) m_Ui->SelectLanguage(*language);
     const auto percent = [](const char* option, float smallest, float largest, float& value) {
         const auto text = CommandLine::Value(option);
-        if (const float number = text ? std::strtof(text->c_str(), nullptr) : 0; number > 0) // nor not-a-number
-            value = std::clamp(number / 100, smallest, largest);
+        const float number = text ? std::strtof(text->c_str(), nullptr) : std::nanf("");
+        if (!std::isnan(number)) value = std::clamp(number / 100, smallest, largest);
     };
     percent("--ui-scale=", 0.5f, 2, m_Ui->UserScale);
     percent("--ui-dpi=", 0.5f, 4, m_Ui->DpiScaleOverride);

@@ -36,8 +36,7 @@ PreviousSession DescribeEndedRun(SessionRecord& record) {
     return session;
 }
 
-// Removes the records of all ended runs of this product and keeps what the latest of them tells. A quiet run asks
-// nobody about a crash, and leaves the records to the player's next start.
+// Removes the records of all ended runs of this product and keeps what the latest of them tells.
 void ScanPreviousSessions() {
     SessionState& state = GetSessionState();
     std::vector<std::filesystem::path> files;
@@ -53,7 +52,7 @@ void ScanPreviousSessions() {
             state.Previous = DescribeEndedRun(record);
             state.HasPrevious = true;
         }
-        if (!IsQuietRun()) std::filesystem::remove(file, ignored);
+        std::filesystem::remove(file, ignored);
     }
 }
 

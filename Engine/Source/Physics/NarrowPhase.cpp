@@ -178,6 +178,7 @@ void PhysicsStep::FindStaticContacts(const ShapePose& shape, const Bounds& box, 
         const std::uint32_t layer = 1u << (desc.Layer & 31);
         if (!(layer & m_World.ColliderLayers & mask)) return;
         if (!desc.Shape.WorldBounds(desc.GetPose()).Overlaps(box)) return;
+        if (m_World.AcceptCollider && !m_World.AcceptCollider(desc)) return;
         ContactManifold manifolds[StaticManifolds::kMax];
         const int count = CollideWithCollider(shape, desc.Shape, desc.GetPose(), margin, manifolds);
         const ShapePose solid{desc.Shape.IsConvex() ? &desc.Shape : nullptr, desc.GetPose()};

@@ -29,8 +29,6 @@ void SceneColliders::Sync(const Scene& scene, CollisionWorld& world) {
         desc.Owner = owner;
         desc.UserData = scene.Get(owner).Id;
         if (!MakeCollider(colliders[i], scene.GetWorldMatrix(owner), scene.Find<MeshComponent>(owner), desc)) continue;
-        // What moves by itself must not run into its own collider.
-        if (desc.Layer == kLayerWorld && scene.Find<PhysicsBodyComponent>(owner)) desc.Layer = kLayerProps;
 
         auto found = m_Tracked.find(owner.Index);
         if (found != m_Tracked.end() && (found->second.Owner != owner || !HasSameForm(found->second.Desc, desc))) {

@@ -72,8 +72,7 @@ TEST_F(SessionTest, AFatalErrorIsKeptForTheNextStart) {
     });
     EXPECT_EQ(run.Record.at("state"), "error");
     EXPECT_EQ(run.Record.at("reason"), "Fatal error: two lines");
-    NextStart(true); // which can't offer the player to report it
-    EXPECT_THAT(NextStart(), HasSubstr("didn't end cleanly: Fatal error: two lines"));
+    EXPECT_THAT(NextStart(true), HasSubstr("didn't end cleanly: Fatal error: two lines"));
     EXPECT_THAT(NextStart(), testing::Not(HasSubstr("didn't end cleanly")));
 }
 

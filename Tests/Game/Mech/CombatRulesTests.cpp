@@ -319,9 +319,15 @@ TEST(ClawGrab, ThrowsMechsAndProps) {
     const GrabTarget prop[] = {{.Id = 1000,
                                 .Kind = GrabKind::Prop,
                                 .Body = static_cast<int>(crate),
+                                .Owner = {1, 1},
                                 .Position = {0, 1, 7},
                                 .Radius = 0.5f,
                                 .Mass = 0.15f}};
+    Engine::CollisionWorld level; // where the crate is solid, too
+    level.AddCollider({.Shape = Engine::CollisionShape::MakeBox({0.5f, 0.5f, 0.5f}),
+                       .Position = prop[0].Position,
+                       .Owner = prop[0].Owner});
+    claw.Level = &level;
     claw.Cooldown = 0;
     ASSERT_EQ(claw.TryGrab(grabber, prop, false), GrabResult::Grabbed);
     claw.Update(1 / 60.0f, grabber, prop, &physics, {});

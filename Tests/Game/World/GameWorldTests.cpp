@@ -248,7 +248,7 @@ TEST_F(GameWorldTest, ALooseCrateIsHitWhereItLies) {
     ASSERT_EQ(m_World.Props.size(), 1u);
     EXPECT_NEAR(m_World.Physics.Bodies()[0].Mass, 800, 0.1f);
     const auto top = [&](float x) {
-        const auto hit = m_World.Collision.RayCast({x, 10, 40}, {0, -1, 0}, 20);
+        const auto hit = m_World.Collision.RayCast({x, 10, 40}, {0, -1, 0}, 20, {.LayerMask = 1});
         return hit ? hit->Point.y : 0;
     };
     EXPECT_NEAR(top(10), 2, 0.1f);
