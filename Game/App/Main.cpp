@@ -10,7 +10,9 @@ namespace {
 
 void PrintHelp() {
     fmt::print("Tarvek starts without options. Most of them are for pictures, tests and quick ways into the game; "
-               "Assets/README.md shows the useful ones at work.\n\n{}\n"
+               "Assets/README.md shows the useful ones at work.\n"
+               "What a machine does by itself, such as --walk or --lock, it does in runs that nobody plays: with "
+               "--capture, --frames or a film.\n\n{}\n"
                "The engine's own, for the window, the picture, sound, input and the log:\n\n{}",
                DescribeGameOptions(), Engine::DescribeEngineOptions());
 }

@@ -1,5 +1,6 @@
 #include "Controls/ControlProfile.h"
 
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
 #include "Core/Files.h"
@@ -30,13 +31,8 @@ void ReadObject(const JsonValue& object, const char* key, JsonValue& value) {
 std::optional<ControlProfile> LoadControlProfile(const std::filesystem::path& file) {
     const std::string path = Engine::ToUtf8(file);
     std::string error = "can't open it";
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    std::optional<JsonValue> root;
-    if (text) {
-        error = "not an object";
-        root = JsonValue::Parse(*text, &error);
-    }
-    if (!root || !root->IsObject()) {
+    const std::optional<JsonValue> root = ReadJsonObject(file, error);
+    if (!root) {
         ErrorGame("{} is not a control profile: {}", path, error);
         return std::nullopt;
     }

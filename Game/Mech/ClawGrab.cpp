@@ -1,12 +1,11 @@
 #include "Mech/ClawGrab.h"
 
 #include "Mech/BodyGeometry.h"
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechController.h"
 #include "Mech/Melee.h"
 
-#include "Core/Files.h"
-#include "Core/Json.h"
 #include "Core/Paths.h"
 #include "Physics/CollisionWorld.h"
 #include "Physics/PhysicsWorld.h"
@@ -80,17 +79,13 @@ bool HasRoom(const MechState& grabber, const GrabTarget& target, const XMFLOAT3&
 
 std::optional<GrabDef> LoadGrabDef(std::string_view weaponName) {
     std::string error = "not found";
-    const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Weapons/{}.json", weaponName));
-    const std::optional<std::string> text = file.empty() ? std::nullopt : Engine::ReadFile(file);
-    if (text) {
-        const std::optional<Engine::JsonValue> root = Engine::JsonValue::Parse(*text, &error);
-        if (root && root->Find("grabReach")) {
-            GrabDef grab;
-            for (const auto& row : kGrabKeys) Engine::GetJsonFloat(*root, row.Key, grab.*row.Member);
-            return grab;
-        }
-        if (root) error = "no grab fields";
+    const auto root = ReadJsonObject(Engine::FindAssetPath(fmt::format("Weapons/{}.json", weaponName)), error);
+    if (root && root->Find("grabReach")) {
+        GrabDef grab;
+        for (const auto& row : kGrabKeys) Engine::GetJsonFloat(*root, row.Key, grab.*row.Member);
+        return grab;
     }
+    if (root) error = "no grab fields";
     ErrorGame("Grab: Assets/Weapons/{}.json: {}", weaponName, error);
     return std::nullopt;
 }

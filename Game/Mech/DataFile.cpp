@@ -8,6 +8,15 @@
 using DirectX::XMFLOAT3;
 using Engine::JsonValue;
 
+std::optional<JsonValue> ReadJsonObject(const std::filesystem::path& file, std::string& error) {
+    const std::optional<std::string> text = file.empty() ? std::nullopt : Engine::ReadFile(file);
+    if (!text) return std::nullopt;
+    error = "not an object";
+    std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
+    if (root && root->IsObject()) return root;
+    return std::nullopt;
+}
+
 DataFile ReadDataFile(const char* relative, std::string_view without) {
     DataFile file{Engine::FindAssetPath(relative), std::nullopt};
     if (file.Path.empty()) {
@@ -15,14 +24,8 @@ DataFile ReadDataFile(const char* relative, std::string_view without) {
         return file;
     }
     std::string error = "can't open it";
-    if (const std::optional<std::string> text = Engine::ReadFile(file.Path)) {
-        error = "not an object";
-        file.Root = JsonValue::Parse(*text, &error);
-    }
-    if (!file.Root || !file.Root->IsObject()) {
-        ErrorGame("Could not read {}: {}", Engine::ToUtf8(file.Path), error);
-        file.Root.reset();
-    }
+    file.Root = ReadJsonObject(file.Path, error);
+    if (!file.Root) ErrorGame("Could not read {}: {}", Engine::ToUtf8(file.Path), error);
     return file;
 }
 

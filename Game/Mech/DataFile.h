@@ -5,7 +5,12 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
+
+/// The object that a file holds. Without one the error says why; what it says of a file that can't be read is up to the
+/// caller, who sets it before.
+std::optional<Engine::JsonValue> ReadJsonObject(const std::filesystem::path& file, std::string& error);
 
 /// A data file that the game can do without.
 struct DataFile {

@@ -1,5 +1,6 @@
 #include "Mech/MechClass.h"
 
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
 #include "Core/Files.h"
@@ -111,16 +112,13 @@ constexpr int kMostCoolant = 100;            ///< Charges: the instruments show 
 
 std::optional<MechClass> LoadMechClass(const std::filesystem::path& file) {
     const std::string path = Engine::ToUtf8(file);
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    if (!text) {
-        ErrorGame("Could not read {}", path);
-        return std::nullopt;
-    }
-
-    std::string error = "not an object";
-    const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
-    if (!root || !root->IsObject()) {
-        ErrorGame("{} is not a mech class: {}", path, error);
+    std::string error;
+    const std::optional<JsonValue> root = ReadJsonObject(file, error);
+    if (!root) {
+        if (error.empty())
+            ErrorGame("Could not read {}", path);
+        else
+            ErrorGame("{} is not a mech class: {}", path, error);
         return std::nullopt;
     }
 

@@ -1,9 +1,9 @@
 #include "Mech/StartupStyle.h"
 
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
 #include "Core/Files.h"
-#include "Core/Json.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -114,11 +114,9 @@ std::optional<StartupStyle> ParseStartupStyle(const std::filesystem::path& file,
         ErrorGame("Could not read the startup style {}: {}", path, reason);
         return std::nullopt;
     };
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    if (!text) return fail("can't open it");
-    std::string error = "not an object";
-    const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
-    if (!root || !root->IsObject()) return fail(error);
+    std::string error = "can't open it";
+    const std::optional<JsonValue> root = ReadJsonObject(file, error);
+    if (!root) return fail(error);
 
     StartupStyle style = fallback;
     style.Id = Engine::ToUtf8(file.stem());

@@ -1,9 +1,9 @@
 #include "Mech/WeaponDef.h"
 
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 
-#include "Core/Files.h"
 #include "Core/Paths.h"
 
 #include <fmt/format.h>
@@ -114,16 +114,10 @@ void ParseWeaponDef(const JsonValue& object, WeaponDef& weapon) {
 
 std::optional<WeaponDef> LoadWeaponDef(std::string_view name) {
     std::string error = "not found";
-    const std::filesystem::path file = Engine::FindAssetPath(fmt::format("Weapons/{}.json", name));
-    const std::optional<std::string> text = file.empty() ? std::nullopt : Engine::ReadFile(file);
-    if (text) {
-        error.clear();
-        const std::optional<JsonValue> root = JsonValue::Parse(*text, &error);
-        if (root && root->IsObject()) {
-            WeaponDef weapon;
-            ParseWeaponDef(*root, weapon);
-            return weapon;
-        }
+    if (const auto root = ReadJsonObject(Engine::FindAssetPath(fmt::format("Weapons/{}.json", name)), error)) {
+        WeaponDef weapon;
+        ParseWeaponDef(*root, weapon);
+        return weapon;
     }
     ErrorGame("Weapon Assets/Weapons/{}.json: {}", name, error);
     return std::nullopt;

@@ -1,9 +1,8 @@
 #include "Menus/HangarData.h"
 
-#include "Core/Files.h"
-#include "Core/Json.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
+#include "Mech/DataFile.h"
 #include "Mech/GameLog.h"
 
 #include <algorithm>
@@ -17,17 +16,10 @@ constexpr const char* kFromStart = "From the start";
 
 std::optional<JsonValue> ReadHangarFile(const char* name) {
     const std::filesystem::path path = Engine::FindAssetPath(std::filesystem::path("Hangar") / name);
-    std::string reason = "not found";
-    if (!path.empty()) {
-        reason = "can't be read";
-        if (const std::optional<std::string> text = Engine::ReadFile(path)) {
-            reason.clear();
-            std::optional<JsonValue> json = JsonValue::Parse(*text, &reason);
-            if (json && json->IsObject()) return json;
-        }
-    }
-    ErrorGame("Hangar: Assets/Hangar/{}: {}", name, reason);
-    return std::nullopt;
+    std::string reason = path.empty() ? "not found" : "can't be read";
+    std::optional<JsonValue> json = ReadJsonObject(path, reason);
+    if (!json) ErrorGame("Hangar: Assets/Hangar/{}: {}", name, reason);
+    return json;
 }
 
 /// The list that the file is about.

@@ -13,23 +13,24 @@ namespace {
 
 constexpr int kNewestVersion = 1;
 
-std::optional<JsonValue> ReadJsonFile(const std::filesystem::path& path, std::string& error) {
-    if (const auto text = Engine::ReadFile(path)) return JsonValue::Parse(*text, &error);
+std::optional<CourseRecords> ParseRecords(const std::optional<std::string>& text, std::string& error) {
     error = "can't be read";
-    return std::nullopt;
+    const auto json = text ? JsonValue::Parse(*text, &error) : std::nullopt;
+    return json ? ReadCourseRecords(*json, &error) : std::nullopt;
 }
 
 } // namespace
 
 bool CourseRecords::Load(const std::filesystem::path& path) {
     std::string error;
-    auto json = ReadJsonFile(path, error);
-    if (!json && std::filesystem::exists(path)) {
+    auto records = ParseRecords(Engine::ReadFile(path), error);
+    if (!records && std::filesystem::exists(path)) {
         // Broken, but the file before it was kept.
-        if (const auto backup = Engine::ReadBackup(path)) json = JsonValue::Parse(*backup);
-        if (json) WarnGame("Course records: {} {}: taking {}.bak", Engine::ToUtf8(path), error, Engine::ToUtf8(path));
+        std::string ignored;
+        records = ParseRecords(Engine::ReadBackup(path), ignored);
+        if (records)
+            WarnGame("Course records: {} {}: taking {}.bak", Engine::ToUtf8(path), error, Engine::ToUtf8(path));
     }
-    auto records = json ? ReadCourseRecords(*json, &error) : std::nullopt;
     if (records)
         LogGame("Course records loaded: {} ({} courses)", Engine::ToUtf8(path), records->Courses.size());
     else
@@ -42,8 +43,8 @@ bool CourseRecords::Save(const std::filesystem::path& path) const {
     std::error_code ignored; // the write reports what matters
     std::filesystem::create_directories(path.parent_path(), ignored);
     std::string error;
-    const auto old = ReadJsonFile(path, error);
-    if (Engine::ReplacePlayerFile(path, WriteCourseRecords(*this).Dump(), old && ReadCourseRecords(*old), &error)) {
+    const bool wasReadable = ParseRecords(Engine::ReadFile(path), error).has_value();
+    if (Engine::ReplacePlayerFile(path, WriteCourseRecords(*this).Dump(), wasReadable, &error)) {
         LogGame("Course records saved: {}", Engine::ToUtf8(path));
         return true;
     }
@@ -106,9 +107,9 @@ std::optional<CourseRecords> ReadCourseRecords(const JsonValue& json, std::strin
     if (version && version->AsNumber(1) > kNewestVersion)
         return refuse(fmt::format("version {} is newer than {}", version->AsNumber(), kNewestVersion));
 
-    CourseRecords records;
     const JsonValue* courses = json.Find("courses");
-    if (!courses) return records;
+    if (!courses || !courses->IsObject()) return refuse("has no courses");
+    CourseRecords records;
     for (const auto& [name, entry] : courses->AsObject()) {
         CourseRecord& record = records.Courses[name];
         record.BestSeconds = JsonNumberOr(entry, "bestSeconds", 0);

@@ -15,6 +15,8 @@
 namespace {
 
 constexpr const char *kBroken = R"({"version": 1, "missi)", *kNewer = R"({"version": 99, "missions": {}})";
+constexpr const char* kDamaged[] = {kBroken, R"({"version": 1, "mission": {"first": {"done": true}}})",
+                                    R"({"version": 1, "missions": [{"done": true}], "courses": []})"};
 
 struct PlayerFilesTest : testing::Test {
     PlayerFilesTest() { std::filesystem::remove_all(Folder); }
@@ -40,15 +42,33 @@ TEST_F(PlayerFilesTest, ABrokenCampaignGoesOnFromItsBackup) {
     const CampaignProgress before = progress;
     progress.CountPlay("second");
     ASSERT_TRUE(progress.Save(file));
-    Write(file, kBroken);
+    for (const char* text : kDamaged) {
+        SCOPED_TRACE(text);
+        Write(file, text);
+        EXPECT_TRUE(progress.Load(file));
+        EXPECT_EQ(progress, before);
+        // A launched mission saves twice.
+        EXPECT_TRUE(progress.Save(file) && progress.Save(file));
+        EXPECT_TRUE(IsKept(file, text));
+        std::filesystem::remove(Folder / "Campaign.json.unread");
+        EXPECT_TRUE(progress.Load(file));
+        EXPECT_EQ(progress, before);
+    }
+}
 
-    EXPECT_TRUE(progress.Load(file));
-    EXPECT_EQ(progress, before);
-    // A launched mission saves twice.
-    EXPECT_TRUE(progress.Save(file) && progress.Save(file));
-    EXPECT_TRUE(IsKept(file, kBroken));
-    EXPECT_TRUE(progress.Load(file));
-    EXPECT_EQ(progress, before);
+TEST_F(PlayerFilesTest, BrokenCourseRecordsGoOnFromTheirBackup) {
+    const std::filesystem::path file = Folder / "Courses.json";
+    CourseRecords records;
+    records.Record("Yard", 60, 900, 1, true);
+    ASSERT_TRUE(records.Save(file) && records.Save(file));
+    const CourseRecords before = records;
+    for (const char* text : kDamaged) {
+        SCOPED_TRACE(text);
+        Write(file, text);
+        EXPECT_TRUE(records.Load(file));
+        EXPECT_EQ(records, before);
+        EXPECT_TRUE(records.Save(file) && records.Save(file));
+    }
 }
 
 TEST_F(PlayerFilesTest, WhatCannotBeReadStaysBesideTheNewFile) {
