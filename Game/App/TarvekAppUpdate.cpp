@@ -28,7 +28,7 @@ void TarvekApp::Update(float frameTime) {
         Hangar::FixExposure(render);
     else if (m_Stage.IsPlaying())
         m_Stage.Seat.View.AdjustExposure(render);
-    Engine::ApplyRenderOptions(render, *m_Renderer);
+    Engine::ApplyToRenderer(render, *m_Renderer);
     if (m_Recordings.Films(FilmKind::GameClip))
         if (const FilmOutcome outcome = m_Recordings.Clip.StepGameClip(m_Stage.Sortie.Enemies.SideHits); outcome.Done)
             return EndRun(outcome);

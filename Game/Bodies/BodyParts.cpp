@@ -23,7 +23,8 @@ XMMATRIX ArmFrame(const BodyFrames& frames, int section, float yaw) {
 
 } // namespace
 
-GreyboxPart& AddBodyPart(GreyboxParts& parts, Engine::MeshHandle mesh, FXMMATRIX world, const BodySurface& surface) {
+GreyboxPart& AddGreyboxMatrixPart(GreyboxParts& parts, Engine::MeshHandle mesh, FXMMATRIX world,
+                                  const BodySurface& surface) {
     GreyboxPart& part = AddGreyboxPart(parts);
     part.Mesh = static_cast<std::int32_t>(mesh);
     XMStoreFloat4x4(&part.World, world);
@@ -36,20 +37,20 @@ GreyboxPart& AddBodyPart(GreyboxParts& parts, Engine::MeshHandle mesh, FXMMATRIX
 
 void AddGreyboxBox(GreyboxParts& parts, FXMMATRIX parent, const XMFLOAT3& centre, const XMFLOAT3& size,
                    const BodySurface& surface) {
-    AddBodyPart(parts, Engine::kCubeMesh,
-                XMMatrixScaling(size.x, size.y, size.z) * XMMatrixTranslation(centre.x, centre.y, centre.z) * parent,
-                surface);
+    AddGreyboxMatrixPart(
+        parts, Engine::kCubeMesh,
+        XMMatrixScaling(size.x, size.y, size.z) * XMMatrixTranslation(centre.x, centre.y, centre.z) * parent, surface);
 }
 
 void AddPlate(GreyboxParts& parts, PlateShape shape, const XMFLOAT3& size, float unit, FXMMATRIX frame,
               const BodySurface& surface) {
     const Engine::MeshHandle mesh = PlateMesh(shape, size);
     if (mesh == Engine::kNoMesh) {
-        AddBodyPart(parts, Engine::kCubeMesh, XMMatrixScaling(size.x * unit, size.y * unit, size.z * unit) * frame,
-                    surface);
+        AddGreyboxMatrixPart(parts, Engine::kCubeMesh,
+                             XMMatrixScaling(size.x * unit, size.y * unit, size.z * unit) * frame, surface);
         return;
     }
-    AddBodyPart(parts, mesh, XMMatrixScaling(unit, unit, unit) * frame, surface).Texture = PlateTexture();
+    AddGreyboxMatrixPart(parts, mesh, XMMatrixScaling(unit, unit, unit) * frame, surface).Texture = PlateTexture();
 }
 
 bool IsWrecked(const MechHealth& health) {

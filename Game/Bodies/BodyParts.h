@@ -27,8 +27,8 @@ struct BodySurface {
 };
 
 /// Appends a part of any mesh; the built-in ones are 1 m across.
-GreyboxPart& AddBodyPart(GreyboxParts& parts, Engine::MeshHandle mesh, DirectX::FXMMATRIX world,
-                         const BodySurface& surface);
+GreyboxPart& AddGreyboxMatrixPart(GreyboxParts& parts, Engine::MeshHandle mesh, DirectX::FXMMATRIX world,
+                                  const BodySurface& surface);
 /// Appends a box of a size at a centre within the parent's frame.
 void AddGreyboxBox(GreyboxParts& parts, DirectX::FXMMATRIX parent, const DirectX::XMFLOAT3& centre,
                    const DirectX::XMFLOAT3& size, const BodySurface& surface);

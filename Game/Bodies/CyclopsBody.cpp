@@ -66,23 +66,25 @@ private:
         return shown;
     }
     /// A part of the model in a frame of its units; without the model, the ball or box that it fits into.
-    void Add(int section, Part id, FXMMATRIX frame, const BodySurface& surface) {
+    void AddCyclopsPart(int section, Part id, FXMMATRIX frame, const BodySurface& surface) {
         const BodySurface shown = Show(section, surface);
         if (const Engine::MeshHandle mesh = CyclopsMesh(id); mesh != Engine::kNoMesh) {
-            GreyboxPart& added = AddBodyPart(m_Parts, mesh, frame, shown);
+            GreyboxPart& added = AddGreyboxMatrixPart(m_Parts, mesh, frame, shown);
             if (surface.Emission == 0 && id < Part::ChinHoseLeft) added.Texture = PlateTexture();
             return;
         }
         const CyclopsPart& part = CachedCyclopsModel()[id];
         const XMFLOAT3 &low = part.BoundsMin, &high = part.BoundsMax;
-        AddBodyPart(m_Parts, part.Rounded ? Engine::kSphereMesh : Engine::kCubeMesh,
-                    XMMatrixScaling(high.x - low.x, high.y - low.y, high.z - low.z) *
-                        XMMatrixTranslation((low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2) * frame,
-                    shown);
+        AddGreyboxMatrixPart(m_Parts, part.Rounded ? Engine::kSphereMesh : Engine::kCubeMesh,
+                             XMMatrixScaling(high.x - low.x, high.y - low.y, high.z - low.z) *
+                                 XMMatrixTranslation((low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2) *
+                                 frame,
+                             shown);
     }
-    void AddBall(int section, FXMMATRIX frame, const XMFLOAT3& centre, float size, const BodySurface& surface) {
-        AddBodyPart(m_Parts, Engine::kSphereMesh, XMMatrixScaling(size, size, size) * Placed(centre) * frame,
-                    Show(section, surface));
+    void AddGreyboxSphere(int section, FXMMATRIX frame, const XMFLOAT3& centre, float size,
+                          const BodySurface& surface) {
+        AddGreyboxMatrixPart(m_Parts, Engine::kSphereMesh, XMMatrixScaling(size, size, size) * Placed(centre) * frame,
+                             Show(section, surface));
     }
 
     void AddLeg(const LegPose& leg) {
@@ -90,54 +92,55 @@ private:
         const XMMATRIX calf = m_Scale * BoneFrame(leg.Ankle, leg.Knee, leg.Hinge);
         const auto at = [&](const XMFLOAT3& point, float heading) { return m_Scale * HeadingFrame(heading, point); };
 
-        AddBall(Legs, at(leg.Hip, m_Mech.LegHeading), {}, 1.5f, kJoint);
-        Add(Legs, Part::Thigh, thigh, m_Paint);
-        Add(Legs, Part::JointRoll, at(leg.Knee, HingeHeading(leg)), kJoint);
-        Add(Legs, Part::Calf, calf, m_Paint);
-        AddBall(Legs, at(leg.Ankle, leg.Heading), {}, 0.95f, kJoint);
+        AddGreyboxSphere(Legs, at(leg.Hip, m_Mech.LegHeading), {}, 1.5f, kJoint);
+        AddCyclopsPart(Legs, Part::Thigh, thigh, m_Paint);
+        AddCyclopsPart(Legs, Part::JointRoll, at(leg.Knee, HingeHeading(leg)), kJoint);
+        AddCyclopsPart(Legs, Part::Calf, calf, m_Paint);
+        AddGreyboxSphere(Legs, at(leg.Ankle, leg.Heading), {}, 0.95f, kJoint);
         // The sole follows the slope; in the air the toes hang.
         const float pitch = 20 * Limit(leg.Lift / (0.8f * m_Pose.Unit), 0, 1) - m_Mech.Ground.Slope;
-        Add(Legs, Part::Foot, Placed({}, pitch) * at(leg.Foot, leg.Heading), kFrame);
+        AddCyclopsPart(Legs, Part::Foot, Placed({}, pitch) * at(leg.Foot, leg.Heading), kFrame);
     }
 
     void AddTorso() {
-        Add(Legs, Part::Pelvis, Placed({0, 0.42f, 0}) * m_Pelvis, kFrame);
-        AddBall(CenterTorso, m_Upper, {0, 0.1f, 0}, 2.4f, kJoint); // the waist that the torso turns on
-        Add(CenterTorso, Part::Chest, Placed({0, 1.9f, 0.15f}) * m_Upper, m_Paint);
-        Add(LeftTorso, Part::FlankLeft, Placed({-1.55f, 2, -0.05f}) * m_Upper, m_Paint);
-        Add(RightTorso, Part::FlankRight, Placed({1.55f, 2, -0.05f}) * m_Upper, m_Paint);
-        Add(CenterTorso, Part::Collar, Placed({0, 3.5f, 0.05f}) * m_Upper, kFrame);
-        Add(CenterTorso, Part::Pack, Placed({0, 2.1f, -1.95f}) * m_Upper, kFrame);
-        Add(CenterTorso, Part::Thruster, Placed({0, 0.95f, -2.35f}, -50) * m_Upper, kThruster);
+        AddCyclopsPart(Legs, Part::Pelvis, Placed({0, 0.42f, 0}) * m_Pelvis, kFrame);
+        AddGreyboxSphere(CenterTorso, m_Upper, {0, 0.1f, 0}, 2.4f, kJoint); // the waist that the torso turns on
+        AddCyclopsPart(CenterTorso, Part::Chest, Placed({0, 1.9f, 0.15f}) * m_Upper, m_Paint);
+        AddCyclopsPart(LeftTorso, Part::FlankLeft, Placed({-1.55f, 2, -0.05f}) * m_Upper, m_Paint);
+        AddCyclopsPart(RightTorso, Part::FlankRight, Placed({1.55f, 2, -0.05f}) * m_Upper, m_Paint);
+        AddCyclopsPart(CenterTorso, Part::Collar, Placed({0, 3.5f, 0.05f}) * m_Upper, kFrame);
+        AddCyclopsPart(CenterTorso, Part::Pack, Placed({0, 2.1f, -1.95f}) * m_Upper, kFrame);
+        AddCyclopsPart(CenterTorso, Part::Thruster, Placed({0, 0.95f, -2.35f}, -50) * m_Upper, kThruster);
     }
 
     void AddSkirt() {
-        Add(Legs, Part::FrontSkirt, Placed({0, -0.2f, 1.4f}, -14) * m_Pelvis, m_Paint);
-        Add(Legs, Part::RearSkirt, Placed({0, -0.15f, -1.35f}, 14) * m_Pelvis, m_Paint);
-        Add(Legs, Part::SideSkirtLeft, Placed({-1.85f, -0.4f, 0.1f}, 0, -12) * m_Pelvis, m_Paint);
-        Add(Legs, Part::SideSkirtRight, Placed({1.85f, -0.4f, 0.1f}, 0, 12) * m_Pelvis, m_Paint);
+        AddCyclopsPart(Legs, Part::FrontSkirt, Placed({0, -0.2f, 1.4f}, -14) * m_Pelvis, m_Paint);
+        AddCyclopsPart(Legs, Part::RearSkirt, Placed({0, -0.15f, -1.35f}, 14) * m_Pelvis, m_Paint);
+        AddCyclopsPart(Legs, Part::SideSkirtLeft, Placed({-1.85f, -0.4f, 0.1f}, 0, -12) * m_Pelvis, m_Paint);
+        AddCyclopsPart(Legs, Part::SideSkirtRight, Placed({1.85f, -0.4f, 0.1f}, 0, 12) * m_Pelvis, m_Paint);
     }
 
     void AddHoses() {
-        for (const Part hose : {Part::ChinHoseLeft, Part::ChinHoseRight}) Add(Head, hose, m_Upper, kHose);
-        for (const Part hose : {Part::ChestHoseLeft, Part::ChestHoseRight}) Add(CenterTorso, hose, m_Upper, kHose);
+        for (const Part hose : {Part::ChinHoseLeft, Part::ChinHoseRight}) AddCyclopsPart(Head, hose, m_Upper, kHose);
+        for (const Part hose : {Part::ChestHoseLeft, Part::ChestHoseRight})
+            AddCyclopsPart(CenterTorso, hose, m_Upper, kHose);
         // They hang below the flanks, with their ends in the hull.
-        Add(CenterTorso, Part::WaistHoseLeft, Placed({0.06f, 1.42f, 0}, 27, 40) * m_Upper, kHose);
-        Add(CenterTorso, Part::WaistHoseRight, Placed({-0.06f, 1.42f, 0}, 27, -40) * m_Upper, kHose);
+        AddCyclopsPart(CenterTorso, Part::WaistHoseLeft, Placed({0.06f, 1.42f, 0}, 27, 40) * m_Upper, kHose);
+        AddCyclopsPart(CenterTorso, Part::WaistHoseRight, Placed({-0.06f, 1.42f, 0}, 27, -40) * m_Upper, kHose);
     }
 
     void AddHead() {
-        Add(Head, Part::Head, Placed({0, 4.35f, 0.45f}) * m_Upper, m_Paint);
-        Add(Head, Part::HeadTrack, Placed({0, 4.4f, 0.45f}) * m_Upper, kTrack);
+        AddCyclopsPart(Head, Part::Head, Placed({0, 4.35f, 0.45f}) * m_Upper, m_Paint);
+        AddCyclopsPart(Head, Part::HeadTrack, Placed({0, 4.4f, 0.45f}) * m_Upper, kTrack);
         // The eye rides on the track.
         const float yaw = XMConvertToRadians(Limit(m_Options.EyeYaw, -90, 90));
-        AddBall(Head, m_Upper, {0.9f * std::sin(yaw), 4.4f, 0.9f * std::cos(yaw) + 0.45f}, 0.5f,
-                {{1, 0.42f, 0.06f, 1}, m_Options.EyeGlow, 0.4f, 0.12f});
+        AddGreyboxSphere(Head, m_Upper, {0.9f * std::sin(yaw), 4.4f, 0.9f * std::cos(yaw) + 0.45f}, 0.5f,
+                         {{1, 0.42f, 0.06f, 1}, m_Options.EyeGlow, 0.4f, 0.12f});
     }
 
     void AddShoulders() {
-        Add(LeftTorso, Part::SpikedPauldron, Placed({-3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
-        Add(RightTorso, Part::ShieldPauldron, Placed({3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
+        AddCyclopsPart(LeftTorso, Part::SpikedPauldron, Placed({-3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
+        AddCyclopsPart(RightTorso, Part::ShieldPauldron, Placed({3.2f, 2.75f, -0.55f}) * m_Upper, m_Paint);
         AddShieldPlate();
     }
 
@@ -147,16 +150,16 @@ private:
             return mount.Def.Is(WeaponKind::Shield) && !mount.Destroyed && mount.ShieldSize.y > 0;
         });
         if (shield == m_Options.Weapons.end()) {
-            Add(RightTorso, Part::ShieldPlate,
-                XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper, kShield);
+            AddCyclopsPart(RightTorso, Part::ShieldPlate,
+                           XMMatrixScaling(0.5f, 2.6f, 3.4f) * Placed({3.6f, 4.1f, -1.2f}) * m_Upper, kShield);
             return;
         }
         // A little larger than the plain shield that the weapon draws.
         const XMFLOAT3& half = shield->ShieldSize;
-        Add(RightTorso, Part::ShieldPlate,
-            XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
-                HeadingFrame(shield->ShieldHeading, shield->ShieldCentre) * HeldLean(m_Mech),
-            shield->ShieldHealth > 0 ? kShield : kShield.Wrecked());
+        AddCyclopsPart(RightTorso, Part::ShieldPlate,
+                       XMMatrixScaling(2.06f * half.x, 2.06f * half.y, 2.06f * half.z) *
+                           HeadingFrame(shield->ShieldHeading, shield->ShieldCentre) * HeldLean(m_Mech),
+                       shield->ShieldHealth > 0 ? kShield : kShield.Wrecked());
     }
 
     bool Carries(int section, bool (*isWanted)(const WeaponDef&)) const {
@@ -191,11 +194,11 @@ private:
         // The hand is where its weapon wants it; the elbow hangs.
         const XMFLOAT3 shoulder{x, 1.85f, -0.6f}, hand{x, blade ? 1.7f : 0.75f, 3.15f};
         const XMFLOAT3 elbow = BendJoint(shoulder, hand, 2.05f, {0, -1, 0});
-        AddBall(section, arm, shoulder, 1.35f, kJoint);
+        AddGreyboxSphere(section, arm, shoulder, 1.35f, kJoint);
         AddAlong(section, Part::UpperArm, arm, shoulder, elbow, m_Paint);
-        Add(section, Part::JointRoll, Placed(elbow) * arm, kJoint);
+        AddCyclopsPart(section, Part::JointRoll, Placed(elbow) * arm, kJoint);
         AddAlong(section, Part::Forearm, arm, elbow, hand, m_Paint);
-        Add(section, Part::Fist, Placed(hand) * arm, kJoint);
+        AddCyclopsPart(section, Part::Fist, Placed(hand) * arm, kJoint);
         if (blade)
             AddAxe(ArmFrame(side, bladePitch, yaw,
                             m_Scale * XMMatrixTranslation(0, m_Pose.Base, 0) *
@@ -207,12 +210,12 @@ private:
     void AddAlong(int section, Part id, FXMMATRIX arm, const XMFLOAT3& from, const XMFLOAT3& to,
                   const BodySurface& surface) {
         const float pitch = XMConvertToDegrees(std::atan2(from.y - to.y, to.z - from.z));
-        Add(section, id, Placed({from.x, (from.y + to.y) / 2, (from.z + to.z) / 2}, pitch) * arm, surface);
+        AddCyclopsPart(section, id, Placed({from.x, (from.y + to.y) / 2, (from.z + to.z) / 2}, pitch) * arm, surface);
     }
 
     void AddGun(FXMMATRIX arm) {
-        Add(RightArm, Part::MachineGun, Placed({3.15f, 1.2f, 3.55f}) * arm, kGun);
-        Add(RightArm, Part::Drum, Placed({3.6f, 1.15f, 3.35f}) * arm, kFrame);
+        AddCyclopsPart(RightArm, Part::MachineGun, Placed({3.15f, 1.2f, 3.55f}) * arm, kGun);
+        AddCyclopsPart(RightArm, Part::Drum, Placed({3.6f, 1.15f, 3.35f}) * arm, kFrame);
     }
 
     /// The head of the axe, at the end of the shaft that the weapon draws. Its edge leads the stroke.
@@ -221,8 +224,8 @@ private:
             return mount.Slot == LeftArm && mount.Def.Is(WeaponKind::Melee);
         });
         const float end = std::max(4.5f, axe->Def.Reach / m_Pose.Unit) - 1 - 0.75f;
-        Add(LeftArm, Part::AxeBlade, Placed({-3.1f + 0.75f, 1.7f, end}) * shaft, kHotBlade);
-        Add(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * shaft, kJoint);
+        AddCyclopsPart(LeftArm, Part::AxeBlade, Placed({-3.1f + 0.75f, 1.7f, end}) * shaft, kHotBlade);
+        AddCyclopsPart(LeftArm, Part::AxeBack, Placed({-3.1f - 0.3f, 1.7f, end}) * shaft, kJoint);
     }
 
     const MechState& m_Mech;

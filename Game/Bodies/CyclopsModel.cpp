@@ -47,7 +47,7 @@ void AppendPart(std::string& text, const CyclopsPart& part, std::size_t firstVer
 } // namespace
 
 const CyclopsModelData& CachedCyclopsModel() {
-    static const CyclopsModelData model = BuildCyclopsModel();
+    static const CyclopsModelData model = BuildModel();
     return model;
 }
 

@@ -73,7 +73,7 @@ struct CyclopsModelData {
 };
 
 /// Builds the model from its shapes, on all workers; every run gives the same bits.
-CyclopsModelData BuildCyclopsModel();
+CyclopsModelData BuildModel();
 /// The one model of the process, built at the first call.
 const CyclopsModelData& CachedCyclopsModel();
 

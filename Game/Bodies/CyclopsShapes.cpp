@@ -236,7 +236,7 @@ constexpr HoseRecipe kHoses[] = {
 
 } // namespace
 
-CyclopsModelData BuildCyclopsModel() {
+CyclopsModelData BuildModel() {
     CyclopsModelData model;
     const auto partOf = [&model](CyclopsPartId id) -> CyclopsPart& {
         return model.Parts[static_cast<std::size_t>(id)];

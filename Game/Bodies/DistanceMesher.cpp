@@ -164,7 +164,7 @@ XMFLOAT3 HoseCurve::At(float t) const {
     return P0 * ((1 - t) * (1 - t)) + P1 * (2 * t * (1 - t)) + P2 * (t * t);
 }
 
-XMFLOAT3 HoseCurve::Tangent(float t) const {
+XMFLOAT3 HoseCurve::TubeTangent(float t) const {
     return UnitOrUp((P1 - P0) * (2 * (1 - t)) + (P2 - P1) * (2 * t));
 }
 
@@ -175,12 +175,12 @@ FieldMesh MeshTube(const HoseCurve& curve, float radius, int ribs, int rings, in
     };
 
     // One axis for all rings: where it changed, the hose would be wrung.
-    const XMFLOAT3 axis = std::abs(curve.Tangent(0).y) < 0.9f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{1, 0, 0};
+    const XMFLOAT3 axis = std::abs(curve.TubeTangent(0).y) < 0.9f ? XMFLOAT3{0, 1, 0} : XMFLOAT3{1, 0, 0};
 
     FieldMesh mesh;
     for (int ring = 0; ring <= rings; ++ring) {
         const float t = static_cast<float>(ring) / static_cast<float>(rings);
-        const XMFLOAT3 centre = curve.At(t), tangent = curve.Tangent(t);
+        const XMFLOAT3 centre = curve.At(t), tangent = curve.TubeTangent(t);
         const XMFLOAT3 across = UnitOrUp(Cross(axis, tangent)), above = Cross(tangent, across);
 
         // Where the hose widens, its surface leans back.
@@ -198,8 +198,8 @@ FieldMesh MeshTube(const HoseCurve& curve, float radius, int ribs, int rings, in
     }
     AddGridTriangles(mesh.Indices, 0, static_cast<std::uint32_t>(rings), static_cast<std::uint32_t>(sides));
 
-    AddCap(mesh, curve.At(0), -curve.Tangent(0), 0, 0, sides);
-    AddCap(mesh, curve.At(1), curve.Tangent(1), 1, static_cast<std::size_t>(rings * (sides + 1)), sides);
+    AddCap(mesh, curve.At(0), -curve.TubeTangent(0), 0, 0, sides);
+    AddCap(mesh, curve.At(1), curve.TubeTangent(1), 1, static_cast<std::size_t>(rings * (sides + 1)), sides);
     FixWinding(mesh.Vertices, mesh.Indices);
     return mesh;
 }

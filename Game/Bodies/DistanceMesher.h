@@ -28,7 +28,7 @@ struct HoseCurve {
     DirectX::XMFLOAT3 P0, P1, P2;
 
     DirectX::XMFLOAT3 At(float t) const;
-    DirectX::XMFLOAT3 Tangent(float t) const;
+    DirectX::XMFLOAT3 TubeTangent(float t) const;
 };
 /// A ribbed tube along the curve, closed at both ends.
 FieldMesh MeshTube(const HoseCurve& curve, float radius, int ribs, int rings, int sides);

@@ -43,10 +43,10 @@ public:
         AddGreyboxBox(m_View.Items.Of(nullptr), DirectX::XMMatrixIdentity(), centre, size, surface);
     }
     void Disc(const XMFLOAT3& centre, const XMFLOAT3& size, const BodySurface& surface) {
-        AddBodyPart(m_View.Items.Of(nullptr), Engine::kSphereMesh,
-                    DirectX::XMMatrixScaling(size.x, size.y, size.z) *
-                        DirectX::XMMatrixTranslation(centre.x, centre.y, centre.z),
-                    surface);
+        AddGreyboxMatrixPart(m_View.Items.Of(nullptr), Engine::kSphereMesh,
+                             DirectX::XMMatrixScaling(size.x, size.y, size.z) *
+                                 DirectX::XMMatrixTranslation(centre.x, centre.y, centre.z),
+                             surface);
     }
     /// The direction may have any length.
     void Spot(const XMFLOAT3& position, const XMFLOAT3& color, float intensity, float range, float radius,

@@ -22,7 +22,7 @@ BENCHMARK_CAPTURE(BuildBody, Paragon, "Paragon");
 BENCHMARK_CAPTURE(BuildBody, Cyclops, "Cyclops");
 
 void BuildModel(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(BuildCyclopsModel());
+    for (auto _ : state) benchmark::DoNotOptimize(::BuildModel());
 }
 BENCHMARK(BuildModel)->Unit(benchmark::kMillisecond);
 

@@ -104,8 +104,8 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     return settings;
 }
 
-void ApplyRenderOptions(const RenderOptions& options, Renderer& renderer) {
-    LogRenderOptionChanges(options);
+void ApplyToRenderer(const RenderOptions& options, Renderer& renderer) {
+    options.LogChanges();
     float peak = 0;
     for (const RHI::DisplayInfo& display : renderer.GetDevice().GetInfo().Displays)
         peak = std::max(peak, display.MaxLuminance);

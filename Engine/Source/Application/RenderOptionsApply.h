@@ -12,6 +12,6 @@ class Renderer;
 RendererSettings ToRendererSettings(const RenderOptions& options, const RendererSettings& current, float displayPeak);
 
 /// Each frame: logs what changed and hands the options to the renderer.
-void ApplyRenderOptions(const RenderOptions& options, Renderer& renderer);
+void ApplyToRenderer(const RenderOptions& options, Renderer& renderer);
 
 } // namespace Engine

@@ -18,7 +18,7 @@ constexpr int kMetaVersion = 1;
 
 std::optional<AssetId> IdOf(const JsonValue& root) {
     const JsonValue* id = root.Find("id");
-    return id ? ParseAssetId(id->AsString()) : std::nullopt;
+    return id ? ParseId(id->AsString()) : std::nullopt;
 }
 
 } // namespace
@@ -30,7 +30,7 @@ std::string IdToText(const AssetId& id) {
                        d.substr(20));
 }
 
-std::optional<AssetId> ParseAssetId(std::string_view text) {
+std::optional<AssetId> ParseId(std::string_view text) {
     AssetId id;
     int digits = 0;
     for (const char c : text) {
@@ -70,8 +70,7 @@ std::optional<AssetMeta> MetaFromJson(const JsonValue& root, std::string& error)
     if (const JsonValue* import = root.Find("import"); import && import->IsObject()) meta.Import = *import;
     if (const JsonValue* dependencies = root.Find("dependencies"))
         for (const auto& [name, value] : dependencies->AsObject())
-            if (const auto dependency = ParseAssetId(value.AsString()))
-                meta.Dependencies.emplace_back(name, *dependency);
+            if (const auto dependency = ParseId(value.AsString())) meta.Dependencies.emplace_back(name, *dependency);
     return meta;
 }
 

@@ -25,7 +25,7 @@ struct AssetId {
 
 std::string IdToText(const AssetId& id);
 /// 32 hexadecimal digits; dashes and braces don't count.
-std::optional<AssetId> ParseAssetId(std::string_view text);
+std::optional<AssetId> ParseId(std::string_view text);
 
 /// What the file beside an asset says of it.
 struct AssetMeta {

@@ -14,7 +14,7 @@ namespace Engine {
 namespace {
 
 /// The 12 triangles of a posed box.
-void AppendBox(const XMFLOAT3& half, const Pose& pose, std::vector<XMFLOAT3>& triangles) {
+void BoxTriangles(const XMFLOAT3& half, const Pose& pose, std::vector<XMFLOAT3>& triangles) {
     std::array<XMFLOAT3, 8> corners;
     for (int i = 0; i < 8; ++i)
         corners[i] = ToWorld(pose, {i & 1 ? half.x : -half.x, i & 2 ? half.y : -half.y, i & 4 ? half.z : -half.z});
@@ -24,7 +24,7 @@ void AppendBox(const XMFLOAT3& half, const Pose& pose, std::vector<XMFLOAT3>& tr
 }
 
 /// The faces of a hull as fans, in the world.
-void AppendHull(const ConvexHull& hull, const Pose& pose, std::vector<XMFLOAT3>& triangles) {
+void TriangulateHull(const ConvexHull& hull, const Pose& pose, std::vector<XMFLOAT3>& triangles) {
     const XMFLOAT3 size = hull.LocalBounds.Max - hull.LocalBounds.Min;
     const float tolerance = std::max({size.x, size.y, size.z, 0.001f}) * 1e-4f;
 
@@ -82,12 +82,12 @@ void NavRasterizer::Add(const NavBuildInput::Collider& collider) {
     std::vector<XMFLOAT3>& triangles = m_Scratch.Triangles;
     triangles.clear();
     if (shape.Kind == ShapeKind::Box) {
-        AppendBox(shape.HalfExtents, collider.Placement, triangles);
+        BoxTriangles(shape.HalfExtents, collider.Placement, triangles);
     } else if (shape.Kind == ShapeKind::Hull) {
-        if (shape.Hull) AppendHull(*shape.Hull, collider.Placement, triangles);
+        if (shape.Hull) TriangulateHull(*shape.Hull, collider.Placement, triangles);
     } else {
-        AppendBox((collider.Box.Max - collider.Box.Min) * 0.5f,
-                  {.Position = (collider.Box.Min + collider.Box.Max) * 0.5f}, triangles);
+        BoxTriangles((collider.Box.Max - collider.Box.Min) * 0.5f,
+                     {.Position = (collider.Box.Min + collider.Box.Max) * 0.5f}, triangles);
     }
     AddSolid(triangles);
 }
@@ -121,9 +121,9 @@ void NavRasterizer::AddSurface(const NavBuildInput::Collider& collider) {
                 m_Field.AddSpan(piece.Column, piece.Row, piece.Bottom, piece.Top, walkable, m_Frame.ClimbCells);
     };
     if (collider.Shape.Mesh)
-        collider.Shape.Mesh->ForEachInBox(local, [&](const TriangleMesh::Triangle& t) { add(t.A, t.B, t.C); });
+        collider.Shape.Mesh->ForTrianglesInBox(local, [&](const TriangleMesh::Triangle& t) { add(t.A, t.B, t.C); });
     else if (collider.Shape.Heights)
-        collider.Shape.Heights->ForEachInBox(
+        collider.Shape.Heights->ForTrianglesInBox(
             local, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c, std::uint32_t) { add(a, b, c); });
 }
 

@@ -25,10 +25,11 @@ int CollideWithCollider(const ShapePose& shape, const CollisionShape& collider, 
     const Bounds box = ToLocalBox(shape.Shape->WorldBounds(shape.Pose).Grown(margin), colliderPose);
     TriangleContacts contacts(shape, colliderPose, margin);
     if (collider.Kind == ShapeKind::Mesh) {
-        collider.Mesh->ForEachInBox(box, [&](const TriangleMesh::Triangle& t) { contacts.Add(t.A, t.B, t.C, false); });
+        collider.Mesh->ForTrianglesInBox(box,
+                                         [&](const TriangleMesh::Triangle& t) { contacts.Add(t.A, t.B, t.C, false); });
     } else {
-        collider.Heights->ForEachInBox(box, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c,
-                                                std::uint32_t) { contacts.Add(a, b, c, true); });
+        collider.Heights->ForTrianglesInBox(box, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c,
+                                                     std::uint32_t) { contacts.Add(a, b, c, true); });
     }
     return contacts.Write(manifolds);
 }

@@ -54,8 +54,8 @@ void AddHullFace(const ConvexHull& hull, const XMFLOAT3& direction, ContactFeatu
 }
 
 /// A capsule shows both ends up to a slope (the sine of its angle).
-void FindSupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, float maxCapsuleSlope,
-                        ContactFeature& feature) {
+void SupportFeature(const ShapePose& shape, const XMFLOAT3& worldDirection, float maxCapsuleSlope,
+                    ContactFeature& feature) {
     const XMFLOAT3 direction = RotateByQuaternion(Conjugate(shape.Pose.Rotation), worldDirection);
     const float half = shape.Shape->HalfHeight;
     switch (shape.Shape->Kind) {
@@ -231,8 +231,8 @@ bool CollideConvex(const ShapePose& a, const ShapePose& b, float margin, Contact
     // The higher end of a capsule counts too when it is within the margin: as soon as the other one has hit the ground,
     // it will whip round.
     ContactFeature featureA, featureB;
-    FindSupportFeature(a, -gap.Normal, 1, featureA);
-    FindSupportFeature(b, gap.Normal, 1, featureB);
+    SupportFeature(a, -gap.Normal, 1, featureA);
+    SupportFeature(b, gap.Normal, 1, featureB);
     const bool hasFaceA = featureA.Count >= 3 && featureA.Alignment >= kFaceAlignment;
     const bool hasFaceB = featureB.Count >= 3 && featureB.Alignment >= kFaceAlignment;
     if ((hasFaceA || hasFaceB) && featureA.Count >= 2 && featureB.Count >= 2) {
@@ -251,14 +251,14 @@ void LevelSeam(const ShapePose& a, const ShapePose& b, const ContactManifold& su
     constexpr float kLevel = 0.002f;            // Metres.
     if (Dot(manifold.Normal, surface.Normal) > kSameDirection) return;
     ContactFeature face;
-    FindSupportFeature(b, surface.Normal, 1, face);
+    SupportFeature(b, surface.Normal, 1, face);
     const ContactManifold::Point& met = surface.Points[0];
     if (face.Alignment < kSameDirection ||
         Dot(face.Points[0] - met.Position, surface.Normal) + 0.5f * met.Separation > kLevel)
         return;
 
     ContactFeature underside;
-    FindSupportFeature(a, -surface.Normal, 1, underside);
+    SupportFeature(a, -surface.Normal, 1, underside);
     if (!ClipFeatures(face, underside, true, margin, manifold)) manifold.Count = 0;
 }
 
@@ -289,7 +289,7 @@ bool CollideTriangle(const ShapePose& shape, const XMFLOAT3& a, const XMFLOAT3& 
     if (Dot(face, up ? *up : gap.Normal) < 0) face = -face;
     if (up || Dot(gap.Normal, face) > 0.7f) {
         ContactFeature feature;
-        FindSupportFeature(shape, -face, 0.05f, feature);
+        SupportFeature(shape, -face, 0.05f, feature);
         if (feature.Count > 1) {
             ContactFeature triangle;
             triangle.Points[0] = a;

@@ -13,11 +13,11 @@ namespace Engine {
 template <typename Visitor>
 void ForEachConvexPart(const CollisionShape& shape, const Bounds& box, const Visitor& visit) {
     if (shape.Kind == ShapeKind::Mesh) {
-        shape.Mesh->ForEachInBox(
+        shape.Mesh->ForTrianglesInBox(
             box, [&](const TriangleMesh::Triangle& t) { visit(TriangleView(t.A, t.B, t.C), t.Source); });
     } else if (shape.Kind == ShapeKind::HeightField) {
-        shape.Heights->ForEachInBox(box, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c,
-                                             std::uint32_t index) { visit(TriangleView(a, b, c), index); });
+        shape.Heights->ForTrianglesInBox(box, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c,
+                                                  std::uint32_t index) { visit(TriangleView(a, b, c), index); });
     } else {
         visit(ShapeView(shape, {}), 0u);
     }

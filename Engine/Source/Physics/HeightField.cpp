@@ -29,15 +29,15 @@ bool HeightField::RayCast(const XMFLOAT3& origin, const XMFLOAT3& direction, flo
         const XMFLOAT3 a = origin + direction * from, b = origin + direction * to;
         const Bounds box{{std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)},
                          {std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z)}};
-        ForEachInBox(box.Grown(1e-4f * extent),
-                     [&](const XMFLOAT3& p, const XMFLOAT3& q, const XMFLOAT3& r, std::uint32_t i) {
-                         float distance;
-                         if (!RayTriangle(origin, direction, p, q, r, maxDistance, distance)) return;
-                         const XMFLOAT3 normal = Normalize(Cross(q - p, r - p));
-                         hit = {distance, Dot(normal, direction) > 0 ? -normal : normal, i};
-                         maxDistance = distance;
-                         found = true;
-                     });
+        ForTrianglesInBox(box.Grown(1e-4f * extent),
+                          [&](const XMFLOAT3& p, const XMFLOAT3& q, const XMFLOAT3& r, std::uint32_t i) {
+                              float distance;
+                              if (!RayTriangle(origin, direction, p, q, r, maxDistance, distance)) return;
+                              const XMFLOAT3 normal = Normalize(Cross(q - p, r - p));
+                              hit = {distance, Dot(normal, direction) > 0 ? -normal : normal, i};
+                              maxDistance = distance;
+                              found = true;
+                          });
         if (to >= end) break;
     }
     return found;

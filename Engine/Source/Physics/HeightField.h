@@ -17,7 +17,7 @@ struct HeightField {
 
     /// Calls visit(a, b, c, index) for the triangles of every cell that the box may touch.
     template <typename Visitor>
-    void ForEachInBox(const Bounds& box, const Visitor& visit) const;
+    void ForTrianglesInBox(const Bounds& box, const Visitor& visit) const;
 
     /// Distance in lengths of the direction; the normal faces the ray.
     bool RayCast(const DirectX::XMFLOAT3& origin, const DirectX::XMFLOAT3& direction, float maxDistance,
@@ -30,7 +30,7 @@ struct HeightField {
 };
 
 template <typename Visitor>
-void HeightField::ForEachInBox(const Bounds& box, const Visitor& visit) const {
+void HeightField::ForTrianglesInBox(const Bounds& box, const Visitor& visit) const {
     if (!box.Overlaps(LocalBounds)) return;
     const auto cell = [&](float along, std::uint32_t count) {
         return static_cast<int>(std::clamp(std::floor(along / Spacing), 0.0f, static_cast<float>(count) - 2));

@@ -31,7 +31,7 @@ public:
 
     /// Calls visit(triangle) for every triangle whose own box touches the box.
     template <typename Visitor>
-    void ForEachInBox(const Bounds& box, const Visitor& visit) const;
+    void ForTrianglesInBox(const Bounds& box, const Visitor& visit) const;
 
     /// Calls visit(triangle, maxDistance) for every triangle whose own box a moving box may meet, roughly the nearest
     /// first. The visitor returns how far the walk still has to look, in lengths of the direction.
@@ -81,7 +81,7 @@ std::shared_ptr<const TriangleMesh> MakeTriangleMesh(std::span<const DirectX::XM
                                                      std::span<const std::uint32_t> indices);
 
 template <typename Visitor>
-void TriangleMesh::ForEachInBox(const Bounds& box, const Visitor& visit) const {
+void TriangleMesh::ForTrianglesInBox(const Bounds& box, const Visitor& visit) const {
     std::int32_t stack[kStackSize] = {0};
     for (int count = 1; count > 0;) {
         const std::int32_t child = stack[--count];

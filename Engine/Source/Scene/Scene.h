@@ -16,7 +16,7 @@ namespace Engine {
 ///
 ///     Scene scene;
 ///     const Entity crate = scene.CreateEntity("Crate");
-///     scene.Add(crate, MeshComponent{.Color = {1, 0, 0, 1}});
+///     scene.AddComponent(crate, MeshComponent{.Color = {1, 0, 0, 1}});
 ///     scene.SetTransform(crate, {.Position = {0, 1, 0}});
 ///     scene.UpdateTransforms();
 class Scene {
@@ -83,9 +83,9 @@ public:
         }
     }
 
-    /// Gives the entity a component: scene.Add(crate, ColliderComponent{}). It replaces one of the same type.
+    /// Gives the entity a component: scene.AddComponent(crate, ColliderComponent{}). It replaces one of the same type.
     template <typename T>
-    T& Add(Entity entity, T component = {}) {
+    T& AddComponent(Entity entity, T component = {}) {
         return All<T>().Add(entity, std::move(component));
     }
     /// The entity's component, or null: scene.Find<MeshComponent>(crate).

@@ -170,10 +170,10 @@ void Read(const Reader& read, ReflectionProbeComponent& probe) {
 template <typename Component>
 void ReadComponent(const JsonValue& components, const char* key, Scene& scene, Entity entity) {
     const JsonValue* object = components.Find(key);
-    if (object && object->IsObject()) Read(Reader(*object), scene.Add(entity, Component{}));
+    if (object && object->IsObject()) Read(Reader(*object), scene.AddComponent(entity, Component{}));
 }
 
-void ReadComponents(const JsonValue& components, Scene& scene, Entity entity) {
+void ReadSceneComponents(const JsonValue& components, Scene& scene, Entity entity) {
     ReadComponent<MeshComponent>(components, "mesh", scene, entity);
     ReadComponent<LightComponent>(components, "light", scene, entity);
     ReadComponent<EffectComponent>(components, "effect", scene, entity);
@@ -223,7 +223,7 @@ Entity ReadSceneEntity(const JsonValue& object, Scene& scene, Entity parent) {
         Reader{*value}("position", transform.Position)("rotation", transform.Rotation)("scale", transform.Scale);
         scene.SetTransform(entity, transform);
     }
-    if (const JsonValue* components = object.Find("components")) ReadComponents(*components, scene, entity);
+    if (const JsonValue* components = object.Find("components")) ReadSceneComponents(*components, scene, entity);
 
     if (const JsonValue* children = object.Find("children"))
         for (const JsonValue& child : children->AsArray())

@@ -77,7 +77,7 @@ const SceneModels::TextureEntry* SceneModels::FindTexture(std::string_view name)
 }
 
 std::filesystem::path SceneModels::ResolveModelPath(const MeshComponent& mesh) const {
-    if (const std::optional<AssetId> id = ParseAssetId(mesh.ModelId)) {
+    if (const std::optional<AssetId> id = ParseId(mesh.ModelId)) {
         AssetDatabase& assets = AssetDatabase::Get();
         if (const std::filesystem::path path = assets.PathOfId(*id); !path.empty()) {
             if (const std::string name = assets.RelativeName(path); name != mesh.Model)

@@ -120,6 +120,9 @@ struct RenderOptions : PictureOptions {
     /// Changes what the arguments name: "--no-bloom", "--render-scale=67".
     void ApplyCommandLine(std::span<const std::string> arguments);
     void ApplyDynamicResolutionArguments(std::span<const std::string> arguments);
+
+    /// Called each frame: logs the options once and then their changes, a dragged slider only when it rests.
+    void LogChanges() const;
 };
 
 /// The defaults in their JSON form: their names and kinds say what a render option is.
@@ -132,7 +135,5 @@ JsonValue FilterRenderOptionOverrides(const JsonValue& overrides, std::string_vi
 std::string DescribeRenderOptions(const RenderOptions& options);
 /// "bloom on -> off, render scale 100 -> 67"; empty when nothing changed that players know of.
 std::string DiffRenderOptions(const RenderOptions& before, const RenderOptions& after);
-/// Called each frame: logs the options once and then their changes, a dragged slider only when it rests.
-void LogRenderOptionChanges(const RenderOptions& options);
 
 } // namespace Engine

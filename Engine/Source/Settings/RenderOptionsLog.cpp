@@ -120,27 +120,27 @@ std::string DiffRenderOptions(const RenderOptions& before, const RenderOptions& 
     return changes;
 }
 
-void LogRenderOptionChanges(const RenderOptions& options) {
+void RenderOptions::LogChanges() const {
     static std::optional<RenderOptions> s_Seen, s_Logged;
     static double s_LastChange = 0;
 
     if (!s_Logged) {
-        Log(LogLevel::Info, LogCategory::Renderer, "Render options: {}", DescribeRenderOptions(options));
-        s_Seen = s_Logged = options;
+        Log(LogLevel::Info, LogCategory::Renderer, "Render options: {}", DescribeRenderOptions(*this));
+        s_Seen = s_Logged = *this;
         return;
     }
     const double now = Logger::Get().SecondsSinceStart();
-    if (options != *s_Seen) {
-        if (!DiffRenderOptions(*s_Seen, options).empty()) s_LastChange = now;
-        s_Seen = options;
+    if (*this != *s_Seen) {
+        if (!DiffRenderOptions(*s_Seen, *this).empty()) s_LastChange = now;
+        s_Seen = *this;
     }
-    if (options == *s_Logged) return;
-    if (SlidersDiffer(*s_Logged, options) && now - s_LastChange < kRestingSeconds) return;
+    if (*this == *s_Logged) return;
+    if (SlidersDiffer(*s_Logged, *this) && now - s_LastChange < kRestingSeconds) return;
 
-    const std::string changes = DiffRenderOptions(*s_Logged, options);
+    const std::string changes = DiffRenderOptions(*s_Logged, *this);
     if (changes.empty()) return;
     Log(LogLevel::Info, LogCategory::Renderer, "Render options changed: {}", changes);
-    s_Logged = options;
+    s_Logged = *this;
 }
 
 } // namespace Engine

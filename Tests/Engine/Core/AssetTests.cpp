@@ -9,10 +9,10 @@ TEST(AssetId, IsWrittenInGroupsAndReadInAnyForm) {
     const AssetId id = {0x0123456789abcdef, 0xfedcba9876543210};
     EXPECT_EQ(IdToText(id), "01234567-89ab-cdef-fedc-ba9876543210");
     for (const char* text : {"01234567-89ab-cdef-fedc-ba9876543210", "{0123456789ABCDEFFEDCBA9876543210}"})
-        EXPECT_EQ(ParseAssetId(text), id);
+        EXPECT_EQ(ParseId(text), id);
     for (const char* text : {"", "0123456789abcdeffedcba987654321", "0123456789abcdeffedcba98765432100",
                              "g123456789abcdeffedcba9876543210", "00000000-0000-0000-0000-000000000000"})
-        EXPECT_EQ(ParseAssetId(text), std::nullopt) << text;
+        EXPECT_EQ(ParseId(text), std::nullopt) << text;
 }
 
 TEST(AssetDatabase, GivesEveryAssetALastingId) {

@@ -92,12 +92,13 @@ TEST(ShapeRays, MeetHeightFieldsLikeTheirTriangles) {
     const HeightField field(20, 30, 0.7f, heights);
     std::vector<XMFLOAT3> vertices;
     std::vector<std::uint32_t> indices;
-    field.ForEachInBox(field.LocalBounds, [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c, std::uint32_t) {
-        for (const XMFLOAT3& vertex : {a, b, c}) {
-            indices.push_back(static_cast<std::uint32_t>(vertices.size()));
-            vertices.push_back(vertex);
-        }
-    });
+    field.ForTrianglesInBox(field.LocalBounds,
+                            [&](const XMFLOAT3& a, const XMFLOAT3& b, const XMFLOAT3& c, std::uint32_t) {
+                                for (const XMFLOAT3& vertex : {a, b, c}) {
+                                    indices.push_back(static_cast<std::uint32_t>(vertices.size()));
+                                    vertices.push_back(vertex);
+                                }
+                            });
     ASSERT_EQ(indices.size(), 19u * 29 * 6);
     const auto mesh = MakeTriangleMesh(vertices, indices);
     for (int i = 0; i < 500; ++i) {

@@ -75,7 +75,7 @@ TEST(TriangleMesh, WalksMeetEveryTriangleInReach) {
         const XMFLOAT3 center = random.Point(10), half{0.5f, random.Number(0, 2), 1}, direction = random.Direction();
         const Bounds box{center - half, center + half};
         std::set<std::uint32_t> inBox, along;
-        mesh->ForEachInBox(box, [&](const TriangleMesh::Triangle& t) { inBox.insert(t.Source); });
+        mesh->ForTrianglesInBox(box, [&](const TriangleMesh::Triangle& t) { inBox.insert(t.Source); });
         mesh->ForEachAlong(center, half, direction, 5, [&](const TriangleMesh::Triangle& t, float distance) {
             along.insert(t.Source);
             return distance;

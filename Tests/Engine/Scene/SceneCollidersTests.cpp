@@ -12,7 +12,7 @@ protected:
     Entity Add(const ColliderComponent& collider, const Transform& transform = {}, Entity parent = {}) {
         const Entity entity = Map.CreateEntity("thing", parent);
         Map.SetTransform(entity, transform);
-        Map.Add(entity, collider);
+        Map.AddComponent(entity, collider);
         return entity;
     }
     void Sync() {
@@ -85,7 +85,7 @@ TEST_F(SceneCollidersTest, MeshesOfOneScaleAreShared) {
     const ColliderComponent mesh{.Shape = ColliderComponent::Form::Mesh};
     const Entity plain = Add(mesh), a = Add(mesh, {.Scale = {2, 2, 2}}), b = Add(mesh, {.Scale = {2, 2, 2}});
     const Entity without = Add(mesh);
-    for (const Entity entity : {plain, a, b}) Map.Add(entity, MeshComponent{}).LoadedModel = &model;
+    for (const Entity entity : {plain, a, b}) Map.AddComponent(entity, MeshComponent{}).LoadedModel = &model;
     Sync();
     EXPECT_EQ(Find(plain)->Shape.Mesh, model.Collision);
     EXPECT_EQ(Find(a)->Shape.Mesh, Find(b)->Shape.Mesh);

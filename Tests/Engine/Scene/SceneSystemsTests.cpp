@@ -19,17 +19,17 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
     Scene scene;
     const Entity plain = scene.CreateEntity("plain"), lost = scene.CreateEntity("lost");
     const Entity painted = scene.CreateEntity("painted"), bare = scene.CreateEntity("bare");
-    scene.Add(plain, MeshComponent{.Shape = MeshComponent::Primitive::Sphere, .Color = {1, 0, 0, 1}});
-    scene.Add(lost, MeshComponent{.Model = "../outside.glb"});
-    scene.Add(painted, MeshComponent{.Texture = "Brick"});
-    scene.Add(bare, MeshComponent{.Texture = "Gold"});
+    scene.AddComponent(plain, MeshComponent{.Shape = MeshComponent::Primitive::Sphere, .Color = {1, 0, 0, 1}});
+    scene.AddComponent(lost, MeshComponent{.Model = "../outside.glb"});
+    scene.AddComponent(painted, MeshComponent{.Texture = "Brick"});
+    scene.AddComponent(bare, MeshComponent{.Texture = "Gold"});
 
     SceneModels models;
     models.Textures = {{"Brick", 5}};
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
     const Entity unread = scene.CreateEntity("unread"); // there, though nobody reads it
-    scene.Add(unread, MeshComponent{.Model = "README.md"});
+    scene.AddComponent(unread, MeshComponent{.Model = "README.md"});
     models.Load(scene);
     const std::string log = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("Scene: 'lost' is disabled (missing model ../outside.glb)"));
@@ -47,7 +47,7 @@ TEST(SceneModels, SwitchOffWhatIsIncomplete) {
 TEST(SceneModels, TakeAModelThatIsMendedWhileTheGameRuns) {
     Scene scene;
     const Entity mast = scene.CreateEntity("mast"), off = scene.CreateEntity("off");
-    for (const Entity entity : {mast, off}) scene.Add(entity, MeshComponent{.Model = "README.md"});
+    for (const Entity entity : {mast, off}) scene.AddComponent(entity, MeshComponent{.Model = "README.md"});
     scene.SetEnabled(off, false);
     SceneModels models;
     int loads = 0;
@@ -75,9 +75,9 @@ TEST(SceneModels, TakeAModelThatIsMendedWhileTheGameRuns) {
 TEST(SceneModels, LoadTheTexturesThatShapesName) {
     Scene scene;
     for (int i = 0; i < 2; ++i) {
-        scene.Add(scene.CreateEntity("wall"), MeshComponent{.Texture = "README.md"});
-        scene.Add(scene.CreateEntity("broken"), MeshComponent{.Texture = "UI/Theme.json"});
-        scene.Add(scene.CreateEntity("lost"), MeshComponent{.Texture = "../README.md"});
+        scene.AddComponent(scene.CreateEntity("wall"), MeshComponent{.Texture = "README.md"});
+        scene.AddComponent(scene.CreateEntity("broken"), MeshComponent{.Texture = "UI/Theme.json"});
+        scene.AddComponent(scene.CreateEntity("lost"), MeshComponent{.Texture = "../README.md"});
     }
     SceneModels models;
     std::vector<std::string> loads;
@@ -98,8 +98,9 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     const Entity crate = scene.CreateEntity("crate"), house = scene.CreateEntity("house");
     SceneModel model;
     model.Parts = {{.Mesh = 10, .Color = {1, 0, 0, 1}}, {.Mesh = 11, .Material = 3, .Color = {1, 0, 0, 1}}};
-    for (const Entity entity : {crate, house}) scene.Add(entity, MeshComponent{.Model = "m"}).LoadedModel = &model;
-    scene.Add(crate, PhysicsBodyComponent{});
+    for (const Entity entity : {crate, house})
+        scene.AddComponent(entity, MeshComponent{.Model = "m"}).LoadedModel = &model;
+    scene.AddComponent(crate, PhysicsBodyComponent{});
     scene.Find<MeshComponent>(house)->Color = {0.5f, 1, 1, 1};
     scene.SetTransform(house, {.Position = {7, 0, 0}});
     scene.UpdateTransforms();
@@ -123,11 +124,12 @@ TEST(SceneModels, LeaveOtherPeoplesPaintClean) {
                    {.Material = 3, .Roughness = 1, .IsGround = true},
                    {.Roughness = 1},
                    {.Roughness = 1, .IsGround = true}};
-    scene.Add(scene.CreateEntity("model"), MeshComponent{.Model = "m"}).LoadedModel = &model;
-    scene.Add(scene.CreateEntity("smooth"), MeshComponent{.Model = "m", .Roughness = 0.5f}).LoadedModel = &model;
-    scene.Add(scene.CreateEntity("wall"), MeshComponent{.Roughness = 0.9f});
-    scene.Add(scene.CreateEntity("car"), MeshComponent{.Roughness = 0.3f});
-    scene.Add(scene.CreateEntity("sign"), MeshComponent{.Emission = 1, .Roughness = 0.9f});
+    scene.AddComponent(scene.CreateEntity("model"), MeshComponent{.Model = "m"}).LoadedModel = &model;
+    scene.AddComponent(scene.CreateEntity("smooth"), MeshComponent{.Model = "m", .Roughness = 0.5f}).LoadedModel =
+        &model;
+    scene.AddComponent(scene.CreateEntity("wall"), MeshComponent{.Roughness = 0.9f});
+    scene.AddComponent(scene.CreateEntity("car"), MeshComponent{.Roughness = 0.3f});
+    scene.AddComponent(scene.CreateEntity("sign"), MeshComponent{.Emission = 1, .Roughness = 0.9f});
     scene.UpdateTransforms();
     GreyboxParts draws;
     SceneModels().GatherDraws(scene, draws);
@@ -139,9 +141,9 @@ TEST(SceneModels, LeaveOtherPeoplesPaintClean) {
 TEST(SceneLights, SpotsTurnWithTheirEntity) {
     Scene scene;
     const Entity spot = scene.CreateEntity("spot"), bulb = scene.CreateEntity("bulb"), off = scene.CreateEntity("off");
-    scene.Add(spot, LightComponent{.Direction = {0, -2, 0}, .OuterConeDegrees = 20});
-    scene.Add(bulb, LightComponent{.Direction = {0, -2, 0}});
-    scene.Add(off, LightComponent{});
+    scene.AddComponent(spot, LightComponent{.Direction = {0, -2, 0}, .OuterConeDegrees = 20});
+    scene.AddComponent(bulb, LightComponent{.Direction = {0, -2, 0}});
+    scene.AddComponent(off, LightComponent{});
     scene.SetTransform(spot, {.Position = {1, 2, 3}, .Rotation = {90, 0, 0}});
     scene.SetEnabled(off, false);
     scene.UpdateTransforms();
@@ -168,7 +170,7 @@ class SceneEffectsTest : public ::testing::Test {
 protected:
     void SetUp() override {
         const Entity fire = Map.CreateEntity("fire");
-        Map.Add(fire, EffectComponent{.Effect = "Fire", .ActiveRange = 10});
+        Map.AddComponent(fire, EffectComponent{.Effect = "Fire", .ActiveRange = 10});
         Map.UpdateTransforms();
         Effects.LoadEffect = [this](const std::string& name) -> std::optional<SceneEffect> {
             ++Loads;
@@ -248,7 +250,7 @@ TEST_F(SceneEffectsTest, LoopsSoundOnUntilTheSceneStandsStillOrIsLeft) {
 }
 
 TEST_F(SceneEffectsTest, AskOnceForUnknownEffectsUntilTheyMayHaveCome) {
-    for (int i = 0; i < 3; ++i) Map.Add(Map.CreateEntity("odd"), EffectComponent{.Effect = "Nonsense"});
+    for (int i = 0; i < 3; ++i) Map.AddComponent(Map.CreateEntity("odd"), EffectComponent{.Effect = "Nonsense"});
     Map.UpdateTransforms();
     Update(1);
     Update(1);

@@ -78,9 +78,9 @@ TEST(Scene, HidingAnEntityHidesWhatIsBelow) {
 TEST(Scene, HoldsOneComponentOfEachType) {
     Scene scene;
     const Entity a = scene.CreateEntity("a"), b = scene.CreateEntity("b");
-    scene.Add(b, LightComponent{.Range = 5});
-    scene.Add(a, LightComponent{.Range = 7});
-    scene.Add(b, LightComponent{.Range = 6});
+    scene.AddComponent(b, LightComponent{.Range = 5});
+    scene.AddComponent(a, LightComponent{.Range = 7});
+    scene.AddComponent(b, LightComponent{.Range = 6});
     EXPECT_EQ(scene.All<LightComponent>().Size(), 2u);
     EXPECT_EQ(scene.Find<LightComponent>(b)->Range, 6);
     EXPECT_EQ(scene.All<LightComponent>().Owner(0), b);
@@ -97,7 +97,7 @@ TEST(Scene, ClearingItFadesItsSounds) {
     };
     const auto sound = std::make_shared<Sound>();
     Scene scene;
-    scene.Add(scene.CreateEntity("radio"), SoundSourceComponent{}).Voice = sound;
+    scene.AddComponent(scene.CreateEntity("radio"), SoundSourceComponent{}).Voice = sound;
     scene.Clear();
     EXPECT_FLOAT_EQ(sound->Fade, 0.2f);
     EXPECT_EQ(scene.EntityCount(), 0u);

@@ -88,9 +88,9 @@ TEST(CyclopsModel, EveryPartIsSound) {
 }
 
 TEST(CyclopsModel, IsTheSameForAnyNumberOfWorkers) {
-    const CyclopsModelData alone = BuildCyclopsModel();
+    const CyclopsModelData alone = BuildModel();
     Engine::JobSystem::Start(5);
-    const CyclopsModelData shared = BuildCyclopsModel();
+    const CyclopsModelData shared = BuildModel();
     Engine::JobSystem::Stop();
     const auto same = [](const auto& a, const auto& b) {
         return a.Vertices.size() == b.Vertices.size() && a.Indices == b.Indices &&
