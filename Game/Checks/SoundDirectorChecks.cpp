@@ -129,13 +129,13 @@ void CheckHitsOnYou(Checker& checker, const MechClass& medium) {
     mech.Reset(medium, {0, 0, 0}, 0);
     Recorder recorder(true);
     const WeaponSystem weapons;
-    recorder.Director.PlayHitOnYou(DamageType::Ballistic, false, 120);
+    recorder.Director.PlayHitOnYou(DamageType::Ballistic, false);
     CheckReport(checker, "a shell on you: a clang in the cockpit",
                 recorder.Heard.size() == 1 && recorder.Heard[0].Name == "HitOnYou" && !recorder.Heard[0].HasPosition);
 
     Run(1, [&](float) {
         recorder.Director.Update(kAudioStep, mech.State(), weapons, nullptr, nullptr);
-        recorder.Director.PlayHitOnYou(DamageType::Energy, false, 1);
+        recorder.Director.PlayHitOnYou(DamageType::Energy, false);
     });
     const int burns = recorder.Count("BurnOnYou");
     CheckReport(checker, fmt::format("a laser burning on you: a sizzle a few times a second ({} in 1 s)", burns),

@@ -69,7 +69,6 @@ DummyHitReport HitDummy(TargetDummy& dummy, const IncomingHit& hit, const XMFLOA
     HitLine line;
     line.Weapon = weapon.Name;
     line.Dummy = number;
-    line.IsBurn = weapon.Burns();
     line.Motion = DummyMotionName(dummy.Motion);
     line.Section = hit.Where.Section;
     line.Facing = hit.Where.Facing;

@@ -33,7 +33,7 @@ void HitLog::Add(const HitLine& line, float now) {
 std::string FormatHitLine(const HitLine& line) {
     std::string text = fmt::format(
         "{}{} > dummy {} ({}, {:.0f} m): {} ({}), armor -{:.0f}, structure -{:.0f}", line.Weapon,
-        line.Count >= 2 && !line.IsBurn ? fmt::format(" x{}", line.Count) : std::string(), line.Dummy, line.Motion,
+        line.Count >= 2 ? fmt::format(" x{}", line.Count) : std::string(), line.Dummy, line.Motion,
         line.Distance, SectionName(line.Section), FacingName(line.Facing), line.Armour, line.Structure);
     if (line.Destroyed)
         text += ", DESTROYED";

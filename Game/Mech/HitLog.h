@@ -17,9 +17,8 @@ struct HitLine {
     float Structure = 0;
     bool SectionDestroyed = false;
     bool Destroyed = false;
-    bool IsBurn = false; ///< Of a beam, which hits in every frame.
-    int Count = 1;       ///< Hits merged into the line.
-    float Time = 0;      ///< When the line last changed.
+    int Count = 1;  ///< Hits merged into the line.
+    float Time = 0; ///< When the line last changed.
 };
 
 /// The latest hits, newest first. Hits of a burst on the same spot share a line.

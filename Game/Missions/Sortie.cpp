@@ -158,6 +158,7 @@ MechInput Sortie::ReadDrive(const GameStep& step, const std::function<void(MechI
 void Sortie::Step(const GameStep& step, const MechInput& drive, const PlayerEyes& eyes) {
     if (!step.Playing) You.Mech.Controller.SetHandling({}); // the profile's is for the player's own hands
     Mission.KeepMission(step);
+    You.OnMission = Mission.State.State == MissionPhase::Running;
     Move(step, drive);
     Fight(step, eyes.Place);
     You.MakeSounds(step, Field, eyes.InCockpit);
@@ -211,7 +212,6 @@ void Sortie::UpdateMission(const GameStep& step) {
 /// What the player's weapons do. The camera's place decides what his sight rests on.
 void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     Field.PoseHitboxes(0);
-    You.Targeting.SkipsDummies = !IsFreePlay();
     You.Fight(step, Field, camera);
     Enemies.EmitCombatNoises(Field);
     Course.CountHits(step);

@@ -2,7 +2,6 @@
 
 #include "AI/Sides.h"
 #include "AI/Wingmen.h"
-#include "Combat/KyrellWeapons.h"
 #include "Controls/KyrellControlModel.h"
 #include "Input/InputSystem.h"
 #include "Player/Player.h"
@@ -24,7 +23,7 @@ WingmenLeader DescribeLeader(const Player& player) {
         leader.Mark = player.AimPoint;
         leader.Tuning = &kyrell->Tuning().Wingmen;
         leader.SensorTuning = &kyrell->Tuning().Sensors;
-        leader.SurpriseFactor = UndetectedDamageFactor(false, kyrell->Tuning().Lock);
+        leader.SurpriseFactor = player.SurpriseFactor();
         leader.Smoke = player.Targeting.Sensors.SmokeClouds;
         leader.HalvorneDensity = player.Targeting.Sensors.HalvorneDensity;
     }

@@ -264,9 +264,13 @@ IncomingHit Player::MakeHit(const Hit& hit, float damage, DamageType type, const
     IncomingHit incoming{.Where = hit, .Damage = damage, .Type = type, .Weapon = &weapon};
     incoming.Attacker = kPlayerId;
     incoming.From = Mech.Controller.State().Position;
-    if (const KyrellControlModel* kyrell = Controls.Kyrell())
-        incoming.SurpriseFactor = UndetectedDamageFactor(false, kyrell->Tuning().Lock);
+    incoming.SurpriseFactor = SurpriseFactor(IsDummyId(hit.TargetId));
     return incoming;
+}
+
+float Player::SurpriseFactor(bool onDummy) const {
+    const KyrellControlModel* kyrell = Controls.Kyrell();
+    return kyrell && (OnMission || onDummy) ? UndetectedDamageFactor(false, kyrell->Tuning().Lock) : 1;
 }
 
 ShotWorld Player::MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets,
@@ -397,7 +401,7 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
                           : fmt::format("{} ({})", SectionName(hit.Where.Section), FacingName(hit.Where.Facing)),
                       GroundDistance(Mech.Controller.State().Position, hit.From)};
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
-    Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole(), incoming.Damage);
+    Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
     LogPlayerHit(incoming, result);
     ReportEnemyHit(incoming, result, out);
     Hits.AddShot(incoming.Where.Facing, Mech.Controller.State().Position, hit.From);

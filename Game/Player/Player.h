@@ -72,6 +72,8 @@ public:
 
     DamageResult TakeHit(int id, const IncomingHit& hit, Feedback& out) override;
     bool IsKyrell() const { return Controls.Kyrell() != nullptr; }
+    /// Of what he and his wingmen do to somebody who never noticed them: more on a mission, and to dummies always.
+    float SurpriseFactor(bool onDummy = false) const;
 
     PlayerMech Mech;
     PlayerControls Controls;
@@ -81,6 +83,7 @@ public:
     HitMarkers Hits;             ///< That he took.
     WeaponTriggers DemoTriggers; ///< Held while nobody plays.
     std::string Fate;            ///< What destroyed his mech, until he has a whole one.
+    bool OnMission = false;      ///< One runs.
 
 private:
     /// The hit that destroyed his mech.

@@ -92,7 +92,6 @@ void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSyst
                                const EyeTracker* eye) {
     m_BurnImpactTimer = std::max(0.0f, m_BurnImpactTimer - dt);
     m_BurnOnYouTimer = std::max(0.0f, m_BurnOnYouTimer - dt);
-    m_RattleTimer = std::max(0.0f, m_RattleTimer - dt);
     UpdateFootsteps(mech);
     if (m_Cockpit || IsCyclops(mech)) UpdateTorsoServo(dt, mech);
     UpdateThrusters(mech);
@@ -285,17 +284,12 @@ void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> 
     });
 }
 
-void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole, float damage) {
-    constexpr float kFullDamage = 60; // sounds as loud as it gets
-    if (type == DamageType::Energy && !whole) {
-        if (m_BurnOnYouTimer > 0) return;
+void MechSoundDirector::PlayHitOnYou(DamageType type, bool whole) {
+    if (type != DamageType::Energy || whole) {
+        Play("HitOnYou");
+    } else if (m_BurnOnYouTimer <= 0) {
         Play("BurnOnYou");
         m_BurnOnYouTimer = 0.24f;
-    } else if (damage >= kHeavyDamage) {
-        Play("HitOnYou", {}, std::min(1.0f, std::cbrt(damage / kFullDamage)));
-    } else if (m_RattleTimer <= 0) { // a burst rattles on the hull, it doesn't hammer on the pilot's ears
-        Play("HitOnYou", {}, std::cbrt(std::max(1.0f, damage) / kFullDamage), 1.5f);
-        m_RattleTimer = 0.2f;
     }
 }
 

@@ -24,8 +24,8 @@ public:
                 const EyeTracker* eye);
 
     void PlayImpacts(std::span<const ShotImpact> impacts);
-    /// `whole` is false for one tick of a burning beam. The more a hit does, the louder it is.
-    void PlayHitOnYou(DamageType type, bool whole, float damage);
+    /// `whole` is false for one tick of a burning beam.
+    void PlayHitOnYou(DamageType type, bool whole);
     void PlayClawGrab(const DirectX::XMFLOAT3& point);
     void PlayShieldBash(const DirectX::XMFLOAT3& point);
     void PlayRadioBlip();
@@ -65,7 +65,7 @@ private:
     float m_MeleeEngagement = -1;
     std::optional<float> m_Twist;
     float m_ServoIdle = 0, m_ServoVolume = 1;
-    float m_BurnImpactTimer = 0, m_BurnOnYouTimer = 0, m_RattleTimer = 0;
+    float m_BurnImpactTimer = 0, m_BurnOnYouTimer = 0;
     std::vector<PassingShell> m_PassingShells;
     bool m_HopSeen = false;
     int m_Landings = -1, m_Stumbles = -1;

@@ -92,19 +92,6 @@ Samples Water(Seed seed) {
                0.9f, 0.08f);
 }
 
-/// Packed until it creaks: twice, as heel and sole come down.
-Samples Snow(Seed seed) {
-    const auto creak = [](float seconds, Seed s) {
-        const float slips = Between(330, 430, s);
-        return Shape(Pass(Filter::Bandpass, WhiteNoise(seconds, s), Glide(560, 1250, seconds), 4), [=](float t) {
-            const float slip = std::max(0.0f, std::sin(slips * t * (1 + t)));
-            return slip * slip * std::min({1.0f, t / 0.03f, (seconds - t) / 0.05f});
-        });
-    };
-    Samples sound = creak(0.15f, seed);
-    return Add(sound, creak(0.24f, seed + 1), 0.9f, 0.19f);
-}
-
 /// Blocks break and roll away.
 Samples Rubble(Seed seed) {
     Samples sound = Scatter(
@@ -258,7 +245,6 @@ std::vector<Recipe> MovementRecipes() {
         step("FootstepSand", {50, 220, 0.06f}, Sand, 2.4f),
         step("FootstepMud", {48, 210, 0.05f}, Mud, 3),
         step("FootstepWater", {50, 230, 0.15f}, Water, 1.3f),
-        step("FootstepSnow", {50, 220, 0.06f}, Snow, 7),
         step("FootstepRubble", {54, 255, 0.6f}, Rubble, 1.7f),
         {.Name = "StepOverCrunch",
          .Make = [](Seed seed) { return Finish(Drive(Rubble(seed), 1.5f), 0.06f); },

@@ -83,24 +83,6 @@ TEST(MechSoundDirector, EveryShotIsHeardHoweverSlowTheFrames) {
     }
 }
 
-TEST(MechSoundDirector, BurstRattlesOnTheHullAndAHeavyHitBreaksIn) {
-    std::vector<SoundEventRecord> heard;
-    MechSoundDirector you("", true);
-    you.EventLog = &heard;
-    const WeaponSystem unarmed;
-    for (int i = 0; i < 100; ++i) { // one second under two machine guns
-        you.Update(0.01f, MechState(), unarmed, nullptr, nullptr);
-        if (i % 5 == 0) you.PlayHitOnYou(DamageType::Ballistic, true, 5);
-        if (i == 50) you.PlayHitOnYou(DamageType::Ballistic, true, 120);
-    }
-    const auto loudest = std::ranges::max_element(heard, {}, &SoundEventRecord::Volume);
-    EXPECT_EQ(loudest->Volume, 1);
-    heard.erase(loudest);
-    EXPECT_GE(heard.size(), 3u);
-    EXPECT_LE(heard.size(), 6u);
-    for (const SoundEventRecord& round : heard) EXPECT_LT(round.Volume, 0.5f);
-}
-
 TEST(MechSoundDirector, HeatThatWaversAboutALimitAlarmsOnce) {
     std::vector<SoundEventRecord> heard;
     MechSoundDirector you("", true);
