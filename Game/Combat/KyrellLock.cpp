@@ -109,10 +109,10 @@ private:
     void Cycle() {
         std::vector<AheadCandidate> candidates;
         for (const LockContact& contact : m_Input.Contacts)
-            if (contact.CanBeLocked())
-                candidates.push_back({contact.Id, contact.Position, contact.Attacks, contact.Hostile});
-        const std::optional<int> id = PickTarget(candidates, m_Input.Position, m_Input.SightHeading, m_State.LockRange,
-                                                 m_State.TargetId, m_State.LockSeconds, m_Input.Cycle);
+            if (contact.CanBeLocked()) candidates.push_back({contact.Id, contact.Position});
+        const std::optional<int> id =
+            StepThrough(NearestAhead(candidates, m_Input.Position, m_Input.SightHeading, m_State.LockRange),
+                        m_State.TargetId, m_Input.Cycle);
         if (!id || *id == m_State.TargetId) return;
         const auto contact = std::ranges::find(m_Input.Contacts, *id, &LockContact::Id);
         Take(*contact, DistanceTo(*contact));
@@ -124,7 +124,7 @@ private:
         const float cone = std::max(0.1f, m_Tuning.LockConeDegrees);
         const LockContact* nearest = nullptr;
         for (const LockContact& contact : m_Input.Contacts) {
-            if (!contact.CanBeLocked() || AngleTo(contact) > cone) continue;
+            if (!contact.Hostile || !contact.CanBeLocked() || AngleTo(contact) > cone) continue;
             const float distance = DistanceTo(contact);
             if (nearest && distance >= m_State.CandidateDistance) continue;
             nearest = &contact;
@@ -242,6 +242,9 @@ private:
 
 const char* AlertColorName(int alert) {
     return alert == AlertLevel::Alerted ? "warn" : alert == AlertLevel::Engaged ? "danger" : "friendly";
+}
+const char* ContactColorName(const LockContact& contact) {
+    return contact.ShownFriendly ? "warn" : AlertColorName(contact.Alert);
 }
 const char* AlertName(int alert) {
     return alert == AlertLevel::Alerted ? "alerted" : alert == AlertLevel::Engaged ? "engaged" : "unaware";

@@ -36,14 +36,15 @@ struct LockContact {
     int Alert = AlertLevel::Unaware;
     bool ShownFriendly = false;
     bool Provoked = false;
-    bool Attacks = false; ///< It shoots at the pilot.
-    bool Hostile = true;
+    bool Hostile = true;   ///< To the pilot's side; the lock takes the others only when he asks for them.
     bool Covered = false;  ///< By some camera.
     bool Lockable = false; ///< By the main camera.
     bool Unidentified = false;
 
     bool CanBeLocked() const { return Id >= 0 && !Destroyed && InSight && Lockable && !InSmoke; }
 };
+/// The theme's colour for a contact: amber for who isn't hostile, else that of his alert.
+const char* ContactColorName(const LockContact& contact);
 
 struct KyrellLockInput {
     float Dt = 0;
@@ -80,7 +81,7 @@ struct KyrellLockState {
     float Distance = 0; ///< On the ground.
     float LockRange = 0;
     std::optional<LockContact> Locked;
-    std::optional<LockContact> Candidate; ///< The nearest in the sight.
+    std::optional<LockContact> Candidate; ///< The nearest enemy in the sight.
     float CandidateDistance = 0;
     bool CandidateInRange = false;
 

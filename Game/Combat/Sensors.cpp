@@ -184,7 +184,7 @@ SensorSight SensorLineOfSight(const Engine::CollisionWorld* world, const XMFLOAT
         sight.AnythingHit = true;
         const Engine::ColliderDesc* collider = world->FindCollider(hit.Collider);
         const bool isBox = collider && collider->Shape.Kind == Engine::ShapeKind::Box;
-        if (isBox && collider->Position.y + collider->Shape.HalfExtents.y < blockHeight) continue;
+        if (isBox && 2 * collider->Shape.HalfExtents.y < blockHeight) continue;
         sight.Blocked = true;
         break;
     }

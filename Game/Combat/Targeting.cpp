@@ -21,24 +21,6 @@ float GroundDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
     return std::hypot(a.x - b.x, a.z - b.z);
 }
 
-namespace {
-
-/// Degrees to either side of the sight.
-float AngleAside(const XMFLOAT3& place, const XMFLOAT3& observer, float heading) {
-    const float bearing = std::atan2(place.x - observer.x, place.z - observer.z) * kDegreesPerRadian;
-    return std::abs(Wrap180(bearing - heading));
-}
-
-std::vector<AheadCandidate> ListVisible(std::span<const TargetContact> contacts) {
-    std::vector<AheadCandidate> candidates;
-    for (const TargetContact& contact : contacts)
-        if (contact.Id >= 0 && !contact.Destroyed && contact.Visible)
-            candidates.push_back({contact.Id, contact.Position, contact.Attacks, contact.Hostile});
-    return candidates;
-}
-
-} // namespace
-
 std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const XMFLOAT3& observer, float heading,
                               float range) {
     struct Ranked {
@@ -49,7 +31,11 @@ std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const 
     for (const AheadCandidate& candidate : candidates) {
         const float distance = GroundDistance(candidate.Position, observer);
         if (distance > range) continue;
-        if (distance > 0.001f && AngleAside(candidate.Position, observer, heading) > kTargetHalfAngle) continue;
+        if (distance > 0.001f) {
+            const float bearing =
+                std::atan2(candidate.Position.x - observer.x, candidate.Position.z - observer.z) * kDegreesPerRadian;
+            if (std::abs(Wrap180(bearing - heading)) > kTargetHalfAngle) continue;
+        }
         ahead.push_back({candidate.Id, distance});
     }
     std::ranges::stable_sort(ahead, {}, &Ranked::Distance);
@@ -66,39 +52,17 @@ std::optional<int> StepThrough(std::span<const int> ids, int current, int step) 
     return ids[static_cast<std::size_t>(((index + (step < 0 ? -1 : 1)) % count + count) % count)];
 }
 
-std::optional<int> PickTarget(std::span<const AheadCandidate> candidates, const XMFLOAT3& observer, float heading,
-                              float range, int current, float heldSeconds, int step) {
-    constexpr float kSettled = 2, kNearSight = 5; // seconds, degrees
-    const std::vector<int> ids = NearestAhead(candidates, observer, heading, range);
-    const bool isAnew = current < 0 || heldSeconds > kSettled;
-    if (step < 0 || !isAnew) return StepThrough(ids, current, step);
-
-    std::optional<int> aimedAt, attacker, enemy;
-    float least = kNearSight;
-    for (const int id : ids) {
-        if (id == current) continue;
-        const AheadCandidate& candidate = *std::ranges::find(candidates, id, &AheadCandidate::Id);
-        const float angle = AngleAside(candidate.Position, observer, heading);
-        if (angle < least) {
-            least = angle;
-            aimedAt = id;
-        }
-        if (candidate.Attacks && !attacker) attacker = id;
-        if (candidate.Hostile && !enemy) enemy = id;
-    }
-    if (aimedAt) return aimedAt;
-    if (attacker) return attacker;
-    return enemy && std::ranges::find(ids, current) == ids.end() ? enemy : StepThrough(ids, current, step);
-}
-
 std::vector<int> VisibleContacts(std::span<const TargetContact> contacts, const XMFLOAT3& observer, float heading) {
-    return NearestAhead(ListVisible(contacts), observer, heading, kTargetRange);
+    std::vector<AheadCandidate> candidates;
+    for (const TargetContact& contact : contacts)
+        if (contact.Id >= 0 && !contact.Destroyed && contact.Visible)
+            candidates.push_back({contact.Id, contact.Position});
+    return NearestAhead(candidates, observer, heading, kTargetRange);
 }
 
 bool CycleTarget(TargetSelection& selection, std::span<const TargetContact> contacts, const XMFLOAT3& observer,
                  float heading, int step) {
-    const std::optional<int> id =
-        PickTarget(ListVisible(contacts), observer, heading, kTargetRange, selection.Id, selection.HeldSeconds, step);
+    const std::optional<int> id = StepThrough(VisibleContacts(contacts, observer, heading), selection.Id, step);
     if (!id || *id == selection.Id) return false;
     selection.Select(*id);
     return true;

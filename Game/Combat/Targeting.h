@@ -23,8 +23,6 @@ struct TargetContact {
     DirectX::XMFLOAT3 Position;
     bool Destroyed = false;
     bool Visible = false; ///< A line of sight leads there.
-    bool Attacks = false; ///< It shoots at the pilot.
-    bool Hostile = true;
 };
 
 /// The target that the player picked.
@@ -58,17 +56,10 @@ bool HasClearSight(const DirectX::XMFLOAT3& eye, const DirectX::XMFLOAT3& point,
 struct AheadCandidate {
     int Id = -1;
     DirectX::XMFLOAT3 Position;
-    bool Attacks = false; ///< It shoots at the pilot.
-    bool Hostile = true;
 };
 /// The candidates within the range and the angle ahead, the nearest first; equal distances keep their order.
 std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const DirectX::XMFLOAT3& observer,
                               float heading, float range);
 /// The id after a step through the list, which wraps round; the first when the current one isn't in it.
 std::optional<int> StepThrough(std::span<const int> ids, int current, int step);
-/// Whom a pilot means who asks for another target than the one that he has held for so many seconds: somebody near his
-/// sight, else somebody who shoots at him, else the nearest enemy. Who asks again at once, or for the previous one,
-/// steps through the list.
-std::optional<int> PickTarget(std::span<const AheadCandidate> candidates, const DirectX::XMFLOAT3& observer,
-                              float heading, float range, int current, float heldSeconds, int step);
 float GroundDistance(const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b);

@@ -40,7 +40,7 @@ struct TargetReadout {
     int Facing = 0;     ///< That it turns to the player, of MechFacing.
     bool Destroyed = false;
     float Timer = 0;             ///< Seconds since it was picked.
-    const char* Alert = nullptr; ///< The theme's colour for what it knows of the player.
+    const char* Alert = nullptr; ///< The theme's colour for what it is to the player; none: "enemy".
     bool Locked = true;
     const char* Status = nullptr; ///< "NO LOCK"
 };

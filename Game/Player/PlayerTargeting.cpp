@@ -195,7 +195,6 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
         if (fighter.Kind == FighterKind::Player || fighter.Kind == FighterKind::Wingman) continue;
-        if (SkipsDummies && fighter.Kind == FighterKind::Dummy) continue;
         LockContact& contact = contacts.emplace_back();
         contact.Id = fighter.Id;
         contact.Label = fighter.Label;
@@ -204,7 +203,6 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
-        contact.Attacks = fighter.ShootsAt(kPlayerId);
         contact.Hostile = fighter.Hostile || fighter.Provoked;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);

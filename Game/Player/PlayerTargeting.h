@@ -53,7 +53,6 @@ public:
     std::vector<LockContact> Contacts; ///< Of the lock, in this frame.
     SensorState Sensors;
     bool KyrellRules = false;
-    bool SkipsDummies = false; ///< In a story they are scenery.
 
 private:
     /// The keys of the sensors and of the support items.

@@ -44,8 +44,9 @@ std::optional<TargetReadout> MakeTarget(const DisplaySources& from) {
                                                fighter->Mech ? fighter->Mech->State().TorsoHeading : fighter->Facing),
                          .Destroyed = fighter->IsDestroyed(),
                          .Timer = kyrell ? lock.LockSeconds : targeting.Selection.HeldSeconds};
+    if (!fighter->Hostile) target.Alert = "warn";
     if (kyrell) {
-        target.Alert = AlertColorName(contact->Alert);
+        target.Alert = ContactColorName(*contact);
         target.Locked = lock.HasTarget();
         target.Status = !target.Locked ? (lock.CandidateInRange ? "NO LOCK" : "OUT OF RANGE")
                         : lock.InSight ? nullptr

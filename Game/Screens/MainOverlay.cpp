@@ -55,7 +55,7 @@ void DrawContacts(SightCanvas& sight, ScreenDrawer& draw, const ScreenReadouts& 
         const std::optional<XMFLOAT2> place = sight.Place(ShownPlace(contact, readouts));
         if (!place || !sight.Area.Contains(place->x, place->y)) continue;
         const Color color =
-            contact.Unidentified ? Color{0.8f, 0.8f, 0.8f, 0.9f} : draw.Named(AlertColorName(contact.Alert), 0.9f);
+            contact.Unidentified ? Color{0.8f, 0.8f, 0.8f, 0.9f} : draw.Named(ContactColorName(contact), 0.9f);
         const Rect box{place->x - half, place->y - half, 2 * half, 2 * half};
         if (!contact.InSight) draw.List().FillRect(box, {0, 0, 0, 0.35f});
         draw.List().StrokeRect(box, color, (contact.InSight ? 1.5f : 2) * sight.Scale);

@@ -150,8 +150,6 @@ std::vector<TargetContact> Battlefield::Contacts(int observer, const DirectX::XM
         contact.Position = fighter.AimPoint();
         contact.Destroyed = fighter.IsDestroyed();
         contact.Visible = HasClearSight(eye, contact.Position, &World.Collision);
-        contact.Attacks = fighter.ShootsAt(observer);
-        contact.Hostile = fighter.Hostile || fighter.Provoked;
     }
     return contacts;
 }

@@ -30,22 +30,6 @@ TEST(TargetingTest, CyclesThroughWhatLiesAhead) {
     EXPECT_EQ(selection.Id, 106);
 }
 
-TEST(TargetingTest, WhoAsksAnewMeansWhomHeAimsAtOrWhoShootsAtHim) {
-    AheadCandidate candidates[] = {{1, {30, 0, 60}}, {2, {0, 0, 200}}, {3, {-100, 0, 200}, true}, {4, {5, 0, 300}}};
-    const auto pick = [&](int current, float heldSeconds, float heading = 0, int step = 1) {
-        return PickTarget(candidates, kHere, heading, 1000, current, heldSeconds, step).value_or(-1);
-    };
-    EXPECT_EQ(pick(-1, 0), 2) << "under the sight";
-    EXPECT_EQ(pick(-1, 0, 15), 3) << "nobody is: the attacker";
-    EXPECT_EQ(pick(2, 5), 4);
-    EXPECT_EQ(pick(3, 5, 15), 4) << "he has him already: the next one out";
-    EXPECT_EQ(pick(2, 0.5f), 3) << "asked again at once: the next one out";
-    EXPECT_EQ(pick(2, 5, 0, -1), 1);
-    candidates[2].Attacks = candidates[0].Hostile = false;
-    EXPECT_EQ(pick(-1, 0, 15), 2) << "the nearest, but for who keeps out of it";
-    EXPECT_EQ(pick(2, 0.5f, 0, -1), 1) << "who asks on comes to him as well";
-}
-
 TEST(TargetingTest, KeepsATargetUntilItIsLongDeadOrFarAway) {
     TargetContact contact{100, {0, 0, 100}, true, false};
     TargetSelection selection;
@@ -124,13 +108,14 @@ TEST(SensorTest, PodsAndSmokeWorkAroundTheirPlace) {
 
 TEST(SensorTest, LowWallsHideFromRadarOnly) {
     Engine::CollisionWorld world;
-    const Aabb wall{{-50, 0, 50}, {50, 4, 51}};
-    BuildBoxColliders(world, {&wall, 1});
+    const Aabb walls[] = {{{-50, 0, 50}, {50, 4, 51}}, {{-50, 20, 50}, {50, 24, 51}}};
+    BuildBoxColliders(world, walls);
     const SensorSight low = SensorLineOfSight(&world, {0, 3, 0}, {0, 3, 100}, 6);
     EXPECT_TRUE(low.AnythingHit);
     EXPECT_FALSE(low.Blocked);
     EXPECT_TRUE(SensorLineOfSight(&world, {0, 3, 0}, {0, 3, 100}, 3).Blocked);
     EXPECT_FALSE(SensorLineOfSight(&world, {0, 9, 0}, {0, 9, 100}, 3).AnythingHit);
+    EXPECT_FALSE(SensorLineOfSight(&world, {0, 23, 0}, {0, 23, 100}, 6).Blocked) << "as low, on a roof";
 }
 
 TEST(SensorTest, RemembersWhatItFound) {
@@ -201,7 +186,14 @@ TEST_F(KyrellLockTest, CyclesAndKeepsTheDeadForAWhile) {
     Input.Cycle = 1;
     Step();
     EXPECT_EQ(Lock.TargetId, 101);
+    Input.Cycle = 0;
+    Step(30);
+    Input.Cycle = 1;
+    Step();
+    EXPECT_EQ(Lock.TargetId, 102) << "whoever asks late goes on from there";
     Input.Cycle = -1;
+    Step();
+    EXPECT_EQ(Lock.TargetId, 101);
     Step(2);
     EXPECT_EQ(Lock.TargetId, 102) << "wrapped round";
     Input.Cycle = 0;
@@ -209,6 +201,19 @@ TEST_F(KyrellLockTest, CyclesAndKeepsTheDeadForAWhile) {
     Step(19);
     EXPECT_EQ(Lock.TargetId, 102);
     Step(2);
+    EXPECT_EQ(Lock.TargetId, 100);
+}
+
+TEST_F(KyrellLockTest, TakesOthersThanEnemiesOnlyWhenAsked) {
+    Contacts[0].Hostile = false;
+    Contacts[1].Position = {5, 0, 250};
+    Step();
+    EXPECT_EQ(Lock.TargetId, 101) << "behind a neutral one";
+    Input.Cycle = -1;
+    Step();
+    EXPECT_EQ(Lock.TargetId, 100);
+    Input.Cycle = 0;
+    Step(30);
     EXPECT_EQ(Lock.TargetId, 100);
 }
 
