@@ -87,7 +87,7 @@ void Opponents::Arrive(std::span<const MechClass> roster, Battlefield& battlefie
 void Opponents::Toggle(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     if (!IsActive()) return SpawnEnemy({}, roster, battlefield, out);
     Clear(battlefield);
-    out.Say("Enemy mech removed");
+    out.ShowStatus("Enemy mech removed");
 }
 
 bool Opponents::HasEnemyMarkers(const Battlefield& battlefield) const {
@@ -146,11 +146,11 @@ void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClas
     }
 
     const bool tellsSides = m_Sides.Current.Styled || m_Sides.Current.HasThird();
-    out.Say(fmt::format("Enemy mech: spawned at ({:.0f}, {:.0f}), {:.0f} m from your spawn, {} pilot, {}{}{}",
-                        place.Position.x, place.Position.z, GroundDistance(place.Position, map.Spawn),
-                        DifficultyName(std::clamp(Tuning.Difficulty, 0, 2)), mechClass.Name,
-                        count > 1 ? fmt::format(" and {} more beside it", count - 1) : "",
-                        tellsSides ? "; sides " + m_Sides.Current.Describe() : ""));
+    out.ShowStatus(fmt::format("Enemy mech: spawned at ({:.0f}, {:.0f}), {:.0f} m from your spawn, {} pilot, {}{}{}",
+                               place.Position.x, place.Position.z, GroundDistance(place.Position, map.Spawn),
+                               DifficultyName(std::clamp(Tuning.Difficulty, 0, 2)), mechClass.Name,
+                               count > 1 ? fmt::format(" and {} more beside it", count - 1) : "",
+                               tellsSides ? "; sides " + m_Sides.Current.Describe() : ""));
 }
 
 void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span<const MechClass> roster,
@@ -175,8 +175,8 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
         list += fmt::format("{}{} (squad {}{})", i ? ", " : "", mechClass.Name, marker.Squad,
                             marker.Faction.empty() ? "" : ", " + m_Sides.NameOf(faction));
     }
-    out.Say(fmt::format("Enemy mechs from the map: {} markers in {} squads: {}; {} pilots", markers.size(), squads,
-                        list, DifficultyName(std::clamp(Tuning.Difficulty, 0, 2))));
+    out.ShowStatus(fmt::format("Enemy mechs from the map: {} markers in {} squads: {}; {} pilots", markers.size(),
+                               squads, list, DifficultyName(std::clamp(Tuning.Difficulty, 0, 2))));
 }
 
 void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
@@ -211,5 +211,5 @@ void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& ba
         Prepare(Squad.Enlist(), stand.Of->Id, mechClass, {}, {stand.Place, heading}, map.Spawn);
         list += fmt::format("{}{} ({})", i ? ", " : "", mechClass.Name, stand.Of->Id);
     }
-    out.Say("Faction lineup: " + list);
+    out.ShowStatus("Faction lineup: " + list);
 }

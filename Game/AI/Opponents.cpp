@@ -191,13 +191,13 @@ void Opponents::UpdateClaw(const GameStep& step, EnemySquad::Member& member, Bat
                     });
     if (before < 0 && claw.IsHolding()) {
         member.Sounds.PlayClawGrab(BodyPoint(mech.Controller.State(), claw.BodyPoint));
-        step.Out.Say(fmt::format("The enemy's claw grabbed {}", battlefield.GrabTargetLabel(claw.HeldId)));
+        step.Out.ShowStatus(fmt::format("The enemy's claw grabbed {}", battlefield.GrabTargetLabel(claw.HeldId)));
     }
     const GrabEvent event = std::exchange(claw.LastEvent, GrabEvent::None);
     if (event == GrabEvent::None) return;
-    step.Out.Say(fmt::format("The enemy's claw: {} {}",
-                             battlefield.GrabTargetLabel(before >= 0 ? before : claw.LastEventId),
-                             GrabEventText(event)));
+    step.Out.ShowStatus(fmt::format("The enemy's claw: {} {}",
+                                    battlefield.GrabTargetLabel(before >= 0 ? before : claw.LastEventId),
+                                    GrabEventText(event)));
 }
 
 void ThinkingCost::Count(float dt, const EnemySquad& squad) {
@@ -286,9 +286,9 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
         ++SideHits;
         const std::string ours = hit.Faction.empty() ? std::string("Somebody") : m_Sides.NameOf(hit.Faction);
         if (wasAlive && result.PilotKilled)
-            out.Say(fmt::format("{} killed a {} pilot through the open hatch", ours, theirs));
+            out.ShowStatus(fmt::format("{} killed a {} pilot through the open hatch", ours, theirs));
         else if (wasAlive && result.MechDestroyed)
-            out.Say(fmt::format("{} destroyed a {} mech", ours, theirs));
+            out.ShowStatus(fmt::format("{} destroyed a {} mech", ours, theirs));
         else if (wasAlive && notable)
             LogGame("Sides: {}'s {} hit {}'s mech {}: {} ({}): armor -{:.0f}, structure -{:.0f}", ours,
                     WeaponNameOf(hit), theirs, target.Id, section, facing, result.ArmourTaken, result.StructureTaken);
@@ -298,16 +298,16 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
     const std::string shooter =
         hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", WingmanNumber(hit.Attacker));
     if (result.MechDestroyed && wasAlive && !m_Sides.IsHostileToPlayer(target.Pilot.Faction))
-        out.Say(fmt::format("You destroyed a neutral {} mech", theirs));
+        out.ShowStatus(fmt::format("You destroyed a neutral {} mech", theirs));
     if (result.PilotKilled)
-        out.Say(shooter.empty() ? std::string("PILOT KILLED: a shot through the open hatch")
-                                : fmt::format("{}: PILOT KILLED through the open hatch", shooter));
+        out.ShowStatus(shooter.empty() ? std::string("PILOT KILLED: a shot through the open hatch")
+                                       : fmt::format("{}: PILOT KILLED through the open hatch", shooter));
     const char* end = result.PilotKilled ? ", PILOT KILLED" : result.MechDestroyed ? ", ENEMY DESTROYED" : "";
     if (!shooter.empty()) {
         if (notable)
             LogGame("{}'s {} hit the enemy: {} ({}){}{}: armor -{:.0f}, structure -{:.0f}", shooter, WeaponNameOf(hit),
                     section, facing, lost, end, result.ArmourTaken, result.StructureTaken);
-        if (result.MechDestroyed && wasAlive) out.Say(fmt::format("{} destroyed the enemy", shooter));
+        if (result.MechDestroyed && wasAlive) out.ShowStatus(fmt::format("{} destroyed the enemy", shooter));
         return;
     }
     out.MarkHit(DescribeLanded(hit, result));

@@ -134,7 +134,7 @@ void Sides::UpdateProvocation(const GameStep& step, const Battlefield& battlefie
     const auto events = Standings.Update(step.Dt);
     if (!events.empty()) Relations = Standings.Relations();
     for (const StandingEvent& event : events) {
-        step.Out.Say(fmt::format("{} stands down", UpperCase(NameOf(event.Victim))));
+        step.Out.ShowStatus(fmt::format("{} stands down", UpperCase(NameOf(event.Victim))));
         step.Out.RadioBlip();
         LogGame("Provocation: {} stands down toward {}: {} again", event.Victim, event.Provoker,
                 RelationName(Between(event.Victim, event.Provoker)));
@@ -173,14 +173,14 @@ void Sides::ProvokeFaction(const Provocation& p, Feedback& out) {
     const ProvocationRules rules = Standings.ProvocationRules(p.Faction, Current.Player);
     const std::string name = UpperCase(NameOf(p.Faction));
     if (result == ProvocationResult::Warned) {
-        out.Say(fmt::format("{}: {}, hold your fire", name, NameOf(Current.Player)));
+        out.ShowStatus(fmt::format("{}: {}, hold your fire", name, NameOf(Current.Player)));
         out.RadioBlip();
         LogGame("Provocation: {} warns {} (meter {:.0f}% of {:.0f})", p.Faction, Current.Player,
                 100 * Standings.MeterShare(p.Faction, Current.Player), rules.Threshold);
     }
     if (result != ProvocationResult::Provoked) return;
     Relations = Standings.Relations();
-    out.Say(fmt::format("{} IS HOSTILE", name));
+    out.ShowStatus(fmt::format("{} IS HOSTILE", name));
     out.RadioBlip();
 
     const int alarmed = OnAlarm ? OnAlarm({p.Faction, p.Point, p.From, rules.AlarmMeters, p.ShooterId}) : 0;

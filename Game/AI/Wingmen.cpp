@@ -26,8 +26,9 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
     Squad.Faction = m_Sides.Current.Player;
     Squad.Spawn(wanted, mechClass, loadMounts(), leader.State, m_Sides.TuningFor(Squad.Faction, pilots),
                 &battlefield.Navmesh, *leader.Tuning, FindWingmanSpawns(battlefield.World.Scene));
-    step.Out.Say(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted, wanted == 1 ? "an" : "en",
-                             profile, step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
+    step.Out.ShowStatus(fmt::format("{} wingm{} formed up on you ({}: hold {} for orders)", wanted,
+                                    wanted == 1 ? "an" : "en", profile,
+                                    step.Input.BindingText("OrderRadial", step.Input.UsingPad)));
 }
 
 void Wingmen::Dismiss(Battlefield& battlefield) {
@@ -189,7 +190,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
     HearFighters(battlefield, m_Sides, mechs);
     for (const std::string& line : std::exchange(Squad.Reports, {})) {
-        step.Out.Say(line);
+        step.Out.ShowStatus(line);
         step.Out.RadioBlip();
     }
 }
@@ -230,7 +231,7 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
                     friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
                     result.SectionDestroyed ? ", section destroyed" : "", dies ? ", WINGMAN DESTROYED" : "");
     if (dies || result.SectionDestroyed)
-        out.Say(std::move(line));
+        out.ShowStatus(std::move(line));
     else if (!beam)
         out.Mention(std::move(line));
     else if (!friendly && hit.IsWhole())

@@ -86,9 +86,9 @@ void GameStage::PassOn(Feedback& feedback) {
     feedback = {};
 }
 
-void GameStage::Say(std::string text) {
+void GameStage::ShowStatus(std::string text) {
     Feedback feedback;
-    feedback.Say(std::move(text));
+    feedback.ShowStatus(std::move(text));
     PassOn(feedback);
 }
 

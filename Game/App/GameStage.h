@@ -42,7 +42,7 @@ public:
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);
     /// Logs a text and shows it on the status line.
-    void Say(std::string text);
+    void ShowStatus(std::string text);
 
     // ---- Scenes ----
 

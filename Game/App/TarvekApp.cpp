@@ -123,7 +123,7 @@ void TarvekApp::SwitchControlProfile(int index, bool announce) {
     m_Stage.Seat.View.TakeProfile(&profile);
     if (!announce) return;
     RememberControlProfile(profile);
-    m_Stage.Say("Controls: " + profile.DisplayName);
+    m_Stage.ShowStatus("Controls: " + profile.DisplayName);
     if (Engine::EqualsIgnoringCase(profile.Id, "Classic") && index != m_Stage.Sortie.You.Controls.Profiles.DefaultIndex)
         m_Stage.Seat.Overlay.ShowUnlockBanner();
 }

@@ -29,7 +29,7 @@ void ChooseGamepads(const GameOptions& options, Engine::Gamepads& pads) {
 
 void ChooseController(const GameOptions& options, MechController& mech) {
     if (options.Controller == DriveMode::Game || options.HandlingReport) return;
-    mech.SetDriveMode(options.Controller);
+    mech.SetWalkerMode(options.Controller);
     LogGame("Controller: {} (the walker trial, #35)", "engine");
 }
 
@@ -118,8 +118,8 @@ void TarvekApp::ChooseGraphics() {
             m_PresetSelector.PresetLabel(m_GameSettings.Graphics.Preset),
             AiTierName(static_cast<int>(m_GameSettings.Ai)));
     if (const auto preset = std::exchange(m_PresetSelector.GpuChangeNotice, std::nullopt))
-        m_Stage.Say(fmt::format("New graphics card or driver: {} recommended (Esc > Options > Graphics)",
-                                GraphicsPresetLabel(*preset)));
+        m_Stage.ShowStatus(fmt::format("New graphics card or driver: {} recommended (Esc > Options > Graphics)",
+                                       GraphicsPresetLabel(*preset)));
 }
 
 void TarvekApp::StartBoot(BootStage first) {

@@ -93,7 +93,7 @@ void TarvekApp::UpdateControls(const GameStep& step) {
     const CampaignRun& campaign = m_Menus.Campaign;
     const ControlProfileList& profiles = m_Stage.Sortie.You.Controls.Profiles;
     SwitchControlProfile(campaign.NextProfile(profiles), !campaign.Running);
-    if (campaign.Running) m_Stage.Say("Controls: " + profiles.CurrentProfile()->DisplayName);
+    if (campaign.Running) m_Stage.ShowStatus("Controls: " + profiles.CurrentProfile()->DisplayName);
 }
 
 void TarvekApp::FollowMission() {

@@ -210,7 +210,7 @@ void CheckCrush(Checker& checker, const GrabKit& kit, const MechClass& light) {
         onTorso &= hit.Section == MechSection::CenterTorso;
         onFront &= hit.Facing == MechFacing::Front;
         plain &= weapon.Knockback == 0 && weapon.HitHeat == 0;
-        ApplyHit(health, nullptr, hit, damage, type, prey.Mech.State().TorsoHeading, nullptr);
+        ApplyMeleeHit(health, nullptr, hit, damage, type, prey.Mech.State().TorsoHeading, nullptr);
     };
     for (float time = 0; time < 2.9999f; time += kCheckStep) grabber.Step(prey, onHit);
 

@@ -202,7 +202,7 @@ void CheckOwnServo(Checker& checker, const MechClass& cyclops, const MechClass& 
 void CheckVernierHops(Checker& checker, const MechClass& cyclops) {
     const auto hop = [&](Listener& listener, bool cockpitView) {
         MechController mech = PlaceMech(cyclops);
-        mech.SetDriveMode(DriveMode::Game); // only the game's own drive hops
+        mech.SetWalkerMode(DriveMode::Game); // only the game's own drive hops
         listener.Director.InCockpitView = cockpitView;
         for (int i = 0; i < 2; ++i) {
             mech.Knock(8 * cyclops.ThrusterDistance, 0, -1, 0.5f);

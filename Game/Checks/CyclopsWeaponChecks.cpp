@@ -127,7 +127,7 @@ void CheckAxe(Checker& checker, const MechClass& cyclops, const WeaponDef& axe) 
     BladeRig rig(PlaceMech(cyclops).State(), axe, {&target.Target, 1}, MechSection::LeftArm);
     rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
         const DamageResult result =
-            ApplyHit(health, nullptr, hit, damage, type, target.Mech.State().TorsoHeading, nullptr);
+            ApplyMeleeHit(health, nullptr, hit, damage, type, target.Mech.State().TorsoHeading, nullptr);
         taken += result.ArmourTaken + result.StructureTaken;
         heat.AddHeat(HitHeat(result, damage, weapon), HeatSource::Weapons);
     };

@@ -98,7 +98,7 @@ void CheckFraming(Checker& checker, std::span<const MechClass> classes) {
     std::string lastCut;
     for (const MechClass& mechClass : classes) {
         MechController mech;
-        mech.SetDriveMode(DriveMode::Game);
+        mech.SetWalkerMode(DriveMode::Game);
         mech.Reset(mechClass, {0, 0.12f, 0}, 0);
         GreyboxParts parts;
         BuildGreyboxWithHatch(mech.State(), parts, {});

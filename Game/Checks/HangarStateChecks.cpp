@@ -58,7 +58,7 @@ int CountPainted(std::span<const MechClass> classes, std::string_view name, cons
     const auto mechClass = std::ranges::find(classes, name, &MechClass::Name);
     if (mechClass == classes.end()) return 0;
     MechController mech;
-    mech.SetDriveMode(DriveMode::Game);
+    mech.SetWalkerMode(DriveMode::Game);
     mech.Reset(*mechClass, {}, 0);
     ForgetFootPlants(mech.State());
     const DirectX::XMFLOAT4 hull{paint.R, paint.G, paint.B, 1};

@@ -106,7 +106,7 @@ void CheckKillBox(Checker& checks, const MechClass& cyclops) {
     health.Reset(cyclops);
     second.Reset(cyclops);
     const auto shoot = [&](MechHealth& at) {
-        return ApplyHit(at, nullptr, hit, 60, DamageType::Ballistic, mech.State().TorsoHeading, &mech.State());
+        return ApplyMeleeHit(at, nullptr, hit, 60, DamageType::Ballistic, mech.State().TorsoHeading, &mech.State());
     };
     const DamageResult killed = shoot(health);
     const auto front = [](const auto& armour) { return armour[MechSection::CenterTorso][MechFacing::Front]; };

@@ -48,7 +48,7 @@ void CheckAlerts(Checker& checker, const TargetingScene& scene) {
 }
 
 /// What a hit of 50 from a bearing leaves behind a shield that nobody raises.
-float DamageThrough(const TargetingKit& kit, const std::optional<ShieldBlock>& autoBlock, float bearing) {
+float DamageThrough(const TargetingKit& kit, const std::optional<KyrellShieldBlock>& autoBlock, float bearing) {
     WeaponSystem weapons;
     weapons.SetMounts(kit.GunsAndMelee());
     weapons.AutoBlock = autoBlock;
@@ -62,7 +62,7 @@ float DamageThrough(const TargetingKit& kit, const std::optional<ShieldBlock>& a
 }
 
 void CheckAutoBlock(Checker& checker, const TargetingScene& scene) {
-    const std::optional<ShieldBlock> block = KyrellShieldBlockFor(scene.Faithful);
+    const std::optional<KyrellShieldBlock> block = KyrellShieldBlockFor(scene.Faithful);
     CheckReport(checker, "the auto-block arc is 90 degrees centered 45 to the left (front / front-left)",
                 block && block->Arc == 90 && block->Centre == -45);
     const float left = DamageThrough(scene.Kit, block, -30), ahead = DamageThrough(scene.Kit, block, 0),

@@ -101,13 +101,13 @@ void CheckAutoMelee(Checker& checker, const TargetingScene& scene) {
 // ---- The swing's timing --------------------------------------------------------------------------------------------
 
 /// The seconds that one swing spends in each phase.
-MeleeTiming TimeSwing(const TargetingScene& scene, const std::optional<MeleeTiming>& timing) {
+KyrellMeleeTiming TimeSwing(const TargetingScene& scene, const std::optional<KyrellMeleeTiming>& timing) {
     constexpr float kFrame = 1 / 60.0f;
     MechController mech = PlaceMech(scene.Mech);
     WeaponSystem weapons;
     weapons.MeleeTimes = timing;
     weapons.SetMounts({MakeMount(scene.Kit.Blade, MechSection::RightArm, 3)});
-    MeleeTiming spent;
+    KyrellMeleeTiming spent;
     for (float time = 0; time < 2; time += kFrame) {
         weapons.Update(kFrame, mech, nullptr, {.Melee = time == 0}, {}, {.OwnId = 1});
         const SwingPhase phase = weapons.Mounts.front().Phase;
@@ -120,7 +120,7 @@ MeleeTiming TimeSwing(const TargetingScene& scene, const std::optional<MeleeTimi
 
 void CheckTiming(Checker& checker, const TargetingScene& scene) {
     constexpr float kSlack = 0.025f;
-    const MeleeTiming set = KyrellMeleeTimingFor(scene.Faithful), spent = TimeSwing(scene, set);
+    const KyrellMeleeTiming set = KyrellMeleeTimingFor(scene.Faithful), spent = TimeSwing(scene, set);
     CheckReport(checker,
                 fmt::format("with the Kyrell melee timing a swing winds up {:.2f} s, strikes {:.2f} s and recovers "
                             "{:.2f} s (set {:.2f} / {:.2f} / {:.2f}; the blade's own 0.35 / 0.25 / 0.5)",

@@ -61,7 +61,7 @@ WeaponState ShieldRig::State(std::size_t mount) const {
 }
 
 DamageResult ShieldRig::Take(const Hit& hit, float damage, DamageType type) {
-    return ApplyHit(Health, &Weapons, hit, damage, type, Mech.State().TorsoHeading, nullptr);
+    return ApplyMeleeHit(Health, &Weapons, hit, damage, type, Mech.State().TorsoHeading, nullptr);
 }
 
 DamageResult ShieldRig::TakeFrom(float bearing, int section, float damage, DamageType type) {

@@ -24,7 +24,7 @@ void CheckFacing(Checker& checker, const MechState& mech, const WeaponDef& blade
     DamageResult result;
     BladeRig rig(mech, blade, {&dummy.Target, 1}, expected.Blade);
     rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
-        result = ApplyHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
+        result = ApplyMeleeHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
     };
     rig.Swing();
 
@@ -129,7 +129,8 @@ void CheckHeatBurst(Checker& checker, const MechState& mech, const WeaponDef& bl
         heat.Heat = before;
         BladeRig rig(mech, weapon, {&dummy.Target, 1});
         rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& with) {
-            const DamageResult result = ApplyHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
+            const DamageResult result =
+                ApplyMeleeHit(health, nullptr, hit, damage, type, dummy.Target.Heading, nullptr);
             heat.AddHeat(HitHeat(result, damage, with), HeatSource::Weapons);
         };
         rig.Swing();

@@ -75,8 +75,8 @@ BashRun Bash(const MechClass& attacker, const MechClass& target, const WeaponDef
             run.Connected = run.Damage > 0;
             if (run.Connected) {
                 run.Where = contact->Where;
-                run.Result = ApplyHit(health, nullptr, run.Where, run.Damage, DamageType::Impact,
-                                      dummy.Mech.State().TorsoHeading, nullptr);
+                run.Result = ApplyMeleeHit(health, nullptr, run.Where, run.Damage, DamageType::Impact,
+                                           dummy.Mech.State().TorsoHeading, nullptr);
                 dummy.Mech.Knockback(run.Where, BashWeapon(shield));
                 SettleBash(*contact, weapons, mech, struck, run.Damage);
             }

@@ -341,7 +341,7 @@ struct SquadSim {
             nullptr, targets, -1, {}, [&](const Hit& hit, float damage, DamageType type, const WeaponDef&) {
                 if (hit.TargetId != kHostileId) return;
                 ++Hits;
-                ApplyHit(HostileHealth, nullptr, hit, damage, type, Hostile.State().TorsoHeading, nullptr);
+                ApplyMeleeHit(HostileHealth, nullptr, hit, damage, type, Hostile.State().TorsoHeading, nullptr);
             }};
         Wingman.Update(kArenaStep, {.Directive = &directive, .Mechs = mechs}, {}, {}, 2000, shots);
         FiringFrames += Wingman.Weapons.ShotsThisFrame > 0;
@@ -422,8 +422,8 @@ void CheckFights(Checker& checker, const MechClass& mechClass) {
         sim.Run(10);
         const int before = sim.FiringFrames;
         const Hit hit{.TargetId = kFirstWingmanId, .Section = MechSection::CenterTorso, .Direction = {0, 0, -1}};
-        ApplyHit(sim.Wingman.Health, nullptr, hit, 10, DamageType::Ballistic,
-                 sim.Wingman.Controller.State().TorsoHeading, nullptr);
+        ApplyMeleeHit(sim.Wingman.Health, nullptr, hit, 10, DamageType::Ballistic,
+                      sim.Wingman.Controller.State().TorsoHeading, nullptr);
         sim.Run(5);
         const int after = sim.FiringFrames - before;
         CheckReport(checker,

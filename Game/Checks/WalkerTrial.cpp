@@ -212,7 +212,7 @@ void MeasureRamp(const MechClass& mechClass, float slope) {
     const float surface = ground ? ground->Point.y : -1, expected = kInto * std::tan(slope * kRadiansPerDegree);
 
     MechController mech;
-    mech.SetWalkerWorld(&world, 0);
+    mech.SetWalker(&world, 0);
     mech.Reset(mechClass, {0, 0, -60}, 0);
     mech.SetThrottle(1);
     float climbed = 0, climbing = 0, felt = 0;
@@ -276,7 +276,7 @@ int MeasureTestGround(const CheckRun& run) {
     const std::filesystem::path map = FindMapPath("TestGround");
     if (map.empty() || !world.LoadMap(map)) return 0;
     MechController mech;
-    mech.SetWalkerWorld(&world.Collision, world.Obstacles.size());
+    mech.SetWalker(&world.Collision, world.Obstacles.size());
     mech.Reset(mechClass, world.Spawn, 0);
     mech.SetThrottle(1);
 

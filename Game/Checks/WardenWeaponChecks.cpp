@@ -101,7 +101,7 @@ struct BatonSwing {
         BladeRig rig(PlaceMech(warden).State(), baton, {&Target.Target, 1}, MechSection::LeftArm);
         rig.OnHit = [&](const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) {
             const DamageResult result =
-                ApplyHit(Health, nullptr, hit, damage, type, Target.Mech.State().TorsoHeading, nullptr);
+                ApplyMeleeHit(Health, nullptr, hit, damage, type, Target.Mech.State().TorsoHeading, nullptr);
             Heat.AddHeat(HitHeat(result, damage, weapon), HeatSource::Weapons);
         };
         rig.Swing();

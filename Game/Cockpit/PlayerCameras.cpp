@@ -130,10 +130,10 @@ void PlayerCameras::ReportChanges(const GameStep& step, Player& player) {
     }
     const bool lost = AllMainCamerasLost(*m_Cockpit, Health);
     if (std::exchange(m_AllLost, lost) == lost) return;
-    step.Out.Say(!lost ? "Main camera back"
-                 : step.Input.UsingPad
-                     ? "MAIN CAMERA LOST: open the hatch (hold View + Y) or switch cameras (View + RB)"
-                     : "MAIN CAMERA LOST: open the hatch (J) or switch cameras (])");
+    step.Out.ShowStatus(!lost ? "Main camera back"
+                        : step.Input.UsingPad
+                            ? "MAIN CAMERA LOST: open the hatch (hold View + Y) or switch cameras (View + RB)"
+                            : "MAIN CAMERA LOST: open the hatch (J) or switch cameras (])");
     LogGame("Cameras: {}", lost ? "blind: every main camera lost" : "the main camera is back");
 }
 

@@ -54,14 +54,14 @@ bool ApplyKyrellMagazines(std::span<WeaponMount> mounts, const KyrellLockTuning&
     return changed;
 }
 
-MeleeTiming KyrellMeleeTimingFor(const KyrellLockTuning& tuning) {
+KyrellMeleeTiming KyrellMeleeTimingFor(const KyrellLockTuning& tuning) {
     return {std::max(0.05f, tuning.LungeSeconds), std::max(0.05f, tuning.MeleeStrikeSeconds),
             std::max(0.05f, tuning.MeleeRecoverySeconds)};
 }
 
-std::optional<ShieldBlock> KyrellShieldBlockFor(const KyrellLockTuning& tuning) {
+std::optional<KyrellShieldBlock> KyrellShieldBlockFor(const KyrellLockTuning& tuning) {
     if (tuning.ShieldAutoBlock < 0.5f) return std::nullopt;
-    return ShieldBlock{tuning.ShieldBlockArcDegrees, tuning.ShieldBlockCenterDegrees};
+    return KyrellShieldBlock{tuning.ShieldBlockArcDegrees, tuning.ShieldBlockCenterDegrees};
 }
 
 float UndetectedDamageFactor(bool shooterDetected, const KyrellLockTuning& tuning) {

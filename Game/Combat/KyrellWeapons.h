@@ -19,9 +19,9 @@ bool KyrellMagazinesDiffer(std::span<const WeaponMount> mounts, const KyrellLock
 /// True when any mount changed.
 bool ApplyKyrellMagazines(std::span<WeaponMount> mounts, const KyrellLockTuning& tuning);
 
-MeleeTiming KyrellMeleeTimingFor(const KyrellLockTuning& tuning);
+KyrellMeleeTiming KyrellMeleeTimingFor(const KyrellLockTuning& tuning);
 /// Nothing when shields must be raised by hand.
-std::optional<ShieldBlock> KyrellShieldBlockFor(const KyrellLockTuning& tuning);
+std::optional<KyrellShieldBlock> KyrellShieldBlockFor(const KyrellLockTuning& tuning);
 /// How much more a hit hurts whose shooter the target never noticed.
 float UndetectedDamageFactor(bool shooterDetected, const KyrellLockTuning& tuning);
 

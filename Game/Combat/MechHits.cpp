@@ -26,8 +26,8 @@ float HeatOf(const IncomingHit& hit, const DamageResult& result) {
 
 DamageResult TakeHit(MechController& mech, MechHealth& health, MechHeat& heat, WeaponSystem* shields,
                      const IncomingHit& hit) {
-    const DamageResult result = ApplyHit(health, shields, hit.Where, hit.Damage, hit.Type, mech.State().TorsoHeading,
-                                         &mech.State(), hit.WholeDamage());
+    const DamageResult result = ApplyMeleeHit(health, shields, hit.Where, hit.Damage, hit.Type,
+                                              mech.State().TorsoHeading, &mech.State(), hit.WholeDamage());
     heat.AddHeat(HeatOf(hit, result), HeatSource::Hits);
     if (hit.Weapon) mech.Knockback(hit.Where, *hit.Weapon);
     return result;

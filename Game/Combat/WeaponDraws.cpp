@@ -95,7 +95,7 @@ void AddHeldItem(GreyboxParts& parts, const WeaponMount& mount, const MechState*
     if (holder && parts.size() > held) Hold(parts.back(), *holder);
 }
 
-void AddShell(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell, const WeaponMount* mount) {
+void AddShellDrawItem(GreyboxParts& parts, const WeaponSystem::Flight::DrawnShell& shell, const WeaponMount* mount) {
     if (mount && mount->Def.Thrown) {
         // A charge tumbles as it flies.
         GreyboxPart& part = AddGreyboxPart(parts);
@@ -196,7 +196,8 @@ void WeaponSystem::CollectDrawItems(Engine::SceneItems& items, const MechState* 
     }
     if (!m_Flight) return;
     for (const auto& shell : m_Flight->Projectiles)
-        AddShell(items.Of(m_Flight.get(), shell.Id), m_Flight->Describe(shell), m_Flight->FindMount(shell.Shot));
+        AddShellDrawItem(items.Of(m_Flight.get(), shell.Id), m_Flight->Describe(shell),
+                         m_Flight->FindMount(shell.Shot));
 }
 
 void AppendMuzzleFlash(Engine::SceneView& view, const XMFLOAT3& muzzle, float damage, float secondsSinceShot) {

@@ -27,4 +27,4 @@ struct WeaponSystem::Frame {
 };
 
 /// Raises or lowers a shield and puts it before its holder.
-void MoveShield(WeaponMount& mount, const MechState& mech, bool raise, float dt);
+void UpdateShield(WeaponMount& mount, const MechState& mech, bool raise, float dt);

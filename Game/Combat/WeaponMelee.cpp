@@ -22,7 +22,7 @@ XMFLOAT3 Flat(const GroundVector& v) {
 
 /// What decides which hits a shield meets. A shield that blocks by itself covers the same side of the mech on either
 /// arm.
-WeaponDef CoverOf(const WeaponMount& mount, const std::optional<ShieldBlock>& autoBlock) {
+WeaponDef CoverOf(const WeaponMount& mount, const std::optional<KyrellShieldBlock>& autoBlock) {
     WeaponDef cover;
     cover.Kind = mount.Def.Kind;
     cover.CoversLegs = mount.Def.CoversLegs;
@@ -33,7 +33,7 @@ WeaponDef CoverOf(const WeaponMount& mount, const std::optional<ShieldBlock>& au
 }
 
 /// The swing angle under times that may not be the weapon's own.
-float AngleOf(const WeaponMount& mount, const MeleeTiming& times) {
+float AngleOf(const WeaponMount& mount, const KyrellMeleeTiming& times) {
     WeaponDef timed;
     timed.Arc = mount.Def.Arc;
     timed.WindUpSeconds = times.WindUp;
@@ -46,7 +46,7 @@ float AngleOf(const WeaponMount& mount, const MeleeTiming& times) {
 
 // ---- Shields -------------------------------------------------------------------------------------------------------
 
-void MoveShield(WeaponMount& mount, const MechState& mech, bool raise, float dt) {
+void UpdateShield(WeaponMount& mount, const MechState& mech, bool raise, float dt) {
     if (mount.Def.Passive)
         mount.Raised = 1;
     else
@@ -116,8 +116,8 @@ float WeaponSystem::ArmAngle(int section) const {
 void WeaponSystem::Swing(WeaponMount& mount, const Frame& frame) {
     const WeaponDef& weapon = mount.Def;
     const MechState& mech = frame.Controller.State();
-    const MeleeTiming times =
-        MeleeTimes.value_or(MeleeTiming{weapon.WindUpSeconds, weapon.StrikeSeconds, weapon.RecoverySeconds});
+    const KyrellMeleeTiming times =
+        MeleeTimes.value_or(KyrellMeleeTiming{weapon.WindUpSeconds, weapon.StrikeSeconds, weapon.RecoverySeconds});
     const bool off = !frame.AreWeaponsOn();
     if (off && (mount.Phase == SwingPhase::WindUp || mount.Phase == SwingPhase::Strike)) {
         mount.Phase = SwingPhase::Recovery;

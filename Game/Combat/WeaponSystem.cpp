@@ -196,7 +196,7 @@ void WeaponSystem::Update(float dt, MechController& controller, const MechHealth
             mount.Raised = 0;
             continue;
         }
-        MoveShield(mount, controller.State(), mount.RaiseHeld && frame.AreWeaponsOn(), dt);
+        UpdateShield(mount, controller.State(), mount.RaiseHeld && frame.AreWeaponsOn(), dt);
         if (!mount.Def.Passive && mount.Raised > 0 && mount.ShieldHealth > 0)
             frame.ShieldedSections |= 1u << mount.Slot;
     }

@@ -20,14 +20,14 @@ class MechHeat;
 class MechPower;
 
 /// Lengths of a swing's phases in seconds.
-struct MeleeTiming {
+struct KyrellMeleeTiming {
     float WindUp = 0;
     float Strike = 0;
     float Recovery = 0;
 };
 
 /// The arc that a shield covers, in degrees; a positive centre is turned from straight ahead to the mech's right.
-struct ShieldBlock {
+struct KyrellShieldBlock {
     float Arc = 0;
     float Centre = 0;
 };
@@ -90,8 +90,8 @@ public:
     // Set by the owner or its control model.
     float SpreadScale = 1;
     bool AutoReload = true;
-    std::optional<MeleeTiming> MeleeTimes; ///< In place of the weapons' own.
-    std::optional<ShieldBlock> AutoBlock;  ///< Shields block unraised, within this arc.
+    std::optional<KyrellMeleeTiming> MeleeTimes; ///< In place of the weapons' own.
+    std::optional<KyrellShieldBlock> AutoBlock;  ///< Shields block unraised, within this arc.
 
     GunSteadiness Steadiness;
     float HeatGenerated = 0;    ///< Summed up until the owner clears it.

@@ -16,8 +16,8 @@ void MechController::Reset(const MechClass& mechClass, const DirectX::XMFLOAT3& 
     fresh.Position = position;
     fresh.LegHeading = fresh.TorsoHeading = fresh.SightHeading = Wrap180(heading);
     static_cast<MechState&>(*this) = std::move(fresh);
-    m_Walker.Stop();
-    if (m_Walker.IsDriving()) m_Walker.Start(*this);
+    m_Walker.DeleteWalker();
+    if (m_Walker.IsDriving()) m_Walker.PushWalkerState(*this);
 }
 
 GroundVector MechState::Velocity() const {
@@ -50,7 +50,7 @@ void MechController::StandUp() {
         StanceTimer = 0;
     }
     Crouching = false;
-    if (m_Walker.IsDriving()) m_Walker.Start(*this);
+    if (m_Walker.IsDriving()) m_Walker.PushWalkerState(*this);
 }
 
 void MechController::Stagger(float seconds) {
@@ -84,7 +84,7 @@ void MechController::SetHeld(bool held) {
 void MechController::FeelDamage(const MechHealth& health) {
     SpeedCap = health.SpeedCap();
     const bool rises = std::exchange(Destroyed, health.IsDestroyed()) && !Destroyed;
-    if (rises && m_Walker.IsDriving()) m_Walker.Start(*this);
+    if (rises && m_Walker.IsDriving()) m_Walker.PushWalkerState(*this);
 }
 
 void MechController::PowerDown() {
@@ -116,15 +116,15 @@ void MechController::SetFactors(float speed, float turn) {
     TurnFactor = turn;
 }
 
-void MechController::SetDriveMode(DriveMode mode) {
+void MechController::SetWalkerMode(DriveMode mode) {
     m_Walker.Mode = mode;
     if (m_Walker.IsDriving())
-        m_Walker.Start(*this);
+        m_Walker.PushWalkerState(*this);
     else
-        m_Walker.Stop();
+        m_Walker.DeleteWalker();
 }
 
-void MechController::SetWalkerWorld(const Engine::CollisionWorld* world, std::size_t firstDynamic) {
+void MechController::SetWalker(const Engine::CollisionWorld* world, std::size_t firstDynamic) {
     m_Walker.World = world;
     m_Walker.FirstDynamic = firstDynamic;
     if (Engine::Walker* walker = m_Walker.Get()) walker->Collision.Clear();

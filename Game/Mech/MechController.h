@@ -78,10 +78,10 @@ public:
     /// The engine's walker, while that drives.
     const WalkerDrive& Walker() const { return m_Walker; }
     /// Changes who drives; the engine's walker starts from the state now.
-    void SetDriveMode(DriveMode mode);
+    void SetWalkerMode(DriveMode mode);
     /// Hands the engine's walker the level's collision world and the index of the first obstacle that moves. The world
     /// must outlive the controller or be replaced first.
-    void SetWalkerWorld(const Engine::CollisionWorld* world, std::size_t firstDynamic);
+    void SetWalker(const Engine::CollisionWorld* world, std::size_t firstDynamic);
 
 private:
     void StepCrouch(float dt, std::span<const Aabb> obstacles);

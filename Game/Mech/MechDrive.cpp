@@ -185,7 +185,7 @@ void MechController::Update(float dt, const MechInput& input, std::span<const Aa
     if (!(dt > 0)) dt = 0;
     Footsteps.clear();
     if (m_Walker.IsDriving()) {
-        if (!m_Walker.Update(*this, dt, input, obstacles, halfExtent)) return;
+        if (!m_Walker.DriveWalker(*this, dt, input, obstacles, halfExtent)) return;
         StepSlump(*this, dt);
         CountDown(JoltTimer, dt);
         HitJolt *= std::exp(-dt / 0.15f);

@@ -131,8 +131,8 @@ bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float 
     return std::abs(Wrap180(bearing - side * shield.BlockOffset)) <= shield.BlockArc * 0.5f + 0.001f;
 }
 
-DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                      float torsoHeading, const MechState* target, float fullDamage) {
+DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
+                           float torsoHeading, const MechState* target, float fullDamage) {
     float remaining = damage, absorbed = 0;
     if (shields) remaining = shields->AbsorbWithShields(hit, damage, type, torsoHeading, &health, &absorbed);
 

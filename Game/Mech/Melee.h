@@ -33,8 +33,8 @@ bool ShieldCovers(const WeaponDef& shield, int bodyPoint, const Hit& hit, float 
 
 /// Applies any hit to a mech: shields first, then the open hatch, then armour and structure. A beam's share kills
 /// through the hatch when the whole beam would.
-DamageResult ApplyHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
-                      float torsoHeading, const MechState* target, float fullDamage = 0);
+DamageResult ApplyMeleeHit(MechHealth& health, ShieldSet* shields, const Hit& hit, float damage, DamageType type,
+                           float torsoHeading, const MechState* target, float fullDamage = 0);
 
 /// The heat that a hit puts into its target.
 float HitHeat(const DamageResult& result, float damage, const WeaponDef& weapon);

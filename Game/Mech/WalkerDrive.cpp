@@ -109,11 +109,11 @@ WalkerDrive& WalkerDrive::operator=(const WalkerDrive& other) {
     return *this = WalkerDrive(other);
 }
 
-void WalkerDrive::Stop() {
+void WalkerDrive::DeleteWalker() {
     m_Walker.reset();
 }
 
-void WalkerDrive::Start(const MechState& mech) {
+void WalkerDrive::PushWalkerState(const MechState& mech) {
     if (!m_Walker) m_Walker = std::make_unique<Engine::Walker>();
     Engine::Walker& walker = *m_Walker;
     walker.ResetState();
@@ -159,9 +159,9 @@ void WalkerDrive::Start(const MechState& mech) {
     if (mech.Destroyed) walker.Request(WalkerRequest::Destroy);
 }
 
-bool WalkerDrive::Update(MechState& mech, float dt, const MechInput& input, std::span<const Aabb> obstacles,
-                         float halfExtent) {
-    if (!m_Walker) Start(mech);
+bool WalkerDrive::DriveWalker(MechState& mech, float dt, const MechInput& input, std::span<const Aabb> obstacles,
+                              float halfExtent) {
+    if (!m_Walker) PushWalkerState(mech);
     const MechInput orders = mech.Destroyed || mech.Stance == MechStance::PoweredDown ? MechInput{} : input;
     const DirectX::XMFLOAT3 before = mech.Position;
     const float headingBefore = mech.LegHeading;
@@ -212,7 +212,7 @@ bool WalkerDrive::Update(MechState& mech, float dt, const MechInput& input, std:
     mech.TwistLimitTimer = walker.AimLimited ? kTwistLimitSeconds : std::max(0.0f, mech.TwistLimitTimer - dt);
     mech.BumpTimer = walker.Bumped ? kBumpSeconds : std::max(0.0f, mech.BumpTimer - dt);
     if (!mech.KeepFinite(before, headingBefore)) {
-        Start(mech);
+        PushWalkerState(mech);
         return false;
     }
     ReadStance(walker, mech);
@@ -253,7 +253,7 @@ void WalkerDrive::RequestState(const MechState& mech) {
         if (state != WalkerState::PoweredDown && state != WalkerState::Destroyed)
             m_Walker->Request(WalkerRequest::PowerDown);
     } else if (state == WalkerState::PoweredDown) {
-        Start(mech);
+        PushWalkerState(mech);
     }
 }
 

@@ -48,10 +48,11 @@ public:
     Engine::Walker* Get() const { return m_Walker.get(); }
 
     /// Makes the walker stand and move as the mech does.
-    void Start(const MechState& mech);
-    void Stop();
+    void PushWalkerState(const MechState& mech);
+    void DeleteWalker();
     /// Advances the mech by one frame. False when it had to be put back where it stood.
-    bool Update(MechState& mech, float dt, const MechInput& input, std::span<const Aabb> obstacles, float halfExtent);
+    bool DriveWalker(MechState& mech, float dt, const MechInput& input, std::span<const Aabb> obstacles,
+                     float halfExtent);
 
 private:
     void TakePosition(const MechState& mech);

@@ -14,7 +14,7 @@
 using namespace DirectX;
 
 HangarPreviewMech::HangarPreviewMech() {
-    m_Mech.SetDriveMode(DriveMode::Game);
+    m_Mech.SetWalkerMode(DriveMode::Game);
 }
 
 void HangarPreviewMech::SetMech(const MechClass& mechClass, std::vector<WeaponMount> mounts) {

@@ -83,8 +83,8 @@ void CourseRun::StartCourse(Feedback& out) {
     Runner.Load(*course, Triggers);
     PlaceAtStation(false);
     PrepareWays(*course);
-    out.Say(fmt::format("Course: {} ({} stations, par {}). {}", course->Label(), course->Stations.size(),
-                        FormatClock(course->TotalPar()), BestLine()));
+    out.ShowStatus(fmt::format("Course: {} ({} stations, par {}). {}", course->Label(), course->Stations.size(),
+                               FormatClock(course->TotalPar()), BestLine()));
 }
 
 std::string CourseRun::BestLine() const {
@@ -161,20 +161,21 @@ void CourseRun::TellOf(const TriggerEvent& event, Feedback& out) {
     const TriggerZone& zone = Triggers.Zones()[static_cast<std::size_t>(event.Zone)];
     switch (event.Kind) {
     case GatePassed:
-        out.Say(Triggers.NextGate() >= 0 ? fmt::format("Gate {} passed: gate {} next", event.Gate, Triggers.NextGate())
-                                         : fmt::format("Gate {} passed: the last", event.Gate));
+        out.ShowStatus(Triggers.NextGate() >= 0
+                           ? fmt::format("Gate {} passed: gate {} next", event.Gate, Triggers.NextGate())
+                           : fmt::format("Gate {} passed: the last", event.Gate));
         break;
     case GateOutOfOrder:
-        out.Say(fmt::format("Gate {} out of order: gate {} is next", event.Gate, Triggers.NextGate()));
+        out.ShowStatus(fmt::format("Gate {} out of order: gate {} is next", event.Gate, Triggers.NextGate()));
         break;
     case RepairStarted:
-        out.Say(fmt::format("Repair station {}: hold still {:.0f} s", zone.Label, kRepairSeconds));
+        out.ShowStatus(fmt::format("Repair station {}: hold still {:.0f} s", zone.Label, kRepairSeconds));
         break;
     case RepairDone:
         RepairAtStation(event.Zone, out);
         break;
     case RepairCancelled:
-        out.Say(fmt::format("Repair at {} cancelled: you left the station", zone.Label));
+        out.ShowStatus(fmt::format("Repair at {} cancelled: you left the station", zone.Label));
         break;
     case Enter:
     case Leave:
@@ -191,12 +192,13 @@ void CourseRun::ActOn(const CourseEvent& event, Feedback& out) {
         break;
     case CourseEvent::Type::StationFinished: {
         const StationResult& result = Runner.Results().back();
-        out.Say(fmt::format("Station {} {}: {} ({} of {} objectives, {} pts)", event.Station + 1, result.Outcome(),
-                            FormatClock(result.Time), result.ObjectivesDone, result.ObjectivesTotal, result.Points));
+        out.ShowStatus(fmt::format("Station {} {}: {} ({} of {} objectives, {} pts)", event.Station + 1,
+                                   result.Outcome(), FormatClock(result.Time), result.ObjectivesDone,
+                                   result.ObjectivesTotal, result.Points));
         break;
     }
     case CourseEvent::Type::EndGateRefused:
-        out.Say("Finish the station's objectives before its end gate");
+        out.ShowStatus("Finish the station's objectives before its end gate");
         break;
     case CourseEvent::Type::CourseFinished:
         FinishCourse(out);
@@ -219,9 +221,9 @@ void CourseRun::StartStation(int index, Feedback& out) {
                 station.PenaltySeconds);
     }
     ApplyStationRelations(station);
-    out.Say(fmt::format("Station {}/{}: {} (par {}{})", index + 1, Runner.StationCount(), station.Name,
-                        FormatClock(station.Par),
-                        station.TimeLimit > 0 ? ", limit " + FormatClock(station.TimeLimit) : ""));
+    out.ShowStatus(fmt::format("Station {}/{}: {} (par {}{})", index + 1, Runner.StationCount(), station.Name,
+                               FormatClock(station.Par),
+                               station.TimeLimit > 0 ? ", limit " + FormatClock(station.TimeLimit) : ""));
 }
 
 void CourseRun::ApplyStationRelations(const CourseStation& station) {
@@ -250,7 +252,7 @@ void CourseRun::CheckKnockedProps(Feedback& out) {
         if (moved.Length() <= kKnockedMeters || !Runner.KnockedProp()) continue;
         prop.Knocked = true;
         const CourseStation& station = *Runner.CurrentStation();
-        out.Say(fmt::format("{} knocked over: +{:.0f} s", station.PenaltyProp, station.PenaltySeconds));
+        out.ShowStatus(fmt::format("{} knocked over: +{:.0f} s", station.PenaltyProp, station.PenaltySeconds));
     }
 }
 
@@ -260,9 +262,9 @@ void CourseRun::RepairAtStation(int zone, Feedback& out) {
     ++mech.Placements; // its cameras are whole again too
     m_Rooms.You.Hits = {};
     const int wingmen = m_Rooms.Wingmen.Squad.Repair();
-    out.Say(fmt::format("Repaired at {}: armor, structure, heat, coolant and magazines{}",
-                        Triggers.Zones()[static_cast<std::size_t>(zone)].Label,
-                        wingmen > 0 ? fmt::format(" (and {} wingmen)", wingmen) : ""));
+    out.ShowStatus(fmt::format("Repaired at {}: armor, structure, heat, coolant and magazines{}",
+                               Triggers.Zones()[static_cast<std::size_t>(zone)].Label,
+                               wingmen > 0 ? fmt::format(" (and {} wingmen)", wingmen) : ""));
 }
 
 void CourseRun::CountHits(const GameStep& step) {
@@ -304,6 +306,6 @@ void CourseRun::FinishCourse(Feedback& out) {
         Engine::UsesSavedSettings() && !m_Rooms.Options.HandlingReport && Records.Save(CourseRecordsPath());
     LogGame("Course: {} recorded ({}{}): {}", name, isBest ? "a new best" : "no new best",
             saved ? "" : ", not saved by this run", BestLine());
-    out.Say(fmt::format("Course {}: {} pts, rank {}{}", Runner.Passed ? "complete" : "failed", Runner.TotalPoints,
-                        RankLetter(Runner.RankIndex), isBest ? " (a new best)" : ""));
+    out.ShowStatus(fmt::format("Course {}: {} pts, rank {}{}", Runner.Passed ? "complete" : "failed",
+                               Runner.TotalPoints, RankLetter(Runner.RankIndex), isBest ? " (a new best)" : ""));
 }

@@ -128,7 +128,8 @@ void MissionRun::StartMission(Feedback& out) {
     if (start.BriefingOnMain)
         m_MapRequest = BriefingMode::Briefing;
     else
-        out.Say(fmt::format("Mission: {} ({:.0f} min; N: the map)", State.ObjectiveLine(), Tuning.MissionMinutes));
+        out.ShowStatus(
+            fmt::format("Mission: {} ({:.0f} min; N: the map)", State.ObjectiveLine(), Tuning.MissionMinutes));
 
     if (options.Debrief) {
         State.Launch();
@@ -143,8 +144,8 @@ void MissionRun::LaunchMission(bool shortStartup, Feedback& out) {
     State.Update(MakeFrame(0));
     ResetRoutes(); // the player may have drawn another one
     Start.Launch(m_Rooms.You.Mech.Heat.Startup, shortStartup);
-    out.Say(fmt::format("Mission launched: {} ({:.0f} min; N: the map, Enter: launch the battle code)",
-                        State.ObjectiveLine(), Tuning.MissionMinutes));
+    out.ShowStatus(fmt::format("Mission launched: {} ({:.0f} min; N: the map, Enter: launch the battle code)",
+                               State.ObjectiveLine(), Tuning.MissionMinutes));
 }
 
 void MissionRun::EndMission() {
@@ -262,11 +263,12 @@ void MissionRun::UpdateRoute(Feedback& out) {
         const std::string code =
             Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : "";
         const WingmanOrders& order = Route.Order;
-        out.Say(fmt::format("Route: leg {} to ({:.0f}, {:.0f}) {} {}{}", Route.Index + 1, order.Mark.x, order.Mark.z,
-                            order.Pace == SquadPace::Walk  ? "SLOW"
-                            : order.Pace == SquadPace::Run ? "FAST"
-                                                           : "KEEP",
-                            AdvanceCodeName(order.Code), code));
+        out.ShowStatus(fmt::format("Route: leg {} to ({:.0f}, {:.0f}) {} {}{}", Route.Index + 1, order.Mark.x,
+                                   order.Mark.z,
+                                   order.Pace == SquadPace::Walk  ? "SLOW"
+                                   : order.Pace == SquadPace::Run ? "FAST"
+                                                                  : "KEEP",
+                                   AdvanceCodeName(order.Code), code));
     };
     if (!std::exchange(m_RouteGiven, true)) return setOut();
 
@@ -283,7 +285,7 @@ void MissionRun::UpdateRoute(Feedback& out) {
                   Tuning.RouteArriveMeters;
     if (!arrived) return;
     if (std::exchange(m_RoutePoint, Route.Index) != Route.Index)
-        out.Say(fmt::format(
+        out.ShowStatus(fmt::format(
             "Route: point {} ({}{})", Route.Index + 1, MovementCodeLabel(Route.Target()->Code),
             Route.BattleCode() != 0 ? fmt::format(", battle code {}", BattleCodeLetter(Route.BattleCode())) : ""));
     if (Route.Advance()) setOut();
@@ -307,14 +309,14 @@ void MissionRun::UpdateEnemyRoute() {
 void MissionRun::LaunchBattleCode(Feedback& out) {
     out.Work("LaunchBattleCode");
     const int code = Route.BattleCode(); // also after the launch: the enemy team may come later
-    if (code == 0) return out.Say("Battle code: nothing is holding");
+    if (code == 0) return out.ShowStatus("Battle code: nothing is holding");
 
     Route.Order.BattleCodeLaunched = true;
     m_Rooms.Wingmen.Squad.LaunchBattleCode();
     const bool enemyToo = EnemyRoute.IsHolding() && EnemyRoute.BattleCode() == code;
     if (enemyToo) EnemyRoute.Order.BattleCodeLaunched = true;
-    out.Say(fmt::format("Battle code {} launched: your team{}", BattleCodeLetter(code),
-                        enemyToo ? " and the enemy team" : ""));
+    out.ShowStatus(fmt::format("Battle code {} launched: your team{}", BattleCodeLetter(code),
+                               enemyToo ? " and the enemy team" : ""));
 }
 
 // ---- A step --------------------------------------------------------------------------------------------------------

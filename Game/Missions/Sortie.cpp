@@ -96,7 +96,7 @@ std::string_view Sortie::Unfinished() const {
 }
 
 void Sortie::ToggleEnemy(Feedback& out) {
-    if (IsOnCourse()) return out.Say("Enemy mech: it comes and goes with the course");
+    if (IsOnCourse()) return out.ShowStatus("Enemy mech: it comes and goes with the course");
     You.Claw.Drop(Field);
     Enemies.Toggle(You.Mech.Roster, Field, out);
     if (!Enemies.IsActive()) Mission.State.EnemiesMax = 0; // whoever was sent away isn't beaten
@@ -105,7 +105,7 @@ void Sortie::ToggleEnemy(Feedback& out) {
 /// Everybody is whole again, and what has ended begins anew. Who is on a course or a mission has to earn his repairs.
 void Sortie::RepairEverybody(Feedback& out) {
     if (IsOnCourse() || Mission.State.State == MissionPhase::Running)
-        return out.Say("Repair: use a repair station (F7 is a dev key in a course or mission)");
+        return out.ShowStatus("Repair: use a repair station (F7 is a dev key in a course or mission)");
 
     Course.Abandon();
     Range.RepairDummies();
@@ -120,8 +120,8 @@ void Sortie::RepairEverybody(Feedback& out) {
     StartCourse(out);
     if (Course.IsActive()) Course.PlaceAtStation(true);
     GatherFighters(); // the course's own are gone
-    out.Say(hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired",
-            2);
+    out.ShowStatus(
+        hasEnemies ? "Dummies and the enemy mech reset, your mech repaired" : "Dummies reset, your mech repaired", 2);
 }
 
 void Sortie::GatherFighters() {

@@ -347,10 +347,10 @@ void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback
     const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
                       : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
                                              : "";
-    out.Say(fmt::format("{} {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}",
-                        IsUnitId(hit.Attacker) ? "A" : "Enemy", weapon, SectionName(hit.Where.Section),
-                        FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken,
-                        result.SectionDestroyed ? ", section destroyed" : "", end));
+    out.ShowStatus(fmt::format("{} {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}",
+                               IsUnitId(hit.Attacker) ? "A" : "Enemy", weapon, SectionName(hit.Where.Section),
+                               FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken,
+                               result.SectionDestroyed ? ", section destroyed" : "", end));
     out.Rumble({0.8f, 0.8f, 0.3f});
 }
 
@@ -376,7 +376,7 @@ void Player::MeetFate(const Battlefield& battlefield, Feedback& out) {
                ? fmt::format("{} {} destroyed you from {:.0f} m: {}", OwnerOfShot(m_LastBlow->Attacker, battlefield),
                              m_LastBlow->Weapon, m_LastBlow->Distance, m_LastBlow->Place)
                : "Your mech's own heat destroyed it";
-    out.Say(Fate);
+    out.ShowStatus(Fate);
     out.Shake(1);
     out.Jolt(1);
 }

@@ -59,21 +59,21 @@ void PlayerClaw::ThrowHeld(Feedback& out, const PlayerMech& mech, Battlefield& b
     const std::string label = battlefield.GrabTargetLabel(Grab.HeldId);
     const bool isMech = Grab.HeldKind == GrabKind::Mech;
     const float throwResult = Grab.Throw(mech.Controller.State(), targets, &battlefield.World.Physics);
-    out.Say(isMech ? fmt::format("Threw {}: a {:.1f} m slide", label, throwResult)
-                   : fmt::format("Threw {} at {:.0f} m/s", label, throwResult));
+    out.ShowStatus(isMech ? fmt::format("Threw {}: a {:.1f} m slide", label, throwResult)
+                          : fmt::format("Threw {} at {:.0f} m/s", label, throwResult));
     out.Rumble({1, 0.7f, 0.3f});
 }
 
 void PlayerClaw::GrabOrDrop(Feedback& out, PlayerMech& mech, Battlefield& battlefield,
                             std::span<const GrabTarget> targets, bool armBlocked) {
     if (Grab.IsHolding()) {
-        out.Say("Dropped " + battlefield.GrabTargetLabel(Grab.HeldId));
+        out.ShowStatus("Dropped " + battlefield.GrabTargetLabel(Grab.HeldId));
         return Grab.Drop(targets, &battlefield.World.Physics);
     }
     const GrabResult result = Grab.TryGrab(mech.Controller.State(), targets, armBlocked);
-    if (result != GrabResult::Grabbed) return out.Say(fmt::format("Grab: {}", GrabRefusalText(result)));
-    out.Say(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", battlefield.GrabTargetLabel(Grab.HeldId),
-                        Grab.HeldMass, Grab.HoldTotal));
+    if (result != GrabResult::Grabbed) return out.ShowStatus(fmt::format("Grab: {}", GrabRefusalText(result)));
+    out.ShowStatus(fmt::format("Grabbed {} ({:.0f} t): held {:.1f} s at most", battlefield.GrabTargetLabel(Grab.HeldId),
+                               Grab.HeldMass, Grab.HoldTotal));
     mech.Sounds.PlayClawGrab(BodyPoint(mech.Controller.State(), Grab.BodyPoint));
     out.Rumble({0.8f, 0.5f, 0.25f});
 }
@@ -81,7 +81,7 @@ void PlayerClaw::GrabOrDrop(Feedback& out, PlayerMech& mech, Battlefield& battle
 void PlayerClaw::Report(Feedback& out, const Battlefield& battlefield) {
     const GrabEvent event = std::exchange(Grab.LastEvent, GrabEvent::None);
     if (event == GrabEvent::BrokeFree)
-        out.Say(fmt::format("{} broke free of the claw", battlefield.GrabTargetLabel(Grab.LastEventId)));
+        out.ShowStatus(fmt::format("{} broke free of the claw", battlefield.GrabTargetLabel(Grab.LastEventId)));
     else if (event != GrabEvent::None)
         LogGame("The claw let go of {} ({})", battlefield.GrabTargetLabel(Grab.LastEventId), GrabEventText(event));
 }

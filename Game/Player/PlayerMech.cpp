@@ -87,7 +87,7 @@ void PlayerMech::LoadWeapons() {
 
 void PlayerMech::PlaceAtSpawn(GameWorld& world) {
     PlaceAt(world.Spawn, world.SpawnHeading);
-    Controller.SetWalkerWorld(&world.Collision, world.Obstacles.size());
+    Controller.SetWalker(&world.Collision, world.Obstacles.size());
 }
 
 void PlayerMech::PlaceAt(const DirectX::XMFLOAT3& position, float heading) {
@@ -115,7 +115,7 @@ void PlayerMech::StepReactor(const GameStep& step) {
 
 void PlayerMech::FlushCoolant(Feedback& out) {
     if (!Heat.FlushCoolant()) return;
-    out.Say(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
+    out.ShowStatus(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
     out.Work("CoolantFlush");
 }
 
@@ -123,7 +123,7 @@ void PlayerMech::StepPower(const GameStep& step) {
     const PowerSplit before = Power.Split;
     Power.Update(Controller, Heat, step.Dt);
     if (Power.Split != before)
-        step.Out.Say(
+        step.Out.ShowStatus(
             fmt::format("Power: weapons {}, legs {}, systems {}", Power.Split[0], Power.Split[1], Power.Split[2]));
 }
 
@@ -133,8 +133,8 @@ void PlayerMech::StepHeat(const GameStep& step) {
     if (startup.Phase == StartupPhase::Starting && override.IsPressed()) {
         const int stage = startup.CurrentStage + 1;
         const bool onTime = startup.PressRestart() == RestartPress::OnTime;
-        step.Out.Say(fmt::format("Restart pressed in stage {}: {}", stage,
-                                 onTime ? "on time, the stage completes" : "mistimed, +0.5 s"));
+        step.Out.ShowStatus(fmt::format("Restart pressed in stage {}: {}", stage,
+                                        onTime ? "on time, the stage completes" : "mistimed, +0.5 s"));
     }
 
     const StartupPhase phase = startup.Phase;
@@ -144,8 +144,8 @@ void PlayerMech::StepHeat(const GameStep& step) {
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};
     const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
-    step.Out.Say(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
-                             now ? ": " + now->Label : std::string(), Heat.Heat));
+    step.Out.ShowStatus(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
+                                    now ? ": " + now->Label : std::string(), Heat.Heat));
 }
 
 /// The reactor of a wreck stays dark.

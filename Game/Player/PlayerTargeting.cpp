@@ -57,7 +57,7 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
     if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
     if (cycle != 0 && CycleTarget(Selection, contacts, body.Position, body.SightHeading, cycle))
         LogGame("Target: {}", battlefield.GrabTargetLabel(Selection.Id));
-    if (CycleStep(step.Input) != 0 && Selection.Id < 0) step.Out.Say(kNobodyToPick);
+    if (CycleStep(step.Input) != 0 && Selection.Id < 0) step.Out.ShowStatus(kNobodyToPick);
     KeepTarget(Selection, contacts, body.Position, step.Dt);
 }
 
@@ -79,15 +79,16 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, Battlefield& battle
     switch (read(m_SensorKey, "CycleSensors")) {
     case TapOrHold::Tap:
         Sensors.Mode = NextSensorMode(Sensors.Mode);
-        step.Out.Say(Sensors.Mode == SensorMode::Off ? std::string("Sensors off")
-                                                     : fmt::format("Sensors: {} {:.0f} m", SensorModeName(Sensors.Mode),
-                                                                   SensorRange(Sensors.Mode, Sensors, tuning)));
+        step.Out.ShowStatus(Sensors.Mode == SensorMode::Off
+                                ? std::string("Sensors off")
+                                : fmt::format("Sensors: {} {:.0f} m", SensorModeName(Sensors.Mode),
+                                              SensorRange(Sensors.Mode, Sensors, tuning)));
         break;
     case TapOrHold::Hold: {
         Sensors.Sensitivity = NextSensitivity(Sensors.Sensitivity);
         const float factors[] = {tuning.SensitivityLow, 1, tuning.SensitivityHigh};
         constexpr const char* kNames[] = {"LOW", "NORMAL", "HIGH"};
-        step.Out.Say(
+        step.Out.ShowStatus(
             fmt::format("Sensor sensitivity: {} (x{:.1f})", kNames[Sensors.Sensitivity], factors[Sensors.Sensitivity]));
         break;
     }
@@ -101,14 +102,14 @@ void PlayerTargeting::UpdateSensorKeys(const GameStep& step, Battlefield& battle
         if (Sensors.UseSupportItem(place, AiSensorMode(tuning), tuning, &message) &&
             Sensors.SelectedItem == SupportItem::Smoke)
             battlefield.ShowSmoke(place);
-        step.Out.Say(std::move(message));
+        step.Out.ShowStatus(std::move(message));
         step.Out.Work("SupportItem");
         break;
     }
     case TapOrHold::Hold:
         Sensors.SelectedItem = (Sensors.SelectedItem + 1) % SupportItem::Count;
-        step.Out.Say(fmt::format("Support item: {} x{}", SupportItemName(Sensors.SelectedItem),
-                                 Sensors.ItemsLeft[static_cast<std::size_t>(Sensors.SelectedItem)]));
+        step.Out.ShowStatus(fmt::format("Support item: {} x{}", SupportItemName(Sensors.SelectedItem),
+                                        Sensors.ItemsLeft[static_cast<std::size_t>(Sensors.SelectedItem)]));
         break;
     default:
         break;
@@ -155,7 +156,7 @@ void PlayerTargeting::UpdateLock(const GameStep& step, Battlefield& battlefield,
         else
             LogGame("Lock broken");
     }
-    if (input.Cycle != 0 && !Lock.HasTarget()) step.Out.Say(kNobodyToPick);
+    if (input.Cycle != 0 && !Lock.HasTarget()) step.Out.ShowStatus(kNobodyToPick);
     triggers = Lock.Triggers;
     if (Lock.LungeRequested) {
         model.Moves().RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);

@@ -51,7 +51,7 @@ DamageResult TargetRange::TakeHit(int id, const IncomingHit& hit, Feedback& out)
         return ::TakeHit(dummy->Controller, dummy->Health, dummy->Heat, nullptr, incoming);
     const DummyHitReport report = HitDummy(*dummy, incoming, hit.From, Record);
     if (hit.Attacker == kPlayerId) out.MarkHit(DescribeLanded(hit, report.Result));
-    if (report.Result.PilotKilled) out.Say("PILOT KILLED: a shot through the open hatch");
+    if (report.Result.PilotKilled) out.ShowStatus("PILOT KILLED: a shot through the open hatch");
     out.Show(report.Status, 2);
     return report.Result;
 }
@@ -73,7 +73,7 @@ void TargetRange::UpdateProvingGround(const GameStep& step, Player& player, cons
     if (step.Input.GetAction("TurnDummies").IsPressed()) {
         const auto next = (static_cast<int>(Dummies.Facing) + 1) % static_cast<int>(DummyFacing::Count);
         Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.State().Position);
-        step.Out.Say(fmt::format("Static dummies: {}", DummyFacingName(Dummies.Facing)), 2);
+        step.Out.ShowStatus(fmt::format("Static dummies: {}", DummyFacingName(Dummies.Facing)), 2);
     }
     if (!m_Options.HitMe || !step.Scripted || step.Clock < 1) return;
     m_HitMeTimer -= step.Dt;

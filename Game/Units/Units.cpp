@@ -211,7 +211,7 @@ void Units::ReportHit(const GroundUnit& unit, const IncomingHit& hit, const Dama
                                  : hit.Faction.empty()     ? std::string("Somebody")
                                                            : m_Sides.NameOf(hit.Faction);
     if (unit.Destroyed)
-        out.Say(fmt::format("{} destroyed {}", attacker, label));
+        out.ShowStatus(fmt::format("{} destroyed {}", attacker, label));
     else if (notable)
         LogGame("{}'s {} hit {}: {}: armor -{:.0f}, structure -{:.0f}", attacker, weapon, label, facing,
                 result.ArmourTaken, result.StructureTaken);

@@ -2,7 +2,7 @@
 
 #include "Mech/GameLog.h"
 
-void Feedback::Say(std::string text, float seconds) {
+void Feedback::ShowStatus(std::string text, float seconds) {
     LogGame("{}", text);
     Show(std::move(text), seconds);
 }
@@ -16,6 +16,6 @@ void Feedback::Show(std::string text, float seconds) {
 void Feedback::Mention(std::string text) {
     const bool saysMore = StatusSeconds > 0 && !IsMention;
     if (saysMore) return LogGame("{}", text);
-    Say(std::move(text));
+    ShowStatus(std::move(text));
     IsMention = true;
 }

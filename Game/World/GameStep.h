@@ -24,7 +24,7 @@ struct StruckTarget {
 class Feedback {
 public:
     /// Logs the text and shows it on the status line.
-    void Say(std::string text, float seconds = 2.5f);
+    void ShowStatus(std::string text, float seconds = 2.5f);
     /// Shows it without a word in the log.
     void Show(std::string text, float seconds);
     /// Says what a fight brings all the time: it gives way to every other line, and covers none.

@@ -55,7 +55,7 @@ const CollisionWorld* WalkerCollision::Sync(std::span<const Bounds> obstacles, f
     const bool stale = !m_World || level != m_Level || halfExtent != m_HalfExtent || revision != m_LevelRevision ||
                        (!level && !std::ranges::equal(obstacles, m_CachedBoxes));
     if (stale) {
-        Rebuild(obstacles, halfExtent, level);
+        RebuildCollision(obstacles, halfExtent, level);
         m_LevelRevision = revision;
     }
     if (!level) return m_World.get();
@@ -67,7 +67,8 @@ const CollisionWorld* WalkerCollision::Sync(std::span<const Bounds> obstacles, f
     return m_World.get();
 }
 
-void WalkerCollision::Rebuild(std::span<const Bounds> obstacles, float halfExtent, const CollisionWorld* level) {
+void WalkerCollision::RebuildCollision(std::span<const Bounds> obstacles, float halfExtent,
+                                       const CollisionWorld* level) {
     m_World = std::make_unique<CollisionWorld>();
     m_DynamicColliders.clear();
     m_CachedBoxes.clear();

@@ -32,7 +32,7 @@ public:
     void Clear();
 
 private:
-    void Rebuild(std::span<const Bounds> obstacles, float halfExtent, const CollisionWorld* level);
+    void RebuildCollision(std::span<const Bounds> obstacles, float halfExtent, const CollisionWorld* level);
 
     std::unique_ptr<CollisionWorld> m_World;
     std::vector<ColliderId> m_DynamicColliders;

@@ -499,7 +499,7 @@ TEST(WeaponSystemTest, ShieldsTakeWhatTheyCover) {
 
     // Blocking by itself, to the mech's left.
     shooter.Mount().Raised = 0;
-    shooter.Weapons.AutoBlock = ShieldBlock{90, -45};
+    shooter.Weapons.AutoBlock = KyrellShieldBlock{90, -45};
     hit.Direction = {0.7f, 0, -0.7f};
     EXPECT_EQ(absorb(100), 0);
     hit.Direction = {-0.7f, 0, -0.7f};

@@ -167,12 +167,12 @@ TEST(Melee, HitsGoThroughShieldsAndTheOpenHatch) {
     const Hit hit{.Point = hatch.Centre,
                   .Section = CenterTorso,
                   .Direction = {-hatch.Forward.x, -hatch.Forward.y, -hatch.Forward.z}};
-    DamageResult result = ApplyHit(health, &wall, hit, 100, DamageType::Ballistic, 0, &mech.State());
+    DamageResult result = ApplyMeleeHit(health, &wall, hit, 100, DamageType::Ballistic, 0, &mech.State());
     EXPECT_NEAR(result.ShieldShare, 0.8f, 0.0001f);
     EXPECT_EQ(result.ArmourTaken, 20);
 
     mech.SetHatch(1);
-    result = ApplyHit(health, nullptr, hit, 5, DamageType::Ballistic, 0, &mech.State());
+    result = ApplyMeleeHit(health, nullptr, hit, 5, DamageType::Ballistic, 0, &mech.State());
     EXPECT_TRUE(result.PilotKilled && result.MechDestroyed && health.IsDestroyed());
     EXPECT_EQ(result.ArmourTaken, 0);
 }

@@ -402,7 +402,7 @@ TEST(MechDrive, NonsenseClassesNeitherHangNorLoseTheMech) {
     for (const MechClass& odd : classes) {
         for (const DriveMode mode : {DriveMode::Game, DriveMode::EngineWalker}) {
             Field field(odd);
-            field.Mech.SetDriveMode(mode);
+            field.Mech.SetWalkerMode(mode);
             MechHeat heat;
             heat.Reset(odd);
             MechHealth health;
@@ -426,7 +426,7 @@ TEST(MechWalker, DrivesTheSameMembers) {
     Field field;
     field.Mech.SetThrottle(1);
     field.Run(3);
-    field.Mech.SetDriveMode(DriveMode::EngineWalker);
+    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
     const float before = field.Mech.State().Speed;
     field.Run(10);
     EXPECT_GT(before, 2) << "the walker takes over in stride";
@@ -449,7 +449,7 @@ TEST(MechWalker, DrivesTheSameMembers) {
 
 TEST(MechWalker, PowersDownHoldsAndComesBack) {
     Field field;
-    field.Mech.SetDriveMode(DriveMode::EngineWalker);
+    field.Mech.SetWalkerMode(DriveMode::EngineWalker);
     field.Mech.SetThrottle(1);
     field.Run(3);
     field.Mech.PowerDown();
