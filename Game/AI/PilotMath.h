@@ -8,9 +8,6 @@
 inline constexpr float kMechEye = 0.92f; ///< Of its height: where a mech looks from.
 inline constexpr float kMechBody = 8.3f; ///< Where a 12 m mech is shot at.
 
-inline float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to) {
-    return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
-}
 inline DirectX::XMFLOAT3 Above(const DirectX::XMFLOAT3& p, float height) {
     return {p.x, p.y + height, p.z};
 }

@@ -1,5 +1,7 @@
 #include "Combat/TargetDummies.h"
 
+#include "Combat/Targeting.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -19,8 +21,7 @@ TargetDummy* TargetDummies::Find(int id) {
 
 float TargetDummies::HeadingOf(const DummyPlacement& placement) const {
     if (Facing == DummyFacing::AsPlaced || Facing == DummyFacing::Count) return placement.Heading;
-    const float bearing =
-        std::atan2(FacePoint.x - placement.Position.x, FacePoint.z - placement.Position.z) * kDegreesPerRadian;
+    const float bearing = BearingTo(placement.Position, FacePoint);
     if (Facing == DummyFacing::Front) return bearing;
     return Wrap180(bearing + (Facing == DummyFacing::Side ? 90.0f : 180.0f));
 }

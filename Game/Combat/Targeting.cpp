@@ -21,6 +21,10 @@ float GroundDistance(const XMFLOAT3& a, const XMFLOAT3& b) {
     return std::hypot(a.x - b.x, a.z - b.z);
 }
 
+float BearingTo(const XMFLOAT3& from, const XMFLOAT3& to) {
+    return std::atan2(to.x - from.x, to.z - from.z) * kDegreesPerRadian;
+}
+
 std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const XMFLOAT3& observer, float heading,
                               float range) {
     struct Ranked {
@@ -31,11 +35,8 @@ std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const 
     for (const AheadCandidate& candidate : candidates) {
         const float distance = GroundDistance(candidate.Position, observer);
         if (distance > range) continue;
-        if (distance > 0.001f) {
-            const float bearing =
-                std::atan2(candidate.Position.x - observer.x, candidate.Position.z - observer.z) * kDegreesPerRadian;
-            if (std::abs(Wrap180(bearing - heading)) > kTargetHalfAngle) continue;
-        }
+        const float aside = std::abs(Wrap180(BearingTo(observer, candidate.Position) - heading));
+        if (distance > 0.001f && aside > kTargetHalfAngle) continue;
         ahead.push_back({candidate.Id, distance});
     }
     std::ranges::stable_sort(ahead, {}, &Ranked::Distance);

@@ -63,3 +63,5 @@ std::vector<int> NearestAhead(std::span<const AheadCandidate> candidates, const 
 /// The id after a step through the list, which wraps round; the first when the current one isn't in it.
 std::optional<int> StepThrough(std::span<const int> ids, int current, int step);
 float GroundDistance(const DirectX::XMFLOAT3& a, const DirectX::XMFLOAT3& b);
+/// The heading that leads to a point.
+float BearingTo(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to);

@@ -87,3 +87,5 @@ struct StartupStatus {
 StartupStatus StartupStatusText(const MechHeat& heat, bool withWindow);
 /// "TRIP", "DARK", "START 3.2", or empty when running.
 std::string StartupShortText(const MechHeat& heat);
+/// "DARK: COOLING", "STARTING  3.2 s", or empty when running.
+std::string StartupBannerText(const MechHeat& heat);

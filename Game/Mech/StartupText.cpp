@@ -72,3 +72,17 @@ std::string StartupShortText(const MechHeat& heat) {
     }
     return {};
 }
+
+std::string StartupBannerText(const MechHeat& heat) {
+    switch (heat.Startup.Phase) {
+    case StartupPhase::PoweringDown:
+        return "REACTOR TRIP";
+    case StartupPhase::Dark:
+        return heat.Startup.HoldDark ? "REACTOR OFF" : "DARK: COOLING";
+    case StartupPhase::Starting:
+        return fmt::format("STARTING  {:.1f} s", heat.Startup.SecondsLeft());
+    case StartupPhase::Running:
+        break;
+    }
+    return {};
+}

@@ -22,8 +22,6 @@ int CycleStep(const Engine::InputSystem& input) {
 
 constexpr const char* kNobodyToPick = "Nobody in sight ahead to lock";
 
-constexpr float kPictureHalfWidth = 30; // degrees
-
 bool SensorsUp(const PlayerMech& mech) {
     return (mech.Heat.Startup.SystemsUp() & MechSystem::Sensors) != 0;
 }
@@ -35,6 +33,21 @@ void RescaleRearArmour(const Battlefield& battlefield, std::optional<float> shar
         const float wanted = share.value_or(fighter.Mech->State().Class.RearArmorShare);
         if (fighter.Health->RearShare() != wanted) fighter.Health->RescaleArmour(wanted);
     }
+}
+
+/// The picture follows the sight, ahead of the torso that turns after it. Of who stands close it may show only the
+/// head.
+bool IsInPicture(const MechState& mech, const Fighter& fighter) {
+    constexpr float kHalfHeight = 40; // degrees
+    const DirectX::XMFLOAT3 eye = PilotEye(mech);
+    const auto isIn = [&](const DirectX::XMFLOAT3& point) {
+        const float up = std::atan2(point.y - eye.y, GroundDistance(point, eye)) * kDegreesPerRadian;
+        return std::abs(Wrap180(BearingTo(eye, point) - mech.SightHeading)) <= kTargetHalfAngle &&
+               std::abs(up + mech.AimPitch) <= kHalfHeight;
+    };
+    return isIn(fighter.AimPoint()) || std::ranges::any_of(fighter.Boxes, [&](const SectionBox& box) {
+               return isIn({box.Centre.x, box.Centre.y + box.HalfExtents.y, box.Centre.z});
+           });
 }
 
 } // namespace
@@ -185,13 +198,10 @@ void PlayerTargeting::DragAim(const GameStep& step, MechInput& input) const {
 
 std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, const Battlefield& battlefield,
                                                         const PlayerMech& mech, const KyrellSensorTuning& tuning) {
-    const DirectX::XMFLOAT3 eye = PilotEye(mech.Controller.State());
+    const MechState& body = mech.Controller.State();
+    const DirectX::XMFLOAT3 eye = PilotEye(body);
     const CockpitDef& cockpit = CockpitFor(mech.Class().Name);
     m_Memory.BeginFrame(step.Dt);
-    // The picture follows the sight, ahead of the torso that turns after it.
-    const MechState& body = mech.Controller.State();
-    MechState picture = body;
-    picture.TorsoHeading = body.SightHeading;
 
     std::vector<LockContact> contacts;
     for (const Fighter& fighter : battlefield.Fighters()) {
@@ -207,13 +217,10 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Hostile = fighter.Hostile || fighter.Provoked;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
-        CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);
-        // Whoever is in the picture can be locked, also while another main camera stands in for a lost one.
-        const float bearing = std::atan2(contact.Position.x - eye.x, contact.Position.z - eye.z) * kDegreesPerRadian;
-        if (!seen.SeenOnMain && mech.Sight.Sight && std::abs(Wrap180(bearing - body.SightHeading)) < kPictureHalfWidth)
-            seen = WhichCameraSees(picture, cockpit, contact.Position);
-        contact.Covered = seen.Seen;
-        contact.Lockable = seen.SeenOnMain;
+        const CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);
+        const bool isShown = mech.Sight.Sight && IsInPicture(body, fighter);
+        contact.Covered = seen.Seen || isShown;
+        contact.Lockable = seen.SeenOnMain || isShown;
         const ContactFacts facts{.SpeedShare = fighter.PaceShare(),
                                  .SecondsSinceShot = fighter.SecondsSinceShot(),
                                  .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f};

@@ -201,6 +201,7 @@ TEST(Startup, TextsFollowThePhase) {
     EXPECT_FALSE(StartupStatusText(heat, true).Active);
     heat.Startup.GoDark(false);
     EXPECT_EQ(StartupStatusText(heat, true).Detail, "heat 55 / restart below 50");
+    EXPECT_EQ(StartupBannerText(heat), "DARK: COOLING");
     heat.Heat = 40;
     heat.Startup.PhaseTimer = 1;
     EXPECT_EQ(StartupStatusText(heat, true).Detail, "heat 40: restart in 2.0 s");

@@ -481,6 +481,40 @@ TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTheTorsoStillTurns) {
     EXPECT_EQ(game.Round.You.Targeting.Lock.TargetId, units.Manager.Units.back()->Id);
 }
 
+TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTooNearForItsCameras) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.MissionStart = 2; // at once
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    round.You.SetMechClass(round.You.Mech.FindClass("Heavy"), round.Field);
+    for (const float aside : {0.0f, 45.0f}) {
+        const GroundVector way = ForwardOf(180 + aside) * 9;
+        round.You.Mech.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
+        round.SpawnEnemy({.Place = SpawnPoint{{way.X, 0, -650 + way.Z}}, .Count = 1, .Class = "Bulwark"}, game.Said);
+        round.You.Targeting.Lock.Reset();
+        game.Hold("TargetNext");
+        game.Step();
+        game.Hold("TargetNext", false);
+        EXPECT_EQ(round.You.Targeting.Lock.TargetId, round.Enemies.Lead().Id) << aside;
+    }
+}
+
+TEST(SortieTest, HitsOfWhoIsntNoticedHurtMoreOnlyOnAMission) {
+    for (const bool onMission : {false, true}) {
+        ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+        game.Step();
+        if (onMission)
+            game.Round.Mission.LaunchMission(true, game.Said);
+        else
+            game.Round.Mission.EndMission();
+        game.Step();
+        const Player& you = game.Round.You;
+        EXPECT_EQ(you.SurpriseFactor(), onMission ? 2 : 1);
+        EXPECT_EQ(DescribeLeader(you).SurpriseFactor, you.SurpriseFactor());
+        EXPECT_EQ(you.SurpriseFactor(true), 2) << "dummies never notice anybody";
+    }
+}
+
 TEST(SortieTest, OnlyUnitsOfEnemiesScore) {
     GameOptions options = OnProvingGround("Classic", 0);
     options.ThirdFaction = "authority";
