@@ -39,8 +39,9 @@ def dummy(scene, name, x, z, heading=180, track=0):
     scene.place(name, x, z, (1, 1, track) if track else (1, 1, 1), yaw=heading)
 
 
-def proving_ground(rain=False):
-    """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it."""
+def proving_ground(rain=False, targets=True):
+    """A firing range 1.4 km long, with its firing line in the south and a lane of every ground before it. Without its
+    targets it is the place of the first mission."""
     scene = Scene(seed=4)
     line = -600  # z of the firing line
     scene.ground(1400, (0.215, 0.17, 0.1), "ProvingGround")
@@ -54,19 +55,20 @@ def proving_ground(rain=False):
         scene.place(f"Wingman spawn {k + 1}", x, line + ahead)
     scene.place("Enemy Spawn", -29, -312, yaw=174)
 
-    # Targets at 100, 300, 600 and 1,200 m. None stands right behind another, as seen from the firing line.
-    dummy(scene, "Target dummy 100 m", 0.7, line + 100)
-    dummy(scene, "Target dummy (rotating) 100 m", -30, line + 100)
-    dummy(scene, "Target dummy (moving) 100 m", 40, line + 100, 90, 60)
-    dummy(scene, "Target dummy 300 m", 18, line + 300)
-    dummy(scene, "Target dummy (rotating) 300 m", -30, line + 300)
-    dummy(scene, "Target dummy (moving) 300 m", 62, line + 300, 90, 60)
-    dummy(scene, "Target dummy 600 m", -38, line + 600)
-    dummy(scene, "Target dummy (rotating) 600 m", 70, line + 600)
-    dummy(scene, "Target dummy (moving) 600 m", -92, line + 600, 90, 60)
-    dummy(scene, "Target dummy 1200 m", -100, line + 1200)
-    dummy(scene, "Target dummy (rotating) 1200 m", 100, line + 1200)
-    dummy(scene, "Target dummy (moving) 1200 m", 30, line + 1200, 90, 40)
+    if targets:
+        # Targets at 100, 300, 600 and 1,200 m. None stands right behind another, as seen from the firing line.
+        dummy(scene, "Target dummy 100 m", 0.7, line + 100)
+        dummy(scene, "Target dummy (rotating) 100 m", -30, line + 100)
+        dummy(scene, "Target dummy (moving) 100 m", 40, line + 100, 90, 60)
+        dummy(scene, "Target dummy 300 m", 18, line + 300)
+        dummy(scene, "Target dummy (rotating) 300 m", -30, line + 300)
+        dummy(scene, "Target dummy (moving) 300 m", 62, line + 300, 90, 60)
+        dummy(scene, "Target dummy 600 m", -38, line + 600)
+        dummy(scene, "Target dummy (rotating) 600 m", 70, line + 600)
+        dummy(scene, "Target dummy (moving) 600 m", -92, line + 600, 90, 60)
+        dummy(scene, "Target dummy 1200 m", -100, line + 1200)
+        dummy(scene, "Target dummy (rotating) 1200 m", 100, line + 1200)
+        dummy(scene, "Target dummy (moving) 1200 m", 30, line + 1200, 90, 40)
 
     # Bars across the range tell the distance: one for each row.
     for count, distance in enumerate((100, 300, 600, 1200), 1):
@@ -171,7 +173,7 @@ def proving_ground(rain=False):
                       height=0.07, yaw=scene.random.uniform(0, 90), roughness=0.04, reflectivity=0.05)
         scene.write(ASSETS / "Scenes" / "ProvingGroundRain.scene.json", weather={"preset": "rain"})
     else:
-        scene.write(MAPS / "ProvingGround.scene.json")
+        scene.write(MAPS / f"{'ProvingGround' if targets else 'FiringRange'}.scene.json")
 
 
 def test_ground():
@@ -337,5 +339,6 @@ if __name__ == "__main__":
     write_soil(ASSETS / "Models" / "Floors" / "Soil.png")
     proving_ground()
     proving_ground(rain=True)
+    proving_ground(targets=False)
     test_ground()
     units_test()
