@@ -14,10 +14,11 @@ constexpr float kLostSeconds = 6;
 constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
 constexpr float kPatienceSeconds = 25; ///< In one place.
-constexpr float kSettledSeconds = 6;   ///< In a place before a hit drives him out of it.
-constexpr float kVainSeconds = 2;      ///< That a blade finds nobody, before he turns to his guns.
-constexpr float kChaseSeconds = 5;     ///< That he goes after somebody with a blade without gaining on him.
-constexpr float kGunsSeconds = 10;     ///< That he then leaves the blade alone.
+constexpr float kSettledSeconds = 6;   ///< In a place before a hit, or the distance, drives him out of it.
+constexpr float kVainSeconds = 2;      ///< That he doesn't see whom he closes in on, before he gives it up.
+constexpr float kChaseSeconds = 4;     ///< That he may lag behind a run at somebody with the blade.
+constexpr float kChasePace = 0.9f;     ///< Of his top speed, that he has to gain on him.
+constexpr float kGunsSeconds = 10;     ///< That he leaves the blade alone when he doesn't.
 
 } // namespace
 
@@ -282,11 +283,11 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
     if (!CanStrike(now)) return turnToGuns("the target is out of melee range");
     if (m_BladeRest > 0) return false;
 
-    // A wall beside him stops the blade, and some run as fast as he does.
-    const bool gains = State != PilotState::CloseIn || BestBlade(now.Self)->Cooldown > 0 || distance < m_BladeGap - 1;
-    if (gains) m_BladeGap = distance;
-    m_VainFor = gains ? 0 : m_VainFor + now.Dt;
-    if (m_VainFor > (Legs.Active ? kChaseSeconds : kVainSeconds) && HasUsableGun(now.Self)) {
+    // A wall beside him stops the blade, and some run as fast as he does. Meanwhile his guns are silent.
+    const float pace = now.Self.Mech.Class.TopSpeed();
+    if (State != PilotState::CloseIn || BestBlade(now.Self)->Cooldown > 0) m_BladeGap = distance + kChaseSeconds * pace;
+    m_BladeGap -= kChasePace * pace * now.Dt;
+    if (distance > m_BladeGap && HasUsableGun(now.Self)) {
         m_BladeRest = kGunsSeconds;
         return turnToGuns("its blade finds nobody: it uses its guns");
     }
@@ -448,12 +449,14 @@ bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {
     return true;
 }
 
-/// Nobody fights from one spot for ever: the enemy has its range by now. From too far off he works his way forward.
+/// Nobody fights from one spot for ever: the enemy has its range by now. From too far off he works his way forward, and
+/// who is hit there doesn't stop before he can answer.
 bool EnemyPilot::ChangePlace(const PilotFrame& now, float distance) {
     if (State != PilotState::Engage || !Foe.Seen || Legs.Active) return false;
-    const bool isFound = TimeInState > kSettledSeconds && Senses.SinceHeavyHit < Tuning.CoverRecheckSeconds;
-    if (!isFound && TimeInState < kPatienceSeconds) return false;
     const bool isFar = distance > Tuning.PreferredRange * kLeaveRange;
+    const bool isFound =
+        Senses.SinceHeavyHit < Tuning.CoverRecheckSeconds && (TimeInState > kSettledSeconds || !Cover.Covered);
+    if (!isFound && TimeInState < (isFar ? kSettledSeconds : kPatienceSeconds)) return false;
     if (!isFar && !Cover.Covered) return false;
 
     Cover.Avoid(now.Here());
@@ -462,7 +465,8 @@ bool EnemyPilot::ChangePlace(const PilotFrame& now, float distance) {
         Legs.GoTo(now, *spot);
         SetState(PilotState::SeekCover, isFound ? "hit in its cover: it takes another" : "it changes its place");
     } else if (isFar) {
-        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), Foe.LastKnown), kBoundMeters, 0));
+        const float way = isFound ? distance - Tuning.PreferredRange : kBoundMeters;
+        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), Foe.LastKnown), way, 0));
         SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
     } else {
         return false;

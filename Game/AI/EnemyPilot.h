@@ -95,8 +95,8 @@ private:
     std::vector<WorldMech> m_Hostiles;
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
-    float m_BladeGap = 0;            ///< The nearest that he has come to it.
-    float m_VainFor = 0, m_BladeRest = 0;
+    float m_BladeGap = 0;            ///< How near he must have come by now.
+    float m_BladeRest = 0;
     float m_InTheWayFor = 0; ///< That he has stood in his leader's line of fire.
     float m_SinceFlush = 1e9f;
 };

@@ -93,7 +93,8 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     };
 
     Engaging = Foe.Known && (Foe.Seen || Foe.Sensed || Foe.UnseenFor < directive.MemorySeconds) &&
-               (directive.Chase || distance <= directive.EngageRange * (Engaging ? kLeaveRange : 1));
+               (directive.Chase || distance <= directive.EngageRange * (Engaging ? kLeaveRange : 1) ||
+                Senses.Remember(Foe.Id).SinceHitMe < directive.ReturnFireSeconds);
     FirePermitted =
         Engaging && !hot &&
         (directive.WeaponsFree || (directive.ReturnFire && Senses.SinceHitTaken < directive.ReturnFireSeconds));

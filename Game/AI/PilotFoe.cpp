@@ -44,8 +44,10 @@ float PilotFoe::ScoreOf(const PilotFrame& now, const WorldMech& mech, const Pilo
     if (contact.PassedOverFor > 0) score -= kPassedOverPenalty;
     const float distance = GroundDistance(now.Here(), contact.LastPosition);
     score -= distance / std::max(1.0f, tuning.TargetDistanceMeters);
-    // One who is led has leave only for those near him.
-    if (now.Directed && !now.World.Directive->Chase && distance > now.World.Directive->EngageRange)
+    // One who is led has leave only for those near him, and for who hits him.
+    const PilotDirective* directive = now.Directed ? now.World.Directive : nullptr;
+    if (directive && !directive->Chase && distance > directive->EngageRange &&
+        contact.SinceHitMe >= directive->ReturnFireSeconds)
         score -= kFarPenalty;
     return mech.Id == Id ? score + tuning.TargetSwitchMargin : score;
 }

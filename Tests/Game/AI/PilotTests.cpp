@@ -317,6 +317,45 @@ TEST(EnemyPilot, ShootsWhomHisBladeDoesNotReach) {
     EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
 }
 
+TEST(EnemyPilot, RunsAfterNobodyWhoOutrunsHisBlade) {
+    Encounter fight({0, 0, 120});
+    EnemyPilotTuning tuning;
+    tuning.Melee = true;
+    fight.Enemy.Setup(StandardClass("Paragon"), *LoadLoadout("Paragon"), {}, 0, tuning, {});
+    fight.Run(4);
+    for (float t = 0; t < 14; t += kStep) {
+        ChangeMech(fight.Player,
+                   [&](MechState& state) { state.Position.z += 0.6f * fight.Enemy.Class.TopSpeed() * kStep; });
+        fight.Run(kStep / 2);
+    }
+    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
+}
+
+TEST(EnemyPilot, StandsNowhereWhereOnlyOthersHit) {
+    Encounter fight({0, 0, 690});
+    const XMFLOAT3& place = fight.Enemy.Controller.State().Position;
+    fight.Run(3);
+    ASSERT_TRUE(fight.Enemy.Pilot.Foe.Seen);
+    EXPECT_LT(place.z, 1);
+    fight.Enemy.Health.Structure[MechSection::CenterTorso] -= 40;
+    fight.Run(8);
+    EXPECT_GT(place.z, 20) << fight.Enemy.Pilot.Status;
+    fight.Run(60);
+    EXPECT_GT(place.z, 250) << fight.Enemy.Pilot.Status;
+}
+
+TEST(EnemyPilot, AnswersFromHisPostWhoHitsHimFromAfar) {
+    const PilotDirective stay{.Post = XMFLOAT3{}, .WeaponsFree = true};
+    Encounter fight({0, 0, 450});
+    fight.Enemy.Pilot.Directed = true;
+    fight.Directive = &stay;
+    fight.Run(5);
+    EXPECT_EQ(fight.Shots, 0) << "beyond his leave";
+    fight.Enemy.Pilot.FeelHitFrom(kPlayerId, fight.Player.State().Position);
+    fight.Run(4);
+    EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
+}
+
 TEST(PilotCover, FindsAPlaceToShootFromInACloseFight) {
     // The wall is too high for the guns, and nowhere within reach is the usual distance from the target.
     Encounter fight({0, 0, 50}, {{{-16, 0, 20}, {16, 9.5f, 24}}});
