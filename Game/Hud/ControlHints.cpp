@@ -33,7 +33,7 @@ void DrawKeyHints(const Engine::InputSystem& input, const KeyHints& hints) {
 }
 
 Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine::UI::PaintContext& context,
-                                  std::string_view mechClass, bool mouseCaptured, float widest) {
+                                  std::string_view mechClass, bool mouseCaptured, bool onWall) {
     static const KeyHints kLines[] = {
         {{"Drive", "throttle / legs"}, {"Aim", "torso"}, {"CenterTorso", "center"}, {"FullStop", "stop"}},
         {{"Brace", "brace"}, {"Crouch", "crouch"}, {"Zoom", "zoom"}, {"ToggleCamera", "camera"}},
@@ -43,7 +43,8 @@ Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
-    const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, widest);
+    const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, onWall ? 0.205f : 0.34f);
+    if (onWall) panel.SetLetters(0.85f);
     DrawKeyHints(input, WeaponHints(mechClass));
     for (const KeyHints& line : kLines) DrawKeyHints(input, line);
     if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");

@@ -28,8 +28,8 @@ constexpr int kPageWithKeys = 1;
 constexpr ImU32 kRed = IM_COL32(255, 90, 60, 255), kAmber = IM_COL32(255, 220, 90, 255);
 constexpr ImU32 kGreen = IM_COL32(150, 235, 160, 220), kBlue = IM_COL32(110, 200, 255, 220);
 constexpr ImU32 kOrange = IM_COL32(255, 170, 60, 230), kSteel = IM_COL32(170, 180, 200, 230);
-constexpr ImU32 kGrey = IM_COL32(150, 150, 150, 200), kPlain = IM_COL32(235, 238, 245, 255),
-                kHint = IM_COL32(191, 199, 214, 255);
+constexpr ImU32 kGrey = IM_COL32(150, 150, 150, 200), kPlain = IM_COL32(235, 238, 245, 255);
+constexpr ImU32 kHint = IM_COL32(191, 199, 214, 255);
 constexpr ImU32 kAlertColors[] = {IM_COL32(79, 195, 247, 255), IM_COL32(255, 200, 70, 255), IM_COL32(255, 90, 74, 255)};
 constexpr const char* kAlertWords[] = {"UNAWARE", "ALERTED", "ENGAGED"};
 
@@ -425,9 +425,9 @@ Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {
         Line(mission.Clock < 60 ? kRed : kAmber, "MISSION {}", FormatClock(mission.Clock));
-        ImGui::PushTextWrapPos(ImGui::GetWindowContentRegionMin().x + WidestNoteLine());
-        MoreOnLine(kAlertColors[2], "  {}", mission.Objective);
-        ImGui::PopTextWrapPos();
+        const std::string objective = "  " + mission.Objective;
+        ContinueNoteLine(ImGui::CalcTextSize(objective.c_str()).x);
+        Wrapped(kAlertColors[2], objective);
     }
     DrawMovement(inputs);
     if (readouts.Lock) {

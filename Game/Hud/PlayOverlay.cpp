@@ -67,12 +67,11 @@ void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& vi
 
 Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                         const Engine::UI::PaintContext& context) {
-    constexpr float kBesideLamps = 0.235f, kWidest = 0.34f; // of the picture
     return DrawControlHints(step.Input, context, player.Mech.Class().Name,
-                            step.MouseAims || step.Scripted || step.Input.UsingPad, onScreens ? kBesideLamps : kWidest);
+                            step.MouseAims || step.Scripted || step.Input.UsingPad, onScreens);
 }
 
-Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
+Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround,
                                         float bottom, const Engine::UI::PaintContext& context) {
     RangeHudInputs hud;
     hud.Log = &range.Record.Log;
@@ -84,7 +83,7 @@ Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& 
     const HudLayout layout =
         ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * context.Scale);
     constexpr float kGap = 4, kLeastRange = 70;
-    hud.Top = std::max(layout.Side.Y, top + kGap);
+    hud.Top = layout.Side.Y;
     const float end =
         player.Mech.Heat.IsRunning() ? layout.Side.Bottom() : kStartupPanelTop * context.ViewHeight - kGap;
     hud.BottomLimit = std::min(end, bottom - kGap);

@@ -40,9 +40,9 @@ public:
     // The debug windows give the places that they took.
     static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                       const Engine::UI::PaintContext& context);
-    /// The range's books, between two heights in pixels.
-    static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float top,
-                                      float bottom, const Engine::UI::PaintContext& context);
+    /// The range's books, down to a height in pixels.
+    static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float bottom,
+                                      const Engine::UI::PaintContext& context);
 
 private:
     std::string m_Status;

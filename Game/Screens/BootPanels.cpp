@@ -159,23 +159,24 @@ void DrawBriefingTextPanel(ScreenDrawer& draw, const Rect& canvas, std::string_v
     // All lines stand on the panel. Where they are many, letters get smaller, then the subtitle stands beside the
     // title, and at last the rows close up.
     constexpr float kSmallest = 9, kSpacing = 1.25f;
-    float f = std::clamp(12 * u, kSmallest, 17.0f), top = 0;
+    float f = std::clamp(12 * u, kSmallest, 17.0f);
     std::vector<TextRow> rows;
-    const auto fits = [&](bool oneHeading) {
-        top = y + m / 2 + (subtitle.empty() || oneHeading ? 1.45f : 2.75f) * f;
-        return top + kSpacing * f * static_cast<float>(rows.size()) <= bottom;
-    };
+    const auto roomFor = [&](float headings) { return bottom - (y + m / 2 + headings * f); };
+    const float apart = subtitle.empty() ? 1.45f : 2.75f, together = 1.45f;
+    const auto fits = [&] { return static_cast<float>(rows.size()) * kSpacing * f <= roomFor(apart); };
     for (;; f = std::max(f - 1, kSmallest)) {
         rows = BreakIntoRows(lines, (w - 2 * m) / (0.55f * f));
-        if (fits(false) || f <= kSmallest) break;
+        if (fits() || f <= kSmallest) break;
     }
-    const bool oneHeading = !fits(false);
-    const float step = fits(oneHeading) ? kSpacing * f : std::max((bottom - top) / static_cast<float>(rows.size()), f);
+    const bool isApart = fits();
+    const float room = roomFor(isApart ? apart : together);
+    const float step = std::clamp(room / std::max(1.0f, static_cast<float>(rows.size())), f, kSpacing * f);
 
-    const float titleWidth =
-        draw.DrawText(title, x + m, y + m / 2, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
-    draw.DrawText(subtitle, x + m + (oneHeading ? titleWidth + f : 0), y + m / 2 + (oneHeading ? 0 : 1.45f * f), f,
+    float top = y + m / 2;
+    const float titleWidth = draw.DrawText(title, x + m, top, 1.1f * f, draw.Named("good"), ScreenDrawer::Left, true);
+    draw.DrawText(subtitle, x + m + (isApart ? 0 : titleWidth + f), top + (isApart ? 1.45f * f : 0), f,
                   draw.Named("warn"));
+    top = bottom - room;
     for (const auto& [text, color] : rows) {
         if (top + step > bottom + 0.5f) return;
         draw.DrawText(text, x + m, top, f, draw.Named(color));

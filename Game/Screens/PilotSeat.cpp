@@ -142,17 +142,13 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     const Engine::TraceScope scope("HUD");
     const Player& player = sortie.You;
     const bool onScreens = Displays.CarryHud(View);
-    // What stands at the right leaves the rest of that edge to the range's books.
-    float top = 0;
-    for (const Engine::UI::Rect& note : m_Notes)
-        if (note.X > context.ViewWidth / 2) top = note.Bottom();
     if (!HasKyrellHud(player) && m_Settings.Options.Hud.Hints)
         m_Notes.push_back(PlayOverlay::DrawHints(step, player, onScreens, context));
     if (!sortie.Mission.FillPlan) { // a story has no use for the range's books and keys
         constexpr CockpitDisplay kBelow = CockpitDisplay::StatusScreen;
         const float bottom = onScreens && Displays.IsInSight(kBelow) ? Displays.PlaceOf(kBelow).Y : context.ViewHeight;
         m_Notes.push_back(
-            PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), top, bottom, context));
+            PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), bottom, context));
     }
     // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
