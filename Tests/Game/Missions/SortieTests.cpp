@@ -499,6 +499,23 @@ TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTooNearForItsCameras) {
     }
 }
 
+TEST(SortieTest, OnlyWhoAsksForANeutralOneLocksHim) {
+    GameOptions options = OnProvingGround("KF-Modern", 0);
+    options.MissionStart = 2; // at once
+    options.ThirdFaction = "authority";
+    options.ThirdRelation = "neutral";
+    ScriptedGame game{std::move(options)};
+    Sortie& round = game.Round;
+    round.You.Mech.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
+    const int turret =
+        round.Units.Manager.Spawn({.Kind = UnitKind::Turret, .Position = {0, 0, -690}, .Faction = "authority"})->Id;
+    const int& locked = round.You.Targeting.Lock.TargetId;
+    EXPECT_FALSE(game.Play(1, [&] { return locked >= 0; }));
+    game.Hold("TargetNext");
+    game.Step();
+    EXPECT_EQ(locked, turret);
+}
+
 TEST(SortieTest, HitsOfWhoIsntNoticedHurtMoreOnlyOnAMission) {
     for (const bool onMission : {false, true}) {
         ScriptedGame game{OnProvingGround("KF-Modern", 0)};
