@@ -22,8 +22,9 @@ namespace {
 constexpr D3D12_RESOURCE_STATES kShaderRead = D3D12_RESOURCE_STATE_ALL_SHADER_RESOURCE;
 constexpr D3D12_RESOURCE_STATES kComputeWrite = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
 constexpr D3D12_RESOURCE_STATES kRenderTarget = D3D12_RESOURCE_STATE_RENDER_TARGET;
-constexpr DXGI_FORMAT kHdrFormat = DXGI_FORMAT_R16G16B16A16_FLOAT;
-constexpr float kShadowRadius = 60; // metres
+constexpr DXGI_FORMAT kHdrFormat = DXGI_FORMAT_R16G16B16A16_FLOAT, kFeedFormat = DXGI_FORMAT_R8G8B8A8_UNORM;
+constexpr float kShadowRadius = 60;                      // metres
+constexpr std::uint32_t kSmallest = 16, kLargest = 2048; // pixels of a side
 constexpr std::uint32_t kStagingWrites = 2, kStagingFeeds = 4;
 enum ResolveMode : std::uint32_t { kResolveMainExposure, kResolveFixed, kResolveBlank };
 
@@ -51,15 +52,10 @@ std::int32_t CameraFeedPass::Create(std::string_view name, RenderSize size) {
             kMaxCameraFeeds);
         return -1;
     }
-    if (!free->Image.Cpu.ptr && m_Context.Heaps.Ui.IsFull()) {
-        Log(LogLevel::Warn, LogCategory::Renderer,
-            "Camera feed: no room for its UI image (the UI descriptor heap is full)");
-        return -1;
-    }
-    if (!free->Image.Cpu.ptr) free->Image = m_Context.Heaps.Ui.Allocate();
     free->Name = name;
     free->Wanted = {};
-    if (size.Width && size.Height) free->Wanted = {ClampCameraFeedSize(size.Width), ClampCameraFeedSize(size.Height)};
+    if (size.Width && size.Height)
+        free->Wanted = {std::clamp(size.Width, kSmallest, kLargest), std::clamp(size.Height, kSmallest, kLargest)};
     if (!feeds.Staging.Get()) CreateShared();
     const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
     if (!CreateTexture(index)) return -1;
@@ -70,7 +66,9 @@ std::int32_t CameraFeedPass::Create(std::string_view name, RenderSize size) {
 CameraFeedState::Feed CameraFeedPass::Release(std::int32_t feed) {
     if (feed < 0 || feed >= static_cast<std::int32_t>(kMaxCameraFeeds)) return {};
     CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
-    return slot.Alive ? std::exchange(slot, {}) : CameraFeedState::Feed{};
+    if (!slot.Alive) return {};
+    m_Textures.Release(slot.SceneTexture);
+    return std::exchange(slot, {});
 }
 
 CameraFeedPicture CameraFeedPass::GetPicture(std::int32_t feed) const {
@@ -78,7 +76,8 @@ CameraFeedPicture CameraFeedPass::GetPicture(std::int32_t feed) const {
     const CameraFeedState::Feed& slot = m_Feeds.Feeds[static_cast<std::size_t>(feed)];
     if (!slot.Alive) return {};
     const double age = m_Feeds.Clock - slot.LastRender;
-    return {slot.Image.Gpu.ptr, slot.Timer.Started && !slot.Blank && age <= CameraFeedRateFactor(slot.LastRate) + 1e-4};
+    return {slot.Image.Gpu.ptr, slot.SceneTexture,
+            slot.Timer.Started && !slot.Blank && age <= CameraFeedRateFactor(slot.LastRate) + 1e-4};
 }
 
 void CameraFeedPass::CreateShared() {
@@ -125,15 +124,22 @@ bool CameraFeedPass::CreateTexture(std::uint32_t index) {
             ? feed.Wanted
             : RenderSize{std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(followed * 8.0 / 9))), followed};
     try {
-        feed.Texture = CreatePicture(m_Context.Device(), size.Width, size.Height, DXGI_FORMAT_R8G8B8A8_UNORM,
+        feed.Texture = CreatePicture(m_Context.Device(), size.Width, size.Height, DXGI_FORMAT_R8G8B8A8_TYPELESS,
                                      kShaderRead, feed.Name);
     } catch (const std::runtime_error& error) {
         Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture: {}", size.Width,
             size.Height, error.what());
         return false;
     }
-    m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), nullptr, feed.Image.Cpu);
-    m_Context.Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, nullptr,
+    // The UI takes the colours as they are, surfaces turn them back into light.
+    m_Textures.Release(std::exchange(feed.SceneTexture, kNoTexture));
+    feed.SceneTexture = m_Textures.Add(feed.Texture, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB, feed.Name);
+    ShowInUi(feed);
+    D3D12_UNORDERED_ACCESS_VIEW_DESC uav{};
+    uav.Format = kFeedFormat;
+    uav.ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D;
+    uav.Texture2D = {};
+    m_Context.Device()->CreateUnorderedAccessView(feed.Texture.Get(), nullptr, &uav,
                                                   feeds.Staging.Cpu(kStagingFeeds + index));
     feed.Size = size;
     feed.Timer = {};
@@ -142,6 +148,19 @@ bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {}{}", index + 1, size.Width, size.Height,
         feed.Wanted.Height ? "" : " (the settings' size)");
     return true;
+}
+
+void CameraFeedPass::ShowInUi(CameraFeedState::Feed& feed) {
+    if (!feed.Image.Cpu.ptr) {
+        if (m_Context.Heaps.Ui.IsFull()) {
+            Log(LogLevel::Warn, LogCategory::Renderer,
+                "Camera feed: no room for its UI image (the UI descriptor heap is full)");
+            return;
+        }
+        feed.Image = m_Context.Heaps.Ui.Allocate();
+    }
+    const D3D12_SHADER_RESOURCE_VIEW_DESC view = RHI::DescribeView(kFeedFormat);
+    m_Context.Device()->CreateShaderResourceView(feed.Texture.Get(), &view, feed.Image.Cpu);
 }
 
 void CameraFeedPass::CreatePipelines(PipelineQueue& queue) {
@@ -290,6 +309,15 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
     static constexpr const char* kNames[kMaxCameraFeeds] = {"Camera feed 1", "Camera feed 2", "Camera feed 3",
                                                             "Camera feed 4", "Camera feed 5", "Camera feed 6",
                                                             "Camera feed 7", "Camera feed 8"};
+    if (feeds.Shadow.Valid)
+        m_Context.Graph.AddPass(
+            "Camera feed shadow",
+            [this, &frame, &view](ID3D12GraphicsCommandList4* list) {
+                m_Context.BindMainRootSignature(list, frame);
+                list->SetGraphicsRootConstantBufferView(0, m_Feeds.Constants.Address(frame.Index));
+                m_ProbeCaptures.RecordShadow(list, view, m_Feeds.Shadow, m_Feeds.ShadowMap, m_Feeds.Dsv.Cpu(1));
+            },
+            RenderGraph::Timed);
     for (std::uint32_t i = 0; i < feeds.Draws.size(); ++i)
         m_Context.Graph
             .AddPass(
@@ -320,7 +348,6 @@ void CameraFeedPass::Record(ID3D12GraphicsCommandList4* list, FrameContext& fram
         feeds.Constants.Address(frame.Index) + std::uint64_t{index} * kFrameConstantsStride;
     m_Context.BindMainRootSignature(list, frame);
     list->SetGraphicsRootConstantBufferView(0, constants);
-    if (index == 0) m_ProbeCaptures.RecordShadow(list, view, feeds.Shadow, feeds.ShadowMap, feeds.Dsv.Cpu(1));
 
     ChangeState(list, feeds.Hdr[0].Get(), kShaderRead, kRenderTarget);
     SetViewport(list, 0, 0, width, height);

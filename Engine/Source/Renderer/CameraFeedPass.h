@@ -6,6 +6,7 @@
 #include "Renderer/ProbeCaptures.h"
 #include "Renderer/ReflectionProbes.h"
 #include "Renderer/RenderContext.h"
+#include "Renderer/TextureStore.h"
 
 #include <array>
 #include <string>
@@ -21,7 +22,8 @@ struct CameraFeedState {
         RenderSize Wanted; ///< Nothing: as the settings say.
         RenderSize Size;   ///< Of its texture.
         ComPtr<ID3D12Resource> Texture;
-        RHI::Descriptor Image; ///< For the UI; the same when the texture is made anew.
+        std::uint32_t SceneTexture = kNoTexture; ///< Its place among the textures of the scene.
+        RHI::Descriptor Image; ///< For the UI; the same when the texture is made anew. None while there is no room.
         CameraFeedTimer Timer;
         double LastRender = 0;
         float LastRate = 0;
@@ -58,9 +60,10 @@ struct CameraFeedState {
 /// Draws the pictures of other cameras, each at a rate of its own.
 class CameraFeedPass {
 public:
-    CameraFeedPass(RenderContext& context, const ProbeCaptures& captures, const IrradianceProbes& irradiance,
-                   const ReflectionProbes& reflections, LensPass& lens)
+    CameraFeedPass(RenderContext& context, TextureStore& textures, const ProbeCaptures& captures,
+                   const IrradianceProbes& irradiance, const ReflectionProbes& reflections, LensPass& lens)
         : m_Context(context),
+          m_Textures(textures),
           m_ProbeCaptures(captures),
           m_Irradiance(irradiance),
           m_Reflections(reflections),
@@ -82,6 +85,7 @@ private:
     void EnsureTargets(RenderSize size);
     /// False, with all as it was, when there is no memory for it.
     bool CreateTexture(std::uint32_t index);
+    void ShowInUi(CameraFeedState::Feed& feed);
     void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,
                         std::uint32_t index);
     void Record(ID3D12GraphicsCommandList4* list, FrameContext& frame, const SceneView& view, std::uint32_t index);
@@ -89,6 +93,7 @@ private:
                  D3D12_CPU_DESCRIPTOR_HANDLE picture, float exposure, std::uint32_t mode);
 
     RenderContext& m_Context;
+    TextureStore& m_Textures;
     const ProbeCaptures& m_ProbeCaptures;
     const IrradianceProbes& m_Irradiance;
     const ReflectionProbes& m_Reflections; ///< Whose pipelines draw the feeds as well.

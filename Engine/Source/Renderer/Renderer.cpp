@@ -64,13 +64,12 @@ void Renderer::SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels) {
 void Renderer::ReleaseMesh(MeshHandle mesh) {
     m_Impl->m_MeshStore.Release(mesh);
 }
-
 std::int32_t Renderer::CreateCameraFeed(std::string_view name, RenderSize size) {
     return m_Impl->m_CameraFeeds.Create(name, size);
 }
 void Renderer::ReleaseCameraFeed(std::int32_t feed) {
     CameraFeedState::Feed released = m_Impl->m_CameraFeeds.Release(feed);
-    if (released.Texture) m_Impl->m_Ui->Retire(std::move(released.Texture), released.Image);
+    if (released.Image.Cpu.ptr) m_Impl->m_Ui->Retire(std::move(released.Texture), released.Image);
 }
 CameraFeedPicture Renderer::GetCameraFeed(std::int32_t feed) const {
     return m_Impl->m_CameraFeeds.GetPicture(feed);

@@ -68,8 +68,9 @@ struct VideoMemory {
 
 /// What a camera feed shows now.
 struct CameraFeedPicture {
-    std::uint64_t Texture = 0; ///< For the UI's draw list; 0 for no feed.
-    bool Live = false;         ///< The picture is current.
+    std::uint64_t Texture = 0;               ///< For the UI's draw list; 0 for no feed, or when the UI has no room.
+    std::uint32_t SceneTexture = kNoTexture; ///< For parts and materials.
+    bool Live = false;                       ///< The picture is current.
 };
 
 /// Called with each finished frame: 8-bit R, G, B, A rows from the top, `pitch` bytes apart.
@@ -142,8 +143,7 @@ public:
     // ---- Other cameras ----
 
     /// A picture of its own for a further camera, 16 to 2048 pixels wide and high, or as large as the settings say. Ask
-    /// for it in SceneView::CameraFeeds.
-    /// Gives -1 when there are eight already.
+    /// for it in SceneView::CameraFeeds. Gives -1 when there are eight already.
     std::int32_t CreateCameraFeed(std::string_view name, RenderSize size = {});
     void ReleaseCameraFeed(std::int32_t feed);
     CameraFeedPicture GetCameraFeed(std::int32_t feed) const;

@@ -98,8 +98,9 @@ private:
     IrradianceProbePass m_IrradianceProbes{m_Context, m_ProbeCaptures};
     ReflectionProbePass m_ReflectionProbes{m_Context, m_ProbeCaptures, m_IrradianceProbes.GetProbes()};
     LensPass m_LensPass{m_Context};
-    CameraFeedPass m_CameraFeeds{m_Context, m_ProbeCaptures, m_IrradianceProbes.GetProbes(),
-                                 m_ReflectionProbes.GetProbes(), m_LensPass};
+    CameraFeedPass m_CameraFeeds{
+        m_Context, m_TextureStore, m_ProbeCaptures, m_IrradianceProbes.GetProbes(), m_ReflectionProbes.GetProbes(),
+        m_LensPass};
     OcclusionCulling m_OcclusionCulling{m_Context, m_Culling.GetDraws()};
     GBufferPass m_GBuffer{m_Context, m_Culling.GetDraws(), m_OcclusionCulling};
     AmbientOcclusionPass m_AmbientOcclusion{m_Context};

@@ -103,19 +103,35 @@ std::uint32_t TextureStore::UploadNew(TextureEntry&& texture, TextureUpload&& up
     texture.Pending = queued;
     texture.Slot = m_Context.Bindless.Allocate();
     m_Context.Bindless.SetTexture(texture.Slot, texture.Resource.Get());
-    m_Context.Textures.Bytes += texture.Bytes;
-    auto index = static_cast<std::uint32_t>(m_Context.Textures.Entries.size());
-    if (m_Context.Textures.Free.empty()) {
-        m_Context.Textures.Entries.push_back(std::move(texture));
-    } else {
-        index = m_Context.Textures.Free.back();
-        m_Context.Textures.Free.pop_back();
-        m_Context.Textures.Entries[index] = std::move(texture);
-    }
+    const std::uint32_t index = Enter(std::move(texture));
     if (queued) {
         upload.Texture = index;
         m_Context.Textures.Uploads.push_back(std::move(upload));
     }
+    return index;
+}
+
+std::uint32_t TextureStore::Add(ComPtr<ID3D12Resource> picture, DXGI_FORMAT format, std::string_view name) {
+    TextureEntry texture;
+    texture.Name = name;
+    texture.Bytes = RHI::AllocationSize(m_Context.Device(), picture.Get());
+    texture.Slot = m_Context.Bindless.Allocate();
+    const D3D12_SHADER_RESOURCE_VIEW_DESC view = RHI::DescribeView(format);
+    m_Context.Device()->CreateShaderResourceView(picture.Get(), &view, m_Context.Bindless.Cpu(texture.Slot));
+    texture.Resource = std::move(picture);
+    return Enter(std::move(texture));
+}
+
+std::uint32_t TextureStore::Enter(TextureEntry&& texture) {
+    TextureTable& textures = m_Context.Textures;
+    textures.Bytes += texture.Bytes;
+    if (textures.Free.empty()) {
+        textures.Entries.push_back(std::move(texture));
+        return static_cast<std::uint32_t>(textures.Entries.size() - 1);
+    }
+    const std::uint32_t index = textures.Free.back();
+    textures.Free.pop_back();
+    textures.Entries[index] = std::move(texture);
     return index;
 }
 

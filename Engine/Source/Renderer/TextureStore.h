@@ -13,6 +13,8 @@ public:
     /// Uploads at once, or with the next frame when `queued`.
     std::uint32_t Create(const TextureData& data, std::string_view name, bool queued);
     std::uint32_t Create(TextureData&& data, std::string_view name, TextureResidency residency, bool queued);
+    /// Enters a picture that a pass draws, for surfaces to show. The format says how they read it.
+    std::uint32_t Add(ComPtr<ID3D12Resource> picture, DXGI_FORMAT format, std::string_view name);
     void Release(std::uint32_t texture);
 
     void UploadQueued(FrameContext& frame);
@@ -24,6 +26,7 @@ private:
                                 std::uint32_t uploadedLevels, TextureUpload& upload);
     void RecordUpload(ID3D12GraphicsCommandList4* list, ID3D12Resource* texture, const TextureUpload& upload);
     std::uint32_t UploadNew(TextureEntry&& texture, TextureUpload&& upload, bool queued);
+    std::uint32_t Enter(TextureEntry&& texture);
     RendererDetail::TextureMipPlan Plan(const TextureData& data) const;
     std::uint32_t FinestLevel() const;
     void NoteItems(const SceneView& view);

@@ -3,6 +3,7 @@
 #include "Platform/Direct3D12/SoftwareDevice.h"
 #include "Renderer/UIRenderer.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -749,6 +750,34 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
 
     SoftwareDevice::RemoveDevices(DXGI_ERROR_DEVICE_HUNG);
     EXPECT_EQ(renderer->CreateCameraFeed("No room"), -1);
+}
+
+TEST(Pictures, SurfacesShowCameraFeedsEvenWithoutRoomInTheUi) {
+    SceneRenderer renderer(160, 90);
+    while (renderer->GetUi().CreateTexture(1, 1, UiTextureFormat::Coverage8, {}, "Letter")) {
+    }
+    const std::int32_t feed = renderer->CreateCameraFeed("Feed", {4000, 10});
+    ASSERT_EQ(feed, 0);
+    const CameraFeedPicture shown = renderer->GetCameraFeed(feed);
+    EXPECT_EQ(shown.Texture, 0u);
+
+    SceneView view = LookAt({0, 0, -2}, {0, 0, 0});
+    const SceneView other = LookAt({100, 0, -2}, {100, 0, 0});
+    AddPart(view, kCubeMesh, {0, 0, 1}, {4, 4, 1}, {1, 1, 1, 1}).Texture =
+        static_cast<std::int32_t>(shown.SceneTexture);
+    AddPart(view, kCubeMesh, {100, 0, 1}, {9, 9, 1}, {0.8f, 0.02f, 0.02f, 1});
+    view.DeltaTime = 0.1f;
+    view.CameraFeeds.push_back({.Feed = 0,
+                                .View = other.View,
+                                .Projection = other.Projection,
+                                .CameraPosition = other.CameraPosition,
+                                .Rate = 10});
+    for (int i = 0; i < 6; ++i) renderer->Render(view);
+    const Pixel red = renderer.Draw(view).At(0.5f, 0.5f);
+    EXPECT_GT(red.R, 2 * red.G);
+    EXPECT_TRUE(std::ranges::any_of(renderer->GpuPassTimings(), [](const PassTiming& pass) {
+        return std::string_view(pass.Name) == "Camera feed shadow";
+    })) << "the main picture has no shadow maps while rays cast its shadows";
 }
 
 TEST(Pictures, DirtyLensesAndEveryOptionAreDrawn) {
