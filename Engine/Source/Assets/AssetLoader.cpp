@@ -81,12 +81,13 @@ void AssetLoader::CountFrame() {
 
 bool AssetLoader::UploadTask(Renderer& renderer, Task& task, std::uint64_t& budget) {
     ModelRequest& request = *task.Request;
-    if (task.Imported) task.Upload.emplace(*std::exchange(task.Imported, std::nullopt));
+    if (budget == 0) return false;
+    if (std::optional<ImportedModel> imported = std::exchange(task.Imported, std::nullopt))
+        if (FitsIntoRenderer(renderer, *imported, request.Path)) task.Upload.emplace(std::move(*imported));
     if (!task.Upload) {
         request.State = ModelRequest::Stage::Failed;
         return true;
     }
-    if (budget == 0) return false;
     budget -= std::min(budget, task.Upload->UploadSome(renderer, budget));
     if (!task.Upload->IsDone()) return false;
 

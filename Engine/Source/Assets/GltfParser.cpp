@@ -55,6 +55,16 @@ bool ToFloats(const JsonValue& object, std::string_view key, float* numbers, std
     return true;
 }
 
+// ---- Factors of a surface: one far beyond its range would spoil every picture that the surface gets into ----
+
+float ToFactor(const JsonValue& object, std::string_view key, float most = 1) {
+    return std::clamp(JsonMember(object, key).AsFloat(1), 0.0f, most);
+}
+void ToFactors(const JsonValue& object, std::string_view key, float* numbers, std::size_t count) {
+    if (!ToFloats(object, key, numbers, count)) return;
+    for (std::size_t i = 0; i < count; ++i) numbers[i] = std::clamp(numbers[i], 0.0f, 1.0f);
+}
+
 // ---- Texts ----
 
 /// Ends at a zero byte: no file name holds one.
@@ -140,6 +150,7 @@ public:
         ReadAccessors(*root);
         ReadSkins(*root);
         FindCompressedMeshes(*root);
+        FindSparseMeshes();
         ReadImages(*root);
         m_Error.InBuffers = false;
         if (!CheckSize()) return std::nullopt;
@@ -208,24 +219,26 @@ private:
     }
 
     void ReadMaterial(const JsonValue& source) {
+        constexpr float kMostRelief = 16, kMostGlow = 10'000;
         GltfFile::Material& material = m_File.Materials.emplace_back();
         MaterialData& data = material.Data;
         if (const JsonValue* surface = source.Find("pbrMetallicRoughness")) {
             material.HasMetallicRoughness = true;
-            ToFloats(*surface, "baseColorFactor", &data.BaseColorFactor.x, 4);
-            data.Metallic = JsonMember(*surface, "metallicFactor").AsFloat(1);
-            data.Roughness = JsonMember(*surface, "roughnessFactor").AsFloat(1);
+            ToFactors(*surface, "baseColorFactor", &data.BaseColorFactor.x, 4);
+            data.Metallic = ToFactor(*surface, "metallicFactor");
+            data.Roughness = ToFactor(*surface, "roughnessFactor");
             data.BaseColorTexture = ImageOf(*surface, "baseColorTexture");
             data.MetallicRoughnessTexture = ImageOf(*surface, "metallicRoughnessTexture");
         }
         data.NormalTexture = ImageOf(source, "normalTexture");
-        data.NormalScale = JsonMember(JsonMember(source, "normalTexture"), "scale").AsFloat(1);
+        const float relief = JsonMember(JsonMember(source, "normalTexture"), "scale").AsFloat(1);
+        data.NormalScale = std::clamp(relief, -kMostRelief, kMostRelief);
         data.OcclusionTexture = ImageOf(source, "occlusionTexture");
-        data.OcclusionStrength = JsonMember(JsonMember(source, "occlusionTexture"), "strength").AsFloat(1);
+        data.OcclusionStrength = ToFactor(JsonMember(source, "occlusionTexture"), "strength");
         data.EmissiveTexture = ImageOf(source, "emissiveTexture");
-        ToFloats(source, "emissiveFactor", &data.EmissiveColor.x, 3);
+        ToFactors(source, "emissiveFactor", &data.EmissiveColor.x, 3);
         const JsonValue& strength = JsonMember(JsonMember(source, "extensions"), "KHR_materials_emissive_strength");
-        data.EmissiveStrength = JsonMember(strength, "emissiveStrength").AsFloat(1);
+        data.EmissiveStrength = ToFactor(strength, "emissiveStrength", kMostGlow);
 
         const std::string& alpha = JsonMember(source, "alphaMode").AsString();
         material.IsMask = alpha == "MASK";
@@ -237,7 +250,7 @@ private:
     // ---- Meshes and nodes ----
 
     void ReadMesh(const JsonValue& source) {
-        constexpr int kTriangles = 4;
+        constexpr int kTriangles = 4, kStrip = 5, kFan = 6;
         GltfFile::Mesh& mesh = m_File.Meshes.emplace_back();
         mesh.Name = JsonMember(source, "name").AsString();
         mesh.IsGround = JsonMember(JsonMember(source, "extras"), "ground").AsBool();
@@ -253,7 +266,9 @@ private:
             if (attributes.Find("COLOR_0")) m_File.Ignored.insert("vertex colours");
             primitive.Indices = ToIndex(element, "indices");
             primitive.Material = ToIndex(element, "material");
-            primitive.IsTriangles = JsonMember(element, "mode").AsInt(kTriangles) == kTriangles;
+            const int mode = JsonMember(element, "mode").AsInt(kTriangles);
+            primitive.IsTriangles = mode == kTriangles;
+            if (mode == kStrip || mode == kFan) m_File.Ignored.insert("triangles in strips and fans");
         }
     }
 
@@ -394,6 +409,19 @@ private:
             if (std::ranges::find(kCompressedMeshes, extension.AsString()) != std::end(kCompressedMeshes) &&
                 std::ranges::find(unknown, extension.AsString()) == unknown.end())
                 unknown.push_back(extension.AsString());
+    }
+
+    /// Sparse accessors may change vertices, but not hold a mesh by themselves.
+    void FindSparseMeshes() {
+        const auto isSparse = [this](std::uint32_t index) {
+            const GltfFile::Accessor* const accessor = GltfFile::At(m_File.m_Accessors, index);
+            return accessor && accessor->SparseCount > 0;
+        };
+        for (const GltfFile::Mesh& mesh : m_File.Meshes)
+            for (const GltfFile::Primitive& primitive : mesh.Primitives)
+                if (isSparse(primitive.Indices) ||
+                    (isSparse(primitive.Position) && m_File.CountOf(primitive.Position) == 0))
+                    m_File.Ignored.insert("meshes in sparse accessors");
     }
 
     void ReadImages(const JsonValue& root) {

@@ -74,6 +74,12 @@ std::uint64_t PendingModelUpload::UploadTexture(Renderer& renderer, ModelTexture
 
 std::uint64_t PendingModelUpload::UploadMesh(Renderer& renderer, ModelMesh& mesh) {
     ModelPart& part = m_Model.Parts.emplace_back(m_Imported.Parts[m_MeshesDone]);
+    if (part.Copy.Original < m_MeshesDone) {
+        const ModelCopy copy = part.Copy;
+        part = m_Model.Parts[copy.Original];
+        part.Copy = copy;
+        return 0;
+    }
     RegisterPartMaterial(renderer, part, m_TextureHandles);
     part.Mesh = renderer.QueueMesh(mesh.Vertices, mesh.Indices, mesh.Name);
     return SizeOf(mesh.Vertices, mesh.Indices);
@@ -83,6 +89,17 @@ std::uint64_t PendingModelUpload::UploadLod(Renderer& renderer, const std::strin
     const std::string name = fmt::format("{} LOD{}", meshName, m_Levels.size() + 1);
     m_Levels.push_back({renderer.QueueMesh(lod.Vertices, lod.Indices, name), lod.Error});
     return SizeOf(lod.Vertices, lod.Indices);
+}
+
+bool FitsIntoRenderer(const Renderer& renderer, const ImportedModel& model, const std::filesystem::path& path) {
+    std::size_t meshes = 0;
+    for (const ModelMesh& mesh : model.Meshes) meshes += mesh.Vertices.empty() ? 0 : 1 + mesh.Lods.size();
+    if (renderer.HasRoomFor(meshes, model.Textures.size())) return true;
+    Log(LogLevel::Error, LogCategory::Assets,
+        "{} isn't loaded: there is no room for its {} parts ({} meshes with their levels of detail, {} textures). "
+        "Join parts, or let them share a mesh",
+        ToUtf8(path), model.Parts.size(), meshes, model.Textures.size());
+    return false;
 }
 
 Model UploadModel(Renderer& renderer, ImportedModel imported) {
@@ -95,7 +112,7 @@ std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& 
     const auto start = std::chrono::steady_clock::now();
     ModelSolids solids;
     std::optional<ImportedModel> imported = ImportModel(path, {}, &solids);
-    if (!imported) return std::nullopt;
+    if (!imported || !FitsIntoRenderer(renderer, *imported, path)) return std::nullopt;
 
     // The collision mesh grows while the picture is on its way.
     std::shared_ptr<const TriangleMesh> collision;
@@ -117,6 +134,7 @@ std::optional<Model> LoadModel(Renderer& renderer, const std::filesystem::path& 
 
 void ReleaseModel(Renderer& renderer, const Model& model) {
     for (const ModelPart& part : model.Parts) {
+        if (part.Copy.Original != kNoPart) continue;
         renderer.ReleaseMesh(part.Mesh);
         if (part.HasMaterial) renderer.ReleaseMaterial(static_cast<std::int32_t>(part.MaterialIndex));
     }

@@ -60,6 +60,9 @@ private:
     std::size_t m_TexturesDone = 0, m_MeshesDone = 0;
 };
 
+/// False, with a line in the log, when the model has more meshes and textures than the renderer has room for.
+bool FitsIntoRenderer(const Renderer& renderer, const ImportedModel& model, const std::filesystem::path& path);
+
 /// The whole upload at once.
 Model UploadModel(Renderer& renderer, ImportedModel imported);
 /// Imports and uploads a model while the caller waits; nothing when its file can't be used.

@@ -22,6 +22,14 @@ struct ModelMesh {
     std::vector<MeshLod> Lods; ///< The finest first.
 };
 
+inline constexpr std::uint32_t kNoPart = 0xFFFFFFFF;
+
+/// Makes a part the copy of an earlier one in another place: they share a mesh.
+struct ModelCopy {
+    std::uint32_t Original = kNoPart;                      ///< None for a part with a mesh of its own.
+    DirectX::XMFLOAT4X4 Placement = DirectX::kIdentity4x4; ///< From the original's place to the copy's.
+};
+
 /// How one mesh of a model looks. Texture slots hold an image of the glTF file at first, then a texture of the imported
 /// model, and a texture of the renderer once the model is uploaded.
 struct ModelPart {
@@ -36,12 +44,13 @@ struct ModelPart {
     bool HasMaterial = false;
     MaterialData Material;                    ///< Counts only for parts that have one, but for IsGround.
     std::uint32_t MaterialIndex = 0xFFFFFFFF; ///< In the renderer's list; set by the upload.
+    ModelCopy Copy;
 };
 
 /// A model as its file gives it, in the engine's left-handed space.
 struct ModelData {
     std::vector<ModelPart> Parts;
-    std::vector<ModelMesh> Meshes; ///< One a part.
+    std::vector<ModelMesh> Meshes; ///< One a part; those of copies are empty.
     DirectX::XMFLOAT3 BoundsMin, BoundsMax;
     std::uint32_t TriangleCount = 0;
     std::vector<DirectX::XMFLOAT3> CollisionVertices;

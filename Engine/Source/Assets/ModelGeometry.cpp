@@ -6,8 +6,12 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <map>
+#include <optional>
 
 namespace Engine {
+
+using namespace DirectX;
 
 namespace {
 
@@ -73,19 +77,46 @@ Corners ReadVertices(const GltfFile& file, const GltfFile::Primitive& primitive,
     return {std::move(vertices), !tangents.empty(), !uvs.empty()};
 }
 
-/// Leaves only whole triangles with all their vertices.
-void DropBrokenTriangles(std::vector<std::uint32_t>& indices, std::size_t vertexCount) {
+/// Only whole triangles with all their vertices.
+std::vector<std::uint32_t> ReadTriangles(const GltfFile& file, const GltfFile::Primitive& primitive,
+                                         std::size_t vertexCount) {
+    std::vector<std::uint32_t> indices = file.ReadCorners(primitive).value_or(std::vector<std::uint32_t>());
     std::size_t kept = 0;
     for (std::size_t i = 2; i < indices.size(); i += 3) {
         if (std::max({indices[i - 2], indices[i - 1], indices[i]}) >= vertexCount) continue;
         for (std::size_t k = i - 2; k <= i; ++k) indices[kept++] = indices[k];
     }
     indices.resize(kept);
+    return indices;
 }
+
+bool HasTriangles(const GltfFile& file, const GltfFile::Primitive& primitive) {
+    return primitive.IsTriangles &&
+           !ReadTriangles(file, primitive, file.ReadFloats(primitive.Position, 3).size() / 3).empty();
+}
+
+/// A part that others may be copies of.
+struct Original {
+    std::uint32_t Part = 0;
+    XMMATRIX Back; ///< From its place in the file to where the file models it.
+
+    /// The way from it to another place, in the engine's space. Nothing when it would turn the mesh inside out or blow
+    /// up its rounding errors.
+    std::optional<XMFLOAT4X4> FindWay(const XMMATRIX& world) const {
+        constexpr float kMostGrowth = 8;
+        const XMMATRIX flipped = XMMatrixScaling(1, 1, -1);
+        XMFLOAT4X4 way;
+        XMStoreFloat4x4(&way, flipped * Back * world * flipped);
+        const auto axis = [&way](int row) { return XMFLOAT3{way(row, 0), way(row, 1), way(row, 2)}; };
+        for (int row = 0; row < 3; ++row)
+            if (!(LengthSquared(axis(row)) < kMostGrowth * kMostGrowth)) return std::nullopt;
+        return Dot(Cross(axis(0), axis(1)), axis(2)) > 0 ? std::optional(way) : std::nullopt;
+    }
+};
 
 class ModelBuilder {
 public:
-    explicit ModelBuilder(const GltfFile& file) : m_File(file) {
+    explicit ModelBuilder(const GltfFile& file) : m_File(file), m_Copies(FindModelCopies(file)) {
         m_Model.BoundsMin = {FLT_MAX, FLT_MAX, FLT_MAX};
         m_Model.BoundsMax = -m_Model.BoundsMin;
     }
@@ -100,26 +131,27 @@ public:
 
 private:
     void AddPrimitive(const GltfFile::Mesh& source, const GltfFile::Primitive& primitive, GltfPose pose) {
-        std::optional<std::vector<std::uint32_t>> indices = m_File.ReadCorners(primitive);
-        if (!indices) return;
         Corners corners = ReadVertices(m_File, primitive, pose);
-        DropBrokenTriangles(*indices, corners.Vertices.size());
-        if (indices->empty()) return;
+        std::vector<std::uint32_t> indices = ReadTriangles(m_File, primitive, corners.Vertices.size());
+        if (indices.empty()) return;
 
         for (const MeshVertex& vertex : corners.Vertices) Extend(vertex.Position);
         const GltfFile::Material* material = m_File.FindMaterial(primitive.Material);
-        if (!material || !material->IsMask) AppendCollisionTriangles(corners.Vertices, *indices);
-        // The flipped z turned the faces inside out; a mirrored node turns them back.
-        if (!pose.At(0).IsMirrored())
-            for (std::size_t i = 2; i < indices->size(); i += 3) std::swap((*indices)[i - 1], (*indices)[i]);
+        if (!material || !material->IsMask) AppendCollisionTriangles(corners.Vertices, indices);
+        m_Model.TriangleCount += static_cast<std::uint32_t>(indices.size() / 3);
 
         ModelPart& part = m_Model.Parts.emplace_back(MakePart(material));
         part.Material.IsGround = source.IsGround;
         ModelMesh& mesh = m_Model.Meshes.emplace_back();
         mesh.Name = source.Name.empty() ? "glTF mesh" : source.Name;
+        if (!m_Copies.empty()) part.Copy = m_Copies[m_Model.Parts.size() - 1];
+        if (part.Copy.Original != kNoPart) return;
+
+        // The flipped z turned the faces inside out; a mirrored node turns them back.
+        if (!pose.At(0).IsMirrored())
+            for (std::size_t i = 2; i < indices.size(); i += 3) std::swap(indices[i - 1], indices[i]);
         mesh.Vertices = std::move(corners.Vertices);
-        mesh.Indices = std::move(*indices);
-        m_Model.TriangleCount += static_cast<std::uint32_t>(mesh.Indices.size() / 3);
+        mesh.Indices = std::move(indices);
         MakeMissingNormals(mesh);
         if (!corners.HasTangents && corners.HasUvs && part.Material.NormalTexture != kNoTexture)
             GenerateTangents(mesh.Vertices, mesh.Indices);
@@ -138,6 +170,7 @@ private:
     }
 
     const GltfFile& m_File;
+    const std::vector<ModelCopy> m_Copies;
     ModelData m_Model;
 };
 
@@ -145,6 +178,44 @@ private:
 
 ModelData BuildModelMeshes(const GltfFile& file) {
     return ModelBuilder(file).Build();
+}
+
+std::vector<ModelCopy> FindModelCopies(const GltfFile& file) {
+    std::vector<std::uint32_t> uses(file.Meshes.size());
+    for (const GltfFile::Node& node : file.Nodes)
+        if (node.Mesh < uses.size()) ++uses[node.Mesh];
+    if (std::ranges::none_of(uses, [](std::uint32_t count) { return count > 1; })) return {};
+
+    struct Source {
+        bool IsPart = false;
+        std::vector<Original> Originals;
+    };
+    std::map<const GltfFile::Primitive*, Source> sources;
+    std::vector<ModelCopy> copies;
+    for (const GltfFile::Node& node : file.Nodes) {
+        const GltfFile::Mesh* const mesh = file.FindMesh(node.Mesh);
+        if (!mesh) continue;
+        const XMMATRIX world = XMLoadFloat4x4(&node.World);
+        XMVECTOR determinant;
+        const XMMATRIX back = XMMatrixInverse(&determinant, world);
+        const bool isRigid = !file.FindSkin(node.Skin) && std::isnormal(XMVectorGetX(determinant));
+        for (const GltfFile::Primitive& primitive : mesh->Primitives) {
+            const auto [known, isNew] = sources.try_emplace(&primitive);
+            Source& source = known->second;
+            if (isNew) source.IsPart = HasTriangles(file, primitive);
+            if (!source.IsPart) continue;
+            const auto part = static_cast<std::uint32_t>(copies.size());
+            ModelCopy& copy = copies.emplace_back();
+            if (!isRigid) continue; // bent by its joints, or flat
+            for (const Original& original : source.Originals)
+                if (const std::optional<XMFLOAT4X4> way = original.FindWay(world)) {
+                    copy = {original.Part, *way};
+                    break;
+                }
+            if (copy.Original == kNoPart) source.Originals.push_back({part, back});
+        }
+    }
+    return copies;
 }
 
 void GenerateTangents(std::span<MeshVertex> vertices, std::span<const std::uint32_t> indices) {

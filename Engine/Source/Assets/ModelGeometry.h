@@ -12,6 +12,9 @@ class GltfFile;
 /// as leaves and fences, aren't. The levels of detail are still to be built.
 ModelData BuildModelMeshes(const GltfFile& file);
 
+/// What each part of the file's model is a copy of. Nothing when no mesh is there twice.
+std::vector<ModelCopy> FindModelCopies(const GltfFile& file);
+
 /// Tangents that follow the texture coordinates, for normal maps.
 void GenerateTangents(std::span<MeshVertex> vertices, std::span<const std::uint32_t> indices);
 

@@ -150,7 +150,7 @@ private:
             const std::uint64_t size = bytes.size();
             hasher.Update(bytes).Update(&size, sizeof size);
         };
-        add("3"); // another one whenever the same file makes another model
+        add("4"); // another one whenever the same file makes another model
         add(m_File.Source);
         for (const std::string_view buffer : m_File.Buffers)
             if (!m_File.IsWithinSource(buffer)) add(buffer);
@@ -163,7 +163,10 @@ private:
         std::optional<ModelData> data;
         if (!AssetCache::Visit(cached, [&data](std::string_view bytes) { data = ReadModelFile(bytes); })) data.reset();
         m_Model.FromCache = data.has_value();
-        return data ? std::move(*data) : BuildModelMeshes(m_File);
+        if (!data) return BuildModelMeshes(m_File);
+        const std::vector<ModelCopy> copies = FindModelCopies(m_File);
+        for (std::size_t i = 0; i < std::min(copies.size(), data->Parts.size()); ++i) data->Parts[i].Copy = copies[i];
+        return std::move(*data);
     }
 
     /// All the slow work side by side: the collision mesh, the textures, and levels of detail for a new model.

@@ -14,6 +14,7 @@ SceneModel ToSceneModel(Renderer& renderer, Model model) {
     for (const ModelPart& part : model.Parts) {
         GreyboxPart& draw = AddGreyboxPart(result.Parts);
         draw.Mesh = static_cast<std::int32_t>(part.Mesh);
+        draw.World = part.Copy.Placement;
         draw.Material = static_cast<std::int32_t>(part.MaterialIndex);
         draw.Color = part.BaseColor;
         draw.Texture = static_cast<std::int32_t>(part.Texture);

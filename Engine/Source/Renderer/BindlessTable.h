@@ -17,6 +17,7 @@ public:
     /// A place for one view. Throws when all are taken.
     std::uint32_t Allocate();
     void Free(std::uint32_t slot) { m_Free.push_back(slot); }
+    std::uint32_t CountFree() const { return kCapacity - m_Next + static_cast<std::uint32_t>(m_Free.size()); }
     /// Neighbouring places that are never given back; passes take theirs at start-up.
     std::uint32_t AllocateRange(std::uint32_t count);
 

@@ -64,6 +64,11 @@ void Renderer::SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels) {
 void Renderer::ReleaseMesh(MeshHandle mesh) {
     m_Impl->m_MeshStore.Release(mesh);
 }
+bool Renderer::HasRoomFor(std::size_t meshes, std::size_t textures) const {
+    constexpr std::size_t kReserve = 1024;
+    return 2 * meshes + textures + kReserve <= m_Impl->m_Context.Bindless.CountFree();
+}
+
 std::int32_t Renderer::CreateCameraFeed(std::string_view name, RenderSize size) {
     return m_Impl->m_CameraFeeds.Create(name, size);
 }

@@ -126,6 +126,9 @@ public:
     void SetMeshLods(MeshHandle mesh, std::span<const MeshLevel> levels);
     /// Frees the mesh once no frame in flight needs it. The three built-in meshes stay.
     void ReleaseMesh(MeshHandle mesh);
+    /// Whether so many more meshes and textures fit beside what the game makes while it runs. Creating one too many
+    /// throws.
+    bool HasRoomFor(std::size_t meshes, std::size_t textures) const;
 
     /// The index for GreyboxPart::Material.
     std::int32_t AddMaterial(const MaterialData& material);

@@ -3,6 +3,7 @@
 #include "Core/AssetDatabase.h"
 #include "Core/Log.h"
 #include "Core/Paths.h"
+#include "Platform/Math/DirectXMath.h"
 
 #include <algorithm>
 #include <utility>
@@ -137,9 +138,10 @@ void SceneModels::GatherDraws(const Scene& scene, GreyboxParts& draws) const {
         const bool isStatic = !scene.Find<PhysicsBodyComponent>(owner);
 
         if (mesh.LoadedModel) {
+            const DirectX::XMMATRIX place = XMLoadFloat4x4(&world);
             for (const GreyboxPart& part : mesh.LoadedModel->Parts) {
                 GreyboxPart& draw = draws.emplace_back(part);
-                draw.World = world;
+                XMStoreFloat4x4(&draw.World, XMLoadFloat4x4(&part.World) * place);
                 // A shape without a material of its own, such as a rock, takes the surface that it is placed with.
                 const DirectX::XMFLOAT4 &own = part.Color, &tint = mesh.Color;
                 draw.Color = {own.x * tint.x, own.y * tint.y, own.z * tint.z, own.w * tint.w};

@@ -16,7 +16,7 @@ namespace Engine {
 
 /// A loaded model as a scene uses it.
 struct SceneModel {
-    GreyboxParts Parts;                            ///< Ready to draw but for the world matrix.
+    GreyboxParts Parts;                            ///< Ready to draw where the model's own origin is the world's.
     std::shared_ptr<const TriangleMesh> Collision; ///< May be null.
     std::shared_ptr<const void> Owner;             ///< Keeps the model's meshes and textures alive.
     std::vector<std::filesystem::path> Textures;   ///< The files of its pictures.

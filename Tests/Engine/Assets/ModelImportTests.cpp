@@ -21,8 +21,7 @@
 namespace Engine {
 namespace {
 
-using DirectX::XMFLOAT3;
-using DirectX::XMFLOAT4;
+using namespace DirectX;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -126,6 +125,63 @@ TEST(ModelGeometry, MakesSolidWhatHasNoHoles) {
     EXPECT_FLOAT_EQ(model.Parts[3].Reflectance, 0.9f) << "metal unless the file says otherwise";
 }
 
+/// As 3D programs export a forest: one tree, linked again and again.
+TEST(ModelGeometry, CopiesShareAMesh) {
+    TriangleFile gltf;
+    const std::string_view nodes[] = {
+        R"({"mesh":0,"translation":[40,2,9],"scale":[2,2,2]})",
+        R"({"mesh":1})",
+        R"({"mesh":0,"translation":[-7,0,5],"rotation":[0,0.6,0,0.8],"scale":[1,3,1]})",
+        R"({"mesh":0,"scale":[1,-1,1]})", // mirrored
+        R"({"mesh":0,"translation":[0,0,4],"scale":[-1,1,1]})",
+        R"({"mesh":0,"scale":[100,100,100]})", // would show the first one's rounding errors
+    };
+    const auto build = [&](const std::string& list) {
+        return BuildModel(gltf.Write(fmt::format(
+            R"("meshes":[{{"primitives":[{{"mode":1,"attributes":{{"POSITION":{0}}}}},
+                                         {{"attributes":{{"POSITION":{0},"NORMAL":{1}}}}}]}},
+                         {{"primitives":[{{"attributes":{{"POSITION":{0}}}}}]}}],"nodes":[{2}])",
+            gltf.Corners, gltf.Normals, list)));
+    };
+    const ModelData model = build(fmt::format("{}", fmt::join(nodes, ",")));
+    std::vector<std::uint32_t> originals;
+    for (const ModelPart& part : model.Parts) originals.push_back(part.Copy.Original);
+    EXPECT_THAT(originals, ElementsAre(kNoPart, kNoPart, 0u, kNoPart, 3u, kNoPart));
+    EXPECT_EQ(model.TriangleCount, 6u);
+    EXPECT_EQ(model.CollisionIndices.size(), 18u);
+    for (const std::size_t copy : {2, 4}) {
+        EXPECT_TRUE(model.Meshes[copy].Vertices.empty());
+        const ModelData alone = build(std::string(nodes[copy]));
+        const ModelMesh& original = model.Meshes[originals[copy]];
+        EXPECT_EQ(original.Indices, alone.Meshes[0].Indices);
+        for (std::size_t i = 0; i < 3; ++i) {
+            XMFLOAT3 place;
+            XMStoreFloat3(&place, XMVector3TransformCoord(XMLoadFloat3(&original.Vertices[i].Position),
+                                                          XMLoadFloat4x4(&model.Parts[copy].Copy.Placement)));
+            EXPECT_LT(Length(place - alone.Meshes[0].Vertices[i].Position), 1e-4f) << copy;
+        }
+    }
+}
+
+TEST(ModelGeometry, HoldsFactorsWithinTheirRange) {
+    TriangleFile gltf;
+    const ModelData model = BuildModel(gltf.Write(fmt::format(
+        R"("materials":[{{"pbrMetallicRoughness":{{"baseColorFactor":[3e38,-1,0.5,1],"metallicFactor":1e10,
+                                                  "roughnessFactor":-5}},
+                          "normalTexture":{{"scale":1e30}},"emissiveFactor":[1e20,0,0],
+                          "extensions":{{"KHR_materials_emissive_strength":{{"emissiveStrength":1e30}}}}}}],
+           "meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"material":0}}]}}],"nodes":[{{"mesh":0}}])",
+        gltf.Corners)));
+    ASSERT_EQ(model.Parts.size(), 1u);
+    const MaterialData& material = model.Parts[0].Material;
+    EXPECT_EQ(material.BaseColorFactor, (XMFLOAT4{1, 0, 0.5f, 1}));
+    EXPECT_EQ(material.Metallic, 1);
+    EXPECT_EQ(material.Roughness, 0);
+    EXPECT_EQ(material.EmissiveColor, (XMFLOAT3{1, 0, 0}));
+    EXPECT_LT(material.EmissiveStrength, 65504) << "the largest number of a picture's texels";
+    EXPECT_LT(material.NormalScale, 100);
+}
+
 TEST(ModelGeometry, LeavesNoVertexWithoutANormal) {
     TriangleFile gltf;
     const int none = gltf.Floats("VEC3", {0, 0, 0, std::nanf(""), 0, 0, 0, 0, 2});
@@ -189,6 +245,10 @@ TEST(GltfFile, NamesWhatItLeavesOut) {
     EXPECT_TRUE(painted.UnknownExtensions.empty());
     EXPECT_THAT(painted.Ignored, ElementsAre("further sets of texture coordinates",
                                              "the offset, scale and rotation of textures", "vertex colours"));
+    const GltfFile odd = read(
+        R"("accessors":[{"componentType":5126,"type":"VEC3","count":3,"sparse":{"count":3}}],
+           "meshes":[{"primitives":[{"attributes":{"POSITION":0}},{"mode":6,"attributes":{}}]}])");
+    EXPECT_THAT(odd.Ignored, ElementsAre("meshes in sparse accessors", "triangles in strips and fans"));
 }
 
 TEST(GltfFile, TakesAForestButNoFlood) {

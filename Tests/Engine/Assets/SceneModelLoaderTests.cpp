@@ -73,6 +73,40 @@ TEST(SceneModelLoader, ShowsAModelAndWhatBecomesOfItsFile) {
     EXPECT_GT(middle().G, 2 * green.R) << "the last good one stays";
 }
 
+/// Without room for all of it, a model must not end the game, nor leave no room for what play itself brings.
+TEST(SceneModelLoader, TakesAForestAndRefusesWhatDoesntFit) {
+    const TemporaryFolder folder;
+    SceneRenderer renderer(64, 36, {.NoRayTracing = true});
+    AssetLoader loader;
+    SceneModelLoader models(*renderer, loader);
+    const auto load = [&](int meshes, int nodes) {
+        GltfWriter gltf;
+        const int corners = gltf.Floats("VEC3", {-1, -1, 0, 1, -1, 0, 1, 1, 0});
+        std::vector<std::string> meshList(
+            static_cast<std::size_t>(meshes),
+            fmt::format(R"({{"primitives":[{{"attributes":{{"POSITION":{}}}}}]}})", corners));
+        std::vector<std::string> nodeList;
+        for (int i = 0; i < nodes; ++i)
+            nodeList.push_back(fmt::format(R"({{"mesh":{},"translation":[{},0,0]}})", i % meshes, 3 * i));
+        const auto file =
+            folder.Write("Forest.glb", gltf.Write(fmt::format(R"("meshes":[{}],"nodes":[{}])", fmt::join(meshList, ","),
+                                                              fmt::join(nodeList, ","))));
+        return models.Load(file);
+    };
+    const std::optional<SceneModel> forest = load(2, 9000);
+    ASSERT_TRUE(forest);
+    ASSERT_EQ(forest->Parts.size(), 9000u);
+    EXPECT_EQ(forest->Parts[8999].Mesh, forest->Parts[1].Mesh);
+    EXPECT_NEAR(forest->Parts[8999].World(3, 0), 3 * 8998, 0.01f);
+
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(load(8000, 8000));
+    EXPECT_THAT(testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr(),
+                testing::HasSubstr("Forest.glb isn't loaded"));
+    renderer->Render(LookAt({0, 0, -2}, {0, 0, 0}));
+}
+
 /// As the background road does it, with textures first and a limit for each frame.
 TEST(PendingModelUpload, StopsWhenTheFrameHasHadEnough) {
     SceneRenderer renderer(64, 64, {.NoRayTracing = true});

@@ -97,7 +97,9 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     Scene scene;
     const Entity crate = scene.CreateEntity("crate"), house = scene.CreateEntity("house");
     SceneModel model;
-    model.Parts = {{.Mesh = 10, .Color = {1, 0, 0, 1}}, {.Mesh = 11, .Material = 3, .Color = {1, 0, 0, 1}}};
+    model.Parts = {{.Mesh = 10, .Color = {1, 0, 0, 1}},
+                   {.Mesh = 11, .World = DirectX::kIdentity4x4, .Material = 3, .Color = {1, 0, 0, 1}}};
+    model.Parts[1].World(3, 0) = 2;
     for (const Entity entity : {crate, house})
         scene.AddComponent(entity, MeshComponent{.Model = "m"}).LoadedModel = &model;
     scene.AddComponent(crate, PhysicsBodyComponent{});
@@ -113,7 +115,7 @@ TEST(SceneModels, DrawEveryPartWhereTheEntityIs) {
     EXPECT_EQ(draws[0].Color, (XMFLOAT4{1, 0, 0, 1}));
     EXPECT_EQ(draws[2].Color, (XMFLOAT4{0.5f, 0, 0, 1})); // Tinted where it stands.
     EXPECT_EQ(draws[3].Color, (XMFLOAT4{1, 1, 1, 1}));    // Its material has the colour.
-    EXPECT_EQ(draws[3].World(3, 0), 7);
+    EXPECT_EQ(draws[3].World(3, 0), 9);
 }
 
 /// Dirt and rust belong to the map's own shapes and to models that ask for them, not to everything that is rough.
