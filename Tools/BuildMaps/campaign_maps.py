@@ -105,7 +105,7 @@ def clockwork():
     sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
-    sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.08})
+    sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.14})
 
 
 # ---- The Anchorage: six freighters side by side. The fight is heard before it is seen. ----
@@ -181,7 +181,7 @@ def three_periscopes():
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
     sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
-              weather={"preset": "rain", "rain": 0.6, "fog": 0.05})
+              weather={"preset": "rain", "rain": 0.6, "fog": 0.11})
 
 
 # ---- Pump Seven: a yard with three gates. The fight has an inside and an outside. ----
@@ -294,7 +294,7 @@ def take_them_back():
     sea.smoke(72, 17, -40)
     for x, z in ((-12, -300), (-14, 118), (150, 30)):
         sea.flag(x, z, (0.1, 0.35, 0.7), 14)
-    sea.write(MAPS / "PumpSevenLost.scene.json", weather={"preset": "mist"})
+    sea.write(MAPS / "PumpSevenLost.scene.json", weather={"preset": "mist", "fog": 0.31})
 
 
 # ---- The Salt Pans: white and flat. The fight is about heat. ----
@@ -524,7 +524,7 @@ def breakwater():
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
     sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Medium", 20, 430, SOUTH),
                 ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH))
-    sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.02})
+    sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.09})
 
 
 if __name__ == "__main__":

@@ -205,8 +205,7 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.SunSize = XMConvertToRadians(std::max(view.SunSizeDegrees, 0.0f));
     c.Daylight = view.Daylight;
     c.NightFactor = view.NightFactor;
-    // The air of fine weather counts for more, mist as it is.
-    c.FogDensity = view.FogDensity + std::min(0.67f * view.FogDensity, 0.002f);
+    c.FogDensity = view.FogDensity;
     c.SkyZenith = view.SkyColors[0];
     c.SkyHorizon = view.SkyColors[1];
     const auto extend = [](const XMFLOAT3& v) { return XMFLOAT4{v.x, v.y, v.z, 0}; };
