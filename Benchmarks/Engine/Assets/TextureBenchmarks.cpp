@@ -43,7 +43,7 @@ BENCHMARK_CAPTURE(EncodeTexture, Bc7WithAlpha, TextureKind::Bc7, false)->Arg(0)-
 
 void BuildMips(benchmark::State& state) {
     const std::vector<std::uint8_t> pixels = MakePicture(true);
-    for (auto _ : state) benchmark::DoNotOptimize(BuildMipChain(pixels, kSide, kSide, true));
+    for (auto _ : state) benchmark::DoNotOptimize(GenerateMips(pixels, kSide, kSide, true));
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
 BENCHMARK(BuildMips);

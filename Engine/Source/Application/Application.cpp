@@ -88,7 +88,6 @@ Application::Application(ApplicationDesc desc) : m_Desc(std::move(desc)) {
     const Clock::time_point rendererDone = Clock::now();
 
     m_AssetLoader = std::make_unique<AssetLoader>();
-    m_AssetLoader->UploadBudget = 8 << 20; // the device copies on the processor: more would hold the frame up
     WatchFiles();
     StartUi();
     const Clock::time_point uiDone = Clock::now();
@@ -238,8 +237,8 @@ void Application::DetectHardware(const SimulatedLimits& limits) {
     const Clock::time_point start = Clock::now();
     const std::vector<GpuClassRow> classes = LoadGpuClassTable();
     m_Hardware = BuildHardwareProfile(SystemInfo());
-    m_Hardware.Gpu = RHI::DescribeDeviceForProfile(m_Renderer->GetDevice());
-    m_Hardware.Adapters = RHI::ListAdapters(m_Renderer->GetDevice());
+    m_Hardware.Gpu = RHI::DescribeHardware(m_Renderer->GetDevice());
+    m_Hardware.Adapters = RHI::ListHardwareAdapters(m_Renderer->GetDevice());
     ApplySimulatedLimits(m_Hardware, limits);
     m_Hardware.Gpu.Class = ClassifyGpu(m_Hardware, classes, !limits.Any(), &m_Hardware.Gpu.ClassSource);
     SetHardwareProfile(m_Hardware);

@@ -112,7 +112,7 @@ TextureData BuildTextureData(std::span<const std::uint8_t> pixels, std::uint32_t
                              const TextureImportSettings& settings) {
     TextureData texture{settings.ChooseKind(pixels, width, height), settings.Srgb, {}};
     if (settings.Mips)
-        texture.Levels = BuildMipChain(pixels, width, height, settings.Srgb);
+        texture.Levels = GenerateMips(pixels, width, height, settings.Srgb);
     else
         texture.Levels = {{width, height, {pixels.begin(), pixels.end()}}};
     for (std::size_t i = 0; i < texture.Levels.size(); ++i) {

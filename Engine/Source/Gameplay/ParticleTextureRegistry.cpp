@@ -41,9 +41,10 @@ void ParticleTextureRegistry::LoadPending(bool wait) {
 
     for (Picture& picture : m_Reading.get()) {
         if (!picture.Texture) {
+            const std::string file = ToUtf8(picture.File);
             Log(LogLevel::Warn, LogCategory::Particles,
-                "Can't read the particle texture {}: the emitter keeps its sprite ({})", ToUtf8(picture.File),
-                picture.Error);
+                "Can't read the particle texture {}: the emitter keeps its sprite", file);
+            Log(LogLevel::Info, LogCategory::Particles, "{}: {}", file, picture.Error);
             continue;
         }
         const std::int32_t slot = m_Upload(std::move(*picture.Texture), picture.Name);

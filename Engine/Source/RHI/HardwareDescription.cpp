@@ -17,7 +17,7 @@ std::uint64_t Budget(IDXGIAdapter3* adapter, DXGI_MEMORY_SEGMENT_GROUP group) {
 
 } // namespace
 
-Engine::GpuInfo DescribeDeviceForProfile(const Device& device) {
+Engine::GpuInfo DescribeHardware(const Device& device) {
     const RHI::GpuInfo& info = device.GetInfo();
     Engine::GpuInfo gpu;
     gpu.Name = info.Name;
@@ -52,7 +52,7 @@ Engine::GpuInfo DescribeDeviceForProfile(const Device& device) {
     return gpu;
 }
 
-std::vector<Engine::AdapterInfo> ListAdapters(const Device& device) {
+std::vector<Engine::AdapterInfo> ListHardwareAdapters(const Device& device) {
     std::vector<Engine::AdapterInfo> list;
     for (const RHI::AdapterInfo& info : device.GetAdapters()) {
         Engine::AdapterInfo& adapter = list.emplace_back();

@@ -7,7 +7,7 @@
 namespace Engine::RHI {
 
 /// The GPU in use, with its memory budgets as they are now.
-Engine::GpuInfo DescribeDeviceForProfile(const Device& device);
-std::vector<Engine::AdapterInfo> ListAdapters(const Device& device);
+Engine::GpuInfo DescribeHardware(const Device& device);
+std::vector<Engine::AdapterInfo> ListHardwareAdapters(const Device& device);
 
 } // namespace Engine::RHI

@@ -25,7 +25,9 @@ void FrameCapture::AddPasses(bool withUi) {
         m_Context.Graph
             .AddPass(
                 name,
-                [this, &readback, bufferName](ID3D12GraphicsCommandList4* list) { Copy(list, readback, bufferName); },
+                [this, &readback, bufferName](ID3D12GraphicsCommandList4* list) {
+                    CopyToReadback(list, readback, bufferName);
+                },
                 0)
             .Use(m_Context.Shared.BackBuffer, D3D12_RESOURCE_STATE_COPY_SOURCE, RenderGraph::Read);
     };
@@ -49,7 +51,7 @@ void FrameCapture::Drop() {
     }
 }
 
-void FrameCapture::Copy(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name) {
+void FrameCapture::CopyToReadback(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name) {
     ID3D12Resource* backBuffer = m_Context.SwapChain->GetBackBuffer(m_Context.SwapChain->GetCurrentIndex());
     const D3D12_RESOURCE_DESC desc = backBuffer->GetDesc();
     UINT64 total = 0;

@@ -37,7 +37,7 @@ private:
         bool Pending = false; ///< The frame being recorded copies into it.
     };
 
-    void Copy(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name);
+    void CopyToReadback(ID3D12GraphicsCommandList4* list, Readback& readback, const char* name);
     void DeliverScreenshot();
     void DeliverVideoFrame();
 

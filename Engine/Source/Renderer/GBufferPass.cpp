@@ -196,7 +196,7 @@ void GBufferPass::Record(const SceneView& view, FrameContext& frame) {
     D3D_CHECK(m_Context.Commands.List->Close());
     m_Context.Commands.Submits.push_back(m_Context.Commands.List.Get());
     ParallelFor("Record draws", static_cast<int>(jobs), 1, [&](int first, int end) {
-        for (int i = first; i < end; ++i) RecordJob(view, frame, static_cast<std::size_t>(i), jobs);
+        for (int i = first; i < end; ++i) RecordDrawJob(view, frame, static_cast<std::size_t>(i), jobs);
     });
     for (std::size_t i = 0; i < jobs; ++i) m_Context.Commands.Submits.push_back(m_Context.Commands.DrawLists[i].Get());
 
@@ -208,7 +208,7 @@ void GBufferPass::Record(const SceneView& view, FrameContext& frame) {
     Bind(m_Context.Commands.List.Get(), frame);
 }
 
-void GBufferPass::RecordJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs) {
+void GBufferPass::RecordDrawJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs) {
     ID3D12CommandAllocator* allocator = frame.DrawAllocators[job].Get();
     ID3D12GraphicsCommandList4* commandList = m_Context.Commands.DrawLists[job].Get();
     D3D_CHECK(allocator->Reset());

@@ -19,7 +19,7 @@ public:
 private:
     void CreateMeshPipelines(PipelineQueue& queue, const char* vertexTarget, const char* pixelTarget, bool rayTracing);
     void Record(const SceneView& view, FrameContext& frame);
-    void RecordJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs);
+    void RecordDrawJob(const SceneView& view, FrameContext& frame, std::size_t job, std::size_t jobs);
     void Bind(ID3D12GraphicsCommandList4* list, const FrameContext& frame);
     void RecordDraws(ID3D12GraphicsCommandList4* list, const SceneView& view, std::size_t first, std::size_t last);
     std::size_t JobCount() const;

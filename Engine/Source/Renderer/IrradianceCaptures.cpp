@@ -72,7 +72,7 @@ void IrradianceProbePass::CreateResources(std::uint32_t capacity) {
     read.Buffer.Flags = D3D12_BUFFER_SRV_FLAG_RAW;
     device->CreateShaderResourceView(probes.Buffer.Get(), &read, probes.Staging.Cpu(IrradianceProbes::kProbesRead));
 
-    while (!probes.Volumes.empty()) RemoveVolume(probes.Volumes.size() - 1);
+    while (!probes.Volumes.empty()) RemoveIrradianceVolume(probes.Volumes.size() - 1);
     probes.Allocator.Reset(capacity);
     Log(LogLevel::Info, LogCategory::Renderer,
         "Irradiance probes (#203): room for {} probes ({:.2f} MB), capture targets {:.1f} MB", capacity,
@@ -105,7 +105,7 @@ void IrradianceProbePass::CreateTargets() {
         m_Context.Bindless.SetBuffer(probes.FaceSlots + i, probes.FaceBuffers.Buffers[i].Get(), kFaceBufferBytes);
 }
 
-void IrradianceProbePass::AddVolume(const VolumeLayout& layout) {
+void IrradianceProbePass::AddIrradianceVolume(const VolumeLayout& layout) {
     IrradianceProbes& probes = m_Irradiance;
     IrradianceProbes::Volume& volume = probes.Volumes.emplace_back();
     volume.Box = layout.Volume;
@@ -136,7 +136,7 @@ void IrradianceProbePass::AddVolume(const VolumeLayout& layout) {
                                                   probes.Staging.Cpu(IrradianceProbes::kVolumeWrite + volume.Slot));
 }
 
-void IrradianceProbePass::RemoveVolume(std::size_t index) {
+void IrradianceProbePass::RemoveIrradianceVolume(std::size_t index) {
     IrradianceProbes& probes = m_Irradiance;
     IrradianceProbes::Volume& volume = probes.Volumes[index];
     probes.VolumeBytes -= volume.Bytes;

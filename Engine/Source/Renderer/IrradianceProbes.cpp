@@ -96,7 +96,7 @@ void IrradianceProbePass::Prepare(const SceneView& view, FrameContext& frame, Fr
     const float wanted = m_Context.Settings.IrradianceProbes.Spacing;
     const float spacing = std::isfinite(wanted) ? std::clamp(wanted, 0.5f, 8.0f) : 2;
     if (spacing != probes.Spacing) {
-        while (!probes.Volumes.empty()) RemoveVolume(probes.Volumes.size() - 1);
+        while (!probes.Volumes.empty()) RemoveIrradianceVolume(probes.Volumes.size() - 1);
         probes.Allocator.Reset(capacity);
         probes.Spacing = spacing;
     }
@@ -136,10 +136,10 @@ void IrradianceProbePass::PlaceVolumes(const SceneView& view) {
     };
     for (const std::uint64_t id : plan.Removed)
         if (const auto volume = find(id); volume != probes.Volumes.end())
-            RemoveVolume(static_cast<std::size_t>(volume - probes.Volumes.begin()));
+            RemoveIrradianceVolume(static_cast<std::size_t>(volume - probes.Volumes.begin()));
     for (const ProbeMove& move : plan.Moves) find(move.Volume)->Offset = move.To;
     probes.Moves = std::move(plan.Moves);
-    for (const VolumeLayout& layout : plan.Added) AddVolume(layout);
+    for (const VolumeLayout& layout : plan.Added) AddIrradianceVolume(layout);
     for (const VolumeLayout& layout : probes.Allocator.GetLayouts()) {
         IrradianceProbes::Volume& volume = *find(layout.Volume.Id);
         volume.Box = layout.Volume;

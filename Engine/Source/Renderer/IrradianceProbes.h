@@ -111,8 +111,8 @@ private:
     // IrradianceCaptures.cpp
     void CreateResources(std::uint32_t capacity);
     void CreateTargets();
-    void AddVolume(const RendererDetail::VolumeLayout& layout);
-    void RemoveVolume(std::size_t index);
+    void AddIrradianceVolume(const RendererDetail::VolumeLayout& layout);
+    void RemoveIrradianceVolume(std::size_t index);
     void AddMoves();
     void CollectItems(const SceneView& view);
     void RecordFaces(ID3D12GraphicsCommandList4* list, const FrameContext& frame, const SceneView& view);

@@ -31,7 +31,7 @@ std::optional<UpscalerQuality> ParseUpscalerQuality(std::string_view name) {
     return std::nullopt;
 }
 
-UpscalerQuality UpscalerQualityOfScale(int renderScale) {
+UpscalerQuality UpscalerQualityFromScale(int renderScale) {
     for (std::size_t i = 0; i < kQualityScales.size(); ++i)
         if (kQualityScales[i] == renderScale) return static_cast<UpscalerQuality>(i);
     return UpscalerQuality::Custom;
@@ -51,7 +51,7 @@ JsonValue RenderOptions::ToJson() const {
                    field.Value);
     }
     // A quality that its render scale contradicts was adjusted by hand.
-    const bool agrees = UpscalerQualityOfScale(RenderScale) == UpscalerQuality;
+    const bool agrees = UpscalerQualityFromScale(RenderScale) == UpscalerQuality;
     object.Set("upscalerQuality", UpscalerQualityName(agrees ? UpscalerQuality : Engine::UpscalerQuality::Custom));
     return object;
 }
@@ -79,7 +79,7 @@ void RenderOptions::FromJson(const JsonValue& object) {
         UpscalerQuality = *named;
         ApplyUpscalerQuality();
     } else if (object.Find("renderScale")) {
-        UpscalerQuality = UpscalerQualityOfScale(RenderScale);
+        UpscalerQuality = UpscalerQualityFromScale(RenderScale);
     }
 }
 

@@ -17,7 +17,7 @@ enum class UpscalerQuality : std::uint32_t { Native, Quality, Balanced, Performa
 const char* UpscalerQualityName(UpscalerQuality quality);
 std::optional<UpscalerQuality> ParseUpscalerQuality(std::string_view name);
 /// The quality that stands for a render scale in percent.
-UpscalerQuality UpscalerQualityOfScale(int renderScale);
+UpscalerQuality UpscalerQualityFromScale(int renderScale);
 
 /// The options of the finished picture. The renderer's post passes read this very record: an option of theirs is a
 /// member here and a row in RenderOptionFields.cpp.
@@ -85,8 +85,8 @@ struct RenderOptions : PictureOptions {
     int CameraFeedRate = 30;    ///< updates a second
 
     float LodErrorPixels = 1;
-    int TextureResolution = 100; ///< percent
-    int TexturePoolMB = 0;       ///< 0: from the memory budget
+    int TextureResolution = 100;  ///< percent
+    int TexturePoolMB = 0;        ///< 0: from the memory budget
     bool TextureStreaming = true;
     bool BudgetRenderScale = true; ///< the memory budget may cap the render scale
 

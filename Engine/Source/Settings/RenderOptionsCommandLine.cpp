@@ -1,7 +1,7 @@
 #include "Core/CommandLine.h"
 #include "Core/Log.h"
-#include "Core/NameTable.h"
 #include "Settings/RenderOptionFields.h"
+#include "View/LensLayers.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -22,12 +22,6 @@ void Read(Arguments arguments, std::string_view prefix, int& value) {
 }
 void Read(Arguments arguments, std::string_view prefix, float& value) {
     if (const auto text = FindOption(arguments, prefix)) value = std::strtof(text->c_str(), nullptr);
-}
-
-std::optional<int> ParseLensQuality(std::string_view text) {
-    constexpr std::array<std::string_view, 4> kNames{"off", "low", "medium", "high"};
-    if (text.size() == 1 && text[0] >= '0' && text[0] <= '3') return text[0] - '0';
-    return FindName<int>(kNames, text);
 }
 
 } // namespace
@@ -53,7 +47,7 @@ void RenderOptions::ApplyCommandLine(std::span<const std::string> arguments) {
     if (FindOption(arguments, "--render-scale=")) {
         Read(arguments, "--render-scale=", RenderScale);
         RenderScale = std::clamp(RenderScale, 50, 100);
-        UpscalerQuality = UpscalerQualityOfScale(RenderScale);
+        UpscalerQuality = UpscalerQualityFromScale(RenderScale);
     }
     if (const auto text = FindOption(arguments, "--upscaler-quality=")) {
         if (const auto quality = ParseUpscalerQuality(*text)) {
@@ -67,7 +61,7 @@ void RenderOptions::ApplyCommandLine(std::span<const std::string> arguments) {
     if (FindOption(arguments, "--exposure=")) AutoExposure = false;
     if (const auto text = FindOption(arguments, "--lens-quality=")) {
         if (const auto quality = ParseLensQuality(*text))
-            LensQuality = *quality;
+            LensQuality = static_cast<int>(*quality);
         else
             Log(LogLevel::Warn, LogCategory::Renderer, "--lens-quality={}: not off, low, medium or high", *text);
     }

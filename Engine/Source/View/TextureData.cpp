@@ -100,8 +100,8 @@ std::uint64_t TextureData::ByteCount() const {
     return bytes;
 }
 
-std::vector<TextureLevel> BuildMipChain(std::span<const std::uint8_t> pixels, std::uint32_t width, std::uint32_t height,
-                                        bool srgb) {
+std::vector<TextureLevel> GenerateMips(std::span<const std::uint8_t> pixels, std::uint32_t width, std::uint32_t height,
+                                       bool srgb) {
     const std::uint64_t size = TextureLevelBytes(TextureKind::Rgba8, width, height);
     if (size == 0 || pixels.size() < size) return {};
     std::vector<TextureLevel> levels(1);

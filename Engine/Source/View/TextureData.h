@@ -37,8 +37,8 @@ struct TextureData {
 };
 
 /// All levels of an RGBA8 picture down to 1 x 1, averaged in linear light when the picture is sRGB.
-std::vector<TextureLevel> BuildMipChain(std::span<const std::uint8_t> pixels, std::uint32_t width, std::uint32_t height,
-                                        bool srgb);
+std::vector<TextureLevel> GenerateMips(std::span<const std::uint8_t> pixels, std::uint32_t width, std::uint32_t height,
+                                       bool srgb);
 
 /// How a texture is kept: whole, or only in the levels that the picture needs and the memory budget allows.
 enum class TextureResidency : std::uint8_t { Resident, Streamed };

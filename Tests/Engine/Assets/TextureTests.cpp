@@ -76,7 +76,7 @@ TEST(TextureLevelsTest, EveryFormatKeepsThePicture) {
         EXPECT_EQ(texture.Levels.size(), 6u);
         for (std::size_t i : {0, 2}) { // The second is 9 x 5: blocks that reach beyond its edge.
             const TextureLevel& level = texture.Levels[i];
-            const std::vector<std::uint8_t> source = BuildMipChain(pixels, 36, 20, false)[i].Bytes,
+            const std::vector<std::uint8_t> source = GenerateMips(pixels, 36, 20, false)[i].Bytes,
                                             decoded = DecodeTextureLevel(texture.Kind, level);
             ASSERT_EQ(decoded.size(), source.size());
             EXPECT_GE(TexturePsnr(source, decoded, c.Channels), i == 0 ? c.Least : 24) << c.Compression;

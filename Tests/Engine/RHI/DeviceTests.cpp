@@ -68,18 +68,18 @@ TEST(Device, DescribesSoftwareAdaptersForTheHardwareProfile) {
         DeviceOptions warp;
         warp.Adapter = ParseAdapterRequest("warp");
         const Device device(warp);
-        const Engine::GpuInfo gpu = DescribeDeviceForProfile(device);
+        const Engine::GpuInfo gpu = DescribeHardware(device);
         EXPECT_TRUE(gpu.Software);
         EXPECT_FALSE(gpu.DrivesDisplay);
         EXPECT_GT(gpu.SharedMemory, 0u);
         EXPECT_GT(gpu.LocalBudget, 0u);
-        const std::vector<Engine::AdapterInfo> list = ListAdapters(device);
+        const std::vector<Engine::AdapterInfo> list = ListHardwareAdapters(device);
         ASSERT_EQ(list.size(), 2u);
         EXPECT_EQ(list[0].Kind, AdapterKind::Gpu);
         EXPECT_EQ(list[1].Kind, AdapterKind::Software);
         for (const Engine::AdapterInfo& adapter : list) EXPECT_FALSE(adapter.InUse);
     }
-    EXPECT_TRUE(ListAdapters(Device({}))[0].InUse);
+    EXPECT_TRUE(ListHardwareAdapters(Device({}))[0].InUse);
     SoftwareDevice::GetSettings().Adapters = adapters;
 }
 

@@ -34,12 +34,12 @@ TEST(TextureData, ChecksEveryLevel) {
 
 TEST(TextureData, AveragesLevelsInLight) {
     const std::uint8_t checker[] = {0, 0, 0, 10, 255, 255, 255, 20, 255, 255, 255, 30, 0, 0, 0, 42};
-    const std::vector<TextureLevel> srgb = BuildMipChain(checker, 2, 2, true),
-                                    linear = BuildMipChain(checker, 2, 2, false);
+    const std::vector<TextureLevel> srgb = GenerateMips(checker, 2, 2, true),
+                                    linear = GenerateMips(checker, 2, 2, false);
     ASSERT_EQ(srgb.size(), 2u);
     EXPECT_EQ(srgb[1].Bytes, (std::vector<std::uint8_t>{186, 186, 186, 26}));
     EXPECT_EQ(linear[1].Bytes[0], 128);
-    EXPECT_EQ(BuildMipChain(std::vector<std::uint8_t>(16), 4, 1, false).size(), 3u);
+    EXPECT_EQ(GenerateMips(std::vector<std::uint8_t>(16), 4, 1, false).size(), 3u);
 }
 
 TEST(TextureMips, PlansWhatMayStream) {

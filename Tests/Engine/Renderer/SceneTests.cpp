@@ -177,7 +177,7 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
         decal.Width = decal.Height = 4;
         const std::uint8_t pixels[16] = {255, 255, 255, 255};
         view.Items[0].Texture = static_cast<std::int32_t>(renderer->QueueTexture(
-            {TextureKind::Rgba8, true, BuildMipChain(pixels, 2, 2, true)}, "White", TextureResidency::Resident));
+            {TextureKind::Rgba8, true, GenerateMips(pixels, 2, 2, true)}, "White", TextureResidency::Resident));
         for (int frame = 0; frame < 6; ++frame) {
             if (frame == 3) renderer->Resize(200, 120);
             if (frame == 4) view.Particles.clear();
@@ -193,7 +193,7 @@ TEST(Scene, GivesTheDebugLayerNothingToSay) {
 /// 2048 texels wide. The device keeps both kinds in the same form.
 TextureData LargeTexture(TextureKind kind) {
     const std::vector<std::uint8_t> pixels(std::size_t{2048} * 2048 * 4, 200);
-    TextureData data{kind, false, BuildMipChain(pixels, 2048, 2048, false)};
+    TextureData data{kind, false, GenerateMips(pixels, 2048, 2048, false)};
     for (TextureLevel& level : data.Levels) level.Bytes.resize(TextureLevelBytes(kind, level.Width, level.Height));
     return data;
 }
@@ -262,7 +262,7 @@ TEST(Scene, TexturesStayAsFineAtHalfTheRenderSize) {
     const std::vector<std::uint8_t> pixels(std::size_t{512} * 512 * 4, 200);
     AddPart(view, kCubeMesh, {0, 0, 0.5f}, {1, 1, 1}, {1, 1, 1, 1}).Texture =
         static_cast<std::int32_t>(renderer->CreateTexture(
-            {TextureKind::Rgba8, false, BuildMipChain(pixels, 512, 512, false)}, "Wall", TextureResidency::Streamed));
+            {TextureKind::Rgba8, false, GenerateMips(pixels, 512, 512, false)}, "Wall", TextureResidency::Streamed));
     const auto settle = [&](float scale, bool taa) {
         RendererSettings settings = renderer->GetSettings();
         settings.Post.RenderScale = scale;
@@ -286,7 +286,7 @@ TEST(Scene, GivesTheMemoryOfReleasedTexturesBackAfterTheirLastFrame) {
         for (int i = 0; i < 512 * 512; ++i) pixels.insert(pixels.end(), colour.begin(), colour.end());
         MaterialData material;
         material.BaseColorTexture = renderer->QueueTexture(
-            {TextureKind::Rgba8, true, BuildMipChain(pixels, 512, 512, true)}, "Wall", TextureResidency::Streamed);
+            {TextureKind::Rgba8, true, GenerateMips(pixels, 512, 512, true)}, "Wall", TextureResidency::Streamed);
         wall.Material = renderer->AddMaterial(material);
         return material.BaseColorTexture;
     };
