@@ -150,8 +150,6 @@ void TarvekApp::RenderScene(Engine::SceneView& view) {
     const float hoursPlayed = render.AnimateTime ? m_Stage.DayClock / kSecondsPerHour : 0;
     Engine::ComputeSunAndSky(render.TimeOfDay + hoursPlayed, view);
     view.SunSizeDegrees = render.SunSize;
-    if (m_Stage.IsShowcase())
-        m_Recordings.Showcase.SunHeading = std::atan2(view.SunDirection.x, view.SunDirection.z) * kDegreesPerRadian;
     if (!m_Stage.IsPlaying() && m_Stage.Lobby.Unattended) {
         view.DeltaTime = kUnattendedStep;
         view.Time = m_Stage.Lobby.Clock;

@@ -7,12 +7,8 @@ AttractView WatchFight(const Player& player, const Battlefield& battlefield) {
     AttractView view;
     view.Mech = &player.Mech.Controller.State();
     view.Heat = player.Mech.Heat.Heat;
-    const auto consider = [&](FighterKind kind) {
-        for (const Fighter& fighter : battlefield.Fighters())
-            if (fighter.Kind == kind && !fighter.IsDestroyed()) view.ConsiderEnemy(fighter.AimPoint());
-    };
-    consider(FighterKind::Enemy);
-    if (!view.Enemy) consider(FighterKind::Dummy);
+    for (const Fighter& fighter : battlefield.Fighters())
+        if (fighter.Kind == FighterKind::Enemy && !fighter.IsDestroyed()) view.ConsiderEnemy(fighter.AimPoint());
     return view;
 }
 

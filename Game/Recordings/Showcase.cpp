@@ -150,7 +150,7 @@ GameStep Showcase::BeginFrame(const GameStep& step, const Player& player, const 
 }
 
 bool Showcase::Shoot(const MechState& mech, const Engine::Camera& chase) {
-    const AttractShot shot = m_Drive.MakeShot(Time(), m_Options.ClipSeconds, mech, SunHeading);
+    const AttractShot shot = m_Drive.MakeShot(Time(), m_Options.ClipSeconds, mech);
     Camera = shot.ChaseCamera ? chase : shot.MakeCamera();
     ShowsHud = shot.ShowHud;
     return shot.Cut;
@@ -163,8 +163,7 @@ void Showcase::DrawCaption(Engine::UI::PaintContext& context) {
                           .Subtitle = words.empty() ? std::string_view(clip.Description) : words,
                           .Facts = clip.Facts,
                           .Index = static_cast<int>(m_Clip),
-                          .Count = static_cast<int>(m_Clips.size()),
-                          .OverHud = ShowsHud});
+                          .Count = static_cast<int>(m_Clips.size())});
 }
 
 void Showcase::EndFrame() {

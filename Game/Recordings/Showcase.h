@@ -58,7 +58,6 @@ public:
     Engine::InputSystem Input; ///< As the script holds the controls.
     Engine::Camera Camera;
     bool ShowsHud = false;
-    float SunHeading = 0; ///< Degrees. The cameras stand on that side.
 
 private:
     float Time() const { return static_cast<float>(m_Frame) / FilmSound::kFramesPerSecond; }

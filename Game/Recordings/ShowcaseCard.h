@@ -23,11 +23,10 @@ struct ShowcaseCaption {
     std::string_view Title, Subtitle;
     std::span<const ShowcaseFact> Facts;
     int Index = 0, Count = 0; ///< Of the profile among those filmed.
-    bool OverHud = false;     ///< The lower left corner is taken.
 };
 
-/// The card over a showcase film, in a corner on the left: what is being shown, and in the other how many films there
-/// are.
+/// The card over a showcase film, in the lower left corner: what is being shown, and in the upper right how many films
+/// there are.
 class ShowcaseCard {
 public:
     void Draw(Engine::UI::PaintContext& context, const ShowcaseCaption& caption);

@@ -61,14 +61,6 @@ void FindEdges(const std::array<std::uint8_t, Count>& down, std::array<std::uint
     previous = down;
 }
 
-/// Keeps a camera on the sunny side of what it shows, at its distance.
-GroundVector OnSunnySide(const GroundVector& place, float sunHeading) {
-    constexpr float kWidest = 45; // degrees from the sun, seen from the mech
-    const float heading = std::atan2(place.X, place.Z) * kDegreesPerRadian;
-    const float aside = std::clamp(Wrap180(heading - sunHeading), -kWidest, kWidest);
-    return ForwardOf(sunHeading + aside) * place.Length();
-}
-
 } // namespace
 
 bool BindingPartActive(BindingPart part, float x, float y) {
@@ -233,7 +225,7 @@ void ShowcaseDrive::Press(const ShowcasePress& press, bool first, float seconds,
 
 // ---- The camera ----
 
-AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& mech, float sunHeading) {
+AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& mech) {
     enum class Kind : std::uint8_t { Chase, SideTrack, Orbit };
     struct Plan {
         float Start; // share of the film
@@ -243,7 +235,7 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& m
     static constexpr Plan kPlans[] = {{0, Kind::Chase, 0},
                                       {0.3f, Kind::SideTrack, -1},
                                       {0.5f, Kind::Chase, 0},
-                                      {0.72f, Kind::Orbit, -1},
+                                      {0.72f, Kind::Orbit, 1},
                                       {0.86f, Kind::Chase, 0}};
     const float progress = length > 0 ? time / length : 0;
     const auto next = std::ranges::upper_bound(kPlans, progress, {}, &Plan::Start);
@@ -261,17 +253,14 @@ AttractShot ShowcaseDrive::MakeShot(float time, float length, const MechState& m
     case Kind::SideTrack: {
         // Beside the mech, which slowly passes.
         const GroundVector place =
-            OnSunnySide(RightOf(mech.LegHeading) * (26 * plan.Side) + ForwardOf(mech.LegHeading) * (8 - 1.2f * seconds),
-                        sunHeading);
+            RightOf(mech.LegHeading) * (26 * plan.Side) + ForwardOf(mech.LegHeading) * (8 - 1.2f * seconds);
         shot.Position = {feet.x + place.X, feet.y + 0.5f * height, feet.z + place.Z};
         shot.Target = {feet.x, feet.y + 0.72f * height, feet.z};
         shot.Fov = 45;
         break;
     }
     case Kind::Orbit: {
-        // From further in front an axe at the ready hides the face.
-        const GroundVector place =
-            OnSunnySide(ForwardOf(mech.LegHeading + plan.Side * (60 + 6 * seconds)) * 17, sunHeading);
+        const GroundVector place = ForwardOf(mech.LegHeading + plan.Side * (35 + 6 * seconds)) * 17;
         shot.Position = {feet.x + place.X, feet.y + 2.2f, feet.z + place.Z};
         shot.Target = {feet.x, feet.y + 0.82f * height, feet.z};
         shot.Fov = 52;

@@ -36,7 +36,7 @@ public:
 
     /// The devices as they are at a moment of the film.
     void MakeInput(Engine::InputState& state, float time, float dt, const ShowcaseAim& aim);
-    AttractShot MakeShot(float time, float length, const MechState& mech, float sunHeading);
+    AttractShot MakeShot(float time, float length, const MechState& mech);
 
     ShowcaseScript Script = ShowcaseScript::Generic;
 

@@ -52,7 +52,7 @@ constexpr ShowcaseBeat kKyrell[] = {
     {2.5f, "Diagonal: forward and right blend the walk and the strafe, never faster than straight", {{{Move, 1, 1}}}},
     {2, "Strafe right, still facing forward", {{kRight, {Strafe, 1, 0}}}},
     {2, "Strafe left", {{kLeft, {Strafe, -1, 0}}}},
-    {3.5f, "Sight: the right stick aims, and the body turns to follow it", {{kForward, {Sight, 0.2f, 0}}}},
+    {3.5f, "Sight: the right stick aims, and the body turns to follow it", {{kForward, {Sight, 0.5f, 0}}}},
     {3, "Run: hold the bumper (Shift) for full speed, and more noise", {{kForward, kRun}}},
     {2, "Backstep: stick back, slow, facing forward", {{kBack, {Backstep, 1, 0}}}},
     {3, "Vernier backstep: a thruster hop back, off balance before and after", {{{VernierBackstep, 1, 0, kTap}}}},
@@ -78,6 +78,7 @@ constexpr ShowcaseBeat kKyrellModern[] = {
     {0.3f, "", {{kRight}}},
     {0.3f, "", {{{Dash, 1, 0}, kRight}}},
     {0.3f, "", {{kRight}}},
+    // Long enough to have landed: legs that are still busy refuse the next jump.
     {1.85f, "Jump: Boost with the stick centred; a tap hops a car's height", {{{Dash, 1, 0, kTap}}}},
     {1.3f, "Hold it: the thrusters climb to 10 m, a mech's height", {{{Dash, 1, 0}}}},
     {1.65f, "Let go at the top and fall..."},

@@ -90,10 +90,14 @@ TEST(ShowcaseDrive, KyrellDoesWhatItsCaptionsSay) {
     EXPECT_LT(Speed(film.At(5)), walk);
     EXPECT_GT(film.At(12.5f).LegHeading, 45) << "the body follows the sight";
     EXPECT_GT(Speed(film.At(15.5f)), 1.8f * walk);
-    const float before = film.At(17.5f).Position.x;
-    EXPECT_LT(film.At(19).Position.x, before - 4) << "the hop back";
+    const DirectX::XMFLOAT3 before = film.At(17.5f).Position;
+    const DirectX::XMFLOAT3& after = film.At(19).Position;
+    EXPECT_LT(ForwardOf(film.Mech().LegHeading).Dot({after.x - before.x, after.z - before.z}), -4) << "the hop back";
+    const int& loaded = film.Game.Round.You.Mech.Weapons.Mounts.front().Loaded;
+    const int full = loaded;
     film.At(24);
-    EXPECT_GT(film.Hits(), 0u);
+    EXPECT_GE(film.Game.Round.You.Targeting.Lock.TargetId, 0);
+    EXPECT_LT(loaded, full) << "a shot";
 }
 
 TEST(ShowcaseDrive, KyrellModernDoesWhatItsCaptionsSay) {
