@@ -147,7 +147,6 @@ std::string BenchmarkReportPage(const BenchmarkResults& results) {
     Page page;
     page.Line("# Performance report\n");
     if (results.IsDebugBuild()) page.Line("> **Debug build:** these numbers aren't representative.\n");
-    page.Line("{}", BenchmarkSummary(results)); // who reads no further knows how it went
     AddRuns(results, page);
     AddStutters(results, page);
     AddScene(results, page);

@@ -149,11 +149,9 @@ private:
     }
 
     std::string DescribeEnvironment() const {
+        const RHI::GpuInfo& gpu = m_Facts.Gpu;
         std::string text =
             fmt::format("- **App:** {} {} ({})", GetProductName(), m_System.Version, m_System.BuildConfiguration);
-        if (!m_Form.SystemInfo) return text;
-
-        const RHI::GpuInfo& gpu = m_Facts.Gpu;
         text += fmt::format("\n- **GPU:** {} (driver {}, {} MB VRAM, DXR {}.{})", gpu.Name, gpu.Driver,
                             gpu.DedicatedVideoMemory >> 20, gpu.RaytracingTier / 10, gpu.RaytracingTier % 10);
         text += fmt::format("\n- **CPU:** {} ({} cores / {} threads), {:.0f} GB RAM", m_System.CpuName,

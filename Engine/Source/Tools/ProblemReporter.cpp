@@ -88,8 +88,6 @@ void ProblemReporter::Begin(int type) {
 void ProblemReporter::Cancel() {
     if (m_State != State::Form) return;
     Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
-    std::error_code ignored;
-    std::filesystem::remove_all(m_Folder, ignored); // who reports nothing leaves no picture of his game behind
     Close();
 }
 

@@ -22,7 +22,7 @@ public:
     /// Opens the form, with a picture of the frame before it. Does nothing while a report is on its way.
     void Open(Renderer& renderer, int type = 0);
     void OpenCrashPrompt(PreviousSession session);
-    /// Forgets a report that isn't saved yet, and its picture.
+    /// Closes the form without saving. Its folder stays, with the picture.
     void Cancel();
     bool IsOpen() const { return m_State != State::Closed; }
     State GetState() const { return m_State; }

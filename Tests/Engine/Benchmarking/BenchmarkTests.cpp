@@ -171,7 +171,8 @@ TEST_F(BenchmarkReportTest, WritesItsFiles) {
     EXPECT_EQ(runs[1].Find("status")->AsString(), "aborted");
     EXPECT_EQ(runs[1].Find("metrics"), nullptr);
     EXPECT_EQ(data.Find("tests")->AsArray()[1].Find("unavailable")->AsString(), "No sea yet");
-    EXPECT_THAT(TextOf(report / "report.md"), testing::AllOf(testing::HasSubstr("![Range](screenshots/range.png)"),
+    EXPECT_THAT(TextOf(report / "report.md"), testing::AllOf(testing::StartsWith("# Performance report\n\n## Runs\n"),
+                                                             testing::HasSubstr("![Range](screenshots/range.png)"),
                                                              testing::Not(testing::HasSubstr("sea.png"))));
 
     EXPECT_FALSE(WriteBenchmarkReport(Results, Folder.Write("file", "") / "report", Folder / "shots", &error));

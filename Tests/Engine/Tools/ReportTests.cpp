@@ -150,7 +150,6 @@ TEST_F(ProblemReportTest, HoldsWhatItsFormSays) {
                                      "screenshot.png", "screenshot_ui.png", "settings.json", "system.json"}));
     const std::string issue = TextOf(Folder / "issue.md");
     EXPECT_THAT(issue, testing::HasSubstr("## What happened\n\n(not described)\n\n"));
-    EXPECT_THAT(issue, testing::HasSubstr("- **Command line:** `"));
     EXPECT_THAT(issue, testing::HasSubstr("\n- `logs/crash.log` (0 KB)"));
     const JsonValue summary = *JsonValue::Parse(TextOf(Folder / "report.json"));
     EXPECT_EQ(summary.Find("type")->AsString(), "Bug");
@@ -167,7 +166,8 @@ TEST_F(ProblemReportTest, HoldsNoMore) {
                     .SettingsAndSave = false,
                     .Performance = false}),
               (std::set<std::string>{"issue.md", "report.json"}));
-    EXPECT_THAT(TextOf(Folder / "issue.md"), testing::Not(testing::HasSubstr("Command line")));
+    EXPECT_THAT(TextOf(Folder / "issue.md"), testing::HasSubstr("- **Command line:** `"))
+        << "whoever looks into it must know the machine";
     EXPECT_EQ(JsonValue::Parse(TextOf(Folder / "report.json"))->Find("labels")->AsArray()[1].AsString(), "performance");
 }
 
