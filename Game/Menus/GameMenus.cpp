@@ -252,8 +252,7 @@ FrontEndContext GameMenus::DescribeFrontEnd() {
 void GameMenus::OpenMain() {
     const GameOptions& options = m_Rooms.Options;
     CourseRecords records;
-    if (Engine::UsesSavedSettings() && !options.HandlingReport && std::filesystem::exists(CourseRecordsPath()))
-        records.Load(CourseRecordsPath());
+    if (Engine::UsesSavedSettings() && !options.HandlingReport) records.Load(CourseRecordsPath());
     const CourseRecord* record = records.Find("challenge");
     m_ChallengeBest = record ? FormatCourseBest(record) : "";
 

@@ -22,21 +22,25 @@ std::optional<CourseRecords> ParseRecords(const std::optional<std::string>& text
 } // namespace
 
 bool CourseRecords::Load(const std::filesystem::path& path) {
+    *this = {};
+    std::error_code unknown; // reading tells what is wrong with a file
+    if (std::filesystem::status(path, unknown).type() == std::filesystem::file_type::not_found) return false;
     std::string error;
     auto records = ParseRecords(Engine::ReadFile(path), error);
-    if (!records && std::filesystem::exists(path)) {
+    if (!records) {
         // Broken, but the file before it was kept.
         std::string ignored;
         records = ParseRecords(Engine::ReadBackup(path), ignored);
         if (records)
             WarnGame("Course records: {} {}: taking {}.bak", Engine::ToUtf8(path), error, Engine::ToUtf8(path));
     }
-    if (records)
-        LogGame("Course records loaded: {} ({} courses)", Engine::ToUtf8(path), records->Courses.size());
-    else
+    if (!records) {
         WarnGame("Course records: {} {}: starting fresh", Engine::ToUtf8(path), error);
-    *this = records.value_or(CourseRecords{});
-    return records.has_value();
+        return false;
+    }
+    LogGame("Course records loaded: {} ({} courses)", Engine::ToUtf8(path), records->Courses.size());
+    *this = std::move(*records);
+    return true;
 }
 
 bool CourseRecords::Save(const std::filesystem::path& path) const {

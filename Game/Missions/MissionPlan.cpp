@@ -17,7 +17,7 @@ constexpr std::array<std::string_view, kMovementCodes> kMovementLabels{"KEEP", "
                                                                        "FAST >ATTACK", "FAST >AVOID"};
 constexpr std::array<std::string_view, kBattleCodes> kBattleLetters{"-", "A", "B", "C", "D"};
 
-constexpr std::array<std::string_view, 3> kGoals{"destroy", "survive", "course"};
+constexpr std::array<std::string_view, 3> kGoals{MissionGoal::Destroy, MissionGoal::Survive, MissionGoal::Course};
 
 template <std::size_t N>
 std::string_view NameAt(const std::array<std::string_view, N>& names, int index) {
@@ -129,7 +129,7 @@ JsonValue WriteMissionPlan(const MissionPlan& plan) {
     JsonValue objectives = JsonValue::MakeArray();
     for (const MissionObjective& objective : plan.Objectives) {
         JsonValue entry = JsonValue::MakeObject();
-        entry.Set("kind", kGoals[static_cast<std::size_t>(objective.Kind)]);
+        entry.Set("kind", objective.Kind);
         entry.Set("text", objective.Text);
         objectives.Append(std::move(entry));
     }
@@ -143,11 +143,14 @@ JsonValue WriteMissionPlan(const MissionPlan& plan) {
 std::optional<MissionPlan> ReadMissionPlan(const JsonValue& json) {
     if (!json.IsObject()) return std::nullopt;
     MissionPlan plan{JsonStringOr(json, "map"), JsonStringOr(json, "orders"), JsonNumberOr(json, "halvorne", -1)};
-    for (const JsonValue& objective : JsonElements(json, "objectives"))
-        if (const std::string kind = JsonStringOr(objective, "kind"); const auto goal = IndexOf(kGoals, kind))
-            plan.Objectives.push_back({static_cast<MissionGoal>(*goal), JsonStringOr(objective, "text")});
-        else if (!kind.empty()) // nobody could ever reach it
-            WarnGame("Mission plan: an objective's kind '{}' isn't destroy, survive or course: it is left out", kind);
+    for (const JsonValue& element : JsonElements(json, "objectives")) {
+        MissionObjective objective{JsonStringOr(element, "kind"), JsonStringOr(element, "text")};
+        if (objective.Kind.empty()) continue;
+        if (!std::ranges::count(kGoals, objective.Kind))
+            WarnGame("Mission plan: an objective's kind '{}' isn't destroy, survive or course: nobody can reach it",
+                     objective.Kind);
+        plan.Objectives.push_back(std::move(objective));
+    }
     for (const JsonValue& team : JsonElements(json, "teams")) plan.Teams.push_back(ReadTeam(team));
     return plan;
 }

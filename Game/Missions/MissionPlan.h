@@ -31,10 +31,13 @@ struct RoutePoint {
     bool operator==(const RoutePoint&) const = default;
 };
 
-enum class MissionGoal : std::uint8_t { Destroy, Survive, Course };
+/// The objectives that a mission knows how to judge.
+namespace MissionGoal {
+inline constexpr const char *Destroy = "destroy", *Survive = "survive", *Course = "course";
+}
 
 struct MissionObjective {
-    MissionGoal Kind = MissionGoal::Destroy;
+    std::string Kind; ///< A MissionGoal. Any other is never reached.
     std::string Text;
 
     bool operator==(const MissionObjective&) const = default;

@@ -12,7 +12,7 @@ enum class MissionEnd : std::int32_t { None, Complete, TimeUp, MechDestroyed };
 std::string_view MissionEndText(MissionEnd reason);
 
 struct ObjectiveProgress {
-    MissionGoal Kind = MissionGoal::Destroy;
+    std::string Kind; ///< A MissionGoal, or another that is never reached.
     std::string Text;
     bool Done = false, Failed = false;
 };

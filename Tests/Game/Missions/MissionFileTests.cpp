@@ -53,7 +53,8 @@ TEST_F(MissionFileTest, BadValuesInAPlanTakeTheirDefaults) {
     const auto plan = LoadMissionPlan(Folder / "Range.plan.json");
     ASSERT_TRUE(plan);
     EXPECT_EQ(plan->Halvorne, -1);
-    EXPECT_EQ(plan->Objectives.size(), 1u);
+    EXPECT_EQ(plan->Objectives, (std::vector<MissionObjective>{{"destory"}, {"survive"}}))
+        << "the next save keeps both";
     EXPECT_EQ(plan->TeamAt(0).Points, (std::vector<RoutePoint>{{{3, 0, 0}}, {}}));
     EXPECT_TRUE(plan->TeamAt(-1).Points.empty());
 
