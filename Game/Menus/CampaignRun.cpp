@@ -126,8 +126,10 @@ void CampaignRun::RecordResult(const MissionRun& missions) {
     Save();
 }
 
-void CampaignRun::TakeBackMech(const HangarData& rules, int ownClass, HangarState& hangar, Sortie& sortie) const {
+void CampaignRun::TakeBackMech(const HangarData& rules, HangarState& hangar, Sortie& sortie) const {
     PlayerMech& mech = sortie.You.Mech;
+    const ControlProfile* profile = sortie.You.Controls.Profiles.CurrentProfile();
+    const int ownClass = mech.FindClass(profile && !profile->DefaultMech.empty() ? profile->DefaultMech : "Medium");
     const int chosen = mech.FindClass(hangar.Mech);
     if (chosen < 0 || chosen == ownClass || rules.IsChassisUnlocked(hangar.Mech, Progress.CountDone())) return;
     LogGame("Hangar: the {} is locked again", hangar.Mech);

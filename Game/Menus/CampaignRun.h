@@ -43,7 +43,7 @@ public:
     /// The debrief is due: a mission that the player's mech lived through is on record.
     void RecordResult(const MissionRun& missions);
     /// After a new campaign has begun: a mech in the bay that is locked again makes way for the player's own class.
-    void TakeBackMech(const HangarData& rules, int ownClass, HangarState& hangar, Sortie& sortie) const;
+    void TakeBackMech(const HangarData& rules, HangarState& hangar, Sortie& sortie) const;
     /// The player left it, whether it had ended or not. He has the mech back that he came with.
     void Leave(Sortie& sortie);
 

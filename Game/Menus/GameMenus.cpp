@@ -207,11 +207,9 @@ void GameMenus::OpenHangar(int tab) {
 
 HangarInfo GameMenus::DescribeHangar() const {
     const PlayerMech& mech = m_Rooms.Sortie.You.Mech;
-    const ControlProfile* profile = m_Rooms.Sortie.You.Controls.Profiles.CurrentProfile();
     const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
     return {.Classes = mech.Roster,
             .CurrentClass = mech.ClassIndex,
-            .OwnClass = mech.FindClass(profile && !profile->DefaultMech.empty() ? profile->DefaultMech : "Medium"),
             .LoadoutOf = [&mech](const MechClass& each) { return mech.LoadoutMounts(each.Name, mech.LoadoutVariant); },
             .LoadoutVariant = mech.LoadoutVariant,
             .PadPrompts = m_Rooms.Options.PadPrompt || m_Rooms.Input.UsingPad,
@@ -282,7 +280,7 @@ MenuRequests GameMenus::UpdateMain() {
 
     if (events.ProgressChanged) {
         Campaign.Save();
-        Campaign.TakeBackMech(Hangar.Hall.Data, DescribeHangar().OwnClass, m_Rooms.Settings.Hangar, m_Rooms.Sortie);
+        Campaign.TakeBackMech(Hangar.Hall.Data, m_Rooms.Settings.Hangar, m_Rooms.Sortie);
     }
     if (events.Options) {
         Options.OpenFromMainMenu();

@@ -19,7 +19,6 @@ class InputDevices;
 struct HangarInfo {
     std::span<const MechClass> Classes;
     int CurrentClass = 0; ///< That the player drives.
-    int OwnClass = -1;    ///< That he started with: it is never locked.
     std::function<std::vector<WeaponMount>(const MechClass&)> LoadoutOf;
     std::string LoadoutVariant; ///< Of the current control profile; fire groups are saved for it.
     bool PadPrompts = false;

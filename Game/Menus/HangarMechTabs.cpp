@@ -56,8 +56,7 @@ void PickChassis(HangarHall& hall, int index, bool unlocked, const std::string& 
 
 void BuildMechCard(HangarHall& hall, const Screen& screen, Widget& list, int index) {
     const MechClass& mechClass = hall.Info.Classes[static_cast<std::size_t>(index)];
-    const bool unlocked =
-        index == hall.Info.OwnClass || hall.Data.IsChassisUnlocked(mechClass.Name, hall.State->MissionsCompleted);
+    const bool unlocked = hall.Data.IsChassisUnlocked(mechClass.Name, hall.State->MissionsCompleted);
     const char* dim = unlocked ? "hud-dim" : "hint";
     Widget* card = AddCard(list, fmt::format("mech.{}", index));
     const auto show = [&hall, index] {
@@ -90,8 +89,7 @@ void BuildMechCard(HangarHall& hall, const Screen& screen, Widget& list, int ind
     coverage->Painter = [cameras = CameraCoverage(CockpitFor(mechClass.Name))](
                             PaintContext& context, const Rect& rect) { cameras.Draw(context, rect); };
     AddText(*card, DescribeCockpitCameras(mechClass), dim);
-    const std::string_view rule =
-        index == hall.Info.OwnClass ? "From the start" : hall.Data.ChassisRuleText(mechClass.Name);
+    const std::string_view rule = hall.Data.ChassisRuleText(mechClass.Name);
     AddText(*card, unlocked ? std::string(rule) : fmt::format("Locked · {} · not yet", rule), "hint");
 }
 

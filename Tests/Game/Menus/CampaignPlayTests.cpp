@@ -137,14 +137,14 @@ TEST(CampaignPlayTest, ANewCampaignTakesBackAMechThatIsLockedAgain) {
     const CampaignRun fresh(game.Options);
     const HangarData rules = LoadHangarData();
     PlayerMech& mech = game.Round.You.Mech;
-    const int own = mech.FindClass("Light");
+    const std::string own = mech.Class().Name;
     for (const auto& [name, stays] : {std::pair{"Heavy", false}, {"Cyclops", true}, {"Light", true}}) {
         HangarState hangar{.Mech = name};
         game.Round.You.SetMechClass(mech.FindClass(name), game.Round.Field);
         mech.ClassChosen = true;
-        fresh.TakeBackMech(rules, own, hangar, game.Round);
+        fresh.TakeBackMech(rules, hangar, game.Round);
         EXPECT_EQ(hangar.Mech, stays ? name : "");
-        EXPECT_EQ(mech.Class().Name, stays ? name : "Light");
+        EXPECT_EQ(mech.Class().Name, stays ? name : own);
         EXPECT_EQ(mech.ClassChosen, stays) << name;
     }
 }
