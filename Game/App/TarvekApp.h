@@ -25,7 +25,6 @@ protected:
     void OnStartup() override;
     void Update(float frameTime) override;
     void RenderScene(Engine::SceneView& view) override;
-    void DescribeOverlay(Engine::OverlayInfo& info) override;
     void WriteSettings(Engine::JsonValue& document) override;
     Engine::JsonValue SettingsSnapshot() override;
     void ReleaseMouse() override;

@@ -1,7 +1,6 @@
 #include "App/TarvekApp.h"
 
 #include "Mech/GameLog.h"
-#include "Tools/PerformanceOverlay.h"
 #include "UI/System.h"
 #include "World/Acoustics.h"
 
@@ -61,10 +60,6 @@ bool TarvekApp::UpdateMenus(float dt) {
     if (!m_Menus.Hangar.IsOpen() && !(m_Stage.IsPlaying() && m_Menus.IsOpen())) return false;
     ActOn(m_Menus.Update(dt, m_Stage.IsPlaying()));
     return true;
-}
-
-void TarvekApp::DescribeOverlay(Engine::OverlayInfo& info) {
-    info.Hidden = m_Menus.IsOpen(); // it would cover what can be chosen
 }
 
 void TarvekApp::ActOn(const MenuRequests& chosen) {

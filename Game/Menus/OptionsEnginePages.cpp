@@ -192,7 +192,7 @@ void OptionsPages::BuildAdapterRows(OptionsRows& rows) {
 
 void OptionsPages::BuildPerformanceRows(OptionsRows& rows) {
     rows.Section("Performance");
-    rows.Toggle("opt.overlay", "Show frame rate and times in play", *m_State.Context.ShowPerformance);
+    rows.Toggle("opt.overlay", "Show frame rate and times", *m_State.Context.ShowPerformance);
     // It plays scenes of its own, for which a running game would have to end.
     if (m_State.FromMainMenu)
         rows.Button("opt.benchmark", "Performance test", [this] { m_State.Requests.Benchmark = true; });

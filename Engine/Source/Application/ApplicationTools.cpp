@@ -71,6 +71,7 @@ bool Application::IsBenchmarking() const {
 
 void Application::DrawOverlay() {
     constexpr double kMemoryInterval = 0.5; // seconds
+    m_Ui->LeftInset = m_Ui->RightInset = 0;
     if (!m_Overlay.Visible) return;
     const ProfileScope zone("Overlay");
     const double now = Logger::Get().SecondsSinceStart();
@@ -88,6 +89,8 @@ void Application::DrawOverlay() {
     OpenDebugWindows();
     const ThemedWindows look(m_Ui->GetTheme(), m_Ui->GetContext().Scale);
     DrawPerformanceOverlay(m_FrameStats, m_Overlay, info);
+    // Menus stand beside it.
+    (m_Overlay.Corner % 2 == 1 ? m_Ui->RightInset : m_Ui->LeftInset) = PerformanceOverlayWidth();
 }
 
 } // namespace Engine

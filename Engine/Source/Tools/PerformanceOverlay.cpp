@@ -196,15 +196,16 @@ void DrawGameplay(const GameplayFigures& gameplay) {
     ImGui::EndTable();
 }
 
+constexpr float kWidth = 380, kMargin = 12;
+
 /// Puts the next window into the chosen corner.
 void PlaceWindow(const OverlaySettings& settings, const OverlayInfo& info) {
-    constexpr float kMargin = 12;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const bool isRight = settings.Corner % 2 == 1, isBelow = settings.Corner >= 2;
     ImGui::SetNextWindowPos({isRight ? display.x - info.RightInset - kMargin : info.LeftInset + kMargin,
                              isBelow ? display.y - kMargin : kMargin},
                             ImGuiCond_Always, {isRight ? 1.0f : 0.0f, isBelow ? 1.0f : 0.0f});
-    const float width = Scaled(380);
+    const float width = Scaled(kWidth);
     ImGui::SetNextWindowSizeConstraints({width, 0}, {width, std::max(display.y - 2 * kMargin, 1.0f)});
     ImGui::SetNextWindowBgAlpha(settings.Opacity);
 }
@@ -212,7 +213,7 @@ void PlaceWindow(const OverlaySettings& settings, const OverlayInfo& info) {
 } // namespace
 
 void DrawPerformanceOverlay(const FrameStats& stats, const OverlaySettings& settings, const OverlayInfo& info) {
-    if (!settings.Visible || info.Hidden) return;
+    if (!settings.Visible) return;
     PlaceWindow(settings, info);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Scaled(12), Scaled(10)});
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {Scaled(6), Scaled(3)});
@@ -236,6 +237,10 @@ void DrawPerformanceOverlay(const FrameStats& stats, const OverlaySettings& sett
     if (settings.ShowGameplay && info.Gameplay) DrawGameplay(*info.Gameplay);
     ImGui::End();
     ImGui::PopStyleVar(4);
+}
+
+float PerformanceOverlayWidth() {
+    return Scaled(kWidth) + 2 * kMargin;
 }
 
 } // namespace Engine

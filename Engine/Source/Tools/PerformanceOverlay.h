@@ -53,7 +53,6 @@ struct OverlayInfo {
     bool Vsync = false;
     float FrameRateCap = 0;              ///< 0: none.
     float LeftInset = 0, RightInset = 0; ///< Pixels at the sides that the overlay keeps clear.
-    bool Hidden = false;                 ///< The program needs the whole screen now.
     std::optional<GameplayFigures> Gameplay;
     std::optional<NetworkFigures> Network;
 };
@@ -61,5 +60,7 @@ struct OverlayInfo {
 /// A small window in a corner of the screen with the frame rate, where the time goes, and what the renderer does. Draw
 /// it in the look of ThemedWindows.
 void DrawPerformanceOverlay(const FrameStats& stats, const OverlaySettings& settings, const OverlayInfo& info);
+/// Pixels that it takes from its side of the screen.
+float PerformanceOverlayWidth();
 
 } // namespace Engine

@@ -215,8 +215,15 @@ void System::PollLayout(Screen& screen) {
 }
 
 void System::Layout(Widget& root) {
+    // The background fills the insets, too.
+    const std::optional<Insets> own = root.Padding;
+    Insets padding = own.value_or(root.ResolveStyle(m_Context).Padding);
+    padding.Left += LeftInset / m_Context.Scale;
+    padding.Right += RightInset / m_Context.Scale;
+    root.Padding = padding;
     root.Measure(m_Context, m_Context.ViewWidth, m_Context.ViewHeight);
     root.Arrange(m_Context, {0, 0, m_Context.ViewWidth, m_Context.ViewHeight});
+    root.Padding = own;
 }
 
 void System::UpdateScreen(Screen& screen, bool interactive) {

@@ -86,6 +86,7 @@ public:
 
     std::function<void(std::string_view sound)> PlaySound; ///< "MenuClick" and "MenuTick".
     float UserScale = 1;                                   ///< The player's text size, for the whole UI.
+    float LeftInset = 0, RightInset = 0;                   ///< Pixels at the sides that screens leave to others.
     float DpiScaleOverride = 0;                            ///< 0: the window's.
     bool HotReload = true;                                 ///< Follow changes of theme, texts and layouts.
 

@@ -44,6 +44,18 @@ TEST_F(SystemTest, TheScaleFollowsViewDpiAndPlayer) {
     EXPECT_EQ(scale(1920, 1080, 1, 100), 8);
 }
 
+TEST_F(SystemTest, ScreensLeaveTheSidesToOthers) {
+    Shown.SetRoot(Parse(R"({"type": "panel", "padding": 10, "children": [
+        {"type": "button", "id": "wide", "widthPercent": 100, "height": 40}]})"));
+    Ui.LeftInset = 100;
+    Ui.RightInset = 300;
+    Frame(Shown);
+    EXPECT_EQ(Shown.GetRoot()->GetRect().Width, Width) << "the background";
+    const float padding = 10 * Ui.GetContext().Scale;
+    EXPECT_EQ(Shown.Find("wide")->GetRect().X, 100 + padding);
+    EXPECT_EQ(Shown.Find("wide")->GetRect().Right(), Width - 300 - padding);
+}
+
 TEST_F(SystemTest, KeysMoveTheFocusAndGoRoundOnlyUpAndDown) {
     const std::pair<int, const char*> steps[] = {{VK_RIGHT, "b"}, {VK_RIGHT, "b"}, {VK_LEFT, "a"}, {VK_DOWN, "s"},
                                                  {VK_LEFT, "s"}, // The slider keeps it.

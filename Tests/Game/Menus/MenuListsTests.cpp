@@ -385,7 +385,7 @@ Render scale: render.renderScale 95 render.upscalerQuality "custom"
 HDR output: render.hdrOutput false
 Paper white: render.paperWhiteNits 210
 Graphics card: GPU Card
-Show frame rate and times in play: overlay true
+Show frame rate and times: overlay true
 Graphics preset: preset 1
 Shadows: render.raytracedShadows false
 Soft shadows: render.softShadows false
