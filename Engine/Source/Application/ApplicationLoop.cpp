@@ -88,7 +88,6 @@ int Application::Run() {
 
     LogInfo(LogCategory::Core, "Main loop ended after {} frames", m_Frames);
     if (const int exitCode = m_Benchmark->EndWithProgram(); m_ExitCode == 0) m_ExitCode = exitCode;
-    m_ProblemReporter->Cancel();
     Shutdown();
     WriteEngineSections();
     m_Settings.SaveNow();

@@ -85,12 +85,6 @@ void ProblemReporter::Begin(int type) {
         kProblemTypes.at(static_cast<std::size_t>(type)).Name);
 }
 
-void ProblemReporter::Cancel() {
-    if (m_State != State::Form) return;
-    Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
-    Close();
-}
-
 void ProblemReporter::TakePicture(const Renderer& renderer) {
     m_AwaitsPicture = false;
     std::error_code ignored;
@@ -186,7 +180,10 @@ void ProblemReporter::DrawForm(Renderer& renderer, const std::function<JsonValue
     if (ChoiceButton("Save report")) Save(renderer, settings);
     ImGui::EndDisabled();
     ImGui::SameLine();
-    if (isEditing ? ChoiceButton("Cancel") : DismissButton("Cancel")) Cancel();
+    if (isEditing ? ChoiceButton("Cancel") : DismissButton("Cancel")) {
+        Log(LogLevel::Info, LogCategory::UI, "Report a problem cancelled");
+        Close();
+    }
     if (!hasTitle) {
         ImGui::SameLine();
         Text(kDimText, "(needs a title)");

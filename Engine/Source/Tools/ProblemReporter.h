@@ -22,8 +22,6 @@ public:
     /// Opens the form, with a picture of the frame before it. Does nothing while a report is on its way.
     void Open(Renderer& renderer, int type = 0);
     void OpenCrashPrompt(PreviousSession session);
-    /// Closes the form without saving. Its folder stays, with the picture.
-    void Cancel();
     bool IsOpen() const { return m_State != State::Closed; }
     State GetState() const { return m_State; }
 

@@ -146,21 +146,13 @@ TEST_F(EngineWindowsTest, SavesWhatThePlayerReports) {
     for (const char* file : {"report.zip", "screenshot_ui.png", "perf.json"}) EXPECT_TRUE(fs::exists(report / file));
 }
 
-TEST_F(EngineWindowsTest, KeepsNothingOfACancelledReport) {
+TEST_F(EngineWindowsTest, KeepsThePictureOfACancelledReport) {
     constexpr const char* kForm = "Report a problem##Report";
-    UsedProgram program({UsedProgram::PressKey(0x7B), UsedProgram::WaitFor(kForm),
-                         [](UsedProgram&) { return fs::exists(FindReport("Issues") / "screenshot_ui.png"); },
-                         UsedProgram::Press(kForm, "Cancel"), UsedProgram::Wait, UsedProgram::Quit});
+    UsedProgram program({UsedProgram::PressKey(0x7B), UsedProgram::WaitFor(kForm), UsedProgram::Press(kForm, "Cancel"),
+                         UsedProgram::Wait, UsedProgram::Quit});
     program.Run();
     EXPECT_FALSE(program.IsReportingProblem());
-    EXPECT_TRUE(fs::is_empty(GetReportsFolder() / "Issues"));
-}
-
-TEST_F(EngineWindowsTest, KeepsNothingOfAReportThatTheProgramsEndCutsShort) {
-    UsedProgram program(
-        {UsedProgram::PressKey(0x7B), UsedProgram::WaitFor("Report a problem##Report"), UsedProgram::Quit});
-    program.Run();
-    EXPECT_TRUE(fs::is_empty(GetReportsFolder() / "Issues"));
+    EXPECT_TRUE(fs::exists(FindReport("Issues") / "screenshot_ui.png"));
 }
 
 TEST_F(EngineWindowsTest, OffersToReportACrash) {
