@@ -102,7 +102,7 @@ def clockwork():
         sea.street_lamp(-256, z, 9)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
-    sea.enemies(("Paragon", 190, -150, WEST), ("Medium", 60, -190, WEST))
+    sea.enemies(("Heavy", 320, -300, WEST), ("Heavy", 300, -330, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
     sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.14})
@@ -177,7 +177,7 @@ def three_periscopes():
     sea = anchorage(32)
     sea.start(150, 176, SOUTH)
     sea.surroundings("the Scoter's stern", 135, 165, 130, 120)
-    sea.enemies(("Bulwark", 78, -100, SOUTH), ("Bulwark", -230, -150, SOUTH), ("Bulwark", -90, -290, SOUTH))
+    sea.enemies(("Bulwark", 78, -70, SOUTH), ("Bulwark", -90, -70, SOUTH), ("Bulwark", -10, -100, SOUTH))
     for x, z in ((78, 16), (-90, 40), (-10, -30)):
         sea.pool(x, z, 24, 40)
     sea.write(MAPS / "AnchorageRain.scene.json", ground={"surface": "sand"},
@@ -263,7 +263,7 @@ def hold_the_pumps():
     # dyke's south end and finds him, so that guns and wingmen can't hold the yard alone.
     for k in (1, 3):  # it is at work
         sea.smoke(-98 + k * 16, 53, -38, "Chimney Steam")
-    sea.enemies(("Paragon", -40, 440, SOUTH), ("Heavy", -470, -190, EAST), ("Light", -470, 330, EAST))
+    sea.enemies(("Paragon", -40, 440, SOUTH), ("Heavy", -470, -190, EAST), ("Medium", -470, 330, EAST))
     sea.write(MAPS / "PumpSeven.scene.json")
 
 
@@ -346,7 +346,7 @@ def white_on_white():
         sea.prop(kind, x, z, yaw)
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
-    sea.enemies(("Medium", 440, 20, WEST), ("Medium", 540, 190, WEST))
+    sea.enemies(("Medium", 440, 20, WEST), ("Medium", 560, -60, WEST))
     sea.write(MAPS / "SaltPans.scene.json")
 
 
@@ -354,7 +354,7 @@ def the_other_two():
     sea = salt_pans(52)
     sea.start(-330, -475, EAST)
     sea.surroundings("the south dyke", -310, -470, 150, 100)
-    sea.enemies(("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST), ("Heavy", -380, 190, EAST))
+    sea.enemies(("Paragon", -350, 150, EAST), ("Medium", -370, 50, EAST), ("Light", -380, 190, EAST))
     sea.enemies(("Warden", 360, 50, WEST), ("Warden", 370, 100, WEST), ("Medium", 380, 200, WEST), faction="authority",
                 first=4)
     for x, z, color in ((-330, 60, (0.1, 0.35, 0.7)), (335, 80, YELLOW)):
@@ -522,7 +522,7 @@ def breakwater():
     sea.start(60, -290, NORTH)
     # A gun in every other hole: somebody has to stand in the rest. One more, and they hold the wall without the player.
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
-    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Paragon", -300, 350, SOUTH), ("Medium", 20, 430, SOUTH),
+    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Medium", -300, 350, SOUTH), ("Medium", 20, 430, SOUTH),
                 ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.09})
 
