@@ -97,7 +97,7 @@ bool Opponents::HasEnemyMarkers(const Battlefield& battlefield) const {
 void Opponents::SpawnEnemy(const SpawnRequest& request, std::span<const MechClass> roster, Battlefield& battlefield,
                            Feedback& out) {
     const GameWorld& map = battlefield.World;
-    battlefield.BuildNavmesh();
+    battlefield.BuildMechNavmesh();
     if (!request.Place && request.Count < 1 && request.Class.empty())
         if (const std::vector<EnemyMarker> markers = FindEnemyMarkers(map.Scene); !markers.empty())
             return SpawnFromMarkers(markers, roster, battlefield, out);
@@ -181,7 +181,7 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
 
 void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
     const GameWorld& map = battlefield.World;
-    battlefield.BuildNavmesh();
+    battlefield.BuildMechNavmesh();
     struct Stand {
         const Faction* Of;
         std::string Class;

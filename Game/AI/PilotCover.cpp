@@ -50,18 +50,18 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
     const auto hidden = [&](float height) {
         for (const float side : {0.0f, -1.0f, 1.0f}) {
             const XMFLOAT3 probe = Above(Offset(spot, toThreat, 0, side * 0.6f * own.Radius()), height);
-            if (IsLineClear(world.Collision, eye, probe, 0.2f)) return false;
+            if (LineClear(world.Collision, eye, probe, 0.2f)) return false;
         }
         return true;
     };
     CoverSpot cover;
     cover.LegsHidden = hidden(3 * scale * (crouched ? 1 - own.CrouchHeight : 1));
     cover.BodyHidden = hidden(kMechBody * scale - drop);
-    cover.EyeHidden = !IsLineClear(world.Collision, eye, Above(spot, 10.9f * scale - drop), 0.2f);
+    cover.EyeHidden = !LineClear(world.Collision, eye, Above(spot, 10.9f * scale - drop), 0.2f);
 
     // At a corner an arm may peek out where the eyes don't: then he has nothing to shoot at.
     const XMFLOAT3 head = Above(spot, kMechEye * own.Height);
-    if (!IsLineClear(world.Collision, head, Above(threat.Position, 0.9f * threat.Height), 0.2f)) return cover;
+    if (!LineClear(world.Collision, head, Above(threat.Position, 0.9f * threat.Height), 0.2f)) return cover;
 
     const float range = GroundDistance(spot, threat.Position);
     float all = 0;

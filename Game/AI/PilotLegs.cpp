@@ -24,7 +24,7 @@ bool IsWayFree(const PilotFrame& now, const XMFLOAT3& to) {
     const float ahead = std::min(kLookAhead, GroundDistance(now.Here(), to));
     return std::ranges::all_of(std::array{0.0f, -1.0f, 1.0f}, [&](float side) {
         const XMFLOAT3 from = Offset(chest, heading, 0, side * body.Radius());
-        return IsLineClear(now.World.Collision, from, Offset(from, heading, ahead, 0), 0);
+        return LineClear(now.World.Collision, from, Offset(from, heading, ahead, 0), 0);
     });
 }
 

@@ -18,8 +18,8 @@ inline DirectX::XMFLOAT3 Offset(const DirectX::XMFLOAT3& from, float heading, fl
 }
 
 /// Whether the level leaves the line free, up to a margin before its end.
-inline bool IsLineClear(const Engine::CollisionWorld* world, const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to,
-                        float margin) {
+inline bool LineClear(const Engine::CollisionWorld* world, const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to,
+                      float margin) {
     using Engine::operator-;
     if (!world) return true;
     constexpr std::uint32_t kLevel = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps;

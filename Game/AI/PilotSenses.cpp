@@ -159,7 +159,7 @@ PilotSenses::Sight PilotSenses::Look(const PilotFrame& now, const WorldMech& mec
         const float along = (point.x - eye.x) * ahead.X + (point.z - eye.z) * ahead.Z;
         if (distance > range) return sight;
         if (!byCameras && distance > kAllRoundRange && along / distance < s_Cone) return sight;
-        if (!IsLineClear(now.World.Collision, eye, point, 0.15f)) continue;
+        if (!LineClear(now.World.Collision, eye, point, 0.15f)) continue;
         if (!byCameras || now.Self.Cockpit->Sees(own, point)) return Sight::Clear;
         sight = Sight::OffCamera;
     }

@@ -94,10 +94,10 @@ void Read(const JsonValue& object, const char* key, float& value) {
     GetJsonFloat(object, key, value);
 }
 void Read(const JsonValue& object, const char* key, int& value) {
-    GetJsonInt(object, key, value);
+    JsonGetInt(object, key, value);
 }
 void Read(const JsonValue& object, const char* key, bool& value) {
-    GetJsonBool(object, key, value);
+    JsonGetBool(object, key, value);
 }
 void Read(const JsonValue& object, const char* key, ByDifficulty& values) {
     constexpr const char* kPrefixes[] = {"easy", "normal", "hard"};
@@ -105,7 +105,7 @@ void Read(const JsonValue& object, const char* key, ByDifficulty& values) {
 }
 void Read(const JsonValue& object, const char* key, PowerSplit& split) {
     constexpr const char* kSystems[] = {"Weapons", "Legs", "Systems"};
-    for (int i = 0; i < 3; ++i) GetJsonInt(object, fmt::format("{}{}", key, kSystems[i]).c_str(), split[i]);
+    for (int i = 0; i < 3; ++i) JsonGetInt(object, fmt::format("{}{}", key, kSystems[i]).c_str(), split[i]);
 }
 
 } // namespace

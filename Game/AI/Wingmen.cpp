@@ -22,7 +22,7 @@ void Wingmen::FormUpWingmen(const GameStep& step, const WingmenLeader& leader, c
     Dismiss(battlefield);
     if (wanted == 0) return LogGame("Wingmen: dismissed (no Kyrell-style profile, or none wanted)");
 
-    battlefield.BuildNavmesh();
+    battlefield.BuildMechNavmesh();
     Squad.Faction = m_Sides.Current.Player;
     Squad.Spawn(wanted, mechClass, loadMounts(), leader.State, m_Sides.TuningFor(Squad.Faction, pilots),
                 &battlefield.Navmesh, *leader.Tuning, FindWingmanSpawns(battlefield.World.Scene));

@@ -119,7 +119,7 @@ void CheckTurretWreck(Checker& checker, const MechClass& mechClass) {
     CheckReport(checker, "a turret's wreck is in the mechs' colliders", obstacles.size() == 1);
     for (const auto& unit : scene.Units.Units) unit->Reset();
     CheckReport(checker, "a respawn repairs it on its marker",
-                !turret.Destroyed && turret.StructureShare() == 1 && turret.Mode == TurretMode::Idle);
+                !turret.Destroyed && turret.StructureFraction() == 1 && turret.Mode == TurretMode::Idle);
 }
 
 // ---- Tanks ---------------------------------------------------------------------------------------------------------

@@ -82,8 +82,8 @@ void ReadControl(const JsonValue& object, CockpitControls& cockpit) {
     ReadPair(object, "step", control.Step);
     control.Count = ReadCount(object, "count", control.Count, 1, kMaxCount);
     control.Detents = ReadCount(object, "detents", control.Detents, 2, kMaxDetents);
-    Engine::GetJsonBool(object, "latching", control.Latching);
-    Engine::GetJsonBool(object, "builtIn", control.BuiltIn);
+    Engine::JsonGetBool(object, "latching", control.Latching);
+    Engine::JsonGetBool(object, "builtIn", control.BuiltIn);
     if (const JsonValue* legend = object.Find("legend")) {
         if (legend->IsString()) control.Legends.push_back(legend->AsString());
         for (const JsonValue& line : legend->AsArray())
@@ -109,8 +109,8 @@ void ReadAction(const std::string& name, const JsonValue& object, CockpitControl
     action.Note = Engine::JsonMember(object, "note").AsString();
     action.AcceptPress = Engine::JsonMember(object, "accept").AsString() == "press";
     Engine::GetJsonFloat(object, "seconds", action.Seconds);
-    Engine::GetJsonBool(object, "hold", action.Hold);
-    Engine::GetJsonBool(object, "gripOnly", action.GripOnly);
+    Engine::JsonGetBool(object, "hold", action.Hold);
+    Engine::JsonGetBool(object, "gripOnly", action.GripOnly);
     const std::string gestureName = Engine::JsonMember(object, "gesture").AsString();
     const std::optional<HandGesture> gesture = ExactName<HandGesture>(kGestures, gestureName);
     if (!gesture && action.NotDiegetic.empty())

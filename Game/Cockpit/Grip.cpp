@@ -40,8 +40,8 @@ void ReadShape(const JsonValue& object, GripShape& shape) {
                                       {"boot", &GripShape::Boot},
                                       {"shaft", &GripShape::Shaft}})
         Engine::GetJsonFloat(object, key, shape.*member);
-    Engine::GetJsonBool(object, "guard", shape.Guard);
-    Engine::GetJsonBool(object, "palmRest", shape.PalmRest);
+    Engine::JsonGetBool(object, "guard", shape.Guard);
+    Engine::JsonGetBool(object, "palmRest", shape.PalmRest);
 }
 
 std::optional<GripSpot> ReadSpot(const JsonValue& object) {

@@ -75,11 +75,11 @@ void ReadLensKit(const JsonValue& object, LensKit& kit) {
     if (const JsonValue* automatic = object.Find("auto"); automatic && automatic->IsString())
         kit.Automatic = Engine::FindName<LensAutoMode>(kAutoNames, automatic->AsString()).value_or(LensAutoMode::Off);
     ReadTuning<LensKit>(kKitRows, object, kit);
-    Engine::GetJsonInt(object, "charges", kit.Charges);
+    Engine::JsonGetInt(object, "charges", kit.Charges);
     kit.Charges = std::max(0, kit.Charges);
-    Engine::GetJsonBool(object, "deIcer", kit.DeIcer);
-    Engine::GetJsonBool(object, "low", kit.Low);
-    Engine::GetJsonBool(object, "wiperArm", kit.WiperArm);
+    Engine::JsonGetBool(object, "deIcer", kit.DeIcer);
+    Engine::JsonGetBool(object, "low", kit.Low);
+    Engine::JsonGetBool(object, "wiperArm", kit.WiperArm);
 }
 
 LensKit BuiltInLensKit(std::string_view unit) {

@@ -214,7 +214,7 @@ bool FactionBook::ReadBook(const std::filesystem::path& path, const FileFinder& 
         return false;
     }
     int version = 1;
-    Engine::GetJsonInt(*json, "version", version);
+    Engine::JsonGetInt(*json, "version", version);
     if (version > kNewestVersion) {
         Complain(fmt::format("{}: version {} is newer than this game's {}", file, version, kNewestVersion));
         return false;

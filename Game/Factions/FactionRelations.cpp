@@ -111,7 +111,7 @@ bool ParseRelations(FactionRelations& table, const JsonValue& json, std::string&
             continue;
         }
         bool symmetric = true;
-        Engine::GetJsonBool(entry, "symmetric", symmetric);
+        Engine::JsonGetBool(entry, "symmetric", symmetric);
         symmetric &= a != b;
 
         table.Set(a, b, *relation);

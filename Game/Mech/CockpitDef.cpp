@@ -161,7 +161,7 @@ CockpitCamera ReadCockpitCamera(const JsonValue& object, CockpitCamera camera) {
     ReadNumbers<CockpitCamera>(object, kCameraAngles, camera);
     Engine::GetJsonFloat(object, "halvorneNoise", camera.HalvorneNoise);
     Engine::GetJsonFloat(object, "health", camera.Health);
-    Engine::GetJsonBool(object, "direct", camera.Direct);
+    Engine::JsonGetBool(object, "direct", camera.Direct);
     return camera;
 }
 

@@ -97,7 +97,7 @@ void ReadMechClassFields(const JsonValue& object, MechClass& mechClass) {
         if (field.Float)
             Engine::GetJsonFloat(object, field.Key, mechClass.*field.Float);
         else
-            Engine::GetJsonInt(object, field.Key, mechClass.*field.Int);
+            Engine::JsonGetInt(object, field.Key, mechClass.*field.Int);
     }
 }
 

@@ -78,7 +78,7 @@ constexpr WeaponField kFields[] = {
 
 void ParseKind(const JsonValue& object, const char* key, WeaponKind& kind) {
     int number = static_cast<int>(kind);
-    Engine::GetJsonInt(object, key, number);
+    Engine::JsonGetInt(object, key, number);
     kind = static_cast<WeaponKind>(number);
 }
 
@@ -104,11 +104,11 @@ void ParseWeaponDef(const JsonValue& object, WeaponDef& weapon) {
         if (const auto* number = std::get_if<float WeaponDef::*>(&field.Member))
             Engine::GetJsonFloat(object, field.Key, weapon.**number);
         else if (const auto* count = std::get_if<int WeaponDef::*>(&field.Member))
-            Engine::GetJsonInt(object, field.Key, weapon.**count);
+            Engine::JsonGetInt(object, field.Key, weapon.**count);
         else if (const auto* kind = std::get_if<WeaponKind WeaponDef::*>(&field.Member))
             ParseKind(object, field.Key, weapon.**kind);
         else
-            Engine::GetJsonBool(object, field.Key, weapon.*std::get<bool WeaponDef::*>(field.Member));
+            Engine::JsonGetBool(object, field.Key, weapon.*std::get<bool WeaponDef::*>(field.Member));
     }
 }
 

@@ -49,9 +49,9 @@ bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* 
     Engine::GetJsonString(json, "map", mission.Map);
     Engine::GetJsonString(json, "chassis", mission.Chassis);
     Engine::GetJsonString(json, "loadout", mission.Loadout);
-    Engine::GetJsonBool(json, "wingmenHoldFire", mission.WingmenHoldFire);
+    Engine::JsonGetBool(json, "wingmenHoldFire", mission.WingmenHoldFire);
     Engine::GetJsonFloat(json, "halvorne", mission.Halvorne);
-    Engine::GetJsonBool(json, "stub", mission.Stub);
+    Engine::JsonGetBool(json, "stub", mission.Stub);
     if (const JsonValue* factions = json.Find("factions")) {
         std::string problem;
         mission.Sides = ParseMissionSides(*factions, problem);
@@ -64,7 +64,7 @@ bool ParseMission(const JsonValue& json, CampaignMission& mission, std::string* 
         CampaignObjective& objective = mission.Objectives.emplace_back();
         Engine::GetJsonString(element, "kind", objective.Kind);
         Engine::GetJsonString(element, "text", objective.Text);
-        Engine::GetJsonBool(element, "bonus", objective.Bonus);
+        Engine::JsonGetBool(element, "bonus", objective.Bonus);
     }
     for (const JsonValue& unlock : JsonElements(json, "unlocks"))
         if (!unlock.AsString().empty()) mission.Unlocks.push_back(unlock.AsString());

@@ -33,11 +33,11 @@ JsonValue WriteRecord(const CampaignMissionRecord& record) {
 
 CampaignMissionRecord ReadRecord(const JsonValue& object) {
     CampaignMissionRecord record;
-    Engine::GetJsonBool(object, "done", record.Done);
-    Engine::GetJsonInt(object, "plays", record.Plays);
+    Engine::JsonGetBool(object, "done", record.Done);
+    Engine::JsonGetInt(object, "plays", record.Plays);
     record.Plays = std::max(0, record.Plays);
     if (const JsonValue* rank = object.Find("bestRank")) record.BestRank = ParseRank(rank->AsString());
-    Engine::GetJsonInt(object, "bestScore", record.BestScore);
+    Engine::JsonGetInt(object, "bestScore", record.BestScore);
     return record;
 }
 

@@ -62,9 +62,9 @@ void ReadCamera(const JsonValue& object, CameraOptions& camera) {
     ReadChoice(object, "freeLook", camera.FreeLook);
     ReadChoice(object, "padFreeLook", camera.PadFreeLook);
     ReadChoice(object, "lensEffects", camera.LensEffects);
-    Engine::GetJsonBool(object, "idleOrbit", camera.IdleOrbit);
-    Engine::GetJsonBool(object, "invertMouse", camera.InvertMouse);
-    Engine::GetJsonBool(object, "invertPad", camera.InvertPad);
+    Engine::JsonGetBool(object, "idleOrbit", camera.IdleOrbit);
+    Engine::JsonGetBool(object, "invertMouse", camera.InvertMouse);
+    Engine::JsonGetBool(object, "invertPad", camera.InvertPad);
     ReadClamped(object, "mouseSensitivity", camera.MouseSensitivity, 0.25f, 3);
     ReadClamped(object, "padSensitivity", camera.PadSensitivity, 0.25f, 3);
     ReadClamped(object, "padDeadZone", camera.PadDeadZone, 0.05f, 0.4f);
@@ -73,29 +73,29 @@ void ReadCamera(const JsonValue& object, CameraOptions& camera) {
 void ReadHud(const JsonValue& object, HudOptions& hud) {
     ReadClamped(object, "scale", hud.Scale, 0.75f, 1.25f);
     ReadClamped(object, "opacity", hud.Opacity, 0.4f, 1);
-    Engine::GetJsonBool(object, "hints", hud.Hints);
-    Engine::GetJsonBool(object, "hitMarkers", hud.HitMarkers);
-    Engine::GetJsonBool(object, "damageNumbers", hud.DamageNumbers);
+    Engine::JsonGetBool(object, "hints", hud.Hints);
+    Engine::JsonGetBool(object, "hitMarkers", hud.HitMarkers);
+    Engine::JsonGetBool(object, "damageNumbers", hud.DamageNumbers);
     if (const std::string* name = Text(object, "palette")) hud.Palette = ParseHudPalette(*name).value_or(0);
-    Engine::GetJsonBool(object, "diegetic", hud.Diegetic);
+    Engine::JsonGetBool(object, "diegetic", hud.Diegetic);
     ReadChoice(object, "reticle", hud.Reticle);
 }
 
 void ReadAccessibility(const JsonValue& object, AccessibilityOptions& options) {
-    Engine::GetJsonBool(object, "flashReduction", options.FlashReduction);
-    Engine::GetJsonBool(object, "holdBrace", options.HoldBrace);
-    Engine::GetJsonBool(object, "holdCrouch", options.HoldCrouch);
-    Engine::GetJsonBool(object, "holdZoom", options.HoldZoom);
+    Engine::JsonGetBool(object, "flashReduction", options.FlashReduction);
+    Engine::JsonGetBool(object, "holdBrace", options.HoldBrace);
+    Engine::JsonGetBool(object, "holdCrouch", options.HoldCrouch);
+    Engine::JsonGetBool(object, "holdZoom", options.HoldZoom);
     ReadChoice(object, "textSize", options.TextSize);
-    Engine::GetJsonBool(object, "subtitles", options.Subtitles);
+    Engine::JsonGetBool(object, "subtitles", options.Subtitles);
 }
 
 void ReadGameplay(const JsonValue& object, GameplayOptions& gameplay) {
     if (const std::string* name = Text(object, "difficulty")) gameplay.Difficulty = ParseDifficulty(*name).value_or(1);
-    Engine::GetJsonBool(object, "aimAssist", gameplay.AimAssist);
-    Engine::GetJsonBool(object, "autoReload", gameplay.AutoReload);
+    Engine::JsonGetBool(object, "aimAssist", gameplay.AimAssist);
+    Engine::JsonGetBool(object, "autoReload", gameplay.AutoReload);
     ReadChoice(object, "fireOnlyWhenLocked", gameplay.FireOnlyWhenLocked);
-    Engine::GetJsonBool(object, "tutorialHints", gameplay.TutorialHints);
+    Engine::JsonGetBool(object, "tutorialHints", gameplay.TutorialHints);
     if (const std::string* name = Text(object, "missionStart"))
         gameplay.MissionStart = ParseMissionStart(*name).value_or(0);
 }
@@ -174,10 +174,10 @@ bool ReadGameSettings(const JsonValue& root, GameSettings& settings) {
     const JsonValue& game = Engine::JsonMember(root, "game");
     ReadCameraShake(root, settings.CameraShake); // where older files keep it
     ReadCameraShake(game, settings.CameraShake);
-    Engine::GetJsonBool(game, "skipIntros", settings.SkipIntros);
+    Engine::JsonGetBool(game, "skipIntros", settings.SkipIntros);
     if (const std::string* profile = Text(game, "controlProfile"); profile && !profile->empty())
         settings.ControlProfile = *profile;
-    Engine::GetJsonBool(Engine::JsonMember(root, "controls"), "classicUnlocked", settings.ClassicUnlocked);
+    Engine::JsonGetBool(Engine::JsonMember(root, "controls"), "classicUnlocked", settings.ClassicUnlocked);
     if (const JsonValue* tier = Engine::JsonMember(root, "ai").Find("tier"))
         settings.Ai = ParseAiTier(tier->AsString()).value_or(AiTier::Auto);
     if (const JsonValue* render = root.Find("render")) settings.Render.FromJson(*render);

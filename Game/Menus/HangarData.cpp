@@ -91,7 +91,7 @@ bool LoadChassis(HangarData& data) {
         Engine::GetJsonString(element, "name", rule.Name);
         if (rule.Name.empty()) continue;
         rule.Mission = ReadWhole(element, "mission", 0, 0);
-        Engine::GetJsonBool(element, "bonus", rule.Bonus);
+        Engine::JsonGetBool(element, "bonus", rule.Bonus);
         rule.Rule = rule.Bonus ? "Bonus unit" : rule.Mission > 0 ? "After a campaign mission" : kFromStart;
         Engine::GetJsonString(element, "rule", rule.Rule);
         data.Chassis.push_back(std::move(rule));

@@ -117,8 +117,8 @@ std::optional<CourseRecords> ReadCourseRecords(const JsonValue& json, std::strin
     for (const auto& [name, entry] : courses->AsObject()) {
         CourseRecord& record = records.Courses[name];
         record.BestSeconds = JsonNumberOr(entry, "bestSeconds", 0);
-        Engine::GetJsonInt(entry, "bestPoints", record.BestPoints);
-        Engine::GetJsonInt(entry, "plays", record.Plays);
+        Engine::JsonGetInt(entry, "bestPoints", record.BestPoints);
+        Engine::JsonGetInt(entry, "plays", record.Plays);
         // Without a readable rank there is none: a default of S could never be beaten.
         const auto rank = ParseRankLetter(JsonStringOr(entry, "bestRank"));
         record.HasBest = rank.has_value();

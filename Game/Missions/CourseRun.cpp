@@ -66,7 +66,7 @@ void CourseRun::PrepareWays(const Course& course) {
     };
     if (std::ranges::any_of(course.Stations,
                             [&](const CourseStation& station) { return std::ranges::any_of(station.Spawns, drives); }))
-        m_Rooms.Field.BuildNavmesh();
+        m_Rooms.Field.BuildMechNavmesh();
 }
 
 void CourseRun::StartCourse(Feedback& out) {

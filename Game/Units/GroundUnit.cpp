@@ -91,7 +91,7 @@ DamageResult GroundUnit::ApplyHit(const Hit& hit, float amount, DamageType type)
     return result;
 }
 
-float GroundUnit::StructureShare() const {
+float GroundUnit::StructureFraction() const {
     const float whole = Health.MaxStructure[MechSection::CenterTorso];
     return whole > 0 ? Limit(Health.Structure[MechSection::CenterTorso] / whole, 0, 1) : 0;
 }
@@ -100,7 +100,7 @@ std::string GroundUnit::Describe() const {
     return fmt::format(
         "{} '{}' ({}) at ({:.0f}, {:.0f}) facing {:.0f}: {}{}, structure {:.0f}%, {} shots, {} hits taken",
         UnitKindWord(Design.Kind), Spawn.Name, Faction.empty() ? "no faction" : Faction, Position.x, Position.z, Yaw,
-        State, TargetId >= 0 ? fmt::format(" (target {})", TargetId) : "", 100 * StructureShare(), Weapon.TotalShots,
+        State, TargetId >= 0 ? fmt::format(" (target {})", TargetId) : "", 100 * StructureFraction(), Weapon.TotalShots,
         HitsTaken);
 }
 
@@ -137,7 +137,7 @@ bool GroundUnit::Aim(const UnitFrame& frame, const UnitContact& target) {
 bool GroundUnit::HasShot(const UnitFrame& frame, const UnitContact& target) const {
     const XMFLOAT3 muzzle = Muzzle(), way = target.AimPoint - muzzle;
     if (!Weapon.IsReady() || GroundDistance(Position, target.Position) > Weapon.Def.Range ||
-        !IsLineClear(frame.Collision, muzzle, target.AimPoint, kSightMargin))
+        !LineClear(frame.Collision, muzzle, target.AimPoint, kSightMargin))
         return false;
     const std::optional<Hit> first =
         CastRay(muzzle, Engine::NormalizeOr(way, {0, 0, 1}), Engine::Length(way), nullptr, frame.Shots.Targets, Id);

@@ -66,7 +66,7 @@ public:
     /// Where others aim: at the gun house, which shows above a wall when the rest doesn't.
     DirectX::XMFLOAT3 AimPoint() const { return HitBoxes().back().Centre; }
     float Radius() const { return Design.Radius; }
-    float StructureShare() const;
+    float StructureFraction() const;
     std::span<const SectionBox> HitBoxes() const { return m_Boxes; }
 
     const UnitDesign& Design;

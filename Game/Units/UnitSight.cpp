@@ -24,7 +24,7 @@ const UnitContact* FindTarget(const GroundUnit& unit, const UnitFrame& frame, co
         if (contact.Destroyed || !IsHostile(unit, contact, frame)) continue;
         const float distance = GroundDistance(unit.Position, contact.Position);
         if (distance >= nearest || !IsWithinArc(unit, contact, search)) continue;
-        if (search.NeedsSight && !IsLineClear(frame.Collision, eye, contact.AimPoint, kSightMargin)) continue;
+        if (search.NeedsSight && !LineClear(frame.Collision, eye, contact.AimPoint, kSightMargin)) continue;
         best = &contact;
         nearest = distance;
     }

@@ -137,7 +137,7 @@ void Units::UpdateUnits(const GameStep& step, const EnemyPilotTuning& pilots, Ba
 void Units::Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield) {
     const bool drives =
         std::ranges::any_of(Manager.Units, [](const auto& unit) { return unit->Design.Kind == UnitKind::Tank; });
-    if (drives) battlefield.BuildNavmesh();
+    if (drives) battlefield.BuildMechNavmesh();
 
     ListContacts(battlefield);
     std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);

@@ -48,7 +48,7 @@ std::string Battlefield::MapStem() const {
     return file.substr(0, file.find('.'));
 }
 
-void Battlefield::BuildNavmesh() {
+void Battlefield::BuildMechNavmesh() {
     if (!Navmesh.IsBuilt()) Navmesh.Build(World.Collision, World.HalfExtent, Walker);
 }
 

@@ -40,7 +40,7 @@ public:
     std::string MapStem() const;
     bool IsProvingGround() const { return MapStem().starts_with("ProvingGround"); }
     /// Finds the ways over the map, if nobody has yet.
-    void BuildNavmesh();
+    void BuildMechNavmesh();
     /// What the ground under a mech does to it.
     void ApplyGround(MechController& mech) const;
 

@@ -153,12 +153,12 @@ void Application::LoadSettings(bool isPlaced) {
     const JsonValue& document = m_Settings.Document;
     if (const JsonValue& window = JsonMember(document, "window");
         window.IsObject() && !CommandLine::Value("--window-size=")) {
-        GetJsonInt(window, "x", m_Placement.X);
-        GetJsonInt(window, "y", m_Placement.Y);
-        GetJsonInt(window, "width", m_Placement.Width);
-        GetJsonInt(window, "height", m_Placement.Height);
-        GetJsonBool(window, "maximized", m_Placement.Maximized);
-        GetJsonBool(window, "fullscreen", m_Placement.Fullscreen);
+        JsonGetInt(window, "x", m_Placement.X);
+        JsonGetInt(window, "y", m_Placement.Y);
+        JsonGetInt(window, "width", m_Placement.Width);
+        JsonGetInt(window, "height", m_Placement.Height);
+        JsonGetBool(window, "maximized", m_Placement.Maximized);
+        JsonGetBool(window, "fullscreen", m_Placement.Fullscreen);
         if (isPlaced) m_Placement.Maximized = m_Placement.Fullscreen = false; // neither could be moved
         m_Window->RestorePlacement(m_Placement);
     }

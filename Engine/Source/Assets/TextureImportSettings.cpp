@@ -27,8 +27,8 @@ std::string TextureImportSettings::KeyText() const {
 
 void ReadTextureSettings(const JsonValue& import, TextureImportSettings& settings) {
     GetJsonString(import, "compression", settings.Compression);
-    GetJsonBool(import, "srgb", settings.Srgb);
-    GetJsonBool(import, "mips", settings.Mips);
+    JsonGetBool(import, "srgb", settings.Srgb);
+    JsonGetBool(import, "mips", settings.Mips);
     GetJsonString(import, "usage", settings.Usage);
 }
 

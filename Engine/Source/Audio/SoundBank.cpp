@@ -77,9 +77,9 @@ SoundDef ReadSoundDef(std::string_view name, const JsonValue& json) {
     ReadNumber(json, "pitchVariation", 0, 0.9f, sound.PitchVariation);
     ReadWhole(json, "priority", -1000, 1000, sound.Priority);
     ReadWhole(json, "maxInstances", 0, 256, sound.MaxInstances);
-    GetJsonBool(json, "loop", sound.Loop);
+    JsonGetBool(json, "loop", sound.Loop);
     ReadNumber(json, "loopStart", 0, 3600, sound.LoopStart);
-    GetJsonBool(json, "stream", sound.Stream);
+    JsonGetBool(json, "stream", sound.Stream);
 
     Sound3DParams& spatial = sound.Spatial;
     ReadNumber(json, "minDistance", 0.01f, 100000, spatial.MinDistance);
@@ -99,7 +99,7 @@ SoundDef ReadSoundDef(std::string_view name, const JsonValue& json) {
     ReadNumber(json, "doppler", 0, 4, spatial.Doppler);
     ReadNumber(json, "reverbSend", 0, 4, spatial.ReverbSend);
     ReadNumber(json, "airAbsorption", 0, 10, spatial.AirAbsorption);
-    GetJsonBool(json, "occlusion", spatial.Occlusion);
+    JsonGetBool(json, "occlusion", spatial.Occlusion);
     return sound;
 }
 

@@ -170,11 +170,11 @@ void GetJsonFloat(const JsonValue& object, const char* key, float& value) {
     if (const JsonValue* member = object.Find(key)) value = member->AsFloat(value);
 }
 
-void GetJsonInt(const JsonValue& object, const char* key, int& value) {
+void JsonGetInt(const JsonValue& object, const char* key, int& value) {
     if (const JsonValue* member = object.Find(key)) value = member->AsInt(value);
 }
 
-void GetJsonBool(const JsonValue& object, const char* key, bool& value) {
+void JsonGetBool(const JsonValue& object, const char* key, bool& value) {
     if (const JsonValue* member = object.Find(key)) value = member->AsBool(value);
 }
 

@@ -110,8 +110,8 @@ std::int64_t SaturateToInt64(double value, std::int64_t otherwise = 0);
 /// Member access in one line for records with many numbers. The getters leave the target alone when the member is
 /// missing or of another kind.
 void GetJsonFloat(const JsonValue& object, const char* key, float& value);
-void GetJsonInt(const JsonValue& object, const char* key, int& value);
-void GetJsonBool(const JsonValue& object, const char* key, bool& value);
+void JsonGetInt(const JsonValue& object, const char* key, int& value);
+void JsonGetBool(const JsonValue& object, const char* key, bool& value);
 void GetJsonString(const JsonValue& object, const char* key, std::string& value);
 void SetJsonFloat(JsonValue& object, const char* key, float value);
 void JsonSetInt(JsonValue& object, const char* key, int value);

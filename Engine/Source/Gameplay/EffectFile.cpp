@@ -53,8 +53,8 @@ struct Reader {
     const JsonValue& Object;
 
     void operator()(const char* key, float& value) const { GetJsonFloat(Object, key, value); }
-    void operator()(const char* key, std::int32_t& value) const { GetJsonInt(Object, key, value); }
-    void operator()(const char* key, bool& value) const { GetJsonBool(Object, key, value); }
+    void operator()(const char* key, std::int32_t& value) const { JsonGetInt(Object, key, value); }
+    void operator()(const char* key, bool& value) const { JsonGetBool(Object, key, value); }
     void operator()(const char* key, std::string& value) const { GetJsonString(Object, key, value); }
     void operator()(const char* key, DirectX::XMFLOAT3& value) const {
         const JsonValue* member = Object.Find(key);

@@ -77,10 +77,10 @@ struct StateReader {
     const JsonValue& Object;
 
     void operator()(const char* key, float& value) const { GetJsonFloat(Object, key, value); }
-    void operator()(const char* key, bool& value) const { GetJsonBool(Object, key, value); }
+    void operator()(const char* key, bool& value) const { JsonGetBool(Object, key, value); }
     void operator()(const char* key, WalkerState& value) const {
         int number = static_cast<int>(value);
-        GetJsonInt(Object, key, number);
+        JsonGetInt(Object, key, number);
         const bool known = number >= 0 && number < static_cast<int>(WalkerState::Count);
         value = known ? static_cast<WalkerState>(number) : WalkerState::Standing;
     }

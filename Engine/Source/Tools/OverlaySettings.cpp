@@ -22,9 +22,9 @@ constexpr std::pair<const char*, bool OverlaySettings::*> kSwitches[] = {
 } // namespace
 
 void ReadOverlaySettings(const JsonValue& object, OverlaySettings& settings) {
-    for (const auto& [key, member] : kSwitches) GetJsonBool(object, key, settings.*member);
-    GetJsonInt(object, "corner", settings.Corner);
-    GetJsonInt(object, "historySeconds", settings.HistorySeconds);
+    for (const auto& [key, member] : kSwitches) JsonGetBool(object, key, settings.*member);
+    JsonGetInt(object, "corner", settings.Corner);
+    JsonGetInt(object, "historySeconds", settings.HistorySeconds);
     if (const JsonValue* opacity = object.Find("opacity"); opacity && opacity->IsNumber())
         settings.Opacity = std::clamp(opacity->AsFloat(OverlaySettings{}.Opacity), 0.0f, 1.0f);
 

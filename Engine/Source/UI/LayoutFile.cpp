@@ -109,7 +109,7 @@ void ReadSize(const JsonValue& object, Widget& widget) {
     GetJsonFloat(object, "maxWidthPercent", widget.MaxWidthPercent);
     GetJsonFloat(object, "maxHeightPercent", widget.MaxHeightPercent);
     GetJsonFloat(object, "grow", widget.Grow);
-    GetJsonBool(object, "shrink", widget.Shrink);
+    JsonGetBool(object, "shrink", widget.Shrink);
     if (const JsonValue* margin = object.Find("margin")) ReadInsets(*margin, widget.Margin);
     Insets padding;
     if (const JsonValue* value = object.Find("padding"); value && ReadInsets(*value, padding)) widget.Padding = padding;
@@ -120,7 +120,7 @@ void ReadPlace(const JsonValue& object, Widget& widget) {
     widget.Pivot = widget.Anchor;
     ReadPoint(object, "pivot", widget.Pivot);
     ReadPoint(object, "offset", widget.Offset);
-    GetJsonBool(object, "fill", widget.Fill);
+    JsonGetBool(object, "fill", widget.Fill);
     Align align = Align::Stretch;
     if (ReadAlign(object, "alignSelf", align)) widget.AlignSelf = align;
 }
@@ -132,11 +132,11 @@ void ReadContainer(const JsonValue& object, Widget& widget) {
     GetJsonFloat(object, "gap", widget.Gap);
     ReadAlign(object, "align", widget.Align);
     ReadAlign(object, "justify", widget.Justify);
-    GetJsonInt(object, "columns", widget.Columns);
+    JsonGetInt(object, "columns", widget.Columns);
     widget.Columns = std::max(1, widget.Columns);
-    GetJsonBool(object, "wrapChildren", widget.WrapChildren);
-    GetJsonBool(object, "clip", widget.Clip);
-    GetJsonBool(object, "scroll", widget.Scroll);
+    JsonGetBool(object, "wrapChildren", widget.WrapChildren);
+    JsonGetBool(object, "clip", widget.Clip);
+    JsonGetBool(object, "scroll", widget.Scroll);
     const JsonValue* shrink = object.Find("shrink");
     if (widget.Scroll && !(shrink && shrink->IsBool())) widget.Shrink = true;
 }
@@ -144,7 +144,7 @@ void ReadContainer(const JsonValue& object, Widget& widget) {
 void ReadContent(const JsonValue& object, Widget& widget) {
     if (auto* text = dynamic_cast<TextWidget*>(&widget)) {
         GetJsonString(object, "text", text->Text);
-        GetJsonBool(object, "wrap", text->Wrap);
+        JsonGetBool(object, "wrap", text->Wrap);
         if (const JsonValue* align = object.Find("textAlign"); align && align->IsString()) {
             text->Alignment = align->AsString() == "center"  ? TextAlign::Centre
                               : align->AsString() == "right" ? TextAlign::Right
@@ -189,9 +189,9 @@ std::unique_ptr<Widget> ParseWidget(const JsonValue& value, std::string* error) 
 
     GetJsonString(value, "id", widget->Id);
     GetJsonString(value, "class", widget->StyleClass);
-    GetJsonBool(value, "visible", widget->Visible);
-    GetJsonBool(value, "enabled", widget->Enabled);
-    GetJsonBool(value, "focusable", widget->Focusable);
+    JsonGetBool(value, "visible", widget->Visible);
+    JsonGetBool(value, "enabled", widget->Enabled);
+    JsonGetBool(value, "focusable", widget->Focusable);
     GetJsonFloat(value, "opacity", widget->Opacity);
     ReadSize(value, *widget);
     ReadPlace(value, *widget);

@@ -122,8 +122,8 @@ void Theme::ParseFonts(FontSet& fonts) {
             bool italic = false;
             float size = kDefaultFontSize;
             GetJsonString(fields, "family", family);
-            GetJsonInt(fields, "weight", weight);
-            GetJsonBool(fields, "italic", italic);
+            JsonGetInt(fields, "weight", weight);
+            JsonGetBool(fields, "italic", italic);
             GetJsonFloat(fields, "size", size);
             m_Fonts.insert_or_assign(name, NamedFont{fonts.AddFont(family, weight, italic), size});
         }

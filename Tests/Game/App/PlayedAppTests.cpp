@@ -522,7 +522,7 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         };
         EXPECT_FALSE(music.IsPlaying()) << "that was the title's";
         Battlefield& field = game.Stage().Sortie.Field;
-        field.BuildNavmesh();
+        field.BuildMechNavmesh();
         EXPECT_TRUE(cuts(Platform::VK_F1 + 8));
         EXPECT_EQ(field.MapStem(), "TestGround");
         EXPECT_FALSE(field.Navmesh.IsBuilt()) << "the ways of another map";

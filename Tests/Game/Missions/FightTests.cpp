@@ -23,7 +23,7 @@ bool IsInReach(const EnemyMech& enemy, const Sortie& round) {
     const XMFLOAT3 eye = Above(mech.Position, kMechEye * mech.CurrentHeight());
     return enemy.CanFight() && enemy.Pilot.State != PilotState::Cool && !enemy.Claw.IsHolding() &&
            GroundDistance(mech.Position, you.Position) < 300 &&
-           IsLineClear(&round.Field.World.Collision, eye, Above(you.Position, kMechBody), 1.5f);
+           LineClear(&round.Field.World.Collision, eye, Above(you.Position, kMechBody), 1.5f);
 }
 
 bool Acts(const EnemyMech& enemy, const Idleness& idle) {
