@@ -111,8 +111,6 @@ void EnemyMech::Update(float dt, const PilotWorld& world, Engine::ColliderId col
             EyeTarget = Above(Pilot.Foe.Target->Position, 0.6f * Pilot.Foe.Target->Height);
         else if (Pilot.Legs.Active)
             look = BearingTo(Controller.State().Position, Pilot.Legs.Goal);
-        else if (Pilot.Foe.Known)
-            look = BearingTo(Controller.State().Position, Pilot.Foe.LastKnown);
         TrackEye(Eye, dt, Controller.State().TorsoHeading, eye, EyeTarget, look);
     } else {
         Eye = {.Yaw = Eye.Yaw};
