@@ -111,10 +111,7 @@ private:
 
     void BuildScreenSurround() {
         const CabinSurface frame{kBlack, 0, 0.4f};
-        // Dark glass until there is light behind it.
-        const float lit = m_Light * (1 - m_Hatch), shade = 0.15f + 0.85f * std::min(1.0f, lit);
-        const CabinSurface edge{
-            {kEdgeLight.x * shade, kEdgeLight.y * shade, kEdgeLight.z * shade, 1}, lit * 0.9f, 0.3f};
+        const CabinSurface edge{kEdgeLight, m_Light * (1 - m_Hatch) * 0.9f, 0.3f};
         m_Front.AddBox({0, 1.79f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 0.71f, 0.88f}, {1.76f, 0.08f, 0.13f}, frame);
         m_Front.AddBox({0, 1.744f, 0.935f}, {1.6f, 0.012f, 0.03f}, edge);
@@ -306,7 +303,7 @@ void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine
                             .Radius = source.Radius,
                             .OuterCone = source.OuterCone,
                             .InnerCone = source.InnerCone,
-                            .CastsShadows = false}; // the hull stands between them and the cabin
+                            .CastsShadows = false}; // within the hull they would cost time and leave the cabin black
         XMStoreFloat3(&light.Position, XMVector3TransformCoord(XMLoadFloat3(&source.Point), cabin));
         XMStoreFloat3(&light.Direction,
                       XMVector3Normalize(XMVector3TransformNormal(XMLoadFloat3(&source.Direction), cabin)));
@@ -321,9 +318,8 @@ void AddLights(FXMMATRIX cabin, const InteriorInputs& inputs, std::vector<Engine
     if (emergency > 0) add({dome + XMFLOAT3{0.22f, -0.08f, 0}, {1, 0.12f, 0.08f}, emergency * 0.9f, 3.5f, 0.05f});
     if (displays > 0) {
         add({{0, 1.25f, 0.83f}, {0.55f, 0.75f, 0.95f}, displays * (1 - hatch) * 1.1f, 3, 0.3f, {0, 0, -1}, 80, 40});
-        // The side screens light the room, not themselves.
         for (const CockpitRect& panel : dimensions.SidePanels)
-            add({panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, displays * 0.25f, 1.5f, 0.15f, panel.Normal(), 85, 40});
+            add({panel.At(0, 0, 0.05f), {0.4f, 0.7f, 0.8f}, displays * 0.25f, 1.5f, 0.15f});
     }
     if (hatch > 0) add({{0, 1.45f, 1.35f}, {0.95f, 0.95f, 0.9f}, hatch * 2, 4, 0.5f, {0, -0.3f, -1}, 70, 35});
 }

@@ -184,9 +184,8 @@ void CockpitDisplays::DrawOverView(const DisplaySources& from, const ScreenReado
     // Behind the mech a band round the edge tells of the cameras; past the open hatch only a blast blinds the pilot.
     const bool hasScreen = from.View.InCockpit() && from.View.Chase.Cockpit == CockpitKind::Monitor;
     if (hasScreen && !readouts.IsHatchOpen())
-        DrawOnMainScreen(context, [&](const Rect& screen) {
-            DrawCameraStatic(context.Draw, readouts.ViewLost ? screen : PictureOf(screen), readouts.ScreenEffect);
-        });
+        DrawOnMainScreen(context,
+                         [&](const Rect& screen) { DrawCameraStatic(context.Draw, screen, readouts.ScreenEffect); });
     else if (!hasScreen || readouts.ScreenEffect.Whiteout > 0)
         DrawCameraStatic(context.Draw, window, readouts.ScreenEffect);
 }

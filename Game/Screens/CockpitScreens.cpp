@@ -42,10 +42,6 @@ struct DisplayPainter {
 
 void DisplayPainter::FillBackground(float alpha) const {
     const Color color = kScreenBackground.WithAlpha(alpha);
-    const bool round = Display == CockpitDisplay::SpeedGauge || Display == CockpitDisplay::HeatGauge;
-    if (Draw.OnGlass && round)
-        return Draw.List().FillCircle(Canvas.CentreX(), Canvas.CentreY(), std::min(Canvas.Width, Canvas.Height) / 2,
-                                      color);
     if (Draw.OnGlass) return Draw.List().FillRect(Canvas, color);
     const auto& [a, b, c, d] = Placement.Corners;
     Draw.List().FillTriangle(a.x, a.y, b.x, b.y, c.x, c.y, color);
@@ -122,7 +118,7 @@ void DisplayPainter::PaintMainScreen(float power) const {
     if (veil > 0) FillBackground(veil);
     if (!IsUp(MechSystem::Weapons)) return DrawBootText(Draw, Canvas, Readouts, fade);
 
-    DrawCameraStatic(Draw.List(), Readouts.ViewLost ? Canvas : PictureOf(Canvas), Readouts.ScreenEffect);
+    DrawCameraStatic(Draw.List(), Canvas, Readouts.ScreenEffect);
     if (Readouts.ViewLost) {
         const float size = std::clamp(0.09f * Canvas.Height, 14.0f, 54.0f);
         Draw.DrawText("NO SIGNAL", Canvas.CentreX(), Canvas.CentreY() - 0.8f * size, size, Draw.Named("danger", 0.95f),
