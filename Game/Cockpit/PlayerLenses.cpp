@@ -34,8 +34,7 @@ const LensState* PlayerLenses::Find(std::string_view camera) const {
 /// New lenses have been out in the weather for a while.
 void PlayerLenses::Refit(const PlayerMech& mech, const WeatherPreset& weather, int maxDrops) {
     const std::string& unit = mech.Controller.State().Class.Name;
-    const bool isSameMech = std::exchange(m_PlacementSeen, mech.Placements) == mech.Placements;
-    if (isSameMech && m_Lenses.Unit == unit && m_Weather == weather) return;
+    if (m_Lenses.Unit == unit && m_Weather == weather) return;
     m_Weather = weather;
     const LensWeather& numbers = LoadLensWeather();
     m_Lenses.Rebuild(unit, CockpitFor(unit), numbers);
@@ -66,7 +65,7 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
             for (const ShotImpact& impact : fighter.Weapons->Impacts)
                 if (!impact.HitTarget && !impact.Beam && !impact.Melee)
                     blasts.push_back({impact.Point, impact.BlastRadius});
-        if (fighter.Mech && fighter.Id != kPlayerId)
+        if (fighter.Mech && (fighter.Id == kFirstEnemyId || IsDummyId(fighter.Id)))
             for (const FootstepEvent& footstep : fighter.Mech->State().Footsteps)
                 if (footstep.Strength >= 0.5f) footfalls.push_back(footstep.Position);
     }

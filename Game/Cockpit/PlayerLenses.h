@@ -57,7 +57,6 @@ private:
     const GameSettings& m_Settings;
     LensSet m_Lenses;
     WeatherPreset m_Weather; ///< That they were settled in.
-    int m_PlacementSeen = -1;
     float m_Clock = 0;
     float m_LastYaw = 0; ///< Of the view, degrees.
     int m_SplashStage = 0;
