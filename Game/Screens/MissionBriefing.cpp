@@ -47,13 +47,6 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     BriefingMapObjects objects;
     AddSceneTreeToMap(sortie.Field.World.Scene, plans, objects);
     AddTriggerZonesToMap(course.Triggers.Zones(), objects);
-    // An enemy whom no marker of the map brought is known, too.
-    const std::string enemy = "Enemy mech ";
-    if (plans && std::ranges::none_of(objects.Objects,
-                                      [&](const BriefingMapObject& object) { return object.Name.starts_with(enemy); }))
-        for (const EnemyMech* mech : sortie.Enemies.Mechs())
-            objects.Objects.push_back(
-                {.Name = enemy + mech->Controller.State().Class.Name, .Position = mech->Controller.State().Position});
     m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
     m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;
     const std::string& fate = sortie.You.Fate;
