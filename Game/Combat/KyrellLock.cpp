@@ -199,7 +199,6 @@ private:
         WeaponTriggers& triggers = m_State.Triggers;
         triggers = pressed;
         m_State.HoldText = "";
-        m_State.NeedsLock = m_Tuning.FireOnlyWhenLocked >= kSwitchedOn && !m_State.HasTarget();
         if (pressed.Group1 && m_State.MeleeReady) {
             // The trigger turns into a strike, with a lunge when the target is a little too far.
             triggers = {.Melee = true};
@@ -216,7 +215,7 @@ private:
         } else if (m_State.MeleeLatched || m_Swinging) {
             triggers = {.Melee = pressed.Melee};
             if (pressed.Group1 || pressed.Group2) m_State.HoldText = "melee";
-        } else if (m_State.NeedsLock) {
+        } else if (m_Tuning.FireOnlyWhenLocked >= kSwitchedOn && !m_State.HasTarget()) {
             triggers.Group1 = triggers.Group2 = false;
             if (pressed.Group1 || pressed.Group2) m_State.HoldText = "no lock";
         }

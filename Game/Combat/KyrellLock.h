@@ -88,7 +88,6 @@ struct KyrellLockState {
     DirectX::XMFLOAT3 LeadPoint;
     bool LeadValid = false;
     float CircleSpread = 3;
-    bool NeedsLock = false;    ///< The guns only fire at a locked target, and there is none.
     const char* HoldText = ""; ///< Why the guns are held: "no lock" or "melee".
 
     bool MeleeReady = false;

@@ -2,6 +2,7 @@
 
 #include "Hud/NotePanel.h"
 #include "Input/InputSystem.h"
+#include "UI/PaintContext.h"
 
 #include <utility>
 
@@ -27,7 +28,8 @@ void DrawKeyHints(const Engine::InputSystem& input, const KeyHints& hints) {
     for (const auto& hint : hints) {
         const std::string text = input.PromptText({hint});
         if (text.empty()) continue;
-        if (!std::exchange(first, false)) ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x, ImGui::GetFontSize());
+        if (!std::exchange(first, false))
+            ContinueNoteLine(ImGui::CalcTextSize(text.c_str()).x, ImGui::CalcTextSize("   ").x);
         ImGui::TextUnformatted(text.c_str());
     }
 }
@@ -43,10 +45,12 @@ Engine::UI::Rect DrawControlHints(const Engine::InputSystem& input, const Engine
          {"Pause", "menu and options"}},
         {{"LightMech", "light"}, {"MediumMech", "medium"}, {"HeavyMech", "heavy"}},
     };
-    const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, onWall ? 0.205f : 0.34f);
-    if (onWall) panel.SetLetters(0.85f);
+    const NotePanel panel("##MechHud", context, {12, 12}, {0, 0}, onWall ? 0.205f : 0.48f);
+    panel.SetLetters(12 / context.Theme.FontSize("hudSmall"));
+    ImGui::PushStyleVar(ImGuiStyleVar_Alpha, 0.8f * ImGui::GetStyle().Alpha);
     DrawKeyHints(input, WeaponHints(mechClass));
     for (const KeyHints& line : kLines) DrawKeyHints(input, line);
     if (!mouseCaptured) ImGui::TextUnformatted("Click to aim");
+    ImGui::PopStyleVar();
     return panel.Place();
 }

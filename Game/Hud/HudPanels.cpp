@@ -83,8 +83,7 @@ void DrawDollPanel(const HudPainter& painter, const Rect& rect, std::string_view
 
 void DrawNoTargetPanel(const HudPainter& painter, const Rect& rect) {
     const float scale = painter.Scale(), x = rect.X + 12 * scale;
-    painter.List().FillRect({rect.X, rect.Y, rect.Width, std::min(rect.Height, 92 * scale)},
-                            painter.Named("hudPanel", 0.5f), 6 * scale);
+    painter.List().FillRect(rect, painter.Named("hudPanel", 0.5f), 6 * scale);
     painter.Text("NO TARGET", x, rect.Y + 10 * scale, painter.Named("textDim"));
     painter.Text("<key=TargetNext> lock the nearest in front", x, rect.Y + 36 * scale, painter.Named("textDim"));
     painter.Text("<key=TargetPrevious> back", x, rect.Y + 62 * scale, painter.Named("textDim"));

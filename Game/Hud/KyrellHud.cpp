@@ -112,7 +112,7 @@ ImU32 ColorOfContact(const LockContact& contact) {
 } // namespace
 
 void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context) {
-    ImDrawList& list = *ImGui::GetBackgroundDrawList();
+    ImDrawList& list = *ImGui::GetForegroundDrawList();
     const NoteLetters letters(context);
     const float half = 9 * letters.Scale;
     constexpr float kOutside = 20; ///< Pixels that a mark may lie beside the window.

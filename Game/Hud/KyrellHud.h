@@ -20,6 +20,7 @@ struct KyrellHudInputs {
     const SquadOrderRadial* Orders = nullptr;
     std::string_view ViewLabel; ///< Where the pilot looks from.
     float Bottom = 0;           ///< Pixels: there the panel ends.
+    bool MiddleFree = true;     ///< Nothing else stands near it: its lines may be long.
     bool MouseCaptured = true;
     bool Hints = true;       ///< The options allow key hints.
     bool Suppressed = false; ///< The rest stands elsewhere: only the wheel and the dark of the thermal sight are drawn.

@@ -163,8 +163,8 @@ void DrawMovement(const KyrellHudInputs& inputs) {
         Line(kPlain, "STAND");
 
     const Movement movement = model.IsModern() ? DescribeBoost(model) : DescribeVernier(model);
-    AtColumn(9, movement.Color, movement.Text);
-    AtColumn(18, kPlain, fmt::format("{}{}", inputs.ViewLabel, mech.IsLow() ? "   crouched" : ""));
+    AtColumn(14, movement.Color, movement.Text);
+    AtColumn(28, kPlain, fmt::format("{}{}", inputs.ViewLabel, mech.IsLow() ? "   crouched" : ""));
     DrawHudBar(movement.Share, movement.BarColor, 220);
 
     if (mech.Airborne)
@@ -420,7 +420,9 @@ void DrawKeys(const KyrellHudInputs& inputs, const NotePanel& panel) {
 
 Rect DrawKyrellPanel(const KyrellHudInputs& inputs) {
     const ScreenReadouts& readouts = inputs.Readouts;
-    const NotePanel panel("##KyrellHud", inputs.Context, {12, 12}, {0, 0}, 0.32f, inputs.Bottom);
+    constexpr float kRoomy = 1280; // pixels: on narrower pictures letters take a larger share
+    const float widest = inputs.Context.ViewWidth < kRoomy ? 0.32f : inputs.MiddleFree ? 0.48f : 0.35f;
+    const NotePanel panel("##KyrellHud", inputs.Context, {12, 12}, {0, 0}, widest, inputs.Bottom);
 
     const MissionReadout& mission = readouts.Mission;
     if (mission.Running) {

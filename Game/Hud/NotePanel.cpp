@@ -64,7 +64,7 @@ NotePanel::NotePanel(const char* name, const Engine::UI::PaintContext& context, 
     ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {kMargin * scale, kSpace * scale});
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, {kMargin / 2 * scale, kSpace / 2 * scale});
-    ImGui::PushStyleColor(ImGuiCol_WindowBg, {color.R, color.G, color.B, color.A});
+    ImGui::PushStyleColor(ImGuiCol_WindowBg, {color.R, color.G, color.B, 0.45f});
     ImGui::PushStyleColor(ImGuiCol_Text, {text.R, text.G, text.B, text.A});
     ImGui::SetNextWindowPos(place, ImGuiCond_Always, pivot);
     ImGui::Begin(name, nullptr,

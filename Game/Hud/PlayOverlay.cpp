@@ -67,8 +67,7 @@ void PlayOverlay::DrawLegends(const PlayerCockpit& cockpit, const PlayerView& vi
 
 Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                         const Engine::UI::PaintContext& context) {
-    return DrawControlHints(step.Input, context, player.Mech.Class().Name,
-                            step.MouseAims || step.Scripted || step.Input.UsingPad, onScreens);
+    return DrawControlHints(step.Input, context, player.Mech.Class().Name, step.MouseAims, onScreens);
 }
 
 Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround,

@@ -70,7 +70,8 @@ struct MarkPainter {
 
 void MarkPainter::DrawCross(float x, float y, const ScreenReadouts& readouts) const {
     const bool blocked =
-        readouts.Mech->TwistLimitTimer > 0 || std::ranges::any_of(readouts.Mounts, &WeaponMount::Blocked);
+        readouts.Mech->TwistLimitTimer > 0 ||
+        std::ranges::any_of(readouts.Mounts, [](const WeaponMount& m) { return m.Def.IsGun() && m.Blocked; });
     const Color color = Named(blocked ? "danger" : "good");
     const float near = 5 * Canvas.Scale, far = 14 * Canvas.Scale;
     for (const auto& [dx, dy] : {std::pair{1.0f, 0.0f}, {-1.0f, 0.0f}, {0.0f, 1.0f}, {0.0f, -1.0f}})
@@ -94,9 +95,10 @@ void MarkPainter::DrawTwistLimit(float x, float y, const MechState& mech) const 
     const float scale = Canvas.Scale, side = Wrap180(mech.TorsoHeading - mech.LegHeading) < 0 ? -scale : scale;
     for (const float away : {30.0f, 40.0f}) {
         const float base = x + side * away;
-        List.FillTriangle(base, y - 8 * scale, base, y + 8 * scale, base + 8 * side, y, Named("danger"));
+        List.FillTriangle(base, y - 4 * scale, base, y + 4 * scale, base + 8 * side, y, Named("danger"));
     }
-    Text("TWIST LIMIT", x, y + 34 * scale, Named("danger"));
+    constexpr float kHalfLine = 9.5f;
+    Text("TWIST LIMIT", x, y + (22 + kHalfLine) * scale, Named("danger"));
 }
 
 void MarkPainter::DrawHitMark(float x, float y, const HitMarkers::ReticleMark& mark) const {
@@ -176,15 +178,11 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (!aim) return;
     const auto [x, y] = *aim;
     painter.DrawCross(x, y, readouts);
-    const bool needsLock = readouts.Lock && readouts.Lock->NeedsLock;
     bool inReach = false;
     for (const WeaponReadout& weapon : ReadWeapons(readouts)) {
         inReach |= weapon.State == WeaponState::InReach;
-        if (weapon.Mount.Def.IsGun() && !weapon.IsDestroyed())
-            painter.DrawGun(x, y, weapon.Mount, needsLock ? WeaponState::Blocked : weapon.State);
+        if (weapon.Mount.Def.IsGun() && !weapon.IsDestroyed()) painter.DrawGun(x, y, weapon.Mount, weapon.State);
     }
-    if (readouts.Lock && *readouts.Lock->HoldText)
-        painter.Text(needsLock ? "NO LOCK" : "MELEE", x, y + 58 * scale, painter.Named("danger"));
     if (inReach) painter.Text("IN REACH  <key=FireGroup3>", x, y - 40 * scale, painter.Named("good"));
     if (readouts.Mech->TwistLimitTimer > 0) painter.DrawTwistLimit(x, y, *readouts.Mech);
     if (!readouts.Hits) return;

@@ -117,15 +117,17 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
         readouts.Panels = panels;
     }
     if (readouts.Kyrell && step.Playing && !startPage) // who watches or plans needs no texts
-        m_Notes.push_back(DrawKyrellHud({.Readouts = readouts,
-                                         .Input = step.Input,
-                                         .Context = context,
-                                         .Orders = &sortie.Wingmen.Radial,
-                                         .ViewLabel = View.InCockpit() ? "Cockpit" : "Chase cam",
-                                         .Bottom = m_Hud.Layout.Power.Y - 4,
-                                         .MouseCaptured = step.MouseAims || step.Scripted,
-                                         .Hints = m_Settings.Options.Hud.Hints,
-                                         .Suppressed = onScreens || !HasKyrellHud(sortie.You)}));
+        m_Notes.push_back(DrawKyrellHud(
+            {.Readouts = readouts,
+             .Input = step.Input,
+             .Context = context,
+             .Orders = &sortie.Wingmen.Radial,
+             .ViewLabel = View.InCockpit() ? "Cockpit" : "Chase cam",
+             .Bottom = m_Hud.Layout.Power.Y - 4,
+             .MiddleFree = m_RearFeed.Width <= 0 && !sortie.Course.IsActive() && !sortie.Wingmen.Radial.Open,
+             .MouseCaptured = step.MouseAims,
+             .Hints = m_Settings.Options.Hud.Hints,
+             .Suppressed = onScreens || !HasKyrellHud(sortie.You)}));
     m_Notes.push_back(m_RearFeed);
 }
 
