@@ -97,6 +97,7 @@ RendererSettings ToRendererSettings(const RenderOptions& options, const Renderer
     settings.CameraFeeds.Height = Count(options.CameraFeedHeight);
     settings.CameraFeeds.Rate = static_cast<float>(options.CameraFeedRate);
     settings.LodErrorPixels = options.LodErrorPixels;
+    settings.GpuDrivenDrawing = options.OcclusionCulling;
     settings.Textures = {.Streaming = options.TextureStreaming,
                          .ResolutionPercent = Count(options.TextureResolution),
                          .PoolBytes = std::uint64_t{Count(options.TexturePoolMB)} << 20,

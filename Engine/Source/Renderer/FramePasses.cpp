@@ -44,8 +44,7 @@ void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     m_ReflectionProbes.AddPasses(frame, view);
     m_CameraFeeds.AddPasses(frame, view);
 
-    const bool gpuDriven = m_Context.Settings.GpuDrivenDrawing && m_OcclusionCulling.IsWorthwhile() &&
-                           m_OcclusionCulling.Prepare(view, frame);
+    const bool gpuDriven = m_Context.Settings.GpuDrivenDrawing && m_OcclusionCulling.Prepare(view, frame);
     if (gpuDriven) m_OcclusionCulling.AddPasses(frame, view);
     m_GBuffer.AddPass(view, frame, gpuDriven);
     if (gpuDriven) m_OcclusionCulling.AddReadbackPass(frame);

@@ -170,16 +170,6 @@ void OcclusionCulling::CreateHiZ(std::uint32_t width, std::uint32_t height) {
     }
 }
 
-/// Looking for what is hidden costs about as much as drawing a thousand boxes: it pays where much is hidden, which only
-/// trying can tell. The picture is the same either way.
-bool OcclusionCulling::IsWorthwhile() const {
-    constexpr std::size_t kManyDraws = 1500;
-    constexpr std::uint64_t kManyTriangles = 150'000;
-    if (m_Context.Settings.CheckOcclusion) return true;
-    return m_Context.FrameNumber >= m_Occlusion.RestsUntil &&
-           (m_Draws.size() >= kManyDraws || m_Context.Statistics.Triangles >= kManyTriangles);
-}
-
 /// Sorts the frame's draws into batches. False when there is nothing to draw.
 bool OcclusionCulling::Prepare(const SceneView& view, FrameContext& frame) {
     OcclusionState& occ = m_Occlusion;
@@ -213,7 +203,7 @@ bool OcclusionCulling::Prepare(const SceneView& view, FrameContext& frame) {
     }
     GrowBuffers(view, frame);
 
-    // What was seen before a rest tells nothing of the last frame.
+    // What was seen before a pause tells nothing of the last frame.
     const bool sawLastFrame = occ.HistoryValid && occ.Constants[1] == m_Context.FrameNumber;
     occ.Constants = {0,
                      m_Context.FrameNumber + 1,

@@ -71,8 +71,6 @@ struct OcclusionState {
     std::uint32_t DescriptorBase = 0; ///< Nineteen places of the bindless table.
     std::uint32_t GraphLists = RenderGraph::kNone, GraphCounts = RenderGraph::kNone;
 
-    std::uint32_t RestsUntil = 0; ///< The frame from which culling is tried again, after it found little to leave out.
-
     // What the GPU reported last.
     std::uint32_t DrawnCount = 0, OccludedCount = 0;
     std::uint64_t TrianglesDrawn = 0;
@@ -82,7 +80,7 @@ struct OcclusionState {
     std::uint64_t Samples = 0, MostSamples = 0;
 };
 
-/// Lets the GPU leave out what hides behind other things, where that saves more than it costs.
+/// Lets the GPU leave out what hides behind other things.
 class OcclusionCulling {
 public:
     OcclusionCulling(RenderContext& context, const std::vector<CameraDraw>& draws);
@@ -91,7 +89,6 @@ public:
     void CreatePipelines(PipelineQueue& queue);
     void CreateHiZ(std::uint32_t width, std::uint32_t height);
 
-    bool IsWorthwhile() const;
     bool Prepare(const SceneView& view, FrameContext& frame);
     void AddPasses(FrameContext& frame, const SceneView& view);
     /// For the pass that calls DrawLists.

@@ -246,8 +246,6 @@ void OcclusionCulling::ReadResults(std::uint32_t frameSlot) {
     occ.DrawnCount = words[first] + words[first + 1] + words[first + 2] + words[first + 3];
     occ.OccludedCount = total - std::min(total, occ.DrawnCount);
     occ.TrianglesDrawn = words[12];
-    constexpr std::uint32_t kFramesOfRest = 300;
-    if ((pending & kCulledBit) && occ.OccludedCount < total / 3) occ.RestsUntil = m_Context.FrameNumber + kFramesOfRest;
 }
 
 void OcclusionCulling::ReportCheck(const std::vector<OcclusionState::CheckRecord>& records,

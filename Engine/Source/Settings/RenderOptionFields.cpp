@@ -62,6 +62,7 @@ constexpr std::array kFields = std::to_array<RenderOptionField>({
     {"cameraFeedHeight", "camera feed height", "--camera-feed-height=", &O::CameraFeedHeight, 72, 1080, true},
     {"cameraFeedRate", "camera feed rate", "--camera-feed-rate=", &O::CameraFeedRate, 1, 60, true},
     {"lodErrorPixels", "LOD error", nullptr, &O::LodErrorPixels, 0.5, 8, true},
+    {"occlusionCulling", "occlusion culling", nullptr, &O::OcclusionCulling},
     {"textureResolution", "texture resolution", "--texture-resolution=", &O::TextureResolution},
     {"texturePoolMB", "texture pool MB", "--texture-pool-mb=", &O::TexturePoolMB, 0, 65536, true},
     {nullptr, "texture streaming", nullptr, &O::TextureStreaming},

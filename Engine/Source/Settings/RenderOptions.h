@@ -85,6 +85,7 @@ struct RenderOptions : PictureOptions {
     int CameraFeedRate = 30;    ///< updates a second
 
     float LodErrorPixels = 1;
+    bool OcclusionCulling = true; ///< the device finds out what hides behind other things, and leaves it out
     int TextureResolution = 100;  ///< percent
     int TexturePoolMB = 0;        ///< 0: from the memory budget
     bool TextureStreaming = true;

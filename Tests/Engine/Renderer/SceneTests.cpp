@@ -39,6 +39,7 @@ TEST(Scene, ShowsNearThingsBeforeFarOnesInTheirColours) {
     AddPart(view, kSphereMesh, {3, 1, 2}, {2, 2, 2}, kBlue);
     AddPart(view, kPlaneMesh, {0, -2, 0}, {100, 1, 100}, {0.3f, 0.3f, 0.3f, 1});
     AddPart(view, kCubeMesh, {0, 1, -3}, {1, 1, 1}, kGreen).VisibleToCamera = false;
+    for (int i = 0; i < 3; ++i) renderer->Render(view); // counts come back with the fourth frame
     const Picture picture = renderer.Draw(view);
     ASSERT_EQ(picture.Width, 320u);
     EXPECT_TRUE(IsRed(picture.At(0.5f, 0.5f)));
@@ -66,9 +67,6 @@ TEST(Scene, IsTheSameForAnyNumberOfThreads) {
             view.AtmosphereA = 1;
             view.IrradianceVolumes.push_back({1, {0, 2, 10}, {4, 2, 4}});
             view.ReflectionProbes.push_back({1, {0, 3, 10}, {20, 10, 20}});
-            RendererSettings settings = renderer->GetSettings();
-            settings.CheckOcclusion = true; // Culls also what is too little to be worth it.
-            renderer->ApplySettings(settings);
             for (int i = 0; i < 4; ++i) renderer->Render(view);
             const Picture picture = renderer.Draw(view);
             if (first.empty()) first = picture.Rgba;
@@ -241,6 +239,7 @@ TEST(Scene, TexturesKeepToTheirQualityAndTheirPool) {
     };
     const auto settle = [&](std::uint32_t percent, std::uint64_t poolMegabytes) {
         RendererSettings settings = renderer->GetSettings();
+        settings.GpuDrivenDrawing = false; // takes memory too
         settings.Textures.ResolutionPercent = percent;
         settings.Textures.PoolBytes = poolMegabytes << 20;
         renderer->ApplySettings(settings);
@@ -279,6 +278,9 @@ TEST(Scene, TexturesStayAsFineAtHalfTheRenderSize) {
 // Each save of a model in a running game brings its textures and materials anew.
 TEST(Scene, GivesTheMemoryOfReleasedTexturesBackAfterTheirLastFrame) {
     SceneRenderer renderer(64, 36, WithoutRays());
+    RendererSettings settings = renderer->GetSettings();
+    settings.GpuDrivenDrawing = false; // takes memory too
+    renderer->ApplySettings(settings);
     SceneView view = LookAt({0, 0, -2}, {0, 0, 0}), empty = view;
     GreyboxPart& wall = AddPart(view, kCubeMesh, {0, 0, 0}, {2, 2, 2}, {1, 1, 1, 1});
     const auto add = [&](std::vector<std::uint8_t> colour) {
