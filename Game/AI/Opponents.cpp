@@ -76,7 +76,7 @@ void Opponents::StopSounds() {
 
 /// As the player's lock calls it.
 std::string Opponents::LabelOf(const EnemyMech& mech) const {
-    if (Squad.Members.size() == 1) return "ENEMY MECH";
+    if (mech.Id == kFirstEnemyId) return "ENEMY MECH";
     const std::string side = m_Sides.Current.Styled ? UpperCase(m_Sides.NameOf(mech.Pilot.Faction)) : "ENEMY";
     return fmt::format("{} {}", side, mech.Id - kFirstEnemyId + 1);
 }
@@ -160,14 +160,12 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
                                   .Obstacles = m_Obstacles,
                                   .HalfExtent = battlefield.World.HalfExtent,
                                   .Shots = {&battlefield.World.Collision, targets, -1, {}, {}}};
-    m_ImpactEffects.Advance(step.Dt);
     for (const auto& member : Squad.Members) {
         Squad.Update(*member, frame, strike);
         EnemyMech& mech = member->Mech;
         mech.AwareFor = AlertOf(mech.Pilot) != AlertLevel::Unaware ? mech.AwareFor + step.Dt : 0;
         UpdateClaw(step, *member, battlefield, strike);
-        for (const ShotImpact& impact : member->Mech.Weapons.Impacts)
-            battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+        battlefield.ShowImpacts(member->Mech.Weapons.Impacts);
     }
 
     const EnemyPilot& lead = Lead().Pilot;

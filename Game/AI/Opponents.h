@@ -103,7 +103,6 @@ private:
     const GameOptions& m_Options;
     Sides& m_Sides;
     const std::string& m_LoadoutVariant;
-    ImpactEffects m_ImpactEffects;
     std::vector<WorldMech> m_World;
     std::vector<Aabb> m_Obstacles;
     PilotState m_LoggedState = PilotState::Hold;

@@ -179,7 +179,7 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
                                .Relations = frame.Relations};
         const Engine::ColliderId collider = frame.Colliders ? frame.Colliders->Find(mech.Id) : Engine::ColliderId();
         mech.Update(frame.Dt, world, collider, m_Obstacles, frame.HalfExtent, shots);
-        member.Sounds.Update(frame.Dt, mech.Controller.State(), mech.Weapons, nullptr, &mech.Eye);
+        member.Sounds.Update(frame.Dt, mech.Controller.State(), mech.Weapons, nullptr, nullptr);
         Impacts.insert(Impacts.end(), mech.Weapons.Impacts.begin(), mech.Weapons.Impacts.end());
         Report(member, frame.Dt);
     }

@@ -184,8 +184,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
                     m_FriendlyFire, SectionName(hit.Section), FacingName(hit.Facing));
     });
 
-    m_ImpactEffects.Advance(step.Dt);
-    for (const ShotImpact& impact : Squad.Impacts) battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+    battlefield.ShowImpacts(Squad.Impacts);
     std::vector<EnemyMech*> mechs;
     for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
     HearFighters(battlefield, m_Sides, mechs);

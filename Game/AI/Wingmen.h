@@ -50,6 +50,5 @@ private:
 
     const GameOptions& m_Options;
     Sides& m_Sides;
-    ImpactEffects m_ImpactEffects;
     float m_FriendlyFire = 1;
 };

@@ -45,6 +45,15 @@ bool IsFoundBy(int mode, const SensorContact& contact, const KyrellSensorTuning&
     }
 }
 
+/// Boxes and loose things have an end to look over; the ground has none.
+bool IsProp(const Engine::ColliderDesc& collider) {
+    return collider.Shape.Kind == Engine::ShapeKind::Box || collider.Layer == Engine::kLayerProps;
+}
+float HeightOf(const Engine::ColliderDesc& collider) {
+    const Engine::Bounds box = collider.Shape.WorldBounds(collider.GetPose());
+    return box.Max.y - box.Min.y;
+}
+
 template <typename Record>
 void Age(std::vector<Record>& records, float dt) {
     for (Record& record : records) record.SecondsLeft -= dt;
@@ -177,14 +186,14 @@ SensorSight SensorLineOfSight(const Engine::CollisionWorld* world, const XMFLOAT
     const float distance = Engine::Length(line);
     if (!world || !(distance >= 0.001f)) return {};
 
+    constexpr std::uint32_t kLevel = 1u << Engine::kLayerWorld | 1u << Engine::kLayerProps;
     std::vector<Engine::QueryHit> hits;
-    world->RayCastAll(from, line, distance - 0.5f, hits, {.LayerMask = 1u << Engine::kLayerWorld, .Accept = {}});
+    world->RayCastAll(from, line, distance - 0.5f, hits, {.LayerMask = kLevel, .Accept = {}});
     SensorSight sight;
     for (const Engine::QueryHit& hit : hits) {
         sight.AnythingHit = true;
         const Engine::ColliderDesc* collider = world->FindCollider(hit.Collider);
-        const bool isBox = collider && collider->Shape.Kind == Engine::ShapeKind::Box;
-        if (isBox && 2 * collider->Shape.HalfExtents.y < blockHeight) continue;
+        if (collider && IsProp(*collider) && HeightOf(*collider) < blockHeight) continue;
         sight.Blocked = true;
         break;
     }

@@ -94,6 +94,7 @@ XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const XMFLOAT3& fallback
 bool HasClearSight(const XMFLOAT3& eye, const XMFLOAT3& point, const Engine::CollisionWorld* world) {
     const XMFLOAT3 line = point - eye;
     const float distance = Engine::Length(line);
+    if (distance > kTargetRange) return false;
     if (distance <= 0.001f || !world) return true;
     const std::optional<Hit> hit = CastRay(eye, Engine::Normalize(line), distance, world, {});
     return !hit || hit->Distance >= distance - 0.5f;

@@ -49,7 +49,7 @@ void KeepTarget(TargetSelection& selection, std::span<const TargetContact> conta
 DirectX::XMFLOAT3 PilotEye(const MechState& mech);
 /// The middle of the centre torso, or the fallback without one.
 DirectX::XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const DirectX::XMFLOAT3& fallback);
-/// Whether nothing of the level stands between an eye and a point.
+/// Whether a point is near enough to be seen, and nothing of the level stands before it.
 bool HasClearSight(const DirectX::XMFLOAT3& eye, const DirectX::XMFLOAT3& point, const Engine::CollisionWorld* world);
 
 /// One thing to pick from, for selections of any kind.

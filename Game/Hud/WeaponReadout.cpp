@@ -45,7 +45,8 @@ bool IsLowOnRounds(const WeaponMount& mount) {
 }
 
 std::vector<WeaponReadout> ReadWeapons(const ScreenReadouts& readouts) {
-    const bool shutDown = (readouts.Heat && !readouts.Heat->IsRunning()) || (readouts.Mech && readouts.Mech->Destroyed);
+    const bool shutDown = (readouts.Heat && !readouts.Heat->IsRunning()) ||
+                          (readouts.Mech && readouts.Mech->Stance == MechStance::PoweredDown);
     std::vector<WeaponReadout> weapons;
     weapons.reserve(readouts.Mounts.size());
     for (const WeaponMount& mount : readouts.Mounts)

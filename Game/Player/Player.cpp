@@ -152,15 +152,17 @@ void Player::Move(const GameStep& step, Battlefield& battlefield, const MechInpu
 void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX::XMFLOAT3& camera) {
     WeaponTriggers triggers = ReadTriggers(step);
     KyrellControlModel* const kyrell = Controls.Kyrell();
+    const bool reloads = step.Input.GetAction("ManualReload").IsPressed();
+    if (reloads) step.Out.Work("ManualReload");
     if (kyrell) {
         Targeting.UpdateLock(step, battlefield, Mech, *kyrell, triggers);
-        if (Targeting.Lock.ManualReload) ReloadByHand(step.Out);
+        if (Targeting.Lock.ManualReload) ReloadByHand();
     } else {
         if (Targeting.KyrellRules) {
             Targeting.EndKyrellRules(battlefield, Mech);
             Refit(battlefield);
         }
-        if (step.Input.GetAction("ManualReload").IsPressed()) ReloadByHand(step.Out);
+        if (reloads) ReloadByHand();
     }
 
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(kPlayerId);
@@ -168,7 +170,9 @@ void Player::Fight(const GameStep& step, Battlefield& battlefield, const DirectX
     AimPoint = FindAimPoint(camera, Mech.Controller.State(), world);
     Mech.Weapons.Update(step.Dt, Mech.Controller, &Mech.Health, triggers, AimPoint, world);
     Claw.Update(step, Mech, battlefield, m_Triggers.ThrowPressed(), world.OnHit);
-    ShowImpacts(step.Dt, battlefield);
+    for (const ShotImpact& impact : Mech.Weapons.Impacts)
+        if (impact.Melee && !impact.HitTarget) LogGame("Melee: the blade hit the level");
+    battlefield.ShowImpacts(Mech.Weapons.Impacts);
     const MechState& body = Mech.Controller.State();
     Mech.Flame.Emit(body, std::max(body.BoostAmount, body.ThrustShare), kyrell && kyrell->Moves().Thrusters.Sputtering,
                     step.Dt);
@@ -254,10 +258,8 @@ WeaponTriggers Player::ReadTriggers(const GameStep& step) {
     return triggers;
 }
 
-void Player::ReloadByHand(Feedback& out) {
-    if (!Mech.Weapons.ManualReload()) return;
-    LogGame("Manual reload: the magazine's rounds discarded");
-    out.Work("ManualReload");
+void Player::ReloadByHand() {
+    if (Mech.Weapons.ManualReload()) LogGame("Manual reload: the magazine's rounds discarded");
 }
 
 IncomingHit Player::MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const {
@@ -288,14 +290,6 @@ ShotWorld Player::MakeShotWorld(const Battlefield& battlefield, std::span<const 
         if (counts) out.Struck.push_back({hit.TargetId, result.SectionDestroyed, !incoming.IsWhole()});
     };
     return world;
-}
-
-void Player::ShowImpacts(float dt, Battlefield& battlefield) {
-    m_ImpactEffects.Advance(dt);
-    for (const ShotImpact& impact : Mech.Weapons.Impacts) {
-        if (impact.Melee && !impact.HitTarget) LogGame("Melee: the blade hit the level");
-        battlefield.ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
-    }
 }
 
 void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, MechInput& drive) {
@@ -342,7 +336,7 @@ namespace {
 void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
     if (!IsEnemyId(hit.Attacker) && !IsUnitId(hit.Attacker)) return;
     const bool heavy = hit.Weapon && !hit.Burns() && hit.Weapon->Damage >= kHeavyDamage;
-    if ((!heavy && !result.SectionDestroyed) || (result.ArmourTaken <= 0 && result.StructureTaken <= 0)) return;
+    if (!heavy && !result.SectionDestroyed) return;
     const std::string_view weapon = hit.Weapon ? hit.Weapon->Name : std::string_view("Test shot");
     const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
                       : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"

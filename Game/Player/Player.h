@@ -97,15 +97,13 @@ private:
     ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
     IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
     WeaponTriggers ReadTriggers(const GameStep& step);
-    void ReloadByHand(Feedback& out);
-    void ShowImpacts(float dt, Battlefield& battlefield);
+    void ReloadByHand();
     void UpdateShieldBash(const GameStep& step, Battlefield& battlefield, MechInput& drive);
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
     PlayerTriggers m_Triggers;
     ScriptedFire m_ScriptedFire;
-    ImpactEffects m_ImpactEffects;
     ShieldCharge m_ShieldCharge;
     WeatherSounds m_WeatherSounds;
     PowerMenu m_PowerMenu;

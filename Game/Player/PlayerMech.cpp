@@ -140,23 +140,12 @@ void PlayerMech::StepHeat(const GameStep& step) {
     const StartupPhase phase = startup.Phase;
     const int stage = startup.CurrentStage;
     Heat.Update(Controller, Health, step.Dt, override.IsDown() && phase == StartupPhase::Running);
-    if (Health.IsDestroyed()) return GoOut();
+    if (Health.IsDestroyed()) Controller.PowerDown(); // nothing holds a wreck up
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};
     const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
     step.Out.ShowStatus(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
                                     now ? ": " + now->Label : std::string(), Heat.Heat));
-}
-
-/// The reactor of a wreck stays dark.
-void PlayerMech::GoOut() {
-    StartupState& startup = Heat.Startup;
-    const bool isLit = startup.Phase == StartupPhase::Running || startup.Phase == StartupPhase::Starting;
-    if (isLit && Controller.State().Slump > 0.5f)
-        startup.GoDark(true); // the end of its mission lit it again
-    else if (isLit)
-        startup.Trip();
-    startup.HoldDark = true;
 }
 
 // ---- Legs and eye ----

@@ -89,7 +89,6 @@ public:
 private:
     void StepPower(const GameStep& step);
     void StepHeat(const GameStep& step);
-    void GoOut();
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

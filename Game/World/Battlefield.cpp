@@ -228,7 +228,12 @@ void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point
     m_Scorches.push_back(point);
 }
 
+void Battlefield::ShowImpacts(std::span<const ShotImpact> impacts) {
+    for (const ShotImpact& impact : impacts) ShowImpact(m_ImpactEffects.Choose(impact), impact.Point);
+}
+
 void Battlefield::UpdateEffects(float dt) {
+    m_ImpactEffects.Advance(dt);
     for (const Fighter& fighter : m_Fighters) {
         if (!fighter.Mech || !fighter.Weapons || fighter.IsDestroyed()) continue;
         for (const WeaponMount& mount : fighter.Weapons->Mounts)

@@ -82,6 +82,8 @@ public:
     void FollowView(float dt, const MechState& player, const DirectX::XMFLOAT3& camera, const DirectX::XMFLOAT3& look);
     /// The effects of shots.
     void ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point);
+    /// Of a mech's shots in this step. All beams together leave one mark at a time.
+    void ShowImpacts(std::span<const ShotImpact> impacts);
     /// The cloud of a smoke charge.
     void ShowSmoke(const DirectX::XMFLOAT3& point) { m_Effects[kSmokeClouds].Spawn(point); }
     void UpdateEffects(float dt);
@@ -102,6 +104,7 @@ private:
     std::vector<Fighter> m_Fighters;
     enum { kExplosions, kBurns, kEarthBursts, kEarthSpurts, kGunSmoke, kSmokeClouds, kEffects };
     std::array<HitEffectPool, kEffects> m_Effects;
+    ImpactEffects m_ImpactEffects;
     std::vector<DirectX::XMFLOAT3> m_Scorches; ///< Where shells burst on the ground, the oldest first.
 
     // How long posing takes, for the log.

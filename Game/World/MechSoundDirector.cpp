@@ -165,8 +165,7 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
 
     const bool isHopping = mech.KnockTimer > 0;
     if (isHopping && !m_HopSeen) {
-        // The sound is made to loop: a single burst has to die away by itself.
-        Play("VernierThrust", point, 1, pitch).Stop(0.9f);
+        Play("VernierThrust", point, 1, pitch);
         Play("VernierIgnite", point, 1, pitch);
         if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
     }

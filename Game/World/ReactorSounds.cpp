@@ -77,7 +77,5 @@ void ReactorSounds::PlayHeatAlarms(float dt, const MechHeat& heat, MechSpeaker& 
             m_DangerRepeat = kDangerRepeatSeconds;
         }
     }
-    // Under a machine gun the heat wavers about a limit: that is one alarm, not one for each round.
-    constexpr float kWavers = 3;
-    if (level > m_HeatLevel || heat.Heat < kHeatLimits[m_HeatLevel] - kWavers) m_HeatLevel = level;
+    m_HeatLevel = level;
 }

@@ -116,6 +116,14 @@ TEST(SensorTest, LowWallsHideFromRadarOnly) {
     EXPECT_TRUE(SensorLineOfSight(&world, {0, 3, 0}, {0, 3, 100}, 3).Blocked);
     EXPECT_FALSE(SensorLineOfSight(&world, {0, 9, 0}, {0, 9, 100}, 3).AnythingHit);
     EXPECT_FALSE(SensorLineOfSight(&world, {0, 23, 0}, {0, 23, 100}, 6).Blocked) << "as low, on a roof";
+
+    // Loose things hide somebody as walls do, mechs don't.
+    const auto put = [&](float x, std::uint8_t layer) {
+        world.AddCollider({.Shape = Engine::CollisionShape::MakeSphere(4), .Position = {x, 3, 50}, .Layer = layer});
+        return SensorLineOfSight(&world, {x, 9, 0}, {x, 3, 100}, 6);
+    };
+    EXPECT_TRUE(put(200, Engine::kLayerProps).Blocked);
+    EXPECT_FALSE(put(300, Engine::kLayerPlayer).AnythingHit);
 }
 
 TEST(SensorTest, RemembersWhatItFound) {

@@ -74,8 +74,7 @@ TEST(SortieTest, ThePlayerLearnsWhoEndedHim) {
 
     EXPECT_TRUE(game.Play(5, [&] { return round.Mission.TakeEnd(); }));
     EXPECT_EQ(mech.Slump, 1);
-    game.Play(20);
-    EXPECT_EQ(round.You.Mech.Heat.Startup.SystemsUp(), 0) << "a wreck doesn't start again";
+    EXPECT_TRUE(round.You.Mech.Heat.IsRunning()) << "its instruments still tell what became of it";
     round.Start(game.Said);
     round.You.Rearm(round.Field);
     const GroundUnit& turret = *round.Units.Manager.Spawn(

@@ -83,24 +83,6 @@ TEST(MechSoundDirector, EveryShotIsHeardHoweverSlowTheFrames) {
     }
 }
 
-TEST(MechSoundDirector, HeatThatWaversAboutALimitAlarmsOnce) {
-    std::vector<SoundEventRecord> heard;
-    MechSoundDirector you("", true);
-    you.EventLog = &heard;
-    MechHeat heat;
-    heat.Reset(MechState().Class);
-    const auto warnings = [&] { return std::ranges::count(heard, "HeatWarning", &SoundEventRecord::Name); };
-    const auto feel = [&](float degrees) {
-        heat.Heat = degrees;
-        you.Update(0.1f, MechState(), WeaponSystem(), &heat, nullptr);
-    };
-    for (int i = 0; i < 20; ++i) feel(i % 2 ? 60.5f : 59.5f);
-    EXPECT_EQ(warnings(), 1);
-    feel(50);
-    feel(61);
-    EXPECT_EQ(warnings(), 2);
-}
-
 TEST(MechSoundDirector, AMechThatBeginsAnewHasntLanded) {
     std::vector<SoundEventRecord> heard;
     MechSoundDirector enemy("", false);
