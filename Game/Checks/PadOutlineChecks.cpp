@@ -129,7 +129,7 @@ void CheckDrawing(Checker& checker, PadStyle style) {
 
 void CheckPadOutline(Checker& checker) {
     constexpr PadStyle kStyles[] = {PadStyle::Xbox, PadStyle::PlayStation, PadStyle::Generic};
-    CheckReport(checker, "controller: --pad-style= ids read back (xbox, PlayStation, GENERIC; not ps4)",
+    CheckReport(checker, "controller: --pad-style ids read back (xbox, PlayStation, GENERIC; not ps4)",
                 ParsePadStyle("xbox") == 0 && ParsePadStyle("PlayStation") == 1 && ParsePadStyle("GENERIC") == 2 &&
                     !ParsePadStyle("ps4") && !ParsePadStyle(""));
     CheckReport(checker, "controller: style names",

@@ -56,8 +56,6 @@ void AddRuns(const BenchmarkResults& results, Page& page) {
 
 void AddStutters(const BenchmarkResults& results, Page& page) {
     page.Line("\n## Stutters\n");
-    if (std::ranges::all_of(results.Runs, [](const BenchmarkRun& run) { return run.Stats.Stutters == 0; }))
-        return page.Line("None: no frame took over 2x the median (and 4 ms).");
     page.Line("Frames over 2x the median (and 4 ms). A **spike** has no other stutter within 2 s either side. "
               "\"Mostly\" names where most of the frame's time went.\n");
     page.Header({"Run", "At s", "Frame ms", "CPU busy", "GPU wait", "Present", "Cap wait", "Other", "GPU ms", "Mostly",
@@ -98,7 +96,7 @@ void AddTests(const BenchmarkResults& results, Page& page) {
         page.Line("- **{}**: {}{}", test.Label, test.Description,
                   test.Available ? "" : fmt::format(" ({})", test.UnavailableReason));
         if (std::ranges::find(results.Screenshots, test.Id) != results.Screenshots.end())
-            page.Line("\n  ![{}](screenshots/{}.png)\n", test.Label, test.Id);
+            page.Line("  ![{}](screenshots/{}.png)", test.Label, test.Id);
     }
 }
 
