@@ -1,6 +1,7 @@
 #include "AI/EnemyPilot.h"
 
 #include "AI/PilotMath.h"
+#include "Combat/WeaponSystem.h"
 
 #include <fmt/format.h>
 
@@ -285,7 +286,9 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
 
     // A wall beside him stops the blade, and some run as fast as he does. Meanwhile his guns are silent.
     const float pace = now.Self.Mech.Class.TopSpeed();
-    if (State != PilotState::CloseIn || BestBlade(now.Self)->Cooldown > 0) m_BladeGap = distance + kChaseSeconds * pace;
+    const bool strikes = std::ranges::any_of(now.Self.Weapons.Impacts,
+                                             [](const ShotImpact& impact) { return impact.Melee && impact.HitTarget; });
+    if (State != PilotState::CloseIn || strikes) m_BladeGap = distance + kChaseSeconds * pace;
     m_BladeGap -= kChasePace * pace * now.Dt;
     if (distance > m_BladeGap && HasUsableGun(now.Self)) {
         m_BladeRest = kGunsSeconds;
