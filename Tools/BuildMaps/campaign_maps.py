@@ -346,7 +346,7 @@ def white_on_white():
         sea.prop(kind, x, z, yaw)
     sea.units("corvane", ("Light vehicle 1", 120, 200, WEST), ("Light vehicle 2", 150, -200, WEST),
               ("Light vehicle 3", -20, 280, WEST))
-    sea.enemies(("Medium", 440, 20, WEST), ("Medium", 560, -60, WEST))
+    sea.enemies(("Medium", 440, 20, WEST), ("Medium", 540, 190, WEST))
     sea.write(MAPS / "SaltPans.scene.json")
 
 
@@ -522,8 +522,8 @@ def breakwater():
     sea.start(60, -290, NORTH)
     # A gun in every other hole: somebody has to stand in the rest. One more, and they hold the wall without the player.
     sea.units("authority", *((f"Turret {k} (360)", x, 34, NORTH) for k, x in enumerate(range(-418, 423, 280), 1)))
-    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Medium", -300, 350, SOUTH), ("Medium", 20, 430, SOUTH),
-                ("Medium", 250, 370, SOUTH), ("Light", 280, 385, SOUTH))
+    sea.enemies(("Bulwark", -20, 420, SOUTH), ("Medium", -300, 350, SOUTH), ("Medium", 250, 370, SOUTH),
+                ("Light", 20, 430, SOUTH))
     sea.write(MAPS / "Breakwater.scene.json", weather={"preset": "rain", "rain": 0.48, "fog": 0.09})
 
 
