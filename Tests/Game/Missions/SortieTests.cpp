@@ -4,6 +4,7 @@
 #include "AI/PilotMath.h"
 #include "Combat/KyrellLock.h"
 #include "Controls/KyrellControlModel.h"
+#include "Mech/WorldCast.h"
 #include "Missions/SquadLeader.h"
 #include "View/SceneView.h"
 
@@ -495,6 +496,29 @@ TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTooNearForItsCameras) {
         game.Step();
         game.Hold("TargetNext", false);
         EXPECT_EQ(round.You.Targeting.Lock.TargetId, round.Enemies.Lead().Id) << aside;
+    }
+}
+
+TEST(SortieTest, APilotLocksWhomAWallHidesOnlyInPart) {
+    constexpr float kAll = 20;
+    const struct {
+        const char* Shows;
+        float Left, Top; // of the wall, from him on and from the ground
+        bool Locks;
+    } kWalls[] = {{"his head", -kAll, 0.8f, true}, {"an arm", -1.5f, kAll, true}, {"nothing", -kAll, kAll, false}};
+    for (const auto& [shows, left, top, locks] : kWalls) {
+        GameOptions options = OnProvingGround("KF-Modern", 0);
+        options.MissionStart = 2; // at once
+        ScriptedGame game{std::move(options)};
+        Sortie& round = game.Round;
+        round.You.Mech.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
+        round.SpawnEnemy({.Place = SpawnPoint{{0, 0, -690}}, .Count = 1, .Class = "Medium"}, game.Said);
+        const float height = round.Enemies.Lead().Controller.State().CurrentHeight();
+        const Aabb wall{{left, 0, -686}, {kAll, top * height, -685}};
+        BuildBoxColliders(round.Field.World.Collision, {&wall, 1});
+        game.Hold("TargetNext");
+        game.Step();
+        EXPECT_EQ(round.You.Targeting.Lock.TargetId == round.Enemies.Lead().Id, locks) << shows;
     }
 }
 
