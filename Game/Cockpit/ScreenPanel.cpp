@@ -48,7 +48,7 @@ std::optional<XMFLOAT2> ScreenPanel::ScreenToGlass(const XMFLOAT2& point) const 
 bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel& panel,
                         std::span<const ScreenOccluder> occluders) {
     if (!panel.Mapped) return false;
-    const std::optional<Rect> bounds = BoundsOnScreen(panel);
+    const std::optional<Rect> bounds = BoundsOnScreen(panel, panel.Glass);
     if (!bounds || !AreOverlapping(*bounds, list.GetClip())) return false;
 
     canvas.m_Panel = &panel;

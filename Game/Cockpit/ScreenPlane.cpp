@@ -41,10 +41,10 @@ PlaneMatrix Inverse(const PlaneMatrix& m) {
     return inverse;
 }
 
-std::optional<Rect> BoundsOnScreen(const ScreenPanel& panel) {
-    const double w = panel.Glass.Width, h = panel.Glass.Height;
-    const std::array<PlanePoint, 4> corners{Transform(panel.ToScreen, 0, 0), Transform(panel.ToScreen, w, 0),
-                                            Transform(panel.ToScreen, w, h), Transform(panel.ToScreen, 0, h)};
+std::optional<Rect> BoundsOnScreen(const ScreenPanel& panel, const Rect& part) {
+    const std::array<PlanePoint, 4> corners{
+        Transform(panel.ToScreen, part.X, part.Y), Transform(panel.ToScreen, part.Right(), part.Y),
+        Transform(panel.ToScreen, part.Right(), part.Bottom()), Transform(panel.ToScreen, part.X, part.Bottom())};
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     const auto add = [&](const PlanePoint& p) {
         left = std::min(left, p.X / p.Depth);

@@ -29,5 +29,5 @@ std::optional<DirectX::XMFLOAT2> PlaceInWindow(const DirectX::XMFLOAT3& point,
 double Determinant(const PlaneMatrix& m);
 PlaneMatrix Inverse(const PlaneMatrix& m);
 
-/// The box in the window round the part of the glass that lies in front of the eye.
-std::optional<Engine::UI::Rect> BoundsOnScreen(const ScreenPanel& panel);
+/// The box in the window round a part of the glass, as far as it lies in front of the eye.
+std::optional<Engine::UI::Rect> BoundsOnScreen(const ScreenPanel& panel, const Engine::UI::Rect& part);

@@ -4,6 +4,7 @@
 #include "Combat/Targeting.h"
 #include "Hud/SightMarks.h"
 #include "Mech/MechState.h"
+#include "World/Battlefield.h"
 
 #include <algorithm>
 
@@ -33,7 +34,8 @@ DirectX::XMFLOAT3 ShownPlace(const LockContact& contact, const ScreenReadouts& r
     return {contact.Position.x + draw(0xc2b2ae3du), contact.Position.y, contact.Position.z + draw(0x85655c7au)};
 }
 
-std::vector<Engine::UI::Rect> FindMarks(const ScreenReadouts& readouts, float width, float height) {
+std::vector<Engine::UI::Rect> FindMarks(const ScreenReadouts& readouts, const Battlefield& field, float width,
+                                        float height) {
     std::vector<Engine::UI::Rect> marks;
     const auto placeOf = [&](const DirectX::XMFLOAT3& point) {
         return PlaceInWindow(point, readouts.ViewProjection, width, height);
@@ -41,12 +43,21 @@ std::vector<Engine::UI::Rect> FindMarks(const ScreenReadouts& readouts, float wi
     const auto addSquare = [&](const DirectX::XMFLOAT3& point, float size) {
         if (const auto at = placeOf(point)) marks.push_back({at->x - size / 2, at->y - size / 2, size, size});
     };
-    constexpr float kSight = 0.08f, kContact = 0.026f; // of the window's height
+    constexpr float kSight = 0.08f, kContact = 0.026f, kBrackets = 0.045f, kGap = 0.007f; // of the window's height
+    const auto addBody = [&](std::span<const SectionBox> boxes) {
+        const std::optional<Engine::UI::Rect> body = PlaceOfBody(boxes, placeOf);
+        if (!body) return;
+        const float across = std::max(body->Width + 2 * kGap * height, kBrackets * height);
+        const float down = std::max(body->Height + 2 * kGap * height, kBrackets * height);
+        marks.push_back({body->CentreX() - across / 2, body->CentreY() - down / 2, across, down});
+    };
     addSquare(readouts.FarAim, kSight * height);
     if (!readouts.ShowsSight()) return marks;
-    for (const LockContact* contact : ListMarkedContacts(readouts))
+    for (const LockContact* contact : ListMarkedContacts(readouts)) {
         addSquare(ShownPlace(*contact, readouts), kContact * height);
-    if (readouts.Target)
-        if (const auto target = PlaceOfTarget(*readouts.Target, placeOf)) marks.push_back(*target);
+        const Fighter* fighter = contact->InSight ? field.Find(contact->Id) : nullptr;
+        if (fighter) addBody(fighter->Boxes);
+    }
+    if (readouts.Target) addBody(readouts.Target->Boxes);
     return marks;
 }

@@ -1,6 +1,7 @@
 #include "Hud/CourseHud.h"
 
 #include "Cockpit/ScreenPlane.h"
+#include "Hud/HudLayout.h"
 #include "Hud/NotePanel.h"
 #include "Mech/MechMath.h"
 #include "Missions/CourseRunner.h"
@@ -31,8 +32,9 @@ public:
           m_ViewProjection(course.Camera.ViewProjection(std::max(0.01f, m_Display.x / std::max(m_Display.y, 1.0f)))) {
         const Rect& picture = course.Picture;
         m_Placer.View = {picture.X, picture.Y, picture.Right(), picture.Bottom()};
-        for (const Rect& panel : course.Panels)
-            m_Placer.Occupied.push_back({panel.X, panel.Y, panel.Right(), panel.Bottom()});
+        for (const std::span<const Rect> taken : {course.Panels, course.Marks})
+            for (const Rect& place : taken)
+                m_Placer.Occupied.push_back({place.X, place.Y, place.Right(), place.Bottom()});
     }
 
     void DrawNextGate() {
@@ -108,7 +110,9 @@ private:
     void NamePlace(const TriggerZone& zone, ImU32 colour, const std::string& text) {
         const auto at = Project(zone.Position);
         if (!at) return;
-        m_List.AddCircleFilled(*at, 3 * m_Letters.Scale, colour);
+        const float radius = 3 * m_Letters.Scale;
+        if (!IsCovered({at->x - radius, at->y - radius, 2 * radius, 2 * radius}, m_Context.Marks))
+            m_List.AddCircleFilled(*at, radius, colour);
         Name(*at, 5 * m_Letters.Scale, colour, text);
     }
 
@@ -117,8 +121,10 @@ private:
         m_Placer.Reserve(at.x, at.y, radius);
         const MapLabelSpot spot = m_Placer.Place(at.x, at.y, radius, std::ceil(size.x) + 1, size.y + 1);
         if (!spot.Placed) return;
-        if (spot.HasLeader)
-            m_List.AddLine({spot.LeaderFrom.X, spot.LeaderFrom.Y}, {spot.LeaderTo.X, spot.LeaderTo.Y}, colour);
+        const auto [fromX, fromY] = spot.LeaderFrom;
+        const auto [toX, toY] = spot.LeaderTo;
+        const Rect leader{std::min(fromX, toX), std::min(fromY, toY), std::abs(toX - fromX), std::abs(toY - fromY)};
+        if (spot.HasLeader && !IsCovered(leader, m_Context.Marks)) m_List.AddLine({fromX, fromY}, {toX, toY}, colour);
         m_List.AddRectFilled({spot.Box.Left - 3, spot.Box.Top}, {spot.Box.Right + 3, spot.Box.Bottom},
                              IM_COL32(0, 0, 0, 110), 3);
         m_Letters.Add(m_List, {spot.Box.Left, spot.Box.Top}, colour, text, false);

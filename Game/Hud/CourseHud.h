@@ -25,6 +25,8 @@ struct CourseHudContext {
     bool ShowTriggers = false; ///< Names every zone, for whoever builds a map.
     std::string BestLine;
     std::span<const Engine::UI::Rect> Panels; ///< Of the HUD: names keep clear of them.
+    /// The sight, the target, the contacts, and what is written beside them: nothing of a place is drawn there.
+    std::span<const Engine::UI::Rect> Marks;
 };
 
 /// Names the next gate, repair stations and marked places where they are, and tells at the picture's top how the course

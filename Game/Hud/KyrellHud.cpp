@@ -29,7 +29,10 @@ Rect DrawKyrellHud(const KyrellHudInputs& inputs) {
     const bool senses = readouts.Sensors && readouts.SensorTuning;
     if (senses) DrawThermalShade(*readouts.Sensors, *readouts.SensorTuning);
     if (inputs.Suppressed) return {};
-    if (senses && readouts.ShowsSight()) DrawContactMarkers(readouts, inputs.Context);
+    if (senses && readouts.ShowsSight()) {
+        const std::vector<Rect> marks = DrawContactMarkers(readouts, inputs.Context);
+        if (inputs.Marks) inputs.Marks->insert(inputs.Marks->end(), marks.begin(), marks.end());
+    }
     constexpr int kHidden = 2;
     return readouts.Kyrell->HudPage() == kHidden ? Rect{} : DrawKyrellPanel(inputs);
 }
@@ -111,7 +114,7 @@ ImU32 ColorOfContact(const LockContact& contact) {
 
 } // namespace
 
-void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context) {
+std::vector<Rect> DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context) {
     ImDrawList& list = *ImGui::GetForegroundDrawList();
     const NoteLetters letters(context);
     const float half = 9 * letters.Scale;
@@ -146,4 +149,5 @@ void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintC
             letters.Add(list, {corner.x, corner.y + letters.Height}, IM_COL32(180, 180, 180, 200),
                         SensorModeName(contact.Sensor));
     }
+    return taken;
 }

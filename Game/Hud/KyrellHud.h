@@ -22,7 +22,8 @@ struct KyrellHudInputs {
     float Bottom = 0;           ///< Pixels: there the panel ends.
     bool MiddleFree = true;     ///< Nothing else stands near it: its lines may be long.
     bool MouseCaptured = true;
-    bool Hints = true;       ///< The options allow key hints.
+    bool Hints = true;                              ///< The options allow key hints.
+    std::vector<Engine::UI::Rect>* Marks = nullptr; ///< Gets what the contacts' marks and names take.
     bool Suppressed = false; ///< The rest stands elsewhere: only the wheel and the dark of the thermal sight are drawn.
 };
 
@@ -36,6 +37,7 @@ Engine::UI::Rect OrderRadialPlace(const Engine::UI::PaintContext& context);
 void DrawOrderRadial(const SquadOrderRadial& radial, const Engine::UI::PaintContext& context);
 /// The outside is darker for a pilot who looks for heat.
 void DrawThermalShade(const SensorState& sensors, const KyrellSensorTuning& tuning);
-/// Leaves out what the HUD's panels cover.
-void DrawContactMarkers(const ScreenReadouts& readouts, const Engine::UI::PaintContext& context);
+/// Leaves out what the HUD's panels cover. Gives what marks and names take.
+std::vector<Engine::UI::Rect> DrawContactMarkers(const ScreenReadouts& readouts,
+                                                 const Engine::UI::PaintContext& context);
 Engine::UI::Rect DrawKyrellPanel(const KyrellHudInputs& inputs);

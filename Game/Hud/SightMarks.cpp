@@ -190,10 +190,10 @@ void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (GetHudStyle().DamageNumbers) painter.DrawDamage(x, y, readouts.Hits->Reticle);
 }
 
-std::optional<Rect> PlaceOfTarget(const TargetReadout& target, const PlaceOfPoint& placeOf) {
-    if (target.Boxes.empty()) return std::nullopt;
+std::optional<Rect> PlaceOfBody(std::span<const SectionBox> boxes, const PlaceOfPoint& placeOf) {
+    if (boxes.empty()) return std::nullopt;
     float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
-    for (const SectionBox& box : target.Boxes)
+    for (const SectionBox& box : boxes)
         for (const float side : {-1.0f, 1.0f}) {
             const XMFLOAT3& half = box.HalfExtents;
             const std::optional<XMFLOAT2> corner = placeOf({box.Centre.x, box.Centre.y + side * half.y, box.Centre.z});
@@ -217,7 +217,7 @@ void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts) {
     if (!readouts.Target) return;
 
     const TargetReadout& target = *readouts.Target;
-    const std::optional<Rect> place = PlaceOfTarget(target, canvas.Place);
+    const std::optional<Rect> place = PlaceOfBody(target.Boxes, canvas.Place);
     if (place && IsCovered(*place, {&canvas.Area, 1}))
         painter.DrawBrackets(*place, target);
     else

@@ -30,7 +30,7 @@ struct SightCanvas {
 void DrawSight(SightCanvas& canvas, const ScreenReadouts& readouts);
 /// Brackets round the target with its name, or an arrow that leads to it; and where to aim ahead of it.
 void DrawTargetMarker(SightCanvas& canvas, const ScreenReadouts& readouts);
-/// What the target covers; nothing when a part of it lies behind the camera.
-std::optional<Engine::UI::Rect> PlaceOfTarget(const TargetReadout& target, const PlaceOfPoint& placeOf);
+/// What a body covers; nothing when a part of it lies behind the camera.
+std::optional<Engine::UI::Rect> PlaceOfBody(std::span<const SectionBox> boxes, const PlaceOfPoint& placeOf);
 /// Arcs round the middle that point to where shots came from.
 void DrawIncomingHits(SightCanvas& canvas, const ScreenReadouts& readouts, float radius);

@@ -52,6 +52,8 @@ public:
     /// The rear camera's picture, for views that no screen shows. Gives its place; empty when there is none.
     Engine::UI::Rect DrawRearFeed(const DisplaySources& from, Engine::UI::PaintContext& context);
 
+    /// What the main screen has written beside the sight, the target and the contacts, in window pixels.
+    const std::vector<Engine::UI::Rect>& Marks() const { return m_Drawer.Marks; }
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.

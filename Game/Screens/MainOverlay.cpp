@@ -1,5 +1,6 @@
 #include "Screens/ScreenPanels.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Hud/ConditionMarks.h"
 #include "Hud/ContactMarks.h"
 #include "Hud/FacingWords.h"
@@ -124,6 +125,10 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
     DrawSight(sight, readouts);
     DrawTargetMarker(sight, readouts);
     DrawContacts(sight, draw, readouts, size);
+    for (const Rect& text : sight.Written)
+        if (const std::optional<Rect> place =
+                draw.OnGlass && draw.Panel ? BoundsOnScreen(*draw.Panel, text) : std::optional(text))
+            draw.Marks.push_back(*place);
     DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
     if (readouts.Heat)
         if (const auto warning = ReadHeatWarning(*readouts.Heat, readouts.Clock, draw.Context()))

@@ -95,7 +95,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
                                  lens, sortie.Field, mission, Feeds.Screens, startPage};
     const bool onScreens = Displays.CarryHud(View);
     ScreenReadouts readouts = Displays.MakeReadouts(sources);
-    m_Marks = FindMarks(readouts, context.ViewWidth, context.ViewHeight);
+    m_Marks = FindMarks(readouts, sortie.Field, context.ViewWidth, context.ViewHeight);
     for (int lamp = 0; lamp < kWarningLamps; ++lamp)
         Cockpit.Controls.Lamps[static_cast<std::size_t>(lamp)] =
             ChecklistItemState(static_cast<WarningLamp>(lamp), readouts);
@@ -106,6 +106,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
     m_RearFeed = {};
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
+        m_Marks.insert(m_Marks.end(), Displays.Marks().begin(), Displays.Marks().end());
         if (const FeedScreen& rear = Feeds.Screens[static_cast<std::size_t>(FeedSlot::Overhead)]; rear.HasNews())
             m_RearFeed = RearFeedRect(Displays.MainScreenRect());
     } else {
@@ -114,6 +115,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
         readouts.Panels = panels;
         if (!startPage) m_Hud.Draw(context, readouts, bars); // the map lies over it
         panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
+        m_Marks.insert(m_Marks.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
         readouts.Panels = panels;
     }
     if (readouts.Kyrell && step.Playing && !startPage) // who watches or plans needs no texts
@@ -127,6 +129,7 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
              .MiddleFree = m_RearFeed.Width <= 0 && !sortie.Course.IsActive() && !sortie.Wingmen.Radial.Open,
              .MouseCaptured = step.MouseAims,
              .Hints = m_Settings.Options.Hud.Hints,
+             .Marks = &m_Marks,
              .Suppressed = onScreens || !HasKyrellHud(sortie.You)}));
     m_Notes.push_back(m_RearFeed);
 }
@@ -154,10 +157,7 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     }
     // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();
-    // Names of places step aside for the sight and for whoever has a mark.
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
-    panels.insert(panels.end(), m_Marks.begin(), m_Marks.end());
-    if (!onScreens) panels.insert(panels.end(), m_Hud.Marks.begin(), m_Hud.Marks.end());
     // Where the main screen has no picture yet, there is nothing to name.
     if (!onScreens || MainScreenBootFade(player.Mech.Heat.Startup) >= 1)
         m_Notes.push_back(
@@ -170,7 +170,8 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                            .Top = std::max(12.0f, m_RearFeed.Bottom() + 4),
                            .ShowWindow = !onScreens && middleFree,
                            .BestLine = sortie.Course.IsActive() ? sortie.Course.BestLine() : "",
-                           .Panels = panels},
+                           .Panels = panels,
+                           .Marks = m_Marks},
                           context));
     Overlay.Loss = player.Fate;
     if (!player.Fate.empty() && !sortie.Mission.IsActive()) // no debrief will take him on

@@ -60,7 +60,8 @@ private:
     MechHud m_Hud;
     std::vector<Engine::UI::Rect> m_Notes; ///< The places of the windows of notes, in the last frame.
     Engine::UI::Rect m_RearFeed;           ///< One of them: the rear camera's picture over the view.
-    std::vector<Engine::UI::Rect> m_Marks; ///< Of the sight, the target and contacts, in this frame.
+    std::vector<Engine::UI::Rect>
+        m_Marks; ///< Of the sight, the target and contacts, in this frame: places step aside for them.
     CostMeter m_HudCost, m_OverlayCost;
     ViewCosts m_Costs;
 };

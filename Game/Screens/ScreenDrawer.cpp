@@ -27,6 +27,7 @@ Rect PictureOf(const Rect& mainScreen) {
 
 void ScreenDrawer::Begin(Engine::UI::PaintContext& context) {
     m_Context = &context;
+    Marks.clear();
 }
 
 Color ScreenDrawer::Named(std::string_view name, float alpha) const {

@@ -62,6 +62,8 @@ public:
     MonitorCanvas Canvas;
     bool OnGlass = true;                ///< Else flat over the view.
     const ScreenPanel* Panel = nullptr; ///< Of the display that is being drawn.
+    /// What is written beside the sight, the target and the contacts, in the window.
+    std::vector<Engine::UI::Rect> Marks;
 
 private:
     Engine::UI::PaintContext* m_Context = nullptr;

@@ -256,8 +256,8 @@ private:
                 const Engine::UI::Rect box{a.X, a.Y, c.X - a.X, c.Y - a.Y};
                 const float size = std::max(line.Height, box.Height);
                 const bool follows = line.Width > 0 && box.X > line.X && box.X - line.Right() < 1.5f * size &&
-                                     box.X - line.Right() > -0.5f * size && box.Y < line.Bottom() + 0.5f * size &&
-                                     line.Y < box.Bottom() + 0.5f * size;
+                                     box.X - line.Right() > -0.5f * size && box.Y < line.Bottom() + 0.3f * size &&
+                                     line.Y < box.Bottom() + 0.3f * size;
                 if (!follows) close();
                 if (line.Width == 0) {
                     line = box;

@@ -1,6 +1,9 @@
 #include "HudStage.h"
 
+#include "Cockpit/ScreenPlane.h"
 #include "Controls/KyrellControlModel.h"
+#include "Hud/HudLayout.h"
+#include "Hud/SightMarks.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -318,6 +321,44 @@ TEST(Instruments, NamesOfPlacesStepAsideForWhoeverHasAMark) {
             std::ranges::find_if(stage.Texts, [&](const Rect& t) { return t.Contains(name->x, name->y); });
         ASSERT_NE(text, stage.Texts.end());
         EXPECT_FALSE(IsCovered(*text, {&mark, 1})) << aside;
+    }
+}
+
+TEST(Instruments, NothingOfAPlaceLiesOnTheTargetOrItsName) {
+    for (const bool cockpit : {false, true}) {
+        GameOptions options = Fight("KF-Modern", "Medium");
+        options.Enemy = options.Shoot = options.HitMe = false;
+        options.MapName = "PumpSeven";
+        options.CockpitView = cockpit;
+        HudStage stage(options, 1280, 720);
+        Sortie& round = stage.Game.Round;
+        const auto& zones = round.Course.Triggers.Zones();
+        const auto station = std::ranges::find(zones, TriggerKind::RepairStation, &TriggerZone::Kind);
+        ASSERT_NE(station, zones.end());
+        const auto [x, y, z] = station->Position;
+        for (float aside = -12; aside <= 12; aside += 3) {
+            SCOPED_TRACE(fmt::format("{} m aside, {}", aside, cockpit ? "in the cockpit" : "from behind"));
+            round.You.Mech.PlaceAt({x, y, z - 100}, 0);
+            round.SpawnEnemy({.Place = SpawnPoint{{x + aside, y, z - 20}}, .Count = 1, .Class = "Medium"},
+                             stage.Game.Said);
+            stage.Play(ScriptedGame::kStep);
+            KyrellLockState& lock = round.You.Targeting.Lock;
+            lock.TargetId = round.Enemies.Lead().Id;
+            stage.Play(0.5f);
+            ASSERT_EQ(lock.TargetId, round.Enemies.Lead().Id);
+            Keep(stage, fmt::format("places-{}-{}", cockpit, aside));
+            const Rect place = stage.FindColour(IM_COL32(60, 220, 240, 230));
+            const auto name = stage.Find("ENEMY MECH");
+            ASSERT_TRUE(name);
+            const Rect target{name->x, name->y, 100, 8};
+            EXPECT_FALSE(IsCovered(place, {&target, 1}));
+            const Engine::Camera& camera = stage.Seat.View.Camera;
+            const auto body = PlaceOfBody(round.Enemies.Lead().Boxes, [&](const DirectX::XMFLOAT3& point) {
+                return PlaceInWindow(point, camera.ViewProjection(16.0f / 9), 1280, 720);
+            });
+            ASSERT_TRUE(body);
+            EXPECT_FALSE(IsCovered(place, {&*body, 1}));
+        }
     }
 }
 
