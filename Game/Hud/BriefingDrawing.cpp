@@ -86,12 +86,12 @@ public:
             m_List.AddRect(low, high, Colour(0xFF3C3C), 0, 0, 2);
             AddLabel({"OBJECTIVE", at, 4, Colour(0xFF3C3C), kObjectives});
             break;
-        case MapObjectKind::EnemyUnit:
-            m_List.AddTriangleFilled({at.x, at.y - 7}, {at.x - 6, at.y + 5}, {at.x + 6, at.y + 5},
-                                     Colour(0xFF5050, 230));
-            AddLabel({object.Name + (m_Map.Mode == BriefingMode::Briefing ? " (intel)" : ""), at, 7,
-                      Colour(0xFF5050, 230), kUnits});
+        case MapObjectKind::EnemyUnit: {
+            const ImU32 colour = Colour(object.Hostile ? 0xFF5050 : 0xF0B43C, 230);
+            m_List.AddTriangleFilled({at.x, at.y - 7}, {at.x - 6, at.y + 5}, {at.x + 6, at.y + 5}, colour);
+            AddLabel({object.Name + (m_Map.Mode == BriefingMode::Briefing ? " (intel)" : ""), at, 7, colour, kUnits});
             break;
+        }
         case MapObjectKind::Marker:
             m_List.AddCircle(at, 6.5f, Colour(0x50DCFF, 230), 11, 2);
             AddLabel({object.Name, at, 8, Colour(0x50DCFF, 230), kMarkers});

@@ -20,7 +20,8 @@ struct BriefingMapObject {
     DirectX::XMFLOAT3 Size{1, 1, 1}; ///< Width, height, depth.
     float Yaw = 0;
     DirectX::XMFLOAT4 Colour{0.5f, 0.5f, 0.5f, 1};
-    bool Solid = false; ///< No team can be sent there.
+    bool Solid = false;  ///< No team can be sent there.
+    bool Hostile = true; ///< Of a unit: the player's side fights it.
 
     /// The footprint along the map's axes: things that stand across are turned, others drawn straight.
     DirectX::XMFLOAT2 Footprint() const;

@@ -1,6 +1,7 @@
 #include "Screens/MissionBriefing.h"
 
 #include "Core/Files.h"
+#include "Factions/FactionTag.h"
 #include "Missions/CourseTexts.h"
 #include "Missions/MissionText.h"
 #include "Missions/Sortie.h"
@@ -46,6 +47,9 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
 
     BriefingMapObjects objects;
     AddSceneTreeToMap(sortie.Field.World.Scene, plans, objects);
+    for (BriefingMapObject& object : objects.Objects)
+        if (const std::string faction = FactionTagOf(object.Name); !faction.empty())
+            object.Hostile = sortie.Sides.Between(sortie.Sides.Current.Player, faction) == Relation::Hostile;
     AddTriggerZonesToMap(course.Triggers.Zones(), objects);
     m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
     m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;

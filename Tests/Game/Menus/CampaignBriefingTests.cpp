@@ -57,3 +57,20 @@ TEST_P(CampaignBriefing, StandsThereWhole) {
         }
     }
 }
+
+TEST(CampaignBriefingMap, MarksOnlyTheEnemysGunsInRed) {
+    constexpr ImU32 kRed = IM_COL32(0xFF, 0x50, 0x50, 230), kAmber = IM_COL32(0xF0, 0xB4, 0x3C, 230);
+    for (const char* player : {"greyline", "corvane"}) {
+        GameOptions options;
+        options.MapName = "PumpSevenLost"; // everybody there is of one side
+        options.PlayerFaction = player;
+        options.EnemyFaction = player == std::string_view("greyline") ? "corvane" : "greyline";
+        HudStage stage(options, 1280, 720);
+        stage.Play(ScriptedGame::kStep);
+        stage.Briefing.Open(BriefingMode::Briefing, stage.Game.Round, stage.Seat);
+        for (int i = 0; i < 3; ++i) stage.Draw();
+        const bool areEnemies = options.EnemyFaction == "corvane";
+        EXPECT_EQ(stage.FindColour(kRed).Width > 0, areEnemies) << player;
+        EXPECT_EQ(stage.FindColour(kAmber).Width > 0, !areEnemies) << player;
+    }
+}
