@@ -14,6 +14,7 @@ namespace {
 constexpr float kLostSeconds = 6;
 constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
+constexpr float kHaltMeters = 12;      ///< That he may need to stand still.
 constexpr float kPatienceSeconds = 25; ///< In one place.
 constexpr float kSettledSeconds = 6;   ///< In a place before a hit, or the distance, drives him out of it.
 constexpr float kVainSeconds = 2;      ///< That he doesn't see whom he closes in on, before he gives it up.
@@ -157,6 +158,11 @@ void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
                                    : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
+
+    // Nobody walks into his leader's fire. Who is in it gets out.
+    if (orders.Throttle == 0 || IsUnderLeadersFire(now, now.Here())) return;
+    const float ahead = orders.Throttle > 0 ? kHaltMeters : -kHaltMeters;
+    if (IsUnderLeadersFire(now, Offset(now.Here(), now.Self.Mech.LegHeading, ahead, 0))) orders.Throttle = 0;
 }
 
 void EnemyPilot::Fight(const PilotFrame& now, PilotOrders& orders) {

@@ -115,6 +115,12 @@ bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const XMFL
     return squad && squad->Leader && IsInLine(AllShots(now, *squad->Leader, target), place);
 }
 
+bool IsUnderLeadersFire(const PilotFrame& now, const XMFLOAT3& place) {
+    const SquadMemberPlan* squad = now.World.Squad;
+    return squad && squad->Leader && squad->LeadersFire &&
+           IsInLine({*squad->Leader, *squad->LeadersFire, now.Tuning.PreferredRange}, place);
+}
+
 bool HasUsableGun(const PilotSelf& self) {
     return std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
 }

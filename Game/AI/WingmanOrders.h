@@ -26,8 +26,9 @@ enum class SquadPace : std::int32_t { Free, Walk, Run };
 struct LeaderState {
     DirectX::XMFLOAT3 Position;
     float Heading = 0;
-    float PaceShare = 0;   ///< Of his top speed.
-    GroundVector Velocity; ///< m/s.
+    float PaceShare = 0;              ///< Of his top speed.
+    GroundVector Velocity;            ///< m/s.
+    std::optional<float> FireHeading; ///< While he shoots.
     bool ShutDown = false;
     bool Destroyed = false;
 };

@@ -169,6 +169,7 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         const SquadMemberPlan squad{.Contacts = known,
                                     .Mates = mates,
                                     .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position,
+                                    .LeadersFire = frame.Leader.FireHeading,
                                     .Spared = spared};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,

@@ -246,6 +246,19 @@ TEST(Wingmen, LeaveTheirLeadersLineOfFire) {
     EXPECT_GT(patrol.Shots, 0);
 }
 
+TEST(Wingmen, WaitBeforeTheyCrossTheirLeadersFire) {
+    Patrol patrol({0, 0, 500});
+    const float side = patrol.Place().x > patrol.Leader.Position.x ? 1.0f : -1.0f;
+    patrol.Leader.FireHeading = 0;
+    patrol.Squad.Order(SquadOrder::MoveTo, {patrol.Leader.Position.x - side * 60, 0, patrol.Leader.Position.z + 60},
+                       -1);
+    patrol.Run(20);
+    EXPECT_GT(side * (patrol.Place().x - patrol.Leader.Position.x), 3) << patrol.Wingman().Pilot.Status;
+    patrol.Leader.FireHeading.reset();
+    patrol.Run(20);
+    EXPECT_LT(side * (patrol.Place().x - patrol.Leader.Position.x), -40) << patrol.Wingman().Pilot.Status;
+}
+
 TEST(Wingmen, SayOnlyWhatLasts) {
     // Somebody walks out of cover and back every few seconds.
     Patrol patrol({0, 0, 150}, {{{-40, 0, 120}, {-15, 20, 124}}});
