@@ -26,6 +26,7 @@ constexpr DXGI_FORMAT kHdrFormat = DXGI_FORMAT_R16G16B16A16_FLOAT, kFeedFormat =
 constexpr float kShadowRadius = 60;                      // metres
 constexpr std::uint32_t kSmallest = 16, kLargest = 2048; // pixels of a side
 constexpr std::uint32_t kStagingWrites = 2, kStagingFeeds = 4;
+constexpr std::uint32_t kBlankPixel = 0xFF0D0A09; // as CameraFeedResolve.hlsl has it
 enum ResolveMode : std::uint32_t { kResolveMainExposure, kResolveFixed, kResolveBlank };
 
 ComPtr<ID3D12Resource> CreatePicture(ID3D12Device* device, std::uint32_t width, std::uint32_t height,
@@ -46,13 +47,17 @@ float ExposureScale(const CameraFeedView& entry) {
 
 std::int32_t CameraFeedPass::Create(std::string_view name, RenderSize size) {
     CameraFeedState& feeds = m_Feeds;
+    if (!feeds.Resolve || !m_Reflections.CapturePipeline) {
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: the pipelines aren't there");
+        return -1;
+    }
     const auto free = std::ranges::find(feeds.Feeds, false, &CameraFeedState::Feed::Alive);
     if (free == feeds.Feeds.end()) {
         Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: {} are alive already, the most there can be",
             kMaxCameraFeeds);
         return -1;
     }
-    free->Name = name;
+    free->Name = name.empty() ? "Camera feed" : name;
     free->Wanted = {};
     if (size.Width && size.Height)
         free->Wanted = {std::clamp(size.Width, kSmallest, kLargest), std::clamp(size.Height, kSmallest, kLargest)};
@@ -60,6 +65,8 @@ std::int32_t CameraFeedPass::Create(std::string_view name, RenderSize size) {
     const auto index = static_cast<std::uint32_t>(free - feeds.Feeds.begin());
     if (!CreateTexture(index)) return -1;
     free->Alive = true;
+    Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {}{}", index + 1, free->Size.Width,
+        free->Size.Height, free->Wanted.Height ? "" : " (the settings' size)");
     return static_cast<std::int32_t>(index);
 }
 
@@ -125,12 +132,13 @@ bool CameraFeedPass::CreateTexture(std::uint32_t index) {
             : RenderSize{std::max(2u, 2 * static_cast<std::uint32_t>(std::lround(followed * 8.0 / 9))), followed};
     try {
         feed.Texture = CreatePicture(m_Context.Device(), size.Width, size.Height, DXGI_FORMAT_R8G8B8A8_TYPELESS,
-                                     kShaderRead, feed.Name);
-    } catch (const std::runtime_error& error) {
-        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture: {}", size.Width,
-            size.Height, error.what());
+                                     D3D12_RESOURCE_STATE_COPY_DEST, feed.Name);
+    } catch (const std::runtime_error&) {
+        Log(LogLevel::Error, LogCategory::Renderer, "Camera feed: couldn't make its {} x {} texture", size.Width,
+            size.Height);
         return false;
     }
+    FillBlank(feed.Texture.Get());
     // The UI takes the colours as they are, surfaces turn them back into light.
     m_Textures.Release(std::exchange(feed.SceneTexture, kNoTexture));
     feed.SceneTexture = m_Textures.Add(feed.Texture, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB, feed.Name);
@@ -144,10 +152,27 @@ bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     feed.Size = size;
     feed.Timer = {};
     feed.Blank = true;
-    feed.Painted = false;
-    Log(LogLevel::Info, LogCategory::Renderer, "Camera feed {} (#313): {} x {}{}", index + 1, size.Width, size.Height,
-        feed.Wanted.Height ? "" : " (the settings' size)");
     return true;
+}
+
+void CameraFeedPass::FillBlank(ID3D12Resource* texture) {
+    const D3D12_RESOURCE_DESC desc = texture->GetDesc();
+    D3D12_TEXTURE_COPY_LOCATION source{}, target{};
+    UINT64 bytes = 0;
+    m_Context.Device()->GetCopyableFootprints(&desc, 0, 1, 0, &source.PlacedFootprint, nullptr, nullptr, &bytes);
+    const ComPtr<ID3D12Resource> staging = RHI::CreateUploadBuffer(m_Context.Device(), bytes, "Camera Feed Staging");
+    const D3D12_RANGE noRead{};
+    std::uint32_t* mapped = nullptr;
+    D3D_CHECK(staging->Map(0, &noRead, reinterpret_cast<void**>(&mapped)));
+    std::fill_n(mapped, bytes / sizeof kBlankPixel, kBlankPixel);
+    staging->Unmap(0, nullptr);
+    source.pResource = staging.Get();
+    source.Type = D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT;
+    target.pResource = texture;
+    m_Context.RunUpload([&](ID3D12GraphicsCommandList4* list) {
+        list->CopyTextureRegion(&target, 0, 0, 0, &source, nullptr);
+        ChangeState(list, texture, D3D12_RESOURCE_STATE_COPY_DEST, kShaderRead);
+    });
 }
 
 void CameraFeedPass::ShowInUi(CameraFeedState::Feed& feed) {
@@ -208,7 +233,7 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
             entries.push_back(i);
             timers.push_back(feed.Timer);
             rates.push_back(entry.Rate > 0 && std::isfinite(entry.Rate) ? std::clamp(entry.Rate, 1.0f, most) : most);
-        } else if (!feed.Blank || !feed.Painted) {
+        } else if (!feed.Blank) {
             feeds.Blanks.push_back(entry.Feed);
         }
     }
@@ -222,14 +247,11 @@ void CameraFeedPass::Prepare(const SceneView& view, FrameContext& frame, const F
         feed.LastRender = feeds.Clock;
         feed.LastRate = rates[i];
         feed.Blank = false;
-        feed.Painted = true;
         CameraFeedState::Draw& draw = feeds.Draws.emplace_back();
         draw.Feed = considered[i];
         draw.Entry = entries[i];
         WriteConstants(view, frame, constants, static_cast<std::uint32_t>(feeds.Draws.size() - 1));
     }
-    for (const std::uint32_t feed : considered)
-        if (!feeds.Feeds[feed].Painted) feeds.Blanks.push_back(feed); // its turn comes later
     feeds.Rendered += feeds.Draws.size();
     m_Context.Statistics.FeedsRequested = static_cast<std::uint32_t>(std::ranges::count(requested, true));
     m_Context.Statistics.FeedsRendered = static_cast<std::uint32_t>(feeds.Draws.size());
@@ -333,7 +355,7 @@ void CameraFeedPass::AddPasses(FrameContext& frame, const SceneView& view) {
         [this, &frame](ID3D12GraphicsCommandList4* list) {
             for (const std::uint32_t feed : m_Feeds.Blanks) {
                 Resolve(list, frame, feed, {}, 0, kResolveBlank);
-                m_Feeds.Feeds[feed].Blank = m_Feeds.Feeds[feed].Painted = true;
+                m_Feeds.Feeds[feed].Blank = true;
             }
         },
         RenderGraph::Timed);

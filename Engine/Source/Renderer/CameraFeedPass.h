@@ -27,8 +27,7 @@ struct CameraFeedState {
         CameraFeedTimer Timer;
         double LastRender = 0;
         float LastRate = 0;
-        bool Blank = true;    ///< It shows no picture of the scene.
-        bool Painted = false; ///< Its texture holds something, if only the blank picture.
+        bool Blank = true; ///< It shows no picture of the scene.
     };
     /// A feed that this frame draws.
     struct Draw {
@@ -85,6 +84,7 @@ private:
     void EnsureTargets(RenderSize size);
     /// False, with all as it was, when there is no memory for it.
     bool CreateTexture(std::uint32_t index);
+    void FillBlank(ID3D12Resource* texture);
     void ShowInUi(CameraFeedState::Feed& feed);
     void WriteConstants(const SceneView& view, FrameContext& frame, const RendererDetail::FrameConstants& constants,
                         std::uint32_t index);

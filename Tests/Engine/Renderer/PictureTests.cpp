@@ -720,6 +720,7 @@ TEST(Pictures, CameraFeedsOutliveNewTargets) {
     }
 
     const std::int32_t narrow = renderer->CreateCameraFeed("Narrow", {8, 40});
+    EXPECT_NEAR(drawFeed(192, 108, narrow), 10, 2) << "a dark screen until somebody asks for its picture";
     view.CameraFeeds.push_back(view.CameraFeeds[0]);
     view.CameraFeeds[1].Feed = static_cast<std::uint32_t>(narrow);
     for (int i = 0; i < 4; ++i) renderer->Render(view);
