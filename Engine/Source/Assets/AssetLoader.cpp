@@ -64,14 +64,17 @@ void AssetLoader::UploadPending(Renderer& renderer) {
     m_Tasks.remove_if([&](Task& task) { return task.ImportDone && UploadTask(renderer, task, budget); });
     if (!m_Tasks.empty()) return;
 
-    Log(LogLevel::Info, LogCategory::Assets,
-        "Background loading done: {} model(s) in {:.2f} s over {} frames, longest frame {:.1f} ms", m_Batch.Requested,
-        std::chrono::duration<double>(Clock::now() - m_Batch.Start).count(), m_Batch.Frames, m_Batch.LongestFrameMs);
+    if (m_Batch.Frames > 0)
+        Log(LogLevel::Info, LogCategory::Assets,
+            "Background loading done: {} model(s) in {:.2f} s over {} frames, longest frame {:.1f} ms",
+            m_Batch.Requested, std::chrono::duration<double>(Clock::now() - m_Batch.Start).count(), m_Batch.Frames,
+            m_Batch.LongestFrameMs);
     m_Batch = {};
 }
 
 void AssetLoader::CountFrame() {
     const Clock::time_point now = Clock::now(), last = std::exchange(m_Batch.LastFrame, now);
+    if (UploadBudget == kNoUploadBudget) return;
     if (m_Batch.Frames++ == 0)
         m_Batch.Start = now;
     else
@@ -81,7 +84,7 @@ void AssetLoader::CountFrame() {
 
 bool AssetLoader::UploadTask(Renderer& renderer, Task& task, std::uint64_t& budget) {
     ModelRequest& request = *task.Request;
-    if (budget == 0) return false;
+    if (budget == 0 && (task.Imported || task.Upload)) return false; // a failure costs nothing
     if (std::optional<ImportedModel> imported = std::exchange(task.Imported, std::nullopt))
         if (FitsIntoRenderer(renderer, *imported, request.Path)) task.Upload.emplace(std::move(*imported));
     if (!task.Upload) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <filesystem>
+#include <limits>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -46,6 +47,8 @@ public:
 
     /// Bytes that a frame uploads before it leaves the rest to the next.
     std::uint64_t UploadBudget = 32 << 20;
+    /// Everything at once, when nobody watches the frames: they aren't counted either.
+    static constexpr std::uint64_t kNoUploadBudget = std::numeric_limits<std::uint64_t>::max();
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -46,14 +46,12 @@ std::uint64_t PendingModelUpload::UploadSome(Renderer& renderer, std::uint64_t b
         bytes += UploadTexture(renderer, m_Imported.Textures[m_TexturesDone]);
     // Materials need the handles of all textures.
     if (m_TexturesDone < m_Imported.Textures.size()) return bytes;
-    while (m_MeshesDone < m_Imported.Meshes.size() && !isFull()) {
+    for (; m_MeshesDone < m_Imported.Meshes.size() && !isFull(); ++m_MeshesDone) {
         ModelMesh& mesh = m_Imported.Meshes[m_MeshesDone];
-        const bool isNew = m_Model.Parts.size() == m_MeshesDone;
-        bytes += isNew ? UploadMesh(renderer, mesh) : UploadLod(renderer, mesh.Name, mesh.Lods[m_Levels.size()]);
-        if (m_Levels.size() < mesh.Lods.size()) continue;
+        bytes += UploadMesh(renderer, mesh);
+        for (MeshLod& lod : mesh.Lods) bytes += UploadLod(renderer, mesh.Name, lod);
         if (!m_Levels.empty()) renderer.SetMeshLods(m_Model.Parts.back().Mesh, std::exchange(m_Levels, {}));
         mesh = {};
-        ++m_MeshesDone;
     }
     return bytes;
 }

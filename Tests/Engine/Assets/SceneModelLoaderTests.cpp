@@ -73,6 +73,21 @@ TEST(SceneModelLoader, ShowsAModelAndWhatBecomesOfItsFile) {
     EXPECT_GT(middle().G, 2 * green.R) << "the last good one stays";
 }
 
+TEST(AssetLoader, TellsOfAFailureWhenTheFrameHasHadEnough) {
+    const TemporaryFolder folder;
+    SceneRenderer renderer(64, 36, {.NoRayTracing = true});
+    AssetLoader loader;
+    loader.UploadBudget = 0;
+    const auto square = loader.Request(folder.Write("Square.glb", MakeSquareFile("[1,1,1,1]")));
+    const auto none = loader.Request(folder / "None.glb");
+    while (none->State == ModelRequest::Stage::Waiting) {
+        loader.UploadPending(*renderer);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(none->State, ModelRequest::Stage::Failed);
+    EXPECT_EQ(square->State, ModelRequest::Stage::Waiting);
+}
+
 /// Without room for all of it, a model must not end the game, nor leave no room for what play itself brings.
 TEST(SceneModelLoader, TakesAForestAndRefusesWhatDoesntFit) {
     const TemporaryFolder folder;
@@ -129,10 +144,8 @@ TEST(PendingModelUpload, StopsWhenTheFrameHasHadEnough) {
     PendingModelUpload upload(std::move(imported));
     EXPECT_EQ(upload.UploadSome(*renderer, 1500), 2048u) << "the one that crosses the limit is still finished";
     EXPECT_EQ(upload.UploadSome(*renderer, 1), 1024u);
-    for (int level = 0; level < 2; ++level) {
-        EXPECT_FALSE(upload.IsDone());
-        EXPECT_EQ(upload.UploadSome(*renderer, 1), 3u * 48 + 3 * 4);
-    }
+    EXPECT_FALSE(upload.IsDone());
+    EXPECT_EQ(upload.UploadSome(*renderer, 1), 2 * (3u * 48 + 3 * 4)) << "a mesh brings its levels of detail";
     ASSERT_TRUE(upload.IsDone());
     const Model model = upload.Take();
     EXPECT_EQ(model.Textures.size(), 2u) << "without the broken one";
