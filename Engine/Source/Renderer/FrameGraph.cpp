@@ -44,6 +44,7 @@ FrameGraph::FrameGraph(RenderContext& context) : m_Context(context) {
 
 bool FrameGraph::FitsOutput() const {
     return m_Context.RenderScale() == m_AllocatedScale &&
+           m_Context.Settings.Post.DepthOfField == m_AllocatedDepthOfField &&
            (m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat) == m_AllocatedHdr;
 }
 
@@ -74,6 +75,7 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
     m_SsaoSize = ssao;
     m_SsrSize = ssr;
     m_AllocatedScale = m_Context.RenderScale();
+    m_AllocatedDepthOfField = m_Context.Settings.Post.DepthOfField;
     m_AllocatedHdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
     const RenderSize output = m_Context.Targets.Output;
     const std::int32_t percent = RendererDetail::RenderScalePercent(m_AllocatedScale);

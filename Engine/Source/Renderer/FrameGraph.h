@@ -11,7 +11,7 @@ public:
 
     /// Makes every target anew, while the GPU is idle. Two sizes depend on settings of their passes.
     void CreateTargets(RenderSize ssao, RenderSize ssr);
-    /// Whether the targets still fit the render scale and the output that they were made for.
+    /// Whether the targets still fit the render scale, the depth of field and the output that they were made for.
     bool FitsOutput() const;
 
     /// Begins a frame: passes can name the targets now.
@@ -31,7 +31,7 @@ private:
     TransientHeaps m_Heaps;
     RenderSize m_SsaoSize, m_SsrSize;
     float m_AllocatedScale = 0;
-    bool m_AllocatedHdr = false;
+    bool m_AllocatedHdr = false, m_AllocatedDepthOfField = false;
     bool m_ErrorsReported = false, m_ReportPending = false;
     std::filesystem::path m_DumpPath;
 };

@@ -17,7 +17,7 @@ constexpr D3D12_RESOURCE_STATES kRayScene = D3D12_RESOURCE_STATE_RAYTRACING_ACCE
 ///
 ///   skinning, culling, texture streaming, ray-traced scene
 ///   sun shadow maps, local shadows, irradiance probes, reflection probes, camera feeds
-///   occlusion culling, ambient occlusion, G-BUFFER, particles, screen-space reflections, caustics, denoising
+///   occlusion culling, G-BUFFER, ambient occlusion, particles, screen-space reflections, caustics, denoising
 ///   COMPOSITE, colour for the next frame's reflections, post-processing, final picture, captures, UI
 void Renderer::Impl::DeclarePasses(const SceneView& view, FrameContext& frame) {
     m_Context.Graph.AddPass(

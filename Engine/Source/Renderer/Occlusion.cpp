@@ -18,7 +18,7 @@ using namespace RendererDetail;
 namespace {
 
 constexpr std::uint32_t kEmptySlot = 0x80000000, kCulledBit = 0x80000000;
-constexpr int kDrawsPerJob = 1024;
+constexpr int kDrawsPerJob = 1024, kFewestForJobs = 4096;
 
 /// A draw as ExecuteIndirect takes it.
 #pragma pack(push, 4)
@@ -271,7 +271,8 @@ void OcclusionCulling::FillUpload(const SceneView& view, const FrameContext& fra
     std::byte* const commands = occ.UploadMapped[frame.Index];
     std::byte* const candidates = commands + occ.DrawBytes;
     const bool knowsLastFrame = occ.Constants[2] != 0;
-    ParallelFor("Indirect draws", static_cast<int>(m_Draws.size()), kDrawsPerJob, [&](int first, int end) {
+    const auto count = static_cast<int>(m_Draws.size());
+    ParallelFor("Indirect draws", count, count < kFewestForJobs ? count : kDrawsPerJob, [&](int first, int end) {
         for (int i = first; i < end; ++i) {
             const CameraDraw& draw = m_Draws[i];
             const std::uint32_t batch = OcclusionState::BatchOf(draw);
