@@ -240,7 +240,7 @@ void CheckWingmenPar(Checker& checker, const Course& course, const Engine::Scene
 
 void CheckRanks(Checker& checker, const Course& course) {
     const RankTable& ranks = course.RankThresholds;
-    const auto rankOf = [&](float points) { return RankForPoints(static_cast<int>(points), ranks); };
+    const auto rankOf = [&](float points) { return CourseRankIndex(static_cast<int>(points), ranks); };
     CheckReport(checker,
                 fmt::format("the rank table: S from {:.0f}, A {:.0f}, B {:.0f}, C {:.0f}, D {:.0f}; a pass needs C and "
                             "every station",

@@ -52,7 +52,8 @@ void CheckFile(Checker& checker, const Course& course) {
                 !ParseCourse(*conquest, &error) && error.find("conquer") != error.npos);
     const RankTable& ranks = course.RankThresholds;
     CheckReport(checker, "the rank table: 3,000 is A, 999 is D, -1 is E",
-                RankForPoints(3000, ranks) == 1 && RankForPoints(999, ranks) == 4 && RankForPoints(-1, ranks) == 5);
+                CourseRankIndex(3000, ranks) == 1 && CourseRankIndex(999, ranks) == 4 &&
+                    CourseRankIndex(-1, ranks) == 5);
 }
 
 void CheckRecords(Checker& checker) {

@@ -110,7 +110,7 @@ void CheckFinish(Checker& checker, TestRun& run) {
                             FormatClock(time), RankLetter(runner.RankIndex)),
                 runner.Results().size() == 3 && runner.TotalPoints == points &&
                     IsWithin(runner.CourseTime, time, 0.01f) &&
-                    runner.RankIndex == RankForPoints(points, runner.Course.RankThresholds) && runner.Passed);
+                    runner.RankIndex == CourseRankIndex(points, runner.Course.RankThresholds) && runner.Passed);
     const std::vector<std::string> lines = CourseDebriefLines(runner);
     CheckReport(checker,
                 "the debrief's course section: the title, a line per station, the time, the total and the rank",

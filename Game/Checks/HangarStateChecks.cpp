@@ -25,7 +25,7 @@ HangarState CheckRoundTrip(Checker& checker, const std::optional<std::vector<Wea
     saved.PilotName = "Vesper";
     saved.MissionsCompleted = 3;
     saved.Armor["Cyclops"]["centerTorso"] = 75;
-    if (loadout) StoreHangarGroups(saved, "Cyclops", "", *loadout);
+    if (loadout) StoreGroups(saved, "Cyclops", "", *loadout);
 
     JsonValue document = JsonValue::MakeObject();
     document.Set("hangar", WriteHangarState(saved));
@@ -45,12 +45,12 @@ void CheckGroups(Checker& checker, const HangarState& state, std::span<const Wea
     std::vector<WeaponMount> fresh = LoadLoadout("Cyclops").value_or(std::vector<WeaponMount>());
     const auto group = [](const WeaponMount& mount) { return mount.Group; };
     CheckReport(checker, "saved groups apply to the Cyclops's loadout (every mount but the shield on group 2)",
-                ApplyHangarGroups(state, "Cyclops", "", fresh) && std::ranges::equal(fresh, saved, {}, group, group));
+                ApplyGroups(state, "Cyclops", "", fresh) && std::ranges::equal(fresh, saved, {}, group, group));
 
     std::optional<std::vector<WeaponMount>> other = LoadLoadout("Cyclops", "kyrell");
     CheckReport(checker, "saved groups of another count or key leave the loadout as the file set it",
-                other && !ApplyHangarGroups(state, "Cyclops", "kyrell", *other) &&
-                    !ApplyHangarGroups(state, "Warden", "", *other) && other->size() > 1 && (*other)[1].Group == 2);
+                other && !ApplyGroups(state, "Cyclops", "kyrell", *other) &&
+                    !ApplyGroups(state, "Warden", "", *other) && other->size() > 1 && (*other)[1].Group == 2);
 }
 
 /// How many parts of a class's body bear a paint.

@@ -8,14 +8,14 @@ std::string HangarGroupsKey(std::string_view className, std::string_view variant
     return key;
 }
 
-bool ApplyHangarGroups(const HangarState& state, std::string_view className, std::string_view variant,
-                       std::span<WeaponMount> mounts) {
+bool ApplyGroups(const HangarState& state, std::string_view className, std::string_view variant,
+                 std::span<WeaponMount> mounts) {
     const auto saved = state.Groups.find(HangarGroupsKey(className, variant));
     return saved != state.Groups.end() && ApplySavedGroups(mounts, saved->second);
 }
 
-void StoreHangarGroups(HangarState& state, std::string_view className, std::string_view variant,
-                       std::span<const WeaponMount> mounts) {
+void StoreGroups(HangarState& state, std::string_view className, std::string_view variant,
+                 std::span<const WeaponMount> mounts) {
     std::vector<int>& groups = state.Groups[HangarGroupsKey(className, variant)];
     groups.clear();
     for (const WeaponMount& mount : mounts) groups.push_back(mount.Group);

@@ -14,10 +14,10 @@
 std::string HangarGroupsKey(std::string_view className, std::string_view variant);
 /// Gives the mounts their saved groups; shields keep theirs. False, and nothing changed, when none are saved for just
 /// these mounts.
-bool ApplyHangarGroups(const HangarState& state, std::string_view className, std::string_view variant,
-                       std::span<WeaponMount> mounts);
-void StoreHangarGroups(HangarState& state, std::string_view className, std::string_view variant,
-                       std::span<const WeaponMount> mounts);
+bool ApplyGroups(const HangarState& state, std::string_view className, std::string_view variant,
+                 std::span<WeaponMount> mounts);
+void StoreGroups(HangarState& state, std::string_view className, std::string_view variant,
+                 std::span<const WeaponMount> mounts);
 
 /// Percent of a section's armour that is on its front; the rest is on its back.
 int ArmourFrontShare(const HangarState& state, const std::string& className, const std::string& section);

@@ -6,8 +6,8 @@
 
 #include <cmath>
 
-float DrawSpacedText(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
-                     float y, const Engine::Color& color, float anchor) {
+float DrawSpaced(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
+                 float y, const Engine::Color& color, float anchor) {
     // Letters are cached one by one, so that a line costs no more than its alphabet.
     const auto letter = [&](std::size_t i) -> const Engine::UI::TextLayout* {
         if (line.Text[i] == ' ') return nullptr;

@@ -20,5 +20,5 @@ struct SpacedText {
 
 /// Draws the line with its top at y. The anchor says what stands at x: 0 the left end, 0.5 the middle, 1 the right end.
 /// Returns the width in pixels.
-float DrawSpacedText(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
-                     float y, const Engine::Color& color, float anchor);
+float DrawSpaced(Engine::UI::PaintContext& context, Engine::UI::TextCache& texts, const SpacedText& line, float x,
+                 float y, const Engine::Color& color, float anchor);

@@ -66,7 +66,7 @@ struct BootCards::Canvas {
     }
     float Spaced(std::string_view text, const char* family, int weight, float size, float tracking, float x, float y,
                  const Color& color, float anchor) {
-        return DrawSpacedText(Context, Texts, {text, family, weight, size, tracking}, x, y, color, anchor);
+        return DrawSpaced(Context, Texts, {text, family, weight, size, tracking}, x, y, color, anchor);
     }
     void Fill(const Color& color) { List.FillRect({0, 0, Width, Height}, color); }
 };

@@ -76,7 +76,7 @@ int CampaignScreen::ChapterCount() const {
 
 // ---- The choice ----
 
-const CampaignMission* CampaignScreen::NextMission() const {
+const CampaignMission* CampaignScreen::PickedMission() const {
     if (!m_Context.Campaign) return nullptr;
     const CampaignMission* next =
         m_Context.Progress ? NextMissionToPlay(*m_Context.Progress, *m_Context.Campaign) : nullptr;
@@ -98,7 +98,7 @@ void CampaignScreen::PickChapter(int index) {
     if (chapters == 0) return;
     const std::vector<CampaignMission>& missions =
         m_Context.Campaign->Chapters[static_cast<std::size_t>(index)].Missions;
-    const CampaignMission* next = NextMission();
+    const CampaignMission* next = PickedMission();
     PickMission(next && next->Chapter == index ? next : missions.empty() ? nullptr : &missions.front());
     LogGame("Menu: campaign chapter {}", index + 1);
 }

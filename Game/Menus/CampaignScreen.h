@@ -26,7 +26,7 @@ public:
     void PickChapter(int index);
     void PickMission(const CampaignMission* mission);
     /// The mission that the player goes on with; null without a campaign.
-    const CampaignMission* NextMission() const;
+    const CampaignMission* PickedMission() const;
     bool IsUnlocked(const CampaignMission& mission) const;
 
     void Refresh(std::string_view hint);

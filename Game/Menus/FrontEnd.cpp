@@ -104,7 +104,7 @@ void FrontEnd::OpenCampaign(const CampaignMission* mission) {
     Current = FrontEndScreen::Campaign;
     m_Dirty = true;
     Campaign.Invalidate();
-    if (!mission) mission = Campaign.NextMission();
+    if (!mission) mission = Campaign.PickedMission();
     if (mission) Campaign.PickChapter(mission->Chapter);
     Campaign.PickMission(mission);
     Campaign.Screen.SetFocus(nullptr);
@@ -272,14 +272,14 @@ void FrontEnd::ResetCampaign() {
     Campaign.Invalidate();
     Current = FrontEndScreen::Campaign;
     Campaign.PickChapter(0);
-    Campaign.PickMission(Campaign.NextMission());
+    Campaign.PickMission(Campaign.PickedMission());
     Campaign.Screen.SetFocus(nullptr);
     LogGame("Menu: new campaign: progress reset");
 }
 
 // ---- The frame ----
 
-FrontEndEvents FrontEnd::Refresh(const FrontEndContext& context, const Engine::InputSystem& input) {
+FrontEndEvents FrontEnd::Refresh(const MainMenuInfo& context, const Engine::InputSystem& input) {
     Context = context;
     Context.Pad = input.UsingPad;
     const bool isNew = std::exchange(m_Dirty, false);
@@ -329,7 +329,7 @@ std::string FrontEnd::KeyHints() const {
                        Context.Pad ? "D-pad and A  choose" : "Arrows and Enter  choose");
 }
 
-std::string MainMenuRowDescription(std::string_view row, const FrontEndContext& context) {
+std::string MainMenuRowDescription(std::string_view row, const MainMenuInfo& context) {
     const Campaign* campaign = context.Campaign;
     const std::string profile = context.Profile.empty() ? "the current profile" : context.Profile;
     const std::string mech = context.Mech.empty() ? "current mech" : context.Mech;

@@ -6,7 +6,7 @@
 #include <string_view>
 
 /// What the menus show, handed in anew each frame.
-struct FrontEndContext : CampaignContext {
+struct MainMenuInfo : CampaignContext {
     std::string Profile; ///< The control profile's name.
     std::string Mech;
     std::string ChallengeBest; ///< Empty: the challenge course was never finished.
@@ -45,15 +45,15 @@ public:
     /// Does what the button of this id does; false when the current screen has none.
     bool HandleAction(std::string_view id);
 
-    FrontEndEvents Refresh(const FrontEndContext& context, const Engine::InputSystem& input);
+    FrontEndEvents Refresh(const MainMenuInfo& context, const Engine::InputSystem& input);
 
     bool IsOpen() const { return Current != FrontEndScreen::None; }
     /// Null while nothing is open.
     Engine::UI::Screen* CurrentScreen();
 
     FrontEndScreen Current = FrontEndScreen::None;
-    FrontEndContext Context; ///< Of the last frame.
-    FrontEndEvents Events;   ///< Not handed out yet.
+    MainMenuInfo Context;  ///< Of the last frame.
+    FrontEndEvents Events; ///< Not handed out yet.
     CampaignScreen Campaign{Context};
 
 private:
@@ -82,4 +82,4 @@ private:
 };
 
 /// What a row of the main menu does, in a line.
-std::string MainMenuRowDescription(std::string_view row, const FrontEndContext& context);
+std::string MainMenuRowDescription(std::string_view row, const MainMenuInfo& context);

@@ -234,9 +234,9 @@ void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
 
 // ---- Main menu and campaign ----------------------------------------------------------------------------------------
 
-FrontEndContext GameMenus::DescribeFrontEnd() {
+MainMenuInfo GameMenus::MakeMainMenuInfo() {
     const ControlProfile* profile = m_Rooms.Sortie.You.Controls.Profiles.CurrentProfile();
-    FrontEndContext context;
+    MainMenuInfo context;
     context.Campaign = Campaign.Data ? &*Campaign.Data : nullptr;
     context.Progress = &Campaign.Progress;
     context.UnlockAll = m_Rooms.Options.UnlockAll;
@@ -254,7 +254,7 @@ void GameMenus::OpenMain() {
     const CourseRecord* record = records.Find("challenge");
     m_ChallengeBest = record ? FormatCourseBest(record) : "";
 
-    FrontEnd.Context = DescribeFrontEnd();
+    FrontEnd.Context = MakeMainMenuInfo();
     FrontEnd.ShowMainMenu(std::exchange(m_LeftHangar, false) ? "hangar" : "");
     m_JustOpened = true;
 
@@ -276,7 +276,7 @@ MenuRequests GameMenus::UpdateMain() {
     ChooseKeys(false, out); // whatever closed the options
     if (!FrontEnd.IsOpen()) return out;
     if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) FrontEnd.Back();
-    const FrontEndEvents events = FrontEnd.Refresh(DescribeFrontEnd(), m_Rooms.Input);
+    const FrontEndEvents events = FrontEnd.Refresh(MakeMainMenuInfo(), m_Rooms.Input);
 
     if (events.ProgressChanged) {
         Campaign.Save();

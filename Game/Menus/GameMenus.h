@@ -88,7 +88,7 @@ private:
 
     HangarInfo DescribeHangar() const;
     void UpdateHangar(float dt, bool playing, MenuRequests& out);
-    FrontEndContext DescribeFrontEnd();
+    MainMenuInfo MakeMainMenuInfo();
     /// The game's own keys wait, and its sounds with them.
     void LeavePlay(std::string_view inputMap);
 

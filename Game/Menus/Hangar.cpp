@@ -97,7 +97,7 @@ HangarResult Hangar::Update(float dt, HangarState& state, const HangarInfo& info
     Hall.State = &state;
     if (m_Open && !Hall.Info.Classes.empty()) {
         Hall.ShownClass = std::min(Hall.ShownClass, static_cast<int>(Hall.Info.Classes.size()) - 1);
-        m_Pilot.Update();
+        m_Pilot.UpdateCallsignTyping();
         const bool wasHidden = m_PanelHidden;
         HandleInput(dt, input);
         Hall.Viewer.Update(dt);
@@ -193,17 +193,17 @@ void Hangar::RebuildList() {
 void Hangar::BuildTab(Widget& list) {
     switch (m_Tab) {
     case TabMechs:
-        return BuildMechTab(Hall, m_Screen, list);
+        return BuildMechs(Hall, m_Screen, list);
     case TabLoadout:
-        return BuildLoadoutTab(Hall, list);
+        return BuildLoadout(Hall, list);
     case TabArmour:
-        return BuildArmourTab(Hall, list);
+        return BuildArmour(Hall, list);
     case TabPaint:
-        return BuildPaintTab(Hall, list);
+        return BuildPaint(Hall, list);
     case TabPilot:
-        return m_Pilot.Build(list);
+        return m_Pilot.BuildPilot(list);
     case TabMotions:
-        return BuildMotionTab(Hall, list);
+        return BuildMotions(Hall, list);
     default:
         return;
     }

@@ -60,7 +60,7 @@ void ApplyPaint(HangarHall& hall, const std::string& id) {
 
 } // namespace
 
-void BuildPaintTab(HangarHall& hall, Widget& list) {
+void BuildPaint(HangarHall& hall, Widget& list) {
     AddSeparator(list, "Paint schemes");
     if (hall.Data.Schemes.empty()) AddText(list, "No paint schemes (Assets/Hangar/Paint.json)", "hint");
     for (const PaintScheme& scheme : hall.Data.Schemes) {
@@ -120,7 +120,7 @@ void BuildMotionCard(HangarHall& hall, Widget& list, int index) {
 
 } // namespace
 
-void BuildMotionTab(HangarHall& hall, Widget& list) {
+void BuildMotions(HangarHall& hall, Widget& list) {
     AddSeparator(list, fmt::format("{} · viewer", hall.Shown().Name));
     CheckboxWidget* spin = list.Add(std::make_unique<CheckboxWidget>());
     spin->Id = "motions.spin";

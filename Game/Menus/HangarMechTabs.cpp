@@ -95,7 +95,7 @@ void BuildMechCard(HangarHall& hall, const Screen& screen, Widget& list, int ind
 
 } // namespace
 
-void BuildMechTab(HangarHall& hall, const Screen& screen, Widget& list) {
+void BuildMechs(HangarHall& hall, const Screen& screen, Widget& list) {
     const int missions = hall.State->MissionsCompleted;
     AddText(list, fmt::format("Campaign progress: {} completed", CountOf(missions, "mission")), "hint");
     AddSeparator(list, "Chassis");
@@ -157,7 +157,7 @@ void SetFireGroup(HangarHall& hall, int index, int choice) {
     WeaponMount& mount = hall.Mounts[static_cast<std::size_t>(index)];
     mount.Group = std::clamp(choice, 0, 3) + 1;
     const std::string& name = hall.Shown().Name;
-    StoreHangarGroups(*hall.State, name, hall.Info.LoadoutVariant, hall.Mounts);
+    StoreGroups(*hall.State, name, hall.Info.LoadoutVariant, hall.Mounts);
     hall.Result.StateChanged = true;
     LogGame("Hangar: {} on the {}: group {}", mount.Def.Name, name, mount.Group);
 }
@@ -203,7 +203,7 @@ void BuildMount(HangarHall& hall, Widget& list, int index) {
 
 } // namespace
 
-void BuildLoadoutTab(HangarHall& hall, Widget& list) {
+void BuildLoadout(HangarHall& hall, Widget& list) {
     AddSeparator(list, fmt::format("{} · budgets", hall.Shown().Name));
     BuildBudgets(hall, list);
     for (int i = 0; i < static_cast<int>(hall.Mounts.size()); ++i) BuildMount(hall, list, i);
@@ -215,7 +215,7 @@ void BuildLoadoutTab(HangarHall& hall, Widget& list) {
 
 // ---- Armour ----
 
-void BuildArmourTab(HangarHall& hall, Widget& list) {
+void BuildArmour(HangarHall& hall, Widget& list) {
     constexpr float kStep = 5;
     const MechClass& mechClass = hall.Shown();
     AddSeparator(list, fmt::format("{} · front / rear split", mechClass.Name));

@@ -117,7 +117,7 @@ int FindMotion(std::span<const Motion> motions, std::string_view id) {
     });
 }
 
-MotionOrders DirectMotion(const Motion& motion, const MechClass& mechClass, float previous, float now) {
+MotionOrders MotionInput(const Motion& motion, const MechClass& mechClass, float previous, float now) {
     MotionOrders orders;
     MechInput& input = orders.Input;
     const auto crosses = [&](float time) { return previous < time && time <= now; };

@@ -65,4 +65,4 @@ struct MotionOrders {
     bool Fire = false, Swing = false;
 };
 /// For the time from `previous` to `now` since the motion began; the first step begins at -1.
-MotionOrders DirectMotion(const Motion& motion, const MechClass& mechClass, float previous, float now);
+MotionOrders MotionInput(const Motion& motion, const MechClass& mechClass, float previous, float now);

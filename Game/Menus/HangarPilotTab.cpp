@@ -10,7 +10,7 @@ std::string HangarPilotTab::Callsign() const {
     return m_Hall.State->PilotName.empty() ? m_Hall.Data.DefaultCallsign : m_Hall.State->PilotName;
 }
 
-void HangarPilotTab::Build(Widget& list) {
+void HangarPilotTab::BuildPilot(Widget& list) {
     AddSeparator(list, "Pilot");
     Widget* row = AddHorizontalStack(list, "row", "pilot.name");
     row->Focusable = true;
@@ -66,7 +66,7 @@ void HangarPilotTab::TakeNextCallsign() {
     ShowCallsign();
 }
 
-void HangarPilotTab::Update() {
+void HangarPilotTab::UpdateCallsignTyping() {
     m_Entry.Rest();
     if (!m_Entry.IsOpen()) return;
     const Widget* focus = m_Screen.GetFocus();

@@ -75,7 +75,7 @@ void HangarPreviewMech::Step(float dt) {
     const float previous = m_Started ? Time : -1;
     m_Started = true;
     Time += dt;
-    const MotionOrders orders = DirectMotion(*motion, m_Class, previous, Time);
+    const MotionOrders orders = MotionInput(*motion, m_Class, previous, Time);
     ApplyOrders(orders);
     const MechState& mech = m_Mech.State();
     m_Mech.Update(dt, orders.Input, {}, kNoEdge);

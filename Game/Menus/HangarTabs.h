@@ -7,22 +7,22 @@
 // The tabs of the hangar's panel. Each fills an empty list; its rows then work on the hall, which must outlive them.
 
 // About the machine (HangarMechTabs.cpp): which one, what it carries, how its armour lies.
-void BuildMechTab(HangarHall& hall, const Engine::UI::Screen& screen, Engine::UI::Widget& list);
-void BuildLoadoutTab(HangarHall& hall, Engine::UI::Widget& list);
-void BuildArmourTab(HangarHall& hall, Engine::UI::Widget& list);
+void BuildMechs(HangarHall& hall, const Engine::UI::Screen& screen, Engine::UI::Widget& list);
+void BuildLoadout(HangarHall& hall, Engine::UI::Widget& list);
+void BuildArmour(HangarHall& hall, Engine::UI::Widget& list);
 
 // About its looks (HangarLookTabs.cpp): paint, and how it moves.
-void BuildPaintTab(HangarHall& hall, Engine::UI::Widget& list);
-void BuildMotionTab(HangarHall& hall, Engine::UI::Widget& list);
+void BuildPaint(HangarHall& hall, Engine::UI::Widget& list);
+void BuildMotions(HangarHall& hall, Engine::UI::Widget& list);
 
 /// The pilot: his callsign, and the skills that he may earn one day.
 class HangarPilotTab {
 public:
     HangarPilotTab(HangarHall& hall, Engine::UI::Screen& screen) : m_Hall(hall), m_Screen(screen) {}
 
-    void Build(Engine::UI::Widget& list);
+    void BuildPilot(Engine::UI::Widget& list);
     /// The player types.
-    void Update();
+    void UpdateCallsignTyping();
     bool IsTyping() const { return m_Entry.IsOpen(); }
     void StopTyping() { m_Entry.Cancel(); }
 

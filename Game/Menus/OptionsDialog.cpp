@@ -7,7 +7,7 @@
 using namespace Engine::UI;
 
 void OptionsDialog::LoadLayout() {
-    m_Screen.Binder = [this](Screen& screen) { Bind(screen); };
+    m_Screen.Binder = [this](Screen& screen) { BindDialog(screen); };
     m_State.Ui->LoadLayout(m_Screen);
 }
 
@@ -16,7 +16,7 @@ void OptionsDialog::Open(std::string message, std::string confirm, std::function
     m_Message = std::move(message);
     m_Confirm = std::move(confirm);
     m_Action = std::move(action);
-    Bind(m_Screen);
+    BindDialog(m_Screen);
     m_Screen.SetFocus(nullptr);
     m_Screen.EnsureFocus();
 }
@@ -31,7 +31,7 @@ void OptionsDialog::Update() {
     if (m_Open) m_State.Ui->UpdateScreen(m_Screen, !isNew && !m_Confirm.empty());
 }
 
-void OptionsDialog::Bind(Screen& screen) {
+void OptionsDialog::BindDialog(Screen& screen) {
     const bool asks = m_Open && !m_Confirm.empty();
     if (auto* message = screen.Find<TextWidget>("message")) message->SetText(m_Open ? m_Message : "");
     if (auto* confirm = screen.Find<ButtonWidget>("confirm")) {

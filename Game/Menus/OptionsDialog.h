@@ -17,7 +17,7 @@ public:
     void Update();
 
 private:
-    void Bind(Engine::UI::Screen& screen);
+    void BindDialog(Engine::UI::Screen& screen);
 
     OptionsState& m_State;
     Engine::UI::Screen m_Screen{"Dialog"};

@@ -39,7 +39,7 @@ int FindNearest(const InputAction& action, bool pad, int index) {
 
 } // namespace
 
-void OptionsKeybindings::Build(Widget& list) {
+void OptionsKeybindings::BuildKeybindings(Widget& list) {
     if (!m_State.Context.Input) {
         AddText(list, "The bindings aren't available here.", "hint");
         return;
@@ -171,7 +171,7 @@ void OptionsKeybindings::Abandon() {
     m_Rebind.reset();
 }
 
-void OptionsKeybindings::Update(float dt) {
+void OptionsKeybindings::UpdateRebind(float dt) {
     if (!m_Rebind) return;
     Engine::InputSystem* input = m_State.Context.Input;
     const auto finish = [this] {

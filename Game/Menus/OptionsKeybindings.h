@@ -8,9 +8,9 @@ class OptionsKeybindings {
 public:
     OptionsKeybindings(OptionsState& state, OptionsDialog& dialog) : m_State(state), m_Dialog(dialog) {}
 
-    void Build(Engine::UI::Widget& list);
+    void BuildKeybindings(Engine::UI::Widget& list);
     /// Waits for the key of a new binding.
-    void Update(float dt);
+    void UpdateRebind(float dt);
     bool IsCapturing() const { return m_Rebind.has_value(); }
     /// The next frame says that the rebinding is cancelled.
     void Cancel();

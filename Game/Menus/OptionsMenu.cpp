@@ -252,7 +252,7 @@ void OptionsMenu::ResetTab(int tab) {
 OptionsMenuRequests OptionsMenu::Update(const OptionsMenuContext& context) {
     m_State.Context = context;
     if (m_Open && m_InOptions) {
-        m_Keybindings.Update(m_State.Ui->GetContext().FrameTime);
+        m_Keybindings.UpdateRebind(m_State.Ui->GetContext().FrameTime);
         Refresh();
         m_State.Ui->UpdateScreen(m_Options, !m_Dialog.IsOpen());
     } else if (m_Open) {
@@ -291,8 +291,8 @@ void OptionsMenu::RebuildList() {
     if (!list) return;
     list->ClearChildren();
     if (std::exchange(m_BuiltTab, m_State.Tab) != m_State.Tab) list->SetScrollOffset(0);
-    m_Pages.Build(*list);
-    if (m_State.Tab == TabKeybindings) m_Keybindings.Build(*list);
+    m_Pages.BuildList(*list);
+    if (m_State.Tab == TabKeybindings) m_Keybindings.BuildKeybindings(*list);
     m_Pages.EnableRows();
 
     if (m_Keybindings.IsCapturing()) return; // nothing takes the focus now: it comes back to the same binding

@@ -24,7 +24,7 @@ std::string FormatCentimetres(float value) {
 
 } // namespace
 
-void OptionsPages::Build(Widget& list) {
+void OptionsPages::BuildList(Widget& list) {
     m_Conditions.clear();
     OptionsRows rows(list, m_Conditions, [this] { m_State.Requests.SettingsChanged = true; });
     OptionsRows engineRows(list, m_Conditions); // the engine follows its records by itself

@@ -11,7 +11,7 @@ public:
     explicit OptionsPages(OptionsState& state) : m_State(state) {}
 
     /// Fills an empty list with the rows of the state's tab.
-    void Build(Engine::UI::Widget& list);
+    void BuildList(Engine::UI::Widget& list);
     /// A window or a pad that has changed asks for a new page.
     void WatchDevices();
     /// Some rows can be used only while others are on.

@@ -71,7 +71,7 @@ struct CourseStation {
 
 /// The least points for each rank from S to D; below that it is E. Ranks are indices: 0 is S, 5 is E.
 using RankTable = std::array<float, 5>;
-int RankForPoints(int points, const RankTable& ranks);
+int CourseRankIndex(int points, const RankTable& ranks);
 /// "S", "A", "B", "C", "D", else "E".
 std::string_view RankLetter(int rank);
 std::optional<int> ParseRankLetter(std::string_view text);

@@ -189,7 +189,7 @@ std::string_view ObjectiveKindName(ObjectiveKind kind) {
 
 // ---- Ranks ---------------------------------------------------------------------------------------------------------
 
-int RankForPoints(int points, const RankTable& ranks) {
+int CourseRankIndex(int points, const RankTable& ranks) {
     const auto reached = std::ranges::find_if(ranks, [&](float least) { return static_cast<float>(points) >= least; });
     return static_cast<int>(reached - ranks.begin());
 }

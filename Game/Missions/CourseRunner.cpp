@@ -226,7 +226,7 @@ void CourseRunner::FinishCourse() {
     std::int64_t total = 0;
     for (const StationResult& result : m_Results) total += result.Points;
     TotalPoints = Engine::SaturateToInt(static_cast<double>(total));
-    RankIndex = RankForPoints(TotalPoints, Course.RankThresholds);
+    RankIndex = CourseRankIndex(TotalPoints, Course.RankThresholds);
     const bool allDone = std::ranges::all_of(m_Results, &StationResult::IsDone);
     Passed = RankIndex <= Course.PassRank && (allDone || !Course.PassAllStations);
 

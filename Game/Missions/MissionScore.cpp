@@ -29,5 +29,5 @@ ScoreSheet BuildScoreSheet(const MissionTally& tally, const KyrellBriefingTuning
 }
 
 int RankIndex(int points, const KyrellBriefingTuning& tuning) {
-    return RankForPoints(points, {tuning.RankS, tuning.RankA, tuning.RankB, tuning.RankC, tuning.RankD});
+    return CourseRankIndex(points, {tuning.RankS, tuning.RankA, tuning.RankB, tuning.RankC, tuning.RankD});
 }

@@ -54,7 +54,7 @@ std::vector<WeaponMount> PlayerMech::LoadoutMounts(std::string_view className, s
 std::vector<WeaponMount> PlayerMech::Mounts() const {
     const std::string& name = Class().Name;
     std::vector<WeaponMount> mounts = LoadoutMounts(name, LoadoutVariant);
-    if (ApplyHangarGroups(m_Settings.Hangar, name, LoadoutVariant, mounts))
+    if (ApplyGroups(m_Settings.Hangar, name, LoadoutVariant, mounts))
         LogGame("Hangar: the {}'s saved fire groups applied ({})", name, HangarGroupsKey(name, LoadoutVariant));
     return mounts;
 }

@@ -101,7 +101,7 @@ std::optional<int> Showcase::TakeNextProfile() {
         m_Studio.AddSound(); // of the last picture
         m_Clips[m_Clip].Saved = m_Studio.Finish();
         m_Studio.Silence();
-        WriteManifest();
+        WriteShowcaseManifest();
         ++m_Clip;
         m_Filming = false;
     }
@@ -175,7 +175,7 @@ void Showcase::EndFrame() {
 
 // ---- The list of the films ----
 
-void Showcase::WriteManifest() const {
+void Showcase::WriteShowcaseManifest() const {
     using Engine::JsonValue;
     JsonValue clips = JsonValue::MakeArray();
     for (const ShowcaseClip& clip : m_Clips) {

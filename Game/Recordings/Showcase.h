@@ -61,7 +61,7 @@ public:
 
 private:
     float Time() const { return static_cast<float>(m_Frame) / FilmSound::kFramesPerSecond; }
-    void WriteManifest() const;
+    void WriteShowcaseManifest() const;
 
     const GameOptions& m_Options;
     FilmStudio& m_Studio;

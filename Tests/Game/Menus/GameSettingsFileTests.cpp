@@ -69,7 +69,7 @@ TEST(GameSettingsFile, APaletteForOneRunIsNotKept) {
     state.Tab = TabHud;
     OptionsPages pages(state);
     Engine::UI::Widget list(Engine::UI::WidgetKind::Stack);
-    pages.Build(list);
+    pages.BuildList(list);
     const auto* row = dynamic_cast<Engine::UI::ChoiceWidget*>(list.Find("opt.palette"));
     ASSERT_TRUE(row);
     for (const auto& [palette, name] : {std::pair{0, "standard"}, std::pair{2, "blue-yellow"}}) {
