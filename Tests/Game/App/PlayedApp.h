@@ -1,6 +1,7 @@
 #pragma once
 
 #include "App/TarvekApp.h"
+#include "Audio/Audio.h"
 #include "Core/Paths.h"
 #include "Core/Session.h"
 #include "Renderer/Renderer.h"
@@ -29,11 +30,11 @@ using Engine::operator*;
 ///     });
 class PlayedApp : public TarvekApp {
 public:
-    /// From the main menu, or another stage, to the end of the program.
+    /// From the main menu, or another stage, to the end of the program. With titles it begins as for a player.
     static void Play(GameOptions options, std::function<void(PlayedApp&)> script) {
         Platform::DisableDisplay();
         Engine::GetSessionState().ProductName = "Tarvek"; // whose keys are read
-        if (!options.FirstStage) options.FirstStage = BootStage::Menu;
+        if (!options.FirstStage && !options.Boot) options.FirstStage = BootStage::Menu;
         PlayedApp game(std::move(options), std::move(script));
         EXPECT_EQ(game.Run(), 0);
     }
@@ -53,10 +54,10 @@ public:
         SetFixedFrameTime(kFrame);
         Frames(1);
     }
-    /// Presses a key, and lets it go after some frames.
-    void Press(int key, int frames = 1) {
+    /// Presses a key, and lets it go after some frames, in each of which the mouse may move.
+    void Press(int key, int frames = 1, float mouse = 0) {
         Post(Platform::WM_KEYDOWN, static_cast<std::uintptr_t>(key));
-        Frames(frames);
+        MoveMouse(mouse, 0, frames);
         Post(Platform::WM_KEYUP, static_cast<std::uintptr_t>(key));
         Frames(1);
     }
@@ -139,6 +140,11 @@ public:
     bool Reports() const { return IsReportingProblem(); }
     bool Measures() const { return IsBenchmarking(); }
     bool IsMouseCaptured() const { return m_Devices.MouseCaptured; }
+    /// Whether this sound of the bank plays: then a voice shares its samples.
+    static bool Hears(std::string_view sound) {
+        return std::ranges::any_of(Engine::Audio::Get().System->Bank.Find(sound)->Buffers,
+                                   [](const auto& samples) { return samples.use_count() > 1; });
+    }
 
 protected:
     void OnStartup() override {

@@ -1,6 +1,6 @@
 #include "PlayedApp.h"
 
-#include "Audio/Audio.h"
+#include "Controls/CameraOverrides.h"
 #include "Hud/HudStyle.h"
 #include "Missions/CourseRecords.h"
 #include "Screens/WarningLamps.h"
@@ -30,11 +30,14 @@ bool Braces(PlayedApp& game, int key) {
     return true;
 }
 
-/// Moves a row of the options one step.
-void MoveOption(PlayedApp& game, OptionsTab tab, std::string_view row, int key = Platform::VK_RIGHT) {
+/// Moves rows of the options one step each.
+void MoveOptions(PlayedApp& game, OptionsTab tab, std::initializer_list<const char*> rows,
+                 int key = Platform::VK_RIGHT) {
     game.Click(fmt::format("tab.{}", static_cast<int>(tab)));
-    game.Menus().Options.GetScreen().SetFocus(row);
-    game.Press(key);
+    for (const char* row : rows) {
+        game.Menus().Options.GetScreen().SetFocus(row);
+        game.Press(key);
+    }
 }
 
 /// What the player of the next test has chosen.
@@ -53,6 +56,8 @@ void ExpectChoices(PlayedApp& game) {
         });
     };
     EXPECT_TRUE(seesPaint());
+    game.Frames(2);
+    EXPECT_EQ(game.Stage().Seat.View.Chase.Idle.IdleTime, 0) << "no look around who stands";
     game.Press('V');
     EXPECT_FALSE(seesPaint()) << "from within";
     game.Press('V');
@@ -60,7 +65,10 @@ void ExpectChoices(PlayedApp& game) {
     EXPECT_FALSE(Braces(game, Platform::VK_SHIFT));
 
     EXPECT_EQ(game.Settings().Graphics.Preset, Engine::GraphicsPreset::Minimum);
-    EXPECT_EQ(game.Stage().Seat.View.Chase.Tuning.Fov, game.Stage().Seat.View.GetProfileTuning().Fov + 1);
+    const PlayerView& view = game.Stage().Seat.View;
+    for (const CameraOverride& each : kCameraOverrides)
+        EXPECT_GT(view.Chase.Tuning.*each.Target, view.GetProfileTuning().*each.Target) << each.Key;
+    EXPECT_TRUE(Engine::Audio::Get().System->Spatial().Headphones);
     EXPECT_EQ(game.Stage().Sortie.Enemies.Tuning.Difficulty, 2);
     EXPECT_FLOAT_EQ(game.Pads().StickDeadZone, 0.16f);
     EXPECT_FLOAT_EQ(GetHudStyle().Scale, 1.05f);
@@ -146,20 +154,24 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_EQ(crouch.Bindings[0], crouch.DefaultBindings[0]);
         game.Click("reset.Crouch");
         EXPECT_EQ(crouch.Bindings, crouch.DefaultBindings);
-        MoveOption(game, TabGraphics, "opt.preset");
-        for (int card = 0; card < 2; ++card) MoveOption(game, TabDisplay, "opt.gpu"); // the first row is automatic
+        MoveOptions(game, TabGraphics, {"opt.preset"});
+        MoveOptions(game, TabDisplay, {"opt.gpu", "opt.gpu"}); // the first row is automatic
         EXPECT_NE(game.Card(), "Other card") << "it takes another start";
         game.Click("opt.benchmark");
         EXPECT_TRUE(game.Measures());
         game.Press(Platform::VK_ESCAPE);
         ASSERT_TRUE(game.WaitFor([&] { return !game.Measures(); }));
         game.Click("options");
-        MoveOption(game, TabCamera, "opt.chaseFov");
-        MoveOption(game, TabCamera, "opt.padDeadZone");
-        MoveOption(game, TabGameplay, "opt.difficulty");
-        for (const char* row : {"opt.hudScale", "opt.palette"}) MoveOption(game, TabHud, row);
-        for (const char* row : {"opt.hudOpacity", "opt.hitMarkers"}) MoveOption(game, TabHud, row, Platform::VK_LEFT);
-        for (const char* row : {"opt.flashReduction", "opt.textSize"}) MoveOption(game, TabAccessibility, row);
+        MoveOptions(game, TabGame, {"opt.skipIntros"});
+        MoveOptions(game, TabCamera,
+                    {"opt.chaseFov", "opt.chaseDistance", "opt.chaseHeight", "opt.cockpitFov", "opt.headForward",
+                     "opt.headUp", "opt.lookCone", "opt.lookYaw", "opt.lookUp", "opt.lookDown", "opt.padDeadZone"});
+        MoveOptions(game, TabCamera, {"opt.idleOrbit"}, Platform::VK_LEFT);
+        MoveOptions(game, TabGameplay, {"opt.difficulty"});
+        MoveOptions(game, TabHud, {"opt.hudScale", "opt.palette"});
+        MoveOptions(game, TabHud, {"opt.hudOpacity", "opt.hitMarkers"}, Platform::VK_LEFT);
+        MoveOptions(game, TabAccessibility, {"opt.flashReduction", "opt.textSize"});
+        MoveOptions(game, TabAudio, {"opt.spatial"}, Platform::VK_LEFT);
         game.Press(Platform::VK_ESCAPE);
         game.Frames(1);
         EXPECT_EQ(game.Focus(), "options");
@@ -175,6 +187,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         Launch(game);
         game.Stage().Sortie.Enemies.Lead().Health.Destroyed = true;
         ASSERT_TRUE(game.WaitFor([&] { return game.Stage().Briefing.IsOpen(); }));
+        EXPECT_TRUE(game.Hears("MissionWon") && !game.Hears("MissionLost"));
         game.Frames(1);
         EXPECT_FALSE(game.Stage().Sortie.You.Mech.Sounds.Reactor.Hum.Playing) << "the game stands still";
         game.Press(Platform::VK_RETURN);
@@ -183,7 +196,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
     CourseRecords records;
     records.Record("challenge", 300, 1234, 2, true);
     records.Save(CourseRecordsPath());
-    PlayedApp::Play({}, [](PlayedApp& game) {
+    Engine::Audio::Get().Mode = {}; // all that a new process knows
+    PlayedApp::Play({.Boot = true}, [](PlayedApp& game) {
+        EXPECT_EQ(game.Stage().Lobby.Boot.Stage, BootStage::Title) << "without the cards";
+        game.Press(Platform::VK_RETURN);
         game.PointAt("challengeCourse");
         EXPECT_NE(game.TextOf("hint").find("1,234 pts"), std::string::npos) << game.TextOf("hint");
         EXPECT_EQ(game.Card(), "Other card");
@@ -193,6 +209,23 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_TRUE(game.Reports());
         game.Press(Platform::VK_ESCAPE);
         EXPECT_FALSE(game.Reports());
+
+        // In play they count at once.
+        const Player& you = game.Stage().Sortie.You;
+        game.Click("options");
+        MoveOptions(game, TabControls, {"opt.controlProfile"});
+        EXPECT_EQ(you.Controls.Profiles.CurrentProfile()->Id, "KF-Faithful");
+        MoveOptions(game, TabGameplay, {"opt.autoReload"}, Platform::VK_LEFT);
+        EXPECT_FALSE(you.Mech.Weapons.AutoReload) << "there is a key for it";
+        MoveOptions(game, TabAi, {"opt.aiTier", "opt.aiTier"});
+        EXPECT_EQ(game.Stage().Sortie.Enemies.Tuning.Difficulty, 0);
+        MoveOptions(game, TabHud, {"opt.damageNumbers"}, Platform::VK_LEFT);
+        EXPECT_FALSE(GetHudStyle().DamageNumbers);
+        MoveOptions(game, TabDisplay, {"opt.overlay"});
+        EXPECT_GT(game.Ui().RightInset, 0) << "the menu makes room for it";
+        MoveOptions(game, TabDisplay, {"opt.overlay"}, Platform::VK_LEFT);
+        MoveOptions(game, TabControls, {"opt.controlProfile"}, Platform::VK_LEFT);
+        game.Press(Platform::VK_ESCAPE);
         game.Press(kResume);
         game.Menus().OpenHangar(1);
         game.Frames(2);
@@ -241,6 +274,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
             sortie.You.Mech.Health.Destroyed = true;
             ASSERT_TRUE(game.WaitFor([&] { return mission.State == MissionPhase::Debrief; }));
             game.Frames(2);
+            EXPECT_TRUE(game.Hears("MissionLost"));
             game.Press(Platform::VK_F1 + 6);
             EXPECT_FALSE(sortie.You.Mech.Health.IsDestroyed());
         };
@@ -442,8 +476,14 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.Frames(10);
         EXPECT_GT(mech.Throttle, 0);
         pad.Axes = {};
-        pad.Held = 1 << Engine::PadView;
-        game.Frames(15);
+        for (const int freeLook : {2, 0}) { // off, and with this button
+            camera.PadFreeLook = freeLook;
+            pad.Held = 0;
+            game.Frames(1);
+            pad.Held = 1 << Engine::PadView;
+            game.Frames(15);
+            EXPECT_EQ(view.Look.Held, freeLook == 0);
+        }
         const PadLayer& layer = game.Stage().Sortie.You.Controls.Layer;
         EXPECT_TRUE(layer.Raised);
         game.Press(Platform::VK_ESCAPE);
@@ -462,6 +502,13 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.PressMouse(5);
         EXPECT_LT(loaded, before);
 
+        camera.FreeLook = 1; // while the key is held
+        game.Press('L');
+        EXPECT_FALSE(view.Look.Held);
+        camera.FreeLook = 2; // by a tap
+        game.Press('L', 15, 50);
+        EXPECT_EQ(view.Look.Yaw, head);
+        camera.FreeLook = 0;
         game.Press('L');
         game.Frames(15); // until the torso has come to rest
         const float rest = mech.TorsoHeading;
@@ -494,6 +541,10 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         game.Frames(2);
         EXPECT_GT(view.Shake.Trauma, 0);
         EXPECT_GT(hands.Reach().Flinch, 0);
+        game.Settings().CameraShake = 0;
+        game.Frames(1);
+        EXPECT_EQ(view.Shake.Intensity, 0);
+        game.Settings().CameraShake = 1;
         game.Press('W', 15);
         EXPECT_GT(controls.Throttle, 0);
         EXPECT_NE(game.HandWork.find("OrderRally"), std::string::npos);

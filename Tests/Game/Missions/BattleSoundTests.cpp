@@ -63,12 +63,16 @@ TEST_F(BattleSoundTest, RainIsHeardUntilTheGameRests) {
     options.Weather = "rain";
     ScriptedGame game{options};
     EXPECT_GT(loudness(Hear(game, 3)), 1.2f * clear);
-    Engine::AudioSettings silent;
+    Engine::AudioSettings silent, muted;
     silent.Volume[0] = 0;
-    Engine::ApplyAudioSettings(silent);
-    Hear(game, 1);
-    EXPECT_LT(loudness(Hear(game, 1)), 0.0001f) << "for who wants to hear nothing";
-    Engine::ApplyAudioSettings({});
+    muted.Muted[0] = true;
+    for (const Engine::AudioSettings& settings : {silent, muted}) {
+        Engine::ApplyAudioSettings(settings);
+        Hear(game, 1);
+        EXPECT_LT(loudness(Hear(game, 1)), 0.0001f) << "for who wants to hear nothing";
+        Engine::ApplyAudioSettings({});
+        Hear(game, 1);
+    }
     std::vector<float> rest(2 * 48000);
     for (int second = 0; second < 2; ++second) {
         game.Round.StopSounds();
