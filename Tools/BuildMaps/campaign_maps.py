@@ -102,7 +102,7 @@ def clockwork():
         sea.street_lamp(-256, z, 9)
     sea.units("corvane", ("Turret 1", 70, 110, EAST), ("Turret 2", 130, -40, SOUTH), ("Turret 3", -70, -108, WEST),
               ("Turret 4", -130, 40, NORTH))
-    sea.enemies(("Heavy", 320, -300, WEST), ("Heavy", 300, -330, WEST))
+    sea.enemies(("Heavy", 340, -340, WEST), ("Light", 340, -300, WEST))
     for x, z, width, depth in ((-260, 150, 70, 30), (110, 220, 90, 26), (-40, -150, 60, 18), (250, 30, 30, 80)):
         sea.pad("Snow drift", x, z, width, depth, (0.8, 0.83, 0.88), height=0.7)
     sea.write(MAPS / "LanternHillSnow.scene.json", ground={"surface": "snow"}, weather={"preset": "snow", "snow": 0.55, "fog": 0.14})
