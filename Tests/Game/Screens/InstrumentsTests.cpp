@@ -224,6 +224,14 @@ TEST(Instruments, TellOfBoostAndContacts) {
     EXPECT_GT(stage.LongestBar(), 30);
     stage.Game.Hold("Vernier", false);
 
+    stage.Game.Hold("HudPanel");
+    stage.Play(0.01f);
+    stage.Game.Hold("HudPanel", false);
+    ExpectReading(stage, "keys", {"hide the panel"}, {});
+    stage.Game.Settings.Options.Hud.Hints = false;
+    stage.Draw();
+    ExpectReading(stage, "no hints", {"key hints"}, {"hide the panel"});
+
     Sortie& round = stage.Game.Round;
     round.Range.Dummies.Dummies.front().Health.Destroyed = true;
     round.You.Mech.Heat.Startup.GoDark(true);
