@@ -238,7 +238,7 @@ def pump_seven(seed):
     for z in range(-420, 100, 65):
         sea.street_lamp(11, z)
     sea.pylons(-230, -200, NORTH, 5, 95)
-    for x, z in ((-14, 130), (14, 130), (-160, 20), (160, -8)):
+    for x, z in ((-36, 140), (36, 140), (-165, 39), (165, -27)):  # on the walls' ends
         sea.decor("Gate light", x, z, (1.2, 1.2, 1.2), YELLOW, 10, emission=3)
     for x, z, color in ((30, -120, OLIVE), (34, -120, RUST), (-30, -196, BLUE)):
         sea.container("Container", x, z, False, color)
