@@ -15,6 +15,8 @@
 #include "View/SceneView.h"
 #include "World/GroundSurfaces.h"
 
+#include <chrono>
+
 using DirectX::XMFLOAT3;
 
 namespace {
@@ -119,9 +121,11 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
         const std::string_view faction = m_Sides.FactionOf(fighter);
         if (fighter.Mech) {
             const bool isEnemy = fighter.Kind == FighterKind::Enemy;
-            const std::string_view label = isPlayer  ? std::string_view("you")
-                                           : isEnemy ? m_Sides.Book.DisplayName(fighter.Faction)
-                                                     : std::string_view(fighter.Label);
+            const Faction* side = isEnemy ? m_Sides.Book.Find(fighter.Faction) : nullptr;
+            const std::string_view label = isPlayer   ? std::string_view("you")
+                                           : !isEnemy ? std::string_view(fighter.Label)
+                                           : side     ? std::string_view(side->Name)
+                                                      : std::string_view("enemy mech");
             AddWorldMech(m_World, fighter.Id, fighter.Mech->State(), fighter.Health,
                          battlefield.Colliders.Find(fighter.Id), faction, label)
                 .Cameras = fighter.Cameras;
@@ -133,6 +137,7 @@ void Opponents::ListFighters(const Battlefield& battlefield) {
 
 void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     if (!IsActive()) return;
+    const auto start = std::chrono::steady_clock::now();
     Squad.Plan(step.Dt, Tuning);
     ListFighters(battlefield);
 
@@ -172,7 +177,8 @@ void Opponents::Update(const GameStep& step, Battlefield& battlefield) {
     if (lead.State != m_LoggedState)
         LogGame("Enemy: {} -> {} ({})", PilotStateName(m_LoggedState), PilotStateName(lead.State), lead.Status);
     m_LoggedState = lead.State;
-    m_Cost.Count(step.Dt, Squad);
+    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+    m_Cost.Count(step.Dt, taken.count(), Lead());
 }
 
 /// Its grabs and throws are told to the player.
@@ -198,12 +204,9 @@ void Opponents::UpdateClaw(const GameStep& step, EnemySquad::Member& member, Bat
                                     GrabEventText(event)));
 }
 
-void ThinkingCost::Count(float dt, const EnemySquad& squad) {
-    const EnemyMech& lead = squad.Members.front()->Mech;
-    double frame = 0;
-    for (const auto& member : squad.Members) frame += member->Mech.UpdateMs;
-    TotalMs += frame;
-    WorstMs = std::max(WorstMs, frame);
+void ThinkingCost::Count(float dt, double milliseconds, const EnemyMech& lead) {
+    TotalMs += milliseconds;
+    WorstMs = std::max(WorstMs, milliseconds);
     PilotMs += lead.PilotMs;
     ++Frames;
     Clock += dt;

@@ -21,7 +21,7 @@ int AlertOf(const EnemyPilot& pilot);
 
 /// What the enemies' thinking costs, told in the log every few seconds.
 struct ThinkingCost {
-    void Count(float dt, const EnemySquad& squad);
+    void Count(float dt, double milliseconds, const EnemyMech& lead);
 
     double TotalMs = 0, PilotMs = 0, WorstMs = 0;
     int Frames = 0;

@@ -32,9 +32,11 @@ const LensState* PlayerLenses::Find(std::string_view camera) const {
 }
 
 /// New lenses have been out in the weather for a while.
-void PlayerLenses::Refit(const PlayerMech& mech, const WeatherPreset& weather, int maxDrops) {
+void PlayerLenses::Refit(const PlayerMech& mech, const Battlefield& battlefield, int maxDrops) {
     const std::string& unit = mech.Controller.State().Class.Name;
-    if (m_Lenses.Unit == unit && m_Weather == weather) return;
+    const WeatherPreset& weather = battlefield.Weather.Preset();
+    if (m_Lenses.Unit == unit && m_Map == battlefield.World.Path && m_Weather == weather) return;
+    m_Map = battlefield.World.Path;
     m_Weather = weather;
     const LensWeather& numbers = LoadLensWeather();
     m_Lenses.Rebuild(unit, CockpitFor(unit), numbers);
@@ -50,7 +52,7 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
                         int maxDrops) {
     const CostMeter::Scope scope(Cost);
     const MechState& mech = player.Mech.Controller.State();
-    Refit(player.Mech, battlefield.Weather.Preset(), maxDrops);
+    Refit(player.Mech, battlefield, maxDrops);
     m_Clock += step.Dt;
     const float yaw = camera.Yaw * kDegreesPerRadian, turn = Wrap180(yaw - std::exchange(m_LastYaw, yaw));
     if (Effects() == LensEffects::Off) {

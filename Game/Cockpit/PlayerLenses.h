@@ -7,6 +7,7 @@
 
 #include "View/LensLayers.h"
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -49,14 +50,15 @@ public:
     CostMeter Cost;
 
 private:
-    void Refit(const PlayerMech& mech, const WeatherPreset& weather, int maxDrops);
+    void Refit(const PlayerMech& mech, const Battlefield& battlefield, int maxDrops);
     bool ScriptMudSplash(const GameStep& step, const Player& player, const Engine::Camera& camera,
                          Battlefield& battlefield, std::vector<LensBlast>& blasts);
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;
     LensSet m_Lenses;
-    WeatherPreset m_Weather; ///< That they were settled in.
+    std::filesystem::path m_Map; ///< Where they were settled,
+    WeatherPreset m_Weather;     ///< and in which weather.
     float m_Clock = 0;
     float m_LastYaw = 0; ///< Of the view, degrees.
     int m_SplashStage = 0;

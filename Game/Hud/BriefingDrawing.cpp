@@ -141,12 +141,12 @@ public:
             const bool crowded = std::ranges::any_of(taken, [&](const ImVec2& other) {
                 return std::hypot(other.x - gate.At.x, other.y - gate.At.y) < 2 * radius + 2;
             });
+            taken.push_back(gate.At);
             if (crowded) {
                 m_List.AddCircleFilled(gate.At, 3, kWaypoint);
                 AddLabel({number, gate.At, 3, kWaypoint, kGates});
                 continue;
             }
-            taken.push_back(gate.At);
             DrawRing(gate.At, radius, kWaypoint, 1.5f, number);
         }
     }

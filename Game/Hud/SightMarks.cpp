@@ -157,7 +157,7 @@ void MarkPainter::DrawArrow(const TargetReadout& target, const ScreenReadouts& r
         y = Canvas.Area.CentreY() + 0.36f * away * Canvas.Area.Height * dy;
         away -= 0.04f;
     } while (away > 0.4f && IsCovered({x - room, y - room, 2 * room, 2 * room}, Panels));
-    const Color color = Named(target.Alert ? target.Alert : "enemy");
+    const Color color = Named(target.Destroyed ? "textMuted" : target.Alert ? target.Alert : "enemy");
     List.FillTriangle(x + dx * size, y + dy * size, x - dy * size / 2, y + dx * size / 2, x + dy * size / 2,
                       y - dx * size / 2, color);
     Text(fmt::format("{:.0f} m", target.Distance), x - dx * 30 * Canvas.Scale, y - dy * 30 * Canvas.Scale, color);

@@ -26,10 +26,10 @@ bool SensorsUp(const PlayerMech& mech) {
     return (mech.Heat.Startup.SystemsUp() & MechSystem::Sensors) != 0;
 }
 
-/// Nothing gives every class its own share back.
+/// Nothing gives every class its own share back, but for the wingmen's.
 void RescaleRearArmour(const Battlefield& battlefield, std::optional<float> share) {
     for (const Fighter& fighter : battlefield.Fighters()) {
-        if (!fighter.Health || !fighter.Mech) continue;
+        if (!fighter.Health || !fighter.Mech || (!share && fighter.Kind == FighterKind::Wingman)) continue;
         const float wanted = share.value_or(fighter.Mech->State().Class.RearArmorShare);
         if (fighter.Health->RearShare() != wanted) fighter.Health->RescaleArmour(wanted);
     }
