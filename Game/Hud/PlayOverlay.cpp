@@ -35,13 +35,13 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const float middle = context.ViewWidth / 2, uiScale = context.Scale;
     context.Scale = ComputeHudLayout(context.ViewWidth, context.ViewHeight, GetHudStyle().Scale * uiScale).Scale;
     const float gap = 14 * context.Scale;
-    float top = 0, half = 0.25f * context.ViewWidth;
+    float top = 0, left = 0, right = context.ViewWidth;
     for (const Engine::UI::Rect& note : notes) {
         if (note.Width <= 0) continue;
         if (note.Right() < middle)
-            half = std::min(half, middle - note.Right());
+            left = std::max(left, note.Right());
         else if (note.X > middle)
-            half = std::min(half, note.X - middle);
+            right = std::min(right, note.X);
         else
             top = std::max(top, note.Bottom());
     }
@@ -51,10 +51,15 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
     const float free = (top + gap) / context.ViewHeight, place = free > 0.2f ? 0.6f : std::max(free, 0.17f);
+    float half = std::min({0.25f * context.ViewWidth, middle - left, right - middle}), centre = middle;
+    if (half < 0.16f * context.ViewWidth) { // a word a line would reach down to the sight
+        centre = (left + right) / 2;
+        half = std::min(0.25f * context.ViewWidth, (right - left) / 2);
+    }
     if (onScreen) half = std::min(half, 0.2f * context.ViewWidth); // the screen has texts in its corners
     const std::string& news = m_StatusSeconds > 0 ? m_Status : Banner;
-    const Engine::UI::Rect line =
-        DrawStatusLine(Loss.empty() ? news : Loss, place * context.ViewHeight, 2 * (half - gap / 2), context, m_Texts);
+    const Engine::UI::Rect line = DrawStatusLine(Loss.empty() ? news : Loss, {centre, place * context.ViewHeight},
+                                                 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;

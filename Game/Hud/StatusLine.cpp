@@ -7,17 +7,16 @@
 #include <algorithm>
 #include <cmath>
 
-Engine::UI::Rect DrawStatusLine(std::string_view text, float top, float width, Engine::UI::PaintContext& context,
-                                Engine::UI::TextCache& texts) {
+Engine::UI::Rect DrawStatusLine(std::string_view text, const DirectX::XMFLOAT2& top, float width,
+                                Engine::UI::PaintContext& context, Engine::UI::TextCache& texts) {
     if (text.empty()) return {};
     const float s = context.Scale, margin = 14 * s;
     const Engine::UI::TextLayout& line =
         texts.GetInFamily(context, text, "Bahnschrift", 600, 24, std::max(1.0f, std::floor((width - 2 * margin) / s)),
                           Engine::UI::TextAlign::Centre);
-    const float left = std::round((context.ViewWidth - line.Width) / 2);
-    top = std::round(top);
-    const Engine::UI::Rect ground{left - margin, top - 6 * s, line.Width + 2 * margin, line.Height + 12 * s};
+    const float left = std::round(top.x - line.Width / 2), y = std::round(top.y);
+    const Engine::UI::Rect ground{left - margin, y - 6 * s, line.Width + 2 * margin, line.Height + 12 * s};
     context.Draw.FillRect(ground, {0, 0, 0, 0.45f}, 6 * s);
-    context.Draw.AddText(line, left, top);
+    context.Draw.AddText(line, left, y);
     return ground;
 }
