@@ -14,10 +14,8 @@ namespace {
 constexpr float kLostSeconds = 6;
 constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
-constexpr float kHaltMeters = 12;      ///< That he may need to stand still.
 constexpr float kPatienceSeconds = 25; ///< In one place.
 constexpr float kSettledSeconds = 6;   ///< In a place before a hit, or the distance, drives him out of it.
-constexpr float kVainSeconds = 2;      ///< That he doesn't see whom he closes in on, before he gives it up.
 constexpr float kChaseSeconds = 4;     ///< That he may lag behind a run at somebody with the blade.
 constexpr float kChasePace = 0.9f;     ///< Of his top speed, that he has to gain on him.
 constexpr float kGunsSeconds = 10;     ///< That he leaves the blade alone when he doesn't.
@@ -158,11 +156,6 @@ void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
                                    : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
-
-    // Nobody walks into his leader's fire. Who is in it gets out.
-    if (orders.Throttle == 0 || IsUnderLeadersFire(now, now.Here())) return;
-    const float ahead = orders.Throttle > 0 ? kHaltMeters : -kHaltMeters;
-    if (IsUnderLeadersFire(now, Offset(now.Here(), now.Self.Mech.LegHeading, ahead, 0))) orders.Throttle = 0;
 }
 
 void EnemyPilot::Fight(const PilotFrame& now, PilotOrders& orders) {
@@ -225,10 +218,8 @@ void EnemyPilot::ChooseState(const PilotFrame& now) {
     if (CloseIn(now) || Flank(now)) return;
     if (!Foe.Known || !Foe.Target)
         Idle(now);
-    else if (HasUsableGun(now.Self))
-        Pursue(now);
     else
-        Hide(now);
+        Pursue(now);
 }
 
 void EnemyPilot::StartCooling(const PilotFrame& now, std::string why) {
@@ -248,31 +239,11 @@ void EnemyPilot::StartCooling(const PilotFrame& now, std::string why) {
     if (!Legs.Active) Legs.BackOff();
 }
 
-/// Nothing left to shoot with: out of sight, and away from whoever comes after it.
-void EnemyPilot::Hide(const PilotFrame& now) {
-    if ((State == PilotState::SeekCover && Legs.Active) || Cover.Timer > 0) return;
-    Cover.Timer = Tuning.CoverRecheckSeconds;
-    const bool hidden = FindCover(now.Self, now.World, now.Here(), false).HidesAll();
-    const std::optional<XMFLOAT3> spot = hidden ? std::nullopt : SearchCover(now.Self, now.World, false);
-    if (spot && GroundDistance(*spot, now.Here()) > 1) {
-        Legs.GoTo(now, *spot);
-        SetState(PilotState::SeekCover, "nothing to shoot with: it looks for cover");
-        return;
-    }
-    if (hidden)
-        Legs.Stop();
-    else
-        Legs.BackOff();
-    Cover.Covered = hidden;
-    SetState(PilotState::Hold, hidden ? "nothing to shoot with: it hides" : "nothing to shoot with: it backs off");
-}
-
 bool EnemyPilot::CanStrike(const PilotFrame& now) const {
     const ClawGrab* claw = now.Self.Claw;
     const bool wants = Tuning.Melee || (Tuning.Grab && claw && claw->HasClaw);
     const bool closesIn = State == PilotState::CloseIn;
-    const bool sees = Foe.Seen || (closesIn && Foe.UnseenFor < kVainSeconds);
-    if (!wants || !sees || !Foe.Target || Foe.Target->Destroyed || !BestBlade(now.Self)) return false;
+    if (!wants || !Foe.Seen || !Foe.Target || Foe.Target->Destroyed || !BestBlade(now.Self)) return false;
     const float range = Tuning.MeleeCloseRange * (closesIn ? 1.3f : 1.0f);
     return GroundDistance(now.Here(), Foe.LastKnown) <= range;
 }
@@ -292,8 +263,8 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
 
     // A wall beside him stops the blade, and some run as fast as he does. Meanwhile his guns are silent.
     const float pace = now.Self.Mech.Class.TopSpeed();
-    const bool strikes = std::ranges::any_of(now.Self.Weapons.Impacts,
-                                             [](const ShotImpact& impact) { return impact.Melee && impact.HitTarget; });
+    const bool strikes = std::ranges::any_of(now.Self.Weapons.MeleeHits,
+                                             [&](const MeleeHitRecord& hit) { return hit.TargetId == Foe.Id; });
     if (State != PilotState::CloseIn || strikes) m_BladeGap = distance + kChaseSeconds * pace;
     m_BladeGap -= kChasePace * pace * now.Dt;
     if (distance > m_BladeGap && HasUsableGun(now.Self)) {

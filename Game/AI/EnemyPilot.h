@@ -74,7 +74,6 @@ private:
     bool Flank(const PilotFrame& now);
     void Pursue(const PilotFrame& now);
     bool HasComeTo(const DirectX::XMFLOAT3& place, float distance) const;
-    void Hide(const PilotFrame& now);
     bool SeekBetterCover(const PilotFrame& now);
     bool ChangePlace(const PilotFrame& now, float distance);
     bool FightsInVain() const;

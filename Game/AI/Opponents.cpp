@@ -94,7 +94,6 @@ void Opponents::Enter(Battlefield& battlefield) {
                            .Alert = AlertOf(mech->Pilot),
                            .Hostile = m_Sides.IsHostileToPlayer(faction),
                            .Provoked = m_Sides.Standings.IsProvoked(faction, m_Sides.Current.Player),
-                           .Foe = mech->Pilot.Foe.Id,
                            .Boxes = mech->Boxes,
                            .Room = this,
                            .Mech = &mech->Controller,

@@ -139,9 +139,7 @@ PilotAim::Angles PilotAim::FollowWithBeam(const PilotFrame& now, const Angles& a
     m_Held.Yaw += Wrap180(aim.Yaw - m_Held.Yaw) * share;
     m_Held.Pitch += (aim.Pitch - m_Held.Pitch) * share;
     const float p = tuning.BeamWanderHz * 2 * DirectX::XM_PI * m_BurnTime;
-    // Somebody who moves is harder to hold on. A change of target is no such strain: the beam would whip past both.
-    const float strain = 1 + 2 * std::min(std::abs(Wrap180(aim.Yaw - m_Held.Yaw)), 2.0f);
-    const float amplitude = strain * tuning.Of(tuning.BeamWander) / 2;
+    const float amplitude = tuning.Of(tuning.BeamWander) / 2;
     const auto sway = [&](float rate, float phase) { return std::sin(rate * p + phase) - std::sin(phase); };
     const Angles beam{m_Held.Yaw + (sway(1.7f, m_Phases[1]) * 0.4f + sway(1, m_Phases[0]) * 0.6f) * amplitude,
                       m_Held.Pitch + (sway(1.9f, m_Phases[3]) * 0.4f + sway(0.8f, m_Phases[2]) * 0.6f) * amplitude / 2};

@@ -31,18 +31,12 @@ bool IsSplash(const WeaponMount& mount) {
     return mount.Def.BlastRadius > 0 && !mount.Def.Thrown;
 }
 
-/// A kill is worth the override to one who is too hot to stay. Anybody else has the moment to let the shot fit.
-bool IsLastWord(const PilotFrame& now, bool kill) {
-    return kill && now.Self.Heat.Heat > now.Tuning.CoolAboveHeat;
-}
-
 /// Whether the gun rests between two bursts, or is too hot for the first shot of a salvo.
 bool HoldsBurst(const PilotFrame& now, const WeaponMount& mount) {
-    if (IsRapid(mount))
-        return mount.SustainedSeconds >= now.Tuning.Of(now.Tuning.BurstSeconds) &&
-               mount.SinceShot < std::max(0.5f, now.Tuning.BurstPauseSeconds);
-    return IsSplash(mount) && mount.SinceShot > mount.Def.CooldownSeconds + 1 &&
-           now.Self.Heat.Heat > now.Tuning.BazookaStartMaxHeat;
+    const bool rests = mount.Def.FiresShells() && mount.SustainedSeconds >= now.Tuning.Of(now.Tuning.BurstSeconds) &&
+                       mount.SinceShot < std::max(0.5f, now.Tuning.BurstPauseSeconds);
+    return rests || (IsSplash(mount) && mount.SinceShot > mount.Def.CooldownSeconds + 1 &&
+                     now.Self.Heat.Heat > now.Tuning.BazookaStartMaxHeat);
 }
 
 void Pull(WeaponTriggers& triggers, int group) {
@@ -115,12 +109,6 @@ bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const XMFL
     return squad && squad->Leader && IsInLine(AllShots(now, *squad->Leader, target), place);
 }
 
-bool IsUnderLeadersFire(const PilotFrame& now, const XMFLOAT3& place) {
-    const SquadMemberPlan* squad = now.World.Squad;
-    return squad && squad->Leader && squad->LeadersFire &&
-           IsInLine({*squad->Leader, *squad->LeadersFire, now.Tuning.PreferredRange}, place);
-}
-
 bool HasUsableGun(const PilotSelf& self) {
     return std::ranges::any_of(self.Weapons.Mounts, IsUsableGun);
 }
@@ -161,7 +149,7 @@ bool PilotGuns::ComesUp(const PilotFrame& now, const PilotFoe& foe, bool kill, f
     return std::ranges::any_of(now.Self.Weapons.Mounts, [&](const WeaponMount& mount) {
         return IsUsableGun(mount) && mount.Cooldown <= seconds && distance <= mount.Def.Range &&
                SuitsRange(now, mount, distance) &&
-               (IsLastWord(now, kill) || now.Self.Heat.Heat + ShotHeat(now.Self, mount) <= now.Tuning.CoolAboveHeat);
+               (kill || now.Self.Heat.Heat + ShotHeat(now.Self, mount) <= now.Tuning.CoolAboveHeat);
     });
 }
 
@@ -228,7 +216,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
         // Two guns that each fit under the line may not fit together.
         const float shot = ShotHeat(now.Self, mount);
         const bool fits = heat + shot <= tuning.CoolAboveHeat;
-        if (!fits && (!IsLastWord(now, permit.Kill) || (heat >= kHotHeat && heat + shot >= 100))) continue;
+        if (!fits && (!permit.Kill || (heat >= kHotHeat && heat + shot >= 100))) continue;
         if (waits && mount.SinceShot > kTurnSeconds && !mount.Spinning) {
             held = true;
             continue;
@@ -240,6 +228,7 @@ void PilotGuns::Fire(const PilotFrame& now, const PilotFoe& foe, const Permit& p
         // The line is free, but this guess at it ends in the cover before the gun.
         if (mount.Blocked) {
             aim.Doubt(now.Dt);
+            blocked = true;
             continue;
         }
 

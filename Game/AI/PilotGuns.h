@@ -23,8 +23,6 @@ bool EndangersMate(const PilotFrame& now, const PilotTarget& target, const Direc
 
 /// Whether he would stand there between his leader and the target.
 bool IsInLeadersWay(const PilotFrame& now, const PilotTarget& target, const DirectX::XMFLOAT3& place);
-/// Whether the leader shoots there right now, at whomever.
-bool IsUnderLeadersFire(const PilotFrame& now, const DirectX::XMFLOAT3& place);
 
 /// The longest blade that still works.
 const WeaponMount* BestBlade(const PilotSelf& self);

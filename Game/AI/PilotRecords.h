@@ -117,7 +117,6 @@ struct SquadMemberPlan {
     std::span<const SharedContact> Contacts;
     std::span<const DirectX::XMFLOAT3> Mates;
     const DirectX::XMFLOAT3* Leader = nullptr; ///< Whose line of fire they keep free.
-    std::optional<float> LeadersFire;          ///< The heading in which he shoots now.
     float Spacing = 25;
     float SinceMateOpened = 1e9f; ///< Seconds since somebody else of the squad opened fire.
     /// Whom his shots would hurt: where they stand, and where they will in a moment. Enemies let each other's through.

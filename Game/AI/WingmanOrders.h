@@ -26,9 +26,8 @@ enum class SquadPace : std::int32_t { Free, Walk, Run };
 struct LeaderState {
     DirectX::XMFLOAT3 Position;
     float Heading = 0;
-    float PaceShare = 0;              ///< Of his top speed.
-    GroundVector Velocity;            ///< m/s.
-    std::optional<float> FireHeading; ///< While he shoots.
+    float PaceShare = 0;   ///< Of his top speed.
+    GroundVector Velocity; ///< m/s.
     bool ShutDown = false;
     bool Destroyed = false;
 };
@@ -47,7 +46,6 @@ struct HostileContact {
     float SpeedShare = 0, SecondsSinceShot = 1e9f, Heat = 0;
     bool InSmoke = false;
     bool KnownToLeader = false; ///< He sees or senses him.
-    bool AttacksLeader = false;
 
     bool IsUsable() const {
         return Unit ? Unit->Alive : Mech && !Mech->Destroyed && !Mech->Held && !(Health && Health->IsDestroyed());

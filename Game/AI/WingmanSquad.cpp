@@ -169,7 +169,6 @@ void WingmanSquad::Update(const Frame& frame, const ShooterHitHandler& onHit) {
         const SquadMemberPlan squad{.Contacts = known,
                                     .Mates = mates,
                                     .Leader = frame.Leader.Destroyed ? nullptr : &frame.Leader.Position,
-                                    .LeadersFire = frame.Leader.FireHeading,
                                     .Spared = spared};
         const PilotWorld world{.Collision = frame.Collision,
                                .Navmesh = frame.Navmesh,
@@ -275,7 +274,6 @@ void WingmanSquad::TellWorld(Member& member, const Frame& frame) {
         hostile.Marked = isTarget;
         if (isTarget && Orders.Order == SquadOrder::Attack && contact.Id == Orders.TargetId)
             hostile.Weight += kOrderedWeight;
-        if (contact.AttacksLeader) hostile.Weight += member.Mech.Pilot.Tuning.TargetHitBonus;
         hostile.Cameras = contact.Cameras;
         const XMFLOAT3& there = contact.Position();
         const bool smoke = contact.InSmoke || SmokeCoversPoint(there, frame.Smoke) ||
@@ -367,12 +365,10 @@ void WingmanSquad::Order(SquadOrder order, const XMFLOAT3& mark, int leaderLock)
     const char* reply = "Roger, forming up on you";
     switch (order) {
     case SquadOrder::Attack:
-        Orders.TargetId = std::max(leaderLock, -1);
+        Orders.TargetId = leaderLock;
         Orders.FireAtWill = true;
         detail = leaderLock >= 0 ? fmt::format(" (target id {})", leaderLock) : " (no lock: whatever they find)";
-        reply = leaderLock >= 0                ? "Roger, attacking your target"
-                : leaderLock == kNotForWingmen ? "We don't take that one on: engaging what we find"
-                                               : "No target locked: engaging what we find";
+        reply = leaderLock >= 0 ? "Roger, attacking your target" : "No target locked: engaging what we find";
         break;
     case SquadOrder::Scatter:
         reply = "Roger, scattering";

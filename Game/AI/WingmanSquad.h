@@ -37,8 +37,6 @@ std::string WeaponsText(std::span<const WeaponMount> weapons);
 class WingmanSquad {
 public:
     static constexpr int kMax = 4;
-    /// In place of the leader's lock, when he has somebody locked whom wingmen don't attack, such as a neutral.
-    static constexpr int kNotForWingmen = -2;
 
     struct Member {
         EnemyMech Mech;

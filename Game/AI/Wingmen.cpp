@@ -40,13 +40,7 @@ void Wingmen::Dismiss(Battlefield& battlefield) {
 void Wingmen::Command(SquadCommand command, const WingmenLeader& leader, const Battlefield& battlefield) {
     const std::vector<HostileContact> hostiles = ListHostiles(leader, battlefield);
     const auto locked = std::ranges::find(hostiles, leader.LockId, &HostileContact::Id);
-    const Fighter* fighter = battlefield.Find(leader.LockId);
-    int lock = -1;
-    if (locked != hostiles.end() && locked->IsUsable())
-        lock = leader.LockId;
-    else if (fighter && !fighter->IsDestroyed())
-        lock = WingmanSquad::kNotForWingmen;
-    Squad.Command(command, leader.Mark, lock);
+    Squad.Command(command, leader.Mark, locked != hostiles.end() && locked->IsUsable() ? leader.LockId : -1);
 }
 
 bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leader, const Battlefield& battlefield) {
@@ -135,8 +129,7 @@ std::vector<HostileContact> Wingmen::ListHostiles(const WingmenLeader& leader, c
                             .SpeedShare = fighter.PaceShare(),
                             .SecondsSinceShot = fighter.SecondsSinceShot(),
                             .Heat = fighter.Heat ? fighter.Heat->Heat : 0.0f,
-                            .KnownToLeader = isKnown,
-                            .AttacksLeader = fighter.ShootsAt(kPlayerId)});
+                            .KnownToLeader = isKnown});
         if (!fighter.Mech) contacts.back().Unit = DescribeUnit(fighter, fighter.Faction, fighter.Label);
     }
     return contacts;

@@ -9,16 +9,12 @@
 #include <algorithm>
 
 WingmenLeader DescribeLeader(const Player& player) {
-    constexpr float kVolleySeconds = 3; // that he is expected to go on after a shot
     const MechState& mech = player.Mech.Controller.State();
-    const bool shoots = std::ranges::any_of(player.Mech.Weapons.Mounts,
-                                            [](const WeaponMount& mount) { return mount.SinceShot < kVolleySeconds; });
     WingmenLeader leader;
     leader.State = {.Position = mech.Position,
                     .Heading = mech.LegHeading,
                     .PaceShare = mech.Velocity().Length() / std::max(0.1f, mech.TopSpeed()),
                     .Velocity = mech.Velocity(),
-                    .FireHeading = shoots ? std::optional(mech.SightHeading) : std::nullopt,
                     .ShutDown = !player.Mech.Heat.IsRunning() && !mech.Held && !mech.Destroyed,
                     .Destroyed = mech.Destroyed};
     if (const KyrellControlModel* kyrell = player.Controls.Kyrell()) {

@@ -96,7 +96,6 @@ void Units::Enter(Battlefield& battlefield) {
                         .Alert = contact.HasTarget ? AlertLevel::Engaged : AlertLevel::Unaware,
                         .Hostile = m_Sides.IsHostileToPlayer(unit.Faction),
                         .Provoked = m_Sides.Standings.IsProvoked(unit.Faction, m_Sides.Current.Player),
-                        .Foe = unit.TargetId,
                         .Boxes = unit.HitBoxes(),
                         .Room = this,
                         .Health = &unit.Health};

@@ -35,7 +35,6 @@ struct Fighter {
     int Alert = 0;         ///< What he knows of the player, of AlertLevel.
     bool Hostile = true;   ///< To the player's side.
     bool Provoked = false; ///< His faction took sides over what the player's did to it.
-    int Foe = -1;          ///< Whom he fights.
     std::span<const SectionBox> Boxes;
     HitTaker* Room = nullptr;
 
@@ -68,8 +67,6 @@ struct Fighter {
     float PaceShare() const;
     /// Who fired just now is easy to hear.
     float SecondsSinceShot() const;
-    /// Whether he has just fired at somebody.
-    bool ShootsAt(int id) const { return Foe == id && SecondsSinceShot() < 5; }
     /// What he puts in the way of others; nothing while a claw holds him.
     std::optional<Aabb> Blocks() const;
     HitTarget AsTarget() const;

@@ -403,14 +403,6 @@ TEST(EnemyPilot, StandsDownWithHisFaction) {
     EXPECT_NEAR(enemy.Controller.State().SightHeading, enemy.Controller.State().LegHeading, 1);
 }
 
-TEST(EnemyPilot, HidesWithNothingToShootWith) {
-    Encounter hunt({0, 0, 200}, {{{-15, 0, -20}, {15, 14, -14}}});
-    for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) hunt.Enemy.Health.Structure[arm] = 0;
-    hunt.Run(40);
-    EXPECT_LT(hunt.Enemy.Controller.State().Position.z, -20);
-    EXPECT_FALSE(hunt.Enemy.Pilot.Foe.Seen);
-}
-
 TEST(EnemyPilot, BreaksOffWhenHotAndComesBackCool) {
     Encounter fight({0, 0, 200});
     fight.Run(6);

@@ -33,8 +33,7 @@ struct Patrol {
                 contacts.push_back(
                     {.Id = kVehicleId,
                      .Unit = WorldMech{.Id = kVehicleId, .Position = *Vehicle, .Height = 3, .Weight = 0.3f},
-                     .Label = "LIGHT VEHICLE 1",
-                     .AttacksLeader = VehicleAttacks});
+                     .Label = "LIGHT VEHICLE 1"});
             if (Other) contacts.push_back({.Id = kFirstEnemyId + 1, .Mech = &Other->State(), .Health = &FoeHealth});
             Squad.Update({.Dt = kStep,
                           .Leader = Leader,
@@ -64,7 +63,6 @@ struct Patrol {
     MechHealth FoeHealth;
     bool LeaderKnows = false;
     std::optional<XMFLOAT3> Vehicle; ///< A hostile one.
-    bool VehicleAttacks = false;
     LeaderState Leader;
     KyrellWingmenTuning Tuning;
     WingmanSquad Squad;
@@ -84,20 +82,14 @@ TEST(Wingmen, GoAfterWhomTheirLeaderSees) {
                                << " m off: " << patrol.Wingman().Pilot.Status;
 }
 
-TEST(Wingmen, FightTheVehicleThatTheirOrderNamesOrThatAttacksTheirLeader) {
-    // A mech stands near him, or far off.
-    for (const bool named : {true, false}) {
-        Patrol patrol({0, 0, named ? 120.0f : 580.0f});
-        patrol.Wingman().Pilot.Tuning.TargetDistanceMeters = 200;
-        patrol.Vehicle = {20, 0, 40};
-        patrol.VehicleAttacks = !named;
-        const int target = named ? Patrol::kVehicleId : kFirstEnemyId;
-        patrol.Squad.Order(SquadOrder::Attack, {}, target);
-        patrol.Run(8, target);
-        EXPECT_EQ(patrol.Wingman().Pilot.Foe.Id, Patrol::kVehicleId) << named;
-        EXPECT_EQ(patrol.Squad.StatusRows().front().TargetName, "LIGHT VEHICLE 1");
-        EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
-    }
+TEST(Wingmen, FightTheVehicleThatTheirOrderNames) {
+    Patrol patrol({0, 0, 120}); // a mech stands near him
+    patrol.Vehicle = {20, 0, 40};
+    patrol.Squad.Order(SquadOrder::Attack, {}, Patrol::kVehicleId);
+    patrol.Run(8, Patrol::kVehicleId);
+    EXPECT_EQ(patrol.Wingman().Pilot.Foe.Id, Patrol::kVehicleId);
+    EXPECT_EQ(patrol.Squad.StatusRows().front().TargetName, "LIGHT VEHICLE 1");
+    EXPECT_GT(patrol.Shots, 0) << patrol.Wingman().Pilot.Status;
 }
 
 TEST(Wingmen, WithoutATargetGoForWhomTheirLeaderKnowsOrWithHim) {
@@ -244,19 +236,6 @@ TEST(Wingmen, LeaveTheirLeadersLineOfFire) {
     const float line = BearingTo({}, patrol.Foe.State().Position);
     EXPECT_GT(std::abs(Wrap180(BearingTo({}, patrol.Place()) - line)), 5) << patrol.Wingman().Pilot.Status;
     EXPECT_GT(patrol.Shots, 0);
-}
-
-TEST(Wingmen, WaitBeforeTheyCrossTheirLeadersFire) {
-    Patrol patrol({0, 0, 500});
-    const float side = patrol.Place().x > patrol.Leader.Position.x ? 1.0f : -1.0f;
-    patrol.Leader.FireHeading = 0;
-    patrol.Squad.Order(SquadOrder::MoveTo, {patrol.Leader.Position.x - side * 60, 0, patrol.Leader.Position.z + 60},
-                       -1);
-    patrol.Run(20);
-    EXPECT_GT(side * (patrol.Place().x - patrol.Leader.Position.x), 3) << patrol.Wingman().Pilot.Status;
-    patrol.Leader.FireHeading.reset();
-    patrol.Run(20);
-    EXPECT_LT(side * (patrol.Place().x - patrol.Leader.Position.x), -40) << patrol.Wingman().Pilot.Status;
 }
 
 TEST(Wingmen, SayOnlyWhatLasts) {

@@ -777,7 +777,7 @@ TEST(SortieTest, WingmenAttackOnlyWhomTheyFight) {
     const int enemy = round.Enemies.Lead().Id;
     round.GatherFighters();
     for (const auto& [lock, target, reply] :
-         {std::tuple{own, -1, "Wingman 1: We don't take that one on: engaging what we find"},
+         {std::tuple{own, -1, "Wingman 1: No target locked: engaging what we find"},
           std::tuple{turret, turret, "Wingman 1: Roger, attacking your target"},
           std::tuple{enemy, enemy, "Wingman 1: Roger, attacking your target"},
           std::tuple{-1, -1, "Wingman 1: No target locked: engaging what we find"}}) {
