@@ -56,7 +56,7 @@ void LensRun::CheckWeather() {
                             map.Temperature),
                 map.Rain >= 0.6f && map.Temperature > 0);
     CheckReport(Checks, "the proving ground itself has no weather block (clear)",
-                LoadWeatherPreset(Engine::FindAssetPath("Maps/ProvingGround.scene.json")).IsClear());
+                LoadWeatherPreset(Engine::FindAssetPath("Scenes/ProvingGround.scene.json")).IsClear());
 
     const LensWeather& file = LoadLensWeather();
     bool same = !file.Source.empty();

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Writes the game's training maps to Assets/Maps, and those of its checks to Assets/Scenes. Run it after changing a
-layout and commit both.
+"""Writes the game's training maps: the proving ground and what only the checks use to Assets/Scenes, the others to
+Assets/Maps. Run it after changing a layout and commit both.
 
 Rules that the layouts keep, for the game and its checks:
 - Solid things are unturned boxes whose collider is as large as the entity. The ground has no collider.
@@ -171,9 +171,11 @@ def proving_ground(rain=False, targets=True):
             x, z = scene.spot((-170, line, 170, 60))
             scene.pad("Puddle", x, z, scene.random.uniform(2, 9), scene.random.uniform(2, 7), (0.04, 0.06, 0.065),
                       height=0.07, yaw=scene.random.uniform(0, 90), roughness=0.04, reflectivity=0.05)
-        scene.write(ASSETS / "Scenes" / "ProvingGroundRain.scene.json", weather={"preset": "rain"})
+        scene.write(SCENES / "ProvingGroundRain.scene.json", weather={"preset": "rain"})
+    elif targets:
+        scene.write(SCENES / "ProvingGround.scene.json")
     else:
-        scene.write(MAPS / f"{'ProvingGround' if targets else 'FiringRange'}.scene.json")
+        scene.write(MAPS / "FiringRange.scene.json")
 
 
 def test_ground():

@@ -15,7 +15,7 @@ struct ProvingGround {
     ProvingGround() {
         SetEngineFolder("Engine");
         Scene scene;
-        LoadSceneFile(FindAssetPath("Maps/ProvingGround.scene.json"), scene);
+        LoadSceneFile(FindAssetPath("Scenes/ProvingGround.scene.json"), scene);
         SceneColliders().Sync(scene, World);
 
         NavMeshSettings& settings = Nav.Settings;

@@ -252,7 +252,7 @@ TEST(Path, AgreesWithASearchOverAGrid) {
 TEST(Path, LeadsAMechAcrossTheProvingGround) {
     Level level;
     Scene scene;
-    ASSERT_TRUE(LoadSceneFile(FindAssetPath("Maps/ProvingGround.scene.json"), scene));
+    ASSERT_TRUE(LoadSceneFile(FindAssetPath("Scenes/ProvingGround.scene.json"), scene));
     SceneColliders().Sync(scene, level.World);
     constexpr float kRadius = 2.5f, kClimb = 1.8f, kHalf = 600;
     level.Nav.Settings = {.BoundsMin = {-kHalf, -2, -kHalf},
