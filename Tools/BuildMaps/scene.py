@@ -205,11 +205,11 @@ class Scene:
         return box
 
     def car(self, name, x, z, color):
-        """A parked car, two metres wide; a mech that steps on it flattens the whole of it."""
-        size = (2, 1.5, 4.5)
+        """A parked car, two metres wide and lower than the step of any mech, which flattens the whole of it."""
+        size = (2, 1.35, 4.5)
         car = self.place(name, x, z, size, 0, collider={"size": rounded(size)})
-        self.part(car, "Body", (0, 0.35, 0), (1.9, 0.6, 4.5), color, roughness=0.3, reflectivity=0.3)
-        self.part(car, "Cabin", (0, 0.95, -0.3), (1.6, 0.55, 2.1), (0.05, 0.06, 0.08), roughness=0.1, reflectivity=0.5)
+        self.part(car, "Body", (0, 0.3, 0), (1.9, 0.55, 4.5), color, roughness=0.3, reflectivity=0.3)
+        self.part(car, "Cabin", (0, 0.85, -0.3), (1.6, 0.5, 2.1), (0.05, 0.06, 0.08), roughness=0.1, reflectivity=0.5)
         for end in (-1.4, 1.4):
             self.part(car, "Wheels", (0, 0, end), (2, 0.7, 0.7), (0.03, 0.03, 0.03))
         return car

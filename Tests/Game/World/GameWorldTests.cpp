@@ -96,6 +96,21 @@ TEST_F(GameWorldTest, AMechThatLandsOnACarCrushesIt) {
     EXPECT_NEAR(mech.State().Position.y, 0.35f, 0.01f);
 }
 
+TEST(Maps, EveryMechStepsOnParkedCars) {
+    int cars = 0;
+    for (const char* map : {"FiringRange", "ProvingGround", "TestGround"}) {
+        Engine::Scene scene;
+        ASSERT_TRUE(Engine::LoadSceneFile(FindMapPath(map), scene));
+        scene.Walk(scene.FirstRoot(), [&](Engine::Entity entity) {
+            if (!scene.Get(entity).Name.starts_with("Car")) return;
+            ++cars;
+            for (const MechClass& mech : LoadMechClasses())
+                EXPECT_LE(scene.Find<Engine::ColliderComponent>(entity)->Size.y, mech.StepOverHeight) << mech.Name;
+        });
+    }
+    EXPECT_EQ(cars, 5);
+}
+
 TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
     ASSERT_TRUE(m_World.LoadMap(m_Path));
     EXPECT_FALSE(m_World.LoadMap(m_Folder / "None.scene.json"));
