@@ -425,6 +425,8 @@ def customs_yard(seed):
     for x in range(-40, 41, 8):
         sea.pad("Stop line", x, -190, 4, 1.2, RED if x // 8 % 2 else WHITE, height=0.16)
     sea.decor("Barrier", -10, -186, (18, 0.5, 0.5), RED, 1.4)
+    for x in (-18.6, -1.4):
+        sea.decor("Barrier post", x, -186, (0.9, 2.2, 0.9), DARK)
     sea.repair_station("Weighbridge", -195, 0)
     sea.board("Customs house", -34, 172, SOUTH)
     sea.board("Weighbridge", -180, 18, EAST)
