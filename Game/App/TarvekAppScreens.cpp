@@ -73,10 +73,6 @@ void TarvekApp::ActOn(const MenuRequests& chosen) {
             m_Menus.Options.ShowMessage("Controls: " + profile.DisplayName + " after this mission");
         }
     }
-    if (chosen.Keys) {
-        SwitchControlProfile(*chosen.Keys, false);
-        m_Menus.Options.Invalidate();
-    }
     if (chosen.ApplyOptions) ApplyOptions();
     if (chosen.Quit) m_QuitRequested = true;
     if (chosen.ReportProblem) ReportProblem();

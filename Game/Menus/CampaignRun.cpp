@@ -13,12 +13,6 @@
 #include <array>
 #include <utility>
 
-namespace {
-
-constexpr const char* kMissionProfile = "KF-Modern";
-
-} // namespace
-
 void CampaignRun::Load() {
     Data = LoadCampaign();
     if (Engine::UsesSavedSettings() && !m_Options.HandlingReport) Progress.Load(CampaignProgressPath());
@@ -48,22 +42,18 @@ const CampaignMission* CampaignRun::Find(std::string_view name) const {
     return mission;
 }
 
-std::optional<int> CampaignRun::FindProfile(const Player& player) const {
-    const int index = player.IsKyrell() ? -1 : player.Controls.Profiles.Find(kMissionProfile);
-    return index >= 0 ? std::optional(index) : std::nullopt;
-}
-
 std::optional<int> CampaignRun::ChooseProfile(const Player& player) const {
+    constexpr const char* kMissionProfile = "KF-Modern";
     if (player.IsKyrell()) return {};
     const ControlProfileList& profiles = player.Controls.Profiles;
-    const std::optional<int> index = FindProfile(player);
-    if (!index) {
+    const int index = profiles.Find(kMissionProfile);
+    if (index < 0) {
         WarnGame("Campaign: no {} profile: the mission has no mission layer", kMissionProfile);
         return {};
     }
     const ControlProfile* saved = profiles.CurrentProfile();
     LogGame("Campaign: the mission runs on {} (the saved profile stays {})",
-            profiles.Profiles[static_cast<std::size_t>(*index)].DisplayName, saved ? saved->Id : "none");
+            profiles.Profiles[static_cast<std::size_t>(index)].DisplayName, saved ? saved->Id : "none");
     return index;
 }
 

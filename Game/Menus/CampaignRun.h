@@ -30,8 +30,6 @@ public:
     const CampaignMission* Find(std::string_view name) const;
     /// The controls that missions need, when the player's are others. His own profile stays the saved one.
     std::optional<int> ChooseProfile(const Player& player) const;
-    /// The same without a word in the log.
-    std::optional<int> FindProfile(const Player& player) const;
     /// Whether these controls may be taken now: a mission plays only with those that know missions.
     bool Allows(const ControlProfile& profile) const;
     /// The controls that come after the current ones, of those that may be taken now.

@@ -68,9 +68,7 @@ void GameMenus::UpdateOptions(bool playing, MenuRequests& out) {
         else if (input.GetAction("MenuBack").IsPressed())
             Options.Back();
     }
-    const OptionsMenuRequests asked = Options.Update(DescribeOptions());
-    ActOn(asked, out);
-    ChooseKeys(asked.ShowOtherKeys, out);
+    ActOn(Options.Update(DescribeOptions()), out);
     out.Resume = playing && !Options.IsOpen() && !out.LeaveGame;
 }
 
@@ -97,10 +95,7 @@ OptionsMenuContext GameMenus::DescribeOptions() {
 void GameMenus::DescribeControls(OptionsMenuContext& context) {
     const ControlProfileList& list = m_Rooms.Sortie.You.Controls.Profiles;
     const int saved = list.Find(m_Rooms.Settings.ControlProfile);
-    const int chosen = m_FreePlayProfile         ? *m_FreePlayProfile
-                       : !Campaign.Running       ? list.Current
-                       : list.IsAvailable(saved) ? saved
-                                                 : list.DefaultIndex;
+    const int chosen = !Campaign.Running ? list.Current : list.IsAvailable(saved) ? saved : list.DefaultIndex;
     m_OfferedProfiles.clear();
     for (int index = 0; index < static_cast<int>(list.Profiles.size()); ++index) {
         if (!list.IsAvailable(index)) continue;
@@ -114,12 +109,6 @@ void GameMenus::DescribeControls(OptionsMenuContext& context) {
         context.ProfileName = profile->DisplayName;
         context.IsClassic = Engine::EqualsIgnoringCase(profile->Id, "Classic");
         context.ProfileActions = ProfileActionNames(*profile);
-    }
-    if (const auto missions = Campaign.FindProfile(m_Rooms.Sortie.You); m_FreePlayProfile || missions) {
-        const int other = m_FreePlayProfile.value_or(missions.value_or(0));
-        if (Options.IsFromMainMenu())
-            context.OtherKeys = fmt::format("{}, for {}", list.Profiles[static_cast<std::size_t>(other)].DisplayName,
-                                            m_FreePlayProfile ? "free play" : "the campaign");
     }
     context.Camera = m_Rooms.View.GetProfileTuning();
 }
@@ -165,19 +154,6 @@ void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
     if (!asked.BackToFrontEnd) return;
     FrontEnd.ShowMainMenu("options");
     m_JustOpened = true;
-}
-
-/// The campaign may play with other controls than the chosen ones. Whoever looks at his keys before it sees its own.
-void GameMenus::ChooseKeys(bool showOthers, MenuRequests& out) {
-    const bool isShown = Options.IsOpen() && Options.IsFromMainMenu() && Options.ShowsKeys();
-    m_CampaignKeys = !isShown || m_CampaignKeys != showOthers;
-    if (isShown && m_CampaignKeys) {
-        if (m_FreePlayProfile) return;
-        out.Keys = Campaign.FindProfile(m_Rooms.Sortie.You);
-        if (out.Keys) m_FreePlayProfile = m_Rooms.Sortie.You.Controls.Profiles.Current;
-    } else if (m_FreePlayProfile) {
-        out.Keys = std::exchange(m_FreePlayProfile, {});
-    }
 }
 
 void GameMenus::TakeAdapter(const Engine::AdapterIdentity& adapter) {
@@ -273,7 +249,6 @@ MenuRequests GameMenus::UpdateMain() {
         UpdateOptions(false, out);
         return out;
     }
-    ChooseKeys(false, out); // whatever closed the options
     if (!FrontEnd.IsOpen()) return out;
     if (!std::exchange(m_JustOpened, false) && m_Rooms.Input.GetAction("MenuBack").IsPressed()) FrontEnd.Back();
     const FrontEndEvents events = FrontEnd.Refresh(MakeMainMenuInfo(), m_Rooms.Input);

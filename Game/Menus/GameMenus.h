@@ -24,7 +24,6 @@ inline constexpr std::string_view kProvingGround = "ProvingGround";
 /// What the player chose in the menus, for the game to do after the frame.
 struct MenuRequests {
     std::optional<int> Profile; ///< Other controls, by their place in the game's list.
-    std::optional<int> Keys;    ///< The page of keys shows those of these controls. They aren't chosen by that.
     bool ApplyOptions = false;
     bool Resume = false; ///< Back to play.
     std::string Map;     ///< Free play there.
@@ -83,7 +82,6 @@ private:
     void DescribePad(OptionsMenuContext& context) const;
     void UpdateOptions(bool playing, MenuRequests& out);
     void ActOn(const OptionsMenuRequests& asked, MenuRequests& out);
-    void ChooseKeys(bool showOthers, MenuRequests& out);
     void TakeAdapter(const Engine::AdapterIdentity& adapter);
 
     HangarInfo DescribeHangar() const;
@@ -99,8 +97,6 @@ private:
     std::string m_Unfinished;                      ///< While the game is paused.
     std::vector<int> m_OfferedProfiles;            ///< Those in the options, by their place in the list.
     std::vector<Engine::GpuAdapterId> m_Adapters;  ///< Asked for once.
-    bool m_CampaignKeys = true;                    ///< The page of keys shows the campaign's, not those of free play.
-    std::optional<int> m_FreePlayProfile;          ///< While it does.
     bool m_JustOpened = false;                     ///< The key that opened a menu must not close it again.
     bool m_LeftHangar = false;                     ///< For the main menu, which goes on at its row.
     bool m_MenuSeen = false, m_HangarSeen = false; ///< What the command line wants counts the first time only.

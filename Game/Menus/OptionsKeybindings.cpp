@@ -60,11 +60,6 @@ void OptionsKeybindings::BuildKeybindings(Widget& list) {
                             : ""),
             "hint");
 
-    if (!m_State.Context.OtherKeys.empty())
-        AddButton(
-            list, "otherKeys", "Show the keys of " + m_State.Context.OtherKeys,
-            [this] { m_State.Requests.ShowOtherKeys = true; }, "button-small");
-
     Widget* header = AddHorizontalStack(list, "binding-header");
     AddText(*header, "@controls.action", "hint")->WidthPercent = kNameWidth;
     AddText(*header, "@controls.keyboard", "hint")->WidthPercent = kKeysWidth;

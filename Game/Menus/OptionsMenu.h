@@ -24,13 +24,10 @@ public:
     bool Back();
     bool IsOpen() const { return m_Open; }
     bool IsFromMainMenu() const { return m_State.FromMainMenu; }
-    bool ShowsKeys() const { return m_InOptions && m_State.Tab == TabKeybindings; }
     /// Waiting for the key of a new binding.
     bool IsCapturing() const { return m_Keybindings.IsCapturing(); }
 
     OptionsMenuRequests Update(const OptionsMenuContext& context);
-    /// What the page shows has changed.
-    void Invalidate() { m_State.Dirty = true; }
     /// In a line of the options, until the player goes on.
     void ShowMessage(std::string text) { m_State.ShowMessage(std::move(text)); }
 

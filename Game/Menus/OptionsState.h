@@ -56,7 +56,6 @@ struct OptionsMenuContext {
     std::vector<Profile> Profiles; ///< Those that the player may choose.
     int ChosenProfile = 0, DefaultProfile = 0;
     std::string ProfileName; ///< Of the current one: a campaign mission may play with another than the chosen.
-    std::string OtherKeys;   ///< Of free play or of the campaign: whose keys the page can show as well. May be empty.
     bool IsClassic = false;
     std::vector<std::string> ProfileActions; ///< That the current profile binds.
     std::optional<CameraTuning> Camera;      ///< The current profile's.
@@ -79,7 +78,6 @@ struct OptionsMenuRequests {
     std::optional<Engine::GraphicsPreset> Preset;
     std::optional<int> Profile; ///< An index into the context's profiles.
     bool SettingsChanged = false, BindingsChanged = false;
-    bool ShowOtherKeys = false;
 };
 
 /// What the options menu shares with its pages.

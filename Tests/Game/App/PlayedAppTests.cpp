@@ -129,13 +129,13 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_NE(game.TextOf("hint").find("with the Light"), std::string::npos);
 
         game.Click("options");
+        MoveOptions(game, TabControls, {"opt.controlProfile", "opt.controlProfile"});
         game.Click("tab.3");
-        const ControlProfileList& profiles = game.Stage().Sortie.You.Controls.Profiles;
-        EXPECT_EQ(profiles.CurrentProfile()->Id, "KF-Modern") << "the campaign's keys come first";
         game.Click("bind.Map.k.0");
         game.Press('M');
-        game.Click("otherKeys");
-        EXPECT_EQ(profiles.CurrentProfile()->Id, "Classic");
+        MoveOptions(game, TabControls, {"opt.controlProfile", "opt.controlProfile"}, Platform::VK_LEFT);
+        game.Click("tab.3");
+        EXPECT_EQ(game.Stage().Sortie.You.Controls.Profiles.CurrentProfile()->Id, "Classic");
         game.Click("bind.Brace.k.0");
         game.Press('N');
         game.Click("bind.Brace.k.0");
