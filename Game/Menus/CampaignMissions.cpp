@@ -6,7 +6,7 @@
 
 void ApplyCampaignMission(const CampaignMission& mission, MissionPlan& plan) {
     plan.Orders = mission.Brief;
-    if (plan.Halvorne < 0) plan.Halvorne = mission.Halvorne; // the player may have chosen his own
+    if (mission.Halvorne >= 0) plan.Halvorne = mission.Halvorne; // whatever the map's plan has for free play
     plan.Objectives.clear();
     for (const CampaignObjective& objective : mission.Objectives) {
         const bool isFirst = plan.Objectives.empty();

@@ -176,9 +176,11 @@ TEST(CampaignPlayTest, AMissionBringsTheDensityThatItsPlanCountsOn) {
 
     mission.Plan.Halvorne = 0.1f;
     mission.LaunchMission(true, game.Said);
+    game.Step();
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.1f) << "the player's choice";
     mission.EndMission();
     mission.StartMission(game.Said);
-    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.1f) << "the player's choice";
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f) << "whatever the map's plan has";
 }
 
 TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {
