@@ -102,13 +102,12 @@ std::optional<CampaignProgress> CampaignProgress::FromJson(const JsonValue& json
         return refuse(fmt::format("version {} is newer than this game's {}", version->AsInt(), kVersion));
 
     // Without them the file is damaged: a fresh start would end in its place.
-    const JsonValue *missions = json.Find("missions"), *unlocks = json.Find("unlocks");
+    const JsonValue* missions = json.Find("missions");
     if (!missions || !missions->IsObject()) return refuse("no missions");
-    if (unlocks && !unlocks->IsArray()) return refuse("no list of unlocks");
 
     CampaignProgress progress;
     for (const auto& [id, record] : missions->AsObject()) progress.Missions[id] = ReadRecord(record);
-    if (unlocks)
+    if (const JsonValue* unlocks = json.Find("unlocks"))
         for (const JsonValue& unlock : unlocks->AsArray())
             if (!unlock.AsString().empty() && !progress.HasUnlock(unlock.AsString()))
                 progress.Unlocks.push_back(unlock.AsString());

@@ -56,6 +56,15 @@ TEST_F(PlayerFilesTest, ABrokenCampaignGoesOnFromItsBackup) {
     }
 }
 
+TEST_F(PlayerFilesTest, UnlocksThatCannotBeReadCostNoMission) {
+    const std::filesystem::path file = Folder / "Campaign.json";
+    Write(file, R"({"version": 1, "missions": {"first": {"done": true}}, "unlocks": "chassis:Medium"})");
+    CampaignProgress progress;
+    EXPECT_TRUE(progress.Load(file));
+    EXPECT_TRUE(progress.IsDone("first"));
+    EXPECT_TRUE(progress.Unlocks.empty());
+}
+
 TEST_F(PlayerFilesTest, BrokenCourseRecordsGoOnFromTheirBackup) {
     const std::filesystem::path file = Folder / "Courses.json";
     CourseRecords records;
