@@ -13,12 +13,19 @@ namespace Engine {
 
 namespace {
 
-std::optional<JsonValue> ParseSettings(std::string_view text, int& version, std::string& error) {
-    error = "not a JSON object";
+/// The fault continues a line that begins with the file's name.
+std::optional<JsonValue> ParseSettings(std::string_view text, int& version, std::string& fault) {
+    std::string error = "not a JSON object";
     std::optional<JsonValue> document = JsonValue::Parse(text, &error);
-    if (!document || !document->IsObject()) return std::nullopt;
+    if (!document || !document->IsObject()) {
+        fault = fmt::format(" is broken ({})", error);
+        return std::nullopt;
+    }
     const JsonVersion found = CheckJsonVersion(*document, "settings file", SettingsFile::kVersion, &error);
-    if (!found.Ok) return std::nullopt;
+    if (!found.Ok) {
+        fault = ": " + error;
+        return std::nullopt;
+    }
     version = found.Version;
     return document;
 }
@@ -44,14 +51,14 @@ bool SettingsFile::Load(const std::filesystem::path& path) {
     }
     m_SavedText = std::move(*text);
 
-    std::string error;
+    std::string fault;
     int version = 0;
-    std::optional<JsonValue> document = ParseSettings(m_SavedText, version, error);
+    std::optional<JsonValue> document = ParseSettings(m_SavedText, version, fault);
     if (!document) {
         m_Unread = true;
         std::string ignored;
         if (const auto backup = ReadBackup(path)) document = ParseSettings(*backup, version, ignored);
-        Log(LogLevel::Warn, LogCategory::Core, "The settings file {} can't be read ({}): using {}", ToUtf8(path), error,
+        Log(LogLevel::Warn, LogCategory::Core, "The settings file {}{}: using {}", ToUtf8(path), fault,
             document ? "the copy from before its last change" : "the defaults");
         if (!document) return false;
     }
