@@ -403,7 +403,7 @@ void Application::WriteWindowSection(JsonValue& document) {
 
 void Application::WriteEngineSections() {
     JsonValue adapter;
-    if (!m_PreferredAdapter.Name.empty() || m_PreferredAdapter.VendorId != 0) {
+    if (m_PreferredAdapter.IsSet()) {
         adapter.Set("vendorId", m_PreferredAdapter.VendorId);
         adapter.Set("deviceId", m_PreferredAdapter.DeviceId);
         adapter.Set("name", m_PreferredAdapter.Name);

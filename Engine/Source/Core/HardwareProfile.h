@@ -100,6 +100,9 @@ JsonValue HardwareProfileToJson(const HardwareProfile& profile);
 struct AdapterIdentity {
     std::uint32_t VendorId = 0, DeviceId = 0;
     std::string Name;
+
+    /// One of the three is enough.
+    bool IsSet() const { return VendorId != 0 || DeviceId != 0 || !Name.empty(); }
 };
 AdapterIdentity ReadAdapterIdentity(const JsonValue& value);
 

@@ -132,6 +132,8 @@ TEST(HardwareProfile, ReadsTheChosenAdapter) {
     EXPECT_EQ(id.DeviceId, 0u);
     EXPECT_EQ(id.Name, "X");
     EXPECT_EQ(ReadAdapterIdentity("text").VendorId, 0u);
+    EXPECT_FALSE(AdapterIdentity().IsSet());
+    EXPECT_TRUE(AdapterIdentity{.DeviceId = 13}.IsSet());
 }
 
 TEST(SystemInfo, DescribesThisMachine) {
