@@ -76,6 +76,7 @@ void EnemyPilot::SetState(PilotState state, std::string status) {
     if (state != State) TimeInState = 0;
     State = state;
     Status = std::move(status);
+    m_SeeksShot = false;
 }
 
 /// Those whom the pilot's faction is at war with. A world without relations lists hostile mechs only.
@@ -156,6 +157,8 @@ void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
                                    : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
+    if (m_SeeksShot && !Legs.Active)
+        SetState(State, fmt::format("target in sight ({:.0f} m)", GroundDistance(now.Here(), Foe.Place())));
 }
 
 void EnemyPilot::Fight(const PilotFrame& now, PilotOrders& orders) {
@@ -404,19 +407,22 @@ bool EnemyPilot::FightsInVain() const {
 bool EnemyPilot::StepAside(const PilotFrame& now) {
     const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Threat(now.World));
     if (!spot) return false;
-    Cover.Covered = false;
-    Cover.NoShotFor = Guns.BlockedFor = 0;
-    Legs.GoTo(now, *spot);
-    SetState(PilotState::Engage, "no shot from here: it steps aside");
+    GoForShot(now, *spot, "no shot from here: it steps aside");
     return true;
 }
 
 /// From one who stands too near for his guns: they don't reach down to its feet.
 void EnemyPilot::StepBack(const PilotFrame& now) {
+    GoForShot(now, Offset(now.Here(), BearingTo(Foe.LastKnown, now.Here()), kPointBlank, 0),
+              "no shot from here: it steps back");
+}
+
+void EnemyPilot::GoForShot(const PilotFrame& now, const XMFLOAT3& place, std::string why) {
     Cover.Covered = false;
     Cover.NoShotFor = Guns.BlockedFor = 0;
-    Legs.GoTo(now, Offset(now.Here(), BearingTo(Foe.LastKnown, now.Here()), kPointBlank, 0));
-    SetState(PilotState::Engage, "no shot from here: it steps back");
+    Legs.GoTo(now, place);
+    SetState(PilotState::Engage, std::move(why));
+    m_SeeksShot = true;
 }
 
 bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {

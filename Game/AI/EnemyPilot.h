@@ -79,6 +79,7 @@ private:
     bool FightsInVain() const;
     bool StepAside(const PilotFrame& now);
     void StepBack(const PilotFrame& now);
+    void GoForShot(const PilotFrame& now, const DirectX::XMFLOAT3& place, std::string why);
     void Idle(const PilotFrame& now);
     void FollowDirective(const PilotFrame& now);
     void GoToPost(const PilotFrame& now);
@@ -91,6 +92,7 @@ private:
     void TendReactor(const PilotFrame& now, PilotOrders& orders);
 
     PilotStance m_Stance;
+    bool m_SeeksShot = false; ///< His status tells of a way that ends where he can shoot.
     std::vector<WorldMech> m_Hostiles;
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.

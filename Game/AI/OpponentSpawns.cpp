@@ -78,10 +78,7 @@ void Opponents::Reset(std::span<const MechClass> roster, Battlefield& battlefiel
 }
 
 void Opponents::Arrive(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
-    if (m_Options.FactionLineup)
-        FactionLineup(roster, battlefield, out);
-    else if (m_Options.Enemy || HasEnemyMarkers(battlefield))
-        SpawnEnemy({}, roster, battlefield, out);
+    if (m_Options.Enemy || HasEnemyMarkers(battlefield)) SpawnEnemy({}, roster, battlefield, out);
 }
 
 void Opponents::Toggle(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
@@ -179,7 +176,7 @@ void Opponents::SpawnFromMarkers(std::span<const EnemyMarker> markers, std::span
                                squads, list, DifficultyName(std::clamp(Tuning.Difficulty, 0, 2))));
 }
 
-void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out) {
+std::string Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield) {
     const GameWorld& map = battlefield.World;
     battlefield.BuildMechNavmesh();
     struct Stand {
@@ -200,8 +197,6 @@ void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& ba
                 {&factions[i], classes[k], Offset(map.Spawn, map.SpawnHeading, m_Options.LineupDistance, side)});
         }
     }
-    if (stands.empty()) return;
-
     Clear(battlefield);
     const float heading = map.SpawnHeading + 180;
     std::string list;
@@ -211,5 +206,5 @@ void Opponents::FactionLineup(std::span<const MechClass> roster, Battlefield& ba
         Prepare(Squad.Enlist(), stand.Of->Id, mechClass, {}, {stand.Place, heading}, map.Spawn);
         list += fmt::format("{}{} ({})", i ? ", " : "", mechClass.Name, stand.Of->Id);
     }
-    out.ShowStatus("Faction lineup: " + list);
+    return list;
 }

@@ -53,8 +53,8 @@ public:
     /// Brings the enemy, or sends him away.
     void Toggle(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
     bool HasEnemyMarkers(const Battlefield& battlefield) const;
-    /// One mech of every faction before the player's start, for a look at their paint.
-    void FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield, Feedback& out);
+    /// The mechs of every faction before the player's start, for a look at their paint. Returns who stands there.
+    std::string FactionLineup(std::span<const MechClass> roster, Battlefield& battlefield);
     void Clear(Battlefield& battlefield);
     /// Whole and at their starts again. They are told where the player is.
     void Rebuild(const DirectX::XMFLOAT3& briefed, Battlefield& battlefield);

@@ -161,10 +161,12 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             if (directive.Post) GoToPost(now);
             SetState(PilotState::Engage,
                      Legs.Active ? "no shot from here: back to its post" : "no shot from where it may go");
+            m_SeeksShot = Legs.Active;
             return;
         }
         Legs.GoTo(now, nearer);
         SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
+        m_SeeksShot = true;
         return;
     }
     if (directive.Chase && Foe.Known && LookFor(now)) {

@@ -43,9 +43,18 @@ void Sortie::Prepare(Feedback& out) {
     GatherFighters();
     if (m_Options.HandlingReport) return;
     Units.SpawnFromMap(Field);
-    Enemies.Arrive(You.Mech.Roster, Field, out);
+    if (m_Options.FactionLineup)
+        LineUpFactions(out);
+    else
+        Enemies.Arrive(You.Mech.Roster, Field, out);
     GatherFighters();
     StartCourse(out);
+}
+
+void Sortie::LineUpFactions(Feedback& out) {
+    const std::string mechs = Enemies.FactionLineup(You.Mech.Roster, Field);
+    Units.LineUp(Field);
+    out.ShowStatus(fmt::format("Faction lineup: {}; units: {}", mechs, Units.Manager.Summary()));
 }
 
 void Sortie::LoadMap(std::string_view name) {

@@ -82,6 +82,8 @@ public:
     ::CoursePilot CoursePilot;
 
 private:
+    /// A mech of every faction and its units, for a look at their paint.
+    void LineUpFactions(Feedback& out);
     void Move(const GameStep& step, const MechInput& drive);
     void UpdateMission(const GameStep& step);
     void Fight(const GameStep& step, const DirectX::XMFLOAT3& camera);

@@ -52,7 +52,6 @@ void Units::SpawnFromMap(const Battlefield& battlefield) {
     Manager.SpawnFromMarkers(FindUnitMarkers(battlefield.World.Scene), kUnitSeed);
     m_Fires = {};
     m_LogTimer = 0;
-    if (m_Options.FactionLineup) LineUp(battlefield);
     ApplySides();
     if (m_Options.UnitsDebug) Manager.LogUnits();
 }
@@ -74,7 +73,7 @@ void Units::LineUp(const Battlefield& battlefield) {
                            map.SpawnHeading + 180, std::move(name), factions[i].Id});
         }
     }
-    LogGame("Faction lineup: units: {}", Manager.Summary());
+    ApplySides();
 }
 
 void Units::ApplySides() {

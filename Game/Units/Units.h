@@ -33,6 +33,8 @@ public:
 
     /// Replaces all units by those that the map marks. They take the sides of the moment.
     void SpawnFromMap(const Battlefield& battlefield);
+    /// Adds two of every faction, behind its mechs, for a look at their paint.
+    void LineUp(const Battlefield& battlefield);
     /// Takes over the sides of a new fight.
     void ApplySides();
     void Enter(Battlefield& battlefield);
@@ -48,8 +50,6 @@ public:
     std::vector<ScoredKill> Kills; ///< By the player's side, until the mission takes them.
 
 private:
-    /// Two of every faction, behind its mechs, for a look at their paint.
-    void LineUp(const Battlefield& battlefield);
     void ListContacts(const Battlefield& battlefield);
     void Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefield& battlefield);
     void PassOnHit(const GameStep& step, const Battlefield& battlefield, const IncomingHit& hit) const;

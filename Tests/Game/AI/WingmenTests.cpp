@@ -236,6 +236,8 @@ TEST(Wingmen, LeaveTheirLeadersLineOfFire) {
     const float line = BearingTo({}, patrol.Foe.State().Position);
     EXPECT_GT(std::abs(Wrap180(BearingTo({}, patrol.Place()) - line)), 5) << patrol.Wingman().Pilot.Status;
     EXPECT_GT(patrol.Shots, 0);
+    EXPECT_FALSE(patrol.Wingman().Pilot.Legs.Active);
+    EXPECT_TRUE(patrol.Wingman().Pilot.Status.starts_with("target in sight")) << patrol.Wingman().Pilot.Status;
 }
 
 TEST(Wingmen, SayOnlyWhatLasts) {
