@@ -152,7 +152,9 @@ PilotSenses::Sight PilotSenses::Look(const PilotFrame& now, const WorldMech& mec
     const float range = Blind ? std::min(kSightRange, now.Tuning.BlindSightMeters) : kSightRange;
     static const float s_Cone = std::cos(kSightHalfAngle * kRadiansPerDegree);
     Sight sight = Sight::None;
-    for (const XMFLOAT3& point : SightPoints(mech.Position, mech.Height)) {
+    // The head first, then the chest: half a mech behind a wall is still seen.
+    for (const float share : {0.9f, 0.6f}) {
+        const XMFLOAT3 point = Above(mech.Position, share * mech.Height);
         const float distance = std::hypot(GroundDistance(eye, point), point.y - eye.y);
         const float along = (point.x - eye.x) * ahead.X + (point.z - eye.z) * ahead.Z;
         if (distance > range) return sight;

@@ -91,10 +91,6 @@ XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const XMFLOAT3& fallback
     return torso == boxes.end() ? fallback : torso->Centre;
 }
 
-std::array<XMFLOAT3, 2> SightPoints(const XMFLOAT3& feet, float height) {
-    return {{{feet.x, feet.y + 0.9f * height, feet.z}, {feet.x, feet.y + 0.6f * height, feet.z}}};
-}
-
 bool HasClearSight(const XMFLOAT3& eye, const XMFLOAT3& point, const Engine::CollisionWorld* world) {
     const XMFLOAT3 line = point - eye;
     const float distance = Engine::Length(line);

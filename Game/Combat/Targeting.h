@@ -2,7 +2,6 @@
 
 #include "Platform/Math/Storage.h"
 
-#include <array>
 #include <optional>
 #include <span>
 #include <vector>
@@ -50,8 +49,6 @@ void KeepTarget(TargetSelection& selection, std::span<const TargetContact> conta
 DirectX::XMFLOAT3 PilotEye(const MechState& mech);
 /// The middle of the centre torso, or the fallback without one.
 DirectX::XMFLOAT3 TargetPoint(std::span<const SectionBox> boxes, const DirectX::XMFLOAT3& fallback);
-/// Where others look for a mech of this height: at its head, then at its chest. Half of it behind a wall is still seen.
-std::array<DirectX::XMFLOAT3, 2> SightPoints(const DirectX::XMFLOAT3& feet, float height);
 /// Whether a point is near enough to be seen, and nothing of the level stands before it.
 bool HasClearSight(const DirectX::XMFLOAT3& eye, const DirectX::XMFLOAT3& point, const Engine::CollisionWorld* world);
 

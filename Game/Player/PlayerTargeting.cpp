@@ -211,7 +211,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.Label = fighter.Label;
         contact.Position = fighter.AimPoint();
         contact.Destroyed = fighter.IsDestroyed();
-        contact.InSight = fighter.IsInSight(eye, &battlefield.World.Collision);
+        contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
         contact.Hostile = fighter.Hostile || fighter.Provoked;

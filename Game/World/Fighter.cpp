@@ -10,14 +10,6 @@ DirectX::XMFLOAT3 Fighter::AimPoint() const {
     return Mech ? TargetPoint(Boxes, Mech->State().Position) : Aim;
 }
 
-bool Fighter::IsInSight(const DirectX::XMFLOAT3& eye, const Engine::CollisionWorld* world) const {
-    const auto isClear = [&](const DirectX::XMFLOAT3& point) { return HasClearSight(eye, point, world); };
-    if (!Mech) return isClear(Aim);
-    // As AI pilots look for him, so that nobody shoots unseen; and what else stands out beside a wall.
-    return std::ranges::any_of(SightPoints(Mech->State().Position, Mech->State().CurrentHeight()), isClear) ||
-           std::ranges::any_of(Boxes, isClear, &SectionBox::Centre);
-}
-
 float Fighter::PaceShare() const {
     return Mech ? Mech->State().Velocity().Length() / std::max(0.1f, Mech->State().TopSpeed()) : SpeedShare;
 }

@@ -9,9 +9,6 @@
 #include <string>
 #include <vector>
 
-namespace Engine {
-class CollisionWorld;
-}
 class Feedback;
 struct CameraReport;
 
@@ -61,8 +58,6 @@ struct Fighter {
     bool IsDestroyed() const { return Mech ? Health && Health->IsDestroyed() : Wreck; }
     const DirectX::XMFLOAT3& Position() const { return Mech ? Mech->State().Position : Place; }
     DirectX::XMFLOAT3 AimPoint() const;
-    /// Whether the level lets an eye see any of him.
-    bool IsInSight(const DirectX::XMFLOAT3& eye, const Engine::CollisionWorld* world) const;
     /// His pace as a share of his top speed.
     float PaceShare() const;
     /// Who fired just now is easy to hear.

@@ -499,13 +499,13 @@ TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTooNearForItsCameras) {
     }
 }
 
-TEST(SortieTest, APilotLocksWhomAWallHidesOnlyInPart) {
+TEST(SortieTest, APilotLocksWhoseChestHeSees) {
     constexpr float kAll = 20;
     const struct {
         const char* Shows;
         float Left, Top; // of the wall, from him on and from the ground
         bool Locks;
-    } kWalls[] = {{"his head", -kAll, 0.8f, true}, {"an arm", -1.5f, kAll, true}, {"nothing", -kAll, kAll, false}};
+    } kWalls[] = {{"his chest", -kAll, 0.4f, true}, {"his head", -kAll, 0.8f, false}, {"an arm", -1.5f, kAll, false}};
     for (const auto& [shows, left, top, locks] : kWalls) {
         GameOptions options = OnProvingGround("KF-Modern", 0);
         options.MissionStart = 2; // at once
