@@ -20,8 +20,6 @@ int CycleStep(const Engine::InputSystem& input) {
     return input.GetAction("TargetPrevious").IsPressed() ? -1 : 0;
 }
 
-constexpr const char* kNobodyToPick = "Nobody in sight ahead to lock";
-
 bool SensorsUp(const PlayerMech& mech) {
     return (mech.Heat.Startup.SystemsUp() & MechSystem::Sensors) != 0;
 }
@@ -70,7 +68,6 @@ void PlayerTargeting::UpdateTargetCycling(const GameStep& step, const Battlefiel
     if (m_Options.LockOn && step.Scripted && Selection.Id < 0 && step.Clock >= 1) cycle = 1;
     if (cycle != 0 && CycleTarget(Selection, contacts, body.Position, body.SightHeading, cycle))
         LogGame("Target: {}", battlefield.GrabTargetLabel(Selection.Id));
-    if (CycleStep(step.Input) != 0 && Selection.Id < 0) step.Out.ShowStatus(kNobodyToPick);
     KeepTarget(Selection, contacts, body.Position, step.Dt);
 }
 
@@ -169,7 +166,6 @@ void PlayerTargeting::UpdateLock(const GameStep& step, Battlefield& battlefield,
         else
             LogGame("Lock broken");
     }
-    if (input.Cycle != 0 && !Lock.HasTarget()) step.Out.ShowStatus(kNobodyToPick);
     triggers = Lock.Triggers;
     if (Lock.LungeRequested) {
         model.Moves().RequestLunge(Lock.LungeDistance, Lock.LungeSeconds);

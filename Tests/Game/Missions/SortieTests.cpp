@@ -451,17 +451,6 @@ TEST(SortieTest, ASmokeChargeLaysACloudThatIsSeen) {
     EXPECT_GT(countPuffs(), before + 20);
 }
 
-TEST(SortieTest, WhoAsksForATargetWhereNobodyIsHearsSo) {
-    for (const char* profile : {"Classic", "KF-Modern"}) {
-        ScriptedGame game{OnProvingGround(profile, 0)};
-        game.Round.You.Mech.PlaceAt({0, 0, -650}, 180); // with his back to the dummies
-        game.Play(0.5f);
-        game.Hold("TargetNext");
-        game.Step();
-        EXPECT_EQ(game.Said.Status, "Nobody in sight ahead to lock") << profile;
-    }
-}
-
 TEST(SortieTest, APilotLocksWhomHisPictureShowsThoughTheTorsoStillTurns) {
     GameOptions options = OnProvingGround("KF-Faithful", 0);
     options.MissionStart = 2; // at once
