@@ -41,8 +41,7 @@ void RepairMech(const MechClass& mechClass, MechHealth& health, MechHeat& heat, 
 }
 
 LandedHit DescribeLanded(const IncomingHit& hit, const DamageResult& result) {
-    return {hit.Where.Facing,
-            result.SectionDestroyed || result.MechDestroyed ? LandedHit::Destroyed : LandedHit::Struck,
+    return {hit.Where.Facing, result.SectionDestroyed || result.PilotKilled ? LandedHit::Destroyed : LandedHit::Struck,
             result.ArmourTaken + result.StructureTaken};
 }
 

@@ -42,5 +42,6 @@ TEST(MechHits, ABeamKillsThroughTheHatchInItsFirstFrame) {
                                              .Weapon = &weapon});
         EXPECT_EQ(result.PilotKilled, kills) << name;
         EXPECT_EQ(result.ArmourTaken > 0, !kills) << name;
+        EXPECT_EQ(DescribeLanded({.Where = hit}, result).Size, kills ? LandedHit::Destroyed : LandedHit::Struck);
     }
 }

@@ -69,7 +69,11 @@ TEST(MechHitsTest, ADummyLosesSectionsAndTheRangeBooksThem) {
     EXPECT_EQ(strike().Status, "Cannon hit dummy 1: Right arm (front)");
     EXPECT_EQ(strike().Status, "Cannon hit dummy 1: Right arm (front), section destroyed");
     where.Section = MechSection::CenterTorso;
-    while (dummies.Find(100)->IsAlive()) strike();
+    const auto mark = [&] { return DescribeLanded({.Where = where}, strike().Result).Size; };
+    int last = LandedHit::Struck;
+    while (dummies.Find(100)->IsAlive()) last = mark();
+    EXPECT_EQ(last, LandedHit::Destroyed);
+    EXPECT_EQ(mark(), LandedHit::Struck) << "nothing is left to destroy there";
     EXPECT_FALSE(range.Log.Lines.empty());
     EXPECT_EQ(dummies.Find(103), nullptr);
 }
