@@ -42,5 +42,5 @@ void ContactMemory::Sense(LockContact& contact, const ContactFacts& facts, const
 }
 
 bool IsShownFriendly(bool hostile, bool provoked, double clock, bool flashes) {
-    return !hostile && (!provoked || (flashes && std::fmod(clock, 0.5) < 0.25));
+    return provoked ? flashes && std::fmod(clock, 0.5) < 0.25 : !hostile;
 }

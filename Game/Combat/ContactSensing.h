@@ -32,6 +32,6 @@ private:
     float m_Dt = 0;
 };
 
-/// Neutral contacts are shown as friendly. While they are provoked they blink, or for who wants no flashes look
-/// hostile.
+/// Who isn't hostile is shown as friendly. While his side is about to turn or to stand down he blinks, or for who wants
+/// no flashes looks hostile.
 bool IsShownFriendly(bool hostile, bool provoked, double clock, bool flashes);

@@ -35,7 +35,7 @@ public:
         Hold();
         if (m_Input.Cycle != 0) Cycle();
         FindCandidate();
-        if (!m_State.HasTarget() && m_State.CandidateInRange) Take(*m_State.Candidate, m_State.CandidateDistance);
+        if (!m_State.HasTarget()) TakeEnemy();
         Lead();
         ShrinkCircle();
         const WeaponMount* blade = JudgeMelee();
@@ -118,20 +118,27 @@ private:
         Take(*contact, DistanceTo(*contact));
     }
 
-    void FindCandidate() {
-        m_State.Candidate.reset();
-        m_State.CandidateDistance = 0;
+    const LockContact* NearestInCone(bool onlyEnemies) const {
         const float cone = std::max(0.1f, m_Tuning.LockConeDegrees);
         const LockContact* nearest = nullptr;
         for (const LockContact& contact : m_Input.Contacts) {
-            if (!contact.Hostile || !contact.CanBeLocked() || AngleTo(contact) > cone) continue;
-            const float distance = DistanceTo(contact);
-            if (nearest && distance >= m_State.CandidateDistance) continue;
-            nearest = &contact;
-            m_State.CandidateDistance = distance;
+            if ((onlyEnemies && !contact.Hostile) || !contact.CanBeLocked() || AngleTo(contact) > cone) continue;
+            if (!nearest || DistanceTo(contact) < DistanceTo(*nearest)) nearest = &contact;
         }
-        if (nearest) m_State.Candidate = *nearest;
-        m_State.CandidateInRange = nearest && m_State.LockRange >= m_State.CandidateDistance;
+        return nearest;
+    }
+
+    void FindCandidate() {
+        const LockContact* candidate = NearestInCone(false);
+        m_State.Candidate = candidate ? std::optional(*candidate) : std::nullopt;
+        m_State.CandidateDistance = candidate ? DistanceTo(*candidate) : 0.0f;
+        m_State.CandidateInRange = candidate && m_State.LockRange >= m_State.CandidateDistance;
+    }
+
+    /// Also past a candidate who keeps out of the fight.
+    void TakeEnemy() {
+        const LockContact* enemy = NearestInCone(true);
+        if (enemy && m_State.LockRange >= DistanceTo(*enemy)) Take(*enemy, DistanceTo(*enemy));
     }
 
     float AngleTo(const LockContact& contact) const {
@@ -243,7 +250,8 @@ const char* AlertColorName(int alert) {
     return alert == AlertLevel::Alerted ? "warn" : alert == AlertLevel::Engaged ? "danger" : "friendly";
 }
 const char* ContactColorName(const LockContact& contact) {
-    return contact.ShownFriendly ? "warn" : AlertColorName(contact.Alert);
+    if (contact.ShownFriendly) return "warn";
+    return contact.Provoked ? "danger" : AlertColorName(contact.Alert);
 }
 const char* AlertName(int alert) {
     return alert == AlertLevel::Alerted ? "alerted" : alert == AlertLevel::Engaged ? "engaged" : "unaware";

@@ -43,7 +43,7 @@ struct LockContact {
 
     bool CanBeLocked() const { return Id >= 0 && !Destroyed && InSight && Lockable && !InSmoke; }
 };
-/// The theme's colour for a contact: amber for who isn't hostile, else that of his alert.
+/// The theme's colour for a contact: amber for who isn't hostile, red for who is provoked, else that of his alert.
 const char* ContactColorName(const LockContact& contact);
 
 struct KyrellLockInput {
@@ -81,7 +81,7 @@ struct KyrellLockState {
     float Distance = 0; ///< On the ground.
     float LockRange = 0;
     std::optional<LockContact> Locked;
-    std::optional<LockContact> Candidate; ///< The nearest enemy in the sight.
+    std::optional<LockContact> Candidate; ///< The nearest in the sight, whoever he is.
     float CandidateDistance = 0;
     bool CandidateInRange = false;
 

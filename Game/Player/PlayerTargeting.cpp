@@ -210,7 +210,7 @@ std::vector<LockContact> PlayerTargeting::SenseContacts(const GameStep& step, co
         contact.InSight = HasClearSight(eye, contact.Position, &battlefield.World.Collision);
         contact.Alert = fighter.Alert;
         contact.Provoked = fighter.Provoked;
-        contact.Hostile = fighter.Hostile || fighter.Provoked;
+        contact.Hostile = fighter.Hostile;
         contact.ShownFriendly = IsShownFriendly(fighter.Hostile, fighter.Provoked, static_cast<double>(step.Clock),
                                                 !m_Settings.Options.Accessibility.FlashReduction);
         const CameraVisibility seen = WhichCameraSees(body, cockpit, mech.Boxes, contact.Position, mech.CameraStates);

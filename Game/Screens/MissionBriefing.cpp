@@ -27,9 +27,9 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
                                  .Name = fighter.Label});
     for (const auto& [contact, age] : log.Entries())
         sightings.push_back({.Position = contact.Position,
-                             .Kind = contact.Unidentified    ? Unidentified
-                                     : contact.ShownFriendly ? Neutral
-                                                             : Identified,
+                             .Kind = contact.Unidentified ? Unidentified
+                                     : contact.Hostile    ? Identified
+                                                          : Neutral,
                              .Gone = contact.Destroyed,
                              .Name = contact.Unidentified ? "" : contact.Label,
                              .Age = age > 0 && !contact.Destroyed ? age : -1});

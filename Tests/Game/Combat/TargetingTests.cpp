@@ -140,6 +140,15 @@ TEST(SensorTest, RemembersWhatItFound) {
     EXPECT_TRUE(contact.OnSensor);
 }
 
+TEST(SensorTest, MarksBlinkWhileASideIsProvoked) {
+    for (const bool hostile : {false, true}) {
+        EXPECT_EQ(IsShownFriendly(hostile, false, 0.3, true), !hostile);
+        EXPECT_TRUE(IsShownFriendly(hostile, true, 7.1, true));
+        EXPECT_FALSE(IsShownFriendly(hostile, true, 7.3, true));
+        EXPECT_FALSE(IsShownFriendly(hostile, true, 7.1, false)) << "he wants no flashes";
+    }
+}
+
 // ---- The Kyrell lock ----------------------------------------------------------------------------------------------
 
 struct KyrellLockTest : testing::Test {
@@ -214,6 +223,10 @@ TEST_F(KyrellLockTest, CyclesAndKeepsTheDeadForAWhile) {
 
 TEST_F(KyrellLockTest, TakesOthersThanEnemiesOnlyWhenAsked) {
     Contacts[0].Hostile = false;
+    Step();
+    EXPECT_FALSE(Lock.HasTarget());
+    ASSERT_TRUE(Lock.Candidate && Lock.CandidateInRange) << "but he is named";
+    EXPECT_EQ(Lock.Candidate->Id, 100);
     Contacts[1].Position = {5, 0, 250};
     Step();
     EXPECT_EQ(Lock.TargetId, 101) << "behind a neutral one";

@@ -523,6 +523,9 @@ TEST(SortieTest, OnlyWhoAsksForANeutralOneLocksHim) {
         round.Units.Manager.Spawn({.Kind = UnitKind::Turret, .Position = {0, 0, -690}, .Faction = "authority"})->Id;
     const int& locked = round.You.Targeting.Lock.TargetId;
     EXPECT_FALSE(game.Play(1, [&] { return locked >= 0; }));
+    round.Sides.ProvokeFaction({.Faction = "authority", .Amount = 15}, game.Said);
+    EXPECT_FALSE(game.Play(0.1f, [&] { return locked >= 0; })) << "a stray shot, and he warns";
+    EXPECT_TRUE(round.You.Targeting.Contacts.back().Provoked);
     game.Hold("TargetNext");
     game.Step();
     EXPECT_EQ(locked, turret);
