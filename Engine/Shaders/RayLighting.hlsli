@@ -9,7 +9,7 @@
 
 RaytracingAccelerationStructure SceneRays : register(t1, space3);
 
-static const uint kRayCasters = 1, kRayEverything = 2, kRayOpaque = 4; // instance masks
+static const uint kRayCasters = 1, kRayEverything = 2, kRayOpaque = 4, kRayIndoors = 8; // instance masks
 static const float kFarAway = 1000;
 
 // How many metres a pixel covers a metre away.
@@ -135,7 +135,7 @@ float3 ShadeHit(Surface surface, HitPoint hit, bool sunlit) {
 }
 
 // What lies in a direction: follows mirrors and glass for some bounces.
-float3 TraceLight(float3 origin, float3 direction, uint bounces, out float distance) {
+float3 TraceLight(float3 origin, float3 direction, uint mask, uint bounces, out float distance) {
     distance = kFarAway;
     float3 through = 1;
     for (uint bounce = 0; bounce < bounces; ++bounce) {
@@ -145,7 +145,7 @@ float3 TraceLight(float3 origin, float3 direction, uint bounces, out float dista
         ray.TMin = 0.002;
         ray.TMax = kFarAway;
         RayQuery query;
-        query.TraceRayInline(SceneRays, RAY_FLAG_NONE, kRayEverything, ray);
+        query.TraceRayInline(SceneRays, RAY_FLAG_NONE, mask, ray);
         while (query.Proceed())
             if (IsSolid(query.CandidateInstanceID(), query.CandidatePrimitiveIndex(),
                         query.CandidateTriangleBarycentrics()))
@@ -214,6 +214,8 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     // Rays meet the finest mesh; the coarser one on the screen may lie two pixels' width beneath it.
     const float3 origin = p.Position + geometryNormal * (0.002 + 2 * depth * PixelSize());
     const bool sheltered = IsSheltered(surface);
+    // A cabin mirrors only itself: the hull around it, which its pilot doesn't see, reaches into it.
+    const uint mask = surface.Shelter > 0 ? kRayIndoors : kRayEverything;
     const float sun = sheltered ? 0 : SunLight(p, origin, geometryNormal, depth, pixel, random);
     if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);
     for (uint i = 0; i < surface.LightListLength; ++i)
@@ -223,7 +225,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     float distance;
     if (Traces(kRayGlobalIllumination)) {
         const float3 direction = OverSurface(p.Normal, random);
-        const float3 met = TraceLight(origin, direction, 1, distance);
+        const float3 met = TraceLight(origin, direction, mask, 1, distance);
         // A ray that finds a lamp by chance would leave a white dot, and lamps shine by themselves.
         const float3 calm = met * min(1, lerp(8, 0.5, NightFactor) / max(1e-3, Luminance(met)));
         lit.Diffuse += (distance < kFarAway ? calm : AmbientFrom(direction)) * occlusion;
@@ -241,7 +243,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
         const bool glossy = Traces(kRayGlossyReflections);
         if (glossy) direction = InCone(direction, 1 - 0.5 * Square(Square(p.Roughness)) - 0.02 * p.Roughness, random);
         if (dot(direction, geometryNormal) > 0) {
-            const float3 met = TraceLight(origin, direction, MaxBounces, distance);
+            const float3 met = TraceLight(origin, direction, mask, MaxBounces, distance);
             // Damp soil spreads a lamp's light, and rain stirs every puddle: a single ray would draw the lamp's own white
             // shape there, cut off where the water ends.
             const float spread = 0.04 / Square(Square(p.Roughness) + 0.002);
@@ -264,7 +266,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     // Glass shows what is behind it.
     if (surface.Ior > 0 && Traces(kRayRefraction)) {
         const float3 into = refract(-p.ToEye, p.Normal, 1 / surface.Ior);
-        const float3 behind = TraceLight(p.Position + into * 0.01, into, MaxBounces, distance);
+        const float3 behind = TraceLight(p.Position + into * 0.01, into, mask, MaxBounces, distance);
         lit.Specular += behind * surface.Color.rgb * (1 - EnvironmentReflectance(p));
         lit.Diffuse = 0;
     }

@@ -159,6 +159,7 @@ void SceneInstances::BuildRayTracingScene(const SceneView& view, FrameContext& f
         const std::uint32_t flags = m_Context.ItemFlags(item);
         std::uint32_t mask = 0x02 | (opaque ? 0x04 : 0);
         if (item.CastsShadows && item.Shelter < 1 && (opaque || glassCastsShadows)) mask |= 0x01;
+        if (item.Shelter > 0) mask |= 0x08;
         // Out of reach it stays in the list, so that the numbers of the others don't change.
         if (item.RayCullDistance > 0 &&
             DistanceToBox(view.CameraPosition, TransformBounds(item.World, mesh.Box)) > item.RayCullDistance)

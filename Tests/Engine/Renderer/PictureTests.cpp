@@ -561,6 +561,25 @@ TEST(Pictures, ClosedRoomsAreLitByTheirOwnLampsOnly) {
     EXPECT_LT(draw(20, true), 20);
 }
 
+// A hull that the camera doesn't see, before a floor: a puddle mirrors it, a cabin's floor doesn't.
+TEST(Pictures, ClosedRoomsMirrorNothingOutside) {
+    SceneRenderer renderer(64, 36);
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = LookAt({0, 2, -8}, {0, 1, 4});
+    view.CameraCut = true;
+    AddPart(view, kPlaneMesh, {0, 0, 0}, {200, 1, 200}, {0.1f, 0.1f, 0.1f, 1}).Roughness = 0.1f;
+    GreyboxPart& hull = AddPart(view, kCubeMesh, {0, 3, 4}, {30, 6, 1}, {1, 0, 0, 1});
+    hull.Emission = 5;
+    hull.VisibleToCamera = false;
+    const auto redness = [&](float shelter) {
+        view.Items[0].Shelter = shelter;
+        const Pixel floor = renderer.Draw(view).At(0.5f, 0.7f);
+        return floor.R - floor.B;
+    };
+    EXPECT_GT(redness(0), 40);
+    EXPECT_LT(redness(1), 10);
+}
+
 // The filter of traced light has to cope with surfaces that mirror nothing and get next to no light.
 TEST(Pictures, NightsHaveNoHoles) {
     SceneRenderer renderer(320, 180);
