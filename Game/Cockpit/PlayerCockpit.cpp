@@ -223,7 +223,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
     const std::size_t first = parts.size();
     if (camera.Cockpit == CockpitKind::Monitor) {
         const StartupState& startup = heat.Startup;
-        const float dimmed = 1 - 0.85f * view.NightFactor; // so as not to blind the pilot to the dark outside
+        const float dimmed = view.Daylight; // so as not to blind the pilot to the dark outside
         BuildCockpitInterior(cabin,
                              {.DisplaysLight = startup.DisplayLevel() * dimmed,
                               .BusLight = startup.ReactorLevel() * dimmed,
