@@ -227,7 +227,7 @@ void BriefingScreen::DrawWindow(const BriefingScreenInput& input, BriefingScreen
 
 void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
     ImGui::SetCursorScreenPos({Rect.Left + 6, Rect.Top + 3});
-    Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? MapName(Map.Plan->Map) : std::string()));
+    Text((CanLaunch() ? "BRIEFING  " : "MAP  ") + (Map.Plan ? Map.Plan->Map : std::string()));
     if (const MissionPlanTeam* team = Map.EditedTeam()) {
         const auto index = static_cast<std::size_t>(team - Map.Plan->Teams.data());
         const ImVec4 colour = ImGui::ColorConvertU32ToFloat4(TeamColour(index));
@@ -262,7 +262,7 @@ void BriefingScreen::DrawHeader(BriefingScreenOutput& output) {
 void BriefingScreen::DrawPanel(const BriefingScreenInput& input, BriefingScreenOutput& output) {
     Text(CanLaunch() ? "BRIEFING" : "MAP");
     ImGui::SameLine(0, 0);
-    Text("  " + (Map.Plan ? MapName(Map.Plan->Map) : std::string()));
+    Text("  " + (Map.Plan ? Map.Plan->Map : std::string()));
     if (!Note.empty()) WrappedText(kAmber, Note);
     ImGui::Separator();
 

@@ -35,8 +35,7 @@ SightCanvas MakeCanvas(Engine::UI::PaintContext& context, Engine::UI::TextCache&
 void DrawLostCameras(const HudPainter& painter, bool all) {
     const float x = painter.Context().ViewWidth / 2, y = 0.42f * painter.Context().ViewHeight, scale = painter.Scale();
     if (all)
-        return void(painter.Text("CAMERAS LOST: open the hatch (<key=Hatch>)", x, 40 * scale,
-                                 painter.Named("danger", 0.9f), HudPainter::Centre));
+        return void(painter.Text("CAMERAS LOST", x, 40 * scale, painter.Named("danger", 0.9f), HudPainter::Centre));
     painter.Text("NO SIGNAL", x, y, painter.Named("danger"), HudPainter::Centre, "hudSmall", 44);
     painter.Text("Main camera lost: open the hatch (<key=Hatch>) or switch cameras (<key=CameraNext>)", x,
                  y + 60 * scale, painter.Named("textDim"), HudPainter::Centre);

@@ -57,9 +57,8 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
         half = std::min(0.25f * context.ViewWidth, (right - left) / 2);
     }
     if (onScreen) half = std::min(half, 0.2f * context.ViewWidth); // the screen has texts in its corners
-    const std::string& news = m_StatusSeconds > 0 ? m_Status : Banner;
-    const Engine::UI::Rect line = DrawStatusLine(Loss.empty() ? news : Loss, {centre, place * context.ViewHeight},
-                                                 2 * (half - gap / 2), context, m_Texts);
+    const Engine::UI::Rect line =
+        DrawStatusLine(News(), {centre, place * context.ViewHeight}, 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
     m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;

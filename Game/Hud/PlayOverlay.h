@@ -21,11 +21,14 @@ class PlayOverlay {
 public:
     /// Shows what a step had to say.
     void Hear(const Feedback& feedback);
+    /// What the status line reads.
+    const std::string& News() const { return m_StatusSeconds > 0 ? m_Status : Banner; }
+    /// What was said belongs to the game that has ended.
+    void ForgetNews() { m_StatusSeconds = 0; }
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
     /// A line that stays, between the others.
     std::string Banner;
-    std::string Loss; ///< What became of the player's mech: it stays before anything else that is said.
 
     /// Between the notes, which have their places already. Gives the status line's.
     Engine::UI::Rect DrawOverlay(const GameStep& step, const Player& player, const PlayerView& view,

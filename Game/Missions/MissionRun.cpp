@@ -341,7 +341,6 @@ void MissionRun::UpdateMission(const GameStep& step) {
     State.Update(MakeFrame(AllowsFire() ? step.Dt : 0));
     if (State.State != MissionPhase::Debrief) return;
 
-    for (const std::string& line : State.DebriefLines(Tuning)) LogGame("Debrief: {}", line);
     m_JustEnded = true;
     m_MapRequest = BriefingMode::Debrief;
 }

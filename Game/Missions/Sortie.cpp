@@ -73,6 +73,7 @@ void Sortie::Start(Feedback& out) {
     You.Mech.PlaceAtSpawn(Field.World);
     Range.ResetTargetRange(You, Field);
     You.Targeting.Clear();
+    You.Hits = {};
     Units.SpawnFromMap(Field);
     Enemies.Reset(You.Mech.Roster, Field, out);
     Wingmen.Dismiss(Field); // they form up again in the next step
@@ -224,7 +225,6 @@ void Sortie::Fight(const GameStep& step, const DirectX::XMFLOAT3& camera) {
     You.Fight(step, Field, camera);
     Enemies.EmitCombatNoises(Field);
     Course.CountHits(step);
-    You.MeetFate(Field, step.Out);
     Wrecks.Update(step.Dt, Field);
     Field.UpdateEffects(step.Dt);
 }

@@ -336,7 +336,7 @@ namespace {
 void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
     if (!IsEnemyId(hit.Attacker) && !IsUnitId(hit.Attacker)) return;
     const bool heavy = hit.Weapon && !hit.Burns() && hit.Weapon->Damage >= kHeavyDamage;
-    if (!heavy && !result.SectionDestroyed) return;
+    if (!heavy && !result.SectionDestroyed && !result.PilotKilled) return;
     const std::string_view weapon = hit.Weapon ? hit.Weapon->Name : std::string_view("Test shot");
     const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
                       : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
@@ -348,32 +348,7 @@ void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback
     out.Rumble({0.8f, 0.8f, 0.3f});
 }
 
-/// "An enemy Medium's", "TURRET 2's"
-std::string OwnerOfShot(int id, const Battlefield& battlefield) {
-    if (id == kPlayerId) return "Your own";
-    if (IsWingmanId(id)) return fmt::format("Wingman {}'s", WingmanNumber(id));
-    const Fighter* shooter = battlefield.Find(id);
-    if (!shooter) return "A";
-    return shooter->Mech ? fmt::format("An enemy {}'s", shooter->Mech->State().Class.Name) : shooter->Label + "'s";
-}
-
 } // namespace
-
-void Player::MeetFate(const Battlefield& battlefield, Feedback& out) {
-    if (!Mech.Health.IsDestroyed()) {
-        Fate.clear();
-        m_LastBlow.reset();
-        return;
-    }
-    if (!Fate.empty()) return;
-    Fate = m_LastBlow
-               ? fmt::format("{} {} destroyed you from {:.0f} m: {}", OwnerOfShot(m_LastBlow->Attacker, battlefield),
-                             m_LastBlow->Weapon, m_LastBlow->Distance, m_LastBlow->Place)
-               : "Your mech's own heat destroyed it";
-    out.ShowStatus(Fate);
-    out.Shake(1);
-    out.Jolt(1);
-}
 
 DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) {
     if (Controls.Requests.Invulnerable) {
@@ -386,14 +361,7 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
         incoming.Damage *= factor;
         incoming.FullDamage *= factor;
     }
-    const bool stood = !Mech.Health.IsDestroyed();
     const DamageResult result = ::TakeHit(Mech.Controller, Mech.Health, Mech.Heat, &Mech.Weapons, incoming);
-    if (stood && result.MechDestroyed)
-        m_LastBlow = {hit.Attacker, hit.Weapon ? hit.Weapon->Name : "test shot",
-                      result.PilotKilled
-                          ? "through your open hatch"
-                          : fmt::format("{} ({})", SectionName(hit.Where.Section), FacingName(hit.Where.Facing)),
-                      GroundDistance(Mech.Controller.State().Position, hit.From)};
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
     Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
     LogPlayerHit(incoming, result);

@@ -61,8 +61,6 @@ public:
     void LookAround(const GameStep& step, const Battlefield& battlefield);
     /// What broke under the mech's feet is heard, and felt in the stride.
     void HearSteps(const Battlefield& battlefield);
-    /// After everybody's shots: when his mech is gone, he is told by whose.
-    void MeetFate(const Battlefield& battlefield, Feedback& out);
     /// Shifts the reactor's power by the keys of its menu.
     void UpdatePowerMenu(Engine::InputSystem& input);
     /// Before another screen takes the keys.
@@ -82,17 +80,9 @@ public:
     DirectX::XMFLOAT3 AimPoint;  ///< What the sight rests on.
     HitMarkers Hits;             ///< That he took.
     WeaponTriggers DemoTriggers; ///< Held while nobody plays.
-    std::string Fate;            ///< What destroyed his mech, until he has a whole one.
     bool OnMission = false;      ///< One runs.
 
 private:
-    /// The hit that destroyed his mech.
-    struct LastBlow {
-        int Attacker = -1;
-        std::string Weapon, Place;
-        float Distance = 0;
-    };
-
     void ApplyProfileMech(const ControlProfile& profile, const std::string& previousVariant, Battlefield& battlefield);
     ShotWorld MakeShotWorld(const Battlefield& battlefield, std::span<const HitTarget> targets, Feedback& out) const;
     IncomingHit MakeHit(const Hit& hit, float damage, DamageType type, const WeaponDef& weapon) const;
@@ -109,5 +99,4 @@ private:
     PowerMenu m_PowerMenu;
     bool m_PowerMenuHeld = false;
     std::vector<Aabb> m_Obstacles;
-    std::optional<LastBlow> m_LastBlow;
 };

@@ -109,22 +109,21 @@ void PlayerMech::Repair() {
 
 void PlayerMech::StepReactor(const GameStep& step) {
     if (step.Input.GetAction("CoolantFlush").IsPressed()) FlushCoolant(step.Out);
-    StepPower(step);
+    StepPower(step.Dt);
     StepHeat(step);
 }
 
 void PlayerMech::FlushCoolant(Feedback& out) {
     if (!Heat.FlushCoolant()) return;
-    out.ShowStatus(fmt::format("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges));
+    LogGame("Coolant flush: heat {:.0f}, {} left", Heat.Heat, Heat.CoolantCharges);
     out.Work("CoolantFlush");
 }
 
-void PlayerMech::StepPower(const GameStep& step) {
+void PlayerMech::StepPower(float dt) {
     const PowerSplit before = Power.Split;
-    Power.Update(Controller, Heat, step.Dt);
+    Power.Update(Controller, Heat, dt);
     if (Power.Split != before)
-        step.Out.ShowStatus(
-            fmt::format("Power: weapons {}, legs {}, systems {}", Power.Split[0], Power.Split[1], Power.Split[2]));
+        LogGame("Power: weapons {}, legs {}, systems {}", Power.Split[0], Power.Split[1], Power.Split[2]);
 }
 
 void PlayerMech::StepHeat(const GameStep& step) {
@@ -133,19 +132,36 @@ void PlayerMech::StepHeat(const GameStep& step) {
     if (startup.Phase == StartupPhase::Starting && override.IsPressed()) {
         const int stage = startup.CurrentStage + 1;
         const bool onTime = startup.PressRestart() == RestartPress::OnTime;
-        step.Out.ShowStatus(fmt::format("Restart pressed in stage {}: {}", stage,
-                                        onTime ? "on time, the stage completes" : "mistimed, +0.5 s"));
+        LogGame("Restart pressed in stage {}: {}", stage, onTime ? "on time, the stage completes" : "mistimed, +0.5 s");
     }
 
     const StartupPhase phase = startup.Phase;
     const int stage = startup.CurrentStage;
+    const bool stood = !Controller.State().Destroyed;
     Heat.Update(Controller, Health, step.Dt, override.IsDown() && phase == StartupPhase::Running);
-    if (Health.IsDestroyed()) Controller.PowerDown(); // nothing holds a wreck up
+    if (Health.IsDestroyed()) {
+        if (stood) { // he feels his mech blow up
+            step.Out.Shake(1);
+            step.Out.Jolt(1);
+        }
+        GoOut();
+    }
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};
     const StartupStage* now = startup.Phase == StartupPhase::Starting ? startup.Stage(startup.CurrentStage) : nullptr;
-    step.Out.ShowStatus(fmt::format("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
-                                    now ? ": " + now->Label : std::string(), Heat.Heat));
+    LogGame("Power: {}{} (heat {:.0f})", kPhases[static_cast<std::size_t>(startup.Phase)],
+            now ? ": " + now->Label : std::string(), Heat.Heat);
+}
+
+/// The reactor of a wreck stays dark.
+void PlayerMech::GoOut() {
+    StartupState& startup = Heat.Startup;
+    const bool isLit = startup.Phase == StartupPhase::Running || startup.Phase == StartupPhase::Starting;
+    if (isLit && Controller.State().Slump > 0.5f)
+        startup.GoDark(true); // the end of its mission lit it again
+    else if (isLit)
+        startup.Trip();
+    startup.HoldDark = true;
 }
 
 // ---- Legs and eye ----

@@ -87,8 +87,9 @@ public:
     int Placements = 0; ///< How often it was put somewhere else or made whole, where the view starts anew.
 
 private:
-    void StepPower(const GameStep& step);
+    void StepPower(float dt);
     void StepHeat(const GameStep& step);
+    void GoOut();
 
     const GameOptions& m_Options;
     const GameSettings& m_Settings;

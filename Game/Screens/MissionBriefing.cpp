@@ -53,9 +53,8 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     AddTriggerZonesToMap(course.Triggers.Zones(), objects);
     m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
     m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;
-    const std::string& fate = sortie.You.Fate;
     m_Screen.Title = MapName(sortie.Field.MapStem());
-    m_Screen.Note = mode == BriefingMode::Debrief && !fate.empty() ? fate : CourseStatusLine(course.Runner);
+    m_Screen.Note = CourseStatusLine(course.Runner);
     if (!plans) return;
     if (!course.IsActive()) return m_Screen.Map.ShowRoute();
     std::vector<DirectX::XMFLOAT3> gates;

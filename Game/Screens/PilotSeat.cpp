@@ -173,9 +173,6 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
                            .Panels = panels,
                            .Marks = m_Marks},
                           context));
-    Overlay.Loss = player.Fate;
-    if (!player.Fate.empty() && !sortie.Mission.IsActive()) // no debrief will take him on
-        Overlay.Loss += ". " + step.Input.BindingText("ResetDummies", false) + ": start again";
     if (middleFree) m_Notes.push_back(Overlay.DrawOverlay(step, player, View, m_Notes, context));
     Overlay.DrawGrabs(ReadGrabs(player, sortie.Enemies, sortie.Field), m_Notes.back().Bottom(), context);
     if (preset == Engine::GraphicsPreset::High || preset == Engine::GraphicsPreset::Ultra) {

@@ -287,8 +287,6 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         for (int attempt = 0; attempt < 2; ++attempt) {
             Launch(game);
             ASSERT_TRUE(game.Menus().Campaign.Running);
-            game.Frames(1);
-            EXPECT_EQ(game.Stage().Seat.Overlay.Loss, "") << "that was the last time";
             EXPECT_EQ(view.GetProfileTuning().Distance, profiles.CurrentProfile()->Camera.Distance);
             game.Press('V');
             game.Frames(30); // a mech that stands
@@ -304,6 +302,8 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Frames(15);
         EXPECT_EQ(game.HandWork, "CycleSensors");
         EXPECT_TRUE(view.InCockpit());
+        game.Stage().ShowStatus("Hit");
+        sortie.You.Hits.Add(MechFacing::Front, 0);
         LeaveByPauseMenu(game, true);
         game.Click("campaign");
         game.Click("launch");
@@ -312,6 +312,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Click("mainMenu");
         game.Click("provingGround");
         EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
+        EXPECT_TRUE(game.Stage().Seat.Overlay.News().empty() && sortie.You.Hits.Incoming.empty());
         EXPECT_TRUE(view.InCockpit()) << "as he left it, whatever the title showed";
         game.Press(kOtherControls);
         EXPECT_EQ(game.Settings().ControlProfile, profiles.CurrentProfile()->Id) << "for the next start, too";

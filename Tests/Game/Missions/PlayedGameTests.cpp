@@ -313,11 +313,12 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_FALSE(view.Particles.empty());
     EXPECT_GT(pilot.Rumbled, 5);
     pilot.Press("H");
-    EXPECT_TRUE(works("CoolantFlush") && pilot.HasRead("Coolant flush: heat 0, 1 left")) << pilot.Texts;
+    EXPECT_TRUE(works("CoolantFlush"));
+    EXPECT_EQ(you.Mech.Heat.CoolantCharges, 1);
     pilot.Press("Tab");
     EXPECT_TRUE(you.PowerMenuRow());
     pilot.Press("Tab 5", 2);
-    EXPECT_TRUE(pilot.HasRead("Power: weapons 4, legs 1, systems 1")) << pilot.Texts;
+    EXPECT_EQ(you.Mech.Power.Split, (PowerSplit{4, 1, 1}));
     const auto power = [&](const char* key) {
         pilot.Press(std::string("Tab ") + key);
         return pilot.You.Mech.Power.Requested;
@@ -346,7 +347,8 @@ TEST(PlayedGame, ClassicControlsOnTheRange) {
     EXPECT_EQ(target(), -1) << "without sensors";
     EXPECT_TRUE(pilot.Press("", 60, [&] { return reactor.Phase == StartupPhase::Starting; }));
     pilot.Press("O");
-    EXPECT_TRUE(pilot.HasRead("Restart pressed in stage 1")) << pilot.Texts;
+    EXPECT_EQ(reactor.OnTimePresses + reactor.EarlyPresses, 1);
+    EXPECT_EQ(pilot.Texts, "") << "the reactor's own instruments tell of it";
     you.Repair();
 
     // More power, more damage. What lies destroyed is no target for long, until the range is made new.

@@ -50,42 +50,41 @@ TEST(SortieTest, APilotCanRunTheWholeChallengeCourse) {
     EXPECT_LT(course.Runner.CourseTime, course.Runner.Course.TotalPar());
 }
 
-TEST(SortieTest, ThePlayerLearnsWhoEndedHim) {
+TEST(SortieTest, ThePlayersWreckBurnsAndStaysDark) {
     ScriptedGame game{OnProvingGround("KF-Modern", 1)};
-    game.Step();
-    game.Round.Mission.LaunchMission(true, game.Said);
     Sortie& round = game.Round;
-    const MechState& mech = round.You.Mech.Controller.State();
-    ASSERT_TRUE(game.Play(20, [&] { return round.Mission.AllowsFire(); }));
-    EXPECT_TRUE(round.You.Fate.empty());
+    PlayerMech& mech = round.You.Mech;
+    const MechState& body = mech.Controller.State();
     WeaponDef cannon;
     cannon.Name = "Cannon";
     Hit hit;
     hit.TargetId = kPlayerId;
     hit.Section = MechSection::CenterTorso;
-    const DirectX::XMFLOAT3 from{mech.Position.x, 0, mech.Position.z + 200};
-    for (const float damage : {500, 1})
-        round.Field.Strike({.Where = hit, .Damage = damage, .Weapon = &cannon, .Attacker = kFirstEnemyId, .From = from},
-                           game.Said);
-    game.Step();
-    EXPECT_EQ(round.You.Fate, "An enemy Medium's Cannon destroyed you from 200 m: Center torso (front)");
-    Engine::SceneView view;
-    round.Wrecks.AppendDraws(view);
-    EXPECT_FALSE(view.Lights.empty()) << "it burns";
+    for (const float heat : {0, 100}) {
+        game.Step();
+        round.Mission.LaunchMission(true, game.Said);
+        ASSERT_TRUE(game.Play(20, [&] { return round.Mission.AllowsFire(); }));
+        mech.Heat.Heat = heat;
+        round.Field.Strike({.Where = hit, .Damage = 500, .Weapon = &cannon, .Attacker = kFirstEnemyId}, game.Said);
+        EXPECT_TRUE(game.Said.Status.starts_with("Enemy Cannon hit you: Center torso (front)") &&
+                    game.Said.Status.ends_with(", YOUR MECH IS DESTROYED"))
+            << game.Said.Status;
+        game.Step();
+        EXPECT_EQ(game.Said.Status, "") << "nothing covers that";
+        EXPECT_GE(game.Said.Shakes, 1);
+        Engine::SceneView view;
+        round.Wrecks.AppendDraws(view);
+        EXPECT_FALSE(view.Lights.empty()) << "it burns";
 
-    EXPECT_TRUE(game.Play(5, [&] { return round.Mission.TakeEnd(); }));
-    EXPECT_EQ(mech.Slump, 1);
-    EXPECT_TRUE(round.You.Mech.Heat.IsRunning()) << "its instruments still tell what became of it";
-    round.Start(game.Said);
-    round.You.Rearm(round.Field);
-    const GroundUnit& turret = *round.Units.Manager.Spawn(
-        {.Kind = UnitKind::Turret, .Position = from, .Name = "Turret 1 [corvane]", .Faction = "corvane"});
-    game.Step();
-    EXPECT_TRUE(round.You.Fate.empty());
-    round.Field.Strike({.Where = hit, .Damage = 500, .Weapon = &cannon, .Attacker = turret.Id, .From = from},
-                       game.Said);
-    game.Step();
-    EXPECT_TRUE(round.You.Fate.starts_with("TURRET 1's Cannon")) << round.You.Fate;
+        EXPECT_TRUE(game.Play(5, [&] { return round.Mission.TakeEnd(); }));
+        EXPECT_EQ(body.Slump, 1);
+        const auto runs = [&] { return mech.Heat.Startup.SystemsUp() != 0; };
+        EXPECT_FALSE(game.Play(30, runs)) << "after " << heat;
+        round.Mission.EndMission();
+        EXPECT_FALSE(game.Play(1, runs)) << "nor does it when its mission is over";
+        round.Start(game.Said);
+        round.You.Rearm(round.Field);
+    }
 }
 
 // The list points at the fighters, so whoever is deleted must be gone from it at once.

@@ -192,8 +192,7 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
 
     mech.Health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
-    EXPECT_FALSE(round.You.Fate.empty());
-    ExpectReading(stage, "wreck", {"DESTROYED", round.You.Fate, "start again", "shut down"}, {"ready"});
+    ExpectReading(stage, "wreck", {"DESTROYED", "shut down"}, {"ready"});
 }
 
 TEST(Instruments, TellOfBoostAndContacts) {
