@@ -43,6 +43,20 @@ std::optional<XMFLOAT2> ScreenPanel::ScreenToGlass(const XMFLOAT2& point) const 
     return XMFLOAT2{static_cast<float>(p.X / p.Depth), static_cast<float>(p.Y / p.Depth)};
 }
 
+ScreenPanel ScreenPanel::Refined(float times) const {
+    ScreenPanel fine = *this;
+    fine.Glass.Width = std::round(times * Glass.Width);
+    fine.Glass.Height = std::round(times * Glass.Height);
+    const double across = fine.Glass.Width / Glass.Width, down = fine.Glass.Height / Glass.Height;
+    for (std::size_t i = 0; i < 3; ++i) {
+        fine.ToScreen[0][i] /= across;
+        fine.ToScreen[1][i] /= down;
+        fine.ToGlass[i][0] *= across;
+        fine.ToGlass[i][1] *= down;
+    }
+    return fine;
+}
+
 // ---- Binding a monitor ----
 
 bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel& panel,

@@ -56,6 +56,8 @@ struct ScreenPanel {
     /// Nothing for a point that lies behind the eye.
     std::optional<DirectX::XMFLOAT2> GlassToScreen(const DirectX::XMFLOAT2& point) const;
     std::optional<DirectX::XMFLOAT2> ScreenToGlass(const DirectX::XMFLOAT2& point) const;
+    /// The same glass with about so many times the pixels each way.
+    ScreenPanel Refined(float times) const;
     /// Moves what was drawn since ProjectOntoMonitor from the glass to the monitor's place in the window, and cuts away
     /// what the occluders hide.
     void CopyDrawList(MonitorCanvas& canvas, Engine::UI::DrawList& list) const;

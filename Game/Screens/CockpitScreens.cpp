@@ -28,12 +28,13 @@ struct DisplayPainter {
     const ScreenPlacement& Placement;
     CockpitDisplay Display;
     Rect Canvas;
+    bool ShowsOutside = false; ///< After Paint: a main screen whose camera works.
 
     void Paint();
     void FillBackground(float alpha = 1) const;
     void PaintFlatLamps() const;
     bool PaintStartPage() const;
-    void PaintMainScreen(float power) const;
+    void PaintMainScreen(float power);
     void PaintPanel(float power) const;
 
     bool IsUp(int system) const { return !Readouts.Heat || Readouts.Heat->Startup.SystemsUp() & system; }
@@ -112,7 +113,7 @@ void DisplayPainter::Paint() {
     PaintPanel(power);
 }
 
-void DisplayPainter::PaintMainScreen(float power) const {
+void DisplayPainter::PaintMainScreen(float power) {
     const float fade = Readouts.Heat ? MainScreenBootFade(Readouts.Heat->Startup) : 1;
     const float veil = Readouts.ViewLost ? 1 : 1 - fade * power;
     if (veil > 0) FillBackground(veil);
@@ -127,9 +128,7 @@ void DisplayPainter::PaintMainScreen(float power) const {
                       Draw.Named("textDim"), ScreenDrawer::Centre);
         return;
     }
-    DrawMainOverlay(Draw, Canvas, Readouts);
-    if (const FeedScreen* rear = Readouts.Feed(FeedSlot::Overhead); rear && rear->HasNews())
-        Draw.DrawFeed(RearFeedRect(Canvas), *rear, Readouts.Clock);
+    ShowsOutside = true;
 }
 
 void DisplayPainter::PaintPanel(float power) const {
@@ -154,6 +153,26 @@ void DisplayPainter::PaintPanel(float power) const {
     if (power < 1) FillBackground(1 - power);
 }
 
+/// What the main screen writes over the outside. When the pilot zooms in, the glass grows in the window but not the
+/// writing, so this is drawn in pixels as fine as the window's.
+void DrawOverOutside(ScreenDrawer& draw, const ScreenReadouts& readouts, const ScreenPlacement& placement,
+                     std::span<const ScreenOccluder> occluders) {
+    const auto paint = [&](const Rect& canvas) {
+        draw.List().PushClip(canvas);
+        DrawMainOverlay(draw, canvas, readouts);
+        if (const FeedScreen* rear = readouts.Feed(FeedSlot::Overhead); rear && rear->HasNews())
+            draw.DrawFeed(RearFeedRect(canvas), *rear, readouts.Clock);
+        draw.List().PopClip();
+    };
+    if (!draw.OnGlass) return paint(placement.Rect);
+    const ScreenPanel fine = placement.Panel.Refined(std::max(1.0f, 1 / draw.CanvasPixels()));
+    if (!ProjectOntoMonitor(draw.Canvas, draw.List(), fine, occluders)) return;
+    draw.Panel = &fine;
+    paint(fine.Glass);
+    fine.CopyDrawList(draw.Canvas, draw.List());
+    draw.Panel = &placement.Panel;
+}
+
 } // namespace
 
 void DrawCockpitScreens(ScreenDrawer& draw, const ScreenReadouts& readouts, const CockpitScreenLayout& layout,
@@ -166,9 +185,11 @@ void DrawCockpitScreens(ScreenDrawer& draw, const ScreenReadouts& readouts, cons
         const Rect& canvas = draw.OnGlass ? placement.Panel.Glass : placement.Rect;
         draw.Panel = &placement.Panel;
         draw.List().PushClip(canvas);
-        DisplayPainter{draw, readouts, placement, static_cast<CockpitDisplay>(i), canvas}.Paint();
+        DisplayPainter painter{draw, readouts, placement, static_cast<CockpitDisplay>(i), canvas};
+        painter.Paint();
         draw.List().PopClip();
         if (draw.OnGlass) placement.Panel.CopyDrawList(draw.Canvas, draw.List());
+        if (painter.ShowsOutside) DrawOverOutside(draw, readouts, placement, occluders);
     }
     if (readouts.HatchOpen > 0 && readouts.ScreenEffect.Whiteout > 0)
         DrawCameraStatic(draw.List(), {0, 0, draw.List().GetWidth(), draw.List().GetHeight()}, readouts.ScreenEffect);

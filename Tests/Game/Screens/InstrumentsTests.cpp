@@ -507,6 +507,28 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
     }
 }
 
+TEST(Instruments, WritingAtTheSightKeepsItsSizeWhenThePilotZoomsIn) {
+    GameOptions options = Fight("Classic", "Medium");
+    options.Enemy = options.Shoot = options.HitMe = false;
+    options.CockpitView = true;
+    HudStage stage(options, 1280, 720);
+    const auto measure = [&](int zoom) {
+        stage.Seat.View.Chase.ZoomLevel = zoom;
+        stage.Play(1);
+        MechState state = stage.Game.Round.You.Mech.Controller.State();
+        state.TwistLimitTimer = 1;
+        stage.Game.Round.You.Mech.Controller = state;
+        stage.Draw();
+        const auto place = stage.Find("TWIST LIMIT");
+        const auto text = std::ranges::find_if(
+            stage.Texts, [&](const Rect& each) { return place && each.Contains(place->x, place->y); });
+        return text == stage.Texts.end() ? 0 : text->Width;
+    };
+    const float width = measure(0);
+    ASSERT_GT(width, 0);
+    EXPECT_NEAR(measure(2), width, 0.15f * width);
+}
+
 TEST(Instruments, EachReadingShowsInItsPlace) {
     GameOptions options = Fight("Classic", "Cyclops");
     options.Enemy = options.Shoot = options.HitMe = false;
