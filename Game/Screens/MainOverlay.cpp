@@ -24,7 +24,10 @@ using Engine::UI::Rect;
 
 namespace {
 
-constexpr float kHandHeight = 0.085f; ///< Of the seen area: as far up as the pilot's hands reach into its corners.
+// Of the seen area's height.
+constexpr float kHandHeight = 0.085f; ///< As far up as the pilot's hands reach into its corners.
+/// The arcs of hits lie between the picture of the rear and the news.
+constexpr float kArcRadius = 0.29f, kArcDrop = 0.02f;
 
 /// The screen without its frame, as far as the window shows it.
 Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {
@@ -129,7 +132,8 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
         if (const std::optional<Rect> place =
                 draw.OnGlass && draw.Panel ? BoundsOnScreen(*draw.Panel, text) : std::optional(text))
             draw.Marks.push_back(*place);
-    DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, 0.32f * area.Height));
+    sight.Area.Y += kArcDrop * area.Height;
+    DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, kArcRadius * area.Height));
     if (readouts.Heat)
         if (const auto warning = ReadHeatWarning(*readouts.Heat, readouts.Clock, draw.Context()))
             draw.TextOverView(warning->Text, area.CentreX(), area.Y + 0.33f * area.Height, 1.6f * size, warning->Color,
