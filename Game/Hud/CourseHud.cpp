@@ -70,7 +70,7 @@ public:
             if (distance > kNameMeters && i != m_Context.Runner.RepairZone) continue;
             if (zone.Kind == TriggerKind::RepairStation)
                 NamePlace(zone, kRepair, fmt::format("REPAIR {}  {} ({:.0f} m)", zone.Label, RepairState(i), distance));
-            else if (zone.Kind == TriggerKind::Marker)
+            else if (zone.Kind == TriggerKind::Marker && !m_Context.Runner.Course.OnlyBringsOpponents(zone))
                 NamePlace(zone, kPlace, fmt::format("{} ({:.0f} m)", zone.Label, distance));
         }
     }
@@ -86,7 +86,19 @@ public:
         }
     }
 
+    /// After all marks have their places: no name may lie on any of them.
+    void WriteNames() {
+        for (const PlaceName& name : m_Names) Write(name);
+    }
+
 private:
+    struct PlaceName {
+        ImVec2 At;
+        float Radius; ///< Of its mark.
+        ImU32 Colour;
+        std::string Text;
+    };
+
     const TriggerZone& ZoneAt(int zone) const { return m_Context.Triggers.Zones()[static_cast<std::size_t>(zone)]; }
 
     float DistanceTo(const TriggerZone& zone) const {
@@ -117,8 +129,13 @@ private:
     }
 
     void Name(const ImVec2& at, float radius, ImU32 colour, const std::string& text) {
-        const ImVec2 size = m_Letters.Measure(text);
         m_Placer.Reserve(at.x, at.y, radius);
+        m_Names.push_back({at, radius, colour, text});
+    }
+
+    void Write(const PlaceName& name) {
+        const auto& [at, radius, colour, text] = name;
+        const ImVec2 size = m_Letters.Measure(text);
         const MapLabelSpot spot = m_Placer.Place(at.x, at.y, radius, std::ceil(size.x) + 1, size.y + 1);
         if (!spot.Placed) return;
         const auto [fromX, fromY] = spot.LeaderFrom;
@@ -136,6 +153,7 @@ private:
     const NoteLetters m_Letters;
     const DirectX::XMFLOAT4X4 m_ViewProjection;
     MapLabelPlacer m_Placer;
+    std::vector<PlaceName> m_Names; ///< The most important first.
 };
 
 ImVec4 ColourOf(const std::string& line, bool isFirst) {
@@ -178,6 +196,7 @@ Rect DrawCourseHud(const CourseHudContext& course, const Engine::UI::PaintContex
         names.DrawNextGate();
         names.DrawPlaces();
         if (course.ShowTriggers) names.DrawTriggers();
+        names.WriteNames();
     }
     return course.ShowWindow ? DrawCourseWindow(course, context) : Rect{};
 }

@@ -86,6 +86,8 @@ struct Course {
     float TotalPar() const;
     /// What players read: the title, or the name without one.
     const std::string& Label() const { return Title.empty() ? Name : Title; }
+    /// Whether a marked place is there for opponents to appear at, and for nothing else.
+    bool OnlyBringsOpponents(const TriggerZone& place) const;
     Engine::JsonValue ToJson() const;
     bool operator==(const Course&) const = default;
 

@@ -211,6 +211,16 @@ float Course::TotalPar() const {
     return par;
 }
 
+bool Course::OnlyBringsOpponents(const TriggerZone& place) const {
+    const auto isThere = [&](const auto& user) { return place.IsCalled(user.Marker); };
+    bool brings = false;
+    for (const CourseStation& station : Stations) {
+        if (std::ranges::any_of(station.Objectives, isThere)) return false;
+        brings |= std::ranges::any_of(station.Spawns, isThere);
+    }
+    return brings;
+}
+
 JsonValue Course::ToJson() const {
     JsonValue json = JsonValue::MakeObject();
     json.Set("version", kNewestVersion);

@@ -298,6 +298,22 @@ TEST(Instruments, TellOfTheCourse) {
     for (int second = 0; second < 12; ++second) course.Triggers.Update(1, {&player, 1});
     stage.Draw();
     ExpectReading(stage, "used station", {station->Label, "USED"}, {"READY"});
+
+    // No name lies on a mark, not even on that of a later place.
+    const auto [x, y, z] = station->Position;
+    course.Triggers.Add(
+        {.Kind = TriggerKind::Marker, .Name = "Marker Shed", .Label = "Shed", .Position = {x + 12, y, z}});
+    course.Triggers.Add(
+        {.Kind = TriggerKind::Marker, .Name = "Marker Barn", .Label = "Barn", .Position = {x + 16, y, z}});
+    stage.Draw();
+    ExpectReading(stage, "two places", {"Shed", "Barn"}, {});
+    const auto barn = PlaceInWindow({x + 16, y + 8, z}, stage.Seat.View.Camera.ViewProjection(16.0f / 9), 1280, 720);
+    ASSERT_TRUE(barn);
+    EXPECT_TRUE(std::ranges::none_of(stage.Texts, [&](const Rect& text) { return text.Contains(barn->x, barn->y); }));
+
+    standBefore(course.Triggers.Find("Duelist"));
+    stage.Draw();
+    ExpectReading(stage, "where an enemy starts", {}, {"Duelist"});
 }
 
 TEST(Instruments, NamesOfPlacesStepAsideForWhoeverHasAMark) {
