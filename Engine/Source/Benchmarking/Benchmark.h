@@ -81,7 +81,7 @@ private:
     void DrawCell(const BenchmarkRun* run);
     void DrawDetail(const BenchmarkRun& run) const;
     void DrawLadder() const;
-    void DrawReportButtons();
+    void DrawReportFooter();
     void RunAgain();
     void Leave();
 

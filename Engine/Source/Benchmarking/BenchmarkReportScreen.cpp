@@ -149,7 +149,7 @@ void Benchmark::DrawReport(float frameTime) {
     if (results.Stopped) WrappedText(kWarningText, "Stopped early (Esc): the runs that didn't finish are left out.");
     DrawMatrix();
 
-    const int footerLines = 1 + m_CloseTime.has_value() + !m_Status.empty();
+    const int footerLines = 2 + m_CloseTime.has_value(); // with room for the status, so that no button moves for it
     const float footer =
         ImGui::GetFrameHeightWithSpacing() + static_cast<float>(footerLines) * ImGui::GetTextLineHeightWithSpacing();
     const float height = std::max(ImGui::GetContentRegionAvail().y - footer, Scaled(260));
@@ -167,14 +167,11 @@ void Benchmark::DrawReport(float frameTime) {
         ImGui::EndChild();
     }
 
-    const std::string folder = ToUtf8(m_Folder);
     if (m_CloseTime) {
         *m_CloseTime -= frameTime;
         Text(kDimText, fmt::format("Closing in {:.0f} s ({})", std::max(*m_CloseTime, 0.0f), m_CloseReason));
     }
-    WrappedText(kDimText, folder);
-    if (!m_Status.empty()) WrappedText(ImGui::GetStyleColorVec4(ImGuiCol_Text), m_Status);
-    DrawReportButtons();
+    DrawReportFooter();
     ImGui::End();
 }
 
@@ -296,7 +293,7 @@ void Benchmark::DrawLadder() const {
     }
 }
 
-void Benchmark::DrawReportButtons() {
+void Benchmark::DrawReportFooter() {
     const ImVec2 size{std::min(Scaled(220), ImGui::GetContentRegionAvail().x / 4 - ImGui::GetStyle().ItemSpacing.x), 0};
     ImGui::BeginDisabled(m_Folder.empty());
     if (ChoiceButton("Open report folder", size)) Platform::OpenWithSystem(ToUtf8(m_Folder));
@@ -310,6 +307,9 @@ void Benchmark::DrawReportButtons() {
     const bool isAgain = ChoiceButton("Run again", size);
     ImGui::SameLine();
     const bool isLeft = ChoiceButton(m_QuitsWhenDone ? "Exit" : "Back to menu", size);
+    WrappedText(kDimText, ToUtf8(m_Folder));
+    if (!m_Status.empty()) WrappedText(ImGui::GetStyleColorVec4(ImGuiCol_Text), m_Status);
+
     if (isAgain)
         RunAgain();
     else if (isLeft || (m_CloseTime && *m_CloseTime <= 0))
