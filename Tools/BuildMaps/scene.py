@@ -111,7 +111,7 @@ class Scene:
         self.lamp(x, y, z, (1, 0.75, 0.4), 12, 18, "Window light", direction=[out[0], -0.7, out[1]],
                   outerConeDegrees=60, innerConeDegrees=15)
 
-    def smoke(self, x, y, z, effect="Smoke Column"):
+    def smoke(self, x, y, z, effect="Burning Ruin"):
         """A plume that is seen from everywhere."""
         source = self.place("Smoke", x, z, effect={"effect": effect, "activeRange": 2000, "seed": len(self.entities)})
         source["transform"]["position"][1] = y
