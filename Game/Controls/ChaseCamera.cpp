@@ -56,15 +56,6 @@ float SwayOf(const MechState& mech) {
     return mech.LeftNext ? sway : -sway;
 }
 
-/// How far a wreck has sunk, with the view: 0..1.
-float FallOf(const MechState& mech) {
-    return mech.Destroyed ? SmoothStep(mech.Slump) : 0;
-}
-/// Metres that the view has sunk by.
-float DropOf(const MechState& mech) {
-    return 0.45f * mech.Class.Height * FallOf(mech);
-}
-
 } // namespace
 
 /// What one update works out on its way.
@@ -92,7 +83,6 @@ void ChaseCamera::Update(float dt, const MechState& mech, const Engine::Collisio
     if (IsCockpitView()) {
         frame.Sway = Scale(frame.Right, SwayOf(mech) * Tuning.CockpitSway);
         eye = CockpitEye(frame);
-        eye.y -= DropOf(mech);
         BoomLength = 0;
     } else {
         eye = ChaseEye(frame, world);
@@ -127,8 +117,7 @@ void ChaseCamera::ReadMech(Frame& frame) {
         frame.TargetYaw += cameras[SelectedCamera].Yaw;
         frame.TargetPitch = -cameras[SelectedCamera].Pitch;
     }
-    if (IsCockpitView()) frame.TargetPitch += 15 * FallOf(mech);
-    Anchor = {mech.Position.x, mech.Position.y + 0.92f * mech.CurrentHeight() - DropOf(mech), mech.Position.z};
+    Anchor = {mech.Position.x, mech.Position.y + 0.92f * mech.CurrentHeight(), mech.Position.z};
 }
 
 void ChaseCamera::Zoom(float dt) {
