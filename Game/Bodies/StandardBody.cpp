@@ -42,6 +42,5 @@ void BuildStandardBody(const MechState& mech, GreyboxParts& parts, const BodyDra
              DirectX::XMMatrixTranslation(0, hip + 0.3f * unit, 0) * frames.Legs, damage.Show(Legs, kFrameGrey));
 
     const BodySurface surfaces[] = {paint, kFrameGrey, {kGlowBlue, 1.2f}};
-    const bool shut = mech.HatchOpen <= 0; // the visor goes with the hatch's door
-    AddUpperBody(parts, frames, options, surfaces, kBoxes, shut ? kVisor : std::span<const BodyDetail>{});
+    AddUpperBody(parts, frames, options, surfaces, kBoxes, kVisor);
 }

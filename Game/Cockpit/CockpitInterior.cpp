@@ -32,7 +32,6 @@ constexpr XMFLOAT4 kSeat{0.06f, 0.055f, 0.05f, 1};
 constexpr XMFLOAT4 kStrap{0.12f, 0.11f, 0.08f, 1};
 constexpr XMFLOAT4 kDome{1, 0.85f, 0.6f, 1};
 constexpr XMFLOAT4 kRed{1, 0.1f, 0.06f, 1};
-constexpr XMFLOAT4 kYellow{0.55f, 0.36f, 0.04f, 1};
 
 constexpr float kLeverSwing = 35; // degrees either way
 constexpr float kSelectorStep = 30;
@@ -90,23 +89,7 @@ private:
             for (const float height : {0.04f, 2.01f})
                 m_Parts.AddBox({0.92f * side, height, 0.1f}, {0.06f, 0.08f, 1.66f}, trim);
             m_Parts.AddBox({0.93f * side, 1.62f, -0.1f}, {0.04f, 0.05f, 1.16f}, trim);
-            BuildHatches(side);
         }
-    }
-
-    /// Covers over what runs behind the walls, and a bar to climb out by.
-    void BuildHatches(float side) {
-        for (const auto& [height, size] : {std::pair{0.45f, 0.62f}, std::pair{1.7f, 0.46f}}) {
-            m_Parts.AddBox({0.944f * side, height, 0.62f}, {0.014f, size, 0.46f}, {kTrim, 0, 0.5f});
-            m_Parts.AddBox({0.938f * side, height, 0.62f}, {0.014f, size - 0.05f, 0.41f}, {kPlate, 0, 0.6f});
-            for (const float bolt : {-0.19f, 0.19f})
-                m_Parts.AddBall({0.93f * side, height + size / 2 - 0.045f, 0.62f + bolt}, {0.01f, 0.018f, 0.018f},
-                                {kBrown, 0, 0.4f});
-        }
-        const XMFLOAT3 low{0.84f * side, 1.5f, 0.5f}, high{0.84f * side, 1.86f, 0.5f}, wall{0.1f * side, 0, 0};
-        m_Parts.AddBeam(low, high, 0.022f, {kYellow, 0, 0.5f});
-        m_Parts.AddBeam(low, low + wall, 0.022f, {kYellow, 0, 0.5f});
-        m_Parts.AddBeam(high, high + wall, 0.022f, {kYellow, 0, 0.5f});
     }
 
     void BuildScreenSurround() {
