@@ -165,7 +165,8 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
 
     const bool isHopping = mech.KnockTimer > 0;
     if (isHopping && !m_HopSeen) {
-        Play("VernierThrust", point, 1, pitch);
+        // The sound is made to loop: a single burst has to die away by itself.
+        Play("VernierThrust", point, 1, pitch).Stop(0.9f);
         Play("VernierIgnite", point, 1, pitch);
         if (hearsCabin) Play("CabinRumble", {}, 1, pitch);
     }
@@ -182,7 +183,7 @@ void MechSoundDirector::UpdateThrusters(const MechState& mech) {
     }
     if (Thrust.Playing) {
         Thrust.Handle.SetPosition(point);
-        Thrust.Set(0.55f + 0.45f * level, 0.05f, pitch * (0.9f + 0.1f * level));
+        Thrust.Set(0.55f + 0.45f * level, 0.05f, 0.9f + 0.1f * level);
     }
 
     if (m_Landings >= 0 && mech.Landings > m_Landings) {

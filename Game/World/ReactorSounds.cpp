@@ -77,5 +77,7 @@ void ReactorSounds::PlayHeatAlarms(float dt, const MechHeat& heat, MechSpeaker& 
             m_DangerRepeat = kDangerRepeatSeconds;
         }
     }
-    m_HeatLevel = level;
+    // Under a machine gun the heat wavers about a limit: that is one alarm, not one for each round.
+    constexpr float kWavers = 3;
+    if (level > m_HeatLevel || heat.Heat < kHeatLimits[m_HeatLevel] - kWavers) m_HeatLevel = level;
 }

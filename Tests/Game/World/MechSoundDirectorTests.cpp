@@ -2,6 +2,7 @@
 
 #include "Audio/SoundSystem.h"
 #include "Combat/WeaponSystem.h"
+#include "Core/Paths.h"
 #include "Mech/MechHeat.h"
 #include "Mech/MechState.h"
 
@@ -12,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
     struct Case {
@@ -81,6 +83,45 @@ TEST(MechSoundDirector, EveryShotIsHeardHoweverSlowTheFrames) {
                   shots)
             << frames << " frames a second";
     }
+}
+
+TEST(MechSoundDirector, HeatThatWaversAboutALimitAlarmsOnce) {
+    std::vector<SoundEventRecord> heard;
+    MechSoundDirector you("", true);
+    you.EventLog = &heard;
+    MechHeat heat;
+    heat.Reset(MechState().Class);
+    const auto warnings = [&] { return std::ranges::count(heard, "HeatWarning", &SoundEventRecord::Name); };
+    const auto feel = [&](float degrees) {
+        heat.Heat = degrees;
+        you.Update(0.1f, MechState(), WeaponSystem(), &heat, nullptr);
+    };
+    for (int i = 0; i < 20; ++i) feel(i % 2 ? 60.5f : 59.5f);
+    EXPECT_EQ(warnings(), 1);
+    feel(50);
+    feel(61);
+    EXPECT_EQ(warnings(), 2);
+}
+
+TEST(MechSoundDirector, AHopsRoarDiesAway) {
+    Engine::SoundSystem system(48000, 8);
+    std::vector<std::string> errors;
+    ASSERT_TRUE(system.LoadBankFile(Engine::FindAssetPath("Sounds/sounds.json"), errors));
+    MechSoundDirector enemy("", false);
+    enemy.System = &system;
+    MechState mech;
+    mech.KnockTimer = 0.5f;
+    enemy.Update(0.1f, mech, WeaponSystem(), nullptr, nullptr);
+    float first = 0, last = 0; // loudness of a twentieth of a second
+    for (int i = 0; i < 24; ++i) {
+        std::vector<float> heard(2 * 2400);
+        system.Mixer().Mix(heard.data(), 2400);
+        float loudness = 0;
+        for (const float sample : heard) loudness += std::abs(sample);
+        if (i == 0) first = loudness;
+        if (loudness > 0) last = loudness;
+    }
+    EXPECT_LT(last, first / 20);
 }
 
 TEST(MechSoundDirector, AMechThatBeginsAnewHasntLanded) {
