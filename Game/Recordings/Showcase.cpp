@@ -163,7 +163,8 @@ void Showcase::DrawCaption(Engine::UI::PaintContext& context) {
                           .Subtitle = words.empty() ? std::string_view(clip.Description) : words,
                           .Facts = clip.Facts,
                           .Index = static_cast<int>(m_Clip),
-                          .Count = static_cast<int>(m_Clips.size())});
+                          .Count = static_cast<int>(m_Clips.size()),
+                          .OverHud = ShowsHud});
 }
 
 void Showcase::EndFrame() {

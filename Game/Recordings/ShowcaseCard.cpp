@@ -123,7 +123,8 @@ void ShowcaseCard::Draw(Engine::UI::PaintContext& context, const ShowcaseCaption
     const float factsHeight = columns.empty() ? 0 : 12 * s + labelHeight + valueHeight;
     const float height = 2 * padding + title.Height + 6 * s + subtitle.Height + factsHeight;
     const float width = 2 * padding + kBar * s + std::max({title.Width, subtitle.Width, factsWidth});
-    const Rect card{kMargin * s, context.ViewHeight - kMargin * s - height, width, height};
+    const float top = caption.OverHud ? kMargin * s : context.ViewHeight - kMargin * s - height;
+    const Rect card{kMargin * s, top, width, height};
     context.Draw.FillRect(card, kPanel, 4 * s);
     context.Draw.FillRect({card.X, card.Y, kBar * s, card.Height}, kAccent);
 

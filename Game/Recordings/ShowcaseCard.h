@@ -23,10 +23,11 @@ struct ShowcaseCaption {
     std::string_view Title, Subtitle;
     std::span<const ShowcaseFact> Facts;
     int Index = 0, Count = 0; ///< Of the profile among those filmed.
+    bool OverHud = false;     ///< The HUD shows, too: its panels have the lower edge.
 };
 
-/// The card over a showcase film, in the lower left corner: what is being shown, and in the upper right how many films
-/// there are.
+/// The card over a showcase film, in the lower left corner, or in the upper one while the HUD shows: what is being
+/// filmed, and in the upper right how many films there are.
 class ShowcaseCard {
 public:
     void Draw(Engine::UI::PaintContext& context, const ShowcaseCaption& caption);
