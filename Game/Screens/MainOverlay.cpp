@@ -27,7 +27,7 @@ namespace {
 // Of the seen area's height.
 constexpr float kHandHeight = 0.085f; ///< As far up as the pilot's hands reach into its corners.
 /// The arcs of hits lie between the picture of the rear and the news.
-constexpr float kArcRadius = 0.29f, kArcDrop = 0.02f;
+constexpr float kArcRadius = 0.285f, kArcDrop = 0.023f;
 
 /// The screen without its frame, as far as the window shows it.
 Rect SeenArea(const ScreenDrawer& draw, const Rect& canvas) {

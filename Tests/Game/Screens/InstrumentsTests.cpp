@@ -523,6 +523,38 @@ TEST(Instruments, ShowWhatIsOnTheRightOnTheRight) {
     }
 }
 
+TEST(Instruments, ArcsOfHitsLieBetweenTheRearPictureAndTheNews) {
+    for (const auto& [width, height] : {std::pair{960, 540}, {1920, 1080}}) {
+        GameOptions options = Fight("Classic", "Medium");
+        options.Enemy = options.Shoot = options.HitMe = false;
+        options.CockpitView = true;
+        HudStage stage(options, width, height);
+        stage.Play(1);
+        /// From where to where the main screen shows what only came with this.
+        const auto measure = [&](const std::function<void()>& happen) {
+            const std::vector<Corner> before = ListCorners(stage);
+            happen();
+            stage.Draw();
+            std::vector<Corner> added;
+            std::ranges::set_difference(ListCorners(stage), before, std::back_inserter(added));
+            const Rect screen = stage.Seat.Displays.MainScreenRect();
+            std::erase_if(added, [&](const Corner& c) { return !screen.Contains(std::get<0>(c), std::get<1>(c)); });
+            EXPECT_FALSE(added.empty());
+            const auto [top, bottom] =
+                std::ranges::minmax(added, {}, [](const Corner& corner) { return std::get<1>(corner); });
+            return std::pair{std::get<1>(top), std::get<1>(bottom)};
+        };
+        const float news = measure([&] { stage.Seat.Hear({.Status = "HIT", .StatusSeconds = 9}); }).first;
+        const auto arcs = measure([&] {
+            Player& you = stage.Game.Round.You;
+            for (const float bearing : {0.0f, 180.0f})
+                you.Hits.Add(MechFacing::Rear, you.Mech.Controller.State().TorsoHeading + bearing);
+        });
+        EXPECT_GT(arcs.first, stage.FindRearPicture().Bottom()) << height;
+        EXPECT_LT(arcs.second, news) << height;
+    }
+}
+
 TEST(Instruments, WritingAtTheSightKeepsItsSizeWhenThePilotZoomsIn) {
     GameOptions options = Fight("Classic", "Medium");
     options.Enemy = options.Shoot = options.HitMe = false;
