@@ -516,6 +516,15 @@ TEST_F(MenuListsTest, ThePadsHintNamesThePauseOnlyWhereItPauses) {
     }
 }
 
+TEST_F(MenuListsTest, TheHangarsKeysAndCaptionStandBesideItsPanelInTheLargestText) {
+    Width = 960;
+    Height = 540;
+    Ui.UserScale = 1.2f;
+    OpenHall(Hangar::TabMechs);
+    for (const char* id : {"orbitHint", "mechName", "mechLine"})
+        EXPECT_GT(Shown->Find(id)->GetRect().X, Shown->Find("panel")->GetRect().Right()) << id;
+}
+
 TEST(HangarViewerTest, ThePreviousFacingStaysWhicheverKeyIsLetGoFirst) {
     Engine::InputSystem input;
     std::string error;
