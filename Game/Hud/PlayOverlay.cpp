@@ -75,9 +75,10 @@ Engine::UI::Rect PlayOverlay::DrawHints(const GameStep& step, const Player& play
     return DrawControlHints(step.Input, context, player.Mech.Class().Name, step.MouseAims, onScreens);
 }
 
-Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround,
+Engine::UI::Rect PlayOverlay::DrawRange(const TargetRange& range, const Player& player, bool provingGround, float left,
                                         float bottom, const Engine::UI::PaintContext& context) {
     RangeHudInputs hud;
+    hud.LeftLimit = left;
     hud.Log = &range.Record.Log;
     hud.Dummies = static_cast<int>(range.Dummies.Dummies.size());
     hud.Destroyed = range.DestroyedCount();

@@ -43,9 +43,9 @@ public:
     // The debug windows give the places that they took.
     static Engine::UI::Rect DrawHints(const GameStep& step, const Player& player, bool onScreens,
                                       const Engine::UI::PaintContext& context);
-    /// The range's books, down to a height in pixels.
-    static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float bottom,
-                                      const Engine::UI::PaintContext& context);
+    /// The range's books, right of a place and down to a height in pixels.
+    static Engine::UI::Rect DrawRange(const TargetRange& range, const Player& player, bool provingGround, float left,
+                                      float bottom, const Engine::UI::PaintContext& context);
 
 private:
     std::string m_Status;

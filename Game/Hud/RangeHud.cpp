@@ -64,13 +64,17 @@ Engine::UI::Rect DrawRangeHud(const RangeHudInputs& inputs, const Engine::UI::Pa
     const float top = inputs.Top > 0 ? inputs.Top : 0.16f * display.y;
     const float height = inputs.BottomLimit > top ? inputs.BottomLimit - top : display.y - kMargin - top;
     ImGui::SetNextWindowSizeConstraints({0, 0}, {display.x, std::max(height, 1.0f)});
-    const NotePanel panel("##RangeHud", context, {display.x - kMargin, top}, {1, 0});
+    const float widest = 1 - (kMargin + inputs.LeftLimit) / display.x;
+    const NotePanel panel("##RangeHud", context, {display.x - kMargin, top}, {1, 0}, widest);
 
     ImGui::TextColored(TitleColor(), "%s: %d dummies, %d destroyed",
                        inputs.ProvingGround ? "Proving ground" : "Target dummies", inputs.Dummies, inputs.Destroyed);
-    const std::string keys = fmt::format("[F7] reset  [F8] turn static ({})  [F9] {}", inputs.Facing,
-                                         inputs.ProvingGround ? "test ground" : "proving ground");
-    ImGui::TextUnformatted(keys.c_str());
+    ImGui::TextUnformatted("[F7] reset");
+    for (const std::string& key : {fmt::format("[F8] turn static ({})", inputs.Facing),
+                                   fmt::format("[F9] {}", inputs.ProvingGround ? "test ground" : "proving ground")}) {
+        ContinueNoteLine(ImGui::CalcTextSize(key.c_str()).x, ImGui::CalcTextSize("  ").x);
+        ImGui::TextUnformatted(key.c_str());
+    }
     if (inputs.Log && !inputs.Log->Lines.empty())
         DrawLog(*inputs.Log, inputs.Now, top + height);
     else

@@ -18,6 +18,7 @@ struct RangeHudInputs {
     bool ProvingGround = false;
     float Now = 0;                  ///< On the clock of the log.
     float Top = 0, BottomLimit = 0; ///< Pixels; a top of 0 takes the panel's own place.
+    float LeftLimit = 0;            ///< Lines break where they would reach beyond.
 };
 
 /// Draws the panel at the top right and gives the place that it took; none on maps without dummies.

@@ -152,8 +152,11 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
     if (!sortie.Mission.FillPlan) { // a story has no use for the range's books and keys
         constexpr CockpitDisplay kBelow = CockpitDisplay::StatusScreen;
         const float bottom = onScreens && Displays.IsInSight(kBelow) ? Displays.PlaceOf(kBelow).Y : context.ViewHeight;
+        // The briefing's map covers what reaches onto the main screen while it leaves there.
+        const bool mapLeaves = onScreens && sortie.Mission.Start.BriefingFade(player.Mech.Heat.Startup);
+        const float left = mapLeaves ? Displays.MainScreenRect().Right() : 0;
         m_Notes.push_back(
-            PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), bottom, context));
+            PlayOverlay::DrawRange(sortie.Range, player, sortie.Field.IsProvingGround(), left, bottom, context));
     }
     // In a cockpit the wheel of orders has the middle to itself: what is said there waits.
     const bool middleFree = !sortie.Wingmen.Radial.Open || !View.InCockpit();

@@ -177,3 +177,20 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     open(BriefingMode::Debrief);
     expect({"DEBRIEF", "[done]", "RANK"});
 }
+
+TEST(MissionBriefing, ItsMapCoversNoneOfTheRangesNotesWhileItLeaves) {
+    GameOptions options;
+    options.MapName = "ProvingGround";
+    options.ControlProfile = "KF-Modern";
+    options.CockpitView = true;
+    options.MissionStart = 0; // the whole startup
+    HudStage stage(options, 960, 540);
+    MissionRun& mission = stage.Game.Round.Mission;
+    stage.Play(0.1f);
+    mission.LaunchMission(false, stage.Game.Said);
+    stage.Play(0.1f);
+    ASSERT_TRUE(mission.Start.BriefingFade(stage.Game.Round.You.Mech.Heat.Startup));
+    const Engine::UI::Rect map = stage.Seat.Displays.MainScreenRect();
+    ASSERT_GT(map.Width, 0);
+    EXPECT_GE(ImGui::FindWindowByName("##RangeHud")->Pos.x, map.Right());
+}
