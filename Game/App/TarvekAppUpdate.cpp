@@ -108,7 +108,8 @@ void TarvekApp::FollowMission() {
     }
     if (const auto mode = m_Stage.Sortie.Mission.TakeMapRequest()) {
         m_Stage.Sortie.You.ClosePowerMenu(m_Input);
-        m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat);
+        const CampaignRun& campaign = m_Menus.Campaign;
+        m_Stage.Briefing.Open(*mode, m_Stage.Sortie, m_Stage.Seat, campaign.Running ? campaign.Unsaved : "");
         ReleaseMouse();
     }
 }

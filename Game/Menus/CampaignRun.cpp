@@ -31,9 +31,9 @@ void CampaignRun::Load() {
             Progress.CountDone());
 }
 
-void CampaignRun::Save() const {
+void CampaignRun::Save() {
     if (!Engine::UsesSavedSettings() || m_Options.HandlingReport || m_Options.CampaignDone > 0) return;
-    Progress.Save(CampaignProgressPath());
+    Unsaved = Progress.Save(CampaignProgressPath()) ? "" : "Couldn't save the campaign's progress (see the log)";
 }
 
 const CampaignMission* CampaignRun::Find(std::string_view name) const {

@@ -24,7 +24,7 @@ public:
 
     void Load();
     /// Nothing for runs that leave the player's files alone, or play with invented results.
-    void Save() const;
+    void Save();
 
     /// A mission by its id or number; warns when there is none.
     const CampaignMission* Find(std::string_view name) const;
@@ -47,6 +47,7 @@ public:
 
     std::optional<Campaign> Data; ///< Nothing when its file didn't load.
     CampaignProgress Progress;
+    std::string Unsaved; ///< Tells the player that his progress isn't on the disk; empty while it is.
     const CampaignMission* Running = nullptr;
     std::string Banner; ///< Over play, while a mission is a stub.
 

@@ -137,7 +137,8 @@ void CampaignScreen::Refresh(std::string_view hint) {
     SetText("campaignTitle",
             campaign ? fmt::format("{}    {} of {} missions done", campaign->Title, done, campaign->MissionCount())
                      : "No campaign data");
-    SetText("tagline", hasChapter ? campaign->Chapters[static_cast<std::size_t>(Chapter)].Tagline : "");
+    SetText("tagline", (hasChapter ? campaign->Chapters[static_cast<std::size_t>(Chapter)].Tagline : "") +
+                           (m_Context.Unsaved.empty() ? "" : "\n<c=warn>" + m_Context.Unsaved + "</c>"));
     FillMissionPanel();
     SetText("hint", hint);
 }

@@ -12,6 +12,7 @@
 struct CampaignContext {
     const ::Campaign* Campaign = nullptr; ///< Null when its file didn't load.
     CampaignProgress* Progress = nullptr;
+    std::string Unsaved;    ///< A warning when the progress isn't on the disk.
     bool UnlockAll = false; ///< Every mission can be launched.
 };
 

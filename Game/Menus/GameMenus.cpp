@@ -215,6 +215,7 @@ MainMenuInfo GameMenus::MakeMainMenuInfo() {
     MainMenuInfo context;
     context.Campaign = Campaign.Data ? &*Campaign.Data : nullptr;
     context.Progress = &Campaign.Progress;
+    context.Unsaved = Campaign.Unsaved;
     context.UnlockAll = m_Rooms.Options.UnlockAll;
     context.Profile = profile ? profile->DisplayName : "";
     context.Mech = m_Rooms.Sortie.You.Mech.Class().Name;

@@ -38,7 +38,7 @@ std::vector<MapSighting> ListSightings(const Player& player, const Battlefield& 
 
 } // namespace
 
-void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
+void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, const std::string& warning) {
     sortie.Wingmen.Radial = {}; // letting go of its button on the map is no order
     MissionRun& mission = sortie.Mission;
     const CourseRun& course = sortie.Course;
@@ -54,7 +54,7 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat) {
     m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
     m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;
     m_Screen.Title = MapName(sortie.Field.MapStem());
-    m_Screen.Note = CourseStatusLine(course.Runner);
+    m_Screen.Note = warning.empty() ? CourseStatusLine(course.Runner) : warning;
     if (!plans) return;
     if (!course.IsActive()) return m_Screen.Map.ShowRoute();
     std::vector<DirectX::XMFLOAT3> gates;

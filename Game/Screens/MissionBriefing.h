@@ -9,7 +9,8 @@
 ///     if (briefing.IsOpen()) switch (briefing.Update(step, sortie, seat, pad, ui)) ...
 class MissionBriefing {
 public:
-    void Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat);
+    /// The warning stands below the title.
+    void Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, const std::string& warning = "");
     void Close() { m_Screen.Close(); }
     bool IsOpen() const { return m_Screen.IsOpen(); }
     /// Before the mission the cockpit around it is at work already.

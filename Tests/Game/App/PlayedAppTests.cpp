@@ -255,6 +255,12 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         CampaignProgress saved;
         saved.Load(CampaignProgressPath());
         EXPECT_FALSE(saved.IsStarted());
+        for (const bool writable : {false, true}) {
+            std::filesystem::remove(CampaignProgressPath());
+            if (!writable) std::filesystem::create_directory(CampaignProgressPath());
+            for (const char* button : {"newCampaign", "confirm"}) game.Click(button);
+            EXPECT_EQ(game.TextOf("tagline").find("Couldn't save") == std::string::npos, writable);
+        }
         game.Press(Platform::VK_ESCAPE);
         game.Click("quit");
         EXPECT_TRUE(game.WantsToEnd());
