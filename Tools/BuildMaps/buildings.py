@@ -4,6 +4,7 @@ stairs, tanks, chimneys and signs give each its outline."""
 import math
 import random
 
+from facades import LIT_WINDOWS
 from lettering import bars
 from painting import shade
 from shapes import facing, unit, write
@@ -85,6 +86,13 @@ class Shape:
                      for surface, (points, normals, triangles, uvs) in self.parts.items()])
 
 
+def lit_window(width):
+    """Where a house with lights has a lit window on the ground floor, in the north and in the south: its bay from the
+    west, and how far east of the middle that lies."""
+    bays = max(1, round(width / 4))
+    return bays // 4, ((bays // 4 + 0.5) / bays - 0.5) * width
+
+
 class Building(Shape):
     def __init__(self, style, size, storeys, tint=1.0, seed="", bay=4):
         super().__init__()
@@ -95,7 +103,7 @@ class Building(Shape):
         self.trim = (tuple(shade(TRIM[style], tint)), DIRTY)
         self.tar, self.metal, self.pipe, self.rail = (TAR, DIRTY), (SHEET, IRON), (PIPE, IRON), (RAIL, IRON)
 
-    def walls(self):
+    def walls(self, is_lit=False):
         width, height, depth = self.size
         # A foot without windows, a row for each storey, and a course between them.
         for length, out, along in ((width, (0, depth / 2), (1, 0)), (depth, (width / 2, 0), (0, -1)),
@@ -107,12 +115,21 @@ class Building(Shape):
             for storey in range(self.storeys):
                 row = 3 if storey == 0 else 0 if storey == self.storeys - 1 else 1 + storey % 2
                 low, high = (height * (storey + k) / self.storeys for k in (0, 1))
-                top, foot = row / 4 + 0.001, (row + 1) / 4 - 0.001
+                runs = []
                 for cut, after in zip(cuts, cuts[1:]):
                     # Each run of bays comes from elsewhere in the picture, so that no two storeys are alike.
+                    shown = self.chance.randint(0, 3)
+                    runs.append((cut, after, shown, row))
+                    window = lit_window(width)[0] if along[0] > 0 else bays - 1 - lit_window(width)[0]
+                    if is_lit and storey == 0 and along[0] and cut <= window < after:
+                        runs[-1:] = ((cut, window, shown, row), (window, window + 1, *LIT_WINDOWS[self.style]),
+                                     (window + 1, after, shown + window + 1 - cut, row))
+                for cut, after, shown, row in runs:
+                    if cut == after:
+                        continue
                     a, b = ([p + (q - p) * bay / bays for p, q in zip(*ends)] for bay in (cut, after))
-                    left = self.chance.randint(0, 3) / 4
-                    right = left + (after - cut) / 4
+                    left, right = shown / 4, (shown + after - cut) / 4
+                    top, foot = row / 4 + 0.001, (row + 1) / 4 - 0.001
                     self.face(self.wall, (a[0], low, a[1]), (b[0], low, b[1]), (b[0], high, b[1]), (a[0], high, a[1]),
                               places=[(left, foot), (right, foot), (right, top), (left, top)])
 
@@ -310,8 +327,13 @@ class Building(Shape):
         dot, z, low = letter / 7, depth / 2 - 0.6, height + 2.2
         half = len(text) * dot * 3
         for left, bottom, end, top in bars(text):
-            self.box((color, 0.6, 1.2), right - half + (left + end) / 2 * dot, z,
-                     ((end - left) * dot * 1.02, (top - bottom) * dot * 1.02, 0.3), low + bottom * dot)
+            # Dark at the edges, or all letters would run together as seen from the side.
+            x, foot = right - half + (left + end) / 2 * dot, low + bottom * dot
+            wide, tall = (end - left) * dot * 1.02, (top - bottom) * dot * 1.02
+            self.box(self.pipe, x, z, (wide, tall, 0.28), foot)
+            for side in (-1, 1):
+                self.face((color, 0.6, 1.2), *((x + a * wide / 2, foot + b * tall, z + side * 0.15)
+                                               for a, b in ((-1, 0), (1, 0), (1, 1), (-1, 1))), behind=(x, foot, z))
         back = z - 0.35
         for level in (low - 0.4, low + letter + 0.2):
             self.beam(self.pipe, (right - half, level, back), (right + half, level, back), 0.22)
@@ -321,11 +343,11 @@ class Building(Shape):
             self.beam(self.pipe, (x, height, z - 3), (x, low + letter * 0.7, back), 0.18)
 
 
-def make_building(path, style, size, storeys, roof, tint=1.0, sign=None):
+def make_building(path, style, size, storeys, roof, tint=1.0, sign=None, is_lit=False):
     """Writes a building to its file, for an entity of its size."""
     width, height, depth = size
     house = Building(style, size, storeys, tint, roof)
-    house.walls()
+    house.walls(is_lit)
     house.ring(house.trim, 0, 0.7, 0.14)
     if roof == "gable":
         house.gable_roof(width < depth)

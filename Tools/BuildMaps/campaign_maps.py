@@ -150,6 +150,8 @@ def anchorage(seed):
         for k in range(5):
             sea.decor("Washing", x - 8 + k * 4, z, (2, 1.6, 0.1), (WHITE, RED, BLUE, YELLOW, GREEN)[k], 8.6)
         sea.decor("Line", x, z, (22, 0.1, 0.1), DARK, 10.2)
+        for end in (-11, 11):
+            sea.decor("Line post", x + end, z, (0.4, 10.6, 0.4), TIMBER)
     for x, z in ((-170, -60), (150, 130), (-250, 140)):
         sea.pool(x, z, 30, 54, (0.05, 0.05, 0.045))
     for x, z, color in ((-255, -150, RED), (-150, -230, WHITE), (240, -90, BLUE), (230, 160, GREEN)):

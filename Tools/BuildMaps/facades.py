@@ -16,10 +16,14 @@ CURTAIN = (0.3, 0.25, 0.18)
 LAMPLIGHT = (0.62, 0.4, 0.16)
 SOOT = (0.02, 0.018, 0.016)
 
+# The bay and row of a window in each picture that is always lit: walls with a light before them show it there.
+LIT_WINDOWS = {"Brick": (0, 2), "Plaster": (0, 1), "Steel": (0, 2), "Concrete": (1, 2), "Timber": (1, 2)}
+
 
 class Facade:
     def __init__(self, name, color):
         self.chance, self.noise = random.Random(name), Noise(name)
+        self.lit_window = LIT_WINDOWS.get(name)
         self.rows = [[tuple(color)] * SIZE for _ in range(SIZE)]
         self.lights = [[(0, 0, 0)] * SIZE for _ in range(SIZE)]
 
@@ -70,7 +74,7 @@ class Facade:
         self.fill(x - 3, y - 3, width + 6, height + 5, frame)
         self.fill(x - 3, y - 3, width + 6, 2, shade(frame, 0.45))
         behind = self.chance.random()
-        is_lit = behind < 0.14
+        is_lit = behind < 0.14 or (x // BAY, y // ROW) == self.lit_window
         low = shade(LAMPLIGHT, 0.35) if is_lit else CURTAIN if behind < 0.3 else GLASS
         high = shade(LAMPLIGHT, 0.3) if is_lit else CURTAIN if behind < 0.24 else SKY
         bright = self.chance.uniform(0.5, 1.1)

@@ -8,7 +8,7 @@ import math
 import random
 from pathlib import Path
 
-from buildings import make_building
+from buildings import lit_window, make_building
 from levels import refuse_shared_planes
 from painting import Painting, shade
 from props import LOOKOUT
@@ -172,14 +172,14 @@ class Scene:
         """A house or a works, with walls after its colour. A sign is a text, its height, colour and more."""
         width, height, depth = size
         house = self.solid(name, x, z, size, (1, 1, 1))
-        house["components"]["mesh"] = {"model": self.house_model(size, color, storeys, roof, sign)}
+        house["components"]["mesh"] = {"model": self.house_model(size, color, storeys, roof, sign, lit > 0)}
         if lit:
             sill = 0.45 * height / (storeys or max(1, round(height / 3.8)))
             for side in (-1, 1):
-                self.window_light(x - width * 0.24, sill + 0.5, z + side * (depth / 2 + 0.4), (0, side))
+                self.window_light(x + lit_window(width)[1], sill + 0.5, z + side * (depth / 2 + 0.4), (0, side))
         return house
 
-    def house_model(self, size, color, storeys=None, roof=None, sign=None):
+    def house_model(self, size, color, storeys=None, roof=None, sign=None, is_lit=False):
         """Makes the model of a house once for all that are alike. A storey more or less of its own height is no matter."""
         width, height, depth = size
         if not storeys:
@@ -192,9 +192,10 @@ class Scene:
         roof = roof or ("gable" if is_small else {"Steel": "barrel", "Brick": "saw", "Timber": "gable"}.get(style, "flat"))
         kind = f"{style}{width}x{height}x{depth}-{storeys}{roof}{'' if tint == 1 else 'Dark' if tint < 1 else 'Pale'}"
         kind += f"-{sign[0]}" if sign else ""
+        kind += "-Lit" if is_lit else ""
         if kind not in self.built:
             self.built.add(kind)
-            make_building(BUILDINGS / f"{kind}.glb", style, (width, height, depth), storeys, roof, tint, sign)
+            make_building(BUILDINGS / f"{kind}.glb", style, (width, height, depth), storeys, roof, tint, sign, is_lit)
         return f"Models/Buildings/{kind}.glb"
 
     def container(self, name, x, z, along_x, color, level=0, solid=True):
