@@ -34,6 +34,12 @@ void AddLight(LitPoint p, float3 toLight, float3 light, inout Lit lit) {
     lit.Specular += received * p.Reflectance * (a2 / (d * d * max(0.1, lh * lh) * (a * 4 + 2)));
 }
 
+// Clouds hide the sun's disc: what still comes through them shines as a pale patch, and so does its reflection.
+void AddSun(LitPoint p, float strength, inout Lit lit) {
+    p.Roughness = max(p.Roughness, min(0.7, ClosedSky));
+    AddLight(p, SunDirection, SunColor * strength, lit);
+}
+
 // The reflectance of a surface towards the sky as a whole, seen at an angle.
 float3 EnvironmentReflectance(LitPoint p) {
     const float nv = saturate(dot(p.Normal, p.ToEye));

@@ -145,7 +145,7 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
 #else
     if (!sheltered && SunStrength > 0 && dot(p.Normal, SunDirection) > 0) {
         const float sun = SunStrength * SunShadow(p.Position, geometryNormal, input.Position.w, pixel);
-        AddLight(p, SunDirection, SunColor * sun, lit);
+        AddSun(p, sun, lit);
     }
     for (uint i = 0; i < surface.LightListLength; ++i)
         AddFrameLight(Items.Load(surface.FirstLight + i * 4), p, pixel, lit);

@@ -217,7 +217,7 @@ void LightWithRays(LitPoint p, float3 geometryNormal, float depth, float2 pixel,
     // A cabin mirrors only itself: the hull around it, which its pilot doesn't see, reaches into it.
     const uint mask = surface.Shelter > 0 ? kRayIndoors : kRayEverything;
     const float sun = sheltered ? 0 : SunLight(p, origin, geometryNormal, depth, pixel, random);
-    if (sun > 0) AddLight(p, SunDirection, SunColor * sun, lit);
+    if (sun > 0) AddSun(p, sun, lit);
     for (uint i = 0; i < surface.LightListLength; ++i)
         AddTracedLight(Items.Load(surface.FirstLight + i * 4), p, origin, pixel, random, lit);
 
