@@ -38,8 +38,8 @@ constexpr Mark kStandard[] = {{Stencil::Number, LeftTorso, {-2.45f, 4, -0.7f}, k
                               {Stencil::Number, RightTorso, {1.7f, 3.12f, -1.55f}, kBack, 0.62f},
                               {Stencil::Emblem, LeftTorso, {-1.7f, 3.12f, -1.55f}, kBack, 0.62f},
                               {Stencil::Emblem, CenterTorso, {0, 2.5f, 2}, kAhead, 0.9f}};
-constexpr Mark kParagon[] = {{Stencil::Number, LeftTorso, {-3.9f, 3.2f, -0.2f}, kLeft, 0.85f},
-                             {Stencil::Number, RightTorso, {3.9f, 3.2f, -0.2f}, kRight, 0.85f},
+constexpr Mark kParagon[] = {{Stencil::Number, LeftTorso, {-3.9f, 3.1f, -0.2f}, kLeft, 0.56f},
+                             {Stencil::Number, RightTorso, {3.9f, 3.1f, -0.2f}, kRight, 0.56f},
                              {Stencil::Number, RightTorso, {3.05f, 3.2f, -1.15f}, kBack, 0.75f},
                              {Stencil::Emblem, LeftTorso, {-3.05f, 3.2f, -1.15f}, kBack, 0.85f},
                              {Stencil::Emblem, LeftTorso, {-3.05f, 3.2f, 0.8f}, kAhead, 0.85f}};
