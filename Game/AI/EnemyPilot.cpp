@@ -19,6 +19,7 @@ constexpr float kSettledSeconds = 6;   ///< In a place before a hit, or the dist
 constexpr float kChaseSeconds = 4;     ///< That he may lag behind a run at somebody with the blade.
 constexpr float kChasePace = 0.9f;     ///< Of his top speed, that he has to gain on him.
 constexpr float kGunsSeconds = 10;     ///< That he leaves the blade alone when he doesn't.
+constexpr float kNewRunSeconds = 6;    ///< Without such a run, before the next one isn't the same any more.
 
 } // namespace
 
@@ -253,6 +254,7 @@ bool EnemyPilot::CanStrike(const PilotFrame& now) const {
 
 bool EnemyPilot::CloseIn(const PilotFrame& now) {
     m_BladeRest = std::max(0.0f, m_BladeRest - now.Dt);
+    m_SinceBladeRun = State == PilotState::CloseIn ? 0 : m_SinceBladeRun + now.Dt;
     const float distance = GroundDistance(now.Here(), Foe.LastKnown);
     const auto turnToGuns = [&](const char* why) {
         if (State != PilotState::CloseIn) return false;
@@ -268,7 +270,7 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
     const float pace = now.Self.Mech.Class.TopSpeed();
     const bool strikes = std::ranges::any_of(now.Self.Weapons.MeleeHits,
                                              [&](const MeleeHitRecord& hit) { return hit.TargetId == Foe.Id; });
-    if (State != PilotState::CloseIn || strikes) m_BladeGap = distance + kChaseSeconds * pace;
+    if (m_SinceBladeRun > kNewRunSeconds || strikes) m_BladeGap = distance + kChaseSeconds * pace;
     m_BladeGap -= kChasePace * pace * now.Dt;
     if (distance > m_BladeGap && HasUsableGun(now.Self)) {
         m_BladeRest = kGunsSeconds;

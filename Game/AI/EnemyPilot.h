@@ -98,6 +98,7 @@ private:
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
     float m_BladeGap = 0;            ///< How near he must have come by now.
     float m_BladeRest = 0;
+    float m_SinceBladeRun = 1e9f;
     float m_InTheWayFor = 0; ///< That he has stood in his leader's line of fire.
     float m_SinceFlush = 1e9f;
 };

@@ -141,8 +141,9 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
             return;
         }
         if (State != PilotState::Engage && !hot) Legs.Stop();
-        // The distance is one of now.
-        if ((State != PilotState::Engage || Status.starts_with("target ")) && !hot) {
+        // The distance is one of now, and who held his fire doesn't any more.
+        if ((State != PilotState::Engage || Status.starts_with("target ") || Status.starts_with("holds its fire")) &&
+            !hot) {
             SetState(PilotState::Engage, Foe.Seen ? fmt::format("target in sight ({:.0f} m)", distance)
                                                   : std::string("target known, not in sight"));
         }

@@ -3,7 +3,7 @@
 #include "Checks/TempCheckDirectory.h"
 
 #include "Controls/ControlProfile.h"
-#include "Controls/PadLayer.h"
+#include "Controls/Rebinds.h"
 #include "Core/Files.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 #include "Checks/ControlFixtures.h"
 #include "Checks/PadPilot.h"
 
+#include "Controls/ControlProfile.h"
 #include "Controls/KyrellControlModel.h"
 
 #include <algorithm>

@@ -63,20 +63,3 @@ XMFLOAT3 FindAimPoint(const XMFLOAT3& camera, const MechState& mech, const ShotW
     if (direction.y < -0.0001f) distance = Limit(-camera.y / direction.y, 0, kTargetRange);
     return camera + direction * distance;
 }
-
-std::optional<PadRumble> WeaponRumble(const WeaponSystem& weapons) {
-    const auto any = [&weapons](auto&& test) { return std::ranges::any_of(weapons.Mounts, test); };
-    if (weapons.ShotsThisFrame > 0) return PadRumble{1, 0.8f, 0.3f};
-    if (any([](const WeaponMount& mount) { return mount.BeamLeft > 0; })) return PadRumble{0.9f, 0.6f, 0.25f};
-    if (any([](const WeaponMount& mount) { return mount.Phase != SwingPhase::Idle; }))
-        return PadRumble{0.15f, 0.45f, 0.2f};
-    return std::nullopt;
-}
-
-ImpactEffect ImpactEffects::Choose(const ShotImpact& impact) {
-    if (impact.Melee) return ImpactEffect::Burn;
-    if (!impact.Beam) return impact.Small ? ImpactEffect::Burn : ImpactEffect::Explosion;
-    if (m_BeamTimer > 0) return ImpactEffect::None;
-    m_BeamTimer = 0.08f;
-    return ImpactEffect::Burn;
-}

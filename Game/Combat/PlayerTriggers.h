@@ -4,15 +4,13 @@
 
 #include "Platform/Math/Storage.h"
 
-#include <optional>
 #include <vector>
 
 struct MechState;
-struct ShotImpact;
 struct ShotWorld;
 class WeaponSystem;
 
-// From the player's keys and sight to shots, and from shots to what the player feels.
+// From the player's keys and sight to shots.
 
 /// The fire actions held in this frame.
 struct TriggerKeys {
@@ -53,21 +51,3 @@ void HoldShields(WeaponSystem& weapons, bool raised);
 
 /// Where the sight ends: the camera looks through the point that the pilot aims at, onto the first thing there.
 DirectX::XMFLOAT3 FindAimPoint(const DirectX::XMFLOAT3& camera, const MechState& mech, const ShotWorld& world);
-
-/// What the pad's motors do.
-struct PadRumble {
-    float Low = 0, High = 0; ///< 0..1.
-    float Seconds = 0;
-};
-std::optional<PadRumble> WeaponRumble(const WeaponSystem& weapons);
-
-enum class ImpactEffect { None, Burn, Explosion };
-/// Chooses the effects of a frame's impacts. A beam that burns on shows a mark every 0.08 s.
-class ImpactEffects {
-public:
-    void Advance(float dt) { m_BeamTimer -= dt; }
-    ImpactEffect Choose(const ShotImpact& impact);
-
-private:
-    float m_BeamTimer = 0;
-};

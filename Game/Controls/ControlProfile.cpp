@@ -87,3 +87,19 @@ bool SaveControlProfile(const ControlProfile& profile, const std::filesystem::pa
     LogGame("Saved {}", Engine::ToUtf8(file));
     return true;
 }
+
+std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound) {
+    std::vector<std::string> names;
+    const JsonValue* maps = profile.Bindings.Find("maps");
+    if (!maps) return names;
+    for (const JsonValue& map : maps->AsArray()) {
+        const JsonValue* actions = map.Find("actions");
+        if (!actions) continue;
+        for (const JsonValue& action : actions->AsArray()) {
+            const JsonValue *name = action.Find("name"), *bindings = action.Find("bindings");
+            const bool bound = bindings && !bindings->AsArray().empty();
+            if (name && !name->AsString().empty() && (bound || !onlyBound)) names.push_back(name->AsString());
+        }
+    }
+    return names;
+}

@@ -27,6 +27,8 @@ struct ControlProfile {
 
 std::optional<ControlProfile> LoadControlProfile(const std::filesystem::path& file);
 bool SaveControlProfile(const ControlProfile& profile, const std::filesystem::path& file);
+/// The names of the actions that a profile's bindings list. An empty list of keys only takes another profile's away.
+std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound = false);
 
 /// The control profiles of the game, the one in use and its control model.
 class ControlProfileList {

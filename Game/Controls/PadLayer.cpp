@@ -2,17 +2,11 @@
 
 #include "Mech/GameLog.h"
 
-#include "Core/Files.h"
-#include "Core/Log.h"
-#include "Core/UnreadFile.h"
-
 #include <algorithm>
-#include <system_error>
 
 using Engine::InputAction;
 using Engine::InputBinding;
 using Engine::InputSystem;
-using Engine::JsonValue;
 
 namespace {
 
@@ -21,13 +15,6 @@ constexpr std::string_view kPrefix = "Layer";
 
 bool Holds(const std::vector<InputBinding>& bindings, const InputBinding& binding) {
     return std::ranges::any_of(bindings, [&](const InputBinding& b) { return b.SameInput(binding); });
-}
-
-/// Whether this build could have loaded the rebinds that it is about to replace.
-bool WasReadable(const std::filesystem::path& file) {
-    const std::optional<std::string> text = Engine::ReadFile(file);
-    const std::optional<JsonValue> root = text ? JsonValue::Parse(*text) : std::nullopt;
-    return !text || (root && Engine::CheckJsonVersion(*root, "rebinds", 1).Ok);
 }
 
 } // namespace
@@ -108,55 +95,4 @@ std::string PadLayer::LogRemaps() const {
         if (!sources.empty()) text += " (from " + sources + ")";
     }
     return text;
-}
-
-std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound) {
-    std::vector<std::string> names;
-    const JsonValue* maps = profile.Bindings.Find("maps");
-    if (!maps) return names;
-    for (const JsonValue& map : maps->AsArray()) {
-        const JsonValue* actions = map.Find("actions");
-        if (!actions) continue;
-        for (const JsonValue& action : actions->AsArray()) {
-            const JsonValue *name = action.Find("name"), *bindings = action.Find("bindings");
-            const bool bound = bindings && !bindings->AsArray().empty();
-            if (name && !name->AsString().empty() && (bound || !onlyBound)) names.push_back(name->AsString());
-        }
-    }
-    return names;
-}
-
-std::string RebindFileName(std::string_view profileId) {
-    std::string name(profileId.empty() ? "default" : profileId);
-    std::ranges::replace_if(
-        name, [](char c) { return std::string_view("/|\"*:<>?\\").find(c) != std::string_view::npos; }, '_');
-    return name + ".json";
-}
-
-std::filesystem::path RebindFilePath(const std::filesystem::path& userRoot, std::string_view profileId) {
-    return userRoot / "Input" / Engine::FromUtf8(RebindFileName(profileId));
-}
-
-bool SaveRebinds(const InputSystem& input, std::string_view profileId, const std::filesystem::path& userRoot) {
-    const std::filesystem::path file = RebindFilePath(userRoot, profileId);
-    const bool wasReadable = WasReadable(file);
-    const JsonValue document = input.SaveBindings();
-    const JsonValue* bindings = document.Find("bindings");
-    const std::size_t count = bindings ? bindings->AsObject().size() : 0;
-    std::error_code ignored;
-    if (count == 0) {
-        if (!wasReadable) Engine::KeepUnreadFile(file);
-        std::filesystem::remove(file, ignored);
-        LogGame("Rebinds for {}: none (file removed)", profileId);
-        return true;
-    }
-
-    std::filesystem::create_directories(file.parent_path(), ignored);
-    std::string error;
-    if (!Engine::ReplacePlayerFile(file, document.Dump() + "\n", wasReadable, &error)) {
-        ErrorGame("Could not save the rebinds for {} to {}: {}", profileId, Engine::ToUtf8(file), error);
-        return false;
-    }
-    LogGame("Rebinds for {}: {} actions saved to {}", profileId, count, Engine::ToUtf8(file));
-    return true;
 }

@@ -1,10 +1,7 @@
 #pragma once
 
-#include "Controls/ControlProfile.h"
-
 #include "Input/InputSystem.h"
 
-#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,12 +31,3 @@ private:
 
 /// The action that a layer action lends to: "LayerHatch" gives "Hatch", any other action an empty text.
 std::string_view LayerTarget(const Engine::InputAction& action);
-
-/// The names of the actions that a profile's bindings list. An empty list of keys only takes another profile's away.
-std::vector<std::string> ProfileActionNames(const ControlProfile& profile, bool onlyBound = false);
-
-/// A profile's file of rebound keys below the user's folder; the id can't lead out of it.
-std::string RebindFileName(std::string_view profileId);
-std::filesystem::path RebindFilePath(const std::filesystem::path& userRoot, std::string_view profileId);
-/// Writes the bindings that differ from the defaults, or removes the file when none do.
-bool SaveRebinds(const Engine::InputSystem& input, std::string_view profileId, const std::filesystem::path& userRoot);

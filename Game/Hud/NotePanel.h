@@ -21,8 +21,7 @@ struct NoteLetters {
 
     ImFont* Font;
     float Height; ///< Of a line, in pixels.
-    float
-        Scale; ///< For marks beside the letters: those keep their size in pixels on small pictures, and grow on large.
+    float Scale;  ///< For marks beside them: those keep their size in pixels on small pictures, and grow on large.
 };
 
 /// A colour of the notes; the palettes for the colour-blind have their own for what "good", "warn" or "danger" mean.

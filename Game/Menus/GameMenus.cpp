@@ -2,7 +2,7 @@
 
 #include "Cockpit/PlayerView.h"
 #include "Controls/GameOptions.h"
-#include "Controls/PadLayer.h"
+#include "Controls/Rebinds.h"
 #include "Core/NameTable.h"
 #include "Core/Paths.h"
 #include "Core/SystemInfo.h"

@@ -2,6 +2,7 @@
 
 #include "Combat/HitMarkers.h"
 #include "Combat/PlayerLoadout.h"
+#include "Combat/PlayerTriggers.h"
 #include "Combat/ShieldCharge.h"
 #include "Player/PlayerClaw.h"
 #include "Player/PlayerControls.h"

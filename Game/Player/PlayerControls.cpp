@@ -4,6 +4,7 @@
 #include "Controls/GameOptions.h"
 #include "Controls/GameSettings.h"
 #include "Controls/KyrellControlModel.h"
+#include "Controls/Rebinds.h"
 #include "Mech/GameLog.h"
 #include "Mech/Melee.h"
 #include "Player/PlayerMech.h"

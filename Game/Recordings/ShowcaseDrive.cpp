@@ -1,6 +1,6 @@
 #include "Recordings/ShowcaseDrive.h"
 
-#include "Controls/PadLayer.h"
+#include "Controls/ControlProfile.h"
 #include "Mech/GameLog.h"
 #include "Mech/MechMath.h"
 #include "Mech/MechState.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Combat/HitMarkers.h"
-#include "Combat/PlayerTriggers.h"
+#include "Combat/PadRumble.h"
 
 #include <string>
 #include <string_view>

@@ -331,6 +331,20 @@ TEST(EnemyPilot, RunsAfterNobodyWhoOutrunsHisBlade) {
     EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
 }
 
+TEST(EnemyPilot, ShootsWhoSlipsFromPillarToPillarBeforeHisBlade) {
+    std::vector<Aabb> pillars;
+    for (float x = -88; x <= 88; x += 22) pillars.push_back({{x - 4, 0, 58}, {x + 4, 20, 62}});
+    Encounter fight({0, 0, 100}, pillars);
+    EnemyPilotTuning tuning;
+    tuning.Melee = true;
+    fight.Enemy.Setup(StandardClass("Bulwark"), *LoadLoadout("Bulwark"), {}, 0, tuning, {});
+    for (float t = 0; t < 60; t += kStep) {
+        fight.Player.CarryTo({50 * std::sin(0.2f * t), 0, 100});
+        fight.Run(kStep / 2);
+    }
+    EXPECT_GT(fight.Shots, 20) << fight.Enemy.Pilot.Status;
+}
+
 TEST(EnemyPilot, StandsNowhereWhereOnlyOthersHit) {
     Encounter fight({0, 0, 690});
     const XMFLOAT3& place = fight.Enemy.Controller.State().Position;

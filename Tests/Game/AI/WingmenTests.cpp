@@ -211,6 +211,7 @@ TEST(Wingmen, HideWhileTheyMustHoldTheirFire) {
     patrol.Squad.Order(SquadOrder::Attack, {}, kFirstEnemyId);
     patrol.Run(20, kFirstEnemyId);
     EXPECT_GT(patrol.Shots, 0);
+    EXPECT_FALSE(patrol.Wingman().Pilot.Status.starts_with("holds its fire"));
 }
 
 TEST(Wingmen, StepOutFromBehindTheirLeader) {

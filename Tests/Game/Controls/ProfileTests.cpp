@@ -1,6 +1,7 @@
 #include "Rig.h"
 
 #include "Controls/PadLayer.h"
+#include "Controls/Rebinds.h"
 #include "Controls/UnlockCode.h"
 
 #include "Core/Files.h"

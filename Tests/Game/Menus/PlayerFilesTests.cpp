@@ -1,4 +1,4 @@
-#include "Controls/PadLayer.h"
+#include "Controls/Rebinds.h"
 #include "Core/Files.h"
 #include "Core/Paths.h"
 #include "Input/InputSystem.h"

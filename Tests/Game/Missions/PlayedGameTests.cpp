@@ -1,6 +1,6 @@
 #include "Game/Missions/ScriptedGame.h"
 
-#include "Controls/PadLayer.h"
+#include "Controls/Rebinds.h"
 
 #include "Combat/KyrellLock.h"
 #include "View/SceneView.h"
