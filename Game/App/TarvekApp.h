@@ -85,6 +85,7 @@ private:
 protected:
     GameOptions m_Options;
     GameSettings m_GameSettings;
+    Engine::GraphicsPresetSelector m_PresetSelector;
 
     Engine::SceneModelLoader m_ModelLoader{*m_Renderer, *m_AssetLoader};
 
@@ -99,7 +100,6 @@ private:
     BenchmarkScenes m_BenchmarkScenes{BenchmarkStage()};
 
     Engine::JsonValue m_HeldSettings = Engine::JsonValue::MakeObject(); ///< Written back unread by check runs.
-    Engine::GraphicsPresetSelector m_PresetSelector;
     HudOptionsTaker m_HudOptions;
     bool m_HangarShown = false; ///< In the last picture.
 };

@@ -113,6 +113,7 @@ public:
     GameStage& Stage() { return m_Stage; }
     GameMenus& Menus() { return m_Menus; }
     GameSettings& Settings() { return m_GameSettings; }
+    Engine::GraphicsPresetSelector& Presets() { return m_PresetSelector; }
     /// That the next frame is drawn with.
     const Engine::RenderSettings& Post() const { return m_Renderer->GetSettings().Post; }
     Engine::UI::System& Ui() { return *m_Ui; }

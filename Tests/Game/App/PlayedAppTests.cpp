@@ -192,6 +192,10 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_FALSE(game.Stage().Sortie.You.Mech.Sounds.Reactor.Hum.Playing) << "the game stands still";
         game.Press(Platform::VK_RETURN);
         EXPECT_FALSE(game.Stage().IsPlaying() || game.IsMouseCaptured()) << "the menu has the pointer";
+
+        // As after a start with other graphics for once: his own are kept.
+        game.Presets().Saved = {game.Settings().Graphics, game.Settings().Render};
+        game.Settings().Graphics.Preset = Engine::GraphicsPreset::High;
     });
     CourseRecords records;
     records.Record("challenge", 300, 1234, 2, true);
@@ -532,6 +536,10 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         news.Shakes = 1;
         game.Stage().PassOn(news);
         EXPECT_EQ(view.Shake.Trauma, shake);
+        game.Settings().CameraShake = 0.5f;
+        news.Shakes = 0.2f;
+        game.Stage().PassOn(news);
+        EXPECT_FLOAT_EQ(view.Shake.Trauma, shake + 0.1f);
         game.Settings().CameraShake = 1;
         news.Shakes = 1;
         news.Jolts = {1};

@@ -90,6 +90,9 @@ TEST(WeaponSystemTest, ManualReloadDropsTheLoadedRounds) {
     EXPECT_TRUE(shooter.Weapons.ManualReload());
     EXPECT_EQ(shooter.Mount().AmmoLeft, 20);
     EXPECT_FALSE(shooter.Weapons.ManualReload()) << "already at it";
+    shooter.Run(2, {});
+    shooter.Mount().AmmoLeft = shooter.Mount().Loaded = 5;
+    EXPECT_FALSE(shooter.Weapons.ManualReload()) << "he has no others";
 }
 
 TEST(WeaponSystemTest, TheRateOfFireDoesntFollowTheFrames) {

@@ -63,10 +63,12 @@ TEST_F(BattleSoundTest, RainIsHeardUntilTheGameRests) {
     options.Weather = "rain";
     ScriptedGame game{options};
     EXPECT_GT(loudness(Hear(game, 3)), 1.2f * clear);
-    Engine::AudioSettings silent, muted;
+    Engine::AudioSettings silent, muted, parts;
     silent.Volume[0] = 0;
     muted.Muted[0] = true;
-    for (const Engine::AudioSettings& settings : {silent, muted}) {
+    parts.Muted.fill(true);
+    parts.Muted[0] = false;
+    for (const Engine::AudioSettings& settings : {silent, muted, parts}) {
         Engine::ApplyAudioSettings(settings);
         Hear(game, 1);
         EXPECT_LT(loudness(Hear(game, 1)), 0.0001f) << "for who wants to hear nothing";

@@ -486,6 +486,8 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     goTo(-784, 292);
     pilot.TakeHit(100);
     you.Mech.Heat.Heat = 90;
+    WeaponMount& gun = you.Mech.Weapons.Mounts.front();
+    gun.AmmoLeft = gun.Loaded = 1;
     MechHealth& friendly = game.Round.Wingmen.Squad.Members[0]->Mech.Health;
     friendly.DamageStructure(MechSection::LeftArm, 10);
     pilot.Press("", 9.8f);
@@ -499,6 +501,7 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     EXPECT_TRUE(pilot.HasRead("Repaired at Net Loft: armor, structure, heat, coolant and magazines (and 2 wingmen)"));
     EXPECT_EQ(friendly.Structure, friendly.MaxStructure);
     EXPECT_EQ(you.Mech.Heat.Heat, 0);
+    EXPECT_EQ(gun.AmmoLeft, gun.Def.Ammo);
 
     goTo(-836, -270);
     pilot.Press("W", 3);
