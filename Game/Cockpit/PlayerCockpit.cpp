@@ -237,7 +237,8 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
         BuildShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
-    const float shelter = camera.Cockpit == CockpitKind::Monitor ? 1 - std::clamp(mech.HatchOpen, 0.0f, 1.0f) : 0;
+    // A trace of shelter stays: without any it would mirror its own hull, which the pilot doesn't see.
+    const float shelter = camera.Cockpit == CockpitKind::Monitor ? std::clamp(1 - mech.HatchOpen, 0.001f, 1.0f) : 0;
     const SeatedPilot pilot = SeatPilot(camera);
     Body.AppendDraws(pilot.Cabin, pilot.Pose, shelter < 1, view.Items.Of(&Body));
     for (std::size_t i = first; i < parts.size(); ++i) parts[i].Shelter = shelter;

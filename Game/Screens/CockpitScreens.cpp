@@ -93,8 +93,10 @@ void DisplayPainter::Paint() {
     if (Display == CockpitDisplay::WarningLamps)
         return Draw.OnGlass ? DrawWarningLampStrip(Draw, Canvas, Readouts) : PaintFlatLamps();
     if (PaintStartPage()) return;
-    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning())
+    if (Display == CockpitDisplay::StatusScreen && Readouts.Heat && !Readouts.Heat->IsRunning()) {
+        if (Readouts.Mech && Readouts.Mech->Destroyed) return PaintPanel(1); // it won't start again, and says so
         return DrawStartupChecklist(Draw, Canvas, Readouts);
+    }
 
     // Through the open hatch the pilot looks past these two.
     const bool overView = Display == CockpitDisplay::MainScreen || Display == CockpitDisplay::HeadingTape;

@@ -7,6 +7,7 @@
 #include "Mech/GameLog.h"
 #include "World/GroundSurfaces.h"
 
+#include "Gameplay/EffectLibrary.h"
 #include "Gameplay/ParticleTextureRegistry.h"
 #include "View/SceneView.h"
 
@@ -209,6 +210,7 @@ void Battlefield::LoadEffects() {
     m_Effects[kEarthSpurts].Init("Ground Spurt", 16, 1.2f);
     m_Effects[kGunSmoke].Init("Gun Smoke", 8, 2);
     m_Effects[kSmokeClouds].Init("Smoke Cloud", 3, 21);
+    Engine::LoadEffect("Wreck Fire"); // its pictures are there before anything burns
 }
 
 void Battlefield::ShowImpact(ImpactEffect effect, const DirectX::XMFLOAT3& point) {

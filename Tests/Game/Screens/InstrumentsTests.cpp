@@ -714,6 +714,9 @@ TEST(Instruments, TellOfTheDriveInTheCockpitUntilThePilotLooksOut) {
     you.Mech.Controller.SetHatch(1);
     stage.Draw();
     ExpectReading(stage, "hatch", {"ARMOR / STRUCTURE"}, {"ENEMY MECH"});
+    you.Mech.Health.Structure[MechSection::CenterTorso] = 0;
+    stage.Play(4);
+    ExpectReading(stage, "wreck", {"DESTROYED", "ARMOR / STRUCTURE"}, {"REACTOR"});
 }
 
 TEST(Instruments, HaveTheirColoursInTheTheme) {
