@@ -1,5 +1,6 @@
 // Gathers the picture over frames, each drawn a part of a pixel aside: edges become smooth, and with TAA_UPSCALER the
-// result is larger than the frames. The fourth channel of the history counts what a pixel has gathered.
+// result is larger than the frames. The fourth channel of the history counts what a pixel has gathered, or is kLeft
+// where an edge is moving away.
 
 #include "Reprojection.hlsli"
 
@@ -21,10 +22,14 @@ SamplerState LinearClamp : register(s1);
 static const float kMostGathered = 6, kGatheredInMotion = 5;
 // The corners of a smaller frame's pixels are too far away to be worth their time.
 static const float kNeighbours = 5;
+static const float kTrace = 0;
 #else
 static const float kMostGathered = 12;
 static const float kNeighbours = 9;
+// A history that differs less from what is around it shows no trace of anything else.
+static const float kTrace = 0.06;
 #endif
+static const float kLeft = 32;
 
 // Bright pixels would outshine their neighbours in every mean.
 float3 Compress(float3 color) { return color * rcp(1 + max(color.r, max(color.g, color.b))); }
@@ -88,6 +93,7 @@ struct Row {
 #endif
     float Depth; // of the nearest surface
     int Nearest; // its column
+    float Middle; // how far away the place itself is
 };
 
 // The frame's columns around a place, and how much each counts.
@@ -119,6 +125,7 @@ Row ReadRow(int y, Columns columns, bool isWhole) {
     row.Depth = 1e9;
     row.Nearest = columns.Middle;
     AddPixel(row, int2(columns.Middle, y), 1, columns);
+    row.Middle = row.Depth;
     if (isWhole) {
         AddPixel(row, int2(columns.Middle - 1, y), 0, columns);
         AddPixel(row, int2(columns.Middle + 1, y), 2, columns);
@@ -154,6 +161,17 @@ bool WasWide(int2 at, float depth) {
            (WasHidden(at - int2(0, 1), depth) || WasHidden(at + int2(0, 1), depth));
 }
 
+// Whether something nearer that was more than a wire lay beside a place in the frame before.
+bool WasBeside(int2 at, int2 side, float depth) {
+    return WasHidden(at + side, depth) && WasHidden(at + side * 2, depth);
+}
+
+// Whether it did on any side.
+bool WasEdge(int2 at, float depth) {
+    return WasBeside(at, int2(-1, 0), depth) || WasBeside(at, int2(1, 0), depth) ||
+           WasBeside(at, int2(0, -1), depth) || WasBeside(at, int2(0, 1), depth);
+}
+
 // Makes the result's rows that lie on one of the frame's. The colours around a place say what may lie there; the
 // nearest surface among them decides the motion, so that edges move with the thing that they belong to.
 void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here, Row below) {
@@ -170,14 +188,25 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         nearest = int2(below.Nearest, row + 1);
     }
 
-    float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy;
-    if (depth >= 1e9) motion = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
+    float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy, behind = 0;
+    [branch] if (here.Middle >= 1e9) {
+        behind = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
+        if (depth >= 1e9) motion = behind;
+    }
     const float speed = length(motion * OutputSize);
     // A closed sky is as smooth in one frame as in ten, and what falls from it would be lost among ten.
     const bool isPlainSky = depth >= 1e9 && ClosedSky > 0.5 && NightFactor == 0 && speed > 0.02;
     // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds must
     // follow, or all that passes leaves its trace.
     const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
+    // An edge colours the pixels beside it, and what it uncovers there must forget that.
+    const int2 at = int2(columns.Middle, row);
+    const bool isBeside = depth < here.Middle * 0.85 - 0.1;
+    bool isLeft = false;
+    [branch] if (isBeside) {
+        if (here.Middle < 1e9) behind = Motion.Load(int3(at, 0)).xy;
+        isLeft = dot((motion - behind) * OutputSize, float2(nearest - at)) > 0.5;
+    }
 #ifdef TAA_UPSCALER
     // Drops and flakes are thin and gone in the next frame.
     float lasting = 1;
@@ -216,17 +245,29 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
                     if (IsSmooth(int2(columns.Middle, row), depth)) history = lerp(color, history, 0.3 + 0.5 * speed);
                 }
             }
-            if (Flags & 2) {
-                // Something nearer was here: its colour tells nothing about what it uncovered. But a wire only wasn't
-                // hit this time.
-                const int2 there = int2(before * PreviousRenderSize);
-                const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
-                [branch] if (WasHidden(there, expected)) {
-                    if (WasWide(there, expected)) gathered = 0;
-                }
-            }
             gathered *= lasting;
 #endif
+            [branch] if ((Flags & 2) && Sum(abs(color - mean)) > kTrace) {
+                // Something nearer was here: its colour tells nothing about what it uncovered. But a wire only wasn't
+                // hit this time.
+                const int2 there = int2(before * PreviousRenderSize + PreviousJitter);
+                const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
+                bool isNew = false;
+                [branch] if (WasHidden(there, expected)) {
+                    isNew = WasWide(there, expected);
+                } else if (known.a > kMostGathered + 1.5) {
+                    isNew = WasEdge(there, expected);
+                }
+                if (isNew) gathered = 0;
+#ifndef TAA_UPSCALER
+                // Drawn only once, a thin line in the distance would be a row of dashes: it begins as a blur. The posts
+                // of the pilot's own window stay sharp.
+                if (isNew && !isBeside && depth > 3) {
+                    history = mean;
+                    gathered = 8;
+                }
+#endif
+            }
         }
 
         const float toRow = float(row) + 0.5 - (uv.y * RenderSize.y + Jitter.y);
@@ -239,15 +280,16 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
                                columns.Near.y * max(rows.x, rows.z));
         // A frame that drew nothing close to this pixel says little about it, unless there is nothing else.
         const float3 sharp = weight > 0.001 ? Blend(above.Near, here.Near, below.Near, rows) * rcp(weight) : smooth;
-        const float3 now = lerp(smooth, sharp, saturate(gathered) * saturate(best * 4));
-        const float confidence = max(best, gathered > 0 ? 0.02 : 0.25);
+        const float trust = saturate(gathered / 4);
+        const float3 now = lerp(smooth, sharp, trust * saturate(best * 4));
+        const float confidence = max(best, lerp(0.5, 0.02, trust));
 #else
         const float3 rows = Hats(toRow, 1);
         const float3 now = Blend(above.Near, here.Near, below.Near, rows / Sum(rows));
         const float confidence = 1;
 #endif
         const float total = gathered + confidence;
-        Result[uint2(x, y)] = float4(Expand(lerp(history, now, confidence / total)), min(total, most));
+        Result[uint2(x, y)] = float4(Expand(lerp(history, now, confidence / total)), isLeft ? kLeft : min(total, most));
     }
 }
 

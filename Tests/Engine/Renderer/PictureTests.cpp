@@ -629,6 +629,32 @@ TEST(Pictures, MovingShadowsLeaveNoTrace) {
     }
 }
 
+// Where light and dark lie side by side, a dark trace would pass for a part of them.
+TEST(Pictures, MovingPostsLeaveNoTrace) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    RendererSettings settings = PlainPost(renderer->GetSettings());
+    settings.Post.Taa = true;
+    renderer->ApplySettings(settings);
+    const auto draw = [&](bool hasPost) {
+        Picture picture;
+        for (int frame = 0; frame < 12; ++frame) {
+            SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
+            view.CameraCut = frame == 0;
+            for (int i = 0; i < 40; ++i)
+                AddPart(view, kCubeMesh, {static_cast<float>(i) * 0.5f - 10, 2, 0}, {0.25f, 20, 0.1f}, {1, 1, 1, 1});
+            if (hasPost)
+                AddPart(view, kCubeMesh, {0.6f - 0.1f * static_cast<float>(frame), 2, -8}, {0.3f, 8, 0.1f},
+                        {0, 0, 0, 1});
+            picture = renderer.Draw(view);
+        }
+        return picture;
+    };
+    const Picture with = draw(true), without = draw(false);
+    int worst = 0;
+    for (float x = 0.47f; x < 0.7f; x += 0.003f) worst = std::max(worst, without.At(x, 0.5f).G - with.At(x, 0.5f).G);
+    EXPECT_LT(worst, 15);
+}
+
 TEST(Pictures, ThinThingsStayCalmWhileTheCameraStands) {
     SceneRenderer renderer(320, 180, WithoutRays());
     SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
