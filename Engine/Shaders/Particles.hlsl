@@ -46,31 +46,36 @@ Sprite VSMain(uint vertex : SV_VertexID) {
     const uint4 d = LoadWords4(ParticleBuffer(), at + 48);   // emission, stretch, random, kind and blend
     const uint4 e = LoadWords4(ParticleBuffer(), at + 64);   // texture, columns and rows, frames, frame blend
 
+    // What glows a few metres before the eye would blind it: sparks become thin there, and flashes stay small.
+    const float emission = asfloat(d.x), away = distance(a.xyz, CameraPosition);
+    const float thinner = emission > 0 ? min(1, Square(away / 8)) : 1;
+    const float largest = emission > 0 ? 0.025 * Square(away) * max(1, Square(away / 5)) : 1e9;
+
     // Along its velocity when it is stretched, else upright and turned.
     float3 right = CameraRight, up = CameraUp;
     const float3 stretch = c.xyz * asfloat(d.y);
-    float length = a.w;
+    float width = min(a.w, largest), length = width;
     const float3 across = cross(normalize(a.xyz - CameraPosition), stretch);
     if (dot(across, across) > 1e-8) {
         right = normalize(across);
         up = normalize(stretch);
-        length += sqrt(dot(stretch, stretch));
+        width *= thinner;
+        length = width + sqrt(dot(stretch, stretch));
     } else {
         const float s = sin(c.w), t = cos(c.w);
         right = CameraRight * t + CameraUp * s;
         up = CameraUp * t - CameraRight * s;
     }
-    const float3 world = a.xyz + right * (corner.x * a.w * 0.5) + up * (corner.y * length * 0.5);
+    const float3 world = a.xyz + right * (corner.x * width * 0.5) + up * (corner.y * length * 0.5);
 
     Sprite sprite;
     sprite.Position = mul(float4(world, 1), ViewProjection);
-    const float emission = asfloat(d.x);
     float3 light = AmbientLight(float3(0, 1, 0)) + SunColor * (SunStrength * 0.5) + emission;
     if (emission <= 0) light += LampLight(a.xyz);
     sprite.Color = b.rgb * light;
     const uint blend = d.w >> 16;
     // What passes right before the eye would cover half the picture.
-    const float nearFade = saturate((distance(a.xyz, CameraPosition) - 0.5) * 0.5);
+    const float nearFade = saturate((away - 0.5) * 0.5);
     sprite.Opacity = float2(b.w * nearFade, blend == 1 ? 0 : 1); // additive sprites cover nothing
     sprite.Uv = float2(corner.x * 0.5 + 0.5, 0.5 - corner.y * 0.5);
     sprite.Look = uint4(d.w & 0xFFFF, e.x, e.y, e.z);

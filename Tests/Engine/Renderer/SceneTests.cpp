@@ -148,6 +148,26 @@ TEST(Scene, ParticlesThinOutTowardsWhatStandsBehindThem) {
     EXPECT_NEAR(redness(0.01f, true), redness(2, true), 20) << "a flash";
 }
 
+// Else the pilot sees nothing when the hull around him is hit.
+TEST(Scene, GlowsRightBeforeTheEyeStaySmall) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    const auto countRed = [&](float distance, float emission) {
+        SceneView view = LookAt({0, 2, 0}, {0, 2, 10});
+        AddPart(view, kCubeMesh, {0, 2, 31}, {80, 80, 2}, {0.4f, 0.4f, 0.4f, 1});
+        view.Particles.push_back({{0, 2, distance}, 2, {1, 0, 0}, 1});
+        view.Particles.back().Emission = emission;
+        renderer->Render(view);
+        const Picture picture = renderer.Draw(view);
+        int red = 0;
+        for (std::size_t i = 0; i < picture.Rgba.size(); i += 4) red += picture.Rgba[i] > picture.Rgba[i + 1] + 40;
+        return red;
+    };
+    const int near = countRed(3, 4), far = countRed(12, 4);
+    EXPECT_GT(near, 0);
+    EXPECT_LT(near, far);
+    EXPECT_LT(4 * near, countRed(3, 0)) << "smoke";
+}
+
 // Every feature at once, over enough frames to come round to the first frame's memory. There are enough items to record
 // them on several lists.
 TEST(Scene, GivesTheDebugLayerNothingToSay) {
