@@ -24,6 +24,7 @@
 #include "UI/System.h"
 
 #include "Platform/Window/Cursor.h"
+#include "Platform/Window/Monitors.h"
 
 #include <algorithm>
 #include <cmath>
@@ -104,6 +105,11 @@ void Application::CreateWindow() {
     if (const auto size = ReadSizeOption("--window-size", "1280x720")) {
         m_Desc.Width = static_cast<int>(size->Width);
         m_Desc.Height = static_cast<int>(size->Height);
+    } else if (Platform::HasDisplay()) {
+        constexpr int kTitleBar = 40; // about what the window manager adds
+        const Platform::Rect free = Platform::NearestMonitor({}).WorkArea;
+        m_Desc.Width = std::min(m_Desc.Width, std::max(free.Width(), 640));
+        m_Desc.Height = std::min(m_Desc.Height, std::max(free.Height() - kTitleBar, 360));
     }
     const WindowPositionChoice choice =
         ChooseWindowPosition(CommandLine::Value("--window-pos="), WindowPositionVariable(), IsQuietRun());
