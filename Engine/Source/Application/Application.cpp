@@ -271,9 +271,10 @@ void Application::StartUi() {
     m_Ui->HotReload = m_FileWatcher != nullptr;
     if (const auto language = CommandLine::Value("--language=")) m_Ui->SelectLanguage(*language);
     const auto percent = [](const char* option, float smallest, float largest, float& value) {
-        const auto text = CommandLine::Value(option);
-        const float number = text ? std::strtof(text->c_str(), nullptr) : std::nanf("");
-        if (!std::isnan(number)) value = std::clamp(number / 100, smallest, largest);
+        const std::string text = CommandLine::Value(option).value_or("");
+        char* end = nullptr;
+        const float number = std::strtof(text.c_str(), &end);
+        if (end != text.c_str() && !std::isnan(number)) value = std::clamp(number / 100, smallest, largest);
     };
     percent("--ui-scale=", 0.5f, 2, m_Ui->UserScale);
     percent("--ui-dpi=", 0.5f, 4, m_Ui->DpiScaleOverride);
