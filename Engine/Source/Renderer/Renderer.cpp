@@ -65,8 +65,11 @@ void Renderer::ReleaseMesh(MeshHandle mesh) {
     m_Impl->m_MeshStore.Release(mesh);
 }
 bool Renderer::HasRoomFor(std::size_t meshes, std::size_t textures) const {
-    constexpr std::size_t kReserve = 1024;
-    return 2 * meshes + textures + kReserve <= m_Impl->m_Context.Bindless.CountFree();
+    constexpr std::size_t kForPlay = 2048; // all machines with their guns, cabins and screens take 1,400
+    // Models stay when the map changes: a large one leaves room for those of the game's own maps.
+    constexpr std::size_t kForMaps = 1536;
+    const std::size_t places = 2 * meshes + textures;
+    return places + std::min(places, kForMaps) + kForPlay <= m_Impl->m_Context.Bindless.CountFree();
 }
 
 std::int32_t Renderer::CreateCameraFeed(std::string_view name, RenderSize size) {
