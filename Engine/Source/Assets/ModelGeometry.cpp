@@ -186,6 +186,7 @@ std::vector<ModelCopy> FindModelCopies(const GltfFile& file) {
         if (node.Mesh < uses.size()) ++uses[node.Mesh];
     if (std::ranges::none_of(uses, [](std::uint32_t count) { return count > 1; })) return {};
 
+    constexpr std::size_t kMostOriginals = 16; // each further part is compared with all of them
     struct Source {
         bool IsPart = false;
         std::vector<Original> Originals;
@@ -212,7 +213,8 @@ std::vector<ModelCopy> FindModelCopies(const GltfFile& file) {
                     copy = {original.Part, *way};
                     break;
                 }
-            if (copy.Original == kNoPart) source.Originals.push_back({part, back});
+            if (copy.Original == kNoPart && source.Originals.size() < kMostOriginals)
+                source.Originals.push_back({part, back});
         }
     }
     return copies;
