@@ -143,9 +143,6 @@ GameWorld::GameWorld() {
     Effects.IsLoopingSound = IsLoopingSound;
     Effects.World = &Collision;
     Physics.Surroundings = &Collision;
-    Physics.AcceptCollider = [this](const Engine::ColliderDesc& collider) {
-        return !Scene.Find<Engine::PhysicsBodyComponent>(collider.Owner); // it would run into itself
-    };
 }
 
 // ---- Loading ----

@@ -21,7 +21,7 @@ ColliderId AddAabbCollider(CollisionWorld& world, const Bounds& box, bool moving
 namespace {
 
 bool IsSolidLevel(const ColliderDesc& collider) {
-    return collider.IsLive() && collider.Layer == kLayerWorld;
+    return collider.IsLive() && collider.Layer == kLayerWorld && !collider.Loose;
 }
 
 /// Changes when a solid collider of the level comes, goes or moves; other layers change all the time and don't matter.

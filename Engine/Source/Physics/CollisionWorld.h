@@ -44,6 +44,7 @@ struct ColliderDesc {
     Entity Owner;
     std::uint64_t UserData = 0; ///< The owner's.
     bool Moving = false;        ///< Moves often: its box in the tree has room for small steps.
+    bool Loose = false;         ///< A body carries it: solid for shots and eyes, no wall for what pushes bodies.
 
     // Kept by the world.
     std::uint32_t Generation = 0;

@@ -176,9 +176,8 @@ void PhysicsStep::FindStaticContacts(const ShapePose& shape, const Bounds& box, 
     if (!m_World.Surroundings) return;
     m_World.Surroundings->ForEachInBox(box, [&](std::uint32_t collider, const ColliderDesc& desc) {
         const std::uint32_t layer = 1u << (desc.Layer & 31);
-        if (!(layer & m_World.ColliderLayers & mask)) return;
+        if (!(layer & m_World.ColliderLayers & mask) || desc.Loose) return; // a body would run into itself
         if (!desc.Shape.WorldBounds(desc.GetPose()).Overlaps(box)) return;
-        if (m_World.AcceptCollider && !m_World.AcceptCollider(desc)) return;
         ContactManifold manifolds[StaticManifolds::kMax];
         const int count = CollideWithCollider(shape, desc.Shape, desc.GetPose(), margin, manifolds);
         const ShapePose solid{desc.Shape.IsConvex() ? &desc.Shape : nullptr, desc.GetPose()};

@@ -3,7 +3,6 @@
 #include "Physics/CollisionShape.h"
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -11,7 +10,6 @@
 namespace Engine {
 
 class CollisionWorld;
-struct ColliderDesc;
 
 enum class MotionType : std::uint8_t {
     Static,    ///< Never moves.
@@ -178,9 +176,7 @@ public:
     // Settings, read by every step.
     const CollisionWorld* Surroundings = nullptr; ///< Its colliders are solid. Not owned.
     std::uint32_t ColliderLayers = 1;             ///< Layers of the surroundings that are solid for bodies.
-    /// Leaves out colliders of things that are bodies here, too. Asked last, on any thread; none accepts all.
-    std::function<bool(const ColliderDesc&)> AcceptCollider;
-    bool GroundPlane = true; ///< Solid ground at y = 0.
+    bool GroundPlane = true;                      ///< Solid ground at y = 0.
     DirectX::XMFLOAT3 Gravity{0, -9.81f, 0};
     CharacterCapsule Character;
 

@@ -13,7 +13,7 @@ namespace {
 bool HasSameForm(const ColliderDesc& a, const ColliderDesc& b) {
     const CollisionShape &s = a.Shape, &t = b.Shape;
     return s.Kind == t.Kind && s.Radius == t.Radius && s.HalfHeight == t.HalfHeight && s.HalfExtents == t.HalfExtents &&
-           s.Hull == t.Hull && s.Mesh == t.Mesh && s.Heights == t.Heights && a.Layer == b.Layer;
+           s.Hull == t.Hull && s.Mesh == t.Mesh && s.Heights == t.Heights && a.Layer == b.Layer && a.Loose == b.Loose;
 }
 
 } // namespace
@@ -28,6 +28,7 @@ void SceneColliders::Sync(const Scene& scene, CollisionWorld& world) {
         ColliderDesc desc;
         desc.Owner = owner;
         desc.UserData = scene.Get(owner).Id;
+        desc.Loose = scene.Find<PhysicsBodyComponent>(owner) != nullptr;
         if (!MakeCollider(colliders[i], scene.GetWorldMatrix(owner), scene.Find<MeshComponent>(owner), desc)) continue;
 
         auto found = m_Tracked.find(owner.Index);

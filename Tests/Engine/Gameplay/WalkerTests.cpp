@@ -296,6 +296,7 @@ TEST(WalkerCollisionTest, RebuildsForTheLevelButOnlyReplacesWhatMoves) {
 
     Level level;
     level.AddCollider({.Layer = kLayerHitboxes});
+    level.AddCollider({.Loose = true});
     const CollisionWorld* first = collision.Sync(boxes, 100, &level, 1);
     EXPECT_EQ(first->ColliderCount(), 7u) << "the level's ground, five of the map's, one moving box";
     EXPECT_EQ(collision.Sync(boxes, 100, &level, 1), first);
