@@ -138,7 +138,7 @@ void DrawJobs(const FrameStats& stats) {
     Line("Jobs {:.0f} / frame: {:.2f} ms on {} threads (busiest {:.2f} ms)", stats.JobsPerFrame, stats.JobThreadMsTotal,
          stats.JobThreadMs.size(), busiest);
     ImGui::PlotHistogram("##jobs", stats.JobThreadMs.data(), static_cast<int>(stats.JobThreadMs.size()), 0, nullptr, 0,
-                         std::max(0.1f, busiest), {-1, Scaled(24)});
+                         std::max(0.1f, busiest), {ImGui::GetContentRegionAvail().x, Scaled(24)});
 }
 
 void DrawMemory(const FrameStats& stats, const OverlayInfo& info) {
