@@ -34,7 +34,7 @@ struct GBuffer {
     float4 Irradiance : SV_Target2;  // light on the surface, before its albedo
     float4 Specular : SV_Target3;    // highlights and the surface's own light; how much of the irradiance is ambient
     float4 Reflection : SV_Target4;  // mirrored light, or the reflectance while reflections are traced on the screen; roughness
-    float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across
+    float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across, and how much nearer it came
 #else
     float4 NormalDepth : SV_Target0;
     float4 Specular : SV_Target1; // all light that the surface sends out but for what it mirrors; how much of it is ambient
@@ -171,7 +171,7 @@ GBuffer PSMain(VertexOutput input, bool frontFace : SV_IsFrontFace) {
     // Both places the same way: what stands still then has no motion at all, however large its triangles are.
     const float3 now = mul(float4(input.World, 1), UnjitteredViewProjection).xyw;
     const float3 before = mul(float4(input.Previous, 1), PreviousUnjitteredViewProjection).xyw;
-    output.Motion = float4((now.xy / now.z - before.xy / before.z) * float2(0.5, -0.5), 0, 0);
+    output.Motion = float4((now.xy / now.z - before.xy / before.z) * float2(0.5, -0.5), before.z - now.z, 0);
     return output;
 }
 

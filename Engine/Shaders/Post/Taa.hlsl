@@ -22,12 +22,12 @@ SamplerState LinearClamp : register(s1);
 static const float kMostGathered = 6, kGatheredInMotion = 5;
 // The corners of a smaller frame's pixels are too far away to be worth their time.
 static const float kNeighbours = 5;
-static const float kTrace = 0;
+static const float kTrace = 0, kBesideEdge = 1;
 #else
 static const float kMostGathered = 12;
 static const float kNeighbours = 9;
 // A history that differs less from what is around it shows no trace of anything else.
-static const float kTrace = 0.06;
+static const float kTrace = 0.06, kBesideEdge = 3;
 #endif
 static const float kLeft = 32;
 
@@ -188,7 +188,8 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         nearest = int2(below.Nearest, row + 1);
     }
 
-    float2 motion = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xy, behind = 0;
+    const float3 moved = Motion.Load(int3(clamp(nearest, 0, int2(RenderSize) - 1), 0)).xyz;
+    float2 motion = moved.xy, behind = 0;
     [branch] if (here.Middle >= 1e9) {
         behind = SkyMotion(float2(column, (float(row) + 0.5 - Jitter.y) * InverseRenderSize.y));
         if (depth >= 1e9) motion = behind;
@@ -199,13 +200,17 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
     // What stands still may flicker within wider bounds than what moves. At night everything is dark: the bounds must
     // follow, or all that passes leaves its trace.
     const float3 bounds = deviation * lerp(2, 1, saturate(speed)) + 0.006 * mean;
-    // An edge colours the pixels beside it, and what it uncovers there must forget that.
+    // An edge colours the pixels beside it, and what it uncovers there must forget that. What passes behind it may
+    // colour them only for a moment.
     const int2 at = int2(columns.Middle, row);
     const bool isBeside = depth < here.Middle * 0.85 - 0.1;
     bool isLeft = false;
+    float longest = kMostGathered;
     [branch] if (isBeside) {
         if (here.Middle < 1e9) behind = Motion.Load(int3(at, 0)).xy;
-        isLeft = dot((motion - behind) * OutputSize, float2(nearest - at)) > 0.5;
+        const float2 apart = (motion - behind) * OutputSize;
+        isLeft = dot(apart, float2(nearest - at)) > 0.5;
+        if (dot(apart, apart) > 1) longest = kBesideEdge;
     }
 #ifdef TAA_UPSCALER
     // Drops and flakes are thin and gone in the next frame.
@@ -220,7 +225,7 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         float3 history = 0;
         if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
             const float4 known = SampleHistory(before);
-            gathered = min(known.a, kMostGathered);
+            gathered = min(known.a, longest);
             float3 color = Compress(known.rgb);
             const float contrast = Sum(deviation);
             [branch] if (contrast > 0.05 && speed > 0.1 && (Flags & 2)) {
@@ -251,7 +256,13 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
                 // Something nearer was here: its colour tells nothing about what it uncovered. But a wire only wasn't
                 // hit this time.
                 const int2 there = int2(before * PreviousRenderSize + PreviousJitter);
+#ifdef TAA_UPSCALER
+                // As if everything stood still: the posts of a walker's own window then gather nothing, or they would
+                // smear over two pixels.
                 const float expected = depth + dot(CameraPosition - PreviousCameraPosition, CameraForward);
+#else
+                const float expected = depth + moved.z;
+#endif
                 bool isNew = false;
                 [branch] if (WasHidden(there, expected)) {
                     isNew = WasWide(there, expected);
@@ -260,9 +271,8 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
                 }
                 if (isNew) gathered = 0;
 #ifndef TAA_UPSCALER
-                // Drawn only once, a thin line in the distance would be a row of dashes: it begins as a blur. The posts
-                // of the pilot's own window stay sharp.
-                if (isNew && !isBeside && depth > 3) {
+                // Drawn only once, a thin line in the distance would be a row of dashes: it begins as a blur.
+                if (isNew && !isBeside) {
                     history = mean;
                     gathered = 8;
                 }
