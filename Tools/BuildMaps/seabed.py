@@ -29,6 +29,7 @@ RED = (0.6, 0.06, 0.04)
 GREEN = (0.05, 0.35, 0.14)
 BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
+CABLE = (0.13, 0.135, 0.14)
 ASPHALT = (0.12, 0.12, 0.12)
 
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
@@ -217,6 +218,14 @@ class Seabed(Scene):
         self.place("Lamp post", x, z, (1, height / 11, 1), mesh={"model": "Models/StreetLamp1.glb"})
         self.lamp(x + 1.8, height - 0.5, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
+    def wire(self, name, x, z, heading, count, spacing, thick, bottom):
+        """It hangs between so many posts. The renderer thickens each span by itself, so that far ones stay whole."""
+        dx, dz = ahead(heading, (count - 1) * spacing / 2)
+        wire = self.place(name, x + dx, z + dz, bottom=0, yaw=heading)
+        for k in range(count - 1):
+            self.part(wire, "Span", (0, bottom, (k + 1 - count / 2) * spacing), (thick, thick, spacing), CABLE,
+                      castsShadows=False)
+
     def poles(self, x, z, heading, count, spacing=38):
         """A telegraph line beside a way: it leads the eye along."""
         ex, ez = ahead(heading + 90, 1.3)
@@ -225,10 +234,8 @@ class Seabed(Scene):
             lean = self.dressing.uniform(-3, 3)
             self.decor("Telegraph pole", x + dx, z + dz, (0.4, 10, 0.4), TIMBER, rotation=[lean, heading, lean])
             self.decor("Telegraph arm", x + dx, z + dz, (3.2, 0.25, 0.25), TIMBER, 8.8, yaw=heading)
-        dx, dz = ahead(heading, (count - 1) * spacing / 2)
         for side in (-1, 1):
-            self.decor("Wire", x + dx + ex * side, z + dz + ez * side, (0.1, 0.1, (count - 1) * spacing), DARK, 9,
-                       heading, castsShadows=False)
+            self.wire("Wire", x + ex * side, z + ez * side, heading, count, spacing, 0.1, 9)
 
     def pipe(self, x, z, width, depth, color):
         """A main on low feet, along x or z."""
@@ -246,12 +253,10 @@ class Seabed(Scene):
         for k in range(count):
             dx, dz = ahead(heading, k * spacing)
             self.prop("Pylon1", x + dx, z + dz, heading)
-        dx, dz = ahead(heading, (count - 1) * spacing / 2)
         ex, ez = ahead(heading + 90, 4.6)
         for side in (-1, 1):
             for height in (18.4, 23.4):
-                self.decor("Cable", x + dx + ex * side, z + dz + ez * side, (0.16, 0.16, (count - 1) * spacing), DARK,
-                           height, yaw=heading, castsShadows=False)
+                self.wire("Cable", x + ex * side, z + ez * side, heading, count, spacing, 0.16, height)
 
     def railway(self, x, z, width):
         """The light railway that took the salt away."""

@@ -655,6 +655,22 @@ TEST(Pictures, MovingPostsLeaveNoTrace) {
     EXPECT_LT(worst, 15);
 }
 
+TEST(Pictures, FarWiresStayInOnePiece) {
+    SceneRenderer renderer(320, 180, WithoutRays());
+    renderer->ApplySettings(PlainPost(renderer->GetSettings()));
+    SceneView view = LookAt({0, 0, 0}, {0, 0, 1});
+    const Picture sky = renderer.Draw(view);
+    GreyboxPart& wire = AddPart(view, kCubeMesh, {}, {90, 0.1f, 0.1f}, {0, 0, 0, 1});
+    DirectX::XMStoreFloat4x4(&wire.World, DirectX::XMLoadFloat4x4(&wire.World) * DirectX::XMMatrixRotationZ(0.05f) *
+                                              DirectX::XMMatrixTranslation(0, 20, 100));
+    const Picture picture = renderer.Draw(view);
+    for (float x = 0.35f; x < 0.65f; x += 1 / 320.0f) {
+        int most = 0;
+        for (float y = 0.2f; y < 0.5f; y += 1 / 180.0f) most = std::max(most, sky.At(x, y).B - picture.At(x, y).B);
+        EXPECT_GT(most, 20) << x;
+    }
+}
+
 TEST(Pictures, ThinThingsStayCalmWhileTheCameraStands) {
     SceneRenderer renderer(320, 180, WithoutRays());
     SceneView view = LookAt({0, 2, -10}, {0, 2, 0});
