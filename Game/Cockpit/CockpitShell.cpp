@@ -22,7 +22,7 @@ constexpr XMFLOAT4 kGlowStrip{0.35f, 0.6f, 0.8f, 1};
 constexpr XMFLOAT4 kFrame{0.025f, 0.025f, 0.028f, 1};
 constexpr XMFLOAT4 kAmber{1, 0.5f, 0.1f, 1};
 constexpr XMFLOAT4 kConsole{0.038f, 0.042f, 0.038f, 1};
-constexpr CabinSurface kLamp{kAmber, 1.5f};
+constexpr float kLampGlow = 0.4f; // brighter, it would burn out to a white spot in the dark cabin
 
 constexpr float kRingRadius = 1.7f, kStripRadius = 1.6915f, kCanopyRadius = 0.85f;
 constexpr float kTubRadius = 0.42f, kTubFrameRadius = 0.4f;
@@ -51,8 +51,9 @@ PitchRange PitchesOf(const CockpitCamera& camera) {
 
 class ShellBuilder {
 public:
-    ShellBuilder(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls, GreyboxParts& parts)
-        : m_Parts(cabin, parts), m_Controls(controls) {
+    ShellBuilder(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls, float light,
+                 GreyboxParts& parts)
+        : m_Parts(cabin, parts), m_Controls(controls), m_Light(light) {
         m_Seams = CameraSeams(cockpit);
         for (const CockpitCamera& camera : cockpit.Cameras)
             if (camera.Role == CameraRole::Main) m_Windows.push_back(&camera);
@@ -106,7 +107,7 @@ public:
         for (float yaw = 5 - half; yaw < half; yaw += 10) AddHullPanel(front, yaw, 10.5f, floor, sill);
         m_Parts.AddBox({0, floor, 0}, {2 * kCanopyRadius, 0.04f, 2 * kCanopyRadius}, {kHull});
         m_Parts.AddBox({0, sill - 0.08f, 0.8f * front}, {0.9f, 0.14f, 0.3f}, {kConsole});
-        m_Parts.AddBox({-0.2f, sill, 0.75f * front}, {0.08f, 0.01f, 0.05f}, kLamp);
+        AddLamp({-0.2f, sill, 0.75f * front}, {0.08f, 0.01f, 0.05f});
         AddSeat(floor, false);
     }
 
@@ -130,7 +131,7 @@ public:
         m_Parts.AddBox({0, -0.77f, 0}, {0.924f, 0.04f, 0.924f}, {kHull});
         const float shelf = kTubRadius * Tangent(-25);
         m_Parts.AddBox({0, shelf - 0.05f, 0.294f}, {0.5f, 0.06f, 0.12f}, {kConsole});
-        m_Parts.AddBox({0.12f, shelf - 0.01f, 0.2856f}, {0.04f, 0.01f, 0.03f}, kLamp);
+        AddLamp({0.12f, shelf - 0.01f, 0.2856f}, {0.04f, 0.01f, 0.03f});
     }
 
 private:
@@ -178,12 +179,17 @@ private:
         m_Parts.AddBox({0, (floor - 0.67f) / 2, -0.15f}, {0.2f, std::max(0.05f, -0.67f - floor), 0.2f}, {kFrame});
         for (const float side : {-0.38f, 0.38f}) {
             m_Parts.AddBox({side, -0.5f, 0.05f}, {0.16f, 0.12f, 0.55f}, {kConsole});
-            m_Parts.AddBox({side, -0.43f, -0.08f}, {0.04f, 0.015f, 0.04f}, kLamp);
+            AddLamp({side, -0.43f, -0.08f}, {0.04f, 0.015f, 0.04f});
         }
+    }
+
+    void AddLamp(const XMFLOAT3& centre, const XMFLOAT3& size) {
+        m_Parts.AddBall(centre, size, {kAmber, kLampGlow * m_Light, 0.3f});
     }
 
     CabinParts m_Parts;
     const ControlDeflections& m_Controls;
+    float m_Light;
     std::vector<float> m_Seams;
     std::vector<const CockpitCamera*> m_Windows; ///< The main cameras.
 };
@@ -198,8 +204,9 @@ std::vector<float> CameraSeams(const CockpitDef& cockpit) {
 }
 
 void BuildShell(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflections& controls,
-                std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts) {
-    ShellBuilder builder(cockpit, cabin, controls, parts);
+                std::string_view gripStyle, const std::vector<std::string>& shownActions, GreyboxParts& parts,
+                float light) {
+    ShellBuilder builder(cockpit, cabin, controls, light, parts);
     switch (cockpit.Kind) {
     case CockpitKind::Panoramic:
         builder.BuildPanorama();
@@ -214,5 +221,5 @@ void BuildShell(const CockpitDef& cockpit, FXMMATRIX cabin, const ControlDeflect
     case CockpitKind::Monitor:
         return;
     }
-    DrawCockpitGrips(cockpit.Kind, cabin, controls, gripStyle, 1, shownActions, parts);
+    DrawCockpitGrips(cockpit.Kind, cabin, controls, gripStyle, light, shownActions, parts);
 }

@@ -234,7 +234,7 @@ void PlayerCockpit::AppendDraws(Engine::SceneView& view, const MechState& mech, 
                               .ShownActions = &m_LiveActions},
                              parts, view.Lights);
     } else {
-        BuildShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts);
+        BuildShell(CockpitFor(mech.Class.Name), cabin, Controls, GripStyle, m_LiveActions, parts, view.Daylight);
     }
     // A cabin without windows gets no sun until its hatch opens, and the head that the view looks out of no shadow.
     // A trace of shelter stays: without any it would mirror its own hull, which the pilot doesn't see.

@@ -26,6 +26,8 @@ void DrawCockpitLabels(const PlayerCockpit& cockpit, const PlayerView& view, std
         const Engine::UI::TextLayout& line = texts.Get(context, text, "hudSmall", std::round(size) / context.Scale);
         const Engine::UI::Rect place{x, y, line.Width, line.Height};
         const bool hidden =
+            // Half a word at the picture's edge helps nobody.
+            place.X < 0 || place.Y < 0 || place.Right() > context.ViewWidth || place.Bottom() > context.ViewHeight ||
             std::ranges::any_of(taken, [&](const Engine::UI::Rect& other) { return AreOverlapping(place, other); }) ||
             std::ranges::any_of(limbs,
                                 [&](const ScreenOccluder& limb) { return limb.Depth < depth && limb.Covers(place); });
