@@ -9,7 +9,7 @@
 
 // Packs folders into a pak file for a packaged build:
 //
-//     PackAssets Content/Game.pak /work/main Assets Engine/Assets Engine/Shaders
+//     PackAssets Content/Game.pak . Assets
 //
 // The pak holds every file below the named folders, by its name below the root.
 int main(int argc, char** argv) {

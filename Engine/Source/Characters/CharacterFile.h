@@ -12,9 +12,9 @@
 #include <string_view>
 #include <vector>
 
-// What a character file says: a skeleton, what its joints are for, the body, its clips and the animator that plays
-// them. Lengths are metres, times seconds; a rotation is pitch, yaw and roll in degrees (roll first, then pitch, then
-// yaw). Joints, clips, states and parameters are named, and names are exact.
+// What a character file says: a skeleton, what its joints are for, the body, its clips and their animator, which
+// nothing plays yet. Lengths are metres, times seconds; a rotation is pitch, yaw and roll in degrees (roll first, then
+// pitch, then yaw). Joints, clips, states and parameters are named, and names are exact.
 
 namespace Engine {
 
