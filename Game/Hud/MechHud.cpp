@@ -97,7 +97,7 @@ void MechHud::Draw(Engine::UI::PaintContext& context, const ScreenReadouts& read
     m_Warning =
         readouts.Heat ? DrawHeatWarning(*readouts.Heat, readouts.Clock, readouts.Panels, context, m_Texts) : Rect{};
     Marks = std::move(canvas.Written);
-    if (readouts.Heat && !readouts.Heat->IsRunning())
+    if (readouts.Heat && !readouts.Heat->IsRunning() && !readouts.Mech->Destroyed) // a wreck never starts
         DrawStartupPanel(painter, *readouts.Heat, readouts.RestartWindow, readouts.Clock);
     if (readouts.Health) DrawStatusPanel(painter, Layout.Status, readouts);
     if (readouts.Power) DrawPowerPanel(painter, Layout.Power, *readouts.Power);

@@ -50,8 +50,10 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const bool onScreen = view.InCockpit() && view.Chase.Cockpit == CockpitKind::Monitor;
     const float start = (onScreen ? 0.2f : 0.12f) * context.ViewHeight;
     top = DrawAimingCameraNotice(view, std::max(top + gap, start), context, m_Texts);
-    const float free = (top + gap) / context.ViewHeight, below = onScreen && view.Chase.ZoomLevel == 0 ? 0.642f : 0.6f;
-    const float place = free > 0.2f ? below : std::max(free, 0.17f);
+    const bool hasArcs = onScreen && view.Chase.ZoomLevel == 0 &&
+                         player.Mech.Heat.Startup.SystemsUp() & MechSystem::Weapons; // until then a text stands there
+    const float free = (top + gap) / context.ViewHeight;
+    const float place = free > 0.2f ? hasArcs ? 0.642f : 0.6f : std::max(free, 0.17f);
     float half = std::min({0.25f * context.ViewWidth, middle - left, right - middle}), centre = middle;
     if (half < 0.16f * context.ViewWidth) { // a word a line would reach down to the sight
         centre = (left + right) / 2;

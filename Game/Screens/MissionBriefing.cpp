@@ -54,7 +54,9 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, c
     m_Screen.BuildMap(mode, std::move(objects), &mission.Plan, mission.Tuning);
     m_Screen.Map.OnlyOwnTeam = sortie.Mission.FillPlan != nullptr;
     m_Screen.Title = MapName(sortie.Field.MapStem());
-    m_Screen.Note = warning.empty() ? CourseStatusLine(course.Runner) : warning;
+    const bool isOver = mode == BriefingMode::Debrief;
+    m_Screen.Note = isOver && !warning.empty() ? warning : CourseStatusLine(course.Runner);
+    if (!isOver) m_Screen.Map.Status = warning;
     if (!plans) return;
     if (!course.IsActive()) return m_Screen.Map.ShowRoute();
     std::vector<DirectX::XMFLOAT3> gates;

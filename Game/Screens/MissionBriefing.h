@@ -9,7 +9,7 @@
 ///     if (briefing.IsOpen()) switch (briefing.Update(step, sortie, seat, pad, ui)) ...
 class MissionBriefing {
 public:
-    /// The warning stands below the title.
+    /// The warning stands below the debrief's title, or where the map tells of the plan.
     void Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, const std::string& warning = "");
     void Close() { m_Screen.Close(); }
     bool IsOpen() const { return m_Screen.IsOpen(); }

@@ -148,8 +148,9 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     Sortie& round = stage.Game.Round;
     MissionRun& mission = round.Mission;
     const auto open = [&](BriefingMode mode) {
-        stage.Briefing.Open(mode, round, stage.Seat);
+        stage.Briefing.Open(mode, round, stage.Seat, "Careful");
         for (int i = 0; i < 3; ++i) stage.Draw();
+        EXPECT_TRUE(stage.Says("Careful"));
     };
     const auto expect = [&](std::initializer_list<std::string_view> texts) {
         for (const std::string_view text : texts) EXPECT_TRUE(stage.Says(text)) << text;

@@ -114,6 +114,16 @@ TEST(Instruments, NoTextCoversAnotherOnTheCockpitsScreens) {
         stage.Draw();
         ExpectReadable(stage, fmt::format("page-{}x{}", width, height));
         for (const char* text : {"Both are told.", "HALVORNE 10%", "No wingmen"}) EXPECT_TRUE(stage.Says(text)) << text;
+
+        stage.Page = nullptr;
+        StartupState& startup = stage.Game.Round.You.Mech.Heat.Startup;
+        startup.GoDark(true);
+        startup.BeginStartup(true);
+        for (int i = 0; i < 300 && !stage.Says("FCS OFFLINE"); ++i) stage.Play(0.05f);
+        stage.Seat.Hear({.Status = kLongLine, .StatusSeconds = 9});
+        stage.Draw();
+        EXPECT_TRUE(stage.Says("FCS OFFLINE"));
+        ExpectReadable(stage, fmt::format("start-{}x{}", width, height));
     }
 }
 
@@ -192,7 +202,7 @@ TEST(Instruments, TellOfTheTargetAndTheOwnMech) {
 
     mech.Health.Structure[MechSection::CenterTorso] = 0;
     stage.Play(0.1f);
-    ExpectReading(stage, "wreck", {"DESTROYED", "shut down"}, {"ready"});
+    ExpectReading(stage, "wreck", {"DESTROYED", "shut down"}, {"ready", "REACTOR"});
 }
 
 TEST(Instruments, TellOfBoostAndContacts) {
