@@ -29,7 +29,7 @@ RED = (0.6, 0.06, 0.04)
 GREEN = (0.05, 0.35, 0.14)
 BLEACHED = (0.5, 0.48, 0.43)
 DARK = (0.03, 0.035, 0.04)
-CABLE = (0.13, 0.135, 0.14)
+CABLE = (0.42, 0.41, 0.39)
 ASPHALT = (0.12, 0.12, 0.12)
 
 NORTH, EAST, SOUTH, WEST = 0, 90, 180, 270
@@ -219,11 +219,13 @@ class Seabed(Scene):
         self.lamp(x + 1.8, height - 0.5, z, color, 60, 26, "Lamp light", outerConeDegrees=60, innerConeDegrees=15)
 
     def wire(self, name, x, z, heading, count, spacing, thick, bottom):
-        """It hangs between so many posts. The renderer thickens each span by itself, so that far ones stay whole."""
+        """It hangs between so many posts. The renderer thickens each piece by itself, so that far ones stay whole."""
         dx, dz = ahead(heading, (count - 1) * spacing / 2)
         wire = self.place(name, x + dx, z + dz, bottom=0, yaw=heading)
-        for k in range(count - 1):
-            self.part(wire, "Span", (0, bottom, (k + 1 - count / 2) * spacing), (thick, thick, spacing), CABLE,
+        pieces = (count - 1) * max(1, int(spacing // 25))
+        length = (count - 1) * spacing / pieces
+        for k in range(pieces):
+            self.part(wire, "Span", (0, bottom, (k + 0.5 - pieces / 2) * length), (thick, thick, length), CABLE,
                       castsShadows=False)
 
     def poles(self, x, z, heading, count, spacing=38):

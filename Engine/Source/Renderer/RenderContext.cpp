@@ -82,19 +82,26 @@ XMFLOAT4 Column(const XMFLOAT4X4& m, int column) {
     return {m(0, column), m(1, column), m(2, column), m(3, column)};
 }
 
-/// A wire, thin, square and long, breaks into pieces where it is thinner than a pixel: there it is drawn as thick as
-/// one.
-void ThickenWire(const GreyboxPart& item, float pixel, XMFLOAT4X4& world, XMFLOAT4X4& previous) {
+/// A wire, thin, square and long, breaks into pieces where it is thinner than a pixel: it is drawn as thick as one is
+/// at its farther end.
+void ThickenWire(const GreyboxPart& item, const XMFLOAT3& camera, float pixelsPerMetre, XMFLOAT4X4& world,
+                 XMFLOAT4X4& previous) {
     constexpr float kThickest = 0.2f, kShortest = 20; // metres
     float size[3];
     for (int i = 0; i < 3; ++i) size[i] = XMVectorGetX(XMVector3Length(XMLoadFloat4x4(&world).r[i]));
     const auto along = std::max_element(size, size + 3) - size;
     const float thick = size[(along + 1) % 3], other = size[(along + 2) % 3];
     if (size[along] < kShortest || thick > kThickest || std::abs(thick - other) > 0.01f * thick) return;
+    const XMMATRIX place = XMLoadFloat4x4(&world);
+    const XMVECTOR centre = XMVectorSubtract(place.r[3], XMLoadFloat3(&camera));
+    float away = 0;
+    for (const float end : {-0.5f, 0.5f})
+        away = std::max(away, XMVectorGetX(XMVector3Length(XMVectorAdd(centre, XMVectorScale(place.r[along], end)))));
+    const float pixel = away / pixelsPerMetre;
     if (thick >= pixel || !(thick > 0) || item.Emission > 0) return;
-    for (XMFLOAT4X4* const place : {&world, &previous})
+    for (XMFLOAT4X4* const matrix : {&world, &previous})
         for (int i = 0; i < 3; ++i)
-            for (int j = 0; j < 3 && i != along; ++j) place->m[i][j] *= pixel / thick;
+            for (int j = 0; j < 3 && i != along; ++j) matrix->m[i][j] *= pixel / thick;
 }
 
 } // namespace
@@ -408,8 +415,7 @@ void RenderContext::FillDrawConstants(const SceneView& view, const CameraDraw& d
     const GreyboxPart& item = view.Items[draw.Item];
     const ItemHistory::Item* const last = View.HistoryReset ? nullptr : History.Items.Find(draw.Item);
     XMFLOAT4X4 world = item.World, previous = last ? last->World : world;
-    const XMVECTOR away = XMVectorSubtract(XMLoadFloat3(&draw.Center), XMLoadFloat3(&view.CameraPosition));
-    ThickenWire(item, XMVectorGetX(XMVector3Length(away)) / PixelsPerMetre(view), world, previous);
+    ThickenWire(item, view.CameraPosition, PixelsPerMetre(view), world, previous);
     XMStoreFloat4x4(&constants.World, XMMatrixTranspose(XMLoadFloat4x4(&world)));
     for (int i = 0; i < 3; ++i) constants.PreviousWorld[i] = Column(previous, i);
     constants.Item = draw.Item;
