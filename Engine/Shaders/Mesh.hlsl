@@ -34,7 +34,7 @@ struct GBuffer {
     float4 Irradiance : SV_Target2;  // light on the surface, before its albedo
     float4 Specular : SV_Target3;    // highlights and the surface's own light; how much of the irradiance is ambient
     float4 Reflection : SV_Target4;  // mirrored light, or the reflectance while reflections are traced on the screen; roughness
-    float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across, and how much nearer it came
+    float4 Motion : SV_Target5;      // how far the point moved in the picture, 0..1 across; how much nearer it came
 #else
     float4 NormalDepth : SV_Target0;
     float4 Specular : SV_Target1; // all light that the surface sends out but for what it mirrors; how much of it is ambient

@@ -270,7 +270,9 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
     const float pace = now.Self.Mech.Class.TopSpeed();
     const bool strikes = std::ranges::any_of(now.Self.Weapons.MeleeHits,
                                              [&](const MeleeHitRecord& hit) { return hit.TargetId == Foe.Id; });
-    if (m_SinceBladeRun > kNewRunSeconds || strikes) m_BladeGap = distance + kChaseSeconds * pace;
+    const bool isSameRun = m_SinceBladeRun <= kNewRunSeconds && m_BladeFoe == Foe.Id;
+    if (!isSameRun || strikes) m_BladeGap = distance + kChaseSeconds * pace;
+    m_BladeFoe = Foe.Id;
     m_BladeGap -= kChasePace * pace * now.Dt;
     if (distance > m_BladeGap && HasUsableGun(now.Self)) {
         m_BladeRest = kGunsSeconds;

@@ -99,6 +99,7 @@ private:
     float m_BladeGap = 0;            ///< How near he must have come by now.
     float m_BladeRest = 0;
     float m_SinceBladeRun = 1e9f;
+    int m_BladeFoe = -1; ///< Whom he last ran at.
     float m_InTheWayFor = 0; ///< That he has stood in his leader's line of fire.
     float m_SinceFlush = 1e9f;
 };

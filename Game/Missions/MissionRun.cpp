@@ -167,7 +167,7 @@ bool MissionRun::SavePlan() {
     if (m_Filled) {
         plan.Orders = m_Own.Orders;
         plan.Objectives = m_Own.Objectives;
-        if (plan.Halvorne == m_GivenHalvorne) plan.Halvorne = m_Own.Halvorne;
+        if (m_GivenHalvorne != m_Own.Halvorne) plan.Halvorne = m_Own.Halvorne;
         if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_Own.TeamAt(0).Points;
         for (std::size_t i = 1; FillPlan && i < plan.Teams.size(); ++i)
             plan.Teams[i].Points = m_Own.TeamAt(static_cast<int>(i)).Points;

@@ -115,5 +115,5 @@ private:
 
     bool m_Filled = false;      ///< By a campaign or a course.
     MissionPlan m_Own;          ///< What the plan's file keeps meanwhile. Without a route when the plan still has it.
-    float m_GivenHalvorne = -1; ///< By the mission: the file keeps its own, unless the player chose another.
+    float m_GivenHalvorne = -1; ///< By the mission: then the file keeps its own, whatever the player makes of it.
 };

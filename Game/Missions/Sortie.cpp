@@ -76,6 +76,7 @@ void Sortie::Start(Feedback& out) {
     You.Hits = {};
     Units.SpawnFromMap(Field);
     Enemies.Reset(You.Mech.Roster, Field, out);
+    if (m_Options.FactionLineup) LineUpFactions(out);
     Wingmen.Dismiss(Field); // they form up again in the next step
     GatherFighters();
     StartCourse(out);

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Combat/MechHitboxes.h"
 #include "Combat/ImpactEffects.h"
+#include "Combat/MechHitboxes.h"
 #include "Combat/Targeting.h"
 #include "Mech/ClawGrab.h"
 #include "Mech/HitEffectPool.h"

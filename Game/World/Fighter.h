@@ -31,7 +31,7 @@ struct Fighter {
     std::string Faction;
     int Alert = 0;         ///< What he knows of the player, of AlertLevel.
     bool Hostile = true;   ///< To the player's side.
-    bool Provoked = false; ///< His faction took sides over what the player's did to it.
+    bool Provoked = false; ///< His faction is about to turn on the player's, or to make peace with it.
     std::span<const SectionBox> Boxes;
     HitTaker* Room = nullptr;
 

@@ -11,7 +11,7 @@
 
 // Makes the shaders of a packaged build, so that players need no compiler:
 //
-//     PrecompileShaders package/Engine/Shaders/Precompiled
+//     PrecompileShaders Shaders/Precompiled
 //
 // Starts the renderer once for every kind of hardware and keeps the shaders that it asks for. They run on every
 // processor that the game does; with --this-machine they are the quickest for the one at hand, as its own build uses

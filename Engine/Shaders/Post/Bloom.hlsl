@@ -11,8 +11,8 @@ Texture2D<float4> Level : register(t1);
 RWTexture2D<float4> Result : register(u0);
 SamplerState LinearClamp : register(s1);
 
-// Only what is brighter than a lit wall glows, and a single bright pixel not much more than several. Light below zero or
-// without end, as a map may have it, would spread as a black spot.
+// Only what is brighter than a lit wall glows, and a single bright pixel not much more than several. Light below zero
+// or without end, as a map may have it, would spread as a black spot.
 float3 Glowing(float3 color) {
     color = clamp(color, 0, 60000);
     const float light = Luminance(color);

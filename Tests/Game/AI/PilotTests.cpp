@@ -345,6 +345,22 @@ TEST(EnemyPilot, ShootsWhoSlipsFromPillarToPillarBeforeHisBlade) {
     EXPECT_GT(fight.Shots, 20) << fight.Enemy.Pilot.Status;
 }
 
+TEST(EnemyPilot, RunsAtTheNextOneWhenHisBladeHasDoneItsWork) {
+    Encounter fight({0, 0, 20});
+    EnemyPilotTuning tuning;
+    tuning.Melee = true;
+    fight.Enemy.Setup(StandardClass("Bulwark"), *LoadLoadout("Bulwark"), {}, 0, tuning, {});
+    for (int i = 0; i < 900 && fight.Enemy.Weapons.MeleeHits.empty(); ++i) fight.Run(kStep / 2);
+    ASSERT_FALSE(fight.Enemy.Weapons.MeleeHits.empty());
+    fight.Player.CarryTo({0, 0, -250});
+    ChangeMech(fight.Player, [](MechState& state) { state.Destroyed = true; });
+    fight.Other.emplace();
+    fight.Other->Reset(StandardClass("Medium"), {0, 0, 90}, 180);
+    fight.Run(4);
+    EXPECT_EQ(fight.Enemy.Pilot.Foe.Id, kFirstWingmanId);
+    EXPECT_EQ(fight.Enemy.Pilot.State, PilotState::CloseIn) << fight.Enemy.Pilot.Status;
+}
+
 TEST(EnemyPilot, StandsNowhereWhereOnlyOthersHit) {
     Encounter fight({0, 0, 690});
     const XMFLOAT3& place = fight.Enemy.Controller.State().Position;

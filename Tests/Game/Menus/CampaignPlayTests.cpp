@@ -178,6 +178,7 @@ TEST(CampaignPlayTest, AMissionBringsTheDensityThatItsPlanCountsOn) {
     mission.LaunchMission(true, game.Said);
     game.Step();
     EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.1f) << "the player's choice";
+    EXPECT_EQ(LoadMissionPlan(file)->Halvorne, -1) << "for this mission";
     mission.EndMission();
     mission.StartMission(game.Said);
     EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f) << "whatever the map's plan has";
