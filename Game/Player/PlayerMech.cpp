@@ -145,6 +145,7 @@ void PlayerMech::StepHeat(const GameStep& step) {
             step.Out.Jolt(1);
         }
         GoOut();
+        Controller.PowerDown(); // nothing holds a wreck up
     }
     if (startup.Phase == phase && startup.CurrentStage == stage) return;
     constexpr std::string_view kPhases[] = {"running", "powering down", "dark", "starting"};

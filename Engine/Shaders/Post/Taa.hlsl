@@ -271,8 +271,9 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
                 }
                 if (isNew) gathered = 0;
 #ifndef TAA_UPSCALER
-                // Drawn only once, a thin line in the distance would be a row of dashes: it begins as a blur.
-                if (isNew && !isBeside) {
+                // Drawn only once, a thin line in the distance would be a row of dashes: it begins as a blur. Under a
+                // closed sky that would make blocks of the drops that fall there.
+                if (isNew && !isBeside && ClosedSky < 0.5) {
                     history = mean;
                     gathered = 8;
                 }
