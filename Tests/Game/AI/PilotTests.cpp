@@ -63,6 +63,13 @@ struct Encounter {
         }
     }
 
+    /// Puts the enemy into a mech that strikes, too.
+    void GiveBlade(const char* mech) {
+        EnemyPilotTuning tuning;
+        tuning.Melee = true;
+        Enemy.Setup(StandardClass(mech), *LoadLoadout(mech), {}, 0, tuning, {});
+    }
+
     PilotSelf Self() const { return {Enemy.Controller.State(), Enemy.Health, Enemy.Heat, Enemy.Weapons, Enemy.Power}; }
 
     std::vector<Aabb> Boxes;
@@ -310,18 +317,14 @@ TEST(EnemyPilot, FightsOnWithADeadCamera) {
 TEST(EnemyPilot, ShootsWhomHisBladeDoesNotReach) {
     // The wall beside him stops every swing.
     Encounter fight({0, 0, 9}, {{{3.5f, 0, -20}, {6, 20, 20}}});
-    EnemyPilotTuning tuning;
-    tuning.Melee = true;
-    fight.Enemy.Setup(StandardClass("Paragon"), *LoadLoadout("Paragon"), {}, 0, tuning, {});
+    fight.GiveBlade("Paragon");
     fight.Run(15);
     EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
 }
 
 TEST(EnemyPilot, RunsAfterNobodyWhoOutrunsHisBlade) {
     Encounter fight({0, 0, 120});
-    EnemyPilotTuning tuning;
-    tuning.Melee = true;
-    fight.Enemy.Setup(StandardClass("Paragon"), *LoadLoadout("Paragon"), {}, 0, tuning, {});
+    fight.GiveBlade("Paragon");
     fight.Run(4);
     for (float t = 0; t < 14; t += kStep) {
         ChangeMech(fight.Player,
@@ -335,9 +338,7 @@ TEST(EnemyPilot, ShootsWhoSlipsFromPillarToPillarBeforeHisBlade) {
     std::vector<Aabb> pillars;
     for (float x = -88; x <= 88; x += 22) pillars.push_back({{x - 4, 0, 58}, {x + 4, 20, 62}});
     Encounter fight({0, 0, 100}, pillars);
-    EnemyPilotTuning tuning;
-    tuning.Melee = true;
-    fight.Enemy.Setup(StandardClass("Bulwark"), *LoadLoadout("Bulwark"), {}, 0, tuning, {});
+    fight.GiveBlade("Bulwark");
     for (float t = 0; t < 60; t += kStep) {
         fight.Player.CarryTo({50 * std::sin(0.2f * t), 0, 100});
         fight.Run(kStep / 2);
@@ -347,9 +348,7 @@ TEST(EnemyPilot, ShootsWhoSlipsFromPillarToPillarBeforeHisBlade) {
 
 TEST(EnemyPilot, RunsAtTheNextOneWhenHisBladeHasDoneItsWork) {
     Encounter fight({0, 0, 20});
-    EnemyPilotTuning tuning;
-    tuning.Melee = true;
-    fight.Enemy.Setup(StandardClass("Bulwark"), *LoadLoadout("Bulwark"), {}, 0, tuning, {});
+    fight.GiveBlade("Bulwark");
     for (int i = 0; i < 900 && fight.Enemy.Weapons.MeleeHits.empty(); ++i) fight.Run(kStep / 2);
     ASSERT_FALSE(fight.Enemy.Weapons.MeleeHits.empty());
     fight.Player.CarryTo({0, 0, -250});
