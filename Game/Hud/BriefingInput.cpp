@@ -13,8 +13,11 @@ constexpr float kCursorRate = 0.6f; // of the view's span, per second
 constexpr float kLongPress = 1;     // seconds
 
 /// The window's keys go by their virtual-key codes here.
+bool IsDown(int key) {
+    return ImGui::IsKeyDown(ImGuiKey(key));
+}
 bool IsPressed(int key, bool repeat = false) {
-    return ImGui::IsKeyPressed(key, repeat);
+    return ImGui::IsKeyPressed(ImGuiKey(key), repeat);
 }
 
 } // namespace
@@ -56,10 +59,10 @@ void BriefingScreen::HandlePad(const Engine::GamepadState& pad, float dt, Briefi
 
 void BriefingScreen::HandleLaunch(const Engine::GamepadState& pad, float dt, BriefingScreenOutput& output) {
     if (!CanLaunch()) return;
-    const bool enter = !ImGui::GetIO().WantTextInput && ImGui::IsKeyDown(VK_RETURN);
+    const bool enter = !ImGui::GetIO().WantTextInput && IsDown(VK_RETURN);
     if (!enter && !pad.IsDown(Engine::PadMenu)) {
         if (m_LaunchArmed && m_LaunchHold > 0 && !m_LaunchFired) output.Launch = true;
-        m_LaunchArmed = !ImGui::IsKeyDown(VK_RETURN); // the one that ends an edit of the orders launches nothing
+        m_LaunchArmed = !IsDown(VK_RETURN); // the one that ends an edit of the orders launches nothing
         m_LaunchFired = false;
         m_LaunchHold = 0;
     } else if (m_LaunchArmed && !m_LaunchFired) {
@@ -93,7 +96,7 @@ void BriefingScreen::HandleKeys(float dt, BriefingScreenOutput& output) {
 
     if (!ImGui::IsAnyItemActive()) {
         const auto pan = [&](int key, float x, float z) {
-            if (!ImGui::IsKeyDown(key)) return;
+            if (!IsDown(key)) return;
             Map.ViewCentre.x += x * Map.ViewSpan * dt;
             Map.ViewCentre.z += z * Map.ViewSpan * dt;
         };
@@ -104,7 +107,7 @@ void BriefingScreen::HandleKeys(float dt, BriefingScreenOutput& output) {
     }
     if (IsPressed(VK_RETURN) && !CanLaunch()) output.Close = true;
     if (m_CloseArmed && (IsPressed(VK_ESCAPE) || IsPressed('N'))) output.Close = true;
-    m_CloseArmed = m_CloseArmed || (!ImGui::IsKeyDown(VK_ESCAPE) && !ImGui::IsKeyDown('N'));
+    m_CloseArmed = m_CloseArmed || (!IsDown(VK_ESCAPE) && !IsDown('N'));
 }
 
 void BriefingScreen::HandleMouse(const MapCanvas& canvas) {

@@ -1,9 +1,8 @@
 #pragma once
 
 #include "Platform/Direct3D12/BeamTree.h"
+#include "Platform/Direct3D12/Embree.h"
 #include "Platform/Direct3D12/SceneStructure.h"
-
-#include <embree3/rtcore.h>
 
 #include <atomic>
 #include <cmath>

@@ -135,6 +135,7 @@ const char* SceneStructure::BuildMesh(Device& device,
             update ? rtcGetGeometry(part->Scene, i) : rtcNewGeometry(GetEmbree(), RTC_GEOMETRY_TYPE_TRIANGLE);
         const char* mistake = FillGeometry(device, g.Triangles, geometry, update);
         if (!mistake) {
+            if (!update) rtcSetGeometryMask(geometry, ~0u); // masks are for instances; Embree 4 begins with 1
             if (!update && dynamic) rtcSetGeometryBuildQuality(geometry, RTC_BUILD_QUALITY_REFIT);
             rtcCommitGeometry(geometry);
         }

@@ -117,7 +117,7 @@ std::optional<Picture> DecodePng(std::string_view file, std::string& error) {
 
 bool SavePng(const std::filesystem::path& path, const PictureRows& picture, std::string* error) {
     std::string reason = "the file can't be written";
-    const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
     if (file) {
         const Writer writer(reason);
         if (writer.Info && Encode(writer.Png, writer.Info, file.get(), picture) && std::fflush(file.get()) == 0)

@@ -1,6 +1,6 @@
 #include "Platform/ShaderCompiler/LaneWriter.h"
 
-#include <glslang/SPIRV/GLSL.std.450.h>
+#include <spirv/unified1/GLSL.std.450.h>
 
 #include <algorithm>
 #include <stdexcept>

@@ -82,11 +82,11 @@ void ProgramInterface::AddResource(const SpirvModule& module, const TypeLayout& 
         resource.Kind = ResourceKind::Sampler;
     } else if (info.Kind == TypeKind::Image) {
         if (info.Writable) resource.Kind = ResourceKind::UnorderedAccess;
-    } else if (module.DecorationsOf(type).Block) {
+    } else if (module.DecorationsOf(type).Block && variable.Storage != spv::StorageClassStorageBuffer) {
         resource.Kind = ResourceKind::ConstantBuffer;
         resource.ConstantSize = (layout.SizeOf(type, Packing::Constants) + 15) / 16 * 16;
         if (resource.Name.empty() && module.Names.contains(type)) resource.Name = module.Names.at(type);
-    } else if (!module.DecorationsOf(type, 0).NonWritable) {
+    } else if (!decorations.NonWritable && !module.DecorationsOf(type, 0).NonWritable) {
         resource.Kind = ResourceKind::UnorderedAccess;
     }
 

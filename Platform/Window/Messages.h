@@ -87,6 +87,7 @@ enum VirtualKey : std::uint8_t {
     VK_OEM_PERIOD = 0xBE,
     VK_OEM_2 = 0xBF, ///< /
     VK_OEM_3 = 0xC0, ///< `
+    VK_GAMEPAD_B = 0xC4,
     VK_OEM_4 = 0xDB, ///< [
     VK_OEM_5 = 0xDC, ///< backslash
     VK_OEM_6 = 0xDD, ///< ]

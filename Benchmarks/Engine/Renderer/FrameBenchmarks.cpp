@@ -10,12 +10,11 @@ namespace {
 constexpr std::uint32_t kWidth = 1280, kHeight = 720;
 
 void Prepare() {
-    static const bool kReady = [] {
+    [[maybe_unused]] static const bool kReady = [] {
         SetEngineFolder("Engine");
         JobSystem::Start(-1);
         return true;
     }();
-    benchmark::DoNotOptimize(kReady);
 }
 
 /// What GraphicsPresets.json asks of a frame in the presets Minimum and Medium.

@@ -35,7 +35,6 @@ constexpr std::pair<int, int> kKeys[] = {
     {ImGuiKey_Space, VK_SPACE},
     {ImGuiKey_Enter, VK_RETURN},
     {ImGuiKey_Escape, VK_ESCAPE},
-    {ImGuiKey_KeyPadEnter, VK_RETURN},
     {ImGuiKey_A, 'A'},
     {ImGuiKey_C, 'C'},
     {ImGuiKey_V, 'V'},
@@ -44,7 +43,7 @@ constexpr std::pair<int, int> kKeys[] = {
     {ImGuiKey_Z, 'Z'},
 };
 
-constexpr std::pair<ImGuiNavInput_, PadButton> kPadButtonInputs[] = {
+constexpr std::pair<int, PadButton> kPadButtonInputs[] = {
     {ImGuiNavInput_Activate, PadA},
     {ImGuiNavInput_Cancel, PadB},
     {ImGuiNavInput_Menu, PadX},
@@ -218,6 +217,7 @@ void DebugUi::PassInput() const {
     std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.0f);
     if (!m_Pad.Connected || !m_PadFree) return;
     for (const auto& [input, button] : kPadButtonInputs) io.NavInputs[input] = m_Pad.IsDown(button) ? 1.0f : 0.0f;
+    io.KeysDown[VK_GAMEPAD_B] = m_Pad.IsDown(PadB); // a key, too: windows ask whether it was just pressed
     const float x = m_Pad.Axes[PadLeftStickX], y = m_Pad.Axes[PadLeftStickY];
     io.NavInputs[ImGuiNavInput_LStickLeft] = std::max(-x, 0.0f);
     io.NavInputs[ImGuiNavInput_LStickRight] = std::max(x, 0.0f);

@@ -1,5 +1,6 @@
 #include "Tools/ThemedWindows.h"
 
+#include "Platform/Window/Messages.h"
 #include "UI/Theme.h"
 
 #include <algorithm>
@@ -184,7 +185,7 @@ bool ChoiceButton(const char* label, const ImVec2& size) {
 
 bool DismissButton(const char* label) {
     return ChoiceButton(label) || ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false) ||
-           ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
+           ImGui::IsKeyPressed(ImGuiKey(Platform::VK_GAMEPAD_B), false);
 }
 
 } // namespace Engine

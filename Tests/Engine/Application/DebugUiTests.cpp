@@ -71,7 +71,7 @@ TEST_F(DebugUiTest, AltEnterIsNoEnter) {
     constexpr std::intptr_t kRepeat = 1 << 30;
     const auto isDown = [&](int key) {
         Frame(true);
-        return ImGui::IsKeyDown(key);
+        return ImGui::IsKeyDown(ImGuiKey(key));
     };
     Ui->HandleMessage(WM_SYSKEYDOWN, VK_MENU, 1);
     Ui->HandleMessage(WM_SYSKEYDOWN, VK_RETURN, 1);

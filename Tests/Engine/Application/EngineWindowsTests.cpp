@@ -66,7 +66,10 @@ public:
     static Step Press(const char* window, const char* button) {
         return [=](UsedProgram&) {
             ImGuiWindow* found = FindWindow(window);
-            if (found) ImGui::ActivateItem(found->GetID(button));
+            if (found) {
+                ImGui::GetCurrentContext()->NavNextActivateId = found->GetID(button);
+                ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_None;
+            }
             return found != nullptr;
         };
     }

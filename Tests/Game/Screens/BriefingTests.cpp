@@ -160,7 +160,7 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
     open(BriefingMode::Briefing);
     expect({"LAUNCH", "3/8", "Spawn", "123"});
     EXPECT_NE(TeamColour(0), TeamColour(1));
-    ImGui::ActivateItem(ImGui::FindWindowByName("##BriefingMap")->GetID("Save"));
+    ImGui::GetCurrentContext()->NavNextActivateId = ImGui::FindWindowByName("##BriefingMap")->GetID("Save");
     stage.Draw();
     stage.Draw();
     expect({"Plan saved"});

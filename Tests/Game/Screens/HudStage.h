@@ -132,7 +132,8 @@ public:
             const Engine::UI::DrawVertex &a = m_Windows.Vertices[m_Windows.Indices[i]],
                                          &c = m_Windows.Vertices[m_Windows.Indices[i + 2]];
             const bool isFilled = a.U == c.U && a.V == c.V && m_Windows.Indices[i + 3] == m_Windows.Indices[i];
-            if (isFilled && Engine::UI::UnpackColor(a.Color).G > 0.3f) longest = std::max(longest, c.X - a.X);
+            const bool isBar = isFilled && c.Y - a.Y > 2; // separators are thin
+            if (isBar && Engine::UI::UnpackColor(a.Color).G > 0.3f) longest = std::max(longest, c.X - a.X);
         }
         return longest;
     }

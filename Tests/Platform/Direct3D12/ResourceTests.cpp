@@ -1,6 +1,7 @@
 #include "DeviceFixture.h"
 #include "TestShaders.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {

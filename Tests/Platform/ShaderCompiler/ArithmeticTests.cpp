@@ -1,5 +1,6 @@
 #include "ShaderFixture.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
