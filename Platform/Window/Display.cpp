@@ -5,6 +5,7 @@
 #include "Platform/Window/SdlWindow.h"
 
 #include <SDL2/SDL.h>
+#include <X11/Xlib.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -14,8 +15,9 @@ namespace Platform {
 
 namespace {
 
-enum class DisplayState { Unknown, None, Started };
+enum class DisplayState { Unknown, Missing, Started };
 DisplayState s_State = DisplayState::Unknown;
+void (*s_LostHandler)() = nullptr;
 
 bool IsSet(const char* variable) {
     const char* value = std::getenv(variable);
@@ -153,6 +155,10 @@ void HandleEvent(const SDL_Event& event) {
     case SDL_DISPLAYEVENT:
         HandleDisplayChange();
         break;
+    case SDL_QUIT:
+        // The display is gone.
+        ForEachWindow([](SdlWindow& window) { PostMessage(window, WM_CLOSE); });
+        break;
     case SDL_KEYDOWN:
     case SDL_KEYUP:
         if (SdlWindow* window = WindowOf(event.key.windowID)) PostKey(*window, event.key);
@@ -179,7 +185,7 @@ void HandleEvent(const SDL_Event& event) {
 
 bool StartDisplay() {
     if (s_State != DisplayState::Unknown) return s_State == DisplayState::Started;
-    s_State = DisplayState::None;
+    s_State = DisplayState::Missing;
     // Without this look the library would try the bare console.
     if (!IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) return false;
 
@@ -202,7 +208,15 @@ bool HasDisplay() {
 }
 
 void DisableDisplay() {
-    if (s_State == DisplayState::Unknown) s_State = DisplayState::None;
+    if (s_State == DisplayState::Unknown) s_State = DisplayState::Missing;
+}
+
+void SetDisplayLostHandler(void (*handler)()) {
+    s_LostHandler = handler;
+    XSetIOErrorHandler([](Display*) {
+        s_LostHandler();
+        return 0;
+    });
 }
 
 void PumpDisplay() {

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <limits>
+#include <string_view>
 
 namespace Platform {
 
@@ -35,6 +36,8 @@ std::int64_t SquaredDistance(const Rect& a, const Rect& b) {
 /// The resolution that the desktop wants texts to be drawn for: its scale, for all monitors alike.
 int DesktopDpi() {
     static const int kDpi = [] {
+        // Elsewhere the compositor enlarges the picture itself.
+        if (std::string_view(SDL_GetCurrentVideoDriver()) != "x11") return 96;
         int dpi = 0;
         if (Display* display = XOpenDisplay(nullptr)) {
             if (const char* text = XGetDefault(display, "Xft", "dpi")) dpi = std::atoi(text);

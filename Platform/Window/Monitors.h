@@ -28,5 +28,9 @@ Monitor NearestMonitor(const Rect& area);
 bool HasDisplay();
 /// From now on the program does as on a machine without a display, for tests and unattended runs.
 void DisableDisplay();
+/// The handler is called when the display is gone for good, by a logout or a crash of its server, and has to end the
+/// program at once: whatever still asks something of the display waits for ever, an ordinary exit among it. Displays
+/// that allow an ordinary end close the windows instead.
+void SetDisplayLostHandler(void (*handler)());
 
 } // namespace Platform

@@ -2,6 +2,7 @@
 
 #include "Platform/Window/Display.h"
 #include "Platform/Window/PixelCopy.h"
+#include "Platform/Window/WaylandPicture.h"
 
 #include <SDL2/SDL.h>
 
@@ -29,8 +30,8 @@ std::unique_ptr<SdlWindow> SdlWindow::Create(WindowCreation creation) {
 
 SdlWindow::SdlWindow(WindowProcedure procedure, SDL_Window* window) : Window(std::move(procedure)), m_Sdl(window) {
     SDL_SetWindowData(m_Sdl, "Window", this);
-    SDL_SetWindowMinimumSize(m_Sdl, 200, 150);
     m_Told = m_Normal = GetClientArea();
+    m_Wayland = WaylandPicture::Create(m_Sdl);
 }
 
 SdlWindow::~SdlWindow() {
@@ -38,6 +39,7 @@ SdlWindow::~SdlWindow() {
 }
 
 void SdlWindow::Close() {
+    m_Wayland.reset();
     SDL_DestroyWindow(m_Sdl);
     m_Sdl = nullptr;
 }
@@ -180,7 +182,10 @@ void SdlWindow::PresentPixels(const void* pixels, int width, int height, std::si
 }
 
 void SdlWindow::ShowPicture(const void* pixels, int width, int height, std::size_t pitch) {
-    SDL_Surface* surface = m_Sdl ? SDL_GetWindowSurface(m_Sdl) : nullptr;
+    if (!m_Sdl) return;
+    int pixelsWide = 0, pixelsHigh = 0;
+    SDL_GetWindowSizeInPixels(m_Sdl, &pixelsWide, &pixelsHigh);
+    SDL_Surface* surface = m_Wayland ? m_Wayland->Begin(pixelsWide, pixelsHigh) : SDL_GetWindowSurface(m_Sdl);
     if (!surface || surface->format->BytesPerPixel != 4) return;
 
     const bool blueFirst = surface->format->Bmask == 0xFF;
@@ -194,12 +199,15 @@ void SdlWindow::ShowPicture(const void* pixels, int width, int height, std::size
         SDL_FreeSurface(converted);
         SDL_FreeSurface(source);
     }
-    SDL_UpdateWindowSurface(m_Sdl);
+    if (m_Wayland)
+        m_Wayland->Show();
+    else
+        SDL_UpdateWindowSurface(m_Sdl);
     m_Presented = true;
 }
 
 void SdlWindow::Refresh() {
-    if (m_Sdl && m_Presented && SDL_GetWindowSurface(m_Sdl)) SDL_UpdateWindowSurface(m_Sdl);
+    if (m_Sdl && m_Presented && !m_Wayland && SDL_GetWindowSurface(m_Sdl)) SDL_UpdateWindowSurface(m_Sdl);
 }
 
 } // namespace Platform

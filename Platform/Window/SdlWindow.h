@@ -11,6 +11,8 @@ struct SDL_Surface;
 
 namespace Platform {
 
+class WaylandPicture;
+
 /// A window on the display.
 class SdlWindow final : public Window {
 public:
@@ -56,6 +58,7 @@ private:
     SDL_Window* m_Sdl = nullptr;
     bool m_RawMouse = false, m_Fullscreen = false;
     bool m_Presented = false;
+    std::unique_ptr<WaylandPicture> m_Wayland; ///< none on other displays
 
     Rect m_Told, m_Normal; ///< client areas
     ShowState m_ToldShow = ShowState::Normal;

@@ -10,6 +10,8 @@
 #include "Core/Session.h"
 
 #include "Platform/System/Process.h"
+#include "Platform/Window/ErrorBox.h"
+#include "Platform/Window/Monitors.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -36,12 +38,19 @@ void StartJobs() {
     LogInfo(LogCategory::Core, "Job system: {} worker threads", std::max(JobSystem::ThreadCount() - 1, 0));
 }
 
-/// On this platform the box is text on the console.
+/// In a box, or on the console where none can be shown.
 void ShowFatalError(std::string_view name, const char* error) {
-    const std::string text = fmt::format(
-        "Mirevault {} - Fatal Error\n\n{}\n\nThe log is in {}\nNext time it starts, {} offers to report this.\n", name,
-        error, ToUtf8(Logger::Get().FilePath()), name);
-    std::fputs(text.c_str(), stderr);
+    const std::string title = fmt::format("Mirevault {} - Fatal Error", name);
+    const std::string text = fmt::format("{}\n\nThe log is in {}\nNext time it starts, {} offers to report this.",
+                                         error, ToUtf8(Logger::Get().FilePath()), name);
+    if (!Platform::ShowErrorBox(title, text)) fmt::print(stderr, "{}\n\n{}\n", title, text);
+}
+
+/// A logout is no crash: the next start has nothing to ask.
+void EndWithoutDisplay() {
+    Log(LogLevel::Warn, LogCategory::Core, "The display is gone");
+    EndSession(EXIT_FAILURE);
+    std::_Exit(EXIT_FAILURE);
 }
 
 int RunGuarded(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
@@ -69,6 +78,7 @@ LaunchSettings& GetLaunchSettings() {
 int RunApplication(std::string_view name, const std::function<std::unique_ptr<Application>()>& factory,
                    const LaunchDesc& desc) {
     Platform::CatchQuitSignals();
+    Platform::SetDisplayLostHandler(EndWithoutDisplay);
     Platform::KeepFreedMemory();
     SetEngineFolder(desc.EngineFolder);
     SetProductName(desc.ProductName);
