@@ -108,20 +108,22 @@ void ReadFloats(const TextureLevel& mip, const Corners& corners, Float8 out[4]) 
     out[3] = Splat(1.0f);
 }
 
-/// Four bytes per texel, filtered as fractions of 16 bits. Colours on the sRGB curve are squared before they are mixed,
-/// which brings them close enough to light, and get the exact curve afterwards.
+// Four bytes per texel are filtered as fractions of 16 bits. Colours on the sRGB curve are squared before they are
+// mixed, which brings them close enough to light, and get the exact curve afterwards.
+
+__m256i MixFractions(__m256i a, __m256i b, __m256i weight) {
+    const __m256i rest = _mm256_xor_si256(weight, _mm256_set1_epi16(-1));
+    return _mm256_add_epi16(_mm256_mulhi_epu16(a, rest), _mm256_mulhi_epu16(b, weight));
+}
+
 template <bool kCurve>
-void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+[[gnu::always_inline]] inline Halves FilterBytes(const TextureLevel& mip, const Corners& corners) {
     const auto spread = [](Float8 weight) {
         const __m256i order = Interleave(Truncate(weight * 65535.0f));
         const __m256i repeat = _mm256_setr_epi8(0, 1, 0, 1, 0, 1, 0, 1, 8, 9, 8, 9, 8, 9, 8, 9, 0, 1, 0, 1, 0, 1, 0, 1,
                                                 8, 9, 8, 9, 8, 9, 8, 9);
         return Halves{_mm256_shuffle_epi8(_mm256_cvtepu32_epi64(_mm256_castsi256_si128(order)), repeat),
                       _mm256_shuffle_epi8(_mm256_cvtepu32_epi64(_mm256_extracti128_si256(order, 1)), repeat)};
-    };
-    const __m256i all = _mm256_set1_epi16(-1);
-    const auto mix = [&](__m256i a, __m256i b, __m256i weight) {
-        return _mm256_add_epi16(_mm256_mulhi_epu16(a, _mm256_xor_si256(weight, all)), _mm256_mulhi_epu16(b, weight));
     };
     // Each byte twice is the byte as a fraction of 16 bits; alpha is never on the curve.
     const auto widen = [](__m256i pair, int shift) {
@@ -134,22 +136,40 @@ void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
         return _mm256_blend_epi16(squared, fraction, 0b1000'1000);
     };
     const auto filter = [&](__m256i upper, __m256i lower, __m256i right, __m256i down) {
-        return mix(mix(widen(upper, 0), widen(upper, 4), right), mix(widen(lower, 0), widen(lower, 4), right), down);
+        return MixFractions(MixFractions(widen(upper, 0), widen(upper, 4), right),
+                            MixFractions(widen(lower, 0), widen(lower, 4), right), down);
     };
 
     const Halves upper = LoadPairs(mip.Data, corners.Upper), lower = LoadPairs(mip.Data, corners.Lower);
     const Halves right = spread(corners.Right), down = spread(corners.Down);
-    const Halves mixed = {filter(upper.Outer, lower.Outer, right.Outer, down.Outer),
-                          filter(upper.Inner, lower.Inner, right.Inner, down.Inner)};
+    return {filter(upper.Outer, lower.Outer, right.Outer, down.Outer),
+            filter(upper.Inner, lower.Inner, right.Inner, down.Inner)};
+}
+
+/// Every mix drops a fraction: white is what full white comes out as at worst.
+template <bool kCurve>
+[[gnu::always_inline]] inline void FinishBytes(const Halves& mixed, float white, Float8 out[4]) {
     const Int8 redGreen = LowWords(mixed), blueAlpha = HighWords(mixed);
-    // Every mix drops a fraction: full white would come out as 65531 at worst.
-    const auto number = [](Int8 word) { return Min(ToFloat(word) * (1 / 65531.0f), Splat(1.0f)); };
+    const auto number = [&](Int8 word) { return Min(ToFloat(word) * (1 / white), Splat(1.0f)); };
     out[0] = number(redGreen & 0xFFFF);
     out[1] = number(Int8(_mm256_srli_epi32(Raw(redGreen), 16)));
     out[2] = number(blueAlpha & 0xFFFF);
     out[3] = number(Int8(_mm256_srli_epi32(Raw(blueAlpha), 16)));
     if constexpr (kCurve)
         for (int i = 0; i < 3; ++i) out[i] = SrgbToLinear(Sqrt(out[i]));
+}
+
+template <bool kCurve>
+void ReadBytes(const TextureLevel& mip, const Corners& corners, Float8 out[4]) {
+    FinishBytes<kCurve>(FilterBytes<kCurve>(mip, corners), 65531, out);
+}
+
+template <bool kCurve>
+void ReadBytes(const TextureLevel mips[2], const Corners corners[2], float weight, Float8 out[4]) {
+    const Halves near = FilterBytes<kCurve>(mips[0], corners[0]), far = FilterBytes<kCurve>(mips[1], corners[1]);
+    const __m256i share = _mm256_set1_epi16(static_cast<short>(static_cast<int>(weight * 65535)));
+    FinishBytes<kCurve>({MixFractions(near.Outer, far.Outer, share), MixFractions(near.Inner, far.Inner, share)}, 65529,
+                        out);
 }
 
 /// Four halves per texel: a pair fills half a register, and all lanes are turned over at the end.
@@ -286,6 +306,27 @@ bool ReadBilinear(const ResourceView& view, const SamplerState& sampler, int lev
         ReadBytes<true>(mip, corners, out);
     else
         ReadFloats(mip, corners, out);
+    return true;
+}
+
+bool ReadTrilinear(const ResourceView& view, const SamplerState& sampler, int level, float weight, Float8 u, Float8 v,
+                   Float8 out[4]) {
+    const auto format = TexelFormat(view.Format);
+    if (format != RGBA8Unorm && format != RGBA8Srgb) {
+        Float8 next[4];
+        if (!ReadBilinear(view, sampler, level, u, v, out) || !ReadBilinear(view, sampler, level + 1, u, v, next))
+            return false;
+        for (int i = 0; i < 4; ++i) out[i] = Blend(out[i], next[i], Splat(weight));
+        return true;
+    }
+    const TextureLevel* mips = &view.Levels[level];
+    Corners corners[2];
+    if (!FindCorners<4>(mips[0], sampler, u, v, corners[0]) || !FindCorners<4>(mips[1], sampler, u, v, corners[1]))
+        return false;
+    if (format == RGBA8Unorm)
+        ReadBytes<false>(mips, corners, weight, out);
+    else
+        ReadBytes<true>(mips, corners, weight, out);
     return true;
 }
 

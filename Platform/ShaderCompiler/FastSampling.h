@@ -14,6 +14,10 @@ bool IsQuickToSample(const ResourceView& view, const SamplerState& sampler);
 /// the seam of a wrapped texture; nothing is written then.
 bool ReadBilinear(const ResourceView& view, const SamplerState& sampler, int level, Float8 u, Float8 v, Float8 out[4]);
 
+/// The same for two levels, this one and the next, whose weight is given.
+bool ReadTrilinear(const ResourceView& view, const SamplerState& sampler, int level, float weight, Float8 u, Float8 v,
+                   Float8 out[4]);
+
 /// The eight texels around each place of a 3D texture's first level. False for all but filtered half-float colours
 /// within clamped edges, as light in a room is kept.
 bool ReadVolume(const ResourceView& view, const SamplerState& sampler, const Float8 place[3], Float8 out[4]);

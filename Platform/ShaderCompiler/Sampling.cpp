@@ -330,12 +330,8 @@ bool SampleQuickly(const ResourceView& view, const SamplerState& sampler, const 
     if (taps == 1) {
         const int lower = sampler.Mip == Filter::Linear ? int(level) : int(level + 0.5f);
         const float weight = sampler.Mip == Filter::Linear ? level - float(lower) : 0;
-        if (!ReadBilinear(view, sampler, lower, u, v, out)) return false;
-        if (weight == 0) return true;
-        Float8 next[4];
-        if (!ReadBilinear(view, sampler, lower + 1, u, v, next)) return false;
-        for (int i = 0; i < 4; ++i) out[i] += (next[i] - out[i]) * weight;
-        return true;
+        return weight == 0 ? ReadBilinear(view, sampler, lower, u, v, out)
+                           : ReadTrilinear(view, sampler, lower, weight, u, v, out);
     }
 
     // Along the long side of the footprint. The taps share out the two levels between them instead of reading both.
