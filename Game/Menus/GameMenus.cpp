@@ -8,7 +8,6 @@
 #include "Core/SystemInfo.h"
 #include "Input/Window.h"
 #include "Mech/GameLog.h"
-#include "Missions/CourseRecords.h"
 #include "Missions/Sortie.h"
 #include "Renderer/Renderer.h"
 #include "Settings/SettingsFile.h"
@@ -226,9 +225,9 @@ MainMenuInfo GameMenus::MakeMainMenuInfo() {
 
 void GameMenus::OpenMain() {
     const GameOptions& options = m_Rooms.Options;
-    CourseRecords records;
-    if (Engine::UsesSavedSettings() && !options.HandlingReport) records.Load(CourseRecordsPath());
-    const CourseRecord* record = records.Find("challenge");
+    CourseRun& courses = m_Rooms.Sortie.Course;
+    courses.LoadRecords();
+    const CourseRecord* record = courses.Records.Find("challenge");
     m_ChallengeBest = record ? FormatCourseBest(record) : "";
 
     FrontEnd.Context = MakeMainMenuInfo();

@@ -23,11 +23,10 @@ std::optional<CourseRecords> ParseRecords(const std::optional<std::string>& text
 
 bool CourseRecords::Load(const std::filesystem::path& path) {
     *this = {};
-    std::error_code unknown; // reading tells what is wrong with a file
-    if (std::filesystem::status(path, unknown).type() == std::filesystem::file_type::not_found) return false;
     std::string error;
     auto records = ParseRecords(Engine::ReadFile(path), error);
-    if (!records) {
+    std::error_code unknown;
+    if (!records && std::filesystem::exists(path, unknown)) {
         // Broken, but the file before it was kept.
         std::string ignored;
         records = ParseRecords(Engine::ReadBackup(path), ignored);
@@ -111,9 +110,9 @@ std::optional<CourseRecords> ReadCourseRecords(const JsonValue& json, std::strin
     if (version && version->AsNumber(1) > kNewestVersion)
         return refuse(fmt::format("version {} is newer than {}", version->AsNumber(), kNewestVersion));
 
-    const JsonValue* courses = json.Find("courses");
-    if (!courses || !courses->IsObject()) return refuse("has no courses");
     CourseRecords records;
+    const JsonValue* courses = json.Find("courses");
+    if (!courses) return records;
     for (const auto& [name, entry] : courses->AsObject()) {
         CourseRecord& record = records.Courses[name];
         record.BestSeconds = JsonNumberOr(entry, "bestSeconds", 0);

@@ -32,6 +32,8 @@ public:
     explicit CourseRun(const Rooms& rooms)
         : m_Rooms(rooms), m_Mechs(rooms.You, rooms.Enemies, rooms.Field), m_Spawner(rooms.Units, &m_Mechs) {}
 
+    /// The player's bests, once in a run of the game.
+    void LoadRecords();
     /// Reads the map's places and starts the course that the command line names or that belongs to the map.
     void StartCourse(Feedback& out);
     void Abandon() { Runner.Abandon(m_Spawner); }
@@ -64,7 +66,6 @@ private:
 
     std::optional<Course> FindCourse() const;
     void PrepareWays(const Course& course);
-    void LoadRecords();
     std::vector<TriggerUnit> ListUnits() const;
     void TellOf(const TriggerEvent& event, Feedback& out);
     void ActOn(const CourseEvent& event, Feedback& out);

@@ -144,12 +144,12 @@ void CourseRunner::HandleEvents(const CourseFrame& frame, TriggerSystem& trigger
     const bool isOver = station.TimeLimit > 0 ? StationClock >= station.TimeLimit : Tracker.IsLost();
     if (!done && !isOver) return;
 
-    // The gate that ends a station opens the next one when that one starts there. After a time-out he may stand there,
-    // too.
+    // The gate that ends a station opens the next one when that one starts there, and without gates one follows the
+    // other. After a time-out he may stand there, too.
     const std::string endGate = station.EndGate;
     FinishStation(done, triggers, spawner);
     if (State != CourseRunnerState::BetweenStations) return;
-    if (done && !endGate.empty() && Engine::EqualsIgnoringCase(Course.Stations[StationIndex + 1].StartGate, endGate))
+    if (done && Engine::EqualsIgnoringCase(Course.Stations[StationIndex + 1].StartGate, endGate))
         StartStation(StationIndex + 1, triggers, spawner);
     else
         triggers.EnterAgain(ExpectedGate);

@@ -77,7 +77,7 @@ void CourseUnitSpawner::AppendTargets(std::vector<CourseTarget>& targets) const 
     for (const auto& unit : m_Units.Units) {
         if (std::ranges::find(targets, unit->Id, &CourseTarget::Id) != targets.end()) continue;
         const std::string name = StripFactionTag(unit->Spawn.Name);
-        targets.push_back({name.substr(0, name.find(kAllRoundMark)), unit->Position, !unit->Destroyed, unit->Id});
+        targets.push_back({name.substr(0, name.find(kAllRoundMark)), unit->Position, !unit->Destroyed, unit->Id, true});
     }
     if (m_Others) m_Others->AppendTargets(targets);
 }

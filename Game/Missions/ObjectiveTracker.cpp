@@ -19,6 +19,7 @@ void CountTargets(ObjectiveState& state, const ObjectiveWorld& world, const Trig
     int total = 0;
     state.Left = 0;
     for (const CourseTarget& target : world.Targets) {
+        if (!byName && target.OfMap) continue;
         if (!byName && zone && target.Alive && zone->Contains(target.Position) &&
             std::ranges::find(state.Seen, target.Name) == state.Seen.end())
             state.Seen.push_back(target.Name);

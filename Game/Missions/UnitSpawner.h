@@ -23,7 +23,8 @@ struct CourseTarget {
     std::string Name;
     DirectX::XMFLOAT3 Position;
     bool Alive = true;
-    int Id = -1; ///< On the battlefield.
+    int Id = -1;        ///< On the battlefield.
+    bool OfMap = false; ///< Nobody has to clear a zone of it: it counts only where it is named.
 };
 
 /// Brings the opponents of a course into the world and takes them out again.

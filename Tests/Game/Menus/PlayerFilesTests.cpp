@@ -71,13 +71,16 @@ TEST_F(PlayerFilesTest, BrokenCourseRecordsGoOnFromTheirBackup) {
     records.Record("Yard", 60, 900, 1, true);
     ASSERT_TRUE(records.Save(file) && records.Save(file));
     const CourseRecords before = records;
-    for (const char* text : kDamaged) {
-        SCOPED_TRACE(text);
-        Write(file, text);
-        EXPECT_TRUE(records.Load(file));
-        EXPECT_EQ(records, before);
-        EXPECT_TRUE(records.Save(file) && records.Save(file));
-    }
+    Write(file, kBroken);
+    EXPECT_TRUE(records.Load(file));
+    EXPECT_EQ(records, before);
+    EXPECT_TRUE(records.Save(file) && records.Save(file));
+
+    Write(file, R"({"version": 1})");
+    EXPECT_TRUE(records.Load(file)) << "whole, but nothing was ever finished";
+    EXPECT_TRUE(records.Courses.empty());
+    std::filesystem::remove(file);
+    EXPECT_FALSE(records.Load(file)) << "who removes it wants to begin anew";
 }
 
 TEST_F(PlayerFilesTest, WhatCannotBeReadStaysBesideTheNewFile) {

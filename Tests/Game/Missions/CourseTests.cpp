@@ -130,6 +130,17 @@ TEST(CourseTest, ObjectivesKnowTheUnitsOfTheMap) {
     ASSERT_EQ(targets.size(), 2u);
     EXPECT_EQ(targets[0].Name, "Guards 1");
     EXPECT_EQ(targets[1].Name, "Turret 7");
+
+    // A friend in the zone to clear would keep the station from ending.
+    TriggerSystem triggers;
+    triggers.Add(*ParseTriggerZone("Trigger zone Yard", {}, {90, 1, 90}, 0, false));
+    ObjectiveTracker tracker;
+    tracker.Start(std::vector<ObjectiveDef>{{.Kind = ObjectiveKind::Destroy, .Zone = "Yard"},
+                                            {.Kind = ObjectiveKind::Destroy, .Units = {"Turret 7"}}},
+                  triggers);
+    tracker.Update({.Targets = targets}, triggers);
+    EXPECT_EQ(tracker.States()[0].Total, 1);
+    EXPECT_EQ(tracker.States()[1].Total, 1);
 }
 
 TEST(CourseTest, RefusesAFileWhole) {
