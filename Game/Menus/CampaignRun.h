@@ -26,7 +26,7 @@ public:
     /// Nothing for runs that leave the player's files alone, or play with invented results.
     void Save();
 
-    /// A mission by its id or number; warns when there is none.
+    /// A mission by its id; warns when there is none.
     const CampaignMission* Find(std::string_view name) const;
     /// The controls that missions need, when the player's are others. His own profile stays the saved one.
     std::optional<int> ChooseProfile(const Player& player) const;

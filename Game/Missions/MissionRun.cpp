@@ -78,14 +78,17 @@ void MissionRun::LoadPlan(const std::string& map) {
 
     const CourseRun& course = m_Rooms.Course;
     m_Filled = FillPlan || course.IsActive();
+    m_BringsHalvorne = false;
     m_Own = Plan;
     if (FillPlan) {
         for (std::size_t i = 1; i < Plan.Teams.size(); ++i) Plan.Teams[i].Points.clear(); // a story has its own enemy
+        Plan.Halvorne = -1;
         FillPlan(Plan);
+        m_BringsHalvorne = Plan.Halvorne >= 0;
+        if (!m_BringsHalvorne) Plan.Halvorne = m_Own.Halvorne;
     } else if (course.IsActive()) {
         CourseBriefing(course.Runner.Course, Plan, Plan.Orders == fresh.Orders);
     }
-    m_GivenHalvorne = Plan.Halvorne;
     // A route that nobody drew would take the wingmen away from a pilot whose times count on them, and before the guns
     // of an enemy at whom they mustn't fire.
     const bool stayTogether = FillPlan ? WingmenHoldFire : course.IsActive();
@@ -167,7 +170,7 @@ bool MissionRun::SavePlan() {
     if (m_Filled) {
         plan.Orders = m_Own.Orders;
         plan.Objectives = m_Own.Objectives;
-        if (m_GivenHalvorne != m_Own.Halvorne) plan.Halvorne = m_Own.Halvorne;
+        if (m_BringsHalvorne) plan.Halvorne = m_Own.Halvorne;
         if (std::vector<RoutePoint>& route = plan.EnsureTeam(0).Points; route.empty()) route = m_Own.TeamAt(0).Points;
         for (std::size_t i = 1; FillPlan && i < plan.Teams.size(); ++i)
             plan.Teams[i].Points = m_Own.TeamAt(static_cast<int>(i)).Points;

@@ -113,7 +113,7 @@ private:
     int m_RoutePoint = -1;     ///< The last that they reached.
     std::optional<BriefingMode> m_MapRequest;
 
-    bool m_Filled = false;      ///< By a campaign or a course.
-    MissionPlan m_Own;          ///< What the plan's file keeps meanwhile. Without a route when the plan still has it.
-    float m_GivenHalvorne = -1; ///< By the mission: then the file keeps its own, whatever the player makes of it.
+    bool m_Filled = false; ///< By a campaign or a course.
+    MissionPlan m_Own;     ///< What the plan's file keeps meanwhile. Without a route when the plan still has it.
+    bool m_BringsHalvorne = false; ///< The mission: then the file keeps its own, whatever the player makes of it.
 };

@@ -180,8 +180,18 @@ TEST(CampaignPlayTest, AMissionBringsTheDensityThatItsPlanCountsOn) {
     EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.1f) << "the player's choice";
     EXPECT_EQ(LoadMissionPlan(file)->Halvorne, -1) << "for this mission";
     mission.EndMission();
-    mission.StartMission(game.Said);
-    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f) << "whatever the map's plan has";
+
+    MissionPlan own = mission.Plan;
+    for (const float density : {0.2f, 0.4f}) {
+        own.Halvorne = density;
+        SaveMissionPlan(own, file);
+        mission.StartMission(game.Said);
+        EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f) << "whatever the map's plan has";
+        mission.Plan.Halvorne = 0.1f;
+        mission.SavePlan();
+        EXPECT_FLOAT_EQ(LoadMissionPlan(file)->Halvorne, density);
+        mission.EndMission();
+    }
 }
 
 TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {

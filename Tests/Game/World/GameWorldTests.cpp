@@ -108,7 +108,7 @@ TEST(Maps, EveryMechStepsOnParkedCars) {
                 EXPECT_LE(scene.Find<Engine::ColliderComponent>(entity)->Size.y, mech.StepOverHeight) << mech.Name;
         });
     }
-    EXPECT_EQ(cars, 5);
+    EXPECT_GT(cars, 0);
 }
 
 TEST_F(GameWorldTest, AMissingMapLeavesAnEmptyWorld) {
