@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace Engine {
 
@@ -28,13 +29,19 @@ bool ReadNumber(const JsonValue& value, float& number) {
     return true;
 }
 
-bool ReadFloatArray(const JsonValue& value, std::span<float> numbers) {
+bool ReadAnyNumber(const JsonValue& value, float& number) {
+    constexpr double kMost = std::numeric_limits<float>::max();
+    if (!value.IsNumber()) return false;
+    number = static_cast<float>(std::clamp(value.AsNumber(), -kMost, kMost));
+    return true;
+}
+
+bool ReadFloatArray(const JsonValue& value, std::span<float> numbers, NumberReader read) {
     const JsonValue::Array& elements = value.AsArray();
     float ignored = 0;
     if (!value.IsArray() || elements.size() != numbers.size()) return false;
-    if (!std::ranges::all_of(elements, [&](const JsonValue& element) { return ReadNumber(element, ignored); }))
-        return false;
-    for (std::size_t i = 0; i < numbers.size(); ++i) ReadNumber(elements[i], numbers[i]);
+    if (!std::ranges::all_of(elements, [&](const JsonValue& element) { return read(element, ignored); })) return false;
+    for (std::size_t i = 0; i < numbers.size(); ++i) read(elements[i], numbers[i]);
     return true;
 }
 
@@ -70,14 +77,14 @@ void CharacterObjectReader::Optional(std::string_view key, std::string& text) {
     if (value) text = value->AsString();
 }
 
-void CharacterObjectReader::Required(std::string_view key, float& number) {
+void CharacterObjectReader::Required(std::string_view key, float& number, NumberReader read) {
     if (!Has(key)) Error(key, "missing (a number)");
-    Optional(key, number);
+    Optional(key, number, read);
 }
 
-void CharacterObjectReader::Optional(std::string_view key, float& number) {
+void CharacterObjectReader::Optional(std::string_view key, float& number, NumberReader read) {
     const JsonValue* value = Find(key);
-    if (value && !ReadNumber(*value, number)) Error(key, "expected a number");
+    if (value && !read(*value, number)) Error(key, "expected a number");
 }
 
 void CharacterObjectReader::Optional(std::string_view key, bool& flag) {
@@ -86,10 +93,10 @@ void CharacterObjectReader::Optional(std::string_view key, bool& flag) {
     if (value) flag = value->AsBool();
 }
 
-void CharacterObjectReader::Required(std::string_view key, DirectX::XMFLOAT2& vector) {
+void CharacterObjectReader::Required(std::string_view key, DirectX::XMFLOAT2& vector, NumberReader read) {
     const JsonValue* value = Find(key);
     if (!value) return Error(key, "missing ([x, y])");
-    if (!ReadFloatArray(*value, {&vector.x, 2})) Error(key, "expected [x, y]");
+    if (!ReadFloatArray(*value, {&vector.x, 2}, read)) Error(key, "expected [x, y]");
 }
 
 void CharacterObjectReader::Required(std::string_view key, DirectX::XMFLOAT3& vector) {

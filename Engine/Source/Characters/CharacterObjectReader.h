@@ -24,8 +24,11 @@ inline constexpr std::size_t kMostLimbs = 8;
 /// True for a number that a body can have: a longer one would end as not-a-number somewhere in a pose. Writes nothing
 /// otherwise.
 bool ReadNumber(const JsonValue& value, float& number);
+/// The same for what no pose depends on: any number will do.
+bool ReadAnyNumber(const JsonValue& value, float& number);
+using NumberReader = bool (*)(const JsonValue& value, float& number);
 /// True when the value is an array of exactly so many numbers. Writes nothing otherwise.
-bool ReadFloatArray(const JsonValue& value, std::span<float> numbers);
+bool ReadFloatArray(const JsonValue& value, std::span<float> numbers, NumberReader read = ReadNumber);
 
 /// Reads the members of one JSON object into a record and reports each that is missing, of another type or unknown:
 ///
@@ -55,11 +58,11 @@ public:
 
     /// A text that isn't empty.
     void Required(std::string_view key, std::string& text);
-    void Required(std::string_view key, float& number);
-    void Required(std::string_view key, DirectX::XMFLOAT2& vector);
+    void Required(std::string_view key, float& number, NumberReader read = ReadNumber);
+    void Required(std::string_view key, DirectX::XMFLOAT2& vector, NumberReader read);
     void Required(std::string_view key, DirectX::XMFLOAT3& vector);
     void Optional(std::string_view key, std::string& text);
-    void Optional(std::string_view key, float& number);
+    void Optional(std::string_view key, float& number, NumberReader read = ReadNumber);
     void Optional(std::string_view key, bool& flag);
     void Optional(std::string_view key, DirectX::XMFLOAT3& vector);
     /// Red, green, blue and perhaps alpha.

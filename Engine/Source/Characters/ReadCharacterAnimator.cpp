@@ -21,7 +21,7 @@ void ReadParameters(CharacterObjectReader& read, Parameters& parameters) {
     const std::string path = JoinPath(read.Path(), "parameters");
     for (const auto& [name, value] : declared->AsObject()) {
         float number = 0;
-        if (ReadNumber(value, number))
+        if (ReadAnyNumber(value, number))
             parameters.push_back({name, ParameterType::Float, number});
         else if (value.IsBool())
             parameters.push_back({name, ParameterType::Bool, value.AsBool() ? 1.0f : 0.0f});
@@ -61,7 +61,7 @@ void ReadBlend1d(CharacterObjectReader& read, AnimatorState& state) {
     read.Required("parameter", state.XParameter);
     read.Records("samples", state.Samples, [](CharacterObjectReader& sample, BlendSample& target) {
         sample.Required("clip", target.Clip);
-        sample.Required("at", target.At.x);
+        sample.Required("at", target.At.x, ReadAnyNumber);
         sample.Optional("speed", target.Speed);
     });
 }
@@ -77,7 +77,7 @@ void ReadBlend2d(CharacterObjectReader& read, AnimatorState& state) {
     }
     read.Records("samples", state.Samples, [](CharacterObjectReader& sample, BlendSample& target) {
         sample.Required("clip", target.Clip);
-        sample.Required("at", target.At);
+        sample.Required("at", target.At, ReadAnyNumber);
         sample.Optional("speed", target.Speed);
     });
 }

@@ -39,7 +39,7 @@ void ReadEvent(CharacterObjectReader& read, ClipEvent& event) {
     read.Required("time", event.Time);
     read.Required("name", event.Name);
     read.Optional("joint", event.Joint);
-    read.Optional("value", event.Value);
+    read.Optional("value", event.Value, ReadAnyNumber);
 }
 
 void ReadRecipe(CharacterObjectReader& read, ClipRecipe& recipe) {

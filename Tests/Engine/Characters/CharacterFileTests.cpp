@@ -133,14 +133,19 @@ TEST(CharacterFileTest, ReadsWhatItSays) {
     std::optional<CharacterFile> file;
     Read(Body(R"("roles": {"arms": [{"shoulder": "hip", "elbow": "hip", "hand": "hip", "phase": 0.25}]},
                  "shapes": [{"type": "tube", "joint": "hip", "to": [0, 1, 0], "radius": 0.2, "color": [1, 0, 0]}],
-                 "animator": {"parameters": {"speed": 2, "grounded": true, "jump": "trigger"},
-                              "layers": [{"name": "all", "mask": "head", "states": [{"name": "s", "clip": "nod"}],
+                 "animator": {"parameters": {"speed": -2e7, "grounded": true, "jump": "trigger"},
+                              "layers": [{"name": "all", "mask": "head",
+                                          "states": [{"name": "s", "clip": "nod"},
+                                                     {"name": "b", "blend2d": {"parameters": ["speed", "speed"],
+                                                      "samples": [{"clip": "nod", "at": [2e7, 1e99]}]}}],
                                           "transitions": [{"to": "s", "when": ["  speed   <  -2  ", "! grounded", "jump"]}]}]})"),
          &file);
     ASSERT_TRUE(file);
     EXPECT_TRUE(file->Roles.Arms[0].HasPhase);
     EXPECT_EQ(file->Shapes[0].RadiusEnd, 0.2f);
     EXPECT_EQ(file->Shapes[0].Color, DirectX::XMFLOAT4(1, 0, 0, 1));
+    EXPECT_EQ(file->Parameters[0].DefaultValue, -2e7f) << "no length";
+    EXPECT_EQ(file->Layers[0].States[1].Samples[0].At, DirectX::XMFLOAT2(2e7f, std::numeric_limits<float>::max()));
     EXPECT_EQ(file->Parameters[1].DefaultValue, 1);
     EXPECT_EQ(file->Parameters[2].Type, ParameterType::Trigger);
     const std::vector<TransitionCondition>& when = file->Layers[0].Transitions[0].When;
