@@ -96,9 +96,20 @@ std::optional<GltfFile::Elements> GltfFile::Locate(std::uint32_t index, std::uin
     return Elements{view->Bytes.data() + offset, static_cast<std::size_t>(stride)};
 }
 
+std::uint64_t GltfFile::ByteCount() const {
+    std::uint64_t count = Source.size();
+    for (const std::string_view buffer : Buffers) count += buffer.size();
+    return count;
+}
+
+bool GltfFile::IsOnlySparse(const Accessor& accessor) const {
+    return accessor.View == kNoGltfItem && accessor.SparseCount > 0 && accessor.Count <= ByteCount();
+}
+
 std::size_t GltfFile::CountOf(std::uint32_t index) const {
     const Accessor* accessor = At(m_Accessors, index);
     if (!accessor) return 0;
+    if (IsOnlySparse(*accessor)) return accessor->Count;
     const std::size_t size = SizeOf(accessor->Type) * static_cast<std::size_t>(accessor->Components);
     return Locate(accessor->View, accessor->Offset, accessor->Count, size) ? accessor->Count : 0;
 }
@@ -108,12 +119,14 @@ std::vector<float> GltfFile::ReadFloats(std::uint32_t index, int components) con
     if (!accessor || accessor->Components != components) return {};
     const std::size_t width = static_cast<std::size_t>(components);
     const auto elements = Locate(accessor->View, accessor->Offset, accessor->Count, SizeOf(accessor->Type) * width);
-    if (!elements) return {};
+    if (!elements && !IsOnlySparse(*accessor)) return {};
 
     std::vector<float> numbers(accessor->Count * width);
-    const char* bytes = elements->First;
-    for (std::size_t i = 0; i < numbers.size(); i += width, bytes += elements->Stride)
-        ReadFloats(accessor->Type, accessor->Normalized, bytes, components, &numbers[i]);
+    if (elements) {
+        const char* bytes = elements->First;
+        for (std::size_t i = 0; i < numbers.size(); i += width, bytes += elements->Stride)
+            ReadFloats(accessor->Type, accessor->Normalized, bytes, components, &numbers[i]);
+    }
     return ApplySparse(*accessor, numbers) ? numbers : std::vector<float>();
 }
 

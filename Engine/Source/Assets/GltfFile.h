@@ -77,6 +77,8 @@ public:
         return bytes.data() >= Source.data() && bytes.data() < Source.data() + Source.size();
     }
 
+    /// Of the file and its buffers.
+    std::uint64_t ByteCount() const;
     /// How many elements an accessor has; 0 when it can't be read.
     std::size_t CountOf(std::uint32_t accessor) const;
     /// The accessor's numbers one after the other. Empty when it has another number of components or lies outside its
@@ -133,6 +135,9 @@ private:
     static void ReadFloats(Component type, bool normalized, const char* bytes, int components, float* output);
     std::optional<Elements> Locate(std::uint32_t view, std::uint64_t offset, std::uint64_t count,
                                    std::size_t elementSize) const;
+    /// Whether all elements are zero but those that take another value. No file has use for more of them than it has
+    /// bytes: its triangles have to name them.
+    bool IsOnlySparse(const Accessor& accessor) const;
     bool ApplySparse(const Accessor& accessor, std::vector<float>& numbers) const;
 
     std::deque<std::string> m_Storage; ///< What the views lead to; its strings never move.

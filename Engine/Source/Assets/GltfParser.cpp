@@ -150,7 +150,7 @@ public:
         ReadAccessors(*root);
         ReadSkins(*root);
         FindCompressedMeshes(*root);
-        FindSparseMeshes();
+        FindSparseTriangles();
         ReadImages(*root);
         m_Error.InBuffers = false;
         if (!CheckSize()) return std::nullopt;
@@ -411,17 +411,13 @@ private:
                 unknown.push_back(extension.AsString());
     }
 
-    /// Sparse accessors may change vertices, but not hold a mesh by themselves.
-    void FindSparseMeshes() {
-        const auto isSparse = [this](std::uint32_t index) {
-            const GltfFile::Accessor* const accessor = GltfFile::At(m_File.m_Accessors, index);
-            return accessor && accessor->SparseCount > 0;
-        };
+    /// Sparse accessors may hold vertices, but not say how they are joined.
+    void FindSparseTriangles() {
         for (const GltfFile::Mesh& mesh : m_File.Meshes)
             for (const GltfFile::Primitive& primitive : mesh.Primitives)
-                if (isSparse(primitive.Indices) ||
-                    (isSparse(primitive.Position) && m_File.CountOf(primitive.Position) == 0))
-                    m_File.Ignored.insert("meshes in sparse accessors");
+                if (const auto* indices = GltfFile::At(m_File.m_Accessors, primitive.Indices);
+                    indices && indices->SparseCount > 0)
+                    m_File.Ignored.insert("triangles in sparse accessors");
     }
 
     void ReadImages(const JsonValue& root) {
@@ -441,9 +437,7 @@ private:
     /// memory.
     bool CheckSize() {
         constexpr std::uint64_t kAlways = 1 << 30, kGrowth = 8; // the latter of plain files, with room to spare
-        std::uint64_t fileBytes = m_File.Source.size();
-        for (const std::string_view buffer : m_File.Buffers) fileBytes += buffer.size();
-        const std::uint64_t most = kAlways + kGrowth * fileBytes;
+        const std::uint64_t most = kAlways + kGrowth * m_File.ByteCount();
 
         std::vector<std::uint64_t> sizes;
         for (const GltfFile::Mesh& mesh : m_File.Meshes) {

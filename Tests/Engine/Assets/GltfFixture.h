@@ -22,6 +22,15 @@ public:
         constexpr int kUnsignedShort = 5123;
         return Add(indices.data(), indices.size() * sizeof(std::uint16_t), indices.size(), kUnsignedShort, "SCALAR");
     }
+    /// Corners that lie in the origin but for those with these indices.
+    int SparseCorners(int count, const std::vector<std::uint16_t>& indices, const std::vector<float>& corners) {
+        const int names = AddView(indices.data(), indices.size() * sizeof(std::uint16_t));
+        m_Accessors.push_back(fmt::format(
+            R"({{"componentType":5126,"count":{},"type":"VEC3","sparse":{{"count":{},"indices":{{"bufferView":{},
+                 "componentType":5123}},"values":{{"bufferView":{}}}}}}})",
+            count, indices.size(), names, AddView(corners.data(), corners.size() * sizeof(float))));
+        return static_cast<int>(m_Accessors.size()) - 1;
+    }
     /// The view on a file within the file.
     int Embed(std::string_view bytes) { return AddView(bytes.data(), bytes.size()); }
 

@@ -163,6 +163,23 @@ TEST(ModelGeometry, CopiesShareAMesh) {
     }
 }
 
+TEST(ModelGeometry, CornersMayBeSparse) {
+    GltfWriter gltf;
+    const int corners = gltf.SparseCorners(3, {2, 1}, {0, 1, 0, 1, 0, 0});
+    const std::string file = gltf.Write(fmt::format(
+        R"("meshes":[{{"primitives":[{{"attributes":{{"POSITION":{}}}}}]}}],"nodes":[{{"mesh":0}}])", corners));
+    const ModelData model = BuildModel(file);
+    const TemporaryFolder folder;
+    const std::optional<CharacterMeshParts> character = LoadGltfMeshParts(folder.Write("sheet.glb", file));
+    ASSERT_TRUE(model.Meshes.size() == 1 && character);
+    for (const std::vector<MeshVertex>& vertices : {model.Meshes[0].Vertices, character->front().Vertices}) {
+        ASSERT_EQ(vertices.size(), 3u);
+        EXPECT_EQ(vertices[0].Position, XMFLOAT3());
+        EXPECT_EQ(vertices[1].Position, (XMFLOAT3{1, 0, 0}));
+        EXPECT_EQ(vertices[2].Position, (XMFLOAT3{0, 1, 0}));
+    }
+}
+
 TEST(ModelGeometry, HoldsFactorsWithinTheirRange) {
     TriangleFile gltf;
     const ModelData model = BuildModel(gltf.Write(fmt::format(
@@ -205,6 +222,8 @@ TEST(GltfFile, TrustsNoNumber) {
                                  R"({"bufferView":0,"componentType":5126,"type":"VEC3","count":1e18})",
                                  R"({"bufferView":0,"componentType":5126,"type":"VEC3","count":3,"byteOffset":1e19})",
                                  R"({"componentType":5126,"type":"VEC3","count":4000000000})",
+                                 R"({"componentType":5126,"type":"VEC3","count":4000000000,"sparse":{"count":1,
+                                     "indices":{"bufferView":0,"componentType":5121},"values":{"bufferView":0}}})",
                                  R"({"bufferView":7,"componentType":5126,"type":"VEC3","count":3})"}) {
         GltfError error;
         const std::string json = fmt::format(
@@ -246,9 +265,9 @@ TEST(GltfFile, NamesWhatItLeavesOut) {
     EXPECT_THAT(painted.Ignored, ElementsAre("further sets of texture coordinates",
                                              "the offset, scale and rotation of textures", "vertex colours"));
     const GltfFile odd = read(
-        R"("accessors":[{"componentType":5126,"type":"VEC3","count":3,"sparse":{"count":3}}],
-           "meshes":[{"primitives":[{"attributes":{"POSITION":0}},{"mode":6,"attributes":{}}]}])");
-    EXPECT_THAT(odd.Ignored, ElementsAre("meshes in sparse accessors", "triangles in strips and fans"));
+        R"("accessors":[{"componentType":5123,"type":"SCALAR","count":3,"sparse":{"count":3}}],
+           "meshes":[{"primitives":[{"indices":0},{"mode":6,"attributes":{}}]}])");
+    EXPECT_THAT(odd.Ignored, ElementsAre("triangles in sparse accessors", "triangles in strips and fans"));
 }
 
 TEST(GltfFile, TakesAForestButNoFlood) {
