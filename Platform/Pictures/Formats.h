@@ -7,6 +7,12 @@ namespace Platform {
 
 std::optional<Picture> DecodePng(std::string_view file, std::string& error);
 std::optional<Picture> DecodeJpeg(std::string_view file, std::string& error);
+std::optional<Picture> DecodeBmp(std::string_view file, std::string& error);
+std::optional<Picture> DecodeGif(std::string_view file, std::string& error);
+std::optional<Picture> DecodeTiff(std::string_view file, std::string& error);
+
+/// With the longest sides that we take.
+inline constexpr std::uint64_t kMostPixels = std::uint64_t{Picture::kMaxSide} * Picture::kMaxSide;
 
 /// Whether a picture has sides that we take, and no more pixels than its file can hold when every byte makes as many of
 /// them as the format allows. So a few bytes never cost gigabytes.

@@ -19,8 +19,8 @@ struct Picture {
     std::vector<std::uint8_t> Pixels;
 };
 
-/// Reads a PNG or JPEG file from memory, its first frame. Colours stay as stored, whatever profile comes with them.
-/// Files that are cut short or damaged give nothing, as does everything else; `error` then says why.
+/// Reads a PNG, JPEG, GIF, TIFF or BMP file from memory, its first frame. Colours stay as stored, whatever profile
+/// comes with them. Files that are cut short or damaged give nothing, as does everything else; `error` then says why.
 std::optional<Picture> DecodePicture(std::string_view file, std::string* error = nullptr);
 
 /// Pixels to be written, wherever they lie.

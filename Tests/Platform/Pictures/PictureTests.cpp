@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <png.h>
+#include <tiffio.h>
 
 #include <cstdlib>
 
@@ -43,6 +44,41 @@ TEST(PictureTest, EveryPngBecomesRgba) {
         << "the values as stored, whatever their curve";
 }
 
+constexpr std::string_view kBmp("BM\x3e\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x01\0\0\0\x02\0\0\0\x01\0\x18\0"
+                                "\0\0\0\0\x08\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x03\x02\x01\0\x06\x05\x04\0",
+                                62);
+/// Its first colour is transparent.
+constexpr std::string_view kGif("GIF89a\x02\0\x01\0\x80\0\0\x01\x02\x03\x04\x05\x06!\xf9\x04\x01\0\0\0\0"
+                                ",\0\0\0\0\x02\0\x01\0\0\x02\x02\x0c\x0a\0;",
+                                43);
+
+std::string EncodeTiffFile(std::uint16_t alphaKind) {
+    const TemporaryFolder folder;
+    TIFF* tiff = TIFFOpen((folder / "a.tif").c_str(), "w");
+    for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, 2},
+                                     {TIFFTAG_IMAGELENGTH, 1},
+                                     {TIFFTAG_BITSPERSAMPLE, 8},
+                                     {TIFFTAG_SAMPLESPERPIXEL, 4},
+                                     {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
+                                     {TIFFTAG_COMPRESSION, COMPRESSION_LZW}})
+        TIFFSetField(tiff, static_cast<std::uint32_t>(tag), value);
+    TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alphaKind);
+    std::uint8_t pixels[] = {10, 20, 30, 51, 40, 50, 60, 255};
+    EXPECT_EQ(TIFFWriteScanline(tiff, pixels, 0), 1);
+    TIFFClose(tiff);
+    return TextOf(folder / "a.tif");
+}
+
+TEST(PictureTest, OtherKindsBecomeRgba) {
+    EXPECT_THAT(DecodePicture(kBmp)->Pixels, ElementsAre(4, 5, 6, 255, 1, 2, 3, 255));
+    EXPECT_THAT(DecodePicture(kGif)->Pixels, ElementsAre(4, 5, 6, 255, 1, 2, 3, 0));
+    EXPECT_THAT(DecodePicture(EncodeTiffFile(EXTRASAMPLE_UNASSALPHA))->Pixels,
+                ElementsAre(10, 20, 30, 51, 40, 50, 60, 255));
+    EXPECT_THAT(DecodePicture(EncodeTiffFile(EXTRASAMPLE_ASSOCALPHA))->Pixels,
+                ElementsAre(50, 100, 150, 51, 40, 50, 60, 255))
+        << "stored multiplied with alpha";
+}
+
 TEST(PictureTest, SavedPngsReadBack) {
     const TemporaryFolder folder;
     const std::uint8_t pixels[] = {1, 2, 3, 4, 0, 0, 0, 0, 5, 6, 7, 8}; // The middle one is a gap.
@@ -79,6 +115,7 @@ TEST(PictureTest, DamagedFilesAreRefusedWithAReason) {
     const std::vector<std::uint8_t> pixels(100 * 100 * 4, 90);
     const std::string png = EncodePngFile(100, 100, PNG_FORMAT_RGBA, pixels.data());
     const std::string jpeg = EncodeJpeg({100, 100, pixels.data(), 400}, 0.9f).value();
+    const std::string tiff = EncodeTiffFile(EXTRASAMPLE_UNASSALPHA);
     const auto reasonOf = [](const std::string& file) {
         std::string error;
         EXPECT_FALSE(DecodePicture(file, &error));
@@ -87,7 +124,10 @@ TEST(PictureTest, DamagedFilesAreRefusedWithAReason) {
     for (const std::string& file : {png, jpeg})
         for (const std::size_t size : {file.size() / 4, file.size() / 2, file.size() - 40})
             EXPECT_NE(reasonOf(file.substr(0, size)), "") << size;
-    EXPECT_EQ(reasonOf("GIF89a"), "neither a PNG nor a JPEG file");
+    for (const std::string_view file : {kBmp, kGif.substr(0, kGif.size() - 1), std::string_view(tiff)})
+        for (std::size_t size = 4; size < file.size(); ++size)
+            EXPECT_NE(reasonOf(std::string(file.substr(0, size))), "") << file.substr(0, 2) << " " << size;
+    EXPECT_EQ(reasonOf("P6"), "no PNG, JPEG, GIF, TIFF or BMP file");
 
     // A few bytes that claim a huge picture cost nothing.
     std::string huge = jpeg;
@@ -96,6 +136,19 @@ TEST(PictureTest, DamagedFilesAreRefusedWithAReason) {
     EXPECT_THAT(reasonOf(huge), HasSubstr("more than the file can hold"));
     huge.replace(size, 4, "\x7f\xff\x00\x10", 4);
     EXPECT_THAT(reasonOf(huge), HasSubstr("sides"));
+    huge = kGif;
+    huge.replace(huge.find(',') + 5, 4, "\xff\x3f\xff\x3f");
+    EXPECT_THAT(reasonOf(huge), HasSubstr("more than the file can hold"));
+    huge = kBmp;
+    huge.replace(18, 8, std::string_view("\xff\x3f\0\0\xff\x3f\0\0", 8));
+    EXPECT_THAT(reasonOf(huge), HasSubstr("larger than it can hold"));
+    huge = tiff;
+    for (const char* tag : {"\0\x01", "\x01\x01"}) { // its width and height
+        const std::size_t entry = huge.find(std::string(tag, 2) + std::string("\x03\0\x01\0\0\0", 6));
+        ASSERT_NE(entry, std::string::npos);
+        huge.replace(entry + 8, 2, "\xff\x3f");
+    }
+    EXPECT_THAT(reasonOf(huge), HasSubstr("more than the file can hold"));
 }
 
 } // namespace
