@@ -223,17 +223,6 @@ void BriefingMap::FitView(std::span<const DirectX::XMFLOAT3> places) {
     ViewSpan = std::clamp(1.25f * std::max(high.x - low.x, high.z - low.z), kLeastSpan, kLargestSpan);
 }
 
-void BriefingMap::ShowRoute() {
-    std::vector<DirectX::XMFLOAT3> places{ViewCentre};
-    if (const MissionPlanTeam* team = EditedTeam())
-        for (const RoutePoint& point : team->Points) places.push_back(point.Position);
-    const float span = ViewSpan;
-    FitView(places);
-    ViewSpan = std::max(ViewSpan, span);
-    const float limit = std::max(0.0f, (MapSize - ViewSpan) / 2);
-    ViewCentre = {std::clamp(ViewCentre.x, -limit, limit), 0, std::clamp(ViewCentre.z, -limit, limit)};
-}
-
 void BriefingMap::ClampView() {
     const float viewLimit = MapSize / 2 + ViewSpan, limit = MapSize / 2;
     ViewCentre = {std::clamp(ViewCentre.x, -viewLimit, viewLimit), 0, std::clamp(ViewCentre.z, -viewLimit, viewLimit)};

@@ -84,8 +84,6 @@ public:
     void Zoom(float factor);
     /// Shows these places, with some ground about them.
     void FitView(std::span<const DirectX::XMFLOAT3> places);
-    /// Shows the start with the way from there, and as little as possible beyond the map's edge.
-    void ShowRoute();
     void ClampView();
 
     float CellSize() const { return std::max(1.0f, Tuning.GridMeters); }

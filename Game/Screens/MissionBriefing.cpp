@@ -57,8 +57,7 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, c
     const bool isOver = mode == BriefingMode::Debrief;
     m_Screen.Note = isOver && !warning.empty() ? warning : CourseStatusLine(course.Runner);
     if (!isOver) m_Screen.Map.Status = warning;
-    if (!plans) return;
-    if (!course.IsActive()) return m_Screen.Map.ShowRoute();
+    if (!plans || !course.IsActive()) return;
     std::vector<DirectX::XMFLOAT3> gates;
     for (const TriggerZone& zone : course.Triggers.Zones())
         if (zone.Kind == TriggerKind::Gate) gates.push_back(zone.Position);

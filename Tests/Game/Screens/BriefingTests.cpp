@@ -156,7 +156,9 @@ TEST(MissionBriefing, TellsOfTheMissionBeforeInAndAfterIt) {
         for (const std::string_view text : texts) EXPECT_TRUE(stage.Says(text)) << text;
     };
     stage.Play(0.1f);
-    mission.Plan.EnsureTeam(0).Points = {{.Position = {0, 0, 0}}, {.Position = {40, 0, 40}}, {.Position = {80, 0, 0}}};
+    const auto [x, y, z] = round.You.Mech.Controller.State().Position;
+    mission.Plan.EnsureTeam(0).Points = {
+        {.Position = {x, 0, z + 80}}, {.Position = {x + 40, 0, z + 120}}, {.Position = {x + 80, 0, z + 80}}};
     open(BriefingMode::Briefing);
     expect({"LAUNCH", "3/8", "Spawn", "123"});
     EXPECT_NE(TeamColour(0), TeamColour(1));
