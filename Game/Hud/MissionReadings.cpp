@@ -46,7 +46,7 @@ MissionReadout DescribeMission(const MissionRun& mission, const CourseRun& cours
     readout.Running = state.State == MissionPhase::Briefing || state.State == MissionPhase::Running;
     readout.Clock = state.TimeLeft;
     if (readout.Running) readout.Objective = state.ObjectiveLine();
-    readout.CourseLines = CourseTaskLines(course.Runner);
+    readout.CourseLines = CourseHudLines(course.Runner);
     ReadSquad(squad, readout);
     ReadRoute(mission.Route, readout);
     return readout;

@@ -115,16 +115,6 @@ std::vector<std::string> CourseHudLines(const CourseRunner& runner) {
     return {};
 }
 
-std::vector<std::string> CourseTaskLines(const CourseRunner& runner) {
-    std::vector<std::string> lines = CourseHudLines(runner);
-    if (runner.State != CourseRunnerState::Running) return lines;
-    const auto isOpen = [](const std::string& line) { return line.starts_with("[ ]"); };
-    const auto isGate = [](const std::string& line) { return line.starts_with("Go to") || line.starts_with("Then"); };
-    const auto done = std::stable_partition(lines.begin() + 1, lines.end(), isOpen);
-    std::stable_partition(done, lines.end(), isGate);
-    return lines;
-}
-
 std::vector<std::string> CourseDebriefLines(const CourseRunner& runner) {
     if (runner.State == CourseRunnerState::Idle) return {};
     const Course& course = runner.Course;

@@ -11,8 +11,6 @@ struct MissionPlan;
 
 /// The live lines: the station with its clock, its objectives, and where to go next.
 std::vector<std::string> CourseHudLines(const CourseRunner& runner);
-/// The same for a display that may not have room for all: what the player has to do now stands before what he has done.
-std::vector<std::string> CourseTaskLines(const CourseRunner& runner);
 /// The table at the end, a row for each station.
 std::vector<std::string> CourseDebriefLines(const CourseRunner& runner);
 /// "First: station 1 of 8, Speed lane (par 01:25, limit 03:00)"; empty without a course.

@@ -82,10 +82,8 @@ void DrawMissionDisplay(ScreenDrawer& draw, const Rect& canvas, const ScreenRead
         line += step;
     };
     if (mission.Running) add(mission.Objective, "text");
-    // The squad's rows are below; without one there is room for more.
-    for (std::size_t i = 0; i < mission.CourseLines.size(); ++i)
-        if (i < 2 || (mission.Wingmen.empty() && line + step <= y + h - step))
-            add(mission.CourseLines[i], i == 0 ? "warn" : "text");
+    for (std::size_t i = 0; i < std::min<std::size_t>(2, mission.CourseLines.size()); ++i)
+        add(mission.CourseLines[i], i == 0 ? "warn" : "text");
 
     if (!mission.Wingmen.empty()) {
         add(fmt::format("SQUAD  {}  {}  {}", mission.SquadOrder, mission.SquadAvoids ? ">AVOID" : ">ATTACK",
