@@ -95,8 +95,7 @@ private:
         Item item;
         item.Character = character;
         item.Color = m_Colors.back();
-        const bool isMinus = character == '-' && (m_Items.empty() || m_Items.back().Type != Item::Kind::Glyph);
-        item.BreakAfter = !isMinus && AllowsBreakAfter(character);
+        item.BreakAfter = AllowsBreakAfter(character);
         switch (character) {
         case '\r':
             return;

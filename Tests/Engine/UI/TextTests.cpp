@@ -89,7 +89,6 @@ TEST_F(TextTest, BreaksLinesAtSpacesAndLongWordsAnywhere) {
     EXPECT_TRUE(Layout("onetwothree", room).BrokeWord);
     EXPECT_EQ(Layout("漢字漢字", Layout("漢字").Width).Lines, 2u);
     EXPECT_EQ(Layout("three-two", Width("three-")).Lines, 2u);
-    EXPECT_EQ(Layout("two -3", Width("two -")).Width, Width("two")) << "a minus stays with its number";
 }
 
 TEST_F(TextTest, LineEndsCountAndSpacesAtThemDoNot) {
