@@ -182,14 +182,13 @@ void GameMenus::OpenHangar(int tab) {
 
 HangarInfo GameMenus::DescribeHangar() const {
     const PlayerMech& mech = m_Rooms.Sortie.You.Mech;
-    const float height = static_cast<float>(std::max(1, m_Window->GetHeight()));
     return {.Classes = mech.Roster,
             .CurrentClass = mech.ClassIndex,
             .LoadoutOf = [&mech](const MechClass& each) { return mech.LoadoutMounts(each.Name, mech.LoadoutVariant); },
             .LoadoutVariant = mech.LoadoutVariant,
             .PadPrompts = m_Rooms.Options.PadPrompt || m_Rooms.Input.UsingPad,
             .Devices = &m_Rooms.Devices,
-            .Aspect = static_cast<float>(m_Window->GetWidth()) / height};
+            .Aspect = m_Renderer->GetAspectRatio()};
 }
 
 void GameMenus::UpdateHangar(float dt, bool playing, MenuRequests& out) {
