@@ -68,7 +68,8 @@ LampState WarningLampState(WarningLamp lamp, const ScreenReadouts& readouts) {
         return readouts.Hits && !readouts.Hits->Incoming.empty() ? kBlinking : state;
     case WarningLamp::Lock:
         for (const LockContact& contact : readouts.Contacts) {
-            if (contact.Destroyed || contact.Alert == AlertLevel::Unaware) continue;
+            const bool isEnemy = contact.Hostile || contact.Provoked;
+            if (!isEnemy || contact.Destroyed || contact.Alert == AlertLevel::Unaware) continue;
             state = state | (contact.Alert == AlertLevel::Engaged ? kBlinking : kSteady);
         }
         return state;

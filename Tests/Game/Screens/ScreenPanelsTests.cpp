@@ -4,6 +4,7 @@
 #include "Hud/MissionReadings.h"
 #include "Hud/PowerRouting.h"
 #include "Mech/MechPower.h"
+#include "Screens/WarningLamps.h"
 
 #include <gtest/gtest.h>
 
@@ -210,6 +211,14 @@ TEST_F(ScreenPanelsTest, EachSystemHasItsOwnPips) {
     readings.Shown.Heat = nullptr;
     Stage.DrawPanel(DrawStatusScreen, readings.Shown);
     EXPECT_EQ(CountInRows("friendly"), (std::vector<int>{3, 1, 2}));
+}
+
+TEST(WarningLamps, LockTellsOfEnemiesAlone) {
+    LockContact turret{.Alert = AlertLevel::Engaged, .Hostile = false};
+    const ScreenReadouts readouts{.Contacts = {&turret, 1}};
+    EXPECT_FALSE(WarningLampState(WarningLamp::Lock, readouts).Lit);
+    turret.Provoked = true;
+    EXPECT_TRUE(WarningLampState(WarningLamp::Lock, readouts).Blinking);
 }
 
 } // namespace
