@@ -1,4 +1,5 @@
 #include "Hud/BriefingScreen.h"
+#include "Hud/NotePanel.h"
 
 #include "Mech/MechMath.h"
 
@@ -11,9 +12,6 @@ namespace {
 /// 0xRRGGBB
 constexpr ImU32 Colour(std::uint32_t rgb, int alpha = 255) {
     return IM_COL32(rgb >> 16 & 255, rgb >> 8 & 255, rgb & 255, alpha);
-}
-constexpr ImU32 WithAlpha(ImU32 colour, int alpha) {
-    return (colour & ~IM_COL32_A_MASK) | static_cast<ImU32>(alpha) << IM_COL32_A_SHIFT;
 }
 
 constexpr ImU32 kWaypoint = Colour(0xD2D2D2, 200);

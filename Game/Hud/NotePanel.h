@@ -24,6 +24,9 @@ struct NoteLetters {
     float Scale;  ///< For marks beside them: those keep their size in pixels on small pictures, and grow on large.
 };
 
+constexpr ImU32 WithAlpha(ImU32 colour, int alpha) {
+    return (colour & ~IM_COL32_A_MASK) | static_cast<ImU32>(alpha) << IM_COL32_A_SHIFT;
+}
 /// A colour of the notes; the palettes for the colour-blind have their own for what "good", "warn" or "danger" mean.
 ImU32 NoteColour(ImU32 standard, std::string_view meaning);
 
