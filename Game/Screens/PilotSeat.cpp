@@ -7,7 +7,6 @@
 #include "Hud/CourseHud.h"
 #include "Hud/KyrellHud.h"
 #include "Hud/MissionReadings.h"
-#include "Mech/GameLog.h"
 #include "Missions/Sortie.h"
 #include "Missions/SquadLeader.h"
 #include "Screens/ScreenPanels.h"
@@ -77,16 +76,12 @@ void PilotSeat::Hear(const Feedback& feedback) {
 
 void PilotSeat::ReportCosts(const Engine::Renderer& renderer, const Battlefield& battlefield) const {
     m_Costs.Report(renderer, Lenses, battlefield.Weather, Displays);
-    if (m_HudCost.Times)
-        LogGame("HUD: {} frames; CPU {:.4f} ms a frame", m_HudCost.Times,
-                (m_HudCost.Milliseconds + m_OverlayCost.Milliseconds) / static_cast<double>(m_HudCost.Times));
 }
 
 // ---- Instruments ----
 
 void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
                      const MissionStartPage* startPage, float bars) {
-    const CostMeter::Scope cost(m_HudCost);
     const Engine::TraceScope scope("HUD");
     const MissionReadout mission = DescribeMission(sortie.Mission, sortie.Course, sortie.Wingmen.Squad);
     Displays.Layout(View, Cockpit, context.ViewWidth, context.ViewHeight);
@@ -143,7 +138,6 @@ std::vector<Engine::UI::Rect> PilotSeat::ListPanels(bool onScreens) const {
 
 void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::UI::PaintContext& context,
                             Engine::GraphicsPreset preset) {
-    const CostMeter::Scope cost(m_OverlayCost);
     const Engine::TraceScope scope("HUD");
     const Player& player = sortie.You;
     const bool onScreens = Displays.CarryHud(View);

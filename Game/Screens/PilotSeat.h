@@ -62,6 +62,5 @@ private:
     Engine::UI::Rect m_RearFeed;           ///< One of them: the rear camera's picture over the view.
     std::vector<Engine::UI::Rect>
         m_Marks; ///< Of the sight, the target and contacts, in this frame: places step aside for them.
-    CostMeter m_HudCost, m_OverlayCost;
     ViewCosts m_Costs;
 };

@@ -9,7 +9,7 @@ class CockpitDisplays;
 class PlayerLenses;
 class WeatherState;
 
-/// What the pilot's view costs: the glass he looks through, the pictures of the other cameras, his screens and his HUD.
+/// What the pilot's view costs: the glass he looks through, the pictures of the other cameras, and his screens.
 /// A scripted run tells it at its end.
 class ViewCosts {
 public:
