@@ -59,8 +59,8 @@ void ScreenDrawer::DrawTag(std::string_view text, float x, float y, float size, 
     DrawText(text, x, y, size, color, Left, true);
 }
 
-void ScreenDrawer::Bar(const Rect& rect, float share, const Color& fill) {
-    List().FillRect(rect, Named("track"), rect.Height / 2);
+void ScreenDrawer::Bar(const Rect& rect, float share, const Color& fill, float trackAlpha) {
+    List().FillRect(rect, Named("track", trackAlpha), rect.Height / 2);
     const float width = std::clamp(share, 0.0f, 1.0f) * rect.Width;
     if (width > 0) List().FillRect({rect.X, rect.Y, width, rect.Height}, fill, std::min(width, rect.Height) / 2);
 }

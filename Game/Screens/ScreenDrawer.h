@@ -57,7 +57,7 @@ public:
     std::optional<Engine::UI::Rect> WindowOnCanvas() const;
 
     /// A bar with round ends, filled by a share.
-    void Bar(const Engine::UI::Rect& rect, float share, const Engine::Color& fill);
+    void Bar(const Engine::UI::Rect& rect, float share, const Engine::Color& fill, float trackAlpha = 1);
 
     MonitorCanvas Canvas;
     bool OnGlass = true;                ///< Else flat over the view.

@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::array<const char*, HeatSource::Count> kSourceNames{"WPN", "BST", "HOP", "HIT", "ENV"};
 constexpr std::array<const char*, 3> kPowerNames{"WPN", "LEG", "SYS"};
+constexpr float kTrackAlpha = 0.8f; ///< Of the heat's bars.
 
 /// The right half of the screen, from top to bottom.
 struct StatusColumn {
@@ -37,7 +38,7 @@ float StatusColumn::DrawHeat(const MechHeat& heat, float y) const {
     Draw.DrawText(fmt::format("HEAT {:.0f}", heat.Heat), X, y, TextSize, Draw.Named(ColorOfHeat(heat.Heat)));
 
     const Rect bar{X, y + TextSize + 2, Width(), std::max(6.0f, 8 * Unit)};
-    Draw.Bar(bar, heat.Heat / 120, Draw.Named(ColorOfHeat(heat.Heat, "good")));
+    Draw.Bar(bar, heat.Heat / 120, Draw.Named(ColorOfHeat(heat.Heat, "good")), kTrackAlpha);
     for (const float mark : {0.6f, 0.8f, 1.0f})
         list.FillRect({X + bar.Width * mark / 1.2f - 0.5f, bar.Y - 2, 1, bar.Height + 4}, Draw.Named("text", 0.7f));
 
@@ -66,7 +67,7 @@ float StatusColumn::DrawHeatSources(const MechHeat& heat, float y) const {
     const float size = std::max(9.0f, TextSize - 3);
     float x = X + Draw.DrawText("LAST 5 s", X, y, size, Draw.Named("textDim")) + 6 * Unit;
     const Rect bar{X, y + size + 2, Width(), std::max(4.0f, 5 * Unit)};
-    Draw.Bar(bar, 0, {});
+    Draw.Bar(bar, 0, {}, kTrackAlpha);
     float filled = 0;
     bool roomForText = true;
     for (std::size_t source = 0; source < heat.Recent.size(); ++source) {
