@@ -54,6 +54,8 @@ public:
 
     /// What the main screen has written beside the sight, the target and the contacts, in window pixels.
     const std::vector<Engine::UI::Rect>& Marks() const { return m_Drawer.Marks; }
+    /// The rear camera's picture there.
+    const Engine::UI::Rect& RearFeedPlace() const { return m_Drawer.RearFeed; }
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.

@@ -155,6 +155,17 @@ void DisplayPainter::PaintPanel(float power) const {
     if (power < 1) FillBackground(1 - power);
 }
 
+/// Unless the pilot zooms in so far that the window cuts it.
+void DrawRearFeed(ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts& readouts) {
+    const FeedScreen* rear = readouts.Feed(FeedSlot::Overhead);
+    if (!rear || !rear->HasNews()) return;
+    const Rect strip = RearFeedRect(canvas);
+    const std::optional<Rect> place = draw.PlaceInView(strip);
+    if (!place || (readouts.Zoom > 1 && place->Y < 0)) return;
+    draw.RearFeed = *place;
+    draw.DrawFeed(strip, *rear, readouts.Clock);
+}
+
 /// What the main screen writes over the outside. When the pilot zooms in, the glass grows in the window but not the
 /// writing, so this is drawn in pixels as fine as the window's.
 void DrawOverOutside(ScreenDrawer& draw, const ScreenReadouts& readouts, const ScreenPlacement& placement,
@@ -162,8 +173,7 @@ void DrawOverOutside(ScreenDrawer& draw, const ScreenReadouts& readouts, const S
     const auto paint = [&](const Rect& canvas) {
         draw.List().PushClip(canvas);
         DrawMainOverlay(draw, canvas, readouts);
-        if (const FeedScreen* rear = readouts.Feed(FeedSlot::Overhead); rear && rear->HasNews())
-            draw.DrawFeed(RearFeedRect(canvas), *rear, readouts.Clock);
+        DrawRearFeed(draw, canvas, readouts);
         draw.List().PopClip();
     };
     if (!draw.OnGlass) return paint(placement.Rect);

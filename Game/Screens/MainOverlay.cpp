@@ -1,6 +1,5 @@
 #include "Screens/ScreenPanels.h"
 
-#include "Cockpit/ScreenPlane.h"
 #include "Hud/ConditionMarks.h"
 #include "Hud/ContactMarks.h"
 #include "Hud/FacingWords.h"
@@ -129,9 +128,7 @@ void DrawMainOverlay(ScreenDrawer& draw, const Rect& canvas, const ScreenReadout
     DrawTargetMarker(sight, readouts);
     DrawContacts(sight, draw, readouts, size);
     for (const Rect& text : sight.Written)
-        if (const std::optional<Rect> place =
-                draw.OnGlass && draw.Panel ? BoundsOnScreen(*draw.Panel, text) : std::optional(text))
-            draw.Marks.push_back(*place);
+        if (const std::optional<Rect> place = draw.PlaceInView(text)) draw.Marks.push_back(*place);
     sight.Area.Y += kArcDrop * area.Height;
     DrawIncomingHits(sight, readouts, std::min(200 * sight.Scale, kArcRadius * area.Height));
     if (readouts.Heat)

@@ -98,12 +98,10 @@ void PilotSeat::Draw(const GameStep& step, const Sortie& sortie, Engine::UI::Pai
     std::vector<Engine::UI::Rect> panels = ListPanels(onScreens);
     m_Notes.clear();
     if (readouts.Kyrell && sortie.Wingmen.Radial.Open) panels.push_back(OrderRadialPlace(context));
-    m_RearFeed = {};
     if (onScreens) {
         Displays.Draw(sources, readouts, context);
         m_Marks.insert(m_Marks.end(), Displays.Marks().begin(), Displays.Marks().end());
-        if (const FeedScreen& rear = Feeds.Screens[static_cast<std::size_t>(FeedSlot::Overhead)]; rear.HasNews())
-            m_RearFeed = RearFeedRect(Displays.MainScreenRect());
+        m_RearFeed = Displays.RearFeedPlace();
     } else {
         Displays.DrawOverView(sources, readouts, context);
         m_RearFeed = Displays.DrawRearFeed(sources, context);

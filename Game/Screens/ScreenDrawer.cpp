@@ -28,6 +28,7 @@ Rect PictureOf(const Rect& mainScreen) {
 void ScreenDrawer::Begin(Engine::UI::PaintContext& context) {
     m_Context = &context;
     Marks.clear();
+    RearFeed = {};
 }
 
 Color ScreenDrawer::Named(std::string_view name, float alpha) const {
@@ -71,6 +72,10 @@ std::optional<XMFLOAT2> ScreenDrawer::PlaceOnCanvas(const DirectX::XMFLOAT3& poi
     return pixel && OnGlass && Panel ? Panel->ScreenToGlass(*pixel) : pixel;
 }
 
+std::optional<Rect> ScreenDrawer::PlaceInView(const Rect& part) const {
+    return OnGlass && Panel ? BoundsOnScreen(*Panel, part) : std::optional(part);
+}
+
 float ScreenDrawer::CanvasPixels() const {
     if (!OnGlass || !Panel) return 1;
     const float x = List().GetWidth() / 2, y = List().GetHeight() / 2;
@@ -97,6 +102,7 @@ void ScreenDrawer::DrawFeed(const Rect& rect, const FeedScreen& feed, float cloc
     if (!(rect.Width > 0 && rect.Height > 0)) return;
     List().FillRect(rect, {0, 0, 0, 1});
     const float size = std::clamp(rect.Height * 0.11f, 9.0f, 15.0f);
+    const float nameHeight = std::round(1.35f * size), timeTop = rect.Bottom() - 1.35f * size;
     if (feed.Live && !feed.Lost && feed.Texture) {
         // The middle of the picture, in the box's shape.
         const float aspect = rect.Width / rect.Height;
@@ -105,18 +111,23 @@ void ScreenDrawer::DrawFeed(const Rect& rect, const FeedScreen& feed, float cloc
         List().AddImage(rect, feed.Texture, tint, 0, 0.5f - u, 0.5f - v, 0.5f + u, 0.5f + v);
     } else {
         const float large = std::clamp(rect.Height * 0.16f, 10.0f, 22.0f);
-        DrawText("NO SIGNAL", rect.CentreX(), rect.CentreY() - 0.7f * large, large,
-                 Named(feed.Lost ? "danger" : "textDim", 0.9f), Centre, true);
-        DrawText(feed.Lost ? "CAMERA LOST" : "FEED OFF", rect.CentreX(), rect.CentreY() + 0.45f * large, size,
-                 Named("textDim", 0.8f), Centre);
+        const float top = rect.CentreY() - 0.7f * large;
+        const Color color = Named(feed.Lost ? "danger" : "textDim", 0.9f);
+        if (top >= rect.Y + nameHeight) {
+            DrawText("NO SIGNAL", rect.CentreX(), top, large, color, Centre, true);
+            DrawText(feed.Lost ? "CAMERA LOST" : "FEED OFF", rect.CentreX(), rect.CentreY() + 0.45f * large, size,
+                     Named("textDim", 0.8f), Centre);
+        } else { // on a small window there is only room beside the time
+            DrawText("NO SIGNAL", rect.X + 4, timeTop, size, color, Left, true);
+        }
     }
 
-    List().FillRect({rect.X, rect.Y, rect.Width, std::round(1.35f * size)}, {0, 0, 0, 0.35f});
+    List().FillRect({rect.X, rect.Y, rect.Width, nameHeight}, {0, 0, 0, 0.35f});
     List().FillRect({rect.Right() - 4.6f * size, rect.Bottom() - 1.4f * size, 4.6f * size, 1.4f * size},
                     {0, 0, 0, 0.35f});
     DrawText(fmt::format("{}  {:.0f} Hz", feed.Name, feed.Rate), rect.X + 4, rect.Y + 2, size, Named("text", 0.9f));
     const int seconds = static_cast<int>(std::clamp(clock, 0.0f, 3e6f));
     DrawText(fmt::format("{:02}:{:02}:{:02}", seconds / 3600, seconds / 60 % 60, seconds % 60), rect.Right() - 4,
-             rect.Bottom() - 1.35f * size, size, Named("text", 0.9f), Right);
+             timeTop, size, Named("text", 0.9f), Right);
     List().StrokeRect(rect, {0.3f, 0.4f, 0.4f, 0.5f}, 1);
 }

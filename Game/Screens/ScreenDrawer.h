@@ -51,6 +51,8 @@ public:
     /// Where a point of the world is seen on the display; nothing for what lies behind the eye.
     std::optional<DirectX::XMFLOAT2> PlaceOnCanvas(const DirectX::XMFLOAT3& point,
                                                    const DirectX::XMFLOAT4X4& viewProjection) const;
+    /// Round a part of the display; nothing for what lies behind the eye.
+    std::optional<Engine::UI::Rect> PlaceInView(const Engine::UI::Rect& part) const;
     /// Pixels of the display in one of the window, in the window's middle.
     float CanvasPixels() const;
     /// What of the display the window can show; nothing where that has no end.
@@ -64,6 +66,7 @@ public:
     const ScreenPanel* Panel = nullptr; ///< Of the display that is being drawn.
     /// What is written beside the sight, the target and the contacts, in the window.
     std::vector<Engine::UI::Rect> Marks;
+    Engine::UI::Rect RearFeed; ///< The rear camera's picture on the main screen, in the window; empty without one.
 
 private:
     Engine::UI::PaintContext* m_Context = nullptr;

@@ -162,19 +162,24 @@ void DrawStatusScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     const float u = std::min(h / 190, w / 260), f = std::clamp(13 * u, 11.0f, 18.0f), m = 6 * u;
     const MechState& mech = *readouts.Mech;
     draw.List().FillRect(canvas, kPanelBackground);
-    draw.DrawText(fmt::format("STATUS  {}", mech.Class.Name), x + m, y + m / 2, f, draw.Named("good"));
-    if (mech.Destroyed) {
-        draw.DrawText("DESTROYED", x + w - m, y + m / 2, f, draw.Named("danger"), ScreenDrawer::Right);
-    } else if (readouts.LastHitFacing) {
-        draw.DrawText(fmt::format("HIT: {}", FacingWord(*readouts.LastHitFacing)), x + w - m, y + m / 2, f,
-                      draw.Named(FacingColor(*readouts.LastHitFacing)), ScreenDrawer::Right);
-    }
+    const std::string title = fmt::format("STATUS  {}", mech.Class.Name),
+                      news = mech.Destroyed           ? "DESTROYED"
+                             : readouts.LastHitFacing ? fmt::format("HIT: {}", FacingWord(*readouts.LastHitFacing))
+                                                      : "";
+    float size = f; // on a small screen the letters shrink for both to stand side by side
+    while (size > 9 && draw.Text(title, size).Width + draw.Text(news, size).Width > w - 4 * m) --size;
+    draw.DrawText(title, x + m, y + m / 2, size, draw.Named("good"));
+    draw.DrawText(news, x + w - m, y + m / 2, size,
+                  draw.Named(mech.Destroyed ? "danger" : FacingColor(readouts.LastHitFacing.value_or(0))),
+                  ScreenDrawer::Right);
 
     if (readouts.Health) {
         const Rect diagram{x + m, y + f + m, 0.46f * w - m, h - 2 * f - 2 * m};
         DrawArmourDiagram(draw, diagram, *readouts.Health, mech.Destroyed);
-        draw.DrawText("ARMOR / STRUCTURE", diagram.CentreX(), diagram.Bottom() + 1, std::max(9.0f, f - 3),
-                      draw.Named("textDim"), ScreenDrawer::Centre);
+        constexpr std::string_view kCaption = "ARMOR / STRUCTURE"; // wider than the diagram on a small screen
+        const float small = std::max(9.0f, f - 3), half = draw.Text(kCaption, small).Width / 2;
+        draw.DrawText(kCaption, std::max(diagram.X, diagram.CentreX() - half), diagram.Bottom() + 1, small,
+                      draw.Named("textDim"));
     }
     const StatusColumn column{draw, x + w / 2, x + w - m, u, f};
     float next = y + f + m;

@@ -127,6 +127,32 @@ TEST(Instruments, NoTextCoversAnotherOnTheCockpitsScreens) {
     }
 }
 
+TEST(Instruments, NoTextCoversAnotherOnTheSideScreensOfASmallWindow) {
+    MechState mech;
+    mech.Class.Name = "Cyclops";
+    MechHealth health;
+    health.Reset(mech.Class);
+    MechHeat heat;
+    heat.Reset(mech.Class);
+    MechPower power;
+    power.Reset(mech.Class);
+    const ScreenReadouts readouts{
+        .Mech = &mech, .Health = &health, .Heat = &heat, .Power = &power, .LastHitFacing = MechFacing::Front};
+    const auto drawLostFeed = [](ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts&) {
+        draw.DrawFeed(canvas, {.Bound = true, .Lost = true, .Rate = 12, .Name = "LEFT FLANK"}, 2);
+    };
+    {
+        HudStage stage({.MapName = "TestGround"}, 128, 129); // as much as 960 x 540 pixels leave
+        stage.DrawPanel(DrawStatusScreen, readouts);
+        for (const char* whole : {"HIT: FRONT", "ARMOR / STRUCTURE"}) EXPECT_TRUE(stage.Says(whole)) << whole;
+        EXPECT_EQ(FindClashes(stage), "");
+    }
+    HudStage stage({.MapName = "TestGround"}, 128, 26);
+    stage.DrawPanel(drawLostFeed, readouts);
+    EXPECT_TRUE(stage.Says("NO SIGNAL"));
+    EXPECT_EQ(FindClashes(stage), "");
+}
+
 TEST(Instruments, HalvorneMovesOnlyWhatNobodySees) {
     for (const bool cockpit : {false, true}) {
         GameOptions options = Fight("KF-Modern", "Cyclops");
@@ -585,6 +611,8 @@ TEST(Instruments, WritingAtTheSightKeepsItsSizeWhenThePilotZoomsIn) {
     const float width = measure(0);
     ASSERT_GT(width, 0);
     EXPECT_NEAR(measure(2), width, 0.15f * width);
+    measure(1);
+    EXPECT_EQ(stage.FindRearPicture().Width, 0) << "the window would cut it";
 }
 
 TEST(Instruments, EachReadingShowsInItsPlace) {
