@@ -102,6 +102,17 @@ TEST(CourseTest, AGateCountsForWhoStandsThereWhenTheTimeIsUp) {
     EXPECT_EQ(run.Runner.State, CourseRunnerState::Running);
 }
 
+TEST(CourseTest, StationsWithoutGatesFollowEachOtherAtOnce) {
+    GateRun run{};
+    Course course = Lane("", "");
+    course.Stations.push_back(course.Stations[0]);
+    course.Stations[1].Objectives = {{.Kind = ObjectiveKind::Survive, .Seconds = 60}};
+    run.Runner.Load(course, run.Triggers);
+    run.GoTo(0);
+    EXPECT_EQ(run.Runner.StationIndex, 1);
+    EXPECT_EQ(run.Runner.State, CourseRunnerState::Running);
+}
+
 // Without a time limit nothing else would ever end it.
 TEST(CourseTest, AStationThatCannotBeWonAnyMoreIsOver) {
     GateRun run{"Waypoint 1"};
