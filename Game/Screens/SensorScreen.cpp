@@ -92,7 +92,7 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     draw.List().FillRect(canvas, kPanelBackground);
 
     ScopeTitle title;
-    float range = 0;
+    float range = 0, foot = f; // the height of the lines below the scope
     const SensorState* sensors = readouts.SensorTuning ? readouts.Sensors : nullptr;
     if (sensors) {
         const KyrellSensorTuning& tuning = *readouts.SensorTuning;
@@ -100,9 +100,19 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
         title = MakeTitle(*sensors, tuning, range);
         const float noise = HalvorneNoise(sensors->HalvorneDensity, tuning);
         const std::size_t item = static_cast<std::size_t>(std::clamp(sensors->SelectedItem, 0, SupportItem::Count - 1));
-        draw.DrawText(fmt::format("HALVORNE {:.0f}%  NOISE {:.0f} m   {} x{}", sensors->HalvorneDensity * 100, noise,
-                                  SupportItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
-                      x + m, y + h - f - m / 2, std::max(10.0f, f - 2), draw.Named("textDim"));
+        const std::string air = fmt::format("HALVORNE {:.0f}%  NOISE {:.0f} m", sensors->HalvorneDensity * 100, noise),
+                          support =
+                              fmt::format("{} x{}", SupportItemName(sensors->SelectedItem), sensors->ItemsLeft[item]),
+                          line = fmt::format("{}   {}", air, support);
+        const float bottom = y + h - f - m / 2, size = std::max(10.0f, f - 2);
+        const Color color = draw.Named("textDim");
+        if (draw.Text(line, size).Width <= w - 2 * m) {
+            draw.DrawText(line, x + m, bottom, size, color);
+        } else {
+            foot = 2 * f;
+            draw.DrawText(air, x + m, bottom - f, size, color);
+            draw.DrawText(support, x + m, bottom, size, color);
+        }
     }
     draw.DrawText(title.Text, x + m, y + m / 2, f, draw.Named(title.Color));
 
@@ -111,8 +121,8 @@ void DrawSensorScreen(ScreenDrawer& draw, const Rect& canvas, const ScreenReadou
     const Scope scope{.Draw = draw,
                       .Readouts = readouts,
                       .X = canvas.CentreX(),
-                      .Y = y + f + m + (h - 2 * f - 2 * m) / 2,
-                      .Radius = std::min((h - 2 * f - 3 * m) / 2, 0.4f * w),
+                      .Y = y + f + m + (h - f - foot - 2 * m) / 2,
+                      .Radius = std::min((h - f - foot - 3 * m) / 2, 0.4f * w),
                       .Range = senses ? std::max(100.0f, range) : 1500,
                       .Blip = std::max(3.0f, 4 * u),
                       .TextSize = f};

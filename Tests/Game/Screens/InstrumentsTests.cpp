@@ -136,8 +136,15 @@ TEST(Instruments, NoTextCoversAnotherOnTheSideScreensOfASmallWindow) {
     heat.Reset(mech.Class);
     MechPower power;
     power.Reset(mech.Class);
-    const ScreenReadouts readouts{
-        .Mech = &mech, .Health = &health, .Heat = &heat, .Power = &power, .LastHitFacing = MechFacing::Front};
+    const SensorState sensors{.SelectedItem = SupportItem::Booster};
+    const KyrellSensorTuning tuning;
+    const ScreenReadouts readouts{.Mech = &mech,
+                                  .Health = &health,
+                                  .Heat = &heat,
+                                  .Power = &power,
+                                  .LastHitFacing = MechFacing::Front,
+                                  .Sensors = &sensors,
+                                  .SensorTuning = &tuning};
     const auto drawLostFeed = [](ScreenDrawer& draw, const Rect& canvas, const ScreenReadouts&) {
         draw.DrawFeed(canvas, {.Bound = true, .Lost = true, .Rate = 12, .Name = "LEFT FLANK"}, 2);
     };
@@ -145,6 +152,9 @@ TEST(Instruments, NoTextCoversAnotherOnTheSideScreensOfASmallWindow) {
         HudStage stage({.MapName = "TestGround"}, 128, 129); // as much as 960 x 540 pixels leave
         stage.DrawPanel(DrawStatusScreen, readouts);
         for (const char* whole : {"HIT: FRONT", "ARMOR / STRUCTURE"}) EXPECT_TRUE(stage.Says(whole)) << whole;
+        EXPECT_EQ(FindClashes(stage), "");
+        stage.DrawPanel(DrawSensorScreen, readouts);
+        EXPECT_TRUE(stage.Says("SENSOR BOOSTER x"));
         EXPECT_EQ(FindClashes(stage), "");
     }
     HudStage stage({.MapName = "TestGround"}, 128, 26);
