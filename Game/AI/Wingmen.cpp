@@ -66,6 +66,7 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
     }
     const bool wasOpen = Radial.Open;
     const SquadOrderRadial::Result result = Radial.Update(input, *leader.Tuning);
+    if (isPressed("ToggleFullscreen")) Radial.Consumed = true; // Alt was for Alt+Enter
     if (Squad.Members.empty()) return wasOpen || Radial.Open;
 
     constexpr std::pair<const char*, SquadCommand> kKeys[] = {

@@ -88,6 +88,7 @@ void TarvekApp::UpdateLobby(float dt) {
 
 void TarvekApp::UpdateControls(const GameStep& step) {
     m_Stage.Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
+    if (!m_Window->IsFocused()) m_Stage.Sortie.Wingmen.Radial.Consumed = true; // Alt+Tab is no order
     if (!m_Input.GetAction("ControlProfile").IsPressed()) return;
     // A mission of the campaign comes with the controls that it needs.
     const CampaignRun& campaign = m_Menus.Campaign;

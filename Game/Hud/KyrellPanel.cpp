@@ -407,8 +407,7 @@ void DrawKeys(const KyrellHudInputs& inputs, const NotePanel& panel) {
     for (std::size_t i = 0; i < lines.size(); ++i) {
         if (i == 2 && inputs.Input.UsingPad)
             Wrapped(kHint, inputs.Readouts.Kyrell->IsModern()
-                               ? "push the stick twice the same way: a short boost; LB + left stick down: back boost; "
-                                 "d-pad down: orders"
+                               ? "push the stick twice the same way: a short boost; LB + left stick down: back boost"
                                : "LB + left stick down: vernier backstep");
         DrawKeyHints(inputs.Input, lines[i]);
     }

@@ -31,15 +31,17 @@ WingmenLeader DescribeLeader(const Player& player) {
 }
 
 void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen, const Battlefield& battlefield) {
-    player.Controls.PicksOrder = wingmen.UpdateSquadOrders(step, DescribeLeader(player), battlefield);
-    if (!player.Controls.PicksOrder) return;
+    PlayerControls& controls = player.Controls;
+    controls.PicksOrder = wingmen.UpdateSquadOrders(step, DescribeLeader(player), battlefield);
     // Until the input's next update.
     const auto silence = [&](std::string_view name) {
         if (Engine::InputAction* action = step.Input.FindAction(name)) action->Active = false;
     };
-    silence("CoolantFlush");
+    if (controls.PicksOrder) silence("CoolantFlush");
+    // Who lets go of the menu first still holds the buttons that picked.
     const Engine::InputAction* pick = step.Input.FindAction("OrderPick");
-    if (!pick || !pick->IsDown()) return;
+    controls.HoldsPick = pick && pick->IsDown() && (controls.PicksOrder || controls.HoldsPick);
+    if (!controls.HoldsPick) return;
     for (const Engine::InputBinding& binding : pick->Bindings)
         for (const Engine::InputAction* other : step.Input.FindConflicts(*pick, binding)) silence(other->Name);
 }

@@ -40,6 +40,7 @@ public:
     float AimYawLeft = 0, AimPitchLeft = 0; ///< Degrees still to be fed into the aim.
     bool BashRunDue = false;                ///< A scripted charge wants to start before a dummy.
     bool PicksOrder = false;                ///< The sticks are busy with an order to the wingmen.
+    bool HoldsPick = false;                 ///< So are the buttons that pick one, until they are let go.
 
 private:
     void LoadSavedKeys(Engine::InputSystem& input) const;

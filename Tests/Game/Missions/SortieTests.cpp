@@ -1092,6 +1092,17 @@ TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
     hold({PadB, PadDown}, 0);
     EXPECT_TRUE(mech.Controller.State().Crouching);
     EXPECT_EQ(mech.Heat.CoolantCharges, coolant - 1);
+
+    // Who lets go of the menu first still holds what has picked.
+    const int& sensitivity = game.Round.You.Targeting.Sensors.Sensitivity;
+    const int before = sensitivity;
+    hold({PadY, PadUp}, 0);
+    hold({PadUp}, 0);
+    EXPECT_EQ(game.Round.Wingmen.Squad.LastCommand, SquadCommand::Attack);
+    EXPECT_EQ(sensitivity, before);
+    hold({}, 0);
+    hold({PadUp}, 0);
+    EXPECT_NE(sensitivity, before);
 }
 
 TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
