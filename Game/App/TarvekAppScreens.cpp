@@ -103,10 +103,10 @@ bool TarvekApp::UpdateBriefing(const GameStep& step) {
         m_Stage.Briefing.Update(step, m_Stage.Sortie, m_Stage.Seat, m_Devices.Pads.Merged(), m_Ui->GetContext());
     if (outcome != MissionBriefing::Outcome::StaysOpen) CaptureMouse();
     // A campaign mission may take other keys than the player is used to: he had better know when it starts.
-    const ControlProfile* profile = m_Stage.Sortie.You.Controls.Profiles.CurrentProfile();
+    const ControlProfileList& profiles = m_Stage.Sortie.You.Controls.Profiles;
     if (m_Menus.Campaign.Running && outcome == MissionBriefing::Outcome::Closed && !step.Out.Status.empty() &&
-        profile && profile->Id != m_GameSettings.ControlProfile)
-        step.Out.Status += "   Controls: " + profile->DisplayName;
+        profiles.Current != profiles.FindAvailable(m_GameSettings.ControlProfile))
+        step.Out.Status += "   Controls: " + profiles.CurrentProfile()->DisplayName;
     if (outcome == MissionBriefing::Outcome::MissionOver && m_Menus.Campaign.Running) ReturnToMainMenu();
     if (outcome == MissionBriefing::Outcome::Again) PlayAgain();
     m_Stage.PassOn(step.Out);

@@ -40,6 +40,8 @@ public:
     /// Whether the player may choose it: Classic can be hidden until its code is entered.
     bool IsAvailable(int index) const;
     int NextAvailable(int index) const;
+    /// The profile of this name when the player may choose it, else the default one.
+    int FindAvailable(std::string_view id) const;
     /// How many profiles are available.
     int Count() const;
     /// Makes a profile current: its model with its tuning, and its bindings merged into the input system.

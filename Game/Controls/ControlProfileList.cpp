@@ -89,6 +89,11 @@ int ControlProfileList::NextAvailable(int index) const {
     return start;
 }
 
+int ControlProfileList::FindAvailable(std::string_view id) const {
+    const int index = Find(id);
+    return IsAvailable(index) ? index : DefaultIndex;
+}
+
 int ControlProfileList::Count() const {
     int count = 0;
     for (int index = 0; index < static_cast<int>(Profiles.size()); ++index) count += IsAvailable(index);

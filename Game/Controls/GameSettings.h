@@ -96,7 +96,7 @@ struct HangarState {
 struct GameSettings {
     float CameraShake = 1; ///< 0..1.
     bool SkipIntros = false;
-    std::string ControlProfile = "Classic";
+    std::string ControlProfile; ///< Empty until the player chooses one: the default one of the list.
     bool ClassicUnlocked = false;
     AiTier Ai = AiTier::Auto;
     Engine::GraphicsSettings Graphics;

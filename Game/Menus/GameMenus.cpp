@@ -93,8 +93,7 @@ OptionsMenuContext GameMenus::DescribeOptions() {
 
 void GameMenus::DescribeControls(OptionsMenuContext& context) {
     const ControlProfileList& list = m_Rooms.Sortie.You.Controls.Profiles;
-    const int saved = list.Find(m_Rooms.Settings.ControlProfile);
-    const int chosen = !Campaign.Running ? list.Current : list.IsAvailable(saved) ? saved : list.DefaultIndex;
+    const int chosen = Campaign.Running ? list.FindAvailable(m_Rooms.Settings.ControlProfile) : list.Current;
     m_OfferedProfiles.clear();
     for (int index = 0; index < static_cast<int>(list.Profiles.size()); ++index) {
         if (!list.IsAvailable(index)) continue;
@@ -132,9 +131,7 @@ void GameMenus::ActOn(const OptionsMenuRequests& asked, MenuRequests& out) {
     if (asked.Profile && *asked.Profile < static_cast<int>(m_OfferedProfiles.size())) {
         const int index = m_OfferedProfiles[static_cast<std::size_t>(*asked.Profile)];
         // In a campaign mission the one in use need not be the one that was chosen.
-        if (index != profiles.Current ||
-            profiles.Profiles[static_cast<std::size_t>(index)].Id != settings.ControlProfile)
-            out.Profile = index;
+        if (index != profiles.Current || index != profiles.FindAvailable(settings.ControlProfile)) out.Profile = index;
     }
     if (asked.Preset) {
         m_Rooms.Presets.Select(settings.Graphics, settings.Render, *asked.Preset);
