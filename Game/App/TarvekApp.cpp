@@ -120,6 +120,7 @@ void TarvekApp::BeginPlay() {
 void TarvekApp::SwitchControlProfile(int index, bool announce) {
     if (!m_Stage.Sortie.You.SwitchControlProfile(index, m_Input, true, m_Stage.Sortie.Field)) return;
     const ControlProfile& profile = *m_Stage.Sortie.You.Controls.Profiles.CurrentProfile();
+    m_Ui->RequestRebind(); // texts name other keys now
     m_Stage.Seat.View.TakeProfile(&profile);
     if (!announce) return;
     RememberControlProfile(profile);

@@ -31,14 +31,22 @@ SightCanvas MakeCanvas(Engine::UI::PaintContext& context, Engine::UI::TextCache&
             height / 2 / std::tan(readouts.FovDegrees / 2 * kRadiansPerDegree)};
 }
 
+/// For a text. A pad has some keys only while its view button is held.
+std::string NameKey(const HudPainter& painter, const std::string& action) {
+    const auto& label = painter.Context().Hooks.KeyLabel;
+    const bool isInLayer = label && label(action) == "-" && label("Layer" + action) != "-";
+    return (isInLayer ? "<key=ToggleCamera> + <key=Layer" : "<key=") + action + ">";
+}
+
 /// What the pilot reads when his cameras are gone.
 void DrawLostCameras(const HudPainter& painter, bool all) {
     const float x = painter.Context().ViewWidth / 2, y = 0.42f * painter.Context().ViewHeight, scale = painter.Scale();
     if (all)
         return void(painter.Text("CAMERAS LOST", x, 40 * scale, painter.Named("danger", 0.9f), HudPainter::Centre));
     painter.Text("NO SIGNAL", x, y, painter.Named("danger"), HudPainter::Centre, "hudSmall", 44);
-    painter.Text("Main camera lost: open the hatch (<key=Hatch>) or switch cameras (<key=CameraNext>)", x,
-                 y + 60 * scale, painter.Named("textDim"), HudPainter::Centre);
+    painter.Text(fmt::format("Main camera lost: open the hatch ({}) or switch cameras ({})", NameKey(painter, "Hatch"),
+                             NameKey(painter, "CameraNext")),
+                 x, y + 60 * scale, painter.Named("textDim"), HudPainter::Centre);
 }
 
 void DrawStatusPanel(const HudPainter& painter, const Rect& rect, const ScreenReadouts& readouts) {

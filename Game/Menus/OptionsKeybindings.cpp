@@ -197,7 +197,15 @@ void OptionsKeybindings::StoreBinding(const Rebind& rebind, const InputBinding& 
         old.Modifiers = captured.Modifiers;
         binding = old;
     } else {
-        action->Bindings.push_back(captured);
+        // What the action makes of such an input: a stick that aims has a speed and a direction.
+        const auto usual = std::ranges::find(action->DefaultBindings, captured.Type, &InputBinding::Type);
+        if (usual != action->DefaultBindings.end()) {
+            binding.Part = usual->Part;
+            binding.ScaleX = usual->ScaleX;
+            binding.ScaleY = usual->ScaleY;
+            binding.PerSecond = usual->PerSecond;
+        }
+        action->Bindings.push_back(binding);
         m_State.NextFocus = ButtonId(action->Name, rebind.Pad, static_cast<int>(action->Bindings.size()) - 1);
     }
     BindingsChanged();
@@ -238,6 +246,8 @@ void OptionsKeybindings::ResetActionBindings(const std::string& name) {
     const InputAction* action = m_State.Context.Input ? m_State.Context.Input->FindAction(name) : nullptr;
     if (!action || m_Rebind) return;
     m_State.Context.Input->ResetBindings(name);
+    // The button has nothing more to do: the focus goes to its neighbour.
+    m_State.NextFocus = ButtonId(name, true, FindNearest(*action, true, static_cast<int>(action->Bindings.size())));
     m_State.ShowMessage(fmt::format("{}: back to the {} profile's", action->DisplayName, m_State.Context.ProfileName));
     BindingsChanged();
 }

@@ -237,8 +237,11 @@ void InputSystem::UpdateAction(InputAction& action, const InputState& state, boo
 
 std::string InputSystem::BindingText(std::string_view name, bool pad) const {
     const InputAction* action = FindAction(name);
-    if (!action) return "-";
     const bool playStation = PadLabelStyle == PadStyle::PlayStation;
+    if (!action) {
+        const std::optional<InputBinding> fixed = ParseBindingText(name);
+        return fixed && fixed->IsPad() ? BindingDisplayName(*fixed, playStation) : "-";
+    }
 
     // Up, left, down and right, each by its first binding.
     std::array<std::string, 4> parts;

@@ -94,7 +94,8 @@ public:
 
     // ---- Texts ----
 
-    /// The action's keys (or pad controls) for the player, such as "WASD"; "-" when it has none.
+    /// The action's keys (or pad controls) for the player, such as "WASD"; "-" when it has none. What no action moves
+    /// goes by the name of bindings files: "Pad.LeftShoulder" gives "LB" or "L1".
     std::string BindingText(std::string_view action, bool pad) const;
     /// For the device in use: "[E] Enter   [F] Fire" for pairs of action and label.
     std::string PromptText(const std::vector<std::pair<std::string, std::string>>& prompts) const;

@@ -123,6 +123,7 @@ private:
     bool HandleStep(Screen& screen);
     /// Shows what no focus leads to, such as a closing hint. False at the end of the list.
     bool ScrollOn(Widget& list, int direction);
+    bool ReadOn(Screen& screen, const Widget& from, const Widget* next);
     void HandleButtons(Screen& screen);
     void Animate(Widget& widget);
 

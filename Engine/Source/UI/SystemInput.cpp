@@ -90,6 +90,17 @@ Widget* FindNeighbour(const Rect& origin, const std::vector<Place>& places, int 
     return best;
 }
 
+/// A list with nothing to choose, only to read, between two heights.
+Widget* FindPage(Widget& widget, float top, float bottom) {
+    if (!widget.Visible) return nullptr;
+    const Rect& rect = widget.GetRect();
+    if (widget.Scroll && rect.Y >= top - 1 && rect.Bottom() <= bottom + 1 && CollectPlaces(widget).empty())
+        return &widget;
+    for (const auto& child : widget.GetChildren())
+        if (Widget* page = FindPage(*child, top, bottom)) return page;
+    return nullptr;
+}
+
 /// Past the end, up and down go round: to the topmost widget or the lowest, which a list may hide.
 Widget* FindOtherEnd(const std::vector<Place>& places, int vertical) {
     const auto edge = [vertical](const Place& place) {
@@ -119,8 +130,8 @@ void System::GatherInput(const FrameDesc& frame) {
     if (frame.NavigationAllowed && !isBinding) {
         GatherNavigation(frame);
     } else {
-        // Nor do buttons that are still held when the menu gets its turn again.
-        m_Repeats.fill({.Held = true, .Timer = kFirstRepeat});
+        // Nor does what is still held when the menu gets its turn again, however long.
+        m_Repeats.fill({.Held = true, .Timer = FLT_MAX});
         m_PadButtons = frame.Devices.Pads.Merged().Buttons;
     }
 }
@@ -264,6 +275,7 @@ bool System::HandleStep(Screen& screen) {
         std::vector<Place> places = CollectPlaces(*screen.GetRoot());
         for (Place& place : places) place.Area = VisibleArea(*place.Target);
         next = FindNeighbour(VisibleArea(*focused), places, m_Record.Horizontal, m_Record.Vertical);
+        if (m_Record.Vertical != 0 && ReadOn(screen, *focused, next)) return true;
         if (!next && m_Record.Vertical != 0) next = FindOtherEnd(places, m_Record.Vertical);
     }
     if (!next || next == focused) return true;
@@ -271,6 +283,15 @@ bool System::HandleStep(Screen& screen) {
     next->ScrollIntoView();
     screen.SetFocus(next);
     return true;
+}
+
+/// On the way from one widget to the next, up and down go through all that there is to read.
+bool System::ReadOn(Screen& screen, const Widget& from, const Widget* next) {
+    const bool isDown = m_Record.Vertical > 0;
+    const Widget *above = isDown ? &from : next, *below = isDown ? next : &from;
+    Widget* page = FindPage(*screen.GetRoot(), above ? above->GetRect().Bottom() : 0,
+                            below ? below->GetRect().Y : m_Context.ViewHeight);
+    return page && ScrollOn(*page, m_Record.Vertical);
 }
 
 bool System::ScrollOn(Widget& list, int direction) {

@@ -221,7 +221,7 @@ TEST_F(InputSystemTest, DescribesBindingsForTheDeviceInUse) {
     State.UsingPad = true;
     State.LastPadStyle = PadStyle::PlayStation;
     Step();
-    EXPECT_EQ(Input.PromptText("<key=Fire>"), "R2");
+    EXPECT_EQ(Input.PromptText("<key=Fire> <key=Pad.LeftShoulder>"), "R2 L1");
 }
 
 TEST_F(InputSystemTest, FindsActionsThatShareABinding) {

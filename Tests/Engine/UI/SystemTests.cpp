@@ -122,12 +122,12 @@ TEST_F(SystemTest, ModifiersAndCapturesKeepKeysFromTheMenu) {
     Press(Shown, VK_RETURN);
     EXPECT_EQ(Clicks.size(), 1u);
 
-    // The new key may be one of the menu's, and is held longer than a frame.
+    // The new key may be one of the menu's, and is held as long as the player likes.
     Input.StartCapture(false);
     Devices.KeyDown[VK_DOWN] = 1;
     Frame(Shown);
     Input.StopCapture();
-    for (int frame = 0; frame < 10; ++frame) Frame(Shown);
+    for (int frame = 0; frame < 40; ++frame) Frame(Shown);
     EXPECT_EQ(Shown.GetFocusId(), "a");
     Devices.KeyDown[VK_DOWN] = 0;
     Frame(Shown);
@@ -215,6 +215,20 @@ TEST_F(SystemTest, TheWheelScrollsTheListUnderThePointer) {
     Pointer.Wheel = 5;
     PointAt(Shown, 50, 50);
     EXPECT_EQ(Shown.Find("list")->GetScrollOffset(), 0);
+}
+
+TEST_F(SystemTest, WhatThereIsOnlyToReadIsReadOnTheWay) {
+    Shown.SetRoot(Parse(R"({"type": "stack", "children": [{"type": "button", "id": "above", "height": 40},
+        {"type": "stack", "id": "page", "scroll": true, "height": 100, "children": [{"height": 250}]},
+        {"type": "button", "id": "below", "height": 40}]})"));
+    Frame(Shown);
+    for (const auto& [key, end, focus] : {std::tuple{VK_DOWN, 150.0f, "below"}, {VK_UP, 0.0f, "above"}}) {
+        for (int step = 0; step < 2; ++step) Press(Shown, key);
+        EXPECT_EQ(Shown.Find("page")->GetScrollOffset(), end);
+        EXPECT_NE(Shown.GetFocusId(), focus);
+        Press(Shown, key);
+        EXPECT_EQ(Shown.GetFocusId(), focus);
+    }
 }
 
 TEST_F(SystemTest, CallbacksMayRebuildOrRemoveTheirScreen) {

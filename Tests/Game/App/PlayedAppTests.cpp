@@ -143,7 +143,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         game.Wait(7);
         EXPECT_FALSE(game.Input().IsCapturing()) << "who presses nothing keeps his key";
         const Engine::InputAction &drive = *game.Input().FindAction("Drive"),
-                                  &crouch = *game.Input().FindAction("Crouch");
+                                  &crouch = *game.Input().FindAction("Crouch"), &aim = *game.Input().FindAction("Aim");
         game.Click("bind.Drive.k.0");
         game.Press('T');
         EXPECT_EQ(drive.Bindings[0].Code, 'T');
@@ -154,6 +154,17 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_EQ(crouch.Bindings[0], crouch.DefaultBindings[0]);
         game.Click("reset.Crouch");
         EXPECT_EQ(crouch.Bindings, crouch.DefaultBindings);
+        EXPECT_EQ(game.Focus(), "bind.Crouch.p.1") << "still in this row";
+        game.Menus().Options.GetScreen().SetFocus("bind.Aim.p.1");
+        game.Press(Platform::VK_DELETE);
+        EXPECT_EQ(aim.Bindings.size(), 1u);
+        Engine::FakePad& pad = game.TakePad();
+        game.Click("add.Aim.p");
+        pad.Axes[Engine::PadRightStickX] = 1;
+        game.Frames(2);
+        pad.Axes = {};
+        game.Frames(2);
+        EXPECT_EQ(aim.Bindings, aim.DefaultBindings) << "as fast as it was, and the same way up";
         MoveOptions(game, TabGraphics, {"opt.preset"});
         MoveOptions(game, TabDisplay, {"opt.gpu", "opt.gpu"}); // the first row is automatic
         EXPECT_NE(game.Card(), "Other card") << "it takes another start";
@@ -324,7 +335,10 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
         EXPECT_TRUE(game.Stage().Seat.Overlay.News().empty() && sortie.You.Hits.Incoming.empty());
         EXPECT_TRUE(view.InCockpit()) << "as he left it, whatever the title showed";
+        EXPECT_EQ(game.Settings().ControlProfile, "") << "a mission's are no choice";
+        const int texts = game.Ui().GetContext().TextRevision;
         game.Press(kOtherControls);
+        EXPECT_NE(game.Ui().GetContext().TextRevision, texts) << "they name other keys";
         EXPECT_EQ(game.Settings().ControlProfile, profiles.CurrentProfile()->Id) << "for the next start, too";
         Launch(game); // these come with a mission on every map
         lose();

@@ -143,6 +143,20 @@ TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     EXPECT_LT(stage.Ui.GetDrawList().Vertices.size(), clear) << "the pilot begins to look past the screen";
 }
 
+TEST(PilotSeat, APadIsToldWhatOpensTheHatch) {
+    GameOptions options = Duel();
+    options.CockpitView = true;
+    HudStage stage(options, 960, 540);
+    stage.Game.Settings.Options.Hud.Diegetic = false;
+    stage.Play(0.5f);
+    stage.Seat.View.Chase.SelectedCamera = 1;
+    stage.Seat.Cameras.Health.SetHealth(stage.Seat.Cameras.Cockpit().Cameras[1].Id, 0);
+    stage.Game.Input.UsingPad = true;
+    stage.Game.Input.PadLabelStyle = Engine::PadStyle::PlayStation;
+    stage.Draw();
+    for (const char* key : {"Create", "Triangle", "R1"}) EXPECT_TRUE(stage.Says(key)) << key;
+}
+
 TEST(PilotSeat, FrostKeepsToTheScreenWhenThePilotTurnsHisHead) {
     GameOptions options = Duel();
     options.CockpitView = true;
