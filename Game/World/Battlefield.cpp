@@ -108,14 +108,16 @@ std::vector<HitTarget> Battlefield::CollectHitTargets(int shooter) const {
 
 std::vector<GrabTarget> Battlefield::GrabTargets(int grabber) const {
     std::vector<GrabTarget> targets;
-    for (const Fighter& fighter : m_Fighters)
-        if (fighter.Mech && fighter.Id != grabber)
-            targets.push_back({.Id = fighter.Id,
-                               .Mech = fighter.Mech,
-                               .Destroyed = fighter.IsDestroyed(),
-                               .Position = fighter.Mech->State().Position,
-                               .Radius = fighter.Mech->State().Class.Radius(),
-                               .Mass = fighter.Mech->State().Class.Mass});
+    for (const Fighter& fighter : m_Fighters) {
+        if (!fighter.Mech || fighter.Id == grabber) continue;
+        if (grabber == kPlayerId && fighter.Kind == FighterKind::Wingman) continue;
+        targets.push_back({.Id = fighter.Id,
+                           .Mech = fighter.Mech,
+                           .Destroyed = fighter.IsDestroyed(),
+                           .Position = fighter.Mech->State().Position,
+                           .Radius = fighter.Mech->State().Class.Radius(),
+                           .Mass = fighter.Mech->State().Class.Mass});
+    }
 
     const std::vector<Engine::PhysicsWorld::Body>& bodies = World.Physics.Bodies();
     for (std::size_t i = 0; i < bodies.size(); ++i) {

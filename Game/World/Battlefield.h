@@ -63,7 +63,7 @@ public:
     void CollectObstacles(FighterKind kind, std::vector<Aabb>& obstacles) const;
     /// Whom the shots of a fighter can strike.
     std::vector<HitTarget> CollectHitTargets(int shooter) const;
-    /// What the claw of a fighter can take: mechs and loose things.
+    /// What the claw of a fighter can take: mechs and loose things. The player's leaves his wingmen alone.
     std::vector<GrabTarget> GrabTargets(int grabber) const;
     /// What to call one of them: "you", "the enemy mech", "dummy 3", "a prop", or a fighter's own label.
     std::string GrabTargetLabel(int id) const;

@@ -331,6 +331,13 @@ TEST(SortieTest, EverythingThatAClawCanTakeHasItsName) {
                                    {tank.Id, "TANK 1"},
                                    {kFirstPropId + 3, "a prop"}})
         EXPECT_EQ(field.GrabTargetLabel(id), name);
+
+    const auto canTake = [&](int grabber, int id) {
+        return std::ranges::count(field.GrabTargets(grabber), id, &GrabTarget::Id) == 1;
+    };
+    EXPECT_TRUE(canTake(kPlayerId, kFirstEnemyId));
+    EXPECT_FALSE(canTake(kPlayerId, kFirstWingmanId));
+    EXPECT_TRUE(canTake(kFirstEnemyId, kFirstWingmanId));
 }
 
 TEST(SortieTest, WhoHoldsAKeyToBraceStandsUpOnceHeHasLetGo) {
