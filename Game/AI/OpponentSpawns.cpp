@@ -16,7 +16,6 @@ constexpr float kAbreast = 20; ///< Metres between mechs that start side by side
 
 std::vector<WeaponMount> MountsOf(const std::string& mechClass, std::string_view loadout) {
     std::optional<std::vector<WeaponMount>> mounts = LoadLoadout(mechClass, loadout);
-    if (!mounts && !loadout.empty()) mounts = LoadLoadout(mechClass);
     return mounts && !mounts->empty() ? std::move(*mounts) : DefaultLoadout();
 }
 

@@ -11,19 +11,18 @@
 
 bool UnitManager::LoadWeapons() {
     constexpr const char* kFiles[kUnitKinds] = {"TurretCannon", "TankGun", "LightGun"};
-    m_WeaponsRead = true;
-    bool complete = true;
+    m_WeaponsLoaded = true;
     for (std::size_t i = 0; i < Weapons.size(); ++i) {
         std::optional<WeaponDef> weapon = LoadWeaponDef(kFiles[i]);
         if (!weapon) {
-            complete = false;
+            m_WeaponsLoaded = false;
             weapon.emplace();
             weapon->Name = kFiles[i];
             weapon->CooldownSeconds = 1e9f;
         }
         Weapons[i] = std::move(*weapon);
     }
-    return complete;
+    return m_WeaponsLoaded;
 }
 
 void UnitManager::SpawnFromMarkers(std::span<const UnitSpawn> markers, int seed) {
@@ -44,7 +43,7 @@ GroundUnit* UnitManager::Spawn(UnitSpawn spawn) {
                  Units.size());
         return nullptr;
     }
-    if (!m_WeaponsRead) LoadWeapons();
+    if (!m_WeaponsLoaded) LoadWeapons();
 
     const int index = m_KindCounts[kind]++;
     if (spawn.Name.empty()) {

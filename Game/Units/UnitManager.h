@@ -24,7 +24,8 @@ struct GroundContact {
 ///     units.Update(frame); // every frame
 class UnitManager {
 public:
-    /// Reads the kinds' guns again; false when one is missing, which then never fires.
+    /// Reads the kinds' guns again; false when one is missing, which then never fires. The next unit has them read
+    /// again.
     bool LoadWeapons();
     /// Replaces all units.
     void SpawnFromMarkers(std::span<const UnitSpawn> markers, int seed);
@@ -67,7 +68,7 @@ private:
     void TellOf(const GroundUnit& unit);
     void PlayUnitSound(std::string_view name, const DirectX::XMFLOAT3& position, float volume = 1, float pitch = 1);
 
-    bool m_WeaponsRead = false;
+    bool m_WeaponsLoaded = false;
     int m_NextId = kFirstUnitId;
     std::array<int, kUnitKinds> m_KindCounts{}; ///< Spawned on this map so far.
     int m_Seed = 166;
