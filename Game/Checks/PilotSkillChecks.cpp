@@ -79,7 +79,7 @@ void CheckDifficulty(Checker& checker, const MechClass& mechClass) {
         PilotDuel a(mechClass, {}, {}, 0, {0, 0, 300}, tuning);
         a.Run(40);
         const std::size_t shots = a.ShotErrors.size();
-        const float delay = delays[difficulty] = a.FirstShotTime - a.FirstSightTime;
+        const float delay = delays[difficulty] = a.FirstShotTime > 0 ? a.FirstShotTime - a.FirstSightTime : 0;
         float& error = errors[difficulty] = 0;
         for (const float e : a.ShotErrors) error += e / static_cast<float>(shots);
         hits[difficulty] = a.CannonHits.size();

@@ -95,7 +95,7 @@ void CheckUnitData(Checker& checker) {
     CheckMarkerNames(checker);
 
     Engine::Scene scene;
-    std::string error = "not found";
+    std::string error;
     const std::filesystem::path path = FindMapPath("UnitsTest");
     if (path.empty() || !Engine::LoadSceneFile(path, scene, &error))
         return CheckReport(checker, fmt::format("Assets/Scenes/UnitsTest.scene.json loads ({})", error), false);

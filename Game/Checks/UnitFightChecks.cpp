@@ -29,9 +29,10 @@ void CheckTurretFire(Checker& checker, const MechClass& mechClass) {
     const int shots = turret.Weapon.TotalShots;
     CheckReport(checker, fmt::format("its shells hit the mech ({} hits of {} shots in 6 s)", scene.Hits[0], shots),
                 scene.Hits[0] >= 1);
-    const bool firesAgain = scene.Wait(4, [&] { return turret.Weapon.TotalShots > shots; }) >= 0;
+    // From one shot to the next it's a second: only a reload takes longer.
+    const float pause = scene.Wait(4, [&] { return turret.Weapon.TotalShots > shots; });
     CheckReport(checker, fmt::format("it reloads its magazine (5 rounds, then 4 s): {} shots in about 6 s", shots),
-                shots >= 5 && shots <= 8 && firesAgain);
+                shots >= 5 && shots <= 8 && pause > 1.05f);
     CheckReport(checker, "its mount stays within the traverse",
                 std::abs(Wrap180(turret.Weapon.Yaw - turret.Yaw)) <= 135);
 }

@@ -63,11 +63,11 @@ void CheckNumbers(Checker& checker, std::span<const MechClass> classes, const Me
                 FirstDifference(StandardClass("Warden"), WardenDesignClass()).empty());
     for (const char* name : {"Light", "Medium", "Heavy"}) {
         const MechClass* found = FindClass(classes, name);
-        const std::string changed = found ? FirstDifference(*found, StandardClass(name)) : std::string("missing");
+        const std::string changed = found ? FirstDifference(*found, StandardClass(name)) : std::string();
         ReportDesign(
             checker,
             fmt::format("{} unchanged: its file's numbers are the design's, heat capacity 100{}", name, changed),
-            changed, changed.empty() && found->HeatCapacity == 100, name);
+            changed, found && changed.empty() && found->HeatCapacity == 100, name);
     }
     CheckReport(checker, "the classes in order: Light, Medium, Heavy, then the Warden",
                 classes.size() >= 4 && classes[0].Name == "Light" && classes[1].Name == "Medium" &&
