@@ -14,12 +14,10 @@ namespace {
 constexpr float kLostSeconds = 6;
 constexpr float kCrowdedMeters = 40; ///< From where somebody was known last, when the others crowd there.
 constexpr float kNoShotSeconds = 3;
-constexpr float kPatienceSeconds = 25; ///< In one place.
-constexpr float kSettledSeconds = 6;   ///< In a place before a hit, or the distance, drives him out of it.
-constexpr float kChaseSeconds = 4;     ///< That he may lag behind a run at somebody with the blade.
-constexpr float kChasePace = 0.9f;     ///< Of his top speed, that he has to gain on him.
-constexpr float kGunsSeconds = 10;     ///< That he leaves the blade alone when he doesn't.
-constexpr float kNewRunSeconds = 6;    ///< Without such a run, before the next one isn't the same any more.
+constexpr float kChaseSeconds = 4;  ///< That he may lag behind a run at somebody with the blade.
+constexpr float kChasePace = 0.9f;  ///< Of his top speed, that he has to gain on him.
+constexpr float kGunsSeconds = 10;  ///< That he leaves the blade alone when he doesn't.
+constexpr float kNewRunSeconds = 6; ///< Without such a run, before the next one isn't the same any more.
 
 } // namespace
 
@@ -74,7 +72,6 @@ std::optional<XMFLOAT3> EnemyPilot::SearchCover(const PilotSelf& self, const Pil
 }
 
 void EnemyPilot::SetState(PilotState state, std::string status) {
-    if (state != State) TimeInState = 0;
     State = state;
     Status = std::move(status);
     m_SeeksShot = false;
@@ -100,7 +97,6 @@ PilotOrders EnemyPilot::Think(float dt, const PilotSelf& self, const PilotWorld&
     PilotWorld world = everything;
     world.Mechs = ListHostiles(everything);
     const PilotFrame now{dt, self, world, Tuning, Faction, Directed};
-    TimeInState += dt;
     if (Directed && !world.Directive) return orders;
     if (self.Health.IsDestroyed()) {
         SetState(PilotState::Destroyed, "center torso or head destroyed");
@@ -158,8 +154,7 @@ void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
                                    : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
-    if (m_SeeksShot && !Legs.Active)
-        SetState(State, fmt::format("target in sight ({:.0f} m)", GroundDistance(now.Here(), Foe.Place())));
+    if (m_SeeksShot && !Legs.Active) SetState(State, DescribeSight(now));
 }
 
 void EnemyPilot::Fight(const PilotFrame& now, PilotOrders& orders) {
@@ -355,7 +350,7 @@ void EnemyPilot::Pursue(const PilotFrame& now) {
     }
 
     if (Foe.Seen && Foe.SeenFor < 0.0176667f) Cover.Timer = std::min(Cover.Timer, 0.0f);
-    if (Cover.Timer <= 0 && (SeekBetterCover(now) || ChangePlace(now, distance))) return;
+    if (Cover.Timer <= 0 && SeekBetterCover(now)) return;
     if (State == PilotState::Engage && !Cover.Covered)
         if (const std::optional<float> mate = Legs.MakeRoom(now)) {
             SetState(PilotState::Engage, fmt::format("squad spacing: {:.0f} m from a teammate", *mate));
@@ -407,6 +402,11 @@ bool EnemyPilot::FightsInVain() const {
     return Cover.NoShotFor > kNoShotSeconds || Guns.BlockedFor > kNoShotSeconds || Guns.HitsCover();
 }
 
+std::string EnemyPilot::DescribeSight(const PilotFrame& now) const {
+    if (!Foe.Seen) return "target known, not in sight";
+    return fmt::format("target in sight ({:.0f} m)", GroundDistance(now.Here(), Foe.Place()));
+}
+
 /// To the nearest place from where he can shoot.
 bool EnemyPilot::StepAside(const PilotFrame& now) {
     const std::optional<XMFLOAT3> spot = Cover.SearchShot(now, *Foe.Threat(now.World));
@@ -436,32 +436,6 @@ bool EnemyPilot::SeekBetterCover(const PilotFrame& now) {
     if (!move) return false;
     Legs.GoTo(now, move->Spot);
     SetState(PilotState::SeekCover, move->Why);
-    return true;
-}
-
-/// Nobody fights from one spot for ever: the enemy has its range by now. From too far off he works his way forward, and
-/// who is hit there doesn't stop before he can answer.
-bool EnemyPilot::ChangePlace(const PilotFrame& now, float distance) {
-    if (State != PilotState::Engage || !Foe.Seen || Legs.Active) return false;
-    const bool isFar = distance > Tuning.PreferredRange * kLeaveRange;
-    const bool isFound =
-        Senses.SinceHeavyHit < Tuning.CoverRecheckSeconds && (TimeInState > kSettledSeconds || !Cover.Covered);
-    if (!isFound && TimeInState < (isFar ? kSettledSeconds : kPatienceSeconds)) return false;
-    if (!isFar && !Cover.Covered) return false;
-
-    Cover.Avoid(now.Here());
-    const float most = isFar ? distance - kBoundMeters / 2 : 1e9f;
-    if (const auto spot = Cover.Search(now, *Foe.Threat(now.World), true, most)) {
-        Legs.GoTo(now, *spot);
-        SetState(PilotState::SeekCover, isFound ? "hit in its cover: it takes another" : "it changes its place");
-    } else if (isFar) {
-        const float way = isFound ? distance - Tuning.PreferredRange : kBoundMeters;
-        Legs.GoTo(now, Offset(now.Here(), BearingTo(now.Here(), Foe.LastKnown), way, 0));
-        SetState(PilotState::Engage, fmt::format("comes nearer ({:.0f} m)", distance));
-    } else {
-        return false;
-    }
-    Cover.Covered = false;
     return true;
 }
 

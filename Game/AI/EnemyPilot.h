@@ -43,13 +43,11 @@ public:
     EnemyPilotTuning Tuning;
     static constexpr float kArrivedMeters = 12; ///< From where somebody was known last: he looks no further.
     static constexpr float kPointBlank = 20;    ///< No nearer, whatever is in the way.
-    static constexpr float kBoundMeters = 40;   ///< That he comes nearer at a time.
 
     std::string Faction = "corvane";
     bool Directed = false; ///< Follows a PilotDirective and does nothing without one.
 
     PilotState State = PilotState::Hold;
-    float TimeInState = 0;
     std::string Status; ///< Why he is in it.
     SquadRole Role = SquadRole::None;
     bool Engaging = false, FirePermitted = false; ///< What a directed pilot made of his directive.
@@ -75,8 +73,8 @@ private:
     void Pursue(const PilotFrame& now);
     bool HasComeTo(const DirectX::XMFLOAT3& place, float distance) const;
     bool SeekBetterCover(const PilotFrame& now);
-    bool ChangePlace(const PilotFrame& now, float distance);
     bool FightsInVain() const;
+    std::string DescribeSight(const PilotFrame& now) const;
     bool StepAside(const PilotFrame& now);
     void StepBack(const PilotFrame& now);
     void GoForShot(const PilotFrame& now, const DirectX::XMFLOAT3& place, std::string why);
@@ -99,7 +97,7 @@ private:
     float m_BladeGap = 0;            ///< How near he must have come by now.
     float m_BladeRest = 0;
     float m_SinceBladeRun = 1e9f;
-    int m_BladeFoe = -1; ///< Whom he last ran at.
+    int m_BladeFoe = -1;     ///< Whom he last ran at.
     float m_InTheWayFor = 0; ///< That he has stood in his leader's line of fire.
     float m_SinceFlush = 1e9f;
 };

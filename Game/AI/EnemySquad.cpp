@@ -86,15 +86,15 @@ void EnemySquad::GatherSides() {
     }
 }
 
-/// The ones farthest round the target's side go for its flank, the others keep it busy. A side whose lead knows of
-/// nobody keeps the roles that it has.
+/// The ones farthest round the target's side go for its flank, the others keep it busy. While its lead knows of
+/// nobody, their order decides.
 void EnemySquad::GiveRoles(const EnemyPilotTuning& tuning) {
     for (const Side& side : m_Sides) {
         if (side.Alive.size() == 1) side.Alive.front()->Plan.Role = SquadRole::None;
         if (side.Alive.size() < 2) continue;
         const EnemyPilot& lead = side.Alive.front()->Mech.Pilot;
-        if (!lead.Foe.Target) continue;
         const auto angle = [&](const Member* member) {
+            if (!lead.Foe.Target) return 0.0f;
             const float bearing = BearingTo(lead.Foe.Target->Position, member->Mech.Controller.State().Position);
             return std::abs(Wrap180(bearing - lead.Foe.Target->LegHeading));
         };

@@ -74,8 +74,7 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
         if (power <= 0) continue;
         all += power;
         const float side = arm == MechSection::LeftArm ? -3.1f : 3.1f;
-        // Half a metre lower than he stands: he will brace there.
-        const XMFLOAT3 muzzle = Above(Offset(spot, toThreat, 3.3f * scale, side * scale), 7.7f * scale - drop);
+        const XMFLOAT3 muzzle = Above(Offset(spot, toThreat, 3.3f * scale, side * scale), 8.2f * scale - drop);
         if (world.Collision) {
             const XMFLOAT3 line = body - muzzle;
             const auto hit = world.Collision->RayCast(muzzle, line, Engine::Length(line) - 0.2f,
@@ -89,8 +88,7 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
     return cover;
 }
 
-std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot,
-                                           float maxRange) const {
+std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot) const {
     const PilotWorld& world = now.World;
     const EnemyPilotTuning& tuning = now.Tuning;
     if (!world.Collision) return std::nullopt;
@@ -105,7 +103,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
     float bestScore = 0;
     const auto consider = [&](const XMFLOAT3& wish) {
         const float walk = GroundDistance(here, wish), range = GroundDistance(from, wish);
-        if (walk > tuning.CoverRadius || range < tuning.MinRange || range > maxRange) return;
+        if (walk > tuning.CoverRadius || range < tuning.MinRange) return;
         if (Avoids(wish)) return;
         if (threat.Braced && std::abs(Wrap180(BearingTo(from, wish) - threat.LegHeading)) <= threat.TwistRange + 10)
             return;

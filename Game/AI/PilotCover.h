@@ -21,9 +21,8 @@ public:
     void Update(const PilotFrame& now, const PilotFoe& foe, bool fights);
 
     /// The best spot behind something tall. A firing spot hides a crouched mech and leaves an arm its shot; a plain one
-    /// hides a standing mech. The limit is on its distance from the threat.
-    std::optional<DirectX::XMFLOAT3> Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot,
-                                            float maxRange = 1e9f) const;
+    /// hides a standing mech.
+    std::optional<DirectX::XMFLOAT3> Search(const PilotFrame& now, const PilotTarget& threat, bool firingSpot) const;
     /// The nearest place from where an arm has its shot, cover or not.
     std::optional<DirectX::XMFLOAT3> SearchShot(const PilotFrame& now, const PilotTarget& threat) const;
     struct Move {

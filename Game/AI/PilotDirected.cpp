@@ -10,6 +10,7 @@ using DirectX::XMFLOAT3;
 
 namespace {
 
+constexpr float kBoundMeters = 40;    ///< That he comes nearer at a time.
 constexpr float kInTheWaySeconds = 1; ///< That he stands in his leader's line of fire.
 constexpr float kBlockedSeconds = 1;  ///< That he has no shot, before he looks whether he has one at somebody else.
 constexpr float kPassOverSeconds = 6; ///< For so long then.
@@ -28,7 +29,7 @@ XMFLOAT3 ChaseSpot(const PilotFrame& now, const PilotTarget& target, const XMFLO
     const float range = now.World.Directive->ChaseRange, bearing = BearingTo(place, now.Here());
     const XMFLOAT3 below{place.x, 0, place.z}; // he may jump
     std::optional<XMFLOAT3> crowded;
-    for (float distance = range; distance > 0; distance -= EnemyPilot::kBoundMeters)
+    for (float distance = range; distance > 0; distance -= kBoundMeters)
         for (const float turn : {0.0f, 8.0f, -8.0f, 16.0f, -16.0f}) {
             const auto spot = now.World.Snap(Offset(below, bearing + turn, distance, 0), 12);
             if (!spot || GroundDistance(*spot, place) > range + slack) continue;
@@ -132,7 +133,10 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
     if (Engaging && holdsFire && !hot) return LieLow(now);
     if (Engaging) {
         if (State == PilotState::SeekCover) {
-            if (Legs.Active) return;
+            if (Legs.Active) {
+                if (Status.starts_with("holds its fire")) SetState(State, "exposed"); // not any more
+                return;
+            }
             Cover.Covered = !Legs.Unreachable;
             become(PilotState::Engage, Legs.Unreachable ? "cover unreachable: fighting from here" : "in cover");
             Legs.Unreachable = false;
@@ -143,10 +147,8 @@ void EnemyPilot::FollowDirective(const PilotFrame& now) {
         if (State != PilotState::Engage && !hot) Legs.Stop();
         // The distance is one of now, and who held his fire doesn't any more.
         if ((State != PilotState::Engage || Status.starts_with("target ") || Status.starts_with("holds its fire")) &&
-            !hot) {
-            SetState(PilotState::Engage, Foe.Seen ? fmt::format("target in sight ({:.0f} m)", distance)
-                                                  : std::string("target known, not in sight"));
-        }
+            !hot)
+            SetState(PilotState::Engage, DescribeSight(now));
         if (directive.CoverShots && Foe.Seen && !hot && Cover.Timer <= 0 && SeekBetterCover(now)) return;
         const bool blocksLeader = Foe.Seen && !Legs.Active && IsInLeadersWay(now, *Foe.Target, now.Here());
         m_InTheWayFor = blocksLeader ? m_InTheWayFor + now.Dt : 0;

@@ -360,19 +360,6 @@ TEST(EnemyPilot, RunsAtTheNextOneWhenHisBladeHasDoneItsWork) {
     EXPECT_EQ(fight.Enemy.Pilot.State, PilotState::CloseIn) << fight.Enemy.Pilot.Status;
 }
 
-TEST(EnemyPilot, StandsNowhereWhereOnlyOthersHit) {
-    Encounter fight({0, 0, 690});
-    const XMFLOAT3& place = fight.Enemy.Controller.State().Position;
-    fight.Run(3);
-    ASSERT_TRUE(fight.Enemy.Pilot.Foe.Seen);
-    EXPECT_LT(place.z, 1);
-    fight.Enemy.Health.Structure[MechSection::CenterTorso] -= 40;
-    fight.Run(8);
-    EXPECT_GT(place.z, 20) << fight.Enemy.Pilot.Status;
-    fight.Run(60);
-    EXPECT_GT(place.z, 250) << fight.Enemy.Pilot.Status;
-}
-
 TEST(EnemyPilot, AnswersFromHisPostWhoHitsHimFromAfar) {
     const PilotDirective stay{.Post = XMFLOAT3{}, .WeaponsFree = true};
     Encounter fight({0, 0, 450});
@@ -603,7 +590,7 @@ TEST(EnemySquad, PlansForThoseWhoFightBesideThoseAtPeace) {
     EXPECT_EQ(squad.PlanNumber(), 0);
     squad.Members[0]->Mech.Pilot.Foe.Target.emplace();
     squad.Plan(0.1f, {});
-    EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 none, enemy 4 none");
+    EXPECT_EQ(squad.RolesText(), "lead suppress, enemy 2 flank, enemy 3 flank, enemy 4 suppress");
 }
 
 TEST(EnemySquad, GivesEverybodyHisTurnBesideARapidGun) {

@@ -212,6 +212,16 @@ TEST(Wingmen, HideWhileTheyMustHoldTheirFire) {
     patrol.Run(20, kFirstEnemyId);
     EXPECT_GT(patrol.Shots, 0);
     EXPECT_FALSE(patrol.Wingman().Pilot.Status.starts_with("holds its fire"));
+
+    Patrol freed({0, 0, 150}, patrol.Boxes);
+    freed.Squad.Orders.FireAtWill = false;
+    const EnemyPilot& pilot = freed.Wingman().Pilot;
+    for (int i = 0; i < 50 && pilot.State != PilotState::SeekCover; ++i) freed.Run(0.1f);
+    ASSERT_TRUE(pilot.Status.starts_with("holds its fire")) << pilot.Status;
+    freed.Squad.Orders.FireAtWill = true;
+    freed.Run(2);
+    EXPECT_GT(freed.Shots, 0);
+    EXPECT_FALSE(pilot.Status.starts_with("holds its fire"));
 }
 
 TEST(Wingmen, StepOutFromBehindTheirLeader) {
