@@ -90,7 +90,7 @@ private:
     void TendReactor(const PilotFrame& now, PilotOrders& orders);
 
     PilotStance m_Stance;
-    bool m_SeeksShot = false; ///< His status tells of a way that ends where he can shoot.
+    bool m_SeeksShot = false; ///< His status tells of a way to a shot, and at its end whether he sees the target.
     std::vector<WorldMech> m_Hostiles;
     float m_FlankSide = 0;
     DirectX::XMFLOAT3 m_MeleeAnchor; ///< Where the target was when he set off to strike.
