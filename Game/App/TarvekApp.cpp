@@ -63,6 +63,18 @@ void TarvekApp::WriteSettings(Engine::JsonValue& document) {
                       saved ? saved->Render : m_GameSettings.Render, document);
 }
 
+bool TarvekApp::TellUnsavedSettings() {
+    constexpr const char* kWarning = "Couldn't save the settings (see the log)";
+    if (m_Menus.Options.IsInOptions()) {
+        m_Menus.Options.ShowMessage(kWarning, true);
+        return true;
+    }
+    const bool canRead = m_Stage.IsPlaying() && !m_Menus.IsOpen() && !m_Stage.Briefing.IsOpen();
+    if (!canRead || !m_Stage.Seat.Overlay.News().empty()) return false;
+    m_Stage.ShowStatus(kWarning);
+    return true;
+}
+
 Engine::JsonValue TarvekApp::SettingsSnapshot() {
     Engine::JsonValue snapshot = Engine::JsonValue::MakeObject();
     WriteGameSettings(m_GameSettings, m_GameSettings.Graphics, m_GameSettings.Render, snapshot);

@@ -26,6 +26,7 @@ protected:
     void Update(float frameTime) override;
     void RenderScene(Engine::SceneView& view) override;
     void WriteSettings(Engine::JsonValue& document) override;
+    bool TellUnsavedSettings() override;
     Engine::JsonValue SettingsSnapshot() override;
     void ReleaseMouse() override;
     bool OnFileChanged(const std::filesystem::path& file) override;

@@ -28,8 +28,10 @@ public:
     bool IsCapturing() const { return m_Keybindings.IsCapturing(); }
 
     OptionsMenuRequests Update(const OptionsMenuContext& context);
+    /// Whether the options themselves are open, not just the pause menu.
+    bool IsInOptions() const { return m_Open && m_InOptions; }
     /// In a line of the options, until the player goes on.
-    void ShowMessage(std::string text) { m_State.ShowMessage(std::move(text)); }
+    void ShowMessage(std::string text, bool warning = false) { m_State.ShowMessage(std::move(text), warning); }
 
     Engine::UI::Screen& GetScreen() { return m_InOptions ? m_Options : m_Pause; }
 

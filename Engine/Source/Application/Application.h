@@ -73,6 +73,8 @@ protected:
     virtual void RenderScene(SceneView&) {}
     /// Adds the program's own sections; called several times a second.
     virtual void WriteSettings(JsonValue&) {}
+    /// The settings couldn't be saved. True when the player has read so; else it is asked again.
+    virtual bool TellUnsavedSettings() { return true; }
     /// The program's settings for a problem report.
     virtual JsonValue SettingsSnapshot() { return JsonValue::MakeObject(); }
     /// Gives the pointer back to the player, for a dialog.

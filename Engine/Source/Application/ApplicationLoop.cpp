@@ -428,6 +428,7 @@ void Application::SaveSettingsNowAndThen() {
     if (m_SettingsTime < kInterval || !m_Settings.Enabled || IsBenchmarking()) return;
     WriteEngineSections();
     m_Settings.SavePeriodically(std::exchange(m_SettingsTime, 0.0f), kRest);
+    if (m_Settings.Untold) m_Settings.Untold = !TellUnsavedSettings();
 }
 
 void Application::UpdateTitle() {

@@ -94,9 +94,15 @@ void SettingsFile::StartSave(std::string text) {
 }
 
 void SettingsFile::FinishSave() {
-    if (!m_Save.valid() || !m_Save.get()) return;
+    if (!m_Save.valid()) return;
+    if (!m_Save.get()) {
+        Untold = Untold || m_FailedText.empty(); // once is enough
+        m_FailedText = std::move(m_SavingText);
+        return;
+    }
     m_SavedText = std::move(m_SavingText);
-    m_Unread = false;
+    m_FailedText.clear();
+    Untold = m_Unread = false;
 }
 
 void SettingsFile::SavePeriodically(float elapsed, float delay) {
@@ -105,7 +111,7 @@ void SettingsFile::SavePeriodically(float elapsed, float delay) {
     FinishSave();
 
     std::string text = Serialize(Document);
-    if (text == m_SavedText) {
+    if (text == m_SavedText || text == m_FailedText) {
         m_PendingText.clear();
     } else if (text != m_PendingText) {
         m_PendingText = std::move(text);

@@ -26,13 +26,16 @@ public:
     /// The text of the file for a document.
     static std::string Serialize(const JsonValue& document);
     /// Saves a change that has rested for `delay` seconds, in the background: a slow disk must not hold up a frame.
-    /// `elapsed` is the time since the last call.
+    /// What couldn't be saved is tried again when something else has changed. `elapsed` is the time since the last
+    /// call.
     void SavePeriodically(float elapsed, float delay);
     /// At the end of the run: saves what has changed.
     void SaveNow();
 
     /// Whether this run uses the file at all.
     bool Enabled = false;
+    /// The player's changes aren't on the disk, and he hasn't been told.
+    bool Untold = false;
     JsonValue Document = JsonValue::MakeObject();
     Migration Migrate;
 
@@ -44,6 +47,7 @@ private:
 
     std::filesystem::path m_Path;
     std::string m_SavedText, m_PendingText, m_SavingText;
+    std::string m_FailedText; ///< Of the last save; empty when it went well.
     std::future<bool> m_Save; ///< Valid while a save is on its way.
     float m_PendingTime = 0;
     bool m_Unread = false; ///< There is a file that this build can't read. The first save keeps it.

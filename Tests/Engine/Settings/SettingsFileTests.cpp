@@ -111,4 +111,26 @@ TEST_F(SettingsFileTest, SavesAChangeOnceItRests) {
     EXPECT_TRUE(std::filesystem::exists(Folder / "Settings.json.bak"));
 }
 
+TEST_F(SettingsFileTest, TriesAgainOnlyWhatHasChanged) {
+    std::filesystem::create_directories(File); // where the file should go
+    Settings.Load(File);
+    const auto goOn = [&](int steps, const auto& isDone) {
+        for (int i = 0; i < steps && !isDone(); ++i) {
+            Settings.SavePeriodically(0.25f, 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return isDone();
+    };
+    const auto isSaved = [&] { return std::filesystem::is_regular_file(File); };
+    EXPECT_TRUE(goOn(2000, [&] { return Settings.Untold; }));
+    Settings.Untold = false;
+    Settings.Document.Set("volume", 1);
+    Settings.SaveNow();
+    EXPECT_FALSE(Settings.Untold) << "he knows";
+    std::filesystem::remove(File);
+    EXPECT_FALSE(goOn(50, isSaved)) << "nothing has changed";
+    Settings.Document.Set("volume", 2);
+    EXPECT_TRUE(goOn(2000, isSaved));
+}
+
 } // namespace
