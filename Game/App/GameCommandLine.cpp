@@ -40,7 +40,7 @@ constexpr GameOption kOptions[] = {
     {{"--power-menu", "", "opens the power menu"}, true},
     {{"--heat", "=PERCENT", "starts with a warm reactor"}, true},
     {{"--lock", "", "locks on by itself"}, true},
-    {{"--hit-me", "", "the player's machine is hit again and again"}, true},
+    {{"--hit-me", "", "with --capture: the player's machine is hit again and again"}, true},
     {{"--enemy", "", "with an enemy"}, true},
     {{"--difficulty", "=LEVEL", "easy, normal or hard"}, true},
     {{"--ai-debug", "", "starts on the map"}, true},

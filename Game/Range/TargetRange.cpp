@@ -75,7 +75,7 @@ void TargetRange::UpdateProvingGround(const GameStep& step, Player& player, cons
         Dummies.SetFacing(static_cast<DummyFacing>(next), player.Mech.Controller.State().Position);
         step.Out.ShowStatus(fmt::format("Static dummies: {}", DummyFacingName(Dummies.Facing)), 2);
     }
-    if (!m_Options.HitMe || !step.Scripted || step.Clock < 1) return;
+    if (!m_Options.HitMe || m_Options.CapturePath.empty() || step.Clock < 1) return;
     m_HitMeTimer -= step.Dt;
     if (m_HitMeTimer > 0) return;
     HitMe(player, battlefield, step.Out);

@@ -194,6 +194,8 @@ private:
     }
     /// What the application does with the words of a step.
     void Show() {
+        // Only runs for a picture hit him. Their missions would begin in the dark: this one has begun by now.
+        if (Game.Options.HitMe) Game.Options.CapturePath = "picture.png";
         Player& you = Game.Round.You;
         for (const LandedHit& hit : Game.Said.Landed) you.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
         Seat.Hear(Game.Said);
