@@ -75,8 +75,12 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
         {"OrderRetreat", SquadCommand::Retreat}, {"OrderRally", SquadCommand::Rally}};
     const auto command = [&](SquadCommand order) {
         Command(order, leader, battlefield);
+        // Two of the wheel's orders have no button of their own.
+        const SquadCommand button = order == SquadCommand::MoveTo       ? SquadCommand::Rally
+                                    : order == SquadCommand::ToggleCode ? SquadCommand::ToggleFire
+                                                                        : order;
         for (const auto& [name, key] : kKeys)
-            if (key == order) step.Out.Work(name);
+            if (key == button) step.Out.Work(name);
     };
     if (result.Picked) command(static_cast<SquadCommand>(result.Slice));
     if (result.Tap) command(Squad.LastCommand.value_or(SquadCommand::Rally));

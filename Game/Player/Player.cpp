@@ -197,7 +197,7 @@ void Player::LookAround(const GameStep& step, const Battlefield& battlefield) {
     Hits.Update(step.Dt);
     Targeting.UpdateTargetCycling(step, battlefield, Mech, kyrell);
     const Fighter* target = battlefield.Find(Targeting.Target(kyrell));
-    Mech.TrackTarget(step.Dt, target ? std::optional(target->AimPoint()) : std::nullopt);
+    Mech.TrackTarget(step.Dt, target && target->Mech ? std::optional(target->AimPoint()) : std::nullopt);
 }
 
 void Player::HearSteps(const Battlefield& battlefield) {

@@ -461,10 +461,15 @@ TEST(PlayedGame, ACourseWithAMissionRoundIt) {
     const WingmanSquad& squad = game.Round.Wingmen.Squad;
     pilot.Press("4", 1);
     EXPECT_TRUE(pilot.HasRead("Wingman")) << pilot.Texts;
-    pilot.Press("2");
-    pilot.Press("Mouse.Middle", 0.1f);
-    pilot.Press("");
-    EXPECT_TRUE(pilot.Worked.contains("OrderRally"));
+    for (const auto& [order, button] :
+         {std::pair{SquadCommand::ToggleCode, "OrderFireAtWill"}, std::pair{SquadCommand::MoveTo, "OrderRally"},
+          std::pair{SquadCommand::Rally, "OrderRally"}}) {
+        game.Round.Wingmen.Squad.LastCommand = order;
+        pilot.Press("Mouse.Middle", 0.1f);
+        pilot.Press("");
+        EXPECT_EQ(squad.LastCommand, order);
+        EXPECT_TRUE(pilot.Worked.contains(button)) << button;
+    }
     pilot.Press(".");
     EXPECT_EQ(squad.Selected, 1);
 
