@@ -270,7 +270,13 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
                                              .Kill = result.MechDestroyed};
         const bool hostile = m_Sides.IsHostileToPlayer(faction);
         m_Sides.ProvokeFaction(provocation, out);
-        if (result.MechDestroyed) Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
+        if (result.MechDestroyed) {
+            Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
+            // Now: the answer of his faction would cover it.
+            if (!hostile) out.ShowStatus(fmt::format("You destroyed a neutral {} mech", m_Sides.NameOf(faction)));
+            if (IsWingmanId(hit.Attacker))
+                out.ShowStatus(fmt::format("Wingman {} destroyed the enemy", WingmanNumber(hit.Attacker)));
+        }
     }
     return result;
 }
@@ -297,8 +303,6 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
 
     const std::string shooter =
         hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", WingmanNumber(hit.Attacker));
-    if (result.MechDestroyed && wasAlive && !m_Sides.IsHostileToPlayer(target.Pilot.Faction))
-        out.ShowStatus(fmt::format("You destroyed a neutral {} mech", theirs));
     if (result.PilotKilled)
         out.ShowStatus(shooter.empty() ? std::string("PILOT KILLED: a shot through the open hatch")
                                        : fmt::format("{}: PILOT KILLED through the open hatch", shooter));
@@ -307,7 +311,6 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
         if (notable)
             LogGame("{}'s {} hit the enemy: {} ({}){}{}: armor -{:.0f}, structure -{:.0f}", shooter, WeaponNameOf(hit),
                     section, facing, lost, end, result.ArmourTaken, result.StructureTaken);
-        if (result.MechDestroyed && wasAlive) out.ShowStatus(fmt::format("{} destroyed the enemy", shooter));
         return;
     }
     out.MarkHit(DescribeLanded(hit, result));

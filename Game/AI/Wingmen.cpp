@@ -227,10 +227,8 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
         fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
                     friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
                     result.SectionDestroyed ? ", section destroyed" : "", dies ? ", WINGMAN DESTROYED" : "");
-    if (dies || result.SectionDestroyed)
+    if (wasAlive && (!beam || result.SectionDestroyed || dies)) // hits on his wreck would cover his end
         out.ShowStatus(std::move(line));
-    else if (!beam)
-        out.Mention(std::move(line));
     else if (!friendly && hit.IsWhole())
         LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
                 result.ArmourTaken, result.StructureTaken);

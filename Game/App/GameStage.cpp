@@ -78,6 +78,7 @@ void GameStage::FollowCamera(float dt, const Engine::Camera& camera) {
 }
 
 void GameStage::PassOn(Feedback& feedback) {
+    if (!Sortie.You.Mech.Health.IsDestroyed()) Seat.Overlay.ForgetEnd();
     Seat.Hear(feedback);
     for (const LandedHit& hit : feedback.Landed) Sortie.You.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
     if (feedback.Radio) Sortie.You.Mech.Sounds.PlayRadioBlip();
@@ -134,6 +135,7 @@ void GameStage::AimAtDuel() {
 }
 
 void GameStage::Start() {
+    Seat.Overlay.ForgetNews();
     Feedback feedback;
     Sortie.Start(feedback);
     ShapeAcoustics(Sortie.Field.World);

@@ -25,7 +25,6 @@ BenchmarkScenes::Stage TarvekApp::BenchmarkStage() {
                 m_Menus.Options.Close();
                 m_Stage.Sortie.LoadMap(kProvingGround);
                 m_Stage.Reset(0);
-                m_Stage.Seat.Overlay.ForgetNews();
                 m_Stage.Lobby.ReturnToMenu();
             },
         .DescribePreset = [this] { return std::string(m_PresetSelector.PresetLabel(m_GameSettings.Graphics.Preset)); },
@@ -128,7 +127,6 @@ void TarvekApp::StartCampaignMission(const CampaignMission& mission) {
 }
 
 void TarvekApp::PlayAgain() {
-    m_Stage.Seat.Overlay.ForgetNews();
     if (m_Menus.Campaign.Running) return StartCampaignMission(*m_Menus.Campaign.Running);
     m_Stage.Start();
     BeginPlay();
@@ -141,7 +139,6 @@ void TarvekApp::ReturnToMainMenu() {
         SwitchControlProfile(m_Stage.Sortie.You.Controls.ChooseProfile(), false);
     }
     m_Stage.DayClock = 0;
-    m_Stage.Seat.Overlay.ForgetNews();
     m_Stage.Sortie.Mission.EndMission();
     m_Stage.Sortie.Enemies.Clear(m_Stage.Sortie.Field);
     m_Stage.Sortie.LoadMap(kProvingGround);

@@ -15,9 +15,8 @@
 #include <algorithm>
 
 void PlayOverlay::Hear(const Feedback& feedback) {
-    if (!(feedback.StatusSeconds > 0)) return;
-    if (feedback.IsMention && m_StatusSeconds > 0 && !m_IsMention) return;
-    m_IsMention = feedback.IsMention;
+    if (m_IsEnd || !(feedback.StatusSeconds > 0)) return;
+    m_IsEnd = feedback.IsEnd;
     m_Status = feedback.Status;
     m_StatusSeconds = feedback.StatusSeconds;
 }
@@ -63,7 +62,7 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const Engine::UI::Rect line =
         DrawStatusLine(News(), {centre, place * context.ViewHeight}, 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
-    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
+    if (!m_IsEnd) m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;
 }
 

@@ -24,7 +24,14 @@ public:
     /// What the status line reads.
     const std::string& News() const { return m_StatusSeconds > 0 ? m_Status : Banner; }
     /// What was said belongs to the game that has ended.
-    void ForgetNews() { m_StatusSeconds = 0; }
+    void ForgetNews() {
+        m_StatusSeconds = 0;
+        m_IsEnd = false;
+    }
+    /// The player lives: the line that named his end makes way.
+    void ForgetEnd() {
+        if (m_IsEnd) ForgetNews();
+    }
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
     /// A line that stays, between the others.
@@ -50,7 +57,7 @@ public:
 private:
     std::string m_Status;
     float m_StatusSeconds = 0;
-    bool m_IsMention = false;
+    bool m_IsEnd = false;     ///< The line names what ended the player, and stays.
     float m_UnlockBanner = 0; ///< Seconds left.
     Engine::UI::TextCache m_Texts;
 };

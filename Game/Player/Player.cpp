@@ -333,19 +333,24 @@ void Player::UpdateShieldBash(const GameStep& step, Battlefield& battlefield, Me
 namespace {
 
 /// What enemies do to the player is told, and felt in the hands, unless it is small fire.
-void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, Feedback& out) {
+void ReportEnemyHit(const IncomingHit& hit, const DamageResult& result, bool wasAlive, Feedback& out) {
     if (!IsEnemyId(hit.Attacker) && !IsUnitId(hit.Attacker)) return;
     const bool heavy = hit.Weapon && !hit.Burns() && hit.Weapon->Damage >= kHeavyDamage;
     if (!heavy && !result.SectionDestroyed && !result.PilotKilled) return;
+    out.Rumble({0.8f, 0.8f, 0.3f});
+    if (!wasAlive) return; // what strikes the wreck ended nobody
     const std::string_view weapon = hit.Weapon ? hit.Weapon->Name : std::string_view("Test shot");
     const char* end = result.PilotKilled     ? ", A SHOT THROUGH YOUR HATCH: PILOT KILLED"
                       : result.MechDestroyed ? ", YOUR MECH IS DESTROYED"
                                              : "";
-    out.ShowStatus(fmt::format("{} {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}",
-                               IsUnitId(hit.Attacker) ? "A" : "Enemy", weapon, SectionName(hit.Where.Section),
-                               FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken,
-                               result.SectionDestroyed ? ", section destroyed" : "", end));
-    out.Rumble({0.8f, 0.8f, 0.3f});
+    std::string line = fmt::format("{} {} hit you: {} ({}): armor -{:.0f}, structure -{:.0f}{}{}",
+                                   IsUnitId(hit.Attacker) ? "A" : "Enemy", weapon, SectionName(hit.Where.Section),
+                                   FacingName(hit.Where.Facing), result.ArmourTaken, result.StructureTaken,
+                                   result.SectionDestroyed ? ", section destroyed" : "", end);
+    if (*end)
+        out.ShowEnd(std::move(line));
+    else
+        out.ShowStatus(std::move(line));
 }
 
 } // namespace
@@ -361,11 +366,12 @@ DamageResult Player::TakeHit(int /*id*/, const IncomingHit& hit, Feedback& out) 
         incoming.Damage *= factor;
         incoming.FullDamage *= factor;
     }
+    const bool wasAlive = !Mech.Health.IsDestroyed();
     const DamageResult result = ::TakeHit(Mech.Controller, Mech.Health, Mech.Heat, &Mech.Weapons, incoming);
     out.Jolt(std::clamp(incoming.Damage / 40, 0.0f, 1.0f));
     Mech.Sounds.PlayHitOnYou(incoming.Type, incoming.IsWhole());
     LogPlayerHit(incoming, result);
-    ReportEnemyHit(incoming, result, out);
+    ReportEnemyHit(incoming, result, wasAlive, out);
     Hits.AddShot(incoming.Where.Facing, Mech.Controller.State().Position, hit.From);
     return result;
 }

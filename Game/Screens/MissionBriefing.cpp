@@ -56,7 +56,10 @@ void MissionBriefing::Open(BriefingMode mode, Sortie& sortie, PilotSeat& seat, c
     m_Screen.Title = MapName(sortie.Field.MapStem());
     const bool isOver = mode == BriefingMode::Debrief;
     m_Screen.Note = isOver && !warning.empty() ? warning : CourseStatusLine(course.Runner);
-    if (!isOver) m_Screen.Map.Status = warning;
+    if (isOver)
+        seat.Overlay.ForgetNews();
+    else
+        m_Screen.Map.Status = warning;
     if (!plans || !course.IsActive()) return;
     std::vector<DirectX::XMFLOAT3> gates;
     for (const TriggerZone& zone : course.Triggers.Zones())

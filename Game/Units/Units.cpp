@@ -167,11 +167,13 @@ void Units::Act(const GameStep& step, const EnemyPilotTuning& pilots, Battlefiel
     Manager.LogUnits();
 }
 
-/// A unit's shell hurts only its enemies. Before the game has begun it doesn't hurt the player either.
+/// A unit's shell hurts its enemies, and whoever of the player's side it strikes. Before the game has begun it doesn't
+/// hurt the player.
 void Units::PassOnHit(const GameStep& step, const Battlefield& battlefield, const IncomingHit& hit) const {
     const auto target = std::ranges::find(m_Contacts, hit.Where.TargetId, &UnitContact::Id);
     if (target == m_Contacts.end() || target->Id == hit.Attacker) return;
-    if (m_Sides.Between(Manager.Current->Faction, target->Faction) != Relation::Hostile) return;
+    const bool isOurs = target->Id == kPlayerId || IsWingmanId(target->Id);
+    if (!isOurs && m_Sides.Between(Manager.Current->Faction, target->Faction) != Relation::Hostile) return;
     if (target->Id == kPlayerId && !step.Playing) return;
     battlefield.Strike(hit, step.Out);
 }

@@ -8,14 +8,12 @@ void Feedback::ShowStatus(std::string text, float seconds) {
 }
 
 void Feedback::Show(std::string text, float seconds) {
+    if (IsEnd) return;
     Status = std::move(text);
     StatusSeconds = seconds;
-    IsMention = false;
 }
 
-void Feedback::Mention(std::string text) {
-    const bool saysMore = StatusSeconds > 0 && !IsMention;
-    if (saysMore) return LogGame("{}", text);
+void Feedback::ShowEnd(std::string text) {
     ShowStatus(std::move(text));
-    IsMention = true;
+    IsEnd = true;
 }

@@ -27,8 +27,8 @@ public:
     void ShowStatus(std::string text, float seconds = 2.5f);
     /// Shows it without a word in the log.
     void Show(std::string text, float seconds);
-    /// Says what a fight brings all the time: it gives way to every other line, and covers none.
-    void Mention(std::string text);
+    /// Names the blow that ended the player: nothing covers it.
+    void ShowEnd(std::string text);
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
     /// Shakes the view by 0..1.
     void Shake(float amount) { Shakes += amount > 0 ? amount : 0; }
@@ -43,7 +43,7 @@ public:
 
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
-    bool IsMention = false;  ///< The status is nothing more.
+    bool IsEnd = false;      ///< The status names what ended the player.
     std::vector<PadRumble> Rumbles;
     std::vector<StruckTarget> Struck;
     float Shakes = 0;

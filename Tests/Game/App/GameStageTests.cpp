@@ -146,6 +146,33 @@ TEST(GameStage, ARunForALookAtTheFactionsStandsBeforeThem) {
     EXPECT_EQ(game.You.Mech.Controller.State().Throttle, 0);
 }
 
+TEST(GameStage, WhatEndedThePlayerStaysToBeRead) {
+    PlayedStage game({});
+    const auto news = [&] { return game.Stage.Seat.Overlay.News(); };
+    const auto strike = [&](float damage) {
+        WeaponDef gun{.Name = "Test gun"};
+        gun.Damage = damage;
+        const Hit where{.TargetId = kPlayerId, .Section = MechSection::CenterTorso};
+        Feedback feedback;
+        game.Stage.Sortie.Field.Strike(
+            {.Where = where, .Damage = damage, .Weapon = &gun, .Attacker = kFirstEnemyId, .From = {100, 0, 0}},
+            feedback);
+        feedback.Show("Cannon hit the enemy", 2); // his last shells are still on their way
+        game.Stage.PassOn(feedback);
+    };
+    strike(40);
+    EXPECT_EQ(news(), "Cannon hit the enemy");
+    strike(5000);
+    const std::string end = news();
+    EXPECT_TRUE(end.ends_with("YOUR MECH IS DESTROYED")) << end;
+    strike(40);
+    game.Stage.ShowStatus("Wingman 1: They got you");
+    EXPECT_EQ(news(), end);
+    game.You.Repair();
+    game.Stage.ShowStatus("Repaired");
+    EXPECT_EQ(news(), "Repaired");
+}
+
 TEST(GameStage, AFilmOfTwoSidesHasBothInThePicture) {
     GameOptions options = Scripted();
     options.CaptureVideoPath = "clip.mp4";

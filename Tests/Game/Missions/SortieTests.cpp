@@ -224,6 +224,16 @@ TEST(SortieTest, AShellThatMeetsAnotherUnitHurtsOnlyAnEnemy) {
     }
 }
 
+TEST(SortieTest, AShellHurtsThePlayerWhoeverFiredIt) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    const PlayerMech& mech = game.Round.You.Mech;
+    const DirectX::XMFLOAT3 you = mech.Controller.State().Position;
+    GroundUnit& gun = *game.Round.Units.Manager.Spawn({UnitKind::Turret, {you.x, 0, you.z + 160}, 180, {}, "corvane"});
+    ASSERT_TRUE(game.Play(5, [&] { return gun.Weapon.TotalShots == 1; }));
+    gun.Faction = game.Round.Sides.Current.Player;
+    EXPECT_TRUE(game.Play(1, [&] { return mech.Health.Armour != mech.Health.MaxArmour; }));
+}
+
 TEST(SortieTest, AnEnemyMechSparesItsOwnUnits) {
     ScriptedGame game{OnProvingGround("Classic", 1)};
     UnitManager& units = game.Round.Units.Manager;
@@ -245,12 +255,15 @@ TEST(SortieTest, AWingmanDiesOnce) {
     Hit where;
     where.TargetId = game.Round.Wingmen.Squad.Members[0]->Mech.Id;
     where.Section = MechSection::CenterTorso;
-    const auto strike = [&] {
-        game.Round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kFirstEnemyId}, game.Said);
+    const auto strike = [&](float damage = 5000) {
+        game.Round.Field.Strike({.Where = where, .Damage = damage, .Attacker = kFirstEnemyId}, game.Said);
         return game.Said.Status.ends_with("WINGMAN DESTROYED");
     };
+    game.Said.ShowStatus("Enemy Cannon hit you");
+    EXPECT_FALSE(strike(5));
+    EXPECT_EQ(game.Said.Status, "The enemy hit Wingman 1: Center torso (front)");
     EXPECT_TRUE(strike());
-    EXPECT_TRUE(strike()) << "a mere hit covers no news: " << game.Said.Status;
+    EXPECT_TRUE(strike()) << "hits on his wreck cover no news: " << game.Said.Status;
     game.Said = {};
     EXPECT_FALSE(strike()) << game.Said.Status;
     EXPECT_EQ(game.Round.Wingmen.Lost, 1);
@@ -682,6 +695,12 @@ TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
         if (round.Sides.IsHostileToPlayer(mech->Pilot.Faction)) mech->Health.Destroyed = true;
     game.Step();
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
+
+    Hit where{.Section = MechSection::CenterTorso};
+    for (const EnemyMech* mech : round.Enemies.Mechs())
+        if (!round.Sides.IsHostileToPlayer(mech->Pilot.Faction)) where.TargetId = mech->Id;
+    round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+    EXPECT_EQ(game.Said.Status, "You destroyed a neutral Tide Authority mech");
 }
 
 TEST(SortieTest, AGunThatAimsAtThePilotHasDetectedHim) {
