@@ -46,14 +46,13 @@ void PlayerCameras::Step(const GameStep& step, Player& player, ChaseCamera& view
     }
 
     const CameraDamageConfig& config = LoadCameraDamage();
-    Damage.Update(step.Dt, cockpit, Health, player.Mech.Health, config);
     ScriptDamage(step, player, battlefield);
+    Damage.Update(step.Dt, cockpit, Health, player.Mech.Health, config);
     ReportChanges(step, player);
 
     m_HatchOpen = mech.State().HatchOpen;
     const bool byEye = IsHatchOpen();
-    for (const Fighter& fighter : battlefield.Fighters())
-        if (fighter.Weapons) CheckBlasts(fighter.Weapons->Impacts, step, player);
+    for (const Fighter& fighter : battlefield.Fighters()) CheckBlasts(fighter.Impacts(), step, player);
     MoveHatch(step, player);
     if (byEye) view.SelectedCamera = -1;
     m_HatchOpen = mech.State().HatchOpen;
@@ -87,8 +86,7 @@ void PlayerCameras::ScriptDamage(const GameStep& step, const Player& player, Bat
     } else if (m_ScriptStage == 1 && m_ScriptClock >= 3) {
         m_ScriptStage = 2;
         HitHead(60, step, player, battlefield);
-        Damage.SetCameraHealth(*m_Cockpit, Health, static_cast<std::size_t>(camera - m_Cockpit->Cameras.data()), 0,
-                               false, false);
+        Health.SetHealth(camera->Id, 0);
     } else if (m_ScriptStage == 2 && m_ScriptClock >= 5) {
         m_ScriptStage = 3;
         if (!m_Hatch.WantOpen) m_Hatch.Toggle();

@@ -63,10 +63,9 @@ void PlayerLenses::Step(const GameStep& step, Player& player, Battlefield& battl
     std::vector<LensBlast> blasts;
     std::vector<XMFLOAT3> footfalls;
     for (const Fighter& fighter : battlefield.Fighters()) {
-        if (fighter.Weapons)
-            for (const ShotImpact& impact : fighter.Weapons->Impacts)
-                if (!impact.HitTarget && !impact.Beam && !impact.Melee)
-                    blasts.push_back({impact.Point, impact.BlastRadius});
+        for (const ShotImpact& impact : fighter.Impacts())
+            if (!impact.HitTarget && !impact.Beam && !impact.Melee)
+                blasts.push_back({impact.Point, impact.BlastRadius});
         if (fighter.Mech && (fighter.Id == kFirstEnemyId || IsDummyId(fighter.Id)))
             for (const FootstepEvent& footstep : fighter.Mech->State().Footsteps)
                 if (footstep.Strength >= 0.5f) footfalls.push_back(footstep.Position);

@@ -205,6 +205,7 @@ void Sortie::Move(const GameStep& step, const MechInput& drive) {
     } else {
         for (EnemyMech* mech : Enemies.Mechs()) ForgetShots(mech->Weapons);
         for (const auto& member : Wingmen.Squad.Members) ForgetShots(member->Mech.Weapons);
+        for (const auto& unit : Units.Manager.Units) unit->Weapon.Impacts.clear();
     }
     if (step.Playing) UpdateMission(step);
 }

@@ -106,6 +106,7 @@ void Units::Enter(Battlefield& battlefield) {
         fighter.Radius = unit.Radius();
         fighter.Wreck = unit.Destroyed;
         fighter.Weight = WeightOf(unit.Design.Kind);
+        fighter.GunImpacts = &unit.Weapon.Impacts;
         fighter.IsLightVehicle = unit.Design.Kind == UnitKind::LightVehicle;
         if (unit.IsObstacle()) fighter.Obstacle = unit.Bounds();
         battlefield.Enter(std::move(fighter));

@@ -35,3 +35,8 @@ float Fighter::SecondsSinceShot() const {
         for (const WeaponMount& mount : Weapons->Mounts) seconds = std::min(seconds, mount.SinceShot);
     return seconds;
 }
+
+std::span<const ShotImpact> Fighter::Impacts() const {
+    if (Weapons) return Weapons->Impacts;
+    return GunImpacts ? std::span<const ShotImpact>(*GunImpacts) : std::span<const ShotImpact>();
+}

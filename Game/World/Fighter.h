@@ -11,6 +11,7 @@
 
 class Feedback;
 struct CameraReport;
+struct ShotImpact;
 
 enum class FighterKind : std::uint8_t { Player, Dummy, Enemy, Wingman, Unit };
 
@@ -52,6 +53,7 @@ struct Fighter {
     float Radius = 2;
     float Weight = 1; ///< Points as a target of AI pilots.
     bool Wreck = false;
+    const std::vector<ShotImpact>* GunImpacts = nullptr;
     bool IsLightVehicle = false;  ///< A shield bash always destroys one.
     std::optional<Aabb> Obstacle; ///< What it puts in a mech's way.
 
@@ -62,6 +64,8 @@ struct Fighter {
     float PaceShare() const;
     /// Who fired just now is easy to hear.
     float SecondsSinceShot() const;
+    /// Of his shots in this step.
+    std::span<const ShotImpact> Impacts() const;
     /// What he puts in the way of others; nothing while a claw holds him.
     std::optional<Aabb> Blocks() const;
     HitTarget AsTarget() const;

@@ -72,6 +72,25 @@ TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
     EXPECT_FALSE(Cameras.WantsHatchOpen());
 }
 
+TEST_F(PilotSeatTest, BlastOfATankDazzlesAndDirtiesItsCameras) {
+    GroundUnit* tank = Game.Round.Units.Manager.Spawn({UnitKind::Tank, {0, 0, 300}, 0, "Tank", "greyline"});
+    Hear();
+    const DirectX::XMFLOAT3 eye = PilotEye(You.Mech.Controller.State());
+    tank->Weapon.Impacts = {{.Point = eye, .BlastRadius = 6}};
+    const GameStep step{.Dt = Game.kStep, .Playing = true, .Input = Game.Input, .Out = Game.Said};
+    PlayerLenses lenses(Game.Options, Game.Settings);
+    Engine::Camera camera;
+    camera.Position = {eye.x, eye.y, eye.z - 5};
+    lenses.Step(step, You, Game.Round.Field, camera, 256);
+    EXPECT_FALSE(lenses.ViewLens()->Mud.empty());
+    Cameras.Step(step, You, View, Game.Round.Field);
+    EXPECT_EQ(Cameras.ViewCamera(View).Dazzle, 1);
+
+    Game.Round.Units.Manager.Despawn("Tank");
+    Play(2, [] { return false; });
+    EXPECT_EQ(Cameras.ViewCamera(View).Dazzle, 0) << "a blast is over when its gun is gone";
+}
+
 TEST(PilotSeat, LeftHandDrivesWhateverGivesTheOrders) {
     ScriptedGame game(Duel());
     game.Step();
