@@ -14,7 +14,6 @@ namespace {
 
 constexpr float kGlassReflectivity = 0.2f; // of whatever glows
 constexpr float kBead = 0.06f;             // a ball up to this size has too many triangles for its little shadow
-constexpr float kCorner = 0.1f;            // of a bar's thickness, by which it reaches into the next
 
 XMMATRIX Place(const XMFLOAT3& centre, const XMFLOAT3& size) {
     return XMMatrixScaling(size.x, size.y, size.z) * XMMatrixTranslation(centre.x, centre.y, centre.z);
@@ -50,7 +49,7 @@ void CabinParts::AddBall(const XMFLOAT3& centre, const XMFLOAT3& size, const Cab
 
 void CabinParts::AddBeam(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface,
                          const XMFLOAT3& reference) {
-    AddBetween(kBox, from, to, thickness, kCorner * thickness, reference, surface);
+    AddBetween(kBox, from, to, thickness, 0, reference, surface);
 }
 
 void CabinParts::AddLink(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {

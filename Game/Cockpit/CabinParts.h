@@ -31,8 +31,7 @@ public:
 
     void AddBox(const DirectX::XMFLOAT3& centre, const DirectX::XMFLOAT3& size, const CabinSurface& surface);
     void AddBall(const DirectX::XMFLOAT3& centre, const DirectX::XMFLOAT3& size, const CabinSurface& surface);
-    /// A square bar between two points; two of its sides face along the reference. It ends a little beyond both, so
-    /// that bent rows of bars close.
+    /// A square bar between two points; two of its sides face along the reference.
     void AddBeam(const DirectX::XMFLOAT3& from, const DirectX::XMFLOAT3& to, float thickness,
                  const CabinSurface& surface, const DirectX::XMFLOAT3& reference = {0, 1, 0});
     /// A ball drawn out between two points, a little beyond both.

@@ -12,6 +12,8 @@
 
 using namespace DirectX;
 using Engine::operator+;
+using Engine::operator-;
+using Engine::operator*;
 
 namespace {
 
@@ -145,25 +147,29 @@ private:
         };
         for (const float edge : {slit.Low, slit.High})
             for (float yaw = left; yaw < right - 0.1f; yaw += 5)
-                m_Parts.AddBeam(at(yaw, edge), at(std::min(right, yaw + 5), edge), 0.03f, {kFrame});
+                AddPiece(at(yaw, edge), at(std::min(right, yaw + 5), edge), 0.03f, {kFrame});
         for (const float jamb : {left, right})
             m_Parts.AddBeam(at(jamb, slit.High), at(jamb, slit.Low), 0.03f, {kFrame});
     }
 
-    /// From the bottom to the top of the glass.
+    /// From the bottom to the top of the glass, with one side towards the pilot all the way.
     void AddRib(float radius, float yaw, const PitchRange& range, float thickness, const CabinSurface& surface) {
-        for (float pitch = range.Low; pitch < range.High - 0.1f; pitch += 10)
-            AddFacing(OnSphere(radius, yaw, pitch), OnSphere(radius, yaw, std::min(range.High, pitch + 10)), thickness,
-                      surface);
+        for (float pitch = range.Low; pitch < range.High - 0.1f; pitch += 10) {
+            const XMFLOAT3 from = OnSphere(radius, yaw, pitch);
+            const XMFLOAT3 to = OnSphere(radius, yaw, std::min(range.High, pitch + 10));
+            AddPiece(from, to, thickness, surface, Engine::Normalize(from + to));
+        }
     }
 
     void AddArc(float radius, float from, float to, float pitch, float thickness, const CabinSurface& surface) {
-        AddFacing(OnSphere(radius, from, pitch), OnSphere(radius, to, pitch), thickness, surface);
+        AddPiece(OnSphere(radius, from, pitch), OnSphere(radius, to, pitch), thickness, surface);
     }
 
-    /// A beam with one side towards the pilot, so that a bent row of them looks like one.
-    void AddFacing(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface) {
-        m_Parts.AddBeam(from, to, thickness, surface, Engine::Normalize(from + to));
+    /// A beam of a bent row. It reaches a little into its neighbours, or the sky would show through the joints.
+    void AddPiece(const XMFLOAT3& from, const XMFLOAT3& to, float thickness, const CabinSurface& surface,
+                  const XMFLOAT3& reference = {0, 1, 0}) {
+        const XMFLOAT3 reach = Engine::NormalizeOr(to - from, {}) * (0.05f * thickness);
+        m_Parts.AddBeam(from - reach, to + reach, thickness, surface, reference);
     }
 
     void AddHullPanel(float radius, float yaw, float degrees, float bottom, float top) {
@@ -184,7 +190,7 @@ private:
     }
 
     void AddLamp(const XMFLOAT3& centre, const XMFLOAT3& size) {
-        m_Parts.AddBall(centre, size, {kAmber, kLampGlow * m_Light, 0.3f});
+        m_Parts.AddBox(centre, size, {kAmber, kLampGlow * m_Light});
     }
 
     CabinParts m_Parts;
