@@ -76,7 +76,6 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
         RequestChanges(inputs);
     else
         TakeStartValues(inputs, controls);
-    RequestThrottle(inputs);
     if (const CockpitControl* switches = FindCockpitControl("startupSwitches");
         inputs.StartupDark && switches && switches->FirstElement >= 0)
         for (int i = 0; i < switches->Count; ++i) {
@@ -84,6 +83,10 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
             controls.Elements[slot].Value = m_Latched[slot] = 0;
         }
 
+    if (inputs.Dead) {
+        m_Requests.clear();
+        for (Hand& hand : m_Hands) hand.Queue.clear();
+    }
     HandOut(controls);
     LetGo(dt, controls);
     for (int hand = 0; hand < 2; ++hand) StepHand(hand, inputs, dt, controls);
@@ -131,11 +134,12 @@ void CockpitControlState::RequestChanges(const CockpitInputs& inputs) {
         RequestAction("Startup", inputs.StartupStage);
     if (inputs.Override && !m_Last.Override) RequestAction("Override");
     if (inputs.CleanLens) RequestAction("CleanLens");
+    RequestThrottle(inputs);
 }
 
 /// One reach for a movement of the lever, however long that lasts.
 void CockpitControlState::RequestThrottle(const CockpitInputs& inputs) {
-    const bool moved = m_Started && inputs.ThrottleActive && std::abs(inputs.Throttle - m_Last.Throttle) > 0.0001f;
+    const bool moved = inputs.ThrottleActive && std::abs(inputs.Throttle - m_Last.Throttle) > 0.0001f;
     if (!moved) {
         m_ThrottleIdle += std::max(0.0f, inputs.Dt);
         return;
@@ -253,7 +257,7 @@ void CockpitControlState::BeginWork(int index, ControlDeflections& controls) {
 
 /// Whether the hand must stay on its control because the action goes on.
 bool CockpitControlState::StaysOn(const Hand& hand, const CockpitInputs& inputs) const {
-    if (!hand.Work.Action->Hold) return false;
+    if (!hand.Work.Action->Hold || inputs.Dead) return false;
     if (hand.Work.Action->Name == "Throttle")
         return m_ThrottleIdle < SharedCockpitControls().Timing.ThrottleIdleSeconds;
     return inputs.Override;

@@ -13,6 +13,7 @@
 struct CockpitInputs {
     float Dt = 0;
     int Placement = 0; ///< Another number: the pilot sits in a new mech, and its controls stand as it is.
+    bool Dead = false; ///< The pilot works nothing more.
     float Throttle = 0;
     bool ThrottleActive = false; ///< The pilot has his hand on it.
     bool Crouched = false;

@@ -66,7 +66,6 @@ void PlayerCockpit::PlayBeat(std::string_view beat, const GameStep& step, Player
         if (player.IsKyrell()) mode = NextSensorMode(mode);
     } else if (beat == "order") {
         OrderBeatDue = true;
-        GiveOrder(0);
     } else if (beat == "override") {
         m_OverrideLeft = 1.5f;
     } else if (beat == "hatch") {
@@ -185,6 +184,7 @@ void PlayerCockpit::UpdateCockpitActions(const GameStep& step, const Player& pla
     const bool thrusts = mech.BoostAmount > 0 || mech.ThrustShare > 0;
     Hands.Update({.Dt = step.Dt,
                   .Placement = player.Mech.Placements,
+                  .Dead = player.Mech.Health.IsDestroyed(),
                   .Throttle = mech.Throttle,
                   .ThrottleActive = !drive.SpeedMode,
                   .Crouched = mech.Crouching,

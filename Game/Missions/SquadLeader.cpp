@@ -47,7 +47,7 @@ void GiveOrders(const GameStep& step, Player& player, Wingmen& wingmen, const Ba
 }
 
 void OrderAttack(const Player& player, Wingmen& wingmen, const Battlefield& battlefield) {
-    if (!wingmen.Squad.Members.empty()) wingmen.Command(SquadCommand::Attack, DescribeLeader(player), battlefield);
+    wingmen.Command(SquadCommand::Attack, DescribeLeader(player), battlefield);
 }
 
 void FormUpWingmen(const GameStep& step, const Player& player, Wingmen& wingmen, const Sides& sides,

@@ -59,9 +59,12 @@ void PilotSeat::Work(const GameStep& step, Sortie& sortie, const MechInput& driv
     Cockpit.GripStyle = sortie.Sides.GripStyle();
     Cockpit.HatchWanted = Cameras.WantsHatchOpen();
     Cockpit.CleansLens = Lenses.IsWiping();
+    if (std::exchange(Cockpit.OrderBeatDue, false) && !sortie.Wingmen.Squad.Members.empty()) {
+        OrderAttack(sortie.You, sortie.Wingmen, sortie.Field);
+        Cockpit.GiveOrder(0);
+    }
     Cockpit.Update(step, sortie.You, View, drive);
     if (std::exchange(Cockpit.HatchBeatDue, false)) Cameras.ToggleHatch();
-    if (std::exchange(Cockpit.OrderBeatDue, false)) OrderAttack(sortie.You, sortie.Wingmen, sortie.Field);
 }
 
 void PilotSeat::Look(const GameStep& step, Player& player, Battlefield& battlefield, Engine::GraphicsPreset preset) {

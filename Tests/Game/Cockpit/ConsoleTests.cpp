@@ -1,5 +1,6 @@
 #include "Cockpit/CockpitControls.h"
 #include "Cockpit/CockpitDimensions.h"
+#include "Cockpit/CockpitHands.h"
 #include "Cockpit/ControlShapes.h"
 #include "Cockpit/GripSet.h"
 
@@ -102,6 +103,20 @@ TEST(Consoles, ActionsAndControlsFindEachOther) {
             EXPECT_TRUE(!action.GripOnly || grip.Binds(0, action.Name) || grip.Binds(1, action.Name))
                 << action.Name << " isn't on " << grip.Name;
     }
+}
+
+TEST(Consoles, LeaveTheHandsAtRestInANewMechAndInAWreck) {
+    CockpitControlState hands;
+    ControlDeflections controls;
+    CockpitInputs inputs{.Dt = 1, .Throttle = 1, .ThrottleActive = true};
+    hands.Update(inputs, controls);
+    inputs.Placement = 1;
+    inputs.Throttle = 0;
+    hands.Update(inputs, controls);
+    EXPECT_FALSE(hands.HandBusy(0)) << "the lever stood elsewhere in the last mech";
+    inputs.Dead = inputs.Override = true;
+    hands.Update(inputs, controls);
+    EXPECT_FALSE(hands.HandBusy(1));
 }
 
 TEST(Grips, EveryButtonDoesSomethingInEitherHand) {
