@@ -64,8 +64,8 @@ void StaticPainter::DrawTears() {
         const float top = Picture.Y + std::fmod((fall + Scatter(97 * k)) * Picture.Height, Picture.Height);
         const float height = (0.01f + 0.035f * Scatter(3 + 13 * k)) * Picture.Height;
         const float width = Band > 0 ? Band : Picture.Width;
-        Fill({Picture.X, top - height / 2, width, height}, color);
-        if (Band > 0) Fill({Picture.Right() - Band, top - height / 2, Band, height}, color);
+        Fill({Picture.X, top, width, height}, color);
+        if (Band > 0) Fill({Picture.Right() - Band, top, Band, height}, color);
     }
 }
 

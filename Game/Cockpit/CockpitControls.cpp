@@ -158,7 +158,8 @@ bool LoadCockpitControls(CockpitControls& cockpit) {
     if (const JsonValue* controls = root->Find("controls"))
         for (const JsonValue& control : controls->AsArray()) ReadControl(control, cockpit);
     if (const JsonValue* actions = root->Find("actions"))
-        for (const auto& [name, action] : actions->AsObject()) ReadAction(name, action, cockpit);
+        for (const auto& [name, action] : actions->AsObject())
+            if (action.IsObject()) ReadAction(name, action, cockpit);
     return report();
 }
 

@@ -14,12 +14,22 @@ using Engine::UI::Rect;
 
 namespace {
 
-constexpr float kPanelNeeds = 130; // pixels below a camera's picture
+constexpr float kPanelNeeds = 130;                     // pixels below a camera's picture
+constexpr float kOffHands = 0.5f, kUnderHands = -2.5f; // pixels from a hand's outline to where a display ends
 
 using Panel = void (*)(ScreenDrawer&, const Rect&, const ScreenReadouts&);
 constexpr std::array<Panel, kCockpitDisplays> kPanels{DrawMainOverlay,  DrawHeadingTape,    DrawSensorScreen,
                                                       DrawStatusScreen, DrawWeaponsDisplay, DrawMissionDisplay,
                                                       DrawSpeedGauge,   DrawHeatGauge,      DrawWarningLampStrip};
+
+/// How much of the outside the main screen hides.
+float MainScreenVeil(const ScreenReadouts& readouts) {
+    if (readouts.StartPage || readouts.ViewLost) return 1;
+    if (!readouts.Heat) return 0;
+    const StartupState& startup = readouts.Heat->Startup;
+    return 1 - MainScreenBootFade(startup) *
+                   ScreenPowerLevel(static_cast<int>(CockpitDisplay::MainScreen), startup, readouts.Clock);
+}
 
 /// One display of the frame.
 struct DisplayPainter {
@@ -34,7 +44,7 @@ struct DisplayPainter {
     void FillBackground(float alpha = 1) const;
     void PaintFlatLamps() const;
     bool PaintStartPage() const;
-    void PaintMainScreen(float power);
+    void PaintMainScreen();
     void PaintPanel(float power) const;
 
     bool IsUp(int system) const { return !Readouts.Heat || Readouts.Heat->Startup.SystemsUp() & system; }
@@ -111,15 +121,14 @@ void DisplayPainter::Paint() {
                           ScreenDrawer::Centre, true);
         return;
     }
-    if (Display == CockpitDisplay::MainScreen) return PaintMainScreen(power);
+    if (Display == CockpitDisplay::MainScreen) return PaintMainScreen();
     PaintPanel(power);
 }
 
-void DisplayPainter::PaintMainScreen(float power) {
-    const float fade = Readouts.Heat ? MainScreenBootFade(Readouts.Heat->Startup) : 1;
-    const float veil = Readouts.ViewLost ? 1 : 1 - fade * power;
-    if (veil > 0) FillBackground(veil);
-    if (!IsUp(MechSystem::Weapons)) return DrawBootText(Draw, Canvas, Readouts, fade);
+void DisplayPainter::PaintMainScreen() {
+    if (const float veil = MainScreenVeil(Readouts); veil > 0) FillBackground(veil);
+    if (!IsUp(MechSystem::Weapons))
+        return DrawBootText(Draw, Canvas, Readouts, MainScreenBootFade(Readouts.Heat->Startup));
 
     DrawCameraStatic(Draw.List(), Canvas, Readouts.ScreenEffect);
     if (Readouts.ViewLost) {
@@ -192,7 +201,10 @@ void DrawCockpitScreens(ScreenDrawer& draw, const ScreenReadouts& readouts, cons
     if (!readouts.Mech) return;
     for (std::size_t i = 0; i < layout.size(); ++i) {
         const ScreenPlacement& placement = layout[i];
-        if (draw.OnGlass ? !ProjectOntoMonitor(draw.Canvas, draw.List(), placement.Panel, occluders) : !placement.Bound)
+        // Daylight would show between a dark main screen and the pilot's hands.
+        const float distance = i == 0 && MainScreenVeil(readouts) >= 1 ? kUnderHands : kOffHands;
+        if (draw.OnGlass ? !ProjectOntoMonitor(draw.Canvas, draw.List(), placement.Panel, occluders, distance)
+                         : !placement.Bound)
             continue;
         const Rect& canvas = draw.OnGlass ? placement.Panel.Glass : placement.Rect;
         draw.Panel = &placement.Panel;
