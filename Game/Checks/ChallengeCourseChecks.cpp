@@ -57,16 +57,16 @@ void CheckPlaces(Checker& checker, const Course& course, const TriggerSystem& ma
                 problems.empty() && groups == 12);
 }
 
-/// Drives the Medium down the speed lane, straight ahead and flat out.
+/// Drives the Medium down the speed lane, straight ahead and flat out. Without the class nobody drives.
 void CheckSpeedLanePar(Checker& checker, const Course& course, const TriggerSystem& map, const Engine::Scene& scene,
-                       const MechClass& medium) {
+                       const MechClass* medium) {
     const int first = map.FindGate(1), last = map.FindGate(7);
     const Engine::Entity spawn = scene.FindByName("Mech Spawn");
     float entered = -1, left = -1;
-    if (first >= 0 && last >= 0 && scene.IsValid(spawn)) {
+    if (medium && first >= 0 && last >= 0 && scene.IsValid(spawn)) {
         const Engine::Transform start = Engine::TransformFromMatrix(scene.GetWorldMatrix(spawn));
         MechController mech;
-        mech.Reset(medium, {start.Position.x, 0, start.Position.z}, start.Rotation.y);
+        mech.Reset(*medium, {start.Position.x, 0, start.Position.z}, start.Rotation.y);
         mech.SetThrottle(1);
         for (float time = 0; left < 0 && time < 200; time += kCourseStep) {
             mech.Update(kCourseStep, {}, {}, 1000);
@@ -78,7 +78,7 @@ void CheckSpeedLanePar(Checker& checker, const Course& course, const TriggerSyst
     CheckReport(checker,
                 fmt::format("the speed lane's par ({:.0f} s) is the Medium's run at full throttle ({:.1f} s, 600 m at "
                             "{:.0f} km/h) rounded up, within 3 s",
-                            par, run, medium.TopSpeedKmh),
+                            par, run, medium ? medium->TopSpeedKmh : 0),
                 !course.Stations.empty() && entered >= 0 && left > entered && par >= run && run + 3 >= par);
 }
 
@@ -100,7 +100,7 @@ void CheckLanes(Checker& checker, ChallengeRun& run) {
     const StationResult speed = ResultOf(runner, 0);
     CheckReport(checker,
                 fmt::format("station 1 through gates 1 to 7 in order: {} for 600 m, {} points (500 + 20/s under par)",
-                            FormatClock(speed.Time), speed.Points),
+                            StationTime(runner, 0), speed.Points),
                 IsWithin(speed.Time, 600 / kTravelSpeed, 1) && speed.Points == ExpectedPoints(speed, 20, 500) &&
                     runner.StationIndex == 1 && runner.State == CourseRunnerState::Running);
     run.DriveTo({9});
@@ -118,7 +118,7 @@ void CheckLanes(Checker& checker, ChallengeRun& run) {
     CheckReport(checker,
                 fmt::format("station 2 (gates 7 to 12, the slalom, round the wall, under the gantry): {} with a 3 s "
                             "penalty, {} points",
-                            FormatClock(obstacles.Time), obstacles.Points),
+                            StationTime(runner, 1), obstacles.Points),
                 obstacles.PropsKnocked == 1 && IsWithin(obstacles.PenaltyTime, 3, 0.001f) && obstacles.Points >= 500 &&
                     runner.StationIndex == 2);
 }
@@ -138,7 +138,7 @@ void CheckRange(Checker& checker, ChallengeRun& run) {
     const StationResult range = ResultOf(runner, 2);
     CheckReport(checker,
                 fmt::format("station 3 (the firing range): {}, 2 of 2 dummies, 12 hits: {} points; the three in {}",
-                            FormatClock(range.Time), range.Points, FormatClock(runner.CourseTime)),
+                            StationTime(runner, 2), range.Points, FormatClock(runner.CourseTime)),
                 range.ObjectivesDone == 2 && range.Hits == 12 && range.Sections == 3 &&
                     range.Points == ExpectedPoints(range, 10, 740) &&
                     runner.State == CourseRunnerState::BetweenStations && runner.CourseTime > 0);
@@ -268,7 +268,7 @@ int CheckChallengeCourse(const CheckRun& checkRun) {
     map.LoadFromScene(scene);
     CheckDesign(checker, *course, map);
     CheckPlaces(checker, *course, map);
-    CheckSpeedLanePar(checker, *course, map, scene, checkRun.Medium());
+    CheckSpeedLanePar(checker, *course, map, scene, FindClass(checkRun.Classes, "Medium"));
 
     ChallengeRun run(*course, scene);
     for (const DummyPlacement& dummy : FindTargetDummies(scene))

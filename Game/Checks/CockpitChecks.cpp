@@ -54,41 +54,30 @@ bool IsInsideBox(const SectionBox& box, const XMFLOAT3& point) {
            std::abs(std::sin(yaw) * off.x + std::cos(yaw) * off.z) <= box.HalfExtents.z;
 }
 
+/// Whether a point lies in the hull of any section from the first to the last.
+bool IsInSections(const MechState& mech, const XMFLOAT3& point, int first, int last) {
+    std::array<SectionBox, 9> boxes;
+    mech.SectionBoxes(boxes);
+    return std::ranges::any_of(boxes, [&](const SectionBox& box) {
+        return box.Section >= first && box.Section <= last && IsInsideBox(box, point);
+    });
+}
+
 void CheckEyeInHull(Checker& checker, const CockpitView& view) {
     const MechState& mech = view.Mech.State();
     const CameraTuning& tuning = view.Camera.Tuning;
     const XMFLOAT3 eye = view.Camera.Position;
     CheckReport(checker, "the cockpit camera shows the interior in a Cyclops", ShowsMonitorCockpit(view.Camera));
-
-    std::array<SectionBox, 9> boxes;
-    mech.SectionBoxes(boxes);
-    const auto inSections = [&](const XMFLOAT3& point, int first, int last) {
-        return std::ranges::any_of(boxes, [&](const SectionBox& box) {
-            return box.Section >= first && box.Section <= last && IsInsideBox(box, point);
-        });
-    };
     CheckReport(checker,
                 fmt::format("the eye ({:.2f}, {:.2f}, {:.2f}) is inside the hull (the center torso's section box)",
                             eye.x, eye.y, eye.z),
-                inSections(eye, MechSection::CenterTorso, MechSection::CenterTorso));
+                IsInSections(mech, eye, MechSection::CenterTorso, MechSection::CenterTorso));
     const float height = mech.CurrentHeight();
     CheckReport(checker, "the eye is in the chest, below the head's cockpit height",
                 eye.y < 0.92f * height && eye.y > 0.5f * height);
     const bool headMoved = tuning.CockpitHeadForward != 0 || tuning.CockpitHeadUp != 0;
     CheckReport(checker, "the eye is the layout's seat eye through the torso (no head offset)",
                 headMoved || Length(eye - CockpitEyeTransform(mech)) < 0.001f);
-
-    const CockpitDimensions& cabin = StandardCockpitDimensions();
-    bool fits = true;
-    for (const float x : {-0.5f, 0.5f})
-        for (const float y : {0.0f, cabin.CabinSize.y})
-            for (const float z : {cabin.BackZ, cabin.FrontZ})
-                fits &= inSections(view.FromCabin({x * cabin.CabinSize.x, y, z}), MechSection::CenterTorso,
-                                   MechSection::RightTorso);
-    CheckReport(checker,
-                fmt::format("the cell ({:.1f} x {:.1f} x {:.1f} m) fits inside the torso's section boxes",
-                            cabin.CabinSize.x, cabin.CabinSize.y, cabin.CabinSize.z),
-                fits);
 }
 
 void CheckScreenInView(Checker& checker, const CockpitView& view) {
@@ -130,6 +119,20 @@ void CheckCabinFrame(Checker& checker, const CockpitView& view) {
                 unit && volume > 0.99f && volume < 1.01f);
     CheckReport(checker, "the layout's eye through the cabin frame is the camera's eye",
                 Length(view.FromCabin(StandardCockpitDimensions().Eye) - view.Camera.Position) < 0.001f);
+}
+
+void CheckCell(Checker& checker, const CockpitView& view) {
+    const CockpitDimensions& cabin = StandardCockpitDimensions();
+    bool fits = true;
+    for (const float x : {-0.5f, 0.5f})
+        for (const float y : {0.0f, cabin.CabinSize.y})
+            for (const float z : {cabin.BackZ, cabin.FrontZ})
+                fits &= IsInSections(view.Mech.State(), view.FromCabin({x * cabin.CabinSize.x, y, z}),
+                                     MechSection::CenterTorso, MechSection::RightTorso);
+    CheckReport(checker,
+                fmt::format("the cell ({:.1f} x {:.1f} x {:.1f} m) fits inside the torso's section boxes",
+                            cabin.CabinSize.x, cabin.CabinSize.y, cabin.CabinSize.z),
+                fits);
 }
 
 // ---- The cabin by itself ----
@@ -288,6 +291,7 @@ int RunCockpitChecks(const CheckRun& run) {
     CheckEyeInHull(checker, view);
     CheckScreenInView(checker, view);
     CheckCabinFrame(checker, view);
+    CheckCell(checker, view);
     CheckFurniture(checker, run.Camera);
     CheckInterior(checker);
 

@@ -1,6 +1,11 @@
 #include "Checks/CourseFixtures.h"
 
 #include "Core/NameTable.h"
+#include "Missions/MissionText.h"
+
+std::string StationTime(const CourseRunner& runner, std::size_t station) {
+    return station < runner.Results().size() ? FormatClock(runner.Results()[station].Time) : "-";
+}
 
 int CountTriggerEvents(const TriggerSystem& triggers, TriggerEvent::Type kind, int gate) {
     return static_cast<int>(std::ranges::count_if(triggers.Events(), [&](const TriggerEvent& event) {

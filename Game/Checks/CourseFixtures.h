@@ -12,6 +12,9 @@ inline bool IsWithin(float a, float b, float tolerance) {
     return std::abs(a - b) <= tolerance;
 }
 
+/// How long a station took; "-" when it has no result.
+std::string StationTime(const CourseRunner& runner, std::size_t station);
+
 /// How many events of the kind there are; with a gate, only those of that gate.
 int CountTriggerEvents(const TriggerSystem& triggers, TriggerEvent::Type kind, int gate = -1);
 inline bool HasTriggerEvent(const TriggerSystem& triggers, TriggerEvent::Type kind, int gate = -1) {

@@ -49,7 +49,7 @@ void CheckSpeedLane(Checker& checker, TestRun& run) {
     CheckReport(checker,
                 fmt::format("station 1's result: {} under the 25 s par, 1 of 1 objectives, 200 + 20/s under par = {} "
                             "points",
-                            FormatClock(result.Time), result.Points),
+                            StationTime(runner, 0), result.Points),
                 IsWithin(result.Time, expected, 0.02f) && result.ObjectivesDone == 1 && result.ObjectivesTotal == 1 &&
                     !result.TimedOut && result.Points == RoundPoints((25 - result.Time) * 20 + 200));
 }

@@ -40,14 +40,13 @@ void LensRun::CheckWipes() {
     LensState wet = Make("Medium", 13), dry = wet, washed = wet;
     Blast(wet, HeavyRain, {0, 0, 15}, 8);
     Blast(dry, Clear, {0, 0, 15}, 8);
-    // The rain has drawn numbers before the blast, so the two lenses have caught different mud.
-    const float mud = wet.MudCover(), dryMud = dry.MudCover();
+    const float mud = wet.MudCover();
     RunFor(wet, HeavyRain, 2);
     RunFor(dry, Clear, 2);
     CheckReport(Checks,
                 fmt::format("heavy rain washes mud ({:.0f}% -> {:.0f}% in 2 s); without rain it stays", 100 * mud,
                             100 * wet.MudCover()),
-                wet.MudCover() < 0.75f * mud && dry.MudCover() > 0.95f * dryMud);
+                wet.MudCover() < 0.75f * mud && dry.MudCover() > 0.95f * mud);
 
     Blast(washed, Clear, {0, 0, 15}, 8);
     washed.StartClearing(Numbers);
