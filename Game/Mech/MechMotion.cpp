@@ -197,9 +197,7 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
 
     if (!PushVelocity.IsZero()) {
         const float left = std::exp(-4.0f * dt);
-        const GroundVector step = PushVelocity * ((1.0f - left) * 0.25f);
-        move(step);
-        DriftDistance += step.Length();
+        move(PushVelocity * ((1.0f - left) * 0.25f));
         PushVelocity = PushVelocity * left;
         if (PushVelocity.Length() < 0.02f) PushVelocity = {};
     }

@@ -133,7 +133,7 @@ struct MechState {
     bool Boosting = false;
     float BoostAmount = 0;
     float DriftSeconds = 0.3f;
-    float DriftDistance = 0; ///< Drifted and pushed this frame.
+    float DriftDistance = 0; ///< Drifted this frame.
 
     // Flight.
     bool Airborne = false;
