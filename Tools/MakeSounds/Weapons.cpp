@@ -89,8 +89,8 @@ Samples Clang(float low, float ring, float blast, Seed seed) {
 }
 
 /// The same from inside: the shell's own clang comes through the plates, then the hull pushes at the pilot, and
-/// everything that isn't bolted down answers. A burst lets it sound several times a second, so it must not ring for
-/// long.
+/// everything that isn't bolted down answers. A burst lets it sound several times a second, so all but the push dies
+/// away at once.
 Samples OwnHull(Seed seed) {
     Samples sound = Shape(Sweep(0.5f, Glide(150, 56, 0.1f), Between(0, 1, seed + 6)), Burst(0.012f, 0.42f));
     Add(sound,
@@ -101,7 +101,10 @@ Samples OwnHull(Seed seed) {
         Scatter(
             0.4f, 30, [](Seed s) { return Strike(0.06f, MetalModes(Between(900, 2600, s), 4, 0.05f, s)); }, seed + 3),
         0.22f, 0.06f);
-    return Finish(Drive(sound, 3.2f), 0.1f);
+    sound = Drive(sound, 3.2f);
+    const Samples push = Pass(Filter::Lowpass, sound, 60);
+    sound = Shape(Add(sound, push, -1), [](float t) { return std::exp(-t / 0.05f); });
+    return Finish(Add(sound, push), 0.1f);
 }
 
 /// The ground is thrown up and comes down again.
@@ -288,7 +291,7 @@ std::vector<Recipe> WeaponRecipes() {
             "LaserBurnArmor", [](Seed seed) { return Sizzle(0.28f, 2600, seed); }, 2, -28, 44, 6, burns),
         hit(
             "LaserBurnGround", [](Seed seed) { return Sizzle(0.3f, 1100, seed); }, 2, -29, 42, 6, burns),
-        hit("HitOnYou", OwnHull, 3, -17.5f, 90, 3, {}),
+        hit("HitOnYou", OwnHull, 3, -22.2f, 90, 3, {}),
         hit("ShellPass", ShellPass, 2, -24.5f, 68, 3, {14, 200}),
         hit("BurnOnYou", [](Seed seed) { return Sizzle(0.4f, 900, seed); }, 2, -24, 80, 3, {}),
         hit(
