@@ -62,7 +62,7 @@ void GameStage::UpdateView(const GameStep& step, Engine::GraphicsPreset preset) 
     Battlefield& field = Sortie.Field;
     Seat.View.UpdateViewControls(step, you);
     Seat.View.Follow(step.Dt, you, field);
-    FollowCamera(step.Dt, Seat.View.Camera);
+    FollowCamera(step.Dt, Seat.View.Camera, Seat.View.HasCut);
     if (Sortie.IsFreePlay() && step.Input.GetAction("ProvingGround").IsPressed()) {
         Sortie.LoadMap(field.IsProvingGround() ? "TestGround" : "ProvingGround"); // from one to the other
         Start();
@@ -72,8 +72,8 @@ void GameStage::UpdateView(const GameStep& step, Engine::GraphicsPreset preset) 
     Seat.Look(step, you, field, preset);
 }
 
-void GameStage::FollowCamera(float dt, const Engine::Camera& camera) {
-    PlayerView::UpdateListener(camera);
+void GameStage::FollowCamera(float dt, const Engine::Camera& camera, bool cut) {
+    PlayerView::UpdateListener(camera, cut);
     Sortie.FollowView(dt, camera.Position, LookDirection(camera));
 }
 
@@ -167,7 +167,7 @@ void GameStage::PlayTitle(float dt) {
     const GameStep step = BeginStep(dt, unheard);
     Step(step, Lobby.MakeTitleInput(dt));
     Lobby.PlaceCamera(Sortie.You.Mech.Controller.State());
-    FollowCamera(dt, Lobby.Camera);
+    FollowCamera(dt, Lobby.Camera, CameraCut);
 }
 
 void GameStage::PlayDemo(int steps) {
@@ -177,7 +177,7 @@ void GameStage::PlayDemo(int steps) {
         Step(step, Lobby.PlayDemo(Sortie.You, Sortie.Field));
         Seat.View.Follow(step.Dt, Sortie.You, Sortie.Field);
         CameraCut |= Lobby.ShootDemo(Sortie.You, Sortie.Field, Seat.View.Camera);
-        FollowCamera(step.Dt, Lobby.Camera);
+        FollowCamera(step.Dt, Lobby.Camera, CameraCut);
     }
     // Also in the frames between two steps, or it would flicker.
     Feedback unheard;
@@ -208,7 +208,7 @@ std::optional<FilmOutcome> GameStage::PlayShowcase(Showcase& showcase, Engine::U
     if (showcase.Input.GetAction("Zoom").IsPressed()) view.Chase.ZoomLevel = (view.Chase.ZoomLevel + 1) % 3;
     view.Follow(step.Dt, you, Sortie.Field);
     CameraCut |= showcase.Shoot(you.Mech.Controller.State(), view.Camera);
-    FollowCamera(step.Dt, showcase.Camera);
+    FollowCamera(step.Dt, showcase.Camera, CameraCut);
     GameStep watched = step;
     watched.Playing = false;
     if (showcase.ShowsHud) DrawHud(watched, 0);

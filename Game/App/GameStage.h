@@ -38,7 +38,7 @@ public:
     /// Then the view, and what is looked at.
     void UpdateView(const GameStep& step, Engine::GraphicsPreset preset);
     /// Ears, dust and weather go where the picture is taken from.
-    void FollowCamera(float dt, const Engine::Camera& camera);
+    void FollowCamera(float dt, const Engine::Camera& camera, bool cut);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);
     /// Logs a text and shows it on the status line.

@@ -88,6 +88,8 @@ void PlayerView::Follow(float dt, const Player& player, const Battlefield& battl
         Chase.HasPrevious = false;
         Chase.Shake.Trauma = Chase.Shake.Clock = 0;
     }
+    const std::pair view{Chase.View, Chase.SelectedCamera};
+    HasCut = std::exchange(m_LastView, view) != view || !Chase.HasPrevious;
     Unit = player.Mech.Class().Name;
     Chase.Shoulder = player.Controls.Requests.ShoulderSide < 0 ? -1.0f : 1.0f;
     Chase.Update(dt, player.Mech.Controller.State(), &battlefield.World.Collision, m_Settings.CameraShake);
@@ -110,9 +112,11 @@ void PlayerView::AdjustExposure(Engine::RenderOptions& render) const {
     if (InCockpit() && render.AutoExposure) render.Exposure += kStops;
 }
 
-void PlayerView::UpdateListener(const Engine::Camera& camera) {
+void PlayerView::UpdateListener(const Engine::Camera& camera, bool cut) {
     Engine::SoundSystem* sound = Engine::Audio::Get().System.get();
-    if (sound) sound->Spatial().SetListener(camera.Position, LookDirection(camera), {0, 1, 0});
+    if (!sound) return;
+    if (cut) sound->Spatial().Listener.HasPrevious = false; // ears that jump have no speed
+    sound->Spatial().SetListener(camera.Position, LookDirection(camera), {0, 1, 0});
 }
 
 DirectX::XMFLOAT3 LookDirection(const Engine::Camera& camera) {

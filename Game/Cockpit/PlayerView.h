@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 
 namespace Engine {
 struct RenderOptions;
@@ -39,8 +40,8 @@ public:
     void Feel(const Feedback& feedback);
     /// Follows the mech, after its step.
     void Follow(float dt, const Player& player, const Battlefield& battlefield);
-    /// Moves the ears to a camera.
-    static void UpdateListener(const Engine::Camera& camera);
+    /// Moves the ears to a camera; after a cut, without hearing the way there.
+    static void UpdateListener(const Engine::Camera& camera, bool cut);
 
     /// While nobody plays, it watches the mech from behind.
     void Watch();
@@ -55,6 +56,7 @@ public:
     Engine::Camera Camera;
     std::string Unit;        ///< The class of the mech that the view follows.
     bool FeedsOnSideScreens; ///< Over radar and status.
+    bool HasCut = false;     ///< The last step looked from elsewhere than the one before.
 
 private:
     void SwitchCamera(int direction, const PlayerMech& mech);
@@ -65,6 +67,7 @@ private:
     CameraTuning m_Tuning;             ///< The profile's, before the player's options.
     std::optional<ViewMode> m_OwnView; ///< The player's, while the view only watches.
     int m_PlacementSeen = 0;
+    std::pair<ViewMode, int> m_LastView{}; ///< And the cockpit's camera.
 };
 
 /// The direction in which a camera looks.

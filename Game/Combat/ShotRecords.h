@@ -4,6 +4,7 @@
 
 #include "Platform/Math/Storage.h"
 
+#include <cstdint>
 #include <vector>
 
 // What a weapon set tells of each frame: effects, sounds and checks read it.
@@ -12,7 +13,8 @@
 struct ShotRecord {
     DirectX::XMFLOAT3 Position, Velocity;
     int Mount = 0;
-    float DamageScale = 1; ///< From the power split.
+    float DamageScale = 1;   ///< From the power split.
+    std::uint32_t Shell = 0; ///< Its number, among the shells of its weapon set.
 };
 
 /// Something struck by a shell, a burning beam or a blade.
@@ -23,6 +25,7 @@ struct ShotImpact {
     bool Melee = false;
     bool Small = false; ///< A light round: sparks, no explosion.
     float BlastRadius = 0;
+    std::uint32_t Shell = 0; ///< The shell's number; 0 for beams and blades.
 };
 
 /// What a blade met in its strike.

@@ -114,7 +114,8 @@ void WeaponSystem::Flight::Launch(std::size_t mount, float damageScale) {
     for (std::size_t i = firstEvent; i < Events.size(); ++i) {
         if (Events[i].Kind != Event::Type::Fired) continue;
         if (const auto shell = GetProjectile(Events[i].Id))
-            m_Owner->Shots.push_back({shell->Position, shell->Velocity, static_cast<int>(mount), damageScale});
+            m_Owner->Shots.push_back(
+                {shell->Position, shell->Velocity, static_cast<int>(mount), damageScale, shell->Id});
     }
 }
 
@@ -258,7 +259,8 @@ void WeaponSystem::Flight::TellHit(const Engine::ProjectileHit& projectileHit, c
         m_Owner->Impacts.push_back({.Point = hit.Point,
                                     .HitTarget = onTarget,
                                     .Small = mount.Def.Damage < kHeavyDamage,
-                                    .BlastRadius = mount.Def.BlastRadius});
+                                    .BlastRadius = mount.Def.BlastRadius,
+                                    .Shell = projectileHit.Projectile});
     }
     if (onTarget && world.OnHit) world.OnHit(hit, projectileHit.Damage, DamageTypeOf(mount.Def), mount.Def);
     if (shot->Kind != Engine::ShotKind::Beam)

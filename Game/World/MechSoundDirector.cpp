@@ -2,6 +2,7 @@
 
 #include "Audio/Audio.h"
 #include "Combat/WeaponSystem.h"
+#include "Gameplay/ProjectileSystem.h"
 #include "Mech/BodyGeometry.h"
 #include "Mech/EyeTracker.h"
 #include "Mech/GameLog.h"
@@ -99,7 +100,7 @@ void MechSoundDirector::Update(float dt, const MechState& mech, const WeaponSyst
     if (eye) UpdateMonoEye(mech, *eye);
     UpdateWeapons(mech, weapons);
     PlayImpacts(weapons.Impacts);
-    if (!m_Cockpit) PlayPassingShells(dt, weapons.Shots);
+    if (!m_Cockpit) PlayPassingShells(dt, weapons);
     if (!m_Cockpit || !heat) return;
     Reactor.Update(dt, *heat, *this);
     const bool wasDark = std::exchange(m_NotRunning, !heat->IsRunning());
@@ -262,12 +263,14 @@ void MechSoundDirector::PlayImpacts(std::span<const ShotImpact> impacts) {
     }
 }
 
-void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> shots) {
+void MechSoundDirector::PlayPassingShells(float dt, const WeaponSystem& weapons) {
     constexpr float kNear = 14, kLongestFlight = 6; // metres, seconds
+    // Shells start with the next frame and fly in steps: their hits must be known before they could be heard passing.
+    constexpr float kStep = Engine::ProjectileSystem::kStepSeconds;
     Engine::SoundSystem* system = FindSystem();
     if (!system) return;
     const XMFLOAT3& ears = system->Spatial().Listener.Position;
-    for (const ShotRecord& shot : shots) {
+    for (const ShotRecord& shot : weapons.Shots) {
         // Where it comes nearest is known when it leaves: on its last metres no shell falls far.
         const XMFLOAT3 way = ears - shot.Position;
         const float seconds =
@@ -275,8 +278,13 @@ void MechSoundDirector::PlayPassingShells(float dt, std::span<const ShotRecord> 
         const XMFLOAT3 nearest = shot.Position + shot.Velocity * seconds;
         if (seconds <= 0 || seconds > kLongestFlight || Engine::Length(nearest - ears) > kNear) continue;
         const auto& isBlocked = system->Spatial().IsBlocked;
-        if (!isBlocked || !isBlocked(shot.Position, nearest)) m_PassingShells.push_back({nearest, seconds});
+        if (!isBlocked || !isBlocked(shot.Position, nearest))
+            m_PassingShells.push_back({nearest, seconds + dt + kStep, shot.Shell});
     }
+    // One that strikes something flies no farther.
+    for (const ShotImpact& impact : weapons.Impacts)
+        if (impact.Shell)
+            std::erase_if(m_PassingShells, [&](const PassingShell& s) { return s.Shell == impact.Shell; });
     std::erase_if(m_PassingShells, [&](PassingShell& shell) {
         shell.Seconds -= dt;
         if (shell.Seconds <= 0) Play("ShellPass", shell.Nearest);

@@ -51,11 +51,12 @@ private:
     void UpdateMonoEye(const MechState& mech, const EyeTracker& eye);
     void UpdateWeapons(const MechState& mech, const WeaponSystem& weapons);
     /// What narrowly misses the listener is heard when it does.
-    void PlayPassingShells(float dt, std::span<const ShotRecord> shots);
+    void PlayPassingShells(float dt, const WeaponSystem& weapons);
 
     struct PassingShell {
         DirectX::XMFLOAT3 Nearest;
         float Seconds; ///< Until it is there.
+        std::uint32_t Shell;
     };
 
     bool m_Cockpit;

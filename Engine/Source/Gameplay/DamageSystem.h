@@ -25,6 +25,7 @@ struct ProjectileHit {
     float Impulse = 0;
     Entity Source;
     const ShotDef* Shot = nullptr;
+    std::uint32_t Projectile = 0; ///< The id of what struck; 0 for beams and blasts.
 };
 
 /// Takes the hits of a projectile system.

@@ -314,7 +314,8 @@ void ProjectileSystem::ResolveProjectile(std::size_t index) {
                 .DamageType = shot.DamageType,
                 .Impulse = shot.Impulse,
                 .Source = projectile.Shooter,
-                .Shot = &shot});
+                .Shot = &shot,
+                .Projectile = projectile.Id});
         if (shot.BlastRadius > 0) m_Blasts.push_back({&shot, hit.Point, hit.Normal, projectile.Shooter});
     } else if (expired) {
         projectile.Finished = true;

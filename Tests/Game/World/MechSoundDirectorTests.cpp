@@ -41,6 +41,33 @@ TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
     }
 }
 
+TEST(MechSoundDirector, AShellThatHitsIsntHeardFlyingPast) {
+    for (const float frames : {25.0f, 60.0f, 144.0f}) {
+        Engine::SoundSystem system(48000, 8);
+        TargetMech you(7, {0, 0, 300}, 180);
+        system.Spatial().SetListener({0, 10, 300}, {0, 0, -1}, {0, 1, 0});
+        Shooter shooter;
+        shooter.Weapons.Heat = nullptr;
+        shooter.Arm(LoadMount("MachineGun", MechSection::RightArm, 1));
+        std::vector<SoundEventRecord> heard;
+        MechSoundDirector enemy("", false);
+        enemy.System = &system;
+        enemy.EventLog = &heard;
+        const auto countPasses = [&](const DirectX::XMFLOAT3& aim) {
+            heard.clear();
+            for (int i = 0; i < static_cast<int>(2 * frames); ++i) {
+                ShotWorld world = shooter.World;
+                world.Targets = {&you.Target, 1};
+                shooter.Weapons.Update(1 / frames, shooter.Mech, nullptr, {.Group1 = i < frames}, aim, world);
+                enemy.Update(1 / frames, shooter.Mech.State(), shooter.Weapons, nullptr, nullptr);
+            }
+            return std::ranges::count(heard, "ShellPass", &SoundEventRecord::Name);
+        };
+        EXPECT_EQ(countPasses({0, 8, 300}), 0) << frames << " frames a second";
+        EXPECT_GT(countPasses({7, 10, 300}), 2) << frames << " frames a second";
+    }
+}
+
 TEST(MechSoundDirector, TellsThePilotWhenAnEmptyGunIsLoadedAgain) {
     WeaponDef gun;
     gun.Name = "Machine Gun";
