@@ -99,7 +99,7 @@ bool Application::RunFrame() {
     if (!PumpMessages()) return false;
 
     const Clock::time_point now = Clock::now();
-    m_MeasuredTime = static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now)));
+    m_MeasuredTime = FrameTime(static_cast<float>(Seconds(now - std::exchange(m_LastFrame, now))), 0);
     m_FrameTime = FrameTime(m_MeasuredTime, m_FixedFrameTime);
 
     FollowSizes();
@@ -229,7 +229,7 @@ void Application::BeginDebugUi() {
     RenderSize size = m_FixedRenderSize;
     if (size == RenderSize{})
         size = {static_cast<std::uint32_t>(m_Window->GetWidth()), static_cast<std::uint32_t>(m_Window->GetHeight())};
-    m_DebugUi->BeginFrame(size, FrameTime(m_MeasuredTime, 0));
+    m_DebugUi->BeginFrame(size, m_MeasuredTime);
 }
 
 void Application::OpenDebugWindows() {

@@ -21,7 +21,6 @@ namespace Engine {
 namespace {
 
 constexpr float kScreenshotSeconds = 0.5f, kMemoryInterval = 0.5f;
-constexpr float kLongestSceneStep = 0.1f; ///< A slow frame doesn't make the scene jump.
 
 std::filesystem::path ReportsFolder() {
     return GetReportsFolder() / "Benchmark";
@@ -173,11 +172,10 @@ void Benchmark::PlayTest(float frameTime) {
     const BenchmarkTest& test = m_Results.TestOf(run);
     m_Stage.Renderer.SetBenchmarkFrameRateCap(static_cast<float>(run.Cap));
     const float before = m_RunTime;
-    const float sceneStep = std::min(frameTime, kLongestSceneStep);
     m_PhaseTime += frameTime;
-    m_RunTime += sceneStep;
+    m_RunTime += frameTime;
     ++m_Frames;
-    m_Source->UpdateTest(test, run.Step, before, sceneStep);
+    m_Source->UpdateTest(test, run.Step, before, frameTime);
 
     switch (m_State) {
     case State::Loading:
@@ -222,7 +220,9 @@ void Benchmark::Measure() {
 }
 
 void Benchmark::RecordFrame(const FrameTimings& timings, const FrameStatistics& renderer) {
-    if (m_State == State::Measuring) m_Recording.RecordFrame(m_PhaseTime, timings, renderer);
+    // By the clock: a very slow frame counts for less in the run's time.
+    if (m_State == State::Measuring)
+        m_Recording.RecordFrame(static_cast<float>(Now() - m_MeasureStart), timings, renderer);
 }
 
 void Benchmark::EndRun() {
