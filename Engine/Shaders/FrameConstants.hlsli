@@ -186,4 +186,5 @@ static const uint kPostVignette = 8;
 static const uint kPostFilmGrain = 16;
 static const uint kPostHdr = 32;
 static const uint kPostHdrLinear = 64;
+static const uint kPostHistoryInvalid = 128;
 static const uint kPostTaa = 256;

@@ -125,7 +125,7 @@ void CameraFeedPass::EnsureTargets(RenderSize size) {
 bool CameraFeedPass::CreateTexture(std::uint32_t index) {
     CameraFeedState& feeds = m_Feeds;
     CameraFeedState::Feed& feed = feeds.Feeds[index];
-    const std::uint32_t followed = feeds.SettingsHeight;
+    const std::uint32_t followed = ClampCameraFeedSize(m_Context.Settings.CameraFeeds.Height);
     const RenderSize size =
         feed.Wanted.Height
             ? feed.Wanted

@@ -256,7 +256,9 @@ void Renderer::Impl::FillPostConstants(FrameConstants& c) const {
     c.PostFlags = FlagIf(post.AutoExposure, kPostAutoExposure) | FlagIf(post.Bloom, kPostBloom) |
                   FlagIf(post.ColorGrading, kPostColorGrading) | FlagIf(post.Vignette, kPostVignette) |
                   FlagIf(post.FilmGrain, kPostFilmGrain) | FlagIf(hdr, kPostHdr) |
-                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) | FlagIf(post.Taa, kPostTaa);
+                  FlagIf(hdr && post.HdrOutputFlag, kPostHdrLinear) |
+                  FlagIf(!m_Context.History.HasTaa || m_Context.View.HistoryReset, kPostHistoryInvalid) |
+                  FlagIf(post.Taa, kPostTaa);
     c.MotionBlurStrength = std::clamp(post.MotionBlurStrength, 0.0f, 1.0f);
     c.FocusDistance = std::max(post.FocusDistance, 0.0f);
     c.Aperture = std::clamp(post.Aperture, 0.7f, 32.0f);
