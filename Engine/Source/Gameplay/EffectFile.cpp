@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <string>
 
 namespace Engine {
@@ -14,12 +13,9 @@ namespace {
 
 constexpr int kNewestVersion = 2;
 
-// What one effect may ask for. Hand-made effects stay far below; a broken file must not stop a frame or fill the
-// memory.
-constexpr std::size_t kMaxEmitters = 32;
-constexpr std::size_t kMaxSubEmitters = 16;
-constexpr std::int32_t kMaxEmitterParticles = 20000;
-constexpr std::int32_t kMaxEffectParticles = 50000;
+/// What all emitters of an effect may hold together. Hand-made effects stay far below; a broken file must not fill the
+/// memory.
+constexpr std::int32_t kMostParticles = 250000;
 
 template <typename Enum>
 struct EnumNames;
@@ -168,83 +164,18 @@ ParticleEmitter ReadEmitter(const JsonValue& object, int version) {
     return emitter;
 }
 
-/// Holds the values of one emitter within limits and collects the keys that were beyond them.
-class Limiter {
-public:
-    void operator()(const char* key, float& value, float limit) { Apply(key, value, limit); }
-    void operator()(const char* key, std::int32_t& value, std::int32_t limit) { Apply(key, value, limit); }
-    void operator()(const char* key, DirectX::XMFLOAT3& value, float limit) {
-        DirectX::XMFLOAT3 held{std::clamp(value.x, -limit, limit), std::clamp(value.y, -limit, limit),
-                               std::clamp(value.z, -limit, limit)};
-        if (held != value) Note(key);
-        value = held;
-    }
-
-    const std::string& Keys() const { return m_Keys; }
-
-private:
-    template <typename Number>
-    void Apply(const char* key, Number& value, Number limit) {
-        const Number held = std::clamp(value, -limit, limit);
-        if (held == value) return;
-        value = held;
-        Note(key);
-    }
-    void Note(const char* key) {
-        if (!m_Keys.empty()) m_Keys += ", ";
-        m_Keys += key;
-    }
-
-    std::string m_Keys;
-};
-
-void LimitEmitter(ParticleEmitter& emitter, std::int32_t particlesLeft, const std::string& file) {
-    Limiter limit;
-    limit("rate", emitter.Rate, 100000.0f);
-    limit("burstCount", emitter.BurstCount, kMaxEmitterParticles);
-    limit("maxParticles", emitter.MaxParticles, std::min(kMaxEmitterParticles, particlesLeft));
-    limit("speedMin", emitter.SpeedMin, 10000.0f);
-    limit("speedMax", emitter.SpeedMax, 10000.0f);
-    limit("outwardSpeed", emitter.OutwardSpeed, 10000.0f);
-    limit("gravity", emitter.Gravity, 10000.0f);
-    limit("swirl", emitter.Swirl, 10000.0f);
-    limit("attraction", emitter.Attraction, 10000.0f);
-    limit("turbulence", emitter.Turbulence, 10000.0f);
-    limit("pathRadius", emitter.PathRadius, 10000.0f);
-    limit("offset", emitter.Offset, 10000.0f);
-    limit("extent", emitter.Extent, 10000.0f);
-    limit("wind", emitter.Wind, 10000.0f);
-    limit("collisionRays", emitter.CollisionRays, 4096);
-    limit("lifeMin", emitter.LifeMin, 3600.0f);
-    limit("lifeMax", emitter.LifeMax, 3600.0f);
-    limit("sizeStart", emitter.SizeStart, 500.0f);
-    limit("sizeEnd", emitter.SizeEnd, 500.0f);
-    limit("flipbookColumns", emitter.FlipbookColumns, 256);
-    limit("flipbookRows", emitter.FlipbookRows, 256);
-    limit("lightIntensity", emitter.LightIntensity, 100000.0f);
-    limit("lightRange", emitter.LightRange, 1000.0f);
-    for (SubEmitter& sub : emitter.SubEmitters) limit("subEmitters.count", sub.Count, 2048);
-    if (!limit.Keys().empty())
-        Log(LogLevel::Warn, LogCategory::Assets,
-            "Effect file {}: emitter '{}' asks for too much: {} held within limits", file, emitter.Name, limit.Keys());
-    if (emitter.SubEmitters.size() > kMaxSubEmitters) {
-        Log(LogLevel::Warn, LogCategory::Assets, "Effect file {}: emitter '{}' has {} sub-emitters: only {} are used",
-            file, emitter.Name, emitter.SubEmitters.size(), kMaxSubEmitters);
-        emitter.SubEmitters.resize(kMaxSubEmitters);
-    }
-}
-
-void LimitEffect(ParticleEffect& effect, const std::string& file) {
-    if (effect.Emitters.size() > kMaxEmitters) {
-        Log(LogLevel::Warn, LogCategory::Assets, "Effect file {}: {} emitters: only {} are used", file,
-            effect.Emitters.size(), kMaxEmitters);
-        effect.Emitters.resize(kMaxEmitters);
-    }
-    std::int32_t particlesLeft = kMaxEffectParticles;
+/// Where the emitters ask for too many particles together, each gets its share at most.
+void LimitParticles(ParticleEffect& effect, const std::string& file) {
+    std::int64_t wanted = 0;
     for (ParticleEmitter& emitter : effect.Emitters) {
-        LimitEmitter(emitter, particlesLeft, file);
-        particlesLeft -= std::max(0, emitter.MaxParticles);
+        emitter.BurstCount = std::min(emitter.BurstCount, kMostParticles);
+        wanted += std::max(emitter.MaxParticles, 0);
     }
+    if (wanted <= kMostParticles) return;
+    const int share = std::max(kMostParticles / static_cast<int>(effect.Emitters.size()), 1);
+    for (ParticleEmitter& emitter : effect.Emitters) emitter.MaxParticles = std::min(emitter.MaxParticles, share);
+    Log(LogLevel::Warn, LogCategory::Assets, "Effect file {}: too many particles: at most {} for an emitter", file,
+        share);
 }
 
 } // namespace
@@ -291,7 +222,7 @@ std::optional<ParticleEffect> LoadEffectFile(const std::filesystem::path& path) 
     if (const JsonValue* emitters = root->Find("emitters"))
         for (const JsonValue& element : emitters->AsArray())
             effect.Emitters.push_back(ReadEmitter(element, version.Version));
-    LimitEffect(effect, file);
+    LimitParticles(effect, file);
     return effect;
 }
 

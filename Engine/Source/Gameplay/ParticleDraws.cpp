@@ -34,6 +34,17 @@ float LightLevel(const ParticleEmitter& emitter, const ParticleEmitterState& sta
     return level;
 }
 
+/// Effect files may hold any number: what comes to nothing that could be drawn would spoil the whole picture.
+bool IsFinite(const ParticleDraw& draw) {
+    const XMFLOAT3 sum = draw.Position + draw.Velocity + draw.Color;
+    return std::isfinite(sum.x + sum.y + sum.z + draw.Size + draw.Rotation + draw.Emission);
+}
+
+bool IsFinite(const Light& light) {
+    const XMFLOAT3 sum = light.Position + light.Color;
+    return std::isfinite(sum.x + sum.y + sum.z + light.Intensity + light.Range + light.Radius);
+}
+
 } // namespace
 
 FlipbookFrame ChooseFlipbookFrame(const ParticleEmitter& emitter, float age, float lifetime, float random) {
@@ -101,6 +112,7 @@ void ParticleEffectInstance::AppendDraws(const ParticleEffect& effect, std::vect
                 draw.NextFrame = frame.Next;
                 draw.FrameBlend = frame.Blend;
             }
+            if (!IsFinite(draw)) particles.pop_back();
         }
 
         if (!emitter.EmitLight || !emitter.Enabled || !state.HasPosition) continue;
@@ -112,6 +124,7 @@ void ParticleEffectInstance::AppendDraws(const ParticleEffect& effect, std::vect
         light.Intensity = intensity;
         light.Range = emitter.LightRange;
         light.Radius = emitter.LightRadius;
+        if (!IsFinite(light)) lights.pop_back();
     }
 }
 

@@ -351,7 +351,7 @@ void ParticleEffectInstance::Emit(const ParticleEmitter& emitter, ParticleEmitte
 
     // Continuous: spread along the way that the emitter went.
     if ((emitter.Duration <= 0 || time < emitter.Duration) && emitter.Rate > 0) {
-        const float due = std::min(emitter.Rate * dt + state.SpawnCarry, 1e6f);
+        const float due = std::min(1e6f, emitter.Rate * dt + state.SpawnCarry); // in this order also for not-a-number
         const int count = static_cast<int>(due);
         state.SpawnCarry = due - static_cast<float>(count);
         const XMFLOAT3 way = state.Position - state.PreviousPosition;

@@ -281,24 +281,34 @@ TEST(EffectFileTest, RefusesBrokenFiles) {
     EXPECT_FALSE(LoadEffectFile(folder / "missing.effect.json"));
 }
 
-TEST(EffectFileTest, HoldsGreedyFilesWithinLimits) {
+TEST(EffectFileTest, LeavesValuesAsTheyAreButNotTheMemory) {
     TemporaryFolder folder;
-    std::string emitters;
-    for (int i = 0; i < 100; ++i)
-        emitters += R"(, {"rate": 1e300, "burstCount": 1e300, "burstInterval": 1e-30, "maxParticles": 2e9,
-                          "sizeEnd": 1e20, "flipbookColumns": 1e9, "lifeMin": 1e30, "gravity": 1e30,
-                          "wind": [0, -1e30, 0]})";
-    const auto effect =
-        LoadEffectFile(folder.Write("c.effect.json", "{\"version\": 2, \"emitters\": [" + emitters.substr(1) + "]}"));
-    ASSERT_TRUE(effect);
+    const auto load = [&](int emitters, const std::string& emitter) {
+        std::string list = emitter;
+        for (int i = 1; i < emitters; ++i) list += ", " + emitter;
+        return LoadEffectFile(folder.Write("c.effect.json", "{\"version\": 2, \"emitters\": [" + list + "]}"));
+    };
+    const auto large = load(100, R"({"sizeEnd": 2000, "lifeMax": 9000, "wind": [0, -20000, 0], "maxParticles": 2500})");
+    ASSERT_TRUE(large);
+    ASSERT_EQ(large->Emitters.size(), 100u);
+    EXPECT_EQ(large->Emitters[99].SizeEnd, 2000);
+    EXPECT_EQ(large->Emitters[99].LifeMax, 9000);
+    EXPECT_EQ(large->Emitters[99].Wind.y, -20000);
+    EXPECT_EQ(large->Emitters[99].MaxParticles, 2500);
+
+    const auto greedy = load(10, R"({"rate": 3e38, "burstCount": 2e9, "burstInterval": 1e-30, "maxParticles": 2e9,
+        "speedMax": 3e38, "outwardSpeed": 3e38, "gravity": -3e38, "wind": [3e38, 3e38, 0], "sizeEnd": 3e38,
+        "lifeMin": 3e38, "spin": 3e38, "emitLight": true, "lightIntensity": 3e38, "offset": [3e38, 3e38, 3e38]})");
+    ASSERT_TRUE(greedy);
     ParticleEffectInstance instance;
-    Advance(instance, *effect, 0.2f);
-    EXPECT_GT(instance.ParticleCount(), 10000u);
-    EXPECT_LE(instance.ParticleCount(), 50000u);
-    EXPECT_LE(effect->Emitters[0].SizeEnd, 500);
-    EXPECT_EQ(effect->Emitters[0].Gravity, 10000);
-    EXPECT_EQ(effect->Emitters[0].Wind.y, -10000);
-    EXPECT_EQ(effect->Emitters[0].FlipbookColumns, 256);
+    for (int i = 0; i < 4; ++i) instance.Update(*greedy, {3e38f, 0, 0}, 0.05f);
+    EXPECT_EQ(instance.ParticleCount(), 250000u);
+    std::vector<ParticleDraw> draws;
+    std::vector<Light> lights;
+    instance.AppendDraws(*greedy, draws, lights);
+    EXPECT_TRUE(lights.empty()) << "endless places and light would spread over the picture";
+    for (const ParticleDraw& draw : draws)
+        ASSERT_TRUE(std::isfinite(draw.Position.x + draw.Velocity.y + draw.Size + draw.Rotation));
 }
 
 TEST(EffectLibraryTest, FindsEffectsByAnySpelling) {
