@@ -16,10 +16,9 @@ using namespace RendererDetail;
 
 namespace {
 
-constexpr float kUrgentMilliseconds = 8, kMilliseconds = 0.4f; ///< For captures in a frame.
+constexpr float kUrgentMilliseconds = 8, kMilliseconds = 1.5f; ///< For captures in a frame.
 constexpr float kWidestBatch = 300;                            ///< Metres, as one shadow map serves all captures.
 constexpr std::uint32_t kFramesUntilFree = 4;
-constexpr double kFadeSeconds = 2; ///< Until a new volume counts in full.
 
 LightingSignature::Values DescribeLight(const SceneView& view, const XMFLOAT3& sun) {
     const float strength = std::max(view.SunIntensity, 0.0f), around = std::max(view.Daylight, 0.0f);
@@ -185,8 +184,9 @@ void IrradianceProbePass::ChooseCaptures() {
 
     for (const std::uint32_t index : order) {
         const IrradianceProbes::Volume& volume = probes.Volumes[index];
-        for (std::uint32_t probe = 0; !volume.IsComplete() && probe < volume.Grid.Count(); ++probe)
-            if (!(volume.States[probe] & IrradianceProbes::kCaptured) && !TryAddCapture(index, probe)) break;
+        if (volume.IsComplete()) continue;
+        for (std::uint32_t probe = 0; probe < volume.Grid.Count() && probes.CaptureCount < probes.Budget; ++probe)
+            if (!(volume.States[probe] & IrradianceProbes::kCaptured)) TryAddCapture(index, probe);
     }
     for (const std::uint32_t index : order) {
         IrradianceProbes::Volume& volume = probes.Volumes[index];
@@ -259,17 +259,13 @@ void IrradianceProbePass::PrepareCaptures(const SceneView& view, FrameContext& f
     }
 }
 
-/// Complete volumes can be read; where they overlap, the order decides. Reflection probes look as soon as a volume is
-/// complete, and get it in full; the main view needs only what it sees, and new volumes come into it gently.
+/// Complete volumes can be read; where they overlap, the order decides. The main view needs only what it sees.
 void IrradianceProbePass::ListVolumes(FrameConstants& constants) {
     IrradianceProbes& probes = m_Irradiance;
     const Frustum camera = ExtractFrustum(m_Context.View.ViewProjection);
     std::vector<const IrradianceProbes::Volume*> complete;
-    for (IrradianceProbes::Volume& volume : probes.Volumes) {
-        if (!volume.Wanted || !volume.IsComplete()) continue;
-        if (volume.CompleteSince < 0) volume.CompleteSince = m_Context.View.Clock;
-        complete.push_back(&volume);
-    }
+    for (const IrradianceProbes::Volume& volume : probes.Volumes)
+        if (volume.Wanted && volume.IsComplete()) complete.push_back(&volume);
     std::stable_sort(complete.begin(), complete.end(),
                      [](const auto* a, const auto* b) { return a->Distance < b->Distance; });
     std::vector<IrradianceVolume> boxes;
@@ -281,7 +277,7 @@ void IrradianceProbePass::ListVolumes(FrameConstants& constants) {
     for (const std::uint32_t i : OrderVolumesForShading(boxes, distances)) {
         const ProbeGrid& grid = complete[i]->Grid;
         const float smallest = std::min({grid.CellSize.x, grid.CellSize.y, grid.CellSize.z});
-        IrradianceVolumeGpu volume{
+        const IrradianceVolumeGpu volume{
             .Origin = grid.Origin,
             .TextureIndex = static_cast<std::int32_t>(probes.VolumeSlots + complete[i]->Slot),
             .CellSize = grid.CellSize,
@@ -289,13 +285,8 @@ void IrradianceProbePass::ListVolumes(FrameConstants& constants) {
             .Counts = {static_cast<float>(grid.X), static_cast<float>(grid.Y), static_cast<float>(grid.Z)},
             .EdgeWidth = std::clamp(0.2f * smallest, 0.05f, 0.5f)};
         probes.Shading.push_back(volume);
-        if (!BoxInFrustum({complete[i]->Box.Center, complete[i]->Box.HalfExtents}, camera)) continue;
-
-        // At first nearly all of it is edge.
-        const auto left = static_cast<float>(
-            std::clamp(1 - (m_Context.View.Clock - complete[i]->CompleteSince) / kFadeSeconds, 0.0, 1.0));
-        volume.Parameter += 200 * left * left * left;
-        constants.IrradianceVolumes[constants.IrradianceCount++] = volume;
+        if (BoxInFrustum({complete[i]->Box.Center, complete[i]->Box.HalfExtents}, camera))
+            constants.IrradianceVolumes[constants.IrradianceCount++] = volume;
     }
 }
 

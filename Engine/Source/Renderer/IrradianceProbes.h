@@ -33,8 +33,7 @@ struct IrradianceProbes {
         std::uint32_t Cursor = 0; ///< Where the search for stale probes goes on.
         float Distance = 0;
         bool Wanted = false;
-        double CompleteSince = -1; ///< On the clock of fades; below 0 while it isn't.
-        std::uint32_t Slot = 0;    ///< Of its texture.
+        std::uint32_t Slot = 0; ///< Of its texture.
         ComPtr<ID3D12Resource> Texture;
         D3D12_RESOURCE_STATES State = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
         std::uint64_t Bytes = 0;

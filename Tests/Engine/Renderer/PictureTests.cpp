@@ -381,7 +381,6 @@ TEST(Pictures, LightBouncesOffWallsAndStaysOutOfClosedRooms) {
         renderer->ApplySettings(settings);
         SceneView view = Hall(open);
         view.IrradianceVolumes[0].Id = open;
-        view.DeltaTime = 0.1f; // What is new fades in.
         for (int i = 0; i < 40; ++i) renderer->Render(view);
         return renderer.Draw(view).At(0.4f, 0.45f);
     };
