@@ -373,6 +373,7 @@ TEST(PlayedGame, ThePilotWorksHisCockpit) {
         const float exposure = game.Post().ExposureCompensation;
         game.Press('V');
         ASSERT_TRUE(seat.View.InCockpit());
+        EXPECT_LT(Engine::Length(sound.Spatial().Listener.Velocity), 2) << "it would bend the pitch of every sound";
         game.Frames(1);
         EXPECT_LT(game.Post().ExposureCompensation, exposure - 0.3f) << "the lit cabin is no reason to open the eyes";
         /// Presses a key. Gives the work that the pilot's hands and feet begin.
