@@ -24,7 +24,8 @@ struct Source {
     static tmsize_t Read(thandle_t handle, void* target, tmsize_t count) {
         Source& self = From(handle);
         const std::size_t at = std::min<std::uint64_t>(self.Position, self.File.size());
-        const std::size_t read = std::min(static_cast<std::size_t>(count), self.File.size() - at);
+        const std::size_t read = std::min({static_cast<std::size_t>(count), self.File.size() - at, self.Budget});
+        self.Budget -= read;
         std::memcpy(target, self.File.data() + at, read);
         self.Position += read;
         self.IsCut = self.IsCut || read < static_cast<std::size_t>(count);
@@ -37,6 +38,7 @@ struct Source {
     }
 
     std::string_view File;
+    std::size_t Budget = 4 * File.size() + 4096; ///< Bytes still to be read: tiles that share theirs take minutes.
     std::uint64_t Position = 0;
     bool IsCut = false; ///< Something lay beyond its end. The library goes on without a palette.
 };

@@ -455,9 +455,13 @@ private:
     /// The memory that one copy takes, to look at and to bump into.
     std::uint64_t BuiltSize(const GltfFile::Mesh& mesh, const GltfFile::Primitive& primitive) const {
         constexpr std::uint64_t kVertex = sizeof(MeshVertex) + sizeof(XMFLOAT3), kIndex = 2 * sizeof(std::uint32_t);
-        const std::uint64_t vertices = m_File.CountOf(primitive.Position);
-        const std::uint64_t indices = primitive.Indices == kNoGltfItem ? vertices : m_File.CountOf(primitive.Indices);
-        return sizeof(ModelPart) + sizeof(ModelMesh) + mesh.Name.size() + kVertex * vertices + kIndex * indices;
+        const std::uint64_t corners =
+            m_File.CountOf(primitive.Indices == kNoGltfItem ? primitive.Position : primitive.Indices);
+        std::uint64_t vertices = 0; // a list of normals may claim more than there are positions
+        for (const std::uint32_t list : {primitive.Position, primitive.Normal, primitive.Tangent, primitive.Uv,
+                                         primitive.Joints, primitive.Weights})
+            vertices = std::max<std::uint64_t>(vertices, m_File.CountOf(list));
+        return sizeof(ModelPart) + sizeof(ModelMesh) + mesh.Name.size() + kVertex * vertices + kIndex * corners;
     }
 
     const std::filesystem::path& m_Path;

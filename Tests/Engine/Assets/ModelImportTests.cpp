@@ -286,6 +286,15 @@ TEST(GltfFile, TakesAForestButNoFlood) {
     GltfError error;
     EXPECT_FALSE(GltfFile::Parse(forestOf(20000), "t.glb", error));
     EXPECT_EQ(error.Reason, "too many copies of its meshes");
+
+    std::string parts = R"({"attributes":{"POSITION":0,"NORMAL":0}})"; // that share normals, of which none is stored
+    for (int i = 1; i < 2000; ++i) parts += R"(,{"attributes":{"NORMAL":0}})";
+    EXPECT_FALSE(GltfFile::Parse(
+        fmt::format(R"({{"asset":{{"version":"2.0"}},"nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{}]}}],
+                        "accessors":[{{"componentType":5126,"type":"VEC3","count":50000,"sparse":{{"count":1}}}}]}})",
+                    parts),
+        "t.gltf", error));
+    EXPECT_EQ(error.Reason, "too many copies of its meshes");
 }
 
 TEST(ModelImport, SaysWhichPicturesItMisses) {

@@ -28,7 +28,8 @@
 //         $S/Core/*.cpp $S/Physics/{TriangleMesh,AabbTree}.cpp $S/Gameplay/Skeleton.cpp $S/View/TextureData.cpp \
 //         $S/Renderer/TextureMips.cpp $S/Assets/{Gltf,Mesh,ModelF,ModelG,Dds,Block,Texture,CharacterM}*.cpp \
 //         $S/Characters/*.cpp Platform/{System,Window,Pictures}/*.cpp \
-//         -lfmt -lSDL2 -lX11 -lpng -ljpeg -lgif -ltiff -lavcodec -lavutil -lswscale -lz -o /tmp/ReadersFuzzer
+//         -lfmt -lSDL2 -lX11 -lwayland-client -lpng -ljpeg -lgif -ltiff -lavcodec -lavutil -lswscale -lz \
+//         -o /tmp/ReadersFuzzer
 //     cp -r Tests/Engine/Fuzz/Cases /tmp/Corpus; /tmp/ReadersFuzzer -max_total_time=300 /tmp/Corpus
 
 using namespace Engine;

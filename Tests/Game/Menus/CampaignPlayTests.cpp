@@ -192,6 +192,12 @@ TEST(CampaignPlayTest, AMissionBringsTheDensityThatItsPlanCountsOn) {
         EXPECT_FLOAT_EQ(LoadMissionPlan(file)->Halvorne, density);
         mission.EndMission();
     }
+
+    mission.FillPlan = [](MissionPlan&) {}; // one that brings none
+    mission.StartMission(game.Said);
+    EXPECT_FLOAT_EQ(sensors.HalvorneDensity, 0.4f) << "the map's";
+    mission.SavePlan();
+    EXPECT_FLOAT_EQ(LoadMissionPlan(file)->Halvorne, 0.4f);
 }
 
 TEST(CampaignPlayTest, AMissionTakesEveryKyrellProfile) {
